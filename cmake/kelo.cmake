@@ -1,0 +1,112 @@
+# How this project builds: the flags that every source shares, and one function for each kind of target.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+if(NOT CMAKE_BUILD_TYPE)
+    set(CMAKE_BUILD_TYPE Release)
+endif()
+set(CMAKE_CXX_FLAGS_RELEASE "-O2")
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+    set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+endif()
+
+# Every deliverable keeps its own globals: nothing is exported but what its export list names,
+# and the loader merges no symbols between libraries.
+add_compile_options(-Wall -Wextra -Wno-unused-parameter -Wno-attributes -Wno-psabi)
+add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fvisibility=hidden>
+                    $<$<COMPILE_LANGUAGE:CXX>:-fvisibility-inlines-hidden>)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique>)
+endif()
+# A fused multiply-add rounds differently: the same scene must give the same image on every machine.
+add_compile_options(-ffp-contract=off)
+
+set(KELO_SANITIZE "" CACHE STRING "sanitizers to build with, such as address,undefined or thread")
+if(KELO_SANITIZE)
+    add_compile_options(-fsanitize=${KELO_SANITIZE} -fno-omit-frame-pointer -g1 -O1)
+    add_link_options(-fsanitize=${KELO_SANITIZE})
+    if(KELO_SANITIZE MATCHES undefined)
+        add_compile_options(-fno-sanitize=vptr -fno-sanitize-recover=undefined)
+    endif()
+endif()
+
+set(KELO_STAGE ${CMAKE_BINARY_DIR}/stage)
+include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/core/include)
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+
+# Paths among the arguments may be folders: all their .cpp files are taken, those of tests/ excepted.
+function(kelo_sources out)
+    set(sources)
+    foreach(item ${ARGN})
+        if(IS_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}/${item})
+            file(GLOB found CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${item}/*.cpp)
+            list(APPEND sources ${found})
+        else()
+            list(APPEND sources ${item})
+        endif()
+    endforeach()
+    set(${out} ${sources} PARENT_SCOPE)
+endfunction()
+
+# kelo_shared_code(name SOURCES... [LIBS...])   code that several deliverables build in
+function(kelo_shared_code name)
+    cmake_parse_arguments(A "" "" "LIBS" ${ARGN})
+    kelo_sources(sources ${A_UNPARSED_ARGUMENTS})
+    add_library(${name} STATIC ${sources})
+    target_link_libraries(${name} PUBLIC ${A_LIBS})
+endfunction()
+
+# kelo_module(name FOLDER EXPORTS SOURCES... [LIBS...])   a library that is loaded at run time;
+# EXPORTS is a file beside this one, cmake/EXPORTS.exports; FOLDER is a folder below the stage
+function(kelo_module name folder exports)
+    cmake_parse_arguments(A "" "" "LIBS" ${ARGN})
+    kelo_sources(sources ${A_UNPARSED_ARGUMENTS})
+    set(list ${CMAKE_SOURCE_DIR}/cmake/${exports}.exports)
+    add_library(${name} MODULE ${sources})
+    set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${KELO_STAGE}/${folder}
+                          LINK_DEPENDS ${list} BUILD_RPATH "\$ORIGIN/../lib" INSTALL_RPATH "\$ORIGIN/../lib")
+    target_link_libraries(${name} PRIVATE ${A_LIBS})
+    target_link_options(${name} PRIVATE -Wl,--version-script=${list} -Wl,--no-undefined)
+    if(KELO_SANITIZE)
+        target_link_options(${name} PRIVATE -Wl,--undefined-version -Wl,-z,undefs)
+    endif()
+endfunction()
+
+# kelo_plugin(kelo_TexChecker tex_checker [LIBS...])   a plug-in library from its folder
+function(kelo_plugin name)
+    kelo_module(${name} keloplugins plugin ${ARGN})
+    target_link_libraries(${name} PRIVATE plugincommon kelo)
+    set_property(GLOBAL APPEND PROPERTY KELO_PLUGINS ${name})
+endfunction()
+
+# kelo_test(area SOURCES... [LIBS...] [NEEDS targets that the test loads])   one test program, run as ./test area
+function(kelo_test area)
+    cmake_parse_arguments(A "" "" "LIBS;NEEDS" ${ARGN})
+    kelo_sources(sources ${A_UNPARSED_ARGUMENTS})
+    add_executable(test_${area} ${sources})
+    target_link_libraries(test_${area} PRIVATE ${A_LIBS} GTest::gtest GTest::gmock GTest::gtest_main Threads::Threads)
+    target_compile_definitions(test_${area} PRIVATE KELO_STAGE="${KELO_STAGE}"
+                               TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/tests/data")
+    if(A_NEEDS)
+        add_dependencies(test_${area} ${A_NEEDS})
+    endif()
+    add_test(NAME ${area} COMMAND test_${area})
+endfunction()
+
+# kelo_bench(name SOURCES... [LIBS...])   a benchmark, built by `ninja bench`
+function(kelo_bench name)
+    cmake_parse_arguments(A "" "" "LIBS" ${ARGN})
+    kelo_sources(sources ${A_UNPARSED_ARGUMENTS})
+    add_executable(bench_${name} EXCLUDE_FROM_ALL ${sources})
+    target_link_libraries(bench_${name} PRIVATE ${A_LIBS} benchmark::benchmark benchmark::benchmark_main)
+    if(NOT TARGET bench)
+        add_custom_target(bench)
+    endif()
+    add_dependencies(bench bench_${name})
+endfunction()

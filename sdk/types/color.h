@@ -1,0 +1,78 @@
+#pragma once
+
+// Light and reflectance: linear red, green and blue, with or without coverage.
+
+#include <algorithm>
+#include <cmath>
+
+namespace KUtils {
+
+struct Color {
+    float r = 0, g = 0, b = 0;
+
+    constexpr Color() = default;
+    constexpr Color(float r, float g, float b) : r(r), g(g), b(b) {}
+    explicit constexpr Color(float grey) : r(grey), g(grey), b(grey) {}
+    static constexpr Color white() { return Color(1.0f); }
+
+    float& operator[](int i) { return (&r)[i]; }
+    float operator[](int i) const { return (&r)[i]; }
+
+    void set(float nr, float ng, float nb) { r = nr, g = ng, b = nb; }
+    void makeZero() { r = g = b = 0; }
+    void makeWhite() { r = g = b = 1; }
+    // negative light counts as none
+    constexpr bool isBlack() const { return r < 1e-12f && g < 1e-12f && b < 1e-12f; }
+    constexpr float intensity() const { return (r + g + b) / 3; }
+    constexpr float power() const { return r + g + b; }
+    constexpr float maxComponentValue() const { return std::max({r, g, b}); }
+    constexpr float minComponentValue() const { return std::min({r, g, b}); }
+    constexpr Color whiteComplement() const { return {std::max(0.0f, 1 - r), std::max(0.0f, 1 - g), std::max(0.0f, 1 - b)}; }
+    bool isValid() const {
+        return std::isfinite(r) && std::isfinite(g) && std::isfinite(b) && r >= 0 && g >= 0 && b >= 0;
+    }
+
+    constexpr Color operator-() const { return {-r, -g, -b}; }
+    constexpr Color& operator+=(const Color& c) { r += c.r, g += c.g, b += c.b; return *this; }
+    constexpr Color& operator-=(const Color& c) { r -= c.r, g -= c.g, b -= c.b; return *this; }
+    constexpr Color& operator*=(const Color& c) { r *= c.r, g *= c.g, b *= c.b; return *this; }
+    constexpr Color& operator/=(const Color& c) { r /= c.r, g /= c.g, b /= c.b; return *this; }
+    constexpr Color& operator*=(float k) { r *= k, g *= k, b *= k; return *this; }
+    constexpr Color& operator/=(float k) { return *this *= 1 / k; }
+    constexpr bool operator==(const Color&) const = default;
+};
+
+constexpr Color operator+(Color a, const Color& b) { return a += b; }
+constexpr Color operator-(Color a, const Color& b) { return a -= b; }
+constexpr Color operator*(Color a, const Color& b) { return a *= b; }
+constexpr Color operator/(Color a, const Color& b) { return a /= b; }
+constexpr Color operator*(Color a, float k) { return a *= k; }
+constexpr Color operator*(float k, Color a) { return a *= k; }
+constexpr Color operator/(Color a, float k) { return a /= k; }
+constexpr Color mix(const Color& a, const Color& b, float t) { return a * (1 - t) + b * t; }
+
+struct AColor {
+    Color color;
+    float alpha = 0;
+
+    constexpr AColor() = default;
+    constexpr AColor(float r, float g, float b, float a) : color(r, g, b), alpha(a) {}
+    explicit constexpr AColor(const Color& color, float alpha = 1) : color(color), alpha(alpha) {}
+
+    constexpr AColor operator-() const { return AColor(-color, -alpha); }
+    constexpr AColor& operator+=(const AColor& c) { color += c.color, alpha += c.alpha; return *this; }
+    constexpr AColor& operator-=(const AColor& c) { color -= c.color, alpha -= c.alpha; return *this; }
+    constexpr AColor& operator*=(const AColor& c) { color *= c.color, alpha *= c.alpha; return *this; }
+    constexpr AColor& operator/=(const AColor& c) { color /= c.color, alpha /= c.alpha; return *this; }
+    constexpr AColor& operator*=(float k) { color *= k, alpha *= k; return *this; }
+    constexpr AColor& operator/=(float k) { return *this *= 1 / k; }
+    constexpr bool operator==(const AColor&) const = default;
+};
+
+constexpr AColor operator+(AColor a, const AColor& b) { return a += b; }
+constexpr AColor operator-(AColor a, const AColor& b) { return a -= b; }
+constexpr AColor operator*(AColor a, const AColor& b) { return a *= b; }
+constexpr AColor operator*(AColor a, float k) { return a *= k; }
+constexpr AColor operator*(float k, AColor a) { return a *= k; }
+
+} // namespace KUtils
