@@ -69,12 +69,8 @@ public:
     virtual void reserved() {}
 };
 
-class KeloSettableParamInterface : public PluginInterface {
+class KeloSettableParamInterface : public Interface<0xBABADED3, "EXT_SETTABLE_PARAM"> {
 public:
-    static constexpr InterfaceID ID = 0xBABADED3;
-    InterfaceID getInterfaceID() override { return ID; }
-    const char* getInterfaceName() override { return "EXT_SETTABLE_PARAM"; }
-
     virtual void setInt(int value, int index, double time) {}
     virtual void setFloat(float value, int index, double time) {}
     virtual void setDouble(double value, int index, double time) {}
@@ -95,21 +91,13 @@ public:
     virtual void reserve(int count, double time) {}
 };
 
-class KeloCloneableParamInterface : public PluginInterface {
+class KeloCloneableParamInterface : public Interface<0x77DE0EDC, "EXT_CLONEABLE_PARAM"> {
 public:
-    static constexpr InterfaceID ID = 0x77DE0EDC;
-    InterfaceID getInterfaceID() override { return ID; }
-    const char* getInterfaceName() override { return "EXT_CLONEABLE_PARAM"; }
-
     virtual KeloPluginParameter* clone() = 0; // the caller's
 };
 
-class MyInterpolatingInterface : public PluginInterface {
+class MyInterpolatingInterface : public Interface<0xBABADED00001, "EXT_INTERPOLATING"> {
 public:
-    static constexpr InterfaceID ID = 0xBABADED00001;
-    InterfaceID getInterfaceID() override { return ID; }
-    const char* getInterfaceName() override { return "EXT_INTERPOLATING"; }
-
     virtual int getNumKeyFrames() = 0;
     virtual double getKeyFrameTime(int index) = 0;
     virtual int isIncremental() { return 1; }

@@ -12,64 +12,40 @@ namespace KUtils {
 class KeloContext;
 
 // Its id is that of UVWGenInterface too: tell them apart by getInterfaceName().
-class TextureInterface : public PluginInterface {
+class TextureInterface : public Interface<0x77780002, "EXT_TEXTURE"> {
 public:
-    static constexpr InterfaceID ID = 0x77780002;
-    InterfaceID getInterfaceID() override { return ID; }
-    const char* getInterfaceName() override { return "EXT_TEXTURE"; }
-
     virtual AColor getTexColor(KeloContext&) = 0;
     // The caller presets 0 and 1; a minimum above the maximum means unknown.
     virtual void getTexColorBounds(AColor& min, AColor& max) = 0;
     virtual Vector getTexGradient(KeloContext&) { return {}; } // a bump vector of the texture's own making
 };
 
-class TextureFloatInterface : public PluginInterface {
+class TextureFloatInterface : public Interface<0x7782F8E5, "EXT_TEXTURE_FLOAT"> {
 public:
-    static constexpr InterfaceID ID = 0x7782F8E5;
-    InterfaceID getInterfaceID() override { return ID; }
-    const char* getInterfaceName() override { return "EXT_TEXTURE_FLOAT"; }
-
     virtual float getTexFloat(KeloContext&) = 0;
     virtual void getTexFloatBounds(float& min, float& max) = 0;
     virtual Vector getTexGradient(KeloContext&) { return {}; }
 };
 
-class TextureVectorInterface : public PluginInterface {
+class TextureVectorInterface : public Interface<0x7782F8E6, "EXT_TEXTURE_VECTOR"> {
 public:
-    static constexpr InterfaceID ID = 0x7782F8E6;
-    InterfaceID getInterfaceID() override { return ID; }
-    const char* getInterfaceName() override { return "EXT_TEXTURE_VECTOR"; }
-
     virtual Vector getTexVector(KeloContext&) = 0;
     virtual void getTexVectorBounds(Vector& min, Vector& max) = 0;
     virtual Vector getTexGradient(KeloContext&) { return {}; }
 };
 
-class TextureMatrixInterface : public PluginInterface {
+class TextureMatrixInterface : public Interface<0x7782F8E7, "EXT_TEXTURE_MATRIX"> {
 public:
-    static constexpr InterfaceID ID = 0x7782F8E7;
-    InterfaceID getInterfaceID() override { return ID; }
-    const char* getInterfaceName() override { return "EXT_TEXTURE_MATRIX"; }
-
     virtual Matrix getTexMatrix(KeloContext&) = 0;
 };
 
-class TextureTransformInterface : public PluginInterface {
+class TextureTransformInterface : public Interface<0x7782F8E9, "EXT_TEXTURE_TRANSFORM"> {
 public:
-    static constexpr InterfaceID ID = 0x7782F8E9;
-    InterfaceID getInterfaceID() override { return ID; }
-    const char* getInterfaceName() override { return "EXT_TEXTURE_TRANSFORM"; }
-
     virtual Transform getTexTransform(KeloContext&) = 0;
 };
 
-class TextureIntInterface : public PluginInterface {
+class TextureIntInterface : public Interface<0x7782F8EA, "EXT_TEXTURE_INT"> {
 public:
-    static constexpr InterfaceID ID = 0x7782F8EA;
-    InterfaceID getInterfaceID() override { return ID; }
-    const char* getInterfaceName() override { return "EXT_TEXTURE_INT"; }
-
     virtual int getTexInt(KeloContext&) = 0;
 };
 

@@ -4,6 +4,8 @@
 // types; a type makes and deletes its instances; an instance, like every PluginBase, answers interfaces by a
 // 64-bit id. The order of the virtual operations is shared by all libraries.
 
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
 
 using PluginID = uint64_t;    // a type of plug-in
@@ -23,6 +25,19 @@ public:
     virtual PluginBase* getPlugin() = 0; // the owner; null for markers and parts that nobody gives back
     virtual const char* getInterfaceName() { return nullptr; }
     virtual void release();
+};
+
+template<size_t N> struct InterfaceName {
+    consteval InterfaceName(const char (&name)[N]) { std::copy_n(name, N, text); }
+    char text[N];
+};
+
+// What an interface class derives from: its id and, where it has one, its name.
+template<InterfaceID Id, InterfaceName Name = ""> class Interface : public PluginInterface {
+public:
+    static constexpr InterfaceID ID = Id;
+    InterfaceID getInterfaceID() override { return Id; }
+    const char* getInterfaceName() override { return Name.text[0] ? Name.text : nullptr; }
 };
 
 class PluginBase {
@@ -87,7 +102,6 @@ public:
 inline PluginInterface* queryInterface(PluginBase* object, InterfaceID id) {
     return object ? object->newInterface(id) : nullptr;
 }
-// Every interface class names its id: static constexpr InterfaceID ID.
 template<class T> T* queryInterface(PluginBase* object) {
     return static_cast<T*>(queryInterface(object, T::ID));
 }
