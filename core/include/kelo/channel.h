@@ -1,0 +1,60 @@
+#pragma once
+
+// A render channel: what an image keeps beside its colour, from the sample to the pixel.
+
+#include "kelo/fragment.h"
+
+namespace KUtils {
+
+enum ChannelType : int { channelTypeFloat = 1, channelTypeColor, channelTypeFloat2, channelTypeInt, channelTypeVector };
+enum ChannelFlags : int { channelWithoutFragmentValue = 1, channelWithoutPixelBuffer = 2 };
+
+class KELO_API RegionChannelCallback : public PluginBase {
+public:
+    virtual void clearBuffer(void* elements, int count) {}
+    virtual void initValue(void* value, int preset) {}
+    virtual void copyValue(void* value, const void* source) {}
+    virtual void mergeValue(void* value, const void* other, const Color& weight, int hasGeometry, int mode) {}
+    virtual void scaleValue(void* value, const Color& weight, int mode) {}
+    virtual void setColorValue(void* value, const Color&) {}
+    virtual void mapColorValue(void* value, Fragment*, KeloColorMapper*, int mode, double x, double y) {}
+    // dominant: the fragment that covers most of the pixel; total: all of them, weighted
+    virtual void storePixel(int x, int y, void* element, Fragment* dominant, Fragment* total, float weight, int channel) {}
+    virtual int getType() { return 0; }
+    virtual int getAlias() { return 0; }
+    virtual const char* getName() { return nullptr; }
+    virtual int getFlags() { return 0; }
+    virtual AColor getValueColor(const void* value) { return {}; }
+};
+
+// A colour that materials, lights and volumes add to.
+class KELO_API ColorElementChannelCallback : public RegionChannelCallback {
+public:
+    void clearBuffer(void* elements, int count) override;
+    void initValue(void* value, int preset) override;
+    void copyValue(void* value, const void* source) override;
+    void mergeValue(void* value, const void* other, const Color& weight, int hasGeometry, int mode) override;
+    void scaleValue(void* value, const Color& weight, int mode) override;
+    void mapColorValue(void* value, Fragment*, KeloColorMapper*, int mode, double x, double y) override;
+    void storePixel(int x, int y, void* element, Fragment* dominant, Fragment* total, float weight, int channel) override;
+    int getType() override { return channelTypeColor; }
+    int getAlias() override { return alias; }
+    const char* getName() override { return name.c_str(); }
+
+    CharString name;
+    int alias = channelUser;
+    bool colorMapping = false;
+    bool filtering = true; // false: the pixel takes the value of what covers most of it
+};
+
+class KELO_API ColorElementChannelCallbackWithAA : public ColorElementChannelCallback {
+public:
+    AColor getValueColor(const void* value) override { return AColor(*static_cast<const Color*>(value)); }
+};
+
+class KELO_API DRBucketChannelSettings : public Interface<2010110401, "EXT_DRBUCKET_CHANNEL_SETTINGS"> {
+public:
+    virtual int getTextAlignment() { return 1; } // 3 wraps
+};
+
+} // namespace KUtils

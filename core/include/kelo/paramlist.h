@@ -1,0 +1,154 @@
+#pragma once
+
+// What a plug-in type declares about its parameters, and what an instance was given for them.
+
+#include "kelo/forward.h"
+
+#include <memory>
+#include <vector>
+
+class PluginHost : public PluginBase {};
+
+namespace KUtils {
+
+// Null is the normal host: the core finds a type's parameters through its descriptor.
+class KELO_API KeloPluginHost : public PluginHost {
+public:
+    virtual void registerPluginDesc(PluginDesc*) {}
+    virtual void unregisterPluginDesc(PluginDesc*) {}
+};
+
+// One static object per plug-in type. A count of -1 declares a single value, 0 a list; descriptions and hints
+// may be null, ranges in hints are not enforced. Names are matched ignoring ASCII letter case.
+class KELO_API KeloParameterListDesc {
+public:
+    KeloParameterListDesc();
+    ~KeloParameterListDesc();
+
+    void addParam(const char* name, KeloParameterType, int count = -1, const char* desc = nullptr,
+                  const char* hint = nullptr); // without default
+    void addParamBool(const char* name, bool def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamInt(const char* name, int def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamFloat(const char* name, float def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamDouble(const char* name, double def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamString(const char* name, const char* def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamColor(const char* name, const Color& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamAColor(const char* name, const AColor& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamVector(const char* name, const Vector& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamMatrix(const char* name, const Matrix& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    // flag: a placement in the world, which is cached minus the scene offset
+    void addParamTransform(const char* name, int flag, const Transform& def, int count = -1, const char* desc = nullptr,
+                           const char* hint = nullptr);
+
+    // A texture parameter with a default never binds null; without one it does while nothing is connected.
+    void addParamTexture(const char* name, const AColor& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTexture(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureFloat(const char* name, float def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureFloat(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureInt(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureVector(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureTransform(const char* name, int flag, const Transform& def, int count = -1,
+                                  const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureTransform(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+
+    // required: the interface that the plug-in should answer, 0 for any; not enforced
+    void addParamPlugin(const char* name, InterfaceID required, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+
+    void addOutputParamTexture(const char* name, const char* desc, const char* hint = nullptr);
+    void addOutputParamTextureFloat(const char* name, const char* desc, const char* hint = nullptr);
+    void addOutputParamTextureInt(const char* name, const char* desc, const char* hint = nullptr);
+    void addOutputParamTextureVector(const char* name, const char* desc, const char* hint = nullptr);
+    void addOutputParamTextureTransform(const char* name, const char* desc, const char* hint = nullptr);
+
+    int registerParameters(PluginHost*, PluginDesc*);
+
+    struct ParamDecl {
+        const char* name;
+        KeloParameterType type;
+        int count, flag;
+        InterfaceID required;
+        const char *description, *hint;
+        KeloPluginParameter* def; // holds the default value; null without one
+    };
+    int getNumParams() const; // in the order of declaration
+    const ParamDecl& getParamDecl(int) const;
+    int findParam(const char* name) const; // -1: not declared
+
+private:
+    struct Declarations;
+    std::unique_ptr<Declarations> declarations;
+};
+
+class KELO_API KeloPluginDesc : public PluginDesc {
+public:
+    explicit KeloPluginDesc(KeloParameterListDesc* paramListDesc) : paramListDesc(paramListDesc) {}
+    void registerParameters(PluginHost*) override;
+    void unregisterParameters(PluginHost*) override;
+
+    KeloParameterListDesc* paramListDesc; // borrowed, may be null
+};
+
+// A list of plug-ins as a bound field sees it; borrowed, with its null entries.
+struct KeloPluginList {
+    int count = 0;
+    PluginBase** items = nullptr;
+    PluginBase** begin() const { return items; }
+    PluginBase** end() const { return items + count; }
+};
+
+struct EnumParamsCallback {
+    virtual int process(KeloPluginParameter*) { return 0; } // 0 ends the enumeration
+    virtual int reserved() { return -1; }
+};
+
+// The parameters of one instance. Fields bound by name are filled by cacheParams and keep their value between
+// calls; getParam answers only what the scene gave, never a default.
+class KELO_API KeloParameterList {
+public:
+    explicit KeloParameterList(KeloPluginDesc*);
+    ~KeloParameterList();
+    KeloParameterList(const KeloParameterList&) = delete;
+
+    // From here on the field holds the declared default. Undeclared names leave it alone.
+    void setParamCache(const char* name, int* field); // ints and bools, whatever number a bool was given
+    void setParamCache(const char* name, float* field);
+    void setParamCache(const char* name, double* field);
+    void setParamCache(const char* name, Color* field);
+    void setParamCache(const char* name, AColor* field);
+    void setParamCache(const char* name, Vector* field);
+    void setParamCache(const char* name, Matrix* field);
+    void setParamCache(const char* name, TraceTransform* field);
+    void setParamCache(const char* name, CharString* field);
+    void setParamCache(const char* name, PluginBase** field);
+    void setParamCache(const char* name, KeloPluginList* field);
+    void setParamCache(const char* name, TextureInterface** field);
+    void setParamCache(const char* name, TextureFloatInterface** field);
+    void setParamCache(const char* name, TextureIntInterface** field);
+    void setParamCache(const char* name, TextureVectorInterface** field);
+    void setParamCache(const char* name, TextureMatrixInterface** field);
+    void setParamCache(const char* name, TextureTransformInterface** field);
+
+    void setOutputParamCache(const char* name, TextureInterface*);
+    void setOutputParamCache(const char* name, TextureFloatInterface*);
+    void setOutputParamCache(const char* name, TextureIntInterface*);
+    void setOutputParamCache(const char* name, TextureVectorInterface*);
+    void setOutputParamCache(const char* name, TextureTransformInterface*);
+
+    void cacheParams(double time, const TracePoint& sceneOffset);
+
+    KeloPluginParameter* getParam(const char* name); // safe beside render threads
+    KeloPluginParameter* getParam(int index);        // given ones and outputs, in the order of declaration
+    void enumParams(EnumParamsCallback*);
+    bool isSet(const char* name) { return getParam(name); }
+    PluginInterface* getOutput(const char* name);
+
+    // For KeloPluginInterface: false for an undeclared name.
+    bool setParam(KeloPluginParameter*);
+    KeloPluginParameter* getOrMakeParam(const char* name);
+
+private:
+    struct Bindings;
+    std::unique_ptr<Bindings> bindings;
+};
+
+} // namespace KUtils
