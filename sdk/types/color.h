@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 
 namespace KUtils {
 
@@ -58,6 +59,10 @@ struct AColor {
     constexpr AColor() = default;
     constexpr AColor(float r, float g, float b, float a) : color(r, g, b), alpha(a) {}
     explicit constexpr AColor(const Color& color, float alpha = 1) : color(color), alpha(alpha) {}
+    static constexpr AColor fromARGB32(uint32_t word) {
+        return AColor((word >> 16 & 255) / 255.0f, (word >> 8 & 255) / 255.0f, (word & 255) / 255.0f,
+                      (word >> 24) / 255.0f);
+    }
 
     constexpr AColor operator-() const { return AColor(-color, -alpha); }
     constexpr AColor& operator+=(const AColor& c) { color += c.color, alpha += c.alpha; return *this; }
