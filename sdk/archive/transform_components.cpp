@@ -1,6 +1,6 @@
 #include "sdk/archive/transform_components.h"
 
-#include <cmath>
+#include "sdk/types/value_functions.h"
 
 using KUtils::Matrix;
 
@@ -30,14 +30,8 @@ bool TransformComponents::deserialize(QuickArchive& archive) {
 
 Matrix TransformComponents::composeMatrix() const {
     auto turn = [&](int axis) {
-        double angle = rotation[axis] * 0.017453292f;
-        auto c = float(std::cos(angle)), s = float(std::sin(angle));
-        int next = (axis + 1) % 3, last = (axis + 2) % 3;
-        Matrix m;
+        Matrix m = KUtils::makeRotMatrix(axis, -rotation[axis] * 0.017453292f);
         m.f[axis][axis] = mirror[size_t(axis)] ? -scale[axis] : scale[axis];
-        m.f[next][next] = m.f[last][last] = c;
-        m.f[next][last] = s;
-        m.f[last][next] = -s;
         return m;
     };
     return turn(0) * turn(1) * turn(2);
