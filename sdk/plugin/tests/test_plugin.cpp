@@ -201,6 +201,7 @@ TEST_F(PluginLibraries, InstancesKeepTheirIds) {
     EXPECT_FALSE(manager->readInstanceCounter(&stream)); // at its end
     EXPECT_EQ(make(0), 4u);
     manager->deleteAll();
+    manager.reset();
 }
 
 struct Part : Interface<42> {
