@@ -35,8 +35,9 @@ Vector footprint(const KeloContext& ctx, const Vector& dOrigin, const Vector& dD
 
 } // namespace
 
+void releaseResults(KeloContext& ctx) { ctx.result.clear(), ctx.volumeResult.clear(); }
+
 void releaseHit(KeloContext& ctx) {
-    ctx.result.clear(), ctx.volumeResult.clear();
     if (!ctx.heldResource) return;
     const KeloSequenceData* sequence = sequenceOf(ctx);
     if (sequence && sequence->resourceManager)
@@ -47,7 +48,7 @@ void releaseHit(KeloContext& ctx) {
 KeloContext::KeloContext() { result.setTransparent(), volumeResult.setTransparent(); }
 
 void KeloContext::init(KeloThreadData* data) {
-    releaseHit(*this);
+    releaseHit(*this), releaseResults(*this);
     static_cast<ContextFields&>(*this) = ContextFields();
     result.setTransparent(), volumeResult.setTransparent();
     threadData = data;
@@ -62,7 +63,7 @@ void KeloContext::clear(int wantSerial, int, int, int, int) {
 }
 
 void KeloContext::release() {
-    releaseHit(*this);
+    releaseHit(*this), releaseResults(*this);
     if (threadData) threadData->releaseContext(this);
 }
 

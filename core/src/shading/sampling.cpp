@@ -43,7 +43,7 @@ public:
         int taken = 0;
         do {
             if (taken) {
-                releaseHit(child);
+                releaseHit(child), releaseResults(child);
                 static_cast<ContextFields&>(child) = *start;
             }
             child.sampleIndex = block + uint32_t(taken);

@@ -13,6 +13,8 @@ void endShading(KeloRenderer&);   // also deletes the irradiance maps
 std::unique_ptr<SamplingService> newSamplingService(const KeloSequenceData&);
 std::unique_ptr<DirectLightManager> newDirectLightManager();
 
+KeloPluginDesc& volumeMulti(); // a plug-in type that no library offers
+
 extern KeloIntersectionShader defaultIntersectionShader; // when the host has none
 
 } // namespace KUtils
