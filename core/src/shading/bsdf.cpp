@@ -12,7 +12,8 @@ namespace {
 // Sends a layer's rays and adds up what they see.
 class LayerRays final : public AdaptiveColorSampler {
 public:
-    LayerRays(BRDFSampler& layer, int flags, Fragment* receiver) : layer(layer), flags(flags), receiver(receiver) {}
+    LayerRays(BRDFSampler& layer, int flags, Fragment* receiver)
+        : layer(layer), flags(flags), receiver(receiver) {}
 
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float& valid) override {
         valid = layer.setupContext(ctx, child, u, flags);

@@ -54,7 +54,8 @@ void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir
     child.dOdx = parent.dPdx, child.dOdy = parent.dPdy;
     child.dDdx = child.dDdy = Vector();
     if (mode == 0) {
-        std::tie(child.dDdx, child.dDdy) = reflectVectorsAboutDirection(parent.rayDir, dir, parent.dDdx, parent.dDdy);
+        std::tie(child.dDdx, child.dDdy) =
+            reflectVectorsAboutDirection(parent.rayDir, dir, parent.dDdx, parent.dDdy);
         child.maxt = distance;
     } else if (mode == 2 && distance > 0) {
         child.dDdx = -parent.dPdx / distance, child.dDdy = -parent.dPdy / distance;

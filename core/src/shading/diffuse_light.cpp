@@ -14,7 +14,8 @@ constexpr uint32_t diffuseSequence = 0x3c6ef372;
 
 class DiffuseRays final : public AdaptiveColorSampler {
 public:
-    DiffuseRays(const KeloContext& ctx, bool environmentOnly) : normal(ctx.normal), environmentOnly(environmentOnly) {
+    DiffuseRays(const KeloContext& ctx, bool environmentOnly)
+        : normal(ctx.normal), environmentOnly(environmentOnly) {
         std::tie(tangentU, tangentV) = makeOrthonormalBasis(normal);
         const auto& gi = sequenceOf(ctx)->gi;
         if (gi.ray_distance_on) distance = gi.ray_distance;
@@ -78,8 +79,10 @@ class WhiteBRDF final : public BRDFSampler {
 public:
     Color getDiffuseColor(Color& light) override { return std::exchange(light, Color()); }
     Color getLightMult(Color& light) override { return std::exchange(light, Color()); }
-    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf, int flags) override {
-        const float cosine = std::max(0.0f, dot(L, ctx.normal)), p = lightPdf * lightPdf, q = 4 * cosine * cosine;
+    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+               int flags) override {
+        const float cosine = std::max(0.0f, dot(L, ctx.normal)), p = lightPdf * lightPdf,
+                    q = 4 * cosine * cosine;
         unshadowed = Color();
         const Color arriving = std::exchange(light, Color());
         return flags & evalDiffuseLight ? arriving * (cosine * (p / (p + q))) : Color();
@@ -123,7 +126,9 @@ Color DefaultGlobalLightManager::evalDiffuse(KeloContext& ctx) {
     return light;
 }
 
-Color DefaultGlobalLightManager::evalIndirect(KeloContext& ctx, const Color& weight) { return evalDiffuse(ctx) * weight; }
+Color DefaultGlobalLightManager::evalIndirect(KeloContext& ctx, const Color& weight) {
+    return evalDiffuse(ctx) * weight;
+}
 
 void DefaultGlobalLightManager::evalMatte(KeloContext& ctx, Color& unshadowedGI, Color& litGI) {
     const uint32_t before = ctx.sampleDimension;

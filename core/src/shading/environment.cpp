@@ -4,11 +4,11 @@ namespace KUtils {
 
 Color SequenceDataBgMap::getEnvironmentColor(KeloContext& ctx) const {
     const EnvironmentSource overridden{Color(), ctx.environmentTex, 1};
-    const EnvironmentSource& source = ctx.giDepth > 0                 ? gi
-                                      : ctx.environmentTex            ? overridden
+    const EnvironmentSource& source = ctx.giDepth > 0                ? gi
+                                      : ctx.environmentTex           ? overridden
                                       : ctx.rayFlags & rayRefraction ? refraction
                                       : ctx.rayFlags & rayReflection ? reflection
-                                                                      : background;
+                                                                     : background;
     if (!source.texture) return source.color * source.mult;
     const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayEnvironmentTexture);
     const AColor over = source.texture->getTexColor(ctx);

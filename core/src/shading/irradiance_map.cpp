@@ -4,7 +4,8 @@ namespace KUtils {
 
 int IrradianceMap::init(int, const IrradianceMapParams&, int) { return 1; }
 
-void IrradianceMap::lookup(Color& out, KeloContext& ctx, IrradianceSampler* sampler, float, const Color&, int) {
+void IrradianceMap::lookup(Color& out, KeloContext& ctx, IrradianceSampler* sampler, float, const Color&,
+                           int) {
     IrradianceRecord record{&ctx, {}, unlimited};
     out = sampler->sampleIrradiance(ctx, record);
 }

@@ -29,7 +29,9 @@ void LayeredBSDF::setNumBSDFs(KeloContext& ctx, int n, int) {
 
 int LayeredBSDF::getNumBSDFs() const { return layers.count(); }
 void LayeredBSDF::setTransparency(const Color& t) { transparency = t; }
-void LayeredBSDF::setBSDF(int i, BSDFSampler* sampler, const Color& t, int side) { layers[i] = {sampler, t, side}; }
+void LayeredBSDF::setBSDF(int i, BSDFSampler* sampler, const Color& t, int side) {
+    layers[i] = {sampler, t, side, nullptr, {}};
+}
 BSDFSampler* LayeredBSDF::getBSDF(int i) const { return layers[i].sampler; }
 void LayeredBSDF::setRenderChannels(const Table<int>& indices) { channels = indices; }
 
@@ -39,7 +41,8 @@ BRDFSampler* LayeredBSDF::getBRDF(int side) {
         layer.brdf = layer.sampler ? layer.sampler->getBRDF(side ^ layer.side) : nullptr;
         answers |= layer.brdf != nullptr;
         if (!layer.brdf)
-            layer.through = layer.passed(layer.sampler ? layer.sampler->getBSDFTransparency(*context) : Color::white());
+            layer.through =
+                layer.passed(layer.sampler ? layer.sampler->getBSDFTransparency(*context) : Color::white());
     }
     return answers ? this : nullptr;
 }
@@ -95,7 +98,8 @@ Color LayeredBSDF::getSelfIllumination(KeloContext& ctx) {
     return sum;
 }
 
-Color LayeredBSDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf, int flags) {
+Color LayeredBSDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+                        int flags) {
     Color sum;
     LightPair lights{light, unshadowed};
     forEachLayer(lights, [&](BRDFSampler& brdf, LightPair& part) {

@@ -13,7 +13,8 @@ namespace KUtils {
 inline ShadeResult newResult(const KeloContext& ctx) {
     ShadeResult result;
     result.setTransparent();
-    FragmentManager* manager = ctx.result.fragment && ctx.fragmentList ? ctx.fragmentList->getManager() : nullptr;
+    FragmentManager* manager =
+        ctx.result.fragment && ctx.fragmentList ? ctx.fragmentList->getManager() : nullptr;
     if (manager && (result.fragment = manager->newFragment())) {
         result.fragmentManager = manager;
         result.fragment->reset(1);

@@ -46,7 +46,9 @@ Color directLight(KeloContext& ctx, BRDFSampler& brdf) {
     return sum;
 }
 
-class SceneLights final : public DirectLightManager, public LightListInterface, public LightSelectionInterface {
+class SceneLights final : public DirectLightManager,
+                          public LightListInterface,
+                          public LightSelectionInterface {
 public:
     PluginInterface* newInterface(InterfaceID id) override {
         if (id == LightListInterface::ID) return static_cast<LightListInterface*>(this);
@@ -72,8 +74,12 @@ public:
             forEachLight(ctx, [&](LightInterface& light) { selected.append(&light); });
         return selected.count();
     }
-    int getLightCount(KeloContext& ctx) override { return selections[size_t(ctx.threadIndex)].lights.count(); }
-    LightInterface* getLight(KeloContext& ctx, int i) override { return selections[size_t(ctx.threadIndex)].lights[i]; }
+    int getLightCount(KeloContext& ctx) override {
+        return selections[size_t(ctx.threadIndex)].lights.count();
+    }
+    LightInterface* getLight(KeloContext& ctx, int i) override {
+        return selections[size_t(ctx.threadIndex)].lights[i];
+    }
 
 private:
     struct alignas(64) Selection {
@@ -101,7 +107,9 @@ private:
 
 std::unique_ptr<DirectLightManager> newDirectLightManager() { return std::make_unique<SceneLights>(); }
 
-Color DefaultGlobalLightManager::evalLight(KeloContext& ctx, BRDFSampler& brdf) { return directLight(ctx, brdf); }
+Color DefaultGlobalLightManager::evalLight(KeloContext& ctx, BRDFSampler& brdf) {
+    return directLight(ctx, brdf);
+}
 
 // Both sides of the surface. The receiver gets what the light falls on and what comes back.
 Color KeloContext::evalLight(BSDFSampler* sampler) {

@@ -22,7 +22,8 @@ public:
             out = eval(ctx, sample, sample.diffuse, sample.flags & (evalDiffuseLight | evalSpecularLight));
         } else {
             if (sample.flags & evalDiffuseLight) out += eval(ctx, sample, sample.diffuse, evalDiffuseLight);
-            if (sample.flags & evalSpecularLight) out += eval(ctx, sample, sample.specular, evalSpecularLight);
+            if (sample.flags & evalSpecularLight)
+                out += eval(ctx, sample, sample.specular, evalSpecularLight);
         }
     }
     void multResult(float k) override { brdf.multiplyLight(k); }

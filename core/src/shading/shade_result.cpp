@@ -14,7 +14,8 @@ void ShadeResult::scale(const Color& k) {
 }
 
 void ShadeResult::composite(const ShadeResult& behind) {
-    if (fragment && behind.fragment && fragment != behind.fragment) fragment->add(behind.fragment, transparency, 1);
+    if (fragment && behind.fragment && fragment != behind.fragment)
+        fragment->add(behind.fragment, transparency, 1);
     color += transparency * behind.color;
     transparency *= behind.transparency;
     alpha += alphaTransparency * behind.alpha;

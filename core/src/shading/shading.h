@@ -1,7 +1,7 @@
 #pragma once
 
-// What the render sequence makes of shading, in this order: beginShading before the first hook of renderBegin,
-// the services into the sequence data, endShading after the last hook of renderEnd.
+// What the render sequence makes of shading, in this order: beginShading before the first hook of
+// renderBegin, the services into the sequence data, endShading after the last hook of renderEnd.
 
 #include "core/src/renderer_state.h"
 

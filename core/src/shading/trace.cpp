@@ -1,9 +1,11 @@
-// The way of one ray: from hit to hit through whatever lets it pass, with the fog between them, to the environment.
+// The way of one ray: from hit to hit through whatever lets it pass, with the fog between them, to the
+// environment.
 
 #include "core/src/shading/layers.h"
 #include "core/src/shading/shading.h"
 #include "core/src/shading/tracing.h"
 
+#include <kelo/material.h>
 #include <kelo/shadedata.h>
 
 namespace KUtils {
@@ -16,7 +18,9 @@ constexpr uint32_t noEnvironmentVolumes = rayNoEnvironmentFog | rayGI | rayShado
 class NearestHit : public IntersectCallback, public IntersectCallback2 {
 public:
     NearestHit(KeloContext& ctx, LightLinkerInterface* linker, ResourceManager* resources)
-        : ctx(ctx), linker(ctx.rayFlags & rayShadow && ctx.rayLight ? linker : nullptr), resources(resources) {}
+        : ctx(ctx),
+          linker(ctx.rayFlags & rayShadow && ctx.rayLight ? linker : nullptr),
+          resources(resources) {}
 
     bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override { return take(ray, hit); }
     bool onHit(RayQuery* ray, bool hasHit, int, int, int64_t) override {
@@ -53,7 +57,8 @@ private:
         if (!linker && !ctx.isCameraHit()) return false;
         auto* object = queryInterface<DefaultKeloShadeData>(hit.shadeData);
         if (!object) return false;
-        return linker ? !linker->castsShadow(object->getObjectKey(ctx), ctx.rayLight) : !object->getPrimaryVisibility();
+        return linker ? !linker->castsShadow(object->getObjectKey(ctx), ctx.rayLight)
+                      : !object->getPrimaryVisibility();
     }
 
     KeloContext& ctx;
@@ -166,7 +171,8 @@ void KeloPluginRenderer::evalEnvironment(KeloContext& ctx) {
     if (!instead || !instead->evalOverride(ctx, color))
         if (auto* map = queryInterface<SequenceDataBgMap>(sequence)) color = map->getEnvironmentColor(ctx);
     ctx.result.set(color, Color::white(), Color(), Color::white());
-    if (ctx.result.fragment && !(ctx.rayFlags & rayGI)) ctx.result.fragment->setValue(channelBackground, &color);
+    if (ctx.result.fragment && !(ctx.rayFlags & rayGI))
+        ctx.result.fragment->setValue(channelBackground, &color);
 }
 
 int KeloPluginRenderer::findIntersection(KeloContext& ctx) {
@@ -207,10 +213,9 @@ void KeloPluginRenderer::shadeRayResult(KeloContext& ctx) {
 Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
     if (!getSequenceData()) return {};
     ctx.newSerial();
-    const KeloContext* parent = ctx.parent;
-    if (parent && ctx.flags2 & rayCamera && parent->result.fragment && parent->fragmentList && !ctx.result.fragment) {
-        ctx.fragmentList = parent->fragmentList;
-        if (FragmentManager* manager = ctx.fragmentList->getManager()) giveReceiver(ctx.result, manager);
+    if (ctx.parent && ctx.flags2 & rayCamera && !ctx.result.fragment) {
+        ctx.fragmentList = ctx.parent->fragmentList;
+        ctx.result = newResult(*ctx.parent);
     }
     resetAtmosphere(ctx);
 

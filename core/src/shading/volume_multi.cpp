@@ -49,7 +49,8 @@ private:
         volumes.clear();
         KeloPluginParameter* list = paramList.getParam("volumes");
         for (int i = 0; list && i < std::max(1, list->getCount(0)); i++)
-            if (auto* volume = queryInterface<VolumetricInterface>(list->getObject(i, 0))) volumes.push_back(volume);
+            if (auto* volume = queryInterface<VolumetricInterface>(list->getObject(i, 0)))
+                volumes.push_back(volume);
     }
 
     std::vector<KeloVolume*> volumes;
@@ -58,9 +59,11 @@ private:
 } // namespace
 
 KeloPluginDesc& volumeMulti() {
-    static PluginType<VolumeMulti> type("VolumeMulti", 2005072410001, {VolumetricInterface::ID}, [](auto& params) {
-        params.addParamPlugin("volumes", VolumetricInterface::ID, 0, "The volumes that fill the space together");
-    });
+    static PluginType<VolumeMulti> type("VolumeMulti", 2005072410001, {VolumetricInterface::ID},
+                                        [](auto& params) {
+                                            params.addParamPlugin("volumes", VolumetricInterface::ID, 0,
+                                                                  "The volumes that fill the space together");
+                                        });
     return type;
 }
 
