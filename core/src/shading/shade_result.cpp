@@ -14,8 +14,10 @@ void ShadeResult::scale(const Color& k) {
 }
 
 void ShadeResult::composite(const ShadeResult& behind) {
-    if (fragment && behind.fragment && fragment != behind.fragment)
+    if (fragment && behind.fragment && fragment != behind.fragment) {
+        fragment->setValue(channelTransparency, &transparency);
         fragment->add(behind.fragment, transparency, 1);
+    }
     color += transparency * behind.color;
     transparency *= behind.transparency;
     alpha += alphaTransparency * behind.alpha;

@@ -103,6 +103,9 @@ void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     shadeVolumes(ctx, start, layers);
     layers.begin();
     ctx.renderer->shadeRayResult(ctx);
+    const bool background = ctx.isCameraHit() && !(ctx.hitKind & 3);
+    if (background && ctx.result.fragment) // which keeps it apart, for colour mapping
+        ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color), ctx.result.color.makeZero();
     layers.end();
 }
 
