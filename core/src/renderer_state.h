@@ -27,4 +27,12 @@ public:
 
     // one a render thread, then the workers of a GPU engine
     std::vector<std::unique_ptr<KUtils::KeloThreadData>> threads;
+
+    // shading
+    struct IrradianceMapEntry {
+        KUtils::IrradianceMapOwner* owner;
+        KUtils::IrradianceMap* map;
+    };
+    std::vector<IrradianceMapEntry> irradianceMaps;
+    KUtils::LightLinkerInterface* lightLinker = nullptr; // the one that a plug-in added to the renderer
 };

@@ -40,6 +40,7 @@ class CameraExposure;
 class CommandQueue;
 class DirectLightManager;
 class Fragment;
+class FragmentManager;
 class GenericPrimitive;
 class GeometryGenerator;
 class ImageFilter;
