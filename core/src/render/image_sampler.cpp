@@ -101,10 +101,10 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
     if (setCameraRay(*context, renderer, ray)) {
         context->traceCurrentRay();
         const ShadeResult& result = context->result;
-        Color background, color = finite(result.color), alpha = finite(result.alpha);
+        const Color color = finite(result.color), alpha = finite(result.alpha);
+        Color background; // shading puts it there itself: it is mapped apart
         fragment->getValue(channelBackgroundColor, &background);
         background = finite(background);
-        color -= background; // the two are mapped apart
         fragment->setValue(channelColor, &color);
         fragment->setValue(channelBackgroundColor, &background);
         fragment->setValue(channelAlpha, &alpha);
@@ -316,8 +316,9 @@ void ImageSampler::divide(Grid& grid, int x, int y, int size) {
                          &corner(grid, x + size, y + size)};
     if (size > 1) {
         bool even = true;
+        constexpr int around[] = {0, 1, 3, 2, 0};
         for (int i = 0; i < 4 && even; i++) {
-            Sample &a = *corners[i], &b = *corners[i == 0 ? 3 : i - 1];
+            Sample &a = *corners[around[i]], &b = *corners[around[i + 1]];
             even = !differ(a, b, settings.subdivision_threshold) &&
                    !region.fragmentsDiffer(&a.fragments, &b.fragments, 1);
         }
