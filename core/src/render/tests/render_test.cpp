@@ -1,6 +1,5 @@
 #include "test_render.h"
 
-
 using namespace KUtils;
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -23,7 +23,9 @@ namespace KUtils {
 class FormulaRenderer : public KeloRTPluginRenderer {
 public:
     std::function<Color(KeloContext&)> light = [](KeloContext&) { return Color::white(); };
-    std::function<int(KeloContext&)> object = [](KeloContext&) { return 0; }; // its id; 0: the ray leaves the scene
+    std::function<int(KeloContext&)> object = [](KeloContext&) {
+        return 0;
+    }; // its id; 0: the ray leaves the scene
 
     int findIntersection(KeloContext& ctx) override {
         const int id = object(ctx);
