@@ -99,7 +99,8 @@ TEST(Shading, VolumesActWhereThePathIsInThem) {
     Fog thin(0.5f), thick(2);
     // Two slabs that overlap: thin from z = 3 to 1, thick from 2 to 0.
     Surface thinTop = square({0, 0, 3}, 10, boundary), thickTop = square({0, 0, 2}, 10, boundary);
-    Surface thinEnd({-10, -10, 1}, {0, 20, 0}, {20, 0, 0}, boundary), thickEnd({-10, -10, 0}, {0, 20, 0}, {20, 0, 0}, boundary);
+    Surface thinEnd({-10, -10, 1}, {0, 20, 0}, {20, 0, 0}, boundary),
+        thickEnd({-10, -10, 0}, {0, 20, 0}, {20, 0, 0}, boundary);
     thinTop.inside = thinEnd.inside = &thin;
     thickTop.inside = thickEnd.inside = &thick;
     for (Surface* surface : {&thinTop, &thickTop, &thinEnd, &thickEnd}) scene.add(*surface);
@@ -123,7 +124,8 @@ TEST(Shading, ChildrenTakeWhatTheyInherit) {
     scene.begin();
     scene.sequence.options.ray_bias = 0.5f;
     KeloContext& ctx = *scene.renderer.getThreadData(3)->newContext();
-    ctx.rayFlags = rayEnvironment | rayNoEnvironmentFog | rayFreshWeight | rayBackColour | rayInside | rayReflection;
+    ctx.rayFlags =
+        rayEnvironment | rayNoEnvironmentFog | rayFreshWeight | rayBackColour | rayInside | rayReflection;
     ctx.pathWeight = Color(0.5f);
     ctx.hitPoint = {1, 2, 3};
     ctx.hitID = 77;
@@ -165,8 +167,9 @@ TEST(Shading, ImagesDoNotDependOnThreads) {
             for (int i = thread; i < size * size; i += threads) {
                 const Vector dir(-1, float(i % size) / size - 0.5f, float(i / size) / size - 0.5f);
                 for (uint32_t sample = 0; sample < 4; sample++)
-                    scene.trace({2, 0, 0.5f}, dir, [&](KeloContext& ctx) { image[size_t(i)] += ctx.result.color; }, sample,
-                                thread, samples::pixelSeed(i % size, i / size));
+                    scene.trace(
+                        {2, 0, 0.5f}, dir, [&](KeloContext& ctx) { image[size_t(i)] += ctx.result.color; },
+                        sample, thread, samples::pixelSeed(i % size, i / size));
             }
         };
         std::vector<std::jthread> workers;

@@ -1,7 +1,7 @@
 #pragma once
 
-// A render without files and hooks: flat surfaces in the core's ray server, lights as plug-ins, and single camera
-// samples that are traced as the image loop does it.
+// A render without files and hooks: flat surfaces in the core's ray server, lights as plug-ins, and single
+// camera samples that are traced as the image loop does it.
 
 #include "core/src/render/sample_sequence.h"
 #include "plugins/common/library.h"
@@ -36,7 +36,9 @@ private:
 class Matte : public TestLayer {
 public:
     Matte(KeloContext& ctx, const Color& albedo, const Color& transparency = {})
-        : TestLayer(ctx), albedo(albedo * transparency.whiteComplement()), transparency(transparency),
+        : TestLayer(ctx),
+          albedo(albedo * transparency.whiteComplement()),
+          transparency(transparency),
           gathers(ctx.renderer->getSequenceData()->globalLightManager->isGatheringPoint(ctx)) {}
 
     Color getDiffuseColor(Color& light) override { return getLightMult(light); }
@@ -45,7 +47,8 @@ public:
         light *= transparency;
         return answer;
     }
-    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float p, int flags) override {
+    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float p,
+               int flags) override {
         const float q = 2 * std::max(0.0f, dot(L, ctx.normal));
         const float share = gathers ? p * p / (p * p + q * q) : 1;
         const Color answer = flags & evalDiffuseLight ? light * albedo * (q / 2 * share) : Color();
@@ -140,10 +143,12 @@ public:
         for (Surface* surface : surfaces) {
             surface->renderID = sequence.rayServer->newRayID();
             const Vector corners[4] = {surface->corner, surface->corner + surface->u,
-                                       surface->corner + surface->u + surface->v, surface->corner + surface->v};
+                                       surface->corner + surface->u + surface->v,
+                                       surface->corner + surface->v};
             for (int half = 0; half < 2; half++) {
                 const Vector triangle[3] = {corners[0], corners[half + 1], corners[half + 2]};
-                sequence.rayServer->addStaticTriangle(surface, sequence.rayServer->newRayID(), &triangle[0].x);
+                sequence.rayServer->addStaticTriangle(surface, sequence.rayServer->newRayID(),
+                                                      &triangle[0].x);
             }
         }
         sequence.rayServer->buildAccelerators(1, sequence.resourceManager, nullptr, nullptr);
@@ -152,10 +157,12 @@ public:
 
     // One camera sample; look at ctx while it is there.
     template<class Look>
-    void trace(const Vector& from, const Vector& dir, Look look, uint32_t index = 0, int thread = 0, uint32_t seed = 7) {
+    void trace(const Vector& from, const Vector& dir, Look look, uint32_t index = 0, int thread = 0,
+               uint32_t seed = 7) {
         KeloContext* ctx = renderer.getThreadData(thread)->newContext();
         ctx->sampleSeed = seed, ctx->sampleIndex = index, ctx->sampleDimension = samples::firstShading;
-        ctx->setRay(0, 0, {TracePoint(from), normalize0(dir)}, spawnCamera, 0, 0, unlimited, nullptr, Color::white());
+        ctx->setRay(0, 0, {TracePoint(from), normalize0(dir)}, spawnCamera, 0, 0, unlimited, nullptr,
+                    Color::white());
         ctx->traceCurrentRay();
         look(*ctx);
         ctx->release();
@@ -163,12 +170,13 @@ public:
     Color trace(const Vector& from, const Vector& dir, int samples = 1) {
         Color sum;
         for (int i = 0; i < samples; i++)
-            trace(from, dir, [&](KeloContext& ctx) { sum += ctx.result.color; }, uint32_t(i));
+            trace(
+                from, dir, [&](KeloContext& ctx) { sum += ctx.result.color; }, uint32_t(i));
         return sum / float(samples);
     }
 
-    std::unique_ptr<DefaultPluginManager, decltype(&deleteDefaultPluginManager)> plugins{newDefaultPluginManager(),
-                                                                                         deleteDefaultPluginManager};
+    std::unique_ptr<DefaultPluginManager, decltype(&deleteDefaultPluginManager)> plugins{
+        newDefaultPluginManager(), deleteDefaultPluginManager};
     KeloPluginRenderer renderer;
     KeloSequenceData sequence;
     DefaultGlobalLightManager lightManager;
