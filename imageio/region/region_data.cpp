@@ -107,7 +107,8 @@ bool KLRegionData::attachCallbacks(const Table<RegionChannelCallback*>& callback
     for (int i = 0; i < callbacks.count(); i++) {
         const Channel& channel = channels[size_t(i)];
         RegionChannelCallback* callback = callbacks[i];
-        if (!callback || callback->getAlias() != channel.alias || callback->getFlags() != channel.flags) return false;
+        if (!callback || callback->getAlias() != channel.alias || callback->getFlags() != channel.flags)
+            return false;
     }
     for (int i = 0; i < callbacks.count(); i++) channels[size_t(i)].callback = callbacks[i];
     return true;

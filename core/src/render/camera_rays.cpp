@@ -49,7 +49,8 @@ bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& 
     if (getRay(s.x, s.y + 1, below)) getChange(below, change.dOdy, change.dDdy);
 
     const ContextRay ray{TracePoint(here.ray.origin), Vector(here.ray.direction)};
-    ctx.setRay(s.x, s.y, ray, spawnCamera, s.time, here.minDistance, here.maxDistance, &change, Color::white());
+    ctx.setRay(s.x, s.y, ray, spawnCamera, s.time, here.minDistance, here.maxDistance, &change,
+               Color::white());
     return true;
 }
 

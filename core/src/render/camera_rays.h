@@ -6,7 +6,8 @@
 
 namespace KUtils {
 
-// Where a sample lies on the image, in bitmap pixels, and on the lens; time is a fraction of the motion interval.
+// Where a sample lies on the image, in bitmap pixels, and on the lens; time is a fraction of the motion
+// interval.
 struct CameraSample {
     double x, y;
     double lensU = 0, lensV = 0;

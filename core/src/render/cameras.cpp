@@ -14,7 +14,17 @@ namespace {
 
 constexpr double pi = std::numbers::pi;
 
-enum CameraType { perspective, spherical, cylindrical, cylindricalOrtho, box, fishEye, warpedSpherical, orthogonal, pinhole };
+enum CameraType {
+    perspective,
+    spherical,
+    cylindrical,
+    cylindricalOrtho,
+    box,
+    fishEye,
+    warpedSpherical,
+    orthogonal,
+    pinhole
+};
 
 // What a projection makes of an image point: a ray in the camera's space.
 struct CameraSpaceRay {
@@ -26,23 +36,29 @@ struct FilmPoint {
     double x, y;
 };
 
-// Six views onto the sides of a cube, unfolded to a cross: above, in the second row left, front and right, then
-// below and, upside down, behind. The texture mapping "cubic" reads such an image.
+// Six views onto the sides of a cube, unfolded to a cross: above, in the second row left, front and right,
+// then below and, upside down, behind. The texture mapping "cubic" reads such an image.
 bool boxDirection(double u, double v, TracePoint& dir) {
     int column = int(std::floor(u * 3)), row = int(std::floor(v * 4));
     double s = 2 * (u * 3 - column) - 1, t = 2 * (v * 4 - row) - 1;
     if (row < 0 || row > 3 || column < 0 || column > 2 || (column != 1 && row != 1)) return false;
-    if (column == 0) dir = {-1, -t, -s};
-    else if (column == 2) dir = {1, -t, s};
-    else if (row == 0) dir = {s, 1, -t};
-    else if (row == 1) dir = {s, -t, -1};
-    else if (row == 2) dir = {s, -1, t};
-    else dir = {s, t, 1};
+    if (column == 0)
+        dir = {-1, -t, -s};
+    else if (column == 2)
+        dir = {1, -t, s};
+    else if (row == 0)
+        dir = {s, 1, -t};
+    else if (row == 1)
+        dir = {s, -t, -1};
+    else if (row == 2)
+        dir = {s, -1, t};
+    else
+        dir = {s, t, 1};
     return true;
 }
 
-// The scene in a mirroring ball of radius 1, turned round so that its middle looks ahead. The curve scales the
-// angle at which the ball reflects.
+// The scene in a mirroring ball of radius 1, turned round so that its middle looks ahead. The curve scales
+// the angle at which the ball reflects.
 bool fishEyeDirection(const FilmPoint& film, double tangent, double distance, double curve, TracePoint& dir) {
     double radius = std::hypot(film.x, film.y), tangentHere = radius * tangent;
     double fromAxis = std::atan(tangentHere), sine = distance * std::sin(fromAxis);
@@ -65,14 +81,16 @@ public:
         width = std::max(frame.imgWidth, 1), height = std::max(frame.imgHeight, 1);
         pixelAspect = frame.devAspect > 0 ? frame.devAspect : 1;
         tangent = std::tan(frame.fov * 0.5) / (frame.zoomFractor > 0 ? frame.zoomFractor : 1);
-        isOrthographic = type == orthogonal || (type == perspective && (asksOrthographic || (frame.projType && frame.infiniteProj)));
+        isOrthographic = type == orthogonal || (type == perspective &&
+                                                (asksOrthographic || (frame.projType && frame.infiniteProj)));
         lens = sequence ? sequence->cameraDof : KeloParams::CameraDofParams();
     }
 
     bool getRay(RayQuery& out, double x, double y, double lensU, double lensV, double time) override {
         CameraSpaceRay ray;
         if (!project(x, y, ray)) return false;
-        if (type == perspective && !isOrthographic && lens.on && frame.focal_dist > 0) bendThroughLens(ray, lensU, lensV);
+        if (type == perspective && !isOrthographic && lens.on && frame.focal_dist > 0)
+            bendThroughLens(ray, lensU, lensV);
         double size = std::sqrt(dot(ray.dir, ray.dir));
         Vector dir = normalize0(frame.camToWorld.m * Vector(ray.dir * (1 / size)));
         TracePoint origin = frame.camToWorld * ray.origin;
@@ -87,8 +105,8 @@ public:
         return true;
     }
 
-    int getRays(RayPacket& out, const double* x, const double* y, const float* lensU, const float* lensV, int lensFlag,
-                int count) override {
+    int getRays(RayPacket& out, const double* x, const double* y, const float* lensU, const float* lensV,
+                int lensFlag, int count) override {
         count = std::clamp(count, 0, packetSize);
         out.count = uint32_t(count);
         out.ownOrigins = 1;
@@ -129,15 +147,19 @@ private:
         case spherical: {
             double latitude = film.y * halfAngle;
             if (std::abs(latitude) > pi / 2) return false;
-            out.dir = {std::sin(longitude) * std::cos(latitude), std::sin(latitude), -std::cos(longitude) * std::cos(latitude)};
+            out.dir = {std::sin(longitude) * std::cos(latitude), std::sin(latitude),
+                       -std::cos(longitude) * std::cos(latitude)};
             return true;
         }
-        case cylindrical: out.dir = {std::sin(longitude), film.y * halfAngle, -std::cos(longitude)}; return true;
+        case cylindrical:
+            out.dir = {std::sin(longitude), film.y * halfAngle, -std::cos(longitude)};
+            return true;
         case cylindricalOrtho:
             out.origin = {0, (0.5 - y / height) * frame.height, 0};
             out.dir = {std::sin(longitude), 0, -std::cos(longitude)};
             return true;
-        case box: return boxDirection(x / width, y / height, out.dir);
+        case box:
+            return boxDirection(x / width, y / height, out.dir);
         case fishEye: {
             // the ball touches the left and right edge of the image
             double distance = frame.auto_fit ? 1 / std::sin(std::atan(tangent)) : frame.dist;
@@ -150,7 +172,9 @@ private:
             out.dir = {film.x * scale, film.y * scale, -std::cos(angle)};
             return true;
         }
-        default: out.dir = {film.x * tangent, film.y * tangent, -1}; return true;
+        default:
+            out.dir = {film.x * tangent, film.y * tangent, -1};
+            return true;
         }
     }
 
@@ -158,7 +182,8 @@ private:
     void bendThroughLens(CameraSpaceRay& ray, double u, double v) const {
         double radius = std::sqrt(u), angle = 2 * pi * v;
         if (lens.center_bias != 0) // positive: more light near the rim
-            radius = std::pow(radius, lens.center_bias > 0 ? 1 / (1 + lens.center_bias) : 1 - lens.center_bias);
+            radius =
+                std::pow(radius, lens.center_bias > 0 ? 1 / (1 + lens.center_bias) : 1 - lens.center_bias);
         if (lens.sides_on && lens.sides_num > 2) { // the rim of a polygon in this direction
             double side = 2 * pi / lens.sides_num, inSide = angle - side * std::floor(angle / side);
             radius *= std::cos(side / 2) / std::cos(inSide - side / 2);

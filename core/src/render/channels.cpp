@@ -20,22 +20,27 @@ void ColorElementChannelCallback::clearBuffer(void* elements, int count) {
 
 void ColorElementChannelCallback::initValue(void* value, int) { color(value).makeZero(); }
 
-void ColorElementChannelCallback::copyValue(void* value, const void* source) { color(value) += color(source); }
+void ColorElementChannelCallback::copyValue(void* value, const void* source) {
+    color(value) += color(source);
+}
 
 void ColorElementChannelCallback::mergeValue(void* value, const void* other, const Color& weight, int, int) {
     color(value) += color(other) * weight;
 }
 
-void ColorElementChannelCallback::scaleValue(void* value, const Color& weight, int) { color(value) *= weight; }
+void ColorElementChannelCallback::scaleValue(void* value, const Color& weight, int) {
+    color(value) *= weight;
+}
 
-void ColorElementChannelCallback::mapColorValue(void* value, Fragment*, KeloColorMapper* mapper, int, double x, double y) {
+void ColorElementChannelCallback::mapColorValue(void* value, Fragment*, KeloColorMapper* mapper, int,
+                                                double x, double y) {
     if (!colorMapping || !mapper) return;
     Color in = color(value);
     color(value) = *mapper->map(&color(value), in, x, y);
 }
 
-void ColorElementChannelCallback::storePixel(int, int, void* element, Fragment* dominant, Fragment* total, float weight,
-                                             int channel) {
+void ColorElementChannelCallback::storePixel(int, int, void* element, Fragment* dominant, Fragment* total,
+                                             float weight, int channel) {
     if (!element) return;
     Fragment* source = filtering ? total : dominant;
     const void* value = source ? source->getChannelValuePtr(channel) : nullptr;

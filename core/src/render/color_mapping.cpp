@@ -15,7 +15,9 @@ Color exponential(const Color& c, float factor) {
 Color scaleTo(const Color& c, float from, float to) { return from > 1e-12f ? c * (to / from) : c; }
 
 float power(float x, float exponent) { return x > 0 ? std::pow(x, exponent) : x; }
-Color power(const Color& c, float exponent) { return {power(c.r, exponent), power(c.g, exponent), power(c.b, exponent)}; }
+Color power(const Color& c, float exponent) {
+    return {power(c.r, exponent), power(c.g, exponent), power(c.b, exponent)};
+}
 
 float inverse(float x) { return x > 0 ? 1 / x : 1; }
 
@@ -46,16 +48,27 @@ Color* KeloColorMapper::map(Color* out, const Color& in, double, double, int) {
     const float intensity = c.intensity();
     const float factor = darkMult + (brightMult - darkMult) * std::clamp(intensity, 0.0f, 1.0f);
     switch (type) {
-    case 1: c = exponential(c, factor); break;
-    case 2: c = scaleTo(c, c.maxComponentValue(), 1 - std::exp(-c.maxComponentValue() * factor)); break;
-    case 3: c = scaleTo(c, intensity, 1 - std::exp(-intensity * factor)); break;
-    case 4: c = power(c * darkMult, inverse(brightMult)); break;
-    case 5: c = scaleTo(c, intensity, power(intensity * darkMult, inverse(brightMult))); break;
+    case 1:
+        c = exponential(c, factor);
+        break;
+    case 2:
+        c = scaleTo(c, c.maxComponentValue(), 1 - std::exp(-c.maxComponentValue() * factor));
+        break;
+    case 3:
+        c = scaleTo(c, intensity, 1 - std::exp(-intensity * factor));
+        break;
+    case 4:
+        c = power(c * darkMult, inverse(brightMult));
+        break;
+    case 5:
+        c = scaleTo(c, intensity, power(intensity * darkMult, inverse(brightMult)));
+        break;
     case 6:
         for (int i = 0; i < 3; i++)
             if (c[i] > 0) c[i] *= darkMult * (1 + brightMult * c[i]) / (1 + c[i]);
         break;
-    default: c *= factor;
+    default:
+        c *= factor;
     }
     if (gamma != 1) c = power(c, inverse(gamma));
     if (clampOutput)

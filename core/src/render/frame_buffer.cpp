@@ -34,7 +34,8 @@ void replaceAll(std::string& text, const std::string& from, const std::string& t
 std::string formatTime(std::chrono::duration<double> time) {
     char text[64];
     const int hours = int(time.count() / 3600), minutes = int(time.count() / 60) % 60;
-    std::snprintf(text, sizeof text, "%dh %2dm %4.1fs", hours, minutes, time.count() - 3600.0 * hours - 60.0 * minutes);
+    std::snprintf(text, sizeof text, "%dh %2dm %4.1fs", hours, minutes,
+                  time.count() - 3600.0 * hours - 60.0 * minutes);
     return text;
 }
 
@@ -115,7 +116,8 @@ void FrameBuffer::drawStamp(int left, int top, int width, int height, uint8_t* r
     if (host) host->loadStampSettings(&settings);
     const TextBitmap bitmap = drawText(text.c_str(), image.getWidth() - 4);
     auto align = [](int mode, int room) { return mode <= 0 ? 0 : mode == 1 ? room / 2 : room; };
-    const int barHeight = bitmap.height + 4, barTop = align(settings.vertAlign, image.getHeight() - barHeight);
+    const int barHeight = bitmap.height + 4,
+              barTop = align(settings.vertAlign, image.getHeight() - barHeight);
     const int textLeft = 2 + align(settings.horizAlign, image.getWidth() - 4 - bitmap.width);
     for (int y = std::max(barTop, top); y < std::min(barTop + barHeight, top + height); y++)
         for (int x = 0; x < width; x++) {
@@ -180,7 +182,8 @@ void FrameBuffer::Receiver::endImage(int) {
     owner.isRendering = false;
 }
 
-void FrameBuffer::Receiver::fillRegion(const Color& color, const Color& alpha, int left, int top, int right, int bottom) {
+void FrameBuffer::Receiver::fillRegion(const Color& color, const Color& alpha, int left, int top, int right,
+                                       int bottom) {
     KLRegionData& image = owner.image;
     image.fillRect(left, top, right, bottom, color, alpha, image.findChannelByAlias(channelRGBColor),
                    image.findChannelByAlias(channelAlphaElement));

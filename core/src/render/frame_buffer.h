@@ -1,7 +1,7 @@
 #pragma once
 
-// The frame buffer: the last image, for whoever saves or shows it. Its window is made elsewhere, when there is a
-// GUI, and draws what getDisplayPixels gives.
+// The frame buffer: the last image, for whoever saves or shows it. Its window is made elsewhere, when there
+// is a GUI, and draws what getDisplayPixels gives.
 
 #include "imageio/region/region_data.h"
 

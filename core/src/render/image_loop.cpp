@@ -12,13 +12,14 @@ std::vector<Bucket> makeBuckets(const KeloSequenceData& sequence, const KeloFram
     std::vector<Bucket> buckets;
     const Bucket all{frame.r_left, frame.r_top, frame.r_left + frame.r_width, frame.r_top + frame.r_height};
     auto add = [&](const Bucket& b) {
-        Bucket part{std::max(b.x0, all.x0), std::max(b.y0, all.y0), std::min(b.x1, all.x1), std::min(b.y1, all.y1)};
+        Bucket part{std::max(b.x0, all.x0), std::max(b.y0, all.y0), std::min(b.x1, all.x1),
+                    std::min(b.y1, all.y1)};
         if (part.x0 < part.x1 && part.y0 < part.y1) buckets.push_back(part);
     };
     const auto& order = sequence.regionsGenerator;
     RegsGen* generator = sequence.regsGen;
-    if (generator &&
-        generator->init(all.x0, all.y0, frame.r_width, frame.r_height, order.xc, order.yc, order.xymeans) == 0) {
+    if (generator && generator->init(all.x0, all.y0, frame.r_width, frame.r_height, order.xc, order.yc,
+                                     order.xymeans) == 0) {
         generator->generate();
         generator->reset(order.reverse);
         while (const RegsGen::Region* r = generator->getNextRegion(0)) add({r->x0, r->y0, r->x1, r->y1});
@@ -32,8 +33,12 @@ std::vector<Bucket> makeBuckets(const KeloSequenceData& sequence, const KeloFram
 
 class BucketJob : public MultiThreadedFor {
 public:
-    BucketJob(KeloRenderer& renderer, const Table<RegionChannelCallback*>& channels, const std::vector<Bucket>& buckets)
-        : renderer(renderer), sequence(*renderer.getSequenceData()), channels(channels), buckets(buckets),
+    BucketJob(KeloRenderer& renderer, const Table<RegionChannelCallback*>& channels,
+              const std::vector<Bucket>& buckets)
+        : renderer(renderer),
+          sequence(*renderer.getSequenceData()),
+          channels(channels),
+          buckets(buckets),
           samplers(size_t(sequence.numThreads)) {}
 
     const char* getThreadName() override { return "kelo render"; }
@@ -41,7 +46,8 @@ public:
     void iteration(int index, int* abort, int thread, int) override {
         bool good = !isAborted(sequence.progress) &&
                     guarded(sequence.progress, "render", [&] { render(buckets[size_t(index)], thread); });
-        if (!good || isAborted(sequence.progress)) std::atomic_ref(*abort).store(1, std::memory_order_relaxed);
+        if (!good || isAborted(sequence.progress))
+            std::atomic_ref(*abort).store(1, std::memory_order_relaxed);
     }
 
 private:
@@ -76,7 +82,8 @@ void renderBuckets(KeloRenderer& renderer, const Table<RegionChannelCallback*>& 
     }
     BucketJob job(renderer, channels, buckets);
     job.run(sequence.threadManager, int(buckets.size()), sequence.numThreads, sequence.progress, 1);
-    if (sequence.progress && !isAborted(sequence.progress)) sequence.progress->SetProgress(int(buckets.size()));
+    if (sequence.progress && !isAborted(sequence.progress))
+        sequence.progress->SetProgress(int(buckets.size()));
 }
 
 } // namespace KUtils

@@ -33,9 +33,13 @@ Color finite(const Color& c) {
 } // namespace
 
 ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<RegionChannelCallback*>& channels)
-    : renderer(renderer), sequence(*renderer.getSequenceData()), frame(*renderer.getFrameData()),
-      settings(sequence.imageSampler), filter(sequence.pixelFilter),
-      filtersNeighbours(filter && settings.filtering_mode != 2), threadData(renderer.getThreadData(thread)),
+    : renderer(renderer),
+      sequence(*renderer.getSequenceData()),
+      frame(*renderer.getFrameData()),
+      settings(sequence.imageSampler),
+      filter(sequence.pixelFilter),
+      filtersNeighbours(filter && settings.filtering_mode != 2),
+      threadData(renderer.getThreadData(thread)),
       context(threadData->newContext()) {
     auto* efficiency = queryInterface<SequenceDataShutterEfficiency>(renderer.getSequenceData());
     if (efficiency) shutterEfficiency = efficiency->value;
@@ -87,7 +91,8 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
     context->init(threadData);
     context->fragmentList = &s.fragments;
     context->result.fragment = fragment;
-    context->sampleSeed = seed, context->sampleIndex = index, context->sampleDimension = samples::firstShading;
+    context->sampleSeed = seed, context->sampleIndex = index,
+    context->sampleDimension = samples::firstShading;
 
     CameraSample ray{x, y};
     if (sequence.cameraDof.on) ray.lensU = draw(samples::lensU), ray.lensV = draw(samples::lensV);
@@ -107,7 +112,8 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
         fragment->setValue(channelAlphaTransparency, &result.alphaTransparency);
         if (context->hitKind & 3) {
             const int id = context->objectKey ? context->objectKey : -1;
-            const Vector normal = normalize0(frame.worldToCam.m * (context->backSide ? -context->normal : context->normal));
+            const Vector normal =
+                normalize0(frame.worldToCam.m * (context->backSide ? -context->normal : context->normal));
             const float depth = float((frame.worldToCam * context->hitPoint).z);
             fragment->setValue(channelRenderID, &id);
             fragment->setValue(channelNormal, &normal);
@@ -121,7 +127,8 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
     fragment->getSampleValue(value);
     s.color = {value[0], value[1], value[2]};
     s.alpha = value[3];
-    if (const Color light = s.color; sequence.colorMapper) s.color = *sequence.colorMapper->map(&s.color, light, x, y);
+    if (const Color light = s.color; sequence.colorMapper)
+        s.color = *sequence.colorMapper->map(&s.color, light, x, y);
     if (sequence.colorMapping.subpixel_mapping) s.fragments.mapColorAll(sequence.colorMapper, 0, x, y);
 }
 
@@ -139,7 +146,8 @@ ImageSampler::Sample& ImageSampler::takeInPixel(int x, int y, int index, bool ce
 // Bright surfaces may differ by more before it shows.
 bool ImageSampler::differ(const Sample& a, const Sample& b, float threshold) const {
     for (int i = 0; i < 3; i++)
-        if (std::abs(a.color[i] - b.color[i]) > threshold * std::max(1.0f, (a.color[i] + b.color[i]) / 2)) return true;
+        if (std::abs(a.color[i] - b.color[i]) > threshold * std::max(1.0f, (a.color[i] + b.color[i]) / 2))
+            return true;
     return std::abs(a.alpha - b.alpha) > threshold;
 }
 
@@ -147,7 +155,8 @@ bool ImageSampler::differ(const Sample& a, const Sample& b, float threshold) con
 
 ImageSampler::Pixel* ImageSampler::findPixel(int x, int y) {
     bool inside = x >= bucket.x0 && x < bucket.x1 && y >= bucket.y0 && y < bucket.y1;
-    return inside ? &pixels[size_t(y - bucket.y0) * size_t(bucket.x1 - bucket.x0) + size_t(x - bucket.x0)] : nullptr;
+    return inside ? &pixels[size_t(y - bucket.y0) * size_t(bucket.x1 - bucket.x0) + size_t(x - bucket.x0)]
+                  : nullptr;
 }
 
 void ImageSampler::addToPixel(Pixel& pixel, const Sample& sample, float weight) {
@@ -233,8 +242,8 @@ struct ImageSampler::Noise {
     double sum[4] = {}, squares[4] = {};
 };
 
-// Each pixel gets the least number of samples, and twice as many again and again where they disagree with each
-// other or the first one with those of the pixels around.
+// Each pixel gets the least number of samples, and twice as many again and again where they disagree with
+// each other or the first one with those of the pixels around.
 bool ImageSampler::renderAdaptive(const Bucket& area) {
     const int least = std::max(settings.dmc_minSubdivs, 1) * std::max(settings.dmc_minSubdivs, 1);
     const int most = std::max(settings.dmc_maxSubdivs * settings.dmc_maxSubdivs, least);
@@ -263,14 +272,16 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
             };
             takeUpTo(least);
             bool more = noise.isAbove(threshold);
-            for (int i = 0; i < 9 && !more; i++) more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
+            for (int i = 0; i < 9 && !more; i++)
+                more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
             while (more && noise.count < most) {
                 takeUpTo(std::min(2 * noise.count, most));
                 more = noise.isAbove(threshold);
             }
             const float share = 1 / float(noise.count);
             add(first(x, y), first(x, y).x, first(x, y).y, share);
-            for (size_t i = firstSamples; i < sampleCount; i++) add(samples[i], samples[i].x, samples[i].y, share);
+            for (size_t i = firstSamples; i < sampleCount; i++)
+                add(samples[i], samples[i].x, samples[i].y, share);
         }
     }
     return true;
@@ -294,7 +305,8 @@ ImageSampler::Sample& ImageSampler::corner(Grid& grid, int x, int y) {
         dy = samples::value(0, seed, samples::pixelY) - 0.5;
     }
     take(*sample, (x + dx) * grid.spacing, (y + dy) * grid.spacing, seed, 0);
-    if (Pixel* pixel = findPixel(int(std::floor(x * grid.spacing)), int(std::floor(y * grid.spacing)))) pixel->samples++;
+    if (Pixel* pixel = findPixel(int(std::floor(x * grid.spacing)), int(std::floor(y * grid.spacing))))
+        pixel->samples++;
     return *sample;
 }
 
@@ -306,10 +318,12 @@ void ImageSampler::divide(Grid& grid, int x, int y, int size) {
         bool even = true;
         for (int i = 0; i < 4 && even; i++) {
             Sample &a = *corners[i], &b = *corners[i == 0 ? 3 : i - 1];
-            even = !differ(a, b, settings.subdivision_threshold) && !region.fragmentsDiffer(&a.fragments, &b.fragments, 1);
+            even = !differ(a, b, settings.subdivision_threshold) &&
+                   !region.fragmentsDiffer(&a.fragments, &b.fragments, 1);
         }
         if (!even) {
-            for (int i = 0; i < 4; i++) divide(grid, x + i % 2 * (size / 2), y + i / 2 * (size / 2), size / 2);
+            for (int i = 0; i < 4; i++)
+                divide(grid, x + i % 2 * (size / 2), y + i / 2 * (size / 2), size / 2);
             return;
         }
     }
@@ -321,7 +335,8 @@ void ImageSampler::divide(Grid& grid, int x, int y, int size) {
             const double u = (column + 0.5) / steps, v = (row + 0.5) / steps;
             const double weights[] = {(1 - u) * (1 - v), u * (1 - v), (1 - u) * v, u * v};
             for (int i = 0; i < 4; i++)
-                add(*corners[i], x * grid.spacing + u * side, y * grid.spacing + v * side, float(weights[i] * step * step));
+                add(*corners[i], x * grid.spacing + u * side, y * grid.spacing + v * side,
+                    float(weights[i] * step * step));
         }
 }
 

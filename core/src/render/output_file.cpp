@@ -12,7 +12,8 @@ namespace {
 
 int getFileNumber(const SequenceDataOutputOptions& output, int frame) {
     if (!output.renumberOn) return frame;
-    return int(std::floor(output.renumberStart + (frame - output.renumberFirstFrame) * output.renumberStep + 0.5f));
+    return int(
+        std::floor(output.renumberStart + (frame - output.renumberFirstFrame) * output.renumberStep + 0.5f));
 }
 
 CameraRecord makeCameraRecord(KeloFrameData& frame) {
@@ -38,7 +39,8 @@ CameraRecord makeCameraRecord(KeloFrameData& frame) {
 // Files of the renderer's own format take all from here and nothing from the pixel buffer.
 void describeImage(RawImageSettingsInterface& raw, KeloSequenceData& sequence, KeloFrameData& frame) {
     const auto& order = sequence.regionsGenerator;
-    const int region[] = {frame.r_left, frame.r_top, frame.r_left + frame.r_width, frame.r_top + frame.r_height, 0};
+    const int region[] = {frame.r_left, frame.r_top, frame.r_left + frame.r_width,
+                          frame.r_top + frame.r_height, 0};
     raw.setWidth(frame.bmp_width);
     raw.setHeight(frame.bmp_height);
     raw.setPixelAspect(frame.devAspect);
@@ -48,7 +50,8 @@ void describeImage(RawImageSettingsInterface& raw, KeloSequenceData& sequence, K
     raw.setVariableBucketSize(1);
     raw.setCamera(makeCameraRecord(frame));
     raw.setRegionData(sequence.imageRegion);
-    if (auto* channels = queryInterface<SequenceDataOutputChannels>(&sequence)) raw.setChannels(&channels->channels);
+    if (auto* channels = queryInterface<SequenceDataOutputChannels>(&sequence))
+        raw.setChannels(&channels->channels);
 }
 
 bool isRawName(const std::string& name) {
@@ -64,15 +67,17 @@ void saveFrame(KeloRenderer& renderer) {
     KeloSequenceData& sequence = *renderer.getSequenceData();
     KeloFrameData& frame = *renderer.getFrameData();
     auto* output = queryInterface<SequenceDataOutputOptions>(&sequence);
-    if (!output || !output->fileName || !*output->fileName || !output->imageWriter || !sequence.imageRegion) return;
+    if (!output || !output->fileName || !*output->fileName || !output->imageWriter || !sequence.imageRegion)
+        return;
     std::string name = output->dirName ? output->dirName : "";
     if (!name.empty() && name.back() != '/' && name.back() != '\\') name += '/';
     name += output->fileName;
 
     auto* raw = queryInterface<RawImageSettingsInterface>(output->imageWriter->getPlugin());
     if (raw && isRawName(name)) describeImage(*raw, sequence, frame);
-    const ErrorCode error = output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion,
-                                                      output->flags, getFileNumber(*output, frame.currentFrame));
+    const ErrorCode error =
+        output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion, output->flags,
+                                  getFileNumber(*output, frame.currentFrame));
     if (error.error() && sequence.progress) sequence.progress->ErrorCodeMsg(error);
 }
 

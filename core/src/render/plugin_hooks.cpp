@@ -22,7 +22,9 @@ enum TypeID : PluginID {
     rtEngine = 2007032001,
 };
 
-bool isView(Plugin& plugin) { return plugin.getPluginID() != settingsEXR && queryInterface<RenderViewExtension>(&plugin); }
+bool isView(Plugin& plugin) {
+    return plugin.getPluginID() != settingsEXR && queryInterface<RenderViewExtension>(&plugin);
+}
 
 bool isSettings(Plugin& plugin) {
     return queryInterface<RenderSettingsInterface>(&plugin) || queryInterface<RenderViewExtension>(&plugin);
@@ -47,7 +49,9 @@ void PluginHooks::findNewPlugins() {
     manager.enumPlugins(&fresh);
     if (fresh.found.empty()) return;
 
-    auto begin = [](Plugin* plugin) { return plugin->getPluginID() == settingsUnitsInfo ? 0 : isSettings(*plugin) ? 1 : 2; };
+    auto begin = [](Plugin* plugin) {
+        return plugin->getPluginID() == settingsUnitsInfo ? 0 : isSettings(*plugin) ? 1 : 2;
+    };
     std::ranges::stable_sort(fresh.found, {}, begin);
     for (Plugin* plugin : orderByReference(fresh.found)) {
         std::erase(order, plugin->instanceID); // an id that was used before
@@ -63,11 +67,16 @@ int PluginHooks::getRank(Plugin& plugin, Phase phase) {
     if (phase != setupFrame) return 0;
     if (view) return 1;
     switch (type) {
-    case settingsCurrentFrame: return 0;
-    case settingsCameraDof: return 2;
-    case settingsCamera: return 3;
-    case settingsEXR: return 5;
-    default: return 4;
+    case settingsCurrentFrame:
+        return 0;
+    case settingsCameraDof:
+        return 2;
+    case settingsCamera:
+        return 3;
+    case settingsEXR:
+        return 5;
+    default:
+        return 4;
     }
 }
 
@@ -104,13 +113,15 @@ bool PluginHooks::run(Phase phase) {
 
 // The plug-in's hooks, those beside them, and those of plug-ins that it lists.
 template<class Action> bool PluginHooks::forHooks(Plugin& plugin, const Action& action) {
-    return guarded(renderer.getSequenceData()->progress, plugin.getName() ? plugin.getName() : "plug-in", [&] {
-        if (auto* list = queryInterface<PluginListInterface>(&plugin))
-            for (int i = 0; i < list->getNumPlugins(); i++)
-                if (auto* listed = queryInterface<KeloPluginInterface>(list->getListedPlugin(i))) action(*listed);
-        if (auto* secondary = queryInterface<SecondaryPluginInterface>(&plugin)) action(*secondary);
-        if (auto* hooks = queryInterface<KeloPluginInterface>(&plugin)) action(*hooks);
-    });
+    return guarded(
+        renderer.getSequenceData()->progress, plugin.getName() ? plugin.getName() : "plug-in", [&] {
+            if (auto* list = queryInterface<PluginListInterface>(&plugin))
+                for (int i = 0; i < list->getNumPlugins(); i++)
+                    if (auto* listed = queryInterface<KeloPluginInterface>(list->getListedPlugin(i)))
+                        action(*listed);
+            if (auto* secondary = queryInterface<SecondaryPluginInterface>(&plugin)) action(*secondary);
+            if (auto* hooks = queryInterface<KeloPluginInterface>(&plugin)) action(*hooks);
+        });
 }
 
 bool PluginHooks::call(Plugin& plugin, Phase phase) {
@@ -120,11 +131,13 @@ bool PluginHooks::call(Plugin& plugin, Phase phase) {
     if (phase == frameBegin) return forHooks(plugin, [&](auto& hooks) { hooks.frameBegin(&renderer); });
     return guarded(sequence->progress, plugin.getName() ? plugin.getName() : "plug-in", [&] {
         if (phase == registerChannel) {
-            if (auto* channel = queryInterface<RenderChannelInterface>(&plugin)) channel->registerChannel(sequence);
+            if (auto* channel = queryInterface<RenderChannelInterface>(&plugin))
+                channel->registerChannel(sequence);
             return;
         }
         auto setUp = [&](auto* settings) {
-            if (settings) phase == setupSequence ? settings->setupSequence(sequence) : settings->setupFrame(frame);
+            if (settings)
+                phase == setupSequence ? settings->setupSequence(sequence) : settings->setupFrame(frame);
         };
         setUp(queryInterface<RenderSettingsInterface>(&plugin));
         setUp(queryInterface<RenderViewExtension>(&plugin));
@@ -133,7 +146,8 @@ bool PluginHooks::call(Plugin& plugin, Phase phase) {
 
 template<class Action> void PluginHooks::runEnd(const Action& action) {
     for (InstanceID id : std::vector(order))
-        if (Plugin* plugin = manager.getPlugin(id); plugin && plugin == states[id].plugin) forHooks(*plugin, action);
+        if (Plugin* plugin = manager.getPlugin(id); plugin && plugin == states[id].plugin)
+            forHooks(*plugin, action);
 }
 
 void PluginHooks::frameEnd() {

@@ -1,7 +1,7 @@
 #pragma once
 
-// Takes the plug-ins of a render through its hooks. Plug-ins may make and delete others inside a hook: each walk
-// goes over ids and looks them up again, and whoever appears on the way gets all hooks that it missed.
+// Takes the plug-ins of a render through its hooks. Plug-ins may make and delete others inside a hook: each
+// walk goes over ids and looks them up again, and whoever appears on the way gets all hooks that it missed.
 
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>

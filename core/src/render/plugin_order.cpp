@@ -56,7 +56,8 @@ private:
         }
         if (node.lowest != node.number) return;
         auto group = std::find(open.begin(), open.end(), plugin);
-        place(*std::min_element(group, open.end(), [](Plugin* a, Plugin* b) { return a->instanceID < b->instanceID; }));
+        place(*std::min_element(group, open.end(),
+                                [](Plugin* a, Plugin* b) { return a->instanceID < b->instanceID; }));
         for (auto i = group; i != open.end(); ++i) nodes.at(*i).isOpen = false;
         open.erase(group, open.end());
     }
@@ -79,6 +80,8 @@ private:
 
 } // namespace
 
-std::vector<Plugin*> orderByReference(const std::vector<Plugin*>& plugins) { return ReferenceOrder(plugins).order; }
+std::vector<Plugin*> orderByReference(const std::vector<Plugin*>& plugins) {
+    return ReferenceOrder(plugins).order;
+}
 
 } // namespace KUtils

@@ -26,7 +26,8 @@ template<class Visit> void forEachReference(KeloPluginParameter& parameter, cons
     }
 }
 
-// Starts with the first ones where references leave the choice. A ring is cut at its smallest id, which comes last.
+// Starts with the first ones where references leave the choice. A ring is cut at its smallest id, which comes
+// last.
 std::vector<Plugin*> orderByReference(const std::vector<Plugin*>& plugins);
 
 } // namespace KUtils

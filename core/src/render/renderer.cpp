@@ -48,7 +48,8 @@ void installServices(RenderSession& session, KeloRenderer& renderer) {
     sequence.colorMapper = &session.colorMapper;
     sequence.cameraExposure = &session.cameraExposure;
     sequence.frameBuffer = KeloKFB::fromCallback(sequence.regionDone);
-    if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence)) output->imageWriter = session.imageWriter.get();
+    if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence))
+        output->imageWriter = session.imageWriter.get();
     getChannels(sequence).append(&session.colorChannel);
     getChannels(sequence).append(&session.alphaChannel);
 }
@@ -60,7 +61,8 @@ void removeServices(RenderSession& session, KeloSequenceData& sequence) {
         if (KLRegionData* data = receiver->getRegionData()) data->detachCallbacks();
         receiver->setChannels(nullptr);
     }
-    if (auto* raw = queryInterface<RawImageSettingsInterface>(session.imageWriter ? session.imageWriter->getPlugin() : nullptr)) {
+    if (auto* raw = queryInterface<RawImageSettingsInterface>(
+            session.imageWriter ? session.imageWriter->getPlugin() : nullptr)) {
         raw->setChannels(nullptr);
         raw->setRegionData(nullptr);
     }
@@ -99,7 +101,8 @@ void findCameraMotion(const KeloSequenceData& sequence, KeloFrameData& frame) {
 }
 
 // Whoever renders a part of an image again keeps the rest of it.
-void prepareImage(KLRegionData& image, const KeloFrameData& frame, const Table<RegionChannelCallback*>& channels) {
+void prepareImage(KLRegionData& image, const KeloFrameData& frame,
+                  const Table<RegionChannelCallback*>& channels) {
     const int whole[] = {0, 0, frame.bmp_width, frame.bmp_height};
     const bool isPart = frame.r_width < frame.bmp_width || frame.r_height < frame.bmp_height;
     const bool fits = image.getWidth() == frame.bmp_width && image.getHeight() == frame.bmp_height;
@@ -141,7 +144,8 @@ int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
         sequence->movingGeometry = sequence->motionBlur.on;
         sequence->diffuseSamples = sequence->dmcGI.subdivs * sequence->dmcGI.subdivs;
         if (sequence->options.mtl_limitDepth) sequence->maxTraceDepth = sequence->options.mtl_maxDepth;
-        if (sequence->threadManager) sequence->threadManager->setLowPriority(sequence->options.misc_lowThreadPriority);
+        if (sequence->threadManager)
+            sequence->threadManager->setLowPriority(sequence->options.misc_lowThreadPriority);
         session.pixelFilter = sequence->pixelFilter;
         if (!sequence->keloCamera) {
             session.camera.reset(newDefaultCameraSampler(sequence->camera.type, 0, nullptr));
@@ -162,9 +166,8 @@ void KeloPluginRenderer::endSequence() {
     ProgressCallback* progress = sequenceData->progress;
     if (state->frameInProgress) endFrame();
     guarded(progress, "renderEnd", [&] { renderEnd(); });
-    guarded(progress, "renderEnd", [&] {
-        forManagers(*sequenceData, [&](auto& manager) { manager.renderEnd(this); });
-    });
+    guarded(progress, "renderEnd",
+            [&] { forManagers(*sequenceData, [&](auto& manager) { manager.renderEnd(this); }); });
     guarded(progress, "endSequence", [&] {
         RegionDoneCallback* receiver = sequenceData->regionDone;
         removeServices(*state->session, *sequenceData);
@@ -176,9 +179,13 @@ void KeloPluginRenderer::endSequence() {
     frameData = nullptr;
 }
 
-void KeloPluginRenderer::renderBegin() { state->hooksFailed |= !state->session->hooks.run(PluginHooks::renderBegin); }
+void KeloPluginRenderer::renderBegin() {
+    state->hooksFailed |= !state->session->hooks.run(PluginHooks::renderBegin);
+}
 void KeloPluginRenderer::renderEnd() { state->session->hooks.renderEnd(); }
-void KeloPluginRenderer::frameBegin() { state->hooksFailed |= !state->session->hooks.run(PluginHooks::frameBegin); }
+void KeloPluginRenderer::frameBegin() {
+    state->hooksFailed |= !state->session->hooks.run(PluginHooks::frameBegin);
+}
 void KeloPluginRenderer::frameEnd() { state->session->hooks.frameEnd(); }
 
 // --- frame
@@ -303,7 +310,9 @@ PluginManager* KeloPluginRenderer::getPluginManager(KeloRenderer*) { return stat
 PluginManager* KeloRenderer::getPluginManager() { return state->pluginManager; }
 
 KeloImageData* KeloRenderer::getImageData() { return &state->imageData; }
-int KeloRenderer::getNumThreads() const { return sequenceData ? sequenceData->numThreads : getDefaultNumThreads(); }
+int KeloRenderer::getNumThreads() const {
+    return sequenceData ? sequenceData->numThreads : getDefaultNumThreads();
+}
 bool KeloRenderer::isFrameInProgress() const { return state->frameInProgress; }
 
 KeloFrameData* KeloRenderer::releaseFrameData() { return std::exchange(frameData, nullptr); }
@@ -321,7 +330,9 @@ const double* KeloRenderer::getCameraPosition() {
     return frameData ? &frameData->camToWorld.offs.x : origin;
 }
 
-Vector KeloRenderer::getViewDirection() { return frameData ? normalize0(-frameData->camToWorld.m.f[2]) : Vector(0, 0, -1); }
+Vector KeloRenderer::getViewDirection() {
+    return frameData ? normalize0(-frameData->camToWorld.m.f[2]) : Vector(0, 0, -1);
+}
 
 void KeloRenderer::setCameraRaySampler(KeloCamera* camera, int mode, KeloCamera* second) {
     constexpr int uninstall = 1;
@@ -335,10 +346,5 @@ void KeloRenderer::setCameraRaySampler(KeloCamera* camera, int mode, KeloCamera*
 }
 
 void KeloRTPluginRenderer::setCameraPlugin(KeloPlugin* view) { state->cameraPlugin = view; }
-
-int determineMotionBlurSamples(KeloSequenceData* sequence, int requested) {
-    if (requested > 0) return requested;
-    return sequence && sequence->motionBlur.on ? std::max(sequence->motionBlur.geom_samples, 1) : 1;
-}
 
 } // namespace KUtils

@@ -31,8 +31,16 @@ char* copyText(const char* text) {
 
 struct KeloSequenceData::Extensions {
     explicit Extensions(PluginBase* owner)
-        : environment(owner), channels(owner), output(owner), units(owner), lightTree(owner), cameraMotionBlur(owner),
-          shutterEfficiency(owner), giTexFiltering(owner), missingAssets(owner), volumes(owner) {}
+        : environment(owner),
+          channels(owner),
+          output(owner),
+          units(owner),
+          lightTree(owner),
+          cameraMotionBlur(owner),
+          shutterEfficiency(owner),
+          giTexFiltering(owner),
+          missingAssets(owner),
+          volumes(owner) {}
 
     Part<SequenceDataBgMap> environment;
     Part<SequenceDataOutputChannels> channels;
@@ -130,8 +138,12 @@ void SequenceDataOutputOptions::setFrames(const int* list, int count) {
     numFrames = std::max(count, 0);
 }
 
-void SequenceDataOutputOptions::setFileName(const char* text) { delete[] std::exchange(fileName, copyText(text)); }
+void SequenceDataOutputOptions::setFileName(const char* text) {
+    delete[] std::exchange(fileName, copyText(text));
+}
 
-void SequenceDataOutputOptions::setDirName(const char* text) { delete[] std::exchange(dirName, copyText(text)); }
+void SequenceDataOutputOptions::setDirName(const char* text) {
+    delete[] std::exchange(dirName, copyText(text));
+}
 
 } // namespace KUtils
