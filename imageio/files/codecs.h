@@ -18,14 +18,18 @@ using KUtils::PixelBufferInterface;
                                        const uint32_t* packedPixels);
 
 IMAGE_READER(BMP)
-IMAGE_WRITER(BMP) IMAGE_READER(TGA) IMAGE_WRITER(TGA) IMAGE_READER(SGI) IMAGE_WRITER(SGI) IMAGE_READER(PIC)
-    IMAGE_WRITER(PIC) IMAGE_READER(PNG) IMAGE_WRITER(PNG) IMAGE_READER(JPEG) IMAGE_WRITER(JPEG)
-        IMAGE_WRITER(TIF) IMAGE_READER(DDS) IMAGE_READER(EXR)
+IMAGE_WRITER(BMP)
+IMAGE_READER(TGA)
+IMAGE_WRITER(TGA) IMAGE_READER(SGI) IMAGE_WRITER(SGI) IMAGE_READER(PIC) IMAGE_WRITER(PIC) IMAGE_READER(PNG)
+    IMAGE_WRITER(PNG) IMAGE_READER(JPEG) IMAGE_WRITER(JPEG) IMAGE_WRITER(TIF) IMAGE_READER(DDS)
+        IMAGE_READER(EXR)
 #undef IMAGE_READER
 #undef IMAGE_WRITER
 
             ErrorCode LoadTIFHeader(const char* fileName, IMGINFO* info);
 ErrorCode LoadTIFFFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info);
+
+ErrorCode LoadBMPFileRGBA32(const char* fileName, uint32_t* packedPixels, IMGINFO* info); // always opaque
 
 ErrorCode SaveEXRFile(const char* fileName, PixelBufferInterface* pixels, int colorChannel, int alphaChannel,
                       int flags);
