@@ -1,6 +1,6 @@
 #include "platform/environment.h"
 #include "platform/events.h"
-#include "platform/files.h"
+#include "platform/paths.h"
 #include "platform/ipc.h"
 #include "platform/process.h"
 

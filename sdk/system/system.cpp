@@ -1,10 +1,8 @@
 #include "sdk/system/system.h"
 
-#include "platform/system.h"
+#include "platform/host.h"
 #include "sdk/text/format.h"
 
-#include <algorithm>
-#include <cctype>
 #include <cstdint>
 #include <cstdlib>
 #include <string>
@@ -23,8 +21,6 @@ int getAvailableMemoryMB() { return megabytes(platform::memory().available, 16);
 
 int getComputerName(char* buffer, int& size) {
     std::string name = platform::hostName();
-    std::transform(name.begin(), name.end(), name.begin(),
-                   [](unsigned char c) { return char(std::tolower(c)); });
     size = name.empty() ? 0 : KUtils::copyString(buffer, name.c_str(), size);
     return size ? 0 : -1;
 }
