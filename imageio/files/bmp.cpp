@@ -63,6 +63,7 @@ void readPalette(FileReader& file, BMPHeader& header) {
 
 // store(x, y, argb)
 template<class Store> void readPixels(FileReader& file, const BMPHeader& header, Store&& store) {
+    if (!header.width || !header.height) return; // the other side may be anything
     std::vector<uint8_t> row(size_t(rowStride(header.bits, header.width)));
     int pixelBytes = header.bits / 8, perByte = 8 / header.bits;
     for (int i = 0; i < header.height; i++) {
