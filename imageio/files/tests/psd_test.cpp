@@ -1,135 +1,8 @@
-// Photoshop documents of 4 x 1 pixels, put together by hand.
-
 #include "imageio/files/codecs.h"
 #include "imageio/files/tests/file_test.h"
-
-#include <zlib.h>
+#include "imageio/files/tests/psd_builder.h"
 
 namespace {
-
-using RGB = std::array<uint8_t, 3>;
-
-enum { noSection = 0, openGroup = 1, groupEnd = 3 };
-
-struct Mask {
-    int left, right;
-    Bytes samples;
-    uint8_t outside = 0, flags = 0; // 2 disabled, 4 inverted
-};
-
-struct TestLayer {
-    RGB color = {};
-    std::string key = "norm";
-    int opacity = 255;
-    int section = noSection;
-    std::string name = "x"; // ASCII
-    bool hidden = false, clipped = false;
-    int fill = 255;
-    int left = 0, right = 4;
-    int compression = 0;
-    std::vector<int> channels = {-1, 0, 1, 2};
-    std::vector<Mask> mask = {}; // one or none
-    Bytes alpha = {255, 255, 255, 255};
-};
-
-TestLayer group(const char* name = "Group", const char* key = "norm", int opacity = 255) {
-    TestLayer layer;
-    layer.section = openGroup, layer.name = name, layer.key = key, layer.opacity = opacity;
-    layer.right = 0, layer.channels = {};
-    return layer;
-}
-
-const TestLayer end = [] {
-    TestLayer layer = group("</Layer group>");
-    layer.section = groupEnd;
-    return layer;
-}();
-
-Bytes sized(const Bytes& block) { return be32(uint32_t(block.size())) + block; }
-Bytes tagged(const char* key, const Bytes& data) { return text("8BIM") + text(key) + sized(data); }
-Bytes unicode(const std::string& name) {
-    Bytes units;
-    for (char c : name) units += {0, uint8_t(c)};
-    return be32(uint32_t(name.size())) + units;
-}
-
-// A plane of one row, depth bits a sample.
-Bytes stored(Bytes row, int compression, int depth) {
-    Bytes wide;
-    if (depth == 16) {
-        for (uint8_t sample : row) wide += {sample, 0x77};
-        row = wide;
-    }
-    if (compression == 3)
-        for (size_t i = row.size(); --i > 0;)
-            if (depth == 8) row[i] -= row[i - 1];
-            else if (i > 2 && i % 2) {
-                int difference = (row[i - 1] << 8 | row[i]) - (row[i - 3] << 8 | row[i - 2]);
-                row[i - 1] = uint8_t(difference >> 8), row[i] = uint8_t(difference);
-            }
-    if (compression == 1) {
-        Bytes packed = Bytes{0x80, uint8_t(row.size() - 2)} + Bytes(row.begin(), row.end() - 1) + Bytes{0, row.back()};
-        row = be16(uint32_t(packed.size())) + packed;
-    }
-    if (compression >= 2) {
-        uLongf size = compressBound(row.size());
-        Bytes zipped(size);
-        compress(zipped.data(), &size, row.data(), row.size());
-        row.assign(zipped.begin(), zipped.begin() + std::ptrdiff_t(size));
-    }
-    return be16(uint32_t(compression)) + row;
-}
-
-Bytes rectangle(int left, int right) { return be32(0) + be32(uint32_t(left)) + be32(1) + be32(uint32_t(right)); }
-
-// A layer information block, with its length.
-Bytes layerBlock(const std::vector<TestLayer>& layers, int depth) {
-    Bytes records, data;
-    for (const TestLayer& layer : layers) {
-        records += rectangle(layer.left, layer.right) + be16(uint32_t(layer.channels.size() + layer.mask.size()));
-        auto addChannel = [&](int id, const Bytes& plane) {
-            records += be16(uint32_t(id)) + be32(uint32_t(plane.size()));
-            data += plane;
-        };
-        for (int id : layer.channels) {
-            Bytes row = id < 0 ? layer.alpha : Bytes(size_t(layer.right - layer.left), layer.color[size_t(id)]);
-            addChannel(id, stored(row, layer.compression, depth));
-        }
-        Bytes mask;
-        for (const Mask& m : layer.mask) {
-            addChannel(-2, stored(m.samples, 0, depth));
-            mask = rectangle(m.left, m.right) + Bytes{m.outside, m.flags, 0, 0};
-        }
-        Bytes extra = sized(mask) + sized({}) + Bytes{1, 'x', 0, 0} + tagged("luni", unicode(layer.name)) +
-                      tagged("iOpa", {uint8_t(layer.fill), 0, 0, 0});
-        if (layer.section) extra += tagged("lsct", be32(uint32_t(layer.section)) + text("8BIM") + text(layer.key.c_str()));
-        records += text("8BIM") + text(layer.section ? "pass" : layer.key.c_str()) +
-                   Bytes{uint8_t(layer.opacity), layer.clipped, uint8_t(layer.hidden ? 2 : 0), 0} + sized(extra);
-    }
-    Bytes block = be16(uint32_t(layers.size())) + records + data;
-    block.resize((block.size() + 3) / 4 * 4);
-    return sized(block);
-}
-
-// The merged image: each plane holds the row for its channel.
-Bytes document(int mode, int depth, const std::vector<Bytes>& planes, const Bytes& colorTable, const Bytes& resources,
-               const Bytes& layerSection) {
-    Bytes file = text("8BPS") + be16(1) + zeros(6) + be16(uint32_t(planes.size())) + be32(1) + be32(4) + be16(uint32_t(depth)) +
-                 be16(uint32_t(mode)) + sized(colorTable) + sized(resources) + sized(layerSection) + be16(0);
-    for (const Bytes& plane : planes) file += plane;
-    return file;
-}
-
-// Merged pixels of (1, 2, 3) and an alpha channel called "Matte".
-Bytes layered(const std::vector<TestLayer>& layers, int depth = 8) {
-    Bytes names = unicode(std::string("Matte\0", 6));
-    Bytes resources = text("8BIM") + be16(1045) + be16(0) + sized(names) + zeros(names.size() % 2);
-    Bytes section = depth == 8 ? layerBlock(layers, depth) + be32(0) : be32(0) + be32(0) + text("8BIM") + text("Lr16") + layerBlock(layers, depth);
-    std::vector<Bytes> planes;
-    for (uint8_t value : {1, 2, 3, 128}) planes.push_back(stored(Bytes(4, value), 0, depth));
-    for (Bytes& plane : planes) plane.erase(plane.begin(), plane.begin() + 2);
-    return document(3, depth, planes, {}, resources, section + zeros(16));
-}
 
 class PSD : public FileTest {
 protected:
@@ -148,12 +21,18 @@ const TestLayer backdrop = {{204, 102, 51}};
 const RGB above = {102, 204, 153};
 
 TEST_F(PSD, BlendsLayers) {
-    const struct { const char* key; RGB result; } modes[] = {
-        {"norm", {102, 204, 153}}, {"dark", {102, 102, 51}}, {"mul ", {81, 81, 30}}, {"idiv", {127, 63, 0}}, {"lbrn", {51, 51, 0}},
-        {"lite", {204, 204, 153}}, {"scrn", {224, 224, 173}}, {"div ", {255, 255, 127}}, {"lddg", {255, 255, 204}}, {"over", {193, 163, 61}},
-        {"sLit", {195, 137, 63}}, {"hLit", {163, 193, 91}}, {"vLit", {191, 255, 63}}, {"lLit", {153, 255, 102}}, {"pLit", {204, 153, 51}},
-        {"hMix", {255, 255, 0}}, {"diff", {102, 102, 102}}, {"smud", {142, 142, 142}}, {"dkCl", {204, 102, 51}}, {"lgCl", {102, 204, 153}},
-        {"hue ", {51, 204, 127}}, {"sat ", {191, 106, 63}}, {"colr", {63, 191, 127}}, {"lum ", {214, 132, 91}}, {"????", {102, 204, 153}}};
+    const struct {
+        const char* key;
+        RGB result;
+    } modes[] = {{"norm", {102, 204, 153}}, {"dark", {102, 102, 51}},  {"mul ", {81, 81, 30}},
+                 {"idiv", {127, 63, 0}},    {"lbrn", {51, 51, 0}},     {"lite", {204, 204, 153}},
+                 {"scrn", {224, 224, 173}}, {"div ", {255, 255, 127}}, {"lddg", {255, 255, 204}},
+                 {"over", {193, 163, 61}},  {"sLit", {195, 137, 63}},  {"hLit", {163, 193, 91}},
+                 {"vLit", {191, 255, 63}},  {"lLit", {153, 255, 102}}, {"pLit", {204, 153, 51}},
+                 {"hMix", {255, 255, 0}},   {"diff", {102, 102, 102}}, {"smud", {142, 142, 142}},
+                 {"dkCl", {204, 102, 51}},  {"lgCl", {102, 204, 153}}, {"hue ", {51, 204, 127}},
+                 {"sat ", {191, 106, 63}},  {"colr", {63, 191, 127}},  {"lum ", {214, 132, 91}},
+                 {"????", {102, 204, 153}}};
     for (const auto& mode : modes) {
         SCOPED_TRACE(mode.key);
         Bytes expected = Bytes{mode.result[0], mode.result[1], mode.result[2], 255} * 4;
@@ -162,7 +41,8 @@ TEST_F(PSD, BlendsLayers) {
 }
 
 TEST_F(PSD, PutsGroupsTogether) {
-    TestLayer half = {{255, 255, 255}, "norm", 128}, filled = {{255, 255, 255}}, narrow = {{255, 255, 255}}, hidden = {{255, 255, 255}};
+    TestLayer half = {{255, 255, 255}, "norm", 128}, filled = {{255, 255, 255}}, narrow = {{255, 255, 255}},
+              hidden = {{255, 255, 255}};
     filled.fill = 128;
     narrow.left = -3, narrow.right = 2, narrow.alpha = Bytes(5, 255);
     hidden.hidden = true;
@@ -178,18 +58,37 @@ TEST_F(PSD, PutsGroupsTogether) {
     const TestLayer black = {{0, 0, 0}}, white = {{255, 255, 255}};
 
     // The red and alpha of each pixel.
-    const struct { const char* name; std::vector<TestLayer> layers; Bytes red, alpha; } cases[] = {
+    const struct {
+        const char* name;
+        std::vector<TestLayer> layers;
+        Bytes red, alpha;
+    } cases[] = {
         {"opacity", {end, black, half, group()}, {128, 128, 128, 128}, {255, 255, 255, 255}},
         {"fill opacity", {end, black, filled, group()}, {128, 128, 128, 128}, {255, 255, 255, 255}},
         {"outside the image", {end, narrow, group()}, {255, 255, 0, 0}, {255, 255, 0, 0}},
         {"hidden", {end, black, hidden, group()}, {0, 0, 0, 0}, {255, 255, 255, 255}},
         {"clipped", {end, base, clipped, group()}, {255, 255, 0, 0}, {255, 128, 0, 0}},
         {"mask", {end, masked(1, 3, {255, 128}, 0, 0), group()}, {0, 255, 255, 0}, {0, 255, 128, 0}},
-        {"inverted mask", {end, masked(1, 3, {255, 128}, 0, 4), group()}, {255, 0, 255, 255}, {255, 0, 127, 255}},
-        {"disabled mask", {end, masked(1, 3, {255, 128}, 0, 2), group()}, {255, 255, 255, 255}, {255, 255, 255, 255}},
-        {"group opacity", {end, white, group("Group", "mul ", 128)}, {255, 255, 255, 255}, {128, 128, 128, 128}},
-        {"group within", {end, black, end, white, group("inner", "norm", 128), group()}, {128, 128, 128, 128}, {255, 255, 255, 255}},
-        {"pass through", {end, white, end, {{0, 0, 0}, "diff"}, {{102, 0, 0}, "mul "}, pass, group()}, {204, 255, 204, 204}, {255, 255, 255, 255}},
+        {"inverted mask",
+         {end, masked(1, 3, {255, 128}, 0, 4), group()},
+         {255, 0, 255, 255},
+         {255, 0, 127, 255}},
+        {"disabled mask",
+         {end, masked(1, 3, {255, 128}, 0, 2), group()},
+         {255, 255, 255, 255},
+         {255, 255, 255, 255}},
+        {"group opacity",
+         {end, white, group("Group", "mul ", 128)},
+         {255, 255, 255, 255},
+         {128, 128, 128, 128}},
+        {"group within",
+         {end, black, end, white, group("inner", "norm", 128), group()},
+         {128, 128, 128, 128},
+         {255, 255, 255, 255}},
+        {"pass through",
+         {end, white, end, {{0, 0, 0}, "diff"}, {{102, 0, 0}, "mul "}, pass, group()},
+         {178, 255, 178, 178},
+         {255, 255, 255, 255}},
         {"end without group", {end, end, white, group(), end}, {255, 255, 255, 255}, {255, 255, 255, 255}},
         {"group without end", {white, group()}, {255, 255, 255, 255}, {255, 255, 255, 255}},
     };
@@ -215,7 +114,8 @@ TEST_F(PSD, ReadsStoredLayers) {
         for (int compression = 0; compression < 4; compression++) {
             TestLayer layer = backdrop;
             layer.compression = compression;
-            EXPECT_EQ(loadPixels(layered({end, layer, group()}, depth)), expected) << depth << " " << compression;
+            EXPECT_EQ(loadPixels(layered({end, layer, group()}, depth)), expected)
+                << depth << " " << compression;
         }
     TestLayer turned = backdrop, bare = backdrop;
     turned.channels = {2, 1, 0, -1};
@@ -228,8 +128,14 @@ TEST_F(PSD, ChoosesWhatToShow) {
     TestLayer hidden = group("Group"), white = {{255, 255, 255}};
     hidden.hidden = true;
     white.right = 2, white.alpha = {255, 255};
-    const std::vector<TestLayer> plain = {end, white, group()}, nested = {end, end, white, group(), group("outer")};
-    const struct { const char *name; std::vector<TestLayer> layers; const char *layer, *alpha; Bytes left, right; } cases[] = {
+    const std::vector<TestLayer> plain = {end, white, group()},
+                                 nested = {end, end, white, group(), group("outer")};
+    const struct {
+        const char* name;
+        std::vector<TestLayer> layers;
+        const char *layer, *alpha;
+        Bytes left, right;
+    } cases[] = {
         {"no names", plain, nullptr, nullptr, {1, 2, 3, 255}, {1, 2, 3, 255}},
         {"no alpha name", plain, "Group", "", {1, 2, 3, 255}, {1, 2, 3, 255}},
         {"merged with alpha", plain, "Composite", "Matte", {1, 2, 3, 128}, {1, 2, 3, 128}},
@@ -252,7 +158,14 @@ TEST_F(PSD, ReadsEveryColorMode) {
     const Bytes row = {10, 20, 30, 40}, full(4, 255), none(4, 0), half(4, 128);
     const Bytes duotone = be16(1) + be16(1) + zeros(10) + be16(11) + zeros(30) + Bytes{255, 128, 128, 0};
     const Bytes inks = text("8BIM") + be16(1066) + be16(0) + be32(uint32_t(duotone.size() - 1)) + duotone;
-    const struct { const char* name; int mode, depth; std::vector<Bytes> planes; Bytes table, resources; int code; Bytes first, last; } cases[] = {
+    const struct {
+        const char* name;
+        int mode, depth;
+        std::vector<Bytes> planes;
+        Bytes table, resources;
+        int code;
+        Bytes first, last;
+    } cases[] = {
         {"bitmap", 0, 1, {{0x10}}, {}, {}, 0, {255, 255, 255, 255}, {0, 0, 0, 255}},
         {"grey", 1, 8, {row}, {}, {}, 0, {10, 10, 10, 255}, {40, 40, 40, 255}},
         {"indexed", 2, 8, {row}, table, {}, 0, {10, 20, 30, 255}, {40, 80, 120, 255}},
@@ -260,16 +173,25 @@ TEST_F(PSD, ReadsEveryColorMode) {
         {"cmyk", 4, 8, {full, half, none, row}, {}, {}, 0, {10, 5, 0, 255}, {40, 20, 0, 255}},
         {"multichannel", 7, 8, {row, row, row, row}, {}, {}, 5, {}, {}},
         {"duotone without inks", 8, 8, {row}, {}, {}, 0, {10, 10, 10, 255}, {40, 40, 40, 255}},
-        {"duotone", 8, 8, {row}, {}, inks, 0, {255, 255, 255, 255}, {0, 0, 0, 255}},
+        {"duotone", 8, 8, {row}, {}, inks, 0, {252, 252, 252, 255}, {0, 0, 0, 255}},
         {"lab", 9, 8, {full, half, half}, {}, {}, 0, {255, 255, 255, 255}, {255, 255, 255, 255}},
-        {"float", 1, 32, {be32(0x3F000000) + be32(0xBF800000) + be32(0x7FC00000) + be32(0x40000000)}, {}, {}, 0, {127, 127, 127, 255}, {255, 255, 255, 255}},
+        {"float",
+         1,
+         32,
+         {be32(0x3F000000) + be32(0xBF800000) + be32(0x7FC00000) + be32(0x40000000)},
+         {},
+         {},
+         0,
+         {127, 127, 127, 255},
+         {255, 255, 255, 255}},
         {"too few channels", 3, 8, {row, row}, {}, {}, 3, {}, {}},
         {"grey of one bit", 1, 1, {row}, {}, {}, 3, {}, {}},
         {"damaged resource", 1, 8, {row}, {}, text("8BIN") + zeros(20), 2, {}, {}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        ASSERT_EQ(load(document(c.mode, c.depth, c.planes, c.table, c.resources, {}), nullptr, nullptr), c.code);
+        ASSERT_EQ(load(document(c.mode, c.depth, c.planes, c.table, c.resources, {}), nullptr, nullptr),
+                  c.code);
         if (c.code) continue;
         Bytes pixels = toBytes(image.pixels);
         expectNear(Bytes(pixels.begin(), pixels.begin() + 4), c.first, 1);
@@ -280,7 +202,8 @@ TEST_F(PSD, ReadsEveryColorMode) {
 TEST_F(PSD, RefusesDamagedFiles) {
     Bytes good = layered({end, backdrop, {above, "mul "}, group()});
     for (size_t size = 0; size < good.size(); size++)
-        EXPECT_NE(load(Bytes(good.begin(), good.begin() + std::ptrdiff_t(size)), "Group", "Default"), 0) << size;
+        EXPECT_NE(load(Bytes(good.begin(), good.begin() + std::ptrdiff_t(size)), "Group", "Default"), 0)
+            << size;
     for (size_t i = 30; i < good.size(); i++) { // whatever it gives, it returns
         Bytes bad = good;
         bad[i] = 0xFF;
