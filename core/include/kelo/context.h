@@ -220,7 +220,7 @@ public:
 class KELO_API KeloContext2 : public KeloContext {};
 
 // The core's objects of one render thread, on cache lines of their own.
-class KELO_API alignas(64) KeloThreadData {
+class alignas(64) KELO_API KeloThreadData {
 public:
     KeloThreadData(KeloRenderer*, int threadIndex);
     ~KeloThreadData();
