@@ -26,6 +26,12 @@ enum KLImgTag : int32_t {
     tagNote,
 };
 
+// Bytes of so many pixels; -1 when a tag cannot hold them.
+constexpr int64_t getPixelBytes(int32_t width, int32_t height, int size) {
+    const int64_t count = int64_t(width) * height;
+    return width < 0 || height < 0 || count > INT32_MAX / size ? -1 : count * size;
+}
+
 struct KLImgTagHeader {
     int32_t type, size; // with this header
     std::array<int32_t, 8> p;
@@ -33,6 +39,7 @@ struct KLImgTagHeader {
     int64_t getDataSize() const { return int64_t(size) - 40; }
     bool isChannelData() const { return type >= tagFloat3Data && type <= tagIntData; }
     int getElementSize() const { return type == tagFloat3Data ? 12 : type == tagFloat2Data ? 8 : 4; }
+    int64_t getElementBytes() const { return getPixelBytes(p[3], p[4], getElementSize()); }
 };
 static_assert(sizeof(KLImgTagHeader) == 40);
 
