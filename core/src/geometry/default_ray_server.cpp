@@ -23,7 +23,10 @@ public:
     }
     int addStaticTriangleEx(GeometryGenerator* owner, int id, const float v[9],
                             SimpleStaticTriangle** out) override {
-        SimpleStaticTriangle* face = set.sets[dynamicSet].still.addFace(owner, id, v);
+        SimpleStaticTriangle* face = set.sets[dynamicSet].still.addFace(owner, id);
+        std::copy_n(v, 3, face->p0);
+        std::copy_n(v + 3, 3, face->p1);
+        std::copy_n(v + 6, 3, face->p2);
         if (out) *out = face;
         return 1;
     }
@@ -31,15 +34,30 @@ public:
                           float t1) override {
         return addMovingTriangleEx(owner, id, v0, v1, t0, t1, nullptr);
     }
-    int addInfinitePrimitive(InfinitePrimitive* primitive, GeometryGenerator* owner, int id) override {
-        return add(set.infinite, primitive, owner, id);
+    int addMovingTriangleEx(GeometryGenerator* owner, int id, const float v0[9], const float v1[9], float t0,
+                            float t1, SimpleMovingTriangle** out) override {
+        SimpleMovingTriangle* face = set.sets[dynamicSet].moving.addFace(owner, id);
+        std::copy_n(v0, 9, face->start);
+        std::copy_n(v1, 9, face->end);
+        face->t0 = t0, face->t1 = t1;
+        if (out) *out = face;
+        return 1;
     }
-    int addStaticPrimitive(DynamicPrimitive<StaticBox>*, GeometryGenerator*, int) override { return 0; }
-    int addMovingPrimitive(DynamicPrimitive<MovingBox>*, GeometryGenerator*, int) override { return 0; }
+    int addInfinitePrimitive(InfinitePrimitive* primitive, GeometryGenerator* owner, int id) override {
+        return add(set.infinitePrimitives, primitive, owner, id);
+    }
+    int addStaticPrimitive(DynamicPrimitive<StaticBox>* primitive, GeometryGenerator* owner,
+                           int id) override {
+        return add(set.stillPrimitives, primitive, owner, id);
+    }
+    int addMovingPrimitive(DynamicPrimitive<MovingBox>* primitive, GeometryGenerator* owner,
+                           int id) override {
+        return add(set.movingPrimitives, primitive, owner, id);
+    }
 
     int buildAccelerators(int threadCount, ResourceManager* manager, ProgressCallback* progress,
                           ThreadManager* threadManager) override {
-        set.build(threadCount, manager, progress, threadManager);
+        set.build(this, threadCount, manager, progress, threadManager);
         threads = std::vector<Thread>(size_t(std::max(threadCount, 0)) + 1);
         return 1;
     }

@@ -72,9 +72,4 @@ void writeBumpNormal(KeloContext& ctx, const Vector& n) {
     ctx.result.fragment->setValue(channelBumpNormal, &seen);
 }
 
-int determineMotionBlurSamples(KeloSequenceData* sequence, int requested) {
-    if (requested > 0) return requested;
-    return sequence && sequence->motionBlur.on ? std::max(1, sequence->motionBlur.geom_samples) : 1;
-}
-
 } // namespace KUtils

@@ -4,7 +4,8 @@
 // order.
 
 #include "kelo/rayserver.h"
-#include "kelo/raytree/sdtreebunch.h"
+#include "kelo/raytree/ndtree.h"
+#include "kelo/raytree/trees.h"
 
 #include <atomic>
 #include <climits>
@@ -15,38 +16,60 @@ class GeometrySet {
 public:
     enum Kind { nothing, stillTriangle, movingTriangle, stillPrimitive, movingPrimitive, infinitePrimitive };
 
+    // The second one is the dynamic set.
     struct Triangles {
         SDTreeBunch still;
-    };
-    Triangles sets[2]; // the second one is the dynamic set
-    std::vector<InfinitePrimitive*> infinite;
+        MBTree2 moving;
+    } sets[2];
+    // All borrowed. Those added later wait for the next build.
+    std::vector<DynamicPrimitive<StaticBox>*> stillPrimitives;
+    std::vector<DynamicPrimitive<MovingBox>*> movingPrimitives;
+    std::vector<InfinitePrimitive*> infinitePrimitives;
 
-    void build(int threadCount, ResourceManager* manager, ProgressCallback* progress,
-               ThreadManager* threadManager) {
+    void build(RayServerInterface* server, int threadCount, ResourceManager* manager,
+               ProgressCallback* progress, ThreadManager* threadManager) {
         resourceManager = manager;
         for (Triangles& set : sets) buildTriangles(set, threadCount, progress, threadManager);
-        collectInfinite();
+        fill(stillTree, stillPrimitives, server, threadCount, progress, threadManager);
+        fill(movingTree, movingPrimitives, server, threadCount, progress, threadManager);
+        infiniteNow = infinitePrimitives;
     }
     void buildDynamicSet(int threadCount, ProgressCallback* progress, ThreadManager* threadManager) {
         buildTriangles(sets[1], threadCount, progress, threadManager);
-        collectInfinite();
+        infiniteNow = infinitePrimitives;
     }
     void resetTrees() {
-        for (Triangles& set : sets) set.still.freeMem();
+        stillTree.freeMem();
+        movingTree.freeMem();
+        for (Triangles& set : sets) {
+            set.still.freeMem();
+            set.moving.freeMem();
+        }
+        infiniteNow.clear();
     }
     void freeDynamicSet() {
         sets[1].still.freeMem();
-        infinite.clear();
-        infiniteBuilt.clear();
+        sets[1].moving.freeMem();
+        infinitePrimitives.clear();
+        infiniteNow.clear();
     }
     void freeMem() {
         resetTrees();
-        freeDynamicSet();
+        stillPrimitives.clear();
+        movingPrimitives.clear();
+        infinitePrimitives.clear();
     }
 
     StaticBox getBox() const {
         StaticBox box;
-        for (const Triangles& set : sets) box.add(set.still.getBox());
+        for (const Triangles& set : sets) {
+            add(box, set.still.getBounds());
+            box.add(set.moving.getBox());
+        }
+        add(box, stillTree.getBounds());
+        raytree::MovingBounds moving = movingTree.getBounds();
+        add(box, {moving.lo, moving.hi});
+        add(box, {moving.lo1, moving.hi1});
         return box;
     }
 
@@ -68,6 +91,7 @@ public:
         ~HitWalk() {
             for (Kept& one : kept) release(one);
             ray.segStart = start, ray.segEnd = ray.maxDistance;
+            ray.hitResource = nullptr;
         }
 
         // The kind of the next hit, which stands in the ray.
@@ -88,8 +112,11 @@ public:
                 nearest = source;
             }
             if (nearest < 0) return nothing;
-            static constexpr Kind kinds[sources] = {stillTriangle, stillTriangle, infinitePrimitive};
+            static constexpr Kind kinds[sources] = {stillTriangle,    movingTriangle, stillTriangle,
+                                                    movingTriangle,   stillPrimitive, movingPrimitive,
+                                                    infinitePrimitive};
             last = &kept[nearest];
+            ray.hitResource = last->held;
             return kinds[nearest];
         }
 
@@ -97,11 +124,12 @@ public:
         // rounds.
         void pass(double offset) {
             from = std::max({from, ray.hitDistance + offset, ray.hitDistance * (1 + 1e-12)});
+            ray.hitResource = nullptr;
             release(*last);
         }
 
     private:
-        static constexpr int sources = 3;
+        static constexpr int sources = 7;
         struct Kept {
             bool found = false;
             RayHit hit;
@@ -109,9 +137,16 @@ public:
         };
 
         bool search(int source) {
-            if (source < 2) return set.sets[source].still.intersectRay(ray);
+            Triangles& triangles = set.sets[source / 2 % 2];
+            if (source < 4)
+                return source % 2 ? triangles.moving.intersectRay(ray) : triangles.still.intersectRay(ray);
+            if (source == 4) return set.stillTree.intersectRay(thread, ray);
+            if (source == 5) return set.movingTree.intersectRay(thread, ray);
             bool any = false;
-            for (InfinitePrimitive* primitive : set.infiniteBuilt) any |= primitive->intersect(ray) != 0;
+            for (InfinitePrimitive* primitive : set.infiniteNow) {
+                ray.segEnd = std::min(ray.segEnd, ray.hitDistance);
+                any |= primitive->intersect(ray) != 0;
+            }
             return any;
         }
         void release(Kept& one) {
@@ -130,13 +165,30 @@ public:
     ResourceManager* resourceManager = nullptr;
 
 private:
-    void buildTriangles(Triangles& set, int threadCount, ProgressCallback* progress,
-                        ThreadManager* threadManager) {
+    static void buildTriangles(Triangles& set, int threadCount, ProgressCallback* progress,
+                               ThreadManager* threadManager) {
         set.still.build(progress, threadManager, threadCount, 0);
+        set.moving.build(progress, threadManager, threadCount, 0);
     }
-    void collectInfinite() { infiniteBuilt = infinite; }
+    template<class Box>
+    void fill(NDTree::Tree<Box>& tree, const std::vector<DynamicPrimitive<Box>*>& primitives,
+              RayServerInterface* server, int threadCount, ProgressCallback* progress,
+              ThreadManager* threadManager) {
+        tree.init(resourceManager, server);
+        for (DynamicPrimitive<Box>* primitive : primitives)
+            tree.insert(0, primitive, primitive->owner(), int(primitive->id));
+        tree.build(progress, threadManager, threadCount);
+    }
+    static void add(StaticBox& box, const raytree::StillBounds& bounds) {
+        for (int i = 0; i < 3; i++) {
+            box.min[i] = std::min<float>(box.min[i], bounds.lo[i]);
+            box.max[i] = std::max<float>(box.max[i], bounds.hi[i]);
+        }
+    }
 
-    std::vector<InfinitePrimitive*> infiniteBuilt; // those added later wait for the next build
+    NDTree::Tree<StaticBox> stillTree;
+    NDTree::Tree<MovingBox> movingTree;
+    std::vector<InfinitePrimitive*> infiniteNow;
     std::atomic<int> nextID = 1;
 };
 

@@ -26,7 +26,7 @@ KELO_LANES_INLINE Float8 row(const float* p) { return *reinterpret_cast<const Fl
 
 // Sees the triangles along the ray and asks on which side of each edge it passes. Neighbours compute the same
 // numbers for the edge that they share, with opposite signs: nothing slips through between them.
-KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const float (*corner)[3][8]) {
+KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const Corners& corner) {
     Float8 x[3], y[3];
     Float8 shearU = all(ray.shearU), shearV = all(ray.shearV);
     for (int i = 0; i < 3; i++) {
@@ -39,16 +39,52 @@ KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const float (*corner)[3][8
 }
 
 template<class Accept>
-KELO_LANES_INLINE bool testLeaf(const StillTriangles& leaf, WalkRay& ray, const Accept& accept,
-                                TriangleHit& hit) {
+KELO_LANES_INLINE bool testTriangles(const Corners& corner, const int* face, WalkRay& ray,
+                                     const Accept& accept, TriangleHit& hit) {
     bool any = false;
-    for (unsigned left = passes(ray, leaf.corner); left; left &= left - 1) {
+    for (unsigned left = passes(ray, corner); left; left &= left - 1) {
         int i = __builtin_ctz(left);
         float v[9];
-        for (int k = 0; k < 9; k++) v[k] = leaf.corner[k / 3][k % 3][i];
-        any |= meetPlane(v, leaf.face[i], ray, accept, hit);
+        for (int k = 0; k < 9; k++) v[k] = corner[k / 3][k % 3][i];
+        any |= meetPlane(v, face[i], ray, accept, hit);
     }
     return any;
+}
+
+template<class Accept>
+KELO_LANES_INLINE bool testLeaf(const StillTriangles& leaf, WalkRay& ray, const Accept& accept,
+                                TriangleHit& hit) {
+    return testTriangles(leaf.corner, leaf.face, ray, accept, hit);
+}
+
+template<class Accept>
+KELO_LANES_INLINE bool testLeaf(const MovingTriangles& leaf, WalkRay& ray, const Accept& accept,
+                                TriangleHit& hit) {
+    Float8 passed = (ray.time - row(leaf.t0)) * row(leaf.perTime);
+    alignas(32) Corners corner;
+    for (int k = 0; k < 9; k++) {
+        Float8 now = row(leaf.corner[k / 3][k % 3]) + row(leaf.change[k / 3][k % 3]) * passed;
+        *reinterpret_cast<Float8*>(corner[k / 3][k % 3]) = now;
+    }
+    // Outside its own time a triangle has no place.
+    Float8 gone = (passed >= 0) & (passed <= 1) ? Float8{} : all(NAN);
+    for (int i = 0; i < 3; i++) *reinterpret_cast<Float8*>(corner[0][i]) += gone;
+    return testTriangles(corner, leaf.face, ray, accept, hit);
+}
+
+// What stands in other leaves answers for itself.
+template<class Leaf, class Accept>
+KELO_LANES_INLINE bool testLeaf(const Leaf& leaf, WalkRay& ray, const Accept& accept, TriangleHit&) {
+    return accept(leaf, ray);
+}
+
+KELO_LANES_INLINE Float8 bound(const StillNode& node, int i, Float8) { return row(node.bounds[i]); }
+KELO_LANES_INLINE Float8 bound(const MovingNode& node, int i, Float8 time) {
+    return row(node.bounds[i]) + row(node.change[i]) * time;
+}
+KELO_LANES_INLINE Int8 exists(const StillNode&, Float8) { return Int8{} - 1; }
+KELO_LANES_INLINE Int8 exists(const MovingNode& node, Float8 time) {
+    return (time >= row(node.time[0])) & (time <= row(node.time[1]));
 }
 
 template<class Leaf, class Accept>
@@ -64,7 +100,7 @@ template<class Leaf, class Accept>
     Float8 farScaleX = all(ray.farScale[0]), farScaleY = all(ray.farScale[1]),
            farScaleZ = all(ray.farScale[2]);
     Float8 farX = all(ray.farShift[0]), farY = all(ray.farShift[1]), farZ = all(ray.farShift[2]);
-    Float8 start = all(float(ray.start * (1 - 0x1p-20)));
+    Float8 time = all(ray.time), start = all(float(ray.start * (1 - 0x1p-20)));
     float end = float(ray.end * (1 + 0x1p-20));
     int rowX = ray.nearRow[0], rowY = ray.nearRow[1], rowZ = ray.nearRow[2];
     bool any = false;
@@ -73,14 +109,14 @@ template<class Leaf, class Accept>
     while (true) {
         while (!(child & 1)) {
             visited++;
-            const auto& node = *reinterpret_cast<const StillNode*>(child);
-            Float8 near = greater(scaled(row(node.bounds[rowX]), scaleX, nearX), start);
-            near = greater(scaled(row(node.bounds[rowY]), scaleY, nearY), near);
-            near = greater(scaled(row(node.bounds[rowZ]), scaleZ, nearZ), near);
-            Float8 far = lesser(scaled(row(node.bounds[rowX ^ 1]), farScaleX, farX), all(end));
-            far = lesser(scaled(row(node.bounds[rowY ^ 1]), farScaleY, farY), far);
-            far = lesser(scaled(row(node.bounds[rowZ ^ 1]), farScaleZ, farZ), far);
-            unsigned met = mask(near <= far);
+            const auto& node = *reinterpret_cast<const typename Leaf::Node*>(child);
+            Float8 near = greater(scaled(bound(node, rowX, time), scaleX, nearX), start);
+            near = greater(scaled(bound(node, rowY, time), scaleY, nearY), near);
+            near = greater(scaled(bound(node, rowZ, time), scaleZ, nearZ), near);
+            Float8 far = lesser(scaled(bound(node, rowX ^ 1, time), farScaleX, farX), all(end));
+            far = lesser(scaled(bound(node, rowY ^ 1, time), farScaleY, farY), far);
+            far = lesser(scaled(bound(node, rowZ ^ 1, time), farScaleZ, farZ), far);
+            unsigned met = mask((near <= far) & exists(node, time));
             if (!met) goto next;
 
             alignas(32) float distance[8];

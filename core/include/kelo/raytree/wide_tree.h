@@ -26,12 +26,13 @@ inline float halfArea(Float4 d) { return d[0] * d[1] + (d[0] + d[1]) * d[2]; }
 constexpr int nodeWidth = 8;
 constexpr float farAway = 1e30f;
 
-// Memory in cache lines, given back all at once. One thread's own.
+// Memory given back all at once. One thread's own.
 class Arena {
 public:
-    void* take(size_t bytes) {
+    void* take(size_t bytes, size_t alignment) {
+        used = (used + alignment - 1) / alignment * alignment;
         if (used + bytes > size) {
-            size = std::max(bytes, std::min<size_t>(size * 2 + 1024, 1 << 18));
+            size = std::max(bytes, std::min<size_t>(total, 1 << 18));
             blocks.emplace_back(static_cast<std::byte*>(::operator new(size, std::align_val_t(64))));
             total += size;
             used = 0;
@@ -118,13 +119,14 @@ struct WideTreeStatistics {
     int64_t leafDepths = 0;
 };
 
-// Leaf: Leaf(const Bounds* items, int count) copies up to eight items.
-template<class Bounds, class Node, class Leaf> class WideTree {
+template<class Leaf> class WideTree {
 public:
+    using Bounds = typename Leaf::Bounds;
+    using Node = typename Leaf::Node;
     static constexpr int leafSize = Leaf::size;
-    static constexpr int evenDepth = 40; // below, nodes are halved by count
-    static constexpr int maxDepth = evenDepth + 12;
+    static constexpr int evenDepth = 40; // below, parts are halved by count: at most twelve more levels
 
+    // Sorts the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread.
     template<class MakeLeaf>
     void build(std::vector<Bounds>& items, ThreadManager* threadManager, int threadCount,
                ProgressCallback* progress, MakeLeaf makeLeaf) {
@@ -186,14 +188,14 @@ private:
         if (task.count <= leafSize) {
             worker.statistics.leaves++;
             worker.statistics.leafDepths += task.depth;
-            auto* leaf = new (worker.arena.take(sizeof(Leaf))) Leaf;
+            auto* leaf = new (worker.arena.take(sizeof(Leaf), alignof(Leaf))) Leaf;
             makeLeaf(*leaf, task.items, task.count);
             return Child(leaf) | 1;
         }
         Part parts[nodeWidth];
         int count = divide(task, parts);
         worker.statistics.nodes++;
-        auto* node = new (worker.arena.take(sizeof(Node))) Node;
+        auto* node = new (worker.arena.take(sizeof(Node), alignof(Node))) Node;
         for (int i = 0; i < nodeWidth; i++) {
             node->set(i, i < count ? parts[i].box : Bounds());
             node->child[i] = 0;

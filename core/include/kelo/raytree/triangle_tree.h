@@ -1,8 +1,8 @@
 #pragma once
 
-// Triangles that stand still.
+// Trees over triangles: how a ray finds its way, and where it hits.
 
-#include "kelo/raytree/triangle_leaf.h"
+#include "kelo/raytree/triangles.h"
 
 #include <immintrin.h>
 
@@ -11,15 +11,8 @@ namespace KUtils::raytree {
 using Float8 = float __attribute__((vector_size(32)));
 using Int8 = int __attribute__((vector_size(32)));
 
-using StillTree = WideTree<StillBounds, StillNode, StillTriangles>;
-
-constexpr int walkStackSize = StillTree::maxDepth * (nodeWidth - 1) + 1;
-
-inline bool hasArea(const float v[9]) {
-    Vector p(v), normal = cross(Vector(v + 3) - p, Vector(v + 6) - p);
-    double length = std::sqrt(normal.lengthSqr());
-    return length >= 1e-12 && length < INFINITY;
-}
+constexpr int treeDepth = 52; // and below it no more than one leaf
+constexpr int walkStackSize = treeDepth * (nodeWidth - 1) + 1;
 
 // Where the ray meets the plane of a triangle that it passes through. In double precision: secondary rays
 // start at this place. accept(face) is asked last.
@@ -67,60 +60,56 @@ inline bool hasAvx() {
     return has;
 }
 
+template<class Leaf, class Accept>
+bool walk(Child root, WalkRay& ray, const Accept& accept, TriangleHit& hit, int& visited) {
+    return hasAvx() ? avx::walk<Leaf>(root, ray, accept, hit, visited)
+                    : plain::walk<Leaf>(root, ray, accept, hit, visited);
+}
+
 // The tree over any set of triangles that somebody else numbers. It keeps copies of their corners, so that a
 // leaf is one run of memory.
-class StillTriangleTree {
+template<class Leaf> class TriangleTree {
 public:
-    // corners(i, float v[9]) is asked from several threads. Triangles without an area are left out.
-    template<class Corners>
+    using Triangle = typename Leaf::Triangle;
+    using Bounds = typename Leaf::Bounds;
+
+    // get(i) is asked from several threads. Triangles without an area are left out.
+    template<class Get>
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int count,
-               Corners corners) {
+               Get get) {
         tree.clear();
-        std::vector<StillBounds> items;
+        if (threadCount <= 0) threadCount = getDefaultNumThreads();
+        std::vector<Bounds> items;
         items.reserve(size_t(count));
         for (int i = 0; i < count; i++) {
-            float v[9];
-            corners(i, v);
-            if (!hasArea(v)) continue;
-            StillBounds item;
-            for (int k = 0; k < 9; k += 3) {
-                Float4 p = {v[k], v[k + 1], v[k + 2]};
-                item.lo = lower(item.lo, p), item.hi = upper(item.hi, p);
-            }
-            item.setIndex(i);
-            items.push_back(item);
+            Bounds bounds;
+            if (!get(i).getBounds(bounds)) continue;
+            bounds.setIndex(i);
+            items.push_back(bounds);
         }
-        if (threadCount <= 0) threadCount = getDefaultNumThreads();
-        tree.build(items, threadManager, threadCount, progress,
-                   [&](StillTriangles& leaf, const StillBounds* item, int n) {
-                       for (int i = 0; i < n; i++) {
-                           float v[9];
-                           corners(item[i].index(), v);
-                           leaf.set(i, item[i].index(), v);
-                       }
-                   });
+        tree.build(items, threadManager, threadCount, progress, [&](Leaf& leaf, const Bounds* item, int n) {
+            for (int i = 0; i < n; i++) leaf.set(i, item[i].index(), get(item[i].index()));
+        });
     }
     void clear() { tree.clear(); }
+    bool isEmpty() const { return !tree.root; }
     int64_t getMemUsage() const { return tree.getMemUsage(); }
-    StaticBox getBox() const {
-        StaticBox box;
-        if (tree.root)
-            for (int i = 0; i < 3; i++) box.min[i] = tree.box.lo[i], box.max[i] = tree.box.hi[i];
-        return box;
-    }
+    const Bounds& getBounds() const { return tree.box; }
+    const WideTreeStatistics& getStatistics() const { return tree.statistics; }
 
     // The nearest triangle strictly inside the ray's segment that accept(face) lets pass.
     template<class Accept>
-    bool intersect(const RayQuery& ray, int side, const Accept& accept, TriangleHit& hit) const {
+    bool intersect(RayQuery& ray, int side, const Accept& accept, TriangleHit& hit) const {
         if (!tree.root) return false;
-        WalkRay walkRay(ray.origin, ray.direction, ray.segStart, ray.segEnd, side);
-        int visited = 0;
-        return hasAvx() ? avx::walk<StillTriangles>(tree.root, walkRay, accept, hit, visited)
-                        : plain::walk<StillTriangles>(tree.root, walkRay, accept, hit, visited);
+        WalkRay walkRay(ray.origin, ray.direction, ray.segStart, ray.segEnd, ray.time, side);
+        return walk<Leaf>(tree.root, walkRay, accept, hit, ray.nodeCount);
     }
 
 private:
-    StillTree tree;
+    WideTree<Leaf> tree;
 };
+
+using StillTriangleTree = TriangleTree<StillTriangles>;
+using MovingTriangleTree = TriangleTree<MovingTriangles>;
 
 } // namespace KUtils::raytree
