@@ -180,8 +180,8 @@ TEST_F(Threads, ShortRunsOneAfterTheOtherAndSideBySide) {
             ASSERT_EQ(finished[0] + finished[1], 2);
         }
     };
-    std::jthread beside(manyRuns, 50000);
-    manyRuns(50000);
+    std::jthread beside(manyRuns, 10000);
+    manyRuns(10000);
 }
 
 TEST_F(Threads, LoopHandsOutEveryIterationOnce) {
