@@ -40,11 +40,11 @@ include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/core/include)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 
-# Paths among the arguments may be folders: all their .cpp files are taken, those of tests/ excepted.
+# An argument without an extension is a folder: all .cpp files that stand in it now or later are taken.
 function(kelo_sources out)
     set(sources)
     foreach(item ${ARGN})
-        if(IS_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}/${item})
+        if(NOT item MATCHES "\\.[a-z]+$")
             file(GLOB found CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${item}/*.cpp)
             list(APPEND sources ${found})
         else()

@@ -11,7 +11,7 @@ public:
     virtual int close() = 0;
     virtual int flush() = 0;
     virtual int write(const void* data, unsigned length, unsigned& written) = 0;
-    virtual int writeString(const char* text) = 0; // without its terminator
+    virtual int writeString(const char* text); // without its terminator
     // A 16-bit length, then the bytes.
     virtual int writeString16(const void* data, uint16_t length, unsigned& written);
     virtual int read(void* buffer, unsigned length, unsigned& count) = 0;
@@ -26,3 +26,12 @@ public:
     virtual int eof() = 0;
     virtual int isOpen() = 0;
 };
+
+// For seekCur: a sum that leaves 64 bits wraps around to where no stream seeks.
+inline int64_t movedBy(int64_t position, int64_t delta) {
+    return int64_t(uint64_t(position) + uint64_t(delta));
+}
+
+// Copies until count bytes are through or the source ends. Buffer size 0: 32 KiB.
+int copyStream(PStream& destination, PStream& source, int64_t count, int64_t& totalRead,
+               int64_t& totalWritten, int bufferSize = 0);

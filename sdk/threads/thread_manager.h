@@ -10,9 +10,15 @@ namespace KUtils {
 
 class ProgressCallback;
 
+// How a running job looks at its abort flag and counts finished work: other threads write the one and read the other.
+inline int isAborted(int* abort) { return std::atomic_ref(*abort).load(std::memory_order_relaxed); }
+inline void addProgress(int* progress, int units = 1) {
+    std::atomic_ref(*progress).fetch_add(units, std::memory_order_relaxed);
+}
+
 class MultiThreaded {
 public:
-    // One call on each of threadCount workers at the same time; poll *abort, count finished work in *progress.
+    // One call on each of threadCount workers at the same time. An exception aborts the job and reaches its caller.
     virtual int run(int* abort, int* progress, int threadIndex, int threadCount) = 0;
     virtual const char* getThreadName() { return nullptr; }
 

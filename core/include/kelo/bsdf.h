@@ -1,0 +1,114 @@
+#pragma once
+
+// How a surface scatters light. Densities are relative to the uniform hemisphere: 2 cos for cosine rays, 1e18
+// for a mirror. Samplers come from BSDFInterface::newBSDF and go back to it.
+
+#include "kelo/context.h"
+
+namespace KUtils {
+
+// Channel aliases of a layer; -1: none.
+struct KELO_API RenderChannelsInfo {
+    int result, filter, raw;
+    static const RenderChannelsInfo reflectChannels, refractChannels;
+};
+
+// The bump normal as the image plane sees it: (0, 0, 1) faces the camera.
+KELO_API void writeBumpNormal(KeloContext&, const Vector& normal);
+
+enum EvalFlags : int { evalDiffuseLight = 1, evalSpecularLight = 2, evalShadowRays = 8 };
+
+// One side of a surface at one point.
+class KELO_API BRDFSampler {
+public:
+    // Both reduce the light to what passes on to the layers below.
+    virtual Color getDiffuseColor(Color& light) = 0;
+    virtual Vector getDiffuseNormal(KeloContext&);
+    virtual Color getLightMult(Color& light) = 0; // the largest answer to this light
+    // BRDF x cosine x light for the unit direction L towards the light
+    virtual Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf, int flags) = 0;
+    virtual void multiplyLight(float) {} // scales what eval has gathered for the current light
+    virtual void lightFinished(int addToChannels) {}
+    virtual int getUseIrradianceMap() { return 0; }
+    // The body traces the layer's own rays through getNewContext and setupContext.
+    virtual void traceForward(KeloContext&, int doDiffuse) = 0;
+    virtual int getNumSamples(KeloContext&, int flags) { return 0; }
+    virtual Color getTransparency(KeloContext&) { return {}; }
+    virtual Color getColor(KeloContext&, const Color& traced) { return traced; }
+    virtual Color getAlpha(KeloContext&, const Color& traced);
+    // kind: 0 specular rays only, 1 diffuse rays too, 2 none
+    virtual KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) { return nullptr; }
+    virtual float setupContext(KeloContext&, KeloContext& child, float u, int flags) { return 0; } // 0: rejected
+    virtual const RenderChannelsInfo* getRenderChannels() { return nullptr; }
+    virtual int getNumSubBRDFs() { return 0; }
+    virtual BRDFSampler* getSubBRDF(int i, float& weight) { return nullptr; }
+    virtual Color getSelfIllumination(KeloContext&) { return {}; }
+
+    static float getDMCParam(KeloContext& child, int dimension); // dimensions 1 to 4
+};
+
+// Both sides of a surface at one point. Samplers derive from both classes in either order: convert with
+// static_cast only.
+class KELO_API BSDFSampler {
+public:
+    virtual BRDFSampler* getBRDF(int side) = 0; // 0 the side of the normal; use it before asking for the other
+    virtual void traceBSDFForward(KeloContext&, int doDiffuse);
+    virtual KeloVolume* getVolume(KeloContext&) { return nullptr; }
+
+    Color getBSDFTransparency(KeloContext&);
+
+    BSDFInterface* owner = nullptr; // who wants the sampler back
+};
+
+// A stack of samplers, layer 0 nearest the ray. A layer with transparency t shows 1 - t of itself.
+class KELO_API LayeredBSDF : public BRDFSampler, public BSDFSampler {
+public:
+    LayeredBSDF();
+    ~LayeredBSDF();
+
+    void setNumBSDFs(KeloContext&, int n, int);
+    int getNumBSDFs() const;
+    void setTransparency(const Color&); // of the whole stack
+    void setBSDF(int i, BSDFSampler*, const Color& transparency, int side); // side 1: belongs to the back
+    BSDFSampler* getBSDF(int i) const;
+    void setRenderChannels(const Table<int>& indices);
+
+    BRDFSampler* getBRDF(int side) override;
+    KeloVolume* getVolume(KeloContext&) override;
+
+    Color getDiffuseColor(Color& light) override;
+    Vector getDiffuseNormal(KeloContext&) override;
+    Color getLightMult(Color& light) override;
+    Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf, int flags) override;
+    void multiplyLight(float) override;
+    void lightFinished(int addToChannels) override;
+    int getUseIrradianceMap() override;
+    void traceForward(KeloContext&, int doDiffuse) override;
+    Color getTransparency(KeloContext&) override;
+    int getNumSubBRDFs() override;
+    BRDFSampler* getSubBRDF(int i, float& weight) override;
+    Color getSelfIllumination(KeloContext&) override;
+
+private:
+    struct Layer {
+        BSDFSampler* sampler = nullptr;
+        Color transparency;
+        int side = 0;
+        BRDFSampler* brdf = nullptr; // of the side that was asked for last
+    };
+    template<class Visit> void forEachLayer(Color& light, Visit visit);
+
+    KeloContext* context = nullptr;
+    Table<Layer> layers;
+    Table<int> channels;
+    Color transparency;
+};
+
+// Answered by materials, BRDFs and shade data. Normals and sides are the same in both calls.
+class KELO_API BSDFInterface : public Interface<0x77770020, "EXT_BSDF"> {
+public:
+    virtual BSDFSampler* newBSDF(KeloContext&, int flags) = 0; // null: nothing to show here
+    virtual void deleteBSDF(KeloContext&, BSDFSampler*) = 0;
+};
+
+} // namespace KUtils

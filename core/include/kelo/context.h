@@ -1,0 +1,256 @@
+#pragma once
+
+// One ray with its hit, its weights and its result: what every material, texture, light and volume is asked
+// with. A context, its children and its samplers stay on one thread. What a plug-in changes in a context it
+// restores; whoever calls a plug-in may rely on it.
+
+#include "kelo/ray.h"
+
+namespace KUtils {
+
+// What a hit or a segment adds, and how much of what lies behind it shows.
+struct KELO_API ShadeResult {
+    Color color;
+    Color transparency;
+    Color alpha;
+    Color alphaTransparency; // share of the alpha behind
+    Fragment* fragment = nullptr; // receives the render channels; null: none wanted
+
+    void clear(); // gives the fragment back
+    void setTransparent() { color.makeZero(), transparency.makeWhite(), alpha.makeZero(), alphaTransparency.makeWhite(); }
+    void setOpaqueBlack() { color.makeZero(), transparency.makeZero(), alpha.makeWhite(), alphaTransparency.makeZero(); }
+    void set(const Color& c, const Color& t, const Color& a, const Color& at) { color = c, transparency = t, alpha = a, alphaTransparency = at; }
+    void scale(const Color&);
+    void composite(const ShadeResult& behind);
+};
+
+enum RayFlags : uint32_t {
+    rayCamera = 0x1, // a camera hit has this and depth 0
+    rayReflection = 0x2,
+    rayRefraction = 0x4,
+    rayShadow = 0x8, // materials give transparency only
+    rayGI = 0x10,    // diffuse bounce
+    rayPhoton = 0x20,
+    rayInside = 0x40, // inside a translucent object
+    rayNoMappingCache = 0x80,
+    rayKeepSubdivs = 0x100,
+    rayNoSpecular = 0x200,
+    rayDiffusePhoton = 0x400,
+    rayMapSample = 0x800,
+    rayGlossy = 0x1000,
+    rayEnvironmentTexture = 0x2000,
+    rayNoEnvironmentFog = 0x4000,
+    rayEnvironment = 0x8000, // a miss shows the environment
+    rayTraced = 0x10000,     // every child
+    rayEvaluation = 0x20000, // a point without a ray: displacement, baking
+    rayPrepass = 0x40000,
+    rayFreshWeight = 0x80000, // the child starts with path weight 1
+    rayNoResultCache = 0x400000,
+    rayBackColour = 0x800000,
+    rayAskTransparency = 0x1000000,
+    rayPhotonDensities = 0x4000000,
+    rayRawTexture = 0x8000000,     // a texture's colour without modifiers
+    rayLightInWeight = 0x10000000, // the light of a portal travels in the path weight
+    rayFrameInterpolated = 0x40000000,
+    rayFramePerFace = 0x80000000,
+
+    spawnLight = rayShadow,
+    spawnDiffuse = rayEnvironment | rayGI,
+    spawnMirror = rayEnvironment | rayReflection,
+    spawnRefraction = rayEnvironment | rayRefraction,
+    spawnGlossyReflection = spawnMirror | rayGlossy,
+    spawnGlossyRefraction = spawnRefraction | rayGlossy,
+    spawnScattering = rayEnvironment | rayBackColour,
+    spawnCamera = rayTraced | rayEnvironment | rayCamera,
+};
+
+struct ContextRay {
+    TracePoint origin;
+    Vector dir;
+};
+
+// How origin and direction change from one image pixel to the next in x and y.
+struct RayDerivs {
+    Vector dOdx, dOdy, dDdx, dDdy;
+};
+
+struct VolumeNode {
+    KeloVolume* volume = nullptr;
+    VolumeNode* next = nullptr;
+    int count = 0;
+    int word = 0;
+};
+
+class KELO_API KeloContext {
+public:
+    KeloContext();
+    KeloContext(const KeloContext&) = delete;
+    KeloContext& operator=(const KeloContext&) = delete;
+
+    virtual void init(KeloThreadData*);
+    // Makes this the hit: hitKind 0 nothing, 1 a surface, 2 a point without orientation. Null takes the fields there.
+    virtual void setRayResult(int hitKind, const IntersectionData* hit, int mode);
+    virtual void release(); // back to the thread data
+    virtual void clear(int newSerial, int = 0, int = 0, int = 0, int = 0);
+    // Sets up, never traces; flags are OR-ed in.
+    virtual void setRay(double imageX, double imageY, const ContextRay&, int flags, double time, double mint,
+                        double maxt, const RayDerivs*, const Color& weight);
+    virtual KeloContext* newSameContext(int); // a scratch copy; release() it
+    // A child ray from this hit; dimensions: 0 sharp, 1 mirror, glass, hard shadow, 2 soft shadow, glossy,
+    // diffuse, 3 dispersion, scattering, 5 translucent walk
+    virtual KeloContext* newSpawnContext(int dimensions, const Color& weight, int rayFlags, const Vector& dir);
+    virtual Color traceCurrentRay(); // fills result and hit, returns the colour
+    virtual Color traceRay(const TracePoint& origin, const Vector& dir, double mint, double maxt, uint64_t skipID);
+    virtual Color traceRay(const TracePoint& from, const TracePoint& to, uint64_t skipID);
+    virtual Color traceUnitRay(const TracePoint& origin, const Vector& unitDir, double mint, double maxt, uint64_t skipID = 0);
+    virtual Color traceDir(const Vector& dir, double mint, double maxt, uint64_t skipID); // from spawnOrigin
+    virtual Color traceDir(const Vector& dir, double maxt);
+    virtual Color traceUnitDir(const Vector& unitDir, double mint, double maxt, uint64_t skipID = 0);
+    virtual Color evalLight(BSDFSampler*); // direct light on both sides
+    virtual Color evalDiffuse();           // indirect diffuse light, unweighted
+    virtual Fragment* getGBufferFragment() { return result.fragment; }
+    virtual float getDMCValue(); // the next number in [0, 1)
+    // flag 0 adds step to the count of the innermost volume; flag 1 enters (step >= 1) or leaves it
+    virtual void enterLeaveVolume(KeloVolume*, int step, int flag);
+    virtual KeloVolume* currentVolume(KeloVolume* exclude); // the innermost other volume of the path
+    virtual float getRelativeIOR();
+    virtual int isFilteringRequired() { return filteredTextures; }
+    virtual void flipNormal(); // to shade the other side; called in pairs
+    virtual void spawnRay(KeloContext& child, int dimensions, const Color& weight, int rayFlags, const Vector& dir);
+    virtual void setEnvironmentOverride(TextureInterface*, int priority, int mode); // the highest priority stays
+
+    int canContinue() const; // the ray may go on behind this transparent hit
+    void newSerial();        // a new shading point at changed fields
+    void copyRayState(const KeloContext& parent);
+    void setDir(const Vector& unitDir) { rayDir = traceVector = unitDir; }
+    bool isCameraHit() const { return (rayFlags & rayCamera) && depth == 0; }
+
+    // who and where
+    KeloRenderer* renderer;
+    KeloThreadData* threadData;
+    int threadIndex;
+    KeloContext* parent; // null for camera rays
+    int depth;           // 0 for camera rays
+    int giDepth;         // diffuse bounces
+    int sssDepth, transpDepth;
+    int slotIndex;    // 2 * depth + side: index of per-thread caches
+    uint32_t serial;  // of the shading point, the key of every cache; 0: nothing evaluated yet
+    uint32_t rayFlags;
+    uint32_t flags2;       // the ray's own: 0x1 all its channels count, 0x2 reflection, 0x10 diffuse
+    uint32_t surfaceFlags; // 0x8: shaded as matte
+    int rayType;           // 3: on a diffuse path, where everything takes one sample
+    int hitKind, rayResultMode;
+
+    // weights
+    Color weight;     // as given at spawning
+    Color pathWeight; // the share of the camera's pixel
+    float pathWeightProduct, fadeWeight;
+
+    // ray
+    TracePoint rayOrigin;
+    TracePoint spawnOrigin; // the parent's hit, moved by the ray bias
+    Vector rayDir;          // unit, towards the surface
+    Vector traceVector;     // as passed; distances count in its length
+    double mint, maxt;
+    uint64_t skipID; // a face that is never hit
+    Vector dOdx, dOdy, dDdx, dDdy;
+    float rayProbability; // density relative to the uniform hemisphere; 1e18 for a mirror
+    float wavelength;     // micrometres; 0: none
+    double time;          // [0, 1) over the motion interval
+    double imageX, imageY;
+
+    // hit
+    TracePoint hitPoint; // textures move and restore it
+    TracePoint refPoint; // the hit itself
+    double hitDistance, camDistance;
+    Vector dPdx, dPdy;
+    Vector normal;        // bumped by materials
+    Vector surfaceNormal; // smooth, as the geometry gave it
+    Vector geomNormal;    // of the face
+    int backSide;         // the ray came from behind geomNormal
+    int normalFlipped;
+    int faceIndex;
+    float bary[3];
+    float surfaceS, surfaceT;
+    Vector edge1, edge2; // of the base face, in the world
+    int voxelIndex;
+    uint64_t hitID;
+    GenericPrimitive* hitPrimitive;
+    Shadeable* shadeable;
+    KeloShadeData* shadeData;
+    KeloShadeInstance* shadeInstance;
+    int objectKey; // render id of the hit object; 0: none
+    KeloSurfaceProperties* surfaceProperties; // null: the defaults
+    Resource* heldResource;
+
+    // media, light, environment, filtering
+    KeloVolume* volume;     // inside the hit surface
+    VolumeNode* volumeList; // the path is in them, innermost first
+    VolumeNode ownVolumeNode;
+    LightInterface* rayLight; // of a shadow ray
+    TextureInterface* environmentTex;
+    int environmentPriority;
+    int filteredTextures;
+    float texFilterCount, texFilterWeight;
+    uint32_t toonTag;
+    ContextRay continuedRay;
+    float continuedA, continuedB;
+
+    // photons
+    Color power;
+    float positionDensity, directionDensity;
+    Vector lightDirection;
+    PathVertex* pathVertex; // null outside the progressive engine
+
+    // results
+    ShadeResult result;
+    ShadeResult volumeResult; // fog between rayOrigin and the hit
+    FragmentList* fragmentList;
+    Color diffuseFilter; // what the last evalLight answered to white
+
+    // numbers of this sample; written by the sampling service
+    uint32_t sampleIndex, sampleSeed, sampleDimension;
+};
+
+class KELO_API KeloContext2 : public KeloContext {};
+
+// The core's objects of one render thread.
+class KELO_API KeloThreadData {
+public:
+    KeloThreadData(KeloRenderer*, int threadIndex);
+    ~KeloThreadData();
+
+    KeloRenderer* renderer;
+    int threadIndex;
+
+    KeloContext* newContext(); // cleared; release() gives it back
+    void releaseContext(KeloContext*);
+    uint32_t newSerial() { return ++serial ? serial : ++serial; }
+    uint32_t reserveRayIDs(int count);
+    uint32_t reserveRayIDs2(int count);
+
+private:
+    struct Pool;
+    Pool* pool;
+    uint32_t serial = 0, rayIDs = 0, rayIDs2 = 0;
+};
+
+// Light-path state of a context of the progressive engine, which implements it.
+class KELO_API PathVertex {
+public:
+    virtual void hook0() {}
+    virtual void hook1() {}
+    virtual void setMark(int) {}
+    virtual float nextSampleValue() = 0;
+    virtual float sampleValue(int component) = 0;
+    virtual float getWeight() { return 1; }
+};
+
+// How new rays are made in the progressive engine: traced later, with their packet.
+class KELO_API RTRayCallback {
+public:
+    virtual KeloContext2* allocateRay() = 0;
+    virtual ~RTRayCallback() = default;
+};
+
+} // namespace KUtils

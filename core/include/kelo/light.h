@@ -1,0 +1,85 @@
+#pragma once
+
+// Lights: they integrate themselves at a point, or are sampled by whoever asks for a sampler.
+
+#include "kelo/bsdf.h"
+
+namespace KUtils {
+
+struct LightSample {
+    Color shadowed, unshadowed;
+    float probLight = 1e18f; // density; 1e18 for point lights
+    int flags = 0;           // EvalFlags
+    Vector point, reserved, direction;
+    float diffuse = 1, specular = 1;
+};
+
+// One light at one shading point: beginSampling once; for each sample sampleLight, then trace the ray when it
+// gave non-zero and the flags ask for shadows, then shadeSample.
+class KELO_API LightSampler {
+public:
+    virtual Color eval(KeloContext&, BRDFSampler&);
+    virtual int getNumSamples(KeloContext&, int) { return 0; } // 0: one sample, a hard shadow
+    virtual KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) = 0; // null: no light here
+    virtual float sampleLight(KeloContext&, KeloContext& ray, float u) = 0; // 0: no sample
+    virtual void shadeSample(KeloContext& ray, LightSample& out) = 0;
+    virtual float getShadowProbability(KeloContext&, const Vector& dir, KeloContext& ray) { return unlimited; }
+    virtual void getPhotonProbability(KeloContext&, float& position, float& direction) { position = direction = unlimited; }
+
+    static float getDMCParam(KeloContext& ray, int dimension);
+};
+
+// Raw light and how it changes along x, y and z; mantissa and exponent packed a component.
+struct IrradSample {
+    uint8_t raw[4];
+    uint8_t gradient[3][4];
+};
+
+class KELO_API LightInterface : public Interface<0x77780005, "EXT_LIGHT"> {
+public:
+    virtual void evalDirectLight(Color& out, KeloContext&, BRDFSampler&, IrradSample*) = 0;
+    virtual int getDiffusePhotonCount() { return 0; }
+    virtual int getCausticPhotonCount() { return 0; }
+    virtual void emitPhotons(KeloContext& photon, float powerScale) {}
+    virtual void getDistanceLimits(KeloContext& photon, float& position, float& direction) { position = direction = unlimited; }
+    virtual void getPhotonDensity(KeloContext& photon, const Vector& dir, float& out) {}
+    virtual LightSampler* newLightSampler(KeloContext&) = 0; // null: adds nothing here
+    virtual void releaseLightSampler(KeloContext&, LightSampler*) = 0;
+    virtual int getLightKind() { return 0; } // 1 rectangle, sphere; 2 omni, spot, ambient; 4 direct; 5 dome
+    virtual void addChannel(int index, int = 0) {}
+    virtual int getChannelCount() { return 0; }
+    virtual int getChannel(int i) { return -1; }
+};
+
+class KELO_API LightListInterface : public Interface<2006102500, "EXT_LIGHT_LIST"> {
+public:
+    virtual Table<LightInterface*>* getLightList() = 0; // a negative count: all lights; null entries are skipped
+};
+
+class KELO_API LightLinkerInterface : public Interface<2011072200, "EXT_LIGHT_LINKER"> {
+public:
+    virtual Table<LightInterface*>* getLights(int objectKey) = 0; // null: all
+    virtual int castsShadow(int objectKey, LightInterface*) = 0;
+    virtual void update(KeloRenderer*) {}
+};
+
+struct LightPlane {
+    Vector n;
+    float d; // n . p + d > 0 on the positive side
+};
+
+class KELO_API AcceleratedLightInterface : public Interface<2010021901, "EXT_ACCEL_LIGHT"> {
+public:
+    virtual void getBoundingPlanes(Table<LightPlane>&) = 0; // appends
+    virtual int classifyPlane(const LightPlane&) = 0;       // 1, -1, 0
+    virtual void getPlaneDistanceRange(float out[2], const LightPlane&) = 0;
+    virtual void accelerationHook(void*) {}
+    virtual bool isAccelerated(void*) { return true; }
+};
+
+class KELO_API KeloToonInterface : public Interface<2005090101, "EXT_KELOTOON_INTERFACE"> {
+public:
+    virtual int getToonValue() { return 0; }
+};
+
+} // namespace KUtils

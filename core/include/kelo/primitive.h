@@ -1,0 +1,176 @@
+#pragma once
+
+// What rays can hit, and what answers for the hit.
+
+#include "kelo/ray.h"
+
+namespace KUtils {
+
+// Made geometry and answers for hits on it; what it does not know itself its owner is asked. Normals are in
+// world space at the ray's time, of any length.
+class KELO_API GeometryGenerator : public Resource {
+public:
+    virtual Vector getGeomNormalPacket(const RayPacket&, const PacketHits&, int ray) { return {}; }
+    virtual Vector getGeomNormal(const RayQuery&) { return {}; }
+    virtual Vector getSmoothNormalPacket(const RayPacket& packet, const PacketHits& hits, int ray) {
+        return getGeomNormalPacket(packet, hits, ray);
+    }
+    virtual Vector getSmoothNormal(const RayQuery& ray) { return getGeomNormal(ray); }
+    // Once for each run of rays that hit one primitive.
+    virtual void setIntersectionDataPacket(RayPacket&, PacketHits&, const uint8_t* rays, int count);
+    virtual void setIntersectionData(const RayQuery&, IntersectionData&);
+    virtual int getFaceIndex(const GenericPrimitive* hit) { return -1; }
+    virtual Shadeable* getHitShadeable();
+    virtual KeloShadeInstance* getHitShadeInstance();
+    virtual KeloShadeData* getHitShadeData();
+    virtual KeloVolume* getHitVolume();
+    virtual KeloSurfaceProperties* getHitSurfaceProperties();
+
+    GeometryGenerator* owner() const { return static_cast<GeometryGenerator*>(parent); }
+};
+
+// Leaf tests and shading read the stored corners of the kinds they know.
+enum PrimitiveType : uint32_t {
+    primitiveOther = 0,
+    primitiveStaticTriangle = 256,
+    primitiveMovingTriangle = 512,
+    primitiveStaticGridTriangle = 768, // also the temporary triangle record
+    primitiveStaticGrid = 769,
+    primitiveMovingGridTriangle = 770,
+    primitiveMovingGrid = 771,
+    primitiveStaticDisplacedTriangle = 4096,
+    primitiveStaticDisplacedGrid = 4112,
+    primitiveMovingDisplacedTriangle = 4128,
+    primitiveStaticSmoothedFace = 8192,
+    primitiveMovingSmoothedFace = 8193,
+    primitiveStaticSmoothedTriangle = 8194,
+    primitiveMovingSmoothedTriangle = 8195,
+};
+
+class KELO_API GenericPrimitive : public GeometryGenerator {
+public:
+    virtual int intersect(RayQuery&) { return 0; } // fills the hit, but not segEnd
+    virtual uint32_t getTypeCode() { return primitiveOther; }
+};
+
+template<class Box> class DynamicRaycaster;
+
+// What a box tree holds. One with a resource record is a mere box until a ray reaches it.
+template<class Box> class DynamicPrimitive : public GenericPrimitive {
+public:
+    virtual Box getBBox() = 0;
+    virtual bool isSplittable() = 0; // its bounds may be cut at a plane of the tree
+    virtual void splitBBox(int axis, float pos, Box& below, Box& above) = 0;
+    virtual int64_t expand(DynamicRaycaster<Box>*, int thread) { return 0; }   // inserts what it makes; bytes taken
+    virtual int64_t collapse(DynamicRaycaster<Box>*, int thread) { return 0; } // takes it out again; bytes freed
+
+    int64_t load(ResourceManager*, int thread, void* collector) override {
+        return expand(static_cast<DynamicRaycaster<Box>*>(collector), thread);
+    }
+    int64_t unload(ResourceManager*, int thread, void* collector) override {
+        auto* raycaster = static_cast<DynamicRaycaster<Box>*>(collector);
+        raycaster->invalidate(thread, this);
+        return collapse(raycaster, thread);
+    }
+};
+
+// Every primitive that is no resource on demand: packet queries may ask it.
+template<class Box> class BunchPrimitive : public DynamicPrimitive<Box> {
+public:
+    // starts is indexed by ray, ends by position in rays. 1 when any ray found something nearer than it had.
+    virtual int intersectPacket(RayPacket& packet, PacketHits& hits, const double* starts, double* ends,
+                                const uint8_t* rays, int count) {
+        int any = 0;
+        for (int i = 0; i < count; i++) {
+            int r = rays[i];
+            RayQuery ray;
+            double origin[3] = {packet.origin[0][r], packet.origin[1][r], packet.origin[2][r]};
+            float direction[3] = {packet.direction[0][r], packet.direction[1][r], packet.direction[2][r]};
+            ray.set(origin, direction, packet.minDistance[r], std::min(packet.maxDistance[r], hits.hitDistance[r]), packet.time[r]);
+            ray.segStart = starts[r];
+            ray.segEnd = std::min(ends[i], hits.hitDistance[r]);
+            ray.skipFaceId = packet.skipFaceId[r];
+            ray.threadIndex = packet.threadIndex;
+            if (!this->intersect(ray) || ray.hitDistance >= hits.hitDistance[r]) continue;
+            hits.hitFlag[r] = 1;
+            hits.hitDistance[r] = ray.hitDistance;
+            hits.hitPrimitive[r] = ray.hitPrimitive;
+            hits.hitFaceId[r] = ray.hitFaceId;
+            hits.hitFaceIndex[r] = ray.hitFaceIndex;
+            for (int k = 0; k < 3; k++) hits.hitBary[k][r] = ray.hitBary[k];
+            for (int k = 0; k < 6; k++) hits.hitExtra[k][r] = ray.hitExtra[k];
+            hits.noHit = 0;
+            any = 1;
+        }
+        return any;
+    }
+};
+
+// A plane or a dome without bounds, tested after all finite geometry; compares with the present hit itself.
+class KELO_API InfinitePrimitive : public GenericPrimitive {};
+
+// As the ray server stores it. The record never moves until the triangles are dropped.
+class KELO_API SimpleStaticTriangle : public GenericPrimitive {
+public:
+    int64_t getMemUsage() override { return sizeof *this; }
+    Vector getGeomNormalPacket(const RayPacket&, const PacketHits&, int ray) override;
+    Vector getGeomNormal(const RayQuery&) override;
+    int intersect(RayQuery&) override;
+    uint32_t getTypeCode() override { return primitiveStaticTriangle; }
+
+    // the first corner and the edges from it
+    static bool getEdges(float out[9], const SimpleStaticTriangle&, float time);
+
+    float p0[3], p1[3], p2[3];
+};
+
+namespace Bunch {
+class KELO_API SDFace : public SimpleStaticTriangle {};
+} // namespace Bunch
+
+// Corners as they were added; from the tree build on a corner and the edges from it.
+class KELO_API SimpleMovingTriangle : public GenericPrimitive {
+public:
+    int64_t getMemUsage() override { return sizeof *this; }
+    Vector getGeomNormalPacket(const RayPacket&, const PacketHits&, int ray) override;
+    Vector getGeomNormal(const RayQuery&) override;
+    int intersect(RayQuery&) override;
+    uint32_t getTypeCode() override { return primitiveMovingTriangle; }
+
+    static bool getEdgesAtTime(float out[9], const SimpleMovingTriangle&, float time); // false outside [t0, t1]
+
+    float start[9], end[9];
+    float t0, t1;
+    bool edgeForm = false;
+};
+
+// The box trees as primitives see them: any render thread calls, also from inside expand and collapse.
+template<class Box> class DynamicRaycaster {
+public:
+    // Takes out what the primitive owns; its own entries stay, so that a later ray expands it again.
+    virtual void invalidate(int thread, DynamicPrimitive<Box>*) = 0;
+    // The owner is null or a DynamicPrimitive of the same box.
+    virtual int insert(int thread, DynamicPrimitive<Box>*, GeometryGenerator* owner, int id) = 0;
+    // Also collapses what is still expanded; the caller deletes the primitive next.
+    virtual void remove(int thread, DynamicPrimitive<Box>*) = 0;
+    virtual int newRayID() = 0;
+    virtual int newRayIDs(int count) = 0;
+    virtual ~DynamicRaycaster() = default;
+    virtual uint64_t getMemUsage() = 0;
+};
+
+// Receives the triangles that a primitive generated.
+struct EnumSubTrianglesCallback {
+    virtual void onBegin() {}
+    virtual int onEnd() { return 0; } // the enumeration's result
+    virtual void onMovingTriangle(const SimpleMovingTriangle*) {}
+    virtual void onStaticTriangle(const SimpleStaticTriangle*) {}
+    virtual void onMovingSubTriangle(const GenericPrimitive*) {}
+    virtual void onStaticSubTriangle(const GenericPrimitive*) {}
+    virtual void onPlainMovingTriangle(const GenericPrimitive*) {}
+    virtual void onTriangleRecord(const GenericPrimitive*) {}
+    virtual void onMovingGridTriangle(const GenericPrimitive*) {}
+    virtual void onStaticGridTriangle(const GenericPrimitive*) {}
+};
+
+} // namespace KUtils

@@ -1,0 +1,131 @@
+#pragma once
+
+// Rays on their way through the ray trees, one by one or in packets, and what a hit tells about its surface.
+
+#include "kelo/box.h"
+#include "kelo/resource.h"
+
+namespace KUtils {
+
+// Copied, kept and restored as one block.
+struct RayHit {
+    double hitDistance = 1e18; // in units of the ray direction
+    GenericPrimitive* hitPrimitive = nullptr;
+    float hitBary[3] = {}; // weights of the primitive's corners 0, 1, 2
+    int nodeCount = 0;     // tree nodes visited
+    float hitExtra[6] = {}; // free for the primitive between its intersect and its hit-data operations
+    int hitFaceIndex = 0;   // face inside the mesh or voxel of a tree primitive
+    uint64_t hitFaceId = 0; // the next ray's skipFaceId
+
+    void clear(double distance = 1e18) { *this = RayHit(), hitDistance = distance; }
+};
+
+// A hit lies strictly between segStart and segEnd; whoever accepts one lowers segEnd to its distance. Everything
+// but the hit is restored after a query.
+struct RayQuery : RayHit {
+    double origin[3] = {};
+    float direction[3] = {}; // any length
+    double invDirection[3] = {};
+    int dirSign[3] = {}; // 1 when the component is negative
+    double segStart = 0, segEnd = 1e18;
+    float time = 0; // fraction of the motion interval, in [0, 1)
+    double minDistance = 0, maxDistance = 1e18;
+    uint64_t skipFaceId = 0;        // the face that the ray leaves; 0: none
+    KeloContext* context = nullptr; // for primitives that need the ray's differentials
+    uint32_t word0 = 0, word1 = 0;
+    int threadIndex = 0;
+    Resource* hitResource = nullptr; // held for the last hit
+    int flags = 0;                   // side mode: 0 both sides, 1 only faces that look against the ray
+
+    void set(const double from[3], const float along[3], double minDist, double maxDist, float when) {
+        for (int i = 0; i < 3; i++) {
+            origin[i] = from[i];
+            direction[i] = along[i];
+            invDirection[i] = 1 / double(along[i]);
+            dirSign[i] = along[i] < 0;
+        }
+        segStart = minDistance = minDist;
+        segEnd = maxDistance = maxDist;
+        time = when;
+        clear();
+    }
+};
+using PrimitiveRay = RayQuery;
+using TraceRay = RayQuery;
+
+constexpr int packetSize = 64;
+
+struct PacketHits {
+    uint8_t hitFlag[packetSize]; // 0 none, 1 hit, 2 hit without diffuse bounce in the second round
+    double hitDistance[packetSize];
+    GenericPrimitive* hitPrimitive[packetSize];
+    uint64_t hitFaceId[packetSize];
+    float hitBary[3][packetSize];
+    float hitExtra[6][packetSize];
+    int hitFaceIndex[packetSize];
+    Resource* hitResource[packetSize]; // held for the ray's hit; given back when a nearer one replaces it
+    uint8_t noHit;                     // 1 until a ray of the packet hits
+
+    // the columns of IntersectionData
+    Shadeable* shadeable[packetSize];
+    KeloShadeInstance* shadeInstance[packetSize];
+    KeloShadeData* shadeData[packetSize];
+    KeloVolume* volume[packetSize];
+    KeloSurfaceProperties* surfaceProperties[packetSize];
+    double point[3][packetSize];
+    float smoothNormal[3][packetSize], geomNormal[3][packetSize];
+    int faceIndex[packetSize];
+    float bary[3][packetSize];
+    float p0[3][packetSize], e1[3][packetSize], e2[3][packetSize];
+    int voxelIndex[packetSize];
+};
+
+// Packet queries test both sides and take a list of ray indices. A primitive may change origin, direction,
+// distances and time of the listed rays inside a call, and restores them.
+struct alignas(64) RayPacket {
+    uint32_t count;
+    uint32_t ownOrigins; // 0: the rays of a group of four share the first one's origin
+    float origin[3][packetSize], direction[3][packetSize];
+    float dPdx[3][packetSize], dPdy[3][packetSize], dDdx[3][packetSize], dDdy[3][packetSize];
+    double minDistance[packetSize], maxDistance[packetSize];
+    float time[packetSize];
+    uint64_t skipFaceId[packetSize];
+    uint32_t rayFlags[packetSize];
+    uint16_t depth[packetSize];
+    double invDirection[3][packetSize];
+    uint8_t dirSign[3][packetSize];
+    int rayId[packetSize], rayId2[packetSize];
+    int threadIndex;
+    KeloRenderer* renderer;
+    PacketHits hits;
+    float hitPointDx[3][packetSize], hitPointDy[3][packetSize];
+    uint8_t behind[packetSize]; // the ray met the back
+};
+
+struct IntersectionData {
+    GenericPrimitive* primitive = nullptr; // null for a point that no ray found
+    Shadeable* shadeable = nullptr;
+    KeloShadeInstance* shadeInstance = nullptr;
+    KeloShadeData* shadeData = nullptr;
+    KeloVolume* volume = nullptr; // inside the object
+    KeloSurfaceProperties* surfaceProperties = nullptr;
+    uint64_t hitFaceId = 0;
+
+    double hitDistance = 1e18;
+    double point[3] = {};
+    float smoothNormal[3] = {}, geomNormal[3] = {}; // of any length
+    int faceIndex = 0;                              // as the host numbers its faces
+    float bary[3] = {};
+    float p0[3] = {}, e1[3] = {}, e2[3] = {}; // the face in the world: a corner and the edges from it
+    int voxelIndex = 0;
+    KeloContext* context = nullptr;   // set by the caller of an inverse mapping, may be null
+    Resource* heldResource = nullptr; // stays loaded until the hit is shaded
+
+    // the answer of a failed inverse mapping
+    void clearHead() {
+        primitive = nullptr, shadeable = nullptr, shadeInstance = nullptr, shadeData = nullptr;
+        volume = nullptr, surfaceProperties = nullptr, hitFaceId = 0;
+    }
+};
+
+} // namespace KUtils

@@ -1,0 +1,23 @@
+#pragma once
+
+// What fills the space between surfaces.
+
+#include "kelo/context.h"
+
+namespace KUtils {
+
+class KELO_API KeloVolume {
+public:
+    // The segment rayOrigin to hitPoint: writes ctx.result.
+    virtual void shadeVolume(KeloContext&) {}
+    virtual float getIOR(KeloContext&) { return 1; }
+    virtual float getMaxFog(KeloContext&) { return 1; } // largest component of the transmittance per unit length
+};
+
+class KELO_API VolumetricInterface : public Interface<0x2005072410, "EXT_VOLUMETRIC">, public KeloVolume {
+public:
+    virtual KeloVolume* getVolume(KeloStaticGeometry*) { return this; }
+    virtual void releaseVolume(KeloStaticGeometry*, KeloVolume*) {}
+};
+
+} // namespace KUtils

@@ -1,0 +1,22 @@
+#pragma once
+
+// What the renderer keeps between its operations. The scene's hooks, the image loop, shading and geometry each
+// own their section; everybody reads the rest.
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <sdk/plugin/plugin_manager.h>
+
+#include <memory>
+#include <vector>
+
+class KeloRendererState {
+public:
+    PluginManager* pluginManager = nullptr; // borrowed; may be gone before the renderer
+    KUtils::KeloImageData imageData;
+    bool frameInProgress = false;
+    KUtils::KeloPlugin* cameraPlugin = nullptr; // chosen by the host; null: the first view
+
+    // one a render thread, then the workers of a GPU engine
+    std::vector<std::unique_ptr<KUtils::KeloThreadData>> threads;
+};

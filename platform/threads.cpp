@@ -1,0 +1,57 @@
+#include "platform/threads.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdio>
+#include <memory>
+#include <sched.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+using Body = std::function<void()>;
+
+void* enter(void* body) {
+    std::unique_ptr<Body> own(static_cast<Body*>(body));
+    (*own)();
+    return nullptr;
+}
+
+} // namespace
+
+bool Thread::start(Body body, size_t stackSize) {
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    if (stackSize) {
+        size_t page = size_t(sysconf(_SC_PAGESIZE));
+        size_t smallest = std::max(size_t(sysconf(_SC_THREAD_STACK_MIN)), size_t(64) << 10);
+        pthread_attr_setstacksize(&attributes, (std::max(stackSize, smallest) + page - 1) / page * page);
+    }
+    auto own = std::make_unique<Body>(std::move(body));
+    bool started = pthread_create(&handle, &attributes, enter, own.get()) == 0;
+    if (started) own.release();
+    pthread_attr_destroy(&attributes);
+    return started;
+}
+
+bool Thread::tryJoin() { return pthread_tryjoin_np(handle, nullptr) == 0; }
+
+void Thread::detach() { pthread_detach(handle); }
+
+void setThreadName(const char* name) {
+    char cut[16];
+    std::snprintf(cut, sizeof cut, "%s", name);
+    pthread_setname_np(pthread_self(), cut);
+}
+
+// A raised nice value cannot be lowered again without rights; the batch class can be left.
+void setLowThreadPriority(bool low) {
+    sched_param parameter = {};
+    pthread_setschedparam(pthread_self(), low ? SCHED_BATCH : SCHED_OTHER, &parameter);
+}
+
+int processorCount() { return std::max(1, int(sysconf(_SC_NPROCESSORS_ONLN))); }
+
+} // namespace platform

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <pthread.h>
+
+namespace platform {
+
+// A thread that is either joined or left to itself.
+class Thread {
+public:
+    // stackSize 0: the system's default. False when the system gives no further thread.
+    bool start(std::function<void()> body, size_t stackSize = 0);
+    bool tryJoin(); // true once the thread has ended and is gone
+    void detach();
+
+private:
+    pthread_t handle = {};
+};
+
+// Both are for the calling thread. Debuggers and top show the first 15 characters of the name.
+void setThreadName(const char* name);
+void setLowThreadPriority(bool low);
+
+int processorCount();
+
+} // namespace platform
