@@ -62,7 +62,7 @@ private:
     FileHandle file;
     int64_t fileSize = 0, bufferStart = 0;
     size_t next = 0, filled = 0;
-    std::array<uint8_t, 65536> buffer;
+    std::array<uint8_t, 16384> buffer; // small, as planar files make it jump from row to row
 };
 
 // A file that takes its name when it is whole: until replace() the old one stays as it was.
