@@ -11,8 +11,6 @@ namespace Imf {
 
 namespace {
 
-template<class... Arguments> std::unique_ptr<PStream> make(const char* outOfMemory, Arguments... arguments) { return nullptr; }
-
 void check(PStream* stream, const char* where) {
     if (!stream) throw Iex::LogicExc(where);
 }
@@ -21,10 +19,10 @@ void check(PStream* stream, const char* where) {
 
 StdIFStream_PStream::StdIFStream_PStream(const char fileName[]) : IStream(fileName) {
     auto opened = std::make_unique<PFileStream>();
-    if (const int code = opened->openFile(fileName, GENERIC_READ, FILE_SHARE_READ, 0))
+    if (const int code = opened->openFile(fileName, fileRead, shareRead, openExisting))
         throw Iex::IoExc("StdIFStream/PStream - open error: " + std::to_string(code));
     file = std::move(opened);
-    buffered = std::make_unique<PBufferedStream>(0, file.get(), 4096);
+    buffered = std::make_unique<PBufferedStream>(PBufferedStream::reading, file.get(), 4096);
     stream = buffered.get();
 }
 
@@ -35,8 +33,8 @@ bool StdIFStream_PStream::read(char data[], int count) {
     if (const int code = stream->read(data, unsigned(count), done))
         throw Iex::IoExc("StdIFStream/PStream - read error: " + std::to_string(code));
     if (done != unsigned(count))
-        throw Iex::InputExc("StdIFStream/PStream - early end of file: read " + std::to_string(done) + " out of " +
-                            std::to_string(count) + " requested bytes.");
+        throw Iex::InputExc("StdIFStream/PStream - early end of file: read " + std::to_string(done) +
+                            " out of " + std::to_string(count) + " requested bytes.");
     return true;
 }
 
@@ -68,6 +66,11 @@ void StdOFStream_PStream::write(const char data[], int count) {
     if (done != unsigned(count))
         throw Iex::IoExc("StdOFStream/PStream - write error, written " + std::to_string(done) + " out of " +
                          std::to_string(count) + " requested bytes.");
+}
+
+bool StdOFStream_PStream::close() {
+    if (file && file->close()) error = true;
+    return !error;
 }
 
 uint64_t StdOFStream_PStream::tellp() {

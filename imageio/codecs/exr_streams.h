@@ -34,8 +34,9 @@ public:
     uint64_t tellp() override;
     void seekp(uint64_t position) override;
 
-    // The library's files write their last bytes when they are destroyed, and then keep an error to themselves.
-    bool failed() const { return error; }
+    // The library's files write their last bytes when they are destroyed and then keep an error to
+    // themselves: this tells whether everything went well up to the closing of the stream.
+    bool close();
 
 private:
     std::unique_ptr<PStream> file;
