@@ -14,10 +14,8 @@
 #include <ImfTiledRgbaFile.h>
 
 #include <algorithm>
-#include <cstring>
-#include <limits>
-#include <string_view>
 #include <strings.h>
+#include <vector>
 
 using Imath::Box2i;
 using KUtils::AColor;
@@ -80,18 +78,19 @@ ErrorCode LoadEXRFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         std::vector<AColor> band(size_t(image.width) * bandRows);
         for (int top = 0; top < image.height; top += bandRows) {
             const int rows = std::min(bandRows, image.height - top);
+            const Box2i lines({window.min.x, window.min.y + top},
+                              {window.max.x, window.min.y + top + rows - 1});
             Imf::FrameBuffer frame;
             const auto add = [&](const char* name, float& first, double fill) {
-                frame.insert(name, Imf::Slice::Make(Imf::FLOAT, &first,
-                                                    Imath::V2i(window.min.x, window.min.y + top), image.width,
-                                                    rows, sizeof(AColor), 0, 1, 1, fill));
+                frame.insert(name,
+                             Imf::Slice::Make(Imf::FLOAT, &first, lines, sizeof(AColor), 0, 1, 1, fill));
             };
             add(grey ? "Y" : "R", band[0].color.r, 0);
             add("G", band[0].color.g, 0);
             add("B", band[0].color.b, 0);
             add("A", band[0].alpha, 1);
             file.setFrameBuffer(frame);
-            file.readPixels(window.min.y + top, window.min.y + top + rows - 1);
+            file.readPixels(lines.min.y, lines.max.y);
             const AColor* pixel = band.data();
             for (int y = top; y < top + rows; y++)
                 for (int x = 0; x < image.width; x++, pixel++)

@@ -1,82 +1,6 @@
 // The library codecs against themselves and against other programs.
 
-#include "imageio/files/codecs.h"
-#include "imageio/files/tests/test_images.h"
-#include "imageio/files/writer_settings.h"
-
-#include <gtest/gtest.h>
-
-#include <cmath>
-#include <filesystem>
-#include <fstream>
-
-namespace fs = std::filesystem;
-
-namespace {
-
-constexpr int width = 37, height = 21; // no multiple of a byte, a block or a tile
-
-// No two pixels alike, and no colour above its alpha, as a renderer leaves them.
-AColor testColor(int x, int y) {
-    const float alpha = 1 - (x + y) % 5 / 8.0f;
-    return AColor(KUtils::Color(x / 36.0f, y / 20.0f, (x * 7 + y * 5) % 30 / 29.0f) * alpha, alpha);
-}
-
-float distance(const AColor& a, const AColor& b) {
-    return std::max({std::abs(a.color.r - b.color.r), std::abs(a.color.g - b.color.g),
-                     std::abs(a.color.b - b.color.b), std::abs(a.alpha - b.alpha)});
-}
-
-class Codecs : public testing::Test {
-protected:
-    void SetUp() override {
-        folder = fs::path(testing::TempDir()) / ("codecs" + std::to_string(getpid()));
-        fs::create_directories(folder);
-        fs::current_path(folder);
-    }
-    void TearDown() override {
-        fs::current_path("/");
-        fs::remove_all(folder);
-        imageWriterSettings = {};
-    }
-
-    static void run(const std::string& command) { ASSERT_EQ(std::system(command.c_str()), 0) << command; }
-
-    static LoadedImage load(const std::string& name, IMGINFO* info = nullptr) {
-        LoadedImage image;
-        const ErrorCode error = LoadImageBuffer(name.c_str(), &image, info);
-        EXPECT_EQ(error.getErrorCode(), 0) << name;
-        return image;
-    }
-    // What another program sees in the file.
-    static LoadedImage loadOutside(const std::string& name, int w = width, int h = height) {
-        run("convert '" + name + "[0]' -depth 16 -endian LSB rgba:outside.raw");
-        LoadedImage image;
-        image.setSize(w, h);
-        image.allocate();
-        std::ifstream file("outside.raw", std::ios::binary);
-        for (AColor& pixel : image.pixels) {
-            uint16_t v[4] = {};
-            file.read(reinterpret_cast<char*>(v), sizeof v);
-            pixel = AColor(v[0] / 65535.0f, v[1] / 65535.0f, v[2] / 65535.0f, v[3] / 65535.0f);
-        }
-        EXPECT_TRUE(file && file.peek() == EOF) << name << " has another size";
-        return image;
-    }
-    static void expectSame(const LoadedImage& a, const LoadedImage& b, float tolerance,
-                           const std::string& name) {
-        ASSERT_EQ(a.width, b.width) << name;
-        ASSERT_EQ(a.height, b.height) << name;
-        float worst = 0;
-        for (size_t i = 0; i < a.pixels.size(); i++)
-            worst = std::max(worst, distance(a.pixels[i], b.pixels[i]));
-        EXPECT_LE(worst, tolerance) << name;
-    }
-
-    fs::path folder;
-};
-
-} // namespace
+#include "imageio/codecs/tests/codec_fixture.h"
 
 TEST_F(Codecs, WhatIsWrittenReadsBack) {
     struct Case {
@@ -114,6 +38,68 @@ TEST_F(Codecs, WhatIsWrittenReadsBack) {
             EXPECT_EQ(info.channels, channels) << c.name;
             EXPECT_EQ(info.bytesPerPixel, bits * channels / 8) << c.name;
         }
-    run("pngcheck -q a.png b.png");
+    run("pngcheck -q a.png b.png && tiffinfo -D c.tif d.tif e.tif f.tif g.tif h.tif > /dev/null");
     EXPECT_EQ(std::distance(fs::directory_iterator("."), {}), 10) << "something else was left behind";
+}
+
+TEST_F(Codecs, FilesOfOtherProgramsLoad) {
+    PixelSource source(width, height, testColor);
+    imageWriterSettings.pngBits = 16;
+    ASSERT_EQ(SaveImageFile("in.png", &source, 0, 1, -1).getErrorCode(), 0);
+    ASSERT_EQ(SaveImageFile("opaque.png", &source, 0, -1, -1).getErrorCode(), 0);
+
+    struct Case {
+        const char* command; // makes the file that its last word names
+        float tolerance;
+    };
+    const Case cases[] = {
+        {"convert opaque.png -type Palette -colors 9 palette.png", 0.004f},
+        {"convert in.png -channel A -threshold 60% +channel -colors 9 PNG8:transparent.png", 0.004f},
+        {"convert opaque.png -colorspace gray -depth 16 grey.png", 2e-5f},
+        {"convert opaque.png -colorspace gray -depth 2 grey2.png", 0.004f},
+        {"convert in.png -interlace PNG interlaced.png", 2e-5f},
+        {"convert opaque.png -quality 90 a.jpg", 0.004f},
+        {"convert opaque.png -quality 90 -interlace JPEG progressive.jpg", 0.004f},
+        {"convert opaque.png -colorspace gray grey.jpg", 0.004f},
+
+        {"convert opaque.png -type Bilevel -compress Group4 fax.tif", 0.004f},
+        {"convert opaque.png -monochrome -depth 1 -compress None -define quantum:polarity=min-is-white "
+         "white.tif",
+         0.004f},
+        {"convert opaque.png -colorspace gray -depth 4 grey4.tif", 0.004f},
+        {"convert opaque.png -colorspace gray -depth 16 -endian MSB -compress LZW grey16.tif", 2e-5f},
+        {"convert opaque.png -colorspace gray -define quantum:format=floating-point -depth 32 grey32f.tif",
+         2e-5f},
+        {"convert opaque.png -depth 8 -type Palette -colors 9 -compress RLE palette.tif", 0.004f},
+        {"convert opaque.png -depth 12 -compress Zip deep12.tif", 3e-4f},
+        {"convert opaque.png -depth 16 -define tiff:predictor=2 -compress Zip predicted.tif", 2e-5f},
+        {"convert opaque.png -depth 32 -endian MSB deep32.tif", 2e-5f},
+        {"convert opaque.png -define quantum:format=floating-point -depth 64 double.tif", 2e-5f},
+        {"convert opaque.png -depth 16 -define tiff:tile-geometry=16x16 -compress LZW tiled.tif", 2e-5f},
+        {"convert opaque.png -depth 16 -interlace Plane planes.tif", 2e-5f},
+        {"convert opaque.png -depth 8 -compress None a.tif && tiffcp -c jpeg:95 -r 16 a.tif ycbcr.tif",
+         0.02f},
+        {"convert opaque.png -depth 8 -colorspace CMYK cmyk.tif", 0.01f},
+        {"convert opaque.png -depth 8 a.tif && tiffcp -p separate -t -w 16 -l 32 a.tif tiledplanes.tif",
+         0.004f},
+    };
+    for (const Case& c : cases) {
+        run(c.command);
+        const std::string name = strrchr(c.command, ' ') + 1, plain = name.substr(name.find(':') + 1);
+        expectSame(load(plain), loadOutside(plain), c.tolerance, c.command);
+    }
+}
+
+TEST_F(Codecs, TiffOrientationTurnsTheImage) {
+    PixelSource source(width, height, testColor);
+    ASSERT_EQ(SaveImageFile("a.tif", &source, 0, 1, -1).getErrorCode(), 0);
+    const LoadedImage upright = load("a.tif");
+    for (int orientation = 1; orientation <= 8; orientation++) {
+        run("tiffset -s 274 " + std::to_string(orientation) + " a.tif");
+        const LoadedImage turned = load("a.tif");
+        const int turn = (orientation - 1) % 4;
+        const int x = turn == 1 || turn == 2 ? width - 1 : 0, y = turn >= 2 ? height - 1 : 0;
+        EXPECT_EQ(turned.at(x, y), upright.at(0, 0)) << orientation;
+        EXPECT_EQ(turned.at(std::abs(x - 3), std::abs(y - 1)), upright.at(3, 1)) << orientation;
+    }
 }
