@@ -1,11 +1,11 @@
 #include "imageio/codecs/tiff_pixels.h"
 
+#include "imageio/files/codec_io.h"
+
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
 #include <cstring>
 #include <mutex>
-#include <thread>
 
 using KUtils::AColor;
 
@@ -21,13 +21,11 @@ void initTIFFLibrary() {
 
 TIFFHandle openTIFF(const char* fileName, const char* mode) {
     initTIFFLibrary();
-    for (int attempt = 0; attempt < 10; attempt++) {
-        errno = 0;
-        if (TIFFHandle tiff{TIFFOpen(fileName, mode)}) return tiff;
-        if (errno != EINVAL) break;
-        std::this_thread::sleep_for(std::chrono::milliseconds(retryDelayMs()));
-    }
-    throw makeOpenError();
+    // Opened here first: the library also fails on damaged files, which no second try mends.
+    TIFFHandle tiff;
+    if (FileHandle(openFileRetry(fileName, "rb"))) tiff.reset(TIFFOpen(fileName, mode));
+    if (!tiff) throw makeOpenError();
+    return tiff;
 }
 
 void readTIFFInfo(TIFF* tiff, IMGINFO* info) {

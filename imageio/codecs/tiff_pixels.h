@@ -15,7 +15,7 @@ struct CloseTIFF {
 using TIFFHandle = std::unique_ptr<TIFF, CloseTIFF>;
 
 void initTIFFLibrary();                                      // makes libtiff silent
-TIFFHandle openTIFF(const char* fileName, const char* mode); // throws the open error
+TIFFHandle openTIFF(const char* fileName, const char* mode); // an existing file; throws the open error
 void readTIFFInfo(TIFF* tiff, IMGINFO* info);                // throws ImgErrorCode::format
 
 // The current directory of a file, and room for one strip or tile of it. What goes wrong is thrown as an
