@@ -1,5 +1,7 @@
 # Sourced by ./test and ./render: installs what is missing, configures and builds.
-# build_tree DIR [cmake options...]   leaves a finished build in DIR or ends with one line that says why.
+#   configure_tree DIR [cmake options...]
+#   build_tree DIR [targets...]          no targets: everything
+# Both end the script with one line that says why when something fails.
 
 fail() { echo "error: $*" >&2; exit 1; }
 
@@ -7,30 +9,41 @@ as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
 
 install_packages() {
     local wanted missing log=/tmp/kelo-setup-$$.log
-    wanted=$(grep -v '^#' packages.txt)
-    missing=$(dpkg-query -W -f='${Package} ${db:Status-Status}\n' $wanted 2>/dev/null |
-        awk '$2 == "installed" { print $1 }' | sort | comm -13 - <(echo "$wanted" | sort))
-    [ -z "$missing" ] && return
-    command -v apt-get >/dev/null || fail "this needs Debian 12; install by hand: $(echo $missing)"
-    [ "$(id -u)" = 0 ] || command -v sudo >/dev/null || fail "run as root once, or install: $(echo $missing)"
-    echo "installing:" $missing
-    as_root apt-get update >"$log" 2>&1 || fail "no package lists (is the network up?): see $log"
-    as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends $missing \
-        >>"$log" 2>&1 || fail "the packages above could not be installed: see $log"
+    wanted=$(grep -v '^#' packages.txt | sort)
+    # dpkg-query fails when it does not know one of them
+    missing=$({ dpkg-query -W -f='${Package} ${db:Status-Status}\n' $wanted 2>/dev/null || true; } |
+        awk '$2 == "installed" { print $1 }' | sort -u | comm -13 - <(echo "$wanted"))
+    [ -n "$missing" ] || return 0
+    missing=$(echo $missing)
+    command -v apt-get >/dev/null || fail "this needs Debian 12; install by hand: $missing"
+    [ "$(id -u)" = 0 ] || command -v sudo >/dev/null || fail "run as root once, or install: $missing"
+    echo "installing: $missing"
+    as_root apt-get update >"$log" 2>&1 || true # old lists may do; if not, installing says so
+    as_root env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=300 install -y \
+        --no-install-recommends $missing >>"$log" 2>&1 ||
+        fail "the packages above could not be installed (is the network up?): see $log"
     rm -f "$log"
 }
 
-build_tree() {
-    local tree=$1 log
+configure_tree() {
+    local tree=$1 log=$1/setup.log
     shift
-    log=$tree/setup.log
     [ -n "${KELO_PACKAGES_CHECKED:-}" ] || install_packages
-    mkdir -p "$tree"
-    if [ ! -f "$tree/build.ninja" ]; then
-        cmake -S . -B "$tree" -G Ninja "$@" >"$log" 2>&1 || { tail -n 20 "$log"; fail "configuring failed: see $log"; }
-    fi
-    if ! ninja -C "$tree" ${KELO_JOBS:+-j "$KELO_JOBS"} >"$log" 2>&1; then
-        grep -m 20 -E 'error|FAILED|undefined' "$log" || tail -n 20 "$log"
-        fail "the build failed: see $log"
-    fi
+    mkdir -p "$tree" || fail "cannot write to $PWD"
+    if [ -f "$tree/build.ninja" ]; then
+        ninja -C "$tree" build.ninja # runs cmake where its files or the lists of sources have changed
+    else
+        cmake -S . -B "$tree" -G Ninja "$@"
+    fi >"$log" 2>&1 && return
+    rm -f "$tree/build.ninja" # what a failed configure leaves counts as new
+    grep -A 5 'CMake Error' "$log" >&2 || tail -n 20 "$log" >&2
+    fail "configuring failed: see $log"
+}
+
+build_tree() {
+    local tree=$1 log=$1/setup.log
+    shift
+    ninja -C "$tree" ${KELO_JOBS:+-j "$KELO_JOBS"} "$@" >"$log" 2>&1 && return
+    grep -m 20 -E 'error|FAILED|undefined' "$log" >&2 || tail -n 20 "$log" >&2
+    fail "the build failed: see $log"
 }

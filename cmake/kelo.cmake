@@ -37,6 +37,8 @@ endif()
 
 set(KELO_STAGE ${CMAKE_BINARY_DIR}/stage)
 include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/core/include)
+# The system's, whatever stands earlier on PATH.
+set(Python3_EXECUTABLE /usr/bin/python3)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 
@@ -85,9 +87,11 @@ function(kelo_plugin name)
     set_property(GLOBAL APPEND PROPERTY KELO_PLUGINS ${name})
 endfunction()
 
-# kelo_test(area SOURCES... [LIBS...] [NEEDS targets that the test loads])   one test program, run as ./test area
+# kelo_test(area SOURCES... [LIBS...] [NEEDS targets that the test loads] [OUTSIDE_BYTES] [THREADS])
+# one test program, run as ./test area; one that reads bytes from outside also runs under ./test --asan,
+# one whose threads meet in shared data under ./test --tsan
 function(kelo_test area)
-    cmake_parse_arguments(A "" "" "LIBS;NEEDS" ${ARGN})
+    cmake_parse_arguments(A "OUTSIDE_BYTES;THREADS" "" "LIBS;NEEDS" ${ARGN})
     kelo_sources(sources ${A_UNPARSED_ARGUMENTS})
     add_executable(test_${area} ${sources})
     target_link_libraries(test_${area} PRIVATE ${A_LIBS} GTest::gtest GTest::gmock GTest::gtest_main Threads::Threads)
@@ -97,6 +101,11 @@ function(kelo_test area)
         add_dependencies(test_${area} ${A_NEEDS})
     endif()
     add_test(NAME ${area} COMMAND test_${area})
+    foreach(label OUTSIDE_BYTES THREADS)
+        if(A_${label})
+            set_property(TEST ${area} APPEND PROPERTY LABELS ${label})
+        endif()
+    endforeach()
 endfunction()
 
 # kelo_bench(name SOURCES... [LIBS...])   a benchmark, built by `ninja bench`

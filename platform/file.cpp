@@ -10,6 +10,11 @@ namespace platform {
 
 static int result(int64_t value) { return value < 0 ? errno : 0; }
 
+bool isWritableFolder(const char* path) {
+    struct stat status;
+    return stat(path, &status) == 0 && S_ISDIR(status.st_mode) && access(path, W_OK | X_OK) == 0;
+}
+
 int File::open(const char* name, bool read, bool write, Contents contents) {
     close();
     int flags = O_CLOEXEC | (read && write ? O_RDWR : write ? O_WRONLY : O_RDONLY);

@@ -6,6 +6,8 @@
 
 namespace platform {
 
+bool isWritableFolder(const char* path);
+
 class File {
 public:
     enum Contents { existing, openOrCreate, truncateOrCreate };

@@ -36,6 +36,9 @@ public:
     bool loadPluginFolders(const char* folders, const char* masks, PluginHost*, KUtils::ProgressCallback*);
 };
 
-class DefaultPluginManager;
+class DefaultPluginManager : public PluginManager {
+public:
+    virtual void deleteThis() = 0;
+};
 DefaultPluginManager* newDefaultPluginManager();
 void deleteDefaultPluginManager(DefaultPluginManager*);

@@ -10,7 +10,7 @@ namespace KUtils {
 
 class ProgressCallback;
 
-// How a running job looks at its abort flag and counts finished work: other threads write the one and read the other.
+// How a running job looks at its abort flag and counts finished work; other threads use both at the same time.
 inline int isAborted(int* abort) { return std::atomic_ref(*abort).load(std::memory_order_relaxed); }
 inline void addProgress(int* progress, int units = 1) {
     std::atomic_ref(*progress).fetch_add(units, std::memory_order_relaxed);
@@ -18,7 +18,7 @@ inline void addProgress(int* progress, int units = 1) {
 
 class MultiThreaded {
 public:
-    // One call on each of threadCount workers at the same time. An exception aborts the job and reaches its caller.
+    // One call on each of threadCount workers at the same time. An exception aborts the job and reaches the caller.
     virtual int run(int* abort, int* progress, int threadIndex, int threadCount) = 0;
     virtual const char* getThreadName() { return nullptr; }
 

@@ -15,6 +15,13 @@ struct Color {
     constexpr Color(float r, float g, float b) : r(r), g(g), b(b) {}
     explicit constexpr Color(float grey) : r(grey), g(grey), b(grey) {}
     static constexpr Color white() { return Color(1.0f); }
+    // Strongly different colours for consecutive numbers: the bits are dealt out to the components in turn,
+    // the lowest becoming the highest.
+    static constexpr Color makeIntColor(int n) {
+        int bytes[3] = {};
+        for (int bit = 0; bit < 24; bit++) bytes[bit % 3] |= (n >> bit & 1) << (7 - bit / 3);
+        return {bytes[0] / 256.0f, bytes[1] / 256.0f, bytes[2] / 256.0f};
+    }
 
     float& operator[](int i) { return (&r)[i]; }
     float operator[](int i) const { return (&r)[i]; }

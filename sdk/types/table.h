@@ -111,49 +111,19 @@ struct MapChannel {
 };
 using MapChannelTable = Table<MapChannel>;
 
-// The owner of one shared array, with the operations of the library that made it.
-template<class T>
-class RefCounter final {
-public:
-    virtual T* newArray(int n) { return new T[size_t(n)]; }
-    virtual void deleteArray(T* array) { delete[] array; }
-    virtual void deleteThis() { delete this; }
-    int references = 1;
-};
-
 template<class T>
 class RefList {
 public:
     RefList() = default;
     RefList(T* items, int count) : items(items), used(count) {} // a view: owns nothing
-    RefList(const RefList& other) : items(other.items), counter(other.counter), used(other.used) {
-        if (counter) counter->references++;
-    }
-    RefList& operator=(const RefList& other) {
-        RefList copy(other);
-        std::swap(items, copy.items);
-        std::swap(counter, copy.counter);
-        std::swap(used, copy.used);
-        return *this;
-    }
-    ~RefList() { freeMem(); }
 
     T* alloc(int n) {
-        freeMem();
-        counter = new RefCounter<T>;
-        items = counter->newArray(n);
+        array = std::make_shared<T[]>(size_t(n));
+        items = array.get();
         used = n;
         return items;
     }
-    void freeMem() {
-        if (counter && --counter->references <= 0) {
-            counter->deleteArray(items);
-            counter->deleteThis();
-        }
-        items = nullptr;
-        counter = nullptr;
-        used = 0;
-    }
+    void freeMem() { *this = RefList(); }
 
     int count() const { return used; }
     T& operator[](int i) { return items[i]; }
@@ -164,8 +134,8 @@ public:
     explicit operator bool() const { return items; }
 
 private:
+    std::shared_ptr<T[]> array;
     T* items = nullptr;
-    RefCounter<T>* counter = nullptr;
     int used = 0;
 };
 

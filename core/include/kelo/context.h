@@ -14,7 +14,8 @@ struct KELO_API ShadeResult {
     Color transparency;
     Color alpha;
     Color alphaTransparency; // share of the alpha behind
-    Fragment* fragment = nullptr; // receives the render channels; null: none wanted
+    Fragment* fragment = nullptr;               // receives the render channels; null: none wanted
+    FragmentManager* fragmentManager = nullptr; // takes the fragment back; null: it is borrowed
 
     void clear(); // gives the fragment back
     void setTransparent() { color.makeZero(), transparency.makeWhite(), alpha.makeZero(), alphaTransparency.makeWhite(); }
@@ -81,7 +82,96 @@ struct VolumeNode {
     int word = 0;
 };
 
-class KELO_API KeloContext {
+// What a context knows, in one block: cleared, copied and put back as a whole.
+struct ContextFields {
+    // who and where
+    KeloRenderer* renderer = nullptr;
+    KeloThreadData* threadData = nullptr;
+    int threadIndex = 0;
+    KeloContext* parent = nullptr; // null for camera rays
+    int depth = 0;                 // 0 for camera rays
+    int giDepth = 0;               // diffuse bounces
+    int sssDepth = 0, transpDepth = 0;
+    int slotIndex = 0;   // 2 * depth + side: index of per-thread caches
+    uint32_t serial = 0; // of the shading point, the key of every cache; 0: nothing evaluated yet
+    uint32_t rayFlags = 0;
+    uint32_t flags2 = 0; // the ray's own: 0x1 all its channels count, 0x2 reflection, 0x10 diffuse
+    uint32_t surfaceFlags = 0; // 0x8: shaded as matte
+    int rayType = 0;           // 3: on a diffuse path, where everything takes one sample
+    int hitKind = 0, rayResultMode = 0;
+
+    // weights
+    Color weight = Color::white();     // as given at spawning
+    Color pathWeight = Color::white(); // the share of the camera's pixel
+    float pathWeightProduct = 1, fadeWeight = 1;
+
+    // ray
+    TracePoint rayOrigin;
+    TracePoint spawnOrigin; // the parent's hit, moved by the ray bias
+    Vector rayDir;          // unit, towards the surface
+    Vector traceVector;     // as passed; distances count in its length
+    double mint = 0, maxt = unlimited;
+    uint64_t skipID = 0; // a face that is never hit
+    Vector dOdx, dOdy, dDdx, dDdy;
+    float rayProbability = unlimited; // density relative to the uniform hemisphere; 1e18 for a mirror
+    float wavelength = 0;             // micrometres; 0: none
+    double time = 0;                  // [0, 1) over the motion interval
+    double imageX = 0, imageY = 0;
+
+    // hit
+    TracePoint hitPoint; // textures move and restore it
+    TracePoint refPoint; // the hit itself
+    double hitDistance = 0, camDistance = 0;
+    Vector dPdx, dPdy;
+    Vector normal;        // bumped by materials
+    Vector surfaceNormal; // smooth, as the geometry gave it
+    Vector geomNormal;    // of the face
+    int backSide = 0;     // the ray came from behind geomNormal
+    int normalFlipped = 0;
+    int faceIndex = 0;
+    float bary[3] = {};
+    float surfaceS = 0, surfaceT = 0;
+    Vector edge1, edge2; // of the base face, in the world
+    int voxelIndex = 0;
+    uint64_t hitID = 0;
+    GenericPrimitive* hitPrimitive = nullptr;
+    Shadeable* shadeable = nullptr;
+    KeloShadeData* shadeData = nullptr;
+    KeloShadeInstance* shadeInstance = nullptr;
+    int objectKey = 0;                                  // render id of the hit object; 0: none
+    KeloSurfaceProperties* surfaceProperties = nullptr; // null: the defaults
+    Resource* heldResource = nullptr;
+
+    // media, light, environment, filtering
+    KeloVolume* volume = nullptr;     // inside the hit surface
+    VolumeNode* volumeList = nullptr; // the path is in them, innermost first; a negative count takes one back
+    VolumeNode ownVolumeNode;
+    LightInterface* rayLight = nullptr; // of a shadow ray
+    TextureInterface* environmentTex = nullptr;
+    int environmentPriority = INT32_MIN;
+    int filteredTextures = 0;
+    float texFilterCount = 0, texFilterWeight = 0;
+    uint32_t toonTag = 0;
+    ContextRay continuedRay;
+    float continuedA = 0, continuedB = 0;
+
+    // photons
+    Color power;
+    float positionDensity = 0, directionDensity = 0;
+    Vector lightDirection;
+    PathVertex* pathVertex = nullptr; // null outside the progressive engine
+
+    // results
+    ShadeResult result;
+    ShadeResult volumeResult; // fog between rayOrigin and the hit
+    FragmentList* fragmentList = nullptr;
+    Color diffuseFilter; // what the last evalLight answered to white
+
+    // The numbers of this sample depend on these alone. The image loop sets them for camera rays.
+    uint32_t sampleIndex = 0, sampleSeed = 0, sampleDimension = 0;
+};
+
+class KELO_API KeloContext : public ContextFields {
 public:
     KeloContext();
     KeloContext(const KeloContext&) = delete;
@@ -122,100 +212,15 @@ public:
     int canContinue() const; // the ray may go on behind this transparent hit
     void newSerial();        // a new shading point at changed fields
     void copyRayState(const KeloContext& parent);
+    bool isInside(const VolumeNode&) const; // of this path's list: not left again since
     void setDir(const Vector& unitDir) { rayDir = traceVector = unitDir; }
     bool isCameraHit() const { return (rayFlags & rayCamera) && depth == 0; }
-
-    // who and where
-    KeloRenderer* renderer;
-    KeloThreadData* threadData;
-    int threadIndex;
-    KeloContext* parent; // null for camera rays
-    int depth;           // 0 for camera rays
-    int giDepth;         // diffuse bounces
-    int sssDepth, transpDepth;
-    int slotIndex;    // 2 * depth + side: index of per-thread caches
-    uint32_t serial;  // of the shading point, the key of every cache; 0: nothing evaluated yet
-    uint32_t rayFlags;
-    uint32_t flags2;       // the ray's own: 0x1 all its channels count, 0x2 reflection, 0x10 diffuse
-    uint32_t surfaceFlags; // 0x8: shaded as matte
-    int rayType;           // 3: on a diffuse path, where everything takes one sample
-    int hitKind, rayResultMode;
-
-    // weights
-    Color weight;     // as given at spawning
-    Color pathWeight; // the share of the camera's pixel
-    float pathWeightProduct, fadeWeight;
-
-    // ray
-    TracePoint rayOrigin;
-    TracePoint spawnOrigin; // the parent's hit, moved by the ray bias
-    Vector rayDir;          // unit, towards the surface
-    Vector traceVector;     // as passed; distances count in its length
-    double mint, maxt;
-    uint64_t skipID; // a face that is never hit
-    Vector dOdx, dOdy, dDdx, dDdy;
-    float rayProbability; // density relative to the uniform hemisphere; 1e18 for a mirror
-    float wavelength;     // micrometres; 0: none
-    double time;          // [0, 1) over the motion interval
-    double imageX, imageY;
-
-    // hit
-    TracePoint hitPoint; // textures move and restore it
-    TracePoint refPoint; // the hit itself
-    double hitDistance, camDistance;
-    Vector dPdx, dPdy;
-    Vector normal;        // bumped by materials
-    Vector surfaceNormal; // smooth, as the geometry gave it
-    Vector geomNormal;    // of the face
-    int backSide;         // the ray came from behind geomNormal
-    int normalFlipped;
-    int faceIndex;
-    float bary[3];
-    float surfaceS, surfaceT;
-    Vector edge1, edge2; // of the base face, in the world
-    int voxelIndex;
-    uint64_t hitID;
-    GenericPrimitive* hitPrimitive;
-    Shadeable* shadeable;
-    KeloShadeData* shadeData;
-    KeloShadeInstance* shadeInstance;
-    int objectKey; // render id of the hit object; 0: none
-    KeloSurfaceProperties* surfaceProperties; // null: the defaults
-    Resource* heldResource;
-
-    // media, light, environment, filtering
-    KeloVolume* volume;     // inside the hit surface
-    VolumeNode* volumeList; // the path is in them, innermost first
-    VolumeNode ownVolumeNode;
-    LightInterface* rayLight; // of a shadow ray
-    TextureInterface* environmentTex;
-    int environmentPriority;
-    int filteredTextures;
-    float texFilterCount, texFilterWeight;
-    uint32_t toonTag;
-    ContextRay continuedRay;
-    float continuedA, continuedB;
-
-    // photons
-    Color power;
-    float positionDensity, directionDensity;
-    Vector lightDirection;
-    PathVertex* pathVertex; // null outside the progressive engine
-
-    // results
-    ShadeResult result;
-    ShadeResult volumeResult; // fog between rayOrigin and the hit
-    FragmentList* fragmentList;
-    Color diffuseFilter; // what the last evalLight answered to white
-
-    // numbers of this sample; written by the sampling service
-    uint32_t sampleIndex, sampleSeed, sampleDimension;
 };
 
 class KELO_API KeloContext2 : public KeloContext {};
 
-// The core's objects of one render thread.
-class KELO_API KeloThreadData {
+// The core's objects of one render thread, on cache lines of their own.
+class alignas(64) KELO_API KeloThreadData {
 public:
     KeloThreadData(KeloRenderer*, int threadIndex);
     ~KeloThreadData();

@@ -13,7 +13,7 @@
 #include <cstdint>
 
 // On everything that libkelo defines; other libraries hide what they have.
-#define KELO_API __attribute__((visibility("default")))
+#define KELO_API [[gnu::visibility("default")]]
 
 class FragmentList;
 class KLRegionData;
@@ -40,6 +40,7 @@ class CameraExposure;
 class CommandQueue;
 class DirectLightManager;
 class Fragment;
+class FragmentManager;
 class GenericPrimitive;
 class GeometryGenerator;
 class ImageFilter;

@@ -39,6 +39,8 @@ public:
     virtual void reset(int preset) = 0;       // 1: transparent
     virtual void mapColor(KeloColorMapper*, int mode, double x, double y) = 0;
     virtual void getSampleValue(float out[4]) = 0;
+
+    Fragment* next = nullptr; // in its pixel's list
 };
 
 class KELO_API FragmentManager : public PluginBase {
@@ -54,7 +56,7 @@ public:
     virtual void storePixel(int x, int y, FragmentList*) = 0;
     virtual void clearBuffers() = 0;
     virtual void resetFragments() = 0;
-    virtual int fragmentsDiffer(Fragment*, Fragment*, float scale) = 0;
+    virtual int fragmentsDiffer(FragmentList*, FragmentList*, float scale) = 0;
     virtual int getBuffer(uint8_t* buffer, int size) = 0; // null: the size
     virtual int setBuffer(const uint8_t* buffer, int size) = 0;
 };

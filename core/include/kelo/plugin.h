@@ -35,6 +35,11 @@ public:
     PluginDesc* getPluginDesc() override { return getDesc(); }
 };
 
+// The instance behind a reference, or null.
+inline KeloPlugin* getKeloPlugin(PluginBase* object) {
+    return static_cast<KeloPlugin*>(queryInterface<KeloPluginInterface>(object));
+}
+
 // Marks plug-ins that a scene holds for their own sake, not as part of another one.
 class KELO_API TopLevelPluginInterface : public Interface<0x77EE6161, "EXT_TOP_LEVEL_PLUGIN_INTERFACE"> {};
 

@@ -18,13 +18,8 @@
 
 namespace KUtils {
 
-class KELO_API KeloSequenceData : public PluginBase, public KeloParams {
-public:
-    KeloSequenceData();
-    ~KeloSequenceData() override;
-    void setDefaults(); // the render's switches and numbers, and everything below
-
-    // services; in brackets who sets them
+// Services, and in brackets who sets them; then what else holds for a whole render.
+struct KELO_API SequenceFields {
     KeloRenderer* renderer = nullptr;                      // [core]
     ProgressCallback* progress = nullptr;                  // [host]
     RegionDoneCallback* regionDone = nullptr;              // [host]
@@ -71,6 +66,13 @@ public:
     struct {
         int unfiltered_fragment_method = 0; // 0 best coverage, 1 closest to the camera
     } renderChannels;
+};
+
+class KELO_API KeloSequenceData : public PluginBase, public KeloParams, public SequenceFields {
+public:
+    KeloSequenceData();
+    ~KeloSequenceData() override;
+    void setDefaults();
 
     int newMaterialID() { return ++materialIDs; } // 1, 2, ... within a render
     void resetMaterialIDs() { materialIDs = 0; }
@@ -81,12 +83,7 @@ private:
     std::unique_ptr<Extensions> extensions;
 };
 
-class KELO_API KeloFrameData : public PluginBase {
-public:
-    KeloFrameData();
-    ~KeloFrameData() override;
-    void setDefaults();
-
+struct KELO_API FrameFields {
     double t = 0, frameStart = 0, frameEnd = 0; // the frame's time and its motion interval
     int currentFrame = 0;
     TraceTransform worldToCam = TraceTransform::identity(), camToWorld = TraceTransform::identity(); // looks along -Z
@@ -116,6 +113,13 @@ public:
     int focusSwitch = 0;
     float focusValues[2] = {};
     Vector gpuVectors[3];
+};
+
+class KELO_API KeloFrameData : public PluginBase, public FrameFields {
+public:
+    KeloFrameData();
+    ~KeloFrameData() override;
+    void setDefaults();
 
     bool project(const double p[3], double& x, double& y) const; // to image pixels; false behind the camera
     TracePoint getSceneOffset() const { return TracePoint(sceneOffset); }

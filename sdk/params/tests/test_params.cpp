@@ -1,3 +1,4 @@
+#include "sdk/params/animated_params.h"
 #include "sdk/params/def_params.h"
 #include "sdk/params/nested_params.h"
 
@@ -7,9 +8,12 @@
 
 using namespace KUtils;
 
+// A ray a quarter into the motion interval from 2.04 to 2.06.
+double KUtils::rayTime(KeloContext&) { return 2.045; }
+
 namespace {
 
-KeloContext& noContext() { // constants look at no ray
+KeloContext& noContext() { // nobody here looks into it
     static char nothing;
     return reinterpret_cast<KeloContext&>(nothing);
 }
@@ -19,7 +23,8 @@ KeloSettableParamInterface& settable(KeloPluginParameter& parameter) {
 }
 
 std::unique_ptr<KeloPluginParameter> clone(KeloPluginParameter& parameter) {
-    return std::unique_ptr<KeloPluginParameter>(queryInterface<KeloCloneableParamInterface>(&parameter)->clone());
+    return std::unique_ptr<KeloPluginParameter>(
+        queryInterface<KeloCloneableParamInterface>(&parameter)->clone());
 }
 
 const Transform place({{1, 2, 3}, {4, 5, 6}, {7, 8, 9}}, {10, 11, 12});
@@ -32,7 +37,10 @@ TEST(Params, ValuesReadAsOtherKinds) {
     EXPECT_EQ(whole.getVector(0, 0), Vector());
     EXPECT_EQ(whole.getCount(0), -1);
 
-    struct { double value; int asInt, asBool; } cases[] = {{5e-13, 0, 0}, {-0.5, 0, 1}, {-2.9, -2, 1}, {1e-11, 0, 1}};
+    struct {
+        double value;
+        int asInt, asBool;
+    } cases[] = {{5e-13, 0, 0}, {-0.5, 0, 1}, {-2.9, -2, 1}, {1e-11, 0, 1}};
     for (auto [value, asInt, asBool] : cases) {
         DefDoubleParam wide("d", value);
         DefFloatParam narrow("f", float(value));
@@ -269,6 +277,59 @@ TEST(Params, MultiMaterials) {
     EXPECT_FALSE(parameter.openList(1));
     EXPECT_EQ(parameter.getCount(0), -1);
     EXPECT_EQ(parameter.getType(-1, 0), paramtype_unspecified);
+}
+
+template<class T>
+AnimatedValue<T> keys(bool incremental, std::initializer_list<std::pair<double, T>> frames) {
+    AnimatedValue<T> animated(incremental);
+    for (auto& [time, value] : frames) animated.SetValue(value, time);
+    return animated;
+}
+
+TEST(Params, AnimatedValuesBlendOrJump) {
+    struct {
+        double time, blended, jumping;
+    } cases[] = {{-1, 10, 10}, {0, 10, 10}, {0.25, 12.5, 10}, {1, 20, 20}, {5, 20, 20}};
+    for (auto [time, blended, jumping] : cases) {
+        EXPECT_EQ(keys<float>(true, {{1, 20}, {0, 10}}).GetValue(time), float(blended)) << time;
+        EXPECT_EQ(keys<int>(true, {{1, 20}, {0, 10}}).GetValue(time), int(blended)) << time;
+        EXPECT_EQ(keys<float>(false, {{1, 20}, {0, 10}}).GetValue(time), float(jumping)) << time;
+    }
+    AnimatedTransform moving = keys<Transform>(true, {{0, Transform()}, {1, place}});
+    EXPECT_EQ(moving.GetValue(0.5), Transform(place.m * 0.5f, place.offs * 0.5f));
+    EXPECT_EQ(keys<int>(true, {{3, 1}, {3, 2}}).getKeyFrames().size(), 1u);
+    EXPECT_EQ(keys<int>(true, {{3, 1}, {3, 2}}).GetValue(99), 2);
+}
+
+TEST(Params, AnimatedParameters) {
+    DefAnimatedFloatParam floats("f", keys<float>(true, {{2, 0}, {3, 100}}));
+    DefAnimatedFloatParam steps("f", keys<float>(false, {{2, 0}, {3, 100}}));
+    DefAnimatedIntParam whole("i", keys<int>(true, {{2, 0}, {3, 100}}));
+    DefAnimatedTransformParam moving("t", keys<Transform>(true, {{0, place}}));
+    EXPECT_FLOAT_EQ(queryInterface<TextureFloatInterface>(&floats)->getTexFloat(noContext()), 4.5f);
+    EXPECT_EQ(queryInterface<TextureFloatInterface>(&steps)->getTexFloat(noContext()), 0);
+    EXPECT_EQ(queryInterface<TextureIntInterface>(&whole)->getTexInt(noContext()), 4);
+    EXPECT_EQ(queryInterface<TextureTransformInterface>(&moving)->getTexTransform(noContext()), place);
+    EXPECT_EQ(whole.getBool(0, 2.035), 3);
+    EXPECT_EQ(floats.getDouble(0, 3), 0);
+
+    auto* frames = queryInterface<MyInterpolatingInterface>(&floats);
+    EXPECT_EQ(frames->getPlugin(), &floats);
+    EXPECT_EQ(frames->getNumKeyFrames(), 2);
+    EXPECT_EQ(frames->getKeyFrameTime(1), 3);
+    for (int outside : {-1, 2}) EXPECT_EQ(frames->getKeyFrameTime(outside), -1);
+
+    float low, high;
+    DefAnimatedFloatParam("f", keys<float>(true, {{0, 0.5f}, {1, -2}, {2, 7}})).getTexFloatBounds(low, high);
+    EXPECT_EQ(low, -2);
+    EXPECT_EQ(high, 7);
+
+    DefAnimatedFloatParam empty("f", AnimatedFloat(true));
+    empty.getTexFloatBounds(low, high);
+    EXPECT_EQ(low, 1e6f);
+    EXPECT_EQ(high, -1e6f);
+    EXPECT_EQ(empty.getKeyFrameTime(0), -1);
+    EXPECT_THROW(empty.getFloat(0, 0), std::runtime_error);
 }
 
 } // namespace

@@ -1,0 +1,61 @@
+#pragma once
+
+// The numbers of every sample: a Sobol sequence in pairs of dimensions, each pair shuffled and Owen-scrambled
+// by its own hash. A number depends on seed (the pixel), index (the sample in it) and dimension alone, so an
+// image does not depend on which thread renders what. Any first 2^n indices are spread evenly, in each
+// dimension and in each pair (0, 1), (2, 3), ...
+
+#include <cstdint>
+
+namespace samples {
+
+// What the camera takes of each sample; shading goes on at firstShading.
+enum Dimension : uint32_t { pixelX, pixelY, lensU, lensV, shutterTime, firstShading = 6 };
+
+constexpr uint32_t hash(uint32_t x) {
+    x = (x ^ x >> 16) * 0x21f0aaad;
+    x = (x ^ x >> 15) * 0x735a2d97;
+    return x ^ x >> 15;
+}
+constexpr uint32_t hash(uint32_t a, uint32_t b) {
+    return hash(a ^ (hash(b) + 0x9e3779b9 + (a << 6) + (a >> 2)));
+}
+
+constexpr uint32_t reverseBits(uint32_t x) {
+    x = __builtin_bswap32(x);
+    x = (x >> 4 & 0x0f0f0f0f) | (x & 0x0f0f0f0f) << 4;
+    x = (x >> 2 & 0x33333333) | (x & 0x33333333) << 2;
+    return (x >> 1 & 0x55555555) | (x & 0x55555555) << 1;
+}
+
+// Owen's scrambling: each bit is flipped by a hash of the bits above it.
+constexpr uint32_t scramble(uint32_t x, uint32_t seed) {
+    x = reverseBits(x);
+    x ^= x * 0x3d20adea;
+    x += seed;
+    x *= seed >> 16 | 1;
+    x ^= x * 0x05526c56;
+    x ^= x * 0x53a22864;
+    return reverseBits(x);
+}
+
+// The second Sobol dimension; the first is the index with its bits reversed.
+constexpr uint32_t sobol(uint32_t index) {
+    uint32_t x = 0;
+    for (uint32_t column = 1u << 31; index; index >>= 1, column ^= column >> 1)
+        if (index & 1) x ^= column;
+    return x;
+}
+
+// In [0, 1).
+constexpr float value(uint32_t index, uint32_t seed, uint32_t dimension) {
+    uint32_t shuffled = scramble(index, hash(seed, dimension / 2));
+    uint32_t x = dimension & 1 ? sobol(shuffled) : reverseBits(shuffled);
+    return float(scramble(x, hash(seed, ~dimension)) >> 8) * 0x1p-24f;
+}
+
+constexpr uint32_t pixelSeed(int x, int y, int frame = 0) {
+    return hash(hash(uint32_t(x), uint32_t(y)), uint32_t(frame));
+}
+
+} // namespace samples

@@ -1,0 +1,288 @@
+#include "texture_adapters.h"
+
+#include <kelo/plugin.h>
+#include <sdk/params/def_params.h>
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <variant>
+
+namespace KUtils {
+
+namespace {
+
+// An output as others see it: it hands out the one texture that is bound to it.
+class OutputParam : public KeloPluginParameter {
+public:
+    OutputParam(const KeloParameterListDesc::ParamDecl& decl, InterfaceID id, PluginInterface* texture)
+        : decl(decl), id(id), texture(texture) {}
+
+    const char* getName() override { return decl.name; }
+    KeloParameterType getType(int, double) override { return decl.type; }
+    PluginInterface* newInterface(InterfaceID wanted) override { return wanted == id ? texture : nullptr; }
+    PluginInterface* getTexture() const { return texture; }
+
+private:
+    const KeloParameterListDesc::ParamDecl& decl;
+    InterfaceID id;
+    PluginInterface* texture;
+};
+
+// One declared parameter of the instance.
+struct Slot {
+    std::atomic<KeloPluginParameter*> given = nullptr; // read beside render threads
+    std::unique_ptr<KeloPluginParameter> made;         // holds the default until somebody writes it
+    std::unique_ptr<OutputParam> output;
+
+    KeloPluginParameter* get() const { return output ? output.get() : given.load(std::memory_order_acquire); }
+};
+
+// A value that counts as given from its first writing on.
+template<class T> class OfferedValue : public SingleValue<T> {
+public:
+    OfferedValue(const char* name, const T& value, Slot& slot)
+        : SingleValue<T>(name, value, false), slot(slot) {}
+
+protected:
+    void store(const T& value, int i) {
+        SingleValue<T>::store(value, i);
+        KeloPluginParameter* none = nullptr;
+        slot.given.compare_exchange_strong(none, this, std::memory_order_acq_rel);
+    }
+
+private:
+    Slot& slot;
+};
+
+template<class T, class Plain> class OfferedParam : public ValueParam<OfferedValue<T>> {
+public:
+    using ValueParam<OfferedValue<T>>::ValueParam;
+    KeloPluginParameter* clone() override { return new Plain(this->getName(), *this->at(0)); }
+};
+
+std::unique_ptr<KeloPluginParameter> offerDefault(const KeloParameterListDesc::ParamDecl& decl, Slot& slot) {
+    if (!decl.def || decl.count == 0) return nullptr;
+    KeloPluginParameter& def = *decl.def;
+    auto make = [&]<class T>(const T& value, auto* plain) {
+        using Plain = std::remove_pointer_t<decltype(plain)>;
+        return std::make_unique<OfferedParam<T, Plain>>(decl.name, value, slot);
+    };
+    switch (decl.type) {
+    case paramtype_int:
+    case paramtype_bool:
+        return make(def.getInt(0, 0), (DefIntParam*)nullptr);
+    case paramtype_float:
+        return make(def.getFloat(0, 0), (DefFloatParam*)nullptr);
+    case paramtype_double:
+        return make(def.getDouble(0, 0), (DefDoubleParam*)nullptr);
+    case paramtype_string:
+        return make(CharString(def.getString(0, 0)), (DefStringParam*)nullptr);
+    case paramtype_color:
+        return make(def.getColor(0, 0), (DefColorParam*)nullptr);
+    case paramtype_acolor:
+        return make(def.getAColor(0, 0), (DefAColorParam*)nullptr);
+    default:
+        return nullptr;
+    }
+}
+
+using Field = std::variant<int*, float*, double*, Color*, AColor*, Vector*, Matrix*, TraceTransform*,
+                           CharString*, PluginBase**, KeloPluginList*, TextureInterface**,
+                           TextureFloatInterface**, TextureIntInterface**, TextureVectorInterface**,
+                           TextureMatrixInterface**, TextureTransformInterface**>;
+
+// The plug-in or the output of one that a texture parameter refers to.
+PluginBase* referredTexture(KeloPluginParameter& param, double time) {
+    const char* outputName = nullptr;
+    PluginBase* object = param.getObject(0, time, &outputName);
+    if (object && outputName && *outputName)
+        if (KeloPluginInterface* plugin = queryInterface<KeloPluginInterface>(object))
+            if (plugin->paramList.getOutput(outputName)) return plugin->paramList.getParam(outputName);
+    return object;
+}
+
+// Fills one field from a parameter. What a field borrows beyond the parameter itself is kept here.
+class Binding {
+public:
+    Binding(int param, Field field) : param(param), field(field) {}
+
+    // value: what the scene gave, or the declared default, or null
+    void fill(KeloPluginParameter* value, const KeloParameterListDesc::ParamDecl& decl, double time,
+              const TracePoint& sceneOffset) {
+        std::visit([&](auto* target) { read(value, *target, time); }, field);
+        if (auto* placement = std::get_if<TraceTransform*>(&field); placement && value && decl.flag)
+            (*placement)->offs -= sceneOffset;
+        if (value != decl.def && isEmptyTexture()) fill(decl.def, decl, time, sceneOffset);
+    }
+
+    const int param;
+
+private:
+    static void read(KeloPluginParameter* p, int& v, double t) {
+        if (p) v = p->getInt(0, t);
+    }
+    static void read(KeloPluginParameter* p, float& v, double t) {
+        if (p) v = p->getFloat(0, t);
+    }
+    static void read(KeloPluginParameter* p, double& v, double t) {
+        if (!p) return;
+        v = p->getDouble(0, t);
+        if (v == 0) v = p->getFloat(0, t); // animated numbers have no other getter
+    }
+    static void read(KeloPluginParameter* p, Color& v, double t) {
+        if (p) v = p->getColor(0, t);
+    }
+    static void read(KeloPluginParameter* p, AColor& v, double t) {
+        if (p) v = p->getAColor(0, t);
+    }
+    static void read(KeloPluginParameter* p, Vector& v, double t) {
+        if (p) v = p->getVector(0, t);
+    }
+    static void read(KeloPluginParameter* p, Matrix& v, double t) {
+        if (p) v = p->getMatrix(0, t);
+    }
+    static void read(KeloPluginParameter* p, TraceTransform& v, double t) {
+        if (p) v = p->getTransform(0, t);
+    }
+    static void read(KeloPluginParameter* p, CharString& v, double t) {
+        if (p) v = p->getString(0, t);
+    }
+    static void read(KeloPluginParameter* p, PluginBase*& v, double t) {
+        v = p ? p->getObject(0, t) : nullptr;
+    }
+
+    void read(KeloPluginParameter* p, KeloPluginList& v, double t) {
+        plugins.clear();
+        for (int i = 0, n = p ? p->getCount(t) : 0; i < n; i++) plugins.push_back(p->getObject(i, t));
+        v = {int(plugins.size()), plugins.data()};
+    }
+
+    template<class T> void read(KeloPluginParameter* p, T*& texture, double t) {
+        PluginBase* object = p ? referredTexture(*p, t) : nullptr;
+        texture = textureOf<T>(object);
+        if constexpr (requires { sizeof(TextureAdapter<T>); })
+            if (AnyTexture other(object); !texture && other) {
+                auto made = std::make_unique<TextureAdapter<T>>(other);
+                texture = made.get();
+                adapter = std::move(made);
+            }
+    }
+
+    bool isEmptyTexture() const {
+        return std::visit(
+            []<class T>(T* target) {
+                if constexpr (std::is_pointer_v<T> && !std::is_same_v<T, PluginBase*>) return !*target;
+                return false;
+            },
+            field);
+    }
+
+    Field field;
+    std::unique_ptr<PluginInterface> adapter;
+    std::vector<PluginBase*> plugins;
+};
+
+} // namespace
+
+struct KeloParameterList::Bindings {
+    explicit Bindings(KeloParameterListDesc* desc)
+        : desc(desc), slots(desc ? size_t(desc->getNumParams()) : 0) {}
+
+    int find(const char* name) const { return desc ? desc->findParam(name) : -1; }
+    Slot* slot(const char* name) {
+        int i = find(name);
+        return i < 0 ? nullptr : &slots[size_t(i)];
+    }
+    void fill(Binding& binding, double time, const TracePoint& sceneOffset) {
+        const auto& decl = desc->getParamDecl(binding.param);
+        KeloPluginParameter* given = slots[size_t(binding.param)].given.load(std::memory_order_acquire);
+        binding.fill(given ? given : decl.def, decl, time, sceneOffset);
+    }
+    void bind(const char* name, Field field) {
+        if (int i = find(name); i >= 0) fill(fields.emplace_back(i, field), 0, {});
+    }
+    template<class T> void bindOutput(const char* name, T* texture) {
+        if (int i = find(name); i >= 0)
+            slots[size_t(i)].output.reset(texture ? new OutputParam(desc->getParamDecl(i), T::ID, texture)
+                                                  : nullptr);
+    }
+
+    KeloParameterListDesc* desc;
+    std::vector<Slot> slots;
+    std::deque<Binding> fields;
+};
+
+KeloParameterList::KeloParameterList(KeloPluginDesc* desc)
+    : bindings(new Bindings(desc ? desc->paramListDesc : nullptr)) {}
+KeloParameterList::~KeloParameterList() = default;
+
+// clang-format off
+void KeloParameterList::setParamCache(const char* name, int* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, float* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, double* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, Color* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, AColor* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, Vector* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, Matrix* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, TraceTransform* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, CharString* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, PluginBase** field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, KeloPluginList* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, TextureInterface** field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, TextureFloatInterface** field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, TextureIntInterface** field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, TextureVectorInterface** field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, TextureMatrixInterface** field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, TextureTransformInterface** field) { bindings->bind(name, field); }
+
+void KeloParameterList::setOutputParamCache(const char* name, TextureInterface* texture) { bindings->bindOutput(name, texture); }
+void KeloParameterList::setOutputParamCache(const char* name, TextureFloatInterface* texture) { bindings->bindOutput(name, texture); }
+void KeloParameterList::setOutputParamCache(const char* name, TextureIntInterface* texture) { bindings->bindOutput(name, texture); }
+void KeloParameterList::setOutputParamCache(const char* name, TextureVectorInterface* texture) { bindings->bindOutput(name, texture); }
+void KeloParameterList::setOutputParamCache(const char* name, TextureTransformInterface* texture) { bindings->bindOutput(name, texture); }
+// clang-format on
+
+void KeloParameterList::cacheParams(double time, const TracePoint& sceneOffset) {
+    for (Binding& binding : bindings->fields) bindings->fill(binding, time, sceneOffset);
+}
+
+KeloPluginParameter* KeloParameterList::getParam(const char* name) {
+    Slot* slot = bindings->slot(name);
+    return slot ? slot->get() : nullptr;
+}
+
+KeloPluginParameter* KeloParameterList::getParam(int index) {
+    for (const Slot& slot : bindings->slots)
+        if (KeloPluginParameter* param = slot.get(); param && index-- == 0) return param;
+    return nullptr;
+}
+
+void KeloParameterList::enumParams(EnumParamsCallback* callback) {
+    for (const Slot& slot : bindings->slots)
+        if (KeloPluginParameter* param = slot.get(); param && !callback->process(param)) return;
+}
+
+PluginInterface* KeloParameterList::getOutput(const char* name) {
+    Slot* slot = bindings->slot(name);
+    return slot && slot->output ? slot->output->getTexture() : nullptr;
+}
+
+bool KeloParameterList::setParam(KeloPluginParameter* param) {
+    Slot* slot = param ? bindings->slot(param->getName()) : nullptr;
+    if (slot) slot->given.store(param, std::memory_order_release);
+    return slot;
+}
+
+KeloPluginParameter* KeloParameterList::getOrMakeParam(const char* name) {
+    int i = bindings->find(name);
+    if (i < 0) return nullptr;
+    Slot& slot = bindings->slots[size_t(i)];
+    if (KeloPluginParameter* given = slot.get()) return given;
+    static std::mutex making;
+    std::lock_guard lock(making);
+    if (!slot.made) slot.made = offerDefault(bindings->desc->getParamDecl(i), slot);
+    return slot.made.get();
+}
+
+} // namespace KUtils

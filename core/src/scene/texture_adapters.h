@@ -1,0 +1,97 @@
+#pragma once
+
+// Lets a parameter of one texture kind take a texture of another kind: a colour counts as its mean, a number
+// as a grey.
+
+#include <kelo/paramlist.h>
+
+#include <cstring>
+
+namespace KUtils {
+
+// UVW generators answer the id of colour textures too.
+template<class T> T* textureOf(PluginBase* object) {
+    T* found = queryInterface<T>(object);
+    if constexpr (std::is_same_v<T, TextureInterface>) {
+        const char* name = found ? found->getInterfaceName() : nullptr;
+        if (!name || std::strcmp(name, "EXT_TEXTURE") != 0) return nullptr;
+    }
+    return found;
+}
+
+class AnyTexture {
+public:
+    explicit AnyTexture(PluginBase* object)
+        : color(textureOf<TextureInterface>(object)),
+          number(textureOf<TextureFloatInterface>(object)),
+          integer(textureOf<TextureIntInterface>(object)) {}
+
+    explicit operator bool() const { return color || number || integer; }
+    PluginBase* getPlugin() const {
+        return color ? color->getPlugin() : number ? number->getPlugin() : integer->getPlugin();
+    }
+    Vector gradient(KeloContext& context) const {
+        return color ? color->getTexGradient(context) : number ? number->getTexGradient(context) : Vector();
+    }
+
+    float getFloat(KeloContext& context) const {
+        return color    ? color->getTexColor(context).color.intensity()
+               : number ? number->getTexFloat(context)
+                        : float(integer->getTexInt(context));
+    }
+    void getFloatBounds(float& min, float& max) const {
+        if (color) {
+            AColor low(0, 0, 0, 0), high(1, 1, 1, 1);
+            color->getTexColorBounds(low, high);
+            min = low.color.intensity(), max = high.color.intensity();
+        } else if (number) {
+            number->getTexFloatBounds(min, max);
+        } else {
+            min = 1, max = 0; // unknown
+        }
+    }
+
+private:
+    TextureInterface* color;
+    TextureFloatInterface* number;
+    TextureIntInterface* integer;
+};
+
+template<class T> class TextureAdapterBase : public T {
+public:
+    explicit TextureAdapterBase(const AnyTexture& source) : source(source) {}
+    PluginBase* getPlugin() override { return source.getPlugin(); }
+
+protected:
+    AnyTexture source;
+};
+
+template<class T> class TextureAdapter;
+
+template<> class TextureAdapter<TextureInterface> : public TextureAdapterBase<TextureInterface> {
+public:
+    using TextureAdapterBase::TextureAdapterBase;
+    AColor getTexColor(KeloContext& context) override { return AColor(Color(source.getFloat(context))); }
+    void getTexColorBounds(AColor& min, AColor& max) override {
+        float low = 0, high = 1;
+        source.getFloatBounds(low, high);
+        min = AColor(Color(low)), max = AColor(Color(high));
+    }
+    Vector getTexGradient(KeloContext& context) override { return source.gradient(context); }
+};
+
+template<> class TextureAdapter<TextureFloatInterface> : public TextureAdapterBase<TextureFloatInterface> {
+public:
+    using TextureAdapterBase::TextureAdapterBase;
+    float getTexFloat(KeloContext& context) override { return source.getFloat(context); }
+    void getTexFloatBounds(float& min, float& max) override { source.getFloatBounds(min, max); }
+    Vector getTexGradient(KeloContext& context) override { return source.gradient(context); }
+};
+
+template<> class TextureAdapter<TextureIntInterface> : public TextureAdapterBase<TextureIntInterface> {
+public:
+    using TextureAdapterBase::TextureAdapterBase;
+    int getTexInt(KeloContext& context) override { return int(source.getFloat(context)); }
+};
+
+} // namespace KUtils

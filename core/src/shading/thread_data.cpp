@@ -1,0 +1,35 @@
+#include <kelo/context.h>
+
+#include <memory>
+#include <vector>
+
+namespace KUtils {
+
+struct KeloThreadData::Pool {
+    std::vector<std::unique_ptr<KeloContext2>> contexts;
+    std::vector<KeloContext*> free;
+};
+
+KeloThreadData::KeloThreadData(KeloRenderer* renderer, int threadIndex)
+    : renderer(renderer), threadIndex(threadIndex), pool(new Pool) {}
+
+KeloThreadData::~KeloThreadData() { delete pool; }
+
+KeloContext* KeloThreadData::newContext() {
+    if (pool->free.empty()) {
+        pool->contexts.push_back(std::make_unique<KeloContext2>());
+        pool->free.reserve(pool->contexts.capacity());
+        pool->free.push_back(pool->contexts.back().get());
+    }
+    KeloContext* context = pool->free.back();
+    pool->free.pop_back();
+    context->init(this);
+    return context;
+}
+
+void KeloThreadData::releaseContext(KeloContext* context) { pool->free.push_back(context); }
+
+uint32_t KeloThreadData::reserveRayIDs(int count) { return std::exchange(rayIDs, rayIDs + count); }
+uint32_t KeloThreadData::reserveRayIDs2(int count) { return std::exchange(rayIDs2, rayIDs2 + count); }
+
+} // namespace KUtils

@@ -1,0 +1,17 @@
+#pragma once
+
+// What the sources of shading share about a ray.
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+// Null in contexts that no renderer made.
+inline const KeloSequenceData* sequenceOf(const KeloContext& ctx) {
+    return ctx.renderer ? ctx.renderer->getSequenceData() : nullptr;
+}
+
+void releaseHit(KeloContext&); // gives back what the last hit and its results hold
+
+} // namespace KUtils

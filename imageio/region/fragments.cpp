@@ -1,0 +1,284 @@
+#include "imageio/region/region_data.h"
+
+#include <kelo/imagesampling.h>
+
+#include <cstring>
+#include <new>
+
+using namespace KUtils;
+
+namespace {
+
+Color clamp01(const Color& c) {
+    return {std::clamp(c.r, 0.0f, 1.0f), std::clamp(c.g, 0.0f, 1.0f), std::clamp(c.b, 0.0f, 1.0f)};
+}
+
+float mean(const Color& c) { return (c.r + c.g + c.b) * 0.33333334f; }
+
+// Maps a colour as if it covered the whole pixel.
+Color mapCovered(KeloColorMapper& mapper, Color c, const Color& coverage, double x, double y) {
+    for (int i = 0; i < 3; i++)
+        if (std::abs(coverage[i]) > 1e-12f) c[i] /= coverage[i];
+    Color mapped = *mapper.map(&mapped, c, x, y);
+    for (int i = 0; i < 3; i++)
+        if (std::abs(coverage[i]) > 1e-12f) mapped[i] *= coverage[i];
+    return mapped;
+}
+
+} // namespace
+
+template<class Action> void KLFragment::forEachValue(Action action) {
+    for (int i : region->valueChannels) {
+        KLRegionData::Channel& channel = region->channels[size_t(i)];
+        if (channel.callback) action(*channel.callback, values + channel.valueOffset, channel.valueOffset);
+    }
+}
+
+void* KLFragment::valueOf(int i) {
+    KLRegionData::Channel* channel = region->getChannel(i);
+    if (!channel || !channel->valueSize) return nullptr;
+    return channel->valueOffset + channel->valueSize <= region->valueSize ? values + channel->valueOffset
+                                                                          : nullptr;
+}
+
+KLFragment::FixedValue KLFragment::getFixed(int alias) {
+    switch (alias) {
+    case channelColor:
+        return {&color, sizeof color};
+    case channelAlpha:
+        return {&alpha, sizeof alpha};
+    case channelTransparency:
+        return {&transparency, sizeof transparency};
+    case channelBackgroundColor:
+        return {&background, sizeof background};
+    case channelDepth:
+        return {&depth, sizeof depth};
+    case channelRenderID:
+        return {&renderID, sizeof renderID};
+    case channelNormal:
+        return {&normal, sizeof normal};
+    case channelAlphaTransparency:
+        return {&alphaTransparency, sizeof alphaTransparency};
+    case channelCoverage:
+        return {&weight, sizeof weight};
+    }
+    return {nullptr, 0};
+}
+
+void KLFragment::add(Fragment* fragment, const Color& w, int mode) {
+    KLFragment& other = *static_cast<KLFragment*>(fragment);
+    if (region->valueSize == other.region->valueSize)
+        forEachValue([&](RegionChannelCallback& callback, void* value, int offset) {
+            callback.mergeValue(value, other.values + offset, w, hasGeometry, mode);
+        });
+    preset = -1;
+
+    if (mode != 0) {
+        color += transparency * other.color;
+        background += transparency * other.background;
+        alpha += alphaTransparency * other.alpha;
+        transparency *= other.transparency;
+        alphaTransparency *= other.alphaTransparency;
+        if (mode != 1 || hasGeometry) return;
+        renderID = other.renderID;
+        normal = other.normal;
+        depth = other.depth;
+        weight = other.weight;
+    } else {
+        color += other.color * w;
+        background += other.background * w;
+        alpha += other.alpha * w;
+        transparency += other.transparency * w;
+        alphaTransparency += other.alphaTransparency * w;
+        if (!hasGeometry) renderID = other.renderID;
+        float m = mean(w);
+        normal += other.normal * m;
+        depth += other.depth * m;
+        weight += other.weight * m;
+    }
+    hasGeometry = true;
+}
+
+void KLFragment::scale(const Color& w, int mode) {
+    forEachValue(
+        [&](RegionChannelCallback& callback, void* value, int) { callback.scaleValue(value, w, mode); });
+    preset = -1;
+    for (Color* c : {&color, &background, &alpha, &transparency, &alphaTransparency}) *c *= w;
+    float m = mean(w);
+    normal *= m;
+    depth *= m;
+    weight *= m;
+}
+
+void KLFragment::setColor(const Color& c) {
+    forEachValue(
+        [&](RegionChannelCallback& callback, void* value, int) { callback.setColorValue(value, c); });
+    preset = -1;
+    color = c;
+    weight = 1;
+}
+
+void KLFragment::copyChannelValue(int channel, void* out) {
+    if (void* value = valueOf(channel))
+        std::memcpy(out, value, size_t(region->channels[size_t(channel)].valueSize));
+}
+
+void KLFragment::setChannelValue(int i, const void* source) {
+    KLRegionData::Channel* channel = region->getChannel(i);
+    if (!channel) return;
+    if (channel->alias == channelRenderID || channel->alias == channelDepth) {
+        FixedValue fixed = getFixed(channel->alias);
+        std::memcpy(fixed.value, source, fixed.size);
+    } else if (void* value = valueOf(i); value && channel->callback) {
+        channel->callback->copyValue(value, source);
+    }
+    preset = -1;
+}
+
+void* KLFragment::getChannelValuePtr(int channel) {
+    preset = -1;
+    return valueOf(channel);
+}
+
+int KLFragment::getValue(int alias, void* out) {
+    FixedValue fixed = getFixed(alias);
+    if (fixed.value) std::memcpy(out, fixed.value, fixed.size);
+    return fixed.value != nullptr;
+}
+
+void KLFragment::setValue(int alias, const void* source) {
+    if (FixedValue fixed = getFixed(alias); fixed.value) std::memcpy(fixed.value, source, fixed.size);
+    for (int i = region->getFirstWithAlias(alias); i >= 0; i = region->nextWithAlias[size_t(i)]) {
+        KLRegionData::Channel& channel = region->channels[size_t(i)];
+        if (channel.alias != alias) continue;
+        if (channel.callback) channel.callback->copyValue(values + channel.valueOffset, source);
+        preset = -1;
+    }
+}
+
+void* KLFragment::getValuePtr(int alias) {
+    if (alias >= channelColor && alias <= channelCoverage) return getFixed(alias).value;
+    for (int i = region->getFirstWithAlias(alias); i >= 0; i = region->nextWithAlias[size_t(i)])
+        if (region->channels[size_t(i)].alias == alias) return getChannelValuePtr(i);
+    return nullptr;
+}
+
+void KLFragment::reset(int p) {
+    bool known = p >= 0 && p < int(std::size(region->presets));
+    if (preset != p || !known) {
+        if (known)
+            std::copy(region->presets[p].begin(), region->presets[p].end(), values);
+        else
+            forEachValue(
+                [&](RegionChannelCallback& callback, void* value, int) { callback.initValue(value, p); });
+    }
+    preset = known ? p : -1;
+    hasGeometry = false;
+    color.makeZero(), alpha.makeZero(), background.makeZero();
+    transparency = alphaTransparency = Color(p ? 1.0f : 0.0f);
+    renderID = -1;
+    normal.makeZero();
+    depth = p ? -unlimited : 0;
+    weight = p ? 1 : 0;
+}
+
+void KLFragment::mapColor(KeloColorMapper* mapper, int mode, double x, double y) {
+    forEachValue([&](RegionChannelCallback& callback, void* value, int) {
+        callback.mapColorValue(value, this, mapper, mode, x, y);
+    });
+    preset = -1;
+    if (!mapper) return;
+    bool mapsBackground = mapper->mapsBackground();
+    if (mapsBackground && mode != 1) {
+        Color sum = color + background;
+        color = *mapper->map(&color, sum, x, y);
+        background.makeZero();
+        return;
+    }
+    Color seenThrough = clamp01(transparency);
+    color = mapCovered(*mapper, color, seenThrough.whiteComplement(), x, y);
+    if (mapsBackground) background = mapCovered(*mapper, background, seenThrough, x, y);
+}
+
+void KLFragment::getSampleValue(float out[4]) {
+    for (int i = 0; i < 3; i++) out[i] = color[i] + background[i];
+    out[3] = mean(alpha);
+    forEachValue([&](RegionChannelCallback& callback, void* value, int) {
+        out[3] += callback.getValueColor(value).color.maxComponentValue();
+    });
+}
+
+KLFragment* FragmentPool::take() {
+    KLFragment* fragment = static_cast<KLFragment*>(freeList);
+    if (fragment) {
+        freeList = fragment->next;
+    } else {
+        if (used == blocks.size() * blockSize) {
+            Block block;
+            block.fragments.reset(new (std::nothrow) KLFragment[blockSize]);
+            if (!block.fragments) throw "[_SequenceBlock] Could not allocate memory";
+            attachValues(block);
+            blocks.push_back(std::move(block));
+        }
+        fragment = &blocks[used / blockSize].fragments[used % blockSize];
+        used++;
+    }
+    fragment->next = nullptr;
+    fragment->tag = 0;
+    fragment->reset(0);
+    return fragment;
+}
+
+void FragmentPool::give(KLFragment* fragment) {
+    if (!fragment) return;
+    fragment->next = freeList;
+    freeList = fragment;
+}
+
+void FragmentPool::setValueSize(size_t size) {
+    valueSize = size;
+    for (Block& block : blocks) attachValues(block);
+}
+
+void FragmentPool::attachValues(Block& block) {
+    block.values = std::make_unique<std::byte[]>(blockSize * valueSize);
+    for (size_t i = 0; i < blockSize; i++) {
+        block.fragments[i].region = region;
+        block.fragments[i].values = block.values.get() + i * valueSize;
+        block.fragments[i].preset = -1;
+    }
+}
+
+Fragment* FragmentList::findOrAdd(int tag) {
+    Fragment** end = &first;
+    for (; *end; end = &(*end)->next)
+        if ((*end)->getTag() == tag) return *end;
+    *end = manager ? manager->newFragment() : nullptr;
+    if (*end) (*end)->setTag(tag);
+    return *end;
+}
+
+void FragmentList::addList(const FragmentList& other, float weight) {
+    for (Fragment* f = other.first; f; f = f->next)
+        if (Fragment* mine = findOrAdd(f->getTag())) mine->add(f, Color(weight), 0);
+}
+
+void FragmentList::scaleAll(float weight) {
+    for (Fragment* f = first; f; f = f->next) f->scale(Color(weight), 0);
+}
+
+void FragmentList::setColorAll(const Color& color) {
+    for (Fragment* f = first; f; f = f->next) f->setColor(color);
+}
+
+void FragmentList::mapColorAll(KeloColorMapper* mapper, int mode, double x, double y) {
+    for (Fragment* f = first; f; f = f->next) f->mapColor(mapper, mode, x, y);
+}
+
+void FragmentList::releaseAll() {
+    while (manager && first) {
+        Fragment* fragment = first;
+        first = fragment->next;
+        manager->deleteFragment(fragment);
+    }
+}

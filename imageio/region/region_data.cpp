@@ -1,0 +1,515 @@
+#include "imageio/region/region_data.h"
+
+#include "imageio/region/label.h"
+#include "imageio/region/pixel_formats.h"
+#include "platform/debug.h"
+#include "platform/host.h"
+
+#include <cstring>
+#include <strings.h>
+
+using namespace KUtils;
+
+namespace {
+
+struct Rect {
+    int x0, y0, x1, y1;
+    bool empty() const { return x0 >= x1 || y0 >= y1; }
+};
+
+Rect intersect(const Rect& a, const Rect& b) {
+    return {std::max(a.x0, b.x0), std::max(a.y0, b.y0), std::min(a.x1, b.x1), std::min(a.y1, b.y1)};
+}
+
+} // namespace
+
+void KLRegionData::Channel::setName(const char* text) {
+    size_t length = text ? strnlen(text, sizeof name - 1) : 0;
+    std::memcpy(name, text ? text : "", length);
+    name[length] = 0;
+}
+
+KLRegionData::KLRegionData() : hostName(platform::hostName()) { layOutValues(); }
+
+KLRegionData::~KLRegionData() = default;
+
+PluginInterface* KLRegionData::newInterface(InterfaceID id) {
+    return id == PixelBufferInterface::ID || id == PixelBufferInterface2::ID
+               ? static_cast<PixelBufferInterface2*>(this)
+               : nullptr;
+}
+
+// --- channels
+
+int KLRegionData::addChannel(RegionChannelCallback* callback) {
+    int offset = channels.empty() ? 0 : channels.back().valueOffset + channels.back().valueSize;
+    Channel& channel = channels.emplace_back();
+    channel.valueOffset = offset;
+    if (!callback) return int(channels.size()) - 1;
+    channel.type = callback->getType();
+    channel.setName(callback->getName());
+    channel.alias = callback->getAlias();
+    channel.flags = callback->getFlags();
+    channel.callback = callback;
+    channel.valueSize = channel.flags & channelWithoutFragmentValue ? 0 : getChannelElementSize(channel.type);
+    return int(channels.size()) - 1;
+}
+
+void KLRegionData::setChannels(const Table<RegionChannelCallback*>& callbacks) {
+    freeChannelBuffers();
+    channels.clear();
+    layOutValues();
+    for (RegionChannelCallback* callback : callbacks) addChannel(callback);
+}
+
+void KLRegionData::setPlainChannels(int count) {
+    freeChannelBuffers();
+    channels.clear();
+    channels.resize(size_t(std::max(count, 0)));
+    for (Channel& channel : channels) channel.type = channelTypeFloat;
+    layOutValues();
+}
+
+void KLRegionData::setChannelInfo(int i, int type, int alias, const char* name) {
+    Channel* channel = getChannel(i);
+    if (!channel) return;
+    *channel = Channel();
+    channel->type = type;
+    channel->alias = alias;
+    channel->setName(name);
+    layOutValues();
+}
+
+void KLRegionData::setChannelNames(const Table<RegionChannelCallback*>& callbacks) {
+    if (callbacks.count() != getNumChannels()) return;
+    for (int i = 0; i < callbacks.count(); i++)
+        channels[size_t(i)].setName(callbacks[i] ? callbacks[i]->getName() : "Unknown channel");
+}
+
+int KLRegionData::channelsMatch(const Table<RegionChannelCallback*>& callbacks) const {
+    if (callbacks.count() != int(channels.size())) return 0;
+    for (int i = 0; i < callbacks.count(); i++) {
+        if (!callbacks[i]) continue;
+        const char* name = callbacks[i]->getName();
+        const Channel& channel = channels[size_t(i)];
+        if (channel.type != callbacks[i]->getType() || std::strcmp(channel.name, name ? name : "") != 0)
+            return 0;
+    }
+    return 1;
+}
+
+void KLRegionData::detachCallbacks() {
+    for (Channel& channel : channels) channel.callback = nullptr;
+}
+
+int KLRegionData::findChannelByName(const char* name) const {
+    for (int i = int(channels.size()); i-- > 0;)
+        if (strcasecmp(channels[size_t(i)].name, name) == 0) return i;
+    return -1;
+}
+
+int KLRegionData::findChannelByAlias(int alias) {
+    for (int i = getNumChannels(); i-- > 0;)
+        if (channels[size_t(i)].alias == alias) return i;
+    return -1;
+}
+
+int KLRegionData::getChannelInfo(int i, ChannelInfo* info) {
+    Channel* channel = getChannel(i);
+    if (channel) *info = {channel->type, channel->name, channel->alias};
+    return channel != nullptr;
+}
+
+// --- memory
+
+std::byte* KLRegionData::getElement(Channel& channel, int64_t index) {
+    return channel.buffer.get() + index * getChannelElementSize(channel.type);
+}
+
+void KLRegionData::clearElements(Channel& channel, int64_t count) {
+    if (!channel.callback) {
+        std::memset(channel.buffer.get(), 0, size_t(count * getChannelElementSize(channel.type)));
+        return;
+    }
+    constexpr int64_t atOnce = 1 << 22;
+    for (int64_t i = 0; i < count; i += atOnce)
+        channel.callback->clearBuffer(getElement(channel, i), int(std::min(atOnce, count - i)));
+}
+
+void KLRegionData::allocChannelBuffer(int i) {
+    Channel* channel = getChannel(i);
+    if (!channel) return;
+    if (!allocatedPixels) allocatedPixels = getPixelCount();
+    if (channel->flags & channelWithoutPixelBuffer) {
+        channel->buffer.reset();
+    } else if (!channel->buffer) {
+        channel->buffer =
+            std::make_unique<std::byte[]>(size_t(allocatedPixels * getChannelElementSize(channel->type)));
+        clearElements(*channel, allocatedPixels);
+    }
+}
+
+void KLRegionData::allocBuffers() {
+    if (allocatedPixels < getPixelCount()) freeChannelBuffers();
+    for (int i = getNumChannels(); i-- > 0;) allocChannelBuffer(i);
+    layOutValues();
+}
+
+void KLRegionData::freeChannelBuffers() {
+    for (Channel& channel : channels) channel.buffer.reset();
+    allocatedPixels = 0;
+}
+
+void KLRegionData::clear() {
+    freeChannelBuffers();
+    pool.freeMem();
+    settings = Settings();
+    hostName = platform::hostName();
+}
+
+void KLRegionData::layOutValues() {
+    valueChannels.clear();
+    nextWithAlias.assign(channels.size(), -1);
+    std::fill(std::begin(aliasHeads), std::end(aliasHeads), -1);
+    valueSize = 0;
+    for (int i = 0; i < getNumChannels(); i++) {
+        const Channel& channel = channels[size_t(i)];
+        if (!channel.valueSize) continue;
+        valueSize = channel.valueOffset + channel.valueSize;
+        valueChannels.insert(valueChannels.begin(), i);
+        int& head = aliasHeads[channel.alias > 0 && channel.alias < aliasCount ? channel.alias : 0];
+        nextWithAlias[size_t(i)] = std::exchange(head, i);
+    }
+    const size_t size = size_t(valueSize);
+    bool changed = false;
+    for (int p = 0; p < int(std::size(presets)); p++) {
+        std::vector<std::byte> values(size);
+        for (int i : valueChannels) {
+            const Channel& channel = channels[size_t(i)];
+            if (channel.callback) channel.callback->initValue(values.data() + channel.valueOffset, p);
+        }
+        changed |= values != presets[p];
+        presets[p] = std::move(values);
+    }
+    if (changed) pool.setValueSize((size + 7) & ~size_t(7));
+}
+
+void KLRegionData::clearBuffers() {
+    for (int i = getNumChannels(); i-- > 0;)
+        if (channels[size_t(i)].buffer) clearElements(channels[size_t(i)], getPixelCount());
+    resetFragments();
+}
+
+// --- pixels
+
+void KLRegionData::getRegion(int out[8]) {
+    const int values[] = {x0, y0, x1, y1, width, height};
+    std::copy(std::begin(values), std::end(values), out);
+}
+
+void KLRegionData::setRegion(const int region[4]) {
+    x0 = region[0], y0 = region[1], x1 = region[2], y1 = region[3];
+    width = x1 - x0;
+    height = y1 - y0;
+}
+
+void KLRegionData::storePixel(int x, int y, FragmentList* list) {
+    if (!list || !list->getFirst() || x < x0 || x >= x1 || y < y0 || y >= y1) return;
+    Fragment *dominant = nullptr, *total = list->getFirst();
+    float best = -1e28f, dominantWeight = 0;
+    for (Fragment* f = list->getFirst(); f; f = f->next) {
+        int tag = f->getTag();
+        if (tag == FragmentList::total) total = f;
+        if (settings.selectByDepth ? tag < -1 : tag == FragmentList::total || tag == FragmentList::hidden)
+            continue;
+        float weight = 0, value;
+        f->getValue(channelCoverage, &weight);
+        value = weight;
+        if (settings.selectByDepth) {
+            f->getValue(channelDepth, &value);
+            value /= weight;
+        }
+        if (value > best) best = value, dominant = f, dominantWeight = weight;
+    }
+    int64_t index = (x - x0) + int64_t(y - y0) * width;
+    for (int i = getNumChannels(); i-- > 0;) {
+        Channel& channel = channels[size_t(i)];
+        if (!channel.callback || (!channel.buffer && !(channel.flags & channelWithoutPixelBuffer))) continue;
+        channel.callback->storePixel(x, y, channel.buffer ? getElement(channel, index) : nullptr, dominant,
+                                     total, dominantWeight, i);
+    }
+}
+
+int KLRegionData::fragmentsDiffer(FragmentList* listA, FragmentList* listB, float scale) {
+    Fragment *a = listA->findOrAdd(FragmentList::total), *b = listB->findOrAdd(FragmentList::total);
+    if (!a || !b) return 0;
+    auto get = [](Fragment* f, int alias, auto value) { return f->getValue(alias, &value), value; };
+    if (settings.checkRenderIDs && get(a, channelRenderID, 0) != get(b, channelRenderID, 0)) return 1;
+    if (settings.checkNormals) {
+        Vector na = get(a, channelNormal, Vector()), nb = get(b, channelNormal, Vector());
+        float d = 1 - std::clamp(dot(na, nb), 0.0f, 1.0f);
+        bool valid = na.lengthSqr() > 0 && nb.lengthSqr() > 0;
+        if (valid && settings.normalThreshold * settings.normalThreshold < d * d * scale) return 1;
+    }
+    return settings.checkDepth &&
+           std::abs(get(b, channelDepth, 0.0f) - get(a, channelDepth, 0.0f)) > settings.depthThreshold;
+}
+
+int KLRegionData::getPixels(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
+                            void* buffer, int bgr, int filterCount, PixelFilter** filters) {
+    return getPixelsEx(channel, alphaChannel, rect, format, bufferSize, buffer, bgr, filterCount, filters, 1);
+}
+
+int KLRegionData::getPixelsEx(int channelIndex, int alphaChannel, const int rect[6], int format,
+                              int bufferSize, void* buffer, int bgr, int filterCount, PixelFilter** filters,
+                              int filterArgument) {
+    const int left = rect[0], top = rect[1], w = rect[4], h = rect[5];
+    if (left < 0 || top < 0 || w < 0 || h < 0 || rect[2] > width || rect[3] > height) return 0;
+    if (int64_t(left) + w > width || int64_t(top) + h > height) return 0;
+    const int pixelSize = getPixelFormatSize(format);
+    if (bufferSize < int64_t(pixelSize) * w * h) return 0;
+    Channel *channel = getChannel(channelIndex), *alpha = getChannel(alphaChannel);
+    if (!channel || !channel->buffer || !getChannelElementSize(channel->type)) return 0;
+    if (alpha && (!alpha->buffer || getChannelElementSize(alpha->type) != sizeof(Color))) alpha = nullptr;
+
+    if (channel->type != channelTypeColor || channel->alias == channelAlphaElement) filterCount = 0;
+    auto forEachFilter = [&](auto action) {
+        for (int i = 0; i < filterCount; i++)
+            if (filters[i]) action(*filters[i]);
+    };
+    forEachFilter([&](PixelFilter& filter) { filter.begin(filterArgument); });
+    uint8_t* out = static_cast<uint8_t*>(buffer);
+    for (int y = top; y < top + h; y++)
+        for (int x = left; x < left + w; x++, out += pixelSize) {
+            int64_t index = int64_t(y) * width + x;
+            const void* element = getElement(*channel, index);
+            Color filtered;
+            if (filterCount) {
+                filtered = *static_cast<const Color*>(element);
+                forEachFilter([&](PixelFilter& filter) { filter.apply(&filtered, 1, filterArgument); });
+                element = &filtered;
+            }
+            PixelSample sample = readElement(channel->type, element, format);
+            if (alpha) {
+                const Color& a = alpha->pixels<Color>()[index];
+                sample.alpha = (a.r + a.g + a.b) * 0.33333334f;
+            }
+            writePixel(channel->type, sample, format, bgr, out);
+        }
+    forEachFilter([&](PixelFilter& filter) { filter.end(filterArgument); });
+    return 1;
+}
+
+// --- copies
+
+void KLRegionData::copyFrom(const KLRegionData& other) {
+    Rect overlap = intersect({x0, y0, x1, y1}, {other.x0, other.y0, other.x1, other.y1});
+    if (overlap.empty()) return;
+    for (size_t i = std::min(channels.size(), other.channels.size()); i-- > 0;) {
+        Channel& to = channels[i];
+        const Channel& from = other.channels[i];
+        int size = getChannelElementSize(to.type);
+        if (!to.buffer || !from.buffer || size != getChannelElementSize(from.type)) continue;
+        for (int y = overlap.y0; y < overlap.y1; y++) {
+            int64_t source = (overlap.x0 - other.x0) + int64_t(y - other.y0) * other.width;
+            std::memcpy(getElement(to, (overlap.x0 - x0) + int64_t(y - y0) * width),
+                        from.buffer.get() + source * size, size_t(overlap.x1 - overlap.x0) * size_t(size));
+        }
+    }
+}
+
+void KLRegionData::copyChannelRect(const void* source, int elementSize, int i, int x, int y, int w, int h) {
+    Channel* channel = getChannel(i);
+    if (!channel) return;
+    allocChannelBuffer(i);
+    Rect part = intersect({x0, y0, x1, y1}, {x, y, x + w, y + h});
+    if (!channel->buffer || elementSize != getChannelElementSize(channel->type) || part.empty()) return;
+    for (int row = part.y0; row < part.y1; row++) {
+        const std::byte* from =
+            static_cast<const std::byte*>(source) + (int64_t(row - y) * w + part.x0 - x) * elementSize;
+        std::memcpy(getElement(*channel, int64_t(row - y0) * width + part.x0 - x0), from,
+                    size_t(part.x1 - part.x0) * size_t(elementSize));
+    }
+}
+
+// --- the flat form: magic, host name, region, channel count; for each channel its type and its pixels
+
+namespace {
+
+constexpr int flatMagic = 0x0F000001;
+struct FlatHeader {
+    int magic;
+    char hostName[32];
+    int region[4];
+    int channelCount;
+};
+static_assert(sizeof(FlatHeader) == 56);
+
+} // namespace
+
+int KLRegionData::getBuffer(uint8_t* buffer, int size) {
+    int64_t required = int64_t(sizeof(FlatHeader));
+    for (const Channel& channel : channels)
+        required += 4 + getPixelCount() * getChannelElementSize(channel.type);
+    if (required > INT32_MAX) return 0;
+    if (!buffer) return int(required);
+    if (size < required) {
+        platform::debugOutput("[KLRegionData::getBuffer] buffer not large enough\n");
+        return 0;
+    }
+    FlatHeader header{flatMagic, {}, {x0, y0, x1, y1}, getNumChannels()};
+    hostName.copy(header.hostName, sizeof header.hostName - 1);
+    auto write = [&buffer](const void* data, int64_t bytes) {
+        std::memcpy(buffer, data, size_t(bytes));
+        buffer += bytes;
+    };
+    write(&header, sizeof header);
+    for (const Channel& channel : channels) {
+        write(&channel.type, sizeof channel.type);
+        if (channel.buffer)
+            write(channel.buffer.get(), getPixelCount() * getChannelElementSize(channel.type));
+    }
+    return 1;
+}
+
+int KLRegionData::setBuffer(const uint8_t* buffer, int size) {
+    FlatHeader header;
+    if (size < int(sizeof header)) return 0;
+    std::memcpy(&header, buffer, sizeof header);
+    header.hostName[sizeof header.hostName - 1] = 0;
+    const int* r = header.region;
+    int64_t w = int64_t(r[2]) - r[0], h = int64_t(r[3]) - r[1];
+    if (header.magic != flatMagic || w < 0 || h < 0 || (h && w > INT32_MAX / h)) return 0;
+
+    // Find all that will be copied before anything changes.
+    struct Copy {
+        size_t channel;
+        int64_t offset;
+    };
+    std::vector<Copy> copies;
+    Channel* label = nullptr;
+    int64_t offset = sizeof header;
+    for (size_t i = 0; i < channels.size() && int64_t(i) < header.channelCount; i++) {
+        int type;
+        if (channels[i].alias == channelDRBucket) label = &channels[i];
+        if (offset + int64_t(sizeof type) > size) return 0;
+        std::memcpy(&type, buffer + offset, sizeof type);
+        offset += sizeof type;
+        if (type != channels[i].type) break;
+        if (channels[i].flags & channelWithoutPixelBuffer) continue;
+        copies.push_back({i, offset});
+        offset += w * h * getChannelElementSize(type);
+        if (offset > size) return 0;
+    }
+
+    setRegion(r);
+    allocBuffers();
+    for (const Copy& copy : copies) {
+        Channel& channel = channels[copy.channel];
+        std::memcpy(channel.buffer.get(), buffer + copy.offset,
+                    size_t(w * h * getChannelElementSize(channel.type)));
+    }
+    if (label && label->buffer && label->type == channelTypeColor) drawBucketLabel(*label, header.hostName);
+    return 1;
+}
+
+// --- drawing
+
+namespace {
+
+// Dark, and the same for one name wherever it is drawn.
+Color getNameColor(const char* name) {
+    uint32_t h = 0x71E0FC17, b = 0;
+    for (; *name; name++) {
+        b = b << 8 | uint32_t(int32_t(static_cast<signed char>(*name)));
+        h = (((b >> 7 | b << 3) ^ h) * (b + 0x2370CEFC)) + 0x7761001F;
+    }
+    constexpr float value = 0.18f;
+    double hue = (h & 0xFFFF) * double(0.0054931640625f) * double(0.016666668f);
+    int sector = int(hue);
+    float up = value * float(hue - sector), down = value * float(1 - (hue - sector));
+    switch (sector) {
+    case 0:
+        return {value, up, 0};
+    case 1:
+        return {down, value, 0};
+    case 2:
+        return {0, value, up};
+    case 3:
+        return {0, down, value};
+    case 4:
+        return {up, 0, value};
+    default:
+        return {value, 0, down};
+    }
+}
+
+} // namespace
+
+void KLRegionData::drawBucketLabel(Channel& channel, const char* text) {
+    auto* alignment = queryInterface<DRBucketChannelSettings>(channel.callback);
+    int mode = alignment ? alignment->getTextAlignment() : 1;
+    TextBitmap bitmap = drawText(text, mode == 3 ? width - 4 : 0xFFFFFF);
+    Color background = getNameColor(text);
+    Color* pixel = channel.pixels<Color>();
+    for (int y = 0; y < height; y++)
+        for (int x = 0; x < width; x++)
+            *pixel++ = bitmap.isSet(mode == 1 ? x + bitmap.width - width + 1 : x - 2, y - 2) ? Color::white()
+                                                                                             : background;
+}
+
+Color* KLRegionData::getColors(int i) {
+    Channel* channel = getChannel(i);
+    bool drawable = channel && (channel->type == channelTypeColor || channel->type == channelTypeVector);
+    return drawable ? channel->pixels<Color>() : nullptr;
+}
+
+void KLRegionData::fillRect(int left, int top, int right, int bottom, const Color& a, const Color& b,
+                            int channelA, int channelB) {
+    Rect part = intersect({left, top, right, bottom}, {0, 0, width, height});
+    if (part.empty()) return;
+    auto fill = [&](Color* pixels, const Color& color) {
+        for (int y = part.y0; pixels && y < part.y1; y++)
+            std::fill_n(pixels + int64_t(y) * width + part.x0, part.x1 - part.x0, color);
+    };
+    fill(getColors(channelA), a);
+    fill(getColors(channelB), b);
+}
+
+void KLRegionData::setRowPixels(int x, int y, int count, const AColor* pixels, int colorChannel,
+                                int alphaChannel) {
+    if (y < 0 || y >= height) return;
+    int64_t row = int64_t(y) * width;
+    Color *color = getColors(colorChannel), *alpha = getColors(alphaChannel);
+    int end = int(std::min<int64_t>(int64_t(x) + count, width));
+    for (int i = std::max(x, 0); i < end; i++) {
+        if (color) color[row + i] = pixels[i - x].color;
+        if (alpha) alpha[row + i] = Color(pixels[i - x].alpha);
+    }
+}
+
+void KLRegionData::overlayPattern(int left, int top, int right, int bottom, int mode) {
+    Color* pixels = getColors(findChannelByAlias(channelRGBColor));
+    Rect part = intersect({left, top, right, bottom}, {0, 0, width, height});
+    for (int y = part.y0; pixels && y < part.y1; y++)
+        for (int x = part.x0; x < part.x1; x++) {
+            Color& c = pixels[int64_t(y) * width + x];
+            switch (mode) {
+            case 1:
+                if ((x + y) % 2 == 0) c.makeZero();
+                break;
+            case 2:
+                if (y % 2 == 0) c.makeZero();
+                break;
+            case 3:
+                c *= 0.5f;
+                break;
+            case 4:
+                c = {c.r / 2, c.g / 2, 1 - (1 - c.b) / 2};
+                break;
+            case 5:
+                c.makeZero();
+                break;
+            }
+        }
+}

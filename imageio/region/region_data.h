@@ -1,0 +1,117 @@
+#pragma once
+
+// One rectangle of the image, a bucket or all of it: a buffer a channel, and the fragments that its pixels
+// are made of. One thread at a time; x1 and y1 lie outside.
+
+#include "imageio/region/fragments.h"
+
+#include <kelo/pixels.h>
+
+#include <string>
+
+class alignas(128) KLRegionData : public OutputRegion, public KUtils::PixelBufferInterface2 {
+public:
+    struct Channel {
+        int type = 0;
+        char name[64] = "";
+        int alias = -1;
+        KUtils::RegionChannelCallback* callback = nullptr; // borrowed
+        int valueOffset = 0, valueSize = 0;                // of its value inside a fragment
+        int flags = 0;                                     // ChannelFlags
+        std::unique_ptr<std::byte[]> buffer;               // width x height elements, row after row
+
+        template<class T> T* pixels() const { return reinterpret_cast<T*>(buffer.get()); }
+        void setName(const char*);
+    };
+
+    KLRegionData();
+    ~KLRegionData() override;
+
+    PluginInterface* newInterface(InterfaceID) override;
+    PluginBase* getPlugin() override { return this; }
+
+    // A new channel has no pixels before allocBuffers.
+    int addChannel(KUtils::RegionChannelCallback*);
+    void setChannels(const KUtils::Table<KUtils::RegionChannelCallback*>&);
+    void setPlainChannels(int count);
+    void setChannelInfo(int channel, int type, int alias, const char* name);
+    void setChannelNames(const KUtils::Table<KUtils::RegionChannelCallback*>&);
+    int channelsMatch(const KUtils::Table<KUtils::RegionChannelCallback*>&) const;
+    void detachCallbacks();
+    int findChannelByName(const char*) const; // the last one, ignoring letter case; -1
+    Channel* getChannel(int i) { return i >= 0 && i < int(channels.size()) ? &channels[size_t(i)] : nullptr; }
+
+    void allocBuffers(); // keeps buffers that are large enough
+    void allocChannelBuffer(int channel);
+    void freeChannelBuffers();
+    void clear();
+
+    FragmentManager* getFragmentManager() { return this; }
+    Fragment* newFragment() override { return pool.take(); }
+    void deleteFragment(Fragment* fragment) override { pool.give(static_cast<KLFragment*>(fragment)); }
+    void getRegion(int out[8]) override;
+    void setRegion(const int region[4]) override;
+    void storePixel(int x, int y, FragmentList*) override;
+    void clearBuffers() override;
+    void resetFragments() override { pool.rewind(); }
+    int fragmentsDiffer(FragmentList*, FragmentList*, float scale) override;
+    // The flat form in which render machines exchange buckets.
+    int getBuffer(uint8_t* buffer, int size) override;
+    int setBuffer(const uint8_t* buffer, int size) override;
+
+    int getWidth() override { return width; }
+    int getHeight() override { return height; }
+    int getPixels(int channel, int alphaChannel, const int rect[6], int format, int bufferSize, void* buffer,
+                  int bgr, int filterCount, KUtils::PixelFilter** filters) override;
+    int getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
+                    void* buffer, int bgr, int filterCount, KUtils::PixelFilter** filters,
+                    int filterArgument) override;
+    int getNumChannels() override { return int(channels.size()); }
+    int getChannelInfo(int channel, KUtils::ChannelInfo*) override;
+    int findChannelByAlias(int alias) override; // the last one; -1
+
+    void copyFrom(const KLRegionData&); // where both have pixels
+    // A rectangle in image coordinates; source holds w elements a row.
+    void copyChannelRect(const void* source, int elementSize, int channel, int x, int y, int w, int h);
+
+    // Drawing; coordinates count from the region's corner, only colours and vectors are drawn into.
+    void fillRect(int x0, int y0, int x1, int y1, const KUtils::Color& a, const KUtils::Color& b,
+                  int channelA, int channelB);
+    void setRowPixels(int x, int y, int count, const KUtils::AColor* pixels, int colorChannel,
+                      int alphaChannel);
+    // 1 checkered with black, 2 every other row black, 3 darker, 4 bluer, 5 black
+    void overlayPattern(int x0, int y0, int x1, int y1, int mode);
+
+    struct Settings {
+        // what makes neighbouring samples differ
+        int checkRenderIDs = 0, checkNormals = 0, checkDepth = 0;
+        float normalThreshold = 0.1f, depthThreshold = 10, threshold = 0.15f;
+        int selectByDepth = 0; // the dominant fragment is the closest, not the largest
+    } settings;
+
+private:
+    friend class KLFragment;
+
+    int64_t getPixelCount() const { return width > 0 && height > 0 ? int64_t(width) * height : 0; }
+    void clearElements(Channel&, int64_t count);
+    void layOutValues();
+    int getFirstWithAlias(int alias) const { return aliasHeads[alias > 0 && alias < aliasCount ? alias : 0]; }
+    std::byte* getElement(Channel&, int64_t index);
+    KUtils::Color* getColors(int channel);
+    void drawBucketLabel(Channel&, const char* text);
+
+    static constexpr int aliasCount = 140;
+
+    std::vector<Channel> channels;
+    int x0 = 0, y0 = 0, x1 = 0, y1 = 0, width = 0, height = 0;
+    int64_t allocatedPixels = 0;
+    std::string hostName;
+
+    // How fragments keep the channels' values; as of the last allocBuffers.
+    std::vector<int> valueChannels; // last to first
+    std::vector<int> nextWithAlias; // a channel's successor in the list of its alias
+    int aliasHeads[aliasCount];     // those outside 1 to 139 share the first list
+    int valueSize = 0;
+    std::vector<std::byte> presets[3];
+    FragmentPool pool{this};
+};

@@ -1,0 +1,36 @@
+#pragma once
+
+// File names and folders. Names may hold '/' or '\'; results end in a terminator whatever their size.
+
+#include <cstdio>
+
+bool getExeFolder(char* buffer, int size); // with its last separator
+bool getModulePath(char* buffer, int size);
+int getTempFolder(char* buffer, int size); // with its last separator; the length
+FILE* fopenUtf8(const char* name, const char* mode);
+
+// Replaces every ${NAME} by the variable's value, or by nothing when it is not set.
+void expandEnvironmentVariables(char* path, int size);
+
+namespace KUtils {
+
+// Makes the folder of a file the current one and tells which it is.
+void changeToFileFolder(const char* file, char* buffer, int size);
+
+// The file operations give true when they were done.
+bool fileExistsUtf8(const char* path);
+bool createDirectoriesUtf8(const char* path); // all but what follows the last separator
+bool copyFileByBlocks(const char* source, const char* target);
+bool copyFileUtf8(const char* source, const char* target);
+bool moveFileUtf8(const char* source, const char* target); // only where no target stands
+bool deleteFileUtf8(const char* path);
+
+// "img.png" and "12" give "img12.png", with dot "img.12.png".
+void insertBeforeExtension(const char* name, const char* text, char* out, int size, bool dot);
+// Every '#' becomes the number; a name without one has it before its extension. No digits: every '#' goes.
+void insertFrameNumber(const char* name, int digits, int frame, char* out, int size, bool dot);
+
+void sanitizeName(const char* text, char* out); // '_' for everything but ASCII letters and digits
+void collapseSlashes(char* text);               // of several separators in a row the last one stays
+
+} // namespace KUtils

@@ -1,0 +1,74 @@
+#pragma once
+
+// Progress callbacks that need little to become useful: one operation that takes each message as a line.
+
+#include "sdk/progress/progress_callback.h"
+
+#include <atomic>
+#include <mutex>
+#include <ostream>
+#include <string>
+
+class SimplifiedProgressCallback : public KUtils::ProgressCallback {
+public:
+    int Init() override { return 1; }
+    int Done() override { return 1; }
+    void SetTotal(int value) override { total = value; }
+    int GetTotal() override { return total; }
+    void SetProgress(int value) override { progress = value; }
+    int GetProgress() override { return progress; }
+    void SetMainTitle(const char*) override {}
+    void SetProgTitle(const char*) override {}
+    int CheckForAbort() override { return GetAbort(); }
+    int GetAbort() override { return abort; }
+    void SetAbort(int value) override { abort = value; }
+    int DoesMessageProcessing() override { return 0; }
+    void ProcessMessages() override {}
+    int GetPause() override { return 0; }
+    void SetPause(int) override {}
+    [[gnu::format(printf, 4, 5)]] void DumpMsg(int source, int level, const char* format, ...) override;
+    void DisableDump() override {}
+    void EnableDump() override {}
+    void IncMsgIndent() override { msgIndent++; }
+    void DecMsgIndent() override { msgIndent--; }
+    void ClearException() override {}
+    void SetException(int, const char*) override {}
+
+    virtual int GetDone() { return done; }
+    virtual void SetDone(int value); // what was not aborted shows its full progress
+    virtual void WriteLine(const char* text) = 0;
+    virtual std::string GetIndentText(); // a tab for each level
+    // A message as one line: at most one blank before it, its line breaks blanks, one line feed at its end.
+    virtual std::string PrepareLine(const std::string& text);
+
+protected:
+    // set by one thread and read by another
+    std::atomic<int> total = 0, progress = 0, abort = 0, done = 0, msgIndent = 0;
+};
+
+class OStreamProgressCallback : public SimplifiedProgressCallback {
+public:
+    explicit OStreamProgressCallback(std::ostream& stream) : stream(&stream) {}
+    void WriteLine(const char* text) override;
+
+    // Render threads write at any time: hold this while you read or clear what the stream has taken.
+    std::unique_lock<std::mutex> lockStream() { return std::unique_lock(mutex); }
+
+private:
+    std::ostream* stream;
+    std::mutex mutex;
+};
+
+// Reports progress in steps of five per cent, steps back and the end at once.
+class BufferedUIProgressCallback : public SimplifiedProgressCallback {
+public:
+    void SetTotal(int value) override;
+    void SetProgress(int value) override;
+
+    virtual void OnProgressTotalChanged(int total) = 0;
+    virtual void OnProgressUpdate(int progress) = 0;
+
+private:
+    std::atomic<int> lastReported = 0;
+    std::atomic<float> step = 0;
+};

@@ -1,0 +1,44 @@
+#include "sdk/sampling/frames.h"
+
+using KUtils::Matrix, KUtils::Transform, KUtils::Vector;
+
+Matrix frameFromTwoVectors(const Vector& a, const Vector& b) {
+    double size = std::sqrt((a.lengthSqr() + b.lengthSqr()) / 2);
+    return {a, b, size != 0 ? cross(a, b) * float(1 / size) : Vector()};
+}
+
+static bool isDegenerate(const Matrix& frame) {
+    double q = frame.f[0].lengthSqr() * frame.f[1].lengthSqr(), ab = dot(frame.f[0], frame.f[1]);
+    return frame.f[2].lengthSqr() <= 1e-6 * q && std::abs(ab * ab - q) <= 1e-6 * q;
+}
+
+std::optional<Matrix> computeFrameMappingMatrix(const Vector& e1, const Vector& e2, const Vector& t1,
+                                                const Vector& t2) {
+    Matrix from = frameFromTwoVectors(e1, e2), to = frameFromTwoVectors(t1, t2);
+    if (isDegenerate(from) || isDegenerate(to)) return std::nullopt;
+    return to * inverse(from);
+}
+
+std::optional<Matrix> computeFaceMappingMatrix(const Vector& p0, const Vector& p1, const Vector& p2,
+                                               const Vector& q0, const Vector& q1, const Vector& q2) {
+    return computeFrameMappingMatrix(p1 - p0, p2 - p0, q1 - q0, q2 - q0);
+}
+
+std::array<float, 2> decomposeInBasis(const Vector& a, const Vector& b, const Vector& v) {
+    double aa = a.lengthSqr(), bb = b.lengthSqr(), ab = dot(a, b), av = dot(a, v), bv = dot(b, v);
+    double det = aa * bb - ab * ab;
+    if (std::abs(det) < 1e-12) return {0, 0};
+    return {float((bb * av - ab * bv) / det), float((aa * bv - ab * av) / det)};
+}
+
+Transform offsetFrameOrigin(const Transform& frame, float t, int mode, float focus) {
+    const auto& [right, up, back] = frame.m.f;
+    Transform result(frame.m, frame.offs - right * t);
+    if (mode == 0) return result;
+    Vector aim = frame.offs - back * focus - result.offs;
+    auto shrink = float(focus / std::hypot(double(focus), double(t)));
+    result.m.f[2] = normalize0(-aim);
+    result.m.f[1] = up * shrink;
+    result.m.f[0] = mode == 1 ? cross(result.m.f[1], result.m.f[2]) : right * shrink;
+    return result;
+}
