@@ -245,7 +245,7 @@ TEST_F(KLImg, RefusesDamagedFiles) {
     } cases[] = {
         {"no header",                 image.substr(0, 20),                                                      -3, -108, -2},
         {"other file",                "GIF8" + image,                                                           -3, -108, -2},
-        {"bucket cut short",          withoutTable(image).substr(0, 920),                                       -13, -107, 0},
+        {"bucket cut short",          withoutTable(image).substr(0, 950),                                       -13, -107, 0},
         {"tag without a size",        fileWith({tagFloatData, 0, {1, 0, 0, 1, 1}}, bytes),                      -4, -107, -3},
         {"tag of negative size",      fileWith({tagNote, INT_MIN, {}}, bytes),                                  -4, -107, -3},
         {"bucket larger than file",   fileWith({tagFloat3Data, INT_MAX, {2, 0, 0, 9999, 9999}}, bytes),        -16, -107, 0},
