@@ -27,7 +27,7 @@ const ImageFormatEntry imageFormatTable[imageFormatCount] = {
     {".HDR",             loadHDRFile,  loadHDRHeader,  typeHDR},
     {".SGI|.RGB|.RGBA",  LoadSGIFile,  LoadSGIHeader,  typeSGI},
     {".PIC",             LoadPICFile,  LoadPICHeader,  typePIC},
-    {".TIF|.TIFF",       LoadTIFFFile, LoadTIFHeader,  typeTIFF},
+    {".TIF|.TIFF",       LoadTIFFile,  LoadTIFHeader,  typeTIFF},
     {".PSD",             nullptr,      loadPSDHeader,  typePSD},
     {".DDS",             LoadDDSFile,  LoadDDSHeader,  typeDDS},
 };
