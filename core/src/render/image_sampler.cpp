@@ -275,7 +275,8 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
             for (int i = 0; i < 9 && !more; i++)
                 more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
             while (more && noise.count < most) {
-                takeUpTo(std::min(2 * noise.count, most));
+                takeUpTo(
+                    std::min(std::max(2 * noise.count, 4), most)); // four see an edge through any quarter
                 more = noise.isAbove(threshold);
             }
             const float share = 1 / float(noise.count);
@@ -333,18 +334,19 @@ void ImageSampler::divide(Grid& grid, int x, int y, int size) {
         }
     }
     const double side = size * grid.spacing;
-    if (side <= 1) {
+    if (size == 1 && side <= 1) {
         for (Sample* sample : corners) sample->area += float(side * side / 4);
         return;
     }
-    const int pixelsAcross = int(side);
-    for (int row = 0; row < pixelsAcross; row++)
-        for (int column = 0; column < pixelsAcross; column++) {
-            const double u = (column + 0.5) / pixelsAcross, v = (row + 0.5) / pixelsAcross;
+    const int parts = std::max(1, int(side)); // none larger than a pixel
+    const float area = float(side * side / (parts * parts));
+    for (int row = 0; row < parts; row++)
+        for (int column = 0; column < parts; column++) {
+            const double u = (column + 0.5) / parts, v = (row + 0.5) / parts;
             const double shares[] = {(1 - u) * (1 - v), u * (1 - v), (1 - u) * v, u * v};
             for (int i = 0; i < 4; i++)
                 add(*corners[i], grid.getPosition(x) + u * side, grid.getPosition(y) + v * side,
-                    float(shares[i]));
+                    float(shares[i]) * area);
         }
 }
 
