@@ -42,11 +42,11 @@ bool RIFile::read(void* buffer, int64_t size, int* error) {
 
 int RIFile::readHeader(int readError, int formatError) {
     header = {};
-    if (int error = stream->seek(0); error) return readError;
+    if (stream->seek(0)) return readError;
     int error = 0;
-    read(&header, sizeof header, &error);
+    const bool whole = read(&header, sizeof header, &error);
     if (error) return readError;
-    return std::memcmp(header.magic, "BRKL", 4) ? formatError : 0;
+    return whole && !std::memcmp(header.magic, "BRKL", 4) ? 0 : formatError;
 }
 
 // --- the info table

@@ -222,4 +222,147 @@ TEST_F(KLImg, NewFileOnFullDiskHoldsWholeTags) {
     }
 }
 
+// A header, the tag, and data behind it.
+std::string fileWith(const KLImgTagHeader& tag, const std::string& data, int flags = 0) {
+    KLImgHeader header = {{'B', 'R', 'K', 'L'}, {1, 3}, 0, flags, {}};
+    return std::string(reinterpret_cast<const char*>(&header), sizeof header) +
+           std::string(reinterpret_cast<const char*>(&tag), sizeof tag) + data;
+}
+
+TEST_F(KLImg, RefusesDamagedFiles) {
+    const std::string image = makeTestImage();
+    const size_t table = size_t(tableOffset(image));
+    auto changed = [&](size_t at, int32_t value) {
+        return std::string(image).replace(at, 4, reinterpret_cast<const char*>(&value), 4);
+    };
+    constexpr int huge = 1 << 30;
+    const std::string bytes(100, '\1');
+    // clang-format off
+    const struct {
+        const char* what;
+        std::string file;
+        int tags, threadedTags, table;
+    } cases[] = {
+        {"no header",                 image.substr(0, 20),                                                      -3, -108, -2},
+        {"other file",                "GIF8" + image,                                                           -3, -108, -2},
+        {"bucket cut short",          withoutTable(image).substr(0, 950),                                       -13, -107, 0},
+        {"tag without a size",        fileWith({tagFloatData, 0, {1, 0, 0, 1, 1}}, bytes),                      -4, -107, -3},
+        {"tag of negative size",      fileWith({tagNote, INT_MIN, {}}, bytes),                                  -4, -107, -3},
+        {"bucket larger than file",   fileWith({tagFloat3Data, INT_MAX, {2, 0, 0, 9999, 9999}}, bytes),        -16, -107, 0},
+        {"bucket larger than tag",    fileWith({tagFloatData, 140, {1, 0, 0, 5, 6}}, bytes),                   -16, -103, 0},
+        {"bucket of wrapping size",   fileWith({tagFloat3Data, 140, {2, 0, 0, huge, 4}}, bytes),               -16, -103, 0},
+        {"bucket of negative size",   fileWith({tagFloatData, 140, {1, 0, 0, -1, -1}}, bytes),                 -16, -103, 0},
+        {"bucket not compressed",     fileWith({tagFloatData, 140, {1, 0, 0, 5, 6}}, bytes, 1),                -14, -102, 0},
+        {"bucket much too small",     fileWith({tagFloatData, 140, {1, 0, 0, 9999, 999}}, bytes, 1),           -15, -103, 0},
+        {"preview larger than tag",   fileWith({tagPreview, 140, {huge, 4}}, bytes),                           -20, -20, 0},
+        {"stamp larger than tag",     fileWith({tagStamp, 140, {INT_MAX}}, bytes),                             -22, -22, 0},
+        {"stamp of negative size",    fileWith({tagStamp, 140, {-1}}, bytes),                                  -22, -22, 0},
+        {"more channels than data",   fileWith({tagChannelList, 140, {2, 80}}, bytes),                         -10, -10, 0},
+        {"camera too short",          fileWith({tagCamera, 140, {}}, bytes),                                    -1, -1, 0},
+        {"scene without number",      fileWith({tagSceneInfo, 42, {}}, "ab"),                                   -1, -1, 0},
+        {"note cut short",            fileWith({tagNote, 1064, {}}, bytes),                                      0, 0, 0},
+        {"other channel records",     fileWith({tagChannelList, 140, {2, 64}}, bytes),                           0, 0, 0},
+        {"table elsewhere",           changed(12, 32),                                                           0, 0, -5},
+        {"table behind the end",      changed(16, 1),                                                            0, 0, -5},
+        {"table longer than file",    changed(table + 8, 1000),                                                  0, 0, -5},
+        {"table of negative length",  changed(table + 8, -1),                                                    0, 0, -5},
+    };
+    // clang-format on
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        read(RIFile(), test.file, test.tags);
+        read(RIFileMT(nullptr, 2), test.file, test.threadedTags);
+        LimitedFile stream(test.file);
+        RIFile file;
+        file.Open("", &stream);
+        EXPECT_EQ(file.ReadInfoTags(), test.table);
+        file.Close();
+
+        // What cannot be understood is not added to.
+        if (!test.table) continue;
+        stream.open();
+        EXPECT_FALSE(append(stream));
+        EXPECT_EQ(stream.contents, test.file);
+    }
+}
+
+TEST_F(KLImg, ReaderStopsWhenTold) {
+    for (int threads : {0, 4}) {
+        LimitedFile stream(makeTestImage());
+        auto file = threads ? std::make_unique<RIFileMT>(nullptr, threads) : std::make_unique<RIFile>();
+        file->Open("", &stream);
+        auto readTags = [&](int answer, int buckets) {
+            Recorder recorder;
+            recorder.answer = answer;
+            recorder.dataLeft = buckets;
+            const int result = file->ReadTags(recorder);
+            EXPECT_EQ(recorder.lines.empty(), answer != RIFileCallback::process);
+            return result;
+        };
+        EXPECT_EQ(readTags(RIFileCallback::skip, 0), 0);
+        EXPECT_EQ(readTags(RIFileCallback::stop, 0), -9);
+        EXPECT_EQ(readTags(RIFileCallback::process, 1), threads ? -105 : -17);
+        EXPECT_EQ(readTags(RIFileCallback::process, 99), 0);
+    }
+}
+
+TEST(JobQueue, RunsFromFirstStartToLastFinish) {
+    struct Counter : JobQueue {
+        void processJob(int worker, int slot, void* data) override {
+            workers |= 1 << worker;
+            *static_cast<std::atomic<int>*>(data) += slot < 3;
+        }
+        std::atomic<int> workers = 0;
+    } queue;
+    EXPECT_TRUE(queue.setThreadManager(nullptr));
+    for (int round = 0; round < 3; round++) {
+        std::atomic<int> done = 0, others = 0;
+        EXPECT_TRUE(queue.start(2, 0));
+        EXPECT_FALSE(queue.start(2, 0));
+        EXPECT_FALSE(queue.setThreadManager(nullptr));
+        JobGroup group;
+        for (int i = 0; i < 500; i++) {
+            queue.releaseSlot(queue.acquireSlot());
+            queue.submit(i % 2 ? &group : nullptr, queue.acquireSlot(), i % 2 ? &done : &others);
+        }
+        queue.waitGroup(&group);
+        EXPECT_EQ(done, 250);
+        EXPECT_FALSE(queue.finish());
+        EXPECT_EQ(queue.getWorkerCount(), 2);
+        EXPECT_TRUE(queue.finish());
+        EXPECT_EQ(others, 250) << "jobs that nobody waited for are done all the same";
+        EXPECT_FALSE(queue.finish());
+    }
+    EXPECT_LE(queue.workers, 3);
+}
+
+TEST_F(KLImg, ShowsPreviews) {
+    auto preview = [&](int width, int height, bool keepAspect, KLImgPreviewInfo* info = nullptr) {
+        std::vector<int> red;
+        std::vector<uint8_t> rgb(size_t(width * height * 3));
+        EXPECT_TRUE(getKLImgPreview(path.c_str(), width, height, rgb.data(), info, keepAspect, 0x30201));
+        for (size_t i = 0; i < rgb.size(); i += 3) red.push_back(rgb[i]);
+        return red;
+    };
+    KLImgPreviewInfo info;
+    fill(makeTestImage());
+    EXPECT_THAT(preview(3, 2, true, &info), ElementsAre(1, 4, 1, 1, 1, 1)) << "the stored one in its size";
+    EXPECT_EQ(info.height, 4);
+    EXPECT_TRUE(info.scene.text == "scene");
+
+    // Without a stored one: two buckets side by side, their brightness 0.25 and 1, and a reduced level.
+    RIFile file;
+    file.Create(path.c_str());
+    file.WriteHeader(0);
+    file.WTResolution(6, 3, 1);
+    file.WT3Float(std::vector<float>(27, 0.25f).data(), 126, 0, 0, 3, 3, 0, 0, 0);
+    file.WT3Float(std::vector<float>(27, 1).data(), 126, 3, 0, 3, 3, 0, 0, 0);
+    file.WT3Float(std::vector<float>(27, 0).data(), 126, 0, 0, 3, 2, 0, 1, 0);
+    file.WT3Float(std::vector<float>(27, 0).data(), 125, 0, 0, 3, 3, 0, 0, 1);
+    file.Close();
+    EXPECT_THAT(preview(4, 1, false), ElementsAre(64, 64, 255, 255));
+    EXPECT_THAT(preview(4, 4, true), ElementsAre(1, 1, 1, 1, 64, 64, 255, 255, 64, 64, 255, 255, 1, 1, 1, 1));
+    EXPECT_FALSE(getKLImgPreview(path.c_str(), 0, 4, nullptr, nullptr, true, 0));
+}
+
 } // namespace
