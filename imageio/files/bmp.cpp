@@ -19,11 +19,11 @@ constexpr uint32_t opaque = 0xFF000000;
 int64_t rowStride(int bits, int64_t width) { return (bits * width + 31) / 32 * 4; }
 
 struct BMPHeader {
-    int64_t pixels; // where they begin
+    int64_t pixels, palette; // where they begin
     int32_t width, height;
     bool topDown;
     int planes, bits;
-    std::array<uint32_t, 256> palette;
+    uint32_t colors; // in the palette
 };
 
 BMPHeader readHeader(FileReader& file) {
@@ -34,8 +34,8 @@ BMPHeader readHeader(FileReader& file) {
     header.pixels = file.readLE32();
 
     file.require(40);
-    int64_t headerSize = file.readLE32();
-    if (headerSize < 40) throw ImgErrorCode::unsupported;
+    header.palette = 14 + int64_t(file.readLE32());
+    if (header.palette < 54) throw ImgErrorCode::unsupported;
     header.width = int32_t(file.readLE32());
     int64_t height = int32_t(file.readLE32());
     header.topDown = height < 0;
@@ -43,26 +43,30 @@ BMPHeader readHeader(FileReader& file) {
     header.height = int32_t(std::abs(height));
     header.planes = file.readLE16();
     header.bits = file.readLE16();
-    if (file.readLE32() != 0) throw ImgErrorCode::unsupported;
+    if (file.readLE32() != 0) throw ImgErrorCode::unsupported; // compressed
     if (int b = header.bits; b != 1 && b != 4 && b != 8 && b != 24 && b != 32)
         throw ImgErrorCode::unsupported;
+    file.skip(12);
+    header.colors = file.readLE32();
+    if (!header.colors) header.colors = header.bits > 8 ? 0 : 1u << header.bits;
     return header;
 }
 
-void readPalette(FileReader& file, BMPHeader& header) {
-    header.palette.fill(opaque);
-    if (header.bits > 8) return;
-    file.seek(14);
-    uint32_t headerSize = file.readLE32();
-    file.seek(46);
-    uint32_t used = file.readLE32();
-    if (!used) used = 1u << header.bits;
-    file.seek(14 + int64_t(headerSize));
-    for (uint32_t i = 0; i < std::min(used, 256u); i++) header.palette[i] = file.readLE32() | opaque;
+using Palette = std::array<uint32_t, 256>;
+
+Palette readPalette(FileReader& file, const BMPHeader& header) {
+    Palette palette;
+    palette.fill(opaque);
+    if (header.bits > 8) return palette;
+    file.seek(header.palette);
+    for (uint32_t i = 0; i < std::min(header.colors, 256u); i++) palette[i] = file.readLE32() | opaque;
+    return palette;
 }
 
 // store(x, y, argb)
-template<class Store> void readPixels(FileReader& file, const BMPHeader& header, Store&& store) {
+template<class Store>
+void readPixels(FileReader& file, const BMPHeader& header, const Palette& palette, Store&& store) {
+    if (!header.width || !header.height) return; // the other side may be anything
     std::vector<uint8_t> row(size_t(rowStride(header.bits, header.width)));
     int pixelBytes = header.bits / 8, perByte = 8 / header.bits;
     for (int i = 0; i < header.height; i++) {
@@ -71,7 +75,7 @@ template<class Store> void readPixels(FileReader& file, const BMPHeader& header,
         for (int x = 0; x < header.width; x++) {
             if (header.bits <= 8) {
                 int shift = 8 - header.bits * (x % perByte + 1);
-                store(x, y, header.palette[row[x / perByte] >> shift & ((1 << header.bits) - 1)]);
+                store(x, y, palette[row[x / perByte] >> shift & ((1 << header.bits) - 1)]);
             } else {
                 const uint8_t* p = &row[size_t(x) * pixelBytes];
                 store(x, y,
@@ -125,11 +129,12 @@ ErrorCode LoadBMPFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
     return catchImgErrors([&] {
         FileReader file(fileName);
         BMPHeader header = readHeader(file);
-        readPalette(file, header);
+        const Palette palette = readPalette(file, header);
         fillInfo(info, header);
         seekPixels(file, header);
         allocateImage(buffer, header.width, header.height);
-        readPixels(file, header, [&](int x, int y, uint32_t argb) { buffer->setPixelPacked(x, y, argb); });
+        readPixels(file, header, palette,
+                   [&](int x, int y, uint32_t argb) { buffer->setPixelPacked(x, y, argb); });
     });
 }
 
@@ -138,10 +143,10 @@ ErrorCode LoadBMPFileRGBA32(const char* fileName, uint32_t* packedPixels, IMGINF
         FileReader file(fileName);
         BMPHeader header = readHeader(file);
         if (header.planes != 1) throw ImgErrorCode::unsupported;
-        readPalette(file, header);
+        const Palette palette = readPalette(file, header);
         fillInfo(info, header);
         seekPixels(file, header);
-        readPixels(file, header, [&](int x, int y, uint32_t argb) {
+        readPixels(file, header, palette, [&](int x, int y, uint32_t argb) {
             packedPixels[size_t(y) * header.width + x] = argb | opaque;
         });
     });

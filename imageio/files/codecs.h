@@ -17,17 +17,19 @@ using KUtils::PixelBufferInterface;
     ErrorCode Save##FORMAT##FileRGBA32(const char* fileName, const IMGINFO* info,                            \
                                        const uint32_t* packedPixels);
 
-IMAGE_READER(BMP)
-IMAGE_WRITER(BMP)
-IMAGE_READER(TGA)
-IMAGE_WRITER(TGA) IMAGE_READER(SGI) IMAGE_WRITER(SGI) IMAGE_READER(PIC) IMAGE_WRITER(PIC) IMAGE_READER(PNG)
-    IMAGE_WRITER(PNG) IMAGE_READER(JPEG) IMAGE_WRITER(JPEG) IMAGE_WRITER(TIF) IMAGE_READER(DDS)
-        IMAGE_READER(EXR)
+// clang-format off
+IMAGE_READER(BMP)  IMAGE_WRITER(BMP)
+IMAGE_READER(TGA)  IMAGE_WRITER(TGA)
+IMAGE_READER(SGI)  IMAGE_WRITER(SGI)
+IMAGE_READER(PIC)  IMAGE_WRITER(PIC)
+IMAGE_READER(PNG)  IMAGE_WRITER(PNG)
+IMAGE_READER(JPEG) IMAGE_WRITER(JPEG)
+IMAGE_READER(TIF)  IMAGE_WRITER(TIF)
+IMAGE_READER(DDS)
+IMAGE_READER(EXR)
+// clang-format on
 #undef IMAGE_READER
 #undef IMAGE_WRITER
-
-            ErrorCode LoadTIFHeader(const char* fileName, IMGINFO* info);
-ErrorCode LoadTIFFFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info);
 
 ErrorCode LoadBMPFileRGBA32(const char* fileName, uint32_t* packedPixels, IMGINFO* info); // always opaque
 

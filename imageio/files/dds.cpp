@@ -201,6 +201,7 @@ void readBlocks(Image image, int version) {
 
 void readPixels(Image image) {
     const DDSHeader& header = image.header;
+    if (!header.width || !header.height) return allocateImage(image.buffer, 0, 0);
     for (int version = 1; version <= 5; version++)
         if (header.code == fourCC("DXT0") + (uint32_t(version) << 24)) return readBlocks(image, version);
     if (header.has(alphaPixels | alphaOnly | rgb | luminance)) return readMasked(image);

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <cmath>
 #include <string>
 #include <vector>
@@ -42,6 +43,7 @@ struct FormatError {
 
 // Runs a part of the reader; what fails is told on standard error and becomes the given code.
 template<class Read> void readOrThrow(ImgErrorCode code, Read&& read) {
+    errno = 0;
     try {
         read();
     } catch (const FormatError& error) {

@@ -13,12 +13,13 @@
 #include <string>
 
 struct IMGINFO {
-    int32_t width, height;
-    int32_t bitsPerPixel; // over all channels
-    int32_t channels;
-    int32_t bytesPerPixel;                       // 0 when the format does not tell
-    int32_t dataX, dataY, dataWidth, dataHeight; // the windows of an EXR file, else 0
-    int32_t displayX, displayY, displayWidth, displayHeight;
+    int32_t width = 0, height = 0;
+    int32_t bitsPerPixel = 0; // over all channels
+    int32_t channels = 0;
+    int32_t bytesPerPixel = 0; // 0 when the format does not tell
+    // The windows of an EXR file.
+    int32_t dataX = 0, dataY = 0, dataWidth = 0, dataHeight = 0;
+    int32_t displayX = 0, displayY = 0, displayWidth = 0, displayHeight = 0;
 };
 
 // The formats that are read, in the order in which a name is compared with them.
@@ -74,6 +75,7 @@ bool matchFileExtension(const char* patterns, const char* fileName);
 int findImageFileType(const char* fileName,
                       std::string* firstExtension = nullptr); // row of imageFileTypeTable
 inline bool isImageFileName(const char* fileName) { return findImageFileType(fileName) >= 0; }
+bool isKLImgFileName(const char* fileName);
 
 bool fileExists(const char* path); // a file or a folder
 std::FILE* openFileRetry(const char* fileName, const char* mode);

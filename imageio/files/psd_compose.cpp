@@ -17,7 +17,7 @@ namespace psd {
 
 namespace {
 
-// --- Blend modes: b is the backdrop's colour, s the source's; with coverage see blend().
+// Blend modes: b is the backdrop's colour, s the source's; with coverage see blend().
 
 template<auto f> Color each(const Color& b, const Color& s) {
     return {f(b.r, s.r), f(b.g, s.g), f(b.b, s.b)};
@@ -137,8 +137,6 @@ AColor fromPixel(const Pixel& p, float coverage) {
     return AColor(p.r / 255.0f, p.g / 255.0f, p.b / 255.0f, coverage);
 }
 
-// --- The tree of groups
-
 // A layer or a group while it is put together.
 struct Node {
     Layer* layer = nullptr;
@@ -187,19 +185,23 @@ public:
         for (size_t i = nodes.size(); i-- > 0;) {
             Layer& layer = document.layers[i];
             Node& node = nodes[i];
-            node = {&layer,         i,
-                    parent,         {},
-                    layer.blendKey, layer.opacity / 255.0f,
-                    layer.visible,  layer.rect.cut(document.rect)};
+            node.layer = &layer;
+            node.index = i;
+            node.parent = parent;
+            node.blendKey = layer.blendKey;
+            node.opacity = layer.opacity / 255.0f;
+            node.visible = layer.visible;
+            node.rect = layer.rect.cut(document.rect);
             if (layer.section == Layer::groupEnd) {
                 if (parent) parent = parent->parent, depth--;
                 continue;
             }
-            if (parent) parent->children.insert(parent->children.begin(), &node);
+            if (parent) parent->children.push_back(&node);
             if (!node.isGroup()) continue;
             if (++depth > deepest) throw ImgErrorCode::format;
             parent = &node;
         }
+        for (Node& node : nodes) std::reverse(node.children.begin(), node.children.end());
     }
 
     // Null unless there is such a visible group at the top level.

@@ -29,6 +29,8 @@ TGAHeader readHeader(FileReader& file) {
     header.idLength = file.readByte();
     header.mapType = file.readByte();
     header.imageType = file.readByte();
+    if (int kind = header.imageType & ~8; kind > 3 || header.imageType == 8)
+        throw ImgErrorCode::format; // not a Targa
     file.skip(2);
     header.mapLength = file.readLE16();
     header.mapBits = file.readByte();

@@ -21,7 +21,7 @@ constexpr size_t deepest = 100; // levels; the parser and the readers of values 
 
 class SceneHandler : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, SceneHandler> {
 public:
-    explicit SceneHandler(const std::function<void(JsonValue&&)>& plugin) : plugin(plugin) {}
+    explicit SceneHandler(SceneTextReceiver& receiver) : receiver(receiver) {}
 
     bool Null() { return add({}); }
     bool Bool(bool b) { return add({JsonValue::boolean, double(b)}); }
@@ -43,10 +43,19 @@ public:
     bool StartArray() { return begin(JsonValue::numbers); }
     bool EndObject(rapidjson::SizeType) { return end(); }
     bool EndArray(rapidjson::SizeType) {
-        if (open.back().kind == JsonValue::numbers) {
-            open.back().list.assign(run.begin(), run.end());
+        if (open.back().kind != JsonValue::numbers) return end();
+        JsonValue& list = open.back();
+        list.list.swap(run);
+        bool isParam =
+            open.size() == 5 && inPlugins() && open[2].keys.back() == "params" && !open[3].keys.empty();
+        if (isParam && receiver.numbers(open[2], open[3].keys.back(), list)) {
+            run.swap(list.list); // its memory serves the next one
             run.clear();
+            open.pop_back();
+            open[3].keys.pop_back();
+            return true;
         }
+        run.clear();
         return end();
     }
 
@@ -80,17 +89,23 @@ private:
     bool add(JsonValue&& value) {
         spreadRun();
         if (open.empty()) return true;
-        const std::string* key = open[0].kind == JsonValue::object ? &open[0].keys.back() : nullptr;
-        if (open.size() == 2 && open[1].kind == JsonValue::array && key && *key == "plugins") {
-            plugin(std::move(value));
+        if (open.size() == 2 && inPlugins()) {
+            receiver.plugin(std::move(value));
             return true;
         }
-        if (open.size() == 1 && key && *key == "kelo_scene") isScene = value.value == sceneVersion;
+        if (open.size() == 1 && open[0].kind == JsonValue::object && open[0].keys.back() == "kelo_scene")
+            isScene = value.value == sceneVersion;
         open.back().items.push_back(std::move(value));
         return true;
     }
 
-    const std::function<void(JsonValue&&)>& plugin;
+    // Whether the second level is the array of instances.
+    bool inPlugins() const {
+        return open.size() >= 2 && open[0].kind == JsonValue::object && open[0].keys.back() == "plugins" &&
+               open[1].kind == JsonValue::array;
+    }
+
+    SceneTextReceiver& receiver;
     std::vector<JsonValue> open; // what is being read, the document first
     std::vector<double> run;
 };
@@ -106,13 +121,13 @@ std::pair<int, int> findLine(std::FILE* file, size_t offset) {
 
 } // namespace
 
-ErrorCode readSceneText(const char* path, const std::function<void(JsonValue&&)>& plugin) {
+ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
     File file(std::fopen(path, "rb"), std::fclose);
     if (!file) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
 
     std::vector<char> buffer(1 << 16);
     rapidjson::FileReadStream stream(file.get(), buffer.data(), buffer.size());
-    SceneHandler handler(plugin);
+    SceneHandler handler(receiver);
     rapidjson::Reader reader;
     errno = 0;
     rapidjson::ParseResult result = reader.Parse(stream, handler);

@@ -6,11 +6,17 @@
 
 #include <sdk/text/error_code.h>
 
-#include <functional>
-
 namespace KUtils {
 
-// Hands each element of "plugins" to the function. Errors name the place.
-ErrorCode readSceneText(const char* path, const std::function<void(JsonValue&&)>& plugin);
+struct SceneTextReceiver {
+    virtual ~SceneTextReceiver() = default;
+    // An element of "plugins".
+    virtual void plugin(JsonValue&&) = 0;
+    // A list of numbers among the "params" of an element that is still being read. True: it need not be kept.
+    virtual bool numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) = 0;
+};
+
+// Errors name the place.
+ErrorCode readSceneText(const char* path, SceneTextReceiver&);
 
 } // namespace KUtils

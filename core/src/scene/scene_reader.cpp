@@ -14,18 +14,20 @@ namespace {
 
 const char* nameOf(Plugin* plugin) { return plugin->getName() ? plugin->getName() : ""; }
 
-class SceneReader {
+class SceneReader : public SceneTextReceiver {
 public:
     SceneReader(PluginManager& manager, ProgressCallback* progress, SceneContents& contents)
         : manager(manager), progress(progress), contents(contents) {}
 
-    void addPlugin(JsonValue&& json);
+    void plugin(JsonValue&& json) override;
+    bool numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) override;
     void connect(); // once all instances are there
 
 private:
     Plugin* create(const JsonValue& json, const char* type, const char* name);
     PluginDesc* findType(const char* name);
     void give(Plugin*, const ParamDecl&, const JsonValue&);
+    void give(Plugin*, ParamPtr);
     PluginReference resolve(const JsonValue& json);
     template<class... Args> void warn(const char* format, Args... args) {
         if (progress) progress->WarningMsg(format, args...);
@@ -44,6 +46,7 @@ private:
     std::unordered_map<std::string, PluginDesc*> types;
     std::unordered_map<std::string, Plugin*> byName;
     std::unordered_map<double, Plugin*> byID; // the file's ids; the manager may have given others
+    std::vector<ParamPtr> early;              // of the instance that is being read
     std::vector<Waiting> waiting;
 };
 
@@ -77,11 +80,14 @@ Plugin* SceneReader::create(const JsonValue& json, const char* type, const char*
     return plugin;
 }
 
-void SceneReader::addPlugin(JsonValue&& json) {
+void SceneReader::plugin(JsonValue&& json) {
     JsonValue *type = json.find("type"), *name = json.find("name"), *params = json.find("params");
     if (!type || type->kind != JsonValue::text) return warn("An instance without type is left out\n");
     Plugin* plugin = create(json, type->string.c_str(), name ? name->string.c_str() : "");
+    std::vector<ParamPtr> lists = std::move(early);
+    early.clear();
     if (!plugin || !params) return;
+    for (ParamPtr& list : lists) give(plugin, std::move(list));
     for (size_t i = 0; i < params->keys.size(); i++) {
         const char* key = params->keys[i].c_str();
         const ParamDecl* decl = findDeclaration(plugin, key);
@@ -99,11 +105,26 @@ void SceneReader::connect() {
 }
 
 void SceneReader::give(Plugin* plugin, const ParamDecl& decl, const JsonValue& json) {
-    ParamPtr param = reader.read(decl, json);
-    if (!param)
-        return warn("Parameter \"%s\" of \"%s\" has a value that does not fit\n", decl.name, nameOf(plugin));
+    if (ParamPtr param = reader.read(decl, json))
+        give(plugin, std::move(param));
+    else
+        warn("Parameter \"%s\" of \"%s\" has a value that does not fit\n", decl.name, nameOf(plugin));
+}
+
+void SceneReader::give(Plugin* plugin, ParamPtr param) {
     queryInterface<KeloPluginInterface>(plugin)->setParameter(param.get());
     contents.params.emplace_back(plugin, std::move(param));
+}
+
+// Large lists become parameters at once where the type is told first, as it is by most writers.
+bool SceneReader::numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) {
+    const JsonValue* type = plugin.find("type");
+    auto* desc = dynamic_cast<KeloPluginDesc*>(type ? findType(type->string.c_str()) : nullptr);
+    int i = desc && desc->paramListDesc ? desc->paramListDesc->findParam(param.c_str()) : -1;
+    ParamPtr made = i < 0 ? nullptr : reader.read(desc->paramListDesc->getParamDecl(i), list);
+    if (!made) return false;
+    early.push_back(std::move(made));
+    return true;
 }
 
 PluginReference SceneReader::resolve(const JsonValue& json) {
@@ -139,7 +160,7 @@ PluginReference SceneReader::resolve(const JsonValue& json) {
 ErrorCode readSceneFile(const char* path, PluginManager& manager, ProgressCallback* progress,
                         SceneContents& contents) {
     SceneReader reader(manager, progress, contents);
-    ErrorCode error = readSceneText(path, [&](JsonValue&& json) { reader.addPlugin(std::move(json)); });
+    ErrorCode error = readSceneText(path, reader);
     if (!error.error()) reader.connect();
     return error;
 }

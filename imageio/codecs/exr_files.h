@@ -1,0 +1,30 @@
+#pragma once
+
+// What every writer of EXR files needs: a file that appears only when it is complete, and a header that
+// carries the camera and the user's own attributes.
+
+#include "imageio/codecs/exr_streams.h"
+#include "imageio/files/codec_io.h"
+
+#include <kelo/pixels.h>
+
+#include <ImfCompression.h>
+#include <ImfHeader.h>
+
+// write gets the stream, makes the library's file over it and destroys that. Throws ErrorCode when the file
+// cannot be opened, ImgErrorCode::write for lost bytes, and whatever write throws.
+template<class Write> void writeEXR(const char* fileName, const Write& write) {
+    NewFile place(fileName);
+    Imf::StdOFStream_PStream stream(place.path());
+    write(stream);
+    if (!stream.close()) throw ImgErrorCode::write;
+    place.replace();
+}
+
+Imf::Compression exrCompression(int setting, Imf::Compression otherwise);
+
+void setEXRCamera(Imf::Header& header, const KUtils::CameraRecord& camera);
+
+// "name = value; name = value". A value is an int, a float, a tuple such as (1, 2, 3.5) or a text. What
+// stands before an error is in the header.
+ErrorCode setEXRExtraAttributes(Imf::Header& header, const char* text);
