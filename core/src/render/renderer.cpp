@@ -231,7 +231,6 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
             session.resourceManager->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte,
                                           sequence.progress, sequence.threadManager);
         compileGeometry();
-        rayserverStart();
         forManagers(sequence, [&](auto& manager) { manager.frameBegin(this); });
     });
     if (finished && good && !state->hooksFailed && !isAborted(sequence.progress)) return 1;
@@ -273,7 +272,6 @@ void KeloPluginRenderer::endFrame() {
     ProgressCallback* progress = sequence.progress;
     guarded(progress, "endFrame", [&] {
         forManagers(sequence, [&](auto& manager) { manager.frameEnd(this); });
-        rayserverEnd();
         clearGeometry();
     });
     guarded(progress, "frameEnd", [&] { frameEnd(); });
