@@ -1,7 +1,7 @@
 #include "sdk/files/paths.h"
 
 #include "platform/environment.h"
-#include "platform/files.h"
+#include "platform/paths.h"
 #include "sdk/text/format.h"
 #include "sdk/text/replace.h"
 

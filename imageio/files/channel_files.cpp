@@ -1,0 +1,82 @@
+#include "imageio/files/channel_files.h"
+
+#include "imageio/files/image_files.h"
+#include "sdk/files/paths.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+
+using namespace KUtils;
+
+// What a function writes into a buffer of that size.
+template<class Write> static std::string written(size_t size, const Write& write) {
+    std::string text(size, '\0');
+    write(text.data(), int(size));
+    return text.c_str();
+}
+
+// A channel's name never leads out of the image's folder.
+static std::string folderName(std::string name) {
+    if (name == "." || name == "..") return std::string(name.size(), '_');
+    for (char& c : name)
+        if (c == '/' || c == '\\') c = '_';
+    return name;
+}
+
+bool makeChannelFileName(const char* baseName, const ChannelInfo& channel, char separator,
+                         bool addFrameNumber, int frame, int digits, std::string* fileName,
+                         bool channelFolders, bool suffixMainChannel) {
+    const bool isMain = channel.alias == channelColor || channel.alias == channelRGBColor;
+    const std::string channelName = isMain ? "rgba" : channel.name ? channel.name : "";
+    std::string name = baseName;
+    const bool applied = channelFolders && (!isMain || suffixMainChannel);
+    if (!isMain || applied) {
+        std::string suffix(channelName.size() + 2, separator);
+        sanitizeName(channelName.c_str(), suffix.data() + 1);
+        name = written(name.size() + suffix.size() + 1, [&](char* out, int size) {
+            insertBeforeExtension(baseName, suffix.c_str(), out, size, false);
+        });
+        const size_t slash = name.find_last_of("/\\");
+        if (applied && slash != std::string::npos && slash > 0)
+            name.insert(slash + 1, folderName(channelName) + name[slash]);
+    }
+    if (addFrameNumber) {
+        const size_t marks = size_t(std::count(name.begin(), name.end(), '#'));
+        *fileName = written(name.size() + (marks + 1) * 64, [&](char* out, int size) {
+            insertFrameNumber(name.c_str(), digits, frame, out, size, true);
+        });
+    } else {
+        *fileName = name;
+    }
+    return applied;
+}
+
+ErrorCode saveImageChannels(const char* fileName, PixelBufferInterface* pixels, int formatIndex, int frame,
+                            char separator, int digits, bool channelFolders, int flags,
+                            bool suffixMainChannel) {
+    const auto isAlpha = [](const ChannelInfo& channel) {
+        return channel.alias == channelAlpha || channel.alias == channelAlphaElement;
+    };
+    const int count = pixels->getNumChannels();
+    ChannelInfo channel = {};
+    int alphaChannel = -1;
+    for (int i = count - 1; i >= 0 && !(flags & writerNoAlpha); i--)
+        if (pixels->getChannelInfo(i, &channel) && isAlpha(channel)) alphaChannel = i;
+
+    ErrorCode result;
+    for (int i = 0; i < count; i++) {
+        if (!pixels->getChannelInfo(i, &channel)) continue;
+        if (flags & writerNoSeparateAlpha && isAlpha(channel)) continue;
+        if (flags & writerNoRGB && channel.alias == channelRGBColor) continue;
+        std::string name;
+        if (makeChannelFileName(fileName, channel, separator, flags & writerFrameNumber, frame, digits, &name,
+                                channelFolders, suffixMainChannel)) {
+            std::error_code ignored; // saving tells
+            std::filesystem::create_directory(name.substr(0, name.find_last_of("/\\") + 1), ignored);
+        }
+        if (SaveImageFileEx(name.c_str(), pixels, i, alphaChannel, formatIndex, flags).error())
+            result.addError(nullptr, int(ImgErrorCode::write), "%s", "");
+    }
+    return result;
+}
