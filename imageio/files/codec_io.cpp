@@ -1,5 +1,7 @@
 #include "imageio/files/codec_io.h"
 
+#include "platform/paths.h"
+
 #include <atomic>
 #include <cerrno>
 #include <climits>
@@ -45,7 +47,7 @@ void FileReader::seek(int64_t position) {
     next = filled = 0;
 }
 
-NewFile::NewFile(const char* fileName) : target(fileName) {
+NewFile::NewFile(const char* fileName) : target(platform::nativePath(fileName)) {
     std::error_code ignored;
     fs::file_status old = fs::status(target, ignored);
     if (fs::exists(old)) {

@@ -3,12 +3,12 @@
 #include "imageio/files/codec_io.h"
 #include "imageio/files/codecs.h"
 #include "imageio/files/writer_settings.h"
+#include "sdk/files/paths.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
-#include <filesystem>
 #include <string_view>
 #include <strings.h>
 #include <thread>
@@ -202,10 +202,7 @@ ErrorCode SaveImageFile(const char* fileName, PixelBufferInterface* pixels, int 
     return SaveImageFileEx(fileName, pixels, colorChannel, alphaChannel, formatIndex, 0);
 }
 
-bool fileExists(const char* path) {
-    std::error_code ignored;
-    return std::filesystem::exists(path, ignored);
-}
+bool fileExists(const char* path) { return KUtils::fileExistsUtf8(path); }
 
 int retryDelayMs() {
     using namespace std::chrono;
@@ -215,12 +212,7 @@ int retryDelayMs() {
 
 std::FILE* openFileRetry(const char* fileName, const char* mode) {
     for (int attempt = 0; attempt < 10; attempt++) {
-        std::error_code ignored;
-        if (std::filesystem::is_directory(fileName, ignored)) { // fopen would open it for reading
-            errno = EISDIR;
-            return nullptr;
-        }
-        if (std::FILE* file = std::fopen(fileName, mode)) return file;
+        if (std::FILE* file = fopenUtf8(fileName, mode)) return file;
         if (errno != EINVAL) return nullptr;
         std::this_thread::sleep_for(std::chrono::milliseconds(retryDelayMs()));
     }

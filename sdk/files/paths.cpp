@@ -6,6 +6,7 @@
 #include "sdk/text/replace.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <string>
 
@@ -30,7 +31,13 @@ int getTempFolder(char* buffer, int size) {
 }
 
 FILE* fopenUtf8(const char* name, const char* mode) {
-    return std::fopen(platform::nativePath(name).c_str(), mode);
+    std::string path = platform::nativePath(name);
+    std::error_code ignored;
+    if (fs::is_directory(path, ignored)) { // which the system would open for reading
+        errno = EISDIR;
+        return nullptr;
+    }
+    return std::fopen(path.c_str(), mode);
 }
 
 // One pass: a value that holds a reference, even its own, stands as it is.

@@ -32,6 +32,16 @@ const char* getOSVersionString() {
 
 namespace KUtils {
 
+void* allocBytes(size_t size) { return allocArray(size, 1); }
+
+void* allocArray(size_t count, size_t size) {
+    size_t bytes; // a few more than asked
+    bool tooMany = __builtin_mul_overflow(count, size, &bytes) || __builtin_add_overflow(bytes, 4, &bytes);
+    return tooMany ? nullptr : std::malloc(bytes);
+}
+
+void freeBytes(void* block) { std::free(block); }
+
 void* alignedMallocN(size_t size, size_t alignment) {
     void* block = nullptr;
     return posix_memalign(&block, alignment, size ? size : 1) == 0 ? block : nullptr;

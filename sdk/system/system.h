@@ -17,6 +17,10 @@ const char* getOSVersionString();
 
 namespace KUtils {
 
+void* allocBytes(size_t size);
+void* allocArray(size_t count, size_t size); // not cleared
+void freeBytes(void* block);
+
 void* alignedMallocN(size_t size, size_t alignment); // a power of two from 8 up
 void alignedFreeN(void* block);
 

@@ -101,10 +101,10 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
     if (setCameraRay(*context, renderer, ray)) {
         context->traceCurrentRay();
         const ShadeResult& result = context->result;
-        Color background, color = finite(result.color), alpha = finite(result.alpha);
+        const Color color = finite(result.color), alpha = finite(result.alpha);
+        Color background; // shading puts it there itself: it is mapped apart
         fragment->getValue(channelBackgroundColor, &background);
         background = finite(background);
-        color -= background; // the two are mapped apart
         fragment->setValue(channelColor, &color);
         fragment->setValue(channelBackgroundColor, &background);
         fragment->setValue(channelAlpha, &alpha);
@@ -275,7 +275,8 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
             for (int i = 0; i < 9 && !more; i++)
                 more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
             while (more && noise.count < most) {
-                takeUpTo(std::min(2 * noise.count, most));
+                takeUpTo(
+                    std::min(std::max(2 * noise.count, 4), most)); // four see an edge through any quarter
                 more = noise.isAbove(threshold);
             }
             const float share = 1 / float(noise.count);
@@ -287,37 +288,42 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
     return true;
 }
 
-// The corners of the finest cells that the subdivision may reach.
+// Samples in the middle of the finest cells that the subdivision may reach, and corners of all larger ones.
 struct ImageSampler::Grid {
-    double spacing; // of the corners, in pixels
+    double spacing; // of the samples, in pixels
     int x0, y0, width;
-    std::vector<Sample*> corners;
+    std::vector<Sample*> samples;
+
+    double getPosition(int i) const { return (i + 0.5) * spacing; }
 };
 
 ImageSampler::Sample& ImageSampler::corner(Grid& grid, int x, int y) {
-    Sample*& sample = grid.corners[size_t(y - grid.y0) * size_t(grid.width) + size_t(x - grid.x0)];
+    Sample*& sample = grid.samples[size_t(y - grid.y0) * size_t(grid.width) + size_t(x - grid.x0)];
     if (sample) return *sample;
     sample = &newSample();
-    uint32_t seed = samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
+    sample->area = 0;
+    const uint32_t seed =
+        samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
     double dx = 0, dy = 0;
     if (settings.subdivision_jitter) {
-        dx = samples::value(0, seed, samples::pixelX) - 0.5;
-        dy = samples::value(0, seed, samples::pixelY) - 0.5;
+        dx = (samples::value(0, seed, samples::pixelX) - 0.5) * grid.spacing;
+        dy = (samples::value(0, seed, samples::pixelY) - 0.5) * grid.spacing;
     }
-    take(*sample, (x + dx) * grid.spacing, (y + dy) * grid.spacing, seed, 0);
-    if (Pixel* pixel = findPixel(int(std::floor(x * grid.spacing)), int(std::floor(y * grid.spacing))))
-        pixel->samples++;
+    const double px = grid.getPosition(x), py = grid.getPosition(y);
+    take(*sample, px + dx, py + dy, seed, 0);
+    if (Pixel* pixel = findPixel(int(std::floor(px)), int(std::floor(py)))) pixel->samples++;
     return *sample;
 }
 
-// A cell whose corners agree is even: its pixels lie between the corners.
+// A cell whose corners agree is even: all of it lies between them.
 void ImageSampler::divide(Grid& grid, int x, int y, int size) {
     Sample* corners[] = {&corner(grid, x, y), &corner(grid, x + size, y), &corner(grid, x, y + size),
                          &corner(grid, x + size, y + size)};
     if (size > 1) {
         bool even = true;
+        constexpr int around[] = {0, 1, 3, 2, 0};
         for (int i = 0; i < 4 && even; i++) {
-            Sample &a = *corners[i], &b = *corners[i == 0 ? 3 : i - 1];
+            Sample &a = *corners[around[i]], &b = *corners[around[i + 1]];
             even = !differ(a, b, settings.subdivision_threshold) &&
                    !region.fragmentsDiffer(&a.fragments, &b.fragments, 1);
         }
@@ -328,33 +334,46 @@ void ImageSampler::divide(Grid& grid, int x, int y, int size) {
         }
     }
     const double side = size * grid.spacing;
-    const int steps = std::max(1, int(side)); // one for each pixel across a large cell
-    const double step = side / steps;
-    for (int row = 0; row < steps; row++)
-        for (int column = 0; column < steps; column++) {
-            const double u = (column + 0.5) / steps, v = (row + 0.5) / steps;
-            const double weights[] = {(1 - u) * (1 - v), u * (1 - v), (1 - u) * v, u * v};
+    if (size == 1 && side <= 1) {
+        for (Sample* sample : corners) sample->area += float(side * side / 4);
+        return;
+    }
+    const int parts = std::max(1, int(side)); // none larger than a pixel
+    const float area = float(side * side / (parts * parts));
+    for (int row = 0; row < parts; row++)
+        for (int column = 0; column < parts; column++) {
+            const double u = (column + 0.5) / parts, v = (row + 0.5) / parts;
+            const double shares[] = {(1 - u) * (1 - v), u * (1 - v), (1 - u) * v, u * v};
             for (int i = 0; i < 4; i++)
-                add(*corners[i], x * grid.spacing + u * side, y * grid.spacing + v * side,
-                    float(weights[i] * step * step));
+                add(*corners[i], grid.getPosition(x) + u * side, grid.getPosition(y) + v * side,
+                    float(shares[i]) * area);
         }
 }
 
 bool ImageSampler::renderSubdivided(const Bucket& area) {
     const int minRate = std::clamp(settings.subdivision_minRate, -6, 4);
     const int maxRate = std::clamp(settings.subdivision_maxRate, minRate, 4);
-    const int size = 1 << (maxRate - minRate);
-    const double side = std::ldexp(1.0, -minRate);
+    const int size = 1 << (maxRate - minRate); // of the largest cells
+    const double spacing = std::ldexp(1.0, -maxRate);
     mostSamples = maxRate > 0 ? 1 << 2 * maxRate : 1;
 
+    // All cells that have a corner in the area.
+    auto findCell = [&](double sample) { return int(std::floor(sample / size)); };
+    const int left = findCell(std::floor(area.x0 / spacing) - 1),
+              right = findCell(std::ceil(area.x1 / spacing) - 1) + 1;
+    const int top = findCell(std::floor(area.y0 / spacing) - 1),
+              bottom = findCell(std::ceil(area.y1 / spacing) - 1) + 1;
     releaseSamples();
-    const int left = int(std::floor(area.x0 / side)), right = int(std::ceil(area.x1 / side));
-    const int top = int(std::floor(area.y0 / side)), bottom = int(std::ceil(area.y1 / side));
-    Grid grid{side / size, left * size, top * size, (right - left) * size + 1, {}};
-    grid.corners.resize(size_t(grid.width) * size_t((bottom - top) * size + 1));
+    Grid grid{spacing, left * size, top * size, (right - left) * size + 1, {}};
+    grid.samples.resize(size_t(grid.width) * size_t((bottom - top) * size + 1));
     for (int y = top; y < bottom; y++) {
         if (isAborted(sequence.progress)) return false;
         for (int x = left; x < right; x++) divide(grid, x * size, y * size, size);
+    }
+    for (size_t i = 0; i < grid.samples.size(); i++) {
+        const Sample* sample = grid.samples[i];
+        const int x = grid.x0 + int(i % size_t(grid.width)), y = grid.y0 + int(i / size_t(grid.width));
+        if (sample && sample->area > 0) add(*sample, grid.getPosition(x), grid.getPosition(y), sample->area);
     }
     return true;
 }

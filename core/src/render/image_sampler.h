@@ -33,6 +33,7 @@ private:
         double x = 0, y = 0;
         Color color; // as the image shows it
         float alpha = 0;
+        float area = 0; // that it stands for, in pixels
     };
     struct Pixel {
         explicit Pixel(FragmentManager* manager) : fragments(manager) {}

@@ -144,16 +144,18 @@ bool PluginHooks::call(Plugin& plugin, Phase phase) {
     });
 }
 
+// All that are there: the progressive engine makes some while it renders, and begins them itself.
 template<class Action> void PluginHooks::runEnd(const Action& action) {
+    findNewPlugins();
     for (InstanceID id : std::vector(order))
-        if (Plugin* plugin = manager.getPlugin(id); plugin && plugin == states[id].plugin)
-            forHooks(*plugin, action);
+        if (Plugin* plugin = manager.getPlugin(id)) forHooks(*plugin, action);
 }
 
 void PluginHooks::frameEnd() {
     runEnd([&](auto& hooks) { hooks.frameEnd(&renderer); });
     constexpr int ofFrame = 1 << setupFrame | 1 << frameBegin;
     reached &= ~ofFrame;
+    std::erase_if(states, [&](const auto& entry) { return !manager.getPlugin(entry.first); });
     for (auto& [id, state] : states) state.done &= ~ofFrame;
 }
 

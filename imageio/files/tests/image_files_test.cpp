@@ -113,6 +113,9 @@ TEST_F(ImageFiles, ReportsErrors) {
     error.getErrorString(text, sizeof text);
     EXPECT_STREQ(text, "[LoadImageHeader] Failed to open file: no such file");
     EXPECT_EQ(error.getErrorCode(), 1);
+    LoadedImage image;
+    EXPECT_EQ(LoadImageBuffer(path("").c_str(), &image, nullptr).getErrorCode(), 3); // a folder has no format
+    EXPECT_EQ(LoadBMPHeader(path("").c_str(), &info).getErrorCode(), 1);
     writeBytes(path("noise"), {1, 2, 3, 4, 5, 6, 7, 8, 9, 10});
     EXPECT_EQ(LoadImageHeader(path("noise").c_str(), &info).getErrorCode(), 3);
 

@@ -134,6 +134,7 @@ TEST(System, Figures) {
         alignedFree(block);
     }
     alignedFree(nullptr);
+    EXPECT_EQ(allocArray(SIZE_MAX / 2, 3), nullptr);
 
     int physical = getTotalPhysicalMemoryMB(), available = getAvailableMemoryMB();
     EXPECT_EQ(physical % 16 + available % 16 + getTotalVirtualMemoryMB() % 4, 0);

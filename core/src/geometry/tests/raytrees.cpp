@@ -115,7 +115,10 @@ Triangles nasty(Numbers& numbers) {
         all.push_back({a, {NAN, 0, 0}, a + step});
         all.push_back({a, {INFINITY, 0, 0}, a + step});
     }
-    for (const Triangle& t : scattered(numbers, 20, 1e6f, 1)) all.push_back(t);
+    for (int i = 0; i < 20; i++) { // far larger than all else, around its middle
+        Vector s = inBox(numbers, 1e6f), t = inBox(numbers, 1e6f), a = inBox(numbers, 1) - (s + t) / 3;
+        all.push_back({a, a + s, a + t});
+    }
     for (int i = 0; i < 200; i++)
         all.push_back({{0.5f, 0.5f, 0.5f}, {0.9f, 0.5f, 0.6f}, {0.5f, 0.9f, 0.6f}}); // at one place
     for (int i = 0; i < 400; i++) {                                                  // in one plane
