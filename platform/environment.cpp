@@ -1,5 +1,6 @@
 #include "platform/environment.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <unistd.h>
@@ -11,33 +12,30 @@ std::optional<std::string> getEnvironment(const char* name) {
     return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
+// Every list that was made leads to the one before, so that leak checkers know them.
+static std::atomic<char**> newestList = nullptr;
+
 // setenv moves and frees the list of variables while other threads, and other libraries without our locks,
-// read it. Here every change makes a new list and leaves the old one as it is; its first entry keeps the old
-// one known.
+// read it. Here every change makes a new list and leaves the old ones as they are.
 void setEnvironment(const char* name, const char* value) {
-    size_t nameLength = std::strlen(name);
-    char* variable = nullptr;
-    if (value) {
-        std::string text = std::string(name) + "=" + value;
-        variable = strdup(text.c_str());
-    }
+    std::string start = std::string(name) + "=";
+    char* variable = value ? strdup((start + value).c_str()) : nullptr;
     char** old = __atomic_load_n(&environ, __ATOMIC_ACQUIRE);
     while (true) {
-        size_t count = 0;
+        size_t count = 0, kept = 0;
         while (old && old[count]) count++;
-        char** block = new char*[count + 3];
-        char** entries = block + 1;
-        block[0] = reinterpret_cast<char*>(old);
-        size_t kept = 0;
-        for (size_t i = 0; i < count; i++) {
-            bool same = std::strncmp(old[i], name, nameLength) == 0 && old[i][nameLength] == '=';
-            if (!same) entries[kept++] = old[i];
-        }
-        if (variable) entries[kept++] = variable;
-        entries[kept] = nullptr;
-        if (__atomic_compare_exchange_n(&environ, &old, entries, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
+        char** list = new char*[count + 3];
+        char** variables = list + 1;
+        for (size_t i = 0; i < count; i++)
+            if (std::strncmp(old[i], start.c_str(), start.size()) != 0) variables[kept++] = old[i];
+        if (variable) variables[kept++] = variable;
+        variables[kept] = nullptr;
+        if (__atomic_compare_exchange_n(&environ, &old, variables, false, __ATOMIC_ACQ_REL,
+                                        __ATOMIC_ACQUIRE)) {
+            list[0] = reinterpret_cast<char*>(newestList.exchange(list));
             return;
-        delete[] block;
+        }
+        delete[] list;
     }
 }
 

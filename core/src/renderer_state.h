@@ -10,6 +10,10 @@
 #include <memory>
 #include <vector>
 
+namespace KUtils {
+struct RenderSession;
+}
+
 class KeloRendererState {
 public:
     PluginManager* pluginManager = nullptr; // borrowed; may be gone before the renderer
@@ -17,6 +21,18 @@ public:
     bool frameInProgress = false;
     KUtils::KeloPlugin* cameraPlugin = nullptr; // chosen by the host; null: the first view
 
+    // render sequence
+    std::shared_ptr<KUtils::RenderSession> session; // from beginSequence to endSequence
+    bool hooksFailed = false;                       // a plug-in threw in renderBegin or frameBegin
+
     // one a render thread, then the workers of a GPU engine
     std::vector<std::unique_ptr<KUtils::KeloThreadData>> threads;
+
+    // shading
+    struct IrradianceMapEntry {
+        KUtils::IrradianceMapOwner* owner;
+        KUtils::IrradianceMap* map;
+    };
+    std::vector<IrradianceMapEntry> irradianceMaps;
+    KUtils::LightLinkerInterface* lightLinker = nullptr; // the one that a plug-in added to the renderer
 };

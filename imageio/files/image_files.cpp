@@ -110,6 +110,11 @@ int findImageFileType(const char* fileName, std::string* firstExtension) {
     return -1;
 }
 
+bool isKLImgFileName(const char* fileName) {
+    std::string type;
+    return findImageFileType(fileName, &type) >= 0 && type == "klimg";
+}
+
 int detectImageFormat(const char* fileName) {
     FileHandle file(openFileRetry(fileName, "rb"));
     if (!file) return -1;

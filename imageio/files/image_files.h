@@ -75,6 +75,7 @@ bool matchFileExtension(const char* patterns, const char* fileName);
 int findImageFileType(const char* fileName,
                       std::string* firstExtension = nullptr); // row of imageFileTypeTable
 inline bool isImageFileName(const char* fileName) { return findImageFileType(fileName) >= 0; }
+bool isKLImgFileName(const char* fileName);
 
 bool fileExists(const char* path); // a file or a folder
 std::FILE* openFileRetry(const char* fileName, const char* mode);

@@ -102,6 +102,18 @@ void KLRegionData::detachCallbacks() {
     for (Channel& channel : channels) channel.callback = nullptr;
 }
 
+bool KLRegionData::attachCallbacks(const Table<RegionChannelCallback*>& callbacks) {
+    if (!channelsMatch(callbacks)) return false;
+    for (int i = 0; i < callbacks.count(); i++) {
+        const Channel& channel = channels[size_t(i)];
+        RegionChannelCallback* callback = callbacks[i];
+        if (!callback || callback->getAlias() != channel.alias || callback->getFlags() != channel.flags)
+            return false;
+    }
+    for (int i = 0; i < callbacks.count(); i++) channels[size_t(i)].callback = callbacks[i];
+    return true;
+}
+
 int KLRegionData::findChannelByName(const char* name) const {
     for (int i = int(channels.size()); i-- > 0;)
         if (strcasecmp(channels[size_t(i)].name, name) == 0) return i;
@@ -387,11 +399,11 @@ int KLRegionData::setBuffer(const uint8_t* buffer, int size) {
         int64_t offset;
     };
     std::vector<Copy> copies;
-    Channel* label = nullptr;
+    bool labelled = false;
     int64_t offset = sizeof header;
     for (size_t i = 0; i < channels.size() && int64_t(i) < header.channelCount; i++) {
         int type;
-        if (channels[i].alias == channelDRBucket) label = &channels[i];
+        labelled |= channels[i].alias == channelDRBucket;
         if (offset + int64_t(sizeof type) > size) return 0;
         std::memcpy(&type, buffer + offset, sizeof type);
         offset += sizeof type;
@@ -409,7 +421,7 @@ int KLRegionData::setBuffer(const uint8_t* buffer, int size) {
         std::memcpy(channel.buffer.get(), buffer + copy.offset,
                     size_t(w * h * getChannelElementSize(channel.type)));
     }
-    if (label && label->buffer && label->type == channelTypeColor) drawBucketLabel(*label, header.hostName);
+    if (labelled) labelBucket(header.hostName);
     return 1;
 }
 
@@ -446,12 +458,15 @@ Color getNameColor(const char* name) {
 
 } // namespace
 
-void KLRegionData::drawBucketLabel(Channel& channel, const char* text) {
-    auto* alignment = queryInterface<DRBucketChannelSettings>(channel.callback);
+void KLRegionData::labelBucket(const char* text) {
+    const int index = findChannelByAlias(channelDRBucket);
+    Color* pixel = getColors(index);
+    if (!pixel) return;
+    if (!text) text = hostName.c_str();
+    auto* alignment = queryInterface<DRBucketChannelSettings>(channels[size_t(index)].callback);
     int mode = alignment ? alignment->getTextAlignment() : 1;
     TextBitmap bitmap = drawText(text, mode == 3 ? width - 4 : 0xFFFFFF);
     Color background = getNameColor(text);
-    Color* pixel = channel.pixels<Color>();
     for (int y = 0; y < height; y++)
         for (int x = 0; x < width; x++)
             *pixel++ = bitmap.isSet(mode == 1 ? x + bitmap.width - width + 1 : x - 2, y - 2) ? Color::white()

@@ -38,6 +38,8 @@ public:
     void setChannelNames(const KUtils::Table<KUtils::RegionChannelCallback*>&);
     int channelsMatch(const KUtils::Table<KUtils::RegionChannelCallback*>&) const;
     void detachCallbacks();
+    // For a list that equals the present one: the pixels stay. False: it does not.
+    bool attachCallbacks(const KUtils::Table<KUtils::RegionChannelCallback*>&);
     int findChannelByName(const char*) const; // the last one, ignoring letter case; -1
     Channel* getChannel(int i) { return i >= 0 && i < int(channels.size()) ? &channels[size_t(i)] : nullptr; }
 
@@ -74,6 +76,9 @@ public:
     // A rectangle in image coordinates; source holds w elements a row.
     void copyChannelRect(const void* source, int elementSize, int channel, int x, int y, int w, int h);
 
+    // Writes who rendered the bucket into the channel that shows it; null: this machine.
+    void labelBucket(const char* hostName = nullptr);
+
     // Drawing; coordinates count from the region's corner, only colours and vectors are drawn into.
     void fillRect(int x0, int y0, int x1, int y1, const KUtils::Color& a, const KUtils::Color& b,
                   int channelA, int channelB);
@@ -98,7 +103,6 @@ private:
     int getFirstWithAlias(int alias) const { return aliasHeads[alias > 0 && alias < aliasCount ? alias : 0]; }
     std::byte* getElement(Channel&, int64_t index);
     KUtils::Color* getColors(int channel);
-    void drawBucketLabel(Channel&, const char* text);
 
     static constexpr int aliasCount = 140;
 

@@ -15,6 +15,7 @@
 
 #include <kelo/plugin.h>
 
+#include <algorithm>
 #include <initializer_list>
 #include <vector>
 

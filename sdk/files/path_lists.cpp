@@ -1,6 +1,6 @@
 #include "sdk/files/path_lists.h"
 
-#include "platform/files.h"
+#include "platform/paths.h"
 #include "sdk/text/format.h"
 
 namespace KUtils {

@@ -1,6 +1,6 @@
 #include "sdk/plugin/plugin_manager.h"
 
-#include "platform/files.h"
+#include "platform/paths.h"
 #include "platform/shared_library.h"
 #include "sdk/files/path_lists.h"
 #include "sdk/files/paths.h"

@@ -31,7 +31,7 @@ CharString& CharString::operator=(const char* text) {
 
 void CharString::resize(int n, bool keep) {
     if (buffer && buffer->references == 1) {
-        buffer->resize(n + 1);
+        if (char* text = buffer->resize(n + 1)) text[n] = 0; // a shorter one has lost its terminator
         return;
     }
     auto* own = new CharStringBuf(n + 1);

@@ -37,7 +37,8 @@ private:
     int perBlock;
 };
 
-// For several threads at once; reading an element that was handed out needs no lock.
+// Hands elements out to several threads at once. Each may use its own at any time; going through all of them
+// by index is for when nobody adds.
 template<class T>
 class LockedSequence : public Sequence<T> {
 public:

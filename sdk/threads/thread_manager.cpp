@@ -63,9 +63,10 @@ public:
     std::exception_ptr failure;
 
 private:
+    // Counted in inner loops: each on a cache line of its own.
     struct alignas(128) Progress {
         int done = 0;
-    }; // each on its own cache line: counted in inner loops
+    };
 
     MultiThreaded& job;
     std::vector<Progress> progress;

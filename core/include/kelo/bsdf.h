@@ -95,8 +95,11 @@ private:
         Color transparency;
         int side = 0;
         BRDFSampler* brdf = nullptr; // of the side that was asked for last
+        Color through;               // what passes where the layer does not answer
+
+        Color passed(const Color& own) const { return transparency + (Color::white() - transparency) * own; }
     };
-    template<class Visit> void forEachLayer(Color& light, Visit visit);
+    template<class Light, class Visit> void forEachLayer(Light& light, Visit visit);
 
     KeloContext* context = nullptr;
     Table<Layer> layers;

@@ -220,12 +220,12 @@ public:
 class KELO_API KeloContext2 : public KeloContext {};
 
 // The core's objects of one render thread, on cache lines of their own.
-class alignas(64) KELO_API KeloThreadData {
+class KELO_API KeloThreadData {
 public:
     KeloThreadData(KeloRenderer*, int threadIndex);
     ~KeloThreadData();
 
-    KeloRenderer* renderer;
+    alignas(64) KeloRenderer* renderer;
     int threadIndex;
 
     KeloContext* newContext(); // cleared; release() gives it back

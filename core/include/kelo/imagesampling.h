@@ -28,6 +28,7 @@ public:
 private:
     int type = 0, affectBackground = 1, clampOutput = 0, adaptationOnly = 0;
     float darkMult = 1, brightMult = 1, gamma = 1, clampLevel = 1;
+    Color exposure{1, 1, 1};
 };
 
 class KELO_API KeloChannelFactors {

@@ -48,6 +48,13 @@ struct CameraRecord {
 };
 static_assert(sizeof(CameraRecord) == 104);
 
+// What a render image file tells about its scene: a number of the writer's and a text.
+struct RISceneInfo {
+    RISceneInfo(CharString text = {}, int value = 0) : value(value), text(std::move(text)) {}
+    int value;
+    CharString text;
+};
+
 struct ExrCameraBlock {
     int valid;
     CameraRecord camera;
@@ -57,7 +64,7 @@ struct ExrCameraBlock {
 class KELO_API ImageWriterInterface : public Interface<2005120902, "EXT_IMAGE_WRITER_INTERFACE"> {
 public:
     struct FileType {
-        char extension[16], description[64];
+        char extensions[64], description[128]; // "tif;tiff"
     };
     virtual ErrorCode save(const char* name, int format, PixelBufferInterface*, int flags, int frame) = 0; // format -1: by extension
     virtual bool getOutputFileName(const char* base, int, int flags, int frame, char* out, int size) = 0;
@@ -147,8 +154,8 @@ public:
     virtual Table<RegionChannelCallback*>* getChannels() = 0;
     virtual const CameraRecord& getCamera() = 0;
     virtual KLRegionData* getRegionData() = 0;
-    virtual void setSceneInfo(const CharString&) = 0;
-    virtual const CharString& getSceneInfo() = 0;
+    virtual void setSceneInfo(const RISceneInfo&) = 0;
+    virtual const RISceneInfo& getSceneInfo() = 0;
 };
 
 ImageWriterInterface* newDefaultImageWriter();

@@ -120,6 +120,8 @@ public:
     void init(PluginManager*); // registers the core's plug-in types
 
     PluginInterface* newInterface(InterfaceID) override;
+    bool addInterface(PluginInterface*, int owned) override;
+    bool removeInterface(PluginInterface*) override;
     PluginBase* getPlugin() override { return this; }
     PluginManager* getPluginManager(KeloRenderer* = nullptr) override;
 

@@ -74,6 +74,9 @@ public:
     int copySceneChangesToBuffer(void* buffer, int dataIndex, int* index);
     void clear();
     int countPending(); // logged since the last commit
+    // While a progressive render applies the changes to the scene, deletions are left to it.
+    void setReplayed(bool);
+    bool isReplayed() const;
 
 private:
     struct Log;
@@ -104,6 +107,8 @@ public:
     void logScene();
 
 private:
+    struct Scene;
     Factory* factory = nullptr;
     std::shared_ptr<KUtils::CommandQueue> idleQueue;
+    std::shared_ptr<Scene> scene;
 };

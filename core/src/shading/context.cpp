@@ -35,8 +35,9 @@ Vector footprint(const KeloContext& ctx, const Vector& dOrigin, const Vector& dD
 
 } // namespace
 
+void releaseResults(KeloContext& ctx) { ctx.result.clear(), ctx.volumeResult.clear(); }
+
 void releaseHit(KeloContext& ctx) {
-    ctx.result.clear(), ctx.volumeResult.clear();
     if (!ctx.heldResource) return;
     const KeloSequenceData* sequence = sequenceOf(ctx);
     if (sequence && sequence->resourceManager)
@@ -47,7 +48,7 @@ void releaseHit(KeloContext& ctx) {
 KeloContext::KeloContext() { result.setTransparent(), volumeResult.setTransparent(); }
 
 void KeloContext::init(KeloThreadData* data) {
-    releaseHit(*this);
+    releaseHit(*this), releaseResults(*this);
     static_cast<ContextFields&>(*this) = ContextFields();
     result.setTransparent(), volumeResult.setTransparent();
     threadData = data;
@@ -62,14 +63,14 @@ void KeloContext::clear(int wantSerial, int, int, int, int) {
 }
 
 void KeloContext::release() {
-    releaseHit(*this);
+    releaseHit(*this), releaseResults(*this);
     if (threadData) threadData->releaseContext(this);
 }
 
 void KeloContext::newSerial() { serial = poolOf(*this).newSerial(); }
 
-void KeloContext::setRay(double x, double y, const ContextRay& ray, int flags, double when, double from, double to,
-                         const RayDerivs* derivs, const Color& contribution) {
+void KeloContext::setRay(double x, double y, const ContextRay& ray, int flags, double when, double from,
+                         double to, const RayDerivs* derivs, const Color& contribution) {
     imageX = x, imageY = y;
     rayFlags |= uint32_t(flags);
     flags2 = uint32_t(flags) & (rayCamera | rayReflection | rayGI);
@@ -196,7 +197,8 @@ void KeloContext::copyRayState(const KeloContext& from) {
 
 Color KeloContext::traceCurrentRay() { return renderer ? renderer->traceRay(*this) : Color(); }
 
-Color KeloContext::traceRay(const TracePoint& origin, const Vector& dir, double from, double to, uint64_t skip) {
+Color KeloContext::traceRay(const TracePoint& origin, const Vector& dir, double from, double to,
+                            uint64_t skip) {
     rayOrigin = origin;
     traceVector = dir;
     rayDir = unitDirection(dir);
@@ -209,7 +211,8 @@ Color KeloContext::traceRay(const TracePoint& from, const TracePoint& to, uint64
     return KeloContext::traceRay(from, Vector(to - from), 0, 1, skip);
 }
 
-Color KeloContext::traceUnitRay(const TracePoint& origin, const Vector& dir, double from, double to, uint64_t skip) {
+Color KeloContext::traceUnitRay(const TracePoint& origin, const Vector& dir, double from, double to,
+                                uint64_t skip) {
     rayOrigin = origin;
     setDir(dir);
     mint = from, maxt = to;
@@ -221,7 +224,9 @@ Color KeloContext::traceDir(const Vector& dir, double from, double to, uint64_t 
     return KeloContext::traceRay(spawnOrigin, dir, from, to, skip);
 }
 
-Color KeloContext::traceDir(const Vector& dir, double to) { return KeloContext::traceRay(spawnOrigin, dir, 0, to, 0); }
+Color KeloContext::traceDir(const Vector& dir, double to) {
+    return KeloContext::traceRay(spawnOrigin, dir, 0, to, 0);
+}
 
 Color KeloContext::traceUnitDir(const Vector& dir, double from, double to, uint64_t skip) {
     return KeloContext::traceUnitRay(spawnOrigin, dir, from, to, skip);
@@ -243,8 +248,8 @@ void KeloContext::setEnvironmentOverride(TextureInterface* texture, int priority
     environmentPriority = priority;
 }
 
-// The list is shared with the parents, so a ray only ever puts its one node before it: a volume that it enters,
-// or one that it leaves, with a negative count that takes back the next entry of that volume.
+// The list is shared with the parents, so a ray only ever puts its one node before it: a volume that it
+// enters, or one that it leaves, with a negative count that takes back the next entry of that volume.
 void KeloContext::enterLeaveVolume(KeloVolume* medium, int step, int flag) {
     if (!medium) return;
     bool innermost = volumeList && volumeList->volume == medium && volumeList->count > 0;
@@ -256,7 +261,8 @@ void KeloContext::enterLeaveVolume(KeloVolume* medium, int step, int flag) {
     } else if (step < 1 && innermost) {
         volumeList = volumeList->next;
     } else if (step >= 1 || currentVolume(nullptr)) {
-        ownVolumeNode = {medium, volumeList == &ownVolumeNode ? ownVolumeNode.next : volumeList, step < 1 ? -1 : 1, 0};
+        ownVolumeNode = {medium, volumeList == &ownVolumeNode ? ownVolumeNode.next : volumeList,
+                         step < 1 ? -1 : 1, 0};
         volumeList = &ownVolumeNode;
     }
 }

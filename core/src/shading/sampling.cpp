@@ -1,5 +1,5 @@
-// Random numbers of shading. Each depends on the pixel's seed, the sample's index and the way from the camera to
-// where it is drawn, so that an image is the same on any number of threads.
+// Random numbers of shading. Each depends on the pixel's seed, the sample's index and the way from the camera
+// to where it is drawn, so that an image is the same on any number of threads.
 
 #include "core/src/render/sample_sequence.h"
 #include "core/src/shading/shading.h"
@@ -32,7 +32,8 @@ public:
         const double wanted = count * std::pow(double(settings().subdivs_mult), 2);
         const int n = int(std::clamp(std::round(wanted), 1.0, 1e7));
         const int enough = n > 1 ? samplesToJudge(child, n) : n;
-        // Each sample of the parent takes a block of its own, which the sequence spreads evenly from its start.
+        // Each sample of the parent takes a block of its own, which the sequence spreads evenly from its
+        // start.
         const uint32_t block = child.sampleIndex * std::bit_ceil(uint32_t(n));
         child.sampleSeed = samples::hash(child.sampleSeed, sequenceID);
         std::optional<ContextFields> start;
@@ -43,7 +44,7 @@ public:
         int taken = 0;
         do {
             if (taken) {
-                releaseHit(child);
+                releaseHit(child), releaseResults(child);
                 static_cast<ContextFields&>(child) = *start;
             }
             child.sampleIndex = block + uint32_t(taken);
@@ -63,8 +64,8 @@ public:
 private:
     const KeloParams::DmcSamplerParams& settings() const { return sequence.dmcSampler; }
 
-    // Only shadow rays may end early: what they miss is at most the light itself. Other rays can meet something
-    // small and bright that the first samples say nothing about.
+    // Only shadow rays may end early: what they miss is at most the light itself. Other rays can meet
+    // something small and bright that the first samples say nothing about.
     int samplesToJudge(const KeloContext& child, int n) const {
         if ((child.rayFlags & (rayShadow | rayGI)) != rayShadow || settings().adaptive_amount <= 0) return n;
         float certain = std::max(0.0f, 1 - settings().adaptive_amount) * float(n);
@@ -90,7 +91,8 @@ std::unique_ptr<SamplingService> newSamplingService(const KeloSequenceData& sequ
 }
 
 float KeloContext::getDMCValue() {
-    return pathVertex ? pathVertex->nextSampleValue() : samples::value(sampleIndex, sampleSeed, sampleDimension++);
+    return pathVertex ? pathVertex->nextSampleValue()
+                      : samples::value(sampleIndex, sampleSeed, sampleDimension++);
 }
 
 float BRDFSampler::getDMCParam(KeloContext& child, int dimension) { return sampleValue(child, dimension); }

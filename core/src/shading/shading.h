@@ -1,7 +1,7 @@
 #pragma once
 
-// What the render sequence makes of shading, in this order: beginShading before the first hook of renderBegin,
-// the services into the sequence data, endShading after the last hook of renderEnd.
+// What the render sequence makes of shading, in this order: beginShading before the first hook of
+// renderBegin, the services into the sequence data, endShading after the last hook of renderEnd.
 
 #include "core/src/renderer_state.h"
 
@@ -12,6 +12,8 @@ void endShading(KeloRenderer&);   // also deletes the irradiance maps
 
 std::unique_ptr<SamplingService> newSamplingService(const KeloSequenceData&);
 std::unique_ptr<DirectLightManager> newDirectLightManager();
+
+KeloPluginDesc& volumeMulti(); // a plug-in type that no library offers
 
 extern KeloIntersectionShader defaultIntersectionShader; // when the host has none
 

@@ -12,6 +12,7 @@ inline const KeloSequenceData* sequenceOf(const KeloContext& ctx) {
     return ctx.renderer ? ctx.renderer->getSequenceData() : nullptr;
 }
 
-void releaseHit(KeloContext&); // gives back what the last hit and its results hold
+void releaseHit(KeloContext&);     // gives back what the last hit holds
+void releaseResults(KeloContext&); // and the receivers of its results
 
 } // namespace KUtils

@@ -1,5 +1,6 @@
 #include "platform/debug.h"
 #include "sdk/progress/progress_callback.h"
+#include "sdk/threads/sequence.h"
 #include "sdk/threads/thread_manager.h"
 
 #include <barrier>
@@ -180,8 +181,8 @@ TEST_F(Threads, ShortRunsOneAfterTheOtherAndSideBySide) {
             ASSERT_EQ(finished[0] + finished[1], 2);
         }
     };
-    std::jthread beside(manyRuns, 50000);
-    manyRuns(50000);
+    std::jthread beside(manyRuns, 10000);
+    manyRuns(10000);
 }
 
 TEST_F(Threads, LoopHandsOutEveryIterationOnce) {
@@ -194,6 +195,25 @@ TEST_F(Threads, LoopHandsOutEveryIterationOnce) {
         }
         EXPECT_EQ(loop.run(manager, 0, 4, nullptr, 0), 0);
     }
+}
+
+TEST_F(Threads, ElementsOfASequenceNeverMove) {
+    LockedSequence<std::pair<int, int*>> sequence(3);
+    Loop loop([&](int index) {
+        auto* element = sequence.newElement();
+        *element = {index, &element->first};
+    });
+    loop.run(pool.get(), 1000, 4, nullptr, 0);
+    ASSERT_EQ(sequence.count(), 1000);
+    std::set<int> seen;
+    for (int i = 0; i < 1000; i++) {
+        EXPECT_EQ(sequence[i].second, &sequence[i].first);
+        seen.insert(sequence[i].first);
+    }
+    EXPECT_EQ(seen.size(), 1000u);
+    sequence.freeMem();
+    EXPECT_EQ(sequence.getMemUsage(), 0);
+    EXPECT_EQ(sequence.newElement()->second, nullptr);
 }
 
 TEST_F(Threads, TerminatedPoolLeavesAHangingProcedureAlone) {

@@ -1,3 +1,5 @@
+#include "plugins/common/library.h"
+
 #include <kelo/context.h>
 #include <kelo/plugin.h>
 #include <sdk/params/animated_params.h>
@@ -8,36 +10,6 @@
 using namespace KUtils;
 
 namespace {
-
-struct ListDesc : KeloParameterListDesc {
-    ListDesc() {
-        addParamBool("on", true);
-        addParamInt("subdivs", 8);
-        addParamFloat("mult", 0.5f);
-        addParamDouble("span", 2.25);
-        addParamString("file", "none");
-        addParamColor("tint", Color(1, 2, 3));
-        addParamTransform("place", 1, Transform(Matrix::identity(), Vector(5, 0, 0)));
-        addParamTexture("map", AColor(0.25f, 0.5f, 0.75f, 1));
-        addParamTexture("bare_map");
-        addParamTextureFloat("amount", 0.5f);
-        addParamPlugin("part", 0);
-        addParamPlugin("parts", 0, 0);
-        addParamFloat("curve", 1, 0);
-        addOutputParamTexture("color", "the colour");
-        addOutputParamTextureFloat("out_alpha", "its alpha");
-    }
-};
-
-struct Desc : KeloPluginDesc {
-    Desc() : KeloPluginDesc(&params) {}
-    PluginID getPluginID() override { return 77; }
-    Plugin* newPlugin(PluginHost*) override { return nullptr; }
-    void deletePlugin(Plugin*) override {}
-    int supportsInterface(InterfaceID) override { return 0; }
-    const char* getName() override { return "Probe"; }
-    ListDesc params;
-};
 
 struct Alpha : TextureFloatInterface {
     float getTexFloat(KeloContext&) override { return 0.125f; }
@@ -86,13 +58,33 @@ struct Probe : KeloPlugin, TextureInterface {
     Alpha alpha;
 };
 
+KeloPluginDesc& probeType() {
+    static PluginType<Probe> type("Probe", 77, {TextureInterface::ID}, [](auto& params) {
+        params.addParamBool("on", true);
+        params.addParamInt("subdivs", 8);
+        params.addParamFloat("mult", 0.5f);
+        params.addParamDouble("span", 2.25);
+        params.addParamString("file", "none");
+        params.addParamColor("tint", Color(1, 2, 3));
+        params.addParamTransform("place", 1, Transform(Matrix::identity(), Vector(5, 0, 0)));
+        params.addParamTexture("map", AColor(0.25f, 0.5f, 0.75f, 1));
+        params.addParamTexture("bare_map");
+        params.addParamTextureFloat("amount", 0.5f);
+        params.addParamPlugin("part", 0);
+        params.addParamPlugin("parts", 0, 0);
+        params.addParamFloat("curve", 1, 0);
+        params.addOutputParamTexture("color", "the colour");
+        params.addOutputParamTextureFloat("out_alpha", "its alpha");
+    });
+    return type;
+}
+
 struct ParamList : testing::Test {
     void give(KeloPluginParameter& param, double time = 0) {
         EXPECT_TRUE(probe.setParameter(&param));
         probe.paramList.cacheParams(time, TracePoint(100, 0, 0));
     }
-    Desc desc;
-    Probe probe{&desc}, other{&desc};
+    Probe probe{&probeType()}, other{&probeType()};
     alignas(16) char contextRoom[64] = {};
     // textures of constants look at no context
     KeloContext& context = *reinterpret_cast<KeloContext*>(contextRoom);

@@ -1,4 +1,4 @@
-#include "platform/files.h"
+#include "platform/paths.h"
 
 #include <algorithm>
 #include <filesystem>

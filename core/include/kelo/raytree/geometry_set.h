@@ -1,0 +1,195 @@
+#pragma once
+
+// What a ray server holds: triangles and primitives, the trees over them, and the hits along a ray in their
+// order.
+
+#include "kelo/rayserver.h"
+#include "kelo/raytree/ndtree.h"
+#include "kelo/raytree/trees.h"
+
+#include <atomic>
+#include <climits>
+
+namespace KUtils {
+
+class GeometrySet {
+public:
+    enum Kind { nothing, stillTriangle, movingTriangle, stillPrimitive, movingPrimitive, infinitePrimitive };
+
+    // The second one is the dynamic set.
+    struct Triangles {
+        SDTreeBunch still;
+        MBTree2 moving;
+    } sets[2];
+    // All borrowed. Those added later wait for the next build.
+    std::vector<DynamicPrimitive<StaticBox>*> stillPrimitives;
+    std::vector<DynamicPrimitive<MovingBox>*> movingPrimitives;
+    std::vector<InfinitePrimitive*> infinitePrimitives;
+
+    void build(RayServerInterface* server, int threadCount, ResourceManager* manager,
+               ProgressCallback* progress, ThreadManager* threadManager) {
+        resourceManager = manager;
+        for (Triangles& set : sets) buildTriangles(set, threadCount, progress, threadManager);
+        fill(stillTree, stillPrimitives, server, threadCount, progress, threadManager);
+        fill(movingTree, movingPrimitives, server, threadCount, progress, threadManager);
+        infiniteNow = infinitePrimitives;
+    }
+    void buildDynamicSet(int threadCount, ProgressCallback* progress, ThreadManager* threadManager) {
+        buildTriangles(sets[1], threadCount, progress, threadManager);
+        infiniteNow = infinitePrimitives;
+    }
+    void resetTrees() {
+        stillTree.freeMem();
+        movingTree.freeMem();
+        for (Triangles& set : sets) {
+            set.still.freeMem();
+            set.moving.freeMem();
+        }
+        infiniteNow.clear();
+    }
+    void freeDynamicSet() {
+        sets[1].still.freeMem();
+        sets[1].moving.freeMem();
+        infinitePrimitives.clear();
+        infiniteNow.clear();
+    }
+    void freeMem() {
+        resetTrees();
+        stillPrimitives.clear();
+        movingPrimitives.clear();
+        infinitePrimitives.clear();
+    }
+
+    StaticBox getBox() const {
+        StaticBox box;
+        for (const Triangles& set : sets) {
+            add(box, set.still.getBounds());
+            box.add(set.moving.getBox());
+        }
+        add(box, stillTree.getBounds());
+        raytree::MovingBounds moving = movingTree.getBounds();
+        add(box, {moving.lo, moving.hi});
+        add(box, {moving.lo1, moving.hi1});
+        return box;
+    }
+
+    // 1, 2, ...; from 1 again when the numbers are used up.
+    int newRayIDs(int count) {
+        int first = nextID, next;
+        do {
+            next = first > INT_MAX - count ? 1 : first;
+        } while (!nextID.compare_exchange_weak(first, next + count));
+        return next;
+    }
+    void resetIDs() { nextID = 1; }
+
+    // The hits along one ray. A source keeps what it found until that is the nearest hit.
+    class HitWalk {
+    public:
+        HitWalk(GeometrySet& set, RayQuery& ray, int thread)
+            : set(set), ray(ray), thread(thread), start(ray.segStart) {}
+        ~HitWalk() {
+            for (Kept& one : kept) release(one);
+            ray.segStart = start, ray.segEnd = ray.maxDistance;
+            ray.hitResource = nullptr;
+        }
+
+        // The kind of the next hit, which stands in the ray.
+        Kind next() {
+            ray.clear(std::min(ray.maxDistance, 1e18));
+            int nearest = -1;
+            for (int source = 0; source < sources; source++) {
+                Kept& own = kept[source];
+                if (!own.found) {
+                    ray.segStart = from;
+                    ray.segEnd = ray.hitDistance;
+                    if (!search(source)) continue;
+                    own = {true, ray, std::exchange(ray.hitResource, nullptr)};
+                } else if (own.hit.hitDistance < ray.hitDistance) {
+                    static_cast<RayHit&>(ray) = own.hit;
+                } else
+                    continue;
+                nearest = source;
+            }
+            if (nearest < 0) return nothing;
+            static constexpr Kind kinds[sources] = {stillTriangle,    movingTriangle, stillTriangle,
+                                                    movingTriangle,   stillPrimitive, movingPrimitive,
+                                                    infinitePrimitive};
+            last = &kept[nearest];
+            ray.hitResource = last->held;
+            return kinds[nearest];
+        }
+
+        // Goes on behind the hit, at least by offset. The surface itself is not met again, however its test
+        // rounds.
+        void pass(double offset) {
+            from = std::max({from, ray.hitDistance + offset, ray.hitDistance * (1 + 1e-12)});
+            ray.hitResource = nullptr;
+            release(*last);
+        }
+
+    private:
+        static constexpr int sources = 7;
+        struct Kept {
+            bool found = false;
+            RayHit hit;
+            Resource* held = nullptr;
+        };
+
+        bool search(int source) {
+            Triangles& triangles = set.sets[source / 2 % 2];
+            if (source < 4)
+                return source % 2 ? triangles.moving.intersectRay(ray) : triangles.still.intersectRay(ray);
+            if (source == 4) return set.stillTree.intersectRay(thread, ray);
+            if (source == 5) return set.movingTree.intersectRay(thread, ray);
+            bool any = false;
+            for (InfinitePrimitive* primitive : set.infiniteNow) {
+                ray.segEnd = std::min(ray.segEnd, ray.hitDistance);
+                any |= primitive->intersect(ray) != 0;
+            }
+            return any;
+        }
+        void release(Kept& one) {
+            if (one.held) set.resourceManager->releaseResource(thread, one.held);
+            one.held = nullptr;
+            one.found = false;
+        }
+
+        GeometrySet& set;
+        RayQuery& ray;
+        int thread;
+        double start, from = start;
+        Kept kept[sources], *last = nullptr;
+    };
+
+    ResourceManager* resourceManager = nullptr;
+
+private:
+    static void buildTriangles(Triangles& set, int threadCount, ProgressCallback* progress,
+                               ThreadManager* threadManager) {
+        set.still.build(progress, threadManager, threadCount, 0);
+        set.moving.build(progress, threadManager, threadCount, 0);
+    }
+    template<class Box>
+    void fill(NDTree::Tree<Box>& tree, const std::vector<DynamicPrimitive<Box>*>& primitives,
+              RayServerInterface* server, int threadCount, ProgressCallback* progress,
+              ThreadManager* threadManager) {
+        tree.init(resourceManager, server);
+        for (DynamicPrimitive<Box>* primitive : primitives)
+            tree.insert(0, primitive, primitive->owner(), int(primitive->id));
+        tree.build(progress, threadManager, threadCount);
+    }
+    static void add(StaticBox& box, const raytree::StillBounds& bounds) {
+        for (int i = 0; i < 3; i++) {
+            box.min[i] = std::min<float>(box.min[i], bounds.lo[i]);
+            box.max[i] = std::max<float>(box.max[i], bounds.hi[i]);
+        }
+    }
+
+    NDTree::Tree<StaticBox> stillTree;
+    NDTree::Tree<MovingBox> movingTree;
+    std::vector<InfinitePrimitive*> infiniteNow;
+    std::atomic<int> nextID = 1;
+};
+
+} // namespace KUtils

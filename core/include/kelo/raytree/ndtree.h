@@ -1,0 +1,276 @@
+#pragma once
+
+// Trees over primitives that other libraries make. Some are mere boxes until a ray reaches them: then the
+// resource manager loads them, and what they insert gets a tree of its own below their box, which goes again
+// when they are unloaded. So a ray finds the same whatever is loaded, and reads without a lock.
+
+#include "kelo/primitive.h"
+#include "kelo/rayserver.h"
+#include "kelo/raytree/triangle_tree.h"
+
+#include <unordered_map>
+
+namespace KUtils::NDTree {
+
+// A little more than the primitive says: its box may be rounded, and it may be flat.
+inline void pad(StaticBox& box) {
+    for (int i = 0; i < 3; i++) {
+        box.min[i] -= std::ldexp(1.0f, std::ilogb(box.min[i] ? box.min[i] : 1) - 15);
+        box.max[i] += std::ldexp(1.0f, std::ilogb(box.max[i] ? box.max[i] : 1) - 15);
+    }
+}
+
+inline bool toBounds(StaticBox box, raytree::StillBounds& bounds) {
+    if (box.isEmpty()) return false;
+    pad(box);
+    for (int i = 0; i < 3; i++) bounds.lo[i] = box.min[i], bounds.hi[i] = box.max[i];
+    return true;
+}
+
+inline bool toBounds(MovingBox box, raytree::MovingBounds& bounds) {
+    if (box.isEmpty()) return false;
+    pad(box.b);
+    pad(box.d);
+    for (int i = 0; i < 3; i++) {
+        bounds.lo[i] = box.b.min[i], bounds.hi[i] = box.b.max[i];
+        bounds.lo1[i] = box.b.min[i] + box.d.min[i], bounds.hi1[i] = box.b.max[i] + box.d.max[i];
+    }
+    bounds.lo[3] = box.t0, bounds.hi[3] = box.t1;
+    return true;
+}
+
+template<class Box> struct BoundsOf;
+template<> struct BoundsOf<StaticBox> {
+    using Bounds = raytree::StillBounds;
+    using Node = raytree::StillNode;
+};
+template<> struct BoundsOf<MovingBox> {
+    using Bounds = raytree::MovingBounds;
+    using Node = raytree::MovingNode;
+};
+
+template<class Box> class Tree final : public DynamicRaycaster<Box> {
+public:
+    using Primitive = DynamicPrimitive<Box>;
+
+    ~Tree() override { freeMem(); }
+
+    void init(ResourceManager* manager, RayServerInterface* server) {
+        freeMem();
+        resourceManager = manager;
+        rayServer = server;
+    }
+    // Before the first ray. Without it the first ray builds.
+    void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount) {
+        getSubtree(top, progress, threadManager, threadCount);
+    }
+    void freeMem() {
+        for (Primitive* primitive : top.children) collapse(0, primitive);
+        top.clear();
+        groups.clear();
+    }
+    bool isEmpty() const { return top.children.empty(); }
+    typename BoundsOf<Box>::Bounds getBounds() const {
+        const Subtree* subtree = top.subtree;
+        return subtree ? subtree->tree.box : typename BoundsOf<Box>::Bounds();
+    }
+
+    // The nearest hit inside the ray's segment, whose owner is held in the ray.
+    GenericPrimitive* intersectRay(int thread, RayQuery& ray) {
+        if (top.children.empty()) return nullptr;
+        if (!walk(top, ray, thread)) return nullptr;
+        Resource* owner = ray.hitPrimitive;
+        while (owner && !owner->record) owner = owner->parent;
+        if (owner) resourceManager->useResource(thread, owner);
+        ray.hitResource = owner;
+        return ray.hitPrimitive;
+    }
+
+    int insert(int thread, Primitive* primitive, GeometryGenerator* owner, int id) override {
+        primitive->parent = owner;
+        primitive->id = uint32_t(id);
+        if (resourceManager)
+            resourceManager->addResource(thread, primitive, static_cast<DynamicRaycaster<Box>*>(this));
+        Group* group = owner && owner->record ? findOrMake(owner) : loading ? loading : &top;
+        std::lock_guard lock(group->mutex);
+        group->children.push_back(primitive);
+        group->retire();
+        return 1;
+    }
+    void remove(int thread, Primitive* primitive) override {
+        collapse(thread, primitive);
+        Group* group = find(primitive->parent);
+        if (!group) group = &top;
+        std::lock_guard lock(group->mutex);
+        if (std::erase(group->children, primitive)) group->retire();
+    }
+    void invalidate(int, Primitive* primitive) override {
+        if (Group* group = find(primitive)) {
+            if (const Subtree* subtree = group->subtree)
+                resourceManager->subMemUsage(subtree->tree.getMemUsage());
+            group->clear();
+        }
+    }
+    int newRayID() override { return rayServer->newRayID(); }
+    int newRayIDs(int count) override { return rayServer->newRayIDs(count); }
+    uint64_t getMemUsage() override {
+        std::lock_guard lock(mutex);
+        uint64_t sum = sizeof *this + top.getMemUsage();
+        for (auto& [primitive, group] : groups) sum += group->getMemUsage();
+        return sum;
+    }
+
+private:
+    struct Group;
+    struct Leaf {
+        static constexpr int size = 1;
+        using Bounds = typename BoundsOf<Box>::Bounds;
+        using Node = typename BoundsOf<Box>::Node;
+
+        Primitive* primitive;
+        mutable std::atomic<Group*> below = nullptr; // what the primitive inserted
+    };
+    struct Subtree {
+        raytree::WideTree<Leaf> tree;
+    };
+
+    // What one primitive inserted, in the order in which it did.
+    struct Group {
+        std::mutex mutex, building;
+        std::vector<Primitive*> children;
+        std::atomic<const Subtree*> subtree = nullptr;
+        std::vector<std::unique_ptr<const Subtree>>
+            subtrees; // the last one is in use; rays may still be in the others
+
+        void retire() { subtree = nullptr; }
+        void clear() {
+            std::lock_guard lock(mutex);
+            subtree = nullptr;
+            subtrees.clear();
+            children.clear();
+        }
+        uint64_t getMemUsage() const {
+            const Subtree* own = subtree;
+            return own ? uint64_t(own->tree.getMemUsage()) : 0;
+        }
+    };
+
+    // and forgets that it can be loaded
+    void collapse(int thread, Primitive* primitive) {
+        if (!primitive->record) return;
+        if (resourceManager->isLoaded(primitive)) {
+            DynamicRaycaster<Box>* self = this;
+            resourceManager->subMemUsage(primitive->unload(resourceManager, thread, self));
+        }
+        resourceManager->removeResource(thread, primitive);
+        std::lock_guard lock(mutex);
+        groups.erase(primitive);
+    }
+
+    Group* find(Resource* owner) {
+        if (!owner) return nullptr;
+        std::lock_guard lock(mutex);
+        auto found = groups.find(owner);
+        return found == groups.end() ? nullptr : found->second.get();
+    }
+
+    Group* findOrMake(Resource* owner) {
+        std::lock_guard lock(mutex);
+        std::unique_ptr<Group>& group = groups[owner];
+        if (!group) group = std::make_unique<Group>();
+        return group.get();
+    }
+
+    bool walk(Group& group, RayQuery& ray, int thread) {
+        const Subtree* subtree = group.subtree.load(std::memory_order_acquire);
+        if (!subtree) subtree = getSubtree(group, nullptr, nullptr, 1);
+        if (!subtree->tree.root) return false;
+        raytree::WalkRay walkRay(ray.origin, ray.direction, ray.segStart, ray.segEnd, ray.time, 0);
+        raytree::TriangleHit unused;
+        int visited = 0;
+        bool hit =
+            raytree::walk<Leaf>(subtree->tree.root, walkRay, Visitor{*this, ray, thread}, unused, visited);
+        ray.nodeCount += visited;
+        return hit;
+    }
+
+    struct Visitor {
+        Tree& tree;
+        RayQuery& ray;
+        int thread;
+
+        // A hit ends the segment.
+        bool operator()(const Leaf& leaf, raytree::WalkRay& walkRay) const {
+            ray.segEnd = walkRay.end;
+            bool hit =
+                leaf.primitive->record ? tree.enter(leaf, ray, thread) : leaf.primitive->intersect(ray) != 0;
+            ray.segStart = walkRay.start;
+            if (hit) walkRay.end = ray.hitDistance;
+            return hit;
+        }
+    };
+
+    bool enter(const Leaf& leaf, RayQuery& ray, int thread) {
+        Group* below = leaf.below.load(std::memory_order_acquire);
+        if (!below || !below->subtree.load(std::memory_order_acquire)) below = load(leaf, thread);
+        if (below->children.empty()) return false;
+        resourceManager->touchParent(thread, below->children.front());
+        return walk(*below, ray, thread);
+    }
+
+    // No purge runs while a ray is under way: what is loaded now stays until it has passed.
+    Group* load(const Leaf& leaf, int thread) {
+        Group* below = findOrMake(leaf.primitive);
+        std::lock_guard lock(below->building);
+        if (!below->subtree) {
+            expand(*below, leaf.primitive, thread);
+            resourceManager->addMemUsage(getSubtree(*below, nullptr, nullptr, 1)->tree.getMemUsage());
+            resourceManager->releaseResource(thread, leaf.primitive);
+        }
+        leaf.below.store(below, std::memory_order_release);
+        return below;
+    }
+
+    void expand(Group& group, Primitive* primitive, int thread) {
+        Group* before = std::exchange(loading, &group);
+        try {
+            resourceManager->useResource(thread, primitive);
+        } catch (...) {
+            loading = before;
+            group.clear(); // it may have come half way
+            throw;
+        }
+        loading = before;
+    }
+
+    const Subtree* getSubtree(Group& group, ProgressCallback* progress, ThreadManager* threadManager,
+                              int threadCount) {
+        std::lock_guard lock(group.mutex);
+        if (const Subtree* built = group.subtree) return built;
+        auto subtree = std::make_unique<Subtree>();
+        std::vector<typename Leaf::Bounds> items;
+        for (size_t i = 0; i < group.children.size(); i++) {
+            typename Leaf::Bounds bounds;
+            if (!toBounds(group.children[i]->getBBox(), bounds)) continue;
+            bounds.setIndex(int(i));
+            items.push_back(bounds);
+        }
+        subtree->tree.build(items, threadManager, threadCount, progress,
+                            [&](Leaf& leaf, const auto* item, int) {
+                                leaf.primitive = group.children[size_t(item->index())];
+                            });
+        group.subtree = subtree.get();
+        group.subtrees.push_back(std::move(subtree));
+        return group.subtree;
+    }
+
+    static inline thread_local Group* loading = nullptr; // takes what a primitive inserts for somebody else
+
+    ResourceManager* resourceManager = nullptr;
+    RayServerInterface* rayServer = nullptr;
+    Group top;
+    std::mutex mutex; // of the table
+    std::unordered_map<Resource*, std::unique_ptr<Group>> groups;
+};
+
+} // namespace KUtils::NDTree

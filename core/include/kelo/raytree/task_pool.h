@@ -1,0 +1,70 @@
+#pragma once
+
+// Work that splits itself: a task may add tasks, and the run ends when none is left.
+
+#include "sdk/threads/thread_manager.h"
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+
+namespace KUtils::raytree {
+
+template<class Task> class TaskPool : public MultiThreaded {
+public:
+    // thread is below threadCount and below 1 without a thread manager. An exception ends the run and reaches
+    // the caller.
+    using Work = std::function<void(const Task&, int thread)>;
+
+    void run(ThreadManager* threadManager, int threadCount, ProgressCallback* callback, const Task& first,
+             Work function) {
+        work = std::move(function);
+        tasks = {first};
+        open = 1;
+        failed = false;
+        int unused = 0;
+        if (threadManager && threadCount > 1)
+            threadManager->run(threadCount, this, callback, 0);
+        else
+            run(&unused, &unused, 0, 1);
+    }
+
+    void add(const Task& task) {
+        std::lock_guard lock(mutex);
+        tasks.push_back(task);
+        open++;
+        wake.notify_one();
+    }
+
+private:
+    int run(int* abort, int*, int thread, int) override {
+        std::unique_lock lock(mutex);
+        while (true) {
+            wake.wait(lock, [this] { return !tasks.empty() || open == 0 || failed; });
+            if (tasks.empty() || failed) return 0;
+            Task task = tasks.front();
+            tasks.pop_front();
+            lock.unlock();
+            try {
+                if (!isAborted(abort)) work(task, thread);
+            } catch (...) {
+                lock.lock();
+                failed = true;
+                wake.notify_all();
+                throw;
+            }
+            lock.lock();
+            if (--open == 0) wake.notify_all();
+        }
+    }
+
+    Work work;
+    std::mutex mutex;
+    std::condition_variable wake;
+    std::deque<Task> tasks;
+    int open = 0; // waiting or running
+    bool failed = false;
+};
+
+} // namespace KUtils::raytree

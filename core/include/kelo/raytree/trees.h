@@ -1,0 +1,162 @@
+#pragma once
+
+// The ray trees by their names: the two of a scene store triangles themselves, each at an address that stays;
+// the two of a mesh know only how its faces are numbered.
+
+#include "kelo/primitive.h"
+#include "kelo/raytree/triangle_tree.h"
+#include "sdk/progress/progress_callback.h"
+#include "sdk/threads/sequence.h"
+
+namespace KUtils {
+
+class GeomTreeBase {
+public:
+    virtual ~GeomTreeBase() = default;
+    virtual void freeMem() = 0;
+    virtual int64_t getMemUsage() = 0;
+    // threadCount 0: the default count. Without a thread manager the calling thread builds.
+    virtual void build(ProgressCallback*, ThreadManager*, int threadCount, int freeWorkersAfter) = 0;
+};
+
+// Face: a record of the ray server. Leaf: how the tree keeps its corners.
+template<class Face, class Leaf> class TreeBunch : public GeomTreeBase {
+public:
+    // From any thread; the caller writes the corners.
+    Face* addFace(GeometryGenerator* owner, int id) {
+        Face* face = faces.newElement();
+        face->parent = owner;
+        face->id = uint32_t(id);
+        return face;
+    }
+    int count() const { return int(faces.count()); }
+    Face& operator[](int i) { return faces[i]; }
+    bool isEmpty() const { return tree.isEmpty(); }
+
+    void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int) override {
+        tree.build(progress, threadManager, threadCount, count(),
+                   [this](int i) { return triangleOf(faces[i]); });
+        if (progress && count()) printStatistics(*progress);
+    }
+    void freeMem() override {
+        tree.clear();
+        faces.freeMem();
+    }
+    int64_t getMemUsage() override { return faces.getMemUsage() + tree.getMemUsage(); }
+    const typename Leaf::Bounds& getBounds() const { return tree.getBounds(); }
+
+    // The nearest triangle inside the ray's segment; a hit fills the ray's hit and ends the segment there.
+    int intersectRay(RayQuery& ray) {
+        raytree::TriangleHit hit;
+        auto accept = [&](int i) { return faces[i].id != ray.skipFaceId; };
+        if (!tree.intersect(ray, ray.flags & 3, accept, hit)) return 0;
+        Face& face = faces[hit.face];
+        ray.segEnd = ray.hitDistance = hit.distance;
+        ray.hitPrimitive = &face;
+        std::copy_n(hit.bary, 3, ray.hitBary);
+        ray.hitFaceId = face.id;
+        return 1;
+    }
+
+protected:
+    static raytree::StillTriangle triangleOf(const SimpleStaticTriangle& face) {
+        raytree::StillTriangle triangle;
+        std::copy_n(face.p0, 3, triangle.v);
+        std::copy_n(face.p1, 3, triangle.v + 3);
+        std::copy_n(face.p2, 3, triangle.v + 6);
+        return triangle;
+    }
+    // One that is a line at either end is never hit.
+    static raytree::MovingTriangle triangleOf(const SimpleMovingTriangle& face) {
+        raytree::MovingTriangle triangle;
+        copyCorners(triangle.start, face.start, face.edgeForm);
+        copyCorners(triangle.end, face.end, face.edgeForm);
+        bool whole =
+            raytree::StillTriangle::hasArea(triangle.start) && raytree::StillTriangle::hasArea(triangle.end);
+        triangle.t0 = face.t0, triangle.t1 = whole ? face.t1 : face.t0;
+        return triangle;
+    }
+
+private:
+    static void copyCorners(float out[9], const float in[9], bool edges) {
+        for (int i = 0; i < 9; i++) out[i] = edges && i > 2 ? in[i % 3] + in[i] : in[i];
+    }
+
+    void printStatistics(ProgressCallback& progress) {
+        const raytree::WideTreeStatistics& s = tree.getStatistics();
+        progress.InfoMsg("SDTree statistics:\n");
+        progress.IncMsgIndent();
+        progress.InfoMsg("Total number of faces stored: %i\n", count());
+        progress.InfoMsg("Max tree depth: %i\n", s.depth);
+        progress.InfoMsg("Average tree depth: %g\n", s.leaves ? double(s.leafDepths) / s.leaves : 0);
+        progress.InfoMsg("Number of tree nodes: %i\n", s.nodes);
+        progress.InfoMsg("Number of tree leafs: %i\n", s.leaves);
+        progress.InfoMsg("Average faces/leaf: %g\n", s.leaves ? double(count()) / s.leaves : 0);
+        progress.InfoMsg("Memory usage: %.2f MB\n", double(getMemUsage()) / (1 << 20));
+        progress.DecMsgIndent();
+    }
+
+    LockedSequence<Face> faces{20000};
+    raytree::TriangleTree<Leaf> tree;
+};
+
+using SDTreeBunch = TreeBunch<Bunch::SDFace, raytree::StillTriangles>;
+
+class MBTree2 final : public TreeBunch<SimpleMovingTriangle, raytree::MovingTriangles> {
+public:
+    // From now on everybody reads the triangles as a corner with its two edges.
+    void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount,
+               int unused) override {
+        TreeBunch::build(progress, threadManager, threadCount, unused);
+        for (int i = 0; i < count(); i++) {
+            SimpleMovingTriangle& face = (*this)[i];
+            if (std::exchange(face.edgeForm, true)) continue;
+            for (float* v : {face.start, face.end}) {
+                for (int k = 0; k < 9; k += 3) box.add(Vector(v + k));
+                for (int k = 3; k < 9; k++) v[k] -= v[k % 3];
+            }
+        }
+    }
+    void freeMem() override {
+        TreeBunch::freeMem();
+        box = {};
+    }
+    const StaticBox& getBox() const { return box; } // at both ends of all ways
+
+private:
+    StaticBox box;
+};
+
+// Over the faces of a mesh, numbered from 0. The tree has corners of its own: the mesh may go.
+template<class Leaf> class FaceTree final : public GeomTreeBase {
+public:
+    using Triangle = typename Leaf::Triangle;
+
+    // get(face) is asked from several threads while the tree is built.
+    FaceTree(int faceCount, std::function<Triangle(int face)> get)
+        : faceCount(faceCount), get(std::move(get)) {}
+
+    void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int) override {
+        tree.build(progress, threadManager, threadCount, faceCount, get);
+    }
+    void freeMem() override { tree.clear(); }
+    int64_t getMemUsage() override { return tree.getMemUsage(); }
+    bool isEmpty() const { return tree.isEmpty(); }
+    const typename Leaf::Bounds& getBounds() const { return tree.getBounds(); }
+
+    // skipFace: the face that the ray leaves, or -1. The ray stays as it is but for its count of nodes.
+    bool intersectRay(RayQuery& ray, int skipFace, raytree::TriangleHit& hit) const {
+        return tree.intersect(
+            ray, ray.flags & 3, [=](int face) { return face != skipFace; }, hit);
+    }
+
+private:
+    int faceCount;
+    std::function<Triangle(int)> get;
+    raytree::TriangleTree<Leaf> tree;
+};
+
+using SDTree = FaceTree<raytree::StillTriangles>;
+using MBTree = FaceTree<raytree::MovingTriangles>;
+
+} // namespace KUtils

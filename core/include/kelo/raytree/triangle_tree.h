@@ -1,0 +1,115 @@
+#pragma once
+
+// Trees over triangles: how a ray finds its way, and where it hits.
+
+#include "kelo/raytree/triangles.h"
+
+#include <immintrin.h>
+
+namespace KUtils::raytree {
+
+using Float8 = float __attribute__((vector_size(32)));
+using Int8 = int __attribute__((vector_size(32)));
+
+constexpr int treeDepth = 52; // and below it no more than one leaf
+constexpr int walkStackSize = treeDepth * (nodeWidth - 1) + 1;
+
+// Where the ray meets the plane of a triangle that it passes through. In double precision: secondary rays
+// start at this place. accept(face) is asked last.
+template<class Accept>
+inline bool meetPlane(const float v[9], int face, WalkRay& ray, const Accept& accept, TriangleHit& hit) {
+    double e1[3], e2[3], w[3];
+    for (int k = 0; k < 3; k++) {
+        e1[k] = double(v[3 + k]) - v[k], e2[k] = double(v[6 + k]) - v[k];
+        w[k] = v[k] - ray.origin[k];
+    }
+    const double* d = ray.direction;
+    double n[3] = {e1[1] * e2[2] - e1[2] * e2[1], e1[2] * e2[0] - e1[0] * e2[2],
+                   e1[0] * e2[1] - e1[1] * e2[0]};
+    double height = w[0] * n[0] + w[1] * n[1] + w[2] * n[2], slope = d[0] * n[0] + d[1] * n[1] + d[2] * n[2];
+    double distance = height / slope;
+    if (!(distance > ray.start) || !(distance <= ray.end)) return false;
+    if (distance == ray.end && !(face < hit.face)) return false; // of two at one place the first one counts
+    if (ray.side == frontSide ? slope >= 0 : ray.side != bothSides && slope <= 0) return false;
+    if (!accept(face)) return false;
+    double q[3] = {w[1] * d[2] - w[2] * d[1], w[2] * d[0] - w[0] * d[2], w[0] * d[1] - w[1] * d[0]};
+    double b1 = (e2[0] * q[0] + e2[1] * q[1] + e2[2] * q[2]) / slope;
+    double b2 = -(e1[0] * q[0] + e1[1] * q[1] + e1[2] * q[2]) / slope;
+    b1 = std::clamp(b1, 0.0, 1.0), b2 = std::clamp(b2, 0.0, 1 - b1);
+    hit.distance = ray.end = distance;
+    hit.face = face;
+    hit.bary[0] = float(1 - b1 - b2), hit.bary[1] = float(b1), hit.bary[2] = float(b2);
+    return true;
+}
+
+namespace plain {
+#define KELO_LANES_TARGET
+#include "kelo/raytree/walk.inl"
+} // namespace plain
+
+namespace avx {
+#define KELO_LANES_AVX
+#define KELO_LANES_TARGET , gnu::target("avx2,fma,bmi,bmi2,lzcnt")
+#include "kelo/raytree/walk.inl"
+#undef KELO_LANES_AVX
+} // namespace avx
+
+inline bool hasAvx() {
+    static const bool has =
+        __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("bmi2");
+    return has;
+}
+
+template<class Leaf, class Accept>
+bool walk(Child root, WalkRay& ray, const Accept& accept, TriangleHit& hit, int& visited) {
+    return hasAvx() ? avx::walk<Leaf>(root, ray, accept, hit, visited)
+                    : plain::walk<Leaf>(root, ray, accept, hit, visited);
+}
+
+// The tree over any set of triangles that somebody else numbers. It keeps copies of their corners, so that a
+// leaf is one run of memory.
+template<class Leaf> class TriangleTree {
+public:
+    using Triangle = typename Leaf::Triangle;
+    using Bounds = typename Leaf::Bounds;
+
+    // get(i) is asked from several threads. Triangles without an area are left out.
+    template<class Get>
+    void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int count,
+               Get get) {
+        tree.clear();
+        if (threadCount <= 0) threadCount = getDefaultNumThreads();
+        std::vector<Bounds> items;
+        items.reserve(size_t(count));
+        for (int i = 0; i < count; i++) {
+            Bounds bounds;
+            if (!get(i).getBounds(bounds)) continue;
+            bounds.setIndex(i);
+            items.push_back(bounds);
+        }
+        tree.build(items, threadManager, threadCount, progress, [&](Leaf& leaf, const Bounds* item, int n) {
+            for (int i = 0; i < n; i++) leaf.set(i, item[i].index(), get(item[i].index()));
+        });
+    }
+    void clear() { tree.clear(); }
+    bool isEmpty() const { return !tree.root; }
+    int64_t getMemUsage() const { return tree.getMemUsage(); }
+    const Bounds& getBounds() const { return tree.box; }
+    const WideTreeStatistics& getStatistics() const { return tree.statistics; }
+
+    // The nearest triangle strictly inside the ray's segment that accept(face) lets pass.
+    template<class Accept>
+    bool intersect(RayQuery& ray, int side, const Accept& accept, TriangleHit& hit) const {
+        if (!tree.root) return false;
+        WalkRay walkRay(ray.origin, ray.direction, ray.segStart, ray.segEnd, ray.time, side);
+        return walk<Leaf>(tree.root, walkRay, accept, hit, ray.nodeCount);
+    }
+
+private:
+    WideTree<Leaf> tree;
+};
+
+using StillTriangleTree = TriangleTree<StillTriangles>;
+using MovingTriangleTree = TriangleTree<MovingTriangles>;
+
+} // namespace KUtils::raytree

@@ -1,0 +1,156 @@
+#pragma once
+
+// Triangles as their trees keep them, and the ray that meets them.
+
+#include "kelo/ray.h"
+#include "kelo/raytree/wide_tree.h"
+
+namespace KUtils::raytree {
+
+// Corner by corner.
+struct StillTriangle {
+    float v[9];
+
+    static bool hasArea(const float v[9]) {
+        Vector p(v), normal = cross(Vector(v + 3) - p, Vector(v + 6) - p);
+        double length = std::sqrt(normal.lengthSqr());
+        return length >= 1e-12 && length < INFINITY;
+    }
+    // false: no ray can hit it
+    bool getBounds(StillBounds& bounds) const {
+        for (int k = 0; k < 9; k += 3) {
+            Float4 p = {v[k], v[k + 1], v[k + 2]};
+            bounds.lo = lower(bounds.lo, p), bounds.hi = upper(bounds.hi, p);
+        }
+        return hasArea(v);
+    }
+};
+
+// Goes from one place to the other between two times; is not there before and after.
+struct MovingTriangle {
+    float start[9], end[9];
+    float t0 = 0, t1 = 1;
+
+    bool getBounds(MovingBounds& bounds) const {
+        if (!(t0 < t1) || !finite(start) || !finite(end)) return false;
+        for (int k = 0; k < 9; k += 3) {
+            Float4 p = {start[k], start[k + 1], start[k + 2]}, q = {end[k], end[k + 1], end[k + 2]};
+            Float4 velocity = (q - p) / (t1 - t0);
+            Float4 at0 = p - velocity * t0, at1 = p + velocity * (1 - t0);
+            // what the way from the ends of the interval and back may lose
+            Float4 loss = (upper(at0, -at0) + upper(at1, -at1)) * 0x1p-21f;
+            bounds.lo = lower(bounds.lo, at0 - loss), bounds.hi = upper(bounds.hi, at0 + loss);
+            bounds.lo1 = lower(bounds.lo1, at1 - loss), bounds.hi1 = upper(bounds.hi1, at1 + loss);
+        }
+        bounds.lo[3] = t0, bounds.hi[3] = t1;
+        return StillTriangle::hasArea(start) || StillTriangle::hasArea(end);
+    }
+
+private:
+    static bool finite(const float v[9]) {
+        Vector p(v), normal = cross(Vector(v + 3) - p, Vector(v + 6) - p);
+        return std::isfinite(normal.lengthSqr());
+    }
+};
+
+// Eight triangles as columns: corner, axis. Unused places hold numbers that no test accepts.
+using Corners = float[3][3][8];
+
+struct alignas(64) StillTriangles {
+    static constexpr int size = 8;
+    using Bounds = StillBounds;
+    using Node = StillNode;
+    using Triangle = StillTriangle;
+
+    Corners corner;
+    int face[size];
+
+    StillTriangles() { std::fill_n(&corner[0][0][0], 9 * size, NAN); }
+    void set(int i, int index, const StillTriangle& triangle) {
+        for (int k = 0; k < 9; k++) corner[k / 3][k % 3][i] = triangle.v[k];
+        face[i] = index;
+    }
+};
+
+struct alignas(64) MovingTriangles {
+    static constexpr int size = 8;
+    using Bounds = MovingBounds;
+    using Node = MovingNode;
+    using Triangle = MovingTriangle;
+
+    Corners corner, change; // at t0, and from there to t1
+    float t0[size], perTime[size];
+    int face[size];
+
+    MovingTriangles() {
+        std::fill_n(&corner[0][0][0], 9 * size, NAN);
+        std::fill_n(&change[0][0][0], 9 * size, 0.0f);
+        std::fill_n(t0, size, 0.0f);
+        std::fill_n(perTime, size, 0.0f);
+    }
+    void set(int i, int index, const MovingTriangle& triangle) {
+        for (int k = 0; k < 9; k++) {
+            corner[k / 3][k % 3][i] = triangle.start[k];
+            change[k / 3][k % 3][i] = triangle.end[k] - triangle.start[k];
+        }
+        t0[i] = triangle.t0, perTime[i] = 1 / (triangle.t1 - triangle.t0);
+        face[i] = index;
+    }
+};
+
+struct TriangleHit {
+    double distance = 1e18;
+    float bary[3] = {}; // weights of the corners
+    int face = -1;
+};
+
+enum SideMode { bothSides = 0, frontSide = 1, backSide = 2 }; // front: the normal looks against the ray
+
+// A ray as the eightfold tests want it. Boxes are tested a little large: what their rounding adds or loses is
+// less than that, and less than what the triangle test may be off.
+struct WalkRay {
+    double origin[3], direction[3];
+    double start, end; // a hit lies strictly between
+    float time;
+    int side;
+    // boxes: distance = scale * bound + shift, on the near and on the far side
+    float scale[3], nearShift[3], farScale[3], farShift[3];
+    int nearRow[3];
+    // triangles: the axis along which the ray mostly runs and the two others, the shear that makes it run
+    // along it, the origin in two parts
+    int along, u, v;
+    float shearU, shearV, from[3], restU, restV;
+
+    WalkRay(const double o[3], const float d[3], double start, double end, float time, int side)
+        : start(start), end(end), time(time), side(side) {
+        for (int i = 0; i < 3; i++) {
+            origin[i] = o[i], direction[i] = d[i];
+            from[i] = float(o[i]);
+            setSlab(i);
+        }
+        along = std::abs(d[0]) > std::abs(d[1]) ? 0 : 1;
+        if (std::abs(d[2]) > std::abs(d[along])) along = 2;
+        u = (along + 1) % 3, v = (along + 2) % 3;
+        double rest = origin[along] - from[along];
+        shearU = float(direction[u] / direction[along]), shearV = float(direction[v] / direction[along]);
+        restU = float(origin[u] - from[u] - shearU * rest),
+        restV = float(origin[v] - from[v] - shearV * rest);
+    }
+
+private:
+    void setSlab(int i) {
+        constexpr double largest = 1e24, wider = 1 + 0x1p-20;
+        double inverse = 1 / direction[i];
+        if (!(std::abs(inverse) < largest)) inverse = std::copysign(largest, direction[i]);
+        scale[i] = float(inverse);
+        farScale[i] = float(inverse * wider);
+        nearRow[i] = 2 * i + (direction[i] < 0);
+        double margin = (std::abs(origin[i]) * 0x1p-21 + 1e-12) * std::abs(inverse);
+        double near = -origin[i] * scale[i] - margin, far = -origin[i] * farScale[i] + margin;
+        // Numbers out of range leave the axis untested.
+        nearShift[i] = std::abs(near) < 1e37 ? float(near) : NAN;
+        farShift[i] = std::abs(far) < 1e37 ? float(far) : NAN;
+    }
+};
+
+} // namespace KUtils::raytree

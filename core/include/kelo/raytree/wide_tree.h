@@ -1,0 +1,298 @@
+#pragma once
+
+// Bounding boxes in nodes of eight, built top-down by the surface area heuristic. What stands in the leaves,
+// and whether it moves, is the kind's affair.
+
+#include "kelo/raytree/task_pool.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <memory>
+#include <new>
+#include <vector>
+
+namespace KUtils::raytree {
+
+using Float4 = float __attribute__((vector_size(16)));
+
+inline Float4 lower(Float4 a, Float4 b) { return a < b ? a : b; }
+inline Float4 upper(Float4 a, Float4 b) { return a > b ? a : b; }
+inline float halfArea(Float4 d) { return d[0] * d[1] + (d[0] + d[1]) * d[2]; }
+
+constexpr int nodeWidth = 8;
+constexpr float farAway = 1e30f;
+
+// Memory given back all at once. One thread's own.
+class Arena {
+public:
+    void* take(size_t bytes, size_t alignment) {
+        used = (used + alignment - 1) / alignment * alignment;
+        if (used + bytes > size) {
+            size = std::max(bytes, std::min<size_t>(total, 1 << 18));
+            blocks.emplace_back(static_cast<std::byte*>(::operator new(size, std::align_val_t(64))));
+            total += size;
+            used = 0;
+        }
+        used += bytes;
+        return blocks.back().get() + used - bytes;
+    }
+    size_t getMemUsage() const { return total; }
+
+private:
+    struct Free {
+        void operator()(std::byte* p) const { ::operator delete(p, std::align_val_t(64)); }
+    };
+    std::vector<std::unique_ptr<std::byte, Free>> blocks;
+    size_t used = 0, size = 0, total = 0;
+};
+
+// A node, or a leaf when the lowest bit is set; 0 is nothing.
+using Child = uintptr_t;
+
+// The fourth lane of lo carries the index of the item.
+struct StillBounds {
+    static constexpr int axes = 3;
+
+    Float4 lo = {farAway, farAway, farAway}, hi = {-farAway, -farAway, -farAway};
+
+    void add(const StillBounds& b) { lo = lower(lo, b.lo), hi = upper(hi, b.hi); }
+    Float4 centre() const { return lo + hi; }
+    float cost() const { return halfArea(hi - lo); }
+    // As bits of an ordinary number: sums of denormal ones are slow.
+    void setIndex(int index) { lo[3] = std::bit_cast<float>(index | 0x40000000); }
+    int index() const { return std::bit_cast<int>(float(lo[3])) & 0x3fffffff; }
+};
+
+// Boxes at the times 0 and 1 of what moves in a straight line and exists between two times, which stand in
+// the fourth lanes of the first box.
+struct MovingBounds {
+    static constexpr int axes = 4;
+
+    Float4 lo = {farAway, farAway, farAway, farAway}, hi = {-farAway, -farAway, -farAway, -farAway};
+    Float4 lo1 = {farAway, farAway, farAway}, hi1 = {-farAway, -farAway, -farAway};
+
+    void add(const MovingBounds& b) {
+        lo = lower(lo, b.lo), hi = upper(hi, b.hi);
+        lo1 = lower(lo1, b.lo1), hi1 = upper(hi1, b.hi1);
+    }
+    Float4 centre() const {
+        Float4 sum = lo + hi;
+        Float4 space = sum + lo1 + hi1;
+        return Float4{space[0], space[1], space[2], sum[3]};
+    }
+    float cost() const { return (halfArea(hi - lo) + halfArea(hi1 - lo1)) * (hi[3] - lo[3]); }
+    void setIndex(int index) { lo1[3] = std::bit_cast<float>(index | 0x40000000); }
+    int index() const { return std::bit_cast<int>(float(lo1[3])) & 0x3fffffff; }
+};
+
+struct alignas(64) StillNode {
+    float bounds[6][nodeWidth]; // least x, greatest x, least y, ...
+    Child child[nodeWidth];
+
+    void set(int i, const StillBounds& b) {
+        for (int axis = 0; axis < 3; axis++)
+            bounds[2 * axis][i] = b.lo[axis], bounds[2 * axis + 1][i] = b.hi[axis];
+    }
+};
+
+struct alignas(64) MovingNode {
+    float bounds[6][nodeWidth], change[6][nodeWidth]; // at time 0, and from there to time 1
+    float time[2][nodeWidth];
+    Child child[nodeWidth];
+
+    void set(int i, const MovingBounds& b) {
+        for (int axis = 0; axis < 3; axis++) {
+            bounds[2 * axis][i] = b.lo[axis], bounds[2 * axis + 1][i] = b.hi[axis];
+            change[2 * axis][i] = b.lo1[axis] - b.lo[axis],
+                       change[2 * axis + 1][i] = b.hi1[axis] - b.hi[axis];
+        }
+        time[0][i] = b.lo[3], time[1][i] = b.hi[3];
+    }
+};
+
+struct WideTreeStatistics {
+    int nodes = 0, leaves = 0, depth = 0;
+    int64_t leafDepths = 0;
+};
+
+template<class Leaf> class WideTree {
+public:
+    using Bounds = typename Leaf::Bounds;
+    using Node = typename Leaf::Node;
+    static constexpr int leafSize = Leaf::size;
+    static constexpr int evenDepth = 40; // below, parts are halved by count: at most twelve more levels
+
+    // Sorts the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread.
+    template<class MakeLeaf>
+    void build(std::vector<Bounds>& items, ThreadManager* threadManager, int threadCount,
+               ProgressCallback* progress, MakeLeaf makeLeaf) {
+        clear();
+        if (items.empty()) return;
+        for (const Bounds& item : items) box.add(item);
+        if (!threadManager || items.size() < 2 * taskSize) threadCount = 1;
+        std::vector<Worker> workers(size_t(std::max(threadCount, 1)));
+        TaskPool<Task> pool;
+        pool.run(threadManager, threadCount, progress, {items.data(), int(items.size()), 1, &root},
+                 [&](const Task& task, int thread) {
+                     *task.out = buildRange(task, workers[size_t(thread)], pool, makeLeaf);
+                 });
+        for (Worker& worker : workers) {
+            statistics.nodes += worker.statistics.nodes;
+            statistics.leaves += worker.statistics.leaves;
+            statistics.leafDepths += worker.statistics.leafDepths;
+            statistics.depth = std::max(statistics.depth, worker.statistics.depth);
+            memory += worker.arena.getMemUsage();
+            arenas.push_back(std::move(worker.arena));
+        }
+    }
+
+    void clear() {
+        root = 0;
+        box = {};
+        arenas.clear();
+        memory = 0;
+        statistics = {};
+    }
+
+    int64_t getMemUsage() const { return int64_t(memory); }
+
+    Child root = 0;
+    Bounds box;
+    WideTreeStatistics statistics;
+
+private:
+    static constexpr int taskSize = 4096, bins = 16;
+
+    struct Task {
+        Bounds* items;
+        int count, depth;
+        Child* out;
+    };
+    struct alignas(128) Worker {
+        Arena arena;
+        WideTreeStatistics statistics;
+    };
+    struct Part {
+        Bounds* items;
+        int count;
+        Bounds box;
+    };
+
+    template<class MakeLeaf>
+    Child buildRange(const Task& task, Worker& worker, TaskPool<Task>& pool, MakeLeaf& makeLeaf) {
+        worker.statistics.depth = std::max(worker.statistics.depth, task.depth);
+        if (task.count <= leafSize) {
+            worker.statistics.leaves++;
+            worker.statistics.leafDepths += task.depth;
+            auto* leaf = new (worker.arena.take(sizeof(Leaf), alignof(Leaf))) Leaf;
+            makeLeaf(*leaf, task.items, task.count);
+            return Child(leaf) | 1;
+        }
+        Part parts[nodeWidth];
+        int count = divide(task, parts);
+        worker.statistics.nodes++;
+        auto* node = new (worker.arena.take(sizeof(Node), alignof(Node))) Node;
+        for (int i = 0; i < nodeWidth; i++) {
+            node->set(i, i < count ? parts[i].box : Bounds());
+            node->child[i] = 0;
+        }
+        for (int i = 0; i < count; i++) {
+            Task next{parts[i].items, parts[i].count, task.depth + 1, &node->child[i]};
+            if (next.count > taskSize)
+                pool.add(next);
+            else
+                *next.out = buildRange(next, worker, pool, makeLeaf);
+        }
+        return Child(node);
+    }
+
+    // Opens the part with the largest surface until the node is full.
+    int divide(const Task& task, Part parts[nodeWidth]) {
+        parts[0] = {task.items, task.count, boundsOf(task.items, task.count)};
+        int count = 1;
+        while (count < nodeWidth) {
+            Part* largest = nullptr;
+            for (Part* part = parts; part < parts + count; part++)
+                if (part->count > leafSize && (!largest || part->box.cost() > largest->box.cost()))
+                    largest = part;
+            if (!largest) break;
+            int below = task.depth > evenDepth ? 0 : partition(*largest);
+            if (below == 0 || below == largest->count) below = largest->count / 2;
+            Bounds* middle = largest->items + below;
+            parts[count++] = {middle, largest->count - below, boundsOf(middle, largest->count - below)};
+            *largest = {largest->items, below, boundsOf(largest->items, below)};
+        }
+        return count;
+    }
+
+    static Bounds boundsOf(const Bounds* items, int count) {
+        Bounds box;
+        for (int i = 0; i < count; i++) box.add(items[i]);
+        return box;
+    }
+
+    // Sorts the items to the two sides of the cheapest plane through their centres; how many lie below it.
+    static int partition(const Part& part) {
+        Float4 least = part.items[0].centre(), greatest = least;
+        for (int i = 1; i < part.count; i++) {
+            Float4 centre = part.items[i].centre();
+            least = lower(least, centre), greatest = upper(greatest, centre);
+        }
+        Float4 scale = greatest - least;
+        for (int axis = 0; axis < 4; axis++)
+            scale[axis] = axis < Bounds::axes && scale[axis] > 0 && scale[axis] < farAway
+                              ? 0.9999f * bins / scale[axis]
+                              : 0;
+
+        struct Bin {
+            Bounds box;
+            int count = 0;
+        };
+        Bin binned[Bounds::axes][bins];
+        for (int i = 0; i < part.count; i++) {
+            const Bounds& item = part.items[i];
+            Float4 place = (item.centre() - least) * scale;
+            for (int axis = 0; axis < Bounds::axes; axis++) {
+                Bin& bin = binned[axis][int(place[axis])];
+                bin.box.add(item);
+                bin.count++;
+            }
+        }
+
+        float best = INFINITY;
+        int bestAxis = -1, bestPlane = 0;
+        for (int axis = 0; axis < Bounds::axes; axis++) {
+            if (!(scale[axis] > 0)) continue;
+            float above[bins];
+            Bin side;
+            for (int i = bins - 1; i > 0; i--) {
+                side.box.add(binned[axis][i].box);
+                side.count += binned[axis][i].count;
+                above[i] = side.count ? side.box.cost() * leavesFor(side.count) : INFINITY;
+            }
+            side = {};
+            for (int i = 1; i < bins; i++) {
+                side.box.add(binned[axis][i - 1].box);
+                side.count += binned[axis][i - 1].count;
+                if (!side.count) continue;
+                float cost = side.box.cost() * leavesFor(side.count) + above[i];
+                if (cost < best) best = cost, bestAxis = axis, bestPlane = i;
+            }
+        }
+        if (bestAxis < 0) return 0;
+        Bounds* middle = std::partition(part.items, part.items + part.count, [&](const Bounds& item) {
+            return int(((item.centre() - least) * scale)[bestAxis]) < bestPlane;
+        });
+        return int(middle - part.items);
+    }
+    static float leavesFor(int count) { return float((count + leafSize - 1) / leafSize); }
+
+    std::vector<Arena> arenas;
+    size_t memory = 0;
+};
+
+} // namespace KUtils::raytree

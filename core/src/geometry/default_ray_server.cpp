@@ -1,0 +1,172 @@
+#include <kelo/raytree/geometry_set.h>
+#include <kelo/resource.h>
+
+#include <memory>
+
+namespace KUtils {
+
+namespace {
+
+class RayServer final : public DefaultRayServer {
+public:
+    ~RayServer() override { freeMem(); }
+
+    void setParams(const RayServerParams& values) override {
+        params = values;
+        threads.clear();
+        set.resourceManager = nullptr;
+        set.resetIDs();
+    }
+
+    int addStaticTriangle(GeometryGenerator* owner, int id, const float v[9]) override {
+        return addStaticTriangleEx(owner, id, v, nullptr);
+    }
+    int addStaticTriangleEx(GeometryGenerator* owner, int id, const float v[9],
+                            SimpleStaticTriangle** out) override {
+        SimpleStaticTriangle* face = set.sets[dynamicSet].still.addFace(owner, id);
+        std::copy_n(v, 3, face->p0);
+        std::copy_n(v + 3, 3, face->p1);
+        std::copy_n(v + 6, 3, face->p2);
+        if (out) *out = face;
+        return 1;
+    }
+    int addMovingTriangle(GeometryGenerator* owner, int id, const float v0[9], const float v1[9], float t0,
+                          float t1) override {
+        return addMovingTriangleEx(owner, id, v0, v1, t0, t1, nullptr);
+    }
+    int addMovingTriangleEx(GeometryGenerator* owner, int id, const float v0[9], const float v1[9], float t0,
+                            float t1, SimpleMovingTriangle** out) override {
+        SimpleMovingTriangle* face = set.sets[dynamicSet].moving.addFace(owner, id);
+        std::copy_n(v0, 9, face->start);
+        std::copy_n(v1, 9, face->end);
+        face->t0 = t0, face->t1 = t1;
+        if (out) *out = face;
+        return 1;
+    }
+    int addInfinitePrimitive(InfinitePrimitive* primitive, GeometryGenerator* owner, int id) override {
+        return add(set.infinitePrimitives, primitive, owner, id);
+    }
+    int addStaticPrimitive(DynamicPrimitive<StaticBox>* primitive, GeometryGenerator* owner,
+                           int id) override {
+        return add(set.stillPrimitives, primitive, owner, id);
+    }
+    int addMovingPrimitive(DynamicPrimitive<MovingBox>* primitive, GeometryGenerator* owner,
+                           int id) override {
+        return add(set.movingPrimitives, primitive, owner, id);
+    }
+
+    int buildAccelerators(int threadCount, ResourceManager* manager, ProgressCallback* progress,
+                          ThreadManager* threadManager) override {
+        set.build(this, threadCount, manager, progress, threadManager);
+        threads = std::vector<Thread>(size_t(std::max(threadCount, 0)) + 1);
+        return 1;
+    }
+    StaticBox getSceneBox() override { return set.getBox(); }
+    void resetTrees() override {
+        set.resetTrees();
+        threads.clear();
+    }
+    void freeMem() override {
+        set.freeMem();
+        threads.clear();
+    }
+
+    int intersect(RayQuery& ray, int thread, IntersectCallback* callback, double offset) override {
+        if (threads.empty()) return 0;
+        int foreign = int(threads.size()) - 1;
+        if (thread < 0 || thread > foreign) thread = foreign;
+        Access access(set.resourceManager, threads[size_t(thread)], thread, thread == foreign);
+        ray.threadIndex = thread;
+        ray.hitResource = nullptr;
+
+        GeometrySet::HitWalk walk(set, ray, thread);
+        int count = 0;
+        while (walk.next()) {
+            // Hits are numbered 0, 2, 3, ...
+            bool more = callback->onHit(ray, ray.hitPrimitive, count ? count + 1 : 0);
+            count++;
+            if (!more) return count;
+            walk.pass(offset);
+        }
+        callback->onHit(ray, nullptr, count);
+        return count;
+    }
+
+    int64_t getStatistic(int type) override { return 0; }
+    uint64_t getRayCount() override {
+        uint64_t sum = 0;
+        for (const Thread& thread : threads) sum += thread.rays;
+        return sum;
+    }
+    int newRayID() override { return set.newRayIDs(1); }
+    int newRayIDs(int count) override { return set.newRayIDs(count); }
+
+    int getNumStaticTriangles() override { return set.sets[0].still.count(); }
+    void getStaticTriangle(int index, float v[9]) override { copyCorners(set.sets[0].still, index, v); }
+    int getNumDynamicTriangles() override { return set.sets[1].still.count(); }
+    void getDynamicTriangle(int index, float v[9]) override { copyCorners(set.sets[1].still, index, v); }
+    void setDynamicSetMode(int on) override { dynamicSet = on != 0; }
+    void freeDynamicSet() override { set.freeDynamicSet(); }
+    int buildDynamicSet(int threadCount, ResourceManager*, ProgressCallback* progress,
+                        ThreadManager* threadManager) override {
+        set.buildDynamicSet(threadCount, progress, threadManager);
+        return 1;
+    }
+
+private:
+    struct alignas(128) Thread {
+        std::atomic<uint64_t> rays = 0;
+        int depth = 0; // of queries that a callback started
+
+        Thread() = default;
+        Thread(const Thread&) {}
+    };
+
+    // Tells the resource manager when a thread begins and ends to look at geometry. Several foreign threads
+    // may share the last index: each speaks for itself.
+    class Access {
+    public:
+        Access(ResourceManager* manager, Thread& state, int index, bool foreign)
+            : manager(manager), state(foreign ? nullptr : &state), index(index) {
+            state.rays.fetch_add(1, std::memory_order_relaxed);
+            if (manager && (foreign || state.depth++ == 0)) manager->beginAccess(index);
+        }
+        ~Access() {
+            if (manager && (!state || --state->depth == 0)) manager->endAccess(index);
+        }
+
+    private:
+        ResourceManager* manager;
+        Thread* state;
+        int index;
+    };
+
+    template<class Primitive>
+    int add(std::vector<Primitive*>& list, Primitive* primitive, GeometryGenerator* owner, int id) {
+        primitive->parent = owner;
+        primitive->id = uint32_t(id);
+        std::lock_guard lock(mutex);
+        list.push_back(primitive);
+        return 1;
+    }
+
+    static void copyCorners(SDTreeBunch& triangles, int index, float v[9]) {
+        const SimpleStaticTriangle& face = triangles[index];
+        std::copy_n(face.p0, 3, v);
+        std::copy_n(face.p1, 3, v + 3);
+        std::copy_n(face.p2, 3, v + 6);
+    }
+
+    GeometrySet set;
+    RayServerParams params;
+    std::mutex mutex;
+    std::vector<Thread> threads; // and one for all that are no render threads; none before a build
+    bool dynamicSet = false;
+};
+
+} // namespace
+
+DefaultRayServer* newDefaultRayServer() { return new RayServer; }
+void deleteDefaultRayServer(DefaultRayServer* server) { delete server; }
+
+} // namespace KUtils

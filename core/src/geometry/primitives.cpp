@@ -1,0 +1,78 @@
+#include <kelo/primitive.h>
+
+namespace KUtils {
+
+void GeometryGenerator::setIntersectionDataPacket(RayPacket& packet, PacketHits& hits, const uint8_t* rays,
+                                                  int count) {
+    if (parent) owner()->setIntersectionDataPacket(packet, hits, rays, count);
+}
+void GeometryGenerator::setIntersectionData(const RayQuery& ray, IntersectionData& data) {
+    if (parent) owner()->setIntersectionData(ray, data);
+}
+Shadeable* GeometryGenerator::getHitShadeable() { return parent ? owner()->getHitShadeable() : nullptr; }
+KeloShadeInstance* GeometryGenerator::getHitShadeInstance() {
+    return parent ? owner()->getHitShadeInstance() : nullptr;
+}
+KeloShadeData* GeometryGenerator::getHitShadeData() { return parent ? owner()->getHitShadeData() : nullptr; }
+KeloVolume* GeometryGenerator::getHitVolume() { return parent ? owner()->getHitVolume() : nullptr; }
+KeloSurfaceProperties* GeometryGenerator::getHitSurfaceProperties() {
+    return parent ? owner()->getHitSurfaceProperties() : nullptr;
+}
+
+namespace {
+
+// From a corner and the two edges at it; in double precision, as thin triangles need.
+Vector normalOf(const float edges[9]) {
+    const float *a = edges + 3, *b = edges + 6;
+    return {float(double(a[1]) * b[2] - double(a[2]) * b[1]),
+            float(double(a[2]) * b[0] - double(a[0]) * b[2]),
+            float(double(a[0]) * b[1] - double(a[1]) * b[0])};
+}
+
+void blendEdges(float out[9], const SimpleMovingTriangle& triangle, float time) {
+    float f = (time - triangle.t0) / (triangle.t1 - triangle.t0);
+    for (int i = 0; i < 9; i++) out[i] = triangle.start[i] + (triangle.end[i] - triangle.start[i]) * f;
+}
+
+} // namespace
+
+bool SimpleStaticTriangle::getEdges(float out[9], const SimpleStaticTriangle& triangle, float) {
+    for (int i = 0; i < 3; i++) {
+        out[i] = triangle.p0[i];
+        out[3 + i] = triangle.p1[i] - triangle.p0[i];
+        out[6 + i] = triangle.p2[i] - triangle.p0[i];
+    }
+    return true;
+}
+
+Vector SimpleStaticTriangle::getGeomNormal(const RayQuery&) {
+    float edges[9];
+    getEdges(edges, *this, 0);
+    return normalOf(edges);
+}
+Vector SimpleStaticTriangle::getGeomNormalPacket(const RayPacket&, const PacketHits&, int) {
+    return getGeomNormal({});
+}
+
+// The trees test triangles themselves.
+int SimpleStaticTriangle::intersect(RayQuery&) { return 0; }
+int SimpleMovingTriangle::intersect(RayQuery&) { return 0; }
+
+bool SimpleMovingTriangle::getEdgesAtTime(float out[9], const SimpleMovingTriangle& triangle, float time) {
+    if (!(time >= triangle.t0 && time <= triangle.t1 && triangle.t0 < triangle.t1)) return false;
+    blendEdges(out, triangle, time);
+    return true;
+}
+
+Vector SimpleMovingTriangle::getGeomNormal(const RayQuery& ray) {
+    float edges[9];
+    blendEdges(edges, *this, ray.time);
+    return normalOf(edges);
+}
+Vector SimpleMovingTriangle::getGeomNormalPacket(const RayPacket& packet, const PacketHits&, int ray) {
+    float edges[9];
+    blendEdges(edges, *this, packet.time[ray & 0xff]);
+    return normalOf(edges);
+}
+
+} // namespace KUtils

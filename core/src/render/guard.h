@@ -1,0 +1,31 @@
+#pragma once
+
+// Nothing that a plug-in throws leaves the core: it becomes a message and ends the render.
+
+#include <sdk/progress/progress_callback.h>
+
+#include <exception>
+
+namespace KUtils {
+
+inline bool isAborted(ProgressCallback* progress) { return progress && progress->GetAbort(); }
+
+inline void reportFailure(ProgressCallback* progress, const char* where, const char* text) {
+    if (!progress) return;
+    progress->ErrorMsg("[%s] %s\n", where, text);
+    progress->SetAbort(1);
+}
+
+template<class Action> bool guarded(ProgressCallback* progress, const char* where, const Action& action) {
+    try {
+        action();
+        return true;
+    } catch (const char* text) {
+        reportFailure(progress, where, text);
+    } catch (const std::exception& error) {
+        reportFailure(progress, where, error.what());
+    }
+    return false;
+}
+
+} // namespace KUtils

@@ -1,0 +1,81 @@
+#pragma once
+
+// Makes the pixels of a bucket: one object for each render thread. All that it draws comes from the sample
+// sequence of each pixel, so a pixel is the same whoever renders it, and whichever bucket it lies in.
+
+#include "imageio/region/region_data.h"
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+#include <deque>
+
+namespace KUtils {
+
+struct Bucket {
+    int x0, y0, x1, y1;
+};
+
+class ImageSampler {
+public:
+    ImageSampler(KeloRenderer&, int thread, const Table<RegionChannelCallback*>& channels);
+    ~ImageSampler();
+    ImageSampler(const ImageSampler&) = delete;
+
+    // False: the render was aborted before the bucket was finished.
+    bool render(const Bucket&);
+    KLRegionData& getRegion() { return region; }
+
+private:
+    struct Sample {
+        explicit Sample(FragmentManager* manager) : fragments(manager) {}
+        FragmentList fragments; // one, the total
+        double x = 0, y = 0;
+        Color color; // as the image shows it
+        float alpha = 0;
+        float area = 0; // that it stands for, in pixels
+    };
+    struct Pixel {
+        explicit Pixel(FragmentManager* manager) : fragments(manager) {}
+        FragmentList fragments;
+        float weight = 0;
+        int samples = 0;
+    };
+    struct Noise;
+    struct Grid;
+
+    Sample& newSample();
+    void releaseSamples() { sampleCount = 0; }
+    void take(Sample&, double x, double y, uint32_t seed, uint32_t index);
+    Sample& takeInPixel(int x, int y, int index, bool centred);
+    void add(const Sample&, double x, double y, float weight);
+    void addToPixel(Pixel&, const Sample&, float weight);
+    Pixel* findPixel(int x, int y);
+    void finish(Pixel&, int x, int y);
+    bool differ(const Sample&, const Sample&, float threshold) const;
+
+    bool renderFixed(const Bucket& area);
+    bool renderAdaptive(const Bucket& area);
+    bool renderSubdivided(const Bucket& area);
+    void divide(Grid&, int x, int y, int size);
+    Sample& corner(Grid&, int x, int y);
+
+    KeloRenderer& renderer;
+    const KeloSequenceData& sequence;
+    const KeloFrameData& frame;
+    const KeloParams::ImageSamplerParams settings;
+    ImageFilter* const filter;
+    const bool filtersNeighbours;
+    float shutterEfficiency = 1;
+    KeloThreadData* const threadData;
+    KeloContext* const context;
+
+    KLRegionData region;
+    Bucket bucket{};
+    std::deque<Sample> samples; // those in use first
+    size_t sampleCount = 0;
+    std::deque<Pixel> pixels; // of the bucket, row after row
+    int mostSamples = 1;      // that a pixel may take
+};
+
+} // namespace KUtils

@@ -1,0 +1,44 @@
+#pragma once
+
+// Takes the plug-ins of a render through its hooks. Plug-ins may make and delete others inside a hook: each
+// walk goes over ids and looks them up again, and whoever appears on the way gets all hooks that it missed.
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+#include <unordered_map>
+#include <vector>
+
+namespace KUtils {
+
+class PluginHooks {
+public:
+    enum Phase { setupSequence, registerChannel, renderBegin, setupFrame, frameBegin, phaseCount };
+
+    PluginHooks(KeloRenderer& renderer, PluginManager& manager) : renderer(renderer), manager(manager) {}
+
+    bool run(Phase); // false: a plug-in failed
+    void frameEnd(); // the next frame begins with setupFrame again
+    void renderEnd();
+
+private:
+    struct State {
+        Plugin* plugin = nullptr;
+        int done = 0; // a bit for each phase
+    };
+
+    void findNewPlugins();
+    std::vector<InstanceID> getPending(Phase);
+    int getRank(Plugin&, Phase);
+    bool call(Plugin&, Phase);
+    template<class Action> bool forHooks(Plugin&, const Action&);
+    template<class Action> void runEnd(const Action&);
+
+    KeloRenderer& renderer;
+    PluginManager& manager;
+    std::vector<InstanceID> order;
+    std::unordered_map<InstanceID, State> states;
+    int reached = 0; // phases that a late plug-in has missed
+};
+
+} // namespace KUtils

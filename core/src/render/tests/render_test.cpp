@@ -1,0 +1,261 @@
+#include "test_render.h"
+
+using namespace KUtils;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+struct TentFilter : ImageFilter {
+    explicit TentFilter(float radius) : radius(radius) {}
+    float getRadius() override { return radius; }
+    long double getWeight(double x, double y) override {
+        return std::max(0.0, 1 - std::hypot(x, y) / radius);
+    }
+    float radius;
+};
+
+// Light with noise and detail, and objects in stripes.
+void makePicture(TestRender& render) {
+    render.width = 130, render.height = 70;
+    render.renderer.light = [](KeloContext& ctx) {
+        float noise = ctx.getDMCValue() * ctx.getDMCValue();
+        return Color(noise, std::abs(ctx.rayDir.x) * 3, float(ctx.time) + float(ctx.rayOrigin.y));
+    };
+    render.renderer.object = [](KeloContext& ctx) { return int(ctx.imageX / 7 + ctx.imageY / 11) % 3; };
+    render.setupFrame = [](KeloFrameData& f) { f.focal_dist = 10; };
+}
+
+TEST(Render, ImageIsTheSameOnAnyNumberOfThreads) {
+    TentFilter tent(1.6f);
+    for (int sampler = 0; sampler < 3; sampler++)
+        for (ImageFilter* filter : {static_cast<ImageFilter*>(nullptr), static_cast<ImageFilter*>(&tent)}) {
+            std::vector<Color> images[2];
+            for (int i = 0; i < 2; i++) {
+                TestRender render;
+                makePicture(render);
+                render.threads = i ? 8 : 1;
+                render.setup = [&](KeloSequenceData& s) {
+                    s.imageSampler.type = sampler;
+                    s.imageSampler.fixed_subdivs = 2;
+                    s.pixelFilter = filter;
+                    s.cameraDof.on = s.motionBlur.on = 1;
+                };
+                images[i] = render.renderColors();
+            }
+            ASSERT_EQ(images[0].size(), 130u * 70);
+            EXPECT_TRUE(images[0] == images[1]) << "sampler " << sampler << " filter " << (filter != nullptr);
+        }
+}
+
+// A smooth picture comes out as it is, an edge as the share of its pixel, whatever takes the samples.
+TEST(Render, SamplersAgreeOnTheImage) {
+    for (int sampler = 0; sampler < 3; sampler++) {
+        TestRender render;
+        render.width = 64, render.height = 48;
+        render.setup = [&](KeloSequenceData& s) {
+            s.imageSampler.type = sampler;
+            s.imageSampler.fixed_subdivs = 4;
+        };
+        render.renderer.light = [](KeloContext& ctx) {
+            return Color(float(ctx.imageX / 64), ctx.imageX < 20.25 ? 1 : 0, ctx.imageY < 30.5 ? 1 : 0);
+        };
+        const std::vector<Color> image = render.renderColors();
+        for (int y = 0; y < 48; y++)
+            for (int x = 0; x < 64; x++) {
+                const Color& c = image[size_t(y) * 64 + size_t(x)];
+                ASSERT_NEAR(c.r, (x + 0.5f) / 64, 0.02f) << sampler << ": " << x << ", " << y;
+                ASSERT_NEAR(c.g,
+                            x < 20    ? 1
+                            : x == 20 ? 0.25f
+                                      : 0,
+                            x == 20 ? 0.15f : 1e-5f)
+                    << sampler << ": " << x << ", " << y;
+                ASSERT_NEAR(c.b,
+                            y < 30    ? 1
+                            : y == 30 ? 0.5f
+                                      : 0,
+                            y == 30 ? 0.15f : 1e-5f)
+                    << sampler << ": " << x << ", " << y;
+            }
+    }
+}
+
+TEST(Render, FilterSpreadsSamplesAcrossBuckets) {
+    TentFilter tent(1.5f);
+    TestRender render;
+    render.width = render.height = 96; // four buckets, whose corners meet in the bright pixel's corner
+    render.setup = [&](KeloSequenceData& s) { s.pixelFilter = &tent; };
+    render.renderer.light = [](KeloContext& ctx) {
+        return Color(int(ctx.imageX) == 48 && int(ctx.imageY) == 48 ? 1.0f : 0.0f);
+    };
+    const std::vector<Color> image = render.renderColors();
+    const double side = 1 - 1 / 1.5, corner = 1 - std::sqrt(2) / 1.5, sum = 1 + 4 * side + 4 * corner;
+    for (int y = 0; y < 96; y++)
+        for (int x = 0; x < 96; x++) {
+            const int distance =
+                std::abs(x - 48) > 1 || std::abs(y - 48) > 1 ? 3 : std::abs(x - 48) + std::abs(y - 48);
+            const double expected[] = {1 / sum, side / sum, corner / sum, 0};
+            ASSERT_NEAR(image[size_t(y) * 96 + size_t(x)].r, expected[distance], 1e-6) << x << ", " << y;
+        }
+}
+
+struct TestChannel : RenderChannelBase {
+    using RenderChannelBase::RenderChannelBase;
+    PluginBase* getPlugin() override { return this; }
+    void registerChannel(KeloSequenceData* sequence) override {
+        auto& channels = queryInterface<SequenceDataOutputChannels>(sequence)->channels;
+        index = channels.count();
+        channels.append(&callback);
+    }
+    ColorElementChannelCallback callback;
+    int index = -1;
+};
+
+TEST(Render, ChannelsLandWhereTheyShould) {
+    static PluginType<TestChannel> type("TestChannel", 9002, {}, [](auto&) {});
+    TestRender render;
+    TestChannel& filtered = render.add<TestChannel>(type);
+    TestChannel& dominant = render.add<TestChannel>(type);
+    filtered.callback.name = "Filtered", dominant.callback.name = "Dominant";
+    dominant.callback.filtering = false;
+    TestChannel& rate = render.add<TestChannel>(type);
+    rate.callback.name = "Rate", rate.callback.alias = channelSampleRate;
+    render.setup = [](KeloSequenceData& s) { s.imageSampler.fixed_subdivs = 4; };
+    // Object 1 covers a quarter of the pixels of column 3, object 2 the rest; beyond lies the environment.
+    render.renderer.object = [](KeloContext& ctx) { return ctx.imageX < 3.25 ? 1 : ctx.imageX < 6 ? 2 : 0; };
+    render.renderer.light = [&](KeloContext& ctx) {
+        const Color value(ctx.objectKey == 1 ? 1.0f : 0.5f);
+        if (ctx.result.fragment)
+            for (TestChannel* channel : {&filtered, &dominant})
+                ctx.result.fragment->setChannelValue(channel->index, &value);
+        return Color(float(ctx.objectKey));
+    };
+    render.render([&](KLRegionData& image) {
+        auto pixel = [&](int channel, int x) {
+            return image.getChannel(channel)->pixels<Color>()[8 * 5 + x].r;
+        };
+        ASSERT_EQ(image.getNumChannels(), 5);
+        EXPECT_EQ(image.findChannelByAlias(channelRGBColor), 0);
+        EXPECT_EQ(image.findChannelByName("Filtered"), filtered.index);
+        EXPECT_NEAR(pixel(0, 3), 1.75f, 1e-5f);
+        EXPECT_NEAR(pixel(filtered.index, 3), 0.625f, 1e-5f);
+        EXPECT_NEAR(pixel(dominant.index, 3), 0.5f, 1e-5f);
+        EXPECT_NEAR(pixel(dominant.index, 2), 1, 1e-5f);
+        EXPECT_NEAR(pixel(rate.index, 2), 1, 1e-5f);
+        EXPECT_EQ(pixel(1, 5), 1); // alpha
+        EXPECT_EQ(pixel(1, 6), 0);
+    });
+}
+
+struct BucketCounter : RegionDoneCallback {
+    KLRegionData* getRegionData() override { return nullptr; }
+    void fillRegion(const Color&, const Color&, int, int, int, int) override {}
+    void setChannels(Table<RegionChannelCallback*>* channels) override { hasChannels = channels != nullptr; }
+    void updateRegion(KLRegionData*, int) override { updated++; }
+    void regionBegin(int, int, int, int) override { begun++; }
+    void endImage(int wasAborted) override { aborted = wasAborted; }
+    std::atomic<int> begun = 0, updated = 0;
+    int aborted = -1;
+    bool hasChannels = false;
+};
+
+TEST(Render, AbortEndsWithinBucket) {
+    TestRender render;
+    BucketCounter counter;
+    render.width = render.height = 480;
+    render.threads = 4;
+    render.sequence.regionDone = &counter;
+    std::atomic<int> samples = 0;
+    render.renderer.light = [&](KeloContext&) {
+        if (++samples == 5 * 48 * 48) render.progress.SetAbort(1);
+        return Color();
+    };
+    EXPECT_TRUE(render.render());
+    EXPECT_EQ(counter.aborted, 1);
+    EXPECT_LE(counter.begun, 5 + 4);
+    EXPECT_LE(counter.updated, 5);
+    EXPECT_FALSE(counter.hasChannels);
+}
+
+TEST(Render, FailureInShadingIsMessage) {
+    TestRender render;
+    render.renderer.light = [](KeloContext& ctx) -> Color {
+        if (ctx.imageX > 4) throw std::runtime_error("no such colour");
+        return {};
+    };
+    EXPECT_TRUE(render.render());
+    EXPECT_THAT(render.progress.text, HasSubstr("no such colour"));
+    EXPECT_TRUE(render.progress.GetAbort());
+}
+
+TEST(Render, FrameDataFollowsFromWhatWasGiven) {
+    TestRender render;
+    KeloFrameData frame;
+    frame.r_left = 10, frame.r_top = 5, frame.r_width = 100,
+    frame.r_height = 10; // by the host, beyond the image
+    frame.t = 3, frame.currentFrame = 7;
+    frame.aperture = 99; // of the frame before
+    render.width = 40, render.height = 20;
+    render.setupFrame = [](KeloFrameData& f) {
+        EXPECT_EQ(f.aperture, 0.2f);
+        f.rgn_left = 2; // the film is moved
+    };
+    ASSERT_TRUE(render.renderer.beginSequence(&render.sequence));
+    EXPECT_EQ(queryInterface<SequenceDataUnitsInfo>(&render.renderer)->meters_scale, 1);
+    ASSERT_TRUE(render.renderer.beginFrame(&frame));
+    EXPECT_EQ(frame.t, 3);
+    EXPECT_EQ(frame.currentFrame, 7);
+    EXPECT_THAT((std::vector{frame.r_left, frame.r_top, frame.r_width, frame.r_height, frame.bmp_width}),
+                ElementsAre(10, 5, 30, 10, 40));
+    EXPECT_EQ(frame.offsetX + frame.scaleX * 20 / frame.sizeX, 22);
+    // What the camera sees at a pixel is projected there again.
+    KeloContext* ctx = render.renderer.getThreadData(0)->newContext();
+    render.renderer.traceScreenRay(*ctx, 10, 15);
+    const TracePoint p = ctx->rayOrigin + ctx->rayDir * 5;
+    double x, y;
+    ASSERT_TRUE(frame.project(&p.x, x, y));
+    EXPECT_NEAR(x, 12, 1e-4);
+    EXPECT_NEAR(y, 15, 1e-4);
+    ctx->release();
+    render.renderer.endFrame();
+    EXPECT_EQ(frame.r_width, 0);
+    render.renderer.endSequence();
+    EXPECT_EQ(render.sequence.rayServer, nullptr);
+    EXPECT_EQ(queryInterface<SequenceDataOutputChannels>(&render.sequence)->channels.count(), 0);
+}
+
+TEST(ColorMapping, FollowsItsType) {
+    const float e = std::exp(-1.0f);
+    struct Case {
+        int type;
+        float dark, bright, gamma;
+        Color in, out;
+    } cases[] = {
+        {0, 1, 1, 1, {0.5f, 2, 0}, {0.5f, 2, 0}},
+        {0, 1, 3, 1, {2, 2, 2}, {6, 6, 6}},
+        {0, 2, 4, 1, {0, 0.75f, 0.75f}, {0, 2.25f, 2.25f}}, // factor 3 at half intensity
+        {1, 1, 1, 1, {1, 0, 1}, {1 - e, 0, 1 - e}},
+        {2, 1, 1, 1, {1, 0.5f, 0}, {1 - e, (1 - e) / 2, 0}},
+        {3, 1, 1, 1, {2, 1, 0}, {2 * (1 - e), 1 - e, 0}},
+        {4, 2, 2, 1, {0.125f, 2, 0}, {0.5f, 2, 0}},
+        {5, 1, 2, 1, {0.5f, 0.25f, 0}, {1, 0.5f, 0}},
+        {6, 1, 1, 1, {3, 1, 0}, {3, 1, 0}},
+        {6, 1, 0, 1, {3, 1, 0}, {0.75f, 0.5f, 0}},
+        {0, 1, 1, 2, {0.25f, 4, 0}, {0.5f, 2, 0}},
+    };
+    for (const Case& c : cases) {
+        TestRender render;
+        render.width = render.height = 1;
+        render.setup = [&](KeloSequenceData& s) {
+            s.colorMapping.type = c.type, s.colorMapping.gamma = c.gamma;
+        };
+        render.setupFrame = [&](KeloFrameData& f) { f.dark_mult = c.dark, f.bright_mult = c.bright; };
+        render.renderer.light = [&](KeloContext&) { return c.in; };
+        const Color out = render.renderColors().at(0);
+        for (int i = 0; i < 3; i++)
+            EXPECT_NEAR(out[i], c.out[i], 1e-5f) << "type " << c.type << " component " << i;
+    }
+}
+
+} // namespace

@@ -1,0 +1,44 @@
+#pragma once
+
+// Makes parameters from what a scene file says about them.
+
+#include "json_value.h"
+#include "typed_params.h"
+
+#include <kelo/paramlist.h>
+
+#include <functional>
+
+namespace KUtils {
+
+class JsonParamReader {
+public:
+    // Finds what {"plugin": ...} refers to; called for such values only.
+    using Resolve = std::function<PluginReference(const JsonValue&)>;
+    explicit JsonParamReader(Resolve resolve) : resolve(std::move(resolve)) {}
+
+    // Null when the value does not fit the declaration.
+    ParamPtr read(const KeloParameterListDesc::ParamDecl&, const JsonValue&) const;
+
+    // Whether the value can be read before all plug-ins are there.
+    static bool standsAlone(const JsonValue& json) {
+        return json.kind == JsonValue::numbers || json.isNumber();
+    }
+
+private:
+    ParamPtr readOpen(const char* name, const JsonValue&) const;
+    ParamPtr readTexture(const char* name, KeloParameterType, const JsonValue&) const;
+    ParamPtr readTextures(const char* name, KeloParameterType, const JsonValue&) const;
+    ParamPtr readSingle(const char* name, KeloParameterType, const JsonValue&) const;
+    ParamPtr readList(const char* name, KeloParameterType, const JsonValue&) const;
+    ParamPtr readNamedList(const char* name, const JsonValue&) const;
+    ParamPtr readNested(const char* name, const JsonValue&) const;
+    ParamPtr readChannels(const char* name, const JsonValue&) const;
+    ParamPtr readMaterials(const char* name, const JsonValue&) const;
+    ParamPtr readKeys(const KeloParameterListDesc::ParamDecl&, const JsonValue&) const;
+    template<class T> bool get(const JsonValue&, T&) const;
+
+    Resolve resolve;
+};
+
+} // namespace KUtils

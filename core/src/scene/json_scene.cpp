@@ -1,0 +1,146 @@
+#include "json_scene.h"
+
+#include <rapidjson/error/en.h>
+#include <rapidjson/filereadstream.h>
+#include <rapidjson/reader.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+
+namespace KUtils {
+
+namespace {
+
+using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
+
+constexpr const char* source = "KeloScene::readFile";
+constexpr int sceneVersion = 1;
+constexpr size_t deepest = 100; // levels; the parser and the readers of values work recursively
+
+class SceneHandler : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, SceneHandler> {
+public:
+    explicit SceneHandler(SceneTextReceiver& receiver) : receiver(receiver) {}
+
+    bool Null() { return add({}); }
+    bool Bool(bool b) { return add({JsonValue::boolean, double(b)}); }
+    bool Int(int i) { return number(i); }
+    bool Uint(unsigned i) { return number(i); }
+    bool Int64(int64_t i) { return number(double(i)); }
+    bool Uint64(uint64_t i) { return number(double(i)); }
+    bool Double(double d) { return number(d); }
+    bool String(const char* text, rapidjson::SizeType length, bool) {
+        JsonValue value(JsonValue::text);
+        value.string.assign(text, length);
+        return add(std::move(value));
+    }
+    bool Key(const char* text, rapidjson::SizeType length, bool) {
+        open.back().keys.emplace_back(text, length);
+        return true;
+    }
+    bool StartObject() { return begin(JsonValue::object); }
+    bool StartArray() { return begin(JsonValue::numbers); }
+    bool EndObject(rapidjson::SizeType) { return end(); }
+    bool EndArray(rapidjson::SizeType) {
+        if (open.back().kind != JsonValue::numbers) return end();
+        JsonValue& list = open.back();
+        list.list.swap(run);
+        bool isParam =
+            open.size() == 5 && inPlugins() && open[2].keys.back() == "params" && !open[3].keys.empty();
+        if (isParam && receiver.numbers(open[2], open[3].keys.back(), list)) {
+            run.swap(list.list); // its memory serves the next one
+            run.clear();
+            open.pop_back();
+            open[3].keys.pop_back();
+            return true;
+        }
+        run.clear();
+        return end();
+    }
+
+    bool isScene = false;
+
+private:
+    bool begin(JsonValue::Kind kind) {
+        spreadRun();
+        open.emplace_back(kind);
+        return open.size() <= deepest;
+    }
+    bool end() {
+        JsonValue done = std::move(open.back());
+        open.pop_back();
+        return add(std::move(done));
+    }
+
+    // The numbers of the innermost array wait here until it turns out what else is in it.
+    bool number(double value) {
+        if (open.empty() || open.back().kind != JsonValue::numbers) return add({JsonValue::number, value});
+        run.push_back(value);
+        return true;
+    }
+    void spreadRun() {
+        if (open.empty() || open.back().kind != JsonValue::numbers) return;
+        open.back().kind = JsonValue::array;
+        for (double value : run) open.back().items.emplace_back(JsonValue::number, value);
+        run.clear();
+    }
+
+    bool add(JsonValue&& value) {
+        spreadRun();
+        if (open.empty()) return true;
+        if (open.size() == 2 && inPlugins()) {
+            receiver.plugin(std::move(value));
+            return true;
+        }
+        if (open.size() == 1 && open[0].kind == JsonValue::object && open[0].keys.back() == "kelo_scene")
+            isScene = value.value == sceneVersion;
+        open.back().items.push_back(std::move(value));
+        return true;
+    }
+
+    // Whether the second level is the array of instances.
+    bool inPlugins() const {
+        return open.size() >= 2 && open[0].kind == JsonValue::object && open[0].keys.back() == "plugins" &&
+               open[1].kind == JsonValue::array;
+    }
+
+    SceneTextReceiver& receiver;
+    std::vector<JsonValue> open; // what is being read, the document first
+    std::vector<double> run;
+};
+
+// Line and column of a place in the file, both from 1.
+std::pair<int, int> findLine(std::FILE* file, size_t offset) {
+    int line = 1, column = 1;
+    std::rewind(file);
+    for (int c; offset > 0 && (c = std::getc(file)) != EOF; offset--)
+        c == '\n' ? (line++, column = 1) : column++;
+    return {line, column};
+}
+
+} // namespace
+
+ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
+    File file(std::fopen(path, "rb"), std::fclose);
+    if (!file) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
+
+    std::vector<char> buffer(1 << 16);
+    rapidjson::FileReadStream stream(file.get(), buffer.data(), buffer.size());
+    SceneHandler handler(receiver);
+    rapidjson::Reader reader;
+    errno = 0;
+    rapidjson::ParseResult result = reader.Parse(stream, handler);
+    if (std::ferror(file.get())) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
+    if (result.IsError()) {
+        auto [line, column] = findLine(file.get(), result.Offset());
+        const char* reason = result.Code() == rapidjson::kParseErrorTermination
+                                 ? "Values are nested too deeply."
+                                 : rapidjson::GetParseError_En(result.Code());
+        return ErrorCode(source, 1, "%s, line %d, column %d: %s", path, line, column, reason);
+    }
+    if (!handler.isScene) return ErrorCode(source, 1, "%s: no scene file of version %d", path, sceneVersion);
+    return {};
+}
+
+} // namespace KUtils

@@ -1,0 +1,50 @@
+#include "param_copy.h"
+
+namespace KUtils {
+
+const ParamDecl* findDeclaration(PluginBase* plugin, const char* name) {
+    KeloPluginInterface* interface = queryInterface<KeloPluginInterface>(plugin);
+    const KeloParameterListDesc* declarations =
+        interface && interface->getDesc() ? interface->getDesc()->paramListDesc : nullptr;
+    int i = declarations ? declarations->findParam(name) : -1;
+    return i < 0 ? nullptr : &declarations->getParamDecl(i);
+}
+
+KeloParameterType storedType(KeloPluginParameter& param, int i, double time) {
+    KeloParameterType type = param.getType(i, time);
+    if (!isTextureType(type)) return type;
+    return param.getObject(i, time) == &param ? constantType(type) : paramtype_object;
+}
+
+std::unique_ptr<NestedListParam> copyNestedList(KeloPluginParameter& param, double time) {
+    auto list = std::make_unique<NestedListParam>(param.getName());
+    for (int i = 0, n = param.getCount(time); i < n; i++) {
+        ListHandle opened = param.openList(i);
+        int count = param.getCount(time);
+        KeloParameterType type = param.getType(-1, time);
+        ParamPtr element;
+        if (count >= 0 && !withValueType(type, [&]<class T>() {
+                auto copy = newList<T>(param.getName(), count);
+                if (count > 0) copyElements(param, time, copy->elementAt(0), count);
+                element = std::move(copy);
+            }))
+            element = copyNestedList(param, time);
+        param.closeList(opened);
+        if (count < 0) // a single value is read from above
+            withValueType(storedType(param, i, time), [&]<class T>() {
+                element = newSingle(param.getName(), valueOf<T>(param, i, time));
+            });
+        if (element) list->add(std::move(element));
+    }
+    return list;
+}
+
+std::vector<double> keyTimes(KeloPluginParameter& param) {
+    std::vector<double> times;
+    if (auto* animated = queryInterface<MyInterpolatingInterface>(&param))
+        for (int i = 0, n = animated->getNumKeyFrames(); i < n; i++)
+            times.push_back(animated->getKeyFrameTime(i));
+    return times;
+}
+
+} // namespace KUtils

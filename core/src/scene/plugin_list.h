@@ -1,0 +1,19 @@
+#pragma once
+
+#include <sdk/plugin/plugin_manager.h>
+
+#include <vector>
+
+namespace KUtils {
+
+// All instances by ascending id, as they are now: whoever walks them may create and delete others.
+inline std::vector<Plugin*> allPlugins(PluginManager& manager) {
+    struct : EnumPluginCallback {
+        int process(Plugin* plugin) override { return plugins.push_back(plugin), 1; }
+        std::vector<Plugin*> plugins;
+    } list;
+    manager.enumPlugins(&list);
+    return std::move(list.plugins);
+}
+
+} // namespace KUtils

@@ -1,0 +1,137 @@
+#include "param_bytes.h"
+#include "param_copy.h"
+#include "plugin_list.h"
+#include "scene_reader.h"
+
+#include <unordered_map>
+
+namespace KUtils {
+
+namespace {
+
+constexpr PluginID renderViewType = 2004090101, engineType = 2007032001;
+
+// Writes a single value into a parameter that holds one of its kind. Placements would lose their doubles.
+bool overwrite(KeloPluginParameter& old, KeloPluginParameter& now) {
+    auto* settable = queryInterface<KeloSettableParamInterface>(&old);
+    KeloParameterType type = now.getType(0, 0);
+    if (!settable || queryInterface<MyInterpolatingInterface>(&now)) return false;
+    if (old.getType(0, 0) != type || old.getCount(0) != -1 || now.getCount(0) != -1) return false;
+    const char* output = nullptr;
+    switch (type) {
+    case paramtype_int:
+    case paramtype_bool:
+        return settable->setInt(now.getInt(0, 0), 0, 0), true;
+    case paramtype_float:
+        return settable->setFloat(now.getFloat(0, 0), 0, 0), true;
+    case paramtype_double:
+        return settable->setDouble(now.getDouble(0, 0), 0, 0), true;
+    case paramtype_vector:
+        return settable->setVector(now.getVector(0, 0), 0, 0), true;
+    case paramtype_color:
+        return settable->setColor(now.getColor(0, 0), 0, 0), true;
+    case paramtype_acolor:
+        return settable->setAColor(now.getAColor(0, 0), 0, 0), true;
+    case paramtype_matrix:
+        return settable->setMatrix(now.getMatrix(0, 0), 0, 0), true;
+    case paramtype_string:
+        return settable->setString(now.getString(0, 0), 0, 0), true;
+    case paramtype_object: {
+        PluginBase* object = now.getObject(0, 0, &output);
+        return settable->setObject(object, output, 0, 0), true;
+    }
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+struct KeloScene::State {
+    PluginManager* manager;
+    bool logChanges = true;
+    // A replaced parameter stays until its plug-in goes: the plug-in may use it up to its next frame.
+    std::unordered_map<Plugin*, std::vector<ParamPtr>> params = {};
+
+    void deletePlugin(Plugin* plugin) {
+        manager->deletePlugin(plugin);
+        params.erase(plugin);
+    }
+};
+
+KeloScene::KeloScene(PluginManager* manager) : state(new State{manager}) {}
+KeloScene::~KeloScene() = default;
+
+PluginManager* KeloScene::getPluginManager(KeloRenderer*) { return state->manager; }
+
+ErrorCode KeloScene::readFile(const char* path, ProgressCallback* progress, int, const char*) {
+    if (!path || !state->manager)
+        return ErrorCode("KeloScene::readFile", 1, "No file to read, or no scene to read it into");
+    SceneContents contents;
+    ErrorCode error = readSceneFile(path, *state->manager, progress, contents);
+    if (error.error())
+        for (Plugin* plugin : contents.plugins) state->manager->deletePlugin(plugin);
+    else
+        for (auto& [plugin, param] : contents.params) state->params[plugin].push_back(std::move(param));
+    return error;
+}
+
+void KeloScene::freeMem() { state->params.clear(); }
+
+void KeloScene::clear() {
+    if (!state->manager) return;
+    std::vector<Plugin*> plugins = allPlugins(*state->manager);
+    auto engines = std::ranges::partition(plugins, [](Plugin* p) { return p->getPluginID() != engineType; });
+    std::for_each(plugins.begin(), engines.begin(),
+                  [&](Plugin* plugin) { state->manager->deletePlugin(plugin); });
+    // the engine goes on with its parameters
+    std::erase_if(state->params, [&](const auto& entry) {
+        return std::ranges::find(engines, entry.first) == engines.end();
+    });
+}
+
+Plugin* KeloScene::newPlugin(PluginID type, const char* name, InstanceID id) {
+    Plugin* plugin = state->manager ? state->manager->newPlugin(type, nullptr, id) : nullptr;
+    if (plugin && name) plugin->setName(name);
+    return plugin;
+}
+
+void KeloScene::deletePlugin(Plugin* plugin) {
+    if (plugin && state->manager) state->deletePlugin(plugin);
+}
+
+int KeloScene::indirectParamValueChange(InstanceID id, const char* name, const void* value,
+                                        KeloParameterType type, int size) {
+    Plugin* plugin = touchPlugin(id);
+    const ParamDecl* decl = findDeclaration(plugin, name);
+    if (!decl) return 0;
+    ParamPtr param = readParam(decl->name, type, value, size, *state->manager);
+    if (!param) return 0;
+    KeloPluginInterface* interface = queryInterface<KeloPluginInterface>(plugin);
+    KeloPluginParameter* old = interface->paramList.getParam(name);
+    if (old && overwrite(*old, *param)) return 1;
+    if (!interface->setParameter(param.get())) return 0;
+    state->params[plugin].push_back(std::move(param));
+    return 1;
+}
+
+bool KeloScene::getLogSceneChanges() const { return state->logChanges; }
+void KeloScene::setLogSceneChanges(bool log) { state->logChanges = log; }
+
+KeloPlugin* KeloScene::getRenderView() {
+    if (state->manager)
+        for (Plugin* plugin : allPlugins(*state->manager))
+            if (plugin->getPluginID() == renderViewType) return getKeloPlugin(plugin);
+    return nullptr;
+}
+
+Plugin* KeloScene::touchPlugin(InstanceID id) {
+    return state->manager ? state->manager->getPlugin(id) : nullptr;
+}
+
+void KeloScene::changeInstanceID(uint32_t low, uint32_t high, InstanceID id) {
+    if (Plugin* plugin = touchPlugin(id))
+        state->manager->setPluginInstanceID(plugin, InstanceID(high) << 32 | low);
+}
+
+} // namespace KUtils

@@ -1,0 +1,75 @@
+// How shading changes from one image pixel to the next: bumps from textures, footprints of reflected rays.
+
+#include "sdk/sampling/lobes.h"
+
+#include <kelo/fragment.h>
+#include <kelo/material.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+namespace {
+
+// The slope of a height along the surface, from three places of the texture.
+template<class Height> Vector bump(KeloContext& ctx, int mode, float deltaScale, Height height) {
+    const Vector frame = cross(ctx.dPdx, ctx.dPdy);
+    const float area = frame.length();
+    if (deltaScale == 0 || !(area > 1e-6f * ctx.dPdx.length() * ctx.dPdy.length())) return {};
+
+    const TracePoint point = ctx.hitPoint;
+    const uint32_t serial = ctx.serial;
+    auto heightAt = [&](const Vector& offset) {
+        ctx.newSerial(); // caches hold what belongs to the last place
+        ctx.hitPoint = point + offset;
+        return height();
+    };
+    const float h = heightAt({});
+    const float hx = (heightAt(ctx.dPdx * deltaScale) - h) / deltaScale;
+    const float hy = (heightAt(ctx.dPdy * deltaScale) - h) / deltaScale;
+    ctx.hitPoint = point;
+    ctx.serial = serial;
+
+    const Vector b = (ctx.dPdx * hy - ctx.dPdy * hx) / area;
+    return mode == 0 && dot(frame, ctx.rayDir) < 0 ? -b : b;
+}
+
+} // namespace
+
+Vector getAutoBump(KeloContext& ctx, TextureInterface* texture, int mode, float deltaScale) {
+    if (!texture) return {};
+    return bump(ctx, mode, deltaScale, [&] { return texture->getTexColor(ctx).color.intensity(); });
+}
+
+Vector getAutoBump(KeloContext& ctx, TextureFloatInterface* texture, int mode, float deltaScale) {
+    if (!texture) return {};
+    return bump(ctx, mode, deltaScale, [&] { return texture->getTexFloat(ctx); });
+}
+
+Vector getBumpVector(const Vector& from, const Vector& to) {
+    const float cosine = dot(from, to);
+    return cosine == 0 ? Vector() : cross(to, from) / cosine;
+}
+
+void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir, int mode, float distance) {
+    child.dOdx = parent.dPdx, child.dOdy = parent.dPdy;
+    child.dDdx = child.dDdy = Vector();
+    if (mode == 0) {
+        std::tie(child.dDdx, child.dDdy) =
+            reflectVectorsAboutDirection(parent.rayDir, dir, parent.dDdx, parent.dDdy);
+        child.maxt = distance;
+    } else if (mode == 2 && distance > 0) {
+        child.dDdx = -parent.dPdx / distance, child.dDdy = -parent.dPdy / distance;
+    }
+}
+
+void writeBumpNormal(KeloContext& ctx, const Vector& n) {
+    if (!ctx.result.fragment) return;
+    const Vector x = normalize0(ctx.dOdx + ctx.dDdx), y = normalize0(ctx.dOdy + ctx.dDdy), d = ctx.rayDir;
+    const float volume = mixed(y, d, x);
+    Vector seen(0, 0, 1);
+    if (std::abs(volume) >= 1e-12f)
+        seen = normalize0(-Vector(mixed(y, d, n), mixed(d, x, n), mixed(x, y, n)) / volume);
+    ctx.result.fragment->setValue(channelBumpNormal, &seen);
+}
+
+} // namespace KUtils

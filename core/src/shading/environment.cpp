@@ -1,0 +1,19 @@
+#include <kelo/environment.h>
+
+namespace KUtils {
+
+Color SequenceDataBgMap::getEnvironmentColor(KeloContext& ctx) const {
+    const EnvironmentSource overridden{Color(), ctx.environmentTex, 1};
+    const EnvironmentSource& source = ctx.giDepth > 0                ? gi
+                                      : ctx.environmentTex           ? overridden
+                                      : ctx.rayFlags & rayRefraction ? refraction
+                                      : ctx.rayFlags & rayReflection ? reflection
+                                                                     : background;
+    if (!source.texture) return source.color * source.mult;
+    const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayEnvironmentTexture);
+    const AColor over = source.texture->getTexColor(ctx);
+    ctx.rayFlags = flags;
+    return (over.color + source.color * (1 - std::clamp(over.alpha, 0.0f, 1.0f))) * source.mult;
+}
+
+} // namespace KUtils

@@ -1,0 +1,16 @@
+#include <kelo/lightmanager.h>
+
+namespace KUtils {
+
+int IrradianceMap::init(int, const IrradianceMapParams&, int) { return 1; }
+
+void IrradianceMap::lookup(Color& out, KeloContext& ctx, IrradianceSampler* sampler, float, const Color&,
+                           int) {
+    IrradianceRecord record{&ctx, {}, unlimited};
+    out = sampler->sampleIrradiance(ctx, record);
+}
+
+IrradianceMap* newDefaultIrradianceMap() { return new IrradianceMap; }
+void deleteDefaultIrradianceMap(IrradianceMap* map) { delete map; }
+
+} // namespace KUtils

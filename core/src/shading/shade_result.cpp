@@ -1,0 +1,27 @@
+#include <kelo/context.h>
+#include <kelo/fragment.h>
+
+namespace KUtils {
+
+void ShadeResult::clear() {
+    if (fragmentManager && fragment) fragmentManager->deleteFragment(fragment);
+    *this = ShadeResult();
+}
+
+void ShadeResult::scale(const Color& k) {
+    color *= k, transparency *= k, alpha *= k, alphaTransparency *= k;
+    if (fragment) fragment->scale(k, 1);
+}
+
+void ShadeResult::composite(const ShadeResult& behind) {
+    if (fragment && behind.fragment && fragment != behind.fragment) {
+        fragment->setValue(channelTransparency, &transparency);
+        fragment->add(behind.fragment, transparency, 1);
+    }
+    color += transparency * behind.color;
+    transparency *= behind.transparency;
+    alpha += alphaTransparency * behind.alpha;
+    alphaTransparency *= behind.alphaTransparency;
+}
+
+} // namespace KUtils

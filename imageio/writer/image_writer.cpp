@@ -1,0 +1,195 @@
+// The image writer that plug-ins and the frame buffer save with. What is set through one writer holds for all;
+// only the rules for file names are its own.
+
+#include "imageio/files/channel_files.h"
+#include "imageio/files/image_files.h"
+#include "imageio/files/writer_settings.h"
+#include "imageio/writer/save_klimg.h"
+#include "sdk/text/format.h"
+
+#include <cstring>
+#include <new>
+
+using namespace KUtils;
+
+namespace {
+
+struct RawImageSettings {
+    int headerValue = 0, width = 0, height = 0;
+    float pixelAspect = 0;
+    int renderRegion[5] = {};
+    int bucketWidth = 0, bucketHeight = 0, variableBucketSize = 0;
+    Table<RegionChannelCallback*> channels;
+    CameraRecord camera = {};
+    KLRegionData* regionData = nullptr;
+    RISceneInfo sceneInfo;
+} rawImageSettings;
+
+// An interface as a member of its writer: many have equal operations, so they cannot be its bases.
+template<class Base> class Part : public Base {
+public:
+    explicit Part(PluginBase& writer) : writer(writer) {}
+    PluginBase* getPlugin() override { return &writer; }
+
+private:
+    PluginBase& writer;
+};
+
+// clang-format off
+struct ExrSettings final : Part<ExrSettingsInterface> {
+    using Part::Part;
+    void setCompression(int value) override { imageWriterSettings.exrCompression = value; }
+    void setBits(int value) override { imageWriterSettings.exrBits = value; }
+    void setAttributes(const CharString& text) override { imageWriterSettings.exrAttributes = text; }
+    void setCamera(const ExrCameraBlock& camera) override { imageWriterSettings.exrCamera = camera; }
+    int getCompression() override { return imageWriterSettings.exrCompression; }
+    int getBits() override { return imageWriterSettings.exrBits; }
+    const CharString& getAttributes() override { return imageWriterSettings.exrAttributes; }
+    const ExrCameraBlock& getCamera() override { return imageWriterSettings.exrCamera; }
+};
+
+struct PngSettings final : Part<PngSettingsInterface> {
+    using Part::Part;
+    void setCompression(int value) override { imageWriterSettings.pngCompression = value; }
+    void setBits(int value) override { imageWriterSettings.pngBits = value; }
+    int getCompression() override { return imageWriterSettings.pngCompression; }
+    int getBits() override { return imageWriterSettings.pngBits; }
+};
+
+struct JpegSettings final : Part<JpegSettingsInterface> {
+    using Part::Part;
+    void setQuality(int value) override { imageWriterSettings.jpegQuality = value; }
+    int getQuality() override { return imageWriterSettings.jpegQuality; }
+};
+
+struct TiffSettings final : Part<TiffSettingsInterface> {
+    using Part::Part;
+    void setBits(int value) override { imageWriterSettings.tiffBits = value; }
+    int getBits() override { return imageWriterSettings.tiffBits; }
+    void setInterleaved(int value) override { imageWriterSettings.tiffInterleaved = value; }
+    int getInterleaved() override { return imageWriterSettings.tiffInterleaved; }
+};
+
+struct SgiSettings final : Part<SgiSettingsInterface> {
+    using Part::Part;
+    void setBits(int value) override { imageWriterSettings.sgiBits = value; }
+    int getBits() override { return imageWriterSettings.sgiBits; }
+};
+
+struct TgaSettings final : Part<TgaSettingsInterface> {
+    using Part::Part;
+    void setImageType(int value) override { imageWriterSettings.tgaImageType = value; }
+};
+
+struct RawSettings final : Part<RawImageSettingsInterface> {
+    using Part::Part;
+    void setHeaderValue(int value) override { rawImageSettings.headerValue = value; }
+    void setWidth(int value) override { rawImageSettings.width = value; }
+    void setHeight(int value) override { rawImageSettings.height = value; }
+    void setPixelAspect(float value) override { rawImageSettings.pixelAspect = value; }
+    void setRenderRegion(const int region[5]) override { std::copy_n(region, 5, rawImageSettings.renderRegion); }
+    void setBucketWidth(int value) override { rawImageSettings.bucketWidth = value; }
+    void setBucketHeight(int value) override { rawImageSettings.bucketHeight = value; }
+    void setVariableBucketSize(int value) override { rawImageSettings.variableBucketSize = value; }
+    void setChannels(Table<RegionChannelCallback*>* channels) override {
+        rawImageSettings.channels.setCount(0);
+        if (channels) rawImageSettings.channels = *channels;
+    }
+    void setCamera(const CameraRecord& camera) override { rawImageSettings.camera = camera; }
+    void setRegionData(KLRegionData* region) override { rawImageSettings.regionData = region; }
+    int getHeaderValue() override { return rawImageSettings.headerValue; }
+    int getWidth() override { return rawImageSettings.width; }
+    int getHeight() override { return rawImageSettings.height; }
+    float getPixelAspect() override { return rawImageSettings.pixelAspect; }
+    const int* getRenderRegion() override { return rawImageSettings.renderRegion; }
+    int getBucketWidth() override { return rawImageSettings.bucketWidth; }
+    int getBucketHeight() override { return rawImageSettings.bucketHeight; }
+    int getVariableBucketSize() override { return rawImageSettings.variableBucketSize; }
+    Table<RegionChannelCallback*>* getChannels() override { return &rawImageSettings.channels; }
+    const CameraRecord& getCamera() override { return rawImageSettings.camera; }
+    KLRegionData* getRegionData() override { return rawImageSettings.regionData; }
+    void setSceneInfo(const RISceneInfo& info) override { rawImageSettings.sceneInfo = info; }
+    const RISceneInfo& getSceneInfo() override { return rawImageSettings.sceneInfo; }
+};
+
+struct FileNameFormat final : Part<FileNameFormatInterface> {
+    using Part::Part;
+    void setSeparator(char value) override { separator = value; }
+    void setFrameDigits(int value) override { frameDigits = value; }
+    void setChannelFolders(bool value) override { channelFolders = value; }
+    void setSuffixMainChannel(bool value) override { suffixMainChannel = value; }
+
+    char separator = '.';
+    int frameDigits = 4;
+    bool channelFolders = false, suffixMainChannel = false;
+};
+// clang-format on
+
+class Writer final : public Part<ImageWriterInterface> {
+public:
+    Writer(PluginBase& plugin, const FileNameFormat& names, RawSettings& raw)
+        : Part(plugin), names(names), raw(raw) {}
+
+    ErrorCode save(const char* name, int format, PixelBufferInterface* pixels, int flags, int frame) override {
+        const bool addFrame = flags & writerFrameNumber;
+        if (isKLImgFileName(name)) return saveKLImgFrame(name, raw, addFrame, frame, names.frameDigits);
+        return saveImageChannels(name, pixels, format, frame, names.separator, names.frameDigits,
+                                 names.channelFolders, flags, names.suffixMainChannel);
+    }
+    bool getOutputFileName(const char* base, int, int flags, int frame, char* out, int size) override {
+        std::string name;
+        const bool folders = makeChannelFileName(base, {channelTypeColor, "rgba", channelColor},
+                                                 names.separator, flags & writerFrameNumber, frame,
+                                                 names.frameDigits, &name, names.channelFolders, false);
+        copyString(out, name.c_str(), size);
+        return folders;
+    }
+    int getNumFileTypes() override { return imageFileTypeCount; }
+    int getFileType(int index, FileType* type) override {
+        if (index < 0 || index >= imageFileTypeCount) return 0;
+        static_assert(sizeof *type == sizeof imageFileTypeTable[index]);
+        std::memcpy(type, &imageFileTypeTable[index], sizeof *type);
+        return 1;
+    }
+
+private:
+    const FileNameFormat& names;
+    RawSettings& raw;
+};
+
+class DefaultImageWriter final : public PluginBase {
+public:
+    PluginInterface* newInterface(InterfaceID id) override {
+        PluginInterface* const parts[] = {&writer, &exr, &names, &png, &jpeg, &tiff, &sgi, &raw, &tga};
+        for (PluginInterface* part : parts)
+            if (part->getInterfaceID() == id) return part;
+        return PluginBase::newInterface(id);
+    }
+
+    FileNameFormat names{*this};
+    RawSettings raw{*this};
+    Writer writer{*this, names, raw};
+
+private:
+    ExrSettings exr{*this};
+    PngSettings png{*this};
+    JpegSettings jpeg{*this};
+    TiffSettings tiff{*this};
+    SgiSettings sgi{*this};
+    TgaSettings tga{*this};
+};
+
+} // namespace
+
+namespace KUtils {
+
+ImageWriterInterface* newDefaultImageWriter() {
+    auto* plugin = new (std::nothrow) DefaultImageWriter;
+    return plugin ? &plugin->writer : nullptr;
+}
+
+void deleteDefaultImageWriter(ImageWriterInterface* writer) {
+    if (writer) delete writer->getPlugin();
+}
+
+} // namespace KUtils

@@ -1,0 +1,55 @@
+#include "platform/process.h"
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace platform {
+
+// The system keeps 15 characters of a name. A process that has ended but was not waited for has no arguments
+// left.
+bool isProcessRunning(const std::string& program) {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
+        std::string name;
+        std::getline(std::ifstream(entry.path() / "comm"), name);
+        if (name == program.substr(0, 15) && std::ifstream(entry.path() / "cmdline").get() != EOF)
+            return true;
+    }
+    return false;
+}
+
+bool Process::start(const std::string& program, const std::string& folder,
+                    const std::vector<std::string>& arguments) {
+    std::vector<char*> argv = {const_cast<char*>(program.c_str())};
+    for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
+    argv.push_back(nullptr);
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    if (!folder.empty()) posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
+    posix_spawn_file_actions_addclosefrom_np(&actions, 3);
+    pid_t child = 0;
+    int result = posix_spawn(&child, program.c_str(), &actions, nullptr, argv.data(), environ);
+    posix_spawn_file_actions_destroy(&actions);
+    if (result == 0) id = child;
+    return result == 0;
+}
+
+// The number goes to another process once ours has been waited for.
+bool Process::isRunning() {
+    if (id && waitpid(id, nullptr, WNOHANG) != 0) id = 0;
+    return id;
+}
+
+void Process::terminate() {
+    if (!isRunning()) return;
+    kill(id, SIGKILL);
+    waitpid(id, nullptr, 0);
+    id = 0;
+}
+
+} // namespace platform

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+namespace platform {
+
+bool isProcessRunning(const std::string& program); // by its file name
+
+// A program that this process starts. Its end is noticed by asking; nothing ends it but terminate.
+class Process {
+public:
+    bool start(const std::string& program, const std::string& folder,
+               const std::vector<std::string>& arguments = {});
+    bool isRunning();
+    void terminate();
+
+private:
+    pid_t id = 0;
+};
+
+} // namespace platform
