@@ -1,7 +1,7 @@
 #include "imageio/files/channel_files.h"
 
 #include "imageio/files/image_files.h"
-#include "platform/files.h"
+#include "platform/paths.h"
 #include "sdk/files/paths.h"
 
 #include <algorithm>
