@@ -25,6 +25,9 @@ public:
     std::shared_ptr<KUtils::RenderSession> session; // from beginSequence to endSequence
     bool hooksFailed = false;                       // a plug-in threw in renderBegin or frameBegin
 
+    // geometry
+    bool treesReady = false; // since the last compile
+
     // one a render thread, then the workers of a GPU engine
     std::vector<std::unique_ptr<KUtils::KeloThreadData>> threads;
 

@@ -4,6 +4,7 @@
 #include "core/src/render/guard.h"
 #include "core/src/render/render_session.h"
 #include "core/src/renderer_state.h"
+#include "core/src/scene/edit_replay.h"
 #include "core/src/shading/shading.h"
 
 #include <kelo/framebuffer.h>
@@ -157,6 +158,7 @@ int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
         beginShading(*this);
         renderBegin();
         forManagers(*sequence, [&](auto& manager) { manager.renderBegin(this); });
+        beginReplay(*this);
     });
     return finished && good && !state->hooksFailed;
 }
@@ -165,6 +167,7 @@ void KeloPluginRenderer::endSequence() {
     if (!sequenceData || !state->session) return;
     ProgressCallback* progress = sequenceData->progress;
     if (state->frameInProgress) endFrame();
+    endReplay(*this);
     guarded(progress, "renderEnd", [&] { renderEnd(); });
     guarded(progress, "renderEnd",
             [&] { forManagers(*sequenceData, [&](auto& manager) { manager.renderEnd(this); }); });
@@ -231,7 +234,6 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
             session.resourceManager->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte,
                                           sequence.progress, sequence.threadManager);
         compileGeometry();
-        rayserverStart();
         forManagers(sequence, [&](auto& manager) { manager.frameBegin(this); });
     });
     if (finished && good && !state->hooksFailed && !isAborted(sequence.progress)) return 1;
@@ -273,7 +275,6 @@ void KeloPluginRenderer::endFrame() {
     ProgressCallback* progress = sequence.progress;
     guarded(progress, "endFrame", [&] {
         forManagers(sequence, [&](auto& manager) { manager.frameEnd(this); });
-        rayserverEnd();
         clearGeometry();
     });
     guarded(progress, "frameEnd", [&] { frameEnd(); });

@@ -124,7 +124,10 @@ public:
         sequence.globalLightManager = &lightManager;
         sequence.gi.secondary_engine = 2;
     }
-    ~TestScene() { renderer.endSequence(); }
+    ~TestScene() {
+        renderer.endSequence();
+        plugins->deleteAll();
+    }
 
     void add(Surface& surface) { surfaces.push_back(&surface); }
     template<class Light> Light& addLight(PluginType<Light>& type) {
