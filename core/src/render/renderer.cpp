@@ -302,7 +302,9 @@ KeloPluginRenderer::~KeloPluginRenderer() = default;
 
 void KeloPluginRenderer::init(PluginManager* manager) {
     state->pluginManager = manager;
-    if (manager) manager->registerPluginDesc(&volumeMulti(), nullptr);
+    if (!manager) return;
+    manager->registerPluginDesc(&volumeMulti(), nullptr);
+    manager->registerPluginDesc(&bitmapBuffer(), nullptr);
 }
 
 PluginInterface* KeloPluginRenderer::newInterface(InterfaceID id) {
