@@ -1,6 +1,6 @@
 #include "imageio/files/codec_io.h"
 
-#include "platform/files.h"
+#include "platform/paths.h"
 
 #include <atomic>
 #include <cerrno>

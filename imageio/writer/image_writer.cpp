@@ -5,6 +5,7 @@
 #include "imageio/files/image_files.h"
 #include "imageio/files/writer_settings.h"
 #include "imageio/writer/save_klimg.h"
+#include "sdk/text/format.h"
 
 #include <cstring>
 #include <new>
@@ -136,9 +137,12 @@ public:
                                  names.channelFolders, flags, names.suffixMainChannel);
     }
     bool getOutputFileName(const char* base, int, int flags, int frame, char* out, int size) override {
-        return makeChannelFileName(base, {channelTypeColor, "rgba", channelColor}, names.separator,
-                                   flags & writerFrameNumber, frame, names.frameDigits, out, size,
-                                   names.channelFolders, false);
+        std::string name;
+        const bool folders = makeChannelFileName(base, {channelTypeColor, "rgba", channelColor},
+                                                 names.separator, flags & writerFrameNumber, frame,
+                                                 names.frameDigits, &name, names.channelFolders, false);
+        copyString(out, name.c_str(), size);
+        return folders;
     }
     int getNumFileTypes() override { return imageFileTypeCount; }
     int getFileType(int index, FileType* type) override {

@@ -11,6 +11,7 @@
 //
 // and the library is one list, which gives the order of enumeration:
 //
+//     KeloPluginDesc& texInvert(); // where it stands in a file of its own
 //     KELO_PLUGIN_LIBRARY("TexInvert", "Inverts a texture", texInvert)
 
 #include <kelo/plugin.h>

@@ -1,9 +1,11 @@
 // One render from beginSequence to endSequence. All of this runs on one thread, and so do the hooks of the
 // plug-ins; only the buckets of an image are rendered by many.
 
+#include "core/src/network/remote_work.h"
 #include "core/src/render/guard.h"
 #include "core/src/render/render_session.h"
 #include "core/src/renderer_state.h"
+#include "core/src/scene/edit_replay.h"
 #include "core/src/shading/shading.h"
 
 #include <kelo/framebuffer.h>
@@ -157,6 +159,8 @@ int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
         beginShading(*this);
         renderBegin();
         forManagers(*sequence, [&](auto& manager) { manager.renderBegin(this); });
+        beginReplay(*this);
+        if (!state->remoteWork) state->remoteWork = connectServers(*this);
     });
     return finished && good && !state->hooksFailed;
 }
@@ -165,6 +169,9 @@ void KeloPluginRenderer::endSequence() {
     if (!sequenceData || !state->session) return;
     ProgressCallback* progress = sequenceData->progress;
     if (state->frameInProgress) endFrame();
+    endReplay(*this);
+    state->remoteWork.reset();
+    state->engineTask = nullptr;
     guarded(progress, "renderEnd", [&] { renderEnd(); });
     guarded(progress, "renderEnd",
             [&] { forManagers(*sequenceData, [&](auto& manager) { manager.renderEnd(this); }); });
@@ -231,7 +238,6 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
             session.resourceManager->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte,
                                           sequence.progress, sequence.threadManager);
         compileGeometry();
-        rayserverStart();
         forManagers(sequence, [&](auto& manager) { manager.frameBegin(this); });
     });
     if (finished && good && !state->hooksFailed && !isAborted(sequence.progress)) return 1;
@@ -256,12 +262,14 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
         sequence.imageRegion = kept ? kept : &state->session->image;
         prepareImage(*sequence.imageRegion, *frameData, channels);
 
+        if (state->remoteWork) state->remoteWork->beginImage();
         renderActiveBegin();
         if (sequence.globalLightManager) sequence.globalLightManager->imageBegin(this);
         if (!sequence.options.gi_dontRenderImage) renderBuckets(*this, channels);
         if (sequence.globalLightManager) sequence.globalLightManager->imageEnd(this);
         renderActiveEnd();
     });
+    if (state->remoteWork) state->remoteWork->endImage();
     const bool aborted = !good || isAborted(sequence.progress);
     state->session->imageFinished = !aborted;
     if (receiver) receiver->endImage(aborted);
@@ -273,7 +281,6 @@ void KeloPluginRenderer::endFrame() {
     ProgressCallback* progress = sequence.progress;
     guarded(progress, "endFrame", [&] {
         forManagers(sequence, [&](auto& manager) { manager.frameEnd(this); });
-        rayserverEnd();
         clearGeometry();
     });
     guarded(progress, "frameEnd", [&] { frameEnd(); });

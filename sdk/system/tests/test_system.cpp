@@ -36,7 +36,7 @@ TEST(Paths, FrameNumbers) {
         const char* result;
     } cases[] = {
         {"img_#.png", 4, 12, false, "img_0012.png"},
-        {"#/img#.png", 3, 7, true, "007/img.007.png"},
+        {"#/img#.png", 3, 7, true, "007/img007.png"},
         {"img.png", 4, 12, false, "img0012.png"},
         {"img.png", 4, 12, true, "img.0012.png"},
         {"a.b/img", 2, 123, true, "a.b/img123"},

@@ -1,0 +1,161 @@
+#include "imageio/files/tests/file_test.h"
+#include "imageio/klimg/ri_file.h"
+#include "imageio/region/region_data.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <set>
+#include <sys/resource.h>
+
+using namespace KUtils;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+// While it lives no file grows over so many bytes, as on a full disk.
+class FullDisk {
+public:
+    explicit FullDisk(rlim_t bytes) : oldHandler(std::signal(SIGXFSZ, SIG_IGN)) {
+        getrlimit(RLIMIT_FSIZE, &old);
+        const rlimit limit = {bytes, old.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &old);
+        std::signal(SIGXFSZ, oldHandler);
+    }
+
+private:
+    rlimit old;
+    void (*oldHandler)(int);
+};
+
+class ImageWriter : public FileTest {
+protected:
+    ImageWriter() {
+        image.setPlainChannels(3);
+        image.setChannelInfo(0, channelTypeColor, channelRGBColor, "RGB color");
+        image.setChannelInfo(1, channelTypeColor, channelAlphaElement, "Alpha");
+        image.setChannelInfo(2, channelTypeFloat, channelZDepth, "Z Depth");
+        const int region[] = {0, 0, 16, 8};
+        image.setRegion(region);
+        image.allocBuffers();
+        for (int i = 0; i < 16 * 8; i++) {
+            image.getChannel(0)->pixels<Color>()[i] = i % 16 < 8 ? Color(1, 0.5f, 0) : Color(0, 0.5f, 1);
+            image.getChannel(1)->pixels<Color>()[i] = Color::white();
+            image.getChannel(2)->pixels<float>()[i] = 0.5f;
+        }
+        auto* raw = settings<RawImageSettingsInterface>();
+        raw->setWidth(16);
+        raw->setHeight(8);
+        raw->setRegionData(&image);
+    }
+    ~ImageWriter() override {
+        settings<RawImageSettingsInterface>()->setRegionData(nullptr);
+        deleteDefaultImageWriter(writer);
+    }
+
+    template<class T> T* settings() { return queryInterface<T>(writer->getPlugin()); }
+    std::set<std::string> listFiles(const std::string& folder = "") {
+        std::set<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(path(folder)))
+            names.insert(entry.path().filename());
+        return names;
+    }
+
+    KLRegionData image;
+    ImageWriterInterface* writer = newDefaultImageWriter();
+};
+
+constexpr const char* formats[] = {"png", "bmp", "tga", "hdr", "sgi", "jpg", "exr", "pic", "tif"};
+
+TEST_F(ImageWriter, SavesEveryFormatByName) {
+    for (std::string format : formats) {
+        SCOPED_TRACE(format);
+        const std::string name = path("image." + format);
+        ASSERT_FALSE(writer->save(name.c_str(), -1, &image, writerNoSeparateAlpha, 0).error());
+        LoadedImage loaded;
+        IMGINFO info;
+        ASSERT_FALSE(LoadImageBuffer(name.c_str(), &loaded, &info).error());
+        ASSERT_EQ(info.width, 16);
+        const AColor left = loaded.at(2, 3), right = loaded.at(13, 3);
+        for (float difference : {left.color.r - 1, left.color.g - 0.5f, left.color.b, right.color.b - 1})
+            EXPECT_NEAR(difference, 0, 0.02);
+    }
+    const std::string name = path("image.klimg");
+    ASSERT_FALSE(writer->save(name.c_str(), -1, nullptr, 0, 0).error()) << "takes the region of its settings";
+    RIFile file;
+    ASSERT_FALSE(file.Open(name.c_str()).error());
+    ASSERT_EQ(file.ReadInfoTags(), 0);
+    EXPECT_EQ(file.getTagInfo(file.findTag(tagResolution, 0))->tag.p[0], 16);
+    EXPECT_EQ(file.getTagInfo(file.findNextRegionTag(-1))->tag.p[7], 2);
+    EXPECT_TRUE(writer->save(path("image.xyz").c_str(), -1, &image, 0, 0).error());
+}
+
+TEST_F(ImageWriter, NamesFilesAsTold) {
+    auto* names = settings<FileNameFormatInterface>();
+    auto save = [&](const char* name, int flags) {
+        EXPECT_FALSE(writer->save(path(name).c_str(), -1, &image, flags, 7).error());
+    };
+    save("a.png", 0);
+    EXPECT_THAT(listFiles(), UnorderedElementsAre("a.png", "a.Alpha.png", "a.Z_Depth.png"));
+    save("b.klimg", writerFrameNumber);
+    save("#.c.klimg", writerFrameNumber);
+    names->setSeparator('_');
+    names->setFrameDigits(2);
+    save("d.png", writerNoSeparateAlpha | writerFrameNumber);
+    char out[64];
+    EXPECT_FALSE(writer->getOutputFileName("d.png", 0, writerFrameNumber, 7, out, sizeof out));
+    EXPECT_STREQ(out, "d.07.png");
+    EXPECT_THAT(listFiles(),
+                testing::IsSupersetOf({"b.0007.klimg", "0007.c.klimg", "d.07.png", "d_Z_Depth.07.png"}));
+    names->setChannelFolders(true);
+    save("e.png", writerNoSeparateAlpha);
+    EXPECT_THAT(listFiles("Z Depth"), UnorderedElementsAre("e_Z_Depth.png"));
+}
+
+TEST_F(ImageWriter, KeepsOldImageUntilNewOneIsWhole) {
+    for (std::string format : {"png", "bmp", "tga", "hdr", "sgi", "jpg", "exr", "pic", "tif", "klimg"}) {
+        SCOPED_TRACE(format);
+        const std::string name = path("image." + format);
+        auto save = [&] {
+            return writer->save(name.c_str(), -1, &image, writerNoSeparateAlpha | writerNoAlpha, 0);
+        };
+        writeBytes(name, text("the old one"));
+        for (rlim_t size : {0, 60}) {
+            FullDisk disk(size);
+            EXPECT_TRUE(save().error());
+        }
+        EXPECT_EQ(readBytes(name), text("the old one"));
+        EXPECT_FALSE(save().error());
+        EXPECT_GT(readBytes(name).size(), 60u);
+        const std::string nowhere = path("missing/image." + format);
+        EXPECT_TRUE(writer->save(nowhere.c_str(), -1, &image, 0, 0).error());
+    }
+    for (const std::string& name : listFiles())
+        EXPECT_TRUE(name.starts_with("image.")) << name << " was left behind";
+}
+
+TEST_F(ImageWriter, SharesSettings) {
+    ImageWriterInterface* other = newDefaultImageWriter();
+    settings<PngSettingsInterface>()->setBits(16);
+    settings<ExrSettingsInterface>()->setAttributes("a=1");
+    settings<RawImageSettingsInterface>()->setSceneInfo({"scene", 3});
+    PluginBase* plugin = other->getPlugin();
+    EXPECT_EQ(queryInterface<PngSettingsInterface>(plugin)->getBits(), 16);
+    EXPECT_TRUE(queryInterface<ExrSettingsInterface>(plugin)->getAttributes() == "a=1");
+    EXPECT_EQ(queryInterface<RawImageSettingsInterface>(plugin)->getSceneInfo().value, 3);
+    EXPECT_EQ(queryInterface<ImageWriterInterface>(plugin), other);
+    EXPECT_EQ(queryInterface(plugin, 1), nullptr);
+    settings<PngSettingsInterface>()->setBits(8);
+    settings<ExrSettingsInterface>()->setAttributes("");
+
+    ImageWriterInterface::FileType type;
+    EXPECT_EQ(other->getFileType(other->getNumFileTypes(), &type), 0);
+    EXPECT_EQ(other->getFileType(10, &type), 1);
+    EXPECT_STREQ(type.extensions, "klimg");
+    deleteDefaultImageWriter(other);
+}
+
+} // namespace
