@@ -193,8 +193,8 @@ void ImageSampler::add(const Sample& sample, double x, double y, float weight) {
 void ImageSampler::finish(Pixel& pixel, int x, int y) {
     FragmentList& fragments = pixel.fragments;
     if (std::abs(pixel.weight) > 1e-6f) fragments.scaleAll(1 / pixel.weight);
-    const bool mapped = sequence.colorMapping.subpixel_mapping;
-    fragments.mapColorAll(mapped ? nullptr : sequence.colorMapper, 0, x + 0.5, y + 0.5);
+    if (!sequence.colorMapping.subpixel_mapping) // else each sample was
+        fragments.mapColorAll(sequence.colorMapper, 0, x + 0.5, y + 0.5);
 
     const float rate = float(pixel.samples) / float(mostSamples);
     if (settings.subdivision_show_samples && pixel.samples > 1) fragments.setColorAll(Color(rate));
