@@ -26,6 +26,11 @@ float shutterTime(float u, float bias, float efficiency) {
     return std::min(sqrtEaseCurve(u, efficiency), 0x1.fffffep-1f);
 }
 
+int countSamples(int subdivs) {
+    subdivs = std::clamp(subdivs, 1, 1024);
+    return subdivs * subdivs;
+}
+
 Color finite(const Color& c) {
     return std::isfinite(c.r) && std::isfinite(c.g) && std::isfinite(c.b) ? c : Color();
 }
@@ -83,6 +88,10 @@ ImageSampler::Sample& ImageSampler::newSample() {
     return samples[sampleCount++];
 }
 
+uint32_t ImageSampler::getSeed(int x, int y) const {
+    return samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
+}
+
 void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t index) {
     auto draw = [&](samples::Dimension dimension) { return samples::value(index, seed, dimension); };
     s.x = x, s.y = y;
@@ -134,7 +143,7 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
 
 ImageSampler::Sample& ImageSampler::takeInPixel(int x, int y, int index, bool centred) {
     Sample& sample = newSample();
-    uint32_t seed = samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
+    const uint32_t seed = getSeed(x, y);
     uint32_t i = uint32_t(index);
     double dx = centred ? 0.5 : samples::value(i, seed, samples::pixelX);
     double dy = centred ? 0.5 : samples::value(i, seed, samples::pixelY);
@@ -210,7 +219,7 @@ void ImageSampler::finish(Pixel& pixel, int x, int y) {
 // --- the three samplers
 
 bool ImageSampler::renderFixed(const Bucket& area) {
-    const int count = mostSamples = std::max(settings.fixed_subdivs, 1) * std::max(settings.fixed_subdivs, 1);
+    const int count = mostSamples = countSamples(settings.fixed_subdivs);
     for (int y = area.y0; y < area.y1; y++) {
         if (isAborted(sequence.progress)) return false;
         for (int x = area.x0; x < area.x1; x++)
@@ -245,8 +254,8 @@ struct ImageSampler::Noise {
 // Each pixel gets the least number of samples, and twice as many again and again where they disagree with
 // each other or the first one with those of the pixels around.
 bool ImageSampler::renderAdaptive(const Bucket& area) {
-    const int least = std::max(settings.dmc_minSubdivs, 1) * std::max(settings.dmc_minSubdivs, 1);
-    const int most = std::max(settings.dmc_maxSubdivs * settings.dmc_maxSubdivs, least);
+    const int least = countSamples(settings.dmc_minSubdivs);
+    const int most = std::max(countSamples(settings.dmc_maxSubdivs), least);
     const float threshold = settings.dmc_threshold;
     mostSamples = most;
 
@@ -275,8 +284,8 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
             for (int i = 0; i < 9 && !more; i++)
                 more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
             while (more && noise.count < most) {
-                takeUpTo(
-                    std::min(std::max(2 * noise.count, 4), most)); // four see an edge through any quarter
+                const int next = std::max(2 * noise.count, 4); // four see an edge through any quarter
+                takeUpTo(std::min(next, most));
                 more = noise.isAbove(threshold);
             }
             const float share = 1 / float(noise.count);
@@ -302,8 +311,7 @@ ImageSampler::Sample& ImageSampler::corner(Grid& grid, int x, int y) {
     if (sample) return *sample;
     sample = &newSample();
     sample->area = 0;
-    const uint32_t seed =
-        samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
+    const uint32_t seed = getSeed(x, y);
     double dx = 0, dy = 0;
     if (settings.subdivision_jitter) {
         dx = (samples::value(0, seed, samples::pixelX) - 0.5) * grid.spacing;
