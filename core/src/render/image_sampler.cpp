@@ -59,14 +59,15 @@ ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<Regio
 ImageSampler::~ImageSampler() { context->release(); }
 
 bool ImageSampler::render(const Bucket& area) {
-    samples.clear(), pixels.clear();
-    releaseSamples();
+    for (Sample& sample : samples) sample.fragments.releaseAll();
+    for (Pixel& pixel : pixels) pixel.fragments.releaseAll(), pixel.weight = 0, pixel.samples = 0;
     bucket = area;
     const int corners[] = {area.x0, area.y0, area.x1, area.y1};
     region.setRegion(corners);
     region.allocBuffers();
     region.clearBuffers();
-    for (int i = 0; i < region.getWidth() * region.getHeight(); i++) pixels.emplace_back(&region);
+    while (pixels.size() < size_t(region.getWidth()) * size_t(region.getHeight()))
+        pixels.emplace_back(&region);
 
     // Samples around the bucket count for its outermost pixels.
     int margin = filtersNeighbours ? std::clamp(int(std::ceil(filter->getRadius() - 0.5f)), 0, 64) : 0;
