@@ -10,8 +10,8 @@
 #include <ImfVecAttribute.h>
 
 #include <algorithm>
+#include <cstring>
 #include <string_view>
-#include <vector>
 
 using Text = std::string_view;
 
@@ -32,6 +32,13 @@ Imf::Compression exrCompression(int setting, Imf::Compression otherwise) {
         return Imf::PXR24_COMPRESSION;
     }
     return otherwise;
+}
+
+void toHalfInPlace(std::vector<float>& values) {
+    for (float& value : values) {
+        const half narrow = value;
+        std::memcpy(&value, &narrow, sizeof narrow);
+    }
 }
 
 // An attribute that is there already may have another type.

@@ -11,6 +11,8 @@
 #include <ImfCompression.h>
 #include <ImfHeader.h>
 
+#include <vector>
+
 // write gets the stream, makes the library's file over it and destroys that. Throws ErrorCode when the file
 // cannot be opened, ImgErrorCode::write for lost bytes, and whatever write throws.
 template<class Write> void writeEXR(const char* fileName, const Write& write) {
@@ -22,6 +24,9 @@ template<class Write> void writeEXR(const char* fileName, const Write& write) {
 }
 
 Imf::Compression exrCompression(int setting, Imf::Compression otherwise);
+
+// Each float becomes a half in the first two bytes of its place.
+void toHalfInPlace(std::vector<float>& values);
 
 void setEXRCamera(Imf::Header& header, const KUtils::CameraRecord& camera);
 

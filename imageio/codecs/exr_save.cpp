@@ -10,16 +10,7 @@
 #include <ImfThreading.h>
 
 #include <cstdio>
-#include <cstring>
 #include <vector>
-
-// Each float becomes a half in the first two bytes of its place.
-static void toHalfInPlace(std::vector<float>& values) {
-    for (float& value : values) {
-        const half narrow = value;
-        std::memcpy(&value, &narrow, sizeof narrow);
-    }
-}
 
 static Imf::Header makeHeader(int width, int height) {
     Imf::Header header(width, height, 1, Imath::V2f(0, 0), 1, Imf::INCREASING_Y,

@@ -9,43 +9,9 @@
 
 namespace Imf {
 
-namespace {
-
-void check(PStream* stream, const char* where) {
+static void check(PStream* stream, const char* where) {
     if (!stream) throw Iex::LogicExc(where);
 }
-
-// The library takes memory for an attribute before it reads it, whatever length a damaged file tells. This
-// walks through the headers first.
-void checkAttributes(PStream& stream) {
-    const int64_t fileSize = stream.getSize();
-    unsigned count = 0;
-    const auto readNumber = [&](int32_t& number) { return !stream.read(&number, 4, count) && count == 4; };
-    const auto skipText = [&] { // tells whether there was one
-        char c = 0;
-        int length = 0;
-        while (!stream.read(&c, 1, count) && count == 1 && c) length++;
-        return length > 0;
-    };
-    int32_t magic, version, length;
-    if (!readNumber(magic) || !readNumber(version)) return;
-    constexpr int32_t multiPart = 0x1000;
-    for (bool inHeader = false;;) {
-        if (skipText()) { // an attribute's name, then its type
-            skipText();
-            if (!readNumber(length) || length < 0 || length > fileSize - stream.tell())
-                throw Iex::InputExc("StdIFStream/PStream - unexpected end of file.");
-            stream.seekCur(length);
-            inHeader = true;
-        } else if (version & multiPart && inHeader) {
-            inHeader = false;
-        } else {
-            break;
-        }
-    }
-}
-
-} // namespace
 
 StdIFStream_PStream::StdIFStream_PStream(const char fileName[]) : IStream(fileName) {
     auto opened = std::make_unique<PFileStream>();
@@ -54,8 +20,6 @@ StdIFStream_PStream::StdIFStream_PStream(const char fileName[]) : IStream(fileNa
     file = std::move(opened);
     buffered = std::make_unique<PBufferedStream>(PBufferedStream::reading, file.get(), 4096);
     stream = buffered.get();
-    checkAttributes(*stream);
-    stream->seek(0);
 }
 
 bool StdIFStream_PStream::read(char data[], int count) {

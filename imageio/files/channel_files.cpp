@@ -1,6 +1,7 @@
 #include "imageio/files/channel_files.h"
 
 #include "imageio/files/image_files.h"
+#include "platform/paths.h"
 #include "sdk/files/paths.h"
 
 #include <algorithm>
@@ -73,7 +74,7 @@ ErrorCode saveImageChannels(const char* fileName, PixelBufferInterface* pixels, 
         if (makeChannelFileName(fileName, channel, separator, flags & writerFrameNumber, frame, digits, &name,
                                 channelFolders, suffixMainChannel)) {
             std::error_code ignored; // saving tells
-            std::filesystem::create_directory(name.substr(0, name.find_last_of("/\\") + 1), ignored);
+            std::filesystem::create_directory(platform::nativePath(platform::folderOf(name)), ignored);
         }
         if (SaveImageFileEx(name.c_str(), pixels, i, alphaChannel, formatIndex, flags).error())
             result.addError(nullptr, int(ImgErrorCode::write), "%s", "");

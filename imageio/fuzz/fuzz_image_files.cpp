@@ -3,6 +3,7 @@
 //   --format=tga       the name's extension, hence the reader that is tried first
 //   --seeds=FOLDER     writes a first file of the format there instead
 
+#include "imageio/codecs/tile_loaders.h"
 #include "imageio/files/image_files.h"
 #include "imageio/files/tests/psd_builder.h"
 #include "imageio/files/tests/test_images.h"
@@ -10,6 +11,10 @@
 #include <cstdlib>
 #include <string>
 #include <unistd.h>
+
+struct SmallImage : LoadedImage {
+    int allocate() override { return int64_t(width) * height <= 1 << 20 ? LoadedImage::allocate() : 0; }
+};
 
 static std::string format = "x", fileName;
 
@@ -33,8 +38,29 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
         if (argument.starts_with("--seeds=")) std::exit(writeSeed(argument.substr(8) + "/own." + format));
     }
     fileName = "/dev/shm/kelo_fuzz_" + std::to_string(getpid()) + "." + format;
-    std::atexit([] { std::remove(fileName.c_str()); });
     return 0;
+}
+
+// OpenEXR takes gigabytes for damaged lengths and never touches them, but the address sanitizer does.
+static void* allocateLittle(size_t size) {
+    void* memory = size < 256 << 20 ? std::malloc(size) : nullptr;
+    return memory ? memory : throw std::bad_alloc();
+}
+void* operator new(size_t size) { return allocateLittle(size); }
+void* operator new[](size_t size) { return allocateLittle(size); }
+extern "C" const char* __asan_default_options() { return "alloc_dealloc_mismatch=0"; }
+
+// The last tile of every level.
+template<class Loader> static void loadTiles(ErrorCode (*loadHeader)(const char*, MipMapTileLoaderParams*)) {
+    Loader loader;
+    loader.fileName = fileName.c_str();
+    if (loadHeader(loader.fileName, &loader).error()) return;
+    for (int i = 0; i < loader.levelCount(); i++) {
+        const auto level = loader.getLevel(i);
+        SmallImage image;
+        image.setSize(level.width, level.height);
+        if (image.allocate()) loader.loadTile(level.tilesAcross - 1, level.tilesDown - 1, i, &image);
+    }
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
@@ -42,10 +68,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::fwrite(data, 1, size, file);
     std::fclose(file);
 
-    LoadedImage image;
+    SmallImage image;
     IMGINFO info;
     LoadImageHeader(fileName.c_str(), &info);
     LoadImageFile(fileName.c_str(), nullptr, nullptr, &image, &info);
     if (format == "psd") LoadImageFile(fileName.c_str(), "Group", "Default", &image, &info);
+    if (format == "tif") loadTiles<TIFTileLoaderParams>(LoadTIFTileHeader);
+    if (format == "exr") loadTiles<EXRTileLoaderParams>(LoadEXRTileHeader);
+    std::remove(fileName.c_str());
     return 0;
 }

@@ -362,7 +362,10 @@ TEST_F(KLImg, ShowsPreviews) {
     file.Close();
     EXPECT_THAT(preview(4, 1, false), ElementsAre(64, 64, 255, 255));
     EXPECT_THAT(preview(4, 4, true), ElementsAre(1, 1, 1, 1, 64, 64, 255, 255, 64, 64, 255, 255, 1, 1, 1, 1));
-    EXPECT_FALSE(getKLImgPreview(path.c_str(), 0, 4, nullptr, nullptr, true, 0));
+    uint8_t rgb[3];
+    EXPECT_FALSE(getKLImgPreview(path.c_str(), 0, 4, rgb, nullptr, true, 0));
+    fill(fileWith({tagResolution, 40, {INT_MAX, INT_MIN}}, ""));
+    EXPECT_FALSE(getKLImgPreview(path.c_str(), 1, 1, rgb, nullptr, true, 0));
 }
 
 } // namespace
