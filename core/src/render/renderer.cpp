@@ -1,6 +1,7 @@
 // One render from beginSequence to endSequence. All of this runs on one thread, and so do the hooks of the
 // plug-ins; only the buckets of an image are rendered by many.
 
+#include "core/src/network/remote_work.h"
 #include "core/src/render/guard.h"
 #include "core/src/render/render_session.h"
 #include "core/src/renderer_state.h"
@@ -159,6 +160,7 @@ int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
         renderBegin();
         forManagers(*sequence, [&](auto& manager) { manager.renderBegin(this); });
         beginReplay(*this);
+        if (!state->remoteWork) state->remoteWork = connectServers(*this);
     });
     return finished && good && !state->hooksFailed;
 }
@@ -168,6 +170,8 @@ void KeloPluginRenderer::endSequence() {
     ProgressCallback* progress = sequenceData->progress;
     if (state->frameInProgress) endFrame();
     endReplay(*this);
+    state->remoteWork.reset();
+    state->engineTask = nullptr;
     guarded(progress, "renderEnd", [&] { renderEnd(); });
     guarded(progress, "renderEnd",
             [&] { forManagers(*sequenceData, [&](auto& manager) { manager.renderEnd(this); }); });
@@ -258,12 +262,14 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
         sequence.imageRegion = kept ? kept : &state->session->image;
         prepareImage(*sequence.imageRegion, *frameData, channels);
 
+        if (state->remoteWork) state->remoteWork->beginImage();
         renderActiveBegin();
         if (sequence.globalLightManager) sequence.globalLightManager->imageBegin(this);
         if (!sequence.options.gi_dontRenderImage) renderBuckets(*this, channels);
         if (sequence.globalLightManager) sequence.globalLightManager->imageEnd(this);
         renderActiveEnd();
     });
+    if (state->remoteWork) state->remoteWork->endImage();
     const bool aborted = !good || isAborted(sequence.progress);
     state->session->imageFinished = !aborted;
     if (receiver) receiver->endImage(aborted);

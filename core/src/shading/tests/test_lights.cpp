@@ -134,7 +134,7 @@ Surface matteFloor(const Color& albedo = Color::white()) {
 
 TEST(Lights, PointLightFallsWithSquareAndCosine) {
     TestScene scene;
-    PointLight& light = scene.addLight(pointLight);
+    PointLight& light = scene.add<PointLight>(pointLight);
     Surface floor = matteFloor({1, 0.5f, 0.25f});
     scene.add(floor);
     scene.begin();
@@ -170,7 +170,7 @@ Color quadrature(std::initializer_list<const AreaLight*> lights, const Vector& p
 
 TEST(Lights, AreaLightsCountOnceHoweverTheyAreSampled) {
     TestScene scene;
-    AreaLight &near = scene.addLight(areaLight), &far = scene.addLight(areaLight);
+    AreaLight &near = scene.add<AreaLight>(areaLight), &far = scene.TestRenderWith::add<AreaLight>(areaLight);
     far.radiance = {8, 4, 2};
     LitSurface nearSurface({-0.5f, -0.5f, 0.4f}, {0, 1, 0}, {1, 0, 0}, near);
     LitSurface farSurface({1, -1, 2}, {0, 2, 0}, {2, 0, 1}, far);
@@ -205,7 +205,7 @@ TEST(Lights, LinksDecideWhoIsLitAndWhoCastsShadows) {
         LightInterface* passes = nullptr;
     } linker;
     TestScene scene;
-    PointLight& light = scene.addLight(pointLight);
+    PointLight& light = scene.add<PointLight>(pointLight);
     Surface floor = matteFloor();
     Surface screen({-1, -1, 1}, {2, 0, 0}, {0, 2, 0}, [](KeloContext& ctx) { return new Matte(ctx, {}); });
     scene.add(floor), scene.add(screen);
