@@ -3,6 +3,7 @@
 #include "core/src/render/camera_rays.h"
 #include "core/src/render/guard.h"
 #include "core/src/render/sample_sequence.h"
+#include "sdk/sampling/shutter.h"
 
 #include <kelo/context.h>
 
@@ -13,12 +14,6 @@ namespace KUtils {
 namespace {
 
 enum SamplerType { fixedRate, adaptive, subdivision };
-
-float sqrtEaseCurve(float x, float bias) {
-    if (bias >= 0.999999f) return x;
-    float eased = x < 0.5f ? std::sqrt(x * 0.5f) : 1 - std::sqrt((1 - x) * 0.5f);
-    return bias <= 0.5f ? eased : x + 2 * (1 - bias) * (eased - x);
-}
 
 // When the shutter is open: a positive bias takes more light at the end, and a real shutter needs its time.
 float shutterTime(float u, float bias, float efficiency) {
