@@ -2,7 +2,7 @@
 
 // Trees over triangles: how a ray finds its way, and where it hits.
 
-#include "kelo/raytree/triangles.h"
+#include "kelo/raytree/near.h"
 
 #include <immintrin.h>
 
@@ -103,6 +103,9 @@ public:
         if (!tree.root) return false;
         WalkRay walkRay(ray.origin, ray.direction, ray.segStart, ray.segEnd, ray.time, side);
         return walk<Leaf>(tree.root, walkRay, accept, hit, ray.nodeCount);
+    }
+    template<class Visit> void visitNear(const Vector& point, double& range2, const Visit& visit) const {
+        raytree::visitNear(tree.root, point, range2, visit);
     }
 
 private:
