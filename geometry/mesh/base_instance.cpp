@@ -23,9 +23,17 @@ std::map<std::string, std::string, std::less<>> parseAttributes(std::string_view
 
 BaseInstance::BaseInstance(PluginBase* owner, MaterialInterface* material, BSDFInterface* bsdf, int renderID,
                            VolumetricInterface* volumetric, Table<LightInterface*>* lights,
-                           const TraceTransform& baseTransform, int objectID, const char* attributes, int visibility)
-    : owner(owner), material(material), bsdf(bsdf), renderID(renderID), volumetric(volumetric), lights(lights),
-      baseTransform(baseTransform), baseNormalMatrix(normalTransformMatrix(baseTransform.m)), objectID(objectID),
+                           const TraceTransform& baseTransform, int objectID, const char* attributes,
+                           int visibility)
+    : owner(owner),
+      material(material),
+      bsdf(bsdf),
+      renderID(renderID),
+      volumetric(volumetric),
+      lights(lights),
+      baseTransform(baseTransform),
+      baseNormalMatrix(normalTransformMatrix(baseTransform.m)),
+      objectID(objectID),
       primaryVisibility(visibility) {
     auto* source = queryInterface<PrimaryVisibilityInterface>(owner);
     if (source && !source->getPrimaryVisibility()) primaryVisibility = 0;

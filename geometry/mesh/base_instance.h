@@ -31,7 +31,9 @@ public:
     void setInstanceInfo(MaterialInterface*, BSDFInterface*, int renderID, VolumetricInterface*,
                          Table<LightInterface*>* lights, int objectID) override;
 
-    void setParticleData(const ParticleChannels* data, int index) override { particleData = data, particleIndex = index; }
+    void setParticleData(const ParticleChannels* data, int index) override {
+        particleData = data, particleIndex = index;
+    }
     const ParticleChannels* getParticleData() override { return particleData; }
     int getParticleIndex() override { return particleIndex; }
 

@@ -27,7 +27,8 @@ MeshInfoInterface* BaseMeshInstance::findReferenceMesh() {
 
 bool BaseMeshInstance::isMeshMoving(const KeloFrameData& frame) const {
     KeloPluginParameter* velocities = getParam(owner, "velocities");
-    return (velocities && velocities->getCount(frame.t) > 0) || (meshSource && meshSource->isMoving(frame.frameStart));
+    return (velocities && velocities->getCount(frame.t) > 0) ||
+           (meshSource && meshSource->isMoving(frame.frameStart));
 }
 
 // A mesh with velocities moves even where its node stands still: then it gets a sample at either end of the
@@ -39,7 +40,8 @@ void BaseMeshInstance::compile(KeloRenderer* renderer, const TraceTransform* pla
     const KeloFrameData& frame = *renderer->getFrameData();
     const TraceTransform twice[2] = {placements[0], placements[0]};
     const double interval[2] = {frame.frameStart, frame.frameEnd};
-    if (count == 1 && sequence.motionBlur.on && isMeshMoving(frame)) placements = twice, when = interval, count = 2;
+    if (count == 1 && sequence.motionBlur.on && isMeshMoving(frame))
+        placements = twice, when = interval, count = 2;
     releaseMeshes();
     BaseInstance::compile(renderer, placements, when, count);
     for (double time : times) {
@@ -68,7 +70,8 @@ MeshInfo* BaseMeshInstance::getNextMesh(int sample) const {
 }
 
 bool BaseMeshInstance::hasFixedTopology() const {
-    return std::all_of(meshes.begin(), meshes.end(), [this](MeshInfo* mesh) { return sameCounts(mesh, meshes[0]); });
+    return std::all_of(meshes.begin(), meshes.end(),
+                       [this](MeshInfo* mesh) { return sameCounts(mesh, meshes[0]); });
 }
 
 int BaseMeshInstance::invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) {

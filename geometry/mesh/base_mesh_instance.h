@@ -18,7 +18,9 @@ public:
     int invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) override;
     virtual int getFaceID(KeloContext&) { return 0; } // of the hit face, unique in the render
 
-    MeshInfo* getMesh(int sample) const { return size_t(sample) < meshes.size() ? meshes[size_t(sample)] : nullptr; }
+    MeshInfo* getMesh(int sample) const {
+        return size_t(sample) < meshes.size() ? meshes[size_t(sample)] : nullptr;
+    }
     // The mesh at the end of the segment that begins with the sample; its own where the counts differ.
     MeshInfo* getNextMesh(int sample) const;
     bool hasFixedTopology() const; // all samples have the same counts

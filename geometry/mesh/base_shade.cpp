@@ -36,16 +36,19 @@ Vector BaseShadeInstance::getWorldPoint(KeloContext& ctx) { return Vector(ctx.hi
 Vector BaseShadeInstance::getObjectPoint(KeloContext& ctx) { return worldToObjectPoint(ctx, ctx.hitPoint); }
 
 Vector BaseShadeInstance::worldToObjectVector(KeloContext& ctx, const Vector& v) {
-    return instance.blend(segment, ctx.time, [&](int k) { return instance.inverseTransforms[size_t(k)].m * v; });
+    return instance.blend(segment, ctx.time,
+                          [&](int k) { return instance.inverseTransforms[size_t(k)].m * v; });
 }
 Vector BaseShadeInstance::worldToObjectPoint(KeloContext& ctx, const TracePoint& p) {
-    return Vector(instance.blend(segment, ctx.time, [&](int k) { return instance.inverseTransforms[size_t(k)] * p; }));
+    return Vector(
+        instance.blend(segment, ctx.time, [&](int k) { return instance.inverseTransforms[size_t(k)] * p; }));
 }
 Vector BaseShadeInstance::objectToWorldVector(KeloContext& ctx, const Vector& v) {
     return instance.blend(segment, ctx.time, [&](int k) { return instance.transforms[size_t(k)].m * v; });
 }
 Vector BaseShadeInstance::objectToWorldPoint(KeloContext& ctx, const Vector& p) {
-    return Vector(instance.blend(segment, ctx.time, [&](int k) { return instance.transforms[size_t(k)] * p; }));
+    return Vector(
+        instance.blend(segment, ctx.time, [&](int k) { return instance.transforms[size_t(k)] * p; }));
 }
 
 Vector BaseShadeInstance::getWorldPosition(KeloContext& ctx, int firstSample) {
@@ -75,7 +78,8 @@ template<class T> T itemOf(const ParticleChannels::Channel<T>& channel, int inde
 
 Vector BaseShadeInstance::getParticleVector(KeloContext&, int channel) {
     const ParticleChannels* data = instance.getParticleData();
-    return data && channel >= 0 && channel < 8 ? itemOf(data->vectors[channel], instance.getParticleIndex()) : Vector();
+    return data && channel >= 0 && channel < 8 ? itemOf(data->vectors[channel], instance.getParticleIndex())
+                                               : Vector();
 }
 float BaseShadeInstance::getParticleFloat(KeloContext&, int channel) {
     const ParticleChannels* data = instance.getParticleData();

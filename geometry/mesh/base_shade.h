@@ -1,7 +1,7 @@
 #pragma once
 
-// How a geometry instance answers for a hit on it. The objects only read their instance: any render thread may
-// ask at any time.
+// How a geometry instance answers for a hit on it. The objects only read their instance: any render thread
+// may ask at any time.
 
 #include "geometry/mesh/base_instance.h"
 
@@ -9,8 +9,9 @@
 
 namespace KUtils {
 
-class BaseShadeData : public BSDFShadeable,
-                      public WithInterfaces<KeloShadeData, BSDFInterface, DefaultKeloShadeData, LightListInterface> {
+class BaseShadeData
+    : public BSDFShadeable,
+      public WithInterfaces<KeloShadeData, BSDFInterface, DefaultKeloShadeData, LightListInterface> {
 public:
     explicit BaseShadeData(BaseInstance& instance) : instance(instance) {}
 
@@ -35,8 +36,9 @@ protected:
 };
 
 // Serves one segment of an instance that moves; the static form knows the first sample alone.
-class BaseShadeInstance : public WithInterfaces<KeloShadeInstance, ObjectShadeInstance, DefaultKeloShadeInstance,
-                                                KeloPerParticleDataInterface, GeometrySamplerInterface> {
+class BaseShadeInstance
+    : public WithInterfaces<KeloShadeInstance, ObjectShadeInstance, DefaultKeloShadeInstance,
+                            KeloPerParticleDataInterface, GeometrySamplerInterface> {
 public:
     BaseShadeInstance(BaseInstance& instance, Segment segment) : instance(instance), segment(segment) {}
 

@@ -14,7 +14,9 @@ bool sameCounts(MeshInfo& a, MeshInfo& b) {
 class DisplacedCorners {
 public:
     DisplacedCorners(const Vector& dmin, const Vector& dmax, int smooth)
-        : least(dmin.z), greatest(dmax.z), smooth(smooth),
+        : least(dmin.z),
+          greatest(dmax.z),
+          smooth(smooth),
           margin(std::max({std::abs(dmin.x), std::abs(dmax.x), std::abs(dmin.y), std::abs(dmax.y)})) {}
 
     struct Ends {
@@ -46,8 +48,8 @@ StaticBox DefMeshInfo::getTransformedBox(const TraceTransform& tm) {
     return result;
 }
 
-MovingBox DefMeshInfo::getMovingBox(MeshInfo* end, const TraceTransform& tm0, const TraceTransform& tm1, float t0,
-                                    float t1) {
+MovingBox DefMeshInfo::getMovingBox(MeshInfo* end, const TraceTransform& tm0, const TraceTransform& tm1,
+                                    float t0, float t1) {
     MovingBox result;
     const Vector* to = end && sameCounts(*this, *end) ? end->getVertices() : vertices.data();
     for (int i = 0; i < vertices.count(); i++)
@@ -69,16 +71,17 @@ StaticBox DefMeshInfo::getDisplacedBox(const Vector& dmin, const Vector& dmax, c
     return result;
 }
 
-MovingBox DefMeshInfo::getMovingDisplacedBox(const Vector& dmin, const Vector& dmax, int smooth, float t0, float t1,
-                                             const TraceTransform& tm0, const TraceTransform& tm1, const Matrix& nm0,
-                                             const Matrix& nm1, MeshInfo* end) {
+MovingBox DefMeshInfo::getMovingDisplacedBox(const Vector& dmin, const Vector& dmax, int smooth, float t0,
+                                             float t1, const TraceTransform& tm0, const TraceTransform& tm1,
+                                             const Matrix& nm0, const Matrix& nm1, MeshInfo* end) {
     const DisplacedCorners corners(dmin, dmax, smooth);
     const Vector margin = corners.getMargin(*this);
     MeshInfo& to = end && sameCounts(*this, *end) ? *end : *this;
     MovingBox result;
     for (int face = 0; face < faceCount; face++)
         for (int k = 0; k < 3; k++) {
-            const auto from = corners.get(*this, face, k, tm0, nm0), goal = corners.get(to, face, k, tm1, nm1);
+            const auto from = corners.get(*this, face, k, tm0, nm0),
+                       goal = corners.get(to, face, k, tm1, nm1);
             for (const Vector& shift : {margin, -margin}) {
                 result.addSegment(from.low + shift, goal.low + shift, t0, t1);
                 result.addSegment(from.high + shift, goal.high + shift, t0, t1);

@@ -51,7 +51,8 @@ void MeshGeomGen::setIntersectionData(const RayQuery& ray, IntersectionData& hit
     describeFace(ray, hit);
 }
 
-void MeshGeomGen::setIntersectionDataPacket(RayPacket& packet, PacketHits& hits, const uint8_t* rays, int count) {
+void MeshGeomGen::setIntersectionDataPacket(RayPacket& packet, PacketHits& hits, const uint8_t* rays,
+                                            int count) {
     for (int i = 0; i < count; i++) {
         const int r = rays[i];
         RayQuery ray;
@@ -92,7 +93,9 @@ void setEdges(IntersectionData& hit, const float edges[9]) {
 void StaticMeshGeomGen::beginInstance(RayServerInterface2& server) {
     server.beginStaticInstance(&mesh(), &instance.transforms[0], firstFaceID);
 }
-void StaticMeshGeomGen::endInstance(RayServerInterface2& server) { server.endStaticInstance(&instance, key()); }
+void StaticMeshGeomGen::endInstance(RayServerInterface2& server) {
+    server.endStaticInstance(&instance, key());
+}
 void StaticMeshGeomGen::changeMaterial(MaterialInterface* before, MaterialInterface* now) {
     if (rayServer) rayServer->updateStaticInstance(key(), before, now);
 }
@@ -115,14 +118,11 @@ void MovingMeshGeomGen::beginInstance(RayServerInterface2& server) {
     const TraceTransform* tm = &instance.transforms[size_t(segment.index)];
     server.beginMovingInstance(&mesh(), instance.getNextMesh(segment.index), tm, tm + 1, firstFaceID);
 }
-void MovingMeshGeomGen::endInstance(RayServerInterface2& server) { server.endMovingInstance(&instance, key()); }
+void MovingMeshGeomGen::endInstance(RayServerInterface2& server) {
+    server.endMovingInstance(&instance, key());
+}
 void MovingMeshGeomGen::changeMaterial(MaterialInterface* before, MaterialInterface* now) {
     if (rayServer) rayServer->updateMovingInstance(key(), before, now);
-}
-
-float MovingMeshGeomGen::fractionOf(int sample) const {
-    const std::vector<double>& times = instance.times;
-    return float((times[size_t(sample)] - times.front()) / (times.back() - times.front()));
 }
 
 void MovingMeshGeomGen::addFace(RayServerInterface2& server, int face) {
@@ -130,7 +130,9 @@ void MovingMeshGeomGen::addFace(RayServerInterface2& server, int face) {
     float start[9], end[9];
     placeCorners(mesh(), k, face, start);
     placeCorners(*instance.getNextMesh(k), k + 1, face, end);
-    server.addMovingTriangle(this, firstFaceID + face, start, end, fractionOf(k), fractionOf(k + 1));
+    const auto segments = float(instance.getSampleCount() - 1);
+    server.addMovingTriangle(this, firstFaceID + face, start, end, float(k) / segments,
+                             float(k + 1) / segments);
 }
 
 void MovingMeshGeomGen::describeFace(const RayQuery& ray, IntersectionData& hit) {

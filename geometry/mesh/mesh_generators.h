@@ -70,7 +70,6 @@ private:
     void addFace(RayServerInterface2&, int face) override;
     void describeFace(const RayQuery&, IntersectionData&) override;
     uint64_t key() const { return uintptr_t(this); }
-    float fractionOf(int sample) const;
 };
 
 } // namespace KUtils

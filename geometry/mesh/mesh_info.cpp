@@ -75,9 +75,10 @@ const std::vector<Vector>& DefMeshInfo::getVertexNormals() {
             const Vector normal = normalize0(getGeometricNormal(face));
             for (int k = 0; k < 3; k++) {
                 const Vector& p = corner(face, k);
-                const float cosine = dot(normalize0(corner(face, (k + 1) % 3) - p),
-                                         normalize0(corner(face, (k + 2) % 3) - p));
-                if (cosine > -1 && cosine < 1) sums[size_t(faces[3 * face + k])] += normal * std::acos(cosine);
+                const float cosine =
+                    dot(normalize0(corner(face, (k + 1) % 3) - p), normalize0(corner(face, (k + 2) % 3) - p));
+                if (cosine > -1 && cosine < 1)
+                    sums[size_t(faces[3 * face + k])] += normal * std::acos(cosine);
             }
         }
         for (Vector& normal : sums) normal = normalize0(normal);

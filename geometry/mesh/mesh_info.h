@@ -17,9 +17,10 @@
 
 // Null where a plug-in has no such parameter.
 struct MeshInfoParams {
-    KUtils::KeloPluginParameter *vertices = nullptr, *faces = nullptr, *normals = nullptr, *faceNormals = nullptr,
-                                *mapChannels = nullptr, *mapChannelNames = nullptr, *edgeVisibility = nullptr,
-                                *smoothDerivatives = nullptr, *faceMaterialIDs = nullptr, *weldThreshold = nullptr,
+    KUtils::KeloPluginParameter *vertices = nullptr, *faces = nullptr, *normals = nullptr,
+                                *faceNormals = nullptr, *mapChannels = nullptr, *mapChannelNames = nullptr,
+                                *edgeVisibility = nullptr, *smoothDerivatives = nullptr,
+                                *faceMaterialIDs = nullptr, *weldThreshold = nullptr,
                                 *smoothUVBorders = nullptr, *smoothUV = nullptr, *velocities = nullptr,
                                 *firstPolygonVertices = nullptr;
     const char* meshName = nullptr;
@@ -57,11 +58,14 @@ public:
 
     int getNumMapChannels() override { return int(channels.size()); }
     MapChannel* getMapChannel(int position) override { return &channels[size_t(position)]; }
-    Vector* getMapVertices(int position) override { return const_cast<Vector*>(channels[size_t(position)].vertices); }
+    Vector* getMapVertices(int position) override {
+        return const_cast<Vector*>(channels[size_t(position)].vertices);
+    }
     int* getMapFaces(int position) override { return const_cast<int*>(channels[size_t(position)].faces); }
     int findMapChannel(int channel) override;
     int findMapChannelByName(const char*) override;
-    KUtils::Transform getUVWTransform(KUtils::KeloContext&, int channel, const Matrix& worldToObject) override;
+    KUtils::Transform getUVWTransform(KUtils::KeloContext&, int channel,
+                                      const Matrix& worldToObject) override;
     Vector getUVW(KUtils::KeloContext&, int channel) override;
     double getLastMapVertexWeight(KUtils::KeloContext&, int channel) override;
     bool getSmoothUVBorders() override { return smoothUVBorders; }
@@ -75,21 +79,22 @@ public:
 
     KUtils::StaticBox getBox() override { return box; }
     KUtils::StaticBox getTransformedBox(const TraceTransform&) override;
-    KUtils::MovingBox getMovingBox(MeshInfo* end, const TraceTransform& tm0, const TraceTransform& tm1, float t0,
-                                   float t1) override;
+    KUtils::MovingBox getMovingBox(MeshInfo* end, const TraceTransform& tm0, const TraceTransform& tm1,
+                                   float t0, float t1) override;
     KUtils::StaticBox getDisplacedBox(const Vector& dmin, const Vector& dmax, const TraceTransform&,
                                       const Matrix& nm, int smooth) override;
-    KUtils::MovingBox getMovingDisplacedBox(const Vector& dmin, const Vector& dmax, int smooth, float t0, float t1,
-                                            const TraceTransform& tm0, const TraceTransform& tm1, const Matrix& nm0,
-                                            const Matrix& nm1, MeshInfo* end) override;
+    KUtils::MovingBox getMovingDisplacedBox(const Vector& dmin, const Vector& dmax, int smooth, float t0,
+                                            float t1, const TraceTransform& tm0, const TraceTransform& tm1,
+                                            const Matrix& nm0, const Matrix& nm1, MeshInfo* end) override;
 
     int64_t buildTree(KUtils::ThreadManager*) override;
     int64_t releaseTree() override;
     int intersectTree(KUtils::RayQuery&, int firstFaceId) override;
 
-    void shadePoint(KUtils::KeloContext&, int face, const float w[3], int fromFrameOrigin, int rayFlags, float time,
-                    const TraceTransform&, const Matrix& nm, KUtils::Shadeable*, KUtils::KeloShadeData* next,
-                    KUtils::KeloShadeInstance*, const Vector* normal, const KUtils::TracePoint* point) override;
+    void shadePoint(KUtils::KeloContext&, int face, const float w[3], int fromFrameOrigin, int rayFlags,
+                    float time, const TraceTransform&, const Matrix& nm, KUtils::Shadeable*,
+                    KUtils::KeloShadeData* next, KUtils::KeloShadeInstance*, const Vector* normal,
+                    const KUtils::TracePoint* point) override;
     int invertMapping(const float uvw[3], int channel, KUtils::IntersectionData&, const TraceTransform&,
                       const Matrix& nm, float radius) override;
 

@@ -11,8 +11,8 @@ PluginInterface* MeshInstance::newInterface(InterfaceID id) {
 }
 
 // Keeps what an earlier call has prepared for as many samples.
-void MeshInstance::prepareShadeData(KeloRenderer* renderer, const TraceTransform* placements, const double* when,
-                                    int count) {
+void MeshInstance::prepareShadeData(KeloRenderer* renderer, const TraceTransform* placements,
+                                    const double* when, int count) {
     if (count < 1) return;
     const bool blur = renderer->getSequenceData()->motionBlur.on;
     const int wanted = count == 1 && blur && isMeshMoving(*renderer->getFrameData()) ? 2 : count;
@@ -25,7 +25,8 @@ void MeshInstance::prepareShadeData(KeloRenderer* renderer, const TraceTransform
         shadeData.push_back(std::make_unique<BaseMeshShadeData>(*this, Segment{k, moving}));
 }
 
-void MeshInstance::compile(KeloRenderer* renderer, const TraceTransform* placements, const double* when, int count) {
+void MeshInstance::compile(KeloRenderer* renderer, const TraceTransform* placements, const double* when,
+                           int count) {
     prepareShadeData(renderer, placements, when, count);
     generators.clear();
     // A source that moves needs two samples; with one there is nothing to show.
@@ -34,9 +35,11 @@ void MeshInstance::compile(KeloRenderer* renderer, const TraceTransform* placeme
     if (blur && getSampleCount() == 1 && source && source->hasVelocities()) return;
     for (int k = 0; k < int(shadeData.size()); k++) {
         if (moving)
-            generators.push_back(std::make_unique<MovingMeshGeomGen>(*this, *shadeData[size_t(k)], Segment{k, true}));
+            generators.push_back(
+                std::make_unique<MovingMeshGeomGen>(*this, *shadeData[size_t(k)], Segment{k, true}));
         else
-            generators.push_back(std::make_unique<StaticMeshGeomGen>(*this, *shadeData[size_t(k)], Segment()));
+            generators.push_back(
+                std::make_unique<StaticMeshGeomGen>(*this, *shadeData[size_t(k)], Segment()));
         generators.back()->registerGeometry(renderer);
     }
 }
@@ -51,7 +54,8 @@ void MeshInstance::setInstanceInfo(MaterialInterface* newMaterial, BSDFInterface
                                    VolumetricInterface* newVolumetric, Table<LightInterface*>* newLights,
                                    int newObjectID) {
     MaterialInterface* before = material;
-    BaseMeshInstance::setInstanceInfo(newMaterial, newBSDF, newRenderID, newVolumetric, newLights, newObjectID);
+    BaseMeshInstance::setInstanceInfo(newMaterial, newBSDF, newRenderID, newVolumetric, newLights,
+                                      newObjectID);
     for (auto& generator : generators) generator->changeMaterial(before, newMaterial);
 }
 

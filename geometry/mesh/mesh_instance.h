@@ -8,7 +8,8 @@
 
 namespace KUtils {
 
-class MeshInstance : public WithInterfaces<BaseMeshInstance, QueryShadeDataInterface, RTMeshFaceMtlInterface> {
+class MeshInstance
+    : public WithInterfaces<BaseMeshInstance, QueryShadeDataInterface, RTMeshFaceMtlInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 
@@ -23,7 +24,8 @@ public:
     int invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) override;
     int getFaceID(KeloContext&) override;
 
-    void prepareShadeData(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;
+    void prepareShadeData(KeloRenderer*, const TraceTransform* transforms, const double* times,
+                          int count) override;
     KeloShadeData* getShadeData(double time) override;
 
     int getFaceCount() override { return getMesh(0) ? getMesh(0)->getNumFaces() : 0; }
@@ -31,7 +33,9 @@ public:
 
 private:
     size_t partAt(double fraction) const { return moving ? size_t(getSegment(fraction)) : 0; }
-    MeshGeomGen* getStaticGenerator() const { return moving || generators.empty() ? nullptr : generators[0].get(); }
+    MeshGeomGen* getStaticGenerator() const {
+        return moving || generators.empty() ? nullptr : generators[0].get();
+    }
 
     // One for an instance that stands still, else one a segment.
     bool moving = false;

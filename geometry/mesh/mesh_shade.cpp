@@ -25,10 +25,14 @@ Vector BaseMeshShadeData::getUVW(KeloContext& ctx, int channel) {
 double BaseMeshShadeData::getLastVertexWeight(KeloContext& ctx, int channel) {
     return mesh.getMesh(0)->getLastMapVertexWeight(ctx, channel);
 }
-int BaseMeshShadeData::getMapChannelByName(const char* name) { return mesh.getMesh(0)->findMapChannelByName(name); }
+int BaseMeshShadeData::getMapChannelByName(const char* name) {
+    return mesh.getMesh(0)->findMapChannelByName(name);
+}
 int BaseMeshShadeData::getMaterialID(KeloContext& ctx) { return meshAt(segment.index).getHitMaterialID(ctx); }
 int BaseMeshShadeData::getFaceValue(KeloContext& ctx) { return meshAt(segment.index).reserved(&ctx); }
-int BaseMeshShadeData::getEdgeMask(KeloContext& ctx) { return meshAt(segment.index).getEdgeFlags(ctx.faceIndex); }
+int BaseMeshShadeData::getEdgeMask(KeloContext& ctx) {
+    return meshAt(segment.index).getEdgeFlags(ctx.faceIndex);
+}
 StaticBox BaseMeshShadeData::getBounds(KeloContext&) { return mesh.getMesh(0)->getBox(); }
 
 Vector BaseMeshShadeData::getChamferedNormal(KeloContext& ctx, float radius) {
@@ -41,8 +45,9 @@ Vector BaseMeshShadeData::getChamferedNormal(KeloContext& ctx, float radius) {
 void BaseMeshShadeData::getNormalDerivatives(KeloContext& ctx, Vector& dN1, Vector& dN2) {
     const auto k = size_t(segment.index);
     auto derivative = [&](const Vector& moved) {
-        const Vector change = meshAt(segment.index).getNormalDerivative(
-            ctx.faceIndex, instance.inverseTransforms[k].m * moved, instance.normalMatrices[k]);
+        const Vector change = meshAt(segment.index)
+                                  .getNormalDerivative(ctx.faceIndex, instance.inverseTransforms[k].m * moved,
+                                                       instance.normalMatrices[k]);
         return ctx.normalFlipped ? -change : change;
     };
     dN1 = derivative(ctx.dPdx), dN2 = derivative(ctx.dPdy);
@@ -76,14 +81,13 @@ Vector BaseMeshShadeInstance::getObjectPoint(KeloContext& ctx) {
 }
 
 Vector BaseMeshShadeInstance::getVelocity(KeloContext& ctx) {
-    const auto k = size_t(segment.index);
-    const KeloFrameData* frame = ctx.renderer ? ctx.renderer->getFrameData() : nullptr;
-    if (int(k) + 1 >= instance.getSampleCount() || !frame) return {};
-    auto place = [&](size_t sample, MeshInfo& at) {
-        return instance.transforms[sample] * at.getInterpolatedPoint(ctx.faceIndex, ctx.bary);
+    if (!segment.moving) return {};
+    auto place = [&](int sample, MeshInfo& at) {
+        return instance.transforms[size_t(sample)] * at.getInterpolatedPoint(ctx.faceIndex, ctx.bary);
     };
-    const TracePoint way = place(k + 1, *mesh.getNextMesh(int(k))) - place(k, *mesh.getMesh(int(k)));
-    return Vector(way * ((frame->frameEnd - frame->frameStart) / (instance.times[k + 1] - instance.times[k])));
+    const int k = segment.index;
+    const TracePoint way = place(k + 1, *mesh.getNextMesh(k)) - place(k, *mesh.getMesh(k));
+    return Vector(way * (instance.getSampleCount() - 1));
 }
 
 Vector BaseMeshShadeInstance::getSmoothNormal(KeloContext& ctx, int firstSample) {
@@ -98,9 +102,7 @@ Vector BaseMeshShadeInstance::getGeometricNormal(KeloContext& ctx, int firstSamp
 
 int BaseMeshShadeInstance::getSourceFaceIndex(KeloContext& ctx) { return mesh.getFaceID(ctx); }
 
-Segment BaseMeshShadeInstance::infoSegment() const {
-    return mesh.hasFixedTopology() ? segment : Segment();
-}
+Segment BaseMeshShadeInstance::infoSegment() const { return mesh.hasFixedTopology() ? segment : Segment(); }
 int BaseMeshShadeInstance::getPolygonCount(double) { return mesh.getMesh(0)->getNumPolygons(); }
 int BaseMeshShadeInstance::getPolygonVertexCount(double, int polygon) {
     return mesh.getMesh(0)->getPolygons()[polygon].vertexCount;
@@ -109,7 +111,8 @@ int BaseMeshShadeInstance::getPolygonVertex(double, int polygon, int k) {
     return mesh.getMesh(0)->getPolygons()[polygon].vertices[k];
 }
 Vector BaseMeshShadeInstance::getPolygonCenter(double time, int polygon) {
-    return instance.blend(infoSegment(), time, [&](int k) { return mesh.getMesh(k)->getPolygonCenter(polygon); });
+    return instance.blend(infoSegment(), time,
+                          [&](int k) { return mesh.getMesh(k)->getPolygonCenter(polygon); });
 }
 int BaseMeshShadeInstance::getFacePolygon(double, int face) { return mesh.getMesh(0)->getFacePolygon(face); }
 Vector BaseMeshShadeInstance::getVertexPosition(double time, int vertex) {

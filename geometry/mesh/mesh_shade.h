@@ -10,8 +10,9 @@ namespace KUtils {
 
 class BaseMeshInstance;
 
-class BaseMeshShadeData : public WithInterfaces<BaseShadeData, MappedSurface, SurfaceInfoInterface,
-                                                ChamferedEdgesInterface, NormalDerivativesInterface, MappedSurface2> {
+class BaseMeshShadeData
+    : public WithInterfaces<BaseShadeData, MappedSurface, SurfaceInfoInterface, ChamferedEdgesInterface,
+                            NormalDerivativesInterface, MappedSurface2> {
 public:
     BaseMeshShadeData(BaseMeshInstance&, Segment);
 
@@ -35,7 +36,8 @@ private:
 };
 
 // Adds where the hit lies on the reference mesh, when the instance has one.
-class BaseShadeInstanceReferenceMesh : public WithInterfaces<BaseShadeInstance, ReferencedSurface, ReferencedSurface2> {
+class BaseShadeInstanceReferenceMesh
+    : public WithInterfaces<BaseShadeInstance, ReferencedSurface, ReferencedSurface2> {
 public:
     BaseShadeInstanceReferenceMesh(BaseMeshInstance&, Segment);
 
@@ -48,8 +50,8 @@ protected:
 };
 
 // Answers exactly from the mesh where the base works back from the world.
-class BaseMeshShadeInstance
-    : public WithInterfaces<BaseShadeInstanceReferenceMesh, OriginalPointInterface, MeshGeometryInfoInterface> {
+class BaseMeshShadeInstance : public WithInterfaces<BaseShadeInstanceReferenceMesh, OriginalPointInterface,
+                                                    MeshGeometryInfoInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 
@@ -58,7 +60,9 @@ public:
     Vector getSmoothNormal(KeloContext&, int firstSample) override;
     Vector getGeometricNormal(KeloContext&, int firstSample) override;
 
-    Vector getOriginalPoint(const TracePoint& world, KeloContext& ctx) override { return worldToObjectPoint(ctx, world); }
+    Vector getOriginalPoint(const TracePoint& world, KeloContext& ctx) override {
+        return worldToObjectPoint(ctx, world);
+    }
     int getSourceFaceIndex(KeloContext&) override;
 
     int getPolygonCount(double time) override;

@@ -20,7 +20,9 @@ public:
     KUtils::Transform getUVWTransform(KUtils::KeloContext& ctx, int channel) override {
         return mesh.getUVWTransform(ctx, channel, worldToObject);
     }
-    KUtils::Vector getUVW(KUtils::KeloContext& ctx, int channel) override { return mesh.getUVW(ctx, channel); }
+    KUtils::Vector getUVW(KUtils::KeloContext& ctx, int channel) override {
+        return mesh.getUVW(ctx, channel);
+    }
     double getLastVertexWeight(KUtils::KeloContext& ctx, int channel) override {
         return mesh.getLastMapVertexWeight(ctx, channel);
     }

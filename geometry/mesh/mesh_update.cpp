@@ -71,7 +71,8 @@ void repairTriples(IntList& list, int count) {
     int* items = good.alloc(list.count());
     for (int i = 0; i < list.count(); i += 3) {
         const int* triple = list.data() + i;
-        const bool valid = isBelow(triple[0], count) && isBelow(triple[1], count) && isBelow(triple[2], count);
+        const bool valid =
+            isBelow(triple[0], count) && isBelow(triple[1], count) && isBelow(triple[2], count);
         for (int k = 0; k < 3; k++) items[i + k] = valid ? triple[k] : 0;
     }
     list = good;
@@ -146,7 +147,8 @@ void DefMeshInfo::readNormals(ProgressCallback* sink, double t) {
 
 // A face without usable normals gets its own.
 void DefMeshInfo::repairNormals() {
-    if (!faceNormals || (faceNormals.count() >= 3 * faceCount && !hasBadIndex(faceNormals, normals.count()))) return;
+    if (!faceNormals || (faceNormals.count() >= 3 * faceCount && !hasBadIndex(faceNormals, normals.count())))
+        return;
     const auto isGood = [&](int face) {
         const int* triple = faceNormals.data() + 3 * face;
         return 3 * face < faceNormals.count() && isBelow(triple[0], normals.count()) &&
@@ -208,9 +210,10 @@ void DefMeshInfo::readChannel(ProgressCallback* sink, double t, int position, ::
     const bool bad = hasBadIndex(channel.faceList, channel.vertexCount);
     channel.faceCount = channel.faceList.count() / 3;
     if (sink && channel.faceCount != faces.count() / 3)
-        sink->WarningMsg("Texture face count (%i) doesn't match face count (%i) for mesh \"%s\"\n", channel.faceCount,
-                         faces.count() / 3, params.meshName);
-    if (sink && bad) sink->WarningMsg("Face texture vertex index out of range for mesh \"%s\".\n", params.meshName);
+        sink->WarningMsg("Texture face count (%i) doesn't match face count (%i) for mesh \"%s\"\n",
+                         channel.faceCount, faces.count() / 3, params.meshName);
+    if (sink && bad)
+        sink->WarningMsg("Face texture vertex index out of range for mesh \"%s\".\n", params.meshName);
     if (bad) repairTriples(channel.faceList, channel.vertexCount);
     channel.faces = channel.faceList.data();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-// The polygons that a host cut into triangles: those follow one another, and the edges between them are hidden.
+// The polygons that a host cut into triangles: those follow one another, and the edges between them are
+// hidden.
 
 #include <kelo/mesh.h>
 

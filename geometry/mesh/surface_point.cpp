@@ -62,8 +62,8 @@ void DefMeshInfo::shadePoint(KeloContext& ctx, int face, const float w[3], int f
     ctx.shadeData = nullptr; // it ends here
 }
 
-int DefMeshInfo::invertMapping(const float uvw[3], int number, IntersectionData& hit, const TraceTransform& tm,
-                               const Matrix& nm, float radius) {
+int DefMeshInfo::invertMapping(const float uvw[3], int number, IntersectionData& hit,
+                               const TraceTransform& tm, const Matrix& nm, float radius) {
     hit.clearHead();
     const auto channel = std::find_if(channels.begin(), channels.end(),
                                       [number](const auto& one) { return one.channel == number; });

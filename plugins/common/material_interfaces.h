@@ -7,7 +7,9 @@
 // On materials that wrap others.
 class RecursiveNewInterfaceProvider : public Interface<0x2ED9107C95, "EXT_RECURSIVE_NEW_INTERFACE_PROVIDER"> {
 public:
-    virtual PluginInterface* newInterfaceRecursive(InterfaceID) { return nullptr; } // its own answer, then theirs
+    virtual PluginInterface* newInterfaceRecursive(InterfaceID) {
+        return nullptr;
+    } // its own answer, then theirs
 };
 
 struct OrlDisplacementSettings {

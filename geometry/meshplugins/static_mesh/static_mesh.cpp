@@ -16,37 +16,45 @@ void declareParams(KeloParameterListDesc& params) {
     params.addParam("faces", paramtype_int, 0);
     params.addParam("normals", paramtype_vector, 0);
     params.addParam("faceNormals", paramtype_int, 0);
-    params.addParam("map_channels", paramtype_list, 0,
-                    "A list of mapping channels; each channel itself is a list of 3 elements - the channel index, "
-                    "the channel vertices and the channel faces.");
+    params.addParam(
+        "map_channels", paramtype_list, 0,
+        "A list of mapping channels; each channel itself is a list of 3 elements - the channel index, "
+        "the channel vertices and the channel faces.");
     params.addParam("map_channels_names", paramtype_string, 0,
                     "A list containing the names of the mapping channels.");
-    params.addParam("edge_visibility", paramtype_int, 0,
-                    "A list of edge visibility flags, each integer in the list has edge visibility information for "
-                    "10 consecutive faces");
+    params.addParam(
+        "edge_visibility", paramtype_int, 0,
+        "A list of edge visibility flags, each integer in the list has edge visibility information for "
+        "10 consecutive faces");
     params.addParam("face_mtlIDs", paramtype_int, 0, "Material IDs for each face");
-    params.addParam("smooth_derivs", paramtype_list, 0,
-                    "A list of mapping channels with smooth derivs; this can also be a single boolean value to "
-                    "specify whether all channels are smooth.");
-    params.addParamFloat("weld_threshold", -1, -1,
-                         "If this parameter is present, the vertices of the mesh which are within the given threshold "
-                         "of one another will be welded. If absent or negative, no welding is performed.");
-    params.addParamPlugin("reference_mesh", StaticGeomSourceInterface::ID, -1,
-                          "The reference mesh which is used to calculate the uvw coordinates when a 3d placement is "
-                          "used.");
+    params.addParam(
+        "smooth_derivs", paramtype_list, 0,
+        "A list of mapping channels with smooth derivs; this can also be a single boolean value to "
+        "specify whether all channels are smooth.");
+    params.addParamFloat(
+        "weld_threshold", -1, -1,
+        "If this parameter is present, the vertices of the mesh which are within the given threshold "
+        "of one another will be welded. If absent or negative, no welding is performed.");
+    params.addParamPlugin(
+        "reference_mesh", StaticGeomSourceInterface::ID, -1,
+        "The reference mesh which is used to calculate the uvw coordinates when a 3d placement is "
+        "used.");
     params.addParamTransform("reference_transform", 1, Transform::identity(), -1,
                              "The transform of the reference mesh.");
     params.addParamBool("primary_visibility", true, -1,
                         "If off shading an intersection with this mesh will not generate a gbuffer.");
-    params.addParamBool("dynamic_geometry", false, -1,
-                        "When this flag is true Kelo will use dynamic geometry for this mesh(instead of copying the "
-                        "mesh many times in the BSP tree, only the bounding box will be present many times and ray "
-                        "intersections will occur in a separate object space BSP tree)");
-    params.addParamBool("environment_geometry", false, -1,
-                        "When this flag is true Kelo will use this geometry as part of the background(for example, "
-                        "this will be included in matte objects.");
-    params.addParamBool("smooth_uv_borders", true, -1,
-                        "true to smooth UVs at mesh borders when rendering this mesh as a subdivision surface");
+    params.addParamBool(
+        "dynamic_geometry", false, -1,
+        "When this flag is true Kelo will use dynamic geometry for this mesh(instead of copying the "
+        "mesh many times in the BSP tree, only the bounding box will be present many times and ray "
+        "intersections will occur in a separate object space BSP tree)");
+    params.addParamBool(
+        "environment_geometry", false, -1,
+        "When this flag is true Kelo will use this geometry as part of the background(for example, "
+        "this will be included in matte objects.");
+    params.addParamBool(
+        "smooth_uv_borders", true, -1,
+        "true to smooth UVs at mesh borders when rendering this mesh as a subdivision surface");
     params.addParamBool("smooth_uv", true, -1,
                         "true to smooth UVs when rendering this mesh as a subdivision surface");
     params.addParamVector("velocities", Vector(), 0, "Per vertex velocities, taken from a ColorSet in Maya");
@@ -66,7 +74,8 @@ public:
     T* add(std::unique_ptr<T> object) { return entries.emplace_back(std::move(object)).object.get(); }
     // What nobody uses any more goes to the caller; so does what was never here.
     std::unique_ptr<T> release(T* object) {
-        auto entry = std::find_if(entries.begin(), entries.end(), [=](Entry& e) { return e.object.get() == object; });
+        auto entry =
+            std::find_if(entries.begin(), entries.end(), [=](Entry& e) { return e.object.get() == object; });
         if (entry == entries.end()) return std::unique_ptr<T>(object);
         if (--entry->users > 0) return nullptr;
         std::unique_ptr<T> last = std::move(entry->object);
@@ -88,8 +97,8 @@ private:
 
 } // namespace
 
-class GeomStaticMesh : public WithInterfaces<KeloStaticGeomSource, MeshInfoInterface, PrimaryVisibilityInterface,
-                                             GeomMeshInterface> {
+class GeomStaticMesh : public WithInterfaces<KeloStaticGeomSource, MeshInfoInterface,
+                                             PrimaryVisibilityInterface, GeomMeshInterface> {
 public:
     explicit GeomStaticMesh(KeloPluginDesc* desc) : WithInterfaces(desc) {
         paramList.setParamCache("primary_visibility", &primaryVisibility);
@@ -105,15 +114,16 @@ public:
 
     KeloStaticGeometry* createInstance(MaterialInterface* material, BSDFInterface* bsdf, int renderID,
                                        VolumetricInterface* volumetric, Table<LightInterface*>* lights,
-                                       const TraceTransform& baseTransform, int objectID, const char* userAttributes,
-                                       int visible) override {
+                                       const TraceTransform& baseTransform, int objectID,
+                                       const char* userAttributes, int visible) override {
         return new MeshInstance(this, material, bsdf, renderID, volumetric, lights, baseTransform, objectID,
                                 userAttributes, visible);
     }
     void deleteInstance(KeloStaticGeometry* instance) override { delete instance; }
 
     MeshInfo* getMeshInfo(double time) override {
-        if (DefMeshInfo* mesh = meshes.find([=](DefMeshInfo& m) { return sameTime(m.getTime(), time); })) return mesh;
+        if (DefMeshInfo* mesh = meshes.find([=](DefMeshInfo& m) { return sameTime(m.getTime(), time); }))
+            return mesh;
         return meshes.add(std::make_unique<DefMeshInfo>(getMeshParams(time), time));
     }
     void releaseMeshInfo(MeshInfo* mesh) override { meshes.release(static_cast<DefMeshInfo*>(mesh)); }
@@ -177,7 +187,8 @@ private:
 
 KeloPluginDesc& geomStaticMesh() {
     static PluginType<GeomStaticMesh> type("GeomStaticMesh", 2004101812,
-                                           {StaticGeomSourceInterface::ID, KeloPluginInterface::ID}, declareParams);
+                                           {StaticGeomSourceInterface::ID, KeloPluginInterface::ID},
+                                           declareParams);
     return type;
 }
 

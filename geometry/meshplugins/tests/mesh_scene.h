@@ -30,11 +30,13 @@ public:
     explicit MeshScene(const std::string& instances) : scene(plugins.get()) {
         static PluginType<FormulaMaterial> materialType("FormulaMaterial", 9002, {}, [](auto&) {});
         plugins->registerPluginDesc(&materialType, nullptr);
-        EXPECT_TRUE(plugins->loadLibrary(KELO_STAGE "/keloplugins/kelo_GeomStaticMesh.so", nullptr, &progress));
+        EXPECT_TRUE(
+            plugins->loadLibrary(KELO_STAGE "/keloplugins/kelo_GeomStaticMesh.so", nullptr, &progress));
         EXPECT_TRUE(plugins->loadLibrary(KELO_STAGE "/keloplugins/kelo_OrlithNode.so", nullptr, &progress));
         const std::string path = testing::TempDir() + "mesh_" + std::to_string(getpid()) + ".klscene";
-        std::ofstream(path) << R"({"kelo_scene": 1, "plugins": [{"type": "FormulaMaterial", "name": "formula"},)"
-                            << instances << "]}";
+        std::ofstream(path)
+            << R"({"kelo_scene": 1, "plugins": [{"type": "FormulaMaterial", "name": "formula"},)" << instances
+            << "]}";
         progress.text.clear();
         EXPECT_FALSE(scene.readFile(path.c_str(), &progress).error());
         std::filesystem::remove(path);
@@ -60,6 +62,7 @@ public:
     // Compiles the geometry; then trace, then end.
     void begin() {
         frame = std::make_unique<KeloFrameData>();
+        frame->frameStart = -0.5, frame->frameEnd = 0.5;
         ASSERT_TRUE(renderer.beginSequence(&sequence));
         ASSERT_TRUE(renderer.beginFrame(frame.get()));
         running = true;
@@ -73,7 +76,8 @@ public:
     bool trace(const Vector& from, const Vector& along, const std::function<void(KeloContext&)>& look = {},
                double time = 0) {
         KeloContext* ctx = renderer.getThreadData(0)->newContext();
-        ctx->setRay(0, 0, {TracePoint(from), along}, spawnCamera, time, 0, unlimited, nullptr, Color::white());
+        ctx->setRay(0, 0, {TracePoint(from), along}, spawnCamera, time, 0, unlimited, nullptr,
+                    Color::white());
         const bool hit = renderer.findIntersection(*ctx);
         if (hit && look) look(*ctx);
         ctx->release();

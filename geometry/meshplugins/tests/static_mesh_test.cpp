@@ -51,7 +51,8 @@ TEST(StaticMesh, FindsThePlaceOfATexturePoint) {
     ASSERT_TRUE(scene.trace({15, 1, 5}, {0, 0, -1}, [&](KeloContext& ctx) {
         firstFace = ctx.hitID;
         EXPECT_EQ(ctx.faceIndex, 0);
-        expectNear(queryInterface<ObjectShadeInstance>(ctx.shadeInstance)->getObjectPoint(ctx), {5 / 3.f, 1 / 3.f, 0});
+        expectNear(queryInterface<ObjectShadeInstance>(ctx.shadeInstance)->getObjectPoint(ctx),
+                   {5 / 3.f, 1 / 3.f, 0});
     }));
 
     auto* mapping = scene.find<InvertMappingInterface>("node");
@@ -114,13 +115,14 @@ TEST(StaticMesh, ReportsWhatIsWrongAndShowsTheRest) {
 std::string movingNode(const char* samples, const char* keys) {
     return R"({"type": "GeomStaticMesh", "name": "triangle", "params": {
         "vertices": [0,0,0, 1,0,0, 0,1,0], "faces": [0,1,2]}},)" +
-           node("triangle", std::string(R"("nsamples": )") + samples + R"(, "transform": {"keys": )" + keys + "}");
+           node("triangle",
+                std::string(R"("nsamples": )") + samples + R"(, "transform": {"keys": )" + keys + "}");
 }
 
 TEST(StaticMesh, MovesWithItsNode) {
     const char* identity = R"("matrix": [1,0,0, 0,1,0, 0,0,1])";
-    const std::string keys = std::string("[[-0.5, {") + identity + R"(, "offset": [0,0,0]}], [0.5, {)" + identity +
-                             R"(, "offset": [10,0,0]}]])";
+    const std::string keys = std::string("[[-0.5, {") + identity + R"(, "offset": [0,0,0]}], [0.5, {)" +
+                             identity + R"(, "offset": [10,0,0]}]])";
     for (const char* samples : {"2", "3"}) {
         MeshScene scene(movingNode(samples, keys.c_str()));
         scene.setup = [](KeloSequenceData& s) { s.motionBlur.on = 1; };
@@ -153,7 +155,8 @@ TEST(StaticMesh, MovesByItsVelocities) {
         double distance[2] = {};
         for (int i = 0; i < 2; i++)
             EXPECT_TRUE(scene.trace(
-                {0.2f, 0.2f, 9}, {0, 0, -1}, [&](KeloContext& ctx) { distance[i] = ctx.hitDistance; }, 0.5 * i));
+                {0.2f, 0.2f, 9}, {0, 0, -1}, [&](KeloContext& ctx) { distance[i] = ctx.hitDistance; },
+                0.5 * i));
         EXPECT_NEAR(distance[0] - distance[1], blur ? 2 : 0, 1e-5);
         scene.end();
         scene.begin(); // a second frame finds everything anew
@@ -203,7 +206,8 @@ TEST(OrlithNode, TellsWhatItLacks) {
         {R"("geometry": {"plugin": "square"}, "material": {"plugin": "formula"}, "visible": false)", ""},
     };
     for (const Case& test : cases) {
-        MeshScene scene(square + R"(,{"type": "OrlithNode", "name": "odd", "params": {)" + test.params + "}}");
+        MeshScene scene(square + R"(,{"type": "OrlithNode", "name": "odd", "params": {)" + test.params +
+                        "}}");
         scene.begin();
         EXPECT_FALSE(scene.trace({1.5f, 0.5f, 1}, {0, 0, -1})) << test.params;
         if (*test.message)

@@ -21,13 +21,15 @@ void declareParams(KeloParameterListDesc& params) {
     params.addParamPlugin("volume", VolumetricInterface::ID);
     params.addParamInt("nsamples", 0, -1, "Number of transform samples");
     params.addParamPlugin("lights", LightInterface::ID, 0);
-    params.addParamBool("visible", true, -1,
-                        "true if the object is renderable (visible) and false otherwise; it only makes sense to use "
-                        "this parameter if it is animated, or if another object depends on this node but it must not "
-                        "be rendered");
-    params.addParamInt("objectID", -1, -1,
-                       "This can be used to give instances of nodes an identifier - if -1 is provided then a unique "
-                       "runtime render id will be calculated");
+    params.addParamBool(
+        "visible", true, -1,
+        "true if the object is renderable (visible) and false otherwise; it only makes sense to use "
+        "this parameter if it is animated, or if another object depends on this node but it must not "
+        "be rendered");
+    params.addParamInt(
+        "objectID", -1, -1,
+        "This can be used to give instances of nodes an identifier - if -1 is provided then a unique "
+        "runtime render id will be calculated");
 }
 
 // The material's own answer, or that of one inside it.
@@ -74,13 +76,15 @@ public:
         if (manager)
             createDisplacedMesh(renderer);
         else
-            warn(renderer, "EXT_PLUGIN_RENDERER / EXT_KELORENDERER_SCENEACCESS not supported - custom OrlithNode "
-                           "functionality is not supported.");
+            warn(renderer,
+                 "EXT_PLUGIN_RENDERER / EXT_KELORENDERER_SCENEACCESS not supported - custom OrlithNode "
+                 "functionality is not supported.");
         auto* provider = findInMaterial<OrlVolumeProviderInterface>(material);
         if (provider && provider->hasVolumes()) effectiveVolume = provider->getProvidedVolume();
         if (instance)
-            instance->setInstanceInfo(queryInterface<MaterialInterface>(material), queryInterface<BSDFInterface>(material),
-                                      renderID, queryInterface<VolumetricInterface>(effectiveVolume), lights.get(),
+            instance->setInstanceInfo(queryInterface<MaterialInterface>(material),
+                                      queryInterface<BSDFInterface>(material), renderID,
+                                      queryInterface<VolumetricInterface>(effectiveVolume), lights.get(),
                                       knownObjectID());
     }
     void frameEnd(KeloRenderer* renderer) override {
@@ -112,11 +116,13 @@ public:
         if (objectID == -1 && !ownObjectID) ownObjectID = renderer->getSequenceData()->rayServer->newRayID();
         if (!lights) readLights();
 
-        instance = source->createInstance(shading, bsdf, renderID, queryInterface<VolumetricInterface>(effectiveVolume),
-                                          lights.get(), TraceTransform::identity(), knownObjectID(), nullptr, 1);
+        instance = source->createInstance(shading, bsdf, renderID,
+                                          queryInterface<VolumetricInterface>(effectiveVolume), lights.get(),
+                                          TraceTransform::identity(), knownObjectID(), nullptr, 1);
         if (!instance) return;
         const Placements placements = readPlacements(renderer);
-        instance->compile(renderer, placements.transforms.data(), placements.times.data(), int(placements.times.size()));
+        instance->compile(renderer, placements.transforms.data(), placements.times.data(),
+                          int(placements.times.size()));
     }
     void clearGeometry(KeloRenderer* renderer) override {
         if (instance) {
@@ -142,7 +148,8 @@ private:
     };
 
     template<class... Args> static void warn(KeloRenderer* renderer, const char* format, Args... args) {
-        if (ProgressCallback* progress = renderer->getSequenceData()->progress) progress->WarningMsg(format, args...);
+        if (ProgressCallback* progress = renderer->getSequenceData()->progress)
+            progress->WarningMsg(format, args...);
     }
     int knownObjectID() const { return objectID == -1 ? ownObjectID : objectID; }
 
@@ -153,8 +160,10 @@ private:
         Placements placements;
         for (int i = 0; i < count; i++) {
             const double time =
-                count == 1 ? frame.t : frame.frameStart + double(i) / (count - 1) * (frame.frameEnd - frame.frameStart);
-            TraceTransform placement = transform ? transform->getTransform(0, time) : TraceTransform::identity();
+                count == 1 ? frame.t
+                           : frame.frameStart + double(i) / (count - 1) * (frame.frameEnd - frame.frameStart);
+            TraceTransform placement =
+                transform ? transform->getTransform(0, time) : TraceTransform::identity();
             placement.offs -= frame.getSceneOffset();
             placements.transforms.push_back(placement);
             placements.times.push_back(time);
@@ -219,8 +228,8 @@ private:
 };
 
 KeloPluginDesc& orlithNode() {
-    static PluginType<OrlithSceneNode> type("OrlithNode", 0x2EC72C1918, {GeomGenInterface::ID, KeloPluginInterface::ID},
-                                            declareParams);
+    static PluginType<OrlithSceneNode> type("OrlithNode", 0x2EC72C1918,
+                                            {GeomGenInterface::ID, KeloPluginInterface::ID}, declareParams);
     return type;
 }
 

@@ -10,7 +10,8 @@ namespace KUtils::raytree {
 inline double distance2(const StillNode& node, int i, const Vector& p) {
     double sum = 0;
     for (int axis = 0; axis < 3; axis++) {
-        double d = std::max({node.bounds[2 * axis][i] - p[axis], p[axis] - node.bounds[2 * axis + 1][i], 0.0f});
+        double d =
+            std::max({node.bounds[2 * axis][i] - p[axis], p[axis] - node.bounds[2 * axis + 1][i], 0.0f});
         sum += d * d;
     }
     return sum;
