@@ -45,6 +45,7 @@ void MeshInstance::compile(KeloRenderer* renderer, const TraceTransform* placeme
 }
 
 void MeshInstance::clear(KeloRenderer* renderer) {
+    sampler = nullptr;
     generators.clear();
     shadeData.clear();
     BaseMeshInstance::clear(renderer);
@@ -68,6 +69,15 @@ KeloShadeData* MeshInstance::getShadeData(double time) {
 }
 KeloShadeInstance* MeshInstance::getShadeInstance(KeloContext& ctx) {
     return generators.empty() ? nullptr : generators[partAt(ctx.time)]->getHitShadeInstance();
+}
+
+int64_t MeshInstance::initGeometrySampler(float density) {
+    sampler = std::make_unique<NormalMeshUtils>(*this, density);
+    return sampler->getSampleCount();
+}
+void MeshInstance::sampleGeometry(int face, int, const float weights[3], GeometrySampleInterface* out) {
+    if (face >= 0 && face < getFaceCount())
+        NormalMeshUtils::fillSample(*this, face, weights, static_cast<NormalMeshGeometrySample&>(*out));
 }
 
 int MeshInstance::getFaceID(KeloContext& ctx) {

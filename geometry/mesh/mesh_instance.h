@@ -3,6 +3,7 @@
 // A mesh whose faces stand in the ray server as triangles.
 
 #include "geometry/mesh/mesh_generators.h"
+#include "geometry/mesh/mesh_sampler.h"
 
 #include <memory>
 
@@ -28,6 +29,22 @@ public:
                           int count) override;
     KeloShadeData* getShadeData(double time) override;
 
+    int64_t initGeometrySampler(float density) override;
+    void resetSampler() override { sampler = nullptr; }
+    int getSamplerItemCount() override { return sampler ? sampler->getItemCount() : 0; }
+    void generateSamples(int item, int) override {
+        if (sampler) sampler->generateSamples(item);
+    }
+    void freeItem(int item) override {
+        if (sampler) sampler->freeItem(item);
+    }
+    int enumerateSamples(int item, int start, GeometrySampleCallback* callback) override {
+        return sampler ? sampler->enumerateSamples(item, start, callback) : 0;
+    }
+    GeometrySampleInterface* newGeometrySample() override { return new NormalMeshGeometrySample; }
+    void sampleGeometry(int face, int thread, const float weights[3], GeometrySampleInterface*) override;
+    int canSample() override { return 1; }
+
     int getFaceCount() override { return getMesh(0) ? getMesh(0)->getNumFaces() : 0; }
     int getFaceMaterialID(int face) override { return getMesh(0) ? getMesh(0)->getFaceMtlID(face) : 0; }
 
@@ -41,6 +58,7 @@ private:
     bool moving = false;
     std::vector<std::unique_ptr<BaseMeshShadeData>> shadeData;
     std::vector<std::unique_ptr<MeshGeomGen>> generators;
+    std::unique_ptr<NormalMeshUtils> sampler;
 };
 
 } // namespace KUtils

@@ -116,8 +116,8 @@ public:
                                        VolumetricInterface* volumetric, Table<LightInterface*>* lights,
                                        const TraceTransform& baseTransform, int objectID,
                                        const char* userAttributes, int visible) override {
-        return new MeshInstance(this, material, bsdf, renderID, volumetric, lights, baseTransform, objectID,
-                                userAttributes, visible);
+        return new (std::nothrow) MeshInstance(this, material, bsdf, renderID, volumetric, lights,
+                                               baseTransform, objectID, userAttributes, visible);
     }
     void deleteInstance(KeloStaticGeometry* instance) override { delete instance; }
 
