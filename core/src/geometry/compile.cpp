@@ -3,6 +3,8 @@
 #include "core/src/render/guard.h"
 #include "core/src/renderer_state.h"
 
+#include <kelo/material.h>
+
 namespace KUtils {
 
 namespace {
@@ -29,6 +31,11 @@ template<class Action> void forGeometry(PluginManager& manager, bool infiniteOnl
 }
 
 } // namespace
+
+int determineMotionBlurSamples(KeloSequenceData* sequence, int requested) {
+    if (requested > 0) return requested;
+    return sequence && sequence->motionBlur.on ? std::max(sequence->motionBlur.geom_samples, 1) : 1;
+}
 
 // The trees are ready afterwards. Recompiled alone, infinite geometry waits for nobody: all threads are
 // parked.

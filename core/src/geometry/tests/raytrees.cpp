@@ -229,7 +229,7 @@ TEST(RayTrees, AllProcessorsSeeTheSame) {
         raytree::TriangleHit hit[2];
         int visited = 0;
         auto accept = [](int) { return true; };
-        raytree::WalkRay first(ray.origin, ray.direction, 0, 1e18, 0, 0), second = first;
+        raytree::WalkRay first(ray, 0), second = first;
         raytree::plain::walk<raytree::StillTriangles>(wide.root, first, accept, hit[0], visited);
         raytree::avx::walk<raytree::StillTriangles>(wide.root, second, accept, hit[1], visited);
         ASSERT_EQ(hit[0].face, hit[1].face);
