@@ -43,7 +43,10 @@ public:
         EXPECT_EQ(progress.text, "");
         material = static_cast<FormulaMaterial*>(find<MaterialInterface>("formula"));
     }
-    ~MeshScene() { end(); }
+    ~MeshScene() {
+        end();
+        plugins->deleteAll();
+    }
 
     template<class Interface> Interface* find(const char* name) {
         struct Search : EnumPluginCallback {
