@@ -74,7 +74,7 @@ ErrorCode LoadEXRFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         const Imf::ChannelList& channels = header.channels();
         const bool grey = channels.findChannel("Y") && !channels.findChannel("R") &&
                           !channels.findChannel("G") && !channels.findChannel("B");
-        const int bandRows = std::clamp(209715200 / 16 / image.width, 1, image.height);
+        const int bandRows = std::clamp((8 << 20) / int(sizeof(AColor)) / image.width, 1, image.height);
         std::vector<AColor> band(size_t(image.width) * bandRows);
         for (int top = 0; top < image.height; top += bandRows) {
             const int rows = std::min(bandRows, image.height - top);
@@ -91,11 +91,10 @@ ErrorCode LoadEXRFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
             add("A", band[0].alpha, 1);
             file.setFrameBuffer(frame);
             file.readPixels(lines.min.y, lines.max.y);
-            const AColor* pixel = band.data();
-            for (int y = top; y < top + rows; y++)
-                for (int x = 0; x < image.width; x++, pixel++)
-                    buffer->setPixel(x, y,
-                                     grey ? AColor(KUtils::Color(pixel->color.r), pixel->alpha) : *pixel);
+            if (grey)
+                for (AColor& pixel : band) pixel.color = KUtils::Color(pixel.color.r);
+            for (int y = 0; y < rows; y++)
+                buffer->setPixels(0, top + y, image.width, &band[size_t(y) * size_t(image.width)]);
         }
         if (info) *info = image;
     });

@@ -39,6 +39,7 @@ private:
     void readColorTable();
     void allocateBlock(uint64_t size, uint64_t columns, uint64_t rows);
     void readSamples(const uint8_t* row, size_t count, float* out) const;
+    void convertRow(const uint8_t* data, size_t count);
     void storeRow(int row, int count, int x, int y, ImgBuffer* buffer);
 
     TIFF* tiff;
@@ -47,5 +48,6 @@ private:
     std::vector<KUtils::AColor> colorTable;
     std::unique_ptr<uint8_t[]> block;
     uint64_t planeSize = 0, rowBytes = 0;
-    std::vector<float> samples; // of one row
+    std::vector<float> samples; // of one row, as its colours
+    std::vector<KUtils::AColor> converted;
 };
