@@ -120,7 +120,7 @@ void readJPEG(const char* name) {
 }
 
 void readTIFF(const char* name) {
-    TIFF* tiff = TIFFOpen(name, "r");
+    TIFF* tiff = TIFFOpen(name, "rm");
     for (uint32_t y = 0; y < height; y++) TIFFReadScanline(tiff, &memory[size_t(y) * width], y, 0);
     TIFFClose(tiff);
 }

@@ -109,12 +109,12 @@ void writeRows(TIFFWriter& writer, PixelBufferInterface* pixels, int colorChanne
 } // namespace
 
 ErrorCode LoadTIFHeader(const char* fileName, IMGINFO* info) {
-    return catchImgErrors([&] { readTIFFInfo(openTIFF(fileName, "r").get(), info); });
+    return catchImgErrors([&] { readTIFFInfo(openTIFF(fileName, readTIFF).get(), info); });
 }
 
 ErrorCode LoadTIFFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
     const ErrorCode result = catchImgErrors([&] {
-        const TIFFHandle tiff = openTIFF(fileName, "r");
+        const TIFFHandle tiff = openTIFF(fileName, readTIFF);
         IMGINFO image = {};
         readTIFFInfo(tiff.get(), &image);
         if (info) *info = image;

@@ -14,6 +14,8 @@ struct CloseTIFF {
 };
 using TIFFHandle = std::unique_ptr<TIFF, CloseTIFF>;
 
+constexpr char readTIFF[] = "rm"; // not mapped: the file would count as our memory, and a shrinking one end us
+
 void initTIFFLibrary();                                      // makes libtiff silent
 TIFFHandle openTIFF(const char* fileName, const char* mode); // an existing file; throws the open error
 void readTIFFInfo(TIFF* tiff, IMGINFO* info);                // throws ImgErrorCode::format
