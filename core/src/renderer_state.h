@@ -7,10 +7,12 @@
 #include <kelo/sequence.h>
 #include <sdk/plugin/plugin_manager.h>
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
 namespace KUtils {
+class RemoteWork;
 struct RenderSession;
 }
 
@@ -25,8 +27,15 @@ public:
     std::shared_ptr<KUtils::RenderSession> session; // from beginSequence to endSequence
     bool hooksFailed = false;                       // a plug-in threw in renderBegin or frameBegin
 
+    // geometry
+    bool treesReady = false; // since the last compile
+
     // one a render thread, then the workers of a GPU engine
     std::vector<std::unique_ptr<KUtils::KeloThreadData>> threads;
+
+    // other machines, and the progressive engine that gives them work
+    std::shared_ptr<KUtils::RemoteWork> remoteWork; // of one sequence; null: this machine renders alone
+    std::atomic<KUtils::DRTask*> engineTask = nullptr;
 
     // shading
     struct IrradianceMapEntry {

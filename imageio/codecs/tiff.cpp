@@ -28,13 +28,13 @@ double bestRatio(int compression) {
 
 // The library's own conversion, for all that TIFFPixels does not read.
 void loadRGBA(TIFF* tiff, const IMGINFO& image, ImgBuffer* buffer) {
+    allocateImage(buffer, image.width, image.height);
     const size_t width = size_t(image.width), height = size_t(image.height);
     const std::unique_ptr<uint32_t, void (*)(void*)> raster(
         static_cast<uint32_t*>(std::calloc(width * height, sizeof(uint32_t))), std::free);
     if (!raster) throw ImgErrorCode::memory;
     if (!TIFFReadRGBAImage(tiff, uint32_t(width), uint32_t(height), raster.get(), 0))
         throw ImgErrorCode::unsupported;
-    allocateImage(buffer, image.width, image.height);
     const uint32_t* p = raster.get();
     for (int y = image.height - 1; y >= 0; y--) // its rows run upwards
         for (int x = 0; x < image.width; x++, p++)
@@ -119,6 +119,7 @@ ErrorCode LoadTIFFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         readTIFFInfo(tiff.get(), &image);
         if (info) *info = image;
         TIFFPixels pixels(tiff.get());
+        if (!TIFFIsCODECConfigured(uint16_t(pixels.compression))) throw ImgErrorCode::unsupported;
         requireData(fileName, double(TIFFScanlineSize64(tiff.get())) * image.height,
                     bestRatio(pixels.compression));
         if (!pixels.native) return loadRGBA(tiff.get(), image, buffer);

@@ -5,6 +5,7 @@
 #include "imageio/files/psd_document.h"
 
 #include "imageio/files/codecs.h"
+#include "sdk/text/unicode.h"
 
 #include <bit>
 #include <cmath>
@@ -168,15 +169,9 @@ uint8_t sampleToByte(const uint8_t* row, int64_t x, int depth) {
 } // namespace
 
 std::u16string fromUTF8(const char* text) {
-    std::u16string result;
-    for (const auto* p = reinterpret_cast<const uint8_t*>(text); *p;) {
-        int more = *p >= 0xF0 ? 3 : *p >= 0xE0 ? 2 : *p >= 0xC0 ? 1 : 0;
-        uint32_t code = more ? *p++ & 0x3F >> more : *p++;
-        for (; more && *p; more--) code = code << 6 | (*p++ & 0x3F);
-        if (code >= 0x10000) result += char16_t(0xD7C0 + (code >> 10));
-        result += char16_t(code >= 0x10000 ? 0xDC00 + (code & 0x3FF) : code);
-    }
-    return result;
+    std::u16string units(size_t(utf8ToUtf16(text, nullptr, 0)), u'\0');
+    utf8ToUtf16(text, units.data(), int(units.size()));
+    return units;
 }
 
 Document::Document(const char* fileName, bool withLayers) : file(fileName) {

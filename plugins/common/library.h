@@ -11,6 +11,7 @@
 //
 // and the library is one list, which gives the order of enumeration:
 //
+//     KeloPluginDesc& texInvert(); // where it stands in a file of its own
 //     KELO_PLUGIN_LIBRARY("TexInvert", "Inverts a texture", texInvert)
 
 #include <kelo/plugin.h>
@@ -35,7 +36,8 @@ public:
     Plugin* newPlugin(PluginHost*) override { return new Class(this); }
     void deletePlugin(Plugin* plugin) override { delete plugin; }
     int supportsInterface(InterfaceID wanted) override {
-        return std::find(interfaces.begin(), interfaces.end(), wanted) != interfaces.end();
+        return wanted == KeloPluginInterface::ID ||
+               std::find(interfaces.begin(), interfaces.end(), wanted) != interfaces.end();
     }
 
 private:

@@ -8,6 +8,7 @@ void PluginInterface::release() {
 }
 
 struct PluginBase::InterfaceListNode {
+    InterfaceID id; // kept here, so that a search asks nobody
     PluginInterface* interface;
     int owned;
     InterfaceListNode* next;
@@ -30,12 +31,13 @@ PluginBase::~PluginBase() {
 
 PluginInterface* PluginBase::newInterface(InterfaceID id) {
     for (InterfaceListNode* node = interfaces; node; node = node->next)
-        if (node->interface && node->interface->getInterfaceID() == id) return node->interface;
+        if (node->id == id && node->interface) return node->interface;
     return nullptr;
 }
 
 bool PluginBase::addInterface(PluginInterface* interface, int owned) {
-    auto* node = new (std::nothrow) InterfaceListNode{interface, owned, interfaces};
+    const InterfaceID id = interface ? interface->getInterfaceID() : 0;
+    auto* node = new (std::nothrow) InterfaceListNode{id, interface, owned, interfaces};
     if (!node) return false;
     interfaces = node;
     return true;

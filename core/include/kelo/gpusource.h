@@ -6,6 +6,7 @@
 #include "kelo/forward.h"
 #include "sdk/threads/sequence.h"
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -59,6 +60,7 @@ struct OCLBitmap {
     int inMemory = 0;
     const uint32_t* buffer = nullptr;
     int bufferWidth = 0, bufferHeight = 0;
+    std::shared_ptr<std::vector<uint32_t>> ownBuffer; // what buffer points to
 };
 using OCLBitmapTable = Table<OCLBitmap>;
 

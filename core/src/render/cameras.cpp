@@ -146,7 +146,7 @@ private:
         switch (type) {
         case spherical: {
             double latitude = film.y * halfAngle;
-            if (std::abs(latitude) > pi / 2) return false;
+            if (std::abs(latitude) > pi / 2 + 1e-6) return false;
             out.dir = {std::sin(longitude) * std::cos(latitude), std::sin(latitude),
                        -std::cos(longitude) * std::cos(latitude)};
             return true;

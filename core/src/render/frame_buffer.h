@@ -33,7 +33,7 @@ public:
     static std::unique_ptr<FrameBufferView> (*make)(FrameBuffer&);
 };
 
-class FrameBuffer final : public KeloKFB {
+class KELO_API FrameBuffer final : public KeloKFB {
 public:
     FrameBuffer(KeloKFBNotifyCallback2* host, int index);
     ~FrameBuffer() override;

@@ -39,12 +39,15 @@ constexpr uint32_t scramble(uint32_t x, uint32_t seed) {
     return reverseBits(x);
 }
 
-// The second Sobol dimension; the first is the index with its bits reversed.
+// The second Sobol dimension; the first is the index with its bits reversed. Its matrix is Pascal's triangle
+// modulo 2, which falls apart into a step for each power of two.
 constexpr uint32_t sobol(uint32_t index) {
-    uint32_t x = 0;
-    for (uint32_t column = 1u << 31; index; index >>= 1, column ^= column >> 1)
-        if (index & 1) x ^= column;
-    return x;
+    index ^= (index & 0xaaaaaaaa) >> 1;
+    index ^= (index & 0xcccccccc) >> 2;
+    index ^= (index & 0xf0f0f0f0) >> 4;
+    index ^= (index & 0xff00ff00) >> 8;
+    index ^= index >> 16;
+    return reverseBits(index);
 }
 
 // In [0, 1).

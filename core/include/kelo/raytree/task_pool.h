@@ -14,20 +14,19 @@ namespace KUtils::raytree {
 template<class Task> class TaskPool : public MultiThreaded {
 public:
     // thread is below threadCount and below 1 without a thread manager. An exception ends the run and reaches
-    // the caller.
+    // the caller. false: aborted.
     using Work = std::function<void(const Task&, int thread)>;
 
-    void run(ThreadManager* threadManager, int threadCount, ProgressCallback* callback, const Task& first,
+    bool run(ThreadManager* threadManager, int threadCount, ProgressCallback* callback, const Task& first,
              Work function) {
         work = std::move(function);
         tasks = {first};
         open = 1;
         failed = false;
         int unused = 0;
-        if (threadManager && threadCount > 1)
-            threadManager->run(threadCount, this, callback, 0);
-        else
-            run(&unused, &unused, 0, 1);
+        if (threadManager && threadCount > 1) return threadManager->run(threadCount, this, callback, 0) == 0;
+        run(&unused, &unused, 0, 1);
+        return true;
     }
 
     void add(const Task& task) {

@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <memory>
 #include <new>
+#include <span>
 #include <vector>
 
 namespace KUtils::raytree {
@@ -126,20 +127,24 @@ public:
     static constexpr int leafSize = Leaf::size;
     static constexpr int evenDepth = 40; // below, parts are halved by count: at most twelve more levels
 
-    // Sorts the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread.
+    // Sorts the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread. After an abort or a
+    // failure the tree is empty.
     template<class MakeLeaf>
-    void build(std::vector<Bounds>& items, ThreadManager* threadManager, int threadCount,
+    void build(std::span<Bounds> items, ThreadManager* threadManager, int threadCount,
                ProgressCallback* progress, MakeLeaf makeLeaf) {
         clear();
         if (items.empty()) return;
-        for (const Bounds& item : items) box.add(item);
         if (!threadManager || items.size() < 2 * taskSize) threadCount = 1;
         std::vector<Worker> workers(size_t(std::max(threadCount, 1)));
         TaskPool<Task> pool;
-        pool.run(threadManager, threadCount, progress, {items.data(), int(items.size()), 1, &root},
-                 [&](const Task& task, int thread) {
-                     *task.out = buildRange(task, workers[size_t(thread)], pool, makeLeaf);
-                 });
+        Child whole = 0;
+        if (!pool.run(threadManager, threadCount, progress, {items.data(), int(items.size()), 1, &whole},
+                      [&](const Task& task, int thread) {
+                          *task.out = buildRange(task, workers[size_t(thread)], pool, makeLeaf);
+                      }))
+            return;
+        root = whole;
+        for (const Bounds& item : items) box.add(item);
         for (Worker& worker : workers) {
             statistics.nodes += worker.statistics.nodes;
             statistics.leaves += worker.statistics.leaves;

@@ -64,9 +64,9 @@ struct TestSettings : KeloRenderSettings {
     std::function<void(KeloFrameData&)> onFrame = [](KeloFrameData&) {};
 };
 
-class TestRender {
+template<class Renderer> class TestRenderWith {
 public:
-    TestRender() {
+    TestRenderWith() {
         renderer.init(plugins.get());
         settings = &add<TestSettings>(settingsType());
         settings->onSequence = [this](KeloSequenceData& s) {
@@ -81,7 +81,10 @@ public:
         sequence.threadManager = threadManager.get();
         sequence.globalLightManager = &lightManager;
     }
-    ~TestRender() { renderer.endSequence(); }
+    ~TestRenderWith() {
+        renderer.endSequence();
+        plugins->deleteAll();
+    }
 
     static PluginType<TestSettings>& settingsType() {
         static PluginType<TestSettings> type("TestSettings", 9001, {}, [](auto&) {});
@@ -123,11 +126,12 @@ public:
     DefaultGlobalLightManager lightManager;
     KeloSequenceData sequence;
     std::unique_ptr<KeloFrameData> frame;
-    FormulaRenderer renderer;
+    Renderer renderer;
     TestSettings* settings;
     int threads = 2, width = 8, height = 8;
     std::function<void(KeloSequenceData&)> setup = [](KeloSequenceData&) {};
     std::function<void(KeloFrameData&)> setupFrame = [](KeloFrameData&) {};
 };
+using TestRender = TestRenderWith<FormulaRenderer>;
 
 } // namespace KUtils

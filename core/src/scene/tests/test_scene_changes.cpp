@@ -1,5 +1,8 @@
 #include "test_plugins.h"
 
+#include <kelo/engine.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
 #include <sdk/params/animated_params.h>
 #include <sdk/params/nested_params.h>
 
@@ -222,4 +225,40 @@ TEST_F(SceneChanges, EditsFindNamesAndReplacePluginsEverywhere) {
     edits.logScene();
     int index = 0;
     EXPECT_EQ(fetch(queue, index).size(), 3u + 2u + 1u);
+}
+
+namespace {
+
+// A renderer whose image comes from a progressive engine.
+class ProgressiveRenderer : public KeloPluginRenderer, public CommandQueueInterface {
+public:
+    explicit ProgressiveRenderer(PluginManager* manager) { init(manager); }
+    PluginBase* getPlugin() override { return this; }
+    CommandQueue* getCommandQueue() override { return &queue; }
+    PluginInterface* newInterface(InterfaceID id) override {
+        if (id == CommandQueueInterface::ID) return static_cast<CommandQueueInterface*>(this);
+        if (id == RTRendererInterface::ID) return &engine;
+        return KeloPluginRenderer::newInterface(id);
+    }
+    CommandQueue queue;
+
+private:
+    struct : RTRendererInterface {
+        PluginBase* getPlugin() override { return nullptr; }
+        int getEngineKind() override { return 1; }
+        void lockScene(int) override {}
+        void unlockScene(int) override {}
+    } engine;
+};
+
+} // namespace
+
+TEST_F(SceneChanges, AreLeftToAnEngineWhileItRenders) {
+    ProgressiveRenderer renderer(manager.get());
+    KeloSequenceData sequence;
+    sequence.setDefaults();
+    EXPECT_TRUE(renderer.beginSequence(&sequence));
+    EXPECT_TRUE(renderer.queue.isReplayed());
+    renderer.endSequence();
+    EXPECT_FALSE(renderer.queue.isReplayed());
 }

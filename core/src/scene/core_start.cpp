@@ -1,0 +1,27 @@
+#include "core_start.h"
+
+#include <kelo/core.h>
+#include <kelo/gui.h>
+
+#include <atomic>
+
+namespace KUtils {
+
+namespace {
+
+std::atomic<GUIHandler*> guiHandler = nullptr; // the host's
+
+} // namespace
+
+GUIHandler* getGUIHandler() { return guiHandler; }
+
+int keloInit(int, GUIHandler* handler) {
+    if (guiHandler || !handler) return 1;
+    if (!handler->InitGuiThread(0)) return 0;
+    guiHandler = handler;
+    return 1;
+}
+
+void keloDone() { guiHandler = nullptr; }
+
+} // namespace KUtils

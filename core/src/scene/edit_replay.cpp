@@ -1,0 +1,35 @@
+#include "edit_replay.h"
+
+#include "plugin_list.h"
+
+#include <kelo/engine.h>
+#include <kelo/scene.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+namespace {
+
+CommandQueue* queueOf(KeloRenderer& renderer) {
+    auto* access = queryInterface<CommandQueueInterface>(&renderer);
+    return access ? access->getCommandQueue() : nullptr;
+}
+
+} // namespace
+
+void beginReplay(KeloRenderer& renderer) {
+    CommandQueue* queue = queueOf(renderer);
+    PluginManager* manager = renderer.getPluginManager();
+    if (!queue || !manager || !queryInterface<RTRendererInterface>(&renderer)) return;
+    queue->setReplayed(true);
+    if (renderer.getSequenceData()->isServer) return; // its scene comes through the queue of the client
+    for (Plugin* plugin : allPlugins(*manager))
+        if (auto* engine = queryInterface<RTEngineInterface>(plugin))
+            engine->setDataIndex(queue->getNumSceneChanges());
+}
+
+void endReplay(KeloRenderer& renderer) {
+    if (CommandQueue* queue = queueOf(renderer)) queue->setReplayed(false);
+}
+
+} // namespace KUtils
