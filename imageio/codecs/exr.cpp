@@ -52,11 +52,13 @@ ErrorCode LoadEXRHeader(const char* fileName, IMGINFO* info) {
         Imf::StdIFStream_PStream stream(fileName);
         const Imf::InputFile file(stream, Imf::globalThreadCount());
         const Imf::Header& header = file.header();
-        setIMGINFOFromEXR(info, header.dataWindow(), header.displayWindow());
-        info->bitsPerPixel = 16;
+        IMGINFO image;
+        setIMGINFOFromEXR(&image, header.dataWindow(), header.displayWindow());
+        image.bitsPerPixel = 16;
         for (auto i = header.channels().begin(); i != header.channels().end(); ++i)
             for (const char* color : {"R", "G", "B", "A"})
-                if (!strcasecmp(i.name(), color) && i.channel().type == Imf::FLOAT) info->bitsPerPixel = 32;
+                if (!strcasecmp(i.name(), color) && i.channel().type == Imf::FLOAT) image.bitsPerPixel = 32;
+        if (info) *info = image;
     });
 }
 

@@ -1,6 +1,7 @@
 #include "imageio/codecs/tiff_pixels.h"
 
 #include "imageio/files/codec_io.h"
+#include "platform/paths.h"
 
 #include <algorithm>
 #include <cmath>
@@ -23,7 +24,8 @@ TIFFHandle openTIFF(const char* fileName, const char* mode) {
     initTIFFLibrary();
     // Opened here first: the library also fails on damaged files, which no second try mends.
     TIFFHandle tiff;
-    if (FileHandle(openFileRetry(fileName, "rb"))) tiff.reset(TIFFOpen(fileName, mode));
+    if (FileHandle(openFileRetry(fileName, "rb")))
+        tiff.reset(TIFFOpen(platform::nativePath(fileName).c_str(), mode));
     if (!tiff) throw makeOpenError();
     return tiff;
 }

@@ -2,6 +2,8 @@
 
 #include "imageio/codecs/tests/codec_fixture.h"
 
+#include <tiffio.h>
+
 TEST_F(Codecs, WhatIsWrittenReadsBack) {
     struct Case {
         const char* name;
@@ -102,6 +104,31 @@ TEST_F(Codecs, TiffOrientationTurnsTheImage) {
         const int x = turn == 1 || turn == 2 ? width - 1 : 0, y = turn >= 2 ? height - 1 : 0;
         EXPECT_EQ(turned.at(x, y), upright.at(0, 0)) << orientation;
         EXPECT_EQ(turned.at(std::abs(x - 3), std::abs(y - 1)), upright.at(3, 1)) << orientation;
+    }
+}
+
+TEST_F(Codecs, LogarithmicTiffKeepsItsRange) {
+    for (const int photometric : {PHOTOMETRIC_LOGL, PHOTOMETRIC_LOGLUV}) {
+        const int samples = photometric == PHOTOMETRIC_LOGL ? 1 : 3;
+        TIFF* tiff = TIFFOpen("log.tif", "w");
+        TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, 2);
+        TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
+        TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, samples);
+        TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+        TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_SGILOG);
+        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, photometric);
+        TIFFSetField(tiff, TIFFTAG_SGILOGDATAFMT, SGILOGDATAFMT_FLOAT);
+        float values[6] = {20, 20, 20, 0.25f, 0.5f, 0.125f};
+        TIFFWriteScanline(tiff, values, 0, 0);
+        TIFFClose(tiff);
+
+        const LoadedImage image = load("log.tif");
+        EXPECT_NEAR(image.at(0, 0).color.r, 20 * 1.0001f, 0.5f);
+        EXPECT_NEAR(image.at(0, 0).color.g, 20, 0.5f);
+        EXPECT_NEAR(image.at(0, 0).color.b, 20, 0.5f);
+        if (samples == 3) {
+            EXPECT_NEAR(image.at(1, 0).color.g, 0.7391f, 0.02f);
+        }
     }
 }
 
