@@ -75,29 +75,28 @@ void PhotoAreaLight::frameBegin(KeloRenderer* renderer) {
 
 KeloContext* PhotoAreaLightSampler::beginSampling(KeloContext& ctx, BRDFSampler* brdf, uint32_t& sequenceID,
                                                   int& wanted) {
-    PhotoAreaLight& light = getLight();
-    if (!light.enabled || light.leavesToIrradianceMap(ctx)) return nullptr;
-    origin = light.getShadowOrigin(ctx);
+    if (!light->enabled || light->leavesToIrradianceMap(ctx)) return nullptr;
+    origin = light->getShadowOrigin(ctx);
     float bound = 1;
     weight = beginAreaSampling(ctx, bound);
     if (!(weight > 0)) return nullptr;
 
-    color = light.lightPortal ? Color::white() : light.evalColor(ctx);
+    color = light->lightPortal ? Color::white() : light->evalColor(ctx);
     Color arriving = color;
     const Color most = (brdf ? brdf->getLightMult(arriving) : color) * bound;
-    if (!light.lightPortal && !(light.getExposure(ctx) * most.intensity() > light.cutoffThreshold))
+    if (!light->lightPortal && !(light->getExposure(ctx) * most.intensity() > light->cutoffThreshold))
         return nullptr;
 
-    flags = light.getSampleFlags(ctx, wanted);
-    shadows = light.tracesShadows(ctx, flags) || light.lightPortal; // a portal's light comes with the ray
+    flags = light->getSampleFlags(ctx, wanted);
+    shadows = light->tracesShadows(ctx, flags) || light->lightPortal; // a portal's light comes with the ray
     wanted = shadows ? flags | evalShadowRays : flags;
-    sequenceID = uint32_t(light.samplerSetting);
+    sequenceID = uint32_t(light->samplerSetting);
 
     int kind = spawnLight;
-    if (light.lightPortal) kind |= rayGI;
-    if (light.lightPortal == 1 && ctx.pathVertex) kind |= rayLightInWeight;
+    if (light->lightPortal) kind |= rayGI;
+    if (light->lightPortal == 1 && ctx.pathVertex) kind |= rayLightInWeight;
     KeloContext* ray = ctx.newSpawnContext(2, most, kind, ctx.normal);
-    ray->rayLight = &light;
+    ray->rayLight = light;
     return ray;
 }
 
@@ -111,7 +110,7 @@ float PhotoAreaLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, flo
     ray.mint = 0;
     if (!finite) {
         ray.maxt = getMaxDistance(ctx);
-    } else if (goesThroughPortal(ctx, getLight().lightPortal)) {
+    } else if (goesThroughPortal(ctx, light->lightPortal)) {
         ray.maxt = unlimited;
     } else {
         ray.traceVector = sample.segment;
@@ -121,29 +120,28 @@ float PhotoAreaLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, flo
 }
 
 void PhotoAreaLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
-    PhotoAreaLight& light = getLight();
     out.flags = flags;
-    out.diffuse = light.diffuseContribution, out.specular = light.specularContribution;
+    out.diffuse = light->diffuseContribution, out.specular = light->specularContribution;
     out.direction = ray.rayDir;
     if (!hasSample) return;
     out.probLight = sample.pdf;
     out.point = sample.point, out.reserved = sample.normal;
     out.unshadowed = sample.color * weight;
-    if (light.lightPortal) {
-        if (!ray.serial && light.lightPortal == 2) ray.renderer->evalEnvironment(ray);
+    if (light->lightPortal) {
+        if (!ray.serial && light->lightPortal == 2) ray.renderer->evalEnvironment(ray);
         out.shadowed = out.unshadowed * (ray.serial ? ray.result.color : Color::white());
     } else {
         const Color blocked = shadows ? ray.result.alpha : Color();
-        out.shadowed = light.evalShadowColor(ray) * blocked + out.unshadowed * blocked.whiteComplement();
+        out.shadowed = light->evalShadowColor(ray) * blocked + out.unshadowed * blocked.whiteComplement();
     }
 }
 
 float PhotoAreaLightSampler::getShadowProbability(KeloContext& ctx, const Vector& dir, KeloContext&) {
-    return getLight().getLightPdf(ctx.time, ctx.hitPoint, dir);
+    return light->getLightPdf(ctx.time, ctx.hitPoint, dir);
 }
 
 void PhotoAreaLightSampler::getPhotonProbability(KeloContext& ctx, float& position, float& direction) {
-    getLight().getAreaPhotonProbability(ctx, position, direction);
+    light->getAreaPhotonProbability(ctx, position, direction);
 }
 
 // --- rays that meet the light

@@ -21,6 +21,7 @@ struct AreaSample {
 // One for each shape: the base knows shadows, portals and surfaces, the shape where its light comes from.
 class PhotoAreaLightSampler : public LightSampler {
 public:
+    void init(PhotoAreaLight& source, KeloContext&) { light = &source; }
     KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) final;
     float sampleLight(KeloContext&, KeloContext& ray, float u) final;
     void shadeSample(KeloContext& ray, LightSample& out) final;
@@ -35,8 +36,8 @@ public:
 
 protected:
     explicit PhotoAreaLightSampler(bool finite) : finite(finite) {}
-    virtual PhotoAreaLight& getLight() const = 0;
 
+    PhotoAreaLight* light = nullptr;
     TracePoint origin; // the point, moved by the shadow bias
     Color color;       // of the light; white for portals
     float weight = 0;
@@ -68,6 +69,7 @@ public:
 
     // A ray that met the light's surface.
     void shadeLightSurface(KeloContext&);
+    bool isSeenBy(KeloContext& ray) const { return getVisibility(ray) != passes; }
 
     int subdivs = 8;
     int invisible = 0, noDecay = 0, doubleSided = 0;

@@ -4,7 +4,7 @@
 // which may be blurred for soft shadows, and those that shine from a surface that rays can meet.
 
 #include "plugins/common/lights/common_light.h"
-#include "plugins/common/sampler_pool.h"
+#include "plugins/common/lights/sampled_light.h"
 
 #include <kelo/geometry.h>
 #include <kelo/material.h>
@@ -69,7 +69,7 @@ class PhotoPointLight;
 
 class PhotoPointLightSampler final : public LightSampler {
 public:
-    void init(PhotoPointLight&, KeloContext&);
+    void init(PhotoLight&, KeloContext&);
     KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) override;
     float sampleLight(KeloContext&, KeloContext& ray, float u) override;
     void shadeSample(KeloContext& ray, LightSample& out) override;
@@ -84,14 +84,11 @@ private:
     Vector centerDirection;
 };
 
-class PhotoPointLight : public PhotoLight {
+class PhotoPointLight : public SampledLight<PhotoLight, PhotoPointLightSampler> {
 public:
     explicit PhotoPointLight(KeloPluginDesc*, int flags = 0);
     void renderBegin(KeloRenderer*) override;
-    void renderEnd(KeloRenderer*) override;
     void frameBegin(KeloRenderer*) override;
-    LightSampler* newLightSampler(KeloContext&) override;
-    void releaseLightSampler(KeloContext&, LightSampler*) override;
     int getShadowSubdivs() override { return softShadows ? shadowSubdivs : 0; }
 
     // From the origin to a point of the light's shape; shadows count up to reach times that way.
@@ -107,9 +104,6 @@ public:
     bool softShadows = false; // of the frame
     int areaSpeculars = 0;    // highlights have the light's shape
     int samplerSetting = 0;
-
-private:
-    SamplerPool<PhotoPointLightSampler> samplers;
 };
 
 } // namespace KUtils

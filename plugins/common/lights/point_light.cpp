@@ -20,7 +20,7 @@ void addPhotoPointLightParams(KeloParameterListDesc& params, int flags) {
     params.addParamBool("storeWithIrradianceMap", false);
 }
 
-PhotoPointLight::PhotoPointLight(KeloPluginDesc* desc, int flags) : PhotoLight(desc, flags) {
+PhotoPointLight::PhotoPointLight(KeloPluginDesc* desc, int flags) : SampledLight(desc, flags) {
     if (flags & withoutShadowRadius) {
         areaSpeculars = 1;
     } else {
@@ -32,14 +32,8 @@ PhotoPointLight::PhotoPointLight(KeloPluginDesc* desc, int flags) : PhotoLight(d
 }
 
 void PhotoPointLight::renderBegin(KeloRenderer* renderer) {
-    PhotoLight::renderBegin(renderer);
+    SampledLight::renderBegin(renderer);
     samplerSetting = renderer->getSequenceData()->samplingService->newSequenceID();
-    samplers.begin(renderer->getNumThreads());
-}
-
-void PhotoPointLight::renderEnd(KeloRenderer* renderer) {
-    samplers.end();
-    PhotoLight::renderEnd(renderer);
 }
 
 void PhotoPointLight::frameBegin(KeloRenderer* renderer) {
@@ -47,19 +41,9 @@ void PhotoPointLight::frameBegin(KeloRenderer* renderer) {
     softShadows = shadowRadiusTex || shadowRadius > 1e-6f;
 }
 
-LightSampler* PhotoPointLight::newLightSampler(KeloContext& ctx) {
-    PhotoPointLightSampler* sampler = enabled ? samplers.take(ctx) : nullptr;
-    if (sampler) sampler->init(*this, ctx);
-    return sampler;
-}
-
-void PhotoPointLight::releaseLightSampler(KeloContext& ctx, LightSampler* sampler) {
-    samplers.giveBack(ctx, static_cast<PhotoPointLightSampler*>(sampler));
-}
-
-void PhotoPointLightSampler::init(PhotoPointLight& source, KeloContext& ctx) {
-    light = &source;
-    illumination = source.getIllumination(ctx);
+void PhotoPointLightSampler::init(PhotoLight& source, KeloContext& ctx) {
+    light = static_cast<PhotoPointLight*>(&source);
+    illumination = light->getIllumination(ctx);
     color = source.evalColor(ctx);
     shadowColor = source.evalShadowColor(ctx);
 }

@@ -55,36 +55,29 @@ class RectangleLight;
 class RectSampler final : public PhotoAreaLightSampler {
 public:
     RectSampler() : PhotoAreaLightSampler(true) {}
-    void init(RectangleLight& source) { light = &source; }
     float beginAreaSampling(KeloContext&, float& bound) override;
     bool sampleArea(KeloContext&, float u, float v, AreaSample&) override;
 
 private:
-    PhotoAreaLight& getLight() const override;
-    bool sampleLobe(float u, float v, AreaSample&);
-    bool sampleSurface(float u, float v, AreaSample&);
+    RectangleLight& rectangle() const;
+    std::optional<std::array<float, 2>> drawAlongLobe(float u, float v) const;
+    std::optional<std::array<float, 2>> drawOnSurface(float u, float v) const;
 
-    RectangleLight* light = nullptr;
     Rectangle shape;
     SphericalTriangle halves[2];
     double solidAngle = 0;
     Vector axis; // towards the light, against its shine
-    float texelScale = 1;
 };
 
-class RectangleLight
-    : public WithInterfaces<PhotoAreaLight, LightRecord, KeloToonInterface, InfiniteGeomGenInterface> {
+class RectangleLight : public WithInterfaces<SampledLight<PhotoAreaLight, RectSampler>, LightRecord,
+                                             KeloToonInterface, InfiniteGeomGenInterface> {
 public:
     explicit RectangleLight(KeloPluginDesc*);
 
-    void renderBegin(KeloRenderer*) override;
-    void renderEnd(KeloRenderer*) override;
     void frameBeginHook(KeloRenderer*) override;
     double getUnitsNormalizer(double time) override;
 
     int getLightKind() override { return 1; }
-    LightSampler* newLightSampler(KeloContext&) override;
-    void releaseLightSampler(KeloContext&, LightSampler*) override;
     float getLightPdf(double time, const TracePoint& from, const Vector& dir) override;
     SurfaceShade getSurfaceShade(KeloContext&) override;
 
@@ -112,7 +105,6 @@ public:
 
 private:
     RectangleSurface surface{*this, shapes};
-    SamplerPool<RectSampler> samplers;
 };
 
 RectangleLight::RectangleLight(KeloPluginDesc* desc)
@@ -125,16 +117,6 @@ RectangleLight::RectangleLight(KeloPluginDesc* desc)
     paramList.setParamCache("use_rect_tex", &useTexture);
     paramList.setParamCache("tex_resolution", &map.resolution);
     paramList.setParamCache("tex_adaptive", &map.adaptivity);
-}
-
-void RectangleLight::renderBegin(KeloRenderer* renderer) {
-    PhotoAreaLight::renderBegin(renderer);
-    samplers.begin(renderer->getNumThreads());
-}
-
-void RectangleLight::renderEnd(KeloRenderer* renderer) {
-    samplers.end();
-    PhotoAreaLight::renderEnd(renderer);
 }
 
 void RectangleLight::frameBeginHook(KeloRenderer* renderer) {
@@ -165,35 +147,20 @@ double RectangleLight::getUnitsNormalizer(double time) {
     return pi * shapes.at(time).area() * (doubleSided ? 2 : 1);
 }
 
-LightSampler* RectangleLight::newLightSampler(KeloContext& ctx) {
-    RectSampler* sampler = enabled ? samplers.take(ctx) : nullptr;
-    if (sampler) sampler->init(*this);
-    return sampler;
-}
-
-void RectangleLight::releaseLightSampler(KeloContext& ctx, LightSampler* sampler) {
-    samplers.giveBack(ctx, static_cast<RectSampler*>(sampler));
-}
-
 // --- light samples
 
 namespace {
 float densityOf(double solidAngle) { return solidAngle > 1e-6 ? float(2 * pi / solidAngle) : unlimited; }
-// What a part of the surface covers of all directions, seen from a distance.
-double solidAngleOf(float area, float cosine, double distance2) {
-    return area * std::abs(cosine) / distance2;
-}
 } // namespace
 
-PhotoAreaLight& RectSampler::getLight() const { return *light; }
+RectangleLight& RectSampler::rectangle() const { return static_cast<RectangleLight&>(*light); }
 
 float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
-    shape = light->shapes.at(ctx.time);
+    shape = rectangle().shapes.at(ctx.time);
     const bool behind = dot(Vector(ctx.hitPoint - shape.centre), shape.normal) < 0;
     if ((behind && !light->doubleSided) || !shape.look(origin, halves)) return 0;
     solidAngle = halves[0].solidAngle + halves[1].solidAngle;
     axis = behind ? shape.normal : -shape.normal;
-    texelScale = light->unitFactorKeys.at(ctx.time);
 
     float share = 1;
     if (!light->noDecay) {
@@ -205,104 +172,97 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
         const float spread = 1 - std::min(cosineBetween(0, 2), cosineBetween(1, 3));
         bound = std::max(spread * spread, share);
     }
-    if (light->lobe.share > 0) {
+    if (rectangle().lobe.share > 0) {
         auto [s, t] = shape.locate(origin);
         const bool before = s > 0 && s < 1 && t > 0 && t < 1;
         const TracePoint nearest = shape.at(std::clamp(s, 0.0f, 1.0f), std::clamp(t, 0.0f, 1.0f));
         const float cosine = before ? 1 : dot(normalize0(Vector(nearest - origin)), axis);
-        bound *= before && light->lobe.isRay() ? unlimited : light->lobe.at(cosine);
+        bound *= before && rectangle().lobe.isRay() ? unlimited : rectangle().lobe.at(cosine);
     }
     return share;
 }
 
-// Two ways to find a direction, along the light's lobe and over its surface. Each sample counts by how likely
-// it was in its way, against the other one.
+// Two ways to find a place, along the light's lobe and over its surface. Each sample counts by how likely it
+// was in its way, against the other one.
 bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sample) {
-    const float lobeShare = light->lobe.share / 2;
-    const bool found = u < lobeShare ? sampleLobe(u / lobeShare, v, sample)
-                                     : sampleSurface((u - lobeShare) / (1 - lobeShare), v, sample);
-    if (!found || !light->isAboveSurface(ctx, sample.direction)) return false;
+    const Lobe& lobe = rectangle().lobe;
+    const float lobeShare = lobe.share / 2;
+    const bool alongLobe = u < lobeShare;
+    const auto place =
+        alongLobe ? drawAlongLobe(u / lobeShare, v) : drawOnSurface((u - lobeShare) / (1 - lobeShare), v);
+    if (!place) return false;
+    const auto [s, t] = *place;
+    const TracePoint point = shape.at(s, t);
+    sample.segment = Vector(point - origin);
+    sample.direction = normalize0(sample.segment);
+    sample.point = Vector(point), sample.normal = shape.normal;
+    if (!light->isAboveSurface(ctx, sample.direction)) return false;
 
+    const float cosine = std::abs(dot(sample.direction, shape.normal));
+    double covered = solidAngle;
+    float texelArea = 1;
+    sample.color = color;
+    if (rectangle().map.isBuilt()) {
+        const LightTexMap::Texel texel = rectangle().map.lookup(s, t);
+        texelArea = texel.area;
+        covered = shape.area() * cosine / sample.segment.lengthSqr();
+        sample.color = texel.color * light->unitFactorKeys.at(ctx.time);
+    }
+    sample.pdf = densityOf(covered * texelArea);
+    if (!alongLobe) sample.color *= texelArea;
+    if (!rectangle().ignoreLightNormals) sample.color *= cosine;
+
+    weight = light->noDecay ? 1 : float(covered / pi);
     if (lobeShare > 0) {
-        const bool ray = light->lobe.isRay();
-        const double lobe = ray ? unlimited : light->lobe.at(dot(sample.direction, axis));
-        const double bySurface = (1 - lobeShare) * sample.pdf, byLobe = lobeShare * lobe;
+        const double intensity = lobe.isRay() ? unlimited : lobe.at(cosine);
+        const double bySurface = (1 - lobeShare) * sample.pdf, byLobe = lobeShare * intensity;
         const double sum = bySurface * bySurface + byLobe * byLobe;
-        if (u < lobeShare)
+        if (alongLobe)
             weight = float(2 / lobeShare * byLobe * byLobe / sum);
         else
-            weight *= ray ? 0 : float(lobe / (1 - lobeShare) * bySurface * bySurface / sum);
-        sample.pdf = std::min(float(bySurface + byLobe), unlimited);
+            weight *= lobe.isRay() ? 0 : float(intensity / (1 - lobeShare) * bySurface * bySurface / sum);
+        sample.pdf = float(std::min<double>(bySurface + byLobe, unlimited));
     }
-    sample.segment = Vector(TracePoint(sample.point) - origin);
-    sample.normal = shape.normal;
-    if (!light->ignoreLightNormals) sample.color *= std::abs(dot(sample.direction, shape.normal));
     return weight >= 1e-6f;
 }
 
-bool RectSampler::sampleLobe(float u, float v, AreaSample& sample) {
-    sample.direction = axis;
-    if (!light->lobe.isRay()) {
-        const float cosine = std::pow(u, 1 / (light->lobe.exponent + 1)),
-                    sine = std::sqrt(1 - cosine * cosine);
-        const Vector x = normalize0(shape.u), y = normalize0(shape.v);
-        sample.direction =
-            normalize0(axis * cosine + x * (sine * std::cos(2 * pi * v)) + y * (sine * std::sin(2 * pi * v)));
+std::optional<std::array<float, 2>> RectSampler::drawAlongLobe(float u, float v) const {
+    Vector dir = axis;
+    if (const Lobe& lobe = rectangle().lobe; !lobe.isRay()) {
+        const float cosine = std::pow(u, 1 / (lobe.exponent + 1)), sine = std::sqrt(1 - cosine * cosine);
+        dir = axis * cosine + normalize0(shape.u) * (sine * std::cos(2 * pi * v)) +
+              normalize0(shape.v) * (sine * std::sin(2 * pi * v));
     }
-    const auto hit = shape.intersect(origin, sample.direction);
-    if (!hit) return false;
-    sample.point = Vector(shape.at(hit->s, hit->t));
-    sample.color = color;
-    sample.pdf = densityOf(solidAngle);
-    if (light->map.isBuilt()) {
-        const LightTexMap::Texel texel = light->map.lookup(hit->s, hit->t);
-        const float cosine = dot(sample.direction, shape.normal);
-        sample.color = texel.color * texelScale;
-        sample.pdf =
-            densityOf(solidAngleOf(shape.area(), cosine, hit->distance * hit->distance) * texel.area);
-    }
-    return true;
+    return shape.intersect(origin, dir);
 }
 
-bool RectSampler::sampleSurface(float u, float v, AreaSample& sample) {
-    double covered = solidAngle;
-    if (light->map.isBuilt()) {
-        const LightTexMap::Texel texel = light->map.sample(u, v);
-        const TracePoint point = shape.at(texel.u, texel.v);
-        const Vector segment = Vector(point - origin);
-        sample.direction = normalize0(segment);
-        sample.point = Vector(point);
-        sample.color = texel.color * (texelScale * texel.area);
-        covered = solidAngleOf(shape.area(), dot(sample.direction, shape.normal), segment.lengthSqr());
-        sample.pdf = densityOf(covered * texel.area);
-    } else {
-        const float first = float(halves[0].solidAngle / solidAngle);
-        sample.direction =
-            u < first ? halves[0].sample(u / first, v) : halves[1].sample((u - first) / (1 - first), v);
-        const auto hit = shape.intersect(origin, sample.direction);
-        if (!hit) return false;
-        sample.point = Vector(shape.at(hit->s, hit->t));
-        sample.color = color;
-        sample.pdf = densityOf(covered);
+std::optional<std::array<float, 2>> RectSampler::drawOnSurface(float u, float v) const {
+    if (rectangle().map.isBuilt()) {
+        const LightTexMap::Texel texel = rectangle().map.sample(u, v);
+        return {{texel.u, texel.v}};
     }
-    weight = light->noDecay ? 1 : float(covered / pi);
-    return true;
+    const float first = float(halves[0].solidAngle / solidAngle);
+    return shape.intersect(origin, u < first ? halves[0].sample(u / first, v)
+                                             : halves[1].sample((u - first) / (1 - first), v));
 }
 
 // --- rays that meet the light
 
 float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vector& dir) {
     const Rectangle shape = shapes.at(time);
-    const float cosine = dot(dir, shape.normal);
-    float bySurface = unlimited;
+    const float cosine = std::abs(dot(dir, shape.normal));
+    double covered = 0;
     SphericalTriangle halves[2];
     if (map.isBuilt()) {
-        if (const auto hit = shape.intersect(from, dir))
-            bySurface = densityOf(solidAngleOf(shape.area(), cosine, double(hit->distance) * hit->distance) *
-                                  map.lookup(hit->s, hit->t).area);
+        if (const auto hit = shape.intersect(from, dir)) {
+            const auto [s, t] = *hit;
+            const double distance2 = Vector(shape.at(s, t) - from).lengthSqr();
+            covered = shape.area() * cosine / distance2 * map.lookup(s, t).area;
+        }
     } else if (shape.look(from, halves)) {
-        bySurface = densityOf(halves[0].solidAngle + halves[1].solidAngle);
+        covered = halves[0].solidAngle + halves[1].solidAngle;
     }
+    const float bySurface = densityOf(covered);
     return lobe.share > 0 ? mix(bySurface, lobe.at(cosine), lobe.share / 2) : bySurface;
 }
 

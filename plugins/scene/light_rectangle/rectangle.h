@@ -29,15 +29,14 @@ struct Rectangle {
         return {(s + 1) / 2, (t + 1) / 2};
     }
 
-    struct Hit {
-        float distance, s, t;
-    };
-    std::optional<Hit> intersect(const TracePoint& from, const Vector& dir) const {
+    // Where on the rectangle a ray meets it.
+    std::optional<std::array<float, 2>> intersect(const TracePoint& from, const Vector& dir) const {
         const float cosine = dot(dir, normal), distance = dot(Vector(centre - from), normal) / cosine;
         if (std::abs(cosine) < 1e-6f || !(distance > 0)) return {};
-        const auto [s, t] = locate(from + dir * distance);
+        const auto place = locate(from + dir * distance);
+        const auto [s, t] = place;
         if (!(s >= 0 && s <= 1 && t >= 0 && t <= 1)) return {};
-        return Hit{distance, s, t};
+        return place;
     }
 
     // Its directions from a point, as two triangles; false when it covers nothing.
