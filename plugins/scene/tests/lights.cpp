@@ -357,15 +357,12 @@ TEST(Lights, MoveWhileTheShutterIsOpen) {
     scene.addLight("LightOmni").give<MovingParam<TraceTransform, decltype(move)>>("transform", move);
     Surface floor = matteFloor();
     scene.add(floor);
-    scene.setupFrame = [](KeloFrameData& f) { f.t = 0; };
+    scene.setupFrame = [](KeloFrameData& f) { f.frameStart = 2, f.frameEnd = 3; };
     scene.begin();
-    const KeloFrameData& frame = *scene.renderer.getFrameData();
-    const auto from = float(10 * frame.frameStart), way = float(10 * (frame.frameEnd - frame.frameStart));
-    ASSERT_GT(way, 0);
     for (const float time : {0.0f, 0.5f, 0.9f})
         for (const Vector& dir : {down, -down}) {
             KeloContext* ctx = scene.renderer.getThreadData(0)->newContext();
-            ctx->setRay(0, 0, {TracePoint(from + way * time, 0, 0.5f), dir}, spawnCamera, time, 0, unlimited,
+            ctx->setRay(0, 0, {TracePoint(20 + 10 * time, 0, 0.5f), dir}, spawnCamera, time, 0, unlimited,
                         nullptr, Color::white());
             ctx->traceCurrentRay();
             const float expected = dir.z > 0 ? 1 : 1 + skyShare(1, 1, 1);
