@@ -382,9 +382,10 @@ int RectangleLight::getRTBitmapIndex(OCLData* data) {
     if (!described) return -1;
     ShaderSource source;
     described->writeSource("color", "tempOutParam", "MaterialDescriptor", source, *data);
-    const char* text = source.getText();
-    const char* found = text ? std::strstr(text, "bitmap ") : nullptr;
-    return found ? std::max(-1, std::atoi(found + 7)) : -1;
+    int index = -1;
+    for (const char* text = source.getText(); text && (text = std::strstr(text, "bitmap ")); text++)
+        if (std::sscanf(text, "bitmap %i", &index) == 1) break;
+    return std::max(index, -1); // smaller ones are no bitmaps but operations
 }
 
 } // namespace

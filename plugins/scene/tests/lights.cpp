@@ -189,6 +189,32 @@ TEST(RectangleLight, IsSeenAsItWasTold) {
     }
 }
 
+TEST(RectangleLight, ShinesOnlyOnWhatIsLinkedToIt) {
+    struct Linker : LightLinkerInterface {
+        PluginBase* getPlugin() override { return nullptr; }
+        Table<LightInterface*>* getLights(int objectKey) override {
+            return objectKey == unlit ? &none : nullptr;
+        }
+        int castsShadow(int, LightInterface*) override { return 1; }
+        Table<LightInterface*> none;
+        int unlit = 0;
+    } linker;
+    for (const bool mirrored : {false, true}) {
+        LightScene scene(1);
+        scene.addLight("LightRectangle").place({0, 0, 1});
+        Surface floor = matteFloor();
+        if (mirrored) floor.makeLayer = [](KeloContext& ctx) { return new Mirror(ctx, Color::white()); };
+        scene.add(floor);
+        scene.begin();
+        scene.renderer.addInterface(&linker, 0);
+        linker.unlit = 0;
+        EXPECT_GT(scene.trace({0, 0, 0.5f}, down, 16).r, 0.1f);
+        linker.unlit = floor.renderID;
+        EXPECT_EQ(scene.trace({0, 0, 0.5f}, down, 16).r, 0);
+        scene.renderer.removeInterface(&linker);
+    }
+}
+
 TEST(LightTexMap, DrawsBrightTexelsMoreOften) {
     LightScene scene;
     scene.begin();
@@ -369,6 +395,64 @@ TEST(Lights, MoveWhileTheShutterIsOpen) {
             expectNear(ctx->result.color, Color(expected), 0.05f);
             ctx->release();
         }
+}
+
+TEST(Lights, SendPhotonsThatBringTheSameLight) {
+    Pattern sky([](const Vector& dir) { return AColor(dir.x > 0 ? 3 : 1, 2, 1, 1); });
+    struct {
+        const char* type;
+        std::function<void(TestLight&)> set;
+    } const cases[] = {
+        {"LightOmni", [](TestLight&) {}},
+        {"LightRectangle", [](TestLight&) {}},
+        {"LightRectangle", [](TestLight& light) { light.set("directional", 0.5f).set("doubleSided", 1); }},
+        {"LightRectangle",
+         [&](TestLight& light) {
+             light.set("rect_tex", &sky).set("use_rect_tex", 1).set("tex_resolution", 8);
+         }},
+        {"LightDome", [](TestLight& light) { light.set("dome_targetRadius", 1.3f); }},
+        {"LightDome",
+         [&](TestLight& light) {
+             light.set("dome_targetRadius", 1.3f)
+                 .set("dome_tex", &sky)
+                 .set("use_dome_tex", 1)
+                 .set("tex_resolution", 8)
+                 .set("dome_spherical", 1);
+         }},
+    };
+    for (auto& [type, set] : cases) {
+        LightScene scene;
+        TestLight& light = scene.addLight(type).place({0, 0, 1});
+        set(light);
+        Surface floor = matteFloor();
+        scene.add(floor);
+        scene.begin();
+
+        // On the unit square about the origin
+        Color seen, brought;
+        constexpr int samples = 1 << 11, photons = 1 << 18;
+        for (int i = 0; i < samples; i++) {
+            const float x = (float(i % 32) + 0.5f) / 32, y = (float(i / 32 % 32) + 0.5f) / 32;
+            scene.trace(
+                {x - 0.5f, y - 0.5f, 0.5f}, down,
+                [&](KeloContext& ctx) { seen += ctx.result.color / samples; }, uint32_t(i));
+        }
+        for (int i = 0; i < photons; i++) {
+            KeloContext* photon = scene.renderer.getThreadData(0)->newContext();
+            photon->rayFlags = rayPhoton | rayDiffusePhoton | rayPhotonDensities;
+            photon->sampleIndex = uint32_t(i);
+            light.as<LightInterface>().emitPhotons(*photon, 1);
+            const TracePoint hit =
+                photon->rayOrigin - photon->rayDir * float(photon->rayOrigin.z / photon->rayDir.z);
+            if (photon->rayDir.z < 0 && std::abs(hit.x) < 0.5 && std::abs(hit.y) < 0.5)
+                brought += photon->power * (6.2831853f / photons);
+            float density = 0;
+            light.as<LightInterface>().getPhotonDensity(*photon, photon->rayDir, density);
+            ASSERT_NEAR(photon->directionDensity, density, 1e-4f * density);
+            photon->release();
+        }
+        expectNear(brought, seen, 0.03f * seen.intensity());
+    }
 }
 
 TEST(Lights, WriteToTheirChannels) {
