@@ -128,8 +128,10 @@ void PhotoAreaLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
     out.point = sample.point, out.reserved = sample.normal;
     out.unshadowed = sample.color * weight;
     if (light->lightPortal) {
-        if (!ray.serial && light->lightPortal == 2) ray.renderer->evalEnvironment(ray);
-        out.shadowed = out.unshadowed * (ray.serial ? ray.result.color : Color::white());
+        const bool traced = ray.serial != 0;
+        if (!traced && light->lightPortal == 2) ray.renderer->evalEnvironment(ray);
+        out.shadowed = out.unshadowed;
+        if (traced || light->lightPortal == 2) out.shadowed *= ray.result.color;
     } else {
         const Color blocked = shadows ? ray.result.alpha : Color();
         out.shadowed = light->evalShadowColor(ray) * blocked + out.unshadowed * blocked.whiteComplement();
