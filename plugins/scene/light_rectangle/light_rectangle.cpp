@@ -149,9 +149,7 @@ double RectangleLight::getUnitsNormalizer(double time) {
 
 // --- light samples
 
-namespace {
 float densityOf(double solidAngle) { return solidAngle > 1e-6 ? float(2 * pi / solidAngle) : unlimited; }
-} // namespace
 
 RectangleLight& RectSampler::rectangle() const { return static_cast<RectangleLight&>(*light); }
 
