@@ -104,6 +104,11 @@ Vector sampleCosineLobe(double exponent, float u, float v) {
     return {float(sine * std::cos(phi)), float(sine * std::sin(phi)), float(std::sqrt(1 - sine2))};
 }
 
+Vector sampleCosineLobe(const Vector& axis, double exponent, float u, float v) {
+    const auto [across, up] = makeOrthonormalBasis(axis);
+    return Matrix(across, up, axis) * sampleCosineLobe(exponent, u, v);
+}
+
 float getCosineLobeDensity(double exponent, float u) {
     return float(std::pow(double(u), exponent / (exponent + 1)) * (exponent + 1));
 }

@@ -7,6 +7,8 @@
 
 namespace KUtils {
 
+enum ReflectionType : int { phongReflection, blinnReflection, wardReflection, keloReflection };
+
 // The surface's tangents and normal, and the same stretched along the brushing.
 struct SurfaceFrame {
     Matrix plain, stretched;
@@ -31,14 +33,15 @@ public:
     ReflectionLobe makeLobe(float exponent, const Vector& in, const Vector& mirror,
                             const SurfaceFrame&) const;
 
-    static const ReflectionModel* get(int type); // 0 Phong, 1 Blinn, 2 Ward, 3 the renderer's own; else null
+    static const ReflectionModel* get(int type); // null: there is no such one
 };
 
 // Where a reflection becomes perfectly sharp.
 constexpr float sharpGlossiness = 0.99999f;
 
-// cos^exponent around the third axis, and its density.
+// cos^exponent around the third axis or around a direction, and its density.
 Vector sampleCosineLobe(double exponent, float u, float v);
+Vector sampleCosineLobe(const Vector& axis, double exponent, float u, float v);
 float getCosineLobeDensity(double exponent, float u);
 
 // Directions that a bumpy surface would send into itself are lifted: a height in [-1, limit] comes to lie in

@@ -24,7 +24,7 @@ public:
 class MaterialScene : public TestScene {
 public:
     MaterialScene() {
-        for (const char* library : {"MtlSingleBRDF", "BRDFDiffuse"}) {
+        for (const char* library : {"MtlSingleBRDF", "BRDFDiffuse", "BRDFKeloMtl"}) {
             const std::string path = std::string(KELO_STAGE "/keloplugins/kelo_") + library + ".so";
             EXPECT_TRUE(plugins->loadLibrary(path.c_str(), nullptr, &progress)) << progress.text;
         }
