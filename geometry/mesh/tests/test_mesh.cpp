@@ -1,5 +1,6 @@
 #include "geometry/mesh/mesh_info.h"
 #include "sdk/params/def_params.h"
+#include "sdk/params/nested_params.h"
 #include "sdk/progress/simplified_progress.h"
 
 #include <kelo/context.h>
@@ -7,6 +8,7 @@
 #include <gmock/gmock.h>
 
 #include <numbers>
+#include <random>
 
 using namespace KUtils;
 using testing::ElementsAre;
@@ -256,6 +258,79 @@ TEST(Mesh, BlendsMappingMatricesWhereItIsToldTo) {
     EXPECT_EQ(channel.getLastVertexWeight(ctx), 0.75);
     ctx.faceIndex = -1;
     EXPECT_EQ(channel.getUVWTransform(ctx, &mesh), Transform::identity());
+}
+
+// Lists of any length with any numbers: whatever is asked then stays inside them.
+TEST(Mesh, StandsAnyNumbers) {
+    std::mt19937 random(7);
+    auto below = [&](int n) { return int(random() % unsigned(n)); };
+    auto someInts = [&](int count, int range) {
+        std::vector<int> list(size_t(below(count)));
+        for (int& i : list) i = below(40) ? below(range) : int(random());
+        return listOf<DefIntListParam>(list);
+    };
+    auto someVectors = [&] {
+        std::vector<Vector> list(size_t(below(8)));
+        for (Vector& v : list) v = Vector(float(below(3)), float(below(3)), below(9) ? float(below(3)) : NAN);
+        return listOf<DefVectorListParam>(list);
+    };
+    int hits = 0;
+    for (int round = 0; round < 2000; round++) {
+        const auto vertices = someVectors(), normals = someVectors(), velocities = someVectors();
+        const auto faces = someInts(30, 8), faceNormals = someInts(30, 8), edges = someInts(3, 1 << 30),
+                   ids = someInts(10, 9), first = someInts(4, 8);
+        MapChannelParam channels("channels");
+        KUtils::MapChannel channel;
+        const auto uvw = someVectors();
+        const auto uvwFaces = someInts(30, 8);
+        for (int i = 0; i < uvw->getCount(0); i++) channel.verts.append(*uvw->elementAt(i));
+        for (int i = 0; i < uvwFaces->getCount(0); i++) channel.faces.append(*uvwFaces->elementAt(i));
+        channels.addChannel(channel);
+        DefFloatParam weld("weld", float(below(3)) - 1);
+
+        MeshInfoParams params;
+        params.vertices = vertices.get(), params.faces = faces.get(), params.mapChannels = &channels;
+        if (below(3)) params.normals = normals.get();
+        if (below(3)) params.faceNormals = faceNormals.get();
+        if (below(3)) params.edgeVisibility = edges.get();
+        params.velocities = velocities.get(), params.faceMaterialIDs = ids.get();
+        params.firstPolygonVertices = first.get(), params.weldThreshold = &weld;
+        DefMeshInfo mesh(params, below(2));
+        mesh.update(nullptr);
+
+        KeloContext ctx;
+        const float weights[3] = {0.3f, 0.3f, 0.4f};
+        std::copy_n(weights, 3, ctx.bary);
+        const Matrix id = Matrix::identity();
+        for (int face = -1; face <= mesh.getNumFaces(); face++) {
+            ctx.faceIndex = face;
+            for (const uint32_t flags : {0u, uint32_t(rayFrameInterpolated), uint32_t(rayFramePerFace)}) {
+                ctx.rayFlags = flags;
+                mesh.getUVWTransform(ctx, -1, id);
+            }
+            mesh.getLastMapVertexWeight(ctx, 0);
+            mesh.getHitMaterialID(ctx);
+            mesh.getEdgeFlags(face);
+            mesh.getInterpolatedPoint(face, weights);
+            mesh.getInterpolatedNormal(face, weights);
+            mesh.getNormalDerivative(face, {1, 0, 0}, id);
+            mesh.getRoundedEdgeNormal(face, weights, 1, 1);
+            for (int k = 0; k < 3; k++) mesh.getCornerNormal(face, k, 1);
+        }
+        for (int i = 0; i < mesh.getNumPolygons(); i++) mesh.getPolygonCenter(i);
+        mesh.getDisplacedBox({}, {1, 1, 1}, TraceTransform::identity(), id, below(2));
+        mesh.getTransformedBox(TraceTransform::identity());
+        IntersectionData hit;
+        const float place[3] = {0.5f, 0.5f, 0};
+        hits += mesh.invertMapping(place, 0, hit, TraceTransform::identity(), id, 1);
+        mesh.buildTree(nullptr);
+        RayQuery ray;
+        const double from[3] = {0.7, 0.6, 9};
+        const float along[3] = {0, 0, -1};
+        ray.set(from, along, 0, 20, 0);
+        hits += mesh.intersectTree(ray, 1);
+    }
+    EXPECT_GT(hits, 100);
 }
 
 } // namespace

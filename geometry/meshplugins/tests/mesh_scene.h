@@ -25,11 +25,18 @@ struct FormulaMaterial : WithInterfaces<KeloPlugin, MaterialInterface> {
     std::function<Color(KeloContext&)> look = [](KeloContext&) { return Color::white(); };
 };
 
+inline PluginType<FormulaMaterial>& formulaMaterial() {
+    static PluginType<FormulaMaterial> type("FormulaMaterial", 9002, {}, [](auto&) {});
+    return type;
+}
+
 class MeshScene : public TestRenderWith<KeloPluginRenderer> {
 public:
-    explicit MeshScene(const std::string& instances) : scene(plugins.get()) {
-        static PluginType<FormulaMaterial> materialType("FormulaMaterial", 9002, {}, [](auto&) {});
-        plugins->registerPluginDesc(&materialType, nullptr);
+    // types: of the test's own
+    explicit MeshScene(const std::string& instances, std::initializer_list<PluginDesc*> types = {})
+        : scene(plugins.get()) {
+        plugins->registerPluginDesc(&formulaMaterial(), nullptr);
+        for (PluginDesc* type : types) plugins->registerPluginDesc(type, nullptr);
         EXPECT_TRUE(
             plugins->loadLibrary(KELO_STAGE "/keloplugins/kelo_GeomStaticMesh.so", nullptr, &progress));
         EXPECT_TRUE(plugins->loadLibrary(KELO_STAGE "/keloplugins/kelo_OrlithNode.so", nullptr, &progress));
@@ -43,7 +50,10 @@ public:
         EXPECT_EQ(progress.text, "");
         material = static_cast<FormulaMaterial*>(find<MaterialInterface>("formula"));
     }
-    ~MeshScene() { end(); }
+    ~MeshScene() {
+        end();
+        plugins->deleteAll();
+    }
 
     template<class Interface> Interface* find(const char* name) {
         struct Search : EnumPluginCallback {
@@ -90,6 +100,17 @@ public:
 private:
     bool running = false;
 };
+
+// A square of 2 x 2 with texture coordinates from 0 to 1 and a material id for each half.
+inline const std::string square = R"({"type": "GeomStaticMesh", "name": "square", "params": {
+    "vertices": [0,0,0, 2,0,0, 2,2,0, 0,2,0], "faces": [0,1,2, 0,2,3], "face_mtlIDs": [4, 7],
+    "map_channels": [{"channel": 1, "vertices": [0,0,0, 1,0,0, 1,1,0, 0,1,0], "faces": [0,1,2, 0,2,3]}],
+    "map_channels_names": ["uv"]}})";
+
+inline std::string node(const std::string& geometry, const std::string& params) {
+    return R"({"type": "OrlithNode", "name": "node", "params": {"geometry": {"plugin": ")" + geometry +
+           R"("}, "material": {"plugin": "formula"}, )" + params + "}}";
+}
 
 inline void expectNear(const Vector& a, const Vector& b, float tolerance = 1e-5f) {
     for (int i = 0; i < 3; i++) EXPECT_NEAR(a[i], b[i], tolerance) << "component " << i;

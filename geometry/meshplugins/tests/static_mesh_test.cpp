@@ -7,17 +7,6 @@ using testing::ElementsAre;
 
 namespace {
 
-// A square of 2 x 2 with texture coordinates from 0 to 1 and a material id for each half.
-const std::string square = R"({"type": "GeomStaticMesh", "name": "square", "params": {
-    "vertices": [0,0,0, 2,0,0, 2,2,0, 0,2,0], "faces": [0,1,2, 0,2,3], "face_mtlIDs": [4, 7],
-    "map_channels": [{"channel": 1, "vertices": [0,0,0, 1,0,0, 1,1,0, 0,1,0], "faces": [0,1,2, 0,2,3]}],
-    "map_channels_names": ["uv"]}})";
-
-std::string node(const std::string& geometry, const std::string& params) {
-    return R"({"type": "OrlithNode", "name": "node", "params": {"geometry": {"plugin": ")" + geometry +
-           R"("}, "material": {"plugin": "formula"}, )" + params + "}}";
-}
-
 TEST(StaticMesh, RendersFromASceneFile) {
     MeshScene scene(square + "," + node("square", R"("transform": {"matrix": [1,0,0, 0,1,0, 0,0,1],
                                                                   "offset": [-1, -1, -1]})"));
@@ -190,31 +179,6 @@ TEST(StaticMesh, SharesOneMeshForATime) {
     source->releaseMeshInfo(two);
     EXPECT_EQ(way->getEndMesh()->getTime(), 2) << "the way holds its meshes";
     ways->releaseMovingMeshInfo(way);
-}
-
-TEST(OrlithNode, TellsWhatItLacks) {
-    struct Case {
-        const char* params;
-        const char* message;
-    };
-    const Case cases[] = {
-        {R"("geometry": {"plugin": "formula"}, "material": {"plugin": "formula"})",
-         "No geometry source specified for node \"odd\""},
-        {R"("geometry": {"plugin": "square"}, "material": {"plugin": "square"})",
-         "No material or BSDF specified for node \"odd\""},
-        {R"("geometry": {"plugin": "square"})", ""},
-        {R"("geometry": {"plugin": "square"}, "material": {"plugin": "formula"}, "visible": false)", ""},
-    };
-    for (const Case& test : cases) {
-        MeshScene scene(square + R"(,{"type": "OrlithNode", "name": "odd", "params": {)" + test.params +
-                        "}}");
-        scene.begin();
-        EXPECT_FALSE(scene.trace({1.5f, 0.5f, 1}, {0, 0, -1})) << test.params;
-        if (*test.message)
-            EXPECT_NE(scene.progress.text.find(test.message), std::string::npos) << scene.progress.text;
-        else
-            EXPECT_EQ(scene.progress.text.find("specified"), std::string::npos) << scene.progress.text;
-    }
 }
 
 } // namespace
