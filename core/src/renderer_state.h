@@ -7,10 +7,12 @@
 #include <kelo/sequence.h>
 #include <sdk/plugin/plugin_manager.h>
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
 namespace KUtils {
+class RemoteWork;
 struct RenderSession;
 }
 
@@ -30,6 +32,10 @@ public:
 
     // one a render thread, then the workers of a GPU engine
     std::vector<std::unique_ptr<KUtils::KeloThreadData>> threads;
+
+    // other machines, and the progressive engine that gives them work
+    std::shared_ptr<KUtils::RemoteWork> remoteWork; // of one sequence; null: this machine renders alone
+    std::atomic<KUtils::DRTask*> engineTask = nullptr;
 
     // shading
     struct IrradianceMapEntry {

@@ -38,7 +38,6 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
         if (argument.starts_with("--seeds=")) std::exit(writeSeed(argument.substr(8) + "/own." + format));
     }
     fileName = "/dev/shm/kelo_fuzz_" + std::to_string(getpid()) + "." + format;
-    std::atexit([] { std::remove(fileName.c_str()); });
     return 0;
 }
 
@@ -76,5 +75,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (format == "psd") LoadImageFile(fileName.c_str(), "Group", "Default", &image, &info);
     if (format == "tif") loadTiles<TIFTileLoaderParams>(LoadTIFTileHeader);
     if (format == "exr") loadTiles<EXRTileLoaderParams>(LoadEXRTileHeader);
+    std::remove(fileName.c_str());
     return 0;
 }

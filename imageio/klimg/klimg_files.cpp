@@ -100,6 +100,7 @@ public:
         return isColor && tag.type == tagFloat3Data && tag.p[6] == 0 ? process : skip;
     }
     bool resolution(int width, int height, float) override {
+        if (width < 0 || height < 0) return false;
         info.width = canvasWidth = width;
         info.height = canvasHeight = height;
         if (!keepAspect) return true;

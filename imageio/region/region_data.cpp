@@ -349,13 +349,7 @@ void KLRegionData::copyChannelRect(const void* source, int elementSize, int i, i
 namespace {
 
 constexpr int flatMagic = 0x0F000001;
-struct FlatHeader {
-    int magic;
-    char hostName[32];
-    int region[4];
-    int channelCount;
-};
-static_assert(sizeof(FlatHeader) == 56);
+using FlatHeader = KLRegionData::FlatHeader;
 
 } // namespace
 

@@ -58,6 +58,13 @@ public:
     void resetFragments() override { pool.rewind(); }
     int fragmentsDiffer(FragmentList*, FragmentList*, float scale) override;
     // The flat form in which render machines exchange buckets.
+    struct FlatHeader {
+        int magic;
+        char hostName[32];
+        int region[4];
+        int channelCount;
+    };
+    static_assert(sizeof(FlatHeader) == 56);
     int getBuffer(uint8_t* buffer, int size) override;
     int setBuffer(const uint8_t* buffer, int size) override;
 

@@ -165,7 +165,7 @@ struct ContextFields {
     ShadeResult result;
     ShadeResult volumeResult; // fog between rayOrigin and the hit
     FragmentList* fragmentList = nullptr;
-    Color diffuseFilter; // what the last evalLight answered to white
+    Color diffuseFilter; // of a camera hit with channels: its diffuse answer to white
 
     // The numbers of this sample depend on these alone. The image loop sets them for camera rays.
     uint32_t sampleIndex = 0, sampleSeed = 0, sampleDimension = 0;

@@ -78,6 +78,17 @@ struct PacketHits {
     float bary[3][packetSize];
     float p0[3][packetSize], e1[3][packetSize], e2[3][packetSize];
     int voxelIndex[packetSize];
+
+    void setHit(int ray, const RayHit& hit) {
+        hitFlag[ray] = 1;
+        hitDistance[ray] = hit.hitDistance;
+        hitPrimitive[ray] = hit.hitPrimitive;
+        hitFaceId[ray] = hit.hitFaceId;
+        hitFaceIndex[ray] = hit.hitFaceIndex;
+        for (int i = 0; i < 3; i++) hitBary[i][ray] = hit.hitBary[i];
+        for (int i = 0; i < 6; i++) hitExtra[i][ray] = hit.hitExtra[i];
+        noHit = 0;
+    }
 };
 
 // Packet queries test both sides and take a list of ray indices. A primitive may change origin, direction,
@@ -100,6 +111,17 @@ struct alignas(64) RayPacket {
     PacketHits hits;
     float hitPointDx[3][packetSize], hitPointDy[3][packetSize];
     uint8_t behind[packetSize]; // the ray met the back
+
+    // One of its rays alone, with nothing hit yet.
+    RayQuery getRay(int i) const {
+        RayQuery ray;
+        const double from[3] = {origin[0][i], origin[1][i], origin[2][i]};
+        const float along[3] = {direction[0][i], direction[1][i], direction[2][i]};
+        ray.set(from, along, minDistance[i], maxDistance[i], time[i]);
+        ray.skipFaceId = skipFaceId[i];
+        ray.threadIndex = threadIndex;
+        return ray;
+    }
 };
 
 struct IntersectionData {

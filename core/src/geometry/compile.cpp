@@ -32,11 +32,6 @@ template<class Action> void forGeometry(PluginManager& manager, bool infiniteOnl
 
 } // namespace
 
-int determineMotionBlurSamples(KeloSequenceData* sequence, int requested) {
-    if (requested > 0) return requested;
-    return sequence && sequence->motionBlur.on ? std::max(sequence->motionBlur.geom_samples, 1) : 1;
-}
-
 // The trees are ready afterwards. Recompiled alone, infinite geometry waits for nobody: all threads are
 // parked.
 void KeloPluginRenderer::compileGeometry(int infiniteOnly) {

@@ -1,8 +1,10 @@
 // Hands the buckets of a frame to the render threads.
 
+#include "core/src/network/remote_work.h"
 #include "core/src/render/guard.h"
 #include "core/src/render/image_sampler.h"
 #include "core/src/render/render_session.h"
+#include "core/src/renderer_state.h"
 
 namespace KUtils {
 
@@ -31,6 +33,7 @@ std::vector<Bucket> makeBuckets(const KeloSequenceData& sequence, const KeloFram
     return buckets;
 }
 
+// Renders buckets on all threads: those of the list, or what is left of it where other machines render too.
 class BucketJob : public MultiThreadedFor {
 public:
     BucketJob(KeloRenderer& renderer, const Table<RegionChannelCallback*>& channels,
@@ -50,24 +53,63 @@ public:
             std::atomic_ref(*abort).store(1, std::memory_order_relaxed);
     }
 
-private:
-    void render(const Bucket& b, int thread) {
+    // Null: the render was aborted.
+    KLRegionData* render(const Bucket& b, int thread) {
         std::unique_ptr<ImageSampler>& sampler = samplers[size_t(thread)];
         if (!sampler) sampler = std::make_unique<ImageSampler>(renderer, thread, channels);
-        RegionDoneCallback* receiver = sequence.regionDone;
-        if (receiver) receiver->regionBegin(b.x0, b.y0, b.x1, b.y1);
-        if (!sampler->render(b)) return;
-        sequence.imageRegion->copyFrom(sampler->getRegion());
-        if (!receiver) return;
-        receiver->updateRegion(&sampler->getRegion(), 0);
-        receiver->regionDone(b.x0, b.y0, b.x1, b.y1);
+        if (RegionDoneCallback* receiver = sequence.regionDone) receiver->regionBegin(b.x0, b.y0, b.x1, b.y1);
+        if (!sampler->render(b)) return nullptr;
+        deliver(sampler->getRegion());
+        return &sampler->getRegion();
     }
+
+    void deliver(KLRegionData& bucket) {
+        int b[8];
+        bucket.getRegion(b);
+        sequence.imageRegion->copyFrom(bucket);
+        if (RegionDoneCallback* receiver = sequence.regionDone) {
+            receiver->updateRegion(&bucket, 0);
+            receiver->regionDone(b[0], b[1], b[2], b[3]);
+        }
+    }
+
+private:
 
     KeloRenderer& renderer;
     const KeloSequenceData& sequence;
     const Table<RegionChannelCallback*>& channels;
     const std::vector<Bucket>& buckets;
     std::vector<std::unique_ptr<ImageSampler>> samplers; // one a thread, made there
+};
+
+// Each thread takes what no machine has begun yet.
+class SharedBucketJob : public MultiThreaded {
+public:
+    SharedBucketJob(BucketJob& job, RemoteWork& remote, ProgressCallback* progress)
+        : job(job), remote(remote), progress(progress) {}
+
+    const char* getThreadName() override { return "kelo render"; }
+
+    int run(int*, int*, int thread, int) override {
+        for (Bucket b; remote.take(b);) {
+            KLRegionData* region = nullptr;
+            guarded(progress, "render", [&] { region = job.render(b, thread); });
+            remote.finish(b, region);
+            if (!region) return 1;
+            countBucket();
+        }
+        return 0;
+    }
+    void countBucket() {
+        const int now = ++finished;
+        if (progress) progress->SetProgress(now);
+    }
+
+private:
+    BucketJob& job;
+    RemoteWork& remote;
+    ProgressCallback* progress;
+    std::atomic<int> finished = 0;
 };
 
 } // namespace
@@ -81,7 +123,17 @@ void renderBuckets(KeloRenderer& renderer, const Table<RegionChannelCallback*>& 
         progress->SetProgress(0);
     }
     BucketJob job(renderer, channels, buckets);
-    job.run(sequence.threadManager, int(buckets.size()), sequence.numThreads, sequence.progress, 1);
+    if (std::shared_ptr<RemoteWork> remote = renderer.getState()->remoteWork) {
+        SharedBucketJob shared(job, *remote, sequence.progress);
+        remote->beginBuckets(channels, buckets, [&](KLRegionData& bucket) {
+            job.deliver(bucket);
+            shared.countBucket();
+        });
+        sequence.threadManager->run(sequence.numThreads, &shared, sequence.progress, 0);
+        remote->endBuckets();
+    } else {
+        job.run(sequence.threadManager, int(buckets.size()), sequence.numThreads, sequence.progress, 1);
+    }
     if (sequence.progress && !isAborted(sequence.progress))
         sequence.progress->SetProgress(int(buckets.size()));
 }

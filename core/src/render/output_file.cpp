@@ -75,10 +75,11 @@ void saveFrame(KeloRenderer& renderer) {
 
     auto* raw = queryInterface<RawImageSettingsInterface>(output->imageWriter->getPlugin());
     if (raw && isRawName(name)) describeImage(*raw, sequence, frame);
-    const ErrorCode error =
-        output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion, output->flags,
-                                  getFileNumber(*output, frame.currentFrame));
-    if (error.error() && sequence.progress) sequence.progress->ErrorCodeMsg(error);
+    ErrorCode error = output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion,
+                                                output->flags, getFileNumber(*output, frame.currentFrame));
+    if (error.error() && sequence.progress)
+        sequence.progress->ErrorCodeMsg(
+            ErrorCode(error, "render", 1, "Cannot save the image \"%s\"", name.c_str()));
 }
 
 } // namespace KUtils

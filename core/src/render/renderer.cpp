@@ -1,6 +1,7 @@
 // One render from beginSequence to endSequence. All of this runs on one thread, and so do the hooks of the
 // plug-ins; only the buckets of an image are rendered by many.
 
+#include "core/src/network/remote_work.h"
 #include "core/src/render/guard.h"
 #include "core/src/render/render_session.h"
 #include "core/src/renderer_state.h"
@@ -89,6 +90,24 @@ template<class Action> void forManagers(const KeloSequenceData& sequence, const 
     if (sequence.keloCamera) action(*sequence.keloCamera);
 }
 
+// Only what the host has just written outlives the frame before.
+void resetFrame(KeloFrameData& frame, const FrameFields& given) {
+    frame.setDefaults();
+    frame.t = given.t, frame.frameStart = given.frameStart, frame.frameEnd = given.frameEnd;
+    frame.currentFrame = given.currentFrame;
+    frame.r_left = given.r_left, frame.r_width = given.r_width;
+    frame.r_top = given.r_top, frame.r_height = given.r_height;
+}
+
+void takeRegions(KeloFrameData& frame, const FrameFields& given) {
+    frame.rgn_left = given.rgn_left, frame.rgn_width = given.rgn_width;
+    frame.rgn_top = given.rgn_top, frame.rgn_height = given.rgn_height;
+    frame.imgWidth = given.imgWidth, frame.imgHeight = given.imgHeight;
+    frame.bmp_width = given.bmp_width, frame.bmp_height = given.bmp_height;
+    frame.r_left = given.r_left, frame.r_width = given.r_width;
+    frame.r_top = given.r_top, frame.r_height = given.r_height;
+}
+
 // The camera's pose when the shutter opens and closes.
 void findCameraMotion(const KeloSequenceData& sequence, KeloFrameData& frame) {
     if (!sequence.motionBlur.on || !sequence.cameraSampler) return;
@@ -159,6 +178,7 @@ int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
         renderBegin();
         forManagers(*sequence, [&](auto& manager) { manager.renderBegin(this); });
         beginReplay(*this);
+        if (!state->remoteWork) state->remoteWork = connectServers(*this);
     });
     return finished && good && !state->hooksFailed;
 }
@@ -168,6 +188,8 @@ void KeloPluginRenderer::endSequence() {
     ProgressCallback* progress = sequenceData->progress;
     if (state->frameInProgress) endFrame();
     endReplay(*this);
+    state->remoteWork.reset();
+    state->engineTask = nullptr;
     guarded(progress, "renderEnd", [&] { renderEnd(); });
     guarded(progress, "renderEnd",
             [&] { forManagers(*sequenceData, [&](auto& manager) { manager.renderEnd(this); }); });
@@ -204,22 +226,9 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
     state->hooksFailed = false;
     const bool finished = guarded(sequence.progress, "beginFrame", [&] {
         const FrameFields given = *frame;
-        frame->setDefaults();
-        frame->t = given.t, frame->frameStart = given.frameStart, frame->frameEnd = given.frameEnd;
-        frame->currentFrame = given.currentFrame;
-        auto takeRegion = [&] {
-            frame->r_left = given.r_left, frame->r_width = given.r_width;
-            frame->r_top = given.r_top, frame->r_height = given.r_height;
-        };
-        takeRegion();
+        resetFrame(*frame, given);
         good = session.hooks.run(PluginHooks::setupFrame);
-        if (sequence.isServer) { // the client says what it wants of the image
-            frame->rgn_left = given.rgn_left, frame->rgn_width = given.rgn_width;
-            frame->rgn_top = given.rgn_top, frame->rgn_height = given.rgn_height;
-            frame->imgWidth = given.imgWidth, frame->imgHeight = given.imgHeight;
-            frame->bmp_width = given.bmp_width, frame->bmp_height = given.bmp_height;
-            takeRegion();
-        }
+        if (sequence.isServer) takeRegions(*frame, given); // the client says what it wants of the image
         modifyFrameData(frame);
         completeFrameData(sequence, *frame);
         sequence.imageWidth = frame->bmp_width, sequence.imageHeight = frame->bmp_height;
@@ -230,9 +239,8 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
         completeFrameData(sequence, *frame); // settings that were made on the way
         findCameraMotion(sequence, *frame);
         const int64_t megabyte = 1 << 20;
-        if (session.resourceManager)
-            session.resourceManager->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte,
-                                          sequence.progress, sequence.threadManager);
+        session.resourceManager->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte,
+                                      sequence.progress, sequence.threadManager);
         compileGeometry();
         forManagers(sequence, [&](auto& manager) { manager.frameBegin(this); });
     });
@@ -258,14 +266,17 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
         sequence.imageRegion = kept ? kept : &state->session->image;
         prepareImage(*sequence.imageRegion, *frameData, channels);
 
+        if (state->remoteWork) state->remoteWork->beginImage();
         renderActiveBegin();
         if (sequence.globalLightManager) sequence.globalLightManager->imageBegin(this);
         if (!sequence.options.gi_dontRenderImage) renderBuckets(*this, channels);
         if (sequence.globalLightManager) sequence.globalLightManager->imageEnd(this);
         renderActiveEnd();
     });
+    if (state->remoteWork) state->remoteWork->endImage();
     const bool aborted = !good || isAborted(sequence.progress);
-    state->session->imageFinished = !aborted;
+    constexpr int lightOnly = 1;
+    state->session->imageFinished = !aborted && sequence.options.gi_dontRenderImage != lightOnly;
     if (receiver) receiver->endImage(aborted);
 }
 
@@ -296,7 +307,9 @@ KeloPluginRenderer::~KeloPluginRenderer() = default;
 
 void KeloPluginRenderer::init(PluginManager* manager) {
     state->pluginManager = manager;
-    if (manager) manager->registerPluginDesc(&volumeMulti(), nullptr);
+    if (!manager) return;
+    manager->registerPluginDesc(&volumeMulti(), nullptr);
+    manager->registerPluginDesc(&bitmapBuffer(), nullptr);
 }
 
 PluginInterface* KeloPluginRenderer::newInterface(InterfaceID id) {

@@ -1,5 +1,6 @@
 // The records of a render, with the extensions that are there even without the host's classes.
 
+#include <kelo/material.h>
 #include <kelo/sequence.h>
 
 #include <algorithm>

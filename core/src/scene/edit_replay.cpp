@@ -24,7 +24,8 @@ void beginReplay(KeloRenderer& renderer) {
     queue->setReplayed(true);
     if (renderer.getSequenceData()->isServer) return; // its scene comes through the queue of the client
     for (Plugin* plugin : allPlugins(*manager))
-        if (auto* engine = queryInterface<RTEngineInterface>(plugin)) engine->setDataIndex(queue->getNumSceneChanges());
+        if (auto* engine = queryInterface<RTEngineInterface>(plugin))
+            engine->setDataIndex(queue->getNumSceneChanges());
 }
 
 void endReplay(KeloRenderer& renderer) {

@@ -113,23 +113,26 @@ Color DefaultGlobalLightManager::evalLight(KeloContext& ctx, BRDFSampler& brdf) 
 
 // Both sides of the surface. The receiver gets what the light falls on and what comes back.
 Color KeloContext::evalLight(BSDFSampler* sampler) {
-    Color sum, diffuse;
+    Color sum;
     const KeloSequenceData* sequence = sequenceOf(*this);
+    Fragment* channels = depth == 0 ? result.fragment : nullptr;
+    diffuseFilter = Color();
     if (!sampler || !sequence || !sequence->globalLightManager) return sum;
     for (int side = 0; side < 2; side++) {
         BRDFSampler* brdf = sampler->getBRDF(side);
         if (!brdf) continue;
         if (side) flipNormal();
         sum += sequence->globalLightManager->evalLight(*this, *brdf);
-        Color white = Color::white();
-        diffuse += brdf->getDiffuseColor(white);
+        if (channels) {
+            Color white = Color::white();
+            diffuseFilter += brdf->getDiffuseColor(white);
+        }
         if (side) flipNormal();
     }
-    diffuseFilter = diffuse;
-    if (result.fragment && depth == 0) {
-        result.fragment->setValue(channelDiffuse, &diffuse);
-        result.fragment->setValue(channelLighting, &sum);
-        result.fragment->setValue(channelTotalLight, &sum);
+    if (channels) {
+        channels->setValue(channelDiffuse, &diffuseFilter);
+        channels->setValue(channelLighting, &sum);
+        channels->setValue(channelTotalLight, &sum);
     }
     return sum;
 }

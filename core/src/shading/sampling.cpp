@@ -32,6 +32,7 @@ public:
         const double wanted = count * std::pow(double(settings().subdivs_mult), 2);
         const int n = int(std::clamp(std::round(wanted), 1.0, 1e7));
         const int enough = n > 1 ? samplesToJudge(child, n) : n;
+        const double tolerance = enough < n ? getTolerance(ctx) : 0;
         // Each sample of the parent takes a block of its own, which the sequence spreads evenly from its
         // start.
         const uint32_t block = child.sampleIndex * std::bit_ceil(uint32_t(n));
@@ -55,7 +56,7 @@ public:
             sum += color;
             brightness += color.intensity(), squares += double(color.intensity()) * color.intensity();
             taken++;
-        } while (taken < n && !(taken >= enough && agree(ctx, brightness, squares, taken)));
+        } while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance)));
 
         sampler->multResult(1.0f / float(taken));
         out = sum / float(taken);
@@ -72,12 +73,15 @@ private:
         return std::max({2, settings().adaptive_min_samples, int(std::ceil(certain))});
     }
 
-    // The standard error of the mean, as the pixel sees it.
-    bool agree(const KeloContext& ctx, double sum, double squares, int n) const {
-        double variance = std::max(0.0, squares - sum * sum / n) / (double(n) * (n - 1));
-        double share = ctx.pathWeight.maxComponentValue();
-        if (sequence.cameraExposure) share *= sequence.cameraExposure->getMultiplier();
-        return std::sqrt(variance) * share <= settings().adaptive_threshold;
+    // How much the mean may be off, since the pixel shows a share of it.
+    double getTolerance(const KeloContext& ctx) const {
+        const float exposure = sequence.cameraExposure ? sequence.cameraExposure->getMultiplier() : 1;
+        return settings().adaptive_threshold / std::max(1e-6f, ctx.pathWeight.maxComponentValue() * exposure);
+    }
+
+    static bool agree(double sum, double squares, int n, double tolerance) {
+        const double variance = std::max(0.0, squares - sum * sum / n) / (n - 1.0);
+        return variance / n <= tolerance * tolerance;
     }
 
     const KeloSequenceData& sequence;

@@ -150,7 +150,7 @@ KeloThreadData* KeloPluginRenderer::getThreadData(int thread) {
 
 bool KeloPluginRenderer::addInterface(PluginInterface* interface, int owned) {
     if (!KeloRenderer::addInterface(interface, owned)) return false;
-    if (interface->getInterfaceID() == LightLinkerInterface::ID)
+    if (interface && interface->getInterfaceID() == LightLinkerInterface::ID)
         state->lightLinker = static_cast<LightLinkerInterface*>(interface);
     return true;
 }

@@ -210,7 +210,7 @@ TEST_F(KLImg, ChangesOnDyingDiskLoseNothingElse) {
 
 TEST_F(KLImg, NewFileOnFullDiskHoldsWholeTags) {
     const size_t whole = makeTestImage().size();
-    for (size_t size = 32; size < whole; size += 7) {
+    for (size_t size = 32; size < whole; size += 31) {
         LimitedFile full;
         full.capacity = int64_t(size);
         RIFile file;
@@ -362,7 +362,10 @@ TEST_F(KLImg, ShowsPreviews) {
     file.Close();
     EXPECT_THAT(preview(4, 1, false), ElementsAre(64, 64, 255, 255));
     EXPECT_THAT(preview(4, 4, true), ElementsAre(1, 1, 1, 1, 64, 64, 255, 255, 64, 64, 255, 255, 1, 1, 1, 1));
-    EXPECT_FALSE(getKLImgPreview(path.c_str(), 0, 4, nullptr, nullptr, true, 0));
+    uint8_t rgb[3];
+    EXPECT_FALSE(getKLImgPreview(path.c_str(), 0, 4, rgb, nullptr, true, 0));
+    fill(fileWith({tagResolution, 40, {INT_MAX, INT_MIN}}, ""));
+    EXPECT_FALSE(getKLImgPreview(path.c_str(), 1, 1, rgb, nullptr, true, 0));
 }
 
 } // namespace

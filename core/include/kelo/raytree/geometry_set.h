@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <climits>
+#include <optional>
 
 namespace KUtils {
 
@@ -100,13 +101,14 @@ public:
             int nearest = -1;
             for (int source = 0; source < sources; source++) {
                 Kept& own = kept[source];
-                if (!own.found) {
+                if (!own.hit) {
                     ray.segStart = from;
                     ray.segEnd = ray.hitDistance;
                     if (!search(source)) continue;
-                    own = {true, ray, std::exchange(ray.hitResource, nullptr)};
-                } else if (own.hit.hitDistance < ray.hitDistance) {
-                    static_cast<RayHit&>(ray) = own.hit;
+                    own.hit = ray;
+                    own.held = std::exchange(ray.hitResource, nullptr);
+                } else if (own.hit->hitDistance < ray.hitDistance) {
+                    static_cast<RayHit&>(ray) = *own.hit;
                 } else
                     continue;
                 nearest = source;
@@ -131,8 +133,7 @@ public:
     private:
         static constexpr int sources = 7;
         struct Kept {
-            bool found = false;
-            RayHit hit;
+            std::optional<RayHit> hit;
             Resource* held = nullptr;
         };
 
@@ -152,7 +153,7 @@ public:
         void release(Kept& one) {
             if (one.held) set.resourceManager->releaseResource(thread, one.held);
             one.held = nullptr;
-            one.found = false;
+            one.hit.reset();
         }
 
         GeometrySet& set;

@@ -47,6 +47,7 @@ public:
 
     // The nearest triangle inside the ray's segment; a hit fills the ray's hit and ends the segment there.
     int intersectRay(RayQuery& ray) {
+        if (tree.isEmpty()) return 0;
         raytree::TriangleHit hit;
         auto accept = [&](int i) { return faces[i].id != ray.skipFaceId; };
         if (!tree.intersect(ray, ray.flags & 3, accept, hit)) return 0;

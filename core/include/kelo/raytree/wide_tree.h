@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <memory>
 #include <new>
+#include <span>
 #include <vector>
 
 namespace KUtils::raytree {
@@ -129,7 +130,7 @@ public:
     // Sorts the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread. After an abort or a
     // failure the tree is empty.
     template<class MakeLeaf>
-    void build(std::vector<Bounds>& items, ThreadManager* threadManager, int threadCount,
+    void build(std::span<Bounds> items, ThreadManager* threadManager, int threadCount,
                ProgressCallback* progress, MakeLeaf makeLeaf) {
         clear();
         if (items.empty()) return;
@@ -137,11 +138,11 @@ public:
         std::vector<Worker> workers(size_t(std::max(threadCount, 1)));
         TaskPool<Task> pool;
         Child whole = 0;
-        bool done = pool.run(threadManager, threadCount, progress,
-                             {items.data(), int(items.size()), 1, &whole}, [&](const Task& task, int thread) {
-                                 *task.out = buildRange(task, workers[size_t(thread)], pool, makeLeaf);
-                             });
-        if (!done) return;
+        if (!pool.run(threadManager, threadCount, progress, {items.data(), int(items.size()), 1, &whole},
+                      [&](const Task& task, int thread) {
+                          *task.out = buildRange(task, workers[size_t(thread)], pool, makeLeaf);
+                      }))
+            return;
         root = whole;
         for (const Bounds& item : items) box.add(item);
         for (Worker& worker : workers) {

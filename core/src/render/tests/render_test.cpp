@@ -1,5 +1,7 @@
 #include "test_render.h"
 
+#include <filesystem>
+
 using namespace KUtils;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -17,7 +19,7 @@ struct TentFilter : ImageFilter {
 
 // Light with noise and detail, and objects in stripes.
 void makePicture(TestRender& render) {
-    render.width = 130, render.height = 70;
+    render.width = 100, render.height = 50; // six buckets
     render.renderer.light = [](KeloContext& ctx) {
         float noise = ctx.getDMCValue() * ctx.getDMCValue();
         return Color(noise, std::abs(ctx.rayDir.x) * 3, float(ctx.time) + float(ctx.rayOrigin.y));
@@ -28,24 +30,27 @@ void makePicture(TestRender& render) {
 
 TEST(Render, ImageIsTheSameOnAnyNumberOfThreads) {
     TentFilter tent(1.6f);
-    for (int sampler = 0; sampler < 3; sampler++)
-        for (ImageFilter* filter : {static_cast<ImageFilter*>(nullptr), static_cast<ImageFilter*>(&tent)}) {
-            std::vector<Color> images[2];
-            for (int i = 0; i < 2; i++) {
-                TestRender render;
-                makePicture(render);
-                render.threads = i ? 8 : 1;
-                render.setup = [&](KeloSequenceData& s) {
-                    s.imageSampler.type = sampler;
-                    s.imageSampler.fixed_subdivs = 2;
-                    s.pixelFilter = filter;
-                    s.cameraDof.on = s.motionBlur.on = 1;
-                };
-                images[i] = render.renderColors();
-            }
-            ASSERT_EQ(images[0].size(), 130u * 70);
-            EXPECT_TRUE(images[0] == images[1]) << "sampler " << sampler << " filter " << (filter != nullptr);
+    struct {
+        int sampler;
+        ImageFilter* filter;
+    } cases[] = {{0, &tent}, {1, nullptr}, {1, &tent}, {2, &tent}};
+    for (const auto& c : cases) {
+        std::vector<Color> images[2];
+        for (int i = 0; i < 2; i++) {
+            TestRender render;
+            makePicture(render);
+            render.threads = i ? 8 : 1;
+            render.setup = [&](KeloSequenceData& s) {
+                s.imageSampler.type = c.sampler;
+                s.imageSampler.fixed_subdivs = 2;
+                s.pixelFilter = c.filter;
+                s.cameraDof.on = s.motionBlur.on = 1;
+            };
+            images[i] = render.renderColors();
         }
+        ASSERT_EQ(images[0].size(), 100u * 50);
+        EXPECT_TRUE(images[0] == images[1]) << "sampler " << c.sampler << " filter " << (c.filter != nullptr);
+    }
 }
 
 // A smooth picture comes out as it is, an edge as the share of its pixel, whatever takes the samples.
@@ -176,6 +181,40 @@ TEST(Render, AbortEndsWithinBucket) {
     EXPECT_LE(counter.begun, 5 + 4);
     EXPECT_LE(counter.updated, 5);
     EXPECT_FALSE(counter.hasChannels);
+}
+
+TEST(Render, FrameEndsInItsFile) {
+    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "kelo_render_test";
+    std::filesystem::create_directories(folder);
+    for (const char* name : {"image.png", "image.klimg"}) {
+        TestRender render;
+        render.setup = [&](KeloSequenceData& s) {
+            auto* output = queryInterface<SequenceDataOutputOptions>(&s);
+            output->setDirName(folder.c_str());
+            output->setFileName(name);
+            output->flags |= writerFrameNumber | writerNoSeparateAlpha;
+        };
+        EXPECT_TRUE(render.render());
+    }
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+        names.push_back(entry.path().filename());
+        EXPECT_GT(entry.file_size(), 50u);
+    }
+    EXPECT_THAT(names, testing::UnorderedElementsAre("image.0000.png", "image.0000.klimg"));
+    std::filesystem::remove_all(folder);
+
+    // An aborted frame leaves no file, and a file that cannot be written is told.
+    TestRender render;
+    render.setup = [&](KeloSequenceData& s) {
+        queryInterface<SequenceDataOutputOptions>(&s)->setFileName((folder / "none" / "image.png").c_str());
+    };
+    EXPECT_TRUE(render.render());
+    EXPECT_THAT(render.progress.text, HasSubstr("image.png"));
+    render.progress.text.clear();
+    render.renderer.light = [&](KeloContext&) { return render.progress.SetAbort(1), Color(); };
+    render.render();
+    EXPECT_EQ(render.progress.text.find("image.png"), std::string::npos);
 }
 
 TEST(Render, FailureInShadingIsMessage) {

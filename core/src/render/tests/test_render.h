@@ -81,7 +81,10 @@ public:
         sequence.threadManager = threadManager.get();
         sequence.globalLightManager = &lightManager;
     }
-    ~TestRenderWith() { renderer.endSequence(); }
+    ~TestRenderWith() {
+        renderer.endSequence();
+        plugins->deleteAll();
+    }
 
     static PluginType<TestSettings>& settingsType() {
         static PluginType<TestSettings> type("TestSettings", 9001, {}, [](auto&) {});

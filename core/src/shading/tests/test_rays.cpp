@@ -1,8 +1,7 @@
 // Rays whose colours are known by hand.
 
 #include "core/src/shading/tests/test_scene.h"
-
-#include <thread>
+#include "sdk/params/def_params.h"
 
 using namespace KUtils;
 
@@ -35,6 +34,14 @@ TEST(Shading, WhiteFurnaceStaysWhite) {
     expectNear(scene.trace({-0.5f, 0, 1}, down, 64), white, 0.005f);
     expectNear(scene.trace({0, 0, 0.2f}, {-1, 0, 0.1f}, 64), white, 0.005f);
 
+    scene.trace({-0.5f, 0, 1}, down, [&](KeloContext& ctx) { // a black wall takes its part of the sky
+        Color open, lit;
+        wall.makeLayer = matte(Color());
+        scene.lightManager.evalMatte(ctx, open, lit);
+        wall.makeLayer = matte(white);
+        expectNear(open, white, 1e-5f);
+        EXPECT_NEAR(lit.r, 0.525f, 0.04f);
+    });
     scene.sequence.dmcGI.depth = 0; // the first bounce alone loses what the wall would send
     EXPECT_LT(scene.trace({-0.5f, 0, 1}, down, 64).r, 0.9f);
     scene.sequence.gi.on = 0;
@@ -119,6 +126,34 @@ TEST(Shading, VolumesActWhereThePathIsInThem) {
     EXPECT_EQ(hit, &thinTop);
 }
 
+TEST(Shading, VolumesShareOnePlace) {
+    struct FogPlugin : WithInterfaces<KeloPlugin, VolumetricInterface> {
+        using WithInterfaces::WithInterfaces;
+        void shadeVolume(KeloContext& ctx) override { fog.shadeVolume(ctx); }
+        float getIOR(KeloContext&) override { return ior; }
+        Fog fog{1};
+        float ior = 1;
+    };
+    static PluginType<FogPlugin> type("TestFog", 9102, {}, [](auto&) {});
+    TestScene scene;
+    DefPluginListParam list("volumes");
+    list.setCount(3, 0);
+    for (int i = 0; i < 2; i++) {
+        auto& fog = scene.add<FogPlugin>(type);
+        fog.fog.density = float(i + 1), fog.ior = 1 + float(i);
+        list.setObject(&fog, nullptr, 2 * i, 0);
+    }
+    Plugin* both = scene.plugins->newPlugin("VolumeMulti", nullptr, 0);
+    ASSERT_TRUE(both);
+    queryInterface<KeloPluginInterface>(both)->setParameter(&list); // no hook has run
+    KeloContext ctx;
+    ctx.hitPoint = {0, 0, 0.5};
+    KeloVolume* volume = queryInterface<VolumetricInterface>(both);
+    volume->shadeVolume(ctx);
+    expectNear(ctx.result.transparency, Color(std::exp(-1.5f)), 1e-6f);
+    EXPECT_EQ(volume->getIOR(ctx), 2);
+}
+
 TEST(Shading, ChildrenTakeWhatTheyInherit) {
     TestScene scene;
     scene.begin();
@@ -150,33 +185,42 @@ TEST(Shading, ChildrenTakeWhatTheyInherit) {
     alone.newSameContext(0)->release();
 }
 
-TEST(Shading, ImagesDoNotDependOnThreads) {
+void look(KeloFrameData& frame, const TracePoint& from) { // along -z
+    frame.camToWorld.offs = from, frame.worldToCam.offs = -from;
+}
+
+TEST(WholeImages, FurnaceStaysWhite) {
     TestScene scene;
-    scene.setEnvironment({0.3f, 0.6f, 1});
+    scene.setEnvironment(white);
+    scene.width = scene.height = 40;
+    scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
     scene.sequence.gi.on = 1;
-    scene.sequence.dmcGI.subdivs = 3;
-    Surface floor = square({0, 0, 0}, 10, matte({0.8f, 0.5f, 0.3f}));
-    Surface wall({-1, -10, 0}, {0, 20, 0}, {0, 0, 10}, matte(Color(0.5f), Color(0.3f)));
-    Surface ceiling({-2, -2, 1}, {0, 4, 0}, {4, 0, 0}, mirror(Color(0.9f)));
-    scene.add(floor), scene.add(wall), scene.add(ceiling);
-    scene.begin();
-    constexpr int size = 24;
-    auto render = [&](int threads) {
-        std::vector<Color> image(size * size);
-        auto work = [&](int thread) {
-            for (int i = thread; i < size * size; i += threads) {
-                const Vector dir(-1, float(i % size) / size - 0.5f, float(i / size) / size - 0.5f);
-                for (uint32_t sample = 0; sample < 4; sample++)
-                    scene.trace(
-                        {2, 0, 0.5f}, dir, [&](KeloContext& ctx) { image[size_t(i)] += ctx.result.color; },
-                        sample, thread, samples::pixelSeed(i % size, i / size));
-            }
-        };
-        std::vector<std::jthread> workers;
-        for (int thread = 0; thread < threads; thread++) workers.emplace_back(work, thread);
-        return workers.clear(), image;
-    };
-    EXPECT_EQ(render(1), render(8));
+    scene.sequence.dmcGI.depth = 1000;
+    Surface floor = square({0, 0, 0}, 1, matte(white)), shelf = square({0.5f, 0, 0.5f}, 0.5f, matte(white));
+    Surface wall({-1, -1, 0}, {0, 2, 0}, {0, 0, 1}, matte(white));
+    scene.add(floor), scene.add(shelf), scene.add(wall);
+    for (const Color& pixel : scene.renderColors()) expectNear(pixel, white, 0.005f);
+}
+
+TEST(WholeImages, AreTheSameOnAnyNumberOfThreads) {
+    std::vector<Color> images[2];
+    for (int i = 0; i < 2; i++) {
+        TestScene scene;
+        scene.setEnvironment({0.3f, 0.6f, 1});
+        scene.width = 100, scene.height = 60;
+        scene.threads = i ? 8 : 1;
+        scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
+        scene.sequence.imageSampler.type = 1;
+        scene.sequence.gi.on = 1;
+        scene.sequence.dmcGI.subdivs = 3;
+        Surface floor = square({0, 0, 0}, 1, matte({0.8f, 0.5f, 0.3f}));
+        Surface wall({-0.5f, -1, 0}, {0, 2, 0}, {0, 0, 1}, mirror(Color(0.9f)));
+        Surface pane = square({0.5f, 0, 0.5f}, 0.5f, matte(Color(0.5f), Color(0.3f)));
+        scene.add(floor), scene.add(wall), scene.add(pane);
+        images[i] = scene.renderColors();
+    }
+    ASSERT_EQ(images[0].size(), 6000u);
+    EXPECT_TRUE(images[0] == images[1]);
 }
 
 } // namespace

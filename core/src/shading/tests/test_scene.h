@@ -4,18 +4,10 @@
 // camera samples that are traced as the image loop does it.
 
 #include "core/src/render/sample_sequence.h"
-#include "plugins/common/library.h"
-#include "sdk/plugin/plugin_manager.h"
-#include "sdk/plugin/with_interfaces.h"
+#include "core/src/render/tests/test_render.h"
 
 #include <kelo/material.h>
-#include <kelo/renderer.h>
-#include <kelo/sequence.h>
 #include <kelo/shadedata.h>
-
-#include <gtest/gtest.h>
-
-#include <functional>
 
 namespace KUtils {
 
@@ -112,50 +104,48 @@ public:
     const Vector corner, u, v, normal;
     int renderID = 0, visible = 1;
     KeloVolume* inside = nullptr;
-
-private:
     MakeLayer makeLayer;
 };
 
-class TestScene {
-public:
-    TestScene() {
-        renderer.init(plugins.get());
-        sequence.globalLightManager = &lightManager;
-        sequence.gi.secondary_engine = 2;
+struct TestGeometry : WithInterfaces<KeloPlugin, GeomGenInterface> {
+    using WithInterfaces::WithInterfaces;
+    void compileGeometry(KeloRenderer* renderer) override {
+        RayServerInterface& server = *renderer->getSequenceData()->rayServer;
+        for (Surface* s : surfaces) {
+            s->renderID = server.newRayID();
+            const Vector corners[4] = {s->corner, s->corner + s->u, s->corner + s->u + s->v,
+                                       s->corner + s->v};
+            for (int half = 0; half < 2; half++) {
+                const Vector triangle[3] = {corners[0], corners[half + 1], corners[half + 2]};
+                server.addStaticTriangle(s, server.newRayID(), &triangle[0].x);
+            }
+        }
     }
-    ~TestScene() {
-        renderer.endSequence();
-        plugins->deleteAll();
-    }
+    void clearGeometry(KeloRenderer*) override {}
+    int getRenderID(KeloContext&) override { return 0; }
+    std::vector<Surface*> surfaces;
+};
 
-    void add(Surface& surface) { surfaces.push_back(&surface); }
-    template<class Light> Light& addLight(PluginType<Light>& type) {
-        plugins->registerPluginDesc(&type, nullptr);
-        return *static_cast<Light*>(plugins->newPlugin(type.getPluginID(), nullptr, 0));
+class TestScene : public TestRenderWith<KeloRTPluginRenderer> {
+public:
+    TestScene() : geometry(add<TestGeometry>(geometryType())) {}
+
+    static PluginType<TestGeometry>& geometryType() {
+        static PluginType<TestGeometry> type("TestGeometry", 9101, {}, [](auto&) {});
+        return type;
     }
+    using TestRenderWith::add;
+    void add(Surface& surface) { geometry.surfaces.push_back(&surface); }
     void setEnvironment(const Color& color) {
         auto* map = queryInterface<SequenceDataBgMap>(&sequence);
         map->background.color = map->gi.color = map->reflection.color = map->refraction.color = color;
     }
 
+    // For single samples.
     void begin() {
-        const KeloParams settings = sequence; // the render's set-up must not lose them
+        frame = std::make_unique<KeloFrameData>();
         ASSERT_TRUE(renderer.beginSequence(&sequence));
-        static_cast<KeloParams&>(sequence) = settings;
-        for (Surface* surface : surfaces) {
-            surface->renderID = sequence.rayServer->newRayID();
-            const Vector corners[4] = {surface->corner, surface->corner + surface->u,
-                                       surface->corner + surface->u + surface->v,
-                                       surface->corner + surface->v};
-            for (int half = 0; half < 2; half++) {
-                const Vector triangle[3] = {corners[0], corners[half + 1], corners[half + 2]};
-                sequence.rayServer->addStaticTriangle(surface, sequence.rayServer->newRayID(),
-                                                      &triangle[0].x);
-            }
-        }
-        sequence.rayServer->buildAccelerators(1, sequence.resourceManager, nullptr, nullptr);
-        sequence.lightManager->frameBegin(&renderer);
+        ASSERT_TRUE(renderer.beginFrame(frame.get()));
     }
 
     // One camera sample; look at ctx while it is there.
@@ -178,14 +168,8 @@ public:
         return sum / float(samples);
     }
 
-    std::unique_ptr<DefaultPluginManager, decltype(&deleteDefaultPluginManager)> plugins{
-        newDefaultPluginManager(), deleteDefaultPluginManager};
-    KeloPluginRenderer renderer;
-    KeloSequenceData sequence;
-    DefaultGlobalLightManager lightManager;
-
 private:
-    std::vector<Surface*> surfaces;
+    TestGeometry& geometry;
 };
 
 inline void expectNear(const Color& a, const Color& b, float tolerance) {

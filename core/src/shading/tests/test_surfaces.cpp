@@ -83,6 +83,13 @@ TEST(Surfaces, LayersShareTheLight) {
                     expectNear(brdf->getDiffuseColor(light), side ? c.below : c.above, 1e-6f);
                     expectNear(brdf->getLightMult(mult), side ? c.below : c.above, 1e-6f);
                     expectNear(light, Color(c.transparency), 1e-6f);
+                    light = white;
+                    Color unshadowed = white;
+                    if (side) ctx.flipNormal();
+                    expectNear(brdf->eval(ctx, ctx.normal, light, unshadowed, unlimited, evalDiffuseLight),
+                               side ? c.below : c.above, 1e-6f);
+                    if (side) ctx.flipNormal();
+                    expectNear(unshadowed, Color(c.transparency), 1e-6f);
                     float weight = 0, sum = 0;
                     for (int i = 0; i < brdf->getNumSubBRDFs(); i++) {
                         Color part = white;

@@ -1,0 +1,67 @@
+#pragma once
+
+// What a workstation and its render servers tell each other: "KLDR", u32 type, u32 length, bytes;
+// little-endian.
+
+#include "platform/socket.h"
+
+#include <cstdint>
+#include <cstring>
+#include <mutex>
+#include <string>
+
+namespace KUtils {
+
+enum class MessageType : uint32_t {
+    hello = 1,    // u32 version, u32 threads
+    sceneBytes,   // up to a megabyte each
+    sceneEnd,     // the host's sequence info
+    frame,        // the host's frame info
+    bucket,       // int x0, y0, x1, y1, width, height
+    bucketResult, // its pixels
+    frameEnd,     //
+    sequenceEnd,  //
+    abort,        //
+    dataRequest,  // int data index, int frame
+    data,         // int status, then the engine's work
+    samples,      // int count, int frame, then the engine's result
+    text,         // int level, then the text
+};
+
+struct Message {
+    MessageType type{};
+    std::string bytes;
+
+    // The beginning of the bytes; false when there are fewer.
+    template<class T> bool read(T& value, size_t offset = 0) const {
+        if (bytes.size() < offset + sizeof value) return false;
+        std::memcpy(&value, bytes.data() + offset, sizeof value);
+        return true;
+    }
+};
+
+class MessageLink {
+public:
+    explicit MessageLink(platform::Socket socket) : socket(std::move(socket)) {}
+
+    // From any thread; false: the connection has ended.
+    bool send(MessageType, const void* head = nullptr, size_t headSize = 0, const void* body = nullptr,
+              size_t bodySize = 0);
+    template<class T>
+    bool send(MessageType type, const T& head, const void* body = nullptr, size_t bodySize = 0) {
+        return send(type, &head, sizeof head, body, bodySize);
+    }
+    // From one thread. What is no message ends the connection too.
+    bool receive(Message&);
+    void limitWaiting(int seconds) { socket.limitWaiting(seconds); }
+    void close() { socket.shutDown(); }
+
+private:
+    platform::Socket socket;
+    std::mutex sending;
+};
+
+// Both sides say who they are first. 0: the other one is no partner, else its number of threads.
+int greet(MessageLink&);
+
+} // namespace KUtils

@@ -1,0 +1,49 @@
+#pragma once
+
+// Connections over TCP. Any thread may shut one down: whoever waits in it gets false then.
+
+#include <cstddef>
+#include <string>
+#include <utility>
+
+namespace platform {
+
+class Socket {
+public:
+    Socket() = default;
+    explicit Socket(int handle) : handle(handle) {}
+    Socket(Socket&& other) noexcept : handle(std::exchange(other.handle, -1)) {}
+    Socket& operator=(Socket&& other) noexcept {
+        std::swap(handle, other.handle);
+        return *this;
+    }
+    ~Socket();
+
+    // Without connection after some seconds the socket is empty and the error says why.
+    static Socket connect(const std::string& host, int port, std::string& error);
+
+    explicit operator bool() const { return handle >= 0; }
+    // All bytes, or false.
+    bool send(const void* data, size_t size);
+    bool receive(void* data, size_t size);
+    void limitWaiting(int seconds); // of receive; 0: none
+    void shutDown();
+
+private:
+    friend class Listener;
+    int handle = -1;
+};
+
+class Listener {
+public:
+    // Port 0: any free one. False with the system's text.
+    bool open(int port, std::string& error);
+    int getPort() const;
+    Socket accept(); // empty after close
+    void close() { socket.shutDown(); }
+
+private:
+    Socket socket;
+};
+
+} // namespace platform
