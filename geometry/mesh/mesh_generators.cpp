@@ -55,12 +55,8 @@ void MeshGeomGen::setIntersectionDataPacket(RayPacket& packet, PacketHits& hits,
                                             int count) {
     for (int i = 0; i < count; i++) {
         const int r = rays[i];
-        RayQuery ray;
-        for (int k = 0; k < 3; k++) {
-            ray.origin[k] = packet.origin[k][r], ray.direction[k] = packet.direction[k][r];
-            ray.hitBary[k] = hits.hitBary[k][r];
-        }
-        ray.time = packet.time[r];
+        RayQuery ray = packet.getRay(r);
+        for (int k = 0; k < 3; k++) ray.hitBary[k] = hits.hitBary[k][r];
         ray.hitDistance = hits.hitDistance[r];
         ray.hitPrimitive = hits.hitPrimitive[r];
         ray.hitFaceId = hits.hitFaceId[r];
