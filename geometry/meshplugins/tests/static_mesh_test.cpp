@@ -181,6 +181,31 @@ TEST(StaticMesh, SharesOneMeshForATime) {
     ways->releaseMovingMeshInfo(way);
 }
 
+TEST(StaticMesh, DescribesPacketsAsItDoesSingleRays) {
+    MeshScene scene(square + "," + node("square", R"("visible": true)"));
+    scene.begin();
+    auto packet = std::make_unique<RayPacket>();
+    packet->count = 2;
+    for (int r = 0; r < 2; r++) {
+        packet->origin[0][r] = r ? 0.5f : 1.5f, packet->origin[1][r] = 1, packet->origin[2][r] = 3;
+        packet->direction[2][r] = -1;
+        packet->maxDistance[r] = 9;
+        ASSERT_TRUE(scene.trace({packet->origin[0][r], 1, 3}, {0, 0, -1}, [&](KeloContext& ctx) {
+            RayHit hit;
+            hit.hitPrimitive = ctx.hitPrimitive, hit.hitFaceId = ctx.hitID, hit.hitDistance = ctx.hitDistance;
+            std::copy_n(ctx.bary, 3, hit.hitBary);
+            packet->hits.setHit(r, hit);
+        }));
+        const uint8_t ray = uint8_t(r);
+        packet->hits.hitPrimitive[r]->setIntersectionDataPacket(*packet, packet->hits, &ray, 1);
+        EXPECT_EQ(packet->hits.faceIndex[r], r);
+        EXPECT_EQ(packet->hits.point[0][r], packet->origin[0][r]);
+        EXPECT_EQ(packet->hits.smoothNormal[2][r], 4);
+        EXPECT_EQ(packet->hits.e1[0][r], 2);
+        EXPECT_TRUE(packet->hits.shadeData[r] && packet->hits.shadeInstance[r] && packet->hits.shadeable[r]);
+    }
+}
+
 TEST(StaticMesh, SpreadsSamplesByArea) {
     // A square of 36 and one of 0.36.
     MeshScene scene(
