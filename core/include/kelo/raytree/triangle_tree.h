@@ -2,7 +2,7 @@
 
 // Trees over triangles: how a ray finds its way, and where it hits.
 
-#include "kelo/raytree/near.h"
+#include "kelo/raytree/triangles.h"
 
 #include <immintrin.h>
 
@@ -99,9 +99,6 @@ public:
         if (!tree.root) return false;
         WalkRay walkRay(ray, side);
         return walk<Leaf>(tree.root, walkRay, accept, hit, ray.nodeCount);
-    }
-    template<class Visit> void visitNear(const Vector& point, double& range2, const Visit& visit) const {
-        raytree::visitNear(tree.root, point, range2, visit);
     }
 
     // Asks visit(face) for all triangles whose boxes come nearer than the radius, near ones first. It may
