@@ -1,5 +1,9 @@
 #pragma once
 
+#include "sdk/plugin/plugin.h"
+
+#include <utility>
+
 namespace KUtils {
 
 // An object in a field of the render's records, which others use until it is taken out again. Plug-ins take
@@ -23,6 +27,28 @@ public:
 
 private:
     T **field = nullptr, *object = nullptr;
+};
+
+// The same for an interface that a record, or the renderer, hands on.
+class InstalledInterface {
+public:
+    InstalledInterface() = default;
+    InstalledInterface(const InstalledInterface&) = delete;
+    ~InstalledInterface() { remove(); }
+
+    void add(PluginBase& to, PluginInterface& what) {
+        remove();
+        owner = &to, interface = &what;
+        to.addInterface(&what, 0);
+    }
+    void remove() {
+        if (PluginBase* from = std::exchange(owner, nullptr)) from->removeInterface(interface);
+    }
+    explicit operator bool() const { return owner; }
+
+private:
+    PluginBase* owner = nullptr;
+    PluginInterface* interface = nullptr;
 };
 
 } // namespace KUtils

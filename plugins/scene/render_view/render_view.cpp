@@ -2,6 +2,7 @@
 
 #include "plugins/common/installed.h"
 #include "plugins/common/library.h"
+#include "plugins/common/projection.h"
 #include "sdk/plugin/with_interfaces.h"
 
 #include <kelo/camera.h>
@@ -122,11 +123,19 @@ public:
 
     void setupSequence(KeloSequenceData* sequence) override {
         paramList.cacheParams(0, TracePoint());
-        if (!dontAffectSettings) sampler.put(sequence->cameraSampler, this);
+        if (!dontAffectSettings) setUp(*sequence);
     }
     void setupFrame(KeloFrameData* data) override {
         paramList.cacheParams(data->t, TracePoint());
-        if (!dontAffectSettings) fillFrameData(*data);
+        if (!dontAffectSettings) setUp(*data);
+    }
+    void setUp(KeloSequenceData& sequence) {
+        paramList.cacheParams(0, TracePoint());
+        sampler.put(sequence.cameraSampler, this);
+    }
+    void setUp(KeloFrameData& data) {
+        paramList.cacheParams(data.t, TracePoint());
+        fillFrameData(data);
     }
 
     void renderBegin(KeloRenderer* r) override {
@@ -266,21 +275,6 @@ private:
         }
     }
 
-    // Plug-ins that project through this view ask for it whether or not the render uses it.
-    struct Projection : KeloSetupForProjectionInterface {
-        explicit Projection(RenderView& view) : view(view) {}
-        PluginBase* getPlugin() override { return &view; }
-        void setupSequence(KeloSequenceData* sequence) override {
-            view.paramList.cacheParams(0, TracePoint());
-            view.sampler.put(sequence->cameraSampler, &view);
-        }
-        void setupFrame(KeloFrameData* data) override {
-            view.paramList.cacheParams(data->t, TracePoint());
-            view.fillFrameData(*data);
-        }
-        RenderView& view;
-    } projection{*this};
-
     TraceTransform transform;
     float fov, focalDistance, aperture, lensRotation;
     int frameSamples, clipping;
@@ -294,6 +288,7 @@ private:
     std::unique_ptr<CameraPath> path;
     std::vector<CameraPose> framePoses; // evenly over the frame's motion interval
     Installed<KeloCameraSampler> sampler;
+    SetupForProjection<RenderView> projection{*this};
 };
 
 KeloPluginDesc& renderView() {
