@@ -5,16 +5,17 @@
 namespace KUtils {
 
 KeloPluginDesc &settingsKFB(), &settingsCurrentFrame(), &settingsUnitsInfo(), &settingsRenderChannels(),
-    &settingsRaycaster(), &settingsDMCSampler(), &settingsDMCGI(), &settingsPhotonMap(), &settingsOutput(),
-    &settingsOptions(), &settingsMotionBlur(), &settingsLightTree(), &settingsLightCache(),
-    &settingsIrradianceMap(), &settingsImageSampler(), &settingsGI(), &settingsDefaultDisplacement(),
-    &settingsColorMapping(), &settingsCaustics(), &settingsCameraDof(), &settingsCamera();
+    &settingsRegionsGenerator(), &settingsRaycaster(), &settingsDMCSampler(), &settingsDMCGI(),
+    &settingsPhotonMap(), &settingsOutput(), &settingsOptions(), &settingsMotionBlur(), &settingsLightTree(),
+    &settingsLightCache(), &settingsIrradianceMap(), &settingsImageSampler(), &settingsGI(),
+    &settingsDefaultDisplacement(), &settingsColorMapping(), &settingsCaustics(), &settingsCameraDof(),
+    &settingsCamera();
 
 KELO_PLUGIN_LIBRARY("Settings", "Settings for Kelo", settingsKFB, settingsCurrentFrame, settingsUnitsInfo,
-                    settingsRenderChannels, settingsRaycaster, settingsDMCSampler, settingsDMCGI,
-                    settingsPhotonMap, settingsOutput, settingsOptions, settingsMotionBlur, settingsLightTree,
-                    settingsLightCache, settingsIrradianceMap, settingsImageSampler, settingsGI,
-                    settingsDefaultDisplacement, settingsColorMapping, settingsCaustics, settingsCameraDof,
-                    settingsCamera)
+                    settingsRenderChannels, settingsRegionsGenerator, settingsRaycaster, settingsDMCSampler,
+                    settingsDMCGI, settingsPhotonMap, settingsOutput, settingsOptions, settingsMotionBlur,
+                    settingsLightTree, settingsLightCache, settingsIrradianceMap, settingsImageSampler,
+                    settingsGI, settingsDefaultDisplacement, settingsColorMapping, settingsCaustics,
+                    settingsCameraDof, settingsCamera)
 
 } // namespace KUtils
