@@ -147,4 +147,9 @@ void SequenceDataOutputOptions::setDirName(const char* text) {
     delete[] std::exchange(dirName, copyText(text));
 }
 
+int determineMotionBlurSamples(KeloSequenceData* sequence, int requested) {
+    if (requested > 0) return requested;
+    return sequence && sequence->motionBlur.on ? std::max(sequence->motionBlur.geom_samples, 1) : 1;
+}
+
 } // namespace KUtils
