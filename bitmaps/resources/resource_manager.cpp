@@ -1,5 +1,6 @@
 #include "platform/environment.h"
 #include "sdk/progress/progress_callback.h"
+#include "sdk/system/system.h"
 #include "sdk/text/format.h"
 #include "sdk/threads/locks.h"
 
@@ -10,7 +11,6 @@
 #include <climits>
 #include <cstdio>
 #include <deque>
-#include <unistd.h>
 #include <vector>
 
 namespace KUtils {
@@ -31,10 +31,6 @@ enum State { busy = 1, unloaded = 2, idle = 3 };
 
 constexpr int64_t megabyte = 1 << 20;
 constexpr int64_t ownSize = 208;
-
-int getAvailableMemoryMB() {
-    return int(int64_t(sysconf(_SC_AVPHYS_PAGES)) * sysconf(_SC_PAGESIZE) / megabyte);
-}
 
 // The record's state, which the caller puts back.
 int acquire(ResourceRecord& record) {

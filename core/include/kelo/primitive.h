@@ -16,7 +16,7 @@ public:
         return getGeomNormalPacket(packet, hits, ray);
     }
     virtual Vector getSmoothNormal(const RayQuery& ray) { return getGeomNormal(ray); }
-    // Once for each run of rays that hit one primitive.
+    // Once for each run of rays that hit one primitive; without an owner, each ray as a single one.
     virtual void setIntersectionDataPacket(RayPacket&, PacketHits&, const uint8_t* rays, int count);
     virtual void setIntersectionData(const RayQuery&, IntersectionData&);
     virtual int getFaceIndex(const GenericPrimitive* hit) { return -1; }
@@ -27,6 +27,10 @@ public:
     virtual KeloSurfaceProperties* getHitSurfaceProperties();
 
     GeometryGenerator* owner() const { return static_cast<GeometryGenerator*>(parent); }
+
+protected:
+    // For those that describe single hits themselves.
+    void setEachIntersectionData(RayPacket&, PacketHits&, const uint8_t* rays, int count);
 };
 
 // Leaf tests and shading read the stored corners of the kinds they know.
@@ -83,23 +87,11 @@ public:
         int any = 0;
         for (int i = 0; i < count; i++) {
             int r = rays[i];
-            RayQuery ray;
-            double origin[3] = {packet.origin[0][r], packet.origin[1][r], packet.origin[2][r]};
-            float direction[3] = {packet.direction[0][r], packet.direction[1][r], packet.direction[2][r]};
-            ray.set(origin, direction, packet.minDistance[r], std::min(packet.maxDistance[r], hits.hitDistance[r]), packet.time[r]);
+            RayQuery ray = packet.getRay(r);
             ray.segStart = starts[r];
-            ray.segEnd = std::min(ends[i], hits.hitDistance[r]);
-            ray.skipFaceId = packet.skipFaceId[r];
-            ray.threadIndex = packet.threadIndex;
+            ray.segEnd = ray.hitDistance = std::min(ends[i], hits.hitDistance[r]);
             if (!this->intersect(ray) || ray.hitDistance >= hits.hitDistance[r]) continue;
-            hits.hitFlag[r] = 1;
-            hits.hitDistance[r] = ray.hitDistance;
-            hits.hitPrimitive[r] = ray.hitPrimitive;
-            hits.hitFaceId[r] = ray.hitFaceId;
-            hits.hitFaceIndex[r] = ray.hitFaceIndex;
-            for (int k = 0; k < 3; k++) hits.hitBary[k][r] = ray.hitBary[k];
-            for (int k = 0; k < 6; k++) hits.hitExtra[k][r] = ray.hitExtra[k];
-            hits.noHit = 0;
+            hits.setHit(r, ray);
             any = 1;
         }
         return any;

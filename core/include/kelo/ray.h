@@ -78,6 +78,28 @@ struct PacketHits {
     float bary[3][packetSize];
     float p0[3][packetSize], e1[3][packetSize], e2[3][packetSize];
     int voxelIndex[packetSize];
+
+    void setHit(int ray, const RayHit& hit) {
+        hitFlag[ray] = 1;
+        hitDistance[ray] = hit.hitDistance;
+        hitPrimitive[ray] = hit.hitPrimitive;
+        hitFaceId[ray] = hit.hitFaceId;
+        hitFaceIndex[ray] = hit.hitFaceIndex;
+        for (int i = 0; i < 3; i++) hitBary[i][ray] = hit.hitBary[i];
+        for (int i = 0; i < 6; i++) hitExtra[i][ray] = hit.hitExtra[i];
+        noHit = 0;
+    }
+    RayHit getHit(int ray) const {
+        RayHit hit;
+        hit.hitDistance = hitDistance[ray];
+        hit.hitPrimitive = hitPrimitive[ray];
+        hit.hitFaceId = hitFaceId[ray];
+        hit.hitFaceIndex = hitFaceIndex[ray];
+        for (int i = 0; i < 3; i++) hit.hitBary[i] = hitBary[i][ray];
+        for (int i = 0; i < 6; i++) hit.hitExtra[i] = hitExtra[i][ray];
+        return hit;
+    }
+    void setSurface(int ray, const IntersectionData&);
 };
 
 // Packet queries test both sides and take a list of ray indices. A primitive may change origin, direction,
@@ -100,6 +122,17 @@ struct alignas(64) RayPacket {
     PacketHits hits;
     float hitPointDx[3][packetSize], hitPointDy[3][packetSize];
     uint8_t behind[packetSize]; // the ray met the back
+
+    // One of its rays alone, with nothing hit yet.
+    RayQuery getRay(int i) const {
+        RayQuery ray;
+        const double from[3] = {origin[0][i], origin[1][i], origin[2][i]};
+        const float along[3] = {direction[0][i], direction[1][i], direction[2][i]};
+        ray.set(from, along, minDistance[i], maxDistance[i], time[i]);
+        ray.skipFaceId = skipFaceId[i];
+        ray.threadIndex = threadIndex;
+        return ray;
+    }
 };
 
 struct IntersectionData {
@@ -127,5 +160,17 @@ struct IntersectionData {
         volume = nullptr, surfaceProperties = nullptr, hitFaceId = 0;
     }
 };
+
+inline void PacketHits::setSurface(int ray, const IntersectionData& hit) {
+    shadeable[ray] = hit.shadeable, shadeInstance[ray] = hit.shadeInstance, shadeData[ray] = hit.shadeData;
+    volume[ray] = hit.volume, surfaceProperties[ray] = hit.surfaceProperties;
+    faceIndex[ray] = hit.faceIndex, voxelIndex[ray] = hit.voxelIndex;
+    for (int i = 0; i < 3; i++) {
+        point[i][ray] = hit.point[i];
+        smoothNormal[i][ray] = hit.smoothNormal[i], geomNormal[i][ray] = hit.geomNormal[i];
+        bary[i][ray] = hit.bary[i];
+        p0[i][ray] = hit.p0[i], e1[i][ray] = hit.e1[i], e2[i][ray] = hit.e2[i];
+    }
+}
 
 } // namespace KUtils

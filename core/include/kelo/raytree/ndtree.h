@@ -185,7 +185,7 @@ private:
         const Subtree* subtree = group.subtree.load(std::memory_order_acquire);
         if (!subtree) subtree = getSubtree(group, nullptr, nullptr, 1);
         if (!subtree->tree.root) return false;
-        raytree::WalkRay walkRay(ray.origin, ray.direction, ray.segStart, ray.segEnd, ray.time, 0);
+        raytree::WalkRay walkRay(ray, 0);
         raytree::TriangleHit unused;
         int visited = 0;
         bool hit =

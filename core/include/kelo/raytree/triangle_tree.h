@@ -62,6 +62,7 @@ inline bool hasAvx() {
 
 template<class Leaf, class Accept>
 bool walk(Child root, WalkRay& ray, const Accept& accept, TriangleHit& hit, int& visited) {
+    if (!ray.isValid()) return false;
     return hasAvx() ? avx::walk<Leaf>(root, ray, accept, hit, visited)
                     : plain::walk<Leaf>(root, ray, accept, hit, visited);
 }
@@ -79,17 +80,12 @@ public:
                Get get) {
         tree.clear();
         if (threadCount <= 0) threadCount = getDefaultNumThreads();
-        std::vector<Bounds> items;
-        items.reserve(size_t(count));
-        for (int i = 0; i < count; i++) {
-            Bounds bounds;
-            if (!get(i).getBounds(bounds)) continue;
-            bounds.setIndex(i);
-            items.push_back(bounds);
-        }
-        tree.build(items, threadManager, threadCount, progress, [&](Leaf& leaf, const Bounds* item, int n) {
-            for (int i = 0; i < n; i++) leaf.set(i, item[i].index(), get(item[i].index()));
-        });
+        Items items(count);
+        items.collect(threadManager, threadCount, get);
+        tree.build(items.get(), threadManager, threadCount, progress,
+                   [&](Leaf& leaf, const Bounds* item, int n) {
+                       for (int i = 0; i < n; i++) leaf.set(i, item[i].index(), get(item[i].index()));
+                   });
     }
     void clear() { tree.clear(); }
     bool isEmpty() const { return !tree.root; }
@@ -101,11 +97,87 @@ public:
     template<class Accept>
     bool intersect(RayQuery& ray, int side, const Accept& accept, TriangleHit& hit) const {
         if (!tree.root) return false;
-        WalkRay walkRay(ray.origin, ray.direction, ray.segStart, ray.segEnd, ray.time, side);
+        WalkRay walkRay(ray, side);
         return walk<Leaf>(tree.root, walkRay, accept, hit, ray.nodeCount);
     }
 
+    // Asks visit(face) for all triangles whose boxes come nearer than the radius, near ones first. It may
+    // lower the squared radius on the way.
+    template<class Visit>
+    void visitNear(const Vector& place, const float& radius2, const Visit& visit) const {
+        if (tree.root) visitNear(tree.root, place, radius2, visit);
+    }
+
 private:
+    template<class Visit>
+    static void visitNear(Child child, const Vector& place, const float& radius2, const Visit& visit) {
+        if (child & 1) {
+            const Leaf& leaf = *reinterpret_cast<const Leaf*>(child & ~Child(1));
+            for (int i = 0; i < Leaf::size; i++)
+                if (leaf.corner[0][0][i] == leaf.corner[0][0][i])
+                    visit(leaf.face[i]); // the others are unused
+            return;
+        }
+        const auto& node = *reinterpret_cast<const typename Leaf::Node*>(child);
+        std::pair<float, Child> near[nodeWidth];
+        for (int i = 0; i < nodeWidth; i++) {
+            StaticBox box;
+            for (int k = 0; k < 3; k++)
+                box.min[k] = node.bounds[2 * k][i], box.max[k] = node.bounds[2 * k + 1][i];
+            near[i] = {node.child[i] ? box.distance2(place) : INFINITY, node.child[i]};
+        }
+        std::sort(near, near + nodeWidth);
+        for (auto [distance2, next] : near)
+            if (distance2 < radius2) visitNear(next, place, radius2, visit);
+    }
+
+    // The bounds of all triangles, made by several threads, each in its part of the memory.
+    class Items {
+    public:
+        explicit Items(int count) : count(count), memory(new std::byte[size_t(count) * sizeof(Bounds)]) {}
+
+        template<class Get> void collect(ThreadManager* threadManager, int threadCount, const Get& get) {
+            struct Job : MultiThreadedFor {
+                void iteration(int block, int*, int, int) override { work(block); }
+                std::function<void(int)> work;
+            } job;
+            int blocks = (count + blockSize - 1) / blockSize;
+            filled.resize(size_t(blocks));
+            job.work = [&](int block) {
+                int first = block * blockSize, last = std::min(first + blockSize, count);
+                Bounds* out = data() + first;
+                for (int i = first; i < last; i++) {
+                    auto* bounds = new (out) Bounds;
+                    if (!get(i).getBounds(*bounds)) continue;
+                    bounds->setIndex(i);
+                    out++;
+                }
+                filled[size_t(block)] = int(out - data()) - first;
+            };
+            if (threadManager && threadCount > 1 && blocks > 1)
+                static_cast<MultiThreadedFor&>(job).run(threadManager, blocks, threadCount, nullptr, 0);
+            else
+                for (int block = 0; block < blocks; block++) job.work(block);
+        }
+        std::span<Bounds> get() {
+            Bounds* end = data();
+            for (size_t block = 0; block < filled.size(); block++) {
+                Bounds* first = data() + block * blockSize;
+                end = first == end ? end + filled[block] : std::copy_n(first, filled[block], end);
+            }
+            return {data(), end};
+        }
+
+    private:
+        static constexpr int blockSize = 1 << 14;
+
+        Bounds* data() { return reinterpret_cast<Bounds*>(memory.get()); }
+
+        int count;
+        std::unique_ptr<std::byte[]> memory;
+        std::vector<int> filled;
+    };
+
     WideTree<Leaf> tree;
 };
 

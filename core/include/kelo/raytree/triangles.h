@@ -121,26 +121,33 @@ struct WalkRay {
     int along, u, v;
     float shearU, shearV, from[3], restU, restV;
 
-    WalkRay(const double o[3], const float d[3], double start, double end, float time, int side)
-        : start(start), end(end), time(time), side(side) {
+    // Its segment is the part that is searched.
+    WalkRay(const RayQuery& ray, int side)
+        : start(ray.segStart), end(ray.segEnd), time(ray.time), side(side) {
         for (int i = 0; i < 3; i++) {
-            origin[i] = o[i], direction[i] = d[i];
-            from[i] = float(o[i]);
-            setSlab(i);
+            origin[i] = ray.origin[i], direction[i] = ray.direction[i];
+            from[i] = float(origin[i]);
+            setSlab(i, ray.invDirection[i]);
         }
-        along = std::abs(d[0]) > std::abs(d[1]) ? 0 : 1;
-        if (std::abs(d[2]) > std::abs(d[along])) along = 2;
+        along = std::abs(direction[0]) > std::abs(direction[1]) ? 0 : 1;
+        if (std::abs(direction[2]) > std::abs(direction[along])) along = 2;
         u = (along + 1) % 3, v = (along + 2) % 3;
-        double rest = origin[along] - from[along];
-        shearU = float(direction[u] / direction[along]), shearV = float(direction[v] / direction[along]);
+        double rest = origin[along] - from[along], inverse = ray.invDirection[along];
+        shearU = float(direction[u] * inverse), shearV = float(direction[v] * inverse);
         restU = float(origin[u] - from[u] - shearU * rest),
         restV = float(origin[v] - from[v] - shearV * rest);
     }
 
+    // Without a place or a direction it meets nothing.
+    bool isValid() const {
+        double sum = 0;
+        for (int i = 0; i < 3; i++) sum += std::abs(origin[i]) + std::abs(direction[i]);
+        return sum < INFINITY && direction[along] != 0 && start < end;
+    }
+
 private:
-    void setSlab(int i) {
+    void setSlab(int i, double inverse) {
         constexpr double largest = 1e24, wider = 1 + 0x1p-20;
-        double inverse = 1 / direction[i];
         if (!(std::abs(inverse) < largest)) inverse = std::copysign(largest, direction[i]);
         scale[i] = float(inverse);
         farScale[i] = float(inverse * wider);

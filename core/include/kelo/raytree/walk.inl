@@ -132,6 +132,8 @@ template<class Leaf, class Accept>
                 i = __builtin_ctz(met);
                 met &= met - 1;
                 Entry entry{node.child[i], distance[i]};
+                for (int line = 0; line < 256; line += 64)
+                    __builtin_prefetch(reinterpret_cast<const char*>(entry.child & ~Child(1)) + line);
                 if (entry.distance < nearest)
                     std::swap(entry.child, child), std::swap(entry.distance, nearest);
                 Entry* place = top++;

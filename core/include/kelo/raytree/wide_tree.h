@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <memory>
 #include <new>
+#include <span>
 #include <vector>
 
 namespace KUtils::raytree {
@@ -116,7 +117,6 @@ struct alignas(64) MovingNode {
 
 struct WideTreeStatistics {
     int nodes = 0, leaves = 0, depth = 0;
-    int64_t leafDepths = 0;
 };
 
 template<class Leaf> class WideTree {
@@ -129,7 +129,7 @@ public:
     // Sorts the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread. After an abort or a
     // failure the tree is empty.
     template<class MakeLeaf>
-    void build(std::vector<Bounds>& items, ThreadManager* threadManager, int threadCount,
+    void build(std::span<Bounds> items, ThreadManager* threadManager, int threadCount,
                ProgressCallback* progress, MakeLeaf makeLeaf) {
         clear();
         if (items.empty()) return;
@@ -137,17 +137,16 @@ public:
         std::vector<Worker> workers(size_t(std::max(threadCount, 1)));
         TaskPool<Task> pool;
         Child whole = 0;
-        bool done = pool.run(threadManager, threadCount, progress,
-                             {items.data(), int(items.size()), 1, &whole}, [&](const Task& task, int thread) {
-                                 *task.out = buildRange(task, workers[size_t(thread)], pool, makeLeaf);
-                             });
-        if (!done) return;
+        if (!pool.run(threadManager, threadCount, progress, {items.data(), int(items.size()), 1, &whole},
+                      [&](const Task& task, int thread) {
+                          *task.out = buildRange(task, workers[size_t(thread)], pool, makeLeaf);
+                      }))
+            return;
         root = whole;
         for (const Bounds& item : items) box.add(item);
         for (Worker& worker : workers) {
             statistics.nodes += worker.statistics.nodes;
             statistics.leaves += worker.statistics.leaves;
-            statistics.leafDepths += worker.statistics.leafDepths;
             statistics.depth = std::max(statistics.depth, worker.statistics.depth);
             memory += worker.arena.getMemUsage();
             arenas.push_back(std::move(worker.arena));
@@ -191,7 +190,6 @@ private:
         worker.statistics.depth = std::max(worker.statistics.depth, task.depth);
         if (task.count <= leafSize) {
             worker.statistics.leaves++;
-            worker.statistics.leafDepths += task.depth;
             auto* leaf = new (worker.arena.take(sizeof(Leaf), alignof(Leaf))) Leaf;
             makeLeaf(*leaf, task.items, task.count);
             return Child(leaf) | 1;

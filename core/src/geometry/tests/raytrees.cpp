@@ -1,4 +1,7 @@
+#include "sdk/progress/simplified_progress.h"
+
 #include <kelo/raytree/geometry_set.h>
+#include <kelo/raytree/kdtree.h>
 #include <kelo/resource.h>
 
 #include <gtest/gtest.h>
@@ -229,7 +232,7 @@ TEST(RayTrees, AllProcessorsSeeTheSame) {
         raytree::TriangleHit hit[2];
         int visited = 0;
         auto accept = [](int) { return true; };
-        raytree::WalkRay first(ray.origin, ray.direction, 0, 1e18, 0, 0), second = first;
+        raytree::WalkRay first(ray, 0), second = first;
         raytree::plain::walk<raytree::StillTriangles>(wide.root, first, accept, hit[0], visited);
         raytree::avx::walk<raytree::StillTriangles>(wide.root, second, accept, hit[1], visited);
         ASSERT_EQ(hit[0].face, hit[1].face);
@@ -299,6 +302,143 @@ TEST(RayTrees, MovingTrianglesStandWhereTheyAreAtTheTime) {
     EXPECT_EQ(hit->getGeomNormal(up), Vector(0, 0, 1));
 }
 
+TEST(RayTrees, FindWhatIsNearAPlace) {
+    Numbers numbers(7);
+    Triangles triangles = scattered(numbers, 3000, 0.1f, 1);
+    SDTree tree(3000, [&](int i) {
+        const Triangle& t = triangles[size_t(i)];
+        return raytree::StillTriangle{{t.a.x, t.a.y, t.a.z, t.b.x, t.b.y, t.b.z, t.c.x, t.c.y, t.c.z}};
+    });
+    tree.build(nullptr, nullptr, 1, 0);
+    int asked = 0;
+    for (int i = 0; i < 200; i++) {
+        Vector place = inBox(numbers, 1);
+        float expected = 0.01f, radius2 = 0.01f;
+        for (const Triangle& t : triangles) expected = std::min(expected, float((t.b - place).lengthSqr()));
+        tree.visitNear(place, radius2, [&](int face) {
+            radius2 = std::min(radius2, float((triangles[size_t(face)].b - place).lengthSqr()));
+            asked++;
+        });
+        ASSERT_EQ(radius2, expected);
+    }
+    EXPECT_LT(asked, 200 * 300);
+}
+
+struct Lines : SimplifiedProgressCallback {
+    void WriteLine(const char* line) override { text += std::string(line) + "|"; }
+    std::string text;
+};
+
+// Follows a ray through the planes as a GPU engine does.
+template<class Triangle> std::set<int> facesAlong(const KdTree<Triangle>& tree, const RayQuery& ray) {
+    struct Part {
+        const KdNode* node;
+        double start, end;
+    };
+    std::set<int> faces;
+    std::vector<Part> open = {{tree.getNode(0), -1e9, 1e9}};
+    while (!open.empty()) {
+        Part part = open.back();
+        open.pop_back();
+        const KdNode& node = *part.node;
+        if (!node.child) {
+            faces.insert(tree.getFaces().begin() + node.first,
+                         tree.getFaces().begin() + node.first + node.count);
+        } else if (node.axis == 3) {
+            open.push_back({node.child + (node.split < ray.time), part.start, part.end});
+        } else {
+            double origin = ray.origin[node.axis] - double(node.velocity[node.axis]) * ray.time;
+            double t = (node.split - origin) * ray.invDirection[node.axis];
+            const KdNode *near = node.child + ray.dirSign[node.axis],
+                         *far = node.child + !ray.dirSign[node.axis];
+            if (t > part.start - 1e-5) open.push_back({near, part.start, std::min(t, part.end)});
+            if (t < part.end + 1e-5) open.push_back({far, std::max(t, part.start), part.end});
+        }
+    }
+    return faces;
+}
+
+TEST(KdTree, LeadsRaysToTheirTriangles) {
+    Numbers numbers(5);
+    std::vector<raytree::MovingTriangle> triangles;
+    for (int i = 0; i < 4000; i++) {
+        Vector a = inBox(numbers, 1), corners[3] = {a, a + inBox(numbers, 0.2f), a + inBox(numbers, 0.2f)},
+               way = inBox(numbers, 0.5f);
+        raytree::MovingTriangle triangle;
+        for (int k = 0; k < 9; k++)
+            triangle.start[k] = corners[k / 3][k % 3], triangle.end[k] = triangle.start[k] + way[k % 3];
+        if (i % 2) triangle.t0 = 0.5f * float(i / 2 % 2), triangle.t1 = triangle.t0 + 0.5f;
+        triangles.push_back(triangle);
+    }
+    KdTree<raytree::MovingTriangle> moving;
+    moving.build(nullptr, nullptr, 1, 4000, [&](int i) { return triangles[size_t(i)]; });
+    KdTree<raytree::StillTriangle> still;
+    ThreadManager* threadManager = newDefaultThreadManager();
+    still.build(nullptr, threadManager, 4, 4000, [&](int i) {
+        raytree::StillTriangle triangle;
+        std::copy_n(triangles[size_t(i)].start, 9, triangle.v);
+        return triangle;
+    });
+    deleteDefaultThreadManager(threadManager);
+    EXPECT_GT(moving.getNumNodes(), 200);
+    EXPECT_GT(still.getNumNodes(), 200);
+    int hits = 0;
+    size_t visited = 0;
+    for (int i = 0; i < 500; i++) {
+        RayQuery ray =
+            rayFrom(TracePoint(inBox(numbers, 1)), inBox(numbers, 1), between(numbers, 0.01f, 0.99f));
+        std::set<int> found[2] = {facesAlong(still, ray), facesAlong(moving, ray)};
+        visited += found[0].size() + found[1].size();
+        for (int face = 0; face < 4000; face++) {
+            const raytree::MovingTriangle& t = triangles[size_t(face)];
+            for (bool moves : {false, true}) {
+                if (moves && (ray.time < t.t0 || ray.time > t.t1)) continue;
+                float f = moves ? (ray.time - t.t0) / (t.t1 - t.t0) : 0;
+                Vector corner[3];
+                for (int k = 0; k < 9; k++) corner[k / 3][k % 3] = t.start[k] + (t.end[k] - t.start[k]) * f;
+                Expected hit;
+                meet({corner[0], corner[1], corner[2]}, ray, hit);
+                if (hit.distance > 1e9) continue;
+                hits++;
+                ASSERT_TRUE(found[moves].count(face))
+                    << (moves ? "moving " : "still ") << face << " of ray " << i;
+            }
+        }
+    }
+    EXPECT_GT(hits, 1000);
+    EXPECT_LT(visited, 500u * 4000) << "the planes keep nothing away";
+}
+
+TEST(KdTree, DividesAsItsSettingsSay) {
+    auto statisticsOf = [](const std::vector<std::array<Vector, 3>>& triangles) {
+        KdSettings settings;
+        settings.emptySide = 1, settings.limitCopies = false;
+        Lines lines;
+        KdTree<raytree::StillTriangle> tree;
+        auto get = [&](int i) {
+            raytree::StillTriangle triangle;
+            for (int k = 0; k < 9; k++) triangle.v[k] = triangles[size_t(i)][size_t(k / 3)][k % 3];
+            return triangle;
+        };
+        tree.build(&lines, nullptr, 1, int(triangles.size()), get, settings);
+        return lines.text;
+    };
+    std::vector<std::array<Vector, 3>> quads, row;
+    auto corner = [](int i) { return Vector(float(i % 5), float(i / 5), 0); };
+    for (int i = 0; i < 20; i++) {
+        if (i % 5 == 4) continue;
+        quads.push_back({corner(i), corner(i + 1), corner(i + 6)});
+        quads.push_back({corner(i), corner(i + 6), corner(i + 5)});
+    }
+    for (float x = 0; x < 16; x += 2) row.push_back({Vector(x, 0, 0), Vector(x + 1, 0, 0), Vector(x, 1, 0)});
+    EXPECT_EQ(statisticsOf(quads), "SDTree statistics:\n|Total number of faces stored: 32|Max tree depth: 4|"
+                                   "Average tree depth: 4|Number of tree nodes: 31|Number of tree faces: 32|"
+                                   "Number of tree leafs: 8|Average faces/leaf: 4|");
+    EXPECT_EQ(statisticsOf(row), "SDTree statistics:\n|Total number of faces stored: 8|Max tree depth: 2|"
+                                 "Average tree depth: 2|Number of tree nodes: 3|Number of tree faces: 8|"
+                                 "Number of tree leafs: 2|Average faces/leaf: 4|");
+}
+
 // A plane z = height, or a dome that gives way to everything else.
 class Plane final : public InfinitePrimitive {
 public:
@@ -366,10 +506,47 @@ TEST(RayServer, HandsOverHitsInOrder) {
     server.server->addInfinitePrimitive(&late, nullptr, 13);
     server.server->buildDynamicSet(1, nullptr, nullptr, nullptr);
     EXPECT_EQ(order(down), (std::vector<uint64_t>{5, 13, 4, 3, 2, 1}));
+    for (int type : {0, 1, 2, 5, 6}) {
+        const int64_t counts[] = {8, 6, 0, 0, 0, 2, 8};
+        EXPECT_EQ(server.server->getStatistic(type), counts[type]) << type;
+    }
     server.server->freeMem();
     server.build();
     EXPECT_TRUE(order(down).empty());
     EXPECT_TRUE(server.server->getSceneBox().isEmpty());
+}
+
+TEST(RayServer, PacketsFindWhatSingleRaysFind) {
+    Numbers numbers(6);
+    GeometrySet set;
+    for (const Triangle& t : scattered(numbers, 2000, 0.3f, 1)) {
+        SimpleStaticTriangle* face =
+            set.sets[numbers() % 2].still.addFace(nullptr, 1 + int(numbers() % 100000));
+        for (int i = 0; i < 3; i++) face->p0[i] = t.a[i], face->p1[i] = t.b[i], face->p2[i] = t.c[i];
+    }
+    set.build(nullptr, 1, nullptr, nullptr, nullptr);
+    auto packet = std::make_unique<RayPacket>();
+    packet->count = 50;
+    std::fill_n(packet->hits.hitDistance, packetSize, 1e18);
+    for (int i = 0; i < 50; i++) {
+        Vector from = inBox(numbers, 2), along = inBox(numbers, 1);
+        for (int k = 0; k < 3; k++) packet->origin[k][i] = from[k], packet->direction[k][i] = along[k];
+        packet->maxDistance[i] = 1e18;
+    }
+    packet->hits.noHit = 1;
+    EXPECT_TRUE(set.intersectPacket(*packet, 0));
+    int hits = 0;
+    for (int i = 0; i < 50; i++) {
+        RayQuery ray = packet->getRay(i);
+        GeometrySet::HitWalk walk(set, ray, 0);
+        bool hit = walk.next() != GeometrySet::nothing;
+        hits += hit;
+        EXPECT_EQ(packet->hits.hitFlag[i], hit);
+        EXPECT_EQ(packet->hits.hitPrimitive[i], ray.hitPrimitive);
+        EXPECT_EQ(packet->hits.hitDistance[i], ray.hitDistance);
+    }
+    EXPECT_GT(hits, 10);
+    EXPECT_EQ(packet->hits.noHit, 0);
 }
 
 TEST(RayServer, NumbersAreUniqueOverThreadsAndStartAgain) {
