@@ -79,7 +79,7 @@ public:
                 uint32_t random = uint32_t(round * 1000 + part) * 2654435761u;
                 for (int i = 0; i < count; i += 64) {
                     random = random * 1664525 + 1013904223;
-                    BmpFloatBuf& buffer = *(*buffers)[random % buffers->size()];
+                    BmpFloatBuf& buffer = *(*buffers)[(random ^ random >> 15) % buffers->size()];
                     float uv[2] = {float(random >> 20) / 4096, float(random >> 8 & 4095) / 4096};
                     const float size[2] = {3.0f / imageSize, 3.0f / imageSize};
                     for (int j = 0; j < 64; j++, uv[0] += 1.3f / imageSize)
@@ -143,6 +143,7 @@ const int registered = [] {
                 benchmark::RegisterBenchmark(
                     name.c_str(),
                     [&c, threads, images](benchmark::State& state) { run(state, c, threads, images); })
+                    ->MeasureProcessCPUTime()
                     ->UseRealTime()
                     ->Unit(benchmark::kMillisecond);
             }
