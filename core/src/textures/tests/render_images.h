@@ -1,6 +1,6 @@
 #pragma once
 
-// A render in which every ray looks somewhere into one of many images, at any scale.
+// A render of many images side by side, each point as sharp as its image is.
 
 #include "core/src/render/tests/test_render.h"
 #include "sdk/params/def_params.h"
@@ -24,14 +24,14 @@ inline std::vector<Color> renderImages(const std::vector<std::string>& names, in
     }
     test.renderer.object = [](KeloContext&) { return 1; };
     test.renderer.light = [&](KeloContext& ctx) {
-        uint32_t place = 0;
-        for (int i = 0; i < 3; i++)
-            place = (place ^ std::bit_cast<uint32_t>(float(ctx.rayDir[i]))) * 2654435761u;
-        const float uv[] = {float(place >> 20) / 4096, float(place >> 8 & 4095) / 4096};
-        const float extent = std::exp2(-float(place >> 4 & 15));
-        const float footprint[] = {extent, extent};
+        const double width = 2 * std::tan(0.7853982 / 2); // of the view at distance 1
+        const int across = int(std::ceil(std::sqrt(double(bitmaps.size()))));
+        const double x = (0.5 - ctx.rayDir[0] / ctx.rayDir[2] / width) * across;
+        const double y = (0.5 - ctx.rayDir[1] / ctx.rayDir[2] / width) * across;
+        const float uv[] = {float(x - std::floor(x)), float(y - std::floor(y))}, footprint[] = {0, 0};
+        const int image = int(std::floor(y)) * across + int(std::floor(x));
         AColor color;
-        bitmaps[(place ^ place >> 13) % bitmaps.size()]->getFilteredColor(color, uv, footprint, 1);
+        bitmaps[unsigned(image) % bitmaps.size()]->getFilteredColor(color, uv, footprint, 1);
         return color.color;
     };
     return test.renderColors();

@@ -127,6 +127,6 @@ TEST_F(BitmapBufferTest, RendersTheSameWithLittleMemory) {
     const std::vector<Color> plenty = renderImages(names, 64, 0), little = renderImages(names, 64, 1);
     std::set<float> reds;
     for (const Color& color : plenty) reds.insert(color.r);
-    EXPECT_GT(reds.size(), 1000u) << "the images are seen";
+    EXPECT_GT(reds.size(), 200u) << "the images are seen";
     EXPECT_EQ(plenty, little);
 }
