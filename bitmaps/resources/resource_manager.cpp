@@ -206,7 +206,11 @@ public:
             slots[size_t(slot)].stamped = false;
             clock.fetch_add(1, std::memory_order_relaxed);
         }
-        if (!overLimit() || !access.tryEnterExclusive(slot)) return;
+        const auto stillOver = [this] { // another thread may have been first
+            checkedTotal = 0;
+            return overLimit();
+        };
+        if (!overLimit() || !access.tryEnterExclusive(slot, stillOver)) return;
         try {
             purge(thread);
         } catch (...) {
@@ -293,8 +297,6 @@ private:
     // The calling thread is alone.
     void purge(int thread) {
         std::lock_guard lock(registry);
-        checkedTotal = 0;
-        if (!overLimit()) return; // another thread was here first
         if (progress) progress->beginStep("Unloading geometry...");
         auto now = std::chrono::steady_clock::now();
         if (progress && !warned && purgeEnd.time_since_epoch().count() &&
