@@ -6,9 +6,33 @@
 
 using namespace KUtils;
 
+static std::mutex rendererMutex;
+static std::set<BasicKeloRenderer*> renderers;
+
+BasicKeloRenderer::BasicKeloRenderer() {
+    std::lock_guard lock(rendererMutex);
+    renderers.insert(this);
+}
+
 BasicKeloRenderer::~BasicKeloRenderer() {
+    {
+        std::lock_guard lock(rendererMutex);
+        renderers.erase(this);
+    }
     destroy_kfb();
     endRender();
+}
+
+void BasicKeloRenderer::endAllRenders() {
+    std::vector<std::shared_ptr<RenderThread>> threads;
+    {
+        std::lock_guard lock(rendererMutex);
+        for (BasicKeloRenderer* renderer : renderers) {
+            renderer->cancel_render(false);
+            if (renderer->renderThread) threads.push_back(renderer->renderThread);
+        }
+    }
+    for (const auto& thread : threads) waitUntil(thread->done);
 }
 
 void BasicKeloRenderer::keepCallable(PythonReference& kept, PyObject* callable) {

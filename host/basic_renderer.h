@@ -16,8 +16,9 @@
 
 class BasicKeloRenderer : public AdvancedPluginRenderer {
 public:
-    BasicKeloRenderer() = default;
+    BasicKeloRenderer();
     ~BasicKeloRenderer() override; // ends the render that runs
+    static void endAllRenders();
 
     // Starts a render and returns; what it uses lives until its end.
     void render() override { startRender({}); }

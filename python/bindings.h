@@ -19,6 +19,9 @@
 #include <bit>
 #include <limits>
 
+// Once the types are there.
+void finishModule();
+
 // Native errors as Python's: no memory, or the text of whatever else it was.
 void raiseNative(const std::exception&);
 

@@ -24,6 +24,42 @@ EXPORTED PyObject* ConvertBasicKeloRendererToPython(void* renderer) {
     return sipConvertFromType(renderer, sipType_BasicKeloRenderer, nullptr);
 }
 
+// Scripts use the values of the parameter types as names of KUtils itself.
+static void spreadParameterTypes() {
+    auto* scope = reinterpret_cast<PyObject*>(sipTypeAsPyTypeObject(sipType_KUtils));
+    PyObject* types = PyObject_GetAttrString(scope, "KeloParameterType");
+    PyObject* members = types ? PyObject_GetAttrString(types, "__members__") : nullptr;
+    PyObject* items = members ? PyMapping_Items(members) : nullptr;
+    for (Py_ssize_t i = 0; items && i < PyList_GET_SIZE(items); i++) {
+        PyObject* item = PyList_GET_ITEM(items, i);
+        PyObject_SetAttr(scope, PyTuple_GET_ITEM(item, 0), PyTuple_GET_ITEM(item, 1));
+    }
+    Py_XDECREF(items);
+    Py_XDECREF(members);
+    Py_XDECREF(types);
+}
+
+// Renders may call Python: they end before the interpreter does.
+static void endRendersAtExit() {
+    static PyMethodDef end = {"end_renders",
+                              [](PyObject*, PyObject*) -> PyObject* {
+                                  BasicKeloRenderer::endAllRenders();
+                                  Py_RETURN_NONE;
+                              },
+                              METH_NOARGS, nullptr};
+    PyObject* module = PyImport_ImportModule("atexit");
+    PyObject* function = PyCFunction_New(&end, nullptr);
+    PyObject* result = module ? PyObject_CallMethod(module, "register", "O", function) : nullptr;
+    Py_XDECREF(result);
+    Py_XDECREF(function);
+    Py_XDECREF(module);
+}
+
+void finishModule() {
+    spreadParameterTypes();
+    endRendersAtExit();
+}
+
 void raiseNative(const std::exception& error) {
     if (dynamic_cast<const std::bad_alloc*>(&error) || dynamic_cast<const std::length_error*>(&error))
         PyErr_NoMemory();
