@@ -1,4 +1,5 @@
 #include "material_scene.h"
+#include "plugins/common/materials/reflection_lobes.h"
 
 using namespace KUtils;
 
@@ -65,6 +66,76 @@ TEST(KeloMtl, KeepsTheLightOfAWhiteRoom) {
                 scene.begin();
                 expectNear(scene.trace(-dir, dir, 4), Color(c.expected), c.tolerance);
             }
+}
+
+// A lamp counts once, found by its own samples, by the surface's rays, or by both.
+TEST(KeloMtl, HighlightsAreReflectionsOfLights) {
+    for (int type : {phongReflection, blinnReflection, keloReflection})
+        for (float glossiness : {0.3f, 0.6f, 0.85f}) {
+            SCOPED_TRACE(testing::Message() << "model " << type << ", glossiness " << glossiness);
+            MaterialScene scene;
+            AreaLight& light = scene.TestRenderWith::add<AreaLight>(areaLight);
+            LitSurface lamp({-0.6f, -0.5f, 2}, {0, 1, 0}, {1, 0, 0}, light);
+            Floor floor;
+            floor.material = scene.makeMaterial("BRDFKeloMtl", {{"diffuse", black},
+                                                                {"reflect", white},
+                                                                {"brdf_type", type},
+                                                                {"reflect_glossiness", glossiness}});
+            scene.add(floor), scene.add(lamp);
+            scene.begin();
+            const Vector dir = normalize0({0.1f, 0, -1});
+            const Color both = scene.trace({-0.01f, 0, 0.1f}, dir, 64);
+            light.enabled = 0;
+            const Color reflected = scene.trace({-0.01f, 0, 0.1f}, dir, 64);
+            EXPECT_GT(both.r, 0.01f);
+            expectNear(both / reflected, white, 0.02f);
+        }
+}
+
+TEST(KeloMtl, LightGoesThroughGlass) {
+    // A slab of glass over a floor that shines, 2 units thick, with a ray that falls slanted.
+    struct Glow : Surface {
+        using Surface::Surface;
+        void shade(KeloContext& ctx) override {
+            place = float(ctx.hitPoint.x);
+            ctx.result.set(Color::white(), Color(), Color::white(), Color());
+        }
+        float place = 0;
+    };
+    const Vector dir(0.6f, 0, -0.8f);
+    const float straight = 3 * 0.75f, bent = 0.75f + 2 * std::tan(std::asin(0.6f / 1.5f));
+    const struct {
+        const char* what;
+        std::initializer_list<ParamValue> params;
+        float seen, place;
+    } cases[] = {
+        {"clear", {}, 1, bent},
+        {"half opaque", {{"opacity", 0.5f}}, 0, straight},
+        {"thin", {{"refract_ior", 1.0f}}, 1, straight},
+        {"too deep", {{"refract_depth", 0}}, 1, straight},
+        {"too deep for a colour", {{"refract_depth", 0}, {"refract_exit_color_on", 1}}, 0, 0},
+        {"coloured", {{"refract", Color(0.5f)}}, 0.25f, bent},
+        {"foggy", {{"fog_color", Color(0.5f)}, {"fog_unit_scale_on", 0}}, std::pow(0.5f, 2 / std::sqrt(0.84f)), bent},
+        {"foggier", {{"fog_color", Color(0.5f)}, {"fog_unit_scale_on", 0}, {"fog_mult", 2.0f}, {"fog_bias", 1.0f}},
+         std::pow(0.25f, std::sqrt(2 / std::sqrt(0.84f))), bent},
+        {"off", {{"refract_trace", 0}}, 0, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        MaterialScene scene;
+        KeloPlugin& glass = scene.make("BRDFKeloMtl", {{"diffuse", black}, {"refract", white}, {"refract_ior", 1.5f}});
+        for (const ParamValue& param : c.params) scene.set(glass, param);
+        PluginBase* reference = &glass;
+        auto* material = queryInterface<MaterialInterface>(&scene.make("MtlSingleBRDF", {{"brdf", reference}}));
+        MaterialSurface top({-9, -9, 0}, {18, 0, 0}, {0, 18, 0}), bottom({-9, -9, -2}, {0, 18, 0}, {18, 0, 0});
+        top.material = bottom.material = material;
+        Glow floor({-9, -9, -2.001f}, {18, 0, 0}, {0, 18, 0});
+        scene.add(top), scene.add(bottom), scene.add(floor);
+        scene.begin();
+        const Color seen = scene.trace(Vector(0.75f, 0, 0) - dir * 1.25f, dir);
+        if (c.seen > 0) expectNear(seen, Color(c.seen), 1e-3f);
+        EXPECT_NEAR(floor.place, c.place, 0.003f);
+    }
 }
 
 } // namespace
