@@ -48,7 +48,10 @@ TEST(KeloMtl, KeepsTheLightOfAWhiteRoom) {
         {"metal", {{"diffuse", black}, {"reflect", white}, {"reflect_glossiness", 0.7f}}, 1, 1e-4f},
         {"cutout", {{"diffuse", white}, {"opacity", 0.3f}}, 1, 1e-4f},
         {"glass", {{"refract", white}, {"reflect", white}, {"fresnel", 1}}, 1, 1e-4f},
-        {"monochrome", {{"diffuse", white}, {"reflect", Color(1, 0, 0)}, {"option_energy_mode", 1}}, 1, 0.67f},
+        {"monochrome",
+         {{"diffuse", white}, {"reflect", Color(1, 0, 0)}, {"option_energy_mode", 1}},
+         1,
+         0.67f},
     };
     for (int type = 0; type < 4; type++)
         for (const auto& c : cases)
@@ -59,13 +62,40 @@ TEST(KeloMtl, KeepsTheLightOfAWhiteRoom) {
                 KeloPlugin& brdf = scene.make("BRDFKeloMtl", c.params);
                 scene.set(brdf, {"brdf_type", type});
                 PluginBase* reference = &brdf;
-                floor.material = queryInterface<MaterialInterface>(&scene.make("MtlSingleBRDF", {{"brdf", reference}}));
+                floor.material =
+                    queryInterface<MaterialInterface>(&scene.make("MtlSingleBRDF", {{"brdf", reference}}));
                 scene.add(floor);
                 scene.sequence.gi.on = 1;
                 scene.setEnvironment(white);
                 scene.begin();
                 expectNear(scene.trace(-dir, dir, 4), Color(c.expected), c.tolerance);
             }
+}
+
+// At the rim of a round object the smooth normal looks away from the ray.
+TEST(KeloMtl, RimsStayBright) {
+    struct Rim : Floor {
+        void setIntersectionData(const RayQuery& ray, IntersectionData& hit) override {
+            Floor::setIntersectionData(ray, hit);
+            hit.smoothNormal[0] = 0.2f; // the ray comes in at 0.1
+        }
+    };
+    for (std::initializer_list<ParamValue> params : std::initializer_list<std::initializer_list<ParamValue>>{
+             {{"reflect", white}},
+             {{"reflect", white}, {"reflect_glossiness", 0.8f}},
+             {{"refract", white}, {"reflect", white}, {"fresnel", 1}},
+             {{"refract", white}, {"refract_glossiness", 0.95f}},
+             {{"refract", white}, {"dispersion_on", 1}},
+         }) {
+        MaterialScene scene;
+        Rim rim;
+        rim.material = scene.makeMaterial("BRDFKeloMtl", params);
+        scene.add(rim);
+        scene.setEnvironment(white);
+        scene.begin();
+        const Vector dir = normalize0({1, 0, -0.1f});
+        EXPECT_NEAR(scene.trace(-dir, dir, 16).intensity(), 1, 0.03f) << params.size();
+    }
 }
 
 // A lamp counts once, found by its own samples, by the surface's rays, or by both.
@@ -115,19 +145,27 @@ TEST(KeloMtl, LightGoesThroughGlass) {
         {"too deep", {{"refract_depth", 0}}, 1, straight},
         {"too deep for a colour", {{"refract_depth", 0}, {"refract_exit_color_on", 1}}, 0, 0},
         {"coloured", {{"refract", Color(0.5f)}}, 0.25f, bent},
-        {"foggy", {{"fog_color", Color(0.5f)}, {"fog_unit_scale_on", 0}}, std::pow(0.5f, 2 / std::sqrt(0.84f)), bent},
-        {"foggier", {{"fog_color", Color(0.5f)}, {"fog_unit_scale_on", 0}, {"fog_mult", 2.0f}, {"fog_bias", 1.0f}},
-         std::pow(0.25f, std::sqrt(2 / std::sqrt(0.84f))), bent},
+        {"foggy",
+         {{"fog_color", Color(0.5f)}, {"fog_unit_scale_on", 0}},
+         std::pow(0.5f, 2 / std::sqrt(0.84f)),
+         bent},
+        {"foggier",
+         {{"fog_color", Color(0.5f)}, {"fog_unit_scale_on", 0}, {"fog_mult", 2.0f}, {"fog_bias", 1.0f}},
+         std::pow(0.25f, std::sqrt(2 / std::sqrt(0.84f))),
+         bent},
         {"off", {{"refract_trace", 0}}, 0, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         MaterialScene scene;
-        KeloPlugin& glass = scene.make("BRDFKeloMtl", {{"diffuse", black}, {"refract", white}, {"refract_ior", 1.5f}});
+        KeloPlugin& glass =
+            scene.make("BRDFKeloMtl", {{"diffuse", black}, {"refract", white}, {"refract_ior", 1.5f}});
         for (const ParamValue& param : c.params) scene.set(glass, param);
         PluginBase* reference = &glass;
-        auto* material = queryInterface<MaterialInterface>(&scene.make("MtlSingleBRDF", {{"brdf", reference}}));
-        MaterialSurface top({-9, -9, 0}, {18, 0, 0}, {0, 18, 0}), bottom({-9, -9, -2}, {0, 18, 0}, {18, 0, 0});
+        auto* material =
+            queryInterface<MaterialInterface>(&scene.make("MtlSingleBRDF", {{"brdf", reference}}));
+        MaterialSurface top({-9, -9, 0}, {18, 0, 0}, {0, 18, 0}),
+            bottom({-9, -9, -2}, {0, 18, 0}, {18, 0, 0});
         top.material = bottom.material = material;
         Glow floor({-9, -9, -2.001f}, {18, 0, 0}, {0, 18, 0});
         scene.add(top), scene.add(bottom), scene.add(floor);
