@@ -8,10 +8,6 @@ namespace {
 const Vector down(0, 0, -1);
 const Color white = Color::white(), black;
 
-struct Floor : MaterialSurface {
-    Floor() : MaterialSurface({-10, -10, 0}, {20, 0, 0}, {0, 20, 0}) {}
-};
-
 TEST(KeloMtl, FresnelTakesFromTheDiffuseLayer) {
     MaterialScene scene;
     PointLight& light = scene.TestRenderWith::add<PointLight>(pointLight);
@@ -161,9 +157,7 @@ TEST(KeloMtl, LightGoesThroughGlass) {
         KeloPlugin& glass =
             scene.make("BRDFKeloMtl", {{"diffuse", black}, {"refract", white}, {"refract_ior", 1.5f}});
         for (const ParamValue& param : c.params) scene.set(glass, param);
-        PluginBase* reference = &glass;
-        auto* material =
-            queryInterface<MaterialInterface>(&scene.make("MtlSingleBRDF", {{"brdf", reference}}));
+        MaterialInterface* material = scene.makeMaterial(glass);
         MaterialSurface top({-9, -9, 0}, {18, 0, 0}, {0, 18, 0}),
             bottom({-9, -9, -2}, {0, 18, 0}, {18, 0, 0});
         top.material = bottom.material = material;
@@ -173,6 +167,142 @@ TEST(KeloMtl, LightGoesThroughGlass) {
         const Color seen = scene.trace(Vector(0.75f, 0, 0) - dir * 1.25f, dir);
         if (c.seen > 0) expectNear(seen, Color(c.seen), 1e-3f);
         EXPECT_NEAR(floor.place, c.place, 0.003f);
+    }
+}
+
+// A flat light that rays can hit from either side.
+struct Glow : Surface {
+    using Surface::Surface;
+    void shade(KeloContext& ctx) override {
+        if (ctx.rayFlags & rayShadow) return ctx.result.setTransparent();
+        ctx.result.set(white, black, white, black);
+    }
+};
+
+TEST(KeloMtl, SteepRaysStayInsideGlass) {
+    for (int dispersion : {0, 1}) {
+        MaterialScene scene;
+        Floor surface;
+        surface.material = scene.makeMaterial(
+            "BRDFKeloMtl",
+            {{"diffuse", black}, {"refract", white}, {"refract_ior", 1.5f}, {"dispersion_on", dispersion}});
+        Glow below({-50, -50, -3}, {100, 0, 0}, {0, 100, 0});
+        scene.add(surface), scene.add(below);
+        scene.setEnvironment(Color(0.25f));
+        scene.begin();
+        for (float degrees : {0.0f, 30.0f, 39.0f, 45.0f, 80.0f}) {
+            const float angle = degrees * 0.01745329f;
+            const Vector dir(std::sin(angle), 0, std::cos(angle));
+            EXPECT_NEAR(scene.trace(-dir, dir, 16).intensity(), degrees < 41.8f ? 0.25f : 1, 0.01f)
+                << degrees;
+        }
+    }
+}
+
+TEST(KeloMtl, GlassCastsLightShadowsWhenItMay) {
+    for (int affects : {0, 1}) {
+        MaterialScene scene;
+        PointLight& light = scene.TestRenderWith::add<PointLight>(pointLight);
+        light.position = {0, 0, 2};
+        Floor floor;
+        floor.material = scene.makeMaterial("BRDFDiffuse", {});
+        MaterialSurface pane({-1, -1, 1}, {2, 0, 0}, {0, 2, 0});
+        pane.material = scene.makeMaterial(
+            "BRDFKeloMtl", {{"refract", Color(0.5f, 1, 0)}, {"refract_affect_shadows", affects}});
+        scene.add(floor), scene.add(pane);
+        scene.begin();
+        expectNear(scene.trace({0, 0, 0.5f}, down), affects ? Color(0.5f, 1, 0) : black, 1e-5f);
+    }
+}
+
+TEST(KeloMtl, AlphaFollowsWhatShows) {
+    const struct {
+        std::initializer_list<ParamValue> params;
+        float alpha; // before an empty sky
+    } cases[] = {
+        {{{"reflect", white}}, 1},
+        {{{"reflect", white}, {"reflect_affect_alpha", 1}}, 0},
+        {{{"reflect", white}, {"reflect_affect_alpha", 1}, {"reflect_glossiness", 0.8f}}, 0},
+        {{{"refract", white}, {"refract_affect_alpha", 2}}, 0},
+        {{{"refract", Color(0.75f)}, {"refract_affect_alpha", 1}}, 0.25f},
+        {{{"reflect", Color(0.25f)},
+          {"refract", white},
+          {"reflect_affect_alpha", 1},
+          {"refract_affect_alpha", 1}},
+         0},
+        {{{"opacity", 0.25f}}, 0.25f},
+    };
+    for (const auto& c : cases) {
+        MaterialScene scene;
+        Floor floor;
+        floor.material = scene.makeMaterial("BRDFKeloMtl", c.params);
+        scene.add(floor);
+        scene.begin();
+        scene.trace({0, 0, 1}, down,
+                    [&](KeloContext& ctx) { EXPECT_NEAR(ctx.result.alpha.r, c.alpha, 1e-5f) << &c - cases; });
+    }
+}
+
+// An engine that follows one layer by chance sees what all of them show together.
+TEST(KeloMtl, LayersCanBeAskedAlone) {
+    for (float glossiness : {1.0f, 0.8f}) {
+        MaterialScene scene;
+        Floor floor;
+        KeloPlugin& brdf = scene.make("BRDFKeloMtl", {{"reflect", Color(0.5f)},
+                                                      {"refract", white},
+                                                      {"reflect_glossiness", glossiness},
+                                                      {"refract_glossiness", glossiness}});
+        floor.material = scene.makeMaterial(brdf);
+        scene.add(floor);
+        scene.setEnvironment(white);
+        scene.begin();
+        scene.trace({0, 0, 1}, down, [&](KeloContext& ctx) {
+            auto* surface = queryInterface<BSDFInterface>(&brdf);
+            BSDFSampler* sampler = surface->newBSDF(ctx, 0);
+            BRDFSampler* whole = sampler->getBRDF(0);
+            ASSERT_EQ(whole->getNumSubBRDFs(), 2);
+            EXPECT_EQ(sampler->getBRDF(1), nullptr);
+            float weight;
+            Color passed = white, sum;
+            for (int i = 0; i < 2; i++) {
+                BRDFSampler* layer = whole->getSubBRDF(i, weight);
+                layer->traceForward(ctx, 0);
+                sum += passed * ctx.result.color;
+                passed *= layer->getTransparency(ctx);
+            }
+            expectNear(sum, white, 0.01f);
+            surface->deleteBSDF(ctx, sampler);
+            EXPECT_EQ(surface->newBSDF(ctx, 0), sampler); // kept for the next point
+            surface->deleteBSDF(ctx, sampler);
+        });
+    }
+}
+
+TEST(KeloMtl, InterpolatesWhereGlossinessVaries) {
+    struct Gloss : WithInterfaces<KeloPlugin, TextureFloatInterface> {
+        using WithInterfaces::WithInterfaces;
+        float getTexFloat(KeloContext&) override { return 0.7f; }
+        void getTexFloatBounds(float& min, float& max) override { min = max = 0.7f; }
+    };
+    static PluginType<Gloss> glossType("Gloss", 9402, {TextureFloatInterface::ID}, [](auto&) {});
+    for (bool varies : {false, true}) {
+        MaterialScene scene;
+        Floor floor;
+        KeloPlugin& brdf = scene.make(
+            "BRDFKeloMtl", {{"reflect", white}, {"refl_interpolation_on", 1}, {"reflect_glossiness", 0.7f}});
+        PluginBase* texture = &scene.TestRenderWith::add<Gloss>(glossType);
+        if (varies) scene.set(brdf, {"reflect_glossiness", texture});
+        floor.material = scene.makeMaterial(brdf);
+        scene.add(floor);
+        scene.begin();
+        for (int render = 0; render < 2; render++, scene.restart()) {
+            EXPECT_NE(scene.progress.text.find("Registering reflection interpolation map") ==
+                          std::string::npos,
+                      varies);
+            scene.setEnvironment(white);
+            expectNear(scene.trace({0, 0, 1}, down), white, 1e-3f);
+            scene.progress.text.clear();
+        }
     }
 }
 
