@@ -1,4 +1,5 @@
 #include "material_scene.h"
+#include "plugins/common/materials/material.h"
 #include "plugins/common/materials/reflection_lobes.h"
 
 using namespace KUtils;
@@ -304,6 +305,60 @@ TEST(KeloMtl, InterpolatesWhereGlossinessVaries) {
             scene.progress.text.clear();
         }
     }
+}
+
+// Brushed metal spreads a highlight across the v axis of the mapping.
+TEST(KeloMtl, BrushingFollowsTheMapping) {
+    struct Mapping : KeloUVWGen {
+        using KeloUVWGen::KeloUVWGen;
+        Vector getUVW(KeloContext&, bool&) override { return {}; }
+        Vector getUVWFootprint(KeloContext&, bool&) override { return {}; }
+        Transform getUVWTransform(KeloContext& ctx, bool&) override {
+            EXPECT_TRUE(ctx.rayFlags & rayFrameInterpolated);
+            return {m, {}};
+        }
+        Matrix m = Matrix::identity();
+    };
+    struct Image : WithInterfaces<KeloPlugin, TextureInterface> { // of the same interface id
+        using WithInterfaces::WithInterfaces;
+        AColor getTexColor(KeloContext&) override { return ADD_FAILURE(), AColor(); }
+        void getTexColorBounds(AColor&, AColor&) override {}
+    };
+    static PluginType<Mapping> mappingType("Mapping", 9403, {UVWGenInterface::ID}, [](auto&) {});
+    static PluginType<Image> imageType("Image", 9404, {TextureInterface::ID}, [](auto&) {});
+    MaterialScene scene;
+    Floor floor;
+    Mapping& mapping = scene.TestRenderWith::add<Mapping>(mappingType);
+    PluginBase* generators[] = {&mapping, &scene.TestRenderWith::add<Image>(imageType)};
+    BSDFInterface* surfaces[2];
+    for (int i = 0; i < 2; i++)
+        surfaces[i] =
+            queryInterface<BSDFInterface>(&scene.make("BRDFKeloMtl", {{"diffuse", black},
+                                                                      {"reflect", white},
+                                                                      {"reflect_glossiness", 0.8f},
+                                                                      {"anisotropy", 0.5f},
+                                                                      {"anisotropy_derivation", 1},
+                                                                      {"anisotropy_uvwgen", generators[i]}}));
+    floor.material = scene.makeMaterial("BRDFDiffuse", {});
+    scene.add(floor);
+    scene.begin();
+    scene.trace({0, 0, 1}, down, [&](KeloContext& ctx) {
+        auto spreadsAlongX = [&](BSDFInterface* surface) {
+            BSDFSampler* sampler = surface->newBSDF(ctx, 0);
+            auto answer = [&](const Vector& L) {
+                Color light = white, unshadowed = white;
+                return sampler->getBRDF(0)->eval(ctx, L, light, unshadowed, unlimited, evalSpecularLight).r;
+            };
+            const float x = answer({0.28f, 0, 0.96f}), y = answer({0, 0.28f, 0.96f});
+            surface->deleteBSDF(ctx, sampler);
+            EXPECT_GT(std::abs(x - y), 0.1f * (x + y));
+            return x > y;
+        };
+        EXPECT_TRUE(spreadsAlongX(surfaces[0]));
+        mapping.m = {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}};
+        EXPECT_FALSE(spreadsAlongX(surfaces[0]));
+        EXPECT_TRUE(spreadsAlongX(surfaces[1])); // without a mapping
+    });
 }
 
 } // namespace
