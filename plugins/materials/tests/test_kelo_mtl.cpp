@@ -200,6 +200,27 @@ TEST(KeloMtl, SteepRaysStayInsideGlass) {
     }
 }
 
+TEST(KeloMtl, ReflectionsFadeWithDistance) {
+    for (int type : {phongReflection, keloReflection})
+        for (float glossiness : {1.0f, 0.99f})
+            for (float falloff : {0.0f, 0.25f, 1.0f}) {
+                MaterialScene scene;
+                Floor floor;
+                floor.material =
+                    scene.makeMaterial("BRDFKeloMtl", {{"reflect", white},
+                                                       {"brdf_type", type},
+                                                       {"reflect_glossiness", glossiness},
+                                                       {"reflect_dim_distance_on", 1},
+                                                       {"reflect_dim_distance", 4.0f},
+                                                       {"reflect_dim_distance_falloff", falloff}});
+                Glow above({-50, -50, 2}, {100, 0, 0}, {0, 100, 0});
+                scene.add(floor), scene.add(above);
+                scene.begin();
+                const bool fades = falloff == 1 && !(type == keloReflection && glossiness < 1);
+                EXPECT_NEAR(scene.trace({0, 0, 1}, down).r, fades ? 0.5f : 1, 0.01f);
+            }
+}
+
 TEST(KeloMtl, GlassCastsLightShadowsWhenItMay) {
     for (int affects : {0, 1}) {
         MaterialScene scene;
