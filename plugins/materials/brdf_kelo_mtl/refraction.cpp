@@ -44,7 +44,7 @@ bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u) cons
         aim(ctx, child, ctx.depth < point.refractDepth ? refracted : ctx.rayDir);
         return true;
     }
-    const Vector axis = material->translucency == translucencyHard ? -normal : refracted;
+    const Vector axis = material->translucency == translucencyInward ? -normal : refracted;
     const Vector dir = sampleCosineLobe(axis, refractExponent, u, getDMCParam(child, 1));
     const bool leaves = backSide != totalReflection;
     if (dot(dir, geomNormal) * (leaves ? -1 : 1) > 0) return false;

@@ -126,9 +126,9 @@ void DRR_BRDF::shareLight(KeloContext& ctx) {
     if (material->reflectTrace) refractWeight *= passBy(reflectWeight, mode);
 
     const int translucent = material->translucency;
-    if (backSide && (translucent == translucencyHard || (translucent && !(ctx.rayFlags & rayInside)))) {
+    if (backSide && (translucent == translucencyInward || (translucent && !(ctx.rayFlags & rayInside)))) {
         const Color light = clamp(point.translucency, 0, 1);
-        const float through = translucent == translucencyHard || translucent == translucencyHybrid
+        const float through = translucent == translucencyInward || translucent == translucencyMatt
                                   ? 0
                                   : point.refractGlossiness;
         reflectWeight = Color();
