@@ -1,6 +1,7 @@
 #include "host/advanced_plugin_renderer.h"
 
 #include "host/interpreter.h"
+#include "host/intersection_shader.h"
 #include "platform/debug.h"
 #include "platform/events.h"
 #include "sdk/params/def_params.h"

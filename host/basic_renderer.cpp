@@ -134,7 +134,8 @@ void BasicKeloRenderer::destroy_kfb() {
     deleteDefaultKeloKFB(kfb2);
     kfb = kfb2 = nullptr;
     kfbRegions = kfb2Regions = nullptr;
-    kfbCallback = kfb2Callback = nullptr;
+    kfbCallback = nullptr;
+    kfb2Callback = nullptr;
 }
 
 void BasicKeloRenderer::show_kfb(bool show) {

@@ -28,6 +28,7 @@ public:
     bool isRenderAborted() const { return renderAborted; }
 
     void set_progress_callback(SimplifiedProgressCallback* callback) { progressCallback = callback; }
+    SimplifiedProgressCallback* get_progress_callback() const { return progressCallback; }
     // Both ignore what cannot be called.
     void set_render_finished_callback(PyObject* callable) { keepCallable(renderFinishedCallable, callable); }
     void set_render_last_function(PyObject* callable) { keepCallable(lastFunctionCallable, callable); }

@@ -120,7 +120,7 @@ KFBOptions* MyKFBCallback::getKFBOptions(KFBOptions* options) {
     enum : uint32_t { always = 1u << 1 | 1u << 2 | 1u << 3 | 1u << 9, hasHostAction = 1u << 8 };
     constexpr uint32_t ours = 0x3ff;
     options->flags = (options->flags & ~ours) | always | getMode("KELO_KFB_LUT") << 4 |
-                     getMode("KELO_KFB_PIXEL_ASPECT") << 6 | (hostAction ? hasHostAction : 0);
+                     getMode("KELO_KFB_PIXEL_ASPECT") << 6 | (hostAction ? uint32_t(hasHostAction) : 0);
     options->sRGBMode = int(getMode("KELO_KFB_SRGB"));
     return options;
 }

@@ -69,9 +69,3 @@ private:
 };
 
 class FrameData : public KUtils::KeloFrameData {};
-
-// Lets a hit be shaded by who excluded its object from the ray, and by the core otherwise.
-class OrlithIntersectionShader : public KUtils::KeloIntersectionShader {
-public:
-    void shade(KUtils::KeloContext&) override;
-};

@@ -8,6 +8,7 @@
 #include "sdk/progress/progress_callback.h"
 
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 
 namespace KUtils {
@@ -25,6 +26,18 @@ public:
         return !isEmpty();
     }
     void freeData() { pixels.reset(); }
+    // Pixels of this type, row after row.
+    bool copyFrom(const void* source, int newWidth, int newHeight) {
+        if (!allocate(newWidth, newHeight)) return false;
+        const char* from = static_cast<const char*>(source);
+        for (int y = 0; y < height; y++)
+            for (int x = 0; x < width; x++, from += sizeof(T)) {
+                T pixel;
+                std::memcpy(&pixel, from, sizeof pixel);
+                set(x, y, Color4(pixel));
+            }
+        return true;
+    }
 
     bool isEmpty() const { return !pixels; }
     int getWidth() const { return width; }
@@ -79,5 +92,14 @@ private:
     ProgressCallback* progress;
     int width = 0, height = 0;
 };
+
+template<class T>
+ErrorCode loadImage(Array2D<T>& image, IMGINFO& info, const char* fileName, const char* layer,
+                    const char* alpha, ProgressCallback* progress) {
+    ArrayFiller<T> filler(image, progress);
+    ErrorCode result = LoadImageFile(fileName, layer, alpha, &filler, &info);
+    if (result.error()) image.freeData();
+    return result;
+}
 
 } // namespace KUtils

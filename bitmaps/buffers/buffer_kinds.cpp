@@ -2,6 +2,7 @@
 
 #include "bitmaps/buffers/mipmap_buffer.h"
 #include "bitmaps/buffers/pixel_types.h"
+#include "bitmaps/buffers/tiled_buffer.h"
 #include "imageio/codecs/tile_loaders.h"
 #include "imageio/files/codecs.h"
 #include "platform/environment.h"
@@ -50,8 +51,18 @@ std::unique_ptr<MipMapBmpFloatBuf> createTextureBuffer(ResourceManager* resource
         return newMipMapBmpBuf<RGBE32Bmp>(threads);
     case kindRGB64:
         return newMipMapBmpBuf<RGB64Bmp>(threads);
-    default:
+    case kindAColor:
         return newMipMapBmpBuf<AColorBmp>(threads);
+    case kindTIF:
+        return newMipMapTIFBuf<AColorBmp>(resources, threads);
+    case kindTIF32:
+        return newMipMapTIFBuf<RGB32Bmp>(resources, threads);
+    case kindTIF24:
+        return newMipMapTIFBuf<RGB24Bmp>(resources, threads);
+    case kindHalfEXR:
+        return newMipMapEXRBuf<HalfBmp>(resources, threads);
+    default:
+        return newMipMapEXRBuf<AColorBmp>(resources, threads);
     }
 }
 

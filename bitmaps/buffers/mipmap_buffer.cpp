@@ -4,8 +4,6 @@
 #include "bitmaps/buffers/mip_levels.h"
 #include "platform/environment.h"
 
-#include <cstring>
-
 namespace KUtils {
 
 namespace {
@@ -29,16 +27,7 @@ public:
 
     ErrorCode setPixels(const void* pixels, int width, int height, int) override {
         if (!pixels) return imgError(ImgErrorCode::format);
-        Array2D<T>& image = levels.image;
-        const bool allocated = image.allocate(width, height);
-        if (!allocated) freeMem();
-        const char* from = static_cast<const char*>(pixels);
-        for (int y = 0; allocated && y < height; y++)
-            for (int x = 0; x < width; x++, from += sizeof(T)) {
-                T pixel;
-                std::memcpy(&pixel, from, sizeof pixel);
-                image.set(x, y, Color4(pixel));
-            }
+        const bool allocated = levels.image.copyFrom(pixels, width, height);
         windows = ImageWindows(width, height);
         levels.reset();
         return imgError(allocated ? ImgErrorCode::none : ImgErrorCode::memory);
@@ -47,12 +36,7 @@ public:
     ErrorCode load(const char* fileName, const char* layer, const char* alpha, ProgressCallback* progress,
                    int useWindows) override {
         IMGINFO info;
-        ArrayFiller<T> filler(levels.image, progress);
-        ErrorCode result = LoadImageFile(fileName, layer, alpha, &filler, &info);
-        if (result.error()) {
-            freeMem();
-            return result;
-        }
+        ErrorCode result = loadImage(levels.image, info, fileName, layer, alpha, progress);
         windows = ImageWindows(info, useWindows);
         levels.reset();
         return result;

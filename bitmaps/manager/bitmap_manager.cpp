@@ -1,7 +1,10 @@
 #include "bitmaps/manager/bitmap_manager.h"
 
 #include "bitmaps/buffers/buffer_kinds.h"
+#include "bitmaps/buffers/sat_buffer.h"
 #include "bitmaps/manager/asset_search.h"
+#include "bitmaps/manager/multi_buffer.h"
+#include "bitmaps/manager/tile_names.h"
 #include "sdk/progress/progress_callback.h"
 #include "sdk/text/format.h"
 
@@ -15,7 +18,8 @@ namespace KUtils {
 class BitmapHandle {
 public:
     explicit BitmapHandle(const BitmapLoadParams& p)
-        : fileName(p.fileName),
+        : tileKind(getTileNameKind(p.fileName, nullptr)),
+          fileName(p.fileName),
           layer(p.layer ? p.layer : ""),
           alpha(p.alpha ? p.alpha : ""),
           bufferKind(p.bufferKind),
@@ -31,8 +35,7 @@ public:
         ErrorCode result;
         const bool aborted = progress && progress->GetAbort();
         if (!aborted) {
-            reportMissingAsset(fileName, progress, resolver, manager.getAbortOnMissingAsset());
-            buffer = newBuffer(resources, threads);
+            buffer = newBuffer(resources, threads, progress, manager, resolver);
             result = buffer->load(fileName.c_str(), layer.empty() ? nullptr : layer.c_str(),
                                   alpha.empty() ? nullptr : alpha.c_str(), progress, useWindows);
             if (result.error() && progress && progress->GetAbort()) { // so it was never wanted
@@ -61,11 +64,21 @@ public:
         if (auto* mipMap = dynamic_cast<MipMapBmpFloatBuf*>(buffer.get())) mipMap->setFilterType(type);
     }
 
+    void releaseTiles() {
+        std::lock_guard guard(lock);
+        if (buffer && tileKind) buffer->freeMem();
+    }
+
     int references = 1; // the manager's, under its lock
-    int tileKind = 0;
+    const int tileKind;
 
 private:
-    std::unique_ptr<BmpFloatBuf> newBuffer(ResourceManager* resources, ThreadManager* threads) {
+    std::unique_ptr<BmpFloatBuf> newBuffer(ResourceManager* resources, ThreadManager* threads,
+                                           ProgressCallback* progress, BmpManager& manager,
+                                           AssetResolver* resolver) {
+        if (tileKind) return newMultiBuffer(fileName, resources, threads, manager, resolver);
+        reportMissingAsset(fileName, progress, resolver, manager.getAbortOnMissingAsset());
+        if (bufferKind == bufferSummedArea) return newSATBmpFloatBuf(fileName.c_str());
         auto mipMap = createTextureBuffer(resources, threads, fileName.c_str());
         mipMap->setFilterType(filterType);
         return mipMap;
@@ -145,7 +158,10 @@ public:
     int getTileKind(BitmapHandle* handle) override { return handle ? handle->tileKind : 0; }
     void setAbortOnMissingAsset(int on) override { abortOnMissing = on; }
     int getAbortOnMissingAsset() override { return abortOnMissing; }
-    void releaseTiles() override {}
+    void releaseTiles() override {
+        std::lock_guard guard(lock);
+        for (auto& [key, handle] : handles) handle->releaseTiles();
+    }
 
 private:
     std::recursive_mutex lock;

@@ -197,28 +197,27 @@ public:
         return resource && resource->record && resource->record->wasLoaded;
     }
 
-    // The last of several slots serves all threads that are no render threads. None of them can ask to be
-    // alone: that would put the others outside too.
+    // Threads without a slot of their own share the last one.
     void beginAccess(int thread) override {
-        if (!hasSlot(thread)) return;
-        access.enterShared(thread);
-        if (slots[size_t(thread)].stamped) {
-            slots[size_t(thread)].stamped = false;
+        const int slot = getSlot(thread);
+        if (slot < 0) return;
+        access.enterShared(slot);
+        if (slots[size_t(slot)].stamped) {
+            slots[size_t(slot)].stamped = false;
             clock.fetch_add(1, std::memory_order_relaxed);
         }
-        if (!overLimit() || (thread > 0 && thread == access.getSlotCount() - 1)) return;
-        access.enterExclusive(thread);
+        if (!overLimit() || !access.tryEnterExclusive(slot)) return;
         try {
             purge(thread);
         } catch (...) {
-            access.leaveExclusive(thread);
-            access.leaveShared(thread);
+            access.leaveExclusive(slot);
+            access.leaveShared(slot);
             throw;
         }
-        access.leaveExclusive(thread);
+        access.leaveExclusive(slot);
     }
     void endAccess(int thread) override {
-        if (hasSlot(thread)) access.leaveShared(thread);
+        if (const int slot = getSlot(thread); slot >= 0) access.leaveShared(slot);
     }
     void lockExclusive(int thread) override {
         if (hasSlot(thread)) access.enterExclusive(thread);
@@ -246,6 +245,7 @@ private:
     };
 
     bool hasSlot(int thread) const { return thread >= 0 && thread < access.getSlotCount(); }
+    int getSlot(int thread) const { return hasSlot(thread) ? thread : access.getSlotCount() - 1; }
 
     // The clock goes on between two accesses that used something: what is not used costs the threads nothing.
     void stamp(int thread, ResourceRecord& record) {

@@ -18,7 +18,6 @@ public:
     void registerGeometry(KeloRenderer*);
     virtual void changeMaterial(MaterialInterface* before, MaterialInterface* now) = 0;
 
-    void setIntersectionDataPacket(RayPacket&, PacketHits&, const uint8_t* rays, int count) override;
     void setIntersectionData(const RayQuery&, IntersectionData&) override;
     Shadeable* getHitShadeable() override { return &shadeData; }
     KeloShadeInstance* getHitShadeInstance() override { return &shadeInstance; }

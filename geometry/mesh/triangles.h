@@ -54,28 +54,6 @@ public:
         std::copy_n(hit.bary, 3, ray.hitBary);
         return 1;
     }
-    int intersectPacket(RayPacket& packet, PacketHits& hits, const double* starts, double* ends,
-                        const uint8_t* rays, int count) override {
-        int any = 0;
-        for (int i = 0; i < count; i++) {
-            const int r = rays[i];
-            const double origin[3] = {packet.origin[0][r], packet.origin[1][r], packet.origin[2][r]};
-            const float direction[3] = {packet.direction[0][r], packet.direction[1][r],
-                                        packet.direction[2][r]};
-            Vector p[3];
-            TriangleMeeting hit;
-            if (this->id == packet.skipFaceId[r] || !corners().getCorners(packet.time[r], p) ||
-                !hit.find(p, origin, direction, starts[r], std::min(ends[i], hits.hitDistance[r]), false))
-                continue;
-            hits.hitFlag[r] = 1, hits.noHit = 0;
-            hits.hitDistance[r] = hit.distance;
-            hits.hitPrimitive[r] = this;
-            hits.hitFaceId[r] = this->id;
-            for (int k = 0; k < 3; k++) hits.hitBary[k][r] = hit.bary[k];
-            any = 1;
-        }
-        return any;
-    }
 
 private:
     Corners& corners() { return static_cast<Corners&>(*this); }

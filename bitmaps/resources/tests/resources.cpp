@@ -55,18 +55,35 @@ struct Manager : testing::Test {
     std::vector<std::unique_ptr<Block>> blocks; // outlive the manager
 };
 
-TEST_F(Manager, UnloadsWhatWasNotUsedForLong) {
-    manager->init(1, 100 * megabyte, nullptr, nullptr);
-    for (int i = 0; i < 10; i++) use(add());
-    EXPECT_EQ(manager->getMemUsage(), 100 * megabyte + 208);
-    manager->beginAccess(0);
-    for (int i = 0; i < 10; i++) {
-        EXPECT_EQ(blocks[size_t(i)]->loaded, i >= 8) << i;
-        EXPECT_EQ(manager->isLoaded(blocks[size_t(i)].get()), i >= 8);
-        EXPECT_TRUE(manager->wasLoaded(blocks[size_t(i)].get()));
+// Ten blocks of ten megabytes under a limit of a hundred; the manager's own bytes are one too many.
+struct Purge : Manager {
+    int64_t purge() {
+        manager->init(1, 100 * megabyte, nullptr, nullptr);
+        for (int i = 0; i < 10; i++) use(add());
+        EXPECT_EQ(manager->getMemUsage(), 100 * megabyte + 208);
+        manager->beginAccess(0);
+        manager->endAccess(0);
+        for (auto& block : blocks) {
+            EXPECT_EQ(manager->isLoaded(block.get()), block->loaded);
+            EXPECT_TRUE(manager->wasLoaded(block.get()));
+        }
+        return manager->getMemUsage();
     }
-    EXPECT_EQ(manager->getMemUsage(), 20971728);
-    manager->endAccess(0);
+};
+
+TEST_F(Purge, HalvesTheAgeOfWhatIsLoaded) {
+    EXPECT_EQ(purge(), 20971728);
+    for (size_t i = 0; i < 10; i++) EXPECT_EQ(blocks[i]->loaded, i >= 8) << i;
+}
+
+TEST_F(Purge, UnloadsTheOldestWhenToldSo) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // the variable is read once a process
+    EXPECT_EXIT(
+        {
+            setenv("KELO_PURGE_ALGORITHM", "1", 1);
+            std::exit(purge() == 41943248 && !blocks[5]->loaded && blocks[6]->loaded ? 0 : 1);
+        },
+        testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Manager, KeepsWhatIsUsedAndTheParentsOfWhatIsLoaded) {
@@ -111,22 +128,24 @@ TEST_F(Manager, AFailedLoadLeavesTheResourceUsable) {
 
 TEST_F(Manager, ThreadsNeverSeeAnUnloadedResourceTheyHold) {
     constexpr int threads = 8;
-    manager->init(threads + 1, 10 * megabyte, nullptr, nullptr);
+    manager->init(threads / 2, 10 * megabyte, nullptr, nullptr);
     for (int i = 0; i < 100; i++) add(megabyte);
     std::atomic<int> wrong = 0;
     std::vector<std::thread> workers;
-    for (int thread = 0; thread < threads + 2; thread++) // two share the last slot
+    for (int thread = 0; thread < threads; thread++)
         workers.emplace_back([&, thread] {
-            int slot = std::min(thread, threads);
+            int slot = thread / 2; // two threads share it, as nested jobs make them
             for (int i = 0; i < 2000; i++) {
                 Block* block = blocks[size_t((i * 37 + thread * 11) % 100)].get();
                 manager->beginAccess(slot);
-                manager->beginAccess(slot); // they nest
+                if (i % 2) manager->beginAccess(slot); // they nest
                 manager->useResource(slot, block);
                 if (!block->loaded) wrong++;
-                manager->endAccess(slot);
+                if (i % 2) manager->endAccess(slot);
                 if (!block->loaded) wrong++;
                 manager->releaseResource(slot, block);
+                std::this_thread::yield();
+                if (!block->loaded) wrong++; // nothing goes while somebody looks
                 manager->endAccess(slot);
             }
         });

@@ -27,6 +27,10 @@ public:
     virtual KeloSurfaceProperties* getHitSurfaceProperties();
 
     GeometryGenerator* owner() const { return static_cast<GeometryGenerator*>(parent); }
+
+protected:
+    // For those that describe single hits themselves.
+    void setEachIntersectionData(RayPacket&, PacketHits&, const uint8_t* rays, int count);
 };
 
 // Leaf tests and shading read the stored corners of the kinds they know.

@@ -2,6 +2,7 @@
 #include <kelo/resource.h>
 
 #include <memory>
+#include <numeric>
 
 namespace KUtils {
 
@@ -57,12 +58,14 @@ public:
 
     int buildAccelerators(int threadCount, ResourceManager* manager, ProgressCallback* progress,
                           ThreadManager* threadManager) override {
+        countGeometry();
         set.build(this, threadCount, manager, progress, threadManager);
         threads = std::vector<Thread>(size_t(std::max(threadCount, 0)) + 1);
         return 1;
     }
     StaticBox getSceneBox() override { return set.getBox(); }
     void resetTrees() override {
+        countGeometry();
         set.resetTrees();
         threads.clear();
     }
@@ -92,7 +95,11 @@ public:
         return count;
     }
 
-    int64_t getStatistic(int type) override { return 0; }
+    // as it was at the last build, or when the trees were last dropped
+    int64_t getStatistic(int type) override {
+        if (type >= 1 && type <= 5) return counts[type - 1];
+        return std::accumulate(std::begin(counts), std::end(counts), int64_t(0));
+    }
     uint64_t getRayCount() override {
         uint64_t sum = 0;
         for (const Thread& thread : threads) sum += thread.rays;
@@ -150,6 +157,14 @@ private:
         return 1;
     }
 
+    void countGeometry() {
+        counts[0] = set.sets[0].still.count() + set.sets[1].still.count();
+        counts[1] = set.sets[0].moving.count() + set.sets[1].moving.count();
+        counts[2] = int64_t(set.stillPrimitives.size());
+        counts[3] = int64_t(set.movingPrimitives.size());
+        counts[4] = int64_t(set.infinitePrimitives.size());
+    }
+
     static void copyCorners(SDTreeBunch& triangles, int index, float v[9]) {
         const SimpleStaticTriangle& face = triangles[index];
         std::copy_n(face.p0, 3, v);
@@ -162,6 +177,7 @@ private:
     std::mutex mutex;
     std::vector<Thread> threads; // and one for all that are no render threads; none before a build
     bool dynamicSet = false;
+    int64_t counts[5] = {};
 };
 
 } // namespace

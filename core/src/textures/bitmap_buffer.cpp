@@ -1,5 +1,7 @@
 // An image file as textures read it: its colours made linear.
 
+#include "bitmaps/manager/multi_buffer.h"
+#include "bitmaps/manager/tile_names.h"
 #include "core/src/render/render_session.h"
 #include "core/src/renderer_state.h"
 #include "core/src/textures/scene_bitmaps.h"
@@ -8,6 +10,7 @@
 #include "sdk/text/format.h"
 
 #include <kelo/core.h>
+#include <kelo/shadedata.h>
 #include <kelo/texture.h>
 
 #include <cmath>
@@ -27,6 +30,32 @@ namespace {
 enum ColorSpace : int { linear = 0, gammaCurve = 1, sRGB = 2 };
 
 float decodeSRGB(float c) { return c <= 0.04045f ? c / 12.92f : std::pow((c + 0.055f) / 1.055f, 2.4f); }
+
+// Which image of a set a lookup means.
+class TilePoint final : public TileLookupContext {
+public:
+    TilePoint(KeloContext& context, const float uv[2], int tileMode, int& valid)
+        : context(context),
+          attributes(queryInterface<KeloSurfaceUserAttributes>(context.shadeData)),
+          uv(uv),
+          tileMode(tileMode),
+          valid(valid) {}
+    PluginBase* getPlugin() override { return nullptr; }
+    void getTexCoord(float out[2]) override { out[0] = uv[0], out[1] = uv[1]; }
+    int getTokenSetKey() override { return attributes ? attributes->getUserAttributeSetID(context) : 0; }
+    const char* getTokenValue(const char* token) override {
+        return attributes ? attributes->getUserAttribute(context, token) : nullptr;
+    }
+    void tileMissing(int) override { valid = 0; }
+    int getTileMode() override { return tileMode; }
+
+private:
+    KeloContext& context;
+    KeloSurfaceUserAttributes* const attributes;
+    const float* const uv;
+    const int tileMode;
+    int& valid;
+};
 
 class BitmapBuffer final : public WithInterfaces<KeloPlugin, BitmapInterface, BitmapInterface2> {
 public:
@@ -67,16 +96,22 @@ public:
         height = buffer ? buffer->getHeight() : 0;
     }
 
-    int needsSecondUV() override { return 0; }
+    int needsSecondUV() override { return tiles != nullptr; }
     void getFilteredColorAt(AColor& out, const float uv[2], const float duv[2], const float uv2[2], int tile,
-                            KeloContext&, int& valid) override {
+                            KeloContext& context, int& valid) override {
         if (!buffer) valid = 0;
-        getFilteredColor(out, uv, duv, tile);
+        if (!tiles) return getFilteredColor(out, uv, duv, tile);
+        if (filterType == bufferUnfiltered) return getColorAt(out, uv, uv2, tile, context, valid);
+        const float size[2] = {duv[0] * filterBlur, duv[1] * filterBlur};
+        TilePoint point(context, uv2, tile, valid);
+        out = decode(tiles->getFilteredColorAt(uv, size, point));
     }
-    void getColorAt(AColor& out, const float uv[2], const float uv2[2], int tile, KeloContext&,
+    void getColorAt(AColor& out, const float uv[2], const float uv2[2], int tile, KeloContext& context,
                     int& valid) override {
         if (!buffer) valid = 0;
-        getColor(out, uv, tile);
+        if (!tiles) return getColor(out, uv, tile);
+        TilePoint point(context, uv2, tile, valid);
+        out = decode(tiles->getInterpolatedColorAt(uv, point));
     }
 
 private:
@@ -84,21 +119,24 @@ private:
         release();
         char path[4096];
         copyString(path, file.orEmpty(), sizeof path);
-        if (!*path ||
-            !checkAssetPath(path, sizeof path, sequence.progress, bitmaps.manager->getAbortOnMissingAsset()))
+        const bool tiled = getTileNameKind(path, nullptr);
+        if (!*path || (!tiled && !checkAssetPath(path, sizeof path, sequence.progress,
+                                                 bitmaps.manager->getAbortOnMissingAsset())))
             return;
         BitmapLoadParams params;
         params.fileName = path;
         params.bufferKind = filterType;
         manager = bitmaps.manager.get();
         handle = manager->getBitmapHandle(&params);
-        const ErrorCode result =
-            manager->loadBitmap(handle, bitmaps.resources.get(), sequence.threadManager, sequence.progress);
-        if (!result.error()) buffer = manager->getBitmapBuffer(handle);
-        if (buffer && !buffer->getWidth()) buffer = nullptr; // another texture's attempt has failed
+        manager->loadBitmap(handle, bitmaps.resources.get(), sequence.threadManager, sequence.progress);
+        buffer = manager->getBitmapBuffer(handle);
+        if (tiled)
+            tiles = static_cast<MultiBuffer*>(buffer);
+        else if (buffer && !buffer->getWidth()) // it could not be read, which the first texture has told
+            buffer = nullptr;
     }
     void release() {
-        buffer = nullptr;
+        buffer = tiles = nullptr;
         if (handle) manager->releaseBitmapHandle(std::exchange(handle, nullptr));
     }
 
@@ -116,6 +154,7 @@ private:
     BmpManager* manager = nullptr;
     BitmapHandle* handle = nullptr;
     BmpFloatBuf* buffer = nullptr;
+    MultiBuffer* tiles = nullptr; // the buffer of a tiled file name
 };
 
 } // namespace

@@ -3,7 +3,7 @@
 #include "sdk/params/nested_params.h"
 #include "sdk/progress/simplified_progress.h"
 
-#include <kelo/context.h>
+#include <kelo/material.h>
 
 #include <gmock/gmock.h>
 
@@ -258,6 +258,42 @@ TEST(Mesh, BlendsMappingMatricesWhereItIsToldTo) {
     EXPECT_EQ(channel.getLastVertexWeight(ctx), 0.75);
     ctx.faceIndex = -1;
     EXPECT_EQ(channel.getUVWTransform(ctx, &mesh), Transform::identity());
+}
+
+TEST(Mesh, ShadesAPointThatNoRayHasFound) {
+    TestMesh test({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {0, 1, 2});
+    MapChannelParam channels("channels");
+    KUtils::MapChannel channel;
+    channel.idx = 1;
+    for (const Vector& v : {Vector(0, 0, 0), Vector(1, 0, 0), Vector(0, 1, 0)}) channel.verts.append(v);
+    for (int i = 0; i < 3; i++) channel.faces.append(i);
+    channels.addChannel(channel);
+    test.params.mapChannels = &channels;
+    DefMeshInfo& mesh = test.update();
+
+    struct Look : Shadeable {
+        void shade(KeloContext& ctx) override {
+            point = Vector(ctx.hitPoint), normal = ctx.normal, dir = ctx.rayDir, flags = ctx.rayFlags;
+            uvw = queryInterface<MappedSurface>(ctx.shadeData)->getUVWTransform(ctx, 1);
+        }
+        Vector point, normal, dir;
+        uint32_t flags;
+        Transform uvw;
+    } look;
+    KeloContext ctx;
+    const float weights[3] = {0.5f, 0.25f, 0.25f};
+    const TraceTransform twice({{2, 0, 0}, {0, 2, 0}, {0, 0, 2}}, {5, 0, 0});
+    mesh.shadePoint(ctx, 0, weights, 0, 0x20001, 0, twice, normalTransformMatrix(twice.m), &look, nullptr,
+                    nullptr, nullptr, nullptr);
+    expectNear(look.point, {5.5f, 0.5f, 0});
+    expectNear(look.normal, {0, 0, 1});
+    expectNear(look.dir, {0, 0, -1});
+    EXPECT_EQ(look.flags, 0x20001u);
+    expectNear(look.uvw.offs, {0.25f, 0.25f, 0});
+    expectNear(look.uvw.m * Vector(2, 0, 0), {1, 0, 0}); // from the world
+    const Vector given(0, 1, 0);
+    mesh.shadePoint(ctx, 0, weights, 0, 0, 0, twice, twice.m, &look, nullptr, nullptr, &given, nullptr);
+    expectNear(look.normal, given);
 }
 
 // Lists of any length with any numbers: whatever is asked then stays inside them.

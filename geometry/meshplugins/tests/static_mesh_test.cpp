@@ -1,6 +1,6 @@
 #include "mesh_scene.h"
 
-#include <kelo/shadedata.h>
+#include <kelo/geometry.h>
 
 using namespace KUtils;
 using testing::ElementsAre;
@@ -179,6 +179,74 @@ TEST(StaticMesh, SharesOneMeshForATime) {
     source->releaseMeshInfo(two);
     EXPECT_EQ(way->getEndMesh()->getTime(), 2) << "the way holds its meshes";
     ways->releaseMovingMeshInfo(way);
+}
+
+TEST(StaticMesh, DescribesPacketsAsItDoesSingleRays) {
+    MeshScene scene(square + "," + node("square", R"("visible": true)"));
+    scene.begin();
+    auto packet = std::make_unique<RayPacket>();
+    packet->count = 2;
+    for (int r = 0; r < 2; r++) {
+        packet->origin[0][r] = r ? 0.5f : 1.5f, packet->origin[1][r] = 1, packet->origin[2][r] = 3;
+        packet->direction[2][r] = -1;
+        packet->maxDistance[r] = 9;
+        ASSERT_TRUE(scene.trace({packet->origin[0][r], 1, 3}, {0, 0, -1}, [&](KeloContext& ctx) {
+            RayHit hit;
+            hit.hitPrimitive = ctx.hitPrimitive, hit.hitFaceId = ctx.hitID, hit.hitDistance = ctx.hitDistance;
+            std::copy_n(ctx.bary, 3, hit.hitBary);
+            packet->hits.setHit(r, hit);
+        }));
+        const uint8_t ray = uint8_t(r);
+        packet->hits.hitPrimitive[r]->setIntersectionDataPacket(*packet, packet->hits, &ray, 1);
+        EXPECT_EQ(packet->hits.faceIndex[r], r);
+        EXPECT_EQ(packet->hits.point[0][r], packet->origin[0][r]);
+        EXPECT_EQ(packet->hits.smoothNormal[2][r], 4);
+        EXPECT_EQ(packet->hits.e1[0][r], 2);
+        EXPECT_TRUE(packet->hits.shadeData[r] && packet->hits.shadeInstance[r] && packet->hits.shadeable[r]);
+    }
+}
+
+TEST(StaticMesh, SpreadsSamplesByArea) {
+    // A square of 36 and one of 0.36.
+    MeshScene scene(
+        R"({"type": "GeomStaticMesh", "name": "squares", "params": {
+        "vertices": [0,0,0, 2,0,0, 2,2,0, 0,2,0, 3,0,0, 3.2,0,0, 3.2,0.2,0, 3,0.2,0],
+        "faces": [0,1,2, 0,2,3, 4,5,6, 4,6,7]}},)" +
+        node("squares", R"("transform": {"matrix": [3,0,0, 0,3,0, 0,0,3], "offset": [0, 0, 1]})"));
+    scene.begin();
+    ASSERT_TRUE(scene.trace({1, 0.5f, 9}, {0, 0, -1}, [](KeloContext& ctx) {
+        auto* sampler = queryInterface<GeometrySamplerInterface>(ctx.shadeInstance);
+        ASSERT_TRUE(sampler && sampler->canSample());
+        const int64_t total = sampler->initGeometrySampler(10);
+        ASSERT_EQ(sampler->getSamplerItemCount(), 4);
+        EXPECT_EQ(sampler->enumerateSamples(0, 0, nullptr), 180);
+        EXPECT_EQ(sampler->enumerateSamples(2, 0, nullptr), 1);
+        EXPECT_EQ(total, 362);
+
+        struct Collect : GeometrySampleCallback {
+            int process(GeometrySampleInterface* sample) override {
+                const Vector p = sample->getSamplePoint();
+                EXPECT_TRUE(p.x >= 0 && p.x <= 6 && p.y <= p.x + 1e-5f && p.z == 1);
+                EXPECT_EQ(sample->getSampleNormal(), Vector(0, 0, 36));
+                sum += p;
+                return ++count != stopAt;
+            }
+            Vector sum;
+            int count = 0, stopAt = 0;
+        } all, some;
+        EXPECT_EQ(sampler->enumerateSamples(0, 0, &all), 0) << "not made yet";
+        for (int round = 0; round < 2; round++) { // made again after it was freed
+            sampler->generateSamples(0, 0);
+            EXPECT_EQ(sampler->enumerateSamples(0, 0, &all), 180);
+            sampler->freeItem(0);
+        }
+        expectNear(all.sum / 360.0f, {4, 2, 1}, 0.1f);
+        some.stopAt = 3;
+        sampler->generateSamples(0, 0);
+        EXPECT_EQ(sampler->enumerateSamples(0, 170, &some), 3);
+        sampler->resetSampler();
+        EXPECT_EQ(sampler->getSamplerItemCount(), 0);
+    }));
 }
 
 } // namespace

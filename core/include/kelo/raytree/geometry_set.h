@@ -14,6 +14,8 @@
 namespace KUtils {
 
 class GeometrySet {
+    static constexpr int infinitePart = 6, sources = 7; // of the geometry, as search numbers them
+
 public:
     enum Kind { nothing, stillTriangle, movingTriangle, stillPrimitive, movingPrimitive, infinitePrimitive };
 
@@ -30,13 +32,17 @@ public:
     void build(RayServerInterface* server, int threadCount, ResourceManager* manager,
                ProgressCallback* progress, ThreadManager* threadManager) {
         resourceManager = manager;
-        for (Triangles& set : sets) buildTriangles(set, threadCount, progress, threadManager);
+        if (progress) progress->SetProgTitle("Building static raycast accelerator...");
+        for (Triangles& set : sets) set.still.build(progress, threadManager, threadCount, 0);
+        if (progress) progress->SetProgTitle("Building motion blur raycast accelerator...");
+        for (Triangles& set : sets) set.moving.build(progress, threadManager, threadCount, 0);
         fill(stillTree, stillPrimitives, server, threadCount, progress, threadManager);
         fill(movingTree, movingPrimitives, server, threadCount, progress, threadManager);
         infiniteNow = infinitePrimitives;
     }
     void buildDynamicSet(int threadCount, ProgressCallback* progress, ThreadManager* threadManager) {
-        buildTriangles(sets[1], threadCount, progress, threadManager);
+        sets[1].still.build(progress, threadManager, threadCount, 0);
+        sets[1].moving.build(progress, threadManager, threadCount, 0);
         infiniteNow = infinitePrimitives;
     }
     void resetTrees() {
@@ -84,6 +90,27 @@ public:
     }
     void resetIDs() { nextID = 1; }
 
+    // The nearest finite hits of a packet's rays. Their owners stay held in its columns until whoever shades
+    // them gives them back. false: no ray found a nearer one.
+    bool intersectPacket(RayPacket& packet, int thread) {
+        bool any = false;
+        PacketHits& hits = packet.hits;
+        for (int i = 0; i < int(packet.count); i++) {
+            RayQuery ray = packet.getRay(i);
+            ray.hitDistance = std::min(ray.maxDistance, hits.hitDistance[i]);
+            for (int source = 0; source < infinitePart; source++) {
+                ray.segStart = ray.minDistance;
+                ray.segEnd = ray.hitDistance;
+                if (!search(source, ray, thread)) continue;
+                if (hits.hitResource[i]) resourceManager->releaseResource(thread, hits.hitResource[i]);
+                hits.hitResource[i] = std::exchange(ray.hitResource, nullptr);
+                hits.setHit(i, ray);
+                any = true;
+            }
+        }
+        return any;
+    }
+
     // The hits along one ray. A source keeps what it found until that is the nearest hit.
     class HitWalk {
     public:
@@ -104,7 +131,7 @@ public:
                 if (!own.hit) {
                     ray.segStart = from;
                     ray.segEnd = ray.hitDistance;
-                    if (!search(source)) continue;
+                    if (!set.search(source, ray, thread)) continue;
                     own.hit = ray;
                     own.held = std::exchange(ray.hitResource, nullptr);
                 } else if (own.hit->hitDistance < ray.hitDistance) {
@@ -131,25 +158,11 @@ public:
         }
 
     private:
-        static constexpr int sources = 7;
         struct Kept {
             std::optional<RayHit> hit;
             Resource* held = nullptr;
         };
 
-        bool search(int source) {
-            Triangles& triangles = set.sets[source / 2 % 2];
-            if (source < 4)
-                return source % 2 ? triangles.moving.intersectRay(ray) : triangles.still.intersectRay(ray);
-            if (source == 4) return set.stillTree.intersectRay(thread, ray);
-            if (source == 5) return set.movingTree.intersectRay(thread, ray);
-            bool any = false;
-            for (InfinitePrimitive* primitive : set.infiniteNow) {
-                ray.segEnd = std::min(ray.segEnd, ray.hitDistance);
-                any |= primitive->intersect(ray) != 0;
-            }
-            return any;
-        }
         void release(Kept& one) {
             if (one.held) set.resourceManager->releaseResource(thread, one.held);
             one.held = nullptr;
@@ -166,11 +179,21 @@ public:
     ResourceManager* resourceManager = nullptr;
 
 private:
-    static void buildTriangles(Triangles& set, int threadCount, ProgressCallback* progress,
-                               ThreadManager* threadManager) {
-        set.still.build(progress, threadManager, threadCount, 0);
-        set.moving.build(progress, threadManager, threadCount, 0);
+    // Whether one part of the geometry has something inside the ray's segment; its owner is held in the ray.
+    bool search(int source, RayQuery& ray, int thread) {
+        Triangles& triangles = sets[source / 2 % 2];
+        if (source < 4)
+            return source % 2 ? triangles.moving.intersectRay(ray) : triangles.still.intersectRay(ray);
+        if (source == 4) return stillTree.intersectRay(thread, ray);
+        if (source == 5) return movingTree.intersectRay(thread, ray);
+        bool any = false;
+        for (InfinitePrimitive* primitive : infiniteNow) {
+            ray.segEnd = std::min(ray.segEnd, ray.hitDistance);
+            any |= primitive->intersect(ray) != 0;
+        }
+        return any;
     }
+
     template<class Box>
     void fill(NDTree::Tree<Box>& tree, const std::vector<DynamicPrimitive<Box>*>& primitives,
               RayServerInterface* server, int threadCount, ProgressCallback* progress,

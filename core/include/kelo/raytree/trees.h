@@ -34,8 +34,17 @@ public:
     bool isEmpty() const { return tree.isEmpty(); }
 
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int) override {
-        tree.build(progress, threadManager, threadCount, count(),
-                   [this](int i) { return triangleOf(faces[i]); });
+        if (threadCount <= 0) threadCount = getDefaultNumThreads();
+        if (progress && count())
+            progress->DumpMsg(0, messageThreadPool, "Creating and initializing %i thread(s).\n", threadCount);
+        try {
+            tree.build(progress, threadManager, threadCount, count(),
+                       [this](int i) { return triangleOf(faces[i]); });
+        } catch (const std::bad_alloc&) {
+            tree.clear();
+            if (progress)
+                progress->DumpMsg(0, messageThreadPool, "Not enough memory to save faces for rendering!\n");
+        }
         if (progress && count()) printStatistics(*progress);
     }
     void freeMem() override {
@@ -85,14 +94,14 @@ private:
 
     void printStatistics(ProgressCallback& progress) {
         const raytree::WideTreeStatistics& s = tree.getStatistics();
-        progress.InfoMsg("SDTree statistics:\n");
+        constexpr bool moves = std::is_same_v<Face, SimpleMovingTriangle>;
+        progress.InfoMsg(moves ? "MBTree statistics:\n" : "SDTree statistics:\n");
         progress.IncMsgIndent();
         progress.InfoMsg("Total number of faces stored: %i\n", count());
         progress.InfoMsg("Max tree depth: %i\n", s.depth);
-        progress.InfoMsg("Average tree depth: %g\n", s.leaves ? double(s.leafDepths) / s.leaves : 0);
         progress.InfoMsg("Number of tree nodes: %i\n", s.nodes);
         progress.InfoMsg("Number of tree leafs: %i\n", s.leaves);
-        progress.InfoMsg("Average faces/leaf: %g\n", s.leaves ? double(count()) / s.leaves : 0);
+        progress.InfoMsg("Average faces/leaf: %g\n", double(count()) / std::max(s.leaves, 1));
         progress.InfoMsg("Memory usage: %.2f MB\n", double(getMemUsage()) / (1 << 20));
         progress.DecMsgIndent();
     }
@@ -149,6 +158,12 @@ public:
     bool intersectRay(RayQuery& ray, int skipFace, raytree::TriangleHit& hit) const {
         return tree.intersect(
             ray, ray.flags & 3, [=](int face) { return face != skipFace; }, hit);
+    }
+
+    // see TriangleTree
+    template<class Visit>
+    void visitNear(const Vector& place, const float& radius2, const Visit& visit) const {
+        tree.visitNear(place, radius2, visit);
     }
 
 private:

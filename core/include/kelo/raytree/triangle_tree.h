@@ -2,7 +2,7 @@
 
 // Trees over triangles: how a ray finds its way, and where it hits.
 
-#include "kelo/raytree/near.h"
+#include "kelo/raytree/triangles.h"
 
 #include <immintrin.h>
 
@@ -100,11 +100,37 @@ public:
         WalkRay walkRay(ray, side);
         return walk<Leaf>(tree.root, walkRay, accept, hit, ray.nodeCount);
     }
-    template<class Visit> void visitNear(const Vector& point, double& range2, const Visit& visit) const {
-        raytree::visitNear(tree.root, point, range2, visit);
+
+    // Asks visit(face) for all triangles whose boxes come nearer than the radius, near ones first. It may
+    // lower the squared radius on the way.
+    template<class Visit>
+    void visitNear(const Vector& place, const float& radius2, const Visit& visit) const {
+        if (tree.root) visitNear(tree.root, place, radius2, visit);
     }
 
 private:
+    template<class Visit>
+    static void visitNear(Child child, const Vector& place, const float& radius2, const Visit& visit) {
+        if (child & 1) {
+            const Leaf& leaf = *reinterpret_cast<const Leaf*>(child & ~Child(1));
+            for (int i = 0; i < Leaf::size; i++)
+                if (leaf.corner[0][0][i] == leaf.corner[0][0][i])
+                    visit(leaf.face[i]); // the others are unused
+            return;
+        }
+        const auto& node = *reinterpret_cast<const typename Leaf::Node*>(child);
+        std::pair<float, Child> near[nodeWidth];
+        for (int i = 0; i < nodeWidth; i++) {
+            StaticBox box;
+            for (int k = 0; k < 3; k++)
+                box.min[k] = node.bounds[2 * k][i], box.max[k] = node.bounds[2 * k + 1][i];
+            near[i] = {node.child[i] ? box.distance2(place) : INFINITY, node.child[i]};
+        }
+        std::sort(near, near + nodeWidth);
+        for (auto [distance2, next] : near)
+            if (distance2 < radius2) visitNear(next, place, radius2, visit);
+    }
+
     // The bounds of all triangles, made by several threads, each in its part of the memory.
     class Items {
     public:

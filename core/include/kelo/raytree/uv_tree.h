@@ -8,13 +8,11 @@ namespace KUtils {
 
 class UVTree {
 public:
-    // getUVW(i, corners) gives the triangles; those without an area are never found.
-    template<class GetUVW> UVTree(int count, GetUVW getUVW) {
-        tree.build(nullptr, nullptr, 1, count, [=](int i) {
-            Vector corners[3];
-            getUVW(i, corners);
-            return flatten(corners);
-        });
+    // Gives the corners of a triangle, as long as the tree is there. One without an area is never found.
+    using GetUVW = std::function<void(int i, Vector corners[3])>;
+
+    UVTree(int count, GetUVW get) : getUVW(std::move(get)) {
+        tree.build(nullptr, nullptr, 1, count, [this](int i) { return flatten(i); });
     }
 
     // The triangle that covers the place, else the one whose border is nearest within the radius, with the
@@ -38,26 +36,28 @@ private:
     static constexpr float scale = 128, inside = 1e-6f;
 
     // Where the layout folds back on itself the mirrored triangles lie below, and are met first.
-    static raytree::StillTriangle flatten(const Vector corners[3]) {
+    raytree::StillTriangle flatten(int i) const {
+        Vector corners[3];
+        getUVW(i, corners);
+        for (Vector& p : corners) p = {scale * p.x, scale * p.y, 0};
+        const bool mirrored = cross(corners[1] - corners[0], corners[2] - corners[0]).z < 0;
         raytree::StillTriangle triangle;
-        for (int i = 0; i < 3; i++) {
-            triangle.v[3 * i] = scale * corners[i].x;
-            triangle.v[3 * i + 1] = scale * corners[i].y;
-            triangle.v[3 * i + 2] = 0;
+        for (int k = 0; k < 3; k++) {
+            corners[k].z = mirrored ? -0.5f / scale : 0;
+            std::copy_n(&corners[k].x, 3, triangle.v + 3 * k);
         }
-        const float* v = triangle.v;
-        float area = (v[3] - v[0]) * (v[7] - v[1]) - (v[6] - v[0]) * (v[4] - v[1]);
-        for (int i = 0; i < 3; i++) triangle.v[3 * i + 2] = area < 0 ? -0.5f / scale : 0;
         return triangle;
     }
 
     int findNearest(const Vector& p, float radius, float weights[3]) const {
         int found = -1;
-        double best2 = double(radius) * radius;
-        tree.visitNear(p, best2, [&](int face, const Vector corners[3]) {
+        float best2 = radius * radius;
+        tree.visitNear(p, best2, [&](int face) {
+            const raytree::StillTriangle triangle = flatten(face);
+            const Vector corners[3] = {Vector(triangle.v), Vector(triangle.v + 3), Vector(triangle.v + 6)};
             auto take = [&](double distance2, float w0, float w1, float w2) {
                 if (!(distance2 < best2)) return;
-                best2 = distance2, found = face;
+                best2 = float(distance2), found = face;
                 weights[0] = w0, weights[1] = w1, weights[2] = w2;
             };
             // Weights stay a little inside, so that whoever looks the point up again meets this triangle.
@@ -79,6 +79,7 @@ private:
         return found;
     }
 
+    GetUVW getUVW;
     raytree::StillTriangleTree tree;
 };
 

@@ -117,7 +117,6 @@ struct alignas(64) MovingNode {
 
 struct WideTreeStatistics {
     int nodes = 0, leaves = 0, depth = 0;
-    int64_t leafDepths = 0;
 };
 
 template<class Leaf> class WideTree {
@@ -148,7 +147,6 @@ public:
         for (Worker& worker : workers) {
             statistics.nodes += worker.statistics.nodes;
             statistics.leaves += worker.statistics.leaves;
-            statistics.leafDepths += worker.statistics.leafDepths;
             statistics.depth = std::max(statistics.depth, worker.statistics.depth);
             memory += worker.arena.getMemUsage();
             arenas.push_back(std::move(worker.arena));
@@ -192,7 +190,6 @@ private:
         worker.statistics.depth = std::max(worker.statistics.depth, task.depth);
         if (task.count <= leafSize) {
             worker.statistics.leaves++;
-            worker.statistics.leafDepths += task.depth;
             auto* leaf = new (worker.arena.take(sizeof(Leaf), alignof(Leaf))) Leaf;
             makeLeaf(*leaf, task.items, task.count);
             return Child(leaf) | 1;

@@ -302,6 +302,28 @@ TEST(RayTrees, MovingTrianglesStandWhereTheyAreAtTheTime) {
     EXPECT_EQ(hit->getGeomNormal(up), Vector(0, 0, 1));
 }
 
+TEST(RayTrees, FindWhatIsNearAPlace) {
+    Numbers numbers(7);
+    Triangles triangles = scattered(numbers, 3000, 0.1f, 1);
+    SDTree tree(3000, [&](int i) {
+        const Triangle& t = triangles[size_t(i)];
+        return raytree::StillTriangle{{t.a.x, t.a.y, t.a.z, t.b.x, t.b.y, t.b.z, t.c.x, t.c.y, t.c.z}};
+    });
+    tree.build(nullptr, nullptr, 1, 0);
+    int asked = 0;
+    for (int i = 0; i < 200; i++) {
+        Vector place = inBox(numbers, 1);
+        float expected = 0.01f, radius2 = 0.01f;
+        for (const Triangle& t : triangles) expected = std::min(expected, float((t.b - place).lengthSqr()));
+        tree.visitNear(place, radius2, [&](int face) {
+            radius2 = std::min(radius2, float((triangles[size_t(face)].b - place).lengthSqr()));
+            asked++;
+        });
+        ASSERT_EQ(radius2, expected);
+    }
+    EXPECT_LT(asked, 200 * 300);
+}
+
 struct Lines : SimplifiedProgressCallback {
     void WriteLine(const char* line) override { text += std::string(line) + "|"; }
     std::string text;
@@ -484,10 +506,47 @@ TEST(RayServer, HandsOverHitsInOrder) {
     server.server->addInfinitePrimitive(&late, nullptr, 13);
     server.server->buildDynamicSet(1, nullptr, nullptr, nullptr);
     EXPECT_EQ(order(down), (std::vector<uint64_t>{5, 13, 4, 3, 2, 1}));
+    for (int type : {0, 1, 2, 5, 6}) {
+        const int64_t counts[] = {8, 6, 0, 0, 0, 2, 8};
+        EXPECT_EQ(server.server->getStatistic(type), counts[type]) << type;
+    }
     server.server->freeMem();
     server.build();
     EXPECT_TRUE(order(down).empty());
     EXPECT_TRUE(server.server->getSceneBox().isEmpty());
+}
+
+TEST(RayServer, PacketsFindWhatSingleRaysFind) {
+    Numbers numbers(6);
+    GeometrySet set;
+    for (const Triangle& t : scattered(numbers, 2000, 0.3f, 1)) {
+        SimpleStaticTriangle* face =
+            set.sets[numbers() % 2].still.addFace(nullptr, 1 + int(numbers() % 100000));
+        for (int i = 0; i < 3; i++) face->p0[i] = t.a[i], face->p1[i] = t.b[i], face->p2[i] = t.c[i];
+    }
+    set.build(nullptr, 1, nullptr, nullptr, nullptr);
+    auto packet = std::make_unique<RayPacket>();
+    packet->count = 50;
+    std::fill_n(packet->hits.hitDistance, packetSize, 1e18);
+    for (int i = 0; i < 50; i++) {
+        Vector from = inBox(numbers, 2), along = inBox(numbers, 1);
+        for (int k = 0; k < 3; k++) packet->origin[k][i] = from[k], packet->direction[k][i] = along[k];
+        packet->maxDistance[i] = 1e18;
+    }
+    packet->hits.noHit = 1;
+    EXPECT_TRUE(set.intersectPacket(*packet, 0));
+    int hits = 0;
+    for (int i = 0; i < 50; i++) {
+        RayQuery ray = packet->getRay(i);
+        GeometrySet::HitWalk walk(set, ray, 0);
+        bool hit = walk.next() != GeometrySet::nothing;
+        hits += hit;
+        EXPECT_EQ(packet->hits.hitFlag[i], hit);
+        EXPECT_EQ(packet->hits.hitPrimitive[i], ray.hitPrimitive);
+        EXPECT_EQ(packet->hits.hitDistance[i], ray.hitDistance);
+    }
+    EXPECT_GT(hits, 10);
+    EXPECT_EQ(packet->hits.noHit, 0);
 }
 
 TEST(RayServer, NumbersAreUniqueOverThreadsAndStartAgain) {

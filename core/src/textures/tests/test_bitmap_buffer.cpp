@@ -2,6 +2,7 @@
 #include "imageio/files/tests/file_test.h"
 #include "sdk/params/def_params.h"
 
+#include <kelo/shadedata.h>
 #include <kelo/texture.h>
 
 using namespace KUtils;
@@ -82,4 +83,32 @@ TEST_F(BitmapBufferTest, TellsOnceWhatIsMissing) {
             EXPECT_EQ(render.progress.text.find(name, first + 1), std::string::npos);
         });
     }
+}
+
+TEST_F(BitmapBufferTest, FindsTheTileOfThePoint) {
+    struct : WithInterfaces<KeloShadeData, DefaultKeloShadeData, KeloSurfaceUserAttributes> {
+        int getRenderID() override { return 1; }
+        const char* getUserAttribute(KeloContext&, const char* name) override {
+            return std::string(name) == "plate" ? "a" : nullptr;
+        }
+        int getUserAttributeSetID(KeloContext&) override { return 3; }
+    } surface;
+    std::filesystem::copy_file(path("a.png"), path("a1002.png"));
+    DefStringParam file("file", path("<plate><UDIM>.png").c_str());
+    withBuffer({&file}, [&](BitmapInterface&, BitmapInterface2& bitmap, TestRender& render) {
+        EXPECT_TRUE(bitmap.needsSecondUV());
+        KeloContext* context = render.renderer.getThreadData(0)->newContext();
+        context->shadeData = &surface;
+        const float uv[] = {1.9f, 0.5f}, beyond[] = {2.1f, 0.5f}, size[] = {0, 0};
+        AColor color;
+        int valid = 1;
+        bitmap.getColorAt(color, uv, uv, 0, *context, valid);
+        EXPECT_NEAR(color.color.r, 0.8, 0.01);
+        bitmap.getFilteredColorAt(color, beyond, size, uv, 0, *context, valid);
+        EXPECT_NEAR(color.color.r, 0.8, 0.01) << "the second point tells the tile";
+        EXPECT_EQ(valid, 1);
+        bitmap.getColorAt(color, uv, beyond, 0, *context, valid);
+        EXPECT_EQ(valid, 0);
+        context->release();
+    });
 }
