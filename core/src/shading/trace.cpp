@@ -33,13 +33,7 @@ private:
     bool take(const RayQuery& ray, GenericPrimitive* primitive) {
         called = true;
         if (!primitive) return false;
-        IntersectionData hit;
-        hit.primitive = primitive;
-        hit.hitFaceId = ray.hitFaceId;
-        hit.hitDistance = ray.hitDistance;
-        for (int i = 0; i < 3; i++) hit.point[i] = ray.origin[i] + ray.hitDistance * ray.direction[i];
-        std::copy_n(ray.hitBary, 3, hit.bary);
-        primitive->setIntersectionData(ray, hit);
+        IntersectionData hit = getIntersectionData(ray, *primitive);
         if (passes(hit)) return true;
 
         if (Resource* owner = primitive->parent; owner && owner->record && resources) {
