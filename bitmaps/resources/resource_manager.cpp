@@ -147,7 +147,7 @@ public:
     void useResource(int thread, Resource* resource) override {
         if (!resource || !resource->record) return;
         ResourceRecord& record = *resource->record;
-        stamp(thread, record);
+        stamp(record);
         int state = acquire(record);
         if (state != unloaded) {
             release(record, state + 1);
@@ -166,6 +166,7 @@ public:
         record.wasLoaded = true;
         addMemUsage(record.size);
         release(record, idle + 1);
+        if (hasSlot(thread)) slots[size_t(thread)].loaded = true;
     }
     void releaseResource(int, Resource* resource, int) override {
         if (!resource || !resource->record) return;
@@ -173,8 +174,7 @@ public:
         release(*resource->record, state > idle ? state - 1 : state);
     }
     void touchParent(int thread, Resource* resource) override {
-        if (resource && resource->parent && resource->parent->record)
-            stamp(thread, *resource->parent->record);
+        if (resource && resource->parent && resource->parent->record) stamp(*resource->parent->record);
     }
 
     int64_t getMemUsage() override { return total; }
@@ -202,8 +202,8 @@ public:
     void beginAccess(int thread) override {
         if (!hasSlot(thread)) return;
         access.enterShared(thread);
-        if (slots[size_t(thread)].stamped) {
-            slots[size_t(thread)].stamped = false;
+        if (slots[size_t(thread)].loaded) {
+            slots[size_t(thread)].loaded = false;
             clock.fetch_add(1, std::memory_order_relaxed);
         }
         if (!overLimit() || (thread > 0 && thread == access.getSlotCount() - 1)) return;
@@ -239,7 +239,7 @@ public:
 
 private:
     struct alignas(128) Slot {
-        std::atomic<bool> stamped = false;
+        std::atomic<bool> loaded = false;
 
         Slot() = default;
         Slot(const Slot&) {}
@@ -247,12 +247,11 @@ private:
 
     bool hasSlot(int thread) const { return thread >= 0 && thread < access.getSlotCount(); }
 
-    // The clock goes on between two accesses that used something: what is not used costs the threads nothing.
-    void stamp(int thread, ResourceRecord& record) {
+    // The clock goes on with the loads: as long as nothing is loaded, threads only read it.
+    void stamp(ResourceRecord& record) {
         int64_t now = clock.load(std::memory_order_relaxed);
         if (record.lastUse.load(std::memory_order_relaxed) != now)
             record.lastUse.store(now, std::memory_order_relaxed);
-        if (hasSlot(thread)) slots[size_t(thread)].stamped.store(true, std::memory_order_relaxed);
     }
 
     // limit above 0: bytes that may be taken; below 0: bytes of the machine's memory that shall stay free,
