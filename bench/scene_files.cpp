@@ -1,4 +1,4 @@
-// Reading scene files: bytes per second for large meshes.
+// Scene files: bytes per second for large meshes.
 
 #include "core/src/scene/tests/test_plugins.h"
 
@@ -9,6 +9,26 @@
 #include <random>
 
 using namespace testplugins;
+
+static void writeMesh(benchmark::State& state) {
+    const std::string path = std::filesystem::temp_directory_path() / "bench_out.klscene";
+    Manager manager = newManager();
+    DefVectorListParam vertices("vertices");
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> place(-100, 100);
+    vertices.setCount(500000, 0);
+    for (Vector& v : vertices.getVectorList(0)) v = {place(random), place(random), place(random)};
+    getKeloPlugin(manager->newPlugin("Node", nullptr, 0))->setParameter(&vertices);
+    SceneInfoWithPlugMan info(manager.get());
+    auto* exporter = KeloPluginsExporterBase::newKeloPluginsExporter(info, path.c_str(), 1);
+    for (auto _ : state)
+        if (!exporter->exportPlugins(1, 0, 0, 1, 0)) state.SkipWithError("not written");
+    KeloPluginsExporterBase::deleteKeloPluginsExporter(exporter);
+    state.SetBytesProcessed(int64_t(state.iterations()) * int64_t(std::filesystem::file_size(path)));
+    std::filesystem::remove(path);
+    manager->deleteAll();
+}
+BENCHMARK(writeMesh)->Unit(benchmark::kMillisecond);
 
 static void readMeshes(benchmark::State& state) {
     const std::string path = std::filesystem::temp_directory_path() / "bench.klscene";

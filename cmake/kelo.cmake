@@ -80,9 +80,13 @@ function(kelo_module name folder exports)
     endif()
 endfunction()
 
-# kelo_plugin(kelo_TexChecker tex_checker [LIBS...])   a plug-in library from its folder
+# kelo_plugin(kelo_TexChecker tex_checker [EXPORTS list] [LIBS...])   a plug-in library from its folder
 function(kelo_plugin name)
-    kelo_module(${name} keloplugins plugin ${ARGN})
+    cmake_parse_arguments(A "" "EXPORTS" "LIBS" ${ARGN})
+    if(NOT A_EXPORTS)
+        set(A_EXPORTS plugin)
+    endif()
+    kelo_module(${name} keloplugins ${A_EXPORTS} ${A_UNPARSED_ARGUMENTS} LIBS ${A_LIBS})
     target_link_libraries(${name} PRIVATE plugincommon kelo)
     set_property(GLOBAL APPEND PROPERTY KELO_PLUGINS ${name})
 endfunction()

@@ -1,15 +1,26 @@
 #include "platform/debug.h"
 
+#include "platform/environment.h"
+
 #include <atomic>
 #include <cstdio>
 
 namespace platform {
 
-static void toStandardError(const char* line) { std::fputs(line, stderr); }
+// Every library has its own copy of this code; the file is where they meet.
+static void toTraceFile(const char* line) {
+    static std::FILE* const file = [] {
+        const auto name = getEnvironment("KELO_TRACE");
+        std::FILE* opened = name ? std::fopen(name->c_str(), "a") : nullptr;
+        return opened ? opened : stderr;
+    }();
+    std::fputs(line, file);
+    std::fflush(file);
+}
 
-static std::atomic<DebugOutput> output = toStandardError;
+static std::atomic<DebugOutput> output = toTraceFile;
 
-void setDebugOutput(DebugOutput replacement) { output = replacement ? replacement : toStandardError; }
+void setDebugOutput(DebugOutput replacement) { output = replacement ? replacement : toTraceFile; }
 
 void debugOutput(const char* line) { output.load()(line); }
 

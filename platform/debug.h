@@ -2,7 +2,8 @@
 
 namespace platform {
 
-// Where trace lines go: standard error unless somebody listens. Null brings standard error back.
+// Where trace lines go: to the file that KELO_TRACE names, else to standard error, unless somebody listens.
+// Null brings that back.
 using DebugOutput = void (*)(const char* line);
 void setDebugOutput(DebugOutput);
 void debugOutput(const char* line);

@@ -1,6 +1,7 @@
 #include "platform/shared_library.h"
 
 #include <dlfcn.h>
+#include <link.h>
 
 namespace platform {
 
@@ -16,5 +17,10 @@ void* loadLibrary(const std::string& path, std::string& error) {
 void* findSymbol(void* library, const char* name) { return dlsym(library, name); }
 
 bool unloadLibrary(void* library) { return dlclose(library) == 0; }
+
+std::string libraryPath(void* library) {
+    link_map* map = nullptr;
+    return dlinfo(library, RTLD_DI_LINKMAP, &map) == 0 && map ? map->l_name : "";
+}
 
 } // namespace platform

@@ -9,5 +9,6 @@ namespace platform {
 void* loadLibrary(const std::string& path, std::string& error);
 void* findSymbol(void* library, const char* name); // null when the library has no such export
 bool unloadLibrary(void* library);
+std::string libraryPath(void* library); // as the system knows it; empty when it does not
 
 } // namespace platform

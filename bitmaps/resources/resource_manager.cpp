@@ -166,7 +166,7 @@ public:
         record.wasLoaded = true;
         addMemUsage(record.size);
         release(record, idle + 1);
-        if (hasSlot(thread)) slots[size_t(thread)].loaded = true;
+        if (const int slot = getSlot(thread); slot >= 0) slots[size_t(slot)].loaded = true;
     }
     void releaseResource(int, Resource* resource, int) override {
         if (!resource || !resource->record) return;
@@ -197,28 +197,27 @@ public:
         return resource && resource->record && resource->record->wasLoaded;
     }
 
-    // The last of several slots serves all threads that are no render threads. None of them can ask to be
-    // alone: that would put the others outside too.
+    // Threads without a slot of their own share the last one.
     void beginAccess(int thread) override {
-        if (!hasSlot(thread)) return;
-        access.enterShared(thread);
-        if (slots[size_t(thread)].loaded) {
-            slots[size_t(thread)].loaded = false;
+        const int slot = getSlot(thread);
+        if (slot < 0) return;
+        access.enterShared(slot);
+        if (slots[size_t(slot)].loaded) {
+            slots[size_t(slot)].loaded = false;
             clock.fetch_add(1, std::memory_order_relaxed);
         }
-        if (!overLimit() || (thread > 0 && thread == access.getSlotCount() - 1)) return;
-        access.enterExclusive(thread);
+        if (!overLimit() || !access.tryEnterExclusive(slot)) return;
         try {
             purge(thread);
         } catch (...) {
-            access.leaveExclusive(thread);
-            access.leaveShared(thread);
+            access.leaveExclusive(slot);
+            access.leaveShared(slot);
             throw;
         }
-        access.leaveExclusive(thread);
+        access.leaveExclusive(slot);
     }
     void endAccess(int thread) override {
-        if (hasSlot(thread)) access.leaveShared(thread);
+        if (const int slot = getSlot(thread); slot >= 0) access.leaveShared(slot);
     }
     void lockExclusive(int thread) override {
         if (hasSlot(thread)) access.enterExclusive(thread);
@@ -246,6 +245,7 @@ private:
     };
 
     bool hasSlot(int thread) const { return thread >= 0 && thread < access.getSlotCount(); }
+    int getSlot(int thread) const { return hasSlot(thread) ? thread : access.getSlotCount() - 1; }
 
     // The clock goes on with the loads: as long as nothing is loaded, threads only read it.
     void stamp(ResourceRecord& record) {

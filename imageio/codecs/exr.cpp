@@ -52,11 +52,13 @@ ErrorCode LoadEXRHeader(const char* fileName, IMGINFO* info) {
         Imf::StdIFStream_PStream stream(fileName);
         const Imf::InputFile file(stream, Imf::globalThreadCount());
         const Imf::Header& header = file.header();
-        setIMGINFOFromEXR(info, header.dataWindow(), header.displayWindow());
-        info->bitsPerPixel = 16;
+        IMGINFO image;
+        setIMGINFOFromEXR(&image, header.dataWindow(), header.displayWindow());
+        image.bitsPerPixel = 16;
         for (auto i = header.channels().begin(); i != header.channels().end(); ++i)
             for (const char* color : {"R", "G", "B", "A"})
-                if (!strcasecmp(i.name(), color) && i.channel().type == Imf::FLOAT) info->bitsPerPixel = 32;
+                if (!strcasecmp(i.name(), color) && i.channel().type == Imf::FLOAT) image.bitsPerPixel = 32;
+        if (info) *info = image;
     });
 }
 
@@ -74,7 +76,7 @@ ErrorCode LoadEXRFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         const Imf::ChannelList& channels = header.channels();
         const bool grey = channels.findChannel("Y") && !channels.findChannel("R") &&
                           !channels.findChannel("G") && !channels.findChannel("B");
-        const int bandRows = std::clamp(209715200 / 16 / image.width, 1, image.height);
+        const int bandRows = std::clamp((8 << 20) / int(sizeof(AColor)) / image.width, 1, image.height);
         std::vector<AColor> band(size_t(image.width) * bandRows);
         for (int top = 0; top < image.height; top += bandRows) {
             const int rows = std::min(bandRows, image.height - top);
@@ -91,11 +93,10 @@ ErrorCode LoadEXRFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
             add("A", band[0].alpha, 1);
             file.setFrameBuffer(frame);
             file.readPixels(lines.min.y, lines.max.y);
-            const AColor* pixel = band.data();
-            for (int y = top; y < top + rows; y++)
-                for (int x = 0; x < image.width; x++, pixel++)
-                    buffer->setPixel(x, y,
-                                     grey ? AColor(KUtils::Color(pixel->color.r), pixel->alpha) : *pixel);
+            if (grey)
+                for (AColor& pixel : band) pixel.color = KUtils::Color(pixel.color.r);
+            for (int y = 0; y < rows; y++)
+                buffer->setPixels(0, top + y, image.width, &band[size_t(y) * size_t(image.width)]);
         }
         if (info) *info = image;
     });

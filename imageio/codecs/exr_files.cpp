@@ -41,10 +41,17 @@ void toHalfInPlace(std::vector<float>& values) {
     }
 }
 
-// An attribute that is there already may have another type.
+// The last value counts, whatever type the one before had.
 template<class T> static void setAttribute(Imf::Header& header, const std::string& name, const T& value) {
-    header.erase(name);
-    header.insert(name, Imf::TypedAttribute<T>(value));
+    const Imf::TypedAttribute<T> attribute(value);
+    const auto old = header.find(name);
+    if (old != header.end() && std::string_view(old.attribute().typeName()) != attribute.typeName()) {
+        Imf::Header others; // in place of Header::erase, which loses the memory
+        for (auto i = header.begin(); i != header.end(); ++i)
+            if (name != i.name()) others.insert(i.name(), i.attribute());
+        header = others;
+    }
+    header.insert(name, attribute);
 }
 
 void setEXRCamera(Imf::Header& header, const KUtils::CameraRecord& camera) {

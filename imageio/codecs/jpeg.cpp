@@ -112,22 +112,22 @@ ErrorCode LoadJPEGFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         // Every block of 8 x 8 pixels takes a bit at least; arithmetic coding can halve that a few times.
         requireData(fileName, double(codec.image_width) * codec.image_height / 64 / 8,
                     codec.arith_code ? 64 : 1);
+        const int components = codec.num_components;
+        if (components != 1 && components != 3 && components != 4) throw ImgErrorCode::format;
+        if (components != 4) codec.out_color_space = JCS_EXT_BGRA; // words 0xAARRGGBB, opaque
         reader.call([&] { jpeg_start_decompress(&codec); });
         const int width = int(codec.output_width), height = int(codec.output_height);
-        const int components = codec.output_components;
-        if (components != 1 && components != 3 && components != 4) throw ImgErrorCode::format;
         buffer->setSize(width, height);
         if (!buffer->allocate()) throw ImgErrorCode::format;
 
-        std::vector<uint8_t> row(size_t(width) * components);
+        std::vector<uint32_t> row(codec.output_width);
         for (int y = 0; y < height; y++) {
-            uint8_t* p = row.data();
+            auto* p = reinterpret_cast<uint8_t*>(row.data());
             reader.call([&] { jpeg_read_scanlines(&codec, &p, 1); });
-            for (int x = 0; x < width; x++, p += components) {
-                const uint32_t alpha = components == 4 ? p[3] : 255;
-                const uint32_t green = components > 1 ? p[1] : p[0], blue = components > 1 ? p[2] : p[0];
-                buffer->setPixelPacked(x, y, alpha << 24 | uint32_t(p[0]) << 16 | green << 8 | blue);
-            }
+            if (components == 4) // taken as red, green, blue and alpha
+                for (uint32_t& word : row)
+                    word = (word & 0xFF00FF00) | (word & 255) << 16 | (word >> 16 & 255);
+            buffer->setPixelsPacked(0, y, width, row.data());
         }
         reader.call([&] { jpeg_finish_decompress(&codec); });
         if (info) {

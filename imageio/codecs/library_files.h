@@ -3,6 +3,7 @@
 // Files that a format's own library reads.
 
 #include "imageio/files/codec_io.h"
+#include "platform/paths.h"
 
 #include <filesystem>
 
@@ -18,6 +19,6 @@ constexpr int deflateRatio = 1032; // the best: two bits for a run of 258 bytes
 // too short to hold so many bytes, compressed at best 1 : ratio.
 inline void requireData(const char* fileName, double bytes, double ratio) {
     std::error_code error;
-    const auto length = std::filesystem::file_size(fileName, error);
+    const auto length = std::filesystem::file_size(platform::nativePath(fileName), error);
     if (!error && bytes > double(length) * ratio) throw ImgErrorCode::format;
 }

@@ -6,6 +6,7 @@
 
 #include <png.h>
 
+#include <algorithm>
 #include <csetjmp>
 #include <vector>
 
@@ -58,14 +59,20 @@ public:
             png_read_info(png, info);
         });
     }
-    IMGINFO describe() const {
+    // expanded: with its palette and transparent colour resolved, and at least 8 bits a channel.
+    IMGINFO describe(bool expanded) const {
+        int colorType = png_get_color_type(png, info), depth = png_get_bit_depth(png, info);
+        if (expanded) {
+            if (colorType == PNG_COLOR_TYPE_PALETTE) colorType = PNG_COLOR_TYPE_RGB;
+            if (png_get_valid(png, info, PNG_INFO_tRNS)) colorType |= PNG_COLOR_MASK_ALPHA;
+            depth = std::max(depth, 8);
+        }
         IMGINFO result = {};
         result.width = int(png_get_image_width(png, info));
         result.height = int(png_get_image_height(png, info));
-        result.channels = channelsOf(png_get_color_type(png, info));
-        const int depth = png_get_bit_depth(png, info);
-        result.bitsPerPixel = depth * png_get_channels(png, info);
-        result.bytesPerPixel = depth * result.channels / 8;
+        result.channels = channelsOf(colorType);
+        result.bitsPerPixel = depth * result.channels;
+        result.bytesPerPixel = result.bitsPerPixel / 8;
         return result;
     }
 
@@ -73,29 +80,6 @@ public:
     png_structp png = nullptr;
     png_infop info = nullptr;
 };
-
-void storeRow8(ImgBuffer& buffer, int y, int width, int channels, const png_byte* p) {
-    for (int x = 0; x < width; x++, p += channels) {
-        const uint32_t alpha = channels == 4 ? p[3] : 255;
-        const uint32_t green = channels > 1 ? p[1] : p[0], blue = channels > 1 ? p[2] : p[0];
-        buffer.setPixelPacked(x, y, alpha << 24 | uint32_t(p[0]) << 16 | green << 8 | blue);
-    }
-}
-
-void storeRow16(ImgBuffer& buffer, int y, int width, int channels, const png_byte* p) {
-    const auto next = [&p] {
-        p += 2;
-        return float(p[-2] << 8 | p[-1]) / 65535.0f;
-    };
-    for (int x = 0; x < width; x++) {
-        KUtils::AColor color;
-        color.color.r = next();
-        color.color.g = channels > 1 ? next() : color.color.r;
-        color.color.b = channels > 1 ? next() : color.color.r;
-        color.alpha = channels == 4 ? next() : 1;
-        buffer.setPixel(x, y, color);
-    }
-}
 
 class PngWriter {
 public:
@@ -144,7 +128,7 @@ ErrorCode LoadPNGHeader(const char* fileName, IMGINFO* info) {
     return catchImgErrors([&] {
         PngReader reader(fileName);
         reader.readInfo();
-        *info = reader.describe();
+        *info = reader.describe(false);
     });
 }
 
@@ -156,26 +140,42 @@ ErrorCode LoadPNGFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         requireData(fileName,
                     double(png_get_rowbytes(png, reader.info)) * png_get_image_height(png, reader.info),
                     deflateRatio);
+        const IMGINFO image = reader.describe(true);
+        const bool wide = png_get_bit_depth(png, reader.info) == 16;
         int passes = 1;
-        reader.call([&] {
+        reader.call([&] { // four components a pixel: words 0xAARRGGBB, or numbers of 16 bits
             png_set_expand(png);
-            png_set_packing(png);
+            png_set_gray_to_rgb(png);
+            png_set_add_alpha(png, 0xFFFF, PNG_FILLER_AFTER);
+            if (wide)
+                png_set_swap(png);
+            else
+                png_set_bgr(png);
             passes = png_set_interlace_handling(png);
             png_read_update_info(png, reader.info);
         });
-        const IMGINFO image = reader.describe();
         allocateImage(buffer, image.width, image.height);
 
         // An interlaced image is complete only after its last pass.
-        const size_t rowBytes = png_get_rowbytes(png, reader.info);
-        std::vector<png_byte> rows(rowBytes * (passes > 1 ? size_t(image.height) : 1));
+        const size_t rowWords = size_t(image.width) * (wide ? 2 : 1);
+        std::vector<uint32_t> rows(rowWords * (passes > 1 ? size_t(image.height) : 1));
+        std::vector<KUtils::AColor> colors(wide ? size_t(image.width) : 0);
         for (int pass = 0; pass < passes; pass++)
             for (int y = 0; y < image.height; y++) {
-                png_byte* row = rows.data() + (passes > 1 ? size_t(y) * rowBytes : 0);
-                reader.call([&] { png_read_row(png, row, nullptr); });
+                uint32_t* row = rows.data() + (passes > 1 ? size_t(y) * rowWords : 0);
+                reader.call([&] { png_read_row(png, reinterpret_cast<png_bytep>(row), nullptr); });
                 if (pass < passes - 1) continue;
-                const bool wide = png_get_bit_depth(png, reader.info) == 16;
-                (wide ? storeRow16 : storeRow8)(*buffer, y, image.width, image.channels, row);
+                if (!wide) {
+                    buffer->setPixelsPacked(0, y, image.width, row);
+                    continue;
+                }
+                const auto* p = reinterpret_cast<const uint16_t*>(row);
+                for (KUtils::AColor& color : colors) {
+                    color =
+                        KUtils::AColor(p[0] / 65535.0f, p[1] / 65535.0f, p[2] / 65535.0f, p[3] / 65535.0f);
+                    p += 4;
+                }
+                buffer->setPixels(0, y, image.width, colors.data());
             }
         reader.call([&] { png_read_end(png, nullptr); });
         if (info) *info = image;

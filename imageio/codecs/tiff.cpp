@@ -92,30 +92,29 @@ template<class T> T toSample(float value) { // floats as they are
 template<class T>
 void writeRows(TIFFWriter& writer, PixelBufferInterface* pixels, int colorChannel, int alphaChannel,
                bool interleaved) {
-    const size_t width = size_t(pixels->getWidth()), channels = alphaChannel >= 0 ? 4 : 3;
-    std::vector<float> colors(width * channels);
-    std::vector<T> samples(width * channels);
+    const size_t channels = alphaChannel >= 0 ? 4 : 3, planes = interleaved ? 1 : channels;
+    std::vector<float> colors(size_t(pixels->getWidth()) * channels);
+    std::vector<T> samples(colors.size() / planes);
     for (int y = 0; y < pixels->getHeight(); y++) {
         readPixelRow(pixels, colorChannel, alphaChannel, y, channels == 4 ? 303 : 203, false, colors.data(),
                      colors.size() * sizeof(float));
-        for (size_t x = 0; x < width; x++)
-            for (size_t c = 0; c < channels; c++)
-                samples[interleaved ? x * channels + c : c * width + x] =
-                    toSample<T>(colors[x * channels + c]);
-        for (size_t c = 0; c < (interleaved ? 1 : channels); c++)
-            writer.writeRow(&samples[c * width], y, int(c));
+        for (size_t plane = 0; plane < planes; plane++) {
+            const float* color = colors.data() + plane;
+            for (size_t i = 0; i < samples.size(); i++) samples[i] = toSample<T>(color[i * planes]);
+            writer.writeRow(samples.data(), y, int(plane));
+        }
     }
 }
 
 } // namespace
 
 ErrorCode LoadTIFHeader(const char* fileName, IMGINFO* info) {
-    return catchImgErrors([&] { readTIFFInfo(openTIFF(fileName, "r").get(), info); });
+    return catchImgErrors([&] { readTIFFInfo(openTIFF(fileName, readTIFF).get(), info); });
 }
 
 ErrorCode LoadTIFFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
     const ErrorCode result = catchImgErrors([&] {
-        const TIFFHandle tiff = openTIFF(fileName, "r");
+        const TIFFHandle tiff = openTIFF(fileName, readTIFF);
         IMGINFO image = {};
         readTIFFInfo(tiff.get(), &image);
         if (info) *info = image;

@@ -1,6 +1,7 @@
 #include "imageio/codecs/tiff_pixels.h"
 
 #include "imageio/files/codec_io.h"
+#include "platform/paths.h"
 
 #include <algorithm>
 #include <cmath>
@@ -23,7 +24,8 @@ TIFFHandle openTIFF(const char* fileName, const char* mode) {
     initTIFFLibrary();
     // Opened here first: the library also fails on damaged files, which no second try mends.
     TIFFHandle tiff;
-    if (FileHandle(openFileRetry(fileName, "rb"))) tiff.reset(TIFFOpen(fileName, mode));
+    if (FileHandle(openFileRetry(fileName, "rb")))
+        tiff.reset(TIFFOpen(platform::nativePath(fileName).c_str(), mode));
     if (!tiff) throw makeOpenError();
     return tiff;
 }
@@ -114,7 +116,6 @@ void TIFFPixels::allocateBlock(uint64_t size, uint64_t columns, uint64_t rows) {
     if (size > SIZE_MAX / 2 / planes) throw ImgErrorCode::memory;
     block.reset(new (std::nothrow) uint8_t[size * planes]); // not cleared: a damaged size must cost nothing
     if (!block) throw ImgErrorCode::memory;
-    samples.resize(columns * channels);
 }
 
 void TIFFPixels::loadTile(int x, int y, ImgBuffer* buffer) {
@@ -174,29 +175,25 @@ void TIFFPixels::readSamples(const uint8_t* row, size_t count, float* out) const
     }
 }
 
-void TIFFPixels::storeRow(int row, int count, int x, int y, ImgBuffer* buffer) {
-    // 2 mirrors the columns, 3 the columns and rows, 4 the rows; 5 to 8 count as 1 to 4.
-    const int turn = orientation >= 1 && orientation <= 8 ? (orientation - 1) % 4 : 0;
-    const int first = turn == 1 || turn == 2 ? int(width) - 1 - x : x, step = turn == 1 || turn == 2 ? -1 : 1;
-    const int line = turn >= 2 ? int(height) - 1 - y : y;
-    const auto store = [&](size_t i, const AColor& color) {
-        buffer->setPixel(first + int(i) * step, line, color);
-    };
-
-    const uint8_t* data = &block[row * rowBytes];
+void TIFFPixels::convertRow(const uint8_t* data, size_t count) {
+    converted.resize(count);
     if (photometric == PHOTOMETRIC_PALETTE)
-        return forEachSample(data, bits, size_t(count) * channels, [&](size_t i, auto value) {
-            if (i % channels == 0) store(i / channels, colorTable[size_t(value)]);
+        return forEachSample(data, bits, count * channels, [&](size_t i, auto value) {
+            if (i % channels == 0) converted[i / channels] = colorTable[size_t(value)];
         });
 
-    if (planes == 1)
-        readSamples(data, size_t(count) * channels, samples.data());
+    samples.resize(count * channels);
+    const float* first = samples.data();
+    if (planes == 1 && sampleFormat == SAMPLEFORMAT_IEEEFP && bits == 32)
+        first = reinterpret_cast<const float*>(data); // just as they are wanted
+    else if (planes == 1)
+        readSamples(data, count * channels, samples.data());
     else
-        for (int plane = 0; plane < planes; plane++)
-            readSamples(data + plane * planeSize, size_t(count), &samples[size_t(plane) * count]);
-    const size_t nextPixel = planes == 1 ? channels : 1, nextSample = planes == 1 ? 1 : size_t(count);
+        for (size_t plane = 0; plane < channels; plane++)
+            readSamples(data + plane * planeSize, count, &samples[plane * count]);
+    const size_t nextPixel = planes == 1 ? channels : 1, nextSample = planes == 1 ? 1 : count;
     const auto convert = [&](const auto& toColor) {
-        for (size_t i = 0; i < size_t(count); i++) store(i, toColor(&samples[i * nextPixel]));
+        for (size_t i = 0; i < count; i++) converted[i] = toColor(first + i * nextPixel);
     };
     const auto fromXYZ = [](float x, float y, float z) {
         return AColor(2.5656195f * x - 1.1669891f * y - 0.39851087f * z,
@@ -216,4 +213,15 @@ void TIFFPixels::storeRow(int row, int count, int x, int y, ImgBuffer* buffer) {
     convert([&](const float* s) {
         return AColor(s[0], s[nextSample], s[2 * nextSample], channels == 4 ? s[3 * nextSample] : 1);
     });
+}
+
+void TIFFPixels::storeRow(int row, int count, int x, int y, ImgBuffer* buffer) {
+    convertRow(&block[row * rowBytes], size_t(count));
+    // 2 mirrors the columns, 3 the columns and rows, 4 the rows; 5 to 8 count as 1 to 4.
+    const int turn = orientation >= 1 && orientation <= 8 ? (orientation - 1) % 4 : 0;
+    if (turn == 1 || turn == 2) {
+        std::reverse(converted.begin(), converted.end());
+        x = int(width) - x - count;
+    }
+    buffer->setPixels(x, turn >= 2 ? int(height) - 1 - y : y, count, converted.data());
 }

@@ -14,6 +14,9 @@ struct CloseTIFF {
 };
 using TIFFHandle = std::unique_ptr<TIFF, CloseTIFF>;
 
+constexpr char readTIFF[] =
+    "rm"; // not mapped: the file would count as our memory, and a shrinking one end us
+
 void initTIFFLibrary();                                      // makes libtiff silent
 TIFFHandle openTIFF(const char* fileName, const char* mode); // an existing file; throws the open error
 void readTIFFInfo(TIFF* tiff, IMGINFO* info);                // throws ImgErrorCode::format
@@ -39,6 +42,7 @@ private:
     void readColorTable();
     void allocateBlock(uint64_t size, uint64_t columns, uint64_t rows);
     void readSamples(const uint8_t* row, size_t count, float* out) const;
+    void convertRow(const uint8_t* data, size_t count);
     void storeRow(int row, int count, int x, int y, ImgBuffer* buffer);
 
     TIFF* tiff;
@@ -47,5 +51,6 @@ private:
     std::vector<KUtils::AColor> colorTable;
     std::unique_ptr<uint8_t[]> block;
     uint64_t planeSize = 0, rowBytes = 0;
-    std::vector<float> samples; // of one row
+    std::vector<float> samples; // of one row, as its colours
+    std::vector<KUtils::AColor> converted;
 };

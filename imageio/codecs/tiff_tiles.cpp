@@ -44,7 +44,7 @@ bool isMipMapped(TIFF* tiff) {
 
 ErrorCode LoadTIFTileHeader(const char* fileName, MipMapTileLoaderParams* params) {
     return catchImgErrors([&] {
-        const TIFFHandle tiff = openTIFF(fileName, "r");
+        const TIFFHandle tiff = openTIFF(fileName, readTIFF);
         readTIFFInfo(tiff.get(), params);
         params->dataX = params->dataY = params->displayX = params->displayY = 0;
         params->dataWidth = params->displayWidth = params->width;
@@ -73,7 +73,7 @@ ErrorCode LoadTIFTileHeader(const char* fileName, MipMapTileLoaderParams* params
 }
 
 struct TIFTileLoaderParams::File {
-    explicit File(const char* fileName) : tiff(openTIFF(fileName, "r")) {}
+    explicit File(const char* fileName) : tiff(openTIFF(fileName, readTIFF)) {}
 
     void selectLevel(int newLevel) {
         if (pixels && level == newLevel) return;

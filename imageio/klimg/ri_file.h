@@ -86,7 +86,7 @@ private:
     int processChannelData(const KLImgTagHeader&, RIFileCallback&);
     int processChannelList(const KLImgTagHeader&, RIFileCallback&);
     int processNote(const KLImgTagHeader&, RIFileCallback&);
-    int replaceNote(const char* text);
+    bool replaceNote(const char* text);
 
     enum { reading, writing, appending } mode = reading; // appending: not yet where tags can be written
     std::unique_ptr<PFileStream> ownStream;

@@ -265,7 +265,7 @@ int RIFile::processNote(const KLImgTagHeader& tag, RIFileCallback& callback) {
     return tag.getDataSize() == klimgNoteSize && replaceNote(text) ? 0 : failed;
 }
 
-int RIFile::replaceNote(const char* text) {
+bool RIFile::replaceNote(const char* text) {
     const int64_t start = stream->tell();
     char old[klimgNoteSize], note[klimgNoteSize] = {};
     std::memcpy(note, text, strnlen(text, sizeof note - 1));

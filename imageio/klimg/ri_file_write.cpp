@@ -93,8 +93,8 @@ bool RIFile::write(const void* data, size_t size, int* error) {
 }
 
 void RIFile::cutAt(int64_t position, size_t tagCount) {
-    stream->seek(position);
-    stream->truncate(); // streams over memory keep the bytes, which the next tag overwrites
+    // Streams over memory keep the bytes, which the next tag overwrites.
+    if (!stream->seek(position)) stream->truncate();
     infoTags.resize(tagCount);
 }
 

@@ -1,5 +1,5 @@
-// The image writer that plug-ins and the frame buffer save with. What is set through one writer holds for all;
-// only the rules for file names are its own.
+// The image writer that plug-ins and the frame buffer save with. What is set through one writer holds for
+// all; only the rules for file names are its own.
 
 #include "imageio/files/channel_files.h"
 #include "imageio/files/image_files.h"
@@ -130,7 +130,8 @@ public:
     Writer(PluginBase& plugin, const FileNameFormat& names, RawSettings& raw)
         : Part(plugin), names(names), raw(raw) {}
 
-    ErrorCode save(const char* name, int format, PixelBufferInterface* pixels, int flags, int frame) override {
+    ErrorCode save(const char* name, int format, PixelBufferInterface* pixels, int flags,
+                   int frame) override {
         const bool addFrame = flags & writerFrameNumber;
         if (isKLImgFileName(name)) return saveKLImgFrame(name, raw, addFrame, frame, names.frameDigits);
         return saveImageChannels(name, pixels, format, frame, names.separator, names.frameDigits,

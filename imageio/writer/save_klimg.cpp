@@ -15,10 +15,11 @@ ErrorCode SaveKLIMGFile(const char* fileName, RawImageSettingsInterface& setting
         auto check = [](const ErrorCode& error, int code, const char* text) {
             if (error.error()) throw ErrorCode(source, code, "%s", text);
         };
-        NewFile place(fileName);
+        std::unique_ptr<NewFile> place;
         RIFile file;
-        if (file.Create(place.path()).error())
-            throw ErrorCode(source, -3, "Error creating image file \"%s\".", fileName);
+        ErrorCode error = catchImgErrors([&] { place = std::make_unique<NewFile>(fileName); });
+        if (!error.error()) error = file.Create(place->path());
+        if (error.error()) throw ErrorCode(error, source, -3, "Error creating image file \"%s\".", fileName);
         check(file.WriteHeader(settings.getHeaderValue()), -3, "Error writing header.");
         check(file.WTResolution(settings.getWidth(), settings.getHeight(), settings.getPixelAspect()), -3,
               "Error writing resolution.");
@@ -32,7 +33,7 @@ ErrorCode SaveKLIMGFile(const char* fileName, RawImageSettingsInterface& setting
         if (KLRegionData* region = settings.getRegionData())
             check(file.WTRegion(region, -1, 0, 0), -4, "Error writing render region to raw image file.");
         check(file.Close(), -3, "Error closing image file.");
-        place.replace();
+        place->replace();
     });
 }
 

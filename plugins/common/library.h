@@ -36,7 +36,8 @@ public:
     Plugin* newPlugin(PluginHost*) override { return new Class(this); }
     void deletePlugin(Plugin* plugin) override { delete plugin; }
     int supportsInterface(InterfaceID wanted) override {
-        return std::find(interfaces.begin(), interfaces.end(), wanted) != interfaces.end();
+        return wanted == KeloPluginInterface::ID ||
+               std::find(interfaces.begin(), interfaces.end(), wanted) != interfaces.end();
     }
 
 private:

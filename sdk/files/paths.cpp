@@ -41,8 +41,8 @@ FILE* fopenUtf8(const char* name, const char* mode) {
 }
 
 // One pass: a value that holds a reference, even its own, stands as it is.
-void expandEnvironmentVariables(char* path, int size) {
-    std::string expanded, text(path, size_t(KUtils::boundedLength(path, size)));
+std::string expandEnvironmentVariables(const std::string& text) {
+    std::string expanded;
     size_t done = 0;
     for (size_t start; (start = text.find("${", done)) != std::string::npos;) {
         size_t end = text.find('}', start);
@@ -51,7 +51,12 @@ void expandEnvironmentVariables(char* path, int size) {
         expanded += platform::getEnvironment(text.substr(start + 2, end - start - 2).c_str()).value_or("");
         done = end + 1;
     }
-    copyString(path, (expanded + text.substr(done)).c_str(), size);
+    return expanded + text.substr(done);
+}
+
+void expandEnvironmentVariables(char* path, int size) {
+    const std::string text(path, size_t(KUtils::boundedLength(path, size)));
+    copyString(path, expandEnvironmentVariables(text).c_str(), size);
 }
 
 namespace KUtils {

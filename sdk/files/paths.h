@@ -3,6 +3,7 @@
 // File names and folders. Names may hold '/' or '\'; results end in a terminator whatever their size.
 
 #include <cstdio>
+#include <string>
 
 bool getExeFolder(char* buffer, int size); // with its last separator
 bool getModulePath(char* buffer, int size);
@@ -11,6 +12,7 @@ FILE* fopenUtf8(const char* name, const char* mode);
 
 // Replaces every ${NAME} by the variable's value, or by nothing when it is not set.
 void expandEnvironmentVariables(char* path, int size);
+std::string expandEnvironmentVariables(const std::string& text);
 
 namespace KUtils {
 

@@ -64,7 +64,6 @@ public:
     BaseAnimatedParamInterface(const char* name, const Animated& animated) : animated(animated), name(name) {}
 
     const char* getName() override { return name.c_str(); }
-    PluginBase* getPlugin() override { return nullptr; }
     int getNumKeyFrames() override { return int(animated.getKeyFrames().size()); }
     double getKeyFrameTime(int i) override { // -1 outside
         const auto& frames = animated.getKeyFrames();

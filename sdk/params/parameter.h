@@ -101,6 +101,7 @@ public:
     virtual int getNumKeyFrames() = 0;
     virtual double getKeyFrameTime(int index) = 0;
     virtual int isIncremental() { return 1; }
+    PluginBase* getPlugin() override { return nullptr; }
 };
 
 } // namespace KUtils

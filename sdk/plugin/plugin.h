@@ -60,6 +60,9 @@ private:
 
 class Plugin : public PluginBase {
 public:
+    Plugin() = default;
+    Plugin(const Plugin& other) : PluginBase(other), instanceID(other.instanceID) { setName(other.name); }
+    Plugin& operator=(const Plugin&) = delete;
     ~Plugin() override;
     virtual PluginDesc* getPluginDesc() { return nullptr; }
     virtual void setName(const char* text);

@@ -11,6 +11,11 @@
 
 class SimplifiedProgressCallback : public KUtils::ProgressCallback {
 public:
+    SimplifiedProgressCallback() = default;
+    SimplifiedProgressCallback(const SimplifiedProgressCallback& other)
+        : total(int(other.total)), progress(int(other.progress)), abort(int(other.abort)), done(int(other.done)),
+          msgIndent(int(other.msgIndent)) {}
+
     int Init() override { return 1; }
     int Done() override { return 1; }
     void SetTotal(int value) override { total = value; }
@@ -62,6 +67,10 @@ private:
 // Reports progress in steps of five per cent, steps back and the end at once.
 class BufferedUIProgressCallback : public SimplifiedProgressCallback {
 public:
+    BufferedUIProgressCallback() = default;
+    BufferedUIProgressCallback(const BufferedUIProgressCallback& other)
+        : SimplifiedProgressCallback(other), lastReported(int(other.lastReported)), step(float(other.step)) {}
+
     void SetTotal(int value) override;
     void SetProgress(int value) override;
 

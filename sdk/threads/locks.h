@@ -2,13 +2,15 @@
 
 // Locks for what render threads share: held for moments, taken millions of times.
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <climits>
 #include <cstdint>
 #include <memory>
 #include <mutex>
 #include <thread>
-#include <utility>
+#include <vector>
 
 // Between two tries to get something that another thread has.
 class SpinWait {
@@ -64,70 +66,71 @@ private:
     std::atomic<uint32_t> word = 0;
 };
 
-// Many threads that enter all the time, each through a slot of its own, against a rare one that must be
-// alone. Who is in may ask to be alone: it counts as outside while it waits.
+// Many threads that enter all the time against a rare one that must be alone. Those that enter only count
+// themselves, each in a slot of its own; threads that have to share one cost each other time, no more.
 class ThreadSlotLock {
 public:
     void setSlotCount(int n) {
         slots = n > 0 ? std::make_unique<Slot[]>(size_t(n)) : nullptr;
         count = n;
-        owner = -1;
-        depth = 0;
     }
     int getSlotCount() const { return count; }
 
     void enterShared(int i) {
-        slots[i].lock();
-        slots[i].inside++;
-        slots[i].unlock();
-    }
-    void leaveShared(int i) {
-        slots[i].lock();
-        slots[i].inside--;
-        slots[i].unlock();
-    }
-
-    void enterExclusive(int i) {
-        slots[i].lock();
-        int inside = std::exchange(slots[i].inside, 0);
-        slots[i].unlock();
-        alone.lock();
-        if (depth++ && owner == i) return;
-        slots[i].saved = inside;
-        for (int j = 0; j < count; j++) {
-            if (j == i) continue;
-            for (SpinWait wait;; wait.step()) {
-                slots[j].lock();
-                if (slots[j].inside == 0) break; // and stays locked
-                slots[j].unlock();
+        while (++slots[i].inside < 0 && owner != std::this_thread::get_id()) {
+            slots[i].inside--;
+            for (SpinWait wait; slots[i].inside < 0; wait.step()) {
             }
         }
-        owner = i;
+    }
+    void leaveShared(int i) { slots[i].inside--; }
+
+    // For a thread that is in as often as its slot says: it counts as outside until it leaves again.
+    void enterExclusive(int i) {
+        int own = slots[i].inside;
+        while (own > 0 && !slots[i].inside.compare_exchange_weak(own, 0)) {
+        }
+        becomeAlone(std::max(own, 0));
+    }
+    // For one that is in once. False when its slot holds others too.
+    bool tryEnterExclusive(int i) {
+        int own = 1;
+        if (!slots[i].inside.compare_exchange_strong(own, 0)) return false;
+        becomeAlone(1);
+        return true;
     }
     void leaveExclusive(int i) {
-        if (--depth == 0) {
-            owner = -1;
-            slots[i].lock();
-            slots[i].inside = slots[i].saved;
-            slots[i].unlock();
-            for (int j = 0; j < count; j++)
-                if (j != i) slots[j].unlock();
+        slots[i].inside += saved.back();
+        saved.pop_back();
+        if (saved.empty()) {
+            owner = std::thread::id();
+            for (int j = 0; j < count; j++) slots[j].inside -= closed;
         }
         alone.unlock();
     }
 
 private:
-    struct alignas(128) Slot {
-        void lock() {
-            for (SpinWait wait; busy.test_and_set(std::memory_order_acquire);) wait.step();
-        }
-        void unlock() { busy.clear(std::memory_order_release); }
+    static constexpr int closed = INT_MIN; // added to a slot that nobody may enter
 
-        std::atomic_flag busy;
-        int inside = 0, saved = 0;
+    struct alignas(128) Slot {
+        std::atomic<int> inside = 0;
     };
 
+    void becomeAlone(int inside) {
+        alone.lock();
+        saved.push_back(inside);
+        if (saved.size() > 1) return;
+        owner = std::this_thread::get_id();
+        for (int i = 0; i < count; i++) {
+            int nobody = 0;
+            for (SpinWait wait; !slots[i].inside.compare_exchange_weak(nobody, closed); nobody = 0)
+                wait.step();
+        }
+    }
+
     std::unique_ptr<Slot[]> slots;
+    int count = 0;
+    std::atomic<std::thread::id> owner;
     std::recursive_mutex alone;
-    int count = 0, owner = -1, depth = 0;
+    std::vector<int> saved; // of the owner, one for each time that it wanted to be alone
 };

@@ -1,8 +1,9 @@
 #include "sdk/types/value_functions.h"
 
-#include <charconv>
+#include <cstdlib>
 #include <cstring>
 #include <ostream>
+#include <string>
 
 namespace KUtils {
 
@@ -83,11 +84,8 @@ Color pow_color(const Color& c, float power) {
 
 void fillIntTableFromHex(const char* text, IntTable& table) {
     size_t length = std::strlen(text);
-    for (int i = 0; i < table.count() && size_t(i) * 8 + 8 <= length; i++, text += 8) {
-        unsigned value = 0;
-        std::from_chars(text, text + 8, value, 16);
-        table[i] = int(value);
-    }
+    for (int i = 0; i < table.count() && size_t(i) * 8 + 8 <= length; i++, text += 8)
+        table[i] = int(std::strtoul(std::string(text, 8).c_str(), nullptr, 16));
 }
 
 struct Listed {

@@ -128,22 +128,24 @@ TEST_F(Manager, AFailedLoadLeavesTheResourceUsable) {
 
 TEST_F(Manager, ThreadsNeverSeeAnUnloadedResourceTheyHold) {
     constexpr int threads = 8;
-    manager->init(threads + 1, 10 * megabyte, nullptr, nullptr);
+    manager->init(threads / 2, 10 * megabyte, nullptr, nullptr);
     for (int i = 0; i < 100; i++) add(megabyte);
     std::atomic<int> wrong = 0;
     std::vector<std::thread> workers;
-    for (int thread = 0; thread < threads + 2; thread++) // two share the last slot
+    for (int thread = 0; thread < threads; thread++)
         workers.emplace_back([&, thread] {
-            int slot = std::min(thread, threads);
+            int slot = thread / 2; // two threads share it, as nested jobs make them
             for (int i = 0; i < 2000; i++) {
                 Block* block = blocks[size_t((i * 37 + thread * 11) % 100)].get();
                 manager->beginAccess(slot);
-                manager->beginAccess(slot); // they nest
+                if (i % 2) manager->beginAccess(slot); // they nest
                 manager->useResource(slot, block);
                 if (!block->loaded) wrong++;
-                manager->endAccess(slot);
+                if (i % 2) manager->endAccess(slot);
                 if (!block->loaded) wrong++;
                 manager->releaseResource(slot, block);
+                std::this_thread::yield();
+                if (!block->loaded) wrong++; // nothing goes while somebody looks
                 manager->endAccess(slot);
             }
         });

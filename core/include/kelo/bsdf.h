@@ -14,7 +14,7 @@ struct KELO_API RenderChannelsInfo {
 };
 
 // The bump normal as the image plane sees it: (0, 0, 1) faces the camera.
-KELO_API void writeBumpNormal(KeloContext&, const Vector& normal);
+KELO_API void writeBumpNormal(KeloContext&, const Vector& normal, float weight = 1);
 
 enum EvalFlags : int { evalDiffuseLight = 1, evalSpecularLight = 2, evalShadowRays = 8 };
 

@@ -41,7 +41,7 @@ public:
     int getAlias() override { return alias; }
     const char* getName() override { return name.c_str(); }
 
-    CharString name;
+    CharString name = "Color element";
     int alias = channelUser;
     bool colorMapping = false;
     bool filtering = true; // false: the pixel takes the value of what covers most of it

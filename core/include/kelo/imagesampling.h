@@ -38,6 +38,13 @@ public:
 
 } // namespace KUtils
 
+// Where somebody looks: buckets near it render first.
+class KELO_API BucketFocus {
+public:
+    virtual bool isActive() = 0;
+    virtual void getPoint(double& x, double& y) = 0; // pixels
+};
+
 // The order in which buckets render. The core holds its lock around the calls that hand them out.
 class KELO_API RegsGen {
 public:
@@ -58,4 +65,7 @@ public:
     virtual Region* findNextWithTag(int tag, int* outIndex, int from) = 0;
     virtual Region* getRegion(int index) = 0;
     virtual int getType() = 0; // 0 top-bottom, 1 left-right, 2 checker, 3 spiral, 4 triangulation, 5 Hilbert
+
+    int splitThreshold = 0; // once fewer regions are left they come in quarters, so that all threads stay busy
+    BucketFocus* focus = nullptr;
 };

@@ -4,9 +4,12 @@
 
 #include "kelo/geometry.h"
 
-// One uvw set. Light meshes fill the fields and inherit the operations.
+// One uvw set. Light meshes fill the fields and inherit the operations. Every index in faces is below vertexCount.
 class KELO_API MapChannel {
 public:
+    MapChannel();
+    ~MapChannel();
+
     int channel = 0;
     KUtils::CharString name;
     int faceCount = 0;
@@ -25,6 +28,10 @@ public:
     virtual double getLastVertexWeight(KUtils::KeloContext&);
     virtual void releaseDerivedData();
     virtual int findFace(const float uv[2], float weights[3], float radius); // -1: none
+
+private:
+    struct Derived; // made when it is asked for
+    std::unique_ptr<Derived> derived;
 };
 
 class KELO_API MeshInfoBase {

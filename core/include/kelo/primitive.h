@@ -16,7 +16,7 @@ public:
         return getGeomNormalPacket(packet, hits, ray);
     }
     virtual Vector getSmoothNormal(const RayQuery& ray) { return getGeomNormal(ray); }
-    // Once for each run of rays that hit one primitive.
+    // Once for each run of rays that hit one primitive; without an owner, each ray as a single one.
     virtual void setIntersectionDataPacket(RayPacket&, PacketHits&, const uint8_t* rays, int count);
     virtual void setIntersectionData(const RayQuery&, IntersectionData&);
     virtual int getFaceIndex(const GenericPrimitive* hit) { return -1; }
@@ -27,6 +27,10 @@ public:
     virtual KeloSurfaceProperties* getHitSurfaceProperties();
 
     GeometryGenerator* owner() const { return static_cast<GeometryGenerator*>(parent); }
+
+protected:
+    // For those that describe single hits themselves.
+    void setEachIntersectionData(RayPacket&, PacketHits&, const uint8_t* rays, int count);
 };
 
 // Leaf tests and shading read the stored corners of the kinds they know.

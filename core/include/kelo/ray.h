@@ -89,6 +89,17 @@ struct PacketHits {
         for (int i = 0; i < 6; i++) hitExtra[i][ray] = hit.hitExtra[i];
         noHit = 0;
     }
+    RayHit getHit(int ray) const {
+        RayHit hit;
+        hit.hitDistance = hitDistance[ray];
+        hit.hitPrimitive = hitPrimitive[ray];
+        hit.hitFaceId = hitFaceId[ray];
+        hit.hitFaceIndex = hitFaceIndex[ray];
+        for (int i = 0; i < 3; i++) hit.hitBary[i] = hitBary[i][ray];
+        for (int i = 0; i < 6; i++) hit.hitExtra[i] = hitExtra[i][ray];
+        return hit;
+    }
+    void setSurface(int ray, const IntersectionData&);
 };
 
 // Packet queries test both sides and take a list of ray indices. A primitive may change origin, direction,
@@ -149,5 +160,17 @@ struct IntersectionData {
         volume = nullptr, surfaceProperties = nullptr, hitFaceId = 0;
     }
 };
+
+inline void PacketHits::setSurface(int ray, const IntersectionData& hit) {
+    shadeable[ray] = hit.shadeable, shadeInstance[ray] = hit.shadeInstance, shadeData[ray] = hit.shadeData;
+    volume[ray] = hit.volume, surfaceProperties[ray] = hit.surfaceProperties;
+    faceIndex[ray] = hit.faceIndex, voxelIndex[ray] = hit.voxelIndex;
+    for (int i = 0; i < 3; i++) {
+        point[i][ray] = hit.point[i];
+        smoothNormal[i][ray] = hit.smoothNormal[i], geomNormal[i][ray] = hit.geomNormal[i];
+        bary[i][ray] = hit.bary[i];
+        p0[i][ray] = hit.p0[i], e1[i][ray] = hit.e1[i], e2[i][ray] = hit.e2[i];
+    }
+}
 
 } // namespace KUtils

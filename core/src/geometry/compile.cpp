@@ -3,6 +3,8 @@
 #include "core/src/render/guard.h"
 #include "core/src/renderer_state.h"
 
+#include <kelo/material.h>
+
 namespace KUtils {
 
 namespace {

@@ -4,7 +4,33 @@ namespace KUtils {
 
 void GeometryGenerator::setIntersectionDataPacket(RayPacket& packet, PacketHits& hits, const uint8_t* rays,
                                                   int count) {
-    if (parent) owner()->setIntersectionDataPacket(packet, hits, rays, count);
+    if (parent) return owner()->setIntersectionDataPacket(packet, hits, rays, count);
+    for (int i = 0; i < count; i++) {
+        const int r = rays[i];
+        RayQuery ray;
+        for (int k = 0; k < 3; k++) {
+            ray.origin[k] = packet.origin[k][r], ray.direction[k] = packet.direction[k][r];
+            ray.hitBary[k] = hits.hitBary[k][r];
+        }
+        for (int k = 0; k < 6; k++) ray.hitExtra[k] = hits.hitExtra[k][r];
+        ray.time = packet.time[r];
+        ray.threadIndex = packet.threadIndex;
+        ray.hitDistance = hits.hitDistance[r], ray.hitPrimitive = hits.hitPrimitive[r];
+        ray.hitFaceId = hits.hitFaceId[r], ray.hitFaceIndex = hits.hitFaceIndex[r];
+        IntersectionData hit;
+        setIntersectionData(ray, hit);
+
+        hits.shadeable[r] = hit.shadeable, hits.shadeInstance[r] = hit.shadeInstance;
+        hits.shadeData[r] = hit.shadeData, hits.volume[r] = hit.volume;
+        hits.surfaceProperties[r] = hit.surfaceProperties;
+        hits.faceIndex[r] = hit.faceIndex, hits.voxelIndex[r] = hit.voxelIndex;
+        for (int k = 0; k < 3; k++) {
+            hits.point[k][r] = hit.point[k];
+            hits.smoothNormal[k][r] = hit.smoothNormal[k], hits.geomNormal[k][r] = hit.geomNormal[k];
+            hits.bary[k][r] = hit.bary[k];
+            hits.p0[k][r] = hit.p0[k], hits.e1[k][r] = hit.e1[k], hits.e2[k][r] = hit.e2[k];
+        }
+    }
 }
 void GeometryGenerator::setIntersectionData(const RayQuery& ray, IntersectionData& data) {
     if (parent) owner()->setIntersectionData(ray, data);

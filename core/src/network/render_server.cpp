@@ -74,6 +74,12 @@ struct BucketOrder {
 };
 constexpr BucketOrder imageIsOver{-1, -1, -1, -1, -1, -1};
 
+// What a workstation may ask memory for; 0 leaves the size to the scene.
+bool isImageSize(int width, int height) {
+    constexpr int64_t mostPixels = 1 << 30;
+    return width >= 0 && height >= 0 && int64_t(width) * height <= mostPixels;
+}
+
 // One workstation, from its greeting to its end.
 class Session : public RemoteWork {
 public:
@@ -180,7 +186,10 @@ bool Session::renderFrame(const Message& info) {
     if (!sequence || int(info.bytes.size()) < host.callbacks->getFrameInfo(nullptr)) return false;
     std::string record = info.bytes;
     KeloFrameData* frame = host.callbacks->getFrameData(record.data());
-    if (!frame || !host.renderer->beginFrame(frame)) return false;
+    if (!frame || !isImageSize(frame->bmp_width, frame->bmp_height) ||
+        !isImageSize(frame->imgWidth, frame->imgHeight) || !isImageSize(frame->r_width, frame->r_height))
+        return false;
+    if (!host.renderer->beginFrame(frame)) return false;
     KeloImageData* image = host.callbacks->getImageData();
     host.renderer->renderImage(image ? *image : KeloImageData());
     host.renderer->endFrame();

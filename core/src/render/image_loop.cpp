@@ -20,6 +20,7 @@ std::vector<Bucket> makeBuckets(const KeloSequenceData& sequence, const KeloFram
     };
     const auto& order = sequence.regionsGenerator;
     RegsGen* generator = sequence.regsGen;
+    if (generator) generator->splitThreshold = sequence.numThreads;
     if (generator && generator->init(all.x0, all.y0, frame.r_width, frame.r_height, order.xc, order.yc,
                                      order.xymeans) == 0) {
         generator->generate();

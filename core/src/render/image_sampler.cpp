@@ -3,6 +3,7 @@
 #include "core/src/render/camera_rays.h"
 #include "core/src/render/guard.h"
 #include "core/src/render/sample_sequence.h"
+#include "sdk/sampling/shutter.h"
 
 #include <kelo/context.h>
 
@@ -14,16 +15,15 @@ namespace {
 
 enum SamplerType { fixedRate, adaptive, subdivision };
 
-float sqrtEaseCurve(float x, float bias) {
-    if (bias >= 0.999999f) return x;
-    float eased = x < 0.5f ? std::sqrt(x * 0.5f) : 1 - std::sqrt((1 - x) * 0.5f);
-    return bias <= 0.5f ? eased : x + 2 * (1 - bias) * (eased - x);
-}
-
 // When the shutter is open: a positive bias takes more light at the end, and a real shutter needs its time.
 float shutterTime(float u, float bias, float efficiency) {
     if (bias != 0) u = std::pow(u, bias > 0 ? 1 / (1 + bias) : 1 - bias);
     return std::min(sqrtEaseCurve(u, efficiency), 0x1.fffffep-1f);
+}
+
+int countSamples(int subdivs) {
+    subdivs = std::clamp(subdivs, 1, 1024);
+    return subdivs * subdivs;
 }
 
 Color finite(const Color& c) {
@@ -54,14 +54,15 @@ ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<Regio
 ImageSampler::~ImageSampler() { context->release(); }
 
 bool ImageSampler::render(const Bucket& area) {
-    samples.clear(), pixels.clear();
-    releaseSamples();
+    for (Sample& sample : samples) sample.fragments.releaseAll();
+    for (Pixel& pixel : pixels) pixel.fragments.releaseAll(), pixel.weight = 0, pixel.samples = 0;
     bucket = area;
     const int corners[] = {area.x0, area.y0, area.x1, area.y1};
     region.setRegion(corners);
     region.allocBuffers();
     region.clearBuffers();
-    for (int i = 0; i < region.getWidth() * region.getHeight(); i++) pixels.emplace_back(&region);
+    while (pixels.size() < size_t(region.getWidth()) * size_t(region.getHeight()))
+        pixels.emplace_back(&region);
 
     // Samples around the bucket count for its outermost pixels.
     int margin = filtersNeighbours ? std::clamp(int(std::ceil(filter->getRadius() - 0.5f)), 0, 64) : 0;
@@ -81,6 +82,10 @@ bool ImageSampler::render(const Bucket& area) {
 ImageSampler::Sample& ImageSampler::newSample() {
     if (sampleCount == samples.size()) samples.emplace_back(&region);
     return samples[sampleCount++];
+}
+
+uint32_t ImageSampler::getSeed(int x, int y) const {
+    return samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
 }
 
 void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t index) {
@@ -134,7 +139,7 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
 
 ImageSampler::Sample& ImageSampler::takeInPixel(int x, int y, int index, bool centred) {
     Sample& sample = newSample();
-    uint32_t seed = samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
+    const uint32_t seed = getSeed(x, y);
     uint32_t i = uint32_t(index);
     double dx = centred ? 0.5 : samples::value(i, seed, samples::pixelX);
     double dy = centred ? 0.5 : samples::value(i, seed, samples::pixelY);
@@ -193,8 +198,8 @@ void ImageSampler::add(const Sample& sample, double x, double y, float weight) {
 void ImageSampler::finish(Pixel& pixel, int x, int y) {
     FragmentList& fragments = pixel.fragments;
     if (std::abs(pixel.weight) > 1e-6f) fragments.scaleAll(1 / pixel.weight);
-    const bool mapped = sequence.colorMapping.subpixel_mapping;
-    fragments.mapColorAll(mapped ? nullptr : sequence.colorMapper, 0, x + 0.5, y + 0.5);
+    if (!sequence.colorMapping.subpixel_mapping) // else each sample was
+        fragments.mapColorAll(sequence.colorMapper, 0, x + 0.5, y + 0.5);
 
     const float rate = float(pixel.samples) / float(mostSamples);
     if (settings.subdivision_show_samples && pixel.samples > 1) fragments.setColorAll(Color(rate));
@@ -210,7 +215,7 @@ void ImageSampler::finish(Pixel& pixel, int x, int y) {
 // --- the three samplers
 
 bool ImageSampler::renderFixed(const Bucket& area) {
-    const int count = mostSamples = std::max(settings.fixed_subdivs, 1) * std::max(settings.fixed_subdivs, 1);
+    const int count = mostSamples = countSamples(settings.fixed_subdivs);
     for (int y = area.y0; y < area.y1; y++) {
         if (isAborted(sequence.progress)) return false;
         for (int x = area.x0; x < area.x1; x++)
@@ -245,8 +250,8 @@ struct ImageSampler::Noise {
 // Each pixel gets the least number of samples, and twice as many again and again where they disagree with
 // each other or the first one with those of the pixels around.
 bool ImageSampler::renderAdaptive(const Bucket& area) {
-    const int least = std::max(settings.dmc_minSubdivs, 1) * std::max(settings.dmc_minSubdivs, 1);
-    const int most = std::max(settings.dmc_maxSubdivs * settings.dmc_maxSubdivs, least);
+    const int least = countSamples(settings.dmc_minSubdivs);
+    const int most = std::max(countSamples(settings.dmc_maxSubdivs), least);
     const float threshold = settings.dmc_threshold;
     mostSamples = most;
 
@@ -275,8 +280,8 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
             for (int i = 0; i < 9 && !more; i++)
                 more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
             while (more && noise.count < most) {
-                takeUpTo(
-                    std::min(std::max(2 * noise.count, 4), most)); // four see an edge through any quarter
+                const int next = std::max(2 * noise.count, 4); // four see an edge through any quarter
+                takeUpTo(std::min(next, most));
                 more = noise.isAbove(threshold);
             }
             const float share = 1 / float(noise.count);
@@ -302,8 +307,7 @@ ImageSampler::Sample& ImageSampler::corner(Grid& grid, int x, int y) {
     if (sample) return *sample;
     sample = &newSample();
     sample->area = 0;
-    const uint32_t seed =
-        samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
+    const uint32_t seed = getSeed(x, y);
     double dx = 0, dy = 0;
     if (settings.subdivision_jitter) {
         dx = (samples::value(0, seed, samples::pixelX) - 0.5) * grid.spacing;

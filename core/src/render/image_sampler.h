@@ -46,6 +46,7 @@ private:
 
     Sample& newSample();
     void releaseSamples() { sampleCount = 0; }
+    uint32_t getSeed(int x, int y) const;
     void take(Sample&, double x, double y, uint32_t seed, uint32_t index);
     Sample& takeInPixel(int x, int y, int index, bool centred);
     void add(const Sample&, double x, double y, float weight);

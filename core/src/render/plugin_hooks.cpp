@@ -3,6 +3,7 @@
 #include "core/src/render/guard.h"
 #include "core/src/render/plugin_order.h"
 #include "core/src/renderer_state.h"
+#include "core/src/scene/plugin_list.h"
 
 #include <kelo/setup.h>
 
@@ -33,27 +34,20 @@ bool isSettings(Plugin& plugin) {
 } // namespace
 
 void PluginHooks::findNewPlugins() {
-    struct Collect : EnumPluginCallback {
-        int process(Plugin* plugin) override {
-            State& state = (*states)[plugin->instanceID];
-            if (state.plugin != plugin) {
-                state = {plugin, 0};
-                found.push_back(plugin);
-            }
-            return 1;
-        }
-        std::unordered_map<InstanceID, State>* states;
-        std::vector<Plugin*> found;
-    } fresh;
-    fresh.states = &states;
-    manager.enumPlugins(&fresh);
-    if (fresh.found.empty()) return;
+    std::vector<Plugin*> found;
+    for (Plugin* plugin : allPlugins(manager)) {
+        State& state = states[plugin->instanceID];
+        if (state.plugin == plugin) continue;
+        state = {plugin, 0};
+        found.push_back(plugin);
+    }
+    if (found.empty()) return;
 
     auto begin = [](Plugin* plugin) {
         return plugin->getPluginID() == settingsUnitsInfo ? 0 : isSettings(*plugin) ? 1 : 2;
     };
-    std::ranges::stable_sort(fresh.found, {}, begin);
-    for (Plugin* plugin : orderByReference(fresh.found)) {
+    std::ranges::stable_sort(found, {}, begin);
+    for (Plugin* plugin : orderByReference(found)) {
         std::erase(order, plugin->instanceID); // an id that was used before
         order.push_back(plugin->instanceID);
     }

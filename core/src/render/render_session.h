@@ -2,7 +2,9 @@
 
 // What the core makes for one render and frees at its end.
 
+#include "core/src/render/made.h"
 #include "core/src/render/plugin_hooks.h"
+#include "core/src/textures/scene_bitmaps.h"
 #include "imageio/region/basic_channels.h"
 #include "imageio/region/region_data.h"
 
@@ -13,12 +15,6 @@
 
 namespace KUtils {
 
-// The factories come in pairs.
-template<auto destroy> struct Destroy {
-    template<class T> void operator()(T* object) const { destroy(object); }
-};
-template<class T, auto destroy> using Made = std::unique_ptr<T, Destroy<destroy>>;
-
 struct RenderSession {
     RenderSession(KeloRenderer& renderer, PluginManager& manager) : hooks(renderer, manager) {}
 
@@ -27,6 +23,7 @@ struct RenderSession {
     Made<ResourceManager, deleteDefaultResourceManager> resourceManager{newDefaultResourceManager()};
     Made<ImageWriterInterface, deleteDefaultImageWriter> imageWriter{newDefaultImageWriter()};
     Made<KeloCamera, deleteDefaultCameraSampler> camera; // when no plug-in gives one
+    std::unique_ptr<SceneBitmaps> bitmaps; // made by the first texture that needs it
     std::unique_ptr<DirectLightManager> lightManager;
     std::unique_ptr<SamplingService> samplingService;
     KeloColorMapper colorMapper;

@@ -90,6 +90,24 @@ template<class Action> void forManagers(const KeloSequenceData& sequence, const 
     if (sequence.keloCamera) action(*sequence.keloCamera);
 }
 
+// Only what the host has just written outlives the frame before.
+void resetFrame(KeloFrameData& frame, const FrameFields& given) {
+    frame.setDefaults();
+    frame.t = given.t, frame.frameStart = given.frameStart, frame.frameEnd = given.frameEnd;
+    frame.currentFrame = given.currentFrame;
+    frame.r_left = given.r_left, frame.r_width = given.r_width;
+    frame.r_top = given.r_top, frame.r_height = given.r_height;
+}
+
+void takeRegions(KeloFrameData& frame, const FrameFields& given) {
+    frame.rgn_left = given.rgn_left, frame.rgn_width = given.rgn_width;
+    frame.rgn_top = given.rgn_top, frame.rgn_height = given.rgn_height;
+    frame.imgWidth = given.imgWidth, frame.imgHeight = given.imgHeight;
+    frame.bmp_width = given.bmp_width, frame.bmp_height = given.bmp_height;
+    frame.r_left = given.r_left, frame.r_width = given.r_width;
+    frame.r_top = given.r_top, frame.r_height = given.r_height;
+}
+
 // The camera's pose when the shutter opens and closes.
 void findCameraMotion(const KeloSequenceData& sequence, KeloFrameData& frame) {
     if (!sequence.motionBlur.on || !sequence.cameraSampler) return;
@@ -208,22 +226,9 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
     state->hooksFailed = false;
     const bool finished = guarded(sequence.progress, "beginFrame", [&] {
         const FrameFields given = *frame;
-        frame->setDefaults();
-        frame->t = given.t, frame->frameStart = given.frameStart, frame->frameEnd = given.frameEnd;
-        frame->currentFrame = given.currentFrame;
-        auto takeRegion = [&] {
-            frame->r_left = given.r_left, frame->r_width = given.r_width;
-            frame->r_top = given.r_top, frame->r_height = given.r_height;
-        };
-        takeRegion();
+        resetFrame(*frame, given);
         good = session.hooks.run(PluginHooks::setupFrame);
-        if (sequence.isServer) { // the client says what it wants of the image
-            frame->rgn_left = given.rgn_left, frame->rgn_width = given.rgn_width;
-            frame->rgn_top = given.rgn_top, frame->rgn_height = given.rgn_height;
-            frame->imgWidth = given.imgWidth, frame->imgHeight = given.imgHeight;
-            frame->bmp_width = given.bmp_width, frame->bmp_height = given.bmp_height;
-            takeRegion();
-        }
+        if (sequence.isServer) takeRegions(*frame, given); // the client says what it wants of the image
         modifyFrameData(frame);
         completeFrameData(sequence, *frame);
         sequence.imageWidth = frame->bmp_width, sequence.imageHeight = frame->bmp_height;
@@ -234,9 +239,8 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
         completeFrameData(sequence, *frame); // settings that were made on the way
         findCameraMotion(sequence, *frame);
         const int64_t megabyte = 1 << 20;
-        if (session.resourceManager)
-            session.resourceManager->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte,
-                                          sequence.progress, sequence.threadManager);
+        session.resourceManager->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte,
+                                      sequence.progress, sequence.threadManager);
         compileGeometry();
         forManagers(sequence, [&](auto& manager) { manager.frameBegin(this); });
     });
@@ -271,7 +275,8 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
     });
     if (state->remoteWork) state->remoteWork->endImage();
     const bool aborted = !good || isAborted(sequence.progress);
-    state->session->imageFinished = !aborted;
+    constexpr int lightOnly = 1;
+    state->session->imageFinished = !aborted && sequence.options.gi_dontRenderImage != lightOnly;
     if (receiver) receiver->endImage(aborted);
 }
 
@@ -302,7 +307,9 @@ KeloPluginRenderer::~KeloPluginRenderer() = default;
 
 void KeloPluginRenderer::init(PluginManager* manager) {
     state->pluginManager = manager;
-    if (manager) manager->registerPluginDesc(&volumeMulti(), nullptr);
+    if (!manager) return;
+    manager->registerPluginDesc(&volumeMulti(), nullptr);
+    manager->registerPluginDesc(&bitmapBuffer(), nullptr);
 }
 
 PluginInterface* KeloPluginRenderer::newInterface(InterfaceID id) {

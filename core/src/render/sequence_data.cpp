@@ -1,5 +1,6 @@
 // The records of a render, with the extensions that are there even without the host's classes.
 
+#include <kelo/material.h>
 #include <kelo/sequence.h>
 
 #include <algorithm>
@@ -144,6 +145,11 @@ void SequenceDataOutputOptions::setFileName(const char* text) {
 
 void SequenceDataOutputOptions::setDirName(const char* text) {
     delete[] std::exchange(dirName, copyText(text));
+}
+
+int determineMotionBlurSamples(KeloSequenceData* sequence, int requested) {
+    if (requested > 0) return requested;
+    return sequence && sequence->motionBlur.on ? std::max(sequence->motionBlur.geom_samples, 1) : 1;
 }
 
 } // namespace KUtils

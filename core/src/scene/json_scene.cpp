@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 
 namespace KUtils {
@@ -21,7 +22,10 @@ constexpr size_t deepest = 100; // levels; the parser and the readers of values 
 
 class SceneHandler : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, SceneHandler> {
 public:
-    explicit SceneHandler(SceneTextReceiver& receiver) : receiver(receiver) {}
+    // Room for all numbers that the text can hold costs nothing until it is used; growing would copy them.
+    SceneHandler(SceneTextReceiver& receiver, size_t textSize) : receiver(receiver) {
+        run.reserve(std::min<size_t>(textSize / 2, 1 << 26));
+    }
 
     bool Null() { return add({}); }
     bool Bool(bool b) { return add({JsonValue::boolean, double(b)}); }
@@ -127,7 +131,9 @@ ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
 
     std::vector<char> buffer(1 << 16);
     rapidjson::FileReadStream stream(file.get(), buffer.data(), buffer.size());
-    SceneHandler handler(receiver);
+    std::error_code noSize;
+    const uintmax_t size = std::filesystem::file_size(path, noSize);
+    SceneHandler handler(receiver, noSize ? 0 : size_t(size));
     rapidjson::Reader reader;
     errno = 0;
     rapidjson::ParseResult result = reader.Parse(stream, handler);

@@ -1,7 +1,7 @@
 #include "texture_adapters.h"
+#include "typed_params.h"
 
 #include <kelo/plugin.h>
-#include <sdk/params/def_params.h>
 
 #include <atomic>
 #include <deque>
@@ -119,38 +119,10 @@ public:
     const int param;
 
 private:
-    static void read(KeloPluginParameter* p, int& v, double t) {
-        if (p) v = p->getInt(0, t);
+    template<class T> void read(KeloPluginParameter* p, T& v, double t) {
+        if (p) v = valueOf<T>(*p, 0, t);
     }
-    static void read(KeloPluginParameter* p, float& v, double t) {
-        if (p) v = p->getFloat(0, t);
-    }
-    static void read(KeloPluginParameter* p, double& v, double t) {
-        if (!p) return;
-        v = p->getDouble(0, t);
-        if (v == 0) v = p->getFloat(0, t); // animated numbers have no other getter
-    }
-    static void read(KeloPluginParameter* p, Color& v, double t) {
-        if (p) v = p->getColor(0, t);
-    }
-    static void read(KeloPluginParameter* p, AColor& v, double t) {
-        if (p) v = p->getAColor(0, t);
-    }
-    static void read(KeloPluginParameter* p, Vector& v, double t) {
-        if (p) v = p->getVector(0, t);
-    }
-    static void read(KeloPluginParameter* p, Matrix& v, double t) {
-        if (p) v = p->getMatrix(0, t);
-    }
-    static void read(KeloPluginParameter* p, TraceTransform& v, double t) {
-        if (p) v = p->getTransform(0, t);
-    }
-    static void read(KeloPluginParameter* p, CharString& v, double t) {
-        if (p) v = p->getString(0, t);
-    }
-    static void read(KeloPluginParameter* p, PluginBase*& v, double t) {
-        v = p ? p->getObject(0, t) : nullptr;
-    }
+    void read(KeloPluginParameter* p, PluginBase*& v, double t) { v = p ? p->getObject(0, t) : nullptr; }
 
     void read(KeloPluginParameter* p, KeloPluginList& v, double t) {
         plugins.clear();

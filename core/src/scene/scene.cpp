@@ -68,7 +68,12 @@ ErrorCode KeloScene::readFile(const char* path, ProgressCallback* progress, int,
     if (!path || !state->manager)
         return ErrorCode("KeloScene::readFile", 1, "No file to read, or no scene to read it into");
     SceneContents contents;
-    ErrorCode error = readSceneFile(path, *state->manager, progress, contents);
+    ErrorCode error;
+    try {
+        error = readSceneFile(path, *state->manager, progress, contents);
+    } catch (const std::exception& problem) { // no memory, or a plug-in that cannot be made
+        error = ErrorCode("KeloScene::readFile", 1, "%s: %s", path, problem.what());
+    }
     if (error.error())
         for (Plugin* plugin : contents.plugins) state->manager->deletePlugin(plugin);
     else

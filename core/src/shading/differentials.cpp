@@ -62,13 +62,14 @@ void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir
     }
 }
 
-void writeBumpNormal(KeloContext& ctx, const Vector& n) {
+void writeBumpNormal(KeloContext& ctx, const Vector& n, float weight) {
     if (!ctx.result.fragment) return;
     const Vector x = normalize0(ctx.dOdx + ctx.dDdx), y = normalize0(ctx.dOdy + ctx.dDdy), d = ctx.rayDir;
     const float volume = mixed(y, d, x);
     Vector seen(0, 0, 1);
     if (std::abs(volume) >= 1e-12f)
         seen = normalize0(-Vector(mixed(y, d, n), mixed(d, x, n), mixed(x, y, n)) / volume);
+    seen *= weight;
     ctx.result.fragment->setValue(channelBumpNormal, &seen);
 }
 

@@ -29,6 +29,7 @@ inline float distance(const AColor& a, const AColor& b) {
 class Codecs : public testing::Test {
 protected:
     void SetUp() override {
+        setenv("OMP_NUM_THREADS", "1", 1); // the images are small, the waiting of threads is not
         folder = fs::path(testing::TempDir()) / ("codecs" + std::to_string(getpid()));
         fs::create_directories(folder);
         fs::current_path(folder);

@@ -2,6 +2,8 @@
 
 #include "imageio/codecs/tests/codec_fixture.h"
 
+#include <tiffio.h>
+
 TEST_F(Codecs, WhatIsWrittenReadsBack) {
     struct Case {
         const char* name;
@@ -53,8 +55,8 @@ TEST_F(Codecs, FilesOfOtherProgramsLoad) {
         float tolerance;
     };
     const Case cases[] = {
-        {"convert opaque.png -type Palette -colors 9 palette.png", 0.004f},
-        {"convert in.png -channel A -threshold 60% +channel -colors 9 PNG8:transparent.png", 0.004f},
+        {"convert opaque.png +dither -colors 9 palette.png", 0.004f},
+        {"convert in.png -channel A -threshold 60% +channel +dither -colors 9 PNG8:transparent.png", 0.004f},
         {"convert opaque.png -colorspace gray -depth 16 grey.png", 2e-5f},
         {"convert opaque.png -colorspace gray -depth 2 grey2.png", 0.004f},
         {"convert in.png -interlace PNG interlaced.png", 2e-5f},
@@ -62,15 +64,16 @@ TEST_F(Codecs, FilesOfOtherProgramsLoad) {
         {"convert opaque.png -quality 90 -interlace JPEG progressive.jpg", 0.004f},
         {"convert opaque.png -colorspace gray grey.jpg", 0.004f},
 
-        {"convert opaque.png -type Bilevel -compress Group4 fax.tif", 0.004f},
-        {"convert opaque.png -monochrome -depth 1 -compress None -define quantum:polarity=min-is-white "
+        {"convert opaque.png -threshold 50% -type Bilevel -compress Group4 fax.tif", 0.004f},
+        {"convert opaque.png +dither -monochrome -depth 1 -compress None -define "
+         "quantum:polarity=min-is-white "
          "white.tif",
          0.004f},
         {"convert opaque.png -colorspace gray -depth 4 grey4.tif", 0.004f},
         {"convert opaque.png -colorspace gray -depth 16 -endian MSB -compress LZW grey16.tif", 2e-5f},
         {"convert opaque.png -colorspace gray -define quantum:format=floating-point -depth 32 grey32f.tif",
          2e-5f},
-        {"convert opaque.png -depth 8 -type Palette -colors 9 -compress RLE palette.tif", 0.004f},
+        {"convert opaque.png -depth 8 +dither -colors 9 -type Palette -compress RLE palette.tif", 0.004f},
         {"convert opaque.png -depth 12 -compress Zip deep12.tif", 3e-4f},
         {"convert opaque.png -depth 16 -define tiff:predictor=2 -compress Zip predicted.tif", 2e-5f},
         {"convert opaque.png -depth 32 -endian MSB deep32.tif", 2e-5f},
@@ -102,4 +105,104 @@ TEST_F(Codecs, TiffOrientationTurnsTheImage) {
         EXPECT_EQ(turned.at(x, y), upright.at(0, 0)) << orientation;
         EXPECT_EQ(turned.at(std::abs(x - 3), std::abs(y - 1)), upright.at(3, 1)) << orientation;
     }
+}
+
+TEST_F(Codecs, LogarithmicTiffKeepsItsRange) {
+    for (const int photometric : {PHOTOMETRIC_LOGL, PHOTOMETRIC_LOGLUV}) {
+        const int samples = photometric == PHOTOMETRIC_LOGL ? 1 : 3;
+        TIFF* tiff = TIFFOpen("log.tif", "w");
+        TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, 2);
+        TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
+        TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, samples);
+        TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+        TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_SGILOG);
+        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, photometric);
+        TIFFSetField(tiff, TIFFTAG_SGILOGDATAFMT, SGILOGDATAFMT_FLOAT);
+        float values[6] = {20, 20, 20, 0.25f, 0.5f, 0.125f};
+        TIFFWriteScanline(tiff, values, 0, 0);
+        TIFFClose(tiff);
+
+        const LoadedImage image = load("log.tif");
+        EXPECT_NEAR(image.at(0, 0).color.r, 20 * 1.0001f, 0.5f);
+        EXPECT_NEAR(image.at(0, 0).color.g, 20, 0.5f);
+        EXPECT_NEAR(image.at(0, 0).color.b, 20, 0.5f);
+        if (samples == 3) {
+            EXPECT_NEAR(image.at(1, 0).color.g, 0.7391f, 0.02f);
+        }
+    }
+}
+
+TEST_F(Codecs, DamagedFilesAreRefused) {
+    struct Case {
+        const char* name; // of the whole file
+        double kept;      // so much of it
+        size_t place;     // where the four bytes go, when there are any
+        const char* bytes;
+        int code;
+    };
+    const Case cases[] = {
+        {"a.png", 0.5, 0, "", 3},
+        {"a.png", 1, 16, "\x00\x0F\x00\x00", 3}, // 983040 columns
+        {"a.png", 0, 0, "", 3},
+        {"a.jpg", 0.1, 0, "", 3},
+        {"a.jpg", 1, 163, "\xFF\x00\xFF\x00", 3}, // 65280 rows and columns
+        {"a.tif", 0, 0, "", 3},
+        {"a.tif", 0.9, 0, "", 1}, // the directory stands at the end
+        {"a.exr", 0.9, 0, "", 2},
+        {"a.exr", 0.1, 0, "", 2},
+    };
+    PixelSource source(width, height, testColor);
+    testing::internal::CaptureStderr();
+    for (const Case& c : cases) {
+        ASSERT_EQ(SaveImageFile(c.name, &source, 0, -1, -1).getErrorCode(), 0);
+        fs::resize_file(c.name, size_t(double(fs::file_size(c.name)) * c.kept));
+        if (*c.bytes || c.place)
+            std::fstream(c.name, std::ios::in | std::ios::out | std::ios::binary)
+                .seekp(long(c.place))
+                .write(c.bytes, 4);
+        LoadedImage image;
+        EXPECT_EQ(LoadImageBuffer(c.name, &image, nullptr).getErrorCode(), c.code)
+            << c.name << " " << c.kept << " " << c.place;
+    }
+    testing::internal::GetCapturedStderr();
+
+    // TIFF files whose tags do not fit their data, and what the formats have but we do not take.
+    ASSERT_EQ(SaveImageFile("in.png", &source, 0, 1, -1).getErrorCode(), 0);
+    const std::pair<const char*, int> others[] = {
+        {"convert in.png -alpha off +dither -colors 9 -type Palette a.tif && tiffset -u 320 a.tif", 1},
+        {"convert in.png -alpha off -depth 8 -compress None a.tif && tiffset -s 256 30000 a.tif", 3},
+        {"convert in.png -alpha off -depth 8 -compress LZW a.tif && tiffset -s 257 40 a.tif", 2},
+        {"convert in.png -colorspace gray -define png:color-type=4 a.png", 5},
+    };
+    for (const auto& [command, code] : others) {
+        run(command);
+        LoadedImage image;
+        EXPECT_EQ(LoadImageBuffer(strrchr(command, ' ') + 1, &image, nullptr).getErrorCode(), code)
+            << command;
+        EXPECT_TRUE(image.pixels.empty()) << command;
+    }
+}
+
+TEST_F(Codecs, FailedWritesKeepTheOldFile) {
+    struct Interrupted : PixelSource {
+        using PixelSource::PixelSource;
+        int getPixels(int c, int a, const int r[6], int format, int size, void* buffer, int bgr, int n,
+                      KUtils::PixelFilter** filters) override {
+            return r[1] < 10 && PixelSource::getPixels(c, a, r, format, size, buffer, bgr, n, filters);
+        }
+    } interrupted(width, height, testColor);
+    PixelSource source(width, height, testColor);
+    testing::internal::CaptureStderr();
+    for (const auto& [name, row, code] :
+         {std::tuple("a.png", 0, 7), {"a.jpg", 5, 7}, {"a.exr", 6, 7}, {"a.tif", 8, 1}}) {
+        std::ofstream(name) << "old";
+        EXPECT_EQ(SaveImageFile(name, &interrupted, 0, 1, -1).getErrorCode(), 7) << name;
+        EXPECT_EQ(fs::file_size(name), 3u) << name;
+        EXPECT_EQ(SaveImageFile("/dev/full", &source, 0, 1, row).getErrorCode(), code) << name;
+        EXPECT_EQ(SaveImageFile((std::string("no/folder/") + name).c_str(), &source, 0, 1, -1).getErrorCode(),
+                  1)
+            << name;
+    }
+    testing::internal::GetCapturedStderr();
+    EXPECT_EQ(std::distance(fs::directory_iterator("."), {}), 4) << "something was left behind";
 }

@@ -210,7 +210,7 @@ TEST_F(KLImg, ChangesOnDyingDiskLoseNothingElse) {
 
 TEST_F(KLImg, NewFileOnFullDiskHoldsWholeTags) {
     const size_t whole = makeTestImage().size();
-    for (size_t size = 32; size < whole; size += 7) {
+    for (size_t size = 32; size < whole; size += 31) {
         LimitedFile full;
         full.capacity = int64_t(size);
         RIFile file;

@@ -201,9 +201,10 @@ TEST_F(Network, AServerOutlivesWhateverItIsSent) {
         if (i % 8 && !peer.greet()) continue;
         peer.send(2, "scene");
         if (i % 2) peer.send(3, std::string("\x2a\0\0\0", 4));
-        if (i % 4 == 3) peer.send(4, std::string(52, 0));
+        if (i % 4 == 3)
+            peer.send(4, std::string(52, i % 8 == 3 ? 0 : 0x7f)); // the second asks for too large an image
         for (int k = 0; k < 5; k++) {
-            std::string bytes(random() % 60, 0);
+            std::string bytes(random() % 52, 0);
             for (char& c : bytes) c = char(random() % 3 ? 0 : random());
             peer.send(random() % 16, bytes);
         }

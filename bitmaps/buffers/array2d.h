@@ -1,0 +1,105 @@
+#pragma once
+
+// The pixels of an image in memory, row after row from the top, and the buffer through which the file loaders
+// fill them.
+
+#include "bitmaps/buffers/pixel_types.h"
+#include "imageio/files/image_files.h"
+#include "sdk/progress/progress_callback.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
+namespace KUtils {
+
+template<class T> class Array2D {
+public:
+    // All pixels are zero. False when the memory cannot be had: then there are none.
+    bool allocate(int newWidth, int newHeight) {
+        freeData();
+        smallest = Color4{} + 1e18f, largest = -smallest;
+        width = newWidth, height = newHeight;
+        if (width < 0 || height < 0) return false;
+        if (!width || !height) return true;
+        pixels.reset(static_cast<T*>(std::calloc(size_t(width) * size_t(height), sizeof(T))));
+        return !isEmpty();
+    }
+    void freeData() { pixels.reset(); }
+    // Pixels of this type, row after row.
+    bool copyFrom(const void* source, int newWidth, int newHeight) {
+        if (!allocate(newWidth, newHeight)) return false;
+        const char* from = static_cast<const char*>(source);
+        for (int y = 0; y < height; y++)
+            for (int x = 0; x < width; x++, from += sizeof(T)) {
+                T pixel;
+                std::memcpy(&pixel, from, sizeof pixel);
+                set(x, y, Color4(pixel));
+            }
+        return true;
+    }
+
+    bool isEmpty() const { return !pixels; }
+    int getWidth() const { return width; }
+    int getHeight() const { return height; }
+    int64_t getMemUsage() const { return pixels ? int64_t(width) * height * int64_t(sizeof(T)) : 0; }
+
+    T* row(int y) { return pixels.get() + size_t(y) * size_t(width); }
+    const T* row(int y) const { return pixels.get() + size_t(y) * size_t(width); }
+    Color4 get(int x, int y) const { return Color4(row(y)[x]); }
+
+    // Widens the range of values, which knows them as they were given.
+    void set(int x, int y, Color4 color) {
+        row(y)[x] = T(color);
+        smallest = color < smallest ? color : smallest;
+        largest = color > largest ? color : largest;
+    }
+
+    Color4 smallest = {}, largest = {};
+
+private:
+    struct Free {
+        void operator()(T* memory) const { std::free(memory); }
+    };
+    std::unique_ptr<T[], Free> pixels;
+    int width = 0, height = 0;
+};
+
+// Loading ends with an error as soon as the user wants no more of it.
+template<class T> class ArrayFiller final : public ImgBuffer {
+public:
+    explicit ArrayFiller(Array2D<T>& array, ProgressCallback* progress = nullptr)
+        : array(array), progress(progress) {}
+
+    void setSize(int newWidth, int newHeight) override { width = newWidth, height = newHeight; }
+    int allocate() override { return array.allocate(width, height); }
+    void freeData() override { array.freeData(); }
+    void setPixelPacked(int x, int y, uint32_t argb) override {
+        if (x == 0) checkAbort();
+        array.set(x, y, Color4(std::bit_cast<RGB32Bmp>(argb)));
+    }
+    void setPixel(int x, int y, const AColor& color) override {
+        if (x == 0) checkAbort();
+        array.set(x, y, toColor4(color));
+    }
+
+private:
+    void checkAbort() {
+        if (progress && progress->GetAbort()) throw ImgErrorCode::internal;
+    }
+
+    Array2D<T>& array;
+    ProgressCallback* progress;
+    int width = 0, height = 0;
+};
+
+template<class T>
+ErrorCode loadImage(Array2D<T>& image, IMGINFO& info, const char* fileName, const char* layer,
+                    const char* alpha, ProgressCallback* progress) {
+    ArrayFiller<T> filler(image, progress);
+    ErrorCode result = LoadImageFile(fileName, layer, alpha, &filler, &info);
+    if (result.error()) image.freeData();
+    return result;
+}
+
+} // namespace KUtils

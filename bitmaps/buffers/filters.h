@@ -1,0 +1,107 @@
+#pragma once
+
+// Colours between pixels, and how the levels of a mip map are mixed. Fetch gives the colour of a pixel (x, y)
+// inside the level.
+
+#include "bitmaps/buffers/image_windows.h"
+#include "bitmaps/buffers/pixel_types.h"
+#include "bitmaps/buffers/texture_buffer.h"
+
+namespace KUtils {
+
+// What KELO_TEX_FILTERING demands for all textures, else the texture's own.
+int getTexFilteringOverride(int filterType);
+
+// An axis of a level, and the pixel next to a point on it.
+struct PixelAxis {
+    int size;
+    bool repeats;
+    int first = 0;      // left of or above the point
+    float fraction = 0; // from its centre to that of the next
+
+    // Repeating pixels have their centres at (i + 0.5) / size; otherwise the first and the last one lie on
+    // the border.
+    void locate(double unit, bool centred) {
+        const double c = centred ? unit * size - 0.5 : unit * (size - 1);
+        first = floorToInt(c);
+        fraction = float(c - first);
+    }
+    int index(int i) const {
+        if (!repeats) return std::clamp(i, 0, size - 1);
+        if (unsigned(i) < unsigned(size)) return i;
+        i %= size;
+        return i < 0 ? i + size : i;
+    }
+};
+
+template<class Fetch> Color4 interpolateBilinear(const PixelAxis& x, const PixelAxis& y, const Fetch& fetch) {
+    const int x0 = x.index(x.first), x1 = x.index(x.first + 1);
+    const int y0 = y.index(y.first), y1 = y.index(y.first + 1);
+    const float fx = x.fraction, fy = y.fraction;
+    return fetch(x0, y0) * ((1 - fx) * (1 - fy)) + fetch(x1, y0) * (fx * (1 - fy)) +
+           fetch(x0, y1) * ((1 - fx) * fy) + fetch(x1, y1) * (fx * fy);
+}
+
+// Rows of pixels around the point, each weighted alike: the first lies at first + start.
+template<int n, class Fetch>
+Color4 weightPixels(const PixelAxis& x, const PixelAxis& y, int startX, int startY, const float (&weightX)[n],
+                    const float (&weightY)[n], const Fetch& fetch) {
+    int columns[n];
+    for (int i = 0; i < n; i++) columns[i] = x.index(x.first + startX + i);
+    Color4 sum = {};
+    for (int j = 0; j < n; j++) {
+        const int rowIndex = y.index(y.first + startY + j);
+        Color4 row = {};
+        for (int i = 0; i < n; i++) row += fetch(columns[i], rowIndex) * weightX[i];
+        sum += row * weightY[j];
+    }
+    return sum;
+}
+
+// Cubic convolution through the pixels' colours. The weights add up to 1.
+template<class Fetch> Color4 interpolateBicubic(const PixelAxis& x, const PixelAxis& y, const Fetch& fetch) {
+    struct Weights {
+        explicit Weights(float f)
+            : w{((-0.5f * f + 1) * f - 0.5f) * f, (1.5f * f - 2.5f) * f * f + 1,
+                ((-1.5f * f + 2) * f + 0.5f) * f, (0.5f * f - 0.5f) * f * f} {}
+        float w[4];
+    };
+    return weightPixels(x, y, -1, -1, Weights(x.fraction).w, Weights(y.fraction).w, fetch);
+}
+
+// The uniform quadratic B-spline around the nearest pixel: smooth, and softer than the pixels.
+template<class Fetch>
+Color4 interpolateBiquadratic(const PixelAxis& x, const PixelAxis& y, const Fetch& fetch) {
+    struct Weights {
+        explicit Weights(float fraction) : next(fraction >= 0.5f) {
+            const float f = next ? fraction - 0.5f : fraction + 0.5f;
+            w[0] = (1 - f) * (1 - f) / 2, w[1] = (1 + 2 * f - 2 * f * f) / 2, w[2] = f * f / 2;
+        }
+        bool next;
+        float w[3];
+    };
+    const Weights wx(x.fraction), wy(y.fraction);
+    return weightPixels(x, y, wx.next - 1, wy.next - 1, wx.w, wy.w, fetch);
+}
+
+template<class Fetch>
+Color4 interpolate(int filterType, const PixelAxis& x, const PixelAxis& y, const Fetch& fetch) {
+    return filterType == filterBicubic       ? interpolateBicubic(x, y, fetch)
+           : filterType == filterBiquadratic ? interpolateBiquadratic(x, y, fetch)
+                                             : interpolateBilinear(x, y, fetch);
+}
+
+// Where between the levels a footprint of so many pixels of the finest level lies: 0 is the finest.
+struct LevelChoice {
+    int level = 0;
+    float next = 0; // share of the following level
+
+    LevelChoice(float pixels, int levelCount) {
+        if (!(pixels > 2)) return; // 1.4 pixels each way
+        const float f = std::min(std::log2(pixels) / 2 - 0.5f, float(levelCount - 1));
+        level = int(f);
+        next = f - float(level);
+    }
+};
+
+} // namespace KUtils

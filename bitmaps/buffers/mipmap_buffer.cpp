@@ -1,0 +1,149 @@
+#include "bitmaps/buffers/mipmap_buffer.h"
+
+#include "bitmaps/buffers/filters.h"
+#include "bitmaps/buffers/mip_levels.h"
+#include "platform/environment.h"
+
+namespace KUtils {
+
+namespace {
+
+// They end with the last buffer that needs them.
+std::shared_ptr<ThreadManager> getSharedThreads() {
+    static std::mutex mutex;
+    static std::weak_ptr<ThreadManager> shared;
+    std::lock_guard lock(mutex);
+    std::shared_ptr<ThreadManager> threads = shared.lock();
+    if (!threads) shared = threads = {newDefaultThreadManager(), deleteDefaultThreadManager};
+    return threads;
+}
+
+template<class T> class MipMapBmpBuf final : public MipMapBmpFloatBuf {
+public:
+    explicit MipMapBmpBuf(ThreadManager* given)
+        : ownThreads(given ? nullptr : getSharedThreads()), threads(given ? given : ownThreads.get()) {}
+
+    void freeMem() override { levels.clear(); }
+
+    ErrorCode setPixels(const void* pixels, int width, int height, int) override {
+        if (!pixels) return imgError(ImgErrorCode::format);
+        const bool allocated = levels.image.copyFrom(pixels, width, height);
+        windows = ImageWindows(width, height);
+        levels.reset();
+        return imgError(allocated ? ImgErrorCode::none : ImgErrorCode::memory);
+    }
+
+    ErrorCode load(const char* fileName, const char* layer, const char* alpha, ProgressCallback* progress,
+                   int useWindows) override {
+        IMGINFO info;
+        ErrorCode result = loadImage(levels.image, info, fileName, layer, alpha, progress);
+        windows = ImageWindows(info, useWindows);
+        levels.reset();
+        return result;
+    }
+
+    void alphaFromLuminance() override { takeAlphaFromLuminance(levels.image, threads); }
+    void initFiltering(int on) override {
+        if (on) levels.plan();
+    }
+
+    AColor getNearestColor(const float uv[2], int tiling) override {
+        if (levels.image.isEmpty()) return noImage;
+        int x, y;
+        if (!windows.toPixel(uv, tiling != tileNone, x, y)) return {};
+        return toAColor(levels.image.get(x, y));
+    }
+    AColor getInterpolatedColor(const float uv[2], int tiling) override {
+        if (levels.image.isEmpty()) return noImage;
+        double u, v;
+        if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
+        return toAColor(sample(0, u, v, tiling));
+    }
+    AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
+        if (levels.count() < 2) return noImage;
+        double u, v;
+        if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
+        const LevelChoice choice(size[0] * float(getWidth()) * size[1] * float(getHeight()), levels.count());
+        Color4 color = sample(choice.level, u, v, tiling);
+        if (choice.next > 0) color += (sample(choice.level + 1, u, v, tiling) - color) * choice.next;
+        return toAColor(color);
+    }
+
+    void setSize(int width, int height) override {
+        if (width == getWidth() && height == getHeight()) return;
+        freeMem();
+        levels.image.allocate(width, height);
+        windows = ImageWindows(width, height);
+        levels.reset();
+    }
+    int getWidth() override { return levels.image.isEmpty() ? 0 : levels.image.getWidth(); }
+    int getHeight() override { return levels.image.isEmpty() ? 0 : levels.image.getHeight(); }
+    float getColorDivisor() override { return 1; }
+    void getColorRange(AColor& smallest, AColor& largest) override {
+        smallest = toAColor(levels.image.smallest), largest = toAColor(levels.image.largest);
+    }
+    void setPixel(int x, int y, const AColor& color) override { levels.image.set(x, y, toColor4(color)); }
+    AColor getPixel(int x, int y) override { return toAColor(levels.image.get(x, y)); }
+    uint64_t getMemUsage() override { return uint64_t(levels.getMemUsage()); }
+
+    int getNumLevels() override { return levels.count(); }
+    const int* getLevelPixelCounts() override { return levels.getSizes().pixelCounts.data(); }
+    const int* getLevelWidths() override { return levels.getSizes().widths.data(); }
+    const int* getLevelHeights() override { return levels.getSizes().heights.data(); }
+    AColor getLevelPixel(int x, int y, int level) override {
+        if (level < 0 || level >= levels.count()) return {};
+        return toAColor(levels.get(level, threads).get(x, y));
+    }
+    void setFilterType(int type) override {
+        filterType = type == 3 ? (isInteger ? filterBicubic : filterBilinear) : type;
+    }
+
+private:
+    static constexpr AColor noImage = AColor(0, 0, 0, noImageAlpha);
+    static constexpr bool isInteger = std::is_same_v<T, RGB32Bmp> || std::is_same_v<T, RGB64Bmp>;
+
+    Color4 sample(int level, double u, double v, int tiling) {
+        const Array2D<T>& pixels = levels.get(level, threads);
+        PixelAxis x{pixels.getWidth(), tiling == tileBoth || tiling == tileU};
+        PixelAxis y{pixels.getHeight(), tiling == tileBoth || tiling == tileV};
+        x.locate(u, x.repeats), y.locate(v, y.repeats);
+        const int filter = getTexFilteringOverride(filterType);
+        const Color4 color = interpolate(filter, x, y, [&](int i, int j) { return pixels.get(i, j); });
+        // The wide filters overshoot, which integer images can't have done.
+        return isInteger && (filter == filterBicubic || filter == filterBiquadratic) ? clampColor(color)
+                                                                                     : color;
+    }
+
+    static Color4 clampColor(Color4 c) {
+        constexpr float any = 1e30f;
+        const Color4 low = {0, 0, 0, -any}, high = {1, 1, 1, any};
+        c = c > low ? c : low;
+        return c < high ? c : high;
+    }
+
+    std::shared_ptr<ThreadManager> ownThreads;
+    ThreadManager* threads;
+    MipLevels<T> levels;
+    ImageWindows windows;
+    int filterType = filterBilinear;
+};
+
+} // namespace
+
+int getTexFilteringOverride(int filterType) {
+    static const int override = [] {
+        const auto text = platform::getEnvironment("KELO_TEX_FILTERING");
+        return !text ? -1 : *text == "1" ? filterBicubic : *text == "2" ? filterBiquadratic : filterBilinear;
+    }();
+    return override < 0 ? filterType : override;
+}
+
+template<class T> std::unique_ptr<MipMapBmpFloatBuf> newMipMapBmpBuf(ThreadManager* threads) {
+    return std::make_unique<MipMapBmpBuf<T>>(threads);
+}
+template std::unique_ptr<MipMapBmpFloatBuf> newMipMapBmpBuf<AColorBmp>(ThreadManager*);
+template std::unique_ptr<MipMapBmpFloatBuf> newMipMapBmpBuf<RGB32Bmp>(ThreadManager*);
+template std::unique_ptr<MipMapBmpFloatBuf> newMipMapBmpBuf<RGBE32Bmp>(ThreadManager*);
+template std::unique_ptr<MipMapBmpFloatBuf> newMipMapBmpBuf<RGB64Bmp>(ThreadManager*);
+
+} // namespace KUtils

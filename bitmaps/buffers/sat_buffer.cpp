@@ -1,0 +1,164 @@
+#include "bitmaps/buffers/sat_buffer.h"
+
+#include "bitmaps/buffers/buffer_kinds.h"
+#include "bitmaps/buffers/filters.h"
+#include "bitmaps/buffers/mip_levels.h"
+
+#include <cstring>
+
+namespace KUtils {
+
+namespace {
+
+using Double4 [[gnu::vector_size(32)]] = double;
+
+// Floats would lose what single pixels add to the sum of a large image.
+struct PixelSum {
+    double components[4];
+
+    explicit PixelSum(Double4 sum) { std::memcpy(components, &sum, sizeof components); }
+    explicit operator Double4() const { return std::bit_cast<Double4>(components); }
+};
+
+// The table holds the sum of all pixels from the top left up to each one. A part of an axis, from start to
+// end in units of the image, is a weighted choice of columns (or rows) of that table.
+struct Span {
+    Span(double start, double end, int size, bool repeats) : size(size), repeats(repeats) {
+        add(end * size - 1, 1);
+        add(start * size - 1, -1);
+        columns[count++] = {size - 1, whole};
+    }
+
+    struct {
+        int index;
+        double weight;
+    } columns[5];
+    int count = 0;
+
+private:
+    void add(double position, double weight) { // between the ends of two pixels
+        const int i = floorToInt(position);
+        addColumn(i, weight * (1 - (position - i)));
+        addColumn(i + 1, weight * (position - i));
+    }
+    void addColumn(int i, double weight) {
+        if (repeats) { // so often the whole axis, and the rest
+            const int rounds = floorToInt(double(i) / size);
+            whole += rounds * weight;
+            columns[count++] = {i - rounds * size, weight};
+        } else if (i >= 0) {
+            columns[count++] = {std::min(i, size - 1), weight};
+        }
+    }
+
+    const int size;
+    const bool repeats;
+    double whole = 0;
+};
+
+template<class T> class SATBmpFloatBuf final : public BmpFloatBuf {
+public:
+    void freeMem() override {
+        image.freeData();
+        table.freeData();
+    }
+
+    ErrorCode setPixels(const void* pixels, int width, int height, int) override {
+        if (!pixels) return imgError(ImgErrorCode::format);
+        freeMem();
+        if (!image.copyFrom(pixels, width, height)) return imgError(ImgErrorCode::memory);
+        windows = ImageWindows(width, height);
+        return {};
+    }
+
+    ErrorCode load(const char* fileName, const char* layer, const char* alpha, ProgressCallback* progress,
+                   int useWindows) override {
+        freeMem();
+        IMGINFO info;
+        ErrorCode result = loadImage(image, info, fileName, layer, alpha, progress);
+        windows = ImageWindows(info, useWindows);
+        return result;
+    }
+
+    void alphaFromLuminance() override { takeAlphaFromLuminance(image, nullptr); }
+
+    void initFiltering(int on) override {
+        if (!on || image.isEmpty() || !table.isEmpty()) return;
+        const int width = image.getWidth(), height = image.getHeight();
+        if (!table.allocate(width, height)) return;
+        for (int y = 0; y < height; y++) {
+            Double4 row = {};
+            for (int x = 0; x < width; x++) {
+                row += __builtin_convertvector(image.get(x, y), Double4);
+                table.row(y)[x] = PixelSum(y ? row + Double4(table.row(y - 1)[x]) : row);
+            }
+        }
+    }
+
+    AColor getNearestColor(const float uv[2], int tiling) override {
+        if (image.isEmpty()) return noImage;
+        int x, y;
+        if (!windows.toPixel(uv, tiling != tileNone, x, y)) return {};
+        return toAColor(image.get(x, y));
+    }
+    AColor getInterpolatedColor(const float uv[2], int tiling) override {
+        if (image.isEmpty()) return noImage;
+        double u, v;
+        if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
+        PixelAxis x{image.getWidth(), repeatsU(tiling)}, y{image.getHeight(), repeatsV(tiling)};
+        x.locate(u, true), y.locate(v, true);
+        return toAColor(interpolateBilinear(x, y, [this](int i, int j) { return image.get(i, j); }));
+    }
+    // The mean of a rectangle. What of it lies outside an image that does not repeat counts as transparent.
+    AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
+        if (table.isEmpty()) return noImage;
+        double u, v;
+        if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
+        const double w = getBoxSide(size[0], getWidth()), h = getBoxSide(size[1], getHeight());
+        const Span x(u - w / 2, u + w / 2, getWidth(), repeatsU(tiling));
+        const Span y(v - h / 2, v + h / 2, getHeight(), repeatsV(tiling));
+        Double4 sum = {};
+        for (int j = 0; j < y.count; j++)
+            for (int i = 0; i < x.count; i++)
+                sum += Double4(table.row(y.columns[j].index)[x.columns[i].index]) *
+                       (x.columns[i].weight * y.columns[j].weight);
+        return toAColor(__builtin_convertvector(sum / (w * h * getWidth() * getHeight()), Color4));
+    }
+
+    void setSize(int width, int height) override {
+        if (width == getWidth() && height == getHeight()) return;
+        freeMem();
+        image.allocate(width, height);
+        windows = ImageWindows(width, height);
+    }
+    int getWidth() override { return image.isEmpty() ? 0 : image.getWidth(); }
+    int getHeight() override { return image.isEmpty() ? 0 : image.getHeight(); }
+    float getColorDivisor() override { return 1; }
+    void getColorRange(AColor& smallest, AColor& largest) override {
+        smallest = toAColor(image.smallest), largest = toAColor(image.largest);
+    }
+
+private:
+    static constexpr AColor noImage = AColor(0, 0, 0, noImageAlpha);
+    static bool repeatsU(int tiling) { return tiling == tileBoth || tiling == tileU; }
+    static bool repeatsV(int tiling) { return tiling == tileBoth || tiling == tileV; }
+    static double getBoxSide(double size, int pixels) { return size > 1 ? 1 : std::max(size, 1.0 / pixels); }
+
+    Array2D<T> image;
+    Array2D<PixelSum> table;
+    ImageWindows windows;
+};
+
+} // namespace
+
+std::unique_ptr<BmpFloatBuf> newSATBmpFloatBufOfKind(int kind) {
+    if (kind == kindRGB32) return std::make_unique<SATBmpFloatBuf<RGB32Bmp>>();
+    if (kind == kindRGBE32) return std::make_unique<SATBmpFloatBuf<RGBE32Bmp>>();
+    return std::make_unique<SATBmpFloatBuf<AColorBmp>>();
+}
+
+std::unique_ptr<BmpFloatBuf> newSATBmpFloatBuf(const char* fileName) {
+    return newSATBmpFloatBufOfKind(getTextureBufferKind(fileName));
+}
+
+} // namespace KUtils

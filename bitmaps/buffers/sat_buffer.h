@@ -1,0 +1,14 @@
+#pragma once
+
+// Textures that are averaged over a rectangle of any size at one cost, through a table of sums.
+
+#include "bitmaps/buffers/texture_buffer.h"
+
+#include <memory>
+
+namespace KUtils {
+
+std::unique_ptr<BmpFloatBuf> newSATBmpFloatBuf(const char* fileName);
+std::unique_ptr<BmpFloatBuf> newSATBmpFloatBufOfKind(int kind); // see TextureBufferKind
+
+} // namespace KUtils

@@ -1,0 +1,93 @@
+#include "bitmaps/manager/asset_search.h"
+
+#include "bitmaps/manager/bitmap_manager.h"
+#include "platform/environment.h"
+#include "platform/paths.h"
+#include "sdk/files/path_lists.h"
+#include "sdk/files/paths.h"
+#include "sdk/progress/progress_callback.h"
+
+#include <chrono>
+#include <filesystem>
+#include <mutex>
+#include <vector>
+
+namespace KUtils {
+
+namespace {
+
+using std::chrono::steady_clock;
+
+bool canOpen(const std::string& path) {
+    std::FILE* file = fopenUtf8(path.c_str(), "rb");
+    if (file) std::fclose(file);
+    return file;
+}
+
+// A folder of a network that is gone can take minutes to say so.
+std::vector<std::string> findFolders(ProgressCallback* progress) {
+    std::vector<std::string> folders;
+    const std::string text = platform::getEnvironment("KELO_ASSETS_PATH").value_or("");
+    PathCollection list;
+    for (const char* entry = list.first(text.c_str()); entry; entry = list.next()) {
+        std::string folder = platform::nativePath(entry);
+        std::error_code ignored;
+        const auto start = steady_clock::now();
+        const bool exists = std::filesystem::exists(folder, ignored);
+        const double seconds = std::chrono::duration<double>(steady_clock::now() - start).count();
+        if (seconds > 1 && progress) {
+            progress->WarningMsg(
+                "Time for checking KELO_ASSETS_PATH path \"%s\" : %.2f seconds! Path was %saccessible.\n",
+                entry, seconds, exists ? "" : "not ");
+            progress->WarningMsg(
+                "Removing \"%s\" from the KELO_ASSETS_PATH environment variable will speed up "
+                "rendering!\n",
+                entry);
+        }
+        if (exists) folders.push_back(folder.ends_with('/') ? folder : folder + '/');
+    }
+    return folders;
+}
+
+} // namespace
+
+bool findAssetFile(std::string& path, ProgressCallback* progress) {
+    path = expandEnvironmentVariables(path);
+    if (canOpen(path)) return true;
+
+    static std::mutex mutex;
+    static std::vector<std::string> folders;
+    static bool known = false;
+    {
+        std::lock_guard lock(mutex);
+        if (!known) folders = findFolders(progress);
+        known = true;
+    }
+    const std::string name(platform::fileNameOf(path));
+    for (const std::string& folder : folders)
+        if (!name.empty() && canOpen(folder + name)) {
+            path = folder + name;
+            return true;
+        }
+    return false;
+}
+
+bool reportMissingAsset(std::string& path, ProgressCallback* progress, AssetResolver* resolver,
+                        bool abortOnMissing) {
+    if (findAssetFile(path, progress)) return true;
+    if (resolver) {
+        std::string found = path;
+        found.resize(std::max<size_t>(2048, path.size() + 1));
+        if (resolver->resolve(found.data(), int(found.size()), 0)) {
+            path = found.c_str();
+            return true;
+        }
+    }
+    if (abortOnMissing && progress) {
+        progress->ErrorMsg("Missing asset \"%s\"; aborting render", path.c_str());
+        progress->SetAbort(1);
+    }
+    return false;
+}
+
+} // namespace KUtils

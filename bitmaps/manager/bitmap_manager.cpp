@@ -1,0 +1,182 @@
+#include "bitmaps/manager/bitmap_manager.h"
+
+#include "bitmaps/buffers/buffer_kinds.h"
+#include "bitmaps/buffers/sat_buffer.h"
+#include "bitmaps/manager/asset_search.h"
+#include "bitmaps/manager/multi_buffer.h"
+#include "bitmaps/manager/tile_names.h"
+#include "sdk/progress/progress_callback.h"
+#include "sdk/text/format.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <string>
+
+namespace KUtils {
+
+class BitmapHandle {
+public:
+    explicit BitmapHandle(const BitmapLoadParams& p)
+        : tileKind(getTileNameKind(p.fileName, nullptr)),
+          fileName(p.fileName),
+          layer(p.layer ? p.layer : ""),
+          alpha(p.alpha ? p.alpha : ""),
+          bufferKind(p.bufferKind),
+          filterType(p.filterType),
+          useWindows(p.useWindows),
+          useLuminanceAlpha(p.useLuminanceAlpha) {}
+
+    ErrorCode load(ResourceManager* resources, ThreadManager* threads, ProgressCallback* progress,
+                   BmpManager& manager, AssetResolver* resolver) {
+        if (loadAttempted.load(std::memory_order_acquire)) return {};
+        std::lock_guard guard(lock);
+        if (loadAttempted) return {};
+        ErrorCode result;
+        const bool aborted = progress && progress->GetAbort();
+        if (!aborted) {
+            buffer = newBuffer(resources, threads, progress, manager, resolver);
+            result = buffer->load(fileName.c_str(), layer.empty() ? nullptr : layer.c_str(),
+                                  alpha.empty() ? nullptr : alpha.c_str(), progress, useWindows);
+            if (result.error() && progress && progress->GetAbort()) { // so it was never wanted
+                buffer.reset();
+                result = {};
+            } else {
+                finishLoading(result, progress);
+            }
+        }
+        loadAttempted.store(true, std::memory_order_release);
+        return result;
+    }
+
+    void unload() {
+        std::lock_guard guard(lock);
+        if (buffer) debugPrintf("Bitmap file \"%s\" unloaded.\n", fileName.c_str());
+        buffer.reset();
+        loadAttempted = false;
+    }
+
+    BmpFloatBuf* getBuffer() const {
+        return loadAttempted.load(std::memory_order_acquire) ? buffer.get() : nullptr;
+    }
+    void setFilterType(int type) {
+        std::lock_guard guard(lock);
+        if (auto* mipMap = dynamic_cast<MipMapBmpFloatBuf*>(buffer.get())) mipMap->setFilterType(type);
+    }
+
+    void releaseTiles() {
+        std::lock_guard guard(lock);
+        if (buffer && tileKind) buffer->freeMem();
+    }
+
+    int references = 1; // the manager's, under its lock
+    const int tileKind;
+
+private:
+    std::unique_ptr<BmpFloatBuf> newBuffer(ResourceManager* resources, ThreadManager* threads,
+                                           ProgressCallback* progress, BmpManager& manager,
+                                           AssetResolver* resolver) {
+        if (tileKind) return newMultiBuffer(fileName, resources, threads, manager, resolver);
+        reportMissingAsset(fileName, progress, resolver, manager.getAbortOnMissingAsset());
+        if (bufferKind == bufferSummedArea) return newSATBmpFloatBuf(fileName.c_str());
+        auto mipMap = createTextureBuffer(resources, threads, fileName.c_str());
+        mipMap->setFilterType(filterType);
+        return mipMap;
+    }
+
+    void finishLoading(const ErrorCode& result, ProgressCallback* progress) {
+        if (result.error()) {
+            char text[512];
+            result.getErrorString(text, sizeof text);
+            if (progress)
+                progress->WarningMsg("Bitmap file \"%s\" failed to load: %s", fileName.c_str(), text);
+            return;
+        }
+        if (useLuminanceAlpha && layer.empty() && alpha.empty()) buffer->alphaFromLuminance();
+        buffer->initFiltering(bufferKind > 0);
+        if (progress) progress->InfoMsg("Bitmap file \"%s\" loaded.", fileName.c_str());
+    }
+
+    std::mutex lock;
+    std::atomic<bool> loadAttempted = false;
+    std::unique_ptr<BmpFloatBuf> buffer;
+    std::string fileName, layer, alpha;
+    int bufferKind, filterType, useWindows, useLuminanceAlpha;
+};
+
+namespace {
+
+std::string makeBitmapKey(const BitmapLoadParams& p) {
+    char options[128];
+    safeSprintf(options, sizeof options, "_f%i_i%i_d%i_m%i", p.bufferKind, p.filterType, p.useWindows,
+                p.useLuminanceAlpha);
+    return std::string(p.fileName) + options;
+}
+
+class DefaultBmpManager final : public BmpManager {
+public:
+    DefaultBmpManager(bool keepLoaded, AssetResolver* resolver)
+        : keepLoaded(keepLoaded), resolver(resolver) {}
+    ~DefaultBmpManager() override { unloadAll(1); }
+
+    BitmapHandle* getBitmapHandle(const BitmapLoadParams* params) override {
+        if (!params || !params->fileName) return nullptr;
+        std::lock_guard guard(lock);
+        auto& handle = handles[makeBitmapKey(*params)];
+        if (handle)
+            handle->references++;
+        else
+            handle = std::make_unique<BitmapHandle>(*params);
+        return handle.get();
+    }
+    void releaseBitmapHandle(BitmapHandle* handle) override {
+        if (!handle) return;
+        std::lock_guard guard(lock);
+        if (--handle->references == 0 && !keepLoaded) handle->unload();
+    }
+    BmpFloatBuf* getBitmapBuffer(BitmapHandle* handle) override {
+        return handle ? handle->getBuffer() : nullptr;
+    }
+
+    void unloadAll(int destroyHandles) override {
+        std::lock_guard guard(lock);
+        for (auto& [key, handle] : handles) handle->unload();
+        if (destroyHandles) handles.clear();
+    }
+
+    ErrorCode loadBitmap(BitmapHandle* handle, ResourceManager* resources, ThreadManager* threads,
+                         ProgressCallback* progress) override {
+        if (!handle) return ErrorCode("DefaultBmpManager::loadBitmap", -1, "Invalid handle");
+        return handle->load(resources, threads, progress, *this, resolver);
+    }
+    void unloadBitmap(BitmapHandle* handle) override {
+        if (handle) handle->unload();
+    }
+    void setFilterType(BitmapHandle* handle, int type) override {
+        if (handle) handle->setFilterType(type);
+    }
+    int getTileKind(BitmapHandle* handle) override { return handle ? handle->tileKind : 0; }
+    void setAbortOnMissingAsset(int on) override { abortOnMissing = on; }
+    int getAbortOnMissingAsset() override { return abortOnMissing; }
+    void releaseTiles() override {
+        std::lock_guard guard(lock);
+        for (auto& [key, handle] : handles) handle->releaseTiles();
+    }
+
+private:
+    std::recursive_mutex lock;
+    std::map<std::string, std::unique_ptr<BitmapHandle>> handles;
+    const bool keepLoaded;
+    AssetResolver* const resolver;
+    std::atomic<int> abortOnMissing = 0;
+};
+
+} // namespace
+
+BmpManager* newDefaultBmpManager(AssetResolver* resolver) { return new DefaultBmpManager(false, resolver); }
+BmpManager* newDefaultBmpManager(int keepLoaded, AssetResolver* resolver) {
+    return new DefaultBmpManager(keepLoaded, resolver);
+}
+void deleteDefaultBmpManager(BmpManager* manager) { delete manager; }
+
+} // namespace KUtils

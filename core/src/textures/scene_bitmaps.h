@@ -1,0 +1,21 @@
+#pragma once
+
+// The images of a render: the textures share them, and they have a memory limit of their own.
+
+#include "bitmaps/manager/bitmap_manager.h"
+#include "core/src/render/made.h"
+
+#include <kelo/resource.h>
+
+namespace KUtils {
+
+struct SceneBitmaps {
+    explicit SceneBitmaps(KeloSequenceData&);
+
+    Made<ResourceManager, deleteDefaultResourceManager> resources{newDefaultResourceManager()};
+    Made<BmpManager, deleteDefaultBmpManager> manager{newDefaultBmpManager()};
+};
+
+KeloPluginDesc& bitmapBuffer(); // a plug-in type that no library offers
+
+} // namespace KUtils

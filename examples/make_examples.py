@@ -1,0 +1,245 @@
+#!/usr/bin/python3
+"""Writes the example scenes and their textures beside this file."""
+import math
+import os
+
+from scenekit import Noise, Scene, box, grid, joined, lathe, look, moved, place, quad, sphere, write_png
+
+os.chdir(os.path.dirname(os.path.abspath(__file__)))
+os.makedirs("textures", exist_ok=True)
+
+
+# --- textures
+
+def mix(a, b, t): return [x * (1 - t) + y * t for x, y in zip(a, b)]
+
+
+def wood_floor(size=512, boards=6):
+    grain = [Noise(i, 3, 64) for i in range(boards)]
+    tone = [0.35, 0.8, 0.15, 0.6, 0.95, 0.45]
+
+    def pixel(x, y):
+        u, v = x / size, y / size
+        board = int(v * boards)
+        across = v * boards - board
+        along = (u + 0.37 * board) % 1
+        streak = grain[board](along * 1.0, v * 2) * 0.35 + grain[(board + 1) % boards](along, v) * 0.2
+        colour = mix([112, 74, 44], [166, 120, 76], max(0, min(1, tone[board] * 0.6 + 0.2 + streak)))
+        gap = min(across, 1 - across) * size / boards < 1.2 or min(along, 1 - along) * size < 1.2
+        return [c * (0.45 if gap else 1) for c in colour]
+    write_png("textures/floor.png", size, size, pixel)
+
+
+def wallpaper(size=256):
+    paper = Noise(7, 64, 64)
+
+    def pixel(x, y):
+        u, v = x / size, y / size
+        stripe = 0.5 + 0.5 * math.cos(2 * math.pi * u * 4)
+        leaf = abs(math.sin(2 * math.pi * (v * 2 + 0.12 * math.sin(8 * math.pi * u)))) ** 6 * stripe
+        colour = mix([196, 203, 190], [171, 184, 166], 0.55 * (stripe > 0.5) + 0.6 * leaf)
+        return [c + 3 * paper(u, v) for c in colour]
+    write_png("textures/wallpaper.png", size, size, pixel)
+
+
+def painting(width=384, height=288):
+    hills, sky = Noise(3, 5, 5), Noise(11, 9, 7)
+
+    def pixel(x, y):
+        u, v = x / width, y / height
+        colour = mix([236, 202, 150], [96, 138, 170], v * 1.5 if v < 0.66 else 1)
+        colour = mix([244, 236, 214], colour, min(1, max(0, abs(sky(u, v * 2)) * 2.5 + v * 0.3)))
+        sun = math.hypot(u - 0.68, (v - 0.3) * height / width)
+        if sun < 0.07: colour = [250, 226, 150]
+        for i, ridge in enumerate(([138, 150, 140], [84, 112, 92], [46, 70, 56])):
+            if v > 0.5 + 0.14 * i + 0.07 * hills(u * (0.6 + 0.3 * i) + 0.3 * i, 0.21 * i): colour = ridge
+        return colour
+    write_png("textures/painting.png", width, height, pixel)
+
+
+def rug(size=256):
+    wool = Noise(5, 128, 128)
+
+    def pixel(x, y):
+        u, v = abs(2 * x / size - 1), abs(2 * y / size - 1)
+        edge = max(u, v)
+        colour = [150, 58, 48]
+        if edge > 0.9: colour = [60, 52, 66]
+        elif edge > 0.84: colour = [214, 190, 150]
+        elif (u + v) % 0.5 < 0.06: colour = [206, 168, 118]
+        elif abs((u - v) % 0.5 - 0.25) < 0.05: colour = [92, 40, 46]
+        return [c * (0.92 + 0.12 * wool(x / size, y / size)) for c in colour]
+    write_png("textures/rug.png", size, size, pixel)
+
+
+# --- the room
+
+WALL_X, BACK_Y, FRONT_Y, CEILING = 2.2, 2.1, -3.0, 2.6
+WINDOW = (-0.55, 1.15, 0.85, 2.2)  # from and to in y, then in z
+
+
+def wall_with_window():
+    x, (y0, y1, z0, z1) = -WALL_X, WINDOW
+    part = lambda a, b, c, d: quad((x, a, c), (0, b - a, 0), (0, 0, d - c), ((b - a) / 0.8, (d - c) / 0.8))
+    return joined(part(FRONT_Y, y0, 0, CEILING), part(y1, BACK_Y, 0, CEILING), part(y0, y1, 0, z0), part(y0, y1, z1, CEILING))
+
+
+def window_frame():
+    x, (y0, y1, z0, z1) = -WALL_X - 0.08, WINDOW
+    middle = (y0 + y1) / 2
+    upright = lambda y, w: moved(box(0.07, w, z1 - z0, 0.008), x, y, z0)
+    across = lambda z, h: moved(box(0.07, y1 - y0, h, 0.008), x, middle, z)
+    return joined(upright(y0 + 0.03, 0.06), upright(y1 - 0.03, 0.06), upright(middle, 0.05), across(z0, 0.06),
+                  across(z1 - 0.06, 0.06), across(z0 + 0.85, 0.035), moved(box(0.3, y1 - y0 + 0.12, 0.035, 0.01), -WALL_X, middle, z0 - 0.035))
+
+
+def reveal():
+    """The thickness of the wall around the window."""
+    x, (y0, y1, z0, z1) = -WALL_X, WINDOW
+    out = (-0.16, 0, 0)
+    return joined(quad((x, y0, z0), (0, 0, z1 - z0), out), quad((x, y1, z0), out, (0, 0, z1 - z0)),
+                  quad((x, y0, z1), (0, y1 - y0, 0), out), quad((x, y0, z0), out, (0, y1 - y0, 0)))
+
+
+def curtain(y, width):
+    def point(v, u):
+        fold = math.sin(u * math.pi * 9 + 0.5 * math.sin(3 * v)) * (0.035 + 0.02 * (1 - v))
+        return [-WALL_X + 0.1 + fold, y + width * (u - 0.5) * (1 + 0.06 * (1 - v)), 0.04 + 2.36 * v]
+    return grid(12, 90, point)
+
+
+def tumbler(radius=0.036, height=0.11):
+    """A drinking glass: outside up, over the rim, inside down."""
+    wall, foot = 0.0022, 0.011
+    outside = [(0, 0), (radius * 0.78, 0), (radius * 0.84, 0.002), (radius * 0.86, 0.006)]
+    outside += [(radius * (0.86 + 0.14 * t), 0.006 + (height - 0.006) * t) for t in (0.25, 0.5, 0.75, 0.97)]
+    rim = [(radius - wall * 0.2, height), (radius - wall * 0.8, height)]
+    inside = [(radius * (0.86 + 0.14 * t) - wall, foot + (height - foot) * t) for t in (0.97, 0.75, 0.5, 0.25, 0.06)]
+    return lathe(outside + rim + inside + [(radius * 0.8, foot), (0, foot - 0.001)], 64)
+
+
+def bowl(radius=0.15, height=0.07):
+    outside = [(0, 0), (0.05, 0), (0.055, 0.008)] + [(0.055 + (radius - 0.055) * math.sin(t * math.pi / 2), 0.008 + (height - 0.008) * (1 - math.cos(t * math.pi / 2)))
+                                                    for t in (0.2, 0.4, 0.6, 0.8, 1)]
+    inside = [(r - 0.006, h + 0.003) for r, h in reversed(outside[3:-1])]
+    return lathe(outside + [(radius - 0.003, height + 0.003)] + inside + [(0.045, 0.012), (0, 0.012)], 64)
+
+
+def armchair():
+    parts = [moved(box(0.62, 0.6, 0.2, 0.05, 4), 0, 0, 0.14), moved(box(0.56, 0.54, 0.14, 0.06, 4), 0, -0.03, 0.33),
+             moved(box(0.66, 0.17, 0.58, 0.07, 4), 0, 0.3, 0.32)]
+    for side in (-1, 1): parts.append(moved(box(0.14, 0.66, 0.46, 0.06, 4), side * 0.38, -0.02, 0.14))
+    legs = [moved(lathe([(0, 0), (0.014, 0), (0.022, 0.15), (0, 0.15)], 16), x, y) for x in (-0.36, 0.36) for y in (-0.26, 0.28)]
+    return joined(*parts), joined(*legs)
+
+
+def sideboard():
+    body = joined(moved(box(1.5, 0.42, 0.58, 0.006), 0, 0, 0.16), moved(box(1.54, 0.45, 0.03, 0.006), 0, 0, 0.74))
+    doors = joined(*[moved(box(0.475, 0.02, 0.52, 0.005), x, -0.215, 0.19) for x in (-0.49, 0, 0.49)])
+    knobs = joined(*[moved(sphere(0.013, 16), x, -0.24, 0.46) for x in (-0.3, 0.19, 0.3)])
+    legs = joined(*[moved(lathe([(0, 0), (0.012, 0), (0.02, 0.16), (0, 0.16)], 16), x, y) for x in (-0.68, 0.68) for y in (-0.15, 0.15)])
+    return body, doors, knobs, legs
+
+
+def make_room():
+    s = Scene()
+    s.settings(960, 600)
+    s.add("CameraDefault", "/camera")
+    s.add("RenderView", "/view", transform=look((1.25, -2.75, 1.42), (-0.28, 0.95, 0.86)), fov=1.08)
+    s.add("SettingsUnitsInfo", "/units", meters_scale=1)
+    s.add("SettingsGI", "/gi", on=True, primary_engine=2, secondary_engine=2, reflect_caustics=False)
+    s.add("SettingsDMCGI", "/gi/samples", subdivs=4, depth=4)
+    s.add("SettingsImageSampler", "/sampler", type=1, dmc_minSubdivs=6, dmc_maxSubdivs=10, dmc_threshold=0.01)
+    s.add("SettingsImageFilter", "/filter", on=True, filter=s.add("FilterLanczos", "/filter/lanczos"))
+    s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2)
+    s.add("SettingsEnvironment", "/sky", bg_color=[1.7, 2.1, 2.6], gi_color=[0, 0, 0], reflect_color=[1.7, 2.1, 2.6],
+          refract_color=[1.7, 2.1, 2.6])
+
+    wall = s.material("/mtl/wall", diffuse=s.bitmap("/tex/wallpaper", "textures/wallpaper.png"))
+    paint = s.material("/mtl/paint", diffuse=[0.82, 0.81, 0.78, 1])
+    floor = s.material("/mtl/floor", diffuse=s.bitmap("/tex/floor", "textures/floor.png"), reflect=[0.5, 0.5, 0.5, 1],
+                       reflect_glossiness=0.82, fresnel=True, fresnel_ior=1.45, fresnel_ior_lock=False, reflect_subdivs=1)
+    lacquer = s.material("/mtl/lacquer", diffuse=[0.07, 0.028, 0.016, 1], reflect=[1, 1, 1, 1], reflect_glossiness=0.96,
+                         fresnel=True, fresnel_ior=1.55, fresnel_ior_lock=False, reflect_subdivs=1)
+    oak = s.material("/mtl/oak", diffuse=[0.36, 0.22, 0.12, 1], reflect=[0.6, 0.6, 0.6, 1], reflect_glossiness=0.75,
+                     fresnel=True, fresnel_ior=1.4, fresnel_ior_lock=False, reflect_subdivs=1)
+    brass = s.material("/mtl/brass", diffuse=[0.05, 0.03, 0.01, 1], reflect=[0.88, 0.66, 0.33, 1], reflect_glossiness=0.88, reflect_subdivs=1)
+    cloth = s.material("/mtl/cloth", diffuse=[0.11, 0.22, 0.27, 1], roughness=0.5)
+    linen = s.material("/mtl/linen", diffuse=[0.78, 0.74, 0.66, 1], roughness=0.3)
+    shade = s.material("/mtl/shade", diffuse=[0.8, 0.7, 0.52, 1], self_illumination=[1.5, 0.92, 0.45, 1])
+    ceramic = s.material("/mtl/ceramic", diffuse=[0.72, 0.7, 0.66, 1], reflect=[1, 1, 1, 1], reflect_glossiness=0.95,
+                         fresnel=True, fresnel_ior=1.5, fresnel_ior_lock=False, reflect_subdivs=1)
+    glaze = s.material("/mtl/glaze", diffuse=[0.05, 0.16, 0.24, 1], reflect=[1, 1, 1, 1], fresnel=True, fresnel_ior=1.5,
+                       fresnel_ior_lock=False)
+    orange = s.material("/mtl/orange", diffuse=[0.83, 0.31, 0.02, 1], reflect=[0.7, 0.7, 0.7, 1], reflect_glossiness=0.7,
+                        fresnel=True, fresnel_ior=1.4, fresnel_ior_lock=False, reflect_subdivs=1)
+    glass = s.material("/mtl/glass", diffuse=[0, 0, 0, 1], reflect=[1, 1, 1, 1], refract=[0.98, 0.99, 0.985, 1], fresnel=True,
+                       refract_ior=1.52, reflect_depth=8, refract_depth=10, refract_affect_shadows=True)
+    book = s.material("/mtl/book", diffuse=[0.42, 0.06, 0.05, 1], roughness=0.2)
+    pages = s.material("/mtl/pages", diffuse=[0.8, 0.77, 0.68, 1])
+
+    width, depth = 2 * WALL_X, BACK_Y - FRONT_Y
+    s.mesh("/room/floor", quad((-WALL_X, FRONT_Y, 0), (width, 0, 0), (0, depth, 0), (2.4, 5.0)), floor)
+    s.mesh("/room/ceiling", quad((-WALL_X, BACK_Y, CEILING), (width, 0, 0), (0, -depth, 0)), paint)
+    s.mesh("/room/back", quad((-WALL_X, BACK_Y, 0), (width, 0, 0), (0, 0, CEILING), (width / 0.8, CEILING / 0.8)), wall)
+    s.mesh("/room/right", quad((WALL_X, BACK_Y, 0), (0, -depth, 0), (0, 0, CEILING), (depth / 0.8, CEILING / 0.8)), wall)
+    s.mesh("/room/front", quad((WALL_X, FRONT_Y, 0), (-width, 0, 0), (0, 0, CEILING), (width / 0.8, CEILING / 0.8)), wall)
+    s.mesh("/room/left", wall_with_window(), wall)
+    s.mesh("/room/trim", joined(
+        reveal(), window_frame(), moved(box(width, 0.02, 0.1, 0.005), 0, BACK_Y - 0.01, 0),
+        *[moved(box(0.02, depth, 0.1, 0.005), side * (WALL_X - 0.01), (BACK_Y + FRONT_Y) / 2, 0) for side in (-1, 1)]), paint)
+    s.mesh("/room/curtains", joined(curtain(WINDOW[0] - 0.2, 0.42), curtain(WINDOW[1] + 0.2, 0.42)), linen)
+    s.mesh("/rug", moved(box(2.1, 1.5, 0.012, 0.005), 0.1, 0.35, 0), s.material("/mtl/rug", diffuse=s.bitmap("/tex/rug", "textures/rug.png"), roughness=0.6))
+
+    top, foot = 0.72, lathe([(0, 0), (0.27, 0), (0.28, 0.012), (0.26, 0.025), (0.09, 0.045), (0.045, 0.09), (0.034, 0.25), (0.034, 0.5), (0.05, 0.62), (0.13, 0.69), (0, 0.69)])
+    board = lathe([(0, 0), (0.56, 0), (0.573, 0.004), (0.58, 0.015), (0.573, 0.026), (0.56, 0.03), (0, 0.03)], 96)
+    table = place(0.2, 0.25, 0.012)
+    s.mesh("/table", joined(foot, moved(board, z=0.69)), lacquer, table)
+    on_table = lambda x, y, turn=0: place(0.2 + x, 0.25 + y, top + 0.0125, turn)
+    s.mesh("/table/glass", tumbler(), glass, on_table(-0.16, -0.26))
+    s.mesh("/table/glass2", tumbler(), glass, on_table(-0.3, -0.08))
+    s.mesh("/table/bowl", bowl(), ceramic, on_table(0.12, 0.08))
+    fruits = [(-0.055, -0.03, 0.052), (0.05, -0.045, 0.05), (0.0, 0.055, 0.052), (0.0, -0.005, 0.118)]
+    s.mesh("/table/oranges", joined(*[moved(sphere(0.04, 40), x, y, z + 0.006) for x, y, z in fruits]), orange, on_table(0.12, 0.08))
+    s.mesh("/table/book", joined(moved(box(0.15, 0.21, 0.003, 0.001), 0, 0, 0), moved(box(0.15, 0.21, 0.003, 0.001), 0, 0, 0.025),
+                                 moved(box(0.004, 0.21, 0.028, 0.0015), -0.074, 0, 0)), book, on_table(0.2, -0.3, 24))
+    s.mesh("/table/book/pages", moved(box(0.144, 0.202, 0.022), 0.001, 0, 0.003), pages, on_table(0.2, -0.3, 24))
+
+    seat, legs = armchair()
+    chair = place(-1.25, 1.1, 0, 38)
+    s.mesh("/chair", seat, cloth, chair)
+    s.mesh("/chair/legs", legs, oak, chair)
+    s.mesh("/chair/cushion", moved(box(0.36, 0.12, 0.34, 0.06, 6), 0.02, 0.14, 0.48), s.material("/mtl/cushion", diffuse=[0.75, 0.45, 0.12, 1], roughness=0.5), chair)
+
+    body, doors, knobs, feet = sideboard()
+    board_at = place(1.1, BACK_Y - 0.26, 0)
+    s.mesh("/sideboard", joined(body, feet), oak, board_at)
+    s.mesh("/sideboard/doors", doors, paint, board_at)
+    s.mesh("/sideboard/knobs", knobs, brass, board_at)
+    on_board = lambda x: place(1.1 + x, BACK_Y - 0.26, 0.77)
+    s.mesh("/vase", lathe([(0, 0), (0.05, 0), (0.058, 0.01), (0.082, 0.09), (0.086, 0.13), (0.07, 0.2), (0.035, 0.26), (0.028, 0.3), (0.04, 0.34), (0.035, 0.34), (0.024, 0.3), (0.03, 0.26), (0, 0.1)], 64), glaze, on_board(-0.45))
+
+    lamp = on_board(0.42)
+    s.mesh("/lamp", lathe([(0, 0), (0.075, 0), (0.08, 0.012), (0.05, 0.03), (0.03, 0.06), (0.06, 0.13), (0.065, 0.17), (0.04, 0.23), (0.014, 0.26), (0.01, 0.34), (0, 0.34)], 48), brass, lamp)
+    s.mesh("/lamp/shade", lathe([(0.155, 0.3), (0.157, 0.3), (0.107, 0.52), (0.105, 0.52), (0.155, 0.3)], 64), shade, lamp)
+    s.add("LightOmni", "/lamp/light", transform={**lamp, "offset": [lamp["offset"][0], lamp["offset"][1], lamp["offset"][2] + 0.41]},
+          color=[1, 0.62, 0.32], intensity=0.55, shadowRadius=0.03, shadowSubdivs=1)
+
+    y0, y1, z0, z1 = WINDOW
+    middle = (-WALL_X - 0.17, (y0 + y1) / 2, (z0 + z1) / 2)
+    s.add("LightRectangle", "/window/light", transform=look(middle, (0, middle[1], middle[2])), u_size=(y1 - y0) / 2,
+          v_size=(z1 - z0) / 2, color=[0.78, 0.9, 1], intensity=9, invisible=True, subdivs=1)
+
+    s.mesh("/painting/frame", joined(moved(box(0.98, 0.035, 0.04, 0.008), 0, 0, -0.04), moved(box(0.98, 0.035, 0.04, 0.008), 0, 0, 0.68),
+                                     moved(box(0.04, 0.035, 0.7, 0.008), -0.47, 0, -0.01), moved(box(0.04, 0.035, 0.7, 0.008), 0.47, 0, -0.01)), brass, place(0.15, BACK_Y - 0.018, 1.22))
+    s.mesh("/painting", quad((-0.46, 0, 0), (0.92, 0, 0), (0, 0, 0.69)), s.material("/mtl/painting", diffuse=s.bitmap("/tex/painting", "textures/painting.png")),
+           place(0.15, BACK_Y - 0.012, 1.22))
+    s.write("room.klscene")
+
+
+if __name__ == "__main__":
+    wood_floor()
+    wallpaper()
+    painting()
+    rug()
+    make_room()

@@ -1,0 +1,83 @@
+#pragma once
+
+// What every geometry instance keeps of its node: what the surface looks like, and where it is in the course
+// of the motion interval.
+
+#include "sdk/plugin/with_interfaces.h"
+
+#include <kelo/geometry.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+namespace KUtils {
+
+// The way from one sample to the next, or the first sample alone where nothing moves.
+struct Segment {
+    int index = 0;
+    bool moving = false;
+};
+
+class BaseInstance : public WithInterfaces<KeloStaticGeometry, GeomParticleDataInterface> {
+public:
+    // The values behind the owner are those of createInstance.
+    BaseInstance(PluginBase* owner, MaterialInterface*, BSDFInterface*, int renderID, VolumetricInterface*,
+                 Table<LightInterface*>* lights, const TraceTransform& baseTransform, int objectID,
+                 const char* userAttributes, int primaryVisibility);
+
+    void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;
+    void clear(KeloRenderer*) override;
+    void setInstanceInfo(MaterialInterface*, BSDFInterface*, int renderID, VolumetricInterface*,
+                         Table<LightInterface*>* lights, int objectID) override;
+
+    void setParticleData(const ParticleChannels* data, int index) override {
+        particleData = data, particleIndex = index;
+    }
+    const ParticleChannels* getParticleData() override { return particleData; }
+    int getParticleIndex() override { return particleIndex; }
+
+    const char* findUserAttribute(const char* name) const;
+    int getSampleCount() const { return int(times.size()); } // 0 while it is not compiled
+
+    // The segment that serves a fraction of the motion interval.
+    int getSegment(double time) const {
+        const int segments = getSampleCount() - 1;
+        return std::clamp(int(time * segments), 0, std::max(segments - 1, 0));
+    }
+    // get(sample) as it is at that fraction.
+    template<class Get> auto blend(Segment segment, double time, const Get& get) const {
+        auto value = get(segment.index);
+        if (!segment.moving) return value;
+        auto next = get(segment.index + 1);
+        const float t = float(time * (getSampleCount() - 1) - segment.index);
+        value *= 1 - t, next *= t;
+        return value += next;
+    }
+
+    // Of the node; all of it may be null.
+    PluginBase* owner;
+    MaterialInterface* material;
+    BSDFInterface* bsdf;
+    int renderID;
+    VolumetricInterface* volumetric;
+    KeloVolume* volume = nullptr; // inside the object, from compile to clear
+    Table<LightInterface*>* lights;
+    TraceTransform baseTransform;
+    Matrix baseNormalMatrix;
+    int objectID;
+    int primaryVisibility;
+
+    // One a sample, from compile to clear.
+    std::vector<double> times;
+    std::vector<TraceTransform> transforms, inverseTransforms; // object to world and back
+    std::vector<Matrix> normalMatrices;                        // object to world; normals keep their side
+    bool mirrored = false;
+
+private:
+    std::map<std::string, std::string, std::less<>> userAttributes;
+    const ParticleChannels* particleData = nullptr;
+    int particleIndex = -1;
+};
+
+} // namespace KUtils

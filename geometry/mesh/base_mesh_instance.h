@@ -1,0 +1,43 @@
+#pragma once
+
+// One placement of a mesh: the meshes at its motion samples, and what a hit on it can ask them.
+
+#include "geometry/mesh/mesh_shade.h"
+
+namespace KUtils {
+
+class KeloFrameData;
+
+class BaseMeshInstance : public WithInterfaces<BaseInstance, InvertMappingInterface> {
+public:
+    using WithInterfaces::WithInterfaces;
+    ~BaseMeshInstance() override { releaseMeshes(); }
+
+    void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;
+    void clear(KeloRenderer*) override;
+    int invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) override;
+    virtual int getFaceID(KeloContext&) { return 0; } // of the hit face, unique in the render
+
+    MeshInfo* getMesh(int sample) const {
+        return size_t(sample) < meshes.size() ? meshes[size_t(sample)] : nullptr;
+    }
+    // The mesh at the end of the segment that begins with the sample; its own where the counts differ.
+    MeshInfo* getNextMesh(int sample) const;
+    bool hasFixedTopology() const; // all samples have the same counts
+
+    MeshInfo* referenceMesh = nullptr; // null: none
+    TraceTransform referenceTransform = TraceTransform::identity();
+
+protected:
+    bool isMeshMoving(const KeloFrameData&) const;
+
+private:
+    void releaseMeshes();
+    MeshInfoInterface* findReferenceMesh();
+
+    MeshInfoInterface* meshSource = queryInterface<MeshInfoInterface>(owner);
+    MeshInfoInterface* referenceMeshSource = findReferenceMesh();
+    std::vector<MeshInfo*> meshes; // one a sample, may be null
+};
+
+} // namespace KUtils

@@ -1,0 +1,122 @@
+#include "geometry/mesh/mesh_generators.h"
+
+#include <kelo/environment.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+void MeshGeomGen::registerGeometry(KeloRenderer* renderer) {
+    KeloSequenceData* sequence = renderer->getSequenceData();
+    rayServer = sequence->rayServer;
+    id = uint32_t(rayServer->newRayID());
+    const int count = mesh().getNumFaces();
+    firstFaceID = rayServer->newRayIDs(count);
+
+    auto* source = queryInterface<GeomMeshInterface>(instance.owner);
+    auto* environment = source && source->isEnvironmentGeometry()
+                            ? queryInterface<SequenceDataEnvironmentGeometry>(sequence)
+                            : nullptr;
+    beginInstance(*rayServer);
+    for (int face = 0; face < count; face++) addFace(*rayServer, face);
+    if (environment) {
+        if (RayServerInterface2* around = environment->getRayServer())
+            for (int face = 0; face < count; face++) addFace(*around, face);
+        environment->objectAdded();
+    }
+    endInstance(*rayServer);
+}
+
+void MeshGeomGen::placeCorners(MeshInfo& from, int sample, int face, float out[9]) const {
+    const TraceTransform& tm = instance.transforms[size_t(sample)];
+    const int* corner = mesh().getFaces() + 3 * face;
+    for (int k = 0; k < 3; k++) {
+        const Vector p(tm * from.getVertices()[corner[k]]);
+        std::copy_n(&p.x, 3, out + 3 * k);
+    }
+}
+
+void MeshGeomGen::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
+    hit.primitive = ray.hitPrimitive;
+    hit.shadeable = &shadeData, hit.shadeInstance = &shadeInstance, hit.shadeData = &shadeData;
+    hit.volume = instance.volume;
+    hit.surfaceProperties = nullptr;
+    hit.hitFaceId = ray.hitFaceId;
+    hit.hitDistance = ray.hitDistance;
+    for (int i = 0; i < 3; i++) hit.point[i] = ray.origin[i] + ray.hitDistance * ray.direction[i];
+    std::copy_n(ray.hitBary, 3, hit.bary);
+    hit.faceIndex = int(ray.hitPrimitive->id) - firstFaceID;
+    const Vector normal = ray.hitPrimitive->getGeomNormal(ray);
+    for (int i = 0; i < 3; i++) hit.geomNormal[i] = instance.mirrored ? -normal[i] : normal[i];
+    describeFace(ray, hit);
+}
+
+namespace {
+
+void setEdges(IntersectionData& hit, const float edges[9]) {
+    std::copy_n(edges, 3, hit.p0);
+    std::copy_n(edges + 3, 3, hit.e1);
+    std::copy_n(edges + 6, 3, hit.e2);
+}
+
+} // namespace
+
+void StaticMeshGeomGen::beginInstance(RayServerInterface2& server) {
+    server.beginStaticInstance(&mesh(), &instance.transforms[0], firstFaceID);
+}
+void StaticMeshGeomGen::endInstance(RayServerInterface2& server) {
+    server.endStaticInstance(&instance, key());
+}
+void StaticMeshGeomGen::changeMaterial(MaterialInterface* before, MaterialInterface* now) {
+    if (rayServer) rayServer->updateStaticInstance(key(), before, now);
+}
+
+void StaticMeshGeomGen::addFace(RayServerInterface2& server, int face) {
+    float corners[9];
+    placeCorners(mesh(), 0, face, corners);
+    server.addStaticTriangle(this, firstFaceID + face, corners);
+}
+
+void StaticMeshGeomGen::describeFace(const RayQuery& ray, IntersectionData& hit) {
+    float edges[9];
+    SimpleStaticTriangle::getEdges(edges, static_cast<SimpleStaticTriangle&>(*ray.hitPrimitive), 0);
+    setEdges(hit, edges);
+    const Vector normal = instance.normalMatrices[0] * mesh().getInterpolatedNormal(hit.faceIndex, hit.bary);
+    std::copy_n(&normal.x, 3, hit.smoothNormal);
+}
+
+void MovingMeshGeomGen::beginInstance(RayServerInterface2& server) {
+    const TraceTransform* tm = &instance.transforms[size_t(segment.index)];
+    server.beginMovingInstance(&mesh(), instance.getNextMesh(segment.index), tm, tm + 1, firstFaceID);
+}
+void MovingMeshGeomGen::endInstance(RayServerInterface2& server) {
+    server.endMovingInstance(&instance, key());
+}
+void MovingMeshGeomGen::changeMaterial(MaterialInterface* before, MaterialInterface* now) {
+    if (rayServer) rayServer->updateMovingInstance(key(), before, now);
+}
+
+void MovingMeshGeomGen::addFace(RayServerInterface2& server, int face) {
+    const int k = segment.index;
+    float start[9], end[9];
+    placeCorners(mesh(), k, face, start);
+    placeCorners(*instance.getNextMesh(k), k + 1, face, end);
+    const auto segments = float(instance.getSampleCount() - 1);
+    server.addMovingTriangle(this, firstFaceID + face, start, end, float(k) / segments,
+                             float(k + 1) / segments);
+}
+
+void MovingMeshGeomGen::describeFace(const RayQuery& ray, IntersectionData& hit) {
+    const auto& triangle = static_cast<SimpleMovingTriangle&>(*ray.hitPrimitive);
+    float edges[9];
+    if (SimpleMovingTriangle::getEdgesAtTime(edges, triangle, ray.time)) setEdges(hit, edges);
+    const float s = (ray.time - triangle.t0) / (triangle.t1 - triangle.t0);
+    const auto k = size_t(segment.index);
+    const Vector normal =
+        instance.normalMatrices[k] * mesh().getInterpolatedNormal(hit.faceIndex, hit.bary) * (1 - s) +
+        instance.normalMatrices[k + 1] *
+            instance.getNextMesh(segment.index)->getInterpolatedNormal(hit.faceIndex, hit.bary) * s;
+    std::copy_n(&normal.x, 3, hit.smoothNormal);
+}
+
+} // namespace KUtils

@@ -1,0 +1,67 @@
+#include "geometry/mesh/mesh_sampler.h"
+
+#include "sdk/sampling/sampler_tables.h"
+
+namespace KUtils {
+
+NormalMeshUtils::NormalMeshUtils(BaseMeshInstance& instance, float density)
+    : instance(instance), firstSamples{0} {
+    initSamplerTables();
+    MeshInfo* mesh = instance.getMesh(0);
+    items.resize(mesh ? size_t(mesh->getNumFaces()) : 0);
+    for (int face = 0; face < getItemCount(); face++) {
+        const float none[3] = {};
+        NormalMeshGeometrySample sample;
+        fillSample(instance, face, none, sample);
+        const double expected = 0.5 * cross(sample.e1, sample.e2).length() * density;
+        const double count =
+            expected >= 1 ? std::min(expected, 1e9) : expected > getSamplerValue(0, uint32_t(face), 0, 0);
+        firstSamples.push_back(firstSamples.back() + int64_t(count));
+    }
+}
+
+void NormalMeshUtils::generateSamples(int item) {
+    if (!isItem(item)) return;
+    std::vector<NormalMeshGeometrySample>& samples = items[size_t(item)];
+    samples.assign(size_t(getCount(item)), {});
+    auto index = uint32_t(firstSamples[size_t(item)]);
+    for (NormalMeshGeometrySample& sample : samples) {
+        const auto [r1, r2] = getSamplerValuePair(0, index++, 0, 0);
+        const float s = std::sqrt(r2), weights[3] = {s * (1 - r1), s * r1, 1 - s};
+        fillSample(instance, item, weights, sample);
+    }
+}
+
+void NormalMeshUtils::freeItem(int item) {
+    if (isItem(item)) std::vector<NormalMeshGeometrySample>().swap(items[size_t(item)]);
+}
+
+int NormalMeshUtils::enumerateSamples(int item, int start, GeometrySampleCallback* callback) {
+    if (!isItem(item)) return 0;
+    if (!callback) return getCount(item);
+    std::vector<NormalMeshGeometrySample>& samples = items[size_t(item)];
+    int given = 0;
+    for (auto i = size_t(std::max(start, 0)); i < samples.size(); i++) {
+        given++;
+        if (!callback->process(&samples[i])) break;
+    }
+    return given;
+}
+
+void NormalMeshUtils::fillSample(BaseMeshInstance& instance, int face, const float w[3],
+                                 NormalMeshGeometrySample& out) {
+    MeshInfo& mesh = *instance.getMesh(0);
+    const TraceTransform& tm = instance.transforms[0];
+    const int* corner = mesh.getFaces() + 3 * face;
+    const Vector *vertices = mesh.getVertices(), p = vertices[corner[0]];
+    out.face = face;
+    out.weights = Vector(w);
+    out.point = Vector(tm * mesh.getInterpolatedPoint(face, w));
+    out.normal = instance.normalMatrices[0] * mesh.getInterpolatedNormal(face, w);
+    out.geomNormal = instance.normalMatrices[0] * mesh.getGeometricNormal(face);
+    out.p0 = Vector(tm * p);
+    out.e1 = tm.m * (vertices[corner[1]] - p);
+    out.e2 = tm.m * (vertices[corner[2]] - p);
+}
+
+} // namespace KUtils

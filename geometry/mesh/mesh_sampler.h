@@ -1,0 +1,47 @@
+#pragma once
+
+// Points spread evenly over a mesh instance, the same ones each time. Every face is an item whose samples
+// exist while they are wanted.
+
+#include "geometry/mesh/base_mesh_instance.h"
+
+namespace KUtils {
+
+class NormalMeshGeometrySample final : public GeometrySampleInterface {
+public:
+    Vector getSampleNormal() override { return normal; }
+    Vector getSampleGeomNormal() override { return geomNormal; }
+    Vector getSamplePoint() override { return point; }
+    Vector getSampleWeights() override { return weights; }
+    int getSampleFace() override { return face; }
+    Vector getSampleOrigin() override { return p0; }
+    Vector getSampleEdge1() override { return e1; }
+    Vector getSampleEdge2() override { return e2; }
+    void freeGeometrySample() override { delete this; }
+
+    Vector weights, point, normal, geomNormal, p0, e1, e2; // in the world
+    int face = 0;
+};
+
+class NormalMeshUtils {
+public:
+    NormalMeshUtils(BaseMeshInstance&, float density); // samples per unit of area, on average
+
+    int64_t getSampleCount() const { return firstSamples.back(); }
+    int getItemCount() const { return int(items.size()); }
+    void generateSamples(int item);
+    void freeItem(int item);
+    int enumerateSamples(int item, int start, GeometrySampleCallback*);
+
+    static void fillSample(BaseMeshInstance&, int face, const float weights[3], NormalMeshGeometrySample&);
+
+private:
+    bool isItem(int item) const { return item >= 0 && size_t(item) < items.size(); }
+    int getCount(int item) const { return int(firstSamples[size_t(item) + 1] - firstSamples[size_t(item)]); }
+
+    BaseMeshInstance& instance;
+    std::vector<int64_t> firstSamples; // of each face in one sequence; the total behind them
+    std::vector<std::vector<NormalMeshGeometrySample>> items;
+};
+
+} // namespace KUtils

@@ -1,0 +1,109 @@
+// Rays against one mesh alone. Several users share its tree: the first builds it, the last frees it.
+
+#include "geometry/mesh/mesh_info.h"
+
+using namespace KUtils;
+
+namespace {
+
+void copyCorners(MeshInfo& mesh, int face, float out[9]) {
+    const int* corner = mesh.getFaces() + 3 * face;
+    for (int k = 0; k < 3; k++) std::copy_n(&mesh.getVertices()[corner[k]].x, 3, out + 3 * k);
+}
+
+template<class Tree> int64_t removeUser(int& users, std::unique_ptr<Tree>& tree) {
+    if (users > 0) users--;
+    if (users > 0 || !tree) return 0;
+    const int64_t bytes = tree->getMemUsage();
+    tree = nullptr;
+    return bytes;
+}
+
+// Face i is known by the id firstId + i, also as the one that the ray leaves.
+template<class Tree> int intersectFaces(const Tree& tree, int faceCount, RayQuery& ray, uint64_t firstId) {
+    const uint64_t skip = ray.skipFaceId - firstId;
+    raytree::TriangleHit hit;
+    if (!tree.intersectRay(ray, skip < uint64_t(faceCount) ? int(skip) : -1, hit)) return 0;
+    ray.hitDistance = hit.distance;
+    std::copy_n(hit.bary, 3, ray.hitBary);
+    ray.hitFaceIndex = hit.face;
+    ray.hitFaceId = firstId + uint64_t(hit.face);
+    return 1;
+}
+
+} // namespace
+
+int64_t DefMeshInfo::buildTree(ThreadManager* threadManager) {
+    std::lock_guard lock(treeMutex);
+    treeUsers++;
+    if (tree) return 0;
+    tree = std::make_unique<SDTree>(faceCount, [this](int face) {
+        raytree::StillTriangle triangle;
+        copyCorners(*this, face, triangle.v);
+        return triangle;
+    });
+    tree->build(nullptr, threadManager, 0, 1);
+    return tree->getMemUsage();
+}
+
+int64_t DefMeshInfo::releaseTree() {
+    std::lock_guard lock(treeMutex);
+    return removeUser(treeUsers, tree);
+}
+
+int DefMeshInfo::intersectTree(RayQuery& ray, int firstFaceId) {
+    return tree ? intersectFaces(*tree, faceCount, ray, uint64_t(firstFaceId)) : 0;
+}
+
+DefMovingMeshInfo::DefMovingMeshInfo(MeshInfo* start, MeshInfo* end) : start(start), end(end) {
+    const bool same = start && end && start->getNumVertices() == end->getNumVertices() &&
+                      start->getNumFaces() == end->getNumFaces();
+    effectiveEnd = same ? end : start;
+}
+
+// Gives back what its users still hold.
+DefMovingMeshInfo::~DefMovingMeshInfo() {
+    if (isStatic())
+        for (; users > 0; users--) start->releaseTree();
+}
+
+int64_t DefMovingMeshInfo::buildTree(ThreadManager* threadManager) {
+    std::lock_guard lock(mutex);
+    users++;
+    if (isStatic()) return start->buildTree(threadManager);
+    if (tree) return 0;
+    tree = std::make_unique<MBTree>(start->getNumFaces(), [this](int face) {
+        raytree::MovingTriangle triangle;
+        copyCorners(*start, face, triangle.start);
+        copyCorners(*effectiveEnd, face, triangle.end);
+        return triangle;
+    });
+    tree->build(nullptr, threadManager, 0, 1);
+    return tree->getMemUsage();
+}
+
+int64_t DefMovingMeshInfo::releaseTree() {
+    std::lock_guard lock(mutex);
+    if (users == 0) return 0;
+    if (!isStatic()) return removeUser(users, tree);
+    users--;
+    return start->releaseTree();
+}
+
+// Ids: the tree primitive's in the upper half, one more than the face in the lower.
+int DefMovingMeshInfo::intersect(RayQuery& ray, int treePrimitiveId, float time) {
+    const uint64_t upper = uint64_t(uint32_t(treePrimitiveId)) << 32;
+    const uint64_t skipFaceId = ray.skipFaceId;
+    const float rayTime = ray.time;
+    int hit = 0;
+    if (isStatic()) {
+        ray.skipFaceId = (skipFaceId ^ upper) >> 32 ? 0 : uint32_t(skipFaceId);
+        hit = start->intersectTree(ray, 1);
+        if (hit) ray.hitFaceId |= upper;
+    } else if (tree) {
+        ray.time = time;
+        hit = intersectFaces(*tree, start->getNumFaces(), ray, upper + 1);
+    }
+    ray.skipFaceId = skipFaceId, ray.time = rayTime;
+    return hit;
+}

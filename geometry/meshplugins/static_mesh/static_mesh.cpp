@@ -1,0 +1,197 @@
+// A triangle mesh given by parameters: vertices, faces, normals, uvw sets, material ids, velocities.
+
+#include "geometry/mesh/mesh_info.h"
+#include "geometry/mesh/mesh_instance.h"
+#include "plugins/common/library.h"
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+namespace {
+
+void declareParams(KeloParameterListDesc& params) {
+    params.addParam("vertices", paramtype_vector, 0);
+    params.addParam("faces", paramtype_int, 0);
+    params.addParam("normals", paramtype_vector, 0);
+    params.addParam("faceNormals", paramtype_int, 0);
+    params.addParam(
+        "map_channels", paramtype_list, 0,
+        "A list of mapping channels; each channel itself is a list of 3 elements - the channel index, "
+        "the channel vertices and the channel faces.");
+    params.addParam("map_channels_names", paramtype_string, 0,
+                    "A list containing the names of the mapping channels.");
+    params.addParam(
+        "edge_visibility", paramtype_int, 0,
+        "A list of edge visibility flags, each integer in the list has edge visibility information for "
+        "10 consecutive faces");
+    params.addParam("face_mtlIDs", paramtype_int, 0, "Material IDs for each face");
+    params.addParam(
+        "smooth_derivs", paramtype_list, 0,
+        "A list of mapping channels with smooth derivs; this can also be a single boolean value to "
+        "specify whether all channels are smooth.");
+    params.addParamFloat(
+        "weld_threshold", -1, -1,
+        "If this parameter is present, the vertices of the mesh which are within the given threshold "
+        "of one another will be welded. If absent or negative, no welding is performed.");
+    params.addParamPlugin(
+        "reference_mesh", StaticGeomSourceInterface::ID, -1,
+        "The reference mesh which is used to calculate the uvw coordinates when a 3d placement is "
+        "used.");
+    params.addParamTransform("reference_transform", 1, Transform::identity(), -1,
+                             "The transform of the reference mesh.");
+    params.addParamBool("primary_visibility", true, -1,
+                        "If off shading an intersection with this mesh will not generate a gbuffer.");
+    params.addParamBool(
+        "dynamic_geometry", false, -1,
+        "When this flag is true Kelo will use dynamic geometry for this mesh(instead of copying the "
+        "mesh many times in the BSP tree, only the bounding box will be present many times and ray "
+        "intersections will occur in a separate object space BSP tree)");
+    params.addParamBool(
+        "environment_geometry", false, -1,
+        "When this flag is true Kelo will use this geometry as part of the background(for example, "
+        "this will be included in matte objects.");
+    params.addParamBool(
+        "smooth_uv_borders", true, -1,
+        "true to smooth UVs at mesh borders when rendering this mesh as a subdivision surface");
+    params.addParamBool("smooth_uv", true, -1,
+                        "true to smooth UVs when rendering this mesh as a subdivision surface");
+    params.addParamVector("velocities", Vector(), 0, "Per vertex velocities, taken from a ColorSet in Maya");
+    params.addParam("first_poly_vertices", paramtype_int, 0);
+}
+
+bool sameTime(double a, double b) { return std::abs(a - b) < 1e-6f; }
+
+// Objects that several users share, and how many each has. Callers take turns.
+template<class T> class SharedObjects {
+public:
+    template<class Matches> T* find(const Matches& matches) {
+        for (Entry& entry : entries)
+            if (matches(*entry.object)) return entry.users++, entry.object.get();
+        return nullptr;
+    }
+    T* add(std::unique_ptr<T> object) { return entries.emplace_back(std::move(object)).object.get(); }
+    // What nobody uses any more goes to the caller; so does what was never here.
+    std::unique_ptr<T> release(T* object) {
+        auto entry =
+            std::find_if(entries.begin(), entries.end(), [=](Entry& e) { return e.object.get() == object; });
+        if (entry == entries.end()) return std::unique_ptr<T>(object);
+        if (--entry->users > 0) return nullptr;
+        std::unique_ptr<T> last = std::move(entry->object);
+        entries.erase(entry);
+        return last;
+    }
+    template<class Visit> void forEach(const Visit& visit) {
+        for (Entry& entry : entries) visit(*entry.object);
+    }
+
+private:
+    struct Entry {
+        explicit Entry(std::unique_ptr<T> object) : object(std::move(object)) {}
+        std::unique_ptr<T> object;
+        int users = 1;
+    };
+    std::vector<Entry> entries;
+};
+
+} // namespace
+
+class GeomStaticMesh : public WithInterfaces<KeloStaticGeomSource, MeshInfoInterface,
+                                             PrimaryVisibilityInterface, GeomMeshInterface> {
+public:
+    explicit GeomStaticMesh(KeloPluginDesc* desc) : WithInterfaces(desc) {
+        paramList.setParamCache("primary_visibility", &primaryVisibility);
+        paramList.setParamCache("dynamic_geometry", &dynamicGeometry);
+        paramList.setParamCache("environment_geometry", &environmentGeometry);
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        KeloPluginInterface::frameBegin(renderer);
+        KeloPluginParameter* velocities = paramList.getParam("velocities");
+        moving = velocities && velocities->getCount(renderer->getFrameData()->t) > 0;
+    }
+
+    KeloStaticGeometry* createInstance(MaterialInterface* material, BSDFInterface* bsdf, int renderID,
+                                       VolumetricInterface* volumetric, Table<LightInterface*>* lights,
+                                       const TraceTransform& baseTransform, int objectID,
+                                       const char* userAttributes, int visible) override {
+        return new (std::nothrow) MeshInstance(this, material, bsdf, renderID, volumetric, lights,
+                                               baseTransform, objectID, userAttributes, visible);
+    }
+    void deleteInstance(KeloStaticGeometry* instance) override { delete instance; }
+
+    MeshInfo* getMeshInfo(double time) override {
+        if (DefMeshInfo* mesh = meshes.find([=](DefMeshInfo& m) { return sameTime(m.getTime(), time); }))
+            return mesh;
+        return meshes.add(std::make_unique<DefMeshInfo>(getMeshParams(time), time));
+    }
+    void releaseMeshInfo(MeshInfo* mesh) override { meshes.release(static_cast<DefMeshInfo*>(mesh)); }
+
+    MovingMeshInfo* getMovingMeshInfo(double t0, double t1) override {
+        auto matches = [=](DefMovingMeshInfo& way) {
+            return sameTime(way.getStartMesh()->getTime(), t0) && sameTime(way.getEndMesh()->getTime(), t1);
+        };
+        if (DefMovingMeshInfo* way = ways.find(matches)) return way;
+        MeshInfo *start = getMeshInfo(t0), *end = getMeshInfo(t1);
+        start->update(nullptr);
+        end->update(nullptr);
+        return ways.add(std::make_unique<DefMovingMeshInfo>(start, end));
+    }
+    void releaseMovingMeshInfo(MovingMeshInfo* way) override {
+        auto last = ways.release(static_cast<DefMovingMeshInfo*>(way));
+        if (!last) return;
+        MeshInfo *start = last->getStartMesh(), *end = last->getEndMesh();
+        last = nullptr;
+        releaseMeshInfo(start);
+        releaseMeshInfo(end);
+    }
+
+    int getPrimaryVisibility() override { return primaryVisibility; }
+    int isDynamicGeometry() override { return dynamicGeometry; }
+    int isEnvironmentGeometry() override { return environmentGeometry; }
+    int hasVelocities() override { return moving; }
+
+private:
+    MeshInfoParams getMeshParams(double time) {
+        MeshInfoParams params;
+        params.vertices = paramList.getParam("vertices");
+        params.faces = paramList.getParam("faces");
+        params.normals = paramList.getParam("normals");
+        params.faceNormals = paramList.getParam("faceNormals");
+        params.mapChannels = paramList.getParam("map_channels");
+        params.mapChannelNames = paramList.getParam("map_channels_names");
+        params.edgeVisibility = paramList.getParam("edge_visibility");
+        params.faceMaterialIDs = paramList.getParam("face_mtlIDs");
+        params.smoothDerivatives = paramList.getParam("smooth_derivs");
+        params.weldThreshold = paramList.getParam("weld_threshold");
+        params.smoothUVBorders = paramList.getParam("smooth_uv_borders");
+        params.smoothUV = paramList.getParam("smooth_uv");
+        params.firstPolygonVertices = paramList.getParam("first_poly_vertices");
+        params.meshName = getName() ? getName() : "";
+        if (moving) {
+            // All meshes in use set out from the earliest one's vertices.
+            double earliest = 1e18;
+            meshes.forEach([&](DefMeshInfo& mesh) { earliest = std::min(earliest, mesh.getTime()); });
+            params.velocityBaseTime = earliest < 1e18 ? earliest : time;
+            params.velocities = paramList.getParam("velocities");
+        }
+        return params;
+    }
+
+    SharedObjects<DefMeshInfo> meshes;
+    SharedObjects<DefMovingMeshInfo> ways;
+    int primaryVisibility, dynamicGeometry, environmentGeometry;
+    bool moving = false;
+};
+
+KeloPluginDesc& geomStaticMesh() {
+    static PluginType<GeomStaticMesh> type("GeomStaticMesh", 2004101812,
+                                           {StaticGeomSourceInterface::ID, KeloPluginInterface::ID},
+                                           declareParams);
+    return type;
+}
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("GeomStaticMesh", "Static mesh plugin for Kelo", KUtils::geomStaticMesh)

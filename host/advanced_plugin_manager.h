@@ -1,0 +1,46 @@
+#pragma once
+
+// The plug-in manager as scripts use it: instances are found by their names, letter case ignored, and
+// parameters are kept alive until the scene is cleared.
+
+#include "host/factory.h"
+
+#include <kelo/plugin.h>
+
+#include <map>
+#include <string>
+
+class AdvancedPluginManager {
+public:
+    AdvancedPluginManager();
+    AdvancedPluginManager(const AdvancedPluginManager&); // over the other's instances, which it never deletes
+    AdvancedPluginManager& operator=(const AdvancedPluginManager&) = delete;
+    virtual ~AdvancedPluginManager() = default;
+
+    virtual bool load_library(const char* mask);
+    virtual KUtils::KeloPlugin* new_plugin(const char* type, const std::wstring& name);
+    virtual KUtils::KeloPlugin* find_plugin(const std::wstring& name);
+    virtual bool replace_plugin_references(const std::wstring& name, PluginBase* newPlugin);
+    // The parameter is owned from here on, unless there is no plug-in to take it.
+    virtual int set_plugin_parameter(KUtils::KeloPlugin*, KUtils::KeloPluginParameter*, bool logChange);
+
+    std::wstring generate_unique_url();
+    void clear();
+    bool enum_libraries(const char* path);
+    bool export_plugman_as_xml(const char* path);
+
+protected:
+    struct IgnoringCase {
+        bool operator()(const std::wstring&, const std::wstring&) const;
+    };
+
+    void indexPlugins(); // those that came from elsewhere; the nameless get a name
+
+    const std::shared_ptr<Factory> factory;
+    const std::shared_ptr<PluginManager> pluginManager; // goes first: its plug-ins use the parameters
+    const bool ownsPluginManager;
+    std::map<std::wstring, KUtils::KeloPlugin*, IgnoringCase> pluginsByName;
+};
+
+// Writes an integer parameter in place; a plug-in without it stays as it is.
+void setIntParameter(KUtils::KeloPlugin*, const char* name, int value);

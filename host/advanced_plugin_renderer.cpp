@@ -1,0 +1,250 @@
+#include "host/advanced_plugin_renderer.h"
+
+#include "host/interpreter.h"
+#include "host/intersection_shader.h"
+#include "platform/debug.h"
+#include "platform/events.h"
+#include "sdk/params/def_params.h"
+#include "sdk/text/wide_text.h"
+
+#include <strings.h>
+
+using namespace KUtils;
+
+static OrlithIntersectionShader intersectionShader;
+
+AdvancedPluginRenderer::AdvancedPluginRenderer()
+    : scene(std::make_unique<KeloScene>(pluginManager.get())), threadManager(newDefaultThreadManager()),
+      lightManager(newDefaultGlobalLightManager()) {
+    init(pluginManager.get());
+}
+
+AdvancedPluginRenderer::~AdvancedPluginRenderer() {
+    scene.reset();
+    deleteDefaultGlobalLightManager(lightManager);
+    InterpreterUnlock unlock; // the last worker may still be on its way out
+    deleteDefaultThreadManager(threadManager);
+}
+
+PluginInterface* AdvancedPluginRenderer::newInterface(InterfaceID id) {
+    if (id == KeloRendererSceneAccess::ID) return static_cast<KeloRendererSceneAccess*>(this);
+    if (id == CommandQueueInterface::ID) return static_cast<CommandQueueInterface*>(this);
+    return KeloRTPluginRenderer::newInterface(id);
+}
+
+// --- channels and hooks
+
+void AdvancedPluginRenderer::setDefaultRenderChannels(KeloContext& ctx) {
+    KeloRTPluginRenderer::setDefaultRenderChannels(ctx);
+    Fragment* fragment = ctx.result.fragment;
+    if (!fragment) return;
+    const TracePoint toHit = ctx.hitPoint - TracePoint(getCameraPosition());
+    const float depth = std::abs(dot(Vector(toHit), getViewDirection()));
+    const float depthAndCoverage[2] = {-depth, 1 - ctx.result.transparency.intensity()};
+    fragment->setValue(channelZDepth, depthAndCoverage);
+    if (auto* node = static_cast<int*>(fragment->getValuePtr(channelNodeID))) {
+        auto* object = queryInterface<DefaultKeloShadeData>(ctx.shadeData);
+        *node = object ? object->getObjectID(ctx) : -1;
+    }
+}
+
+// The core's hooks, and after them those of the environment overrides and object exclusions.
+void AdvancedPluginRenderer::renderBegin() {
+    KeloRTPluginRenderer::renderBegin();
+    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData())) host->renderBegin(this);
+}
+void AdvancedPluginRenderer::renderEnd() {
+    KeloRTPluginRenderer::renderEnd();
+    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData())) host->renderEnd(this);
+}
+void AdvancedPluginRenderer::frameBegin() {
+    KeloRTPluginRenderer::frameBegin();
+    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData())) host->frameBegin(this);
+}
+void AdvancedPluginRenderer::frameEnd() {
+    KeloRTPluginRenderer::frameEnd();
+    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData())) host->frameEnd(this);
+}
+
+// --- render
+
+void AdvancedPluginRenderer::createSequenceData() {
+    hostSequenceData = std::make_unique<SequenceData>(scene.get());
+    hostSequenceData->setDefaults();
+    hostSequenceData->intersectionShader = &intersectionShader;
+    hostSequenceData->threadManager = threadManager;
+    hostSequenceData->globalLightManager = lightManager;
+    hostSequenceData->useLocalhost = drUseLocalhost;
+}
+
+void AdvancedPluginRenderer::createFrameData() {
+    hostFrameData = std::make_unique<FrameData>();
+    hostFrameData->setDefaults();
+}
+
+void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
+    const auto& output = *queryInterface<SequenceDataOutputOptions>(&sequence);
+    const long double length = 1 / static_cast<long double>(output.framesPerSecond);
+    const int n = frame.currentFrame - output.frameStart;
+    const long double start = sequence.animStart + n * length, end = sequence.animStart + (n + 1) * length;
+    const long double middle = start + (end - start) * sequence.motionBlur.interval_center;
+    const long double shutter = length * sequence.motionBlur.duration;
+    frame.t = double(start);
+    frame.frameStart = double(middle - shutter / 2);
+    frame.frameEnd = double(middle + shutter / 2);
+}
+
+int AdvancedPluginRenderer::renderOperation() {
+    if (!exportPath.empty()) export_to_klscene(exportPath.c_str());
+    createSequenceData();
+    createFrameData();
+    SequenceData& sequence = *hostSequenceData;
+    FrameData& frame = *hostFrameData;
+    prepareSequence(sequence);
+    if (!beginSequence(&sequence)) {
+        endSequence();
+        return 0;
+    }
+    const auto isAborted = [&] { return sequence.progress && sequence.progress->GetAbort(); };
+    int result = 1;
+    frame.currentFrame = sequence.frameStart;
+    for (int i = 0; i < sequence.numFrames; i++) {
+        frameHook(frame, sequence);
+        if (!beginFrame(&frame)) {
+            result = isAborted();
+            break;
+        }
+        renderImage({});
+        endFrame();
+        frame.currentFrame++;
+        if (isAborted()) break;
+    }
+    endSequence();
+    return result;
+}
+
+void AdvancedPluginRenderer::cleanUp() {
+    if (rtUtils) rtUtils->configure(nullptr, nullptr, nullptr);
+    scene->freeMem();
+    drUseLocalhost = 1;
+    clear();
+}
+
+std::shared_ptr<AdvancedPluginRenderer::RenderThread>
+AdvancedPluginRenderer::RenderThread::start(AdvancedPluginRenderer& renderer) {
+    auto thread = std::make_shared<RenderThread>();
+    thread->self = thread;
+    if (renderer.threadManager->startThread(thread.get(), &renderer) != 0) {
+        platform::debugOutput("No thread could be started for the render\n");
+        thread->self.reset();
+        thread->idle = thread->finished = thread->done = true;
+    }
+    return thread;
+}
+
+int AdvancedPluginRenderer::RenderThread::run(void* renderer) {
+    const std::shared_ptr<RenderThread> keep = std::move(self);
+    int result = 0;
+    try {
+        result = static_cast<AdvancedPluginRenderer*>(renderer)->renderOperation();
+    } catch (const std::exception& error) {
+        platform::debugOutput(error.what());
+    }
+    idle = finished = done = true;
+    return result;
+}
+
+void waitUntil(const std::atomic<bool>& condition) {
+    InterpreterUnlock unlock;
+    while (!condition) platform::pumpEvents();
+}
+
+void AdvancedPluginRenderer::render() { waitUntil(RenderThread::start(*this)->done); }
+
+// --- scene
+
+bool AdvancedPluginRenderer::export_to_klscene(const char* path) {
+    SceneInfoWithPlugMan info(pluginManager.get());
+    KeloPluginsExporterBase* exporter = KeloPluginsExporterBase::newKeloPluginsExporter(info, path, 1);
+    if (!exporter) return false;
+    const int written = exporter->exportPlugins(1, 0, 0, 1, 0);
+    KeloPluginsExporterBase::deleteKeloPluginsExporter(exporter);
+    return written != 0;
+}
+
+bool AdvancedPluginRenderer::readKLScene(const char* path) {
+    const ErrorCode error = scene->readFile(path, nullptr);
+    indexPlugins();
+    if (!error.error()) return true;
+    char text[512] = "";
+    error.getErrorString(text, sizeof text);
+    platform::debugOutput(text);
+    platform::debugOutput("\r\n");
+    return false;
+}
+
+KeloPlugin* AdvancedPluginRenderer::new_plugin(const char* type, const std::wstring& name) {
+    if (!isInteractive()) return AdvancedPluginManager::new_plugin(type, name);
+    bool isNew = false;
+    const bool log = strcasecmp(type, "RTEngine") != 0;
+    return rtUtils->newPlugin(wideToUtf8(name).c_str(), type, isNew, log, false, false);
+}
+
+KeloPlugin* AdvancedPluginRenderer::find_plugin(const std::wstring& name) {
+    return isInteractive() ? rtUtils->getPlugin(wideToUtf8(name).c_str()) : AdvancedPluginManager::find_plugin(name);
+}
+
+int AdvancedPluginRenderer::set_plugin_parameter(KeloPlugin* plugin, KeloPluginParameter* parameter,
+                                                 bool logChange) {
+    const int result = AdvancedPluginManager::set_plugin_parameter(plugin, parameter, logChange);
+    if (plugin && parameter && logChange && interactive) commandQueue.logParamChange(plugin, parameter);
+    return result;
+}
+
+// --- interactive engine
+
+void AdvancedPluginRenderer::setup_rt_engine(PluginManagerUtilsBase* utils) {
+    static PluginManagerUtilsBase shared;
+    rtUtils = utils ? utils : &shared;
+}
+
+void AdvancedPluginRenderer::configureInteractive(bool on) {
+    if (!rtUtils) return;
+    rtUtils->configure(pluginManager.get(), factory.get(), &commandQueue);
+    interactive = on;
+}
+
+void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
+    static DontExportInterface dontExport;
+    if (!rtUtils) return;
+    rtEngineMode = mode;
+    // The engine's own settings are no change of the scene.
+    const bool logging = std::exchange(rtUtils->commandQueue->logging, false);
+    bool isNew = false;
+    if (KeloPlugin* engine = rtUtils->newPlugin("/RTEngine", "RTEngine", isNew, false, false, false)) {
+        if (!queryInterface<DontExportInterface>(engine)) engine->addInterface(&dontExport, 0);
+        engine->setParameter(factory->make<DefIntParam>("separate_window", 0));
+        engine->setParameter(factory->make<DefIntParam>("enabled", mode != 0));
+        if (auto* settings = queryInterface<RTEngineInterface>(engine)) settings->setDistributedMode(flag);
+    }
+    rtUtils->commandQueue->logging = logging;
+}
+
+void AdvancedPluginRenderer::setupNewPlugin(KeloPlugin* newPlugin, KeloPlugin* oldPlugin, bool commit) {
+    if (!rtUtils) return;
+    if (newPlugin) rtUtils->rescanPlugin(newPlugin, false);
+    if (newPlugin && oldPlugin)
+        rtUtils->replacePlugin(oldPlugin, newPlugin, true);
+    else if (oldPlugin)
+        rtUtils->deletePluginAndParams(oldPlugin, true);
+    if (commit) rtUtils->commitChanges();
+}
+
+void applyRTEngineMode(KeloPlugin* engine, int mode) {
+    setIntParameter(engine, "separate_window", 0);
+    if (mode == 0) setIntParameter(engine, "enabled", 0);
+    if (mode != 1 && (mode < 3 || mode > 5)) return;
+    constexpr int openCLKinds[] = {0, 0, 0, 1, 2, 4};
+    setIntParameter(engine, "enabled", 1);
+    setIntParameter(engine, "use_opencl", openCLKinds[mode]);
+}

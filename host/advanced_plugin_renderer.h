@@ -1,0 +1,101 @@
+#pragma once
+
+// A renderer with everything that one render needs of the core: plug-ins, scene, threads, lights, settings.
+// The scene lives for one render; the end of the render deletes it.
+
+#include "host/advanced_plugin_manager.h"
+#include "host/sequence_data.h"
+
+#include <kelo/engine.h>
+#include <kelo/lightmanager.h>
+#include <kelo/renderer.h>
+#include <kelo/scene.h>
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+class AdvancedPluginRenderer : public KUtils::KeloRTPluginRenderer,
+                               public KUtils::CommandQueueInterface,
+                               public KUtils::KeloRendererSceneAccess,
+                               public AdvancedPluginManager {
+public:
+    AdvancedPluginRenderer();
+    ~AdvancedPluginRenderer() override;
+
+    PluginInterface* newInterface(InterfaceID) override;
+    PluginBase* getPlugin() override { return this; }
+    KUtils::CommandQueue* getCommandQueue() override { return &commandQueue; }
+    KUtils::KeloScene* getScene() override { return scene.get(); }
+
+    void setDefaultRenderChannels(KUtils::KeloContext&) override;
+    void renderBegin() override;
+    void renderEnd() override;
+    void frameBegin() override;
+    void frameEnd() override;
+
+    virtual void createSequenceData();
+    virtual void createFrameData();
+    virtual void prepareSequence(KUtils::KeloSequenceData&) {}
+    virtual void frameHook(KUtils::KeloFrameData&, KUtils::KeloSequenceData&); // the times of the frame
+    virtual void render(); // on a worker; returns when it is done
+    virtual bool export_to_klscene(const char* path);
+    virtual void cleanUp(); // deletes the scene with its plug-ins and parameters
+    virtual int renderOperation(); // 0: the render failed
+
+    KUtils::KeloPlugin* new_plugin(const char* type, const std::wstring& name) override;
+    KUtils::KeloPlugin* find_plugin(const std::wstring& name) override;
+    int set_plugin_parameter(KUtils::KeloPlugin*, KUtils::KeloPluginParameter*, bool logChange) override;
+
+    void export_klscene_before_render(const char* path) { exportPath = path ? path : ""; }
+    bool readKLScene(const char* path);
+
+    // Edits of a scene that the interactive engine renders. Without setup_rt_engine they do nothing.
+    void setup_rt_engine(PluginManagerUtilsBase* utils); // null: one for the whole process
+    void configureInteractive(bool on);
+    void set_rt_engine_mode(int mode, bool flag);
+    int rt_engine_mode() const { return rtEngineMode; }
+    int commitChanges() { return rtUtils ? rtUtils->commitChanges() : 0; }
+    void setupNewPlugin(KUtils::KeloPlugin* newPlugin, KUtils::KeloPlugin* oldPlugin, bool commit);
+
+    void setDRUseLocalhost(int flag) { drUseLocalhost = !flag; }
+
+    // The last render's; they stay until the next one.
+    SequenceData* getHostSequenceData() { return hostSequenceData.get(); }
+    FrameData* getHostFrameData() { return hostFrameData.get(); }
+
+protected:
+    // Carries one render to a worker. It holds itself until the worker has left it.
+    class RenderThread : public KUtils::ThreadProcedure {
+    public:
+        static std::shared_ptr<RenderThread> start(AdvancedPluginRenderer&);
+        int run(void* renderer) override;
+
+        std::atomic<bool> idle = false;     // the scene is gone, another render may start
+        std::atomic<bool> finished = false; // and whoever waits for the end has been told
+        std::atomic<bool> done = false;     // the worker has left the renderer
+
+    private:
+        std::shared_ptr<RenderThread> self;
+    };
+
+    bool isInteractive() const { return rtUtils && interactive; }
+
+    std::unique_ptr<KUtils::KeloScene> scene;
+    KUtils::ThreadManager* threadManager;
+    KUtils::DefaultGlobalLightManager* lightManager;
+    std::unique_ptr<SequenceData> hostSequenceData;
+    std::unique_ptr<FrameData> hostFrameData;
+    KUtils::CommandQueue commandQueue;
+    bool interactive = false;
+    PluginManagerUtilsBase* rtUtils = nullptr;
+    int rtEngineMode = 0;
+    int drUseLocalhost = 1;
+    std::string exportPath;
+};
+
+// Chooses who renders interactively: 0 nobody, 1 the processor, 3 to 5 graphics cards.
+void applyRTEngineMode(KUtils::KeloPlugin* engine, int mode);
+
+// Handles the calling thread's events until the condition holds; Python may run meanwhile.
+void waitUntil(const std::atomic<bool>& condition);

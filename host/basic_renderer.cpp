@@ -1,0 +1,168 @@
+#include "host/basic_renderer.h"
+
+#include "platform/debug.h"
+
+using namespace KUtils;
+
+BasicKeloRenderer::~BasicKeloRenderer() {
+    destroy_kfb();
+    endRender();
+}
+
+void BasicKeloRenderer::keepCallable(PythonReference& kept, PyObject* callable) {
+    if (callable && PyCallable_Check(callable)) kept = holdReference(callable);
+}
+
+// --- render
+
+void BasicKeloRenderer::startRender(ThingsInUse used) {
+    if (renderThread && !renderThread->idle) {
+        platform::debugOutput("A render is running: no other one is started\n");
+        return;
+    }
+    cancelled = renderActive = renderAborted = false;
+    renderResult = -1;
+    inUse = std::move(used);
+    if (progressWindow) inUse.push_back(progressWindow);
+    activeProgress = progressCallback ? progressCallback : &processLog;
+    if (progressWindow && showProgressWindow) progressWindow->show();
+    renderThread = RenderThread::start(*this);
+}
+
+void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
+    sequence.regionDone = kfbRegions;
+    activeProgress->SetAbort(0);
+    activeProgress->SetDone(0);
+    for (const char* line : {"", "", "----------------------------------------"}) activeProgress->InfoMsg("%s", line);
+    sequence.progress = activeProgress;
+    if (kfbCallback) kfbCallback->setProgressCallback(activeProgress);
+    sequence.kfbOn = 1, sequence.kfbFlags = 16;
+    if (auto* capabilities = queryInterface<SequenceDataCapabilitiesNotification>(&sequence))
+        capabilities->transferAssets = 1;
+    if (cancelled) activeProgress->SetAbort(1); // before there was anything to stop
+}
+
+void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
+    AdvancedPluginRenderer::frameHook(frame, sequence);
+    int left, top, right, bottom;
+    if (!kfb || !kfb->getRegion(left, top, right, bottom)) return;
+    frame.r_left = left, frame.r_width = right - left;
+    frame.r_top = top, frame.r_height = bottom - top;
+    KeloPlugin* output = find_plugin(L"/SettingsOutput");
+    setIntParameter(output, "r_left", frame.r_left);
+    setIntParameter(output, "r_width", frame.r_width);
+    setIntParameter(output, "r_top", frame.r_top);
+    setIntParameter(output, "r_height", frame.r_height);
+}
+
+int BasicKeloRenderer::renderOperation() {
+    int result = 0;
+    try {
+        result = AdvancedPluginRenderer::renderOperation();
+    } catch (const std::exception& error) {
+        activeProgress->ErrorMsg("%s", error.what());
+    }
+    cleanUp();
+    finishRender(result);
+    return result;
+}
+
+void BasicKeloRenderer::finishRender(int result) {
+    renderActive = false;
+    renderAborted = activeProgress->GetAbort() != 0;
+    renderResult = result;
+    activeProgress->SetDone(1);
+    if (activeProgress == &processLog) platform::debugOutput(getProcessLog().c_str());
+    if (kfbCallback) kfbCallback->setProgressCallback(nullptr);
+    {
+        std::lock_guard lock(progressMutex);
+        activeProgress = nullptr;
+    }
+    // From here on the script may start the next render or delete the renderer.
+    const std::shared_ptr<RenderThread> thread = renderThread;
+    PythonReference callable = renderFinishedCallable;
+    ThingsInUse used = std::move(inUse);
+    thread->idle = true;
+    postRenderFinished(std::move(callable), std::move(used));
+    thread->finished = true;
+}
+
+void BasicKeloRenderer::cancel_render(bool wait) {
+    const std::shared_ptr<RenderThread> thread = renderThread;
+    if (!thread || thread->finished) return;
+    cancelled = true;
+    {
+        std::lock_guard lock(progressMutex);
+        if (activeProgress) activeProgress->SetAbort(1);
+    }
+    const bool isOwnThread = threadManager->getThreadIndex() >= 0;
+    if (wait && !isOwnThread) waitUntil(thread->finished);
+}
+
+void BasicKeloRenderer::endRender() {
+    cancel_render(false);
+    if (renderThread) waitUntil(renderThread->done);
+}
+
+// --- frame buffers
+
+void BasicKeloRenderer::setup_kfb(void* parentWindow) {
+    destroy_kfb();
+    kfbCallback = std::make_unique<MyKFBCallback>();
+    kfbCallback->setParentWindow(parentWindow);
+    kfb = newDefaultKeloKFB(kfbCallback.get(), 0);
+    kfbRegions = kfb->getRegionDoneCallback(1);
+    kfb2Callback = std::make_unique<MyKFBCallback>();
+    kfb2 = newDefaultKeloKFB(kfb2Callback.get(), 1);
+    kfb2Regions = kfb2->getRegionDoneCallback(1);
+    createProcessLog();
+    if (lastFunctionCallable)
+        kfbCallback->setHostAction([this] {
+            InterpreterLock lock;
+            callAndReport(PythonReference(lastFunctionCallable).get());
+            return 1;
+        });
+}
+
+void BasicKeloRenderer::destroy_kfb() {
+    if (!kfb) return;
+    endRender();
+    kfb->hide();
+    kfb->releaseRegionDoneCallback(kfbRegions);
+    deleteDefaultKeloKFB(kfb);
+    kfb2->releaseRegionDoneCallback(kfb2Regions);
+    deleteDefaultKeloKFB(kfb2);
+    kfb = kfb2 = nullptr;
+    kfbRegions = kfb2Regions = nullptr;
+    kfbCallback = nullptr;
+    kfb2Callback = nullptr;
+}
+
+void BasicKeloRenderer::show_kfb(bool show) {
+    if (kfb) kfb->show(show);
+}
+
+bool BasicKeloRenderer::save_kfb_image(const char* path) {
+    return kfb && !kfb->saveImage(path, 0, 0, 0).error();
+}
+
+// --- progress window
+
+void BasicKeloRenderer::setup_progress_window(void* parentWindow) {
+    cleanup_progress_window();
+    if (!guiSeam.makeProgressWindow) return;
+    progressWindow = guiSeam.makeProgressWindow("Kelo progress window", parentWindow);
+    progressCallback = progressWindow->getCallback();
+    showProgressWindow = true;
+}
+
+void BasicKeloRenderer::show_progress_window(bool show) {
+    if (!progressWindow) return;
+    showProgressWindow = show;
+    if (!show) progressWindow->hide();
+}
+
+void BasicKeloRenderer::cleanup_progress_window() {
+    progressCallback = nullptr;
+    progressWindow = nullptr; // a render that runs keeps it until its end
+}

@@ -1,0 +1,87 @@
+#include "host/core_start.h"
+
+#include "host/gui_seam.h"
+#include "platform/environment.h"
+
+#include <kelo/core.h>
+
+#include <mutex>
+#include <set>
+#include <sstream>
+#include <strings.h>
+
+#include <QApplication>
+#include <QSettings>
+#include <QStandardPaths>
+
+GuiSeam guiSeam;
+
+namespace {
+
+bool startPending = true, stopPending = true;
+std::stringstream logStream;
+OStreamProgressCallback logCallback(logStream);
+
+// A program without windows has none: events and settings want one all the same.
+void makeApplication() {
+    if (QCoreApplication::instance()) return;
+    const auto isSet = [](const char* name) { return platform::getEnvironment(name).has_value(); };
+    if (!isSet("QT_QPA_PLATFORM") && !isSet("DISPLAY") && !isSet("WAYLAND_DISPLAY"))
+        platform::setEnvironment("QT_QPA_PLATFORM", "offscreen");
+    static int argumentCount = 1;
+    static char name[] = "kelo", *arguments[] = {name, nullptr};
+    new QApplication(argumentCount, arguments); // its windows may outlive the interpreter: never deleted
+    QCoreApplication::setOrganizationName("Orlith");
+    QCoreApplication::setApplicationName("Kelo");
+}
+
+// The system's folder belongs to root.
+void placeSettings() {
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
+    QSettings::setPath(QSettings::IniFormat, QSettings::SystemScope, folder);
+}
+
+} // namespace
+
+bool initKelo(const char*) {
+    if (!startPending) return true;
+    createProcessLog();
+    makeApplication();
+    placeSettings();
+    if (!KUtils::keloInit(0, guiSeam.handler)) return false;
+    startPending = false;
+    return true;
+}
+
+void doneKelo(const char*) {
+    if (stopPending) KUtils::keloDone();
+    stopPending = false;
+}
+
+void createProcessLog() {
+    auto lock = logCallback.lockStream();
+    logStream.str({});
+}
+
+std::string getProcessLog() {
+    auto lock = logCallback.lockStream();
+    return logStream.str();
+}
+
+void ProcessLogCallback::WriteLine(const char* text) { logCallback.WriteLine((GetIndentText() + text).c_str()); }
+
+void addAssetsFolder(const std::string& folder) {
+    struct IgnoringCase {
+        bool operator()(const std::string& a, const std::string& b) const { return strcasecmp(a.c_str(), b.c_str()) < 0; }
+    };
+    const auto old = platform::getEnvironment("KELO_ASSETS_PATH");
+    std::set<std::string, IgnoringCase> folders;
+    std::istringstream parts(old.value_or(""));
+    for (std::string part; std::getline(parts, part, ';');)
+        if (!part.empty()) folders.insert(part);
+    folders.insert(folder);
+    std::string joined;
+    for (const std::string& part : folders) joined += (joined.empty() ? "" : ";") + part;
+    if (!old || strcasecmp(old->c_str(), joined.c_str()) != 0)
+        platform::setEnvironment("KELO_ASSETS_PATH", joined.c_str());
+}

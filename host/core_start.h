@@ -1,0 +1,23 @@
+#pragma once
+
+// Start and stop of the core, and the log of renders that nobody listens to.
+
+#include "sdk/progress/simplified_progress.h"
+
+#include <string>
+
+bool initKelo(const char*);
+void doneKelo(const char*);
+
+// One text for the whole process, from the last set-up on.
+void createProcessLog();
+std::string getProcessLog();
+
+// The progress of one renderer without a callback of its own.
+class ProcessLogCallback : public SimplifiedProgressCallback {
+public:
+    void WriteLine(const char* text) override;
+};
+
+// Searched for files that stand nowhere else.
+void addAssetsFolder(const std::string& folder);

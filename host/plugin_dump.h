@@ -1,0 +1,10 @@
+#pragma once
+
+#include <iosfwd>
+
+class PluginManager;
+
+// The loaded libraries with their plug-in types, as plain text.
+void writeLibraries(PluginManager&, std::ostream&);
+// Every instance with the parameters that it was given, as XML.
+void writePlugins(PluginManager&, std::ostream&);

@@ -1,0 +1,71 @@
+#pragma once
+
+// The settings of a render as the host hands them to the core.
+
+#include "sdk/plugin/with_interfaces.h"
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+#include <vector>
+
+// Environments that materials put in place of the scene's for the rays they send: a stack a render thread.
+class EnvironmentOverrides : public EnvironmentOverridableInterface {
+public:
+    PluginBase* getPlugin() override { return nullptr; }
+    void renderBegin(KUtils::KeloRenderer*) override;
+    void renderEnd(KUtils::KeloRenderer*) override { stacks.clear(); }
+    void frameBegin(KUtils::KeloRenderer*) override {}
+    void frameEnd(KUtils::KeloRenderer*) override;
+    void pushEnvironment(KUtils::KeloContext&, EnvironmentOverrideInterface*) override;
+    void popEnvironment(KUtils::KeloContext&) override;
+    EnvironmentOverrideInterface* getEnvironment(KUtils::KeloContext&) override;
+
+private:
+    using Stack = std::vector<EnvironmentOverrideInterface*>;
+    Stack* getStack(KUtils::KeloContext&);
+
+    std::vector<Stack> stacks;
+};
+
+// Surfaces that hide objects from the rays they send: a table a render thread.
+class ObjectExclusions : public ObjectExclusionHostInterface {
+public:
+    PluginBase* getPlugin() override { return nullptr; }
+    void renderBegin(KUtils::KeloRenderer*) override;
+    void renderEnd(KUtils::KeloRenderer*) override;
+    void frameBegin(KUtils::KeloRenderer*) override;
+    void frameEnd(KUtils::KeloRenderer*) override {}
+    void setExclusion(KUtils::KeloContext&, ObjectExclusionInterface*) override;
+    void releaseExclusion(KUtils::KeloContext&) override;
+
+    int getTableCount() const { return int(tables.size()); }
+
+private:
+    std::vector<KUtils::Table<Entry>> tables;
+};
+
+class SequenceData
+    : public WithInterfaces<KUtils::KeloSequenceData, OrlSequenceDataEnvironment, KUtils::SequenceDataOutputChannels,
+                            KUtils::SequenceDataOutputOptions, KUtils::SequenceDataUnitsInfo, EnvironmentOverrides,
+                            ObjectExclusions, KUtils::KeloRendererSceneAccess,
+                            KUtils::SequenceDataLightCacheRetraceOptions, KUtils::SequenceDataCapabilitiesNotification,
+                            KUtils::SequenceDataDRUseLocalhost, KUtils::SequenceDataLensEffectsParams> {
+public:
+    explicit SequenceData(KUtils::KeloScene* scene) : scene(scene) {}
+
+    PluginInterface* newInterface(InterfaceID) override;
+    void setDefaults();
+    KUtils::KeloScene* getScene() override { return scene; }
+
+    // Of both hosts at once, whichever was asked.
+    void renderBegin(KUtils::KeloRenderer*) override;
+    void renderEnd(KUtils::KeloRenderer*) override;
+    void frameBegin(KUtils::KeloRenderer*) override;
+    void frameEnd(KUtils::KeloRenderer*) override;
+
+private:
+    KUtils::KeloScene* const scene;
+};
+
+class FrameData : public KUtils::KeloFrameData {};

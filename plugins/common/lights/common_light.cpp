@@ -1,0 +1,172 @@
+#include "plugins/common/lights/common_light.h"
+
+#include "sdk/sampling/shutter.h"
+
+#include <kelo/engine.h>
+#include <kelo/material.h>
+
+#include <bit>
+
+namespace KUtils {
+
+namespace {
+
+// Flattened to a plane, a light has no inverse.
+TraceTransform inverse0(const TraceTransform& t) {
+    const Matrix m = KUtils::inverse0(t.m);
+    return {m, -(m * t.offs)};
+}
+
+} // namespace
+
+void addCommonLightParams(KeloParameterListDesc& params) {
+    params.addParamBool(
+        "enabled", true, -1,
+        "true if the light is casting light (turned on) and false otherwise; it only makes sense to "
+        "use this parameter if it is animated, or if another object depends on this node but it must "
+        "not be rendered");
+    params.addParamTransform("transform", 1, Transform::identity());
+    params.addParamColor("color", Color::white(), -1, "Color of the light");
+    params.addParamTexture("color_tex", -1,
+                           "A color texture that if present will override the color parameter");
+    params.addParamBool("shadows", true, -1, "true if the light casts shadows and false otherwise");
+    params.addParamColor("shadowColor", Color(), -1,
+                         "The shadow color. Anything but black is not physically accurate.");
+    params.addParamTexture("shadowColor_tex", -1,
+                           "A color texture that if present will override the shadowColor parameter");
+    params.addParamFloat(
+        "shadowBias", 0, -1,
+        "Shadow offset from the surface. Helps to prevent polygonal shadow artifacts on low-poly "
+        "surfaces.");
+    params.addParamInt("photonSubdivs", 500);
+    params.addParamInt("causticSubdivs", 1000);
+    params.addParamFloat("diffuseMult", 1, -1, "Multiplier for the diffuse photons.");
+    params.addParamFloat("causticMult", 1, -1, "Multiplier for the caustic photons.");
+    params.addParamFloat(
+        "cutoffThreshold", 0.001f, -1,
+        "Light cut-off threshold (speed optimization). If the light intensity for a point is below "
+        "this threshold, the light will not be computed.");
+    params.addParamBool("affectDiffuse", true, -1,
+                        "true if the light produces diffuse lighting and false otherwise");
+    params.addParamBool("affectSpecular", true, -1,
+                        "true if the light produces specular hilights and false otherwise");
+    params.addParamBool(
+        "bumped_below_surface_check", false, -1,
+        "true if the bumped normal should be used to check if the light dir is below the surface");
+    params.addParamInt("nsamples", 0, -1, "Number of parameter samples for motion blur.");
+    params.addParamFloat("diffuse_contribution", 1, -1, "Diffuse contribution for the light");
+    params.addParamFloat("specular_contribution", 1, -1, "Specular contribution for the light");
+    LightChannels::declare(params);
+    params.addParamBool("use_global_light_level", true, -1,
+                        "true if the light should use the global light level setting");
+}
+
+CommonLight::CommonLight(KeloPluginDesc* desc) : KeloLight(desc) {
+    paramList.setParamCache("enabled", &enabled);
+    paramList.setParamCache("transform", &transform);
+    paramList.setParamCache("color", &color);
+    paramList.setParamCache("color_tex", &colorTex);
+    paramList.setParamCache("shadows", &shadows);
+    paramList.setParamCache("shadowColor", &shadowColor);
+    paramList.setParamCache("shadowColor_tex", &shadowColorTex);
+    paramList.setParamCache("shadowBias", &shadowBias);
+    paramList.setParamCache("photonSubdivs", &photonSubdivs);
+    paramList.setParamCache("causticSubdivs", &causticSubdivs);
+    paramList.setParamCache("cutoffThreshold", &cutoffThreshold);
+    paramList.setParamCache("affectDiffuse", &affectDiffuse);
+    paramList.setParamCache("affectSpecular", &affectSpecular);
+    paramList.setParamCache("bumped_below_surface_check", &bumpedBelowSurfaceCheck);
+    paramList.setParamCache("nsamples", &nsamples);
+    paramList.setParamCache("diffuseMult", &diffuseMult);
+    paramList.setParamCache("causticMult", &causticMult);
+    paramList.setParamCache("diffuse_contribution", &diffuseContribution);
+    paramList.setParamCache("specular_contribution", &specularContribution);
+    paramList.setParamCache("use_global_light_level", &useGlobalLightLevel);
+}
+
+void CommonLight::renderBegin(KeloRenderer*) { channels.read(paramList); }
+
+void CommonLight::frameBegin(KeloRenderer* renderer) {
+    KeloLight::frameBegin(renderer);
+    KeloSequenceData* sequence = renderer->getSequenceData();
+    const KeloFrameData* frame = renderer->getFrameData();
+    inverseTransform = inverse0(transform);
+    if (sequence->renderMode == 2) enabled = 1;
+
+    cameraExposure = sequence->cameraExposure;
+    exposure = cameraExposure ? cameraExposure->getMultiplier() : 1;
+    exposureIsConstant = !cameraExposure || !queryInterface<RTRendererInterface>(renderer);
+
+    const bool diffuse = affectDiffuse && std::abs(diffuseContribution) >= 1e-6f;
+    const bool specular = affectSpecular && std::abs(specularContribution) >= 1e-6f;
+    lightFlags = diffuse * evalDiffuseLight + specular * evalSpecularLight;
+
+    motionStart = frame->frameStart, motionEnd = frame->frameEnd;
+    timeSampleCount = std::max(1, determineMotionBlurSamples(sequence, nsamples));
+    transforms = sampleParam("transform", transform, &KeloPluginParameter::getTransform);
+    if (transforms.moving() && paramList.isSet("transform"))
+        for (TraceTransform& key : transforms) key.offs -= frame->getSceneOffset();
+}
+
+double CommonLight::getSampleTime(size_t i) const {
+    return motionStart + (motionEnd - motionStart) * double(i) / (timeSampleCount - 1);
+}
+
+int CommonLight::getSampleFlags(const KeloContext& ctx, int wanted) const {
+    const KeloSequenceData* sequence = ctx.renderer->getSequenceData();
+    int flags = lightFlags | (wanted & evalShadowRays);
+    if (ctx.rayFlags & rayGI && (!sequence->gi.reflect_caustics || sequence->noGISpecular))
+        flags &= ~evalSpecularLight;
+    return flags;
+}
+
+bool CommonLight::tracesShadows(const KeloContext& ctx, int flags) const {
+    return flags & evalShadowRays || (shadows && ctx.renderer->getSequenceData()->options.light_doShadows);
+}
+
+float CommonLight::getExposure(KeloContext& ctx) const {
+    return exposureIsConstant ? exposure : cameraExposure->getMultiplier(ctx);
+}
+
+// A point in a volume has no side to start from.
+TracePoint CommonLight::getShadowOrigin(const KeloContext& ctx) const {
+    return (ctx.hitKind & 3) == 2 ? ctx.hitPoint : ctx.hitPoint + ctx.geomNormal * shadowBias;
+}
+
+bool CommonLight::isAboveSurface(const KeloContext& ctx, const Vector& toLight) const {
+    if ((ctx.hitKind & 3) == 2) return true;
+    return dot(toLight, bumpedBelowSurfaceCheck ? ctx.normal : ctx.geomNormal) >= 1e-6f;
+}
+
+float CommonLight::drawPhotonTime(KeloContext& photon) {
+    KeloSequenceData* sequence = photon.renderer->getSequenceData();
+    if (!sequence->movingGeometry) return 0;
+    auto* efficiency = queryInterface<SequenceDataShutterEfficiency>(sequence);
+    return sqrtEaseCurve(photon.getDMCValue(), efficiency ? efficiency->value : 1);
+}
+
+void CommonLight::emit(KeloContext& photon, const TracePoint& from, const Vector& dir, float time) {
+    photon.setRay(photon.imageX, photon.imageY, {from, dir}, 0, time, 0, unlimited, nullptr, Color::white());
+    photon.rayLight = this;
+}
+
+void CommonLight::setDensities(KeloContext& photon, float position, float direction, const Vector& normal) {
+    if (!(photon.rayFlags & rayPhotonDensities)) return;
+    photon.positionDensity = position, photon.directionDensity = direction;
+    photon.lightDirection = normal;
+}
+
+RTLightData* LightRecord::newRecord(int type, std::vector<float> data) {
+    data[0] = std::bit_cast<float>(type);
+    float* copy = new float[data.size()];
+    std::copy(data.begin(), data.end(), copy);
+    return new RTLightData{type, copy, int(data.size() * sizeof(float))};
+}
+
+void LightRecord::deleteRTLightData(RTLightData* record) {
+    if (!record) return;
+    delete[] record->data;
+    delete record;
+}
+
+} // namespace KUtils

@@ -1,0 +1,104 @@
+#pragma once
+
+// What all lights share: place, colour, shadows, units, and how these change while the shutter is open.
+
+#include "plugins/common/lights/gather_light.h"
+#include "plugins/common/lights/motion_keys.h"
+#include "sdk/plugin/with_interfaces.h"
+
+#include <kelo/gpusource.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+class KeloLight : public WithInterfaces<KeloPlugin, LightInterface, TopLevelPluginInterface> {
+public:
+    using WithInterfaces::WithInterfaces;
+    void getPhotonDensity(KeloContext&, const Vector&, float& out) override { out = unlimited; }
+    LightSampler* newLightSampler(KeloContext&) override { return nullptr; }
+    void releaseLightSampler(KeloContext&, LightSampler*) override {}
+};
+
+void addCommonLightParams(KeloParameterListDesc&);
+
+class CommonLight : public KeloLight {
+public:
+    explicit CommonLight(KeloPluginDesc*);
+
+    void renderBegin(KeloRenderer*) override;
+    void frameBegin(KeloRenderer*) override;
+
+    int getDiffusePhotonCount() override { return enabled ? photonSubdivs * photonSubdivs : 0; }
+    int getCausticPhotonCount() override { return enabled ? causticSubdivs * causticSubdivs : 0; }
+    void addChannel(int index, int) override { channels.all.push_back(index); }
+    int getChannelCount() override { return int(channels.all.size()); }
+    int getChannel(int i) override { return channels.all[size_t(i)]; }
+
+    // What a light sample serves at this point, as EvalFlags; wanted may ask for shadows that the light has
+    // not.
+    int getSampleFlags(const KeloContext&, int wanted) const;
+    bool tracesShadows(const KeloContext&, int flags) const;
+    float getExposure(KeloContext&) const;
+    TracePoint getShadowOrigin(const KeloContext&) const;
+    bool isAboveSurface(const KeloContext&, const Vector& toLight) const;
+
+    int enabled = 1;
+    TraceTransform transform = TraceTransform::identity(), inverseTransform = transform;
+    Color color{1, 1, 1}, shadowColor;
+    TextureInterface *colorTex = nullptr, *shadowColorTex = nullptr;
+    int shadows = 1;
+    float shadowBias = 0;
+    int photonSubdivs = 500, causticSubdivs = 1000;
+    float diffuseMult = 1, causticMult = 1;
+    float cutoffThreshold = 0.001f;
+    int affectDiffuse = 1, affectSpecular = 1;
+    int bumpedBelowSurfaceCheck = 0;
+    float diffuseContribution = 1, specularContribution = 1;
+    int useGlobalLightLevel = 1;
+    int nsamples = 0;
+    LightChannels channels;
+
+    // Of the frame:
+    int lightFlags = 0;      // EvalFlags of what the light serves at all
+    int timeSampleCount = 1; // 1: nothing moves
+    MotionKeys<TraceTransform> transforms;
+
+protected:
+    // A parameter at the light's motion samples.
+    template<class T>
+    MotionKeys<T> sampleParam(const char* name, const T& still, T (KeloPluginParameter::*get)(int, double)) {
+        KeloPluginParameter* param = paramList.getParam(name);
+        std::vector<T> keys(size_t(timeSampleCount), still);
+        if (param && keys.size() > 1)
+            for (size_t i = 0; i < keys.size(); i++) keys[i] = (param->*get)(0, getSampleTime(i));
+        return MotionKeys<T>(std::move(keys));
+    }
+
+    float getPhotonMult(const KeloContext& photon) const {
+        return photon.rayFlags & rayDiffusePhoton ? diffuseMult : causticMult;
+    }
+    static float drawPhotonTime(KeloContext& photon);
+    // Sends it off; the densities are those with which the light draws its place and direction.
+    void emit(KeloContext& photon, const TracePoint& from, const Vector& dir, float time);
+    static void setDensities(KeloContext& photon, float position, float direction, const Vector& normal);
+
+private:
+    double getSampleTime(size_t i) const;
+
+    double motionStart = 0, motionEnd = 0;
+    CameraExposure* cameraExposure = nullptr;
+    bool exposureIsConstant = true;
+    float exposure = 1;
+};
+
+// The record that a light gives to GPU engines.
+class LightRecord : public RTLightInterface {
+public:
+    void deleteRTLightData(RTLightData*) override;
+
+protected:
+    static RTLightData* newRecord(int type, std::vector<float> data); // data[0] becomes the type
+};
+
+} // namespace KUtils

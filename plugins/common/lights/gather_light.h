@@ -1,0 +1,34 @@
+#pragma once
+
+// How a light lights a point: the samples of its sampler, what the surface answers to them, and what the
+// light's render channels get of it.
+
+#include <kelo/light.h>
+#include <kelo/plugin.h>
+
+#include <vector>
+
+namespace KUtils {
+
+// What a surface reflects of a light. Its parts are known apart where channels ask for them.
+struct ReflectedLight {
+    Color all, raw, diffuse, specular;
+};
+
+// Indices of the render channels that a light writes to.
+struct LightChannels {
+    std::vector<int> all, raw, diffuse, specular;
+
+    static void declare(KeloParameterListDesc&);
+    void read(KeloParameterList&); // at the begin of a render
+    void write(KeloContext&, const ReflectedLight&) const;
+};
+
+// The mean of subdivs x subdivs samples, of one when subdivs is 0 or on diffuse paths.
+ReflectedLight gatherLight(KeloContext&, BRDFSampler&, LightSampler&, int subdivs, const LightChannels&,
+                           IrradSample*);
+
+// Three mantissas and their exponent.
+void colorToRGBE(const Color&, uint8_t out[4]);
+
+} // namespace KUtils

@@ -1,0 +1,103 @@
+#include "plugins/common/lights/photo_light.h"
+
+namespace KUtils {
+
+void addPhotoLightParams(KeloParameterListDesc& params, int flags) {
+    addCommonLightParams(params);
+    if (flags & withoutIntensity) return;
+    params.addParamInt(
+        "units", unitsDefault, -1,
+        "Units for the intensity (0 - default, 1 - lumens, 2 - lm/m/m/sr, 3 - watts, 4 - w/m/m/sr)",
+        "enum=(0:Default; 1:Lumens; 2:lm/m/m/sr; 3:Watts; 4:w/m/m/sr)");
+    params.addParamFloat("intensity", 1, -1, "Light intensity");
+    params.addParamTextureFloat("intensity_tex", -1,
+                                "A float texture that if present will override the intensity parameter");
+}
+
+PhotoLight::PhotoLight(KeloPluginDesc* desc, int flags) : CommonLight(desc) {
+    if (!(flags & withoutIntensity)) {
+        paramList.setParamCache("units", &units);
+        paramList.setParamCache("intensity", &intensity);
+        paramList.setParamCache("intensity_tex", &intensityTex);
+    }
+    paramList.setParamCache("storeWithIrradianceMap", &storeWithIrradianceMap);
+}
+
+void PhotoLight::frameBegin(KeloRenderer* renderer) {
+    CommonLight::frameBegin(renderer);
+    colorKeys = sampleParam("color", color, &KeloPluginParameter::getColor);
+    shadowColorKeys = sampleParam("shadowColor", shadowColor, &KeloPluginParameter::getColor);
+    intensityKeys = sampleParam("intensity", intensity, &KeloPluginParameter::getFloat);
+    frameBeginHook(renderer);
+
+    luminousScale = fluxScale = 1;
+    if (auto* scales = queryInterface<SequenceDataUnitsInfo>(renderer->getSequenceData())) {
+        luminousScale = scales->photometric_scale;
+        fluxScale = scales->photometric_scale / (scales->meters_scale * scales->meters_scale);
+    }
+    const bool scalesColor = !intensityTex; // which is read at the shading point
+    intensityMultiplier = getUnitFactor(color, intensity, 0);
+    unitFactorKeys = intensityKeys;
+    for (size_t i = 0; i < colorKeys.size(); i++) {
+        const double time = colorKeys.moving() ? double(i) / double(colorKeys.size() - 1) : 0;
+        const float factor = unitFactorKeys[i] = getUnitFactor(colorKeys[i], intensityKeys[i], time);
+        if (scalesColor) colorKeys[i] *= factor;
+        shadowColorKeys[i] *= factor;
+    }
+    if (scalesColor) color *= intensityMultiplier;
+    shadowColor *= intensityMultiplier;
+}
+
+// The colour only tints: whatever its brightness, so many lumens or watts go out.
+float PhotoLight::getUnitFactor(const Color& tint, float amount, double time) {
+    constexpr double lumensPerWatt = 683;
+    const bool flux = units == unitsLumens || units == unitsWatts;
+    if (!flux && units != unitsLuminance && units != unitsRadiance) return amount;
+    const double watts = units == unitsWatts || units == unitsRadiance ? lumensPerWatt : 1;
+    const double divisor = tint.intensity() * (flux ? getUnitsNormalizer(time) : 1);
+    const double factor = amount * watts * (flux ? fluxScale : luminousScale) / divisor;
+    return std::isfinite(factor) ? float(factor) : 0;
+}
+
+ReflectedLight PhotoLight::gather(KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored) {
+    LightSampler* sampler = newLightSampler(ctx);
+    if (!sampler) return {};
+    const ReflectedLight light = gatherLight(ctx, brdf, *sampler, getShadowSubdivs(), channels, stored);
+    releaseLightSampler(ctx, sampler);
+    return light;
+}
+
+void PhotoLight::evalDirectLight(Color& out, KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored) {
+    ReflectedLight light;
+    if (answers(ctx, stored)) light = gather(ctx, brdf, stored);
+    channels.write(ctx, light);
+    out = light.all;
+}
+
+Color PhotoLight::evalColor(KeloContext& ctx) {
+    Color light;
+    if (colorTex || intensityTex) {
+        const uint32_t flags = ctx.rayFlags;
+        if (bypassTextureCaches) ctx.rayFlags |= rayNoMappingCache | rayNoResultCache;
+        light = colorTex ? colorTex->getTexColor(ctx).color : color;
+        if (intensityTex)
+            light *= intensityTex->getTexFloat(ctx);
+        else
+            light *= intensity;
+        ctx.rayFlags = flags;
+    } else {
+        light = colorKeys.at(ctx.time);
+    }
+    return useGlobalLightLevel ? light * ctx.renderer->getFrameData()->globalLightLevel : light;
+}
+
+Color PhotoLight::evalShadowColor(KeloContext& ctx) {
+    return shadowColorTex ? shadowColorTex->getTexColor(ctx).color : shadowColorKeys.at(ctx.time);
+}
+
+Color PhotoLight::interpolateAtTime(double time, const Color& globalLevel) const {
+    const Color light = colorKeys.at(time);
+    return useGlobalLightLevel ? light * globalLevel : light;
+}
+
+} // namespace KUtils

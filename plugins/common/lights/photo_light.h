@@ -1,0 +1,109 @@
+#pragma once
+
+// Lights with an intensity in photometric units, and the two kinds of them: those that shine from a point,
+// which may be blurred for soft shadows, and those that shine from a surface that rays can meet.
+
+#include "plugins/common/lights/common_light.h"
+#include "plugins/common/lights/sampled_light.h"
+
+#include <kelo/geometry.h>
+#include <kelo/material.h>
+
+namespace KUtils {
+
+enum LightUnits : int { unitsDefault, unitsLumens, unitsLuminance, unitsWatts, unitsRadiance };
+
+// Which parameters a light has; the flags of its declaration and of its constructor are the same.
+enum PointLightFlags : int { withoutIntensity = 1, withoutShadowRadius = 2 };
+enum AreaLightFlags : int { withNoDecay = 1, withLightPortal = 2, withDoubleSided = 4 };
+
+void addPhotoLightParams(KeloParameterListDesc&, int flags);
+void addPhotoPointLightParams(KeloParameterListDesc&, int flags);
+void addPhotoAreaLightParams(KeloParameterListDesc&, int flags);
+
+class PhotoLight : public CommonLight {
+public:
+    PhotoLight(KeloPluginDesc*, int flags);
+    void frameBegin(KeloRenderer*) override;
+    void evalDirectLight(Color& out, KeloContext&, BRDFSampler&, IrradSample*) override;
+
+    Color evalColor(KeloContext&);
+    Color evalShadowColor(KeloContext&);
+    Color interpolateAtTime(double time, const Color& globalLevel) const; // without textures
+    float getIntensity(double time) const { return intensityKeys.at(time); }
+
+    // What turns lumens into the colour of the light, from its size at a time of the motion interval.
+    virtual double getUnitsNormalizer(double time) = 0;
+    // Once transforms are known and before units are converted.
+    virtual void frameBeginHook(KeloRenderer*) {}
+    virtual int getShadowSubdivs() = 0;
+
+    int units = unitsDefault;
+    float intensity = 1;
+    TextureFloatInterface* intensityTex = nullptr;
+    int storeWithIrradianceMap = 0;
+    bool bypassTextureCaches = false; // textures are seen from the light, not from the surface
+
+    float intensityMultiplier = 1; // of the frame: the unit factor
+    MotionKeys<Color> colorKeys, shadowColorKeys;
+    MotionKeys<float> unitFactorKeys, intensityKeys;
+
+protected:
+    ReflectedLight gather(KeloContext&, BRDFSampler&, IrradSample*);
+    // Lights that are stored with the irradiance map leave the camera's points to it.
+    bool leavesToIrradianceMap(const KeloContext& ctx) const {
+        return storeWithIrradianceMap && !ctx.giDepth && ctx.rayType != 3;
+    }
+
+    bool answers(const KeloContext& ctx, const IrradSample* stored) const {
+        return enabled && (storeWithIrradianceMap || !stored) && !leavesToIrradianceMap(ctx);
+    }
+
+private:
+    float getUnitFactor(const Color&, float intensity, double time);
+
+    double luminousScale = 1, fluxScale = 1;
+};
+
+class PhotoPointLight;
+
+class PhotoPointLightSampler final : public LightSampler {
+public:
+    void init(PhotoLight&, KeloContext&);
+    KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) override;
+    float sampleLight(KeloContext&, KeloContext& ray, float u) override;
+    void shadeSample(KeloContext& ray, LightSample& out) override;
+    void getPhotonProbability(KeloContext&, float& position, float& direction) override;
+
+private:
+    PhotoPointLight* light = nullptr;
+    int flags = 0;
+    bool shadows = false, aboveSurface = false;
+    Color illumination, color, shadowColor;
+    TracePoint shadowOrigin;
+    Vector centerDirection;
+};
+
+class PhotoPointLight : public SampledLight<PhotoLight, PhotoPointLightSampler> {
+public:
+    explicit PhotoPointLight(KeloPluginDesc*, int flags = 0);
+    void renderBegin(KeloRenderer*) override;
+    void frameBegin(KeloRenderer*) override;
+    int getShadowSubdivs() override { return softShadows ? shadowSubdivs : 0; }
+
+    // From the origin to a point of the light's shape; shadows count up to reach times that way.
+    virtual Vector getShadowTarget(KeloContext&, const TracePoint& origin, float u, float v,
+                                   float& reach) = 0;
+    virtual Vector getLightVector(KeloContext&) = 0; // towards the light's centre
+    virtual Color getIllumination(KeloContext&) = 0; // beam and attenuation at the point
+    virtual void getEmissionDensity(KeloContext&, float& position, float& direction) = 0;
+
+    float shadowRadius = 0;
+    TextureFloatInterface* shadowRadiusTex = nullptr;
+    int shadowSubdivs = 8;
+    bool softShadows = false; // of the frame
+    int areaSpeculars = 0;    // highlights have the light's shape
+    int samplerSetting = 0;
+};
+
+} // namespace KUtils

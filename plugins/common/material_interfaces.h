@@ -1,0 +1,33 @@
+#pragma once
+
+// What materials tell other plug-ins beside how they shade.
+
+#include <kelo/forward.h>
+
+// On materials that wrap others.
+class RecursiveNewInterfaceProvider : public Interface<0x2ED9107C95, "EXT_RECURSIVE_NEW_INTERFACE_PROVIDER"> {
+public:
+    virtual PluginInterface* newInterfaceRecursive(InterfaceID) {
+        return nullptr;
+    } // its own answer, then theirs
+};
+
+struct OrlDisplacementSettings {
+    KUtils::TextureInterface* colorTex = nullptr; // one of the two, or none
+    KUtils::TextureFloatInterface* floatTex = nullptr;
+    float mult = 0, shift = 0, waterLevel = 0, edgeLength = 0;
+    int useGlobals = 0, viewDependent = 0, continuity = 0, maxSubdivs = 0;
+    PluginBase* texture = nullptr; // the plug-in behind them
+};
+
+class OrlDisplacementProviderInterface : public Interface<0x2EC72C18D0, "EXT_ORL_DISPLACEMENT_PROVIDER"> {
+public:
+    virtual int hasDisplacement() = 0;
+    virtual void getDisplacementSettings(OrlDisplacementSettings*) = 0;
+};
+
+class OrlVolumeProviderInterface : public Interface<0x2EC72C18D2, "EXT_ORL_VOLUME_PROVIDER"> {
+public:
+    virtual int hasVolumes() = 0;
+    virtual PluginBase* getProvidedVolume() = 0;
+};

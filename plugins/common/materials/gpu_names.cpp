@@ -1,0 +1,42 @@
+#include "plugins/common/materials/gpu_names.h"
+
+#include <algorithm>
+
+namespace KUtils {
+
+namespace {
+
+// In ASCII alone, whatever the locale.
+bool isIdentifierCharacter(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+}
+
+std::string nameOf(const Plugin& plugin) { return plugin.getName() ? plugin.getName() : ""; }
+
+} // namespace
+
+std::string getGpuIdentifier(std::string_view prefix, const Plugin& plugin) {
+    constexpr size_t longest = 31;
+    const std::string start = std::string(prefix) + "__", end = "__" + std::to_string(getGpuID(plugin));
+    std::string name = nameOf(plugin).substr(0, longest - std::min(longest, start.size() + end.size()));
+    std::ranges::replace_if(
+        name, [](char c) { return !isIdentifierCharacter(c); }, '_');
+    return start + name + end;
+}
+
+std::string getGpuComment(const Plugin& plugin) {
+    std::string name = nameOf(plugin);
+    std::ranges::replace_if(
+        name, [](char c) { return uint8_t(c) < ' ' || c == 127 || c == '\\'; }, '_');
+    return name;
+}
+
+std::string fillGpuText(std::string text,
+                        std::initializer_list<std::pair<std::string_view, std::string>> values) {
+    for (const auto& [name, value] : values)
+        for (size_t at = 0; (at = text.find(name, at)) != std::string::npos; at += value.size())
+            text.replace(at, name.size(), value);
+    return text;
+}
+
+} // namespace KUtils

@@ -1,0 +1,47 @@
+#pragma once
+
+// Glossy layers may be computed at few points and interpolated between them. The core keeps the maps.
+
+#include <kelo/lightmanager.h>
+#include <kelo/renderer.h>
+
+namespace KUtils {
+
+struct InterpolationMapParams {
+    int on, minRate, maxRate, samples;
+    float colorThreshold, normalThreshold;
+};
+
+// The map of one layer of one plug-in.
+class RefIMap final : public IrradianceMapOwner {
+public:
+    explicit RefIMap(const InterpolationMapParams& params) : params(params) {}
+
+    // In hooks: forget the map of the last render; have one for this render.
+    void reset() { index = -1, sequence = nullptr; }
+    void registerWith(KeloRenderer*);
+    IrradianceMap* get(const KeloContext&) const; // null without one
+
+    IrradianceMap* createMap() override;
+    void deleteMap(IrradianceMap* map) override { deleteDefaultIrradianceMap(map); }
+
+private:
+    const InterpolationMapParams& params;
+    int index = -1;
+    const KeloSequenceData* sequence = nullptr;
+};
+
+// Answers a map's question for a fresh value by a call.
+template<class Trace> class FreshIrradiance final : public IrradianceSampler {
+public:
+    explicit FreshIrradiance(Trace trace) : trace(trace) {}
+    Color sampleIrradiance(KeloContext& ctx, IrradianceRecord& record) override {
+        record = {&ctx, {}, unlimited};
+        return trace();
+    }
+
+private:
+    Trace trace;
+};
+
+} // namespace KUtils

@@ -1,0 +1,84 @@
+#pragma once
+
+// What every material, BRDF and uvw generator is made of.
+
+#include "plugins/common/sampler_pool.h"
+#include "sdk/plugin/with_interfaces.h"
+
+#include <kelo/material.h>
+#include <kelo/plugin.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <kelo/texture.h>
+
+#include <atomic>
+
+namespace KUtils {
+
+class KeloMaterial : public WithInterfaces<KeloPlugin, MaterialInterface, BSDFInterface> {
+public:
+    using WithInterfaces::WithInterfaces;
+};
+
+class KeloBSDF : public WithInterfaces<KeloPlugin, BSDFInterface> {
+public:
+    using WithInterfaces::WithInterfaces;
+};
+
+// A BRDF that fills a pooled sampler for each shading point. Sampler derives from BRDFSampler and
+// BSDFSampler.
+template<class Sampler> class SimpleBSDF : public KeloBSDF {
+public:
+    using KeloBSDF::KeloBSDF;
+
+    void renderBegin(KeloRenderer* renderer) override {
+        samplers.begin(renderer->getSequenceData()->numThreads);
+    }
+    void renderEnd(KeloRenderer*) override { samplers.end(); }
+
+    BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
+        Sampler* sampler = samplers.take(ctx);
+        if (!sampler) return nullptr;
+        sampler->owner = this;
+        initBSDF(ctx, *sampler, flags);
+        return sampler;
+    }
+    void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override {
+        samplers.giveBack(ctx, static_cast<Sampler*>(sampler));
+    }
+
+    // flags bit 0: the surface has one side
+    virtual void initBSDF(KeloContext&, Sampler&, int flags) = 0;
+
+private:
+    SamplerPool<Sampler> samplers;
+};
+
+class KeloUVWGen : public WithInterfaces<KeloPlugin, UVWGenInterface> {
+public:
+    using WithInterfaces::WithInterfaces;
+};
+
+// The size of a pixel in uvw space: the box around the origin and both steps to the next pixel.
+Vector getMappedFootprint(const KeloContext&, const Matrix& toUVW);
+
+// Textures answer the same id as generators; null for them.
+UVWGenInterface* getUVWGen(PluginBase*);
+
+// Whether something varies: constants answer as textures too, but a parameter stands behind them.
+bool isRealTexture(PluginInterface*);
+
+// With a linear workflow, colours are stored as they look on the screen; 1 without.
+float getWorkflowGamma(const KeloContext&);
+
+// Keeps numbers that are no colour out of the image and tells of them once a frame.
+class ColorGuard {
+public:
+    void frameBegin() { reported = false; }
+    void check(KeloContext&, const Plugin& material, bool allowNegative = false);
+
+private:
+    std::atomic<bool> reported = false;
+};
+
+} // namespace KUtils

@@ -1,0 +1,121 @@
+#include "plugins/common/materials/reflection_lobes.h"
+
+#include "sdk/sampling/basis.h"
+
+namespace KUtils {
+
+namespace {
+
+constexpr float twoPi = 6.2831855f;
+
+Vector mirrored(const Vector& v, const Vector& axis) { return v - axis * (2 * dot(v, axis)); }
+
+// cos^exponent of the angle to the third axis. Narrow lobes live where the cosine itself rounds to 1.
+double cosinePower(const Vector& unit, double exponent) {
+    if (unit.z < 1e-6f) return 0;
+    const double sine2 = double(unit.x) * unit.x + double(unit.y) * unit.y;
+    return std::exp(0.5 * exponent * std::log1p(-std::min(sine2, 1 - 1e-12)));
+}
+
+// A power of the cosine to the mirror direction.
+class Phong final : public ReflectionModel {
+public:
+    bool isAroundMirror() const override { return true; }
+    LobeSample sample(const ReflectionLobe& lobe, float u, float v) const override {
+        return {normalize0(lobe.toWorld * sampleCosineLobe(lobe.exponent, u, v)),
+                getCosineLobeDensity(lobe.exponent, u)};
+    }
+    float getDensity(const ReflectionLobe& lobe, const Vector& out) const override {
+        return float(cosinePower(normalize0(lobe.toLocal * out), lobe.exponent) * (lobe.exponent + 1.0));
+    }
+};
+
+// A power of the cosine between half vector and normal.
+class Blinn final : public ReflectionModel {
+public:
+    LobeSample sample(const ReflectionLobe& lobe, float u, float v) const override {
+        const Vector half = normalize0(lobe.toWorld * sampleCosineLobe(lobe.exponent, u, v));
+        const float spread = 4 * std::abs(dot(half, lobe.in));
+        return {mirrored(lobe.in, half), getCosineLobeDensity(lobe.exponent, u) / std::max(spread, 1e-6f)};
+    }
+    float getDensity(const ReflectionLobe& lobe, const Vector& out) const override {
+        const Vector half = out - lobe.in;
+        const float spread = -4 * dot(normalize0(half), lobe.in);
+        if (spread < 2e-6f) return 0;
+        const Vector local = normalize0(lobe.toLocal * half);
+        return float(cosinePower(local, lobe.exponent) * (lobe.exponent + 1.0) / spread);
+    }
+};
+
+class Ward final : public ReflectionModel {
+public:
+    // The square of the roughness. The lobe's formulas take anything narrower for a mirror.
+    float getExponent(float glossiness) const override {
+        return std::max((1 - glossiness) * (1 - glossiness), 1e-6f);
+    }
+    LobeSample sample(const ReflectionLobe& lobe, float u, float v) const override {
+        return sampleWardLobe(u, v, lobe.exponent, lobe.in, lobe.toWorld);
+    }
+    float getDensity(const ReflectionLobe& lobe, const Vector& out) const override {
+        if (std::max(dot(lobe.normal, out), -dot(lobe.normal, lobe.in)) < 0.001f) return 0;
+        return evalWardLobe(out, lobe.exponent, lobe.normal, lobe.in, lobe.toLocal);
+    }
+};
+
+class TheKelo final : public ReflectionModel {
+public:
+    float getExponent(float glossiness) const override { return glossiness; }
+    LobeSample sample(const ReflectionLobe& lobe, float u, float v) const override {
+        return sampleTheKeloLobe(u, v, lobe.exponent, lobe.in, lobe.toWorld, lobe.toLocal);
+    }
+    float getDensity(const ReflectionLobe& lobe, const Vector& out) const override {
+        return evalTheKeloLobe(out, lobe.exponent, lobe.in, lobe.toLocal);
+    }
+};
+
+} // namespace
+
+float ReflectionModel::getExponent(float glossiness) const {
+    return float(1 / std::pow(1.0 - glossiness, 3.5) - 1);
+}
+
+const ReflectionModel* ReflectionModel::get(int type) {
+    static const Phong phong;
+    static const Blinn blinn;
+    static const Ward ward;
+    static const TheKelo theKelo;
+    static const ReflectionModel* const models[] = {&phong, &blinn, &ward, &theKelo};
+    return type >= 0 && type < 4 ? models[type] : nullptr;
+}
+
+ReflectionLobe ReflectionModel::makeLobe(float exponent, const Vector& in, const Vector& mirror,
+                                         const SurfaceFrame& frame) const {
+    Matrix toWorld = frame.stretched;
+    if (isAroundMirror()) {
+        const auto [u, v] = makeOrthonormalBasis(mirror);
+        toWorld = {frame.stretched * (u * frame.plain), frame.stretched * (v * frame.plain), mirror};
+    }
+    return {exponent, in, frame.plain.f[2], toWorld, inverse0(toWorld)};
+}
+
+Vector sampleCosineLobe(double exponent, float u, float v) {
+    const double sine2 = -std::expm1(2 * std::log(double(u)) / (exponent + 1)), sine = std::sqrt(sine2),
+                 phi = double(twoPi) * v;
+    return {float(sine * std::cos(phi)), float(sine * std::sin(phi)), float(std::sqrt(1 - sine2))};
+}
+
+Vector sampleCosineLobe(const Vector& axis, double exponent, float u, float v) {
+    const auto [across, up] = makeOrthonormalBasis(axis);
+    return Matrix(across, up, axis) * sampleCosineLobe(exponent, u, v);
+}
+
+float getCosineLobeDensity(double exponent, float u) {
+    return float(std::pow(double(u), exponent / (exponent + 1)) * (exponent + 1));
+}
+
+Vector liftAbove(const Vector& dir, const Vector& normal, float limit) {
+    const float height = dot(dir, normal);
+    return height < limit ? dir + normal * (limit * (1 + height) / (1 + limit) - height) : dir;
+}
+
+} // namespace KUtils

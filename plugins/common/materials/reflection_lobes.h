@@ -1,0 +1,51 @@
+#pragma once
+
+// How glossy surfaces spread a reflection. Directions follow the light path: `in` towards the surface, `out`
+// away from it. Densities are 2 pi times those per solid angle.
+
+#include "sdk/sampling/lobes.h"
+
+namespace KUtils {
+
+enum ReflectionType : int { phongReflection, blinnReflection, wardReflection, keloReflection };
+
+// The surface's tangents and normal, and the same stretched along the brushing.
+struct SurfaceFrame {
+    Matrix plain, stretched;
+};
+
+// Where a lobe stands at one point. The third axis is the mirror direction or the normal.
+struct ReflectionLobe {
+    float exponent;
+    Vector in, normal;
+    Matrix toWorld, toLocal;
+};
+
+class ReflectionModel {
+public:
+    // glossiness in [0, 1): 0 spreads widely
+    virtual float getExponent(float glossiness) const;
+    // Around the mirror direction, not by way of the half vector.
+    virtual bool isAroundMirror() const { return false; }
+    virtual LobeSample sample(const ReflectionLobe&, float u, float v) const = 0;
+    virtual float getDensity(const ReflectionLobe&, const Vector& out) const = 0;
+
+    ReflectionLobe makeLobe(float exponent, const Vector& in, const Vector& mirror,
+                            const SurfaceFrame&) const;
+
+    static const ReflectionModel* get(int type); // null: there is no such one
+};
+
+// Where a reflection becomes perfectly sharp.
+constexpr float sharpGlossiness = 0.99999f;
+
+// cos^exponent around the third axis or around a direction, and its density.
+Vector sampleCosineLobe(double exponent, float u, float v);
+Vector sampleCosineLobe(const Vector& axis, double exponent, float u, float v);
+float getCosineLobeDensity(double exponent, float u);
+
+// Directions that a bumpy surface would send into itself are lifted: a height in [-1, limit] comes to lie in
+// [0, limit].
+Vector liftAbove(const Vector& dir, const Vector& normal, float limit);
+
+} // namespace KUtils

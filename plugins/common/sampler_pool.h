@@ -1,0 +1,40 @@
+#pragma once
+
+// What a material or light hands out for one shading point, kept for the next: one pool a render thread,
+// without locks, and without allocation once a thread has as many as it ever needs at a time.
+
+#include <kelo/context.h>
+
+#include <deque>
+#include <vector>
+
+namespace KUtils {
+
+// Samplers are made once and filled anew for each point. Null outside of begin and end.
+template<class Sampler> class SamplerPool {
+public:
+    void begin(int numThreads) { pools = std::vector<Pool>(size_t(numThreads)); }
+    void end() { pools.clear(); }
+
+    Sampler* take(const KeloContext& ctx) {
+        if (size_t(ctx.threadIndex) >= pools.size()) return nullptr;
+        Pool& pool = pools[size_t(ctx.threadIndex)];
+        if (pool.free.empty()) return &pool.all.emplace_back();
+        Sampler* sampler = pool.free.back();
+        pool.free.pop_back();
+        return sampler;
+    }
+    void giveBack(const KeloContext& ctx, Sampler* sampler) { // on the thread that took it
+        if (sampler && size_t(ctx.threadIndex) < pools.size())
+            pools[size_t(ctx.threadIndex)].free.push_back(sampler);
+    }
+
+private:
+    struct alignas(64) Pool {
+        std::deque<Sampler> all; // never moves them
+        std::vector<Sampler*> free;
+    };
+    std::vector<Pool> pools;
+};
+
+} // namespace KUtils

@@ -1,0 +1,14 @@
+#pragma once
+
+// Plug-ins that another plug-in makes for the time of a render or a frame.
+
+#include <kelo/renderer.h>
+
+namespace KUtils {
+
+PluginManager* getScenePluginManager(KeloRenderer*); // null: the renderer has none
+
+// Scene files leave it out. Null when there is no such type; the caller deletes it through the manager.
+Plugin* createScenePlugin(const char* typeName, PluginManager*);
+
+} // namespace KUtils

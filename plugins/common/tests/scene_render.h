@@ -1,0 +1,52 @@
+#pragma once
+
+// A render whose plug-ins are the real ones, loaded from their libraries and given as the text of a scene.
+
+#include "core/src/render/tests/test_render.h"
+
+#include <kelo/scene.h>
+
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace KUtils {
+
+class SceneRender : public TestRender {
+public:
+    // The scene: {"type": ..., "name": ..., "params": {...}}, ...
+    SceneRender(std::initializer_list<const char*> libraries, const std::string& instances) {
+        for (const char* name : libraries) {
+            const std::string library = KELO_STAGE "/keloplugins/kelo_" + std::string(name) + ".so";
+            EXPECT_TRUE(plugins->loadLibrary(library.c_str(), nullptr, nullptr)) << library;
+        }
+        const std::string path = testing::TempDir() + "scene_" + std::to_string(getpid()) + ".klscene";
+        std::ofstream(path) << R"({"kelo_scene": 1, "plugins": [)" << instances << "]}";
+        EXPECT_FALSE(scene.readFile(path.c_str(), &progress).error());
+        std::filesystem::remove(path);
+        EXPECT_EQ(progress.text, "") << instances;
+    }
+    ~SceneRender() {
+        renderer.endSequence();
+        scene.clear();
+    }
+
+    KeloPlugin* find(const std::string& name) {
+        struct : EnumPluginCallback {
+            int process(Plugin* plugin) override {
+                if (plugin->getName() && plugin->getName() == name) found = plugin;
+                return !found;
+            }
+            std::string name;
+            Plugin* found = nullptr;
+        } search;
+        search.name = name;
+        plugins->enumPlugins(&search);
+        return static_cast<KeloPlugin*>(search.found);
+    }
+
+    KeloScene scene{plugins.get()};
+};
+
+} // namespace KUtils

@@ -1,0 +1,46 @@
+#pragma once
+
+// Light that a matt surface sends into all directions alike (Lambert), or, where it is rough, more of it back
+// to where it came from (Oren and Nayar).
+
+#include "plugins/common/materials/material.h"
+
+namespace KUtils {
+
+class MyDiffuseBRDF : public BRDFSampler, public BSDFSampler {
+public:
+    void init(KeloContext&, const Color& color, const Color& transparency, bool doubleSided, float roughness,
+              bool useIrradianceMap);
+
+    BRDFSampler* getBRDF(int side) override;
+
+    Color getDiffuseColor(Color& light) override;
+    Color getLightMult(Color& light) override { return getDiffuseColor(light); }
+    Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+               int flags) override;
+    int getUseIrradianceMap() override { return useIrradianceMap; }
+    void traceForward(KeloContext&, int doDiffuse) override;
+    Color getTransparency(KeloContext&) override { return transparency; }
+    KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
+    float setupContext(KeloContext&, KeloContext& child, float u, int flags) override;
+
+private:
+    float getRoughShare(const Vector& in, const Vector& L, float cosine) const;
+
+    Color diffuse, transparency;
+    bool gathers = false; // diffuse rays may meet the same lights
+    bool doubleSided = true, backSide = false, useIrradianceMap = true;
+    bool rough = false;
+    float roughA = 1, roughB = 0;
+    Vector normal, sideNormal; // as the geometry has it, and of the side that was asked for
+    Matrix frame;              // of diffuse rays
+};
+
+// A texture lies over the plain colour as far as it covers it.
+inline Color textureOver(KeloContext& ctx, TextureInterface* texture, float mult, const Color& plain) {
+    if (!texture) return plain;
+    const AColor over = texture->getTexColor(ctx);
+    return over.color * mult + plain * (1 - std::clamp(over.alpha, 0.0f, 1.0f));
+}
+
+} // namespace KUtils

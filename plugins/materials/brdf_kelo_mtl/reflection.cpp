@@ -1,0 +1,203 @@
+// Traced reflections: one ray for a mirror, many for a glossy surface.
+
+#include "plugins/materials/brdf_kelo_mtl/sampler.h"
+
+#include <kelo/fragment.h>
+
+namespace KUtils {
+
+constexpr uint32_t reflectionSequence = 159729069;
+constexpr uint32_t noInterpolation = rayGI | rayPhoton | rayGlossy | rayPrepass;
+
+// --- what all traced layers share
+
+KeloContext* DRR_BRDF::spawn(KeloContext& ctx, int dimensions, const Color& weight, uint32_t flags,
+                             const Vector& dir, int affectAlpha, bool seesHilights) const {
+    if (flags & rayGlossy) {
+        if (!seesHilights) flags |= rayNoSpecular;
+        const int asGI = material->glossyRaysAsGI;
+        if (asGI == 2 || (asGI && ctx.giDepth > 0)) flags |= rayGI;
+    }
+    KeloContext* child = ctx.newSpawnContext(dimensions, weight, int(flags), dir);
+    if (!child) return nullptr;
+    if (affectAlpha == alphaAllChannels) child->flags2 |= ctx.flags2 & rayCamera;
+    if (material->environmentOverride)
+        child->setEnvironmentOverride(material->environmentOverride, material->environmentPriority, 1);
+    return child;
+}
+
+int DRR_BRDF::getNumSamples(const KeloContext& ctx, int subdivs, bool wantsAlpha) const {
+    return ctx.rayFlags & rayPhoton || (ctx.rayType == 3 && !wantsAlpha) ? 0 : subdivs * subdivs;
+}
+
+// --- reflection
+
+bool DRR_BRDF::tracesReflectionFrom(const KeloContext& ctx) const {
+    return tracesReflection && ctx.depth < point.reflectDepth &&
+           (reflectWeight * ctx.pathWeight).intensity() > material->cutoff;
+}
+
+KeloContext* DRR_BRDF::spawnReflection(KeloContext& ctx, uint32_t flags) {
+    return spawn(ctx, glossyReflection ? 2 : 0, reflectWeight,
+                 flags | rayReflection | (glossyReflection ? uint32_t(rayGlossy) : 0), mirror,
+                 material->reflectAffectAlpha, point.reflectionSeesHilights);
+}
+
+bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u) const {
+    LobeSample sample = {mirror, unlimited};
+    if (glossyReflection) {
+        sample = material->model->sample(reflectLobe, u, getDMCParam(child, 1));
+        if (!keepAbove(ctx, sample)) return false;
+    }
+    setReflectDerivs(ctx, child, sample.dir, 0, material->dimDistanceOn ? material->dimDistance : unlimited);
+    child.copyRayState(ctx);
+    child.setDir(sample.dir);
+    child.rayProbability = std::max(sample.pdf, 1e-6f);
+    return true;
+}
+
+// A wide lobe on a slanted surface reaches below it. false: nothing comes from there.
+bool DRR_BRDF::keepAbove(const KeloContext& ctx, LobeSample& sample) const {
+    const float side = dot(geomNormal, ctx.rayDir) > 0 ? -1 : 1;
+    const Vector up = geomNormal * side, smoothUp = normal * side;
+    const ReflectionModel& model = *material->model;
+    const bool ownModel = material->brdfType == keloReflection;
+    Vector& dir = sample.dir;
+
+    if (material->fixDarkEdges && !ownModel) {
+        if (const float height = dot(dir, up); height < 0) {
+            dir -= up * (2 * height);
+            sample.pdf = model.getDensity(reflectLobe, dir);
+        }
+        return true;
+    }
+    const float slant = std::abs(dot(up, model.isAroundMirror() ? mirror : ctx.rayDir));
+    const float limit = std::min(slant, ownModel ? 0.1f : material->hilightSoften);
+    if (limit > 0 || ownModel) {
+        dir = normalize0(liftAbove(liftAbove(dir, smoothUp, limit), up, limit));
+        return true;
+    }
+    if (!model.isAroundMirror()) return dot(dir, smoothUp) >= 0.001f && dot(dir, up) >= 0.001f;
+    for (const Vector& n : {smoothUp, up})
+        if (dot(dir, n) < 0)
+            dir = mirror * (2 * dot(dir, mirror)) - dir; // half a turn about the mirror direction
+    return true;
+}
+
+// Reflections fade into the environment before the distance at which they end.
+static void dim(const KeloMtlParams& params, KeloContext& ray, Color& light, Color& alpha) {
+    if (!params.dimDistanceOn || !(ray.hitKind & 3)) return;
+    const float fade = params.dimDistance * params.dimDistanceFalloff;
+    const float left = params.dimDistance - float(ray.hitDistance);
+    if (left >= fade) return;
+    Color environment;
+    if (ray.rayFlags & rayEnvironment) {
+        const ShadeResult traced = std::exchange(ray.result, ShadeResult());
+        ray.setRayResult(0, nullptr, 0);
+        ray.renderer->evalEnvironment(ray);
+        environment = ray.result.color;
+        ray.result = traced;
+    }
+    const float share = fade > 1e-6f ? left / fade : 1;
+    light = mix(environment, light, share);
+    alpha *= share;
+}
+
+// Adds up what the rays of a glossy surface see.
+class GlossyReflection final : public AdaptiveColorSampler {
+public:
+    explicit GlossyReflection(const DRR_BRDF& surface) : surface(surface) {}
+    void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float& valid) override {
+        valid = surface.aimReflection(ctx, child, u);
+        if (valid == 0) return;
+        Color light = child.traceCurrentRay(), hit = child.result.alpha;
+        if (surface.material->brdfType != keloReflection) dim(*surface.material, child, light, hit);
+        color += light, alpha += hit;
+        out = light * surface.reflectWeight;
+    }
+    void multResult(float k) override { color *= k, alpha *= k; }
+
+    Color color, alpha;
+
+private:
+    const DRR_BRDF& surface;
+};
+
+Color DRR_BRDF::traceGlossyReflection(KeloContext& ctx, uint32_t flags, Color& alpha) {
+    KeloContext* child = spawnReflection(ctx, flags);
+    if (!child) return {};
+    const int n = getNumSamples(ctx, material->reflectSubdivs, !(flags & rayEnvironment));
+    if (n > 1) child->rayType = 3; // each of many rays needs one sample of what it meets
+    GlossyReflection rays(*this);
+    Color mean;
+    ctx.renderer->getSequenceData()->samplingService->sample(mean, &rays, ctx, *child, n, reflectionSequence);
+    child->release();
+    alpha = rays.alpha;
+    return rays.color;
+}
+
+Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& filter, Color* alphaOut) {
+    if (!tracesReflection) return {};
+    if (ctx.depth >= point.reflectDepth) return material->reflectExitColor;
+    if (!tracesReflectionFrom(ctx)) return {};
+    const uint32_t flags = alphaOut ? 0 : uint32_t(rayEnvironment); // alpha is of objects alone
+
+    Color light, alpha;
+    if (glossyReflection) {
+        IrradianceMap* map = material->reflectMap.on && !(ctx.rayFlags & noInterpolation)
+                                 ? material->reflectIMap.get(ctx)
+                                 : nullptr;
+        if (map) {
+            FreshIrradiance fresh([&] { return traceGlossyReflection(ctx, flags | rayMapSample, alpha); });
+            map->lookup(light, ctx, &fresh, point.reflectGlossiness, reflectWeight, 0);
+            return light;
+        }
+        light = traceGlossyReflection(ctx, flags, alpha);
+    } else {
+        KeloContext* child = spawnReflection(ctx, flags);
+        if (!child) return {};
+        aimReflection(ctx, *child, 0);
+        light = child->traceCurrentRay(), alpha = child->result.alpha;
+        dim(*material, *child, light, alpha);
+        if (child->result.fragment && ctx.result.fragment)
+            ctx.result.fragment->add(child->result.fragment, reflectWeight, 0);
+        child->release();
+    }
+    filter *= alpha.whiteComplement() * reflectWeight;
+    if (alphaOut) *alphaOut = reflectWeight * alpha;
+    return light;
+}
+
+// --- the layer on its own
+
+Color DRR_BRDF::ReflectView::getDiffuseColor(Color& light) {
+    light *= getTransparency(*all.context);
+    return {};
+}
+
+Color DRR_BRDF::ReflectView::getLightMult(Color& light) {
+    const Color answer = light * all.reflectWeight;
+    light *= getTransparency(*all.context);
+    return answer;
+}
+
+Color DRR_BRDF::ReflectView::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed,
+                                  float lightPdf, int flags) {
+    Color answer;
+    if (flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular))
+        answer = light * all.reflectWeight * all.evalHilight(ctx, L, lightPdf);
+    light *= getTransparency(ctx), unshadowed *= getTransparency(ctx);
+    return answer;
+}
+
+KeloContext* DRR_BRDF::ReflectView::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
+    if (kind == 2 || !all.tracesReflectionFrom(ctx)) return nullptr;
+    sequenceID = int(reflectionSequence);
+    return all.spawnReflection(ctx, rayEnvironment);
+}
+
+float DRR_BRDF::ReflectView::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
+    return all.aimReflection(ctx, child, u);
+}
+
+} // namespace KUtils

@@ -1,0 +1,347 @@
+// How the layers share the light, and what they answer to it.
+
+#include "plugins/materials/brdf_kelo_mtl/sampler.h"
+
+#include "sdk/sampling/basis.h"
+#include "sdk/types/value_functions.h"
+
+#include <kelo/fragment.h>
+#include <kelo/shadedata.h>
+
+namespace KUtils {
+
+namespace {
+
+Vector mirrored(const Vector& v, const Vector& axis) { return v - axis * (2 * dot(v, axis)); }
+
+// What a layer below gets of the light that this one takes.
+Color passBy(const Color& taken, int energyMode) {
+    return energyMode ? Color(1 - taken.intensity()) : clamp(Color::white() - taken, 0, 1);
+}
+
+} // namespace
+
+RefractedRay refract(const Vector& in, const Vector& normal, float ior) {
+    const float cosine = dot(normal, in);
+    float ratio = cosine < 0 ? 1 / ior : ior;
+    float sine = cross(in, normal).length() * ratio;
+    if (sine >= 1) {
+        if (cosine >= 0) return {mirrored(in, normal), true};
+        sine = 0.95f, ratio = ior; // into something thinner: nearly along the surface
+    }
+    const float cosineOut = std::copysign(std::sqrt(std::max(0.0f, 1 - sine * sine)), cosine);
+    return {normalize0((in - normal * cosine) * ratio + normal * cosineOut), false};
+}
+
+float getFresnel(const Vector& in, const Vector& normal, const Vector& refracted, float ior) {
+    if (std::abs(ior - 1) < 1e-6f) return 0;
+    const double cosIn = -dot(normal, in), cosOut = -dot(normal, refracted);
+    auto reflected = [](double f) { return (f - 1) / (f + 1); };
+    if (cosIn >= 0.999999999999 || cosOut >= 0.999999999999) return float(std::pow(reflected(ior), 2));
+    const double across = reflected(ior * cosIn / cosOut), along = reflected(ior * cosOut / cosIn);
+    return float((across * across + along * along) / 2);
+}
+
+void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const KeloMtlPoint& values) {
+    context = &ctx, material = &frame, point = values;
+    frontNormal = ctx.normalFlipped ? -ctx.normal : ctx.normal;
+    frontGeomNormal = ctx.normalFlipped ? -ctx.geomNormal : ctx.geomNormal;
+    onBack = ctx.backSide != ctx.normalFlipped;
+}
+
+BRDFSampler* DRR_BRDF::getBRDF(int side) {
+    if (point.doubleSided ? (side == 1) != onBack : side == 1) return nullptr;
+    normal = side == 1 ? -frontNormal : frontNormal;
+    geomNormal = side == 1 ? -frontGeomNormal : frontGeomNormal;
+    backSide = onBack && !point.doubleSided;
+    if (!(context->rayFlags & (rayShadow | rayAskTransparency))) computeWeights(*context);
+    return this;
+}
+
+void DRR_BRDF::computeWeights(KeloContext& ctx) {
+    gathers = ctx.renderer->getSequenceData()->globalLightManager->isGatheringPoint(ctx);
+    const float most = ctx.rayFlags & rayGI ? 0.95f : 1; // so that light dies out between white walls
+    diffuseWeight = clamp(point.diffuse, 0, most);
+    reflectWeight = clamp(point.reflect, 0, most);
+    refractWeight = clamp(point.refract, 0, most);
+    tracesReflection = point.tracesReflection;
+    glossyReflection = point.reflectGlossiness < sharpGlossiness;
+    hilight = point.hilightGlossiness < sharpGlossiness && point.hilights;
+    glossyRefraction = material->dispersionOn || point.refractGlossiness < sharpGlossiness;
+    constexpr double sharpest = 0.00010001659393310547; // of a dispersed ray
+    const double roughness =
+        point.refractGlossiness < sharpGlossiness ? 1.0 - point.refractGlossiness : sharpest;
+    refractExponent = float(1 / std::pow(roughness, 3.5) - 1);
+
+    mirror = mirrored(ctx.rayDir, normal);
+    if (dot(mirror, geomNormal) * dot(ctx.rayDir, geomNormal) > 0) mirror = mirrored(ctx.rayDir, geomNormal);
+    setReflectivity(ctx);
+    shareLight(ctx);
+
+    if (!glossyReflection && !hilight) return;
+    const SurfaceFrame frame = getFrame(ctx);
+    const ReflectionModel& model = *material->model;
+    if (glossyReflection)
+        reflectLobe = model.makeLobe(model.getExponent(point.reflectGlossiness), ctx.rayDir, mirror, frame);
+    if (hilight)
+        hilightLobe = model.makeLobe(model.getExponent(point.hilightGlossiness), ctx.rayDir, mirror, frame);
+}
+
+// Finds where the ray would go on inside, and from that how much the surface reflects at this angle.
+void DRR_BRDF::setReflectivity(KeloContext& ctx) {
+    KeloVolume* outside = ctx.currentVolume(backSide ? ctx.volume : nullptr);
+    const float outerIor = outside ? outside->getIOR(ctx) : 1;
+    float fresnelIor = point.fresnelIor / outerIor;
+    ior = point.ior / outerIor;
+
+    refracted = -normal, totalReflection = false;
+    if (lengthSqr(refractWeight) > 1e-6 || material->fresnel) {
+        const RefractedRay ray = refract(ctx.rayDir, normal, ior);
+        refracted = ray.dir, totalReflection = ray.totalReflection;
+    }
+    if (!totalReflection) {
+        if (backSide && !material->reflectOnBack)
+            reflectWeight = Color();
+        else if (material->fresnel)
+            reflectWeight *= std::clamp(getFresnel(ctx.rayDir, normal, refracted, fresnelIor), 0.0f, 1.0f);
+    } else if (material->dispersionOn) {
+        reflectWeight = Color();
+    } else {
+        ior = 1;
+        reflectWeight = Color();
+        if (ctx.depth >= point.refractDepth) return;
+        // All that would leave stays inside.
+        std::swap(reflectWeight, refractWeight);
+        tracesReflection = point.tracesRefraction;
+        glossyReflection = hilight = false;
+    }
+}
+
+// Reflection comes first, then refraction, and the diffuse layer has the rest.
+void DRR_BRDF::shareLight(KeloContext& ctx) {
+    const int mode = material->energyMode;
+    if (material->reflectTrace) refractWeight *= passBy(reflectWeight, mode);
+
+    const int translucent = material->translucency;
+    if (backSide && (translucent == translucencyHard || (translucent && !(ctx.rayFlags & rayInside)))) {
+        const Color light = clamp(point.translucency, 0, 1);
+        const float through = translucent == translucencyHard || translucent == translucencyHybrid
+                                  ? 0
+                                  : point.refractGlossiness;
+        reflectWeight = Color();
+        diffuseWeight = light * (1 - through);
+        refractWeight = light * through;
+    } else {
+        Color above;
+        if (material->reflectTrace) above += reflectWeight;
+        if (material->refractTrace) above += refractWeight;
+        diffuseWeight *= passBy(above, mode);
+    }
+    refractShare = refractWeight;
+    if (material->reflectTrace)
+        for (int i = 0; i < 3; i++)
+            refractShare[i] = reflectWeight[i] < 0.999999f ? refractWeight[i] / (1 - reflectWeight[i]) : 0;
+}
+
+// The normal and, along the surface, the directions of the brushing.
+SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
+    const Vector n = backSide ? -normal : normal; // towards the ray
+    Vector u(1, 0, 0), v(0, 1, 0);
+    const float a = point.anisotropy;
+    if (std::abs(a) < 1e-12f || std::abs(a) >= 0.999999f) {
+        std::tie(u, v) = makeOrthonormalBasis(n);
+        return {{u, v, n}, {u, v, n}};
+    }
+    if (material->anisotropyDerivation == 0) {
+        if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance)) {
+            const int axis = material->anisotropyAxis;
+            const Matrix axes = Matrix::identity();
+            u = cross(n, object->objectToWorldVector(ctx, axes.f[axis == 0 || axis == 1 ? axis : 2]));
+            v = cross(u, n);
+        }
+    } else if (material->anisotropyDerivation == 1 && material->uvwGen) {
+        bool valid = true;
+        const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayFrameInterpolated);
+        const Transform toUVW = material->uvwGen->getUVWTransform(ctx, valid);
+        ctx.rayFlags = flags;
+        if (valid) {
+            u = cross(n, inverse0(toUVW.m).f[1]);
+            v = cross(n, u);
+        }
+    }
+    u = normalize0(u), v = normalize0(v);
+    if (point.rotation != 0) {
+        const float angle = point.rotation * 0.017453292f, c = std::cos(angle), s = std::sin(angle);
+        const Vector turned = u * c - v * s;
+        v = u * s + v * c, u = turned;
+    }
+    if (std::abs(mixed(u, v, n)) < 0.001f) std::tie(u, v) = makeOrthonormalBasis(n);
+    const float stretch = a > 0 ? 1 / (1 - a) : 1 + a;
+    return {{u, v, n}, {u * stretch, v / stretch, n}};
+}
+
+// --- light
+
+float DRR_BRDF::evalDiffuse(const Vector& L, float lightPdf) const {
+    const float cosine = dot(normal, L);
+    if (!(cosine > 0)) return 0;
+    const float answer = std::pow(cosine, 1 - point.roughness) * (2 - point.roughness) / 2;
+    const float p = lightPdf * lightPdf, q = 4 * cosine * cosine;
+    return gathers ? (p + q > 0 ? answer * p / (p + q) : 0) : answer;
+}
+
+// A light shows in the reflection too: each way of finding it counts for what the other one misses.
+static float weighHilight(double density, float lightPdf) {
+    const double p = double(lightPdf) * lightPdf, q = density * density;
+    return p + q > 0 ? float(density / 2 * (p / (p + q))) : 0;
+}
+
+float DRR_BRDF::evalHilight(KeloContext& ctx, const Vector& L, float lightPdf) const {
+    const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
+    if (!hilight || (ctx.rayFlags & rayGI && !sequence.gi.reflect_caustics)) return 0;
+    float density = material->model->getDensity(hilightLobe, L);
+    const float cosine = std::max(0.0f, dot(normal, L)), soften = material->hilightSoften;
+    if (soften > 0 && cosine < soften && material->brdfType != keloReflection) density *= cosine / soften;
+    return weighHilight(density, lightPdf);
+}
+
+// The highlight of a light behind frosted glass.
+float DRR_BRDF::evalRefractedLight(const Vector& L, float lightPdf) const {
+    const float cosine = dot(normal, L);
+    if (!backSide || totalReflection || !glossyRefraction || refractWeight.intensity() <= 1e-6f ||
+        material->refractAffectShadows || !(cosine > 0))
+        return 0;
+    double density =
+        std::pow(std::max(0.0, double(dot(L, refracted))), double(refractExponent)) * (refractExponent + 1.0);
+    if (cosine < 0.1f) density *= cosine * 10;
+    return weighHilight(density, lightPdf);
+}
+
+Color DRR_BRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+                     int flags) {
+    Color answer;
+    if (flags & evalDiffuseLight) answer += diffuseWeight * evalDiffuse(L, lightPdf);
+    if (flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
+        answer += reflectWeight * evalHilight(ctx, L, lightPdf);
+        answer += refractWeight * evalRefractedLight(L, lightPdf);
+    }
+    answer *= light;
+    light *= point.transparency, unshadowed *= point.transparency;
+    return answer;
+}
+
+Color DRR_BRDF::getDiffuseColor(Color& light) {
+    const Color answer = diffuseWeight * light;
+    light *= point.transparency;
+    return answer;
+}
+
+Color DRR_BRDF::getLightMult(Color& light) {
+    Color answer = diffuseWeight;
+    if (point.hilightGlossiness < 0.999999f) answer += reflectWeight;
+    if (point.refractGlossiness < 0.999999f) answer += refractWeight;
+    answer *= light;
+    light *= point.transparency;
+    return answer;
+}
+
+Color DRR_BRDF::getSelfIllumination(KeloContext& ctx) {
+    const bool hidden = !point.doubleSided && ctx.backSide;
+    return hidden || (ctx.giDepth && !material->selfIlluminationGI) ? Color() : point.selfIllumination;
+}
+
+// Refracting objects may cast light shadows, as if they did not bend the light.
+Color DRR_BRDF::getTransparency(KeloContext& ctx) {
+    if (!(ctx.rayFlags & rayShadow) || !material->refractAffectShadows) return point.transparency;
+    Color reflected = point.reflect;
+    if (material->fresnel) {
+        const Vector n = ctx.backSide ? -ctx.normal : ctx.normal;
+        const RefractedRay ray = refract(ctx.rayDir, n, point.fresnelIor);
+        if (!ray.totalReflection)
+            reflected *= std::clamp(getFresnel(ctx.rayDir, n, ray.dir, point.fresnelIor), 0.0f, 1.0f);
+    }
+    const Color through = point.refract * passBy(reflected, material->energyMode);
+    return clamp(point.transparency.whiteComplement(), 0, 1) * through + point.transparency;
+}
+
+// --- the whole surface
+
+namespace {
+
+void write(Fragment& receiver, int channel, const Color& value) { receiver.setValue(channel, &value); }
+
+} // namespace
+
+void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
+    Fragment* receiver = ctx.result.fragment;
+    Color reflectFilter = Color::white(), refractFilter = Color::white(), reflectAlpha;
+    const bool wantsAlpha = receiver && receiver->getValuePtr(channelReflectionAlpha);
+    const Color reflection = computeReflection(ctx, reflectFilter, wantsAlpha ? &reflectAlpha : nullptr);
+    const Color refraction = computeRefraction(ctx, refractFilter);
+    const Color shine = getSelfIllumination(ctx);
+    Color total = reflectWeight * reflection + refractWeight * refraction + shine;
+    if (doDiffuse) total += diffuseWeight * ctx.evalDiffuse();
+
+    if (receiver) {
+        write(*receiver, channelReflection, reflectWeight * reflection);
+        write(*receiver, channelReflectionFilter, reflectWeight);
+        write(*receiver, channelRawReflection, reflection);
+        if (wantsAlpha) write(*receiver, channelReflectionAlpha, reflectAlpha);
+        if (ctx.depth == 0) {
+            write(*receiver, channelRefraction, refractWeight * refraction);
+            write(*receiver, channelRefractionFilter, refractWeight);
+            write(*receiver, channelRawRefraction, refraction);
+            writeBumpNormal(ctx, normal, 1 - point.transparency.intensity());
+            write(*receiver, channelReflectionGlossiness, Color(point.reflectGlossiness));
+            write(*receiver, channelHighlightGlossiness, Color(point.hilightGlossiness));
+            write(*receiver, channelRefractionGlossiness, Color(point.refractGlossiness));
+            write(*receiver, channelSelfIllumination, shine);
+        }
+    }
+
+    const Color& passing = point.transparency;
+    ctx.result.set(total, passing, clamp(Color::white() - passing, 0, 1), passing);
+    const bool alphaOfReflection = material->reflectAffectAlpha,
+               alphaOfRefraction = material->refractAffectAlpha;
+    if (ctx.rayType == 3 || ctx.giDepth || !(alphaOfReflection || alphaOfRefraction)) return;
+    Color background;
+    if (alphaOfReflection) background += reflectFilter;
+    if (alphaOfRefraction) background += refractFilter;
+    ctx.result.alpha = clamp(Color::white() - background, 0, 1);
+    ctx.result.alphaTransparency = Color();
+}
+
+// --- layers on their own
+
+BRDFSampler* DRR_BRDF::getSubBRDF(int i, float& weight) {
+    weight = 0;
+    BRDFSampler* const views[] = {&reflectView, &refractView, &diffuseView};
+    return i >= 0 && i < 3 ? views[i] : nullptr;
+}
+
+Color DRR_BRDF::DiffuseView::getDiffuseColor(Color& light) {
+    return all.point.diffuse * std::exchange(light, {});
+}
+
+Color DRR_BRDF::DiffuseView::eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed,
+                                  float lightPdf, int flags) {
+    unshadowed = Color();
+    return all.point.diffuse * std::exchange(light, {}) *
+           (flags & evalDiffuseLight ? all.evalDiffuse(L, lightPdf) : 0);
+}
+
+int DRR_BRDF::DiffuseView::getNumSamples(KeloContext& ctx, int) {
+    return ctx.renderer->getSequenceData()->diffuseSamples;
+}
+
+KeloContext* DRR_BRDF::DiffuseView::getNewContext(KeloContext& ctx, int&, int kind) {
+    if (kind != 1) return nullptr;
+    rays.init(all.normal, all.point.diffuse, all.geomNormal);
+    return ctx.newSpawnContext(2, all.point.diffuse, spawnDiffuse, all.normal);
+}
+
+float DRR_BRDF::DiffuseView::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
+    return rays.sampleDirection(ctx, child, u);
+}
+
+} // namespace KUtils

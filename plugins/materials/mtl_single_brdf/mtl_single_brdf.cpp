@@ -1,0 +1,115 @@
+// One BRDF behind a filter colour. What it lets through, diffuse rays pass by chance instead of by branching.
+
+#include "plugins/common/library.h"
+#include "plugins/common/materials/material.h"
+
+#include <kelo/gpusource.h>
+
+#include <cstring>
+
+using namespace KUtils;
+
+namespace {
+
+class MtlSingleBRDF : public WithInterfaces<KeloMaterial, RTMtlInterface> {
+public:
+    explicit MtlSingleBRDF(KeloPluginDesc* desc) : WithInterfaces(desc) {
+        paramList.setParamCache("filter", &filter);
+        paramList.setParamCache("brdf", &brdf);
+        paramList.setParamCache("double_sided", &doubleSided);
+        paramList.setParamCache("allow_negative_colors", &allowNegativeColors);
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        KeloMaterial::frameBegin(renderer);
+        surface = queryInterface<BSDFInterface>(brdf);
+        ProgressCallback* progress = renderer->getSequenceData()->progress;
+        if (!surface && progress)
+            progress->WarningMsg("[MtlSingleBRDF] No BSDF parameter specified to material \"%s\"\n",
+                                 getName() ? getName() : "");
+        guard.frameBegin();
+    }
+
+    void shade(KeloContext& ctx) override {
+        if (!surface) return ctx.result.setOpaqueBlack();
+        const Color pathWeight = ctx.pathWeight, weight = ctx.weight;
+        ctx.pathWeight *= filter, ctx.weight *= filter;
+        if (BSDFSampler* sampler = newBSDF(ctx, 0)) {
+            const bool takesVolume = !ctx.volume;
+            if (takesVolume) ctx.volume = sampler->getVolume(ctx);
+            shade(ctx, *sampler);
+            deleteBSDF(ctx, sampler);
+            if (takesVolume && ctx.result.transparency.intensity() < 1e-6f) ctx.volume = nullptr;
+        } else {
+            ctx.result.setTransparent();
+        }
+        ctx.pathWeight = pathWeight, ctx.weight = weight;
+        guard.check(ctx, *this, allowNegativeColors);
+    }
+
+    BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
+        return surface ? surface->newBSDF(ctx, flags | !doubleSided) : nullptr;
+    }
+    void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override {
+        if (surface) surface->deleteBSDF(ctx, sampler);
+    }
+
+    int writeSource(const char* function, const char* variable, const char* mode, ShaderSource& source,
+                    OCLData& data) override {
+        auto* description = queryInterface<RTMtlInterface>(brdf);
+        const bool descriptor = !std::strcmp(mode, "MaterialDescriptor");
+        if (!descriptor && !description) return 0;
+        source.printf("double_sided %i\n", doubleSided);
+        const int written =
+            description ? description->writeSource(function, variable, mode, source, data) : 0;
+        if (!description) source.append("diffuse\ncolor 0.5 0.5 0.5\n");
+        return descriptor || written;
+    }
+
+private:
+    void shade(KeloContext& ctx, BSDFSampler& sampler) {
+        if (ctx.rayFlags & rayShadow) {
+            const Color passing = sampler.getBSDFTransparency(ctx);
+            return ctx.result.set(Color(), passing, passing.whiteComplement(), passing);
+        }
+        const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayAskTransparency);
+        const float passing = std::max(0.0f, sampler.getBSDFTransparency(ctx).intensity());
+        ctx.rayFlags = flags;
+
+        if (passing > 0.999999f) return ctx.result.setTransparent();
+        if (!(flags & (rayGI | rayPhoton | rayPrepass)) || passing < 1e-6f) return shadeInFull(ctx, sampler);
+
+        if (passing > ctx.getDMCValue()) return ctx.result.setTransparent();
+        const float share = 1 / (1 - passing);
+        ctx.pathWeight *= share, ctx.weight *= share;
+        shadeInFull(ctx, sampler);
+        ctx.result.set(ctx.result.color * share, Color(), Color::white(), Color());
+    }
+
+    void shadeInFull(KeloContext& ctx, BSDFSampler& sampler) {
+        const Color light = ctx.evalLight(&sampler);
+        sampler.traceBSDFForward(ctx, 1);
+        ctx.result.color = (ctx.result.color + light) * filter;
+    }
+
+    Color filter;
+    PluginBase* brdf = nullptr;
+    int doubleSided, allowNegativeColors;
+    BSDFInterface* surface = nullptr; // of the frame's BRDF
+    ColorGuard guard;
+};
+
+KeloPluginDesc& mtlSingleBRDF() {
+    static PluginType<MtlSingleBRDF> type("MtlSingleBRDF", 0x77742AB2, {MaterialInterface::ID}, [](auto& p) {
+        p.addParamColor("filter", {1, 1, 1});
+        p.addParamPlugin("brdf", BSDFInterface::ID);
+        p.addParamBool("double_sided", true, -1, "1 to make the material double-sided");
+        p.addParamBool("allow_negative_colors", false, -1,
+                       "true to allow negative color components; otherwise they will be clamped to 0");
+    });
+    return type;
+}
+
+} // namespace
+
+KELO_PLUGIN_LIBRARY("MtlSingleBRDF", "BRDF material plugin for Kelo", mtlSingleBRDF)

@@ -1,0 +1,106 @@
+// How much the samples around a pixel count for it, by their distance from its centre.
+
+#include "plugins/common/installed.h"
+#include "plugins/common/settings_table.h"
+
+namespace KUtils {
+
+namespace {
+
+struct Shape {
+    double radius, blur, ringing;
+};
+using Weight = double(const Shape&, double x, double y); // pixels from the centre
+
+double sinc(double x) { return x > 1e-6 ? std::sin(x) / x : 1; }
+constexpr double pi = 3.1415927410125732; // in single precision, as the images that exist have it
+
+// Within the radius d is less than or equal to it.
+template<auto inside> double disc(const Shape& shape, double x, double y) {
+    const double square = x * x + y * y;
+    if (square > shape.radius * shape.radius) return 0;
+    return shape.radius > 0 ? inside(std::sqrt(square), shape) : 1;
+}
+
+double area(double, const Shape&) { return 1; }
+double triangle(double d, const Shape& shape) { return 1 - d / shape.radius; }
+double lanczos(double d, const Shape& shape) { return sinc(pi * d / shape.radius); }
+double windowedSinc(double d, const Shape& shape) { return sinc(pi * d) * sinc(pi * d / shape.radius); }
+double cookVariable(double d, const Shape& shape) {
+    return std::exp(-d * d) - std::exp(-shape.radius * shape.radius);
+}
+double catmullRom(double t, const Shape&) {
+    return t < 1 ? (t * t * (3 * t - 5) + 2) / 2 : (t * (t * (5 - t) - 8) + 4) / 2;
+}
+double mitchellNetravali(double d, const Shape& shape) { // six times the published one
+    const double t = 2 * d / shape.radius, b = shape.blur, c = shape.ringing;
+    if (t < 1) return t * t * (t * (12 - 9 * b - 6 * c) + (-18 + 12 * b + 6 * c)) + (6 - 2 * b);
+    return t * (t * t * (-b - 6 * c) + (-12 * b - 48 * c)) + t * t * (6 * b + 30 * c) + (8 * b + 24 * c);
+}
+
+double box(const Shape& shape, double x, double y) {
+    const double r = shape.radius;
+    if (r <= 0) return x == 0 && y == 0;
+    return -r <= x && x < r && -r <= y && y < r;
+}
+double gaussian(const Shape& shape, double x, double y) { // goes on beyond the radius
+    if (shape.radius <= 0) return x == 0 && y == 0;
+    const double spread = shape.radius * shape.radius / 2; // 2 sigma^2, with sigma half the radius
+    return std::exp(-(x * x + y * y) / spread) / (pi * spread);
+}
+
+} // namespace
+
+template<Weight weight> struct Filter : SettingsPlugin, ImageFilter {
+    using SettingsPlugin::SettingsPlugin;
+
+    void setupSequence(KeloSequenceData* sequence) override {
+        SettingsPlugin::setupSequence(sequence);
+        shape = {size * 0.5, blur, ringing};
+        installed.put(sequence->pixelFilter, this);
+    }
+    void renderEnd(KeloRenderer*) override { installed.remove(); }
+
+    float getRadius() override { return float(shape.radius); }
+    long double getWeight(double x, double y) override { return weight(shape, x, y); }
+
+    float size = 4, blur = 0, ringing = 0;
+
+private:
+    Shape shape{};
+    Installed<ImageFilter> installed;
+};
+
+template<Weight weight> KeloPluginDesc& sizedFilter(const char* name, PluginID id, float size) {
+    static SettingsType<Filter<weight>> type(name, id,
+                                             {{"size", size, &Filter<weight>::size, "Filter width"}});
+    return type;
+}
+// clang-format off
+KeloPluginDesc& filterArea() { return sizedFilter<disc<area>>("FilterArea", 2005052601, 1.5f); }
+KeloPluginDesc& filterBox() { return sizedFilter<box>("FilterBox", 2005052602, 1.5f); }
+KeloPluginDesc& filterTriangle() { return sizedFilter<disc<triangle>>("FilterTriangle", 2005052603, 1.5f); }
+KeloPluginDesc& filterLanczos() { return sizedFilter<disc<lanczos>>("FilterLanczos", 2005052604, 1.5f); }
+KeloPluginDesc& filterSinc() { return sizedFilter<disc<windowedSinc>>("FilterSinc", 2005052606, 4); }
+KeloPluginDesc& filterGaussian() { return sizedFilter<gaussian>("FilterGaussian", 2007020101, 3); }
+KeloPluginDesc& filterCookVariable() { return sizedFilter<disc<cookVariable>>("FilterCookVariable", 2010051101, 3); }
+// clang-format on
+
+KeloPluginDesc& filterCatmullRom() {
+    static SettingsType<Filter<disc<catmullRom>>> type("FilterCatmullRom", 2005052605, {});
+    return type;
+}
+
+KeloPluginDesc& filterMitNet() {
+    using MitNet = Filter<disc<mitchellNetravali>>;
+    static SettingsType<MitNet> type("FilterMitNet", 2010092707,
+                                     {{"size", 4.0f, &MitNet::size, "Filter width"},
+                                      {"blur", 1 / 3.0f, &MitNet::blur},
+                                      {"ringing", 1 / 3.0f, &MitNet::ringing}});
+    return type;
+}
+
+KELO_PLUGIN_LIBRARY("Filters", "AA filters for Kelo", filterMitNet, filterCookVariable, filterGaussian,
+                    filterSinc, filterCatmullRom, filterLanczos, filterTriangle, filterBox, filterArea)
+
+} // namespace KUtils

@@ -1,0 +1,269 @@
+// Light from all around, infinitely far: the upper half of its own sky or the whole of it, in one colour or
+// with those of an environment texture.
+
+#include "plugins/common/library.h"
+#include "plugins/common/lights/area_light.h"
+#include "plugins/common/lights/light_tex_map.h"
+#include "sdk/sampling/basis.h"
+
+#include <array>
+
+namespace KUtils {
+
+namespace {
+
+constexpr float pi = 3.1415927f;
+constexpr double farthest = 0.01 * unlimited; // rays that end before it have an end
+
+class DomeLight;
+
+class DomeSampler final : public PhotoAreaLightSampler {
+public:
+    DomeSampler() : PhotoAreaLightSampler(false) {}
+    float beginAreaSampling(KeloContext&, float& bound) override { return bound = 2; }
+    bool sampleArea(KeloContext&, float u, float v, AreaSample&) override;
+    float getMaxDistance(KeloContext&) override;
+
+private:
+    DomeLight& dome() const;
+};
+
+// What rays meet that leave the scene.
+class DomePrimitive : public InfinitePrimitive {
+public:
+    explicit DomePrimitive(DomeLight& light) : light(light) {}
+    int intersect(RayQuery&) override;
+
+private:
+    DomeLight& light;
+};
+
+class DomeLight : public WithInterfaces<SampledLight<PhotoAreaLight, DomeSampler>, LightRecord,
+                                        InfiniteGeomGenInterface> {
+public:
+    explicit DomeLight(KeloPluginDesc*);
+
+    void frameBeginHook(KeloRenderer*) override;
+    double getUnitsNormalizer(double) override { return spherical ? 2 : 1; }
+
+    int getLightKind() override { return 5; }
+    float getLightPdf(double, const TracePoint&, const Vector& dir) override;
+    SurfaceShade getSurfaceShade(KeloContext&) override;
+    void compileGeometry(KeloRenderer*) override;
+
+    void emitPhotons(KeloContext&, float powerScale) override;
+    void getPhotonDensity(KeloContext&, const Vector& dir, float& out) override;
+    void getAreaPhotonProbability(KeloContext&, float& position, float& direction) override;
+    void getDistanceLimits(KeloContext& ctx, float& position, float& direction) override {
+        getAreaPhotonProbability(ctx, position, direction);
+    }
+    RTLightData* newRTLightData(OCLData*) override;
+
+    // The sky as a square: the height over the horizon and the way around.
+    Vector getDirection(float u, float v) const;
+    std::array<float, 2> locate(const Vector& dir) const;
+    // What comes from a place drawn from two numbers, and 1 / its density relative to the uniform hemisphere.
+    struct Sky {
+        Vector dir;
+        Color color;
+        float area;
+    };
+    Sky drawSky(float u, float v, const Color& plain, float factor) const;
+
+    TextureInterface* texture = nullptr;
+    int useTexture = 0, spherical = 0;
+    float targetRadius = 100, emitRadius = 150; // photons start so far from the scene
+    float rayDistance = 100000;
+    int rayDistanceMode = 0; // 1: as for all indirect light, 2: rayDistance
+    LightTexMap map;
+
+private:
+    float getArea(const Vector& dir) const;
+
+    AreaLightSurface surface{*this};
+    DomePrimitive primitive{*this};
+};
+
+void declareParams(KeloParameterListDesc& params) {
+    addPhotoAreaLightParams(params, 0);
+    params.addParamTexture("dome_tex");
+    params.addParamBool("use_dome_tex", false);
+    params.addParamInt("tex_resolution", 512);
+    params.addParamFloat("dome_targetRadius", 100);
+    params.addParamFloat("dome_emitRadius", 150);
+    params.addParamBool("dome_spherical", false);
+    params.addParamFloat("tex_adaptive", 1);
+    params.addParamFloat("dome_rayDistance", 100000);
+    params.addParamInt("dome_rayDistanceMode", 0);
+}
+
+DomeLight::DomeLight(KeloPluginDesc* desc) : WithInterfaces(desc, 0) {
+    paramList.setParamCache("dome_tex", &texture);
+    paramList.setParamCache("use_dome_tex", &useTexture);
+    paramList.setParamCache("tex_resolution", &map.resolution);
+    paramList.setParamCache("dome_targetRadius", &targetRadius);
+    paramList.setParamCache("dome_emitRadius", &emitRadius);
+    paramList.setParamCache("dome_spherical", &spherical);
+    paramList.setParamCache("tex_adaptive", &map.adaptivity);
+    paramList.setParamCache("dome_rayDistance", &rayDistance);
+    paramList.setParamCache("dome_rayDistanceMode", &rayDistanceMode);
+}
+
+void DomeLight::frameBeginHook(KeloRenderer* renderer) {
+    const bool built = useTexture && texture && map.build(renderer, [&](KeloContext& ctx, float u, float v) {
+        ctx.clear(1);
+        ctx.setRay(0, 0, {{}, getDirection(u, v)}, 0, 0, 0, unlimited, nullptr, Color::white());
+        ctx.setRayResult(0, nullptr, 0);
+        return texture->getTexColor(ctx).color;
+    });
+    if (!built) return map.clear();
+    color = Color(map.getAverage());
+    for (Color& key : colorKeys) key = color;
+}
+
+Vector DomeLight::getDirection(float u, float v) const {
+    const float z = spherical ? 2 * u - 1 : u, r = std::sqrt(std::max(0.0f, 1 - z * z)), phi = 2 * pi * v;
+    return normalize0(transform.m * Vector(r * std::cos(phi), r * std::sin(phi), z));
+}
+
+std::array<float, 2> DomeLight::locate(const Vector& dir) const {
+    const Vector local = normalize0(inverseTransform.m * dir);
+    const float turn = std::atan2(local.y, local.x) / (2 * pi);
+    return {spherical ? std::clamp((local.z + 1) / 2, 0.0f, 1.0f) : local.z, turn < 0 ? turn + 1 : turn};
+}
+
+// --- light samples
+
+DomeLight& DomeSampler::dome() const { return static_cast<DomeLight&>(*light); }
+
+DomeLight::Sky DomeLight::drawSky(float u, float v, const Color& plain, float factor) const {
+    const float all = spherical ? 2 : 1;
+    if (!map.isBuilt()) return {getDirection(u, v), plain, all};
+    const LightTexMap::Texel texel = map.sample(u, v);
+    return {getDirection(texel.u, texel.v), texel.color * factor, all * texel.area};
+}
+
+bool DomeSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sample) {
+    const DomeLight::Sky sky = dome().drawSky(u, v, color, light->unitFactorKeys.at(ctx.time));
+    sample.segment = sample.direction = sky.dir;
+    sample.color = sky.color * sky.area;
+    sample.pdf = sky.area > 1e-12f ? 1 / sky.area : unlimited;
+    sample.point = sky.dir * unlimited, sample.normal = -sky.dir;
+    return light->isAboveSurface(ctx, sky.dir);
+}
+
+float DomeSampler::getMaxDistance(KeloContext& ctx) {
+    const auto& gi = ctx.renderer->getSequenceData()->gi;
+    if (dome().rayDistanceMode == 1 && gi.ray_distance_on) return gi.ray_distance;
+    return dome().rayDistanceMode == 2 ? dome().rayDistance : unlimited;
+}
+
+// --- rays that leave the scene
+
+// 1 / the density of samples there, relative to the uniform hemisphere.
+float DomeLight::getArea(const Vector& dir) const {
+    const auto [u, v] = locate(dir);
+    return (spherical ? 2 : 1) * (map.isBuilt() ? map.lookup(u, v).area : 1);
+}
+
+float DomeLight::getLightPdf(double, const TracePoint&, const Vector& dir) {
+    const float area = getArea(dir);
+    return area > 1e-12f ? 1 / area : unlimited;
+}
+
+SurfaceShade DomeLight::getSurfaceShade(KeloContext& ctx) {
+    if (!map.isBuilt()) return {evalColor(ctx), Color()};
+    const auto [u, v] = locate(ctx.rayDir);
+    const Color texel = ctx.depth > 0 ? map.lookup(u, v).color : texture->getTexColor(ctx).color;
+    return {texel * unitFactorKeys.at(ctx.time), Color()};
+}
+
+void DomeLight::compileGeometry(KeloRenderer* renderer) {
+    if (!enabled) return;
+    RayServerInterface& server = *renderer->getSequenceData()->rayServer;
+    server.addInfinitePrimitive(&primitive, &surface, server.newRayID());
+}
+
+int DomePrimitive::intersect(RayQuery& ray) {
+    if (ray.hitPrimitive || ray.maxDistance < farthest) return 0;
+    if (!light.spherical && dot(Vector(ray.direction), light.lightNormal) > 0) return 0;
+    // A ray that went through a dome goes on to those that were added after it.
+    if (ray.minDistance >= farthest && ray.skipFaceId >= id) return 0;
+    if (ray.context && (ray.context->rayFlags & rayShadow || !light.isSeenBy(*ray.context))) return 0;
+    ray.hitPrimitive = this;
+    ray.hitFaceId = id;
+    std::fill_n(ray.hitBary, 3, 0.0f);
+    return 1;
+}
+
+// --- photons, from a disc that faces the scene
+
+void DomeLight::emitPhotons(KeloContext& photon, float powerScale) {
+    const float u = photon.getDMCValue(), v = photon.getDMCValue();
+    const float r = targetRadius * std::sqrt(photon.getDMCValue()), phi = 2 * pi * photon.getDMCValue();
+    const float time = drawPhotonTime(photon);
+    const Color plain = interpolateAtTime(time, photon.renderer->getFrameData()->globalLightLevel);
+    const Sky sky = drawSky(u, v, plain, unitFactorKeys.at(time));
+    const auto [x, y] = makeOrthonormalBasis(sky.dir);
+    emit(photon, transform.offs + x * (r * std::cos(phi)) + y * (r * std::sin(phi)) + sky.dir * emitRadius,
+         -sky.dir, time);
+    photon.power = sky.color * (sky.area * targetRadius * targetRadius * getPhotonMult(photon) * powerScale);
+    float density;
+    getPhotonDensity(photon, -sky.dir, density);
+    setDensities(photon, 1, density, -sky.dir);
+}
+
+void DomeLight::getPhotonDensity(KeloContext& ctx, const Vector& dir, float& out) {
+    const Vector fromCentre(ctx.hitPoint - transform.offs);
+    const float disc = pi * targetRadius * targetRadius;
+    out = cross(fromCentre, dir).length() > targetRadius * 1.0001f
+              ? 0
+              : 1 / (disc * std::max(getArea(-dir), 1e-18f));
+}
+
+void DomeLight::getAreaPhotonProbability(KeloContext& ctx, float& position, float& direction) {
+    getPhotonDensity(ctx, -ctx.rayDir, direction);
+    if (!spherical && dot(ctx.rayDir, lightNormal) > 0) direction = 0;
+    position = direction > 0;
+}
+
+// --- for GPU engines
+
+RTLightData* DomeLight::newRTLightData(OCLData*) {
+    if (!enabled) return nullptr;
+    const Vector at(transform.offs);
+    std::vector<float> data{0,
+                            at.x,
+                            at.y,
+                            at.z,
+                            color.r,
+                            color.g,
+                            color.b,
+                            1,
+                            shadowBias,
+                            map.adaptivity,
+                            29,
+                            intensityMultiplier,
+                            float(spherical)};
+    for (const Vector& column : transform.m.f) data.insert(data.end(), {column.x, column.y, column.z});
+    data.insert(data.end(),
+                {float(map.isBuilt()), float(affectDiffuse), float(affectSpecular), float(affectReflections),
+                 float(invisible), diffuseContribution, specularContribution});
+    if (map.isBuilt())
+        map.write(data);
+    else
+        data.insert(data.end(), {0, -1, -1, -1, -1, map.adaptivity});
+    return newRecord(65, std::move(data));
+}
+
+} // namespace
+
+KeloPluginDesc& lightDome() {
+    static PluginType<DomeLight> type("LightDome", 0x77928c00, {LightInterface::ID, KeloPluginInterface::ID},
+                                      declareParams);
+    return type;
+}
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("LightDome", "Dome light plugin for Kelo", KUtils::lightDome)

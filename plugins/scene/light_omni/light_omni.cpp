@@ -1,0 +1,124 @@
+// Lights that shine from a point into all directions, and the same with a share of light that knows no
+// shadows.
+
+#include "plugins/common/library.h"
+#include "plugins/common/lights/photo_light.h"
+#include "sdk/sampling/basis.h"
+
+namespace KUtils {
+
+namespace {
+
+constexpr float twoPi = 6.2831855f;
+
+class OmniLight : public WithInterfaces<PhotoPointLight, LightRecord> {
+public:
+    explicit OmniLight(KeloPluginDesc* desc) : WithInterfaces(desc) {
+        paramList.setParamCache("decay", &decay);
+    }
+
+    int getLightKind() override { return 2; }
+    double getUnitsNormalizer(double) override { return twoPi * twoPi; }
+
+    Vector getLightVector(KeloContext& ctx) override { return Vector(getPosition(ctx.time) - ctx.hitPoint); }
+    Vector getShadowTarget(KeloContext& ctx, const TracePoint& from, float u, float v, float&) override {
+        const TracePoint centre = getPosition(ctx.time);
+        const Vector toCentre(centre - from);
+        if (!softShadows) return toCentre;
+        // A disc that always faces the point.
+        const auto [x, y] = makeOrthonormalBasis(normalize0(toCentre));
+        const float r = (shadowRadiusTex ? shadowRadiusTex->getTexFloat(ctx) : shadowRadius) * std::sqrt(u);
+        return toCentre + x * (r * std::cos(twoPi * v)) + y * (r * std::sin(twoPi * v));
+    }
+    Color getIllumination(KeloContext& ctx) override {
+        const double distance2 = getLightVector(ctx).lengthSqr();
+        return Color(distance2 > 0 ? float(std::pow(distance2, -decay / 2)) : 0);
+    }
+
+    void getEmissionDensity(KeloContext&, float& position, float& direction) override {
+        position = 1, direction = 0.5f;
+    }
+    void getPhotonDensity(KeloContext&, const Vector&, float& out) override { out = 0.5f; }
+    void emitPhotons(KeloContext& photon, float powerScale) override {
+        const float z = 1 - 2 * photon.getDMCValue(), r = std::sqrt(1 - z * z),
+                    phi = twoPi * photon.getDMCValue();
+        const float time = drawPhotonTime(photon);
+        emit(photon, getPosition(time), {r * std::cos(phi), r * std::sin(phi), z}, time);
+        photon.power = evalColor(photon) * (2 * getPhotonMult(photon) * powerScale);
+        setDensities(photon, 1, 0.5f, {});
+    }
+
+    RTLightData* newRTLightData(OCLData*) override {
+        if (!enabled) return nullptr;
+        const Color light = interpolateAtTime(0, Color::white());
+        std::vector<float> data{0,
+                                light.r,
+                                light.g,
+                                light.b,
+                                1,
+                                shadowBias,
+                                float(timeSampleCount),
+                                diffuseContribution,
+                                specularContribution};
+        for (const TraceTransform& key : transforms)
+            data.insert(data.end(), {float(key.offs.x), float(key.offs.y), float(key.offs.z)});
+        return newRecord(2, std::move(data));
+    }
+
+private:
+    TracePoint getPosition(double time) const { return transforms.at(time).offs; }
+
+    float decay = 2;
+};
+
+class AmbientLight : public OmniLight {
+public:
+    explicit AmbientLight(KeloPluginDesc* desc) : OmniLight(desc) {
+        paramList.setParamCache("ambient_shade", &ambientShade);
+    }
+
+    void evalDirectLight(Color& out, KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored) override {
+        ReflectedLight sum;
+        if (answers(ctx, stored)) {
+            const float shade = ambientShade ? ambientShade->getTexFloat(ctx) : 0;
+            Color light = evalColor(ctx), unshadowed = light;
+            const Color ambient =
+                brdf.eval(ctx, ctx.normal, light, unshadowed, unlimited, evalDiffuseLight) * (1 - shade);
+            sum = gather(ctx, brdf, stored);
+            for (Color* part : {&sum.all, &sum.raw, &sum.diffuse}) *part = ambient + *part * shade;
+        }
+        channels.write(ctx, sum);
+        out = sum.all;
+    }
+
+private:
+    TextureFloatInterface* ambientShade = nullptr;
+};
+
+void declareOmni(KeloParameterListDesc& params) {
+    addPhotoPointLightParams(params, 0);
+    params.addParamFloat("decay", 2);
+}
+
+void declareAmbient(KeloParameterListDesc& params) {
+    declareOmni(params);
+    params.addParamTextureFloat("ambient_shade", 0.45f);
+}
+
+} // namespace
+
+KeloPluginDesc& lightOmni() {
+    static PluginType<OmniLight> type("LightOmni", 0x77742c06, {LightInterface::ID, KeloPluginInterface::ID},
+                                      declareOmni);
+    return type;
+}
+
+KeloPluginDesc& lightAmbient() {
+    static PluginType<AmbientLight> type("LightAmbient", 0x77827d84,
+                                         {LightInterface::ID, KeloPluginInterface::ID}, declareAmbient);
+    return type;
+}
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("LightOmni", "Omni and ambient lights", KUtils::lightAmbient, KUtils::lightOmni)

@@ -1,0 +1,399 @@
+// A rectangle that shines along the negative z axis of its placement, evenly or in a narrow lobe, plain or
+// with the colours of a texture. As a portal it lets in the light that comes from behind it.
+
+#include "plugins/common/library.h"
+#include "plugins/common/lights/area_light.h"
+#include "plugins/common/lights/light_tex_map.h"
+#include "plugins/scene/light_rectangle/rectangle.h"
+#include "plugins/scene/light_rectangle/rectangle_surface.h"
+
+#include <cstring>
+
+namespace KUtils {
+
+namespace {
+
+constexpr float pi = 3.1415927f;
+
+void declareParams(KeloParameterListDesc& params) {
+    addPhotoAreaLightParams(params, withNoDecay | withLightPortal | withDoubleSided);
+    params.addParamFloat("u_size", 1, -1, "The u dimension of the light (actually half-width)");
+    params.addParamFloat("v_size", 1, -1, "The v dimension of the light (actually half-height)");
+    params.addParamFloat("directional", 0, -1,
+                         "Narrow the spread of the lighting and make the light directional");
+    params.addParamBool("ignoreLightNormals", true);
+    params.addParamTexture("rect_tex", -1, "The light texture");
+    params.addParamBool("use_rect_tex", false, -1, "true if the texture should be used");
+    params.addParamInt("tex_resolution", 512, -1, "The texture presampling resolution");
+    params.addParamFloat(
+        "tex_adaptive", 1, -1,
+        "The adaptivity of the sampling to the texture brightness (0.0 - no adaptivity; 1.0 - full "
+        "adaptivity");
+}
+
+// How light narrows around the normal. The share of samples that follow it grows with its exponent.
+struct Lobe {
+    float share = 0;    // 0: none, 1: all light goes along the normal
+    float exponent = 0; // of the cosine
+
+    static Lobe fromParam(float directional) {
+        const double angle =
+            (1 - std::max(0.0, double(directional))) * 1.0471976; // where half the light is left
+        const double cosine = std::cos(angle);
+        if (directional > 0.999999f || cosine >= 1) return {1, unlimited};
+        const double n = std::log(0.5) / std::log(cosine);
+        return {float(std::max(0.0, (n - 1) / n)), float(std::max(0.0, n - 1))};
+    }
+    bool isRay() const { return share > 0.999999f; }
+    float at(float cosine) const {
+        return isRay() ? 0 : (exponent + 1) * std::pow(std::abs(cosine), exponent);
+    }
+};
+
+class RectangleLight;
+
+class RectSampler final : public PhotoAreaLightSampler {
+public:
+    RectSampler() : PhotoAreaLightSampler(true) {}
+    float beginAreaSampling(KeloContext&, float& bound) override;
+    bool sampleArea(KeloContext&, float u, float v, AreaSample&) override;
+
+private:
+    RectangleLight& rectangle() const;
+    std::optional<std::array<float, 2>> drawAlongLobe(float u, float v) const;
+    std::optional<std::array<float, 2>> drawOnSurface(float u, float v) const;
+
+    Rectangle shape;
+    SphericalTriangle halves[2];
+    double solidAngle = 0;
+    Vector axis; // towards the light, against its shine
+};
+
+class RectangleLight : public WithInterfaces<SampledLight<PhotoAreaLight, RectSampler>, LightRecord,
+                                             KeloToonInterface, InfiniteGeomGenInterface> {
+public:
+    explicit RectangleLight(KeloPluginDesc*);
+
+    void frameBeginHook(KeloRenderer*) override;
+    double getUnitsNormalizer(double time) override;
+
+    int getLightKind() override { return 1; }
+    float getLightPdf(double time, const TracePoint& from, const Vector& dir) override;
+    SurfaceShade getSurfaceShade(KeloContext&) override;
+
+    void emitPhotons(KeloContext&, float powerScale) override;
+    void getDistanceLimits(KeloContext&, float& position, float& direction) override;
+    void getPhotonDensity(KeloContext&, const Vector& dir, float& out) override;
+    void getAreaPhotonProbability(KeloContext& ctx, float& position, float& direction) override {
+        getDistanceLimits(ctx, position, direction);
+    }
+
+    void compileGeometry(KeloRenderer* renderer) override {
+        if (enabled) surface.compile(renderer);
+    }
+    RTLightData* newRTLightData(OCLData*) override;
+    int getRTBitmapIndex(OCLData*) override;
+
+    float uSize = 1, vSize = 1, directional = 0;
+    int ignoreLightNormals = 1;
+    TextureInterface* texture = nullptr;
+    int useTexture = 0;
+
+    MotionKeys<Rectangle> shapes;
+    Lobe lobe;
+    LightTexMap map; // built while a texture shines
+
+private:
+    RectangleSurface surface{*this, shapes};
+};
+
+RectangleLight::RectangleLight(KeloPluginDesc* desc)
+    : WithInterfaces(desc, withNoDecay | withLightPortal | withDoubleSided) {
+    paramList.setParamCache("u_size", &uSize);
+    paramList.setParamCache("v_size", &vSize);
+    paramList.setParamCache("directional", &directional);
+    paramList.setParamCache("ignoreLightNormals", &ignoreLightNormals);
+    paramList.setParamCache("rect_tex", &texture);
+    paramList.setParamCache("use_rect_tex", &useTexture);
+    paramList.setParamCache("tex_resolution", &map.resolution);
+    paramList.setParamCache("tex_adaptive", &map.adaptivity);
+}
+
+void RectangleLight::frameBeginHook(KeloRenderer* renderer) {
+    lobe = Lobe::fromParam(directional);
+    shapes = MotionKeys(Rectangle::place(transform, uSize, vSize));
+    if (transforms.moving() && renderer->getSequenceData()->movingGeometry) {
+        const auto us = sampleParam("u_size", uSize, &KeloPluginParameter::getFloat),
+                   vs = sampleParam("v_size", vSize, &KeloPluginParameter::getFloat);
+        std::vector<Rectangle> keys;
+        for (size_t i = 0; i < transforms.size(); i++)
+            keys.push_back(Rectangle::place(transforms[i], us[i], vs[i]));
+        shapes = MotionKeys(std::move(keys));
+    }
+
+    map.clear();
+    if (!enabled || !useTexture || !texture) return;
+    const bool built = map.build(renderer, [&](KeloContext& ctx, float u, float v) {
+        surface.setHit(ctx, u, v);
+        return texture->getTexColor(ctx).color;
+    });
+    if (!built) return;
+    // The texture has the colours, the light's own stands for all of them.
+    color = Color(map.getAverage());
+    for (Color& key : colorKeys) key = color;
+}
+
+double RectangleLight::getUnitsNormalizer(double time) {
+    return pi * shapes.at(time).area() * (doubleSided ? 2 : 1);
+}
+
+// --- light samples
+
+float densityOf(double solidAngle) { return solidAngle > 1e-6 ? float(2 * pi / solidAngle) : unlimited; }
+
+RectangleLight& RectSampler::rectangle() const { return static_cast<RectangleLight&>(*light); }
+
+float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
+    shape = rectangle().shapes.at(ctx.time);
+    const bool behind = dot(Vector(ctx.hitPoint - shape.centre), shape.normal) < 0;
+    if ((behind && !light->doubleSided) || !shape.look(origin, halves)) return 0;
+    solidAngle = halves[0].solidAngle + halves[1].solidAngle;
+    axis = behind ? shape.normal : -shape.normal;
+
+    float share = 1;
+    if (!light->noDecay) {
+        share = float(solidAngle / pi);
+        auto cosineBetween = [&](int i, int j) {
+            return dot(normalize0(Vector(shape.corner(i) - origin)),
+                       normalize0(Vector(shape.corner(j) - origin)));
+        };
+        const float spread = 1 - std::min(cosineBetween(0, 2), cosineBetween(1, 3));
+        bound = std::max(spread * spread, share);
+    }
+    if (rectangle().lobe.share > 0) {
+        auto [s, t] = shape.locate(origin);
+        const bool before = s > 0 && s < 1 && t > 0 && t < 1;
+        const TracePoint nearest = shape.at(std::clamp(s, 0.0f, 1.0f), std::clamp(t, 0.0f, 1.0f));
+        const float cosine = before ? 1 : dot(normalize0(Vector(nearest - origin)), axis);
+        bound *= before && rectangle().lobe.isRay() ? unlimited : rectangle().lobe.at(cosine);
+    }
+    return share;
+}
+
+// Two ways to find a place, along the light's lobe and over its surface. Each sample counts by how likely it
+// was in its way, against the other one.
+bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sample) {
+    const Lobe& lobe = rectangle().lobe;
+    const float lobeShare = lobe.share / 2;
+    const bool alongLobe = u < lobeShare;
+    const auto place =
+        alongLobe ? drawAlongLobe(u / lobeShare, v) : drawOnSurface((u - lobeShare) / (1 - lobeShare), v);
+    if (!place) return false;
+    const auto [s, t] = *place;
+    const TracePoint point = shape.at(s, t);
+    sample.segment = Vector(point - origin);
+    sample.direction = normalize0(sample.segment);
+    sample.point = Vector(point), sample.normal = shape.normal;
+    if (!light->isAboveSurface(ctx, sample.direction)) return false;
+
+    const float cosine = std::abs(dot(sample.direction, shape.normal));
+    double covered = solidAngle;
+    float texelArea = 1;
+    sample.color = color;
+    if (rectangle().map.isBuilt()) {
+        const LightTexMap::Texel texel = rectangle().map.lookup(s, t);
+        texelArea = texel.area;
+        covered = shape.area() * cosine / sample.segment.lengthSqr();
+        sample.color = texel.color * light->unitFactorKeys.at(ctx.time);
+    }
+    sample.pdf = densityOf(covered * texelArea);
+    if (!alongLobe) sample.color *= texelArea;
+    if (!rectangle().ignoreLightNormals) sample.color *= cosine;
+
+    weight = light->noDecay ? 1 : float(covered / pi);
+    if (lobeShare > 0) {
+        const double intensity = lobe.isRay() ? unlimited : lobe.at(cosine);
+        const double bySurface = (1 - lobeShare) * sample.pdf, byLobe = lobeShare * intensity;
+        const double sum = bySurface * bySurface + byLobe * byLobe;
+        if (alongLobe)
+            weight = float(2 / lobeShare * byLobe * byLobe / sum);
+        else
+            weight *= lobe.isRay() ? 0 : float(intensity / (1 - lobeShare) * bySurface * bySurface / sum);
+        sample.pdf = float(std::min<double>(bySurface + byLobe, unlimited));
+    }
+    return weight >= 1e-6f;
+}
+
+std::optional<std::array<float, 2>> RectSampler::drawAlongLobe(float u, float v) const {
+    Vector dir = axis;
+    if (const Lobe& lobe = rectangle().lobe; !lobe.isRay()) {
+        const float cosine = std::pow(u, 1 / (lobe.exponent + 1)), sine = std::sqrt(1 - cosine * cosine);
+        dir = axis * cosine + normalize0(shape.u) * (sine * std::cos(2 * pi * v)) +
+              normalize0(shape.v) * (sine * std::sin(2 * pi * v));
+    }
+    return shape.intersect(origin, dir);
+}
+
+std::optional<std::array<float, 2>> RectSampler::drawOnSurface(float u, float v) const {
+    if (rectangle().map.isBuilt()) {
+        const LightTexMap::Texel texel = rectangle().map.sample(u, v);
+        return {{texel.u, texel.v}};
+    }
+    const float first = float(halves[0].solidAngle / solidAngle);
+    return shape.intersect(origin, u < first ? halves[0].sample(u / first, v)
+                                             : halves[1].sample((u - first) / (1 - first), v));
+}
+
+// --- rays that meet the light
+
+float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vector& dir) {
+    const Rectangle shape = shapes.at(time);
+    const float cosine = std::abs(dot(dir, shape.normal));
+    double covered = 0;
+    SphericalTriangle halves[2];
+    if (map.isBuilt()) {
+        if (const auto hit = shape.intersect(from, dir)) {
+            const auto [s, t] = *hit;
+            const double distance2 = Vector(shape.at(s, t) - from).lengthSqr();
+            covered = shape.area() * cosine / distance2 * map.lookup(s, t).area;
+        }
+    } else if (shape.look(from, halves)) {
+        covered = halves[0].solidAngle + halves[1].solidAngle;
+    }
+    const float bySurface = densityOf(covered);
+    return lobe.share > 0 ? mix(bySurface, lobe.at(cosine), lobe.share / 2) : bySurface;
+}
+
+SurfaceShade RectangleLight::getSurfaceShade(KeloContext& ctx) {
+    if (!map.isBuilt()) return {evalColor(ctx), Color()};
+    const AColor texel = texture->getTexColor(ctx);
+    Color emitted = texel.color;
+    if (ctx.depth > 0) {
+        const auto [s, t] = shapes.at(ctx.time).locate(ctx.hitPoint);
+        emitted = map.lookup(s, t).color;
+    }
+    return {emitted * unitFactorKeys.at(ctx.time), Color(std::clamp(1 - texel.alpha, 0.0f, 1.0f))};
+}
+
+// --- photons
+
+void RectangleLight::getPhotonDensity(KeloContext& ctx, const Vector& dir, float& out) {
+    const float cosine = dot(dir, shapes.at(ctx.time).normal);
+    out = doubleSided || cosine >= 0 ? 2 * std::abs(cosine) : 0;
+    if (lobe.share > 0) out = mix(out, lobe.at(cosine), lobe.share / 2);
+    if (doubleSided) out /= 2;
+}
+
+void RectangleLight::getDistanceLimits(KeloContext& ctx, float& position, float& direction) {
+    const Rectangle shape = shapes.at(ctx.time);
+    position = 1 / shape.area();
+    if (map.isBuilt()) {
+        const auto [s, t] = shape.locate(ctx.hitPoint);
+        const float area = map.lookup(s, t).area;
+        position = area > 1e-6f ? position / area : unlimited;
+    }
+    getPhotonDensity(ctx, -ctx.rayDir, direction);
+}
+
+void RectangleLight::emitPhotons(KeloContext& photon, float powerScale) {
+    float weight = powerScale * getPhotonMult(photon);
+    float u = photon.getDMCValue(), v = photon.getDMCValue();
+    const float time = drawPhotonTime(photon);
+    const Rectangle shape = shapes.at(time);
+    Color light = interpolateAtTime(time, photon.renderer->getFrameData()->globalLightLevel);
+    if (map.isBuilt()) {
+        const LightTexMap::Texel texel = map.sample(u, v);
+        u = texel.u, v = texel.v;
+        light = texel.color * (unitFactorKeys.at(time) * texel.area);
+    }
+
+    float r = photon.getDMCValue();
+    const float phi = 2 * pi * photon.getDMCValue();
+    Vector axis = shape.normal;
+    if (doubleSided && !lightPortal) {
+        if (r < 0.5f) axis = -axis;
+        r = r < 0.5f ? 2 * r : 2 * r - 1;
+        weight *= 2;
+    }
+    Vector dir = axis;
+    if (lobe.isRay()) {
+        weight *= 2;
+    } else {
+        const float cosine = std::pow(r, 1 / (lobe.exponent + 2)), sine = std::sqrt(1 - cosine * cosine);
+        dir = axis * cosine + normalize0(shape.u) * (sine * std::cos(phi)) +
+              normalize0(shape.v) * (sine * std::sin(phi));
+        weight *= 2 / (2 - lobe.share);
+    }
+    const TracePoint from = shape.at(u, v);
+    if (lightPortal) {
+        emit(photon, from, -dir, time);
+        photon.renderer->evalEnvironment(photon);
+        light = photon.result.color;
+    }
+    emit(photon, from, dir, time);
+    photon.power = light * (weight * shape.area() / 4 * 2 / pi);
+    float density;
+    getPhotonDensity(photon, dir, density);
+    setDensities(photon, 1 / shape.area(), density, shape.normal);
+}
+
+// --- for GPU engines
+
+RTLightData* RectangleLight::newRTLightData(OCLData*) {
+    if (!enabled) return nullptr;
+    enum Flags { isInvisible = 1, isPortal = 2, hasNoDecay = 4, isDoubleSided = 8 };
+    const int flags =
+        lightPortal ? isPortal : invisible * isInvisible | noDecay * hasNoDecay | doubleSided * isDoubleSided;
+    const Rectangle shape = shapes.at(0);
+    std::vector<float> data{0,
+                            11, // the last value before those of the motion samples
+                            float(transform.offs.x),
+                            float(transform.offs.y),
+                            float(transform.offs.z),
+                            color.r,
+                            color.g,
+                            color.b,
+                            shadowBias,
+                            1,
+                            float(flags),
+                            float(timeSampleCount)};
+    data.resize(data.size() + size_t(std::max(1, timeSampleCount - 1)));
+    const bool textured = map.isBuilt() && !lightPortal;
+    const float parameters[] = {textured ? float(data.size() + 10) : -1,
+                                shape.u.length(),
+                                shape.v.length(),
+                                intensityMultiplier,
+                                -1,
+                                float(affectDiffuse),
+                                float(affectSpecular),
+                                float(affectReflections),
+                                diffuseContribution,
+                                specularContribution};
+    data.insert(data.end(), std::begin(parameters), std::end(parameters));
+    if (textured) map.write(data);
+    data.resize(data.size() + 2);
+    return newRecord(64, std::move(data));
+}
+
+int RectangleLight::getRTBitmapIndex(OCLData* data) {
+    auto* described = texture && data ? queryInterface<RTTexInterface>(texture->getPlugin()) : nullptr;
+    if (!described) return -1;
+    ShaderSource source;
+    described->writeSource("color", "tempOutParam", "MaterialDescriptor", source, *data);
+    int index = -1;
+    for (const char* text = source.getText(); text && (text = std::strstr(text, "bitmap ")); text++)
+        if (std::sscanf(text, "bitmap %i", &index) == 1) break;
+    return std::max(index, -1); // smaller ones are no bitmaps but operations
+}
+
+} // namespace
+
+KeloPluginDesc& lightRectangle() {
+    static PluginType<RectangleLight> type("LightRectangle", 0x77838e80,
+                                           {LightInterface::ID, KeloPluginInterface::ID}, declareParams);
+    return type;
+}
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("LightRectangle", "Rectangle light plugin for Kelo", KUtils::lightRectangle)

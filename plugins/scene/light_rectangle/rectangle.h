@@ -1,0 +1,55 @@
+#pragma once
+
+// The shape of the light: where its points lie and how large it looks.
+
+#include "plugins/common/lights/motion_keys.h"
+#include "plugins/common/lights/spherical_triangle.h"
+#include "sdk/sampling/frames.h"
+
+#include <optional>
+
+namespace KUtils {
+
+struct Rectangle {
+    TracePoint centre;
+    Vector u, v;   // from the centre to the edges
+    Vector normal; // where it shines
+
+    static Rectangle place(const TraceTransform& tm, float uSize, float vSize) {
+        return {tm.offs, tm.m.f[0] * uSize, tm.m.f[1] * vSize, -normalize0(tm.m.f[2])};
+    }
+
+    float area() const { return 4 * u.length() * v.length(); }
+    TracePoint at(float s, float t) const {
+        return centre + u * (2 * s - 1) + v * (2 * t - 1);
+    }                                                                       // from [0, 1]
+    TracePoint corner(int i) const { return at(i == 1 || i == 2, i >= 2); } // around the edge
+    std::array<float, 2> locate(const TracePoint& p) const {
+        const auto [s, t] = decomposeInBasis(u, v, Vector(p - centre));
+        return {(s + 1) / 2, (t + 1) / 2};
+    }
+
+    // Where on the rectangle a ray meets it.
+    std::optional<std::array<float, 2>> intersect(const TracePoint& from, const Vector& dir) const {
+        const float cosine = dot(dir, normal), distance = dot(Vector(centre - from), normal) / cosine;
+        if (std::abs(cosine) < 1e-6f || !(distance > 0)) return {};
+        const auto place = locate(from + dir * distance);
+        const auto [s, t] = place;
+        if (!(s >= 0 && s <= 1 && t >= 0 && t <= 1)) return {};
+        return place;
+    }
+
+    // Its directions from a point, as two triangles; false when it covers nothing.
+    bool look(const TracePoint& from, SphericalTriangle halves[2]) const {
+        Vector to[4];
+        for (int i = 0; i < 4; i++) to[i] = Vector(corner(i) - from);
+        return halves[0].init(to[0], to[1], to[2]) && halves[1].init(to[0], to[2], to[3]);
+    }
+};
+
+inline Rectangle mix(const Rectangle& a, const Rectangle& b, float t) {
+    return {mix(a.centre, b.centre, t), mix(a.u, b.u, t), mix(a.v, b.v, t),
+            normalize0(mix(a.normal, b.normal, t))};
+}
+
+} // namespace KUtils

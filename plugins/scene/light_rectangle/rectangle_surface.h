@@ -1,0 +1,26 @@
+#pragma once
+
+// The rectangle as rays meet it: two triangles with the mapping of the light's texture.
+
+#include "plugins/common/lights/area_light.h"
+#include "plugins/scene/light_rectangle/rectangle.h"
+
+namespace KUtils {
+
+class RectangleSurface : public AreaLightSurface, public MappedSurface {
+public:
+    RectangleSurface(PhotoAreaLight& light, const MotionKeys<Rectangle>& shapes)
+        : AreaLightSurface(light), shapes(shapes) {}
+    PluginInterface* newInterface(InterfaceID) override;
+    PluginBase* getPlugin() override { return this; }
+
+    void compile(KeloRenderer*);
+    void setHit(KeloContext&, float s, float t); // as if a ray had met that place
+
+    Transform getUVWTransform(KeloContext&, int channel) override;
+
+private:
+    const MotionKeys<Rectangle>& shapes;
+};
+
+} // namespace KUtils

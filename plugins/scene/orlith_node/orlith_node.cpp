@@ -1,0 +1,238 @@
+// A scene node: a geometry plug-in with a material, at a place that may change while the shutter is open.
+
+#include "plugins/common/library.h"
+#include "plugins/common/material_interfaces.h"
+#include "plugins/common/scene_plugins.h"
+#include "sdk/params/def_params.h"
+#include "sdk/plugin/plugin_manager.h"
+
+#include <kelo/gpusource.h>
+#include <kelo/material.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+namespace {
+
+void declareParams(KeloParameterListDesc& params) {
+    params.addParamTransform("transform", 1, Transform::identity());
+    params.addParamPlugin("geometry", StaticGeomSourceInterface::ID);
+    params.addParamPlugin("material", MaterialInterface::ID);
+    params.addParamPlugin("volume", VolumetricInterface::ID);
+    params.addParamInt("nsamples", 0, -1, "Number of transform samples");
+    params.addParamPlugin("lights", LightInterface::ID, 0);
+    params.addParamBool(
+        "visible", true, -1,
+        "true if the object is renderable (visible) and false otherwise; it only makes sense to use "
+        "this parameter if it is animated, or if another object depends on this node but it must not "
+        "be rendered");
+    params.addParamInt(
+        "objectID", -1, -1,
+        "This can be used to give instances of nodes an identifier - if -1 is provided then a unique "
+        "runtime render id will be calculated");
+}
+
+// The material's own answer, or that of one inside it.
+template<class T> T* findInMaterial(PluginBase* material) {
+    if (auto* own = queryInterface<T>(material)) return own;
+    if (auto* parts = queryInterface<RTMtlInterface>(material))
+        for (int i = 0; i < parts->getNumSubMtls(); i++)
+            if (RTMtlInterface* part = parts->getSubMtl(i))
+                if (auto* found = queryInterface<T>(part->getPlugin())) return found;
+    auto* recursive = queryInterface<RecursiveNewInterfaceProvider>(material);
+    return recursive ? static_cast<T*>(recursive->newInterfaceRecursive(T::ID)) : nullptr;
+}
+
+} // namespace
+
+class OrlithSceneNode : public WithInterfaces<KeloGeomGen, TopLevelPluginInterface> {
+public:
+    explicit OrlithSceneNode(KeloPluginDesc* desc) : WithInterfaces(desc) {
+        paramList.setParamCache("geometry", &geometry);
+        paramList.setParamCache("material", &material);
+        paramList.setParamCache("volume", &volume);
+        paramList.setParamCache("nsamples", &sampleCount);
+        paramList.setParamCache("objectID", &objectID);
+    }
+
+    PluginInterface* newInterface(InterfaceID id) override {
+        if (id == InvertMappingInterface::ID && instance) return instance->newInterface(id);
+        if (id == InfiniteGeomGenInterface::ID) {
+            KeloPluginParameter* given = geometry ? nullptr : paramList.getParam("geometry");
+            if (given) geometry = given->getObject(0, 0);
+            return queryInterface(geometry, id);
+        }
+        return WithInterfaces::newInterface(id);
+    }
+
+    void renderBegin(KeloRenderer* renderer) override {
+        renderID = renderer->getSequenceData()->rayServer->newRayID();
+        paramList.cacheParams(0, TracePoint());
+    }
+    void frameBegin(KeloRenderer* renderer) override {
+        KeloGeomGen::frameBegin(renderer);
+        effectiveGeometry = effectiveVolume = nullptr;
+        manager = getScenePluginManager(renderer);
+        if (manager)
+            createDisplacedMesh(renderer);
+        else
+            warn(renderer,
+                 "EXT_PLUGIN_RENDERER / EXT_KELORENDERER_SCENEACCESS not supported - custom OrlithNode "
+                 "functionality is not supported.");
+        auto* provider = findInMaterial<OrlVolumeProviderInterface>(material);
+        if (provider && provider->hasVolumes()) effectiveVolume = provider->getProvidedVolume();
+        if (instance)
+            instance->setInstanceInfo(queryInterface<MaterialInterface>(material),
+                                      queryInterface<BSDFInterface>(material), renderID,
+                                      queryInterface<VolumetricInterface>(effectiveVolume), lights.get(),
+                                      knownObjectID());
+    }
+    void frameEnd(KeloRenderer* renderer) override {
+        if (displacedMesh) {
+            if (displacedMeshBegun) getKeloPlugin(displacedMesh)->renderEnd(renderer);
+            manager->deletePlugin(displacedMesh);
+        }
+        displacedMesh = nullptr, displacedMeshBegun = false;
+        displacementParams.clear();
+        manager = nullptr;
+        geometry = effectiveGeometry = nullptr;
+    }
+
+    void compileGeometry(KeloRenderer* renderer) override {
+        instance = nullptr;
+        if (!geometry || !material) return;
+        if (!effectiveGeometry) effectiveGeometry = geometry;
+        if (!effectiveVolume) effectiveVolume = volume;
+        const double now = renderer->getFrameData()->t;
+        KeloPluginParameter* visible = paramList.getParam("visible");
+        if (visible && !visible->getBool(0, now)) return;
+
+        source = queryInterface<StaticGeomSourceInterface>(effectiveGeometry);
+        auto* shading = queryInterface<MaterialInterface>(material);
+        auto* bsdf = queryInterface<BSDFInterface>(material);
+        const char* name = getName() ? getName() : "";
+        if (!source) return warn(renderer, "No geometry source specified for node \"%s\"\n", name);
+        if (!shading && !bsdf) return warn(renderer, "No material or BSDF specified for node \"%s\"\n", name);
+        if (objectID == -1 && !ownObjectID) ownObjectID = renderer->getSequenceData()->rayServer->newRayID();
+        if (!lights) readLights();
+
+        instance = source->createInstance(shading, bsdf, renderID,
+                                          queryInterface<VolumetricInterface>(effectiveVolume), lights.get(),
+                                          TraceTransform::identity(), knownObjectID(), nullptr, 1);
+        if (!instance) return;
+        const Placements placements = readPlacements(renderer);
+        instance->compile(renderer, placements.transforms.data(), placements.times.data(),
+                          int(placements.times.size()));
+    }
+    void clearGeometry(KeloRenderer* renderer) override {
+        if (instance) {
+            instance->clear(renderer);
+            source->deleteInstance(instance);
+        }
+        instance = nullptr;
+        lights = nullptr;
+    }
+
+    int getRenderID(KeloContext&) override { return renderID; }
+    int getMaterialValue(KeloContext& ctx) override {
+        auto* shading = queryInterface<MaterialInterface>(material);
+        return shading ? shading->getMaterialID(ctx) : 0;
+    }
+    int getObjectID(KeloContext&) override { return knownObjectID(); }
+    virtual PluginBase* getEffectiveGeometry() { return effectiveGeometry; }
+
+private:
+    struct Placements {
+        std::vector<TraceTransform> transforms;
+        std::vector<double> times;
+    };
+
+    template<class... Args> static void warn(KeloRenderer* renderer, const char* format, Args... args) {
+        if (ProgressCallback* progress = renderer->getSequenceData()->progress)
+            progress->WarningMsg(format, args...);
+    }
+    int knownObjectID() const { return objectID == -1 ? ownObjectID : objectID; }
+
+    Placements readPlacements(KeloRenderer* renderer) {
+        const KeloFrameData& frame = *renderer->getFrameData();
+        const int count = determineMotionBlurSamples(renderer->getSequenceData(), sampleCount);
+        KeloPluginParameter* transform = paramList.getParam("transform");
+        Placements placements;
+        for (int i = 0; i < count; i++) {
+            const double time =
+                count == 1 ? frame.t
+                           : frame.frameStart + double(i) / (count - 1) * (frame.frameEnd - frame.frameStart);
+            TraceTransform placement =
+                transform ? transform->getTransform(0, time) : TraceTransform::identity();
+            placement.offs -= frame.getSceneOffset();
+            placements.transforms.push_back(placement);
+            placements.times.push_back(time);
+        }
+        return placements;
+    }
+
+    // Without a list every light shines on the node, with an empty one none does.
+    void readLights() {
+        KeloPluginParameter* list = paramList.getParam("lights");
+        const int count = list ? list->getCount(0) : -1;
+        if (count < 0) return;
+        lights = std::make_unique<Table<LightInterface*>>();
+        for (int i = 0; i < count; i++) lights->append(queryInterface<LightInterface>(list->getObject(i, 0)));
+    }
+
+    // For the time of the frame a displaced mesh stands around the geometry.
+    void createDisplacedMesh(KeloRenderer* renderer) {
+        auto* provider = findInMaterial<OrlDisplacementProviderInterface>(material);
+        if (!provider || !provider->hasDisplacement()) return;
+        OrlDisplacementSettings settings;
+        provider->getDisplacementSettings(&settings);
+        displacedMesh = createScenePlugin("GeomDisplacedMesh", manager);
+        KeloPlugin* mesh = getKeloPlugin(displacedMesh);
+        if (!mesh) return warn(renderer, "[OrlithSceneNode - failed to create displaced mesh");
+
+        auto set = [&](auto* param) {
+            displacementParams.emplace_back(param);
+            return mesh->setParameter(param) != 0;
+        };
+        const char* texture = settings.colorTex   ? "displacement_tex_color"
+                              : settings.floatTex ? "displacement_tex_float"
+                                                  : nullptr;
+        displacedMeshBegun = set(new DefPluginParam("mesh", getKeloPlugin(geometry))) &&
+                             (!texture || set(new DefPluginParam(texture, settings.texture))) &&
+                             set(new DefFloatParam("displacement_amount", settings.mult)) &&
+                             set(new DefFloatParam("displacement_shift", settings.shift)) &&
+                             set(new DefIntParam("use_globals", settings.useGlobals)) &&
+                             set(new DefIntParam("view_dep", settings.viewDependent)) &&
+                             set(new DefFloatParam("edge_length", settings.edgeLength)) &&
+                             set(new DefIntParam("max_subdivs", settings.maxSubdivs)) &&
+                             set(new DefIntParam("keep_continuity", settings.continuity)) &&
+                             set(new DefFloatParam("water_level", settings.waterLevel));
+        if (!displacedMeshBegun) return;
+        effectiveGeometry = displacedMesh;
+        mesh->renderBegin(renderer);
+    }
+
+    PluginBase *geometry, *material, *volume;
+    int sampleCount, objectID;
+
+    PluginBase *effectiveGeometry = nullptr, *effectiveVolume = nullptr; // of the frame
+    int renderID = 0, ownObjectID = 0;
+    StaticGeomSourceInterface* source = nullptr; // made the instance
+    KeloStaticGeometry* instance = nullptr;
+    std::unique_ptr<Table<LightInterface*>> lights;
+
+    PluginManager* manager = nullptr;
+    Plugin* displacedMesh = nullptr;
+    bool displacedMeshBegun = false;
+    std::vector<std::unique_ptr<KeloPluginParameter>> displacementParams;
+};
+
+KeloPluginDesc& orlithNode() {
+    static PluginType<OrlithSceneNode> type("OrlithNode", 0x2EC72C1918,
+                                            {GeomGenInterface::ID, KeloPluginInterface::ID}, declareParams);
+    return type;
+}
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("OrlithNode", "Geometric node plugin for Kelo", KUtils::orlithNode)

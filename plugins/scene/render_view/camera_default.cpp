@@ -1,0 +1,47 @@
+// Gives the render the core's own camera, of the type that the camera settings chose.
+
+#include "plugins/common/installed.h"
+#include "plugins/common/library.h"
+
+#include <kelo/camera.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <kelo/setup.h>
+
+namespace KUtils {
+
+class CameraDefault : public KeloRenderSettings {
+public:
+    explicit CameraDefault(KeloPluginDesc* desc) : KeloRenderSettings(desc) {
+        paramList.setParamCache("orthographic", &orthographic);
+    }
+    PluginBase* getPlugin() override { return nullptr; }
+
+    void setupSequence(KeloSequenceData* sequence) override {
+        paramList.cacheParams(0, TracePoint());
+        camera.reset(newDefaultCameraSampler(sequence->camera.type, orthographic != 0, nullptr));
+        installed.put(sequence->keloCamera, camera.get());
+    }
+    void renderEnd(KeloRenderer* renderer) override {
+        renderer->setCameraRaySampler(nullptr, 1, camera.get());
+        installed.remove();
+        camera = nullptr;
+    }
+
+private:
+    struct Delete {
+        void operator()(KeloCamera* c) const { deleteDefaultCameraSampler(c); }
+    };
+    int orthographic;
+    std::unique_ptr<KeloCamera, Delete> camera;
+    Installed<KeloCamera> installed; // leaves before the camera does
+};
+
+KeloPluginDesc& cameraDefault() {
+    static PluginType<CameraDefault> type("CameraDefault", 2012052901,
+                                          {RenderSettingsInterface::ID, KeloPluginInterface::ID},
+                                          [](auto& params) { params.addParamBool("orthographic", false); });
+    return type;
+}
+
+} // namespace KUtils

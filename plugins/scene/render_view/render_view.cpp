@@ -1,0 +1,304 @@
+// The camera of a scene: where it stands, what it sees, and how it moves while its shutter is open.
+
+#include "plugins/common/installed.h"
+#include "plugins/common/library.h"
+#include "plugins/common/projection.h"
+#include "sdk/plugin/with_interfaces.h"
+
+#include <kelo/camera.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <kelo/setup.h>
+
+#include <memory>
+#include <mutex>
+#include <numbers>
+
+namespace KUtils {
+
+namespace {
+
+void declareParams(KeloParameterListDesc& params) {
+    params.addParamTransform("transform", 1, Transform::identity());
+    params.addParamFloat("fov", float(std::numbers::pi / 4));
+    params.addParamFloat("focalDistance", 1);
+    params.addParamFloat("aperture", 0.1f);
+    params.addParamFloat("lens_rotation", 0);
+    params.addParamInt("frame_samples", 2, -1, "Number of samples per frame for the transformation");
+    params.addParamBool("clipping", false, -1, "true to enable clipping planes");
+    params.addParamFloat("clipping_near", 0, -1, "The near clipping plane");
+    params.addParamFloat("clipping_far", 1e18f, -1, "The far clipping plane");
+    params.addParamFloat("zoom", 1, -1, "Zoom factor");
+    params.addParamBool("orthographic", false);
+    params.addParamFloat("orthographicWidth", 1);
+    params.addParamBool("dont_affect_settings", false, -1,
+                        "This is here so we can suppress a RenderView node from affecting the main "
+                        "KeloRenderer sequence and frame data.");
+    params.addParamBool("use_scene_offset", true, -1,
+                        "If true, the scene will be internally translated relative to the render view");
+    params.addParamFloat("mayaFocalLength", 1);
+    params.addParamFloat("mayaApperture", 1);
+}
+
+struct CameraPose {
+    CameraPose() = default;
+    explicit CameraPose(const TraceTransform& placement) : toWorld(placement), toCamera(inverse(placement)) {}
+    TraceTransform toWorld, toCamera;
+};
+
+// Between two neighbouring poses.
+struct CameraMoment {
+    const CameraPose &a, &b;
+    double fraction;
+
+    TracePoint transform(TraceTransform CameraPose::*way, const TracePoint& p) const {
+        const TracePoint from = a.*way * p;
+        return from + (b.*way * p - from) * fraction;
+    }
+    Vector transform(TraceTransform CameraPose::*way, const Vector& dir) const {
+        const Vector from = (a.*way).m * dir;
+        return from + ((b.*way).m * dir - from) * float(fraction);
+    }
+};
+
+// Poses over the whole animation, each made when a ray first asks for it.
+class CameraPath {
+public:
+    CameraPath(KeloPluginParameter& transform, double start, double end, int intervals)
+        : transform(transform),
+          start(start),
+          end(end),
+          intervals(intervals),
+          poses(std::make_unique<LazyPose[]>(size_t(intervals) + 1)) {}
+
+    double findPosition(double time) const { return (time - start) * intervals / (end - start); }
+    int getLast() const { return intervals; }
+    const CameraPose& operator[](int i) {
+        std::call_once(poses[i].made, [&] {
+            const double time = start + (end - start) * i / intervals;
+            poses[i].pose = CameraPose(TraceTransform(transform.getTransform(0, time).toTransform()));
+        });
+        return poses[i].pose;
+    }
+
+private:
+    struct LazyPose {
+        std::once_flag made;
+        CameraPose pose;
+    };
+    KeloPluginParameter& transform;
+    double start, end;
+    int intervals;
+    std::unique_ptr<LazyPose[]> poses;
+};
+
+template<class Poses> CameraMoment findMoment(Poses& poses, double position, int last) {
+    const double before = std::floor(position);
+    auto pose = [&](double i) -> const CameraPose& { return poses[int(std::clamp(i, 0.0, double(last)))]; };
+    return {pose(before), pose(before + 1), position - before};
+}
+
+} // namespace
+
+class RenderView : public WithInterfaces<RenderViewBase, RTCamDataInterface>, public KeloCameraSampler {
+public:
+    explicit RenderView(KeloPluginDesc* desc) : WithInterfaces(desc) {
+        paramList.setParamCache("transform", &transform);
+        paramList.setParamCache("fov", &fov);
+        paramList.setParamCache("focalDistance", &focalDistance);
+        paramList.setParamCache("aperture", &aperture);
+        paramList.setParamCache("lens_rotation", &lensRotation);
+        paramList.setParamCache("frame_samples", &frameSamples);
+        paramList.setParamCache("clipping", &clipping);
+        paramList.setParamCache("clipping_near", &clippingNear);
+        paramList.setParamCache("clipping_far", &clippingFar);
+        paramList.setParamCache("zoom", &zoom);
+        paramList.setParamCache("orthographic", &orthographic);
+        paramList.setParamCache("orthographicWidth", &orthographicWidth);
+        paramList.setParamCache("dont_affect_settings", &dontAffectSettings);
+        paramList.setParamCache("use_scene_offset", &useSceneOffset);
+        addInterface(&projection, 0);
+    }
+    PluginBase* getPlugin() override { return this; }
+
+    void setupSequence(KeloSequenceData* sequence) override {
+        paramList.cacheParams(0, TracePoint());
+        if (!dontAffectSettings) setUp(*sequence);
+    }
+    void setupFrame(KeloFrameData* data) override {
+        paramList.cacheParams(data->t, TracePoint());
+        if (!dontAffectSettings) setUp(*data);
+    }
+    void setUp(KeloSequenceData& sequence) {
+        paramList.cacheParams(0, TracePoint());
+        sampler.put(sequence.cameraSampler, this);
+    }
+    void setUp(KeloFrameData& data) {
+        paramList.cacheParams(data.t, TracePoint());
+        fillFrameData(data);
+    }
+
+    void renderBegin(KeloRenderer* r) override {
+        renderer = r;
+        path = nullptr;
+        KeloPluginParameter* placement = paramList.getParam("transform");
+        if (!placement) return;
+        const KeloSequenceData& sequence = *renderer->getSequenceData();
+        auto* output = queryInterface<SequenceDataOutputOptions>(renderer->getSequenceData());
+        if (!output) {
+            if (sequence.progress)
+                sequence.progress->WarningMsg("RenderView \"%s\": SequenceData does not support "
+                                              "EXT_SDATA_OUTPUT_OPTIONS; camera motion blur will not be "
+                                              "supported.\n",
+                                              getName() ? getName() : "");
+            return;
+        }
+        const double rate = output->framesPerSecond, start = sequence.animStart;
+        const double end = 1 / rate + sequence.animEnd;
+        if (!(rate > 0 && end > start)) return;
+        const double frames = std::floor((end - start) * rate), samples = std::max(frameSamples, 1);
+        const double intervals = std::max(frames * samples, 1.0);
+        if (intervals > 1 << 24) throw "The animation has too many camera samples.";
+        if (sequence.progress) {
+            sequence.progress->DetailMsg("[RenderView] startCameraTime=%f, endCameraTime=%f\n", start, end);
+            sequence.progress->DetailMsg("[RenderView] numCameraTMs=%i, numFrames=%i, frameSamples=%i\n",
+                                         int(intervals), int(frames), int(samples));
+        }
+        path = std::make_unique<CameraPath>(*placement, start, end, int(intervals));
+    }
+    void renderEnd(KeloRenderer*) override {
+        sampler.remove();
+        path = nullptr;
+        renderer = nullptr;
+        frame = nullptr;
+    }
+
+    void frameBegin(KeloRenderer* r) override {
+        RenderViewBase::frameBegin(r);
+        framePoses.clear();
+        KeloPluginParameter* placement = paramList.getParam("transform");
+        if (!placement) return;
+        const KeloFrameData& now = *r->getFrameData();
+        const int count = std::clamp(frameSamples, 1, 1 << 24);
+        for (int i = 0; i < count; i++) {
+            const double part = count > 1 ? double(i) / (count - 1) : 0;
+            const double time = now.frameStart + part * (now.frameEnd - now.frameStart);
+            framePoses.emplace_back(placement->getTransform(0, time));
+        }
+    }
+    void frameEnd(KeloRenderer*) override { framePoses.clear(); }
+
+    int getNumTransforms() override { return int(framePoses.size()); }
+    void getTransform(int i, Transform& out) override { out = framePoses[i].toWorld.toTransform(); }
+
+    // The scene offset is part of the moved poses but not of the frame's.
+    double* transformPointToTime(double out[3], const double p[3], double x) override {
+        return move<TracePoint>(out, p, x, renderer ? renderer->getFrameData() : nullptr, pointToTime);
+    }
+    float* transformDirToTime(float out[3], const float d[3], double x) override {
+        return move<Vector>(out, d, x, frame, dirToTime);
+    }
+    CameraRay& transformRayToTime(CameraRay& out, const CameraRay& ray, double x) override {
+        move<TracePoint>(out.origin, ray.origin, x, frame, pointToTime);
+        move<Vector>(out.direction, ray.direction, x, frame, dirToTime);
+        return out;
+    }
+    double* transformPointFromTime(double out[3], const double p[3], double x) override {
+        return move<TracePoint>(out, p, x, frame, pointFromTime);
+    }
+    float* transformDirFromTime(float out[3], const float d[3], double x) override {
+        return move<Vector>(out, d, x, frame, dirFromTime);
+    }
+    CameraRay& transformRayFromTime(CameraRay& out, const CameraRay& ray, double x) override {
+        move<TracePoint>(out.origin, ray.origin, x, frame, pointFromTime);
+        move<Vector>(out.direction, ray.direction, x, frame, dirFromTime);
+        return out;
+    }
+
+private:
+    static TracePoint pointToTime(const KeloFrameData& f, const CameraMoment& moment, const TracePoint& p) {
+        return moment.transform(&CameraPose::toWorld, f.worldToCam * p) - f.getSceneOffset();
+    }
+    static Vector dirToTime(const KeloFrameData& f, const CameraMoment& moment, const Vector& d) {
+        return moment.transform(&CameraPose::toWorld, f.worldToCam.m * d);
+    }
+    static TracePoint pointFromTime(const KeloFrameData& f, const CameraMoment& moment, const TracePoint& p) {
+        return f.camToWorld * moment.transform(&CameraPose::toCamera, p + f.getSceneOffset());
+    }
+    static Vector dirFromTime(const KeloFrameData& f, const CameraMoment& moment, const Vector& d) {
+        return f.camToWorld.m * moment.transform(&CameraPose::toCamera, d);
+    }
+
+    // Without recorded poses everything stays where it is.
+    template<class V, class T>
+    T* move(T out[3], const T in[3], double x, const KeloFrameData* f,
+            V (*moved)(const KeloFrameData&, const CameraMoment&, const V&)) {
+        V v(in);
+        if (path && f && renderer && !framePoses.empty()) v = moved(*f, findMoment(x), v);
+        out[0] = v.x, out[1] = v.y, out[2] = v.z;
+        return out;
+    }
+    CameraMoment findMoment(double x) {
+        const int last = int(framePoses.size()) - 1;
+        if (x >= 0 && x <= 1) return KUtils::findMoment(framePoses, x * last, last);
+        const KeloFrameData& now = *renderer->getFrameData();
+        const double time = now.frameStart + x * (now.frameEnd - now.frameStart);
+        return KUtils::findMoment(*path, path->findPosition(time), path->getLast());
+    }
+
+    void fillFrameData(KeloFrameData& data) {
+        frame = &data;
+        data.camToWorld = transform;
+        const TracePoint offset = useSceneOffset ? transform.offs : TracePoint();
+        data.camToWorld.offs -= offset;
+        data.sceneOffset[0] = offset.x, data.sceneOffset[1] = offset.y, data.sceneOffset[2] = offset.z;
+        data.worldToCam = inverse(data.camToWorld);
+
+        if (paramList.isSet("fov")) data.fov = fov;
+        if (data.focal_dist == 0 || paramList.isSet("focalDistance")) data.focal_dist = focalDistance;
+        data.nearRange = 0, data.farRange = 1e18f;
+        if (paramList.isSet("aperture")) data.aperture = aperture;
+        if (paramList.isSet("lens_rotation")) data.rotation = lensRotation;
+        data.clippingPlanes = clipping, data.clipNear = clippingNear, data.clipFar = clippingFar;
+        data.projType = data.infiniteProj = orthographic != 0;
+        if (orthographic && paramList.isSet("orthographicWidth")) {
+            data.fov = float(std::numbers::pi / 2);
+            data.focal_dist = orthographicWidth * 0.5f;
+        }
+        data.zoomFractor = zoom;
+        if (auto* lens = queryInterface<FrameDataPhysicalCamera>(&data)) {
+            constexpr float millimetresPerInch = 25.4f;
+            if (KeloPluginParameter* width = paramList.getParam("mayaApperture"))
+                lens->filmWidth = width->getFloat(0, data.t) * millimetresPerInch;
+            if (KeloPluginParameter* length = paramList.getParam("mayaFocalLength"))
+                lens->focalLength = length->getFloat(0, data.t);
+        }
+    }
+
+    TraceTransform transform;
+    float fov, focalDistance, aperture, lensRotation;
+    int frameSamples, clipping;
+    float clippingNear, clippingFar, zoom;
+    int orthographic;
+    float orthographicWidth;
+    int dontAffectSettings, useSceneOffset;
+
+    KeloRenderer* renderer = nullptr;
+    KeloFrameData* frame = nullptr; // of the last set-up
+    std::unique_ptr<CameraPath> path;
+    std::vector<CameraPose> framePoses; // evenly over the frame's motion interval
+    Installed<KeloCameraSampler> sampler;
+    SetupForProjection<RenderView> projection{*this};
+};
+
+KeloPluginDesc& renderView() {
+    static PluginType<RenderView> type("RenderView", 2004090101,
+                                       {RenderViewExtension::ID, KeloPluginInterface::ID}, declareParams);
+    return type;
+}
+
+KeloPluginDesc& cameraDefault();
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("RenderView", "RenderView plugin library", KUtils::cameraDefault, KUtils::renderView)

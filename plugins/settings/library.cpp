@@ -1,0 +1,21 @@
+// All settings, in the order in which the library shows them.
+
+#include "plugins/common/library.h"
+
+namespace KUtils {
+
+KeloPluginDesc &settingsKFB(), &settingsCurrentFrame(), &settingsUnitsInfo(), &settingsRenderChannels(),
+    &settingsRegionsGenerator(), &settingsRaycaster(), &settingsDMCSampler(), &settingsDMCGI(),
+    &settingsPhotonMap(), &settingsOutput(), &settingsOptions(), &settingsMotionBlur(), &settingsLightTree(),
+    &settingsLightCache(), &settingsIrradianceMap(), &settingsImageSampler(), &settingsGI(),
+    &settingsDefaultDisplacement(), &settingsColorMapping(), &settingsCaustics(), &settingsCameraDof(),
+    &settingsCamera();
+
+KELO_PLUGIN_LIBRARY("Settings", "Settings for Kelo", settingsKFB, settingsCurrentFrame, settingsUnitsInfo,
+                    settingsRenderChannels, settingsRegionsGenerator, settingsRaycaster, settingsDMCSampler,
+                    settingsDMCGI, settingsPhotonMap, settingsOutput, settingsOptions, settingsMotionBlur,
+                    settingsLightTree, settingsLightCache, settingsIrradianceMap, settingsImageSampler,
+                    settingsGI, settingsDefaultDisplacement, settingsColorMapping, settingsCaustics,
+                    settingsCameraDof, settingsCamera)
+
+} // namespace KUtils

@@ -1,0 +1,7 @@
+#pragma once
+
+// What the generated bindings are compiled against.
+
+#include "host/basic_renderer.h"
+
+void startRender(BasicKeloRenderer&);

@@ -1,0 +1,28 @@
+"""generate.py FOLDER PARTS   writes the bindings' sources into the folder, with the header of the sip module
+
+sip-build does the same for packages only; PyKelo and sip are modules of their own.
+"""
+import os
+import sys
+
+from sipbuild.code_generator import generateCode, py2c, set_globals
+from sipbuild.exceptions import UserException
+from sipbuild.generator.parser import parse
+from sipbuild.generator.resolver import resolve
+from sipbuild.module import copy_sip_h
+from sipbuild.version import SIP_VERSION, SIP_VERSION_STR
+
+MAJOR, MINOR = 13, 4
+folder, parts = sys.argv[1], int(sys.argv[2])
+here = os.path.join(os.path.dirname(os.path.abspath(__file__)), "sip")
+os.makedirs(folder, exist_ok=True)
+
+spec, modules, _ = parse(os.path.join(here, "PyKelo.sip"), SIP_VERSION, "UTF-8", f"{MAJOR}.{MINOR}", [], [], False, [here], "sip")
+resolve(spec, modules)
+set_globals(SIP_VERSION, SIP_VERSION_STR, MAJOR, MINOR, "sip", UserException)
+exceptions, tracing, release_gil, docstrings, debug_python = True, False, False, True, False
+generateCode(py2c(spec, "UTF-8"), folder, ".cpp", exceptions, tracing, release_gil, parts, [], [], docstrings,
+             debug_python)
+copy_sip_h(str(MAJOR), folder, "sip")
+for part in range(parts): # the build expects them all
+    open(f"{folder}/sipPyKelopart{part}.cpp", "a").close()
