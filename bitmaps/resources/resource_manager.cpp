@@ -202,11 +202,12 @@ public:
         const int slot = getSlot(thread);
         if (slot < 0) return;
         access.enterShared(slot);
-        if (slots[size_t(slot)].loaded) {
+        const bool over = overLimit();
+        if (over || slots[size_t(slot)].loaded) {
             slots[size_t(slot)].loaded = false;
             clock.fetch_add(1, std::memory_order_relaxed);
         }
-        if (!overLimit() || !access.tryEnterExclusive(slot)) return;
+        if (!over || !access.tryEnterExclusive(slot)) return;
         try {
             purge(thread);
         } catch (...) {
@@ -247,7 +248,7 @@ private:
     bool hasSlot(int thread) const { return thread >= 0 && thread < access.getSlotCount(); }
     int getSlot(int thread) const { return hasSlot(thread) ? thread : access.getSlotCount() - 1; }
 
-    // The clock goes on with the loads: as long as nothing is loaded, threads only read it.
+    // The clock goes on with the loads, and while there is too much: otherwise threads only read it.
     void stamp(ResourceRecord& record) {
         int64_t now = clock.load(std::memory_order_relaxed);
         if (record.lastUse.load(std::memory_order_relaxed) != now)
