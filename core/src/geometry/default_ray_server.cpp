@@ -25,11 +25,18 @@ public:
     int addStaticTriangleEx(GeometryGenerator* owner, int id, const float v[9],
                             SimpleStaticTriangle** out) override {
         SimpleStaticTriangle* face = set.sets[dynamicSet].still.addFace(owner, id);
-        std::copy_n(v, 3, face->p0);
-        std::copy_n(v + 3, 3, face->p1);
-        std::copy_n(v + 6, 3, face->p2);
+        setCorners(*face, v);
         if (out) *out = face;
         return 1;
+    }
+    void addStaticTriangles(GeometryGenerator* owner, int firstId, int count, const GetCorners& getCorners,
+                            ThreadManager* threadManager) override {
+        auto write = [&](SimpleStaticTriangle& face, int i) {
+            float v[9];
+            getCorners(i, v);
+            setCorners(face, v);
+        };
+        set.sets[dynamicSet].still.addFaces(owner, firstId, count, threadManager, write);
     }
     int addMovingTriangle(GeometryGenerator* owner, int id, const float v0[9], const float v1[9], float t0,
                           float t1) override {
@@ -165,6 +172,11 @@ private:
         counts[4] = int64_t(set.infinitePrimitives.size());
     }
 
+    static void setCorners(SimpleStaticTriangle& face, const float v[9]) {
+        std::copy_n(v, 3, face.p0);
+        std::copy_n(v + 3, 3, face.p1);
+        std::copy_n(v + 6, 3, face.p2);
+    }
     static void copyCorners(SDTreeBunch& triangles, int index, float v[9]) {
         const SimpleStaticTriangle& face = triangles[index];
         std::copy_n(face.p0, 3, v);

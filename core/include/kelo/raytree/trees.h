@@ -29,6 +29,15 @@ public:
         face->id = uint32_t(id);
         return face;
     }
+    // A run of them with ids from firstId on; write(face, i) is called from several threads.
+    template<class Write>
+    void addFaces(GeometryGenerator* owner, int firstId, int count, ThreadManager* threadManager, const Write& write) {
+        faces.append(count, threadManager, [&](Face& face, int i) {
+            face.parent = owner;
+            face.id = uint32_t(firstId + i);
+            write(face, i);
+        });
+    }
     int count() const { return int(faces.count()); }
     Face& operator[](int i) { return faces[i]; }
     bool isEmpty() const { return tree.isEmpty(); }
