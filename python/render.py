@@ -1,6 +1,7 @@
 """render.py STAGE SCENE IMAGE   renders a scene file into an image file"""
 import os
 import re
+import signal
 import sys
 import time
 
@@ -61,20 +62,18 @@ def render(stage, scene, image):
     if missing := re.findall(r'Unknown plug-in type "(.*?)"', trace):
         fail(f"{scene} needs plug-ins that are not there: {', '.join(dict.fromkeys(missing))}")
 
+    signal.signal(signal.SIGINT, lambda *_: renderer.cancel_render(False))
     start = time.time()
     renderer.render()
-    try:
-        while not renderer.is_render_finished():
-            show_progress(log, start)
-            time.sleep(0.1)
+    while not renderer.is_render_finished():
         show_progress(log, start)
-    except KeyboardInterrupt:
-        renderer.cancel_render(True)
-        sys.exit("\nstopped")
-    finally:
-        if sys.stdout.isatty():
-            print()
-    if log.GetAbort() or not renderer.save_kfb_image(image):
+        time.sleep(0.1)
+    show_progress(log, start)
+    if sys.stdout.isatty():
+        print()
+    if log.GetAbort():
+        fail("stopped")
+    if not renderer.save_kfb_image(image):
         fail(f"no image was written to {image}: {log.lines[-1] if log.lines else 'the render failed'}")
     print(f"{image} after {time.time() - start:.1f} s")
 
