@@ -114,7 +114,7 @@ private:
 // The record keeps a plain pointer until the next set-up, while the bound string is read anew for every
 // frame.
 template<> struct SettingsPlugin::Bound<const char*> {
-    const char* get() { return (given = now).c_str(); }
+    const char* get() { return (given = now).empty() ? nullptr : given.c_str(); }
     CharString now, given;
 };
 
