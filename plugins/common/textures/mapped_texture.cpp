@@ -1,0 +1,192 @@
+#include "plugins/common/textures/mapped_texture.h"
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <kelo/shadedata.h>
+
+namespace KUtils {
+
+namespace {
+
+enum Placement : int { placeWhole, placeCrop, placeSector };
+
+bool isFinite(const Vector& v) { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); }
+
+} // namespace
+
+void addMappedTextureParams(KeloParameterListDesc& params, int optional) {
+    addCommonTextureParams(params);
+    if (optional & hasTile)
+        params.addParamInt("tile", 1, -1,
+                           "0: not tiling; 1: tile in UV; 2: tile in U; 3: tile in V; 4: tile in UV, but not "
+                           "filter tiling;",
+                           "enum=(0:No tiling;1:Tile in UV;2:Tile in U;3:Tile in V;4:Tile in UV, but no filter "
+                           "tiling)");
+    if (optional & has3DMapping) params.addParamBool("use_3d_mapping", false);
+    if (optional & hasWrap) params.addParamBool("wrap", true);
+    params.addParamPlugin("uvwgen", UVWGenInterface::ID, -1, "The uvw generator for the texture");
+    params.addParamInt("placement_type", placeWhole, -1,
+                       "The way the valid portion of the texture is applied: 0 - the whole texture is valid, 1 - "
+                       "crop, 2 -place",
+                       "enum=(0:Whole texture is valid;1:Crop;2:Place)");
+    params.addParamFloat("u", 0, -1, "U coordinate of the valid texture sector");
+    params.addParamFloat("v", 0, -1, "V coordinate of the valid texture sector");
+    params.addParamFloat("w", 1, -1, "Width of the valid texture sector");
+    params.addParamFloat("h", 1, -1, "Height of the valid texture sector");
+    params.addParamFloat("jitter", 0, -1, "Amount of random placement variation");
+    params.addParamInt("tile_u", 0, -1, "If true there is horizontal tiling");
+    params.addParamInt("tile_v", 0, -1, "If true there is vertical tiling");
+    params.addParamInt("uv_noise_on", 0, -1, "If true the noise is enabled");
+    params.addParamInt("uv_noise_animate", 0, -1, "If true the noise is animated");
+    params.addParamFloat("uv_noise_amount", 1, -1, "UV noise amount");
+    params.addParamFloat("uv_noise_levels", 1, -1, "UV noise iterations");
+    params.addParamFloat("uv_noise_size", 1, -1, "UV noise size");
+    params.addParamFloat("un_noise_phase", 0, -1, "UV noise phase");
+}
+
+MappedTexture::MappedTexture(KeloPluginDesc* desc, int optional) : CommonTexture(desc) {
+    if (optional & hasTile) paramList.setParamCache("tile", &tile);
+    if (optional & has3DMapping) paramList.setParamCache("use_3d_mapping", &mapsSpace);
+    if (optional & hasWrap) paramList.setParamCache("wrap", &wrap);
+    paramList.setParamCache("uvwgen", &uvwgen);
+    paramList.setParamCache("placement_type", &placementType);
+    paramList.setParamCache("u", &sectorU);
+    paramList.setParamCache("v", &sectorV);
+    paramList.setParamCache("w", &sectorWidth);
+    paramList.setParamCache("h", &sectorHeight);
+    paramList.setParamCache("jitter", &jitter);
+    paramList.setParamCache("tile_u", &tileU);
+    paramList.setParamCache("tile_v", &tileV);
+}
+
+void MappedTexture::renderBegin(KeloRenderer* renderer) {
+    CommonTexture::renderBegin(renderer);
+    surfaceMaps.begin(renderer->getSequenceData()->numThreads);
+}
+
+void MappedTexture::renderEnd(KeloRenderer* renderer) {
+    CommonTexture::renderEnd(renderer);
+    surfaceMaps.end();
+}
+
+void MappedTexture::frameBegin(KeloRenderer* renderer) {
+    CommonTexture::frameBegin(renderer);
+    surfaceMaps.clear();
+    uvwGenerator = getUVWGen(uvwgen);
+    ProgressCallback* progress = renderer->getSequenceData()->progress;
+    if (!uvwGenerator && progress) progress->WarningMsg("[CommonMappedTexture] No uvw generator specified.\n");
+}
+
+AColor MappedTexture::evalColor(KeloContext& ctx, bool& valid) {
+    UVWPoint p;
+    valid = findPlace(ctx, p, true);
+    if (!valid) return {};
+    return ctx.isFilteringRequired() ? evalAtFiltered(ctx, p) : evalAt(ctx, p.uvw);
+}
+
+// The slopes are turned into the space of the surface, along unit steps of the map.
+Vector MappedTexture::evalGradient(KeloContext& ctx, bool& valid) {
+    UVWPoint p;
+    valid = findPlace(ctx, p, true);
+    if (!valid) return {};
+    const Vector gradient = evalUVWGradient(ctx, p);
+    bool mapped = uvwGenerator;
+    const Transform toUVW = mapped ? uvwGenerator->getUVWTransform(ctx, mapped) : Transform();
+    if (!mapped) return gradient;
+    Matrix axes = inverse0(toUVW.m);
+    for (Vector& axis : axes.f) axis = normalize0(axis);
+    return axes * gradient;
+}
+
+bool MappedTexture::findPlace(KeloContext& ctx, UVWPoint& p, bool wantFootprint) {
+    if (!findMap(ctx, p, wantFootprint) || !isFinite(p.uvw)) return false;
+    if (placementType == placeCrop) crop(p);
+    return placementType != placeSector || place(p);
+}
+
+bool MappedTexture::findMap(KeloContext& ctx, UVWPoint& p, bool wantFootprint) {
+    bool valid = true;
+    if (mapsSpace)
+        mapBySpace(ctx, p);
+    else if (uvwGenerator) {
+        p.uvw = uvwGenerator->getUVW(ctx, valid);
+        constexpr float edge = 1.000001f;
+        if (!wrap && std::max({std::abs(p.uvw.x), std::abs(p.uvw.y), std::abs(p.uvw.z)}) > edge) return false;
+    } else
+        valid = mapBySurface(ctx, p, wantFootprint);
+
+    bool ignored = true;
+    if (valid && uvwGenerator && wantFootprint) p.footprint = uvwGenerator->getUVWFootprint(ctx, ignored);
+    return valid;
+}
+
+// The pattern fills the object's space; behind everything it lies on the directions.
+void MappedTexture::mapBySpace(KeloContext& ctx, UVWPoint& p) {
+    if (!(ctx.hitKind & 3)) {
+        p.uvw = ctx.rayDir;
+        return;
+    }
+    auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
+    p.uvw = object ? object->worldToObjectPoint(ctx, ctx.hitPoint) : Vector(ctx.hitPoint);
+    Matrix toObject = Matrix::identity();
+    if (object)
+        for (Vector& axis : toObject.f) axis = object->worldToObjectVector(ctx, axis);
+    p.footprint = getMappedFootprint(ctx, toObject);
+}
+
+bool MappedTexture::mapBySurface(KeloContext& ctx, UVWPoint& p, bool wantFootprint) {
+    MappedUVW map;
+    if (const MappedUVW* known = surfaceMaps.find(ctx)) {
+        map = *known;
+    } else {
+        constexpr int defaultChannel = -1;
+        auto* surface = queryInterface<MappedSurface>(ctx.shadeData);
+        map.valid = surface;
+        if (surface) map.transform = surface->getUVWTransform(ctx, defaultChannel);
+        surfaceMaps.store(ctx, map);
+    }
+    p.uvw = map.transform * Vector(ctx.hitPoint - ctx.refPoint);
+    if (wantFootprint) p.footprint = getMappedFootprint(ctx, map.transform.m);
+    return map.valid;
+}
+
+// Rows of an image count from its top, v from its bottom.
+void MappedTexture::crop(UVWPoint& p) const {
+    p.uvw.x = p.uvw.x * sectorWidth + sectorU;
+    p.uvw.y = p.uvw.y * sectorHeight + 1 - sectorV - sectorHeight;
+    p.footprint.x *= sectorWidth, p.footprint.y *= sectorHeight;
+}
+
+bool MappedTexture::place(UVWPoint& p) const {
+    float &x = p.uvw.x, &y = p.uvw.y;
+    if (tileU) x -= std::floor(x);
+    if (tileV) y -= std::floor(y);
+    const float bottom = 1 - sectorV - sectorHeight;
+    if (!(x >= sectorU && x <= sectorU + sectorWidth && y >= bottom && y <= bottom + sectorHeight)) return false;
+    x = (x - sectorU) / sectorWidth, y = (y - bottom) / sectorHeight;
+    p.footprint.x /= sectorWidth, p.footprint.y /= sectorHeight;
+    return isFinite(p.uvw);
+}
+
+float MappedTexture::getIntensityAt(KeloContext& ctx, const UVWPoint& p, const Vector& step) {
+    const UVWPoint there{p.uvw + step, p.footprint};
+    return (ctx.isFilteringRequired() ? evalAtFiltered(ctx, there) : evalAt(ctx, there.uvw)).color.intensity();
+}
+
+Vector MappedTexture::getIntensityGradient3D(KeloContext& ctx, const UVWPoint& p) {
+    const float here = getIntensityAt(ctx, p, {});
+    Vector slopes;
+    for (int i = 0; i < 3; i++) {
+        Vector step;
+        step[i] = p.footprint[i];
+        if (step[i] != 0) slopes[i] = (getIntensityAt(ctx, p, step) - here) / step[i];
+    }
+    return slopes;
+}
+
+Vector MappedTexture::getIntensityGradient(KeloContext& ctx, const UVWPoint& p) {
+    const UVWPoint flat{p.uvw, {p.footprint.x, p.footprint.y, 0}};
+    return getIntensityGradient3D(ctx, flat) * -0.01f;
+}
+
+} // namespace KUtils

@@ -1,0 +1,96 @@
+// An image file on a surface. The file itself is in a bitmap buffer plug-in, which many textures may share.
+
+#include "plugins/common/library.h"
+#include "plugins/common/textures/mapped_texture.h"
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+using namespace KUtils;
+
+namespace {
+
+class TexBitmap : public MappedTexture {
+public:
+    explicit TexBitmap(KeloPluginDesc* desc) : MappedTexture(desc, hasTile) {
+        paramList.setParamCache("bitmap", &bitmap);
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        MappedTexture::frameBegin(renderer);
+        image = queryInterface<BitmapInterface>(bitmap);
+        tiledImage = queryInterface<BitmapInterface2>(bitmap);
+        KeloSequenceData* sequence = renderer->getSequenceData();
+        if (!image && sequence->progress) sequence->progress->WarningMsg("[TexBitmap] No bitmap buffer specified.\n");
+        auto* filtering = queryInterface<SequenceDataGITexFiltering>(sequence);
+        diffuseFootprint = filtering ? filtering->gi_texFilteringMultiplier : 1;
+    }
+
+private:
+    AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
+        AColor color;
+        if (tiledImage) {
+            const Vector hitUVW = getHitUVW(ctx, uvw);
+            int valid = 1;
+            tiledImage->getColorAt(color, &uvw.x, &hitUVW.x, tile, ctx, valid);
+            return valid ? color : getNoUVWColor(ctx);
+        }
+        if (image) image->getColor(color, &uvw.x, tile);
+        return color;
+    }
+
+    AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) override {
+        const Vector size = p.footprint * getFootprintScale(ctx);
+        AColor color;
+        if (tiledImage) {
+            const Vector hitUVW = getHitUVW(ctx, p.uvw);
+            int valid = 1;
+            tiledImage->getFilteredColorAt(color, &p.uvw.x, &size.x, &hitUVW.x, tile, ctx, valid);
+            return valid ? color : getNoUVWColor(ctx);
+        }
+        if (image) image->getFilteredColor(color, &p.uvw.x, &size.x, tile);
+        return color;
+    }
+
+    void getBounds(AColor& min, AColor& max) override {
+        min = max = AColor();
+        if (image) image->getColorBounds(min, max);
+    }
+
+    Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override { return getIntensityGradient(ctx, p); }
+
+    // Diffuse and glossy rays may see a blurred or a sharpened image.
+    float getFootprintScale(const KeloContext& ctx) const {
+        if (!(ctx.rayFlags & (rayGI | rayGlossy))) return 1;
+        const float count = ctx.texFilterCount;
+        const float kept = count >= 1 ? (count - 1) / count * ctx.texFilterWeight : 0;
+        return kept + (1 - kept) * diffuseFootprint;
+    }
+
+    // Which image of a set a point belongs to does not change while somebody looks around it.
+    Vector getHitUVW(KeloContext& ctx, const Vector& uvw) {
+        if (!tiledImage->needsSecondUV()) return uvw;
+        const TracePoint point = std::exchange(ctx.hitPoint, ctx.refPoint);
+        UVWPoint hit;
+        findPlace(ctx, hit, false);
+        ctx.hitPoint = point;
+        return hit.uvw;
+    }
+
+    PluginBase* bitmap = nullptr;
+    BitmapInterface* image = nullptr;
+    BitmapInterface2* tiledImage = nullptr;
+    float diffuseFootprint = 1;
+};
+
+KeloPluginDesc& texBitmap() {
+    static PluginType<TexBitmap> type("TexBitmap", 2004120521, {TextureInterface::ID}, [](auto& params) {
+        addMappedTextureParams(params, hasTile);
+        params.addParamPlugin("bitmap", BitmapInterface::ID);
+    });
+    return type;
+}
+
+} // namespace
+
+KELO_PLUGIN_LIBRARY("TexBitmap", "Bitmap Texture plugin for Kelo", texBitmap)
