@@ -36,18 +36,21 @@ template<class Op> void combine(float& low, float& high, TextureFloatInterface* 
 } // namespace
 
 void addCommonTextureParams(KeloParameterListDesc& params) {
-    params.addParamInt("compatibility_with", 0, -1,
-                       "This is used to differentiate between textures exported from different applications. The "
-                       "value means : 0 - 3ds Max (this is also the default), 1 - Maya, ...",
-                       "enum=(0:Max;1:Maya)");
-    params.addParamInt("alpha_from_intensity", 0, -1,
-                       "If 2- the alpha is forced to 1.0f; 1-the resulting alpha is the color intensity; 0 - the "
-                       "alpha is taken from the bitmap alpha",
-                       "enum=(0:Bitmap alpha;1:Color intensity;2:Force opaque)");
+    params.addParamInt(
+        "compatibility_with", 0, -1,
+        "This is used to differentiate between textures exported from different applications. The "
+        "value means : 0 - 3ds Max (this is also the default), 1 - Maya, ...",
+        "enum=(0:Max;1:Maya)");
+    params.addParamInt(
+        "alpha_from_intensity", 0, -1,
+        "If 2- the alpha is forced to 1.0f; 1-the resulting alpha is the color intensity; 0 - the "
+        "alpha is taken from the bitmap alpha",
+        "enum=(0:Bitmap alpha;1:Color intensity;2:Force opaque)");
     params.addParamBool("invert", false, -1, "If true, the resulting texture color will be inverted");
-    params.addParamBool("invert_alpha", true, -1,
-                        "If true and invert is on, the resulting texture alpha will be inverted too. If false, just "
-                        "the color will be inverted");
+    params.addParamBool(
+        "invert_alpha", true, -1,
+        "If true and invert is on, the resulting texture alpha will be inverted too. If false, just "
+        "the color will be inverted");
     params.addParamTexture("color_mult", {1, 1, 1, 1}, -1, "A multiplier for the texture color");
     params.addParamTexture("color_offset", {0, 0, 0, 0}, -1, "An additional offset for the texture color");
     params.addParamTextureFloat("alpha_mult", 1, -1, "A multiplier for the texture alpha");
@@ -76,7 +79,9 @@ CommonTexture::CommonTexture(KeloPluginDesc* desc) : KeloTexture(desc) {
     paramList.setOutputParamCache("out_intensity", &intensity);
 }
 
-void CommonTexture::renderBegin(KeloRenderer* renderer) { cache.begin(renderer->getSequenceData()->numThreads); }
+void CommonTexture::renderBegin(KeloRenderer* renderer) {
+    cache.begin(renderer->getSequenceData()->numThreads);
+}
 void CommonTexture::renderEnd(KeloRenderer*) { cache.end(); }
 void CommonTexture::frameBegin(KeloRenderer* renderer) {
     KeloTexture::frameBegin(renderer);

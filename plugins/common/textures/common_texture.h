@@ -59,7 +59,8 @@ private:
         Read* read;
     };
     struct Alpha : FloatOutput {
-        explicit Alpha(CommonTexture& texture) : FloatOutput(texture, [](const AColor& c) { return c.alpha; }) {}
+        explicit Alpha(CommonTexture& texture)
+            : FloatOutput(texture, [](const AColor& c) { return c.alpha; }) {}
     };
     struct Intensity : FloatOutput {
         explicit Intensity(CommonTexture& texture)

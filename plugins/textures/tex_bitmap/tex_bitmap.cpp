@@ -21,7 +21,8 @@ public:
         image = queryInterface<BitmapInterface>(bitmap);
         tiledImage = queryInterface<BitmapInterface2>(bitmap);
         KeloSequenceData* sequence = renderer->getSequenceData();
-        if (!image && sequence->progress) sequence->progress->WarningMsg("[TexBitmap] No bitmap buffer specified.\n");
+        if (!image && sequence->progress)
+            sequence->progress->WarningMsg("[TexBitmap] No bitmap buffer specified.\n");
         auto* filtering = queryInterface<SequenceDataGITexFiltering>(sequence);
         diffuseFootprint = filtering ? filtering->gi_texFilteringMultiplier : 1;
     }
@@ -57,7 +58,9 @@ private:
         if (image) image->getColorBounds(min, max);
     }
 
-    Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override { return getIntensityGradient(ctx, p); }
+    Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
+        return getIntensityGradient(ctx, p);
+    }
 
     // Diffuse and glossy rays may see a blurred or a sharpened image.
     float getFootprintScale(const KeloContext& ctx) const {

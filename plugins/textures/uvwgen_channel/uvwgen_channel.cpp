@@ -46,16 +46,19 @@ private:
 };
 
 KeloPluginDesc& uvwGenChannel() {
-    static PluginType<UVWGenChannel> type("UVWGenChannel", 2004120801, {UVWGenInterface::ID}, [](auto& params) {
-        addUVWGenBaseParams(params, 0);
-        params.addParamInt("uvw_channel", 1);
-        params.addParamPlugin("uvwgen", UVWGenInterface::ID, -1,
-                              "Optional UVWGen from which the initial uvw coordinates will be taken, instead of "
-                              "the surface point");
-        params.addParamBool("use_double_sided_mode", false, -1,
-                            "If this is true then we will use uvw_channel for front-side and uvw_channel + 1 for "
-                            "back-side contexts. This is primarily for Kelo for DizuruZe.");
-    });
+    static PluginType<UVWGenChannel> type(
+        "UVWGenChannel", 2004120801, {UVWGenInterface::ID}, [](auto& params) {
+            addUVWGenBaseParams(params, 0);
+            params.addParamInt("uvw_channel", 1);
+            params.addParamPlugin(
+                "uvwgen", UVWGenInterface::ID, -1,
+                "Optional UVWGen from which the initial uvw coordinates will be taken, instead of "
+                "the surface point");
+            params.addParamBool(
+                "use_double_sided_mode", false, -1,
+                "If this is true then we will use uvw_channel for front-side and uvw_channel + 1 for "
+                "back-side contexts. This is primarily for Kelo for DizuruZe.");
+        });
     return type;
 }
 
