@@ -65,7 +65,8 @@ function(kelo_shared_code name)
 endfunction()
 
 # kelo_module(name FOLDER EXPORTS SOURCES... [LIBS...])   a library that is loaded at run time;
-# EXPORTS is a file beside this one, cmake/EXPORTS.exports; FOLDER is a folder below the stage
+# EXPORTS is a file beside this one, cmake/EXPORTS.exports; FOLDER is a folder below the stage, which
+# `ninja stage` builds whole
 function(kelo_module name folder exports)
     cmake_parse_arguments(A "" "" "LIBS" ${ARGN})
     kelo_sources(sources ${A_UNPARSED_ARGUMENTS})
@@ -75,6 +76,12 @@ function(kelo_module name folder exports)
                           LINK_DEPENDS ${list} BUILD_RPATH "\$ORIGIN/../lib" INSTALL_RPATH "\$ORIGIN/../lib")
     target_link_libraries(${name} PRIVATE ${A_LIBS})
     target_link_options(${name} PRIVATE -Wl,--version-script=${list} -Wl,--no-undefined)
+    if(NOT folder MATCHES "^\\.\\.")
+        if(NOT TARGET stage)
+            add_custom_target(stage)
+        endif()
+        add_dependencies(stage ${name})
+    endif()
     if(KELO_SANITIZE)
         target_link_options(${name} PRIVATE -Wl,--undefined-version -Wl,-z,undefs)
     endif()
@@ -122,4 +129,14 @@ function(kelo_bench name)
         add_custom_target(bench)
     endif()
     add_dependencies(bench bench_${name})
+endfunction()
+
+# kelo_python_test(area SCRIPT [NEEDS targets that the test loads])   runs the unittest script with the staged
+# modules, as ./test area
+function(kelo_python_test area script)
+    cmake_parse_arguments(A "" "" "NEEDS" ${ARGN})
+    add_custom_target(test_${area} DEPENDS PyKelo ${A_NEEDS})
+    add_test(NAME ${area} COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/${script})
+    set_tests_properties(${area} PROPERTIES
+                         ENVIRONMENT "PYTHONPATH=${KELO_STAGE}/python;PYTHONDONTWRITEBYTECODE=1;KELO_STAGE=${KELO_STAGE}")
 endfunction()

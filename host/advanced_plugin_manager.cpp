@@ -90,6 +90,14 @@ std::wstring AdvancedPluginManager::generate_unique_url() {
     return url;
 }
 
+std::set<std::wstring> AdvancedPluginManager::getPluginNames() {
+    std::set<std::wstring> names;
+    forPlugins(*pluginManager, [&](KeloPlugin& plugin) {
+        if (plugin.getName()) names.insert(narrowToWide(plugin.getName()));
+    });
+    return names;
+}
+
 void AdvancedPluginManager::indexPlugins() {
     forPlugins(*pluginManager, [&](KeloPlugin& plugin) {
         if (!plugin.getName()) plugin.setName(wideToUtf8(generate_unique_url()).c_str());

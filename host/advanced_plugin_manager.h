@@ -8,6 +8,7 @@
 #include <kelo/plugin.h>
 
 #include <map>
+#include <set>
 #include <string>
 
 class AdvancedPluginManager {
@@ -34,6 +35,7 @@ protected:
         bool operator()(const std::wstring&, const std::wstring&) const;
     };
 
+    std::set<std::wstring> getPluginNames();
     void indexPlugins(); // those that came from elsewhere; the nameless get a name
 
     const std::shared_ptr<Factory> factory;

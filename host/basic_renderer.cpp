@@ -1,12 +1,38 @@
 #include "host/basic_renderer.h"
 
+#include "host/channel_files.h"
+#include "host/settings.h"
 #include "platform/debug.h"
 
 using namespace KUtils;
 
+static std::mutex rendererMutex;
+static std::set<BasicKeloRenderer*> renderers;
+
+BasicKeloRenderer::BasicKeloRenderer() {
+    std::lock_guard lock(rendererMutex);
+    renderers.insert(this);
+}
+
 BasicKeloRenderer::~BasicKeloRenderer() {
+    {
+        std::lock_guard lock(rendererMutex);
+        renderers.erase(this);
+    }
     destroy_kfb();
     endRender();
+}
+
+void BasicKeloRenderer::endAllRenders() {
+    std::vector<std::shared_ptr<RenderThread>> threads;
+    {
+        std::lock_guard lock(rendererMutex);
+        for (BasicKeloRenderer* renderer : renderers) {
+            renderer->cancel_render(false);
+            if (renderer->renderThread) threads.push_back(renderer->renderThread);
+        }
+    }
+    for (const auto& thread : threads) waitUntil(thread->done);
 }
 
 void BasicKeloRenderer::keepCallable(PythonReference& kept, PyObject* callable) {
@@ -24,19 +50,52 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     renderResult = -1;
     inUse = std::move(used);
     if (progressWindow) inUse.push_back(progressWindow);
+    if (redirect) inUse.push_back(redirect);
+    activeRegions = redirect ? redirect.get() : kfbRegions;
     activeProgress = progressCallback ? progressCallback : &processLog;
     if (progressWindow && showProgressWindow) progressWindow->show();
+    if (isInteractive()) prepareInteractiveEngine();
+    if (drClient) {
+        if (!isInteractive()) logSceneForServers();
+        drClient->saveScene(xmlSceneFiles);
+    }
+    xmlSceneFiles.clear();
     renderThread = RenderThread::start(*this);
 }
 
+void BasicKeloRenderer::logSceneForServers() {
+    PluginManagerUtilsBase edits;
+    edits.configure(pluginManager.get(), factory.get(), &commandQueue);
+    edits.scanScene();
+    edits.logScene();
+}
+
+// The scene goes to the engine, and to the render servers, as a log of changes.
+void BasicKeloRenderer::prepareInteractiveEngine() {
+    KeloPlugin* engine = find_plugin(L"/RTEngine");
+    applyRTEngineMode(engine, rtEngineMode);
+    if (auto* settings = queryInterface<RTEngineInterface>(engine)) {
+        settings->setCallback(&rtCallback);
+        settings->setNoiseThreshold(rtParams.noiseThreshold);
+        settings->setShowNoiseMask(rtParams.showNoiseMask);
+        settings->setSampleLimit(rtParams.sampleLimit);
+        settings->setStopWhenDone(rtParams.stopWhenDone);
+        settings->setTimeLimit(rtParams.timeLimit);
+    }
+    rtUtils->scanScene();
+    rtUtils->logScene();
+    applyRTEngineMode(engine, rtEngineMode != 0);
+}
+
 void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
-    sequence.regionDone = kfbRegions;
+    sequence.regionDone = activeRegions;
     activeProgress->SetAbort(0);
     activeProgress->SetDone(0);
     for (const char* line : {"", "", "----------------------------------------"}) activeProgress->InfoMsg("%s", line);
     sequence.progress = activeProgress;
     if (kfbCallback) kfbCallback->setProgressCallback(activeProgress);
     sequence.kfbOn = 1, sequence.kfbFlags = 16;
+    sequence.distributedRenderer = drClient.get();
     if (auto* capabilities = queryInterface<SequenceDataCapabilitiesNotification>(&sequence))
         capabilities->transferAssets = 1;
     if (cancelled) activeProgress->SetAbort(1); // before there was anything to stop
@@ -127,6 +186,7 @@ void BasicKeloRenderer::setup_kfb(void* parentWindow) {
 void BasicKeloRenderer::destroy_kfb() {
     if (!kfb) return;
     endRender();
+    redirect = nullptr; // it forwards to one of them
     kfb->hide();
     kfb->releaseRegionDoneCallback(kfbRegions);
     deleteDefaultKeloKFB(kfb);
@@ -144,6 +204,60 @@ void BasicKeloRenderer::show_kfb(bool show) {
 
 bool BasicKeloRenderer::save_kfb_image(const char* path) {
     return kfb && !kfb->saveImage(path, 0, 0, 0).error();
+}
+
+void BasicKeloRenderer::redirect_to_hdc(uint64_t deviceContext) {
+    redirect = std::make_shared<HDCRegionDoneCallback>(kfb2Regions, deviceContext);
+}
+
+static bool saveChannels(PixelBufferInterface* pixels, const std::wstring& path, bool colorOnly) {
+    return colorOnly ? saveChannelByAlias(channelRGBColor, pixels, path) : saveAllChannels(pixels, path);
+}
+
+bool BasicKeloRenderer::saveKFBChannels(const std::wstring& path, bool colorOnly) {
+    return saveChannels(queryInterface<PixelBufferInterface>(kfb), path, colorOnly);
+}
+
+bool BasicKeloRenderer::saveRedirectChannels(const std::wstring& path, bool colorOnly) {
+    return saveChannels(redirect ? redirect->getPixelBuffer() : nullptr, path, colorOnly);
+}
+
+// --- scene changes
+
+bool BasicKeloRenderer::rt_recompile_geometry(bool commit) {
+    commandQueue.logRecompileGeometry();
+    if (commit) commitChanges();
+    return true;
+}
+
+int BasicKeloRenderer::remove_plugins_by_url_portion(const std::wstring& portion, bool commit) {
+    if (rtEngineMode == 0) return -1;
+    int removed = 0;
+    for (const std::wstring& name : getPluginNames()) {
+        if (name != portion && name.find(portion + L"/") == std::wstring::npos) continue;
+        KeloPlugin* plugin = find_plugin(name);
+        if (!plugin) continue;
+        setupNewPlugin(nullptr, plugin, false);
+        removed++;
+    }
+    if (commit && removed) commitChanges();
+    return removed;
+}
+
+// --- render servers
+
+void BasicKeloRenderer::setup_dr_client() {
+    endRender();
+    drClient = nullptr; // one at a time: they share the core's connections
+    constexpr int defaultPort = 20211;
+    HostSettings settings("DRClient");
+    const int port = settings.value("port", defaultPort).toInt();
+    settings.setValue("port", port);
+    drClient = std::make_unique<XMLDRClient>(*this, nullptr, port);
+}
+
+const char* BasicKeloRenderer::get_xml_scene_file_at_index(int i) const {
+    return i >= 0 && i < get_xml_scene_count() ? xmlSceneFiles[size_t(i)].c_str() : nullptr;
 }
 
 // --- progress window

@@ -5,18 +5,20 @@
 #include "host/advanced_plugin_renderer.h"
 #include "host/core_start.h"
 #include "host/frame_buffer_callback.h"
+#include "host/dr_client.h"
 #include "host/gui_seam.h"
+#include "host/region_redirect.h"
 #include "host/render_finished.h"
 
 #include <kelo/framebuffer.h>
 
-#include <functional>
 #include <mutex>
 
 class BasicKeloRenderer : public AdvancedPluginRenderer {
 public:
-    BasicKeloRenderer() = default;
+    BasicKeloRenderer();
     ~BasicKeloRenderer() override; // ends the render that runs
+    static void endAllRenders();
 
     // Starts a render and returns; what it uses lives until its end.
     void render() override { startRender({}); }
@@ -40,12 +42,36 @@ public:
     void* kfb_handle() const { return kfb ? kfb->getWindowHandle() : nullptr; }
     bool save_kfb_image(const char* path);
 
+    void redirect_to_hdc(uint64_t deviceContext);
+    void stop_redirect() { redirect = nullptr; }
+    // Images with every channel, or the colours alone.
+    bool saveKFBChannels(const std::wstring& path, bool colorOnly);
+    bool saveRedirectChannels(const std::wstring& path, bool colorOnly);
+    PluginInterface* kfbSettingsInterface() { return queryInterface(kfb, 2009101510); }
+
     void setup_progress_window(void* parentWindow);
     void show_progress_window(bool show);
     void cleanup_progress_window();
     void* progress_handle() const { return progressWindow ? progressWindow->getHandle() : nullptr; }
 
     KUtils::DefaultGlobalLightManager* get_global_light_manager() { return lightManager; }
+    bool rt_recompile_geometry(bool commit);
+    // Of the instance with that name and all below it; how many. -1: no interactive engine is on.
+    int remove_plugins_by_url_portion(const std::wstring& portion, bool commit);
+
+    // Scene files that go to the render servers with the next render.
+    void setup_dr_client();
+    void append_to_xml_scene(const char* path) { xmlSceneFiles.push_back(path); }
+    int get_xml_scene_count() const { return int(xmlSceneFiles.size()); }
+    const char* get_xml_scene_file_at_index(int i) const;
+
+    // How the interactive engine refines an image.
+    struct RTParams {
+        float noiseThreshold = 0.001f, timeLimit = 0; // minutes
+        int sampleLimit = 0;
+        bool showNoiseMask = false, stopWhenDone = false;
+    };
+    void setRTParams(const RTParams& params) { rtParams = params; }
 
 protected:
     void prepareSequence(KUtils::KeloSequenceData&) override;
@@ -57,6 +83,8 @@ protected:
 private:
     static void keepCallable(PythonReference& kept, PyObject* callable);
     void endRender(); // aborts and waits
+    void prepareInteractiveEngine();
+    void logSceneForServers();
     void finishRender(int result);
 
     std::shared_ptr<ProgressWindow> progressWindow;
@@ -68,11 +96,24 @@ private:
     KUtils::KeloKFB *kfb = nullptr, *kfb2 = nullptr;
     KUtils::RegionDoneCallback *kfbRegions = nullptr, *kfb2Regions = nullptr;
 
+    std::shared_ptr<HDCRegionDoneCallback> redirect;
+    std::unique_ptr<XMLDRClient> drClient;
+    std::vector<std::string> xmlSceneFiles;
+
+    // The engine has reached a limit.
+    struct RTCallback : KUtils::RTEngineCallback {
+        explicit RTCallback(BasicKeloRenderer& renderer) : renderer(renderer) {}
+        void onLimit(int) override { renderer.cancel_render(false); }
+        BasicKeloRenderer& renderer;
+    } rtCallback{*this};
+    RTParams rtParams;
+
     PythonReference renderFinishedCallable, lastFunctionCallable;
 
     // The render that runs, with all that it uses.
     std::shared_ptr<RenderThread> renderThread;
     ThingsInUse inUse;
+    KUtils::RegionDoneCallback* activeRegions = nullptr;
     std::mutex progressMutex; // for the pointer, not for calls that may want the interpreter
     SimplifiedProgressCallback* activeProgress = nullptr;
     std::atomic<bool> cancelled = false, renderActive = false, renderAborted = false;

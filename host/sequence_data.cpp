@@ -72,6 +72,8 @@ PluginInterface* SequenceData::newInterface(InterfaceID id) {
 
 void SequenceData::setDefaults() {
     KeloSequenceData::setDefaults();
+    imageSampler.type = 2, imageSampler.subdivision_threshold = 0.1f;
+    dmcSampler.adaptive_threshold = 0.01f, dmcSampler.path_sampler_type = 2;
     SequenceDataBgMap::setDefaults();
     channels.freeMem();
     SequenceDataOutputOptions::setDefaults();

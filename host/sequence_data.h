@@ -7,6 +7,7 @@
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
+#include <string>
 #include <vector>
 
 // Environments that materials put in place of the scene's for the rays they send: a stack a render thread.
@@ -63,6 +64,8 @@ public:
     void renderEnd(KUtils::KeloRenderer*) override;
     void frameBegin(KUtils::KeloRenderer*) override;
     void frameEnd(KUtils::KeloRenderer*) override;
+
+    std::string receivedTexts[2]; // of a render server: its settings point at them
 
 private:
     KUtils::KeloScene* const scene;

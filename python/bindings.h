@@ -1,7 +1,55 @@
 #pragma once
 
-// What the generated bindings are compiled against.
+// What the generated bindings are compiled against: the native classes, and the steps that only Python needs.
 
 #include "host/basic_renderer.h"
+#include "host/bitmap_wrapper.h"
+#include "host/preview_renderer.h"
+#include "python/items.h"
+#include "python/native.h"
+#include "sdk/params/animated_params.h"
+#include "sdk/params/def_params.h"
+#include "sdk/params/nested_params.h"
+#include "sdk/plugin/plugin_manager.h"
+#include "sdk/types/value_functions.h"
 
+#include <kelo/bsdf.h>
+#include <kelo/context.h>
+
+#include <bit>
+#include <limits>
+
+// Once the types are there.
+void finishModule();
+
+// Native errors as Python's: no memory, or the text of whatever else it was.
+void raiseNative(const std::exception&);
+
+// Starts a render that keeps the script's progress object.
 void startRender(BasicKeloRenderer&);
+
+// The text for as long as the process lives: parameters keep output names by their address.
+const char* keepText(const char*);
+
+// Components one by one, each rounded once.
+template<class T> void divide(T& value, double divisor) {
+    auto* components = reinterpret_cast<float*>(&value);
+    for (size_t i = 0; i < sizeof(T) / sizeof(float); i++) components[i] = float(components[i] / divisor);
+}
+Py_hash_t hashColor(const KUtils::Color&);
+
+inline KUtils::Matrix diagonal(const KUtils::Vector& v) { return {{v.x, 0, 0}, {0, v.y, 0}, {0, 0, v.z}}; }
+inline bool isAxis(int i) {
+    if (i >= 0 && i < 3) return true;
+    PyErr_SetString(PyExc_IndexError, "a matrix has the columns and rows 0 to 2");
+    return false;
+}
+// As a tuple of three vectors that show the matrix itself.
+PyObject* getColumns(KUtils::Matrix*);
+bool setColumns(KUtils::Matrix*, PyObject* tuple);
+
+// Kinds name the element of tables and list parameters: "integer", "float", "color", ...
+PyObject* hexToList(const char* text, const char* kind);
+float hexToFloat(const char* text);
+PyObject* createListParam(const char* name, const char* kind, PyObject* table);
+PyObject* createListForType(const char* kind, int count);

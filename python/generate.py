@@ -17,8 +17,12 @@ folder, parts = sys.argv[1], int(sys.argv[2])
 here = os.path.join(os.path.dirname(os.path.abspath(__file__)), "sip")
 os.makedirs(folder, exist_ok=True)
 
-spec, modules, _ = parse(os.path.join(here, "PyKelo.sip"), SIP_VERSION, "UTF-8", f"{MAJOR}.{MINOR}", [], [], False, [here], "sip")
-resolve(spec, modules)
+try:
+    spec, modules, _ = parse(os.path.join(here, "PyKelo.sip"), SIP_VERSION, "UTF-8", f"{MAJOR}.{MINOR}", [], [], False,
+                             [here], "sip")
+    resolve(spec, modules)
+except UserException as error:
+    sys.exit(f"{error.text}\n{error.detail or ''}")
 set_globals(SIP_VERSION, SIP_VERSION_STR, MAJOR, MINOR, "sip", UserException)
 exceptions, tracing, release_gil, docstrings, debug_python = True, False, False, True, False
 generateCode(py2c(spec, "UTF-8"), folder, ".cpp", exceptions, tracing, release_gil, parts, [], [], docstrings,

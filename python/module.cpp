@@ -1,33 +1,110 @@
-// What the module does beside the bindings: the names it exports, and calls that need its objects' Python side.
+// What the module does beside the bindings: the names it exports, and steps that need its objects' Python side.
 
 #include "python/bindings.h"
 
-#include "sipAPIPyKelo.h"
+#include <set>
+#include <string>
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
+
+using namespace KUtils;
 
 EXPORTED PyObject* PyInit_PyKelo();
 EXPORTED PyObject* initPyKelo() { return PyInit_PyKelo(); }
 
 // The native renderer behind a script's object, or null; nothing changes its owner. With the interpreter's lock.
 EXPORTED void* ConvertBasicKeloRendererFromPython(PyObject* object) {
-    if (!object || object == Py_None) return nullptr;
-    if (!sipCanConvertToType(object, sipType_BasicKeloRenderer, SIP_NOT_NONE | SIP_NO_CONVERTORS)) return nullptr;
-    int failed = 0;
-    void* renderer =
-        sipConvertToType(object, sipType_BasicKeloRenderer, nullptr, SIP_NOT_NONE | SIP_NO_CONVERTORS, nullptr, &failed);
+    if (!object) return nullptr;
+    auto* renderer = toNative<BasicKeloRenderer>(object, sipType_BasicKeloRenderer);
     PyErr_Clear();
-    return failed ? nullptr : renderer;
+    return renderer;
 }
 
 EXPORTED PyObject* ConvertBasicKeloRendererToPython(void* renderer) {
     return sipConvertFromType(renderer, sipType_BasicKeloRenderer, nullptr);
 }
 
+// Scripts use the values of the parameter types as names of KUtils itself.
+static void spreadParameterTypes() {
+    auto* scope = reinterpret_cast<PyObject*>(sipTypeAsPyTypeObject(sipType_KUtils));
+    PyObject* types = PyObject_GetAttrString(scope, "KeloParameterType");
+    PyObject* members = types ? PyObject_GetAttrString(types, "__members__") : nullptr;
+    PyObject* items = members ? PyMapping_Items(members) : nullptr;
+    for (Py_ssize_t i = 0; items && i < PyList_GET_SIZE(items); i++) {
+        PyObject* item = PyList_GET_ITEM(items, i);
+        PyObject_SetAttr(scope, PyTuple_GET_ITEM(item, 0), PyTuple_GET_ITEM(item, 1));
+    }
+    Py_XDECREF(items);
+    Py_XDECREF(members);
+    Py_XDECREF(types);
+}
+
+// Renders may call Python: they end before the interpreter does.
+static void endRendersAtExit() {
+    static PyMethodDef end = {"end_renders",
+                              [](PyObject*, PyObject*) -> PyObject* {
+                                  BasicKeloRenderer::endAllRenders();
+                                  Py_RETURN_NONE;
+                              },
+                              METH_NOARGS, nullptr};
+    PyObject* module = PyImport_ImportModule("atexit");
+    PyObject* function = PyCFunction_New(&end, nullptr);
+    PyObject* result = module ? PyObject_CallMethod(module, "register", "O", function) : nullptr;
+    Py_XDECREF(result);
+    Py_XDECREF(function);
+    Py_XDECREF(module);
+}
+
+void finishModule() {
+    spreadParameterTypes();
+    endRendersAtExit();
+}
+
+void raiseNative(const std::exception& error) {
+    if (dynamic_cast<const std::bad_alloc*>(&error) || dynamic_cast<const std::length_error*>(&error))
+        PyErr_NoMemory();
+    else
+        PyErr_SetString(PyExc_RuntimeError, error.what());
+}
+
 void startRender(BasicKeloRenderer& renderer) {
     ThingsInUse used;
-    // The script may let its callback go while the render reports to it.
     if (PyObject* callback = sipGetPyObject(renderer.get_progress_callback(), sipType_SimplifiedProgressCallback))
         used.push_back(holdReference(callback));
     renderer.startRender(std::move(used));
+}
+
+const char* keepText(const char* text) {
+    static std::set<std::string> texts;
+    return text ? texts.emplace(text).first->c_str() : nullptr;
+}
+
+// --- values
+
+Py_hash_t hashColor(const Color& c) {
+    PyObject* components = Py_BuildValue("(fff)", double(c.r), double(c.g), double(c.b));
+    const Py_hash_t hash = components ? PyObject_Hash(components) : -1;
+    Py_XDECREF(components);
+    return hash;
+}
+
+PyObject* getColumns(Matrix* matrix) {
+    PyObject* owner = sipGetPyObject(matrix, sipType_KUtils_Matrix);
+    PyObject* columns = PyTuple_New(3);
+    for (int i = 0; columns && i < 3; i++) {
+        PyObject* column = sipConvertFromType(&matrix->f[i], sipType_KUtils_Vector, nullptr);
+        if (column && owner) sipKeepReference(column, -1, owner);
+        PyTuple_SET_ITEM(columns, i, column);
+    }
+    return columns;
+}
+
+bool setColumns(Matrix* matrix, PyObject* tuple) {
+    Matrix columns;
+    bool good = PyTuple_Check(tuple) && PyTuple_GET_SIZE(tuple) == 3;
+    if (!good) PyErr_SetString(PyExc_TypeError, "the columns are a tuple of three vectors");
+    for (int i = 0; good && i < 3; i++)
+        good = assignNative(columns.f[i], PyTuple_GET_ITEM(tuple, i), sipType_KUtils_Vector);
+    if (good) *matrix = columns;
+    return good;
 }

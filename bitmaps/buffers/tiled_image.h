@@ -144,7 +144,8 @@ private:
         }
         int isManaged() override { return 1; }
         int64_t load(ResourceManager* manager, int thread, void*) override {
-            std::unique_ptr<Tile[]> table(new (std::nothrow) Tile[size_t(count)]);
+            std::unique_ptr<Tile[]> table(count <= INT32_MAX ? new (std::nothrow) Tile[size_t(count)]
+                                                             : nullptr);
             if (!table) return 0; // transparent until it is tried again
             for (int64_t i = 0; i < count; i++) {
                 table[size_t(i)].parent = this;

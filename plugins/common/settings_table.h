@@ -20,6 +20,7 @@
 #include <kelo/setup.h>
 
 #include <functional>
+#include <string>
 #include <tuple>
 
 namespace KUtils {
@@ -64,6 +65,11 @@ template<class Part>
 constexpr bool isOfFrame = std::is_same_v<Part, FrameFields> || std::is_same_v<Part, FrameDataExposure> ||
                            std::is_same_v<Part, FrameDataFilmOffset>;
 
+// Begins with the plug-in's type.
+inline void report(Plugin& plugin, const KeloSequenceData& sequence, const std::string& text) {
+    if (sequence.progress) sequence.progress->ErrorMsg("[%s] %s\n", plugin.getPluginTypeName(), text.c_str());
+}
+
 // Writes what its table says. Plug-ins that do more extend the two set-ups.
 class SettingsPlugin : public KeloRenderSettings {
 public:
@@ -94,9 +100,6 @@ protected:
     void setupFrameAt(KeloFrameData& frame, double time) {
         paramList.cacheParams(time, TracePoint());
         for (auto& write : frameValues) write(frame);
-    }
-    void report(const KeloSequenceData& sequence, const char* text) {
-        if (sequence.progress) sequence.progress->ErrorMsg("[%s] %s\n", getPluginDesc()->getName(), text);
     }
 
 private:

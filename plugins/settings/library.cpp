@@ -6,14 +6,16 @@ namespace KUtils {
 
 KeloPluginDesc &settingsKFB(), &settingsCurrentFrame(), &settingsUnitsInfo(), &settingsRenderChannels(),
     &settingsRegionsGenerator(), &settingsRaycaster(), &settingsDMCSampler(), &settingsDMCGI(),
-    &settingsPhotonMap(), &settingsOutput(), &settingsOptions(), &settingsMotionBlur(), &settingsLightTree(),
+    &settingsPhotonMap(), &settingsTGA(), &settingsSGI(), &settingsTIFF(), &settingsJPEG(), &settingsPNG(),
+    &settingsEXR(), &settingsOutput(), &settingsOptions(), &settingsMotionBlur(), &settingsLightTree(),
     &settingsLightCache(), &settingsIrradianceMap(), &settingsImageSampler(), &settingsGI(),
     &settingsDefaultDisplacement(), &settingsColorMapping(), &settingsCaustics(), &settingsCameraDof(),
     &settingsCamera();
 
 KELO_PLUGIN_LIBRARY("Settings", "Settings for Kelo", settingsKFB, settingsCurrentFrame, settingsUnitsInfo,
                     settingsRenderChannels, settingsRegionsGenerator, settingsRaycaster, settingsDMCSampler,
-                    settingsDMCGI, settingsPhotonMap, settingsOutput, settingsOptions, settingsMotionBlur,
+                    settingsDMCGI, settingsPhotonMap, settingsTGA, settingsSGI, settingsTIFF, settingsJPEG,
+                    settingsPNG, settingsEXR, settingsOutput, settingsOptions, settingsMotionBlur,
                     settingsLightTree, settingsLightCache, settingsIrradianceMap, settingsImageSampler,
                     settingsGI, settingsDefaultDisplacement, settingsColorMapping, settingsCaustics,
                     settingsCameraDof, settingsCamera)

@@ -16,7 +16,7 @@ struct SettingsOutput : SettingsPlugin {
         if (auto* output = queryInterface<SequenceDataOutputOptions>(sequence))
             setUp(*output);
         else
-            report(*sequence, "Cannot get EXT_SDATA_OUTPUT_OPTIONS interface.");
+            report(*this, *sequence, "Cannot get EXT_SDATA_OUTPUT_OPTIONS interface.");
 
         auto* stamp = queryInterface<SequenceDataFrameStamp>(sequence);
         if (!stamp) installedStamp.add(*sequence, *(stamp = &ownStamp));

@@ -1,9 +1,11 @@
-#include "core/src/render/tests/test_render.h"
+#include "bitmaps/buffers/tests/tiled_files.h"
+#include "core/src/textures/tests/render_images.h"
 #include "imageio/files/tests/file_test.h"
-#include "sdk/params/def_params.h"
 
 #include <kelo/shadedata.h>
 #include <kelo/texture.h>
+
+#include <set>
 
 using namespace KUtils;
 
@@ -111,4 +113,20 @@ TEST_F(BitmapBufferTest, FindsTheTileOfThePoint) {
         EXPECT_EQ(valid, 0);
         context->release();
     });
+}
+
+TEST_F(BitmapBufferTest, RendersTheSameWithLittleMemory) {
+    constexpr int images = 8;
+    std::vector<std::string> names;
+    for (int i = 0; i < images; i++) {
+        names.push_back(path(std::to_string(i) + ".exr"));
+        writeTiledEXR(names.back(), 256, 256, [&](int x, int y, int level) {
+            return AColor(float(x) / 256, float(y) / 256, float(i + level) / 16, 1);
+        });
+    }
+    const std::vector<Color> plenty = renderImages(names, 64, 0), little = renderImages(names, 64, 1);
+    std::set<float> reds;
+    for (const Color& color : plenty) reds.insert(color.r);
+    EXPECT_GT(reds.size(), 200u) << "the images are seen";
+    EXPECT_EQ(plenty, little);
 }

@@ -1,0 +1,28 @@
+#pragma once
+
+// Environment images in any of nine layouts, seen as a panorama.
+
+#include "sdk/types/color.h"
+#include "sdk/types/vector.h"
+
+// Where the image shows the direction: u from the left, v from the bottom, and 0. Layouts by their index.
+KUtils::Vector environmentUV(const KUtils::Vector& direction, int layout);
+
+// A panorama camera: longitude runs with x, latitude with y.
+class SphereCamera {
+public:
+    SphereCamera(const KUtils::TracePoint& position, const KUtils::Matrix& axes) : position(position), axes(axes) {}
+
+    void update(float width, float height, float horizontalAngle, float verticalAngle);
+    KUtils::Vector ray(double x, double y) const; // from the position; unit length
+
+    const KUtils::TracePoint position;
+
+private:
+    KUtils::Matrix axes;
+    float width = 320, height = 240, horizontalScale = 1, verticalScale = 1;
+};
+
+// out takes width x height colours. False for an unknown layout name or an image that cannot be read.
+bool projectEnvironment(const char* path, const char* layoutName, int width, int height,
+                        const KUtils::Transform& pose, KUtils::AColor* out);

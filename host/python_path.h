@@ -1,0 +1,15 @@
+#pragma once
+
+// Where an embedded interpreter finds its modules. With the interpreter's lock held.
+
+#include <string>
+#include <vector>
+
+// Below the data folder of all users, which KELO_DATA_PATH names.
+std::wstring getPythonHome();
+std::wstring getModuleFolder(void* module); // of a loaded library, with its separator; null: of the program
+
+void setSysPath(const std::vector<std::wstring>& entries, bool replace);
+// The home with its three folders, then what the caller adds, in place of all that was there.
+void setupSysPath(const std::vector<std::wstring>* extraEntries, bool addCurrentFolder, bool addModuleFolder,
+                  void* module);

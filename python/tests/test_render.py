@@ -1,0 +1,139 @@
+import gc
+import os
+import sys
+import tempfile
+import threading
+import time
+import unittest
+
+import PyKelo
+from scene import Log, new_renderer, wait_for, write_scene
+
+
+class RenderTest(unittest.TestCase):
+    def setUp(self):
+        self.folder = tempfile.TemporaryDirectory()
+        self.addCleanup(self.folder.cleanup)
+        self.renderer = new_renderer()
+
+    def path(self, name):
+        return os.path.join(self.folder.name, name)
+
+    def read(self, **settings):
+        self.assertTrue(self.renderer.readKLScene(write_scene(self.path("wall.klscene"), **settings)))
+
+    def render(self):
+        self.renderer.render()
+        wait_for(self.renderer.is_render_finished)
+
+    def pixel(self, renderer=None):
+        image = self.path("image.exr")
+        self.assertTrue((renderer or self.renderer).save_kfb_image(image))
+        PyKelo.initBitmapWrapper()
+        bitmap = PyKelo.BitmapWrapper()
+        self.assertTrue(bitmap.load(image))
+        color = bitmap.getColor(10, 10).color
+        PyKelo.shutdownBitmapWrapper()
+        return color.r, color.g, color.b
+
+    def test_renders_changes_and_renders_again(self):
+        log, finished = Log(), []
+        self.renderer.set_progress_callback(log)
+        self.renderer.set_render_finished_callback(lambda: finished.append(threading.current_thread()))
+        self.assertTrue(self.renderer.is_render_finished())
+        self.read()
+        self.render()
+        self.assertEqual(log.lines[:3], ["", "", "-" * 40])
+        self.assertEqual(finished, [threading.main_thread()])
+        self.assertEqual(self.pixel(), (0.25, 0.5, 0.75))
+        self.assertIsNone(self.renderer.find_plugin("/paint"), "a render ends with its scene")
+
+        self.read()
+        paint = self.renderer.find_plugin("/PAINT")
+        red = PyKelo.KUtils.DefColorParam("color", PyKelo.KUtils.Color(1, 0, 0))
+        self.assertEqual(self.renderer.set_plugin_parameter(paint, red, False), 1)
+        self.render()
+        self.assertEqual(self.pixel(), (1, 0, 0))
+        self.assertEqual(len(finished), 2)
+
+    def test_cancel_returns_within_a_bucket(self):
+        for cancelling_thread in ["main", "other", "at once"]:
+            with self.subTest(cancelling_thread):
+                log = Log()
+                self.renderer.set_progress_callback(log)
+                self.read(microseconds=2000, width=640, height=480)
+                self.renderer.render()
+                if cancelling_thread != "at once":
+                    wait_for(lambda: log.GetProgress() > 0)
+                start = time.time()
+                if cancelling_thread == "other":
+                    thread = threading.Thread(target=self.renderer.cancel_render, args=(True,))
+                    thread.start()
+                    thread.join()
+                else:
+                    self.renderer.cancel_render(True)
+                self.assertLess(time.time() - start, 10)
+                self.assertTrue(self.renderer.is_render_finished())
+                self.assertEqual(log.GetAbort(), 1)
+
+    def test_failing_callbacks_do_not_stop_the_render(self):
+        class Failing(PyKelo.SimplifiedProgressCallback):
+            def WriteLine(self, text):
+                raise SystemExit("not from here")
+
+        failing = Failing()
+        self.renderer.set_progress_callback(failing)
+        self.renderer.set_render_finished_callback(lambda: 1 / 0)
+        self.read()
+        errors, sys.stderr = sys.stderr, open(self.path("errors"), "w+")
+        try:
+            self.render()
+        finally:
+            errors, sys.stderr = sys.stderr, errors
+        errors.seek(0)
+        text = errors.read()
+        errors.close()
+        self.assertIn("not from here", text)
+        self.assertIn("ZeroDivisionError", text)
+        self.assertEqual(self.pixel(), (0.25, 0.5, 0.75))
+
+    def test_finished_callback_starts_the_next_render(self):
+        count = 0
+
+        def next_render():
+            nonlocal count
+            count += 1
+            if count < 200:
+                self.read()
+                self.renderer.render()
+
+        self.renderer.set_render_finished_callback(next_render)
+        self.read()
+        self.renderer.render()
+        wait_for(lambda: count == 200, 600)
+        wait_for(self.renderer.is_render_finished)
+        self.assertEqual(self.pixel(), (0.25, 0.5, 0.75))
+
+    def test_objects_may_go_while_a_render_uses_them(self):
+        self.read(microseconds=2000, width=640, height=480)
+        log = Log()
+        self.renderer.set_progress_callback(log)
+        self.renderer.render()
+        wait_for(lambda: log.GetProgress() > 0)
+        self.renderer.render()  # refused
+        self.renderer.set_progress_callback(None)
+        del log
+        gc.collect()
+        self.renderer = None
+        gc.collect()
+
+    def test_set_finished_callback_ignores_other_objects(self):
+        calls = []
+        self.renderer.set_render_finished_callback(lambda: calls.append(1))
+        self.renderer.set_render_finished_callback(5)
+        self.render()
+        self.assertEqual(calls, [1])
+
+
+if __name__ == "__main__":
+    unittest.main()
