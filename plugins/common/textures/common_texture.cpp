@@ -1,7 +1,11 @@
 #include "plugins/common/textures/common_texture.h"
 
+#include "sdk/params/parameter.h"
+
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
+
+#include <cstring>
 
 namespace KUtils {
 
@@ -161,6 +165,34 @@ void CommonTexture::FloatOutput::getTexFloatBounds(float& min, float& max) {
     AColor low, high(1, 1, 1, 1);
     texture.getTexColorBounds(low, high);
     min = read(low), max = read(high);
+}
+
+int CommonTexture::FloatOutput::writeSource(const char* output, const char* variable, const char* mode,
+                                            ShaderSource& source, OCLData& data) {
+    if (std::strcmp(mode, "MaterialDescriptor")) return 0;
+    getRTTexInterfaceSource(static_cast<TextureInterface*>(&texture), output, variable, mode, source, data);
+    source.printf("subtex\nbitmap %i\n", operation);
+    return 1;
+}
+
+void CommonTexture::describeModifiers(const char* mode, ShaderSource& source, OCLData& data) {
+    if (compatibility == secondHost) source.append("compatibility_with 1\n");
+    if (invert) source.append("invert_color\n");
+    if (invertAlpha) source.append("invert_alpha\n");
+    if (alphaFromIntensity) source.printf("alpha_from_intensity %i\n", alphaFromIntensity);
+
+    constexpr std::pair<const char*, TextureOperation> modifiers[] = {{"color_mult", multiplyColor},
+                                                                      {"color_offset", addColor},
+                                                                      {"alpha_mult", multiplyAlpha},
+                                                                      {"alpha_offset", addAlpha}};
+    for (const auto& [name, operation] : modifiers) {
+        KeloPluginParameter* param = paramList.getParam(name);
+        auto* modifier = queryInterface<RTTexInterface>(param ? param->getObject(0, 0) : nullptr);
+        if (!modifier) continue;
+        source.append("subtex\n");
+        modifier->writeSource("color", "", mode, source, data);
+        source.printf("subtex\nbitmap %i\n", operation);
+    }
 }
 
 } // namespace KUtils

@@ -4,11 +4,27 @@
 #include <kelo/sequence.h>
 #include <kelo/shadedata.h>
 
+#include <cstring>
+
 namespace KUtils {
 
 namespace {
 
 enum Placement : int { placeWhole, placeCrop, placeSector };
+
+// Puts an image under the baked texture's inputs: they lie on it as they lie on the baked one.
+class BakedSurface : public WithInterfaces<KeloShadeData, MappedSurface> {
+public:
+    Transform getUVWTransform(KeloContext& ctx, int) override {
+        return {{}, {ctx.surfaceS, ctx.surfaceT, 0}};
+    }
+    Vector getUVW(KeloContext& ctx, int) override { return {1 - ctx.surfaceS, ctx.surfaceT, 0}; }
+};
+
+uint32_t packARGB(const AColor& c) {
+    auto byte = [](float x) { return x > 0 ? uint32_t(std::min(x * 256, 255.0f)) : 0; };
+    return byte(c.alpha) << 24 | byte(c.color.r) << 16 | byte(c.color.g) << 8 | byte(c.color.b);
+}
 
 bool isFinite(const Vector& v) { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); }
 
@@ -46,7 +62,7 @@ void addMappedTextureParams(KeloParameterListDesc& params, int optional) {
     params.addParamFloat("un_noise_phase", 0, -1, "UV noise phase");
 }
 
-MappedTexture::MappedTexture(KeloPluginDesc* desc, int optional) : CommonTexture(desc) {
+MappedTexture::MappedTexture(KeloPluginDesc* desc, int optional) : WithInterfaces(desc) {
     if (optional & hasTile) paramList.setParamCache("tile", &tile);
     if (optional & has3DMapping) paramList.setParamCache("use_3d_mapping", &mapsSpace);
     if (optional & hasWrap) paramList.setParamCache("wrap", &wrap);
@@ -67,14 +83,16 @@ MappedTexture::MappedTexture(KeloPluginDesc* desc, int optional) : CommonTexture
     paramList.setParamCache("un_noise_phase", &shakePhase);
 }
 
-void MappedTexture::renderBegin(KeloRenderer* renderer) {
+void MappedTexture::renderBegin(KeloRenderer* begun) {
+    renderer = begun;
     CommonTexture::renderBegin(renderer);
     noise.take(renderer);
     surfaceMaps.begin(renderer->getSequenceData()->numThreads);
 }
 
-void MappedTexture::renderEnd(KeloRenderer* renderer) {
+void MappedTexture::renderEnd(KeloRenderer*) {
     CommonTexture::renderEnd(renderer);
+    renderer = nullptr;
     noise.release();
     surfaceMaps.end();
 }
@@ -228,6 +246,35 @@ Vector MappedTexture::getIntensityGradient3D(KeloContext& ctx, const UVWPoint& p
 Vector MappedTexture::getIntensityGradient(KeloContext& ctx, const UVWPoint& p) {
     const UVWPoint flat{p.uvw, {p.footprint.x, p.footprint.y, 0}};
     return getIntensityGradient3D(ctx, flat) * -0.01f;
+}
+
+int MappedTexture::writeSource(const char* output, const char*, const char* mode, ShaderSource& source,
+                               OCLData& data) {
+    if (std::strcmp(mode, "MaterialDescriptor") || std::strcmp(output, "color")) return 0;
+    if (!renderer) return 1;
+
+    constexpr int size = 512;
+    constexpr float pixel = 1.0f / size;
+    std::vector<uint32_t> pixels;
+    pixels.reserve(size * size);
+    BakedSurface surface;
+    KeloContext* ctx = renderer->getThreadData(0)->newContext();
+    ctx->setRay(0, 0, {{}, {0, 0, -1}}, rayEvaluation, 0, 0, unlimited, nullptr, Color::white());
+    ctx->shadeData = &surface;
+    for (int y = 0; y < size; y++)
+        for (int x = 0; x < size; x++) {
+            const Vector uvw((float(x) + 0.5f) * pixel, 1 - (float(y) + 0.5f) * pixel, 0);
+            ctx->surfaceS = uvw.x, ctx->surfaceT = uvw.y;
+            ctx->hitPoint = ctx->refPoint = TracePoint(uvw);
+            ctx->setRayResult(1, nullptr, 0);
+            pixels.push_back(packARGB(evalAtFiltered(*ctx, {uvw, {pixel, pixel, 0}})));
+        }
+    ctx->release();
+
+    const int image = data.addBitmapFile(pixels.data(), size, size, 1, getName(), 1);
+    getRTTexInterfaceSource(uvwGenerator, output, "", mode, source, data);
+    source.printf("bitmap %i\n", image);
+    return 1;
 }
 
 } // namespace KUtils

@@ -17,13 +17,17 @@ struct UVWPoint {
     Vector uvw, footprint; // footprint: the size of an image pixel around it
 };
 
-class MappedTexture : public CommonTexture {
+class MappedTexture : public WithInterfaces<CommonTexture, RTTexInterface> {
 public:
     MappedTexture(KeloPluginDesc*, int optional);
 
     void renderBegin(KeloRenderer*) override;
     void renderEnd(KeloRenderer*) override;
     void frameBegin(KeloRenderer*) override;
+
+    // Textures without a description of their own are baked into an image.
+    int writeSource(const char* output, const char* variable, const char* mode, ShaderSource&,
+                    OCLData&) override;
 
 protected:
     // The pattern.
@@ -38,7 +42,8 @@ protected:
     Vector getIntensityGradient3D(KeloContext&, const UVWPoint&); // the slopes themselves
 
     int tile = 0;
-    SharedNoise noise; // while rendering
+    KeloRenderer* renderer = nullptr; // while rendering, as is the noise
+    SharedNoise noise;
     UVWGenInterface* uvwGenerator = nullptr;
 
 private:
