@@ -151,7 +151,7 @@ def make_room():
     s.add("SettingsDMCGI", "/gi/samples", subdivs=4, depth=4)
     s.add("SettingsImageSampler", "/sampler", type=1, dmc_minSubdivs=6, dmc_maxSubdivs=10, dmc_threshold=0.01)
     s.add("SettingsImageFilter", "/filter", on=True, type=5, size=1.5)
-    s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2)
+    s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2, subpixel_mapping=True)
     s.add("SettingsEnvironment", "/sky", bg_color=[1.7, 2.1, 2.6], gi_color=[0, 0, 0], reflect_color=[1.7, 2.1, 2.6],
           refract_color=[1.7, 2.1, 2.6])
 
