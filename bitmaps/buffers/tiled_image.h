@@ -80,17 +80,17 @@ public:
 
         Color4 get(int x, int y, int levelIndex) {
             Level& level = *image.levels[size_t(levelIndex)];
-            const Tile* tiles = level.tiles.load(std::memory_order_acquire);
+            Tile* tiles = level.tiles.load(std::memory_order_acquire);
             if (!tiles) {
                 use(level);
                 tiles = level.tiles;
                 if (!tiles) return Color4{};
             }
             const int tileX = level.columns.of(x), tileY = level.rows.of(y);
-            const Tile& tile = tiles[size_t(tileY) * size_t(level.across) + size_t(tileX)];
+            Tile& tile = tiles[size_t(tileY) * size_t(level.across) + size_t(tileX)];
             const T* pixels = tile.pixels.load(std::memory_order_acquire);
             if (!pixels || tellsUse) {
-                use(const_cast<Tile&>(tile));
+                use(tile);
                 pixels = tile.pixels;
                 if (!pixels) return Color4{};
             }
