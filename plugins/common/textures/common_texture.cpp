@@ -1,7 +1,11 @@
 #include "plugins/common/textures/common_texture.h"
 
+#include "sdk/params/parameter.h"
+
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
+
+#include <cstring>
 
 namespace KUtils {
 
@@ -36,18 +40,21 @@ template<class Op> void combine(float& low, float& high, TextureFloatInterface* 
 } // namespace
 
 void addCommonTextureParams(KeloParameterListDesc& params) {
-    params.addParamInt("compatibility_with", 0, -1,
-                       "This is used to differentiate between textures exported from different applications. The "
-                       "value means : 0 - 3ds Max (this is also the default), 1 - Maya, ...",
-                       "enum=(0:Max;1:Maya)");
-    params.addParamInt("alpha_from_intensity", 0, -1,
-                       "If 2- the alpha is forced to 1.0f; 1-the resulting alpha is the color intensity; 0 - the "
-                       "alpha is taken from the bitmap alpha",
-                       "enum=(0:Bitmap alpha;1:Color intensity;2:Force opaque)");
+    params.addParamInt(
+        "compatibility_with", 0, -1,
+        "This is used to differentiate between textures exported from different applications. The "
+        "value means : 0 - 3ds Max (this is also the default), 1 - Maya, ...",
+        "enum=(0:Max;1:Maya)");
+    params.addParamInt(
+        "alpha_from_intensity", 0, -1,
+        "If 2- the alpha is forced to 1.0f; 1-the resulting alpha is the color intensity; 0 - the "
+        "alpha is taken from the bitmap alpha",
+        "enum=(0:Bitmap alpha;1:Color intensity;2:Force opaque)");
     params.addParamBool("invert", false, -1, "If true, the resulting texture color will be inverted");
-    params.addParamBool("invert_alpha", true, -1,
-                        "If true and invert is on, the resulting texture alpha will be inverted too. If false, just "
-                        "the color will be inverted");
+    params.addParamBool(
+        "invert_alpha", true, -1,
+        "If true and invert is on, the resulting texture alpha will be inverted too. If false, just "
+        "the color will be inverted");
     params.addParamTexture("color_mult", {1, 1, 1, 1}, -1, "A multiplier for the texture color");
     params.addParamTexture("color_offset", {0, 0, 0, 0}, -1, "An additional offset for the texture color");
     params.addParamTextureFloat("alpha_mult", 1, -1, "A multiplier for the texture alpha");
@@ -76,7 +83,9 @@ CommonTexture::CommonTexture(KeloPluginDesc* desc) : KeloTexture(desc) {
     paramList.setOutputParamCache("out_intensity", &intensity);
 }
 
-void CommonTexture::renderBegin(KeloRenderer* renderer) { cache.begin(renderer->getSequenceData()->numThreads); }
+void CommonTexture::renderBegin(KeloRenderer* renderer) {
+    cache.begin(renderer->getSequenceData()->numThreads);
+}
 void CommonTexture::renderEnd(KeloRenderer*) { cache.end(); }
 void CommonTexture::frameBegin(KeloRenderer* renderer) {
     KeloTexture::frameBegin(renderer);
@@ -156,6 +165,34 @@ void CommonTexture::FloatOutput::getTexFloatBounds(float& min, float& max) {
     AColor low, high(1, 1, 1, 1);
     texture.getTexColorBounds(low, high);
     min = read(low), max = read(high);
+}
+
+int CommonTexture::FloatOutput::writeSource(const char* output, const char* variable, const char* mode,
+                                            ShaderSource& source, OCLData& data) {
+    if (std::strcmp(mode, "MaterialDescriptor")) return 0;
+    getRTTexInterfaceSource(static_cast<TextureInterface*>(&texture), output, variable, mode, source, data);
+    source.printf("subtex\nbitmap %i\n", operation);
+    return 1;
+}
+
+void CommonTexture::describeModifiers(const char* mode, ShaderSource& source, OCLData& data) {
+    if (compatibility == secondHost) source.append("compatibility_with 1\n");
+    if (invert) source.append("invert_color\n");
+    if (invertAlpha) source.append("invert_alpha\n");
+    if (alphaFromIntensity) source.printf("alpha_from_intensity %i\n", alphaFromIntensity);
+
+    constexpr std::pair<const char*, TextureOperation> modifiers[] = {{"color_mult", multiplyColor},
+                                                                      {"color_offset", addColor},
+                                                                      {"alpha_mult", multiplyAlpha},
+                                                                      {"alpha_offset", addAlpha}};
+    for (const auto& [name, operation] : modifiers) {
+        KeloPluginParameter* param = paramList.getParam(name);
+        auto* modifier = queryInterface<RTTexInterface>(param ? param->getObject(0, 0) : nullptr);
+        if (!modifier) continue;
+        source.append("subtex\n");
+        modifier->writeSource("color", "", mode, source, data);
+        source.printf("subtex\nbitmap %i\n", operation);
+    }
 }
 
 } // namespace KUtils

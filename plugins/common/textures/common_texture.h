@@ -10,6 +10,17 @@
 
 namespace KUtils {
 
+// What a GPU engine does with the textures that a description has named before.
+enum TextureOperation : int {
+    takeIntensity = -973,
+    takeAlpha = -974,
+    addColor = -979,
+    multiplyColor = -980,
+    addAlpha = -981,
+    multiplyAlpha = -982,
+    mixAsChecker = -993,
+};
+
 void addCommonTextureParams(KeloParameterListDesc&);
 
 class CommonTexture : public KeloTexture {
@@ -31,6 +42,7 @@ protected:
     virtual void getColorBounds(AColor& min, AColor& max) = 0;
 
     AColor getNoUVWColor(KeloContext&);
+    void describeModifiers(const char* mode, ShaderSource&, OCLData&); // after the texture's own description
 
 private:
     class Transparency : public TextureInterface {
@@ -45,25 +57,32 @@ private:
         CommonTexture& texture;
     };
 
-    class FloatOutput : public WithInterfaces<PluginBase, TextureFloatInterface> {
+    class FloatOutput : public WithInterfaces<PluginBase, TextureFloatInterface, RTTexInterface> {
     public:
         using Read = float(const AColor&);
-        FloatOutput(CommonTexture& texture, Read* read) : texture(texture), read(read) {}
+        FloatOutput(CommonTexture& texture, Read* read, TextureOperation operation)
+            : texture(texture), read(read), operation(operation) {}
         float getTexFloat(KeloContext& ctx) override { return read(texture.getTexColor(ctx)); }
         void getTexFloatBounds(float& min, float& max) override;
+        int writeSource(const char* output, const char* variable, const char* mode, ShaderSource&,
+                        OCLData&) override;
 
     protected:
         CommonTexture& texture;
 
     private:
         Read* read;
+        TextureOperation operation;
     };
     struct Alpha : FloatOutput {
-        explicit Alpha(CommonTexture& texture) : FloatOutput(texture, [](const AColor& c) { return c.alpha; }) {}
+        explicit Alpha(CommonTexture& texture)
+            : FloatOutput(
+                  texture, [](const AColor& c) { return c.alpha; }, takeAlpha) {}
     };
     struct Intensity : FloatOutput {
         explicit Intensity(CommonTexture& texture)
-            : FloatOutput(texture, [](const AColor& c) { return c.color.intensity(); }) {}
+            : FloatOutput(
+                  texture, [](const AColor& c) { return c.color.intensity(); }, takeIntensity) {}
         Vector getTexGradient(KeloContext& ctx) override { return texture.getTexGradient(ctx); }
     };
 

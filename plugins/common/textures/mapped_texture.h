@@ -4,6 +4,7 @@
 // the surface's own mapping, and crops, places or shakes the map on the way.
 
 #include "plugins/common/textures/common_texture.h"
+#include "plugins/common/textures/noise.h"
 #include "plugins/common/textures/uvwgen_base.h"
 
 namespace KUtils {
@@ -16,13 +17,17 @@ struct UVWPoint {
     Vector uvw, footprint; // footprint: the size of an image pixel around it
 };
 
-class MappedTexture : public CommonTexture {
+class MappedTexture : public WithInterfaces<CommonTexture, RTTexInterface> {
 public:
     MappedTexture(KeloPluginDesc*, int optional);
 
     void renderBegin(KeloRenderer*) override;
     void renderEnd(KeloRenderer*) override;
     void frameBegin(KeloRenderer*) override;
+
+    // Textures without a description of their own are baked into an image.
+    int writeSource(const char* output, const char* variable, const char* mode, ShaderSource&,
+                    OCLData&) override;
 
 protected:
     // The pattern.
@@ -33,10 +38,12 @@ protected:
 
     // False where the texture does not lie. Callers without need of the footprint save its making.
     bool findPlace(KeloContext&, UVWPoint&, bool wantFootprint);
-    Vector getIntensityGradient(KeloContext&, const UVWPoint&);   // along u and v, as a bump of moderate height
+    Vector getIntensityGradient(KeloContext&, const UVWPoint&); // along u and v, as a bump of moderate height
     Vector getIntensityGradient3D(KeloContext&, const UVWPoint&); // the slopes themselves
 
     int tile = 0;
+    KeloRenderer* renderer = nullptr; // while rendering, as is the noise
+    SharedNoise noise;
     UVWGenInterface* uvwGenerator = nullptr;
 
 private:
@@ -49,6 +56,8 @@ private:
     bool mapBySurface(KeloContext&, UVWPoint&, bool wantFootprint);
     void crop(UVWPoint&) const;
     bool place(UVWPoint&) const;
+    void shake(UVWPoint&) const;
+    float getShift(float along) const;
     float getIntensityAt(KeloContext&, const UVWPoint&, const Vector& step);
 
     int wrap = 1, mapsSpace = 0;
@@ -56,6 +65,9 @@ private:
     int placementType;
     float sectorU, sectorV, sectorWidth, sectorHeight, jitter;
     int tileU, tileV;
+    int shakes, shakeAnimated;
+    float shakeAmount, shakeLevels, shakeSize, shakePhase;
+    NoiseParams noiseParams;
     ShadeCache<MappedUVW, rayNoMappingCache> surfaceMaps;
 };
 

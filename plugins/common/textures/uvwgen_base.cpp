@@ -35,7 +35,8 @@ void addUVWGenBaseParams(KeloParameterListDesc& params, int placementFlag) {
     params.addParamVector("coverage", {1, 1, 1}, -1, "Coverage");
     params.addOutputParamTextureVector(
         "uvw_coords", "The uvw coordinates for the specified channel at the current shading point");
-    params.addParamInt("wrap_mode", 0, -1, "Wrap mode (0 - wrap on 0.5 boundary; 1 - wrap on integer boundary");
+    params.addParamInt("wrap_mode", 0, -1,
+                       "Wrap mode (0 - wrap on 0.5 boundary; 1 - wrap on integer boundary");
     params.addParamFloat("duvw_scale", 1, -1, "Additional scale factor for the texture derivatives");
 }
 

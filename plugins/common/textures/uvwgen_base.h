@@ -3,7 +3,7 @@
 // A uvw generator knows where a point lies on its own map; what follows is the same for all: a placement that
 // may move, cropping, tiling and mirroring per axis, and a last transformation.
 
-#include "plugins/common/lights/motion_keys.h"
+#include "plugins/common/motion_keys.h"
 #include "plugins/common/textures/shade_cache.h"
 #include "plugins/common/textures/texture.h"
 
