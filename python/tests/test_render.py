@@ -42,11 +42,14 @@ class RenderTest(unittest.TestCase):
         self.renderer.set_render_finished_callback(lambda: finished.append(threading.current_thread()))
         self.assertTrue(self.renderer.is_render_finished())
         self.read()
+        paint = self.renderer.find_plugin("/paint")
         self.render()
         self.assertEqual(log.lines[:3], ["", "", "-" * 40])
         self.assertEqual(finished, [threading.main_thread()])
         self.assertEqual(self.pixel(), (0.25, 0.5, 0.75))
         self.assertIsNone(self.renderer.find_plugin("/paint"), "a render ends with its scene")
+        with self.assertRaisesRegex(RuntimeError, "deleted"):
+            paint.getParameter("color")
 
         self.read()
         paint = self.renderer.find_plugin("/PAINT")
@@ -54,6 +57,8 @@ class RenderTest(unittest.TestCase):
         self.assertEqual(self.renderer.set_plugin_parameter(paint, red, False), 1)
         self.render()
         self.assertEqual(self.pixel(), (1, 0, 0))
+        with self.assertRaisesRegex(RuntimeError, "deleted"):
+            red.getColor(0, 0.0)
         self.assertEqual(len(finished), 2)
 
     def test_cancel_returns_within_a_bucket(self):
