@@ -64,7 +64,8 @@ static void forgetPlugins(const std::vector<KeloPlugin*>& plugins) {
             sipInstanceDestroyed(reinterpret_cast<sipSimpleWrapper*>(object));
 }
 
-void finishModule() {
+void finishModule(PyObject* names) {
+    PyDict_DelItemString(names, "exception"); // native errors come as Python's own
     AdvancedPluginManager::pluginsGo = forgetPlugins;
     spreadParameterTypes();
     endRendersAtExit();
