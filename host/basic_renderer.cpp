@@ -4,6 +4,8 @@
 #include "host/settings.h"
 #include "platform/debug.h"
 
+#include <QWidget>
+
 using namespace KUtils;
 
 static std::mutex rendererMutex;
@@ -199,7 +201,16 @@ void BasicKeloRenderer::destroy_kfb() {
 }
 
 void BasicKeloRenderer::show_kfb(bool show) {
-    if (kfb) kfb->show(show);
+    if (!kfb) return;
+    void* handle = kfb->getWindowHandle();
+    if (!handle) return kfb->show(show);
+    QWidget* window = QWidget::find(WId(handle));
+    if (!window) return;
+    if (!show) return kfb->hide();
+    window->isMinimized() ? window->showNormal() : window->show();
+    window->activateWindow();
+    window->raise();
+    kfb->show(true);
 }
 
 bool BasicKeloRenderer::save_kfb_image(const char* path) {

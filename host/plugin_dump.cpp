@@ -108,12 +108,15 @@ public:
     }
 
 private:
-    // What the parameter holds at the level that is open: one value, or a list of them.
     void writeValues(KeloPluginParameter& parameter, KeloParameterType type) {
         if (type == paramtype_list) return writeNested(parameter);
         if (type > paramtype_texture_transform) return;
         const int count = parameter.getCount(0);
         if (count <= 0) return writeElement(parameter, type, "value", 0);
+        writeList(parameter, type, count);
+    }
+
+    void writeList(KeloPluginParameter& parameter, KeloParameterType type, int count) {
         out << "<value>" << std::endl;
         for (int i = 0; i < count; i++) writeElement(parameter, type, "entry", i);
         out << "</value>" << std::endl;
@@ -126,13 +129,12 @@ private:
         for (int i = 0; i < count; i++) {
             const KeloParameterType type = parameter.getType(i, 0);
             ListHandle handle = parameter.openList(i);
-            if (parameter.getCount(0) < 0) {
-                parameter.closeList(handle);
-                writeElement(parameter, type, "value", i);
-                continue;
-            }
-            writeValues(parameter, parameter.getType(-1, 0));
+            const int inside = parameter.getCount(0);
+            const KeloParameterType insideType = parameter.getType(-1, 0);
+            if (inside >= 0)
+                insideType == paramtype_list ? writeNested(parameter) : writeList(parameter, insideType, inside);
             parameter.closeList(handle);
+            if (inside < 0) writeElement(parameter, type, "value", i);
         }
         out << "</list>" << std::endl;
     }
@@ -159,6 +161,8 @@ private:
 };
 
 } // namespace
+
+void writeParameter(KeloPluginParameter& parameter, std::ostream& out) { ParameterWriter(out).process(&parameter); }
 
 void writePlugins(PluginManager& manager, std::ostream& out) {
     struct Callback : EnumPluginCallback {

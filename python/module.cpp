@@ -55,7 +55,18 @@ static void endRendersAtExit() {
     Py_XDECREF(module);
 }
 
-void finishModule() {
+// A script that still has a plug-in of an earlier scene gets an error, not whatever lies there now.
+static void forgetPlugins(const std::vector<KeloPlugin*>& plugins) {
+    if (!Py_IsInitialized() || _Py_IsFinalizing()) return;
+    InterpreterLock lock;
+    for (KeloPlugin* plugin : plugins)
+        if (PyObject* object = sipGetPyObject(plugin, sipType_KUtils_KeloPlugin))
+            sipInstanceDestroyed(reinterpret_cast<sipSimpleWrapper*>(object));
+}
+
+void finishModule(PyObject* names) {
+    PyDict_DelItemString(names, "exception"); // native errors come as Python's own
+    AdvancedPluginManager::pluginsGo = forgetPlugins;
     spreadParameterTypes();
     endRendersAtExit();
 }
