@@ -5,6 +5,7 @@
 #include "platform/debug.h"
 #include "platform/events.h"
 #include "sdk/params/def_params.h"
+#include "sdk/progress/simplified_progress.h"
 #include "sdk/text/wide_text.h"
 
 #include <strings.h>
@@ -172,8 +173,14 @@ bool AdvancedPluginRenderer::export_to_klscene(const char* path) {
     return written != 0;
 }
 
+// What a scene lacks is told where traces go.
+class TraceCallback : public SimplifiedProgressCallback {
+    void WriteLine(const char* text) override { platform::debugOutput(text); }
+};
+
 bool AdvancedPluginRenderer::readKLScene(const char* path) {
-    const ErrorCode error = scene->readFile(path, nullptr);
+    TraceCallback trace;
+    const ErrorCode error = scene->readFile(path, &trace);
     indexPlugins();
     if (!error.error()) return true;
     char text[512] = "";

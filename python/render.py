@@ -1,10 +1,12 @@
 """render.py STAGE SCENE IMAGE   renders a scene file into an image file"""
 import os
 import re
+import signal
 import sys
 import time
 
-TRACE = "render.log"  # below the stage's folder: whatever the libraries tell
+TRACE = "render.log"  # beside the stage: whatever the libraries tell
+FORMATS = "png jpg jpeg exr hdr tif tiff bmp tga sgi rgb rgba pic".split()
 
 
 def fail(reason):
@@ -17,6 +19,8 @@ def read_trace(path):
 
 
 def check_target(image):
+    if os.path.splitext(image)[1][1:].lower() not in FORMATS:
+        fail(f"cannot write {image}: use one of .{', .'.join(FORMATS)}")
     folder = os.path.dirname(image)
     if not os.path.isdir(folder) or not os.access(folder, os.W_OK) or os.path.isdir(image):
         fail(f"cannot write {image}")
@@ -25,10 +29,11 @@ def check_target(image):
 
 
 def show_progress(callback, start):
+    if not sys.stdout.isatty():
+        return
     total = callback.GetTotal()
     share = min(callback.GetProgress() / total, 1) if total > 0 else 0
-    bar = "#" * round(30 * share)
-    print(f"\rrendering [{bar:<30}] {100 * share:3.0f} %  {time.time() - start:.1f} s ", end="", flush=True)
+    print(f"\r[{'#' * round(30 * share):<30}] {100 * share:3.0f} %  {time.time() - start:.0f} s ", end="", flush=True)
 
 
 def render(stage, scene, image):
@@ -52,26 +57,25 @@ def render(stage, scene, image):
     read = renderer.readKLScene(scene)
     trace = read_trace(os.environ["KELO_TRACE"])
     if not read:
-        reason = re.findall(r"\[KeloScene.*?\] *(.*)", trace) or ["it is no scene file"]
-        fail(f"cannot read {scene}: {reason[0]}")
+        reason = re.findall(re.escape(scene) + "(?:, |: )(.*)", trace) or ["it is no scene file"]
+        fail(f"cannot read {scene}: {reason[-1]}")
     if missing := re.findall(r'Unknown plug-in type "(.*?)"', trace):
         fail(f"{scene} needs plug-ins that are not there: {', '.join(dict.fromkeys(missing))}")
 
+    signal.signal(signal.SIGINT, lambda *_: renderer.cancel_render(False))
     start = time.time()
     renderer.render()
-    try:
-        while not renderer.is_render_finished():
-            show_progress(log, start)
-            time.sleep(0.05)
+    while not renderer.is_render_finished():
         show_progress(log, start)
+        time.sleep(0.1)
+    show_progress(log, start)
+    if sys.stdout.isatty():
         print()
-    except KeyboardInterrupt:
-        renderer.cancel_render(True)
-        print("\nstopped")
-        sys.exit(130)
-    if log.GetAbort() or not renderer.save_kfb_image(image):
+    if log.GetAbort():
+        fail("stopped")
+    if not renderer.save_kfb_image(image):
         fail(f"no image was written to {image}: {log.lines[-1] if log.lines else 'the render failed'}")
-    print(image)
+    print(f"{image} after {time.time() - start:.1f} s")
 
 
 if __name__ == "__main__":

@@ -112,6 +112,8 @@ public:
         largest = levels.image.isEmpty() ? loader->maximum : toAColor(levels.image.largest);
     }
 
+    AColor getPixel(int x, int y) override { return getLevelPixel(x, y, 0); }
+
     int getNumLevels() override { return sizes.count(); }
     const int* getLevelPixelCounts() override { return sizes.pixelCounts.data(); }
     const int* getLevelWidths() override { return sizes.widths.data(); }

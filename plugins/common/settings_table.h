@@ -50,10 +50,10 @@ template<class Part> Part* findPart(KeloSequenceData& s) {
     else if constexpr (std::is_base_of_v<Part, KeloSequenceData>)
         return &s;
     else
-        return &std::get<Part&>(std::tie(
-            s.imageFilter, s.imageSampler, s.camera, s.cameraDof, s.motionBlur, s.gi, s.dmcGI,
-            s.irradianceMap, s.photonMap, s.lightCache, s.caustics, s.raycaster, s.regionsGenerator,
-            s.dmcSampler, s.colorMapping, s.options, s.defaultDisplacement, s.exr, s.renderChannels));
+        return &std::get<Part&>(std::tie(s.imageSampler, s.camera, s.cameraDof, s.motionBlur, s.gi, s.dmcGI,
+                                         s.irradianceMap, s.photonMap, s.lightCache, s.caustics, s.raycaster,
+                                         s.regionsGenerator, s.dmcSampler, s.colorMapping, s.options,
+                                         s.defaultDisplacement, s.renderChannels));
 }
 template<class Part> Part* findPart(KeloFrameData& frame) {
     if constexpr (std::is_base_of_v<Part, KeloFrameData>)
@@ -62,8 +62,7 @@ template<class Part> Part* findPart(KeloFrameData& frame) {
         return queryInterface<Part>(&frame);
 }
 template<class Part>
-constexpr bool isOfFrame = std::is_same_v<Part, FrameFields> || std::is_same_v<Part, FrameDataExposure> ||
-                           std::is_same_v<Part, FrameDataFilmOffset>;
+constexpr bool isOfFrame = std::is_same_v<Part, FrameFields> || std::is_same_v<Part, FrameDataExposure>;
 
 // Begins with the plug-in's type.
 inline void report(Plugin& plugin, const KeloSequenceData& sequence, const std::string& text) {
@@ -114,7 +113,7 @@ private:
 // The record keeps a plain pointer until the next set-up, while the bound string is read anew for every
 // frame.
 template<> struct SettingsPlugin::Bound<const char*> {
-    const char* get() { return (given = now).c_str(); }
+    const char* get() { return (given = now).empty() ? nullptr : given.c_str(); }
     CharString now, given;
 };
 

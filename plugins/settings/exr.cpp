@@ -8,7 +8,7 @@
 
 namespace KUtils {
 
-// The image sampler's files have Y up, the scene has Z up.
+// Readers of these headers take Y as up, the scene has Z up.
 static CameraRecord makeCameraRecord(KeloFrameData& frame) {
     const Matrix& axes = frame.camToWorld.m;
     const Vector position(frame.camToWorld.offs + frame.getSceneOffset());

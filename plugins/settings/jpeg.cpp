@@ -6,6 +6,7 @@ namespace KUtils {
 
 struct SettingsJPEG : FormatSettings<JpegSettingsInterface> {
     using FormatSettings::FormatSettings;
+
     void write(JpegSettingsInterface& format) override { format.setQuality(quality); }
 
     int quality;

@@ -8,16 +8,16 @@ KeloPluginDesc &settingsKFB(), &settingsCurrentFrame(), &settingsUnitsInfo(), &s
     &settingsRegionsGenerator(), &settingsRaycaster(), &settingsDMCSampler(), &settingsDMCGI(),
     &settingsPhotonMap(), &settingsTGA(), &settingsSGI(), &settingsTIFF(), &settingsJPEG(), &settingsPNG(),
     &settingsEXR(), &settingsOutput(), &settingsOptions(), &settingsMotionBlur(), &settingsLightTree(),
-    &settingsLightCache(), &settingsIrradianceMap(), &settingsImageSampler(), &settingsGI(),
-    &settingsDefaultDisplacement(), &settingsColorMapping(), &settingsCaustics(), &settingsCameraDof(),
-    &settingsCamera();
+    &settingsLightCache(), &settingsLightLinker(), &settingsIrradianceMap(), &settingsImageSampler(),
+    &settingsGI(), &settingsEnvironment(), &settingsDefaultDisplacement(), &settingsColorMapping(),
+    &settingsCaustics(), &settingsCameraDof(), &settingsCamera();
 
 KELO_PLUGIN_LIBRARY("Settings", "Settings for Kelo", settingsKFB, settingsCurrentFrame, settingsUnitsInfo,
                     settingsRenderChannels, settingsRegionsGenerator, settingsRaycaster, settingsDMCSampler,
                     settingsDMCGI, settingsPhotonMap, settingsTGA, settingsSGI, settingsTIFF, settingsJPEG,
                     settingsPNG, settingsEXR, settingsOutput, settingsOptions, settingsMotionBlur,
-                    settingsLightTree, settingsLightCache, settingsIrradianceMap, settingsImageSampler,
-                    settingsGI, settingsDefaultDisplacement, settingsColorMapping, settingsCaustics,
-                    settingsCameraDof, settingsCamera)
+                    settingsLightTree, settingsLightCache, settingsLightLinker, settingsIrradianceMap,
+                    settingsImageSampler, settingsGI, settingsEnvironment, settingsDefaultDisplacement,
+                    settingsColorMapping, settingsCaustics, settingsCameraDof, settingsCamera)
 
 } // namespace KUtils

@@ -6,6 +6,7 @@ namespace KUtils {
 
 struct SettingsPNG : FormatSettings<PngSettingsInterface> {
     using FormatSettings::FormatSettings;
+
     void write(PngSettingsInterface& format) override {
         format.setCompression(compression);
         format.setBits(bits_per_channel);

@@ -6,6 +6,7 @@ namespace KUtils {
 
 struct SettingsSGI : FormatSettings<SgiSettingsInterface> {
     using FormatSettings::FormatSettings;
+
     void write(SgiSettingsInterface& format) override { format.setBits(bits_per_channel); }
 
     int bits_per_channel;

@@ -6,6 +6,7 @@ namespace KUtils {
 
 struct SettingsTGA : FormatSettings<TgaSettingsInterface> {
     using FormatSettings::FormatSettings;
+
     void write(TgaSettingsInterface& format) override { format.setImageType(compression); }
 
     int compression;

@@ -6,6 +6,7 @@ namespace KUtils {
 
 struct SettingsTIFF : FormatSettings<TiffSettingsInterface> {
     using FormatSettings::FormatSettings;
+
     void write(TiffSettingsInterface& format) override {
         format.setBits(bits_per_channel);
         format.setInterleaved(interleaved);

@@ -8,6 +8,8 @@
 
 #include <kelo/resource.h>
 
+#include <ImfRgbaFile.h>
+
 #include <thread>
 
 using namespace KUtils;
@@ -148,4 +150,23 @@ TEST_F(TiledTexture, ReadsUntiledFilesWhole) {
     fs::resize_file(path("b.exr"), fs::file_size(path("b.exr")) / 3);
     const float last[] = {0.99f, 0.01f};
     EXPECT_EQ(buffer->getNearestColor(last, 0), AColor());
+}
+
+TEST_F(TiledTexture, PutsCroppedImagesWhereTheyWere) {
+    {
+        Imf::RgbaOutputFile file(path("a.exr").c_str(), Imath::Box2i({0, 0}, {63, 31}),
+                                 Imath::Box2i({10, 5}, {19, 8}));
+        std::vector<Imf::Rgba> pixels(40, Imf::Rgba(1, 1, 1, 1));
+        pixels[0] = Imf::Rgba(2, 0.5f, 0.25f, 1);
+        file.setFrameBuffer(pixels.data() - 5 * 10 - 10, 1, 10);
+        file.writePixels(4);
+    }
+    load("a.exr");
+    const float place[] = {10.5f / 64, 1 - 5.5f / 32}, outside[] = {0.01f, 0.99f};
+    EXPECT_EQ(buffer->getNearestColor(place, 0), AColor(2, 0.5f, 0.25f, 1));
+    EXPECT_EQ(buffer->getNearestColor(outside, 0), AColor());
+    EXPECT_EQ(buffer->getInterpolatedColor(outside, tileBoth), AColor());
+    ASSERT_FALSE(buffer->load(path("a.exr").c_str(), nullptr, nullptr, nullptr, 0).error());
+    const float first[] = {0.05f, 0.875f};
+    EXPECT_EQ(buffer->getNearestColor(first, 0), AColor(2, 0.5f, 0.25f, 1));
 }

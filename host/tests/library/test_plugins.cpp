@@ -9,18 +9,23 @@
 #include <kelo/setup.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <thread>
 
 using namespace KUtils;
 
 namespace {
 
-// One colour, whatever the light; it may take its time.
+// One colour, whatever the light; it may take its time. KELO_TEST_BLUE tells who painted.
 class TestPaint : public WithInterfaces<KeloPlugin, MaterialInterface> {
 public:
     explicit TestPaint(KeloPluginDesc* desc) : WithInterfaces(desc) {
         paramList.setParamCache("color", &color);
         paramList.setParamCache("microseconds", &microseconds);
+    }
+    void frameBegin(KeloRenderer* renderer) override {
+        KeloPlugin::frameBegin(renderer);
+        if (const char* blue = std::getenv("KELO_TEST_BLUE")) color.b = float(std::atof(blue));
     }
     void shade(KeloContext& ctx) override {
         if (microseconds) std::this_thread::sleep_for(std::chrono::microseconds(microseconds));

@@ -17,7 +17,7 @@ template<class Renderer> class SceneRenderWith : public TestRenderWith<Renderer>
 public:
     using TestRenderWith<Renderer>::plugins, TestRenderWith<Renderer>::progress;
 
-    // The scene: {"type": ..., "name": ..., "params": {...}}, ...
+    // The scene: {"type": ..., "name": ..., "params": {...}}, ...; types are the test's own.
     SceneRenderWith(std::initializer_list<const char*> libraries, const std::string& instances,
                     std::initializer_list<KeloPluginDesc*> types = {}) {
         for (KeloPluginDesc* type : types) plugins->registerPluginDesc(type, nullptr);

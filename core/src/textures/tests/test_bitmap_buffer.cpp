@@ -67,6 +67,23 @@ TEST_F(BitmapBufferTest, GivesLinearColours) {
     }
 }
 
+TEST_F(BitmapBufferTest, KeepsItsImageFromFrameToFrame) {
+    std::filesystem::copy_file(path("a.png"), path("b.png"));
+    DefStringParam first("file", path("a.png").c_str()), second("file", path("b.png").c_str());
+    withBuffer({&first}, [&](BitmapInterface& bitmap, BitmapInterface2&, TestRender& render) {
+        const auto nextFrame = [&] {
+            render.renderer.endFrame();
+            render.progress.text.clear();
+            EXPECT_TRUE(render.renderer.beginFrame(render.frame.get()));
+            return render.progress.text;
+        };
+        EXPECT_EQ(nextFrame().find("a.png"), std::string::npos);
+        getKeloPlugin(bitmap.getPlugin())->setParameter(&second);
+        EXPECT_NE(nextFrame().find("b.png\" loaded"), std::string::npos);
+        getKeloPlugin(bitmap.getPlugin())->setParameter(&first);
+    });
+}
+
 TEST_F(BitmapBufferTest, TellsOnceWhatIsMissing) {
     for (const char* name : {"none.png", "broken.png"}) {
         writeBytes(path("broken.png"), Bytes(100, 7));
