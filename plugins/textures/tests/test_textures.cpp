@@ -1,3 +1,5 @@
+#include "plugins/common/textures/cached_texture.h"
+#include "plugins/common/textures/cells.h"
 #include "plugins/textures/tests/texture_scene.h"
 
 #include <set>
@@ -254,6 +256,49 @@ TEST(SoftThreshold, RoundsTheCornersOfARamp) {
         EXPECT_LT(std::abs(now - last), 0.01) << x;
         last = now;
     }
+}
+
+TEST(Chance, FillsTheRandomTable) {
+    double sum = 0, squares = 0;
+    for (float value : getRandomTable()) {
+        EXPECT_LE(std::abs(value), 1);
+        sum += value, squares += value * value;
+    }
+    EXPECT_NEAR(sum / 65536, 0, 0.01);
+    EXPECT_NEAR(squares / 65536, 1 / 3.0, 0.01);
+}
+
+TEST(Cells, ComeByTheirDistance) {
+    auto at = [](int i) {
+        return std::array{cellsAround[size_t(i)].x, cellsAround[size_t(i)].y, cellsAround[size_t(i)].z};
+    };
+    const std::array<int, 3> first[] = {{0, 0, 0}, {-1, 0, 0}, {0, -1, 0}, {0, 0, -1},
+                                        {0, 0, 1}, {0, 1, 0},  {1, 0, 0},  {-1, -1, 0}};
+    for (int i = 0; i < 8; i++) EXPECT_EQ(at(i), first[i]) << i;
+    for (int i = 335; i < 343; i++) {
+        EXPECT_EQ(cellsAround[size_t(i)].bound, 12);
+        for (int steps : at(i)) EXPECT_EQ(std::abs(steps), 3);
+    }
+}
+
+TEST(CachedTexture, ComputesAPointOnce) {
+    struct Counter : KeloCachedTexture {
+        using KeloCachedTexture::KeloCachedTexture;
+        AColor computeColor(KeloContext&) override { return {float(++count), 0, 0, 1}; }
+        void getTexColorBounds(AColor&, AColor&) override {}
+        int count = 0;
+    };
+    static PluginType<Counter> type("Counter", 9303, {TextureInterface::ID}, [](auto&) {});
+    TextureScene scene(item("Counter", "/count"), {&type});
+    auto& texture = scene.get<TextureInterface>("/count");
+    KeloContext& ctx = scene.at({});
+    EXPECT_EQ(texture.getTexColor(ctx), texture.getTexColor(ctx));
+    EXPECT_EQ(texture.getTexColor(scene.at({})).color.r, 2);
+    ctx.rayFlags |= rayNoResultCache;
+    texture.getTexColor(ctx);
+    EXPECT_EQ(texture.getTexColor(ctx).color.r, 4);
+    ctx.rayFlags = 0, ctx.serial = 0; // a context that was never at a point
+    EXPECT_EQ(texture.getTexColor(ctx).color.r, 5);
 }
 
 } // namespace
