@@ -30,7 +30,7 @@ struct LinearRandom {
 
 } // namespace
 
-// The ends of both tables are those of stored scenes' renders; between them any order and any directions do.
+// Both tables begin and end as they always have; between, any order and any directions do.
 PerlinNoise::PerlinNoise() {
     constexpr int first[] = {160, 255, 147, 103, 61, 86, 90, 116, 230, 19, 104, 70, 225, 173, 32, 169};
     constexpr int last[] = {180, 96, 136, 128};
