@@ -31,9 +31,11 @@ bool AdvancedPluginManager::IgnoringCase::operator()(const std::wstring& a, cons
 
 AdvancedPluginManager::AdvancedPluginManager()
     : factory(std::make_shared<Factory>()),
-      pluginManager(
-          newDefaultPluginManager(),
-          [](PluginManager* made) { deleteDefaultPluginManager(static_cast<DefaultPluginManager*>(made)); }),
+      pluginManager(newDefaultPluginManager(),
+                    [](PluginManager* made) {
+                        made->deleteAll(); // it would leave them behind
+                        deleteDefaultPluginManager(static_cast<DefaultPluginManager*>(made));
+                    }),
       ownsPluginManager(true) {}
 
 AdvancedPluginManager::AdvancedPluginManager(const AdvancedPluginManager& other)
