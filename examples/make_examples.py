@@ -150,8 +150,8 @@ def make_room():
     s.add("SettingsGI", "/gi", on=True, primary_engine=2, secondary_engine=2, reflect_caustics=False)
     s.add("SettingsDMCGI", "/gi/samples", subdivs=4, depth=4)
     s.add("SettingsImageSampler", "/sampler", type=1, dmc_minSubdivs=6, dmc_maxSubdivs=10, dmc_threshold=0.01)
-    s.add("SettingsImageFilter", "/filter", on=True, filter=s.add("FilterLanczos", "/filter/lanczos"))
-    s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2)
+    s.add("SettingsImageFilter", "/filter", on=True, type=5, size=1.5)
+    s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2, subpixel_mapping=True)
     s.add("SettingsEnvironment", "/sky", bg_color=[1.7, 2.1, 2.6], gi_color=[0, 0, 0], reflect_color=[1.7, 2.1, 2.6],
           refract_color=[1.7, 2.1, 2.6])
 
@@ -219,16 +219,17 @@ def make_room():
     on_board = lambda x: place(1.1 + x, BACK_Y - 0.26, 0.77)
     s.mesh("/vase", lathe([(0, 0), (0.05, 0), (0.058, 0.01), (0.082, 0.09), (0.086, 0.13), (0.07, 0.2), (0.035, 0.26), (0.028, 0.3), (0.04, 0.34), (0.035, 0.34), (0.024, 0.3), (0.03, 0.26), (0, 0.1)], 64), glaze, on_board(-0.45))
 
-    lamp = on_board(0.42)
-    s.mesh("/lamp", lathe([(0, 0), (0.075, 0), (0.08, 0.012), (0.05, 0.03), (0.03, 0.06), (0.06, 0.13), (0.065, 0.17), (0.04, 0.23), (0.014, 0.26), (0.01, 0.34), (0, 0.34)], 48), brass, lamp)
-    s.mesh("/lamp/shade", lathe([(0.155, 0.3), (0.157, 0.3), (0.107, 0.52), (0.105, 0.52), (0.155, 0.3)], 64), shade, lamp)
-    s.add("LightOmni", "/lamp/light", transform={**lamp, "offset": [lamp["offset"][0], lamp["offset"][1], lamp["offset"][2] + 0.41]},
-          color=[1, 0.62, 0.32], intensity=0.55, shadowRadius=0.03, shadowSubdivs=1)
-
     y0, y1, z0, z1 = WINDOW
     middle = (-WALL_X - 0.17, (y0 + y1) / 2, (z0 + z1) / 2)
-    s.add("LightRectangle", "/window/light", transform=look(middle, (0, middle[1], middle[2])), u_size=(y1 - y0) / 2,
+    daylight = s.add("LightRectangle", "/window/light", transform=look(middle, (0, middle[1], middle[2])), u_size=(y1 - y0) / 2,
           v_size=(z1 - z0) / 2, color=[0.78, 0.9, 1], intensity=9, invisible=True, subdivs=1)
+
+    lamp = on_board(0.42)
+    s.mesh("/lamp", lathe([(0, 0), (0.075, 0), (0.08, 0.012), (0.05, 0.03), (0.03, 0.06), (0.06, 0.13), (0.065, 0.17), (0.04, 0.23), (0.014, 0.26), (0.01, 0.34), (0, 0.34)], 48), brass, lamp)
+    s.mesh("/lamp/shade", lathe([(0.155, 0.3), (0.157, 0.3), (0.107, 0.52), (0.105, 0.52), (0.155, 0.3)], 64), shade, lamp,
+           lights=[daylight])  # its glow is the material's own: the bulb inside would only add noise
+    s.add("LightOmni", "/lamp/light", transform={**lamp, "offset": [lamp["offset"][0], lamp["offset"][1], lamp["offset"][2] + 0.41]},
+          color=[1, 0.62, 0.32], intensity=0.55, shadowRadius=0.03, shadowSubdivs=1)
 
     s.mesh("/painting/frame", joined(moved(box(0.98, 0.035, 0.04, 0.008), 0, 0, -0.04), moved(box(0.98, 0.035, 0.04, 0.008), 0, 0, 0.68),
                                      moved(box(0.04, 0.035, 0.7, 0.008), -0.47, 0, -0.01), moved(box(0.04, 0.035, 0.7, 0.008), 0.47, 0, -0.01)), brass, place(0.15, BACK_Y - 0.018, 1.22))

@@ -14,15 +14,15 @@ int getTexFilteringOverride(int filterType);
 
 // An axis of a level, and the pixel next to a point on it.
 struct PixelAxis {
-    int size;
-    bool repeats;
+    int size = 1;
+    bool repeats = false;
     int first = 0;      // left of or above the point
     float fraction = 0; // from its centre to that of the next
 
     // Repeating pixels have their centres at (i + 0.5) / size; otherwise the first and the last one lie on
     // the border.
-    void locate(double unit, bool centred) {
-        const double c = centred ? unit * size - 0.5 : unit * (size - 1);
+    void locate(double unit, bool centred) { place(centred ? unit * size - 0.5 : unit * (size - 1)); }
+    void place(double c) {
         first = floorToInt(c);
         fraction = float(c - first);
     }

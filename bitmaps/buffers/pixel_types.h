@@ -9,6 +9,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <emmintrin.h>
 
 namespace KUtils {
 
@@ -44,8 +45,9 @@ struct RGB32Bmp {
         argb = uint32_t(i[3]) << 24 | uint32_t(i[0]) << 16 | uint32_t(i[1]) << 8 | uint32_t(i[2]);
     }
     explicit operator Color4() const {
-        const Int4 i = {int(argb >> 16 & 255), int(argb >> 8 & 255), int(argb & 255), int(argb >> 24)};
-        return __builtin_convertvector(i, Color4) * (1 / 255.0f);
+        const __m128i zero = {}, bytes = _mm_unpacklo_epi8(_mm_cvtsi32_si128(int(argb)), zero);
+        const Color4 bgra = _mm_cvtepi32_ps(_mm_unpacklo_epi16(bytes, zero));
+        return __builtin_shuffle(bgra, Int4{2, 1, 0, 3}) * (1 / 255.0f);
     }
 };
 
@@ -100,8 +102,8 @@ struct RGB64Bmp {
         r = uint16_t(i[0]), g = uint16_t(i[1]), b = uint16_t(i[2]), a = uint16_t(i[3]);
     }
     explicit operator Color4() const {
-        const Int4 i = {r, g, b, a};
-        return __builtin_convertvector(i, Color4) * (1 / 65535.0f);
+        const __m128i words = _mm_unpacklo_epi16(_mm_loadu_si64(this), __m128i{});
+        return _mm_cvtepi32_ps(words) * (1 / 65535.0f);
     }
 };
 

@@ -1,10 +1,12 @@
 #include "bitmaps/manager/bitmap_manager.h"
 
 #include "bitmaps/buffers/buffer_kinds.h"
+#include "bitmaps/buffers/klimg_buffer.h"
 #include "bitmaps/buffers/sat_buffer.h"
 #include "bitmaps/manager/asset_search.h"
 #include "bitmaps/manager/multi_buffer.h"
 #include "bitmaps/manager/tile_names.h"
+#include "imageio/files/image_error.h"
 #include "sdk/progress/progress_callback.h"
 #include "sdk/text/format.h"
 
@@ -36,8 +38,15 @@ public:
         const bool aborted = progress && progress->GetAbort();
         if (!aborted) {
             buffer = newBuffer(resources, threads, progress, manager, resolver);
-            result = buffer->load(fileName.c_str(), layer.empty() ? nullptr : layer.c_str(),
-                                  alpha.empty() ? nullptr : alpha.c_str(), progress, useWindows);
+            result = loadBuffer(progress);
+            const bool noCopy = result.getErrorCode() == int(ImgErrorCode::write);
+            if (noCopy && bufferKind == bufferTileCache && !(progress && progress->GetAbort())) {
+                if (progress)
+                    progress->WarningMsg("Cannot write a tiled copy of \"%s\"; it is read into memory.",
+                                         fileName.c_str());
+                buffer = newMipMap(resources, threads);
+                result = loadBuffer(progress);
+            }
             if (result.error() && progress && progress->GetAbort()) { // so it was never wanted
                 buffer.reset();
                 result = {};
@@ -79,9 +88,18 @@ private:
         if (tileKind) return newMultiBuffer(fileName, resources, threads, manager, resolver);
         reportMissingAsset(fileName, progress, resolver, manager.getAbortOnMissingAsset());
         if (bufferKind == bufferSummedArea) return newSATBmpFloatBuf(fileName.c_str());
+        if (bufferKind == bufferTileCache) return newKLImgBmpBuffer(resources, threads);
+        return newMipMap(resources, threads);
+    }
+    std::unique_ptr<BmpFloatBuf> newMipMap(ResourceManager* resources, ThreadManager* threads) {
         auto mipMap = createTextureBuffer(resources, threads, fileName.c_str());
         mipMap->setFilterType(filterType);
         return mipMap;
+    }
+
+    ErrorCode loadBuffer(ProgressCallback* progress) {
+        return buffer->load(fileName.c_str(), layer.empty() ? nullptr : layer.c_str(),
+                            alpha.empty() ? nullptr : alpha.c_str(), progress, useWindows);
     }
 
     void finishLoading(const ErrorCode& result, ProgressCallback* progress) {

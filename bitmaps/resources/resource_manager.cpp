@@ -147,7 +147,7 @@ public:
     void useResource(int thread, Resource* resource) override {
         if (!resource || !resource->record) return;
         ResourceRecord& record = *resource->record;
-        stamp(thread, record);
+        stamp(record);
         int state = acquire(record);
         if (state != unloaded) {
             release(record, state + 1);
@@ -166,6 +166,7 @@ public:
         record.wasLoaded = true;
         addMemUsage(record.size);
         release(record, idle + 1);
+        if (const int slot = getSlot(thread); slot >= 0) slots[size_t(slot)].loaded = true;
     }
     void releaseResource(int, Resource* resource, int) override {
         if (!resource || !resource->record) return;
@@ -173,8 +174,7 @@ public:
         release(*resource->record, state > idle ? state - 1 : state);
     }
     void touchParent(int thread, Resource* resource) override {
-        if (resource && resource->parent && resource->parent->record)
-            stamp(thread, *resource->parent->record);
+        if (resource && resource->parent && resource->parent->record) stamp(*resource->parent->record);
     }
 
     int64_t getMemUsage() override { return total; }
@@ -202,11 +202,16 @@ public:
         const int slot = getSlot(thread);
         if (slot < 0) return;
         access.enterShared(slot);
-        if (slots[size_t(slot)].stamped) {
-            slots[size_t(slot)].stamped = false;
+        const bool over = overLimit();
+        if (over || slots[size_t(slot)].loaded) {
+            slots[size_t(slot)].loaded = false;
             clock.fetch_add(1, std::memory_order_relaxed);
         }
-        if (!overLimit() || !access.tryEnterExclusive(slot)) return;
+        const auto stillOver = [this] { // another thread may have been first
+            checkedTotal = 0;
+            return overLimit();
+        };
+        if (!over || !access.tryEnterExclusive(slot, stillOver)) return;
         try {
             purge(thread);
         } catch (...) {
@@ -238,7 +243,7 @@ public:
 
 private:
     struct alignas(128) Slot {
-        std::atomic<bool> stamped = false;
+        std::atomic<bool> loaded = false;
 
         Slot() = default;
         Slot(const Slot&) {}
@@ -247,12 +252,11 @@ private:
     bool hasSlot(int thread) const { return thread >= 0 && thread < access.getSlotCount(); }
     int getSlot(int thread) const { return hasSlot(thread) ? thread : access.getSlotCount() - 1; }
 
-    // The clock goes on between two accesses that used something: what is not used costs the threads nothing.
-    void stamp(int thread, ResourceRecord& record) {
+    // The clock goes on with the loads, and while there is too much: otherwise threads only read it.
+    void stamp(ResourceRecord& record) {
         int64_t now = clock.load(std::memory_order_relaxed);
         if (record.lastUse.load(std::memory_order_relaxed) != now)
             record.lastUse.store(now, std::memory_order_relaxed);
-        if (hasSlot(thread)) slots[size_t(thread)].stamped.store(true, std::memory_order_relaxed);
     }
 
     // limit above 0: bytes that may be taken; below 0: bytes of the machine's memory that shall stay free,
@@ -293,8 +297,6 @@ private:
     // The calling thread is alone.
     void purge(int thread) {
         std::lock_guard lock(registry);
-        checkedTotal = 0;
-        if (!overLimit()) return; // another thread was here first
         if (progress) progress->beginStep("Unloading geometry...");
         auto now = std::chrono::steady_clock::now();
         if (progress && !warned && purgeEnd.time_since_epoch().count() &&

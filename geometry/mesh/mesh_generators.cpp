@@ -10,18 +10,17 @@ void MeshGeomGen::registerGeometry(KeloRenderer* renderer) {
     KeloSequenceData* sequence = renderer->getSequenceData();
     rayServer = sequence->rayServer;
     id = uint32_t(rayServer->newRayID());
-    const int count = mesh().getNumFaces();
-    firstFaceID = rayServer->newRayIDs(count);
+    firstFaceID = rayServer->newRayIDs(mesh().getNumFaces());
 
     auto* source = queryInterface<GeomMeshInterface>(instance.owner);
     auto* environment = source && source->isEnvironmentGeometry()
                             ? queryInterface<SequenceDataEnvironmentGeometry>(sequence)
                             : nullptr;
     beginInstance(*rayServer);
-    for (int face = 0; face < count; face++) addFace(*rayServer, face);
+    addFaces(*rayServer, sequence->threadManager);
     if (environment) {
         if (RayServerInterface2* around = environment->getRayServer())
-            for (int face = 0; face < count; face++) addFace(*around, face);
+            addFaces(*around, sequence->threadManager);
         environment->objectAdded();
     }
     endInstance(*rayServer);
@@ -71,10 +70,10 @@ void StaticMeshGeomGen::changeMaterial(MaterialInterface* before, MaterialInterf
     if (rayServer) rayServer->updateStaticInstance(key(), before, now);
 }
 
-void StaticMeshGeomGen::addFace(RayServerInterface2& server, int face) {
-    float corners[9];
-    placeCorners(mesh(), 0, face, corners);
-    server.addStaticTriangle(this, firstFaceID + face, corners);
+void StaticMeshGeomGen::addFaces(RayServerInterface2& server, ThreadManager* threadManager) {
+    server.addStaticTriangles(
+        this, firstFaceID, mesh().getNumFaces(),
+        [this](int face, float v[9]) { placeCorners(mesh(), 0, face, v); }, threadManager);
 }
 
 void StaticMeshGeomGen::describeFace(const RayQuery& ray, IntersectionData& hit) {
@@ -96,14 +95,16 @@ void MovingMeshGeomGen::changeMaterial(MaterialInterface* before, MaterialInterf
     if (rayServer) rayServer->updateMovingInstance(key(), before, now);
 }
 
-void MovingMeshGeomGen::addFace(RayServerInterface2& server, int face) {
+void MovingMeshGeomGen::addFaces(RayServerInterface2& server, ThreadManager*) {
     const int k = segment.index;
-    float start[9], end[9];
-    placeCorners(mesh(), k, face, start);
-    placeCorners(*instance.getNextMesh(k), k + 1, face, end);
     const auto segments = float(instance.getSampleCount() - 1);
-    server.addMovingTriangle(this, firstFaceID + face, start, end, float(k) / segments,
-                             float(k + 1) / segments);
+    for (int face = 0; face < mesh().getNumFaces(); face++) {
+        float start[9], end[9];
+        placeCorners(mesh(), k, face, start);
+        placeCorners(*instance.getNextMesh(k), k + 1, face, end);
+        server.addMovingTriangle(this, firstFaceID + face, start, end, float(k) / segments,
+                                 float(k + 1) / segments);
+    }
 }
 
 void MovingMeshGeomGen::describeFace(const RayQuery& ray, IntersectionData& hit) {

@@ -30,7 +30,7 @@ protected:
     // Between the two notices that tell which instance the triangles belong to.
     virtual void beginInstance(RayServerInterface2&) = 0;
     virtual void endInstance(RayServerInterface2&) = 0;
-    virtual void addFace(RayServerInterface2&, int face) = 0;
+    virtual void addFaces(RayServerInterface2&, ThreadManager*) = 0;
     // The hit triangle and its smooth normal, at the ray's time.
     virtual void describeFace(const RayQuery&, IntersectionData&) = 0;
 
@@ -53,7 +53,7 @@ public:
 private:
     void beginInstance(RayServerInterface2&) override;
     void endInstance(RayServerInterface2&) override;
-    void addFace(RayServerInterface2&, int face) override;
+    void addFaces(RayServerInterface2&, ThreadManager*) override;
     void describeFace(const RayQuery&, IntersectionData&) override;
     uint64_t key() const { return uintptr_t(&instance); }
 };
@@ -66,7 +66,7 @@ public:
 private:
     void beginInstance(RayServerInterface2&) override;
     void endInstance(RayServerInterface2&) override;
-    void addFace(RayServerInterface2&, int face) override;
+    void addFaces(RayServerInterface2&, ThreadManager*) override;
     void describeFace(const RayQuery&, IntersectionData&) override;
     uint64_t key() const { return uintptr_t(this); }
 };

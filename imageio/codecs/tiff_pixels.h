@@ -14,8 +14,8 @@ struct CloseTIFF {
 };
 using TIFFHandle = std::unique_ptr<TIFF, CloseTIFF>;
 
-constexpr char readTIFF[] =
-    "rm"; // not mapped: the file would count as our memory, and a shrinking one end us
+// A mapped file would count as our memory, and end the process when somebody shortens it.
+constexpr char readTIFF[] = "rm";
 
 void initTIFFLibrary();                                      // makes libtiff silent
 TIFFHandle openTIFF(const char* fileName, const char* mode); // an existing file; throws the open error

@@ -1,5 +1,6 @@
 #include "platform/environment.h"
 #include "platform/events.h"
+#include "platform/file.h"
 #include "platform/paths.h"
 #include "platform/ipc.h"
 #include "platform/process.h"
@@ -7,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -31,6 +33,17 @@ TEST(Files, MaskFindsSortedWithoutLetterCase) {
     EXPECT_THAT(find(""), IsEmpty());
     EXPECT_THAT(findFiles("/nowhere/*"), IsEmpty());
     fs::remove_all(folder);
+}
+
+TEST(Files, ManyCanBeOpen) {
+    rlimit limit;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    limit.rlim_cur = 20;
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+    platform::allowManyOpenFiles();
+    std::vector<platform::File> files(50);
+    for (platform::File& file : files)
+        EXPECT_EQ(file.open("/dev/null", true, false, platform::File::existing), 0);
 }
 
 TEST(Files, PathsTakeBothSeparators) {

@@ -36,7 +36,7 @@ public:
     InstalledInterface(const InstalledInterface&) = delete;
     ~InstalledInterface() { remove(); }
 
-    void add(PluginBase& to, PluginInterface& what) {
+    template<class Interface> void add(PluginBase& to, Interface& what) {
         remove();
         owner = &to, interface = &what;
         to.addInterface(&what, 0);

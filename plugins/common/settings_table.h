@@ -20,6 +20,7 @@
 #include <kelo/setup.h>
 
 #include <functional>
+#include <string>
 #include <tuple>
 
 namespace KUtils {
@@ -49,10 +50,10 @@ template<class Part> Part* findPart(KeloSequenceData& s) {
     else if constexpr (std::is_base_of_v<Part, KeloSequenceData>)
         return &s;
     else
-        return &std::get<Part&>(std::tie(
-            s.imageFilter, s.imageSampler, s.camera, s.cameraDof, s.motionBlur, s.gi, s.dmcGI,
-            s.irradianceMap, s.photonMap, s.lightCache, s.caustics, s.raycaster, s.regionsGenerator,
-            s.dmcSampler, s.colorMapping, s.options, s.defaultDisplacement, s.exr, s.renderChannels));
+        return &std::get<Part&>(std::tie(s.imageSampler, s.camera, s.cameraDof, s.motionBlur, s.gi, s.dmcGI,
+                                         s.irradianceMap, s.photonMap, s.lightCache, s.caustics, s.raycaster,
+                                         s.regionsGenerator, s.dmcSampler, s.colorMapping, s.options,
+                                         s.defaultDisplacement, s.renderChannels));
 }
 template<class Part> Part* findPart(KeloFrameData& frame) {
     if constexpr (std::is_base_of_v<Part, KeloFrameData>)
@@ -61,8 +62,12 @@ template<class Part> Part* findPart(KeloFrameData& frame) {
         return queryInterface<Part>(&frame);
 }
 template<class Part>
-constexpr bool isOfFrame = std::is_same_v<Part, FrameFields> || std::is_same_v<Part, FrameDataExposure> ||
-                           std::is_same_v<Part, FrameDataFilmOffset>;
+constexpr bool isOfFrame = std::is_same_v<Part, FrameFields> || std::is_same_v<Part, FrameDataExposure>;
+
+// Begins with the plug-in's type.
+inline void report(Plugin& plugin, const KeloSequenceData& sequence, const std::string& text) {
+    if (sequence.progress) sequence.progress->ErrorMsg("[%s] %s\n", plugin.getPluginTypeName(), text.c_str());
+}
 
 // Writes what its table says. Plug-ins that do more extend the two set-ups.
 class SettingsPlugin : public KeloRenderSettings {
@@ -95,9 +100,6 @@ protected:
         paramList.cacheParams(time, TracePoint());
         for (auto& write : frameValues) write(frame);
     }
-    void report(const KeloSequenceData& sequence, const char* text) {
-        if (sequence.progress) sequence.progress->ErrorMsg("[%s] %s\n", getPluginDesc()->getName(), text);
-    }
 
 private:
     template<class Field> struct Bound {
@@ -111,7 +113,7 @@ private:
 // The record keeps a plain pointer until the next set-up, while the bound string is read anew for every
 // frame.
 template<> struct SettingsPlugin::Bound<const char*> {
-    const char* get() { return (given = now).c_str(); }
+    const char* get() { return (given = now).empty() ? nullptr : given.c_str(); }
     CharString now, given;
 };
 

@@ -6,16 +6,18 @@ namespace KUtils {
 
 KeloPluginDesc &settingsKFB(), &settingsCurrentFrame(), &settingsUnitsInfo(), &settingsRenderChannels(),
     &settingsRegionsGenerator(), &settingsRaycaster(), &settingsDMCSampler(), &settingsDMCGI(),
-    &settingsPhotonMap(), &settingsOutput(), &settingsOptions(), &settingsMotionBlur(), &settingsLightTree(),
-    &settingsLightCache(), &settingsIrradianceMap(), &settingsImageSampler(), &settingsGI(),
-    &settingsDefaultDisplacement(), &settingsColorMapping(), &settingsCaustics(), &settingsCameraDof(),
-    &settingsCamera();
+    &settingsPhotonMap(), &settingsTGA(), &settingsSGI(), &settingsTIFF(), &settingsJPEG(), &settingsPNG(),
+    &settingsEXR(), &settingsOutput(), &settingsOptions(), &settingsMotionBlur(), &settingsLightTree(),
+    &settingsLightCache(), &settingsLightLinker(), &settingsIrradianceMap(), &settingsImageSampler(),
+    &settingsGI(), &settingsEnvironment(), &settingsDefaultDisplacement(), &settingsColorMapping(),
+    &settingsCaustics(), &settingsCameraDof(), &settingsCamera();
 
 KELO_PLUGIN_LIBRARY("Settings", "Settings for Kelo", settingsKFB, settingsCurrentFrame, settingsUnitsInfo,
                     settingsRenderChannels, settingsRegionsGenerator, settingsRaycaster, settingsDMCSampler,
-                    settingsDMCGI, settingsPhotonMap, settingsOutput, settingsOptions, settingsMotionBlur,
-                    settingsLightTree, settingsLightCache, settingsIrradianceMap, settingsImageSampler,
-                    settingsGI, settingsDefaultDisplacement, settingsColorMapping, settingsCaustics,
-                    settingsCameraDof, settingsCamera)
+                    settingsDMCGI, settingsPhotonMap, settingsTGA, settingsSGI, settingsTIFF, settingsJPEG,
+                    settingsPNG, settingsEXR, settingsOutput, settingsOptions, settingsMotionBlur,
+                    settingsLightTree, settingsLightCache, settingsLightLinker, settingsIrradianceMap,
+                    settingsImageSampler, settingsGI, settingsEnvironment, settingsDefaultDisplacement,
+                    settingsColorMapping, settingsCaustics, settingsCameraDof, settingsCamera)
 
 } // namespace KUtils

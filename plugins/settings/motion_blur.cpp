@@ -4,10 +4,19 @@
 
 namespace KUtils {
 
+struct SettingsMotionBlur : SettingsPlugin {
+    using SettingsPlugin::SettingsPlugin;
+
+    void setupSequence(KeloSequenceData* sequence) override {
+        SettingsPlugin::setupSequence(sequence);
+        sequence->motionBlur.subdivs2 = sequence->motionBlur.subdivs;
+    }
+};
+
 KeloPluginDesc& settingsMotionBlur() {
     using Blur = KeloParams::MotionBlurParams;
     // clang-format off
-    static SettingsType type("SettingsMotionBlur", 2005091901, {
+    static SettingsType<SettingsMotionBlur> type("SettingsMotionBlur", 2005091901, {
         {"on", false, &Blur::on},
         {"geom_samples", 2, &Blur::geom_samples},
         {"low_samples", 1, &Blur::low_samples},

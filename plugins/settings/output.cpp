@@ -14,9 +14,9 @@ struct SettingsOutput : SettingsPlugin {
     void setupSequence(KeloSequenceData* sequence) override {
         SettingsPlugin::setupSequence(sequence);
         if (auto* output = queryInterface<SequenceDataOutputOptions>(sequence))
-            setUp(*output);
+            setUp(*sequence, *output);
         else
-            report(*sequence, "Cannot get EXT_SDATA_OUTPUT_OPTIONS interface.");
+            report(*this, *sequence, "Cannot get EXT_SDATA_OUTPUT_OPTIONS interface.");
 
         auto* stamp = queryInterface<SequenceDataFrameStamp>(sequence);
         if (!stamp) installedStamp.add(*sequence, *(stamp = &ownStamp));
@@ -49,7 +49,7 @@ struct SettingsOutput : SettingsPlugin {
     float film_offset_x, film_offset_y;
 
 private:
-    void setUp(SequenceDataOutputOptions& output) {
+    void setUp(const KeloSequenceData& sequence, SequenceDataOutputOptions& output) {
         output.imgWidth = img_width, output.imgHeight = img_height;
         output.pixelAspect = img_pixelAspect;
         output.setFileName(expandEnvironmentVariables(std::string(img_file.orEmpty())).c_str());
@@ -64,7 +64,7 @@ private:
         setFlag(writerNoRGB, img_dontSaveRgbChannel);
         if (img_noAlpha) setFlag(writerNoAlpha, true); // another plug-in may have set it, too
 
-        if (const std::vector<int> frames = readFrames(); !frames.empty())
+        if (const std::vector<int> frames = readFrames(sequence); !frames.empty())
             output.setFrames(frames.data(), int(frames.size()));
 
         PluginBase* writer = output.imageWriter ? output.imageWriter->getPlugin() : nullptr;
@@ -77,8 +77,8 @@ private:
     }
 
     // Numbers, and intervals as lists of their first and last frame.
-    std::vector<int> readFrames() {
-        constexpr size_t most = 1 << 24;
+    std::vector<int> readFrames(const KeloSequenceData& sequence) {
+        constexpr size_t most = 1 << 20;
         std::vector<int> frames;
         KeloPluginParameter* given = paramList.getParam("frames");
         for (int i = 0, count = given ? given->getCount(0) : 0; i < count; i++) {
@@ -86,13 +86,13 @@ private:
                 frames.push_back(given->getInt(i, 0));
                 continue;
             }
-            ListHandle interval = given->openList(i);
-            if (interval && given->getCount(0) == 2) {
+            const ListHandle interval = given->openList(i);
+            if (given->getCount(0) == 2) {
                 const int64_t first = given->getInt(0, 0), last = given->getInt(1, 0);
                 for (int64_t f = first; f <= last && frames.size() <= most; f++) frames.push_back(int(f));
             }
             given->closeList(interval);
-            if (frames.size() > most) return {};
+            if (frames.size() > most) return report(*this, sequence, "Too many frames."), std::vector<int>();
         }
         return frames;
     }

@@ -151,15 +151,13 @@ public:
         constexpr int64_t most = 1 << 24;
         freeRegions();
         if (width <= 0 || height <= 0 || xc < 1 || yc < 1) return -1;
-        grid = {left, top, width, height};
-        if (xymeans == sizeInPixels)
-            grid.cols = (width - 1) / xc + 1, grid.rows = (height - 1) / yc + 1, grid.cellWidth = xc,
-            grid.cellHeight = yc;
-        else if (xymeans == numberOfRegions)
-            grid.cols = xc, grid.rows = yc, grid.cellWidth = width / xc, grid.cellHeight = height / yc;
-        else
-            return -1;
-        return int64_t(grid.cols) * grid.rows <= most ? 0 : -1;
+        if (xymeans != sizeInPixels && xymeans != numberOfRegions) return -1;
+        const bool inPixels = xymeans == sizeInPixels;
+        const int cols = inPixels ? (width - 1) / xc + 1 : xc, rows = inPixels ? (height - 1) / yc + 1 : yc;
+        if (int64_t(cols) * rows > most) return -1;
+        grid = {
+            left, top, width, height, cols, rows, inPixels ? xc : width / xc, inPixels ? yc : height / yc};
+        return 0;
     }
     void generate() override {
         std::vector<Cell> cells;

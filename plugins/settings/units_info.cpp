@@ -10,7 +10,7 @@ struct SettingsUnitsInfo : SettingsPlugin {
     void setupSequence(KeloSequenceData* sequence) override {
         SettingsPlugin::setupSequence(sequence);
         if (!queryInterface<SequenceDataUnitsInfo>(sequence))
-            report(*sequence, "Cannot get EXT_SDATA_UNITSINFO interface.");
+            report(*this, *sequence, "Cannot get EXT_SDATA_UNITSINFO interface.");
     }
 };
 

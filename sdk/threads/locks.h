@@ -90,14 +90,22 @@ public:
         int own = slots[i].inside;
         while (own > 0 && !slots[i].inside.compare_exchange_weak(own, 0)) {
         }
+        alone.lock();
         becomeAlone(std::max(own, 0));
     }
-    // For one that is in once. False when its slot holds others too.
-    bool tryEnterExclusive(int i) {
+    // For one that is in once, if it is still wanted when its turn comes. False also when its slot holds
+    // others.
+    template<class Wanted> bool tryEnterExclusive(int i, const Wanted& isWanted) {
         int own = 1;
         if (!slots[i].inside.compare_exchange_strong(own, 0)) return false;
-        becomeAlone(1);
-        return true;
+        alone.lock();
+        if (isWanted()) {
+            becomeAlone(1);
+            return true;
+        }
+        slots[i].inside++;
+        alone.unlock();
+        return false;
     }
     void leaveExclusive(int i) {
         slots[i].inside += saved.back();
@@ -117,7 +125,6 @@ private:
     };
 
     void becomeAlone(int inside) {
-        alone.lock();
         saved.push_back(inside);
         if (saved.size() > 1) return;
         owner = std::this_thread::get_id();

@@ -55,6 +55,16 @@ private:
     int iterations = 0;
 };
 
+// work(i) for every i below count, on as many workers as there are processors; without a manager on this thread.
+template<class Work> void parallelFor(ThreadManager* manager, int count, const Work& work) {
+    struct Job final : MultiThreadedFor {
+        explicit Job(const Work& work) : work(work) {}
+        void iteration(int i, int*, int, int) override { work(i); }
+        const Work& work;
+    } job(work);
+    static_cast<MultiThreadedFor&>(job).run(count > 1 ? manager : nullptr, count, 0, nullptr, 0);
+}
+
 ThreadManager* newDefaultThreadManager();
 void deleteDefaultThreadManager(ThreadManager*);
 

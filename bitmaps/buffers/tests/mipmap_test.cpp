@@ -1,5 +1,7 @@
 #include "bitmaps/buffers/buffer_kinds.h"
+#include "bitmaps/buffers/filters.h"
 #include "bitmaps/buffers/mip_levels.h"
+#include "platform/environment.h"
 
 #include <gmock/gmock.h>
 
@@ -160,4 +162,16 @@ TEST(MipMap, TakesAlphaFromLuminanceOfOpaqueImages) {
         EXPECT_FLOAT_EQ(buffer->getPixel(0, 0).alpha, alpha == 1 ? 0.3f + 0.295f : 1);
         EXPECT_FLOAT_EQ(buffer->getPixel(1, 0).alpha, alpha);
     }
+}
+
+// The variable counts from the first lookup of a process on.
+TEST(TextureFilterDeathTest, IsOverriddenForAllTextures) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const std::pair<const char*, int> cases[] = {{"1", 1}, {"2", 2}, {"0", 0}, {"", 0}, {"cubic", 0}};
+    for (const auto& [text, filter] : cases) {
+        platform::setEnvironment("KELO_TEX_FILTERING", text);
+        EXPECT_EXIT(std::_Exit(10 + getTexFilteringOverride(1) + getTexFilteringOverride(2)),
+                    testing::ExitedWithCode(10 + 2 * filter), "");
+    }
+    platform::setEnvironment("KELO_TEX_FILTERING", nullptr);
 }

@@ -1,3 +1,4 @@
+#include "bitmaps/buffers/pixel_types.h"
 #include "bitmaps/manager/asset_search.h"
 #include "bitmaps/manager/bitmap_manager.h"
 #include "bitmaps/manager/multi_buffer.h"
@@ -124,6 +125,16 @@ TEST_F(ManagerTest, LoadsEachFileOnceForAllWhoWantItAlike) {
     EXPECT_EQ(red(handle), 0) << "this manager keeps what it has";
     manager->unloadAll(0);
     EXPECT_EQ(manager->getBitmapBuffer(handle), nullptr);
+}
+
+TEST_F(ManagerTest, KeepsTheBytesOfTheFile) {
+    PixelSource pixels(1, 1, [](int, int) { return AColor(0.4f, 0.5f, 0.5f, 1); });
+    ASSERT_FALSE(SaveImageFile(path("a.png").c_str(), &pixels, 0, 1, -1).error());
+    BitmapHandle* handle = getHandle(path("a.png"));
+    load(handle);
+    const float uv[] = {0.5f, 0.5f};
+    const AColor color = manager->getBitmapBuffer(handle)->getNearestColor(uv, 0);
+    EXPECT_EQ(RGB32Bmp(toColor4(color)).argb, 0xFF668080);
 }
 
 TEST_F(ManagerTest, TellsAFailureOnce) {

@@ -98,6 +98,18 @@ public:
     }
 };
 
+// What the hit that a query has found tells about its surface.
+inline IntersectionData getIntersectionData(const RayQuery& ray, GenericPrimitive& hit) {
+    IntersectionData data;
+    data.primitive = &hit;
+    data.hitFaceId = ray.hitFaceId;
+    data.hitDistance = ray.hitDistance;
+    for (int i = 0; i < 3; i++) data.point[i] = ray.origin[i] + ray.hitDistance * ray.direction[i];
+    std::copy_n(ray.hitBary, 3, data.bary);
+    hit.setIntersectionData(ray, data);
+    return data;
+}
+
 // A plane or a dome without bounds, tested after all finite geometry; compares with the present hit itself.
 class KELO_API InfinitePrimitive : public GenericPrimitive {};
 

@@ -4,6 +4,8 @@
 
 #include "kelo/primitive.h"
 
+#include <functional>
+
 namespace KUtils {
 
 // true: go on to the next hit. Hits come in order of distance; a miss, or their end, is told once with null.
@@ -66,6 +68,16 @@ public:
     virtual int addStaticTriangleEx(GeometryGenerator*, int id, const float v[9], SimpleStaticTriangle** faceOut) { return 0; }
     virtual int addMovingTriangleEx(GeometryGenerator*, int id, const float v0[9], const float v1[9], float t0, float t1,
                                     SimpleMovingTriangle** faceOut) { return 0; }
+    // As addStaticTriangle, in their order, with ids from firstId on. getCorners is asked from several threads.
+    using GetCorners = std::function<void(int i, float v[9])>;
+    virtual void addStaticTriangles(GeometryGenerator* owner, int firstId, int count, const GetCorners& getCorners,
+                                    ThreadManager*) {
+        for (int i = 0; i < count; i++) {
+            float v[9];
+            getCorners(i, v);
+            addStaticTriangle(owner, firstId + i, v);
+        }
+    }
     // The hits reported. Never trace inside the callback: keep the hit, return, shade.
     virtual int intersectAll(RayQuery*, int thread, IntersectCallback2*, double epsilon) { return 0; }
     virtual void addDynamicStaticMesh(const DynamicGeometryRecord*) {}

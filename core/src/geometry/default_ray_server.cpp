@@ -12,8 +12,8 @@ class RayServer final : public DefaultRayServer {
 public:
     ~RayServer() override { freeMem(); }
 
-    void setParams(const RayServerParams& values) override {
-        params = values;
+    // The values are measures for trees of planes; these trees find their own.
+    void setParams(const RayServerParams&) override {
         threads.clear();
         set.resourceManager = nullptr;
         set.resetIDs();
@@ -25,11 +25,18 @@ public:
     int addStaticTriangleEx(GeometryGenerator* owner, int id, const float v[9],
                             SimpleStaticTriangle** out) override {
         SimpleStaticTriangle* face = set.sets[dynamicSet].still.addFace(owner, id);
-        std::copy_n(v, 3, face->p0);
-        std::copy_n(v + 3, 3, face->p1);
-        std::copy_n(v + 6, 3, face->p2);
+        setCorners(*face, v);
         if (out) *out = face;
         return 1;
+    }
+    void addStaticTriangles(GeometryGenerator* owner, int firstId, int count, const GetCorners& getCorners,
+                            ThreadManager* threadManager) override {
+        auto write = [&](SimpleStaticTriangle& face, int i) {
+            float v[9];
+            getCorners(i, v);
+            setCorners(face, v);
+        };
+        set.sets[dynamicSet].still.addFaces(owner, firstId, count, threadManager, write);
     }
     int addMovingTriangle(GeometryGenerator* owner, int id, const float v0[9], const float v1[9], float t0,
                           float t1) override {
@@ -109,9 +116,9 @@ public:
     int newRayIDs(int count) override { return set.newRayIDs(count); }
 
     int getNumStaticTriangles() override { return set.sets[0].still.count(); }
-    void getStaticTriangle(int index, float v[9]) override { copyCorners(set.sets[0].still, index, v); }
+    void getStaticTriangle(int index, float v[9]) override { copyCorners(set.sets[0], index, v); }
     int getNumDynamicTriangles() override { return set.sets[1].still.count(); }
-    void getDynamicTriangle(int index, float v[9]) override { copyCorners(set.sets[1].still, index, v); }
+    void getDynamicTriangle(int index, float v[9]) override { copyCorners(set.sets[1], index, v); }
     void setDynamicSetMode(int on) override { dynamicSet = on != 0; }
     void freeDynamicSet() override { set.freeDynamicSet(); }
     int buildDynamicSet(int threadCount, ResourceManager*, ProgressCallback* progress,
@@ -136,10 +143,12 @@ private:
         Access(ResourceManager* manager, Thread& state, int index, bool foreign)
             : manager(manager), state(foreign ? nullptr : &state), index(index) {
             state.rays.fetch_add(1, std::memory_order_relaxed);
-            if (manager && (foreign || state.depth++ == 0)) manager->beginAccess(index);
+            if (manager && (foreign || state.depth == 0)) manager->beginAccess(index);
+            if (!foreign) state.depth++;
         }
         ~Access() {
-            if (manager && (!state || --state->depth == 0)) manager->endAccess(index);
+            if (state) state->depth--;
+            if (manager && (!state || state->depth == 0)) manager->endAccess(index);
         }
 
     private:
@@ -165,15 +174,16 @@ private:
         counts[4] = int64_t(set.infinitePrimitives.size());
     }
 
-    static void copyCorners(SDTreeBunch& triangles, int index, float v[9]) {
-        const SimpleStaticTriangle& face = triangles[index];
-        std::copy_n(face.p0, 3, v);
-        std::copy_n(face.p1, 3, v + 3);
-        std::copy_n(face.p2, 3, v + 6);
+    static void setCorners(SimpleStaticTriangle& face, const float v[9]) {
+        std::copy_n(v, 3, face.p0);
+        std::copy_n(v + 3, 3, face.p1);
+        std::copy_n(v + 6, 3, face.p2);
+    }
+    static void copyCorners(const GeometrySet::Triangles& triangles, int index, float v[9]) {
+        std::copy_n(triangles.still.getTriangle(index).v, 9, v);
     }
 
     GeometrySet set;
-    RayServerParams params;
     std::mutex mutex;
     std::vector<Thread> threads; // and one for all that are no render threads; none before a build
     bool dynamicSet = false;

@@ -72,8 +72,10 @@ CharString ShaderSource::getFunctionsSource() const {
 
 void ShaderSource::printReference(const char* kind, PluginBase* object, const char* parameter) {
     auto* plugin = dynamic_cast<Plugin*>(object);
-    const char* name = plugin && plugin->getName() ? plugin->getName() : "";
-    printf("%s %s %s\n", kind, name, parameter);
+    std::string name = plugin && plugin->getName() ? plugin->getName() : "";
+    std::ranges::replace_if(
+        name, [](char c) { return uint8_t(c) < ' '; }, '_'); // a line is a statement
+    printf("%s %s %s\n", kind, name.c_str(), parameter);
 }
 
 const char* ShaderSource::getScopeParamIdent(const char* name) const {

@@ -135,9 +135,10 @@ private:
         texture = textureOf<T>(object);
         if constexpr (requires { sizeof(TextureAdapter<T>); })
             if (AnyTexture other(object); !texture && other) {
-                auto made = std::make_unique<TextureAdapter<T>>(other);
-                texture = made.get();
-                adapter = std::move(made);
+                // Others may hold the adapter for as long as its source stays.
+                if (!adapter || adapted != other) adapter = std::make_unique<TextureAdapter<T>>(other);
+                adapted = other;
+                texture = static_cast<TextureAdapter<T>*>(adapter.get());
             }
     }
 
@@ -152,6 +153,7 @@ private:
 
     Field field;
     std::unique_ptr<PluginInterface> adapter;
+    AnyTexture adapted{nullptr};
     std::vector<PluginBase*> plugins;
 };
 

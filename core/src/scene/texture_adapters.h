@@ -27,6 +27,7 @@ public:
           integer(textureOf<TextureIntInterface>(object)) {}
 
     explicit operator bool() const { return color || number || integer; }
+    bool operator==(const AnyTexture&) const = default;
     PluginBase* getPlugin() const {
         return color ? color->getPlugin() : number ? number->getPlugin() : integer->getPlugin();
     }

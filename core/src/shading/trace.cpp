@@ -33,13 +33,7 @@ private:
     bool take(const RayQuery& ray, GenericPrimitive* primitive) {
         called = true;
         if (!primitive) return false;
-        IntersectionData hit;
-        hit.primitive = primitive;
-        hit.hitFaceId = ray.hitFaceId;
-        hit.hitDistance = ray.hitDistance;
-        for (int i = 0; i < 3; i++) hit.point[i] = ray.origin[i] + ray.hitDistance * ray.direction[i];
-        std::copy_n(ray.hitBary, 3, hit.bary);
-        primitive->setIntersectionData(ray, hit);
+        IntersectionData hit = getIntersectionData(ray, *primitive);
         if (passes(hit)) return true;
 
         if (Resource* owner = primitive->parent; owner && owner->record && resources) {
@@ -81,6 +75,14 @@ void shadeVolume(KeloContext& ctx, KeloVolume& volume, Layers& layers) {
     volume.shadeVolume(ctx);
     ctx.volumeResult.composite(ctx.result);
     layers.end();
+}
+
+// A ray that starts at an edge would meet the next face there once more: no hit point is more exact than
+// this.
+double pastOwnEdge(const KeloContext& ctx) {
+    if (!ctx.skipID) return 0;
+    const TracePoint& p = ctx.rayOrigin;
+    return 1e-6 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) / ctx.traceVector.length();
 }
 
 // The fog between start and the hit.
@@ -185,7 +187,8 @@ int KeloPluginRenderer::findIntersection(KeloContext& ctx) {
         constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
         const double origin[3] = {ctx.rayOrigin.x, ctx.rayOrigin.y, ctx.rayOrigin.z};
         RayQuery ray;
-        ray.set(origin, &ctx.traceVector.x, ctx.mint, ctx.maxt, std::min(float(ctx.time), beforeOne));
+        ray.set(origin, &ctx.traceVector.x, ctx.mint + pastOwnEdge(ctx), ctx.maxt,
+                std::min(float(ctx.time), beforeOne));
         ray.skipFaceId = ctx.skipID;
         ray.context = &ctx;
         ray.threadIndex = ctx.threadIndex;

@@ -5,6 +5,7 @@
 #include "core/src/render/render_session.h"
 #include "core/src/renderer_state.h"
 #include "core/src/textures/scene_bitmaps.h"
+#include "platform/file.h"
 #include "plugins/common/library.h"
 #include "sdk/plugin/with_interfaces.h"
 #include "sdk/text/format.h"
@@ -13,11 +14,14 @@
 #include <kelo/shadedata.h>
 #include <kelo/texture.h>
 
+#include <algorithm>
+#include <climits>
 #include <cmath>
 
 namespace KUtils {
 
 SceneBitmaps::SceneBitmaps(KeloSequenceData& sequence) {
+    platform::allowManyOpenFiles(); // tiled images stay open
     constexpr int64_t megabyte = 1 << 20;
     resources->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte, sequence.progress,
                     sequence.threadManager);
@@ -69,11 +73,7 @@ public:
 
     void frameBegin(KeloRenderer* renderer) override {
         KeloPlugin::frameBegin(renderer);
-        std::shared_ptr<RenderSession> session = renderer->getState()->session;
-        if (!session) return;
-        if (!session->bitmaps)
-            session->bitmaps = std::make_unique<SceneBitmaps>(*renderer->getSequenceData());
-        load(*session->bitmaps, *renderer->getSequenceData());
+        if (renderer->getState()->session && !isLoaded()) loadAll(*renderer);
     }
     void renderEnd(KeloRenderer*) override { release(); }
 
@@ -115,8 +115,42 @@ public:
     }
 
 private:
+    bool isLoaded() const { return loadedFile == file.orEmpty() && loadedFilter == filterType; }
+
+    // The first texture of a frame loads the images of all of them, several at once.
+    static void loadAll(KeloRenderer& renderer) {
+        struct Collect : EnumPluginCallback {
+            int process(Plugin* plugin) override {
+                if (auto* found = dynamic_cast<BitmapBuffer*>(plugin)) {
+                    found->KeloPlugin::frameBegin(renderer);
+                    if (!found->isLoaded()) waiting.push_back(found);
+                }
+                return 1;
+            }
+            KeloRenderer* renderer;
+            std::vector<BitmapBuffer*> waiting;
+        } collect;
+        collect.renderer = &renderer;
+        renderer.getPluginManager()->enumPlugins(&collect);
+
+        KeloSequenceData& sequence = *renderer.getSequenceData();
+        std::unique_ptr<SceneBitmaps>& bitmaps = renderer.getState()->session->bitmaps;
+        if (!bitmaps) bitmaps = std::make_unique<SceneBitmaps>(sequence);
+        struct Job : MultiThreadedFor {
+            Job(const std::vector<BitmapBuffer*>& waiting, SceneBitmaps& bitmaps, KeloSequenceData& sequence)
+                : waiting(waiting), bitmaps(bitmaps), sequence(sequence) {}
+            void iteration(int i, int*, int, int) override { waiting[size_t(i)]->load(bitmaps, sequence); }
+            const std::vector<BitmapBuffer*>& waiting;
+            SceneBitmaps& bitmaps;
+            KeloSequenceData& sequence;
+        } job(collect.waiting, *bitmaps, sequence);
+        const int count = int(collect.waiting.size()), threads = std::min(count, sequence.numThreads);
+        job.run(threads > 1 ? sequence.threadManager : nullptr, count, threads, sequence.progress, 0);
+    }
+
     void load(SceneBitmaps& bitmaps, KeloSequenceData& sequence) {
         release();
+        loadedFile = file.orEmpty(), loadedFilter = filterType;
         char path[4096];
         copyString(path, file.orEmpty(), sizeof path);
         const bool tiled = getTileNameKind(path, nullptr);
@@ -136,6 +170,7 @@ private:
             buffer = nullptr;
     }
     void release() {
+        loadedFilter = notLoaded;
         buffer = tiles = nullptr;
         if (handle) manager->releaseBitmapHandle(std::exchange(handle, nullptr));
     }
@@ -151,6 +186,9 @@ private:
     CharString file;
     float gamma, filterBlur;
     int colorSpace, filterType;
+    static constexpr int notLoaded = INT_MIN;
+    std::string loadedFile;
+    int loadedFilter = notLoaded;
     BmpManager* manager = nullptr;
     BitmapHandle* handle = nullptr;
     BmpFloatBuf* buffer = nullptr;

@@ -2,6 +2,8 @@
 
 #include "imageio/codecs/tests/codec_fixture.h"
 
+#include <csignal>
+#include <sys/resource.h>
 #include <tiffio.h>
 
 TEST_F(Codecs, WhatIsWrittenReadsBack) {
@@ -183,6 +185,11 @@ TEST_F(Codecs, DamagedFilesAreRefused) {
     }
 }
 
+static void setFileSizeLimit(rlim_t bytes) {
+    const rlimit limit{bytes, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &limit);
+}
+
 TEST_F(Codecs, FailedWritesKeepTheOldFile) {
     struct Interrupted : PixelSource {
         using PixelSource::PixelSource;
@@ -192,16 +199,20 @@ TEST_F(Codecs, FailedWritesKeepTheOldFile) {
         }
     } interrupted(width, height, testColor);
     PixelSource source(width, height, testColor);
+    std::signal(SIGXFSZ, SIG_IGN);
     testing::internal::CaptureStderr();
-    for (const auto& [name, row, code] :
-         {std::tuple("a.png", 0, 7), {"a.jpg", 5, 7}, {"a.exr", 6, 7}, {"a.tif", 8, 1}}) {
-        std::ofstream(name) << "old";
+    for (const char* name : {"a.png", "a.jpg", "a.exr", "a.tif"}) {
+        ASSERT_EQ(SaveImageFile(name, &source, 0, 1, -1).getErrorCode(), 0) << name;
+        const auto size = fs::file_size(name);
+        for (const auto room : {size - 1, size / 2}) { // what a full disk takes
+            setFileSizeLimit(room);
+            const int code = SaveImageFile(name, &source, 0, 1, -1).getErrorCode();
+            setFileSizeLimit(RLIM_INFINITY);
+            EXPECT_EQ(code, 7) << name << ", " << room << " of " << size;
+        }
         EXPECT_EQ(SaveImageFile(name, &interrupted, 0, 1, -1).getErrorCode(), 7) << name;
-        EXPECT_EQ(fs::file_size(name), 3u) << name;
-        EXPECT_EQ(SaveImageFile("/dev/full", &source, 0, 1, row).getErrorCode(), code) << name;
-        EXPECT_EQ(SaveImageFile((std::string("no/folder/") + name).c_str(), &source, 0, 1, -1).getErrorCode(),
-                  1)
-            << name;
+        EXPECT_EQ(fs::file_size(name), size) << name;
+        load(name);
     }
     testing::internal::GetCapturedStderr();
     EXPECT_EQ(std::distance(fs::directory_iterator("."), {}), 4) << "something was left behind";

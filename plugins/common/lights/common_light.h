@@ -3,7 +3,7 @@
 // What all lights share: place, colour, shadows, units, and how these change while the shutter is open.
 
 #include "plugins/common/lights/gather_light.h"
-#include "plugins/common/lights/motion_keys.h"
+#include "plugins/common/motion_keys.h"
 #include "sdk/plugin/with_interfaces.h"
 
 #include <kelo/gpusource.h>

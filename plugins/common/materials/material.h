@@ -1,15 +1,13 @@
 #pragma once
 
-// What every material, BRDF and uvw generator is made of.
+// What every material and BRDF is made of.
 
 #include "plugins/common/sampler_pool.h"
-#include "sdk/plugin/with_interfaces.h"
+#include "plugins/common/textures/texture.h"
 
 #include <kelo/material.h>
-#include <kelo/plugin.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
-#include <kelo/texture.h>
 
 #include <atomic>
 
@@ -53,20 +51,6 @@ public:
 private:
     SamplerPool<Sampler> samplers;
 };
-
-class KeloUVWGen : public WithInterfaces<KeloPlugin, UVWGenInterface> {
-public:
-    using WithInterfaces::WithInterfaces;
-};
-
-// The size of a pixel in uvw space: the box around the origin and both steps to the next pixel.
-Vector getMappedFootprint(const KeloContext&, const Matrix& toUVW);
-
-// Textures answer the same id as generators; null for them.
-UVWGenInterface* getUVWGen(PluginBase*);
-
-// Whether something varies: constants answer as textures too, but a parameter stands behind them.
-bool isRealTexture(PluginInterface*);
 
 // With a linear workflow, colours are stored as they look on the screen; 1 without.
 float getWorkflowGamma(const KeloContext&);

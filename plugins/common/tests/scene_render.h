@@ -13,10 +13,14 @@
 
 namespace KUtils {
 
-class SceneRender : public TestRender {
+template<class Renderer> class SceneRenderWith : public TestRenderWith<Renderer> {
 public:
-    // The scene: {"type": ..., "name": ..., "params": {...}}, ...
-    SceneRender(std::initializer_list<const char*> libraries, const std::string& instances) {
+    using TestRenderWith<Renderer>::plugins, TestRenderWith<Renderer>::progress;
+
+    // The scene: {"type": ..., "name": ..., "params": {...}}, ...; types are the test's own.
+    SceneRenderWith(std::initializer_list<const char*> libraries, const std::string& instances,
+                    std::initializer_list<KeloPluginDesc*> types = {}) {
+        for (KeloPluginDesc* type : types) plugins->registerPluginDesc(type, nullptr);
         for (const char* name : libraries) {
             const std::string library = KELO_STAGE "/keloplugins/kelo_" + std::string(name) + ".so";
             EXPECT_TRUE(plugins->loadLibrary(library.c_str(), nullptr, nullptr)) << library;
@@ -27,8 +31,8 @@ public:
         std::filesystem::remove(path);
         EXPECT_EQ(progress.text, "") << instances;
     }
-    ~SceneRender() {
-        renderer.endSequence();
+    ~SceneRenderWith() {
+        this->renderer.endSequence();
         scene.clear();
     }
 
@@ -48,5 +52,6 @@ public:
 
     KeloScene scene{plugins.get()};
 };
+using SceneRender = SceneRenderWith<FormulaRenderer>;
 
 } // namespace KUtils

@@ -1,7 +1,7 @@
 // A matt surface that may be partly transparent.
 
 #include "plugins/common/library.h"
-#include "plugins/common/materials/gpu_names.h"
+#include "plugins/common/gpu_names.h"
 #include "plugins/materials/brdf_diffuse/diffuse_sampler.h"
 #include "sdk/types/value_functions.h"
 

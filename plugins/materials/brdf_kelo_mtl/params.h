@@ -10,7 +10,9 @@
 
 namespace KUtils {
 
-enum TranslucencyMode : int { translucencyNone, translucencyHard, translucencySoft, translucencyHybrid };
+// What light does that has come through the object: it lights the surface from inside, or part of it goes on
+// through as through frosted glass. Inward: rays enter along the normal, whatever the IOR.
+enum TranslucencyMode : int { translucencyNone, translucencyInward, translucencyMixed, translucencyMatt };
 enum AffectAlpha : int { alphaOpaque, alphaTraced, alphaAllChannels };
 
 struct KeloMtlParams {

@@ -49,7 +49,8 @@ bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u) cons
         sample = material->model->sample(reflectLobe, u, getDMCParam(child, 1));
         if (!keepAbove(ctx, sample)) return false;
     }
-    setReflectDerivs(ctx, child, sample.dir, 0, material->dimDistanceOn ? material->dimDistance : unlimited);
+    const bool ends = material->dimDistanceOn && !(glossyReflection && material->brdfType == keloReflection);
+    setReflectDerivs(ctx, child, sample.dir, 0, ends ? material->dimDistance : unlimited);
     child.copyRayState(ctx);
     child.setDir(sample.dir);
     child.rayProbability = std::max(sample.pdf, 1e-6f);
@@ -85,10 +86,9 @@ bool DRR_BRDF::keepAbove(const KeloContext& ctx, LobeSample& sample) const {
 }
 
 // Reflections fade into the environment before the distance at which they end.
-static void dim(const KeloMtlParams& params, KeloContext& ray, Color& light, Color& alpha) {
-    if (!params.dimDistanceOn || !(ray.hitKind & 3)) return;
-    const float fade = params.dimDistance * params.dimDistanceFalloff;
-    const float left = params.dimDistance - float(ray.hitDistance);
+static void dim(KeloContext& ray, float falloff, Color& light, Color& alpha) {
+    if (ray.maxt >= unlimited || !(ray.hitKind & 3)) return;
+    const float fade = float(ray.maxt) * falloff, left = float(ray.maxt - ray.hitDistance);
     if (left >= fade) return;
     Color environment;
     if (ray.rayFlags & rayEnvironment) {
@@ -111,7 +111,7 @@ public:
         valid = surface.aimReflection(ctx, child, u);
         if (valid == 0) return;
         Color light = child.traceCurrentRay(), hit = child.result.alpha;
-        if (surface.material->brdfType != keloReflection) dim(*surface.material, child, light, hit);
+        dim(child, surface.material->dimDistanceFalloff, light, hit);
         color += light, alpha += hit;
         out = light * surface.reflectWeight;
     }
@@ -158,7 +158,7 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& filter, Color* alphaO
         if (!child) return {};
         aimReflection(ctx, *child, 0);
         light = child->traceCurrentRay(), alpha = child->result.alpha;
-        dim(*material, *child, light, alpha);
+        dim(*child, material->dimDistanceFalloff, light, alpha);
         if (child->result.fragment && ctx.result.fragment)
             ctx.result.fragment->add(child->result.fragment, reflectWeight, 0);
         child->release();

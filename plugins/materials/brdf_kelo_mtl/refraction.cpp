@@ -44,7 +44,7 @@ bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u) cons
         aim(ctx, child, ctx.depth < point.refractDepth ? refracted : ctx.rayDir);
         return true;
     }
-    const Vector axis = material->translucency == translucencyHard ? -normal : refracted;
+    const Vector axis = material->translucency == translucencyInward ? -normal : refracted;
     const Vector dir = sampleCosineLobe(axis, refractExponent, u, getDMCParam(child, 1));
     const bool leaves = backSide != totalReflection;
     if (dot(dir, geomNormal) * (leaves ? -1 : 1) > 0) return false;
@@ -55,7 +55,7 @@ bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u) cons
 
 // Each wavelength bends in its own way. A ray that has one keeps it, else weight is the colour of its own.
 bool DRR_BRDF::aimDispersed(KeloContext& ctx, KeloContext& child, float u, Color& weight) const {
-    const Vector micro = sampleCosineLobe(frontNormal, refractExponent, u, getDMCParam(child, 1));
+    const Vector micro = sampleCosineLobe(bendNormal, refractExponent, u, getDMCParam(child, 1));
     float wavelength = ctx.wavelength;
     weight = Color::white();
     if (wavelength == 0) {
@@ -64,8 +64,8 @@ bool DRR_BRDF::aimDispersed(KeloContext& ctx, KeloContext& child, float u, Color
         child.wavelength = wavelength;
     }
     const RefractedRay ray = refract(ctx.rayDir, micro, brdfFitCurve(wavelength, ior, material->dispersion));
-    const float height = dot(ray.dir, frontNormal);
-    if (onBack ? (height < 0) != ray.totalReflection : height > 0) return false;
+    const float height = dot(ray.dir, bendNormal);
+    if (backSide ? (height < 0) != ray.totalReflection : height > 0) return false;
     aim(ctx, child, ray.dir);
     child.rayProbability = ctx.rayProbability;
     return true;

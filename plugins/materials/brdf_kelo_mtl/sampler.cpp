@@ -73,7 +73,9 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
         point.refractGlossiness < sharpGlossiness ? 1.0 - point.refractGlossiness : sharpest;
     refractExponent = float(1 / std::pow(roughness, 3.5) - 1);
 
-    mirror = mirrored(ctx.rayDir, normal);
+    const bool looksAway = dot(ctx.rayDir, normal) * dot(ctx.rayDir, geomNormal) < 0;
+    bendNormal = looksAway ? geomNormal : normal;
+    mirror = mirrored(ctx.rayDir, bendNormal);
     if (dot(mirror, geomNormal) * dot(ctx.rayDir, geomNormal) > 0) mirror = mirrored(ctx.rayDir, geomNormal);
     setReflectivity(ctx);
     shareLight(ctx);
@@ -94,16 +96,17 @@ void DRR_BRDF::setReflectivity(KeloContext& ctx) {
     float fresnelIor = point.fresnelIor / outerIor;
     ior = point.ior / outerIor;
 
-    refracted = -normal, totalReflection = false;
+    refracted = -bendNormal, totalReflection = false;
     if (lengthSqr(refractWeight) > 1e-6 || material->fresnel) {
-        const RefractedRay ray = refract(ctx.rayDir, normal, ior);
+        const RefractedRay ray = refract(ctx.rayDir, bendNormal, ior);
         refracted = ray.dir, totalReflection = ray.totalReflection;
     }
     if (!totalReflection) {
         if (backSide && !material->reflectOnBack)
             reflectWeight = Color();
         else if (material->fresnel)
-            reflectWeight *= std::clamp(getFresnel(ctx.rayDir, normal, refracted, fresnelIor), 0.0f, 1.0f);
+            reflectWeight *=
+                std::clamp(getFresnel(ctx.rayDir, bendNormal, refracted, fresnelIor), 0.0f, 1.0f);
     } else if (material->dispersionOn) {
         reflectWeight = Color();
     } else {
@@ -123,9 +126,9 @@ void DRR_BRDF::shareLight(KeloContext& ctx) {
     if (material->reflectTrace) refractWeight *= passBy(reflectWeight, mode);
 
     const int translucent = material->translucency;
-    if (backSide && (translucent == translucencyHard || (translucent && !(ctx.rayFlags & rayInside)))) {
+    if (backSide && (translucent == translucencyInward || (translucent && !(ctx.rayFlags & rayInside)))) {
         const Color light = clamp(point.translucency, 0, 1);
-        const float through = translucent == translucencyHard || translucent == translucencyHybrid
+        const float through = translucent == translucencyInward || translucent == translucencyMatt
                                   ? 0
                                   : point.refractGlossiness;
         reflectWeight = Color();

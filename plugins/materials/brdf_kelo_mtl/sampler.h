@@ -111,6 +111,7 @@ private:
 
     // Of the side that was asked for:
     Vector normal, geomNormal;
+    Vector bendNormal;     // where the smooth normal looks away from the ray, that of the face
     bool backSide = false; // the ray comes from behind them
     bool gathers = false;  // diffuse rays may meet the same lights
     Color diffuseWeight, reflectWeight, refractWeight;

@@ -11,7 +11,7 @@ namespace KUtils {
 
 struct ParamValue {
     const char* name;
-    std::variant<int, float, Color, PluginBase*> value;
+    std::variant<int, float, Color, AColor, PluginBase*> value;
 };
 
 class MaterialSurface : public Surface {
@@ -19,6 +19,10 @@ public:
     using Surface::Surface;
     void shade(KeloContext& ctx) override { material->shade(ctx); }
     MaterialInterface* material = nullptr;
+};
+
+struct Floor : MaterialSurface {
+    Floor() : MaterialSurface({-10, -10, 0}, {20, 0, 0}, {0, 20, 0}) {}
 };
 
 class MaterialScene : public TestScene {
@@ -45,6 +49,7 @@ public:
             KeloPluginParameter* operator()(int v) { return new DefIntParam(name, v); }
             KeloPluginParameter* operator()(float v) { return new DefFloatParam(name, v); }
             KeloPluginParameter* operator()(const Color& v) { return new DefAColorParam(name, AColor(v)); }
+            KeloPluginParameter* operator()(const AColor& v) { return new DefAColorParam(name, v); }
             KeloPluginParameter* operator()(PluginBase* v) { return new DefPluginParam(name, v); }
             const char* name;
         } makeParam{given.name};
@@ -52,10 +57,12 @@ public:
         ASSERT_TRUE(plugin.setParameter(params.back().get())) << given.name;
     }
 
-    // The BRDF in a plain material.
+    // In a plain material.
+    MaterialInterface* makeMaterial(PluginBase& brdf) {
+        return queryInterface<MaterialInterface>(&make("MtlSingleBRDF", {{"brdf", &brdf}}));
+    }
     MaterialInterface* makeMaterial(const char* brdfType, std::initializer_list<ParamValue> values) {
-        PluginBase* brdf = &make(brdfType, values);
-        return queryInterface<MaterialInterface>(&make("MtlSingleBRDF", {{"brdf", brdf}}));
+        return makeMaterial(make(brdfType, values));
     }
 
     // Ends a render that has begun and begins the next one, with what was set in between.

@@ -1,4 +1,6 @@
 #include "material_scene.h"
+#include "plugins/common/materials/material.h"
+#include "plugins/common/materials/reflection_lobes.h"
 
 using namespace KUtils;
 
@@ -6,10 +8,6 @@ namespace {
 
 const Vector down(0, 0, -1);
 const Color white = Color::white(), black;
-
-struct Floor : MaterialSurface {
-    Floor() : MaterialSurface({-10, -10, 0}, {20, 0, 0}, {0, 20, 0}) {}
-};
 
 TEST(KeloMtl, FresnelTakesFromTheDiffuseLayer) {
     MaterialScene scene;
@@ -47,7 +45,10 @@ TEST(KeloMtl, KeepsTheLightOfAWhiteRoom) {
         {"metal", {{"diffuse", black}, {"reflect", white}, {"reflect_glossiness", 0.7f}}, 1, 1e-4f},
         {"cutout", {{"diffuse", white}, {"opacity", 0.3f}}, 1, 1e-4f},
         {"glass", {{"refract", white}, {"reflect", white}, {"fresnel", 1}}, 1, 1e-4f},
-        {"monochrome", {{"diffuse", white}, {"reflect", Color(1, 0, 0)}, {"option_energy_mode", 1}}, 1, 0.67f},
+        {"monochrome",
+         {{"diffuse", white}, {"reflect", Color(1, 0, 0)}, {"option_energy_mode", 1}},
+         1,
+         0.67f},
     };
     for (int type = 0; type < 4; type++)
         for (const auto& c : cases)
@@ -58,13 +59,327 @@ TEST(KeloMtl, KeepsTheLightOfAWhiteRoom) {
                 KeloPlugin& brdf = scene.make("BRDFKeloMtl", c.params);
                 scene.set(brdf, {"brdf_type", type});
                 PluginBase* reference = &brdf;
-                floor.material = queryInterface<MaterialInterface>(&scene.make("MtlSingleBRDF", {{"brdf", reference}}));
+                floor.material =
+                    queryInterface<MaterialInterface>(&scene.make("MtlSingleBRDF", {{"brdf", reference}}));
                 scene.add(floor);
                 scene.sequence.gi.on = 1;
                 scene.setEnvironment(white);
                 scene.begin();
                 expectNear(scene.trace(-dir, dir, 4), Color(c.expected), c.tolerance);
             }
+}
+
+// At the rim of a round object the smooth normal looks away from the ray.
+TEST(KeloMtl, RimsStayBright) {
+    struct Rim : Floor {
+        void setIntersectionData(const RayQuery& ray, IntersectionData& hit) override {
+            Floor::setIntersectionData(ray, hit);
+            hit.smoothNormal[0] = 0.2f; // the ray comes in at 0.1
+        }
+    };
+    for (std::initializer_list<ParamValue> params : std::initializer_list<std::initializer_list<ParamValue>>{
+             {{"reflect", white}},
+             {{"reflect", white}, {"reflect_glossiness", 0.8f}},
+             {{"refract", white}, {"reflect", white}, {"fresnel", 1}},
+             {{"refract", white}, {"refract_glossiness", 0.95f}},
+             {{"refract", white}, {"dispersion_on", 1}},
+         }) {
+        MaterialScene scene;
+        Rim rim;
+        rim.material = scene.makeMaterial("BRDFKeloMtl", params);
+        scene.add(rim);
+        scene.setEnvironment(white);
+        scene.begin();
+        const Vector dir = normalize0({1, 0, -0.1f});
+        EXPECT_NEAR(scene.trace(-dir, dir, 16).intensity(), 1, 0.03f) << params.size();
+    }
+}
+
+// A lamp counts once, found by its own samples, by the surface's rays, or by both.
+TEST(KeloMtl, HighlightsAreReflectionsOfLights) {
+    for (int type : {phongReflection, blinnReflection, keloReflection})
+        for (float glossiness : {0.3f, 0.6f, 0.85f}) {
+            SCOPED_TRACE(testing::Message() << "model " << type << ", glossiness " << glossiness);
+            MaterialScene scene;
+            AreaLight& light = scene.TestRenderWith::add<AreaLight>(areaLight);
+            LitSurface lamp({-0.6f, -0.5f, 2}, {0, 1, 0}, {1, 0, 0}, light);
+            Floor floor;
+            floor.material = scene.makeMaterial("BRDFKeloMtl", {{"diffuse", black},
+                                                                {"reflect", white},
+                                                                {"brdf_type", type},
+                                                                {"reflect_glossiness", glossiness}});
+            scene.add(floor), scene.add(lamp);
+            scene.begin();
+            const Vector dir = normalize0({0.1f, 0, -1});
+            const Color both = scene.trace({-0.01f, 0, 0.1f}, dir, 64);
+            light.enabled = 0;
+            const Color reflected = scene.trace({-0.01f, 0, 0.1f}, dir, 64);
+            EXPECT_GT(both.r, 0.01f);
+            expectNear(both / reflected, white, 0.02f);
+        }
+}
+
+TEST(KeloMtl, LightGoesThroughGlass) {
+    // A slab of glass over a floor that shines, 2 units thick, with a ray that falls slanted.
+    struct Glow : Surface {
+        using Surface::Surface;
+        void shade(KeloContext& ctx) override {
+            place = float(ctx.hitPoint.x);
+            ctx.result.set(Color::white(), Color(), Color::white(), Color());
+        }
+        float place = 0;
+    };
+    const Vector dir(0.6f, 0, -0.8f);
+    const float straight = 3 * 0.75f, bent = 0.75f + 2 * std::tan(std::asin(0.6f / 1.5f));
+    const struct {
+        const char* what;
+        std::initializer_list<ParamValue> params;
+        float seen, place;
+    } cases[] = {
+        {"clear", {}, 1, bent},
+        {"half opaque", {{"opacity", 0.5f}}, 0, straight},
+        {"thin", {{"refract_ior", 1.0f}}, 1, straight},
+        {"too deep", {{"refract_depth", 0}}, 1, straight},
+        {"too deep for a colour", {{"refract_depth", 0}, {"refract_exit_color_on", 1}}, 0, 0},
+        {"coloured", {{"refract", Color(0.5f)}}, 0.25f, bent},
+        {"foggy",
+         {{"fog_color", Color(0.5f)}, {"fog_unit_scale_on", 0}},
+         std::pow(0.5f, 2 / std::sqrt(0.84f)),
+         bent},
+        {"foggier",
+         {{"fog_color", Color(0.5f)}, {"fog_unit_scale_on", 0}, {"fog_mult", 2.0f}, {"fog_bias", 1.0f}},
+         std::pow(0.25f, std::sqrt(2 / std::sqrt(0.84f))),
+         bent},
+        {"off", {{"refract_trace", 0}}, 0, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        MaterialScene scene;
+        KeloPlugin& glass =
+            scene.make("BRDFKeloMtl", {{"diffuse", black}, {"refract", white}, {"refract_ior", 1.5f}});
+        for (const ParamValue& param : c.params) scene.set(glass, param);
+        MaterialInterface* material = scene.makeMaterial(glass);
+        MaterialSurface top({-9, -9, 0}, {18, 0, 0}, {0, 18, 0}),
+            bottom({-9, -9, -2}, {0, 18, 0}, {18, 0, 0});
+        top.material = bottom.material = material;
+        Glow floor({-9, -9, -2.001f}, {18, 0, 0}, {0, 18, 0});
+        scene.add(top), scene.add(bottom), scene.add(floor);
+        scene.begin();
+        const Color seen = scene.trace(Vector(0.75f, 0, 0) - dir * 1.25f, dir);
+        if (c.seen > 0) expectNear(seen, Color(c.seen), 1e-3f);
+        EXPECT_NEAR(floor.place, c.place, 0.003f);
+    }
+}
+
+// A flat light that rays can hit from either side.
+struct Glow : Surface {
+    using Surface::Surface;
+    void shade(KeloContext& ctx) override {
+        if (ctx.rayFlags & rayShadow) return ctx.result.setTransparent();
+        ctx.result.set(white, black, white, black);
+    }
+};
+
+TEST(KeloMtl, SteepRaysStayInsideGlass) {
+    for (int dispersion : {0, 1}) {
+        MaterialScene scene;
+        Floor surface;
+        surface.material = scene.makeMaterial(
+            "BRDFKeloMtl",
+            {{"diffuse", black}, {"refract", white}, {"refract_ior", 1.5f}, {"dispersion_on", dispersion}});
+        Glow below({-50, -50, -3}, {100, 0, 0}, {0, 100, 0});
+        scene.add(surface), scene.add(below);
+        scene.setEnvironment(Color(0.25f));
+        scene.begin();
+        for (float degrees : {0.0f, 30.0f, 39.0f, 45.0f, 80.0f}) {
+            const float angle = degrees * 0.01745329f;
+            const Vector dir(std::sin(angle), 0, std::cos(angle));
+            EXPECT_NEAR(scene.trace(-dir, dir, 16).intensity(), degrees < 41.8f ? 0.25f : 1, 0.01f)
+                << degrees;
+        }
+    }
+}
+
+TEST(KeloMtl, ReflectionsFadeWithDistance) {
+    for (int type : {phongReflection, keloReflection})
+        for (float glossiness : {1.0f, 0.99f})
+            for (float falloff : {0.0f, 0.25f, 1.0f}) {
+                MaterialScene scene;
+                Floor floor;
+                floor.material =
+                    scene.makeMaterial("BRDFKeloMtl", {{"reflect", white},
+                                                       {"brdf_type", type},
+                                                       {"reflect_glossiness", glossiness},
+                                                       {"reflect_dim_distance_on", 1},
+                                                       {"reflect_dim_distance", 4.0f},
+                                                       {"reflect_dim_distance_falloff", falloff}});
+                Glow above({-50, -50, 2}, {100, 0, 0}, {0, 100, 0});
+                scene.add(floor), scene.add(above);
+                scene.begin();
+                const bool fades = falloff == 1 && !(type == keloReflection && glossiness < 1);
+                EXPECT_NEAR(scene.trace({0, 0, 1}, down).r, fades ? 0.5f : 1, 0.01f);
+            }
+}
+
+TEST(KeloMtl, GlassCastsLightShadowsWhenItMay) {
+    for (int affects : {0, 1}) {
+        MaterialScene scene;
+        PointLight& light = scene.TestRenderWith::add<PointLight>(pointLight);
+        light.position = {0, 0, 2};
+        Floor floor;
+        floor.material = scene.makeMaterial("BRDFDiffuse", {});
+        MaterialSurface pane({-1, -1, 1}, {2, 0, 0}, {0, 2, 0});
+        pane.material = scene.makeMaterial(
+            "BRDFKeloMtl", {{"refract", Color(0.5f, 1, 0)}, {"refract_affect_shadows", affects}});
+        scene.add(floor), scene.add(pane);
+        scene.begin();
+        expectNear(scene.trace({0, 0, 0.5f}, down), affects ? Color(0.5f, 1, 0) : black, 1e-5f);
+    }
+}
+
+TEST(KeloMtl, AlphaFollowsWhatShows) {
+    const struct {
+        std::initializer_list<ParamValue> params;
+        float alpha; // before an empty sky
+    } cases[] = {
+        {{{"reflect", white}}, 1},
+        {{{"reflect", white}, {"reflect_affect_alpha", 1}}, 0},
+        {{{"reflect", white}, {"reflect_affect_alpha", 1}, {"reflect_glossiness", 0.8f}}, 0},
+        {{{"refract", white}, {"refract_affect_alpha", 2}}, 0},
+        {{{"refract", Color(0.75f)}, {"refract_affect_alpha", 1}}, 0.25f},
+        {{{"reflect", Color(0.25f)},
+          {"refract", white},
+          {"reflect_affect_alpha", 1},
+          {"refract_affect_alpha", 1}},
+         0},
+        {{{"opacity", 0.25f}}, 0.25f},
+    };
+    for (const auto& c : cases) {
+        MaterialScene scene;
+        Floor floor;
+        floor.material = scene.makeMaterial("BRDFKeloMtl", c.params);
+        scene.add(floor);
+        scene.begin();
+        scene.trace({0, 0, 1}, down,
+                    [&](KeloContext& ctx) { EXPECT_NEAR(ctx.result.alpha.r, c.alpha, 1e-5f) << &c - cases; });
+    }
+}
+
+// An engine that follows one layer by chance sees what all of them show together.
+TEST(KeloMtl, LayersCanBeAskedAlone) {
+    for (float glossiness : {1.0f, 0.8f}) {
+        MaterialScene scene;
+        Floor floor;
+        KeloPlugin& brdf = scene.make("BRDFKeloMtl", {{"reflect", Color(0.5f)},
+                                                      {"refract", white},
+                                                      {"reflect_glossiness", glossiness},
+                                                      {"refract_glossiness", glossiness}});
+        floor.material = scene.makeMaterial(brdf);
+        scene.add(floor);
+        scene.setEnvironment(white);
+        scene.begin();
+        scene.trace({0, 0, 1}, down, [&](KeloContext& ctx) {
+            auto* surface = queryInterface<BSDFInterface>(&brdf);
+            BSDFSampler* sampler = surface->newBSDF(ctx, 0);
+            BRDFSampler* whole = sampler->getBRDF(0);
+            ASSERT_EQ(whole->getNumSubBRDFs(), 2);
+            EXPECT_EQ(sampler->getBRDF(1), nullptr);
+            float weight;
+            Color passed = white, sum;
+            for (int i = 0; i < 2; i++) {
+                BRDFSampler* layer = whole->getSubBRDF(i, weight);
+                layer->traceForward(ctx, 0);
+                sum += passed * ctx.result.color;
+                passed *= layer->getTransparency(ctx);
+            }
+            expectNear(sum, white, 0.01f);
+            surface->deleteBSDF(ctx, sampler);
+            EXPECT_EQ(surface->newBSDF(ctx, 0), sampler); // kept for the next point
+            surface->deleteBSDF(ctx, sampler);
+        });
+    }
+}
+
+TEST(KeloMtl, InterpolatesWhereGlossinessVaries) {
+    struct Gloss : WithInterfaces<KeloPlugin, TextureFloatInterface> {
+        using WithInterfaces::WithInterfaces;
+        float getTexFloat(KeloContext&) override { return 0.7f; }
+        void getTexFloatBounds(float& min, float& max) override { min = max = 0.7f; }
+    };
+    static PluginType<Gloss> glossType("Gloss", 9402, {TextureFloatInterface::ID}, [](auto&) {});
+    for (bool varies : {false, true}) {
+        MaterialScene scene;
+        Floor floor;
+        KeloPlugin& brdf = scene.make(
+            "BRDFKeloMtl", {{"reflect", white}, {"refl_interpolation_on", 1}, {"reflect_glossiness", 0.7f}});
+        PluginBase* texture = &scene.TestRenderWith::add<Gloss>(glossType);
+        if (varies) scene.set(brdf, {"reflect_glossiness", texture});
+        floor.material = scene.makeMaterial(brdf);
+        scene.add(floor);
+        scene.begin();
+        for (int render = 0; render < 2; render++, scene.restart()) {
+            EXPECT_NE(scene.progress.text.find("Registering reflection interpolation map") ==
+                          std::string::npos,
+                      varies);
+            scene.setEnvironment(white);
+            expectNear(scene.trace({0, 0, 1}, down), white, 1e-3f);
+            scene.progress.text.clear();
+        }
+    }
+}
+
+// Brushed metal spreads a highlight across the v axis of the mapping.
+TEST(KeloMtl, BrushingFollowsTheMapping) {
+    struct Mapping : KeloUVWGen {
+        using KeloUVWGen::KeloUVWGen;
+        Vector getUVW(KeloContext&, bool&) override { return {}; }
+        Vector getUVWFootprint(KeloContext&, bool&) override { return {}; }
+        Transform getUVWTransform(KeloContext& ctx, bool&) override {
+            EXPECT_TRUE(ctx.rayFlags & rayFrameInterpolated);
+            return {m, {}};
+        }
+        Matrix m = Matrix::identity();
+    };
+    struct Image : WithInterfaces<KeloPlugin, TextureInterface> { // of the same interface id
+        using WithInterfaces::WithInterfaces;
+        AColor getTexColor(KeloContext&) override { return ADD_FAILURE(), AColor(); }
+        void getTexColorBounds(AColor&, AColor&) override {}
+    };
+    static PluginType<Mapping> mappingType("Mapping", 9403, {UVWGenInterface::ID}, [](auto&) {});
+    static PluginType<Image> imageType("Image", 9404, {TextureInterface::ID}, [](auto&) {});
+    MaterialScene scene;
+    Floor floor;
+    Mapping& mapping = scene.TestRenderWith::add<Mapping>(mappingType);
+    PluginBase* generators[] = {&mapping, &scene.TestRenderWith::add<Image>(imageType)};
+    BSDFInterface* surfaces[2];
+    for (int i = 0; i < 2; i++)
+        surfaces[i] =
+            queryInterface<BSDFInterface>(&scene.make("BRDFKeloMtl", {{"diffuse", black},
+                                                                      {"reflect", white},
+                                                                      {"reflect_glossiness", 0.8f},
+                                                                      {"anisotropy", 0.5f},
+                                                                      {"anisotropy_derivation", 1},
+                                                                      {"anisotropy_uvwgen", generators[i]}}));
+    floor.material = scene.makeMaterial("BRDFDiffuse", {});
+    scene.add(floor);
+    scene.begin();
+    scene.trace({0, 0, 1}, down, [&](KeloContext& ctx) {
+        auto spreadsAlongX = [&](BSDFInterface* surface) {
+            BSDFSampler* sampler = surface->newBSDF(ctx, 0);
+            auto answer = [&](const Vector& L) {
+                Color light = white, unshadowed = white;
+                return sampler->getBRDF(0)->eval(ctx, L, light, unshadowed, unlimited, evalSpecularLight).r;
+            };
+            const float x = answer({0.28f, 0, 0.96f}), y = answer({0, 0.28f, 0.96f});
+            surface->deleteBSDF(ctx, sampler);
+            EXPECT_GT(std::abs(x - y), 0.1f * (x + y));
+            return x > y;
+        };
+        EXPECT_TRUE(spreadsAlongX(surfaces[0]));
+        mapping.m = {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}};
+        EXPECT_FALSE(spreadsAlongX(surfaces[0]));
+        EXPECT_TRUE(spreadsAlongX(surfaces[1])); // without a mapping
+    });
 }
 
 } // namespace

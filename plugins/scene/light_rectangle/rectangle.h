@@ -2,7 +2,7 @@
 
 // The shape of the light: where its points lie and how large it looks.
 
-#include "plugins/common/lights/motion_keys.h"
+#include "plugins/common/motion_keys.h"
 #include "plugins/common/lights/spherical_triangle.h"
 #include "sdk/sampling/frames.h"
 

@@ -157,12 +157,12 @@ public:
         const double end = 1 / rate + sequence.animEnd;
         if (!(rate > 0 && end > start)) return;
         const double frames = std::floor((end - start) * rate), samples = std::max(frameSamples, 1);
-        const double intervals = std::max(frames * samples, 1.0);
-        if (intervals > 1 << 24) throw "The animation has too many camera samples.";
+        constexpr double most = 1 << 18; // a longer animation has coarser ones
+        const double intervals = std::clamp(frames * samples, 1.0, most);
         if (sequence.progress) {
             sequence.progress->DetailMsg("[RenderView] startCameraTime=%f, endCameraTime=%f\n", start, end);
             sequence.progress->DetailMsg("[RenderView] numCameraTMs=%i, numFrames=%i, frameSamples=%i\n",
-                                         int(intervals), int(frames), int(samples));
+                                         int(intervals), int(std::min(frames, 1e9)), int(samples));
         }
         path = std::make_unique<CameraPath>(*placement, start, end, int(intervals));
     }

@@ -139,8 +139,8 @@ private:
         std::mutex mutex, building;
         std::vector<Primitive*> children;
         std::atomic<const Subtree*> subtree = nullptr;
-        std::vector<std::unique_ptr<const Subtree>>
-            subtrees; // the last one is in use; rays may still be in the others
+        // The last one is in use; rays may still be in the others.
+        std::vector<std::unique_ptr<const Subtree>> subtrees;
 
         void retire() { subtree = nullptr; }
         void clear() {

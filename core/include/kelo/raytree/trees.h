@@ -29,8 +29,18 @@ public:
         face->id = uint32_t(id);
         return face;
     }
+    // A run of them with ids from firstId on; write(face, i) is called from several threads.
+    template<class Write>
+    void addFaces(GeometryGenerator* owner, int firstId, int count, ThreadManager* threadManager, const Write& write) {
+        faces.append(count, threadManager, [&](Face& face, int i) {
+            face.parent = owner;
+            face.id = uint32_t(firstId + i);
+            write(face, i);
+        });
+    }
     int count() const { return int(faces.count()); }
     Face& operator[](int i) { return faces[i]; }
+    typename Leaf::Triangle getTriangle(int i) const { return triangleOf(faces[i]); }
     bool isEmpty() const { return tree.isEmpty(); }
 
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int) override {
@@ -39,7 +49,7 @@ public:
             progress->DumpMsg(0, messageThreadPool, "Creating and initializing %i thread(s).\n", threadCount);
         try {
             tree.build(progress, threadManager, threadCount, count(),
-                       [this](int i) { return triangleOf(faces[i]); });
+                       [this](int i) { return getTriangle(i); });
         } catch (const std::bad_alloc&) {
             tree.clear();
             if (progress)
@@ -68,7 +78,7 @@ public:
         return 1;
     }
 
-protected:
+private:
     static raytree::StillTriangle triangleOf(const SimpleStaticTriangle& face) {
         raytree::StillTriangle triangle;
         std::copy_n(face.p0, 3, triangle.v);
@@ -86,8 +96,6 @@ protected:
         triangle.t0 = face.t0, triangle.t1 = whole ? face.t1 : face.t0;
         return triangle;
     }
-
-private:
     static void copyCorners(float out[9], const float in[9], bool edges) {
         for (int i = 0; i < 9; i++) out[i] = edges && i > 2 ? in[i % 3] + in[i] : in[i];
     }

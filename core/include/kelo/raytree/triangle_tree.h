@@ -114,8 +114,7 @@ private:
         if (child & 1) {
             const Leaf& leaf = *reinterpret_cast<const Leaf*>(child & ~Child(1));
             for (int i = 0; i < Leaf::size; i++)
-                if (leaf.corner[0][0][i] == leaf.corner[0][0][i])
-                    visit(leaf.face[i]); // the others are unused
+                if (!std::isnan(leaf.corner[0][0][i])) visit(leaf.face[i]);
             return;
         }
         const auto& node = *reinterpret_cast<const typename Leaf::Node*>(child);

@@ -124,7 +124,7 @@ public:
     using Bounds = typename Leaf::Bounds;
     using Node = typename Leaf::Node;
     static constexpr int leafSize = Leaf::size;
-    static constexpr int evenDepth = 40; // below, parts are halved by count: at most twelve more levels
+    static constexpr int evenDepth = 40; // below, each level leaves an eighth: at most twelve more
 
     // Sorts the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread. After an abort or a
     // failure the tree is empty.
@@ -212,17 +212,19 @@ private:
         return Child(node);
     }
 
-    // Opens the part with the largest surface until the node is full.
+    // Opens the part with the largest surface until the node is full; the fullest one where the tree must
+    // end.
     int divide(const Task& task, Part parts[nodeWidth]) {
+        const bool even = task.depth > evenDepth;
+        auto weight = [&](const Part& part) { return even ? float(part.count) : part.box.cost(); };
         parts[0] = {task.items, task.count, boundsOf(task.items, task.count)};
         int count = 1;
         while (count < nodeWidth) {
             Part* largest = nullptr;
             for (Part* part = parts; part < parts + count; part++)
-                if (part->count > leafSize && (!largest || part->box.cost() > largest->box.cost()))
-                    largest = part;
+                if (part->count > leafSize && (!largest || weight(*part) > weight(*largest))) largest = part;
             if (!largest) break;
-            int below = task.depth > evenDepth ? 0 : partition(*largest);
+            int below = even ? 0 : partition(*largest);
             if (below == 0 || below == largest->count) below = largest->count / 2;
             Bounds* middle = largest->items + below;
             parts[count++] = {middle, largest->count - below, boundsOf(middle, largest->count - below)};

@@ -92,6 +92,7 @@ TEST(CompileGeometry, FillsAndEmptiesTheRayServer) {
         EXPECT_EQ(lone->cleared, 2);
         renderer.releaseSequenceData();
     }
+    plugins->deleteAll();
     deleteDefaultPluginManager(plugins);
     deleteDefaultRayServer(server);
 }

@@ -122,6 +122,8 @@ Triangles nasty(Numbers& numbers) {
         Vector s = inBox(numbers, 1e6f), t = inBox(numbers, 1e6f), a = inBox(numbers, 1) - (s + t) / 3;
         all.push_back({a, a + s, a + t});
     }
+    for (float size = 1; size > 1e-5f; size *= 0.9f) // ever smaller towards a corner
+        for (int i = 1; i < 4; i++) all.push_back({{size, 0, 0}, {0, size, 0}, {0, 0, size * float(i)}});
     for (int i = 0; i < 200; i++)
         all.push_back({{0.5f, 0.5f, 0.5f}, {0.9f, 0.5f, 0.6f}, {0.5f, 0.9f, 0.6f}}); // at one place
     for (int i = 0; i < 400; i++) {                                                  // in one plane

@@ -88,7 +88,7 @@ class AreaSampler : public TestSampler<AreaLight> {
 public:
     using Light = AreaLight;
     using TestSampler::TestSampler;
-    int getNumSamples(KeloContext&, int) override { return 64; }
+    int getNumSamples(KeloContext& ctx, int) override { return ctx.rayType == 3 ? 1 : 64; }
     float sampleLight(KeloContext& ctx, KeloContext& ray, float u) override {
         const Surface& s = *light.surface;
         return aim(ctx, ray, s.corner + s.u * u + s.v * getDMCParam(ray, 1));

@@ -48,6 +48,23 @@ TEST(Shading, WhiteFurnaceStaysWhite) {
     expectNear(scene.trace({-0.5f, 0, 1}, down), Color(), 0);
 }
 
+TEST(Shading, RaysLeaveTheFacesAroundTheirStart) {
+    TestScene scene;
+    scene.setEnvironment(white);
+    Surface floor = square({0, 0, 7}, 10, matte(Color()));
+    scene.add(floor);
+    scene.begin();
+    scene.trace({1, 1, 8}, down, [&](KeloContext& ctx) { // where its two triangles meet
+        const TracePoint hit = ctx.hitPoint;
+        for (double beside : {-1e-5, 1e-5}) {
+            ctx.hitPoint = hit + TracePoint(beside, 0, -1e-6); // as inexact as a hit may be
+            KeloContext* child = ctx.newSpawnContext(0, white, spawnMirror, up);
+            expectNear(child->traceCurrentRay(), white, 0);
+            child->release();
+        }
+    });
+}
+
 TEST(Shading, MirrorAndPaneComposeExactly) {
     TestScene scene;
     scene.setEnvironment(white);

@@ -1,9 +1,11 @@
-#include "core/src/render/tests/test_render.h"
+#include "bitmaps/buffers/tests/tiled_files.h"
+#include "core/src/textures/tests/render_images.h"
 #include "imageio/files/tests/file_test.h"
-#include "sdk/params/def_params.h"
 
 #include <kelo/shadedata.h>
 #include <kelo/texture.h>
+
+#include <set>
 
 using namespace KUtils;
 
@@ -65,6 +67,23 @@ TEST_F(BitmapBufferTest, GivesLinearColours) {
     }
 }
 
+TEST_F(BitmapBufferTest, KeepsItsImageFromFrameToFrame) {
+    std::filesystem::copy_file(path("a.png"), path("b.png"));
+    DefStringParam first("file", path("a.png").c_str()), second("file", path("b.png").c_str());
+    withBuffer({&first}, [&](BitmapInterface& bitmap, BitmapInterface2&, TestRender& render) {
+        const auto nextFrame = [&] {
+            render.renderer.endFrame();
+            render.progress.text.clear();
+            EXPECT_TRUE(render.renderer.beginFrame(render.frame.get()));
+            return render.progress.text;
+        };
+        EXPECT_EQ(nextFrame().find("a.png"), std::string::npos);
+        getKeloPlugin(bitmap.getPlugin())->setParameter(&second);
+        EXPECT_NE(nextFrame().find("b.png\" loaded"), std::string::npos);
+        getKeloPlugin(bitmap.getPlugin())->setParameter(&first);
+    });
+}
+
 TEST_F(BitmapBufferTest, TellsOnceWhatIsMissing) {
     for (const char* name : {"none.png", "broken.png"}) {
         writeBytes(path("broken.png"), Bytes(100, 7));
@@ -111,4 +130,25 @@ TEST_F(BitmapBufferTest, FindsTheTileOfThePoint) {
         EXPECT_EQ(valid, 0);
         context->release();
     });
+}
+
+TEST_F(BitmapBufferTest, RendersTheSameWithLittleMemory) {
+    std::vector<std::string> tiled, plain; // plain ones get tiled copies
+    for (int i = 0; i < 8; i++) {
+        const auto pixel = [&](int x, int y, int) {
+            return AColor(float(x) / 256, float(y) / 256, float(i) / 8, 1);
+        };
+        tiled.push_back(path(std::to_string(i) + ".exr"));
+        writeTiledEXR(tiled.back(), 256, 256, pixel);
+        plain.push_back(path(std::to_string(i) + ".png"));
+        PixelSource pixels(256, 256, [&](int x, int y) { return pixel(x, y, 0); });
+        ASSERT_FALSE(SaveImageFile(plain.back().c_str(), &pixels, 0, -1, -1).error());
+    }
+    for (const auto& [names, filter] : {std::pair(tiled, 1), std::pair(plain, 3)}) {
+        const std::vector<Color> plenty = renderImages(names, 64, 0, filter);
+        std::set<float> reds;
+        for (const Color& color : plenty) reds.insert(color.r);
+        EXPECT_GT(reds.size(), 200u) << "the images are seen";
+        EXPECT_EQ(plenty, renderImages(names, 64, 1, filter));
+    }
 }

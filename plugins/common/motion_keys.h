@@ -12,6 +12,9 @@ namespace KUtils {
 inline float mix(float a, float b, float t) { return a + (b - a) * t; }
 inline Vector mix(const Vector& a, const Vector& b, float t) { return a * (1 - t) + b * t; }
 inline TracePoint mix(const TracePoint& a, const TracePoint& b, double t) { return a * (1 - t) + b * t; }
+inline Transform mix(const Transform& a, const Transform& b, float t) {
+    return {a.m * (1 - t) + b.m * t, mix(a.offs, b.offs, t)};
+}
 inline TraceTransform mix(const TraceTransform& a, const TraceTransform& b, float t) {
     return {a.m * (1 - t) + b.m * t, mix(a.offs, b.offs, t)};
 }

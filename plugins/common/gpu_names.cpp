@@ -1,4 +1,4 @@
-#include "plugins/common/materials/gpu_names.h"
+#include "plugins/common/gpu_names.h"
 
 #include <algorithm>
 

@@ -1,0 +1,237 @@
+#include "bitmaps/buffers/klimg_buffer.h"
+
+#include "bitmaps/buffers/filters.h"
+#include "bitmaps/buffers/klimg_levels.h"
+#include "imageio/files/codec_io.h"
+#include "imageio/region/basic_channels.h"
+#include "imageio/region/region_data.h"
+#include "platform/paths.h"
+#include "sdk/files/paths.h"
+#include "sdk/progress/progress_callback.h"
+
+#include <kelo/fragment.h>
+
+#include <cctype>
+#include <cstdio>
+#include <filesystem>
+
+namespace KUtils {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Writes the tiles of an image while it is decoded: each as soon as its last pixel is there.
+class TilesBuffer final : public ImgBuffer {
+public:
+    TilesBuffer(RIFile& file, ProgressCallback* progress) : file(file), progress(progress) {}
+
+    void setSize(int newWidth, int newHeight) override {
+        width = newWidth, height = newHeight;
+        across = (width + tileSize - 1) / tileSize;
+        tiles = std::vector<Tile>(size_t(across) * size_t((height + tileSize - 1) / tileSize));
+        check(file.WTResolution(width, height, 1));
+        KLRegionData region;
+        Table<RegionChannelCallback*> channels;
+        channels.append(&color), channels.append(&alpha);
+        region.setChannels(channels);
+        check(file.WTChannelInfo(&region));
+    }
+    int allocate() override { return 1; }
+    void freeData() override {}
+    void setPixelPacked(int x, int y, uint32_t argb) override { setPixel(x, y, AColor::fromARGB32(argb)); }
+    void setPixel(int x, int y, const AColor& pixel) override {
+        if (x == 0 && progress && progress->GetAbort()) throw ImgErrorCode::internal;
+        Tile& tile = tiles[size_t(y / tileSize) * size_t(across) + size_t(x / tileSize)];
+        const int tileWidth = getExtent(x, width), tileHeight = getExtent(y, height);
+        if (tile.colors.empty() && !tile.written)
+            tile.colors.resize(size_t(tileWidth) * size_t(tileHeight)),
+                tile.alphas.resize(tile.colors.size());
+        if (tile.written) return;
+        const size_t i = size_t(y % tileSize) * size_t(tileWidth) + size_t(x % tileSize);
+        tile.colors[i] = pixel.color, tile.alphas[i] = Color(pixel.alpha);
+        if (++tile.count == int(tile.colors.size()))
+            write(tile, x / tileSize * tileSize, y / tileSize * tileSize);
+    }
+    // What the image has left out is black.
+    void finish() {
+        for (int y = 0; y < height; y += tileSize)
+            for (int x = 0; x < width; x += tileSize)
+                if (Tile& tile = tiles[size_t(y / tileSize) * size_t(across) + size_t(x / tileSize)];
+                    tile.count)
+                    write(tile, x, y);
+    }
+
+private:
+    static constexpr int tileSize = 128;
+
+    struct Tile {
+        std::vector<Color> colors, alphas;
+        int count = 0;
+        bool written = false;
+    };
+
+    static int getExtent(int i, int size) { return std::min(tileSize, size - i / tileSize * tileSize); }
+    static void check(const ErrorCode& error) {
+        if (error.error()) throw ImgErrorCode::write;
+    }
+    void write(Tile& tile, int x, int y) {
+        const int w = getExtent(x, width), h = getExtent(y, height);
+        check(file.WT3Float(&tile.colors[0].r, channelRGBColor, x, y, w, h, 0, 0, 0));
+        check(file.WT3Float(&tile.alphas[0].r, channelAlphaElement, x, y, w, h, 0, 0, 1));
+        tile = Tile();
+        tile.written = true;
+    }
+
+    RIFile& file;
+    ProgressCallback* progress;
+    RGBChannelCallback color;
+    AlphaChannelCallback alpha;
+    int width = 0, height = 0, across = 0;
+    std::vector<Tile> tiles;
+};
+
+class KLImgBmpBuffer final : public BmpFloatBuf {
+public:
+    KLImgBmpBuffer(ResourceManager* resources, ThreadManager* threads)
+        : resources(resources), threads(threads), image(resources, threads) {}
+
+    void freeMem() override { image.close(); }
+    ErrorCode setPixels(const void*, int, int, int) override { return {}; }
+
+    ErrorCode load(const char* fileName, const char* layer, const char* alpha, ProgressCallback* callback,
+                   int) override {
+        image.close();
+        path = fileName;
+        if (!isKLImgFileName(fileName)) {
+            ErrorCode result = convertToKLImg(fileName, layer, alpha, resources, threads, callback, path);
+            if (result.error()) return result;
+        }
+        return image.open(path.c_str(), callback);
+    }
+
+    bool isLoadedOnDemand() override { return true; }
+    void alphaFromLuminance() override {}
+    void initFiltering(int on) override {
+        if (!on || image.count() != 1 || image.openSmallerLevels()) return;
+        // The file is somebody's render: it must stay whole whatever happens.
+        const ErrorCode error = catchImgErrors([this] {
+            NewFile place(path.c_str());
+            if (copyFileByBlocks(path.c_str(), place.path()) &&
+                KLImgLevels::addTo(place.path(), resources, threads, nullptr))
+                place.replace();
+        });
+        if (!error.error() && !image.open(path.c_str(), nullptr).error()) image.openSmallerLevels();
+    }
+
+    AColor getNearestColor(const float uv[2], int tiling) override {
+        if (!image.count()) return noImage;
+        PixelAxis x, y;
+        if (!locate(uv, 0, tiling, 0, x, y)) return {};
+        return toAColor(
+            TiledImage<AColorBmp>::Lookup(image.tiles, uv).get(x.index(x.first), y.index(y.first), 0));
+    }
+    AColor getInterpolatedColor(const float uv[2], int tiling) override {
+        if (!image.count()) return noImage;
+        TiledImage<AColorBmp>::Lookup lookup(image.tiles, uv);
+        return toAColor(sample(lookup, uv, 0, tiling));
+    }
+    AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
+        if (image.count() < 2) return getInterpolatedColor(uv, tiling);
+        const float pixels = std::sqrt(size[0] * float(getWidth()) * size[1] * float(getHeight()));
+        const int level = pixels > 1 ? std::min(std::ilogb(pixels), image.count() - 2) : 0;
+        const float next = pixels > 1 ? std::min(std::ldexp(pixels, -level) - 1, 1.0f) : 0;
+        TiledImage<AColorBmp>::Lookup lookup(image.tiles, uv);
+        Color4 color = sample(lookup, uv, level, tiling);
+        if (next > 0) color += (sample(lookup, uv, level + 1, tiling) - color) * next;
+        return toAColor(color);
+    }
+
+    void setSize(int, int) override {}
+    int getWidth() override { return image.getWidth(); }
+    int getHeight() override { return image.getHeight(); }
+    float getColorDivisor() override { return 1; }
+    void getColorRange(AColor& smallest, AColor& largest) override {
+        smallest = AColor(), largest = AColor(1, 1, 1, 1); // as far as anybody knows
+    }
+
+private:
+    static constexpr AColor noImage = AColor(0, 0, 0, noImageAlpha);
+
+    // The pixel that lies offset pixels before the point. False outside an axis that ends.
+    bool locate(const float uv[2], int level, int tiling, double offset, PixelAxis& x, PixelAxis& y) {
+        const auto place = [&](PixelAxis& axis, double position) {
+            if (!(std::fabs(position) * axis.size < 1e9)) return false;
+            if (axis.repeats) position -= floorToInt(position);
+            axis.place(position * axis.size - offset);
+            return axis.repeats || (axis.first >= -1 && axis.first <= axis.size);
+        };
+        const TiledLevelSize& size = image.getSize(level);
+        x = {size.width, tiling == tileBoth || tiling == tileU},
+        y = {size.height, tiling == tileBoth || tiling == tileV};
+        return place(x, uv[0]) && place(y, 1 - double(uv[1]));
+    }
+    Color4 sample(TiledImage<AColorBmp>::Lookup& lookup, const float uv[2], int level, int tiling) {
+        PixelAxis x, y;
+        if (!locate(uv, level, tiling, 0.5, x, y)) return Color4{};
+        return interpolateBilinear(x, y, [&](int i, int j) { return lookup.get(i, j, level); });
+    }
+
+    ResourceManager* const resources;
+    ThreadManager* const threads;
+    std::string path;
+    KLImgLevels image;
+};
+
+// Names of layers may hold anything.
+std::string toFileName(const char* name) {
+    std::string result;
+    for (const char* c = name; c && *c; c++)
+        if (std::isalnum(static_cast<unsigned char>(*c))) {
+            result += *c;
+        } else {
+            char code[8];
+            std::snprintf(code, sizeof code, "%%%02x", static_cast<unsigned char>(*c));
+            result += code;
+        }
+    return result.empty() ? result : "." + result;
+}
+
+bool isUpToDate(const std::string& copy, const char* source) {
+    std::error_code missing, sourceGone;
+    const auto copied = fs::last_write_time(copy, missing);
+    const auto changed = fs::last_write_time(platform::nativePath(source), sourceGone);
+    return !missing && (sourceGone || copied >= changed);
+}
+
+} // namespace
+
+std::unique_ptr<BmpFloatBuf> newKLImgBmpBuffer(ResourceManager* resources, ThreadManager* threads) {
+    return std::make_unique<KLImgBmpBuffer>(resources, threads);
+}
+
+ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* alpha,
+                         ResourceManager* resources, ThreadManager* threads, ProgressCallback* progress,
+                         std::string& path) {
+    path = platform::nativePath(fileName) + toFileName(layer) + toFileName(alpha) + ".klimg";
+    if (isUpToDate(path, fileName)) return {};
+    IMGINFO header;
+    if (ErrorCode error = LoadImageHeader(fileName, &header); error.error()) return error;
+
+    return catchImgErrors([&] {
+        std::unique_ptr<NewFile> place;
+        if (catchImgErrors([&] { place = std::make_unique<NewFile>(path.c_str()); }).error())
+            throw ImgErrorCode::write;
+        RIFile file;
+        if (file.Create(place->path()).error() || file.WriteHeader(0).error()) throw ImgErrorCode::write;
+        TilesBuffer tiles(file, progress);
+        if (ErrorCode error = LoadImageFile(fileName, layer, alpha, &tiles, nullptr); error.error())
+            throw error;
+        tiles.finish();
+        if (file.Close().error() || !KLImgLevels::addTo(place->path(), resources, threads, progress))
+            throw ImgErrorCode::write;
+        place->replace();
+    });
+}
+
+} // namespace KUtils

@@ -1,0 +1,57 @@
+#pragma once
+
+// The colours of a render image file with their smaller levels, as tiles.
+
+#include "bitmaps/buffers/tiled_image.h"
+#include "imageio/klimg/ri_file.h"
+
+#include <mutex>
+#include <string>
+
+namespace KUtils {
+
+class ProgressCallback;
+
+class KLImgLevels {
+public:
+    KLImgLevels(ResourceManager*, ThreadManager*);
+
+    // The finest level, with a message about what is missing.
+    ErrorCode open(const char* path, ProgressCallback*);
+    void close();
+    const TiledLevelSize& getSize(int level) const { return sizes[size_t(level)]; }
+    int getWidth() const { return sizes.empty() ? 0 : sizes[0].width; }
+    int getHeight() const { return sizes.empty() ? 0 : sizes[0].height; }
+
+    bool openSmallerLevels(); // false when the file does not hold all of them
+    int count() const { return tiles.count(); }
+    TiledImage<AColorBmp> tiles;
+
+    // Adds the smaller levels to a file that nobody else uses. False when it could not be done, or is not
+    // wanted any more.
+    static bool addTo(const char* path, ResourceManager*, ThreadManager*, ProgressCallback*);
+
+private:
+    struct TileTag { // a bucket of the file that lies on a tile
+        int tile, channel, tag;
+        auto operator<=>(const TileTag&) const = default;
+    };
+
+    ErrorCode readHeader(const char* fileName, ProgressCallback*);
+    bool readChannels();
+    int getChannel(const KLImgTagHeader&) const; // 0 colour, 1 alpha, -1 another one
+    void planLevels();
+    bool findTiles(int level); // all of them
+    void openTiles();
+    bool writeLevel(int level, ProgressCallback*);
+    bool readTile(int tileX, int tileY, int level, ImgBuffer&);
+
+    RIFile file;
+    std::mutex reading;       // there is one stream
+    std::vector<int> aliases; // of the file's channels
+    bool hasColor = false, hasAlpha = false;
+    std::vector<TiledLevelSize> sizes;
+    std::vector<std::vector<TileTag>> tags; // of each level, sorted
+};
+
+} // namespace KUtils

@@ -1,0 +1,198 @@
+#include "plugins/common/textures/common_texture.h"
+
+#include "sdk/params/parameter.h"
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+#include <cstring>
+
+namespace KUtils {
+
+namespace {
+
+enum Compatibility : int { firstHost = 0, secondHost = 1 }; // which host's order of modifiers holds
+
+constexpr float noColorAlpha = -5e17f; // textures mark points without colour by an alpha below
+
+float luminance(const Color& c) { return 0.3f * c.r + 0.59f * c.g + 0.11f * c.b; }
+
+// The range of op(a, b) for a and b in their ranges, where op is monotonic in both.
+template<class Op> void combine(float& low, float& high, float otherLow, float otherHigh, Op op) {
+    const float ends[] = {op(low, otherLow), op(low, otherHigh), op(high, otherLow), op(high, otherHigh)};
+    low = *std::min_element(ends, ends + 4), high = *std::max_element(ends, ends + 4);
+}
+
+template<class Op> void combine(Color& low, Color& high, TextureInterface* texture, Op op) {
+    if (!texture) return;
+    AColor min, max(1, 1, 1, 1);
+    texture->getTexColorBounds(min, max);
+    for (int i = 0; i < 3; i++) combine(low[i], high[i], min.color[i], max.color[i], op);
+}
+
+template<class Op> void combine(float& low, float& high, TextureFloatInterface* texture, Op op) {
+    if (!texture) return;
+    float min = 0, max = 1;
+    texture->getTexFloatBounds(min, max);
+    combine(low, high, min, max, op);
+}
+
+} // namespace
+
+void addCommonTextureParams(KeloParameterListDesc& params) {
+    params.addParamInt(
+        "compatibility_with", 0, -1,
+        "This is used to differentiate between textures exported from different applications. The "
+        "value means : 0 - 3ds Max (this is also the default), 1 - Maya, ...",
+        "enum=(0:Max;1:Maya)");
+    params.addParamInt(
+        "alpha_from_intensity", 0, -1,
+        "If 2- the alpha is forced to 1.0f; 1-the resulting alpha is the color intensity; 0 - the "
+        "alpha is taken from the bitmap alpha",
+        "enum=(0:Bitmap alpha;1:Color intensity;2:Force opaque)");
+    params.addParamBool("invert", false, -1, "If true, the resulting texture color will be inverted");
+    params.addParamBool(
+        "invert_alpha", true, -1,
+        "If true and invert is on, the resulting texture alpha will be inverted too. If false, just "
+        "the color will be inverted");
+    params.addParamTexture("color_mult", {1, 1, 1, 1}, -1, "A multiplier for the texture color");
+    params.addParamTexture("color_offset", {0, 0, 0, 0}, -1, "An additional offset for the texture color");
+    params.addParamTextureFloat("alpha_mult", 1, -1, "A multiplier for the texture alpha");
+    params.addParamTextureFloat("alpha_offset", 0, -1, "An additional offset for the texture alpha");
+    params.addParamTexture("nouvw_color", {0.5f, 0.5f, 0.5f, 1}, -1,
+                           "The color when there are no valid uvw coordinates");
+    params.addOutputParamTexture("color", "The resulting color");
+    params.addOutputParamTexture("out_transparency", "The resulting transparency");
+    params.addOutputParamTextureFloat("out_alpha", "The resulting alpha");
+    params.addOutputParamTextureFloat("out_intensity", "The resulting intensity");
+}
+
+CommonTexture::CommonTexture(KeloPluginDesc* desc) : KeloTexture(desc) {
+    paramList.setParamCache("compatibility_with", &compatibility);
+    paramList.setParamCache("alpha_from_intensity", &alphaFromIntensity);
+    paramList.setParamCache("invert", &invert);
+    paramList.setParamCache("invert_alpha", &invertAlpha);
+    paramList.setParamCache("color_mult", &colorMult);
+    paramList.setParamCache("color_offset", &colorOffset);
+    paramList.setParamCache("alpha_mult", &alphaMult);
+    paramList.setParamCache("alpha_offset", &alphaOffset);
+    paramList.setParamCache("nouvw_color", &noUVWColor);
+    paramList.setOutputParamCache("color", static_cast<TextureInterface*>(this));
+    paramList.setOutputParamCache("out_transparency", &transparency);
+    paramList.setOutputParamCache("out_alpha", &alpha);
+    paramList.setOutputParamCache("out_intensity", &intensity);
+}
+
+void CommonTexture::renderBegin(KeloRenderer* renderer) {
+    cache.begin(renderer->getSequenceData()->numThreads);
+}
+void CommonTexture::renderEnd(KeloRenderer*) { cache.end(); }
+void CommonTexture::frameBegin(KeloRenderer* renderer) {
+    KeloTexture::frameBegin(renderer);
+    cache.clear();
+}
+
+AColor CommonTexture::getTexColor(KeloContext& ctx) {
+    if (const AColor* known = cache.find(ctx)) return *known;
+    bool valid = true;
+    AColor c = evalColor(ctx, valid);
+    if (!valid) return getNoUVWColor(ctx);
+    if (c.alpha < noColorAlpha) {
+        if (compatibility == firstHost) return {};
+        c.alpha = 0;
+    }
+    if (ctx.rayFlags & rayRawTexture) return invert ? AColor(-c.color, c.alpha) : c;
+
+    if (compatibility == secondHost) {
+        applyInversion(c);
+        if (alphaFromIntensity) c.alpha = luminance(c.color);
+    }
+    if (colorMult) c.color *= colorMult->getTexColor(ctx).color;
+    if (colorOffset) c.color += colorOffset->getTexColor(ctx).color;
+    if (alphaMult) c.alpha *= alphaMult->getTexFloat(ctx);
+    if (alphaOffset) c.alpha += alphaOffset->getTexFloat(ctx);
+    if (compatibility == firstHost) {
+        applyInversion(c);
+        if (alphaFromIntensity == 1) c.alpha = c.color.intensity();
+        if (alphaFromIntensity == 2) c.alpha = 1;
+    }
+    cache.store(ctx, c);
+    return c;
+}
+
+void CommonTexture::applyInversion(AColor& c) const {
+    if (!invert) return;
+    c.color = c.color.whiteComplement();
+    if (invertAlpha) c.alpha = std::max(0.0f, 1 - c.alpha);
+}
+
+AColor CommonTexture::getNoUVWColor(KeloContext& ctx) {
+    AColor c = noUVWColor ? noUVWColor->getTexColor(ctx) : AColor(0.5f, 0.5f, 0.5f, 1);
+    if (noUVWColor && compatibility == secondHost) c.alpha = luminance(c.color);
+    return c;
+}
+
+void CommonTexture::getTexColorBounds(AColor& min, AColor& max) {
+    getColorBounds(min, max);
+    if (invert) {
+        applyInversion(min), applyInversion(max);
+        for (int i = 0; i < 3; i++)
+            if (min.color[i] > max.color[i]) std::swap(min.color[i], max.color[i]);
+        if (min.alpha > max.alpha) std::swap(min.alpha, max.alpha);
+    }
+    if (alphaFromIntensity) min.alpha = min.color.intensity(), max.alpha = max.color.intensity();
+    combine(min.color, max.color, colorMult, std::multiplies<float>());
+    combine(min.color, max.color, colorOffset, std::plus<float>());
+    combine(min.alpha, max.alpha, alphaMult, std::multiplies<float>());
+    combine(min.alpha, max.alpha, alphaOffset, std::plus<float>());
+}
+
+Vector CommonTexture::getTexGradient(KeloContext& ctx) {
+    bool valid = true;
+    Vector gradient = evalGradient(ctx, valid);
+    if (!valid) return noUVWColor ? noUVWColor->getTexGradient(ctx) : Vector();
+    if (invert) gradient = -gradient;
+    if (compatibility != secondHost || !colorMult) return gradient;
+    const float own = evalColor(ctx, valid).color.intensity();
+    return colorMult->getTexGradient(ctx) * own + gradient * colorMult->getTexColor(ctx).color.intensity();
+}
+
+AColor CommonTexture::Transparency::getTexColor(KeloContext& ctx) {
+    return AColor(Color(1 - texture.getTexColor(ctx).alpha), 1);
+}
+
+void CommonTexture::FloatOutput::getTexFloatBounds(float& min, float& max) {
+    AColor low, high(1, 1, 1, 1);
+    texture.getTexColorBounds(low, high);
+    min = read(low), max = read(high);
+}
+
+int CommonTexture::FloatOutput::writeSource(const char* output, const char* variable, const char* mode,
+                                            ShaderSource& source, OCLData& data) {
+    if (std::strcmp(mode, "MaterialDescriptor")) return 0;
+    getRTTexInterfaceSource(static_cast<TextureInterface*>(&texture), output, variable, mode, source, data);
+    source.printf("subtex\nbitmap %i\n", operation);
+    return 1;
+}
+
+void CommonTexture::describeModifiers(const char* mode, ShaderSource& source, OCLData& data) {
+    if (compatibility == secondHost) source.append("compatibility_with 1\n");
+    if (invert) source.append("invert_color\n");
+    if (invertAlpha) source.append("invert_alpha\n");
+    if (alphaFromIntensity) source.printf("alpha_from_intensity %i\n", alphaFromIntensity);
+
+    constexpr std::pair<const char*, TextureOperation> modifiers[] = {{"color_mult", multiplyColor},
+                                                                      {"color_offset", addColor},
+                                                                      {"alpha_mult", multiplyAlpha},
+                                                                      {"alpha_offset", addAlpha}};
+    for (const auto& [name, operation] : modifiers) {
+        KeloPluginParameter* param = paramList.getParam(name);
+        auto* modifier = queryInterface<RTTexInterface>(param ? param->getObject(0, 0) : nullptr);
+        if (!modifier) continue;
+        source.append("subtex\n");
+        modifier->writeSource("color", "", mode, source, data);
+        source.printf("subtex\nbitmap %i\n", operation);
+    }
+}
+
+} // namespace KUtils

@@ -1,0 +1,74 @@
+#pragma once
+
+// A texture with a pattern on a uvw map: finds the place of a shading point on it, through a uvw generator or
+// the surface's own mapping, and crops, places or shakes the map on the way.
+
+#include "plugins/common/textures/common_texture.h"
+#include "plugins/common/textures/noise.h"
+#include "plugins/common/textures/uvwgen_base.h"
+
+namespace KUtils {
+
+// Parameters that only some mapped textures have.
+enum MappedTextureParams : int { hasTile = 1, has3DMapping = 2, hasWrap = 8 };
+void addMappedTextureParams(KeloParameterListDesc&, int optional);
+
+struct UVWPoint {
+    Vector uvw, footprint; // footprint: the size of an image pixel around it
+};
+
+class MappedTexture : public WithInterfaces<CommonTexture, RTTexInterface> {
+public:
+    MappedTexture(KeloPluginDesc*, int optional);
+
+    void renderBegin(KeloRenderer*) override;
+    void renderEnd(KeloRenderer*) override;
+    void frameBegin(KeloRenderer*) override;
+
+    // Textures without a description of their own are baked into an image.
+    int writeSource(const char* output, const char* variable, const char* mode, ShaderSource&,
+                    OCLData&) override;
+
+protected:
+    // The pattern.
+    virtual AColor evalAt(KeloContext&, const Vector& uvw) = 0;
+    virtual AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) { return evalAt(ctx, p.uvw); }
+    virtual void getBounds(AColor& min, AColor& max) = 0;
+    virtual Vector evalUVWGradient(KeloContext&, const UVWPoint&) = 0; // how a bump rises along u, v and w
+
+    // False where the texture does not lie. Callers without need of the footprint save its making.
+    bool findPlace(KeloContext&, UVWPoint&, bool wantFootprint);
+    Vector getIntensityGradient(KeloContext&, const UVWPoint&); // along u and v, as a bump of moderate height
+    Vector getIntensityGradient3D(KeloContext&, const UVWPoint&); // the slopes themselves
+
+    int tile = 0;
+    KeloRenderer* renderer = nullptr; // while rendering, as is the noise
+    SharedNoise noise;
+    UVWGenInterface* uvwGenerator = nullptr;
+
+private:
+    AColor evalColor(KeloContext&, bool& valid) override;
+    Vector evalGradient(KeloContext&, bool& valid) override;
+    void getColorBounds(AColor& min, AColor& max) override { getBounds(min, max); }
+
+    bool findMap(KeloContext&, UVWPoint&, bool wantFootprint);
+    void mapBySpace(KeloContext&, UVWPoint&);
+    bool mapBySurface(KeloContext&, UVWPoint&, bool wantFootprint);
+    void crop(UVWPoint&) const;
+    bool place(UVWPoint&) const;
+    void shake(UVWPoint&) const;
+    float getShift(float along) const;
+    float getIntensityAt(KeloContext&, const UVWPoint&, const Vector& step);
+
+    int wrap = 1, mapsSpace = 0;
+    PluginBase* uvwgen = nullptr;
+    int placementType;
+    float sectorU, sectorV, sectorWidth, sectorHeight, jitter;
+    int tileU, tileV;
+    int shakes, shakeAnimated;
+    float shakeAmount, shakeLevels, shakeSize, shakePhase;
+    NoiseParams noiseParams;
+    ShadeCache<MappedUVW, rayNoMappingCache> surfaceMaps;
+};
+
+} // namespace KUtils

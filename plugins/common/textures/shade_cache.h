@@ -1,0 +1,45 @@
+#pragma once
+
+// Values that several askers want at one shading point, kept per render thread and side of a ray's depth.
+
+#include <kelo/context.h>
+
+#include <vector>
+
+namespace KUtils {
+
+// Rays with the flag neither read nor write.
+template<class Value, RayFlags Bypass> class ShadeCache {
+public:
+    void begin(int numThreads) { threads = std::vector<Thread>(size_t(numThreads)); }
+    void end() { threads.clear(); }
+    void clear() {
+        for (Thread& thread : threads) thread.entries.clear();
+    }
+
+    const Value* find(const KeloContext& ctx) const {
+        if (ctx.rayFlags & Bypass || !ctx.serial || size_t(ctx.threadIndex) >= threads.size()) return nullptr;
+        const auto& entries = threads[size_t(ctx.threadIndex)].entries;
+        const size_t slot = size_t(ctx.slotIndex);
+        return slot < entries.size() && entries[slot].serial == ctx.serial ? &entries[slot].value : nullptr;
+    }
+    void store(const KeloContext& ctx, const Value& value) {
+        if (ctx.rayFlags & Bypass || !ctx.serial || size_t(ctx.threadIndex) >= threads.size()) return;
+        auto& entries = threads[size_t(ctx.threadIndex)].entries;
+        const size_t slot = size_t(ctx.slotIndex);
+        if (slot >= entries.size()) entries.resize(slot + 1);
+        entries[slot] = {ctx.serial, value};
+    }
+
+private:
+    struct Entry {
+        uint32_t serial = 0; // 0: empty
+        Value value;
+    };
+    struct alignas(128) Thread {
+        std::vector<Entry> entries;
+    };
+    std::vector<Thread> threads;
+};
+
+} // namespace KUtils

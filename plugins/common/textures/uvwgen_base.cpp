@@ -1,0 +1,159 @@
+#include "plugins/common/textures/uvwgen_base.h"
+
+#include "sdk/params/parameter.h"
+
+#include <kelo/material.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+namespace {
+
+float fraction(float x) { return x - std::floor(x); }
+
+// Every other tile runs backwards; x counts in pairs of them.
+float foldPair(float x) {
+    const float t = 2 * fraction(x);
+    return t <= 1 ? t : 2 - t;
+}
+
+} // namespace
+
+void addUVWGenBaseParams(KeloParameterListDesc& params, int placementFlag) {
+    params.addParamTransform("uvw_transform", placementFlag, Transform::identity(), -1,
+                             "Initial transformation on the uvw coordinates, before mirror, crop etc");
+    params.addParamTextureTransform("uvw_transform_tex", 0, Transform::identity());
+    params.addParamTransform("tex_transform", 0, Transform::identity(), -1,
+                             "Final transformation on the resulting uvw coordinates, after mirror, crop etc");
+    params.addParamInt("nsamples", 0, -1, "Number of uvw transform samples");
+    for (const char* name : {"wrap_u", "wrap_v", "wrap_w"})
+        params.addParamInt(name, wrapOff, -1, "0 - no wrapping, 1 - wrap, 2 - mirror tile");
+    params.addParamInt("crop_u", 0, -1, "1 to crop in the u-direction");
+    params.addParamInt("crop_v", 0, -1, "1 to crop in the v-direction");
+    params.addParamInt("crop_w", 0, -1, "1 to crop in the w-direction");
+    params.addParamVector("coverage", {1, 1, 1}, -1, "Coverage");
+    params.addOutputParamTextureVector(
+        "uvw_coords", "The uvw coordinates for the specified channel at the current shading point");
+    params.addParamInt("wrap_mode", 0, -1,
+                       "Wrap mode (0 - wrap on 0.5 boundary; 1 - wrap on integer boundary");
+    params.addParamFloat("duvw_scale", 1, -1, "Additional scale factor for the texture derivatives");
+}
+
+float wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNumbers, bool& valid) {
+    const float low = onWholeNumbers ? 0 : -0.5f, high = low + 1;
+    if (crop && !(x >= low && x <= high)) valid = false;
+    if (std::abs(coverage - 1) >= 1e-6f) {
+        x = fraction(x - low) / coverage + low;
+        if (!(x >= low && x <= high)) valid = false;
+        return x;
+    }
+    if (wrap == wrapMirror && onWholeNumbers) return foldPair(x);
+    return wrap ? fraction(x - low) + low : x;
+}
+
+UVWGenBase::UVWGenBase(KeloPluginDesc* desc) : KeloUVWGen(desc) {
+    paramList.setParamCache("uvw_transform", &uvwTransform);
+    paramList.setParamCache("uvw_transform_tex", &uvwTransformTex);
+    paramList.setParamCache("tex_transform", &texTransform);
+    paramList.setParamCache("nsamples", &requestedSamples);
+    paramList.setParamCache("wrap_u", &wrap[0]);
+    paramList.setParamCache("wrap_v", &wrap[1]);
+    paramList.setParamCache("wrap_w", &wrap[2]);
+    paramList.setParamCache("crop_u", &crop[0]);
+    paramList.setParamCache("crop_v", &crop[1]);
+    paramList.setParamCache("crop_w", &crop[2]);
+    paramList.setParamCache("coverage", &coverage);
+    paramList.setParamCache("wrap_mode", &wrapMode);
+    paramList.setParamCache("duvw_scale", &footprintScale);
+    paramList.setOutputParamCache("uvw_coords", &coords);
+}
+
+void UVWGenBase::renderBegin(KeloRenderer* renderer) {
+    rendering = true;
+    cache.begin(renderer->getSequenceData()->numThreads);
+}
+
+void UVWGenBase::renderEnd(KeloRenderer*) { cache.end(); }
+
+void UVWGenBase::frameBegin(KeloRenderer* renderer) {
+    KeloUVWGen::frameBegin(renderer);
+    cache.clear();
+    if (!paramList.isSet("uvw_transform_tex")) uvwTransformTex = nullptr; // the default moves nothing
+    placement = MotionKeys(uvwTransform.toTransform());
+    KeloPluginParameter* moving = paramList.getParam("uvw_transform");
+    const int count = determineMotionBlurSamples(renderer->getSequenceData(), requestedSamples);
+    if (uvwTransformTex || !moving || count < 2) return;
+
+    const KeloFrameData& frame = *renderer->getFrameData();
+    const KeloParameterListDesc& declared = *getDesc()->paramListDesc;
+    const bool inWorld = declared.getParamDecl(declared.findParam("uvw_transform")).flag;
+    std::vector<Transform> keys;
+    for (int i = 0; i < count; i++) {
+        const double share = double(i) / (count - 1);
+        TraceTransform key =
+            moving->getTransform(0, frame.frameStart + share * (frame.frameEnd - frame.frameStart));
+        if (inWorld) key.offs -= frame.getSceneOffset();
+        if (i == 0) uvwTransform = key;
+        keys.push_back(key.toTransform());
+    }
+    placement = MotionKeys(std::move(keys));
+}
+
+void UVWGenBase::frameEnd(KeloRenderer*) {
+    if (placement.moving()) placement = MotionKeys(placement[0]);
+}
+
+MappedUVW UVWGenBase::map(KeloContext& ctx) {
+    if (const MappedUVW* known = cache.find(ctx)) return *known;
+    if (!rendering) return {};
+    const MappedUVW mapped = computeMapping(ctx);
+    cache.store(ctx, mapped);
+    return mapped;
+}
+
+MappedUVW UVWGenBase::computeMapping(KeloContext& ctx) {
+    MappedUVW mapped;
+    mapped.valid = true;
+    Transform& t = mapped.transform;
+    t = getLocalUVWTransform(ctx, mapped.valid);
+    if (!mapped.valid) return mapped;
+
+    t = (uvwTransformTex ? uvwTransformTex->getTexTransform(ctx) : placement.at(ctx.time)) * t;
+    for (int i = 0; i < 3; i++)
+        t.offs[i] = wrapUVWCoord(t.offs[i], coverage[i], crop[i], wrap[i], wrapMode, mapped.valid);
+    t = texTransform.toTransform() * t;
+    t.m *= footprintScale;
+    for (int i = 0; i < 3; i++)
+        if (!wrapMode && wrap[i] == wrapMirror) t.offs[i] = foldPair(t.offs[i] / 2);
+    return mapped;
+}
+
+Vector UVWGenBase::getUVW(KeloContext& ctx, bool& valid) {
+    const MappedUVW mapped = map(ctx);
+    valid = mapped.valid;
+    return mapped.transform * Vector(ctx.hitPoint - ctx.refPoint);
+}
+
+Vector UVWGenBase::getUVWFootprint(KeloContext& ctx, bool& valid) {
+    const MappedUVW mapped = map(ctx);
+    valid = mapped.valid;
+    return getMappedFootprint(ctx, mapped.transform.m);
+}
+
+Transform UVWGenBase::getUVWTransform(KeloContext& ctx, bool& valid) {
+    const MappedUVW mapped = map(ctx);
+    valid = mapped.valid;
+    return mapped.transform;
+}
+
+Vector UVWGenBase::Coords::getTexVector(KeloContext& ctx) {
+    bool valid;
+    return generator.getUVW(ctx, valid);
+}
+
+void UVWGenBase::Coords::getTexVectorBounds(Vector& min, Vector& max) {
+    min = Vector(-1e18f, -1e18f, -1e18f), max = -min;
+}
+
+} // namespace KUtils

@@ -1,0 +1,95 @@
+// How OpenEXR files are written, and the camera that their headers name.
+
+#include "plugins/settings/image_format.h"
+
+#include <kelo/renderer.h>
+
+#include <numbers>
+
+namespace KUtils {
+
+// Readers of these headers take Y as up, the scene has Z up.
+static CameraRecord makeCameraRecord(KeloFrameData& frame) {
+    const Matrix& axes = frame.camToWorld.m;
+    const Vector position(frame.camToWorld.offs + frame.getSceneOffset());
+    CameraRecord record{};
+    const Vector rows[] = {axes.f[0], axes.f[2], -axes.f[1], position};
+    for (int row = 0; row < 4; row++) {
+        for (int i = 0; i < 3; i++) record.transform[row * 4 + i] = rows[row][i];
+        record.transform[row * 4 + 3] = row == 3;
+    }
+    auto* lens = queryInterface<FrameDataPhysicalCamera>(&frame);
+    record.projection = frame.projType;
+    record.aperture = lens ? lens->filmWidth : 36;
+    record.fov = frame.fov * float(180 / std::numbers::pi);
+    record.targetDistance = frame.focal_dist;
+    record.nearRange = frame.nearRange, record.farRange = frame.farRange;
+    record.nearClip = frame.clippingPlanes ? frame.clipNear : 0;
+    record.farClip = frame.clippingPlanes ? frame.clipFar : 1e30f;
+    record.focalLength = lens ? lens->focalLength : 40;
+    record.fNumber = lens ? lens->fNumber : 8;
+    return record;
+}
+
+struct SettingsEXR : RenderViewBase {
+    using RenderViewBase::RenderViewBase;
+    PluginBase* getPlugin() override { return this; }
+
+    void setupSequence(KeloSequenceData* sequence) override {
+        paramList.cacheParams(0, TracePoint());
+        sequence->exr.compression = compression;
+        sequence->exr.half = bits_per_channel == 16;
+        writeAttributes(*sequence);
+        constexpr int autoDataWindow = 0x200;
+        if (auto_data_window) sequence->flags |= autoDataWindow;
+        auto* output = queryInterface<SequenceDataOutputOptions>(sequence);
+        if (output && write_integer_ids) output->flags |= writerIntegerIDs;
+
+        format = findFormat<ExrSettingsInterface>(*this, *sequence);
+        if (!format) return;
+        format->setCompression(compression);
+        format->setBits(bits_per_channel);
+        format->setAttributes(extra_attributes);
+    }
+    void frameBegin(KeloRenderer* renderer) override {
+        RenderViewBase::frameBegin(renderer);
+        writeAttributes(*renderer->getSequenceData());
+        if (format) format->setAttributes(extra_attributes);
+    }
+    void setupFrame(KeloFrameData* frame) override {
+        if (format) format->setCamera({1, makeCameraRecord(*frame)});
+    }
+    void renderEnd(KeloRenderer*) override { format = nullptr; }
+
+    int compression, bits_per_channel;
+    CharString extra_attributes;
+    int auto_data_window, write_integer_ids;
+
+private:
+    void writeAttributes(KeloSequenceData& sequence) {
+        written = extra_attributes;
+        sequence.exr.extraAttributes = written.empty() ? nullptr : written.c_str();
+    }
+
+    CharString written; // while the record points to it
+    ExrSettingsInterface* format = nullptr;
+};
+
+KeloPluginDesc& settingsEXR() {
+    // clang-format off
+    static SettingsType<SettingsEXR> type("SettingsEXR", 2007111502, {
+        {"compression", 3, &SettingsEXR::compression,
+         "Compression for OpenEXR output (0 - default, 1 - no compression, 2 - RLE, 3 - ZIPS, 4 - "
+         "ZIP, 5 - PIZ, 6 - pxr24)"},
+        {"bits_per_channel", 16, &SettingsEXR::bits_per_channel, "Bits per channel (16 or 32)"},
+        {"extra_attributes", "", &SettingsEXR::extra_attributes, "Extra attributes to write in the header"},
+        {"auto_data_window", false, &SettingsEXR::auto_data_window,
+         "true to enable auto data window based on the alpha channel when writing scanline-based "
+         "multichannel OpenEXR files"},
+        {"write_integer_ids", false, &SettingsEXR::write_integer_ids,
+         "true to write integer elemnt ids when using Image Format exr"}});
+    // clang-format on
+    return type;
+}
+
+} // namespace KUtils
