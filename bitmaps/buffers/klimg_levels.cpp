@@ -172,7 +172,8 @@ bool KLImgLevels::readTile(int tileX, int tileY, int level, ImgBuffer& buffer) {
             if (file.readTagData(t->tag, data.data())) continue;
         }
         std::span<const std::byte> elements;
-        if (getElements(tag, true, data, unpacked, elements) != ElementError::none) continue;
+        const bool raw = tag.p[0] > channelTypeVector && int64_t(data.size()) == tag.getElementBytes();
+        if (getElements(tag, !raw, data, unpacked, elements) != ElementError::none) continue;
         const int tagX = tag.p[1] - left, tagY = tag.p[2] - top, tagWidth = tag.p[3];
         for (int y = std::max(tagY, 0); y < std::min(tagY + tag.p[4], height); y++)
             for (int x = std::max(tagX, 0); x < std::min(tagX + tagWidth, width); x++) {
