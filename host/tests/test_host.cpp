@@ -10,6 +10,10 @@
 #include <cstdlib>
 #include <filesystem>
 
+// Qt finds fonts through a library that keeps its settings.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions();
+const char* __lsan_default_suppressions() { return "leak:libfontconfig\n"; }
+
 class Host : public testing::Environment {
 public:
     void SetUp() override {
