@@ -1,9 +1,10 @@
 #include "platform/environment.h"
 #include "platform/events.h"
 #include "platform/file.h"
-#include "platform/paths.h"
 #include "platform/ipc.h"
+#include "platform/paths.h"
 #include "platform/process.h"
+#include "platform/socket.h"
 
 #include <filesystem>
 #include <fstream>
@@ -73,6 +74,27 @@ TEST(Environment, ChangesWhileOthersRead) {
     EXPECT_EQ(getEnvironment("KELO_TEST_49"), std::nullopt);
     setenv("KELO_TEST_49", "by the system's own way", 1);
     EXPECT_EQ(getEnvironment("KELO_TEST_49"), "by the system's own way");
+}
+
+TEST(Sockets, AListenerOutlivesAMomentWithoutFreeFiles) {
+    Listener listener;
+    std::string error;
+    ASSERT_TRUE(listener.open(0, error)) << error;
+    Socket caller = Socket::connect("localhost", listener.getPort(), error);
+    ASSERT_TRUE(caller) << error;
+
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none = {0, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    std::thread later([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        setrlimit(RLIMIT_NOFILE, &usual);
+    });
+    EXPECT_TRUE(listener.accept());
+    later.join();
+    listener.close();
+    EXPECT_FALSE(listener.accept());
 }
 
 TEST(Processes, StartInAFolderAndEnd) {
