@@ -8,11 +8,16 @@
 #include "sdk/progress/simplified_progress.h"
 #include "sdk/text/wide_text.h"
 
+#include <QCoreApplication>
+
 #include <strings.h>
 
 using namespace KUtils;
 
 static OrlithIntersectionShader intersectionShader;
+
+// Whoever waits for a render handles what the render wants of its thread.
+static const bool pumpsEvents = (platform::setEventPump([] { QCoreApplication::processEvents(); }), true);
 
 AdvancedPluginRenderer::AdvancedPluginRenderer()
     : scene(std::make_unique<KeloScene>(pluginManager.get())),
@@ -103,6 +108,21 @@ int AdvancedPluginRenderer::renderOperation() {
     if (!exportPath.empty()) export_to_klscene(exportPath.c_str());
     createSequenceData();
     createFrameData();
+    const auto fail = [this](const char* reason) {
+        if (ProgressCallback* progress = hostSequenceData->progress) progress->ErrorMsg("%s", reason);
+        endSequence();
+        return 0;
+    };
+    try {
+        return renderFrames();
+    } catch (const std::exception& error) {
+        return fail(error.what());
+    } catch (const char* reason) {
+        return fail(reason);
+    }
+}
+
+int AdvancedPluginRenderer::renderFrames() {
     SequenceData& sequence = *hostSequenceData;
     FrameData& frame = *hostFrameData;
     prepareSequence(sequence);
@@ -145,12 +165,7 @@ void AdvancedPluginRenderer::RenderThread::start(AdvancedPluginRenderer& rendere
 
 int AdvancedPluginRenderer::RenderThread::run(void* renderer) {
     const std::shared_ptr<RenderThread> keep = std::move(self);
-    int result = 0;
-    try {
-        result = static_cast<AdvancedPluginRenderer*>(renderer)->renderOperation();
-    } catch (const std::exception& error) {
-        platform::debugOutput(error.what());
-    }
+    const int result = static_cast<AdvancedPluginRenderer*>(renderer)->renderOperation();
     idle = finished = done = true;
     return result;
 }

@@ -79,6 +79,7 @@ protected:
         std::shared_ptr<RenderThread> self;
     };
 
+    int renderFrames();
     bool isInteractive() const { return rtUtils && interactive; }
 
     std::unique_ptr<KUtils::KeloScene> scene;

@@ -123,12 +123,7 @@ void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequen
 }
 
 int BasicKeloRenderer::renderOperation() {
-    int result = 0;
-    try {
-        result = AdvancedPluginRenderer::renderOperation();
-    } catch (const std::exception& error) {
-        activeProgress->ErrorMsg("%s", error.what());
-    }
+    const int result = AdvancedPluginRenderer::renderOperation();
     cleanUp();
     finishRender(result);
     return result;

@@ -86,4 +86,6 @@ if __name__ == "__main__":
     os.chdir(os.path.dirname(scene) or ".")  # what a scene names without a folder lies beside it
     os.environ["KELO_TRACE"] = os.path.join(os.path.dirname(os.path.abspath(stage)), TRACE)
     open(os.environ["KELO_TRACE"], "w").close()
-    render(os.path.abspath(stage), scene, image)
+    stage = os.path.abspath(stage)
+    os.chdir(os.path.dirname(scene))  # its textures lie beside it
+    render(stage, scene, image)

@@ -18,8 +18,8 @@ namespace {
 using Bytes = XMLDRScene::ChangeBuffer;
 
 template<class T> void put(Bytes& bytes, const T& value) {
-    const auto* raw = reinterpret_cast<const unsigned char*>(&value);
-    bytes.insert(bytes.end(), raw, raw + sizeof value);
+    bytes.resize(bytes.size() + sizeof value);
+    std::memcpy(bytes.data() + bytes.size() - sizeof value, &value, sizeof value);
 }
 void putText(Bytes& bytes, const char* text) {
     bytes.insert(bytes.end(), text, text + std::strlen(text) + 1);

@@ -10,6 +10,14 @@
 #include <cstdlib>
 #include <filesystem>
 
+// Qt finds fonts through a library that keeps its settings; its own locks no sanitizer sees.
+extern "C" {
+__attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+    return "leak:libfontconfig\n";
+}
+__attribute__((visibility("default"))) const char* __tsan_default_suppressions() { return "race:libQt6\n"; }
+}
+
 class Host : public testing::Environment {
 public:
     void SetUp() override {

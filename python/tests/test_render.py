@@ -64,8 +64,9 @@ class RenderTest(unittest.TestCase):
     def test_cancel_returns_within_a_bucket(self):
         for cancelling_thread in ["main", "other", "at once"]:
             with self.subTest(cancelling_thread):
-                log = Log()
+                log, finished = Log(), []
                 self.renderer.set_progress_callback(log)
+                self.renderer.set_render_finished_callback(lambda: finished.append(1))
                 self.read(microseconds=2000, width=640, height=480)
                 self.renderer.render()
                 if cancelling_thread != "at once":
@@ -79,7 +80,7 @@ class RenderTest(unittest.TestCase):
                     self.renderer.cancel_render(True)
                 self.assertLess(time.time() - start, 10)
                 self.assertTrue(self.renderer.is_render_finished())
-                self.assertEqual(log.GetAbort(), 1)
+                self.assertEqual((log.GetAbort(), finished), (1, [1]))
 
     def test_failing_callbacks_do_not_stop_the_render(self):
         class Failing(PyKelo.SimplifiedProgressCallback):

@@ -1,3 +1,4 @@
+import ctypes
 import gc
 import io
 import math
@@ -253,6 +254,41 @@ class CallbackTest(unittest.TestCase):
         manager.renderBegin(None)
         progress = PyKelo.PreviewRenderProgressCallback()
         self.assertEqual((progress.GetDone(), progress.GetAbort()), (1, 0))
+
+
+class ModuleTest(unittest.TestCase):
+    def test_plugin_manager(self):
+        class Log(PyKelo.SimplifiedProgressCallback):
+            lines = []
+
+            def WriteLine(self, text):
+                self.lines.append(text)
+
+        manager = PyKelo.newDefaultPluginManager()
+        self.assertIsNone(manager.loadLibrary("/nowhere/*.so"))
+        with self.assertRaisesRegex(TypeError, "abstract"):
+            PyKelo.PluginManager.loadLibrary(manager, "x")
+        log, path = Log(), os.path.realpath(os.environ["KELO_STAGE"] + "/../test_plugins/host_test_plugins.so")
+        self.assertIsNotNone(manager.loadLibrary(path, None, log))
+        self.assertEqual(log.lines, [f"loadLibrary({path})\n", 'Found plugin "TestPaint"\n', 'Found plugin "TestImage"\n',
+                                     f'Plugin library "{path}" loaded.\n', "1 plugin(s) loaded successfully\n"])
+        plugin = manager.newPlugin("TestPaint", None, 0)
+        self.assertIsInstance(PyKelo.getKeloPlugin(plugin), K.KeloPluginInterface)
+        self.assertIsNone(PyKelo.getKeloPlugin(None))
+        PyKelo.deleteDefaultPluginManager(manager)
+        PyKelo.deleteDefaultPluginManager(None)
+        with self.assertRaisesRegex(RuntimeError, "deleted"):
+            manager.deleteAll()
+
+    def test_renderers_cross_to_native_code(self):
+        module = ctypes.PyDLL(PyKelo.__file__)
+        to_native, to_python = module.ConvertBasicKeloRendererFromPython, module.ConvertBasicKeloRendererToPython
+        to_native.argtypes, to_native.restype = [ctypes.py_object], ctypes.c_void_p
+        to_python.argtypes, to_python.restype = [ctypes.c_void_p], ctypes.py_object
+        renderer = PyKelo.BasicKeloRenderer()
+        self.assertIs(to_python(to_native(renderer)), renderer)
+        for other in [None, 5, PyKelo.PreviewRenderer()]:
+            self.assertIsNone(to_native(other))
 
 
 class ManagerTest(unittest.TestCase):
