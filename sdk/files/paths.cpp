@@ -117,8 +117,7 @@ void insertFrameNumber(const char* name, int digits, int frame, char* out, int s
     char number[64] = "";
     if (digits > 0) safeSprintf(number, sizeof number, "%0*i", digits, frame);
     std::string result = name ? name : "";
-    if (!replaceAll(result, "#", number) && name && digits > 0)
-        result = beforeExtension(result, number, dot);
+    if (!replaceAll(result, "#", number) && name && digits > 0) result = beforeExtension(result, number, dot);
     copyString(out, result.c_str(), size);
 }
 

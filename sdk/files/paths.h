@@ -3,12 +3,18 @@
 // File names and folders. Names may hold '/' or '\'; results end in a terminator whatever their size.
 
 #include <cstdio>
+#include <memory>
 #include <string>
 
 bool getExeFolder(char* buffer, int size); // with its last separator
 bool getModulePath(char* buffer, int size);
 int getTempFolder(char* buffer, int size); // with its last separator; the length
 FILE* fopenUtf8(const char* name, const char* mode);
+
+struct CloseFile {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using FileHandle = std::unique_ptr<std::FILE, CloseFile>;
 
 // Replaces every ${NAME} by the variable's value, or by nothing when it is not set.
 void expandEnvironmentVariables(char* path, int size);
