@@ -34,8 +34,10 @@ bool moveFileUtf8(const char* source, const char* target); // only where no targ
 bool deleteFileUtf8(const char* path);
 
 // "img.png" and "12" give "img12.png", with dot "img.12.png".
+std::string insertBeforeExtension(const std::string& name, const std::string& text, bool dot);
 void insertBeforeExtension(const char* name, const char* text, char* out, int size, bool dot);
 // Every '#' becomes the number; a name without one has it before its extension. No digits: every '#' goes.
+std::string insertFrameNumber(std::string name, int digits, int frame, bool dot);
 void insertFrameNumber(const char* name, int digits, int frame, char* out, int size, bool dot);
 
 void sanitizeName(const char* text, char* out); // '_' for everything but ASCII letters and digits

@@ -90,7 +90,7 @@ TEST_F(FrameBufferTest, StampTellsWhatHostKnows) {
     EXPECT_EQ(frameBuffer.getStampText(), "");
     EXPECT_EQ(frameBuffer.getApplicationName(), "Host");
     host.stampOn = 1;
-    EXPECT_THAT(frameBuffer.getStampText(), testing::MatchesRegex("0h  0m  0.[0-9]s[|]1.0[|]1 May"));
+    EXPECT_THAT(frameBuffer.getStampText(), testing::MatchesRegex(" 0h  0m  0.[0-9]s[|]1.0[|]1 May"));
     EXPECT_THAT(displayed(399, 0), ElementsAre(127, 64, 0)); // the bar darkens the image
     EXPECT_THAT(displayed(399, 20), ElementsAre(255, 128, 0));
 }
