@@ -2,12 +2,12 @@
 #include "sdk/progress/progress_callback.h"
 #include "sdk/threads/sequence.h"
 #include "sdk/threads/thread_manager.h"
+#include "sdk/types/made.h"
 
 #include <barrier>
 #include <functional>
 #include <gmock/gmock.h>
 #include <latch>
-#include <memory>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -68,8 +68,7 @@ protected:
         return ids;
     }
 
-    std::unique_ptr<ThreadManager, decltype(&deleteDefaultThreadManager)> pool{newDefaultThreadManager(),
-                                                                               deleteDefaultThreadManager};
+    Made<ThreadManager, deleteDefaultThreadManager> pool{newDefaultThreadManager()};
 };
 
 struct Listener : ProgressCallback {

@@ -7,6 +7,7 @@
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/plugin/with_interfaces.h"
 #include "sdk/progress/simplified_progress.h"
+#include "sdk/types/made.h"
 
 #include <kelo/framebuffer.h>
 #include <kelo/renderer.h>
@@ -117,11 +118,8 @@ public:
         return colors;
     }
 
-    template<class T, auto destroy> struct Made : std::unique_ptr<T, decltype(destroy)> {
-        explicit Made(T* object) : std::unique_ptr<T, decltype(destroy)>(object, destroy) {}
-    };
-    Made<DefaultPluginManager, &deleteDefaultPluginManager> plugins{newDefaultPluginManager()};
-    Made<ThreadManager, &deleteDefaultThreadManager> threadManager{newDefaultThreadManager()};
+    Made<DefaultPluginManager, deleteDefaultPluginManager> plugins{newDefaultPluginManager()};
+    Made<ThreadManager, deleteDefaultThreadManager> threadManager{newDefaultThreadManager()};
     Messages progress;
     DefaultGlobalLightManager lightManager;
     KeloSequenceData sequence;

@@ -7,8 +7,7 @@
 #include <kelo/scene.h>
 #include <sdk/params/def_params.h>
 #include <sdk/progress/simplified_progress.h>
-
-#include <memory>
+#include <sdk/types/made.h>
 
 namespace testplugins {
 
@@ -52,10 +51,7 @@ inline KeloPluginDesc& node() {
     return type;
 }
 
-struct DeleteManager {
-    void operator()(DefaultPluginManager* manager) const { deleteDefaultPluginManager(manager); }
-};
-using Manager = std::unique_ptr<DefaultPluginManager, DeleteManager>;
+using Manager = Made<DefaultPluginManager, deleteDefaultPluginManager>;
 
 inline Manager newManager() {
     Manager manager(newDefaultPluginManager());
