@@ -4,6 +4,7 @@
 #include "imageio/files/image_files.h"
 
 #include <filesystem>
+#include <thread>
 
 using namespace KUtils;
 using testing::ElementsAre;
@@ -71,6 +72,20 @@ TEST_F(FrameBufferTest, KeepsImageAfterRender) {
     kfb->show(true); // without a GUI there is no window
     EXPECT_FALSE(kfb->isShown());
     EXPECT_EQ(kfb->getWindowHandle(), nullptr);
+}
+
+TEST_F(FrameBufferTest, IsShownWhileRendersChangeItsSize) {
+    ASSERT_TRUE(render.render());
+    std::atomic<bool> done = false;
+    std::thread window([&] {
+        while (!done) displayed(0, 0);
+    });
+    for (int i = 0; i < 40; i++) {
+        render.width = i % 2 ? 300 : 2;
+        EXPECT_TRUE(render.render());
+    }
+    done = true;
+    window.join();
 }
 
 TEST_F(FrameBufferTest, SavesShownChannel) {
