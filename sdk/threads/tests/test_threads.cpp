@@ -170,6 +170,20 @@ TEST_F(Threads, ExceptionOfABodyReachesTheCaller) {
     EXPECT_EQ(threadsOfRun(3).size(), 3u);
 }
 
+TEST_F(Threads, ExceptionOfACallbackWaitsForTheBodies) {
+    struct : Listener {
+        int CheckForAbort() override { throw std::runtime_error("closed"); }
+    } listener;
+    std::atomic<int> ended = 0;
+    Job job([&](int* abort, int*, int, int) {
+        while (!isAborted(abort)) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return ended++;
+    });
+    EXPECT_THROW(pool->run(3, &job, &listener, 0), std::runtime_error);
+    EXPECT_EQ(ended, 3);
+}
+
 // Neighbouring runs share workers: a signal that comes late would end the next run before its work is done.
 TEST_F(Threads, ShortRunsOneAfterTheOtherAndSideBySide) {
     auto manyRuns = [&](int runs) {
