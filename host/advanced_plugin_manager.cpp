@@ -24,18 +24,24 @@ void replaceReferences(KeloPluginParameter& parameter, PluginBase* old, PluginBa
 void (*AdvancedPluginManager::pluginsGo)(const std::vector<KeloPlugin*>&) = nullptr;
 
 bool AdvancedPluginManager::IgnoringCase::operator()(const std::wstring& a, const std::wstring& b) const {
-    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
-                                        [](wchar_t x, wchar_t y) { return std::towlower(x) < std::towlower(y); });
+    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(), [](wchar_t x, wchar_t y) {
+        return std::towlower(x) < std::towlower(y);
+    });
 }
 
 AdvancedPluginManager::AdvancedPluginManager()
     : factory(std::make_shared<Factory>()),
       pluginManager(newDefaultPluginManager(),
-                    [](PluginManager* made) { deleteDefaultPluginManager(static_cast<DefaultPluginManager*>(made)); }),
+                    [](PluginManager* made) {
+                        made->deleteAll(); // it would leave them behind
+                        deleteDefaultPluginManager(static_cast<DefaultPluginManager*>(made));
+                    }),
       ownsPluginManager(true) {}
 
 AdvancedPluginManager::AdvancedPluginManager(const AdvancedPluginManager& other)
-    : factory(other.factory), pluginManager(other.pluginManager), ownsPluginManager(false),
+    : factory(other.factory),
+      pluginManager(other.pluginManager),
+      ownsPluginManager(false),
       pluginsByName(other.pluginsByName) {}
 
 AdvancedPluginManager::~AdvancedPluginManager() {

@@ -3,7 +3,9 @@
 #include <iosfwd>
 
 class PluginManager;
-namespace KUtils { class KeloPluginParameter; }
+namespace KUtils {
+class KeloPluginParameter;
+}
 
 // The loaded libraries with their plug-in types, as plain text.
 void writeLibraries(PluginManager&, std::ostream&);

@@ -21,7 +21,9 @@ template<class T> void put(Bytes& bytes, const T& value) {
     const auto* raw = reinterpret_cast<const unsigned char*>(&value);
     bytes.insert(bytes.end(), raw, raw + sizeof value);
 }
-void putText(Bytes& bytes, const char* text) { bytes.insert(bytes.end(), text, text + std::strlen(text) + 1); }
+void putText(Bytes& bytes, const char* text) {
+    bytes.insert(bytes.end(), text, text + std::strlen(text) + 1);
+}
 
 void putRecord(Bytes& bytes, int kind, uint64_t type, uint64_t instance, const Bytes& value) {
     put(bytes, 0);
@@ -44,9 +46,9 @@ Bytes makeChanges() {
     putText(name, "n1");
     putText(size, "width");
     put(size, int(paramtype_int));
-    put(size, 1);    // one key frame
-    put(size, 0.0);  // at this time
-    put(size, -1);   // a single value
+    put(size, 1);   // one key frame
+    put(size, 0.0); // at this time
+    put(size, -1);  // a single value
     put(size, 25);
     putRecord(bytes, 0x82, 7002, 70, wild);
     putRecord(bytes, 2, 7002, 77, name);
@@ -91,7 +93,8 @@ TEST_F(ServerScene, StopsAtDamagedRecords) {
     const Bytes whole = makeChanges();
     EXPECT_EQ(applySceneChanges(whole, renderer.getScene(), {}), 1);
     for (size_t size = 0; size < whole.size(); size++)
-        EXPECT_EQ(applySceneChanges(Bytes(whole.begin(), whole.begin() + long(size)), renderer.getScene(), {}), 0);
+        EXPECT_EQ(
+            applySceneChanges(Bytes(whole.begin(), whole.begin() + long(size)), renderer.getScene(), {}), 0);
     for (size_t start = recordStart; start + lengthOffset < whole.size();) {
         uint32_t length;
         std::memcpy(&length, &whole[start + lengthOffset], sizeof length);
@@ -111,7 +114,9 @@ TEST_F(ServerScene, ReadsOnlyFilesOfItsOwnFolders) {
     put(changes, 1);
     put(changes, 1);
     putRecord(changes, 10, 0, 0, name);
-    const auto hasPlugin = [&] { return renderer.KeloPluginRenderer::getPluginManager()->getPlugin(1) != nullptr; };
+    const auto hasPlugin = [&] {
+        return renderer.KeloPluginRenderer::getPluginManager()->getPlugin(1) != nullptr;
+    };
     applySceneChanges(changes, renderer.getScene(), {folder + "other"});
     EXPECT_FALSE(hasPlugin());
     applySceneChanges(changes, renderer.getScene(), {folder});

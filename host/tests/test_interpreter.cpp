@@ -34,7 +34,8 @@ TEST(PythonPath, TakesThePlaceOfTheOldOne) {
     setupSysPath(nullptr, true, true, nullptr);
     std::vector<std::wstring> entries;
     PyObject* path = PySys_GetObject("path");
-    for (Py_ssize_t i = 0; i < PyList_Size(path); i++) entries.push_back(pythonToWide(PyList_GetItem(path, i)));
+    for (Py_ssize_t i = 0; i < PyList_Size(path); i++)
+        entries.push_back(pythonToWide(PyList_GetItem(path, i)));
     const std::wstring home = L"/data/Orlith/Common/x86/vc8/Python26";
     EXPECT_THAT(entries, ElementsAre(home, home + L"/lib", home + L"/DLLs", home + L"/lib/site-packages",
                                      getModuleFolder(nullptr), L"."));

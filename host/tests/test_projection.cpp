@@ -11,18 +11,34 @@
 using namespace KUtils;
 
 TEST(EnvironmentUV, FollowsTheLayout) {
-    enum { angular, cubic, spherical, mirrorBall, screen, maxSpherical, sphericalKelo, maxCylindrical, maxShrinkWrap };
+    enum {
+        angular,
+        cubic,
+        spherical,
+        mirrorBall,
+        screen,
+        maxSpherical,
+        sphericalKelo,
+        maxCylindrical,
+        maxShrinkWrap
+    };
     const struct {
         int layout;
         Vector direction;
         float u, v;
     } cases[] = {
-        {angular, {0, 1, 0}, 0.5f, 0.5f},       {spherical, {1, 0, 0}, 1, 0.5f},
-        {spherical, {0, 0, 1}, 1, 1},           {cubic, {0, 0, 1}, 0.5f, 0.875f},
-        {cubic, {0, 0, -2}, 0.5f, 0.375f},      {mirrorBall, {0, -1, 0}, 0.5f, 0.5f},
-        {screen, {1, 2, 3}, 0, 1},              {maxSpherical, {0, -1, 0}, 0.5f, 0.5f},
-        {sphericalKelo, {1, 0, 0}, 0.5f, 0.5f}, {maxCylindrical, {0, -1, 0}, 0.5f, 0.5f},
-        {maxShrinkWrap, {0, 0, 1}, 0.5f, 0.5f}, {-1, {1, 0, 0}, 0, 1},
+        {angular, {0, 1, 0}, 0.5f, 0.5f},
+        {spherical, {1, 0, 0}, 1, 0.5f},
+        {spherical, {0, 0, 1}, 1, 1},
+        {cubic, {0, 0, 1}, 0.5f, 0.875f},
+        {cubic, {0, 0, -2}, 0.5f, 0.375f},
+        {mirrorBall, {0, -1, 0}, 0.5f, 0.5f},
+        {screen, {1, 2, 3}, 0, 1},
+        {maxSpherical, {0, -1, 0}, 0.5f, 0.5f},
+        {sphericalKelo, {1, 0, 0}, 0.5f, 0.5f},
+        {maxCylindrical, {0, -1, 0}, 0.5f, 0.5f},
+        {maxShrinkWrap, {0, 0, 1}, 0.5f, 0.5f},
+        {-1, {1, 0, 0}, 0, 1},
     };
     for (const auto& c : cases) {
         const Vector uv = environmentUV(c.direction, c.layout);

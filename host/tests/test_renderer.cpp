@@ -40,8 +40,8 @@ TEST(SequenceData, AnswersItsParts) {
     EXPECT_TRUE(environment);
     EXPECT_EQ(environment, sequence.newInterface(200701291038));
     EXPECT_EQ(environment->getPlugin(), &sequence);
-    for (InterfaceID id : {2005131001ull, 2005052501ull, 2007041201ull, 2007070100ull, 200711081131ull, 2007113001ull,
-                           2010102801ull, 2012051701ull, 2012092701ull, 2012071301ull}) {
+    for (InterfaceID id : {2005131001ull, 2005052501ull, 2007041201ull, 2007070100ull, 200711081131ull,
+                           2007113001ull, 2010102801ull, 2012051701ull, 2012092701ull, 2012071301ull}) {
         ASSERT_TRUE(sequence.newInterface(id)) << id;
         EXPECT_EQ(sequence.newInterface(id)->getPlugin(), &sequence);
     }
@@ -65,7 +65,8 @@ TEST(SequenceData, KeepsOverridesAndExclusionsForEachThread) {
     sequence.numThreads = 2;
 
     KeloContext sender, hit;
-    hit.renderer = &renderer, hit.parent = &sender, hit.objectKey = 5, hit.hitKind = 1, hit.shadeable = &surface;
+    hit.renderer = &renderer, hit.parent = &sender, hit.objectKey = 5, hit.hitKind = 1,
+    hit.shadeable = &surface;
     sender.serial = 9, sender.slotIndex = 4;
     OrlithIntersectionShader shader;
     const auto isExcluded = [&] {
@@ -115,13 +116,16 @@ TEST(PluginDump, WritesEveryKindOfParameterOnce) {
         KeloPluginParameter& parameter;
         const char* text;
     } cases[] = {
-        {numbers, "<Param name=\"numbers\" type=\"paramtype_int\">\n<value>\n<entry> 1 </entry>\n<entry> 2 </entry>\n"
-                  "</value>\n</Param>\n"},
+        {numbers,
+         "<Param name=\"numbers\" type=\"paramtype_int\">\n<value>\n<entry> 1 </entry>\n<entry> 2 </entry>\n"
+         "</value>\n</Param>\n"},
         {none, "<Param name=\"none\" type=\"paramtype_int\">\n<value> 0 </value>\n</Param>\n"},
-        {text, "<Param name=\"a&lt;b\" type=\"paramtype_string\">\n<value> \"1\" &lt; 2 &amp; 3 </value>\n</Param>\n"},
-        {channels, "<Param name=\"channels\" type=\"paramtype_list\">\n<list type=\"paramtype_list\">\n"
-                   "<list type=\"paramtype_list\">\n<value> 3 </value>\n<value>\n<entry> \n<x> 1 </x>\n<y> 2 </y>\n"
-                   "<z> 3 </z>\n</entry>\n</value>\n<value>\n</value>\n</list>\n</list>\n</Param>\n"},
+        {text, "<Param name=\"a&lt;b\" type=\"paramtype_string\">\n<value> \"1\" &lt; 2 &amp; 3 "
+               "</value>\n</Param>\n"},
+        {channels,
+         "<Param name=\"channels\" type=\"paramtype_list\">\n<list type=\"paramtype_list\">\n"
+         "<list type=\"paramtype_list\">\n<value> 3 </value>\n<value>\n<entry> \n<x> 1 </x>\n<y> 2 </y>\n"
+         "<z> 3 </z>\n</entry>\n</value>\n<value>\n</value>\n</list>\n</list>\n</Param>\n"},
         {materials, "<Param name=\"materials\" type=\"paramtype_list\">\n<list type=\"paramtype_list\">\n"
                     "<list type=\"paramtype_list\">\n<value> 8 </value>\n</list>\n</list>\n</Param>\n"},
     };

@@ -142,7 +142,10 @@ private:
     public:
         Access(ResourceManager* manager, Thread& state, int index, bool foreign)
             : manager(manager), state(foreign ? nullptr : &state), index(index) {
-            state.rays.fetch_add(1, std::memory_order_relaxed);
+            if (foreign)
+                state.rays.fetch_add(1, std::memory_order_relaxed);
+            else // nobody else counts here
+                state.rays.store(state.rays.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
             if (manager && (foreign || state.depth == 0)) manager->beginAccess(index);
             if (!foreign) state.depth++;
         }

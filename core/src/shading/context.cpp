@@ -13,6 +13,12 @@ namespace {
 // Spawning drops what holds for the parent alone: fog, environment, fresh weight and back colour.
 constexpr uint32_t inheritedFlags = 0xff773fff;
 
+const ContextFields freshFields = [] {
+    ContextFields fields;
+    fields.result.setTransparent(), fields.volumeResult.setTransparent();
+    return fields;
+}();
+
 // For contexts that no renderer made.
 KeloThreadData& poolOf(const KeloContext& ctx) {
     static thread_local KeloThreadData spare(nullptr, 0);
@@ -25,12 +31,13 @@ Vector unitDirection(const Vector& v) {
 }
 
 // How the hit point moves from pixel to pixel: along the ray's footprint into the tangent plane.
-Vector footprint(const KeloContext& ctx, const Vector& dOrigin, const Vector& dDir) {
-    Vector dP = dOrigin + dDir * float(ctx.traceVector.length() * ctx.hitDistance);
-    if (ctx.hitKind != 1) return dP;
+void setFootprint(KeloContext& ctx, double distance) {
+    ctx.dPdx = ctx.dOdx + ctx.dDdx * float(distance), ctx.dPdy = ctx.dOdy + ctx.dDdy * float(distance);
+    if (ctx.hitKind != 1) return;
     float cosine = dot(ctx.rayDir, ctx.geomNormal);
     if (std::abs(cosine) < 0.0001f) cosine = std::copysign(0.0001f, cosine);
-    return dP - ctx.rayDir * (dot(dP, ctx.geomNormal) / cosine);
+    ctx.dPdx -= ctx.rayDir * (dot(ctx.dPdx, ctx.geomNormal) / cosine);
+    ctx.dPdy -= ctx.rayDir * (dot(ctx.dPdy, ctx.geomNormal) / cosine);
 }
 
 } // namespace
@@ -45,12 +52,11 @@ void releaseHit(KeloContext& ctx) {
     ctx.heldResource = nullptr;
 }
 
-KeloContext::KeloContext() { result.setTransparent(), volumeResult.setTransparent(); }
+KeloContext::KeloContext() : ContextFields(freshFields) {}
 
 void KeloContext::init(KeloThreadData* data) {
     releaseHit(*this), releaseResults(*this);
-    static_cast<ContextFields&>(*this) = ContextFields();
-    result.setTransparent(), volumeResult.setTransparent();
+    static_cast<ContextFields&>(*this) = freshFields;
     threadData = data;
     if (!data) return;
     renderer = data->renderer;
@@ -122,8 +128,9 @@ void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) 
     }
     backSide = (kind & 3) && dot(rayDir, geomNormal) > 0;
     slotIndex = 2 * depth + ((kind & 3) == 2 ? 0 : backSide);
-    dPdx = footprint(*this, dOdx, dDdx), dPdy = footprint(*this, dOdy, dDdy);
-    camDistance = (parent ? parent->camDistance : 0) + hitDistance * traceVector.length();
+    const double distance = hitDistance * traceVector.length();
+    setFootprint(*this, distance);
+    camDistance = (parent ? parent->camDistance : 0) + distance;
 
     if (const KeloSequenceData* sequence = sequenceOf(*this)) {
         const auto& options = sequence->options;

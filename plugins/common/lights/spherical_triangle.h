@@ -6,17 +6,23 @@
 
 namespace KUtils {
 
+inline double dot(const TracePoint& a, const TracePoint& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+inline TracePoint normalize0(const TracePoint& p) {
+    const double size = p.length();
+    return size > 0 ? p * (1 / size) : p;
+}
+
 class SphericalTriangle {
 public:
-    // From the point to the corners, of any length. False when it covers nothing.
-    bool init(const Vector& a, const Vector& b, const Vector& c);
+    // From the point to the corners, unit. False when it covers nothing.
+    bool init(const TracePoint& a, const TracePoint& b, const TracePoint& c);
     Vector sample(float u, float v) const; // [0, 1)
 
     double solidAngle = 0;
 
 private:
     TracePoint a, b, towardsC; // unit; towardsC across a
-    double alpha = 0, sinAlpha = 0, cosAlpha = 0, cosAB = 0;
+    double sinAlpha = 0, cosAlpha = 0, cosAB = 0;
 };
 
 } // namespace KUtils

@@ -273,13 +273,16 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx, bool oneSided) const {
     const bool refracts = point.refract.intensity() > 0.001f, flipped = refracts && ctx.normalFlipped;
     if (flipped) ctx.flipNormal();
     point.doubleSided = p.doubleSided && !oneSided && !refracts;
+    if (shadow && point.refract.intensity() < 1e-12f && opacity > 0.999999f) { // it only blocks
+        if (flipped) ctx.flipNormal();
+        return point;
+    }
     if (!shadow && opacity >= 1e-12f)
         point.diffuse = p.diffuse ? colorOf(p.diffuse, ctx) * opacity : Color(0.5f);
     point.roughness = std::min(valueOf(p.roughness, ctx, 0), 0.999f);
     if (!shadow && glossy) point.refractGlossiness = shareOf(p.refractGlossiness, ctx);
 
-    const bool onlyBlocks = shadow && point.refract.intensity() < 1e-12f && opacity > 0.999999f;
-    if (p.reflect && !onlyBlocks) {
+    if (p.reflect) {
         point.reflect = colorOf(p.reflect, ctx) * opacity;
         if (glossy) point.reflectGlossiness = shareOf(p.reflectGlossiness, ctx);
         point.hilightGlossiness =

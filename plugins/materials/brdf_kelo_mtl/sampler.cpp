@@ -47,6 +47,7 @@ void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const Kelo
     frontNormal = ctx.normalFlipped ? -ctx.normal : ctx.normal;
     frontGeomNormal = ctx.normalFlipped ? -ctx.geomNormal : ctx.geomNormal;
     onBack = ctx.backSide != ctx.normalFlipped;
+    weighedSide = -1;
 }
 
 BRDFSampler* DRR_BRDF::getBRDF(int side) {
@@ -54,7 +55,8 @@ BRDFSampler* DRR_BRDF::getBRDF(int side) {
     normal = side == 1 ? -frontNormal : frontNormal;
     geomNormal = side == 1 ? -frontGeomNormal : frontGeomNormal;
     backSide = onBack && !point.doubleSided;
-    if (!(context->rayFlags & (rayShadow | rayAskTransparency))) computeWeights(*context);
+    if (!(context->rayFlags & (rayShadow | rayAskTransparency)) && std::exchange(weighedSide, side) != side)
+        computeWeights(*context);
     return this;
 }
 
@@ -68,10 +70,12 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
     glossyReflection = point.reflectGlossiness < sharpGlossiness;
     hilight = point.hilightGlossiness < sharpGlossiness && point.hilights;
     glossyRefraction = material->dispersionOn || point.refractGlossiness < sharpGlossiness;
-    constexpr double sharpest = 0.00010001659393310547; // of a dispersed ray
-    const double roughness =
-        point.refractGlossiness < sharpGlossiness ? 1.0 - point.refractGlossiness : sharpest;
-    refractExponent = float(1 / std::pow(roughness, 3.5) - 1);
+    if (glossyRefraction) {
+        constexpr double sharpest = 0.00010001659393310547; // of a dispersed ray
+        const double roughness =
+            point.refractGlossiness < sharpGlossiness ? 1.0 - point.refractGlossiness : sharpest;
+        refractExponent = float(1 / std::pow(roughness, 3.5) - 1);
+    }
 
     const bool looksAway = dot(ctx.rayDir, normal) * dot(ctx.rayDir, geomNormal) < 0;
     bendNormal = looksAway ? geomNormal : normal;
@@ -188,7 +192,8 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
 float DRR_BRDF::evalDiffuse(const Vector& L, float lightPdf) const {
     const float cosine = dot(normal, L);
     if (!(cosine > 0)) return 0;
-    const float answer = std::pow(cosine, 1 - point.roughness) * (2 - point.roughness) / 2;
+    const float smooth = 1 - point.roughness;
+    const float answer = (smooth == 1 ? cosine : std::pow(cosine, smooth)) * (1 + smooth) / 2;
     const float p = lightPdf * lightPdf, q = 4 * cosine * cosine;
     return gathers ? (p + q > 0 ? answer * p / (p + q) : 0) : answer;
 }

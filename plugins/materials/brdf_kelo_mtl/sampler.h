@@ -109,7 +109,8 @@ private:
     Vector frontNormal, frontGeomNormal; // as the geometry has them
     bool onBack = false;
 
-    // Of the side that was asked for:
+    // Of the side that was asked for last:
+    int weighedSide = -1; // none yet
     Vector normal, geomNormal;
     Vector bendNormal;     // where the smooth normal looks away from the ray, that of the face
     bool backSide = false; // the ray comes from behind them

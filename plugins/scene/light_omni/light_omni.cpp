@@ -32,7 +32,8 @@ public:
     }
     Color getIllumination(KeloContext& ctx) override {
         const double distance2 = getLightVector(ctx).lengthSqr();
-        return Color(distance2 > 0 ? float(std::pow(distance2, -decay / 2)) : 0);
+        if (!(distance2 > 0)) return {};
+        return Color(float(decay == 2 ? 1 / distance2 : std::pow(distance2, -decay / 2)));
     }
 
     void getEmissionDensity(KeloContext&, float& position, float& direction) override {

@@ -64,8 +64,7 @@ private:
     std::optional<std::array<float, 2>> drawOnSurface(float u, float v) const;
 
     Rectangle shape;
-    SphericalTriangle halves[2];
-    double solidAngle = 0;
+    RectangleView view;
     Vector axis; // towards the light, against its shine
 };
 
@@ -156,18 +155,15 @@ RectangleLight& RectSampler::rectangle() const { return static_cast<RectangleLig
 float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     shape = rectangle().shapes.at(ctx.time);
     const bool behind = dot(Vector(ctx.hitPoint - shape.centre), shape.normal) < 0;
-    if ((behind && !light->doubleSided) || !shape.look(origin, halves)) return 0;
-    solidAngle = halves[0].solidAngle + halves[1].solidAngle;
+    if (behind && !light->doubleSided) return 0;
+    view = shape.look(origin);
+    if (!(view.solidAngle > 0)) return 0;
     axis = behind ? shape.normal : -shape.normal;
 
     float share = 1;
     if (!light->noDecay) {
-        share = float(solidAngle / pi);
-        auto cosineBetween = [&](int i, int j) {
-            return dot(normalize0(Vector(shape.corner(i) - origin)),
-                       normalize0(Vector(shape.corner(j) - origin)));
-        };
-        const float spread = 1 - std::min(cosineBetween(0, 2), cosineBetween(1, 3));
+        share = float(view.solidAngle / pi);
+        const auto spread = float(1 - view.cosWidest);
         bound = std::max(spread * spread, share);
     }
     if (rectangle().lobe.share > 0) {
@@ -197,7 +193,7 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     if (!light->isAboveSurface(ctx, sample.direction)) return false;
 
     const float cosine = std::abs(dot(sample.direction, shape.normal));
-    double covered = solidAngle;
+    double covered = view.solidAngle;
     float texelArea = 1;
     sample.color = color;
     if (rectangle().map.isBuilt()) {
@@ -239,9 +235,9 @@ std::optional<std::array<float, 2>> RectSampler::drawOnSurface(float u, float v)
         const LightTexMap::Texel texel = rectangle().map.sample(u, v);
         return {{texel.u, texel.v}};
     }
-    const float first = float(halves[0].solidAngle / solidAngle);
-    return shape.intersect(origin, u < first ? halves[0].sample(u / first, v)
-                                             : halves[1].sample((u - first) / (1 - first), v));
+    const float first = float(view.halves[0].solidAngle / view.solidAngle);
+    return shape.intersect(origin, u < first ? view.halves[0].sample(u / first, v)
+                                             : view.halves[1].sample((u - first) / (1 - first), v));
 }
 
 // --- rays that meet the light
@@ -250,15 +246,14 @@ float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vec
     const Rectangle shape = shapes.at(time);
     const float cosine = std::abs(dot(dir, shape.normal));
     double covered = 0;
-    SphericalTriangle halves[2];
     if (map.isBuilt()) {
         if (const auto hit = shape.intersect(from, dir)) {
             const auto [s, t] = *hit;
             const double distance2 = Vector(shape.at(s, t) - from).lengthSqr();
             covered = shape.area() * cosine / distance2 * map.lookup(s, t).area;
         }
-    } else if (shape.look(from, halves)) {
-        covered = halves[0].solidAngle + halves[1].solidAngle;
+    } else {
+        covered = shape.look(from).solidAngle;
     }
     const float bySurface = densityOf(covered);
     return lobe.share > 0 ? mix(bySurface, lobe.at(cosine), lobe.share / 2) : bySurface;

@@ -2,13 +2,20 @@
 
 // The shape of the light: where its points lie and how large it looks.
 
-#include "plugins/common/motion_keys.h"
 #include "plugins/common/lights/spherical_triangle.h"
+#include "plugins/common/motion_keys.h"
 #include "sdk/sampling/frames.h"
 
 #include <optional>
 
 namespace KUtils {
+
+// What a point sees of it.
+struct RectangleView {
+    SphericalTriangle halves[2];
+    double solidAngle = 0; // 0: nothing
+    double cosWidest = 1;  // of the largest angle between two corners
+};
 
 struct Rectangle {
     TracePoint centre;
@@ -39,11 +46,14 @@ struct Rectangle {
         return place;
     }
 
-    // Its directions from a point, as two triangles; false when it covers nothing.
-    bool look(const TracePoint& from, SphericalTriangle halves[2]) const {
-        Vector to[4];
-        for (int i = 0; i < 4; i++) to[i] = Vector(corner(i) - from);
-        return halves[0].init(to[0], to[1], to[2]) && halves[1].init(to[0], to[2], to[3]);
+    RectangleView look(const TracePoint& from) const {
+        TracePoint to[4];
+        for (int i = 0; i < 4; i++) to[i] = normalize0(corner(i) - from);
+        RectangleView view;
+        if (view.halves[0].init(to[0], to[1], to[2]) && view.halves[1].init(to[0], to[2], to[3]))
+            view.solidAngle = view.halves[0].solidAngle + view.halves[1].solidAngle;
+        view.cosWidest = std::min(dot(to[0], to[2]), dot(to[1], to[3]));
+        return view;
     }
 };
 

@@ -98,10 +98,11 @@ public:
         for (int i = 0; i < int(packet.count); i++) {
             RayQuery ray = packet.getRay(i);
             ray.hitDistance = std::min(ray.maxDistance, hits.hitDistance[i]);
+            raytree::WalkRay walkRay(ray, ray.flags & 3);
             for (int source = 0; source < infinitePart; source++) {
                 ray.segStart = ray.minDistance;
                 ray.segEnd = ray.hitDistance;
-                if (!search(source, ray, thread)) continue;
+                if (!search(source, ray, walkRay, thread)) continue;
                 if (hits.hitResource[i]) resourceManager->releaseResource(thread, hits.hitResource[i]);
                 hits.hitResource[i] = std::exchange(ray.hitResource, nullptr);
                 hits.setHit(i, ray);
@@ -115,7 +116,7 @@ public:
     class HitWalk {
     public:
         HitWalk(GeometrySet& set, RayQuery& ray, int thread)
-            : set(set), ray(ray), thread(thread), start(ray.segStart) {}
+            : set(set), ray(ray), walkRay(ray, ray.flags & 3), thread(thread), start(ray.segStart) {}
         ~HitWalk() {
             for (Kept& one : kept) release(one);
             ray.segStart = start, ray.segEnd = ray.maxDistance;
@@ -131,7 +132,7 @@ public:
                 if (!own.hit) {
                     ray.segStart = from;
                     ray.segEnd = ray.hitDistance;
-                    if (!set.search(source, ray, thread)) continue;
+                    if (!set.search(source, ray, walkRay, thread)) continue;
                     own.hit = ray;
                     own.held = std::exchange(ray.hitResource, nullptr);
                 } else if (own.hit->hitDistance < ray.hitDistance) {
@@ -171,6 +172,7 @@ public:
 
         GeometrySet& set;
         RayQuery& ray;
+        raytree::WalkRay walkRay;
         int thread;
         double start, from = start;
         Kept kept[sources], *last = nullptr;
@@ -180,10 +182,11 @@ public:
 
 private:
     // Whether one part of the geometry has something inside the ray's segment; its owner is held in the ray.
-    bool search(int source, RayQuery& ray, int thread) {
+    bool search(int source, RayQuery& ray, raytree::WalkRay& walkRay, int thread) {
         Triangles& triangles = sets[source / 2 % 2];
         if (source < 4)
-            return source % 2 ? triangles.moving.intersectRay(ray) : triangles.still.intersectRay(ray);
+            return source % 2 ? triangles.moving.intersectRay(ray, walkRay)
+                              : triangles.still.intersectRay(ray, walkRay);
         if (source == 4) return stillTree.intersectRay(thread, ray);
         if (source == 5) return movingTree.intersectRay(thread, ray);
         bool any = false;

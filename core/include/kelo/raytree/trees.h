@@ -31,7 +31,8 @@ public:
     }
     // A run of them with ids from firstId on; write(face, i) is called from several threads.
     template<class Write>
-    void addFaces(GeometryGenerator* owner, int firstId, int count, ThreadManager* threadManager, const Write& write) {
+    void addFaces(GeometryGenerator* owner, int firstId, int count, ThreadManager* threadManager,
+                  const Write& write) {
         faces.append(count, threadManager, [&](Face& face, int i) {
             face.parent = owner;
             face.id = uint32_t(firstId + i);
@@ -65,11 +66,13 @@ public:
     const typename Leaf::Bounds& getBounds() const { return tree.getBounds(); }
 
     // The nearest triangle inside the ray's segment; a hit fills the ray's hit and ends the segment there.
-    int intersectRay(RayQuery& ray) {
+    // walkRay: the same ray, for all trees that it meets.
+    int intersectRay(RayQuery& ray, raytree::WalkRay& walkRay) {
         if (tree.isEmpty()) return 0;
+        walkRay.start = ray.segStart, walkRay.end = ray.segEnd;
         raytree::TriangleHit hit;
         auto accept = [&](int i) { return faces[i].id != ray.skipFaceId; };
-        if (!tree.intersect(ray, ray.flags & 3, accept, hit)) return 0;
+        if (!tree.intersect(walkRay, accept, hit, ray.nodeCount)) return 0;
         Face& face = faces[hit.face];
         ray.segEnd = ray.hitDistance = hit.distance;
         ray.hitPrimitive = &face;

@@ -95,10 +95,13 @@ public:
 
     // The nearest triangle strictly inside the ray's segment that accept(face) lets pass.
     template<class Accept>
+    bool intersect(WalkRay& ray, const Accept& accept, TriangleHit& hit, int& visited) const {
+        return tree.root && walk<Leaf>(tree.root, ray, accept, hit, visited);
+    }
+    template<class Accept>
     bool intersect(RayQuery& ray, int side, const Accept& accept, TriangleHit& hit) const {
-        if (!tree.root) return false;
         WalkRay walkRay(ray, side);
-        return walk<Leaf>(tree.root, walkRay, accept, hit, ray.nodeCount);
+        return intersect(walkRay, accept, hit, ray.nodeCount);
     }
 
     // Asks visit(face) for all triangles whose boxes come nearer than the radius, near ones first. It may
