@@ -19,6 +19,9 @@ endif()
 # Every deliverable keeps its own globals: nothing is exported but what its export list names,
 # and the loader merges no symbols between libraries.
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -Wno-attributes -Wno-psabi)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    add_compile_options(-Wno-restrict -Wno-stringop-overflow) # wrong about inlined strings at this level
+endif()
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fvisibility=hidden>
                     $<$<COMPILE_LANGUAGE:CXX>:-fvisibility-inlines-hidden>)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)

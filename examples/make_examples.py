@@ -157,13 +157,13 @@ def sideboard():
 
 def make_room():
     s = Scene()
-    s.settings(960, 600)
+    s.settings(800, 500)
     s.add("CameraDefault", "/camera")
     s.add("RenderView", "/view", transform=look((1.25, -2.75, 1.42), (-0.28, 0.95, 0.86)), fov=1.08)
     s.add("SettingsUnitsInfo", "/units", meters_scale=1)
     s.add("SettingsGI", "/gi", on=True, primary_engine=2, secondary_engine=2, reflect_caustics=False)
-    s.add("SettingsDMCGI", "/gi/samples", subdivs=4, depth=4)
-    s.add("SettingsImageSampler", "/sampler", type=1, dmc_minSubdivs=6, dmc_maxSubdivs=10, dmc_threshold=0.01)
+    s.add("SettingsDMCGI", "/gi/samples", subdivs=1, depth=3)
+    s.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=7)
     s.add("SettingsImageFilter", "/filter", on=True, type=5, size=1.5)
     s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2, subpixel_mapping=True)
     s.add("SettingsEnvironment", "/sky", bg_color=[1, 1.2, 1.5], gi_color=[0, 0, 0], reflect_color=[1, 1.2, 1.5],
@@ -236,7 +236,7 @@ def make_room():
     y0, y1, z0, z1 = WINDOW
     middle = (-WALL_X - 0.17, (y0 + y1) / 2, (z0 + z1) / 2)
     daylight = s.add("LightRectangle", "/window/light", transform=look(middle, (0, middle[1], middle[2])), u_size=(y1 - y0) / 2,
-          v_size=(z1 - z0) / 2, color=[0.78, 0.9, 1], intensity=9, invisible=True, subdivs=1)
+          v_size=(z1 - z0) / 2, color=[0.82, 0.92, 1], intensity=12, invisible=True, subdivs=1)
 
     lamp = on_board(0.42)
     s.mesh("/lamp", lathe([(0, 0), (0.075, 0), (0.08, 0.012), (0.05, 0.03), (0.03, 0.06), (0.06, 0.13), (0.065, 0.17), (0.04, 0.23), (0.014, 0.26), (0.01, 0.34), (0, 0.34)], 48), brass, lamp)
@@ -251,7 +251,7 @@ def make_room():
            place(0.15, BACK_Y - 0.012, 1.22))
     outside = s.material("/mtl/garden", diffuse=[0, 0, 0, 1], self_illumination=s.bitmap("/tex/garden", "textures/garden.png"),
                          self_illumination_gi=False)
-    s.mesh("/garden", quad((-7, -4, -1.2), (0, 9, 0), (0, 0, 6.5)), outside, lights=[])
+    s.mesh("/garden", quad((-7, -6, -1.2), (0, 27, 0), (0, 0, 6.5), (3, 1)), outside, lights=[])
     s.write("room.klscene")
 
 
@@ -278,7 +278,7 @@ def stage(s, width=800, height=450, samples=8, eye=(0, -5.2, 2.0), target=(0, 0,
 
 def make_spheres():
     s = Scene()
-    floor = stage(s)
+    floor = stage(s, eye=(0.1, -6.0, 2.3), target=(0.06, 0, 0.3), fov=0.72)
     checker = s.add("TexChecker", "/tex/checker", white_color=[0.62, 0.62, 0.6, 1], black_color=[0.3, 0.31, 0.34, 1],
                     uvwgen=s.add("UVWGenChannel", "/tex/checker/uvw", uvw_channel=1, uvw_transform={"matrix": [24, 0, 0, 0, 20, 0, 0, 0, 1], "offset": [0, 0, 0]}))
     s.mesh("/floor", floor, s.material("/mtl/floor", diffuse=checker))
@@ -308,14 +308,14 @@ def make_spheres():
 def make_lights():
     s = Scene()
     s.mesh("/floor", stage(s, eye=(0, -5.4, 1.7), target=(0, 0.2, 0.75)), s.material("/mtl/floor", diffuse=[0.7, 0.7, 0.7, 1]))
-    s.add("LightAmbient", "/ambient", color=[0.012, 0.014, 0.02])
+    s.add("LightAmbient", "/ambient", color=[0.012, 0.014, 0.02], ambient_shade=0)
     white = s.material("/mtl/white", diffuse=[0.75, 0.75, 0.75, 1])
     for i, x in enumerate((-1.5, 0, 1.5)):
         s.mesh(f"/block{i}", box(0.34, 0.34, 0.8, 0.03, 4), white, place(x, 0.2, 0, 25))
     s.add("LightOmni", "/point", transform=place(-1.95, -0.5, 1.1), color=[1, 0.45, 0.2], intensity=1.3, shadowRadius=0)
     s.add("LightOmni", "/bulb", transform=place(-0.45, -0.5, 1.1), color=[0.4, 1, 0.5], intensity=0.9, shadowRadius=0.12, shadowSubdivs=1)
     s.add("LightRectangle", "/panel", transform=look((1.0, -0.75, 1.3), (1.5, 0.2, 0.4)), u_size=0.35, v_size=0.2, color=[0.35, 0.55, 1],
-          intensity=9, subdivs=1)
+          intensity=9, invisible=True, subdivs=1)
     s.write("lights.klscene")
 
 
