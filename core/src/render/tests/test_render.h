@@ -6,7 +6,7 @@
 #include "plugins/common/library.h"
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/plugin/with_interfaces.h"
-#include "sdk/progress/simplified_progress.h"
+#include "sdk/progress/tests/messages.h"
 #include "sdk/types/made.h"
 
 #include <kelo/framebuffer.h>
@@ -44,15 +44,6 @@ public:
         const Color behind(hit ? 0.0f : 1.0f), alpha(hit ? 1.0f : 0.0f);
         ctx.result.set(light(ctx), behind, alpha, behind);
     }
-};
-
-struct Messages : SimplifiedProgressCallback {
-    void WriteLine(const char* line) override {
-        std::lock_guard lock(mutex);
-        text += line;
-    }
-    std::mutex mutex;
-    std::string text;
 };
 
 // Writes the set-up of a render as a settings plug-in does.
