@@ -4,18 +4,9 @@
 #include "platform/paths.h"
 #include "sdk/files/paths.h"
 
-#include <algorithm>
-#include <cstring>
 #include <filesystem>
 
 using namespace KUtils;
-
-// What a function writes into a buffer of that size.
-template<class Write> static std::string written(size_t size, const Write& write) {
-    std::string text(size, '\0');
-    write(text.data(), int(size));
-    return text.c_str();
-}
 
 // A channel's name never leads out of the image's folder.
 static std::string folderName(std::string name) {
@@ -33,23 +24,14 @@ bool makeChannelFileName(const char* baseName, const ChannelInfo& channel, char 
     std::string name = baseName;
     const bool applied = channelFolders && (!isMain || suffixMainChannel);
     if (!isMain || applied) {
-        std::string suffix(channelName.size() + 2, separator);
+        std::string suffix(channelName.size() + 1, separator);
         sanitizeName(channelName.c_str(), suffix.data() + 1);
-        name = written(name.size() + suffix.size() + 1, [&](char* out, int size) {
-            insertBeforeExtension(baseName, suffix.c_str(), out, size, false);
-        });
+        name = insertBeforeExtension(name, suffix, false);
         const size_t slash = name.find_last_of("/\\");
         if (applied && slash != std::string::npos && slash > 0)
             name.insert(slash + 1, folderName(channelName) + name[slash]);
     }
-    if (addFrameNumber) {
-        const size_t marks = size_t(std::count(name.begin(), name.end(), '#'));
-        *fileName = written(name.size() + (marks + 1) * 64, [&](char* out, int size) {
-            insertFrameNumber(name.c_str(), digits, frame, out, size, true);
-        });
-    } else {
-        *fileName = name;
-    }
+    *fileName = addFrameNumber ? insertFrameNumber(name, digits, frame, true) : name;
     return applied;
 }
 

@@ -1,14 +1,8 @@
 #include "imageio/files/codec_io.h"
 
-#include "platform/paths.h"
-
-#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstring>
-#include <filesystem>
-
-namespace fs = std::filesystem;
 
 FileReader::FileReader(const char* fileName, ImgErrorCode atEnd)
     : atEnd(atEnd), file(openFileRetry(fileName, "rb")) {
@@ -47,41 +41,12 @@ void FileReader::seek(int64_t position) {
     next = filled = 0;
 }
 
-NewFile::NewFile(const char* fileName) : target(platform::nativePath(fileName)) {
-    std::error_code ignored;
-    fs::file_status old = fs::status(target, ignored);
-    if (fs::exists(old)) {
-        if (!FileHandle(openFileRetry(fileName, "r+b")))
-            throw makeOpenError();       // a folder, or write-protected
-        if (!fs::is_regular_file(old)) { // a device or a pipe has no old content to keep
-            temporary = target;
-            return;
-        }
-        if (fs::path real = fs::canonical(target, ignored); !ignored)
-            target = real; // a link goes on pointing there
-    }
-    static std::atomic<unsigned> count = 0;
-    do {
-        unsigned number = unsigned(uintptr_t(this) >> 4) * 31 + count++;
-        temporary = fs::path(target).replace_filename(".image-" + std::to_string(number) + ".tmp");
-        FileHandle created(openFileRetry(temporary.c_str(), "wbx"));
-        if (created) break;
-        if (errno != EEXIST) {
-            temporary.clear();
-            throw makeOpenError();
-        }
-    } while (true);
-    if (fs::exists(old)) fs::permissions(temporary, old.permissions(), ignored);
-}
-
-NewFile::~NewFile() {
-    if (temporary != target) std::remove(temporary.c_str());
+NewFile::NewFile(const char* fileName) {
+    if ((errno = file.create(fileName))) throw makeOpenError();
 }
 
 void NewFile::replace() {
-    if (temporary == target) return;
-    if (std::rename(temporary.c_str(), target.c_str())) throw ImgErrorCode::write;
-    temporary = target;
+    if (file.replace()) throw ImgErrorCode::write;
 }
 
 FileWriter::FileWriter(const char* fileName) : place(fileName), file(openFileRetry(place.path(), "wb")) {

@@ -3,18 +3,12 @@
 // What the codecs read and write their files with. Every failure is thrown (see image_error.h).
 
 #include "imageio/files/image_files.h"
+#include "sdk/files/paths.h"
+#include "sdk/files/replacement_file.h"
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <cstdio>
-#include <memory>
-#include <string>
-
-struct CloseFile {
-    void operator()(std::FILE* file) const { std::fclose(file); }
-};
-using FileHandle = std::unique_ptr<std::FILE, CloseFile>;
 
 // Reads a file of which nothing is believed: a read past the end throws, and require() compares what a header
 // promises with what the file holds before memory is taken for it.
@@ -65,19 +59,15 @@ private:
     std::array<uint8_t, 16384> buffer; // small, as planar files make it jump from row to row
 };
 
-// A file that takes its name when it is whole: until replace() the old one stays as it was.
+// See ReplacementFile.
 class NewFile {
 public:
     explicit NewFile(const char* fileName);
-    ~NewFile();
-    NewFile(const NewFile&) = delete;
-    NewFile& operator=(const NewFile&) = delete;
-
-    const char* path() const { return temporary.c_str(); } // an empty file; for libraries that open by name
+    const char* path() const { return file.path(); } // for libraries that open by name
     void replace();
 
 private:
-    std::string target, temporary;
+    KUtils::ReplacementFile file;
 };
 
 class FileWriter {

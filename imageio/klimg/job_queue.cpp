@@ -4,17 +4,12 @@
 #include <cstdint>
 #include <numeric>
 
-JobQueue::~JobQueue() {
-    if (ownsManager) deleteDefaultThreadManager(manager);
-}
-
 bool JobQueue::setThreadManager(KUtils::ThreadManager* other) {
     std::lock_guard lock(mutex);
     if (users > 0) return false;
-    if (other ? other == manager : ownsManager) return true;
-    if (ownsManager) deleteDefaultThreadManager(manager);
-    ownsManager = !other;
-    manager = other ? other : newDefaultThreadManager();
+    if (!other && ownManager) return true;
+    ownManager.reset(other ? nullptr : newDefaultThreadManager());
+    manager = other ? other : ownManager.get();
     return true;
 }
 

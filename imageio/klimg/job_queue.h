@@ -4,6 +4,7 @@
 // fast producer waits. For each job: acquireSlot(), then submit() or releaseSlot().
 
 #include "sdk/threads/thread_manager.h"
+#include "sdk/types/made.h"
 
 #include <condition_variable>
 #include <deque>
@@ -19,7 +20,7 @@ public:
     JobQueue() = default;
     JobQueue(const JobQueue&) = delete;
     JobQueue& operator=(const JobQueue&) = delete;
-    virtual ~JobQueue();
+    virtual ~JobQueue() = default;
 
     virtual void processJob(int worker, int slot, void* userData) = 0; // must not throw
 
@@ -54,5 +55,5 @@ private:
     std::deque<int> jobs;
     JobGroup defaultGroup;
     KUtils::ThreadManager* manager = nullptr;
-    bool ownsManager = false;
+    KUtils::Made<KUtils::ThreadManager, deleteDefaultThreadManager> ownManager; // when nobody gave one
 };

@@ -141,12 +141,9 @@ private:
 } // namespace
 
 bool isKLImgFile(const char* fileName) {
-    std::FILE* file = fopenUtf8(fileName, "rb");
-    if (!file) return false;
+    FileHandle file(fopenUtf8(fileName, "rb"));
     char start[sizeof(KLImgHeader)];
-    const bool whole = std::fread(start, sizeof start, 1, file) == 1;
-    std::fclose(file);
-    return whole && !std::memcmp(start, "BRKL", 4);
+    return file && std::fread(start, sizeof start, 1, file.get()) == 1 && !std::memcmp(start, "BRKL", 4);
 }
 
 bool readKLImgNote(const char* fileName, char* note, int capacity) {

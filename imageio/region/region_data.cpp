@@ -99,6 +99,7 @@ int KLRegionData::channelsMatch(const Table<RegionChannelCallback*>& callbacks) 
 }
 
 void KLRegionData::detachCallbacks() {
+    std::lock_guard lock(drawing);
     for (Channel& channel : channels) channel.callback = nullptr;
 }
 
@@ -121,12 +122,14 @@ int KLRegionData::findChannelByName(const char* name) const {
 }
 
 int KLRegionData::findChannelByAlias(int alias) {
+    std::shared_lock lock(drawing);
     for (int i = getNumChannels(); i-- > 0;)
         if (channels[size_t(i)].alias == alias) return i;
     return -1;
 }
 
 int KLRegionData::getChannelInfo(int i, ChannelInfo* info) {
+    std::shared_lock lock(drawing);
     Channel* channel = getChannel(i);
     if (channel) *info = {channel->type, channel->name, channel->alias};
     return channel != nullptr;
@@ -159,6 +162,18 @@ void KLRegionData::allocChannelBuffer(int i) {
             std::make_unique<std::byte[]>(size_t(allocatedPixels * getChannelElementSize(channel->type)));
         clearElements(*channel, allocatedPixels);
     }
+}
+
+void KLRegionData::layOut(const int region[4], const Table<RegionChannelCallback*>& callbacks,
+                          bool keepPixels) {
+    std::lock_guard lock(drawing);
+    const bool fits = region[2] - region[0] == width && region[3] - region[1] == height;
+    setRegion(region);
+    if (!attachCallbacks(callbacks))
+        setChannels(callbacks);
+    else if (!keepPixels || !fits)
+        freeChannelBuffers();
+    allocBuffers();
 }
 
 void KLRegionData::allocBuffers() {
@@ -207,6 +222,7 @@ void KLRegionData::layOutValues() {
 }
 
 void KLRegionData::clearBuffers() {
+    std::lock_guard lock(drawing);
     for (int i = getNumChannels(); i-- > 0;)
         if (channels[size_t(i)].buffer) clearElements(channels[size_t(i)], getPixelCount());
     resetFragments();
@@ -275,6 +291,7 @@ int KLRegionData::getPixels(int channel, int alphaChannel, const int rect[6], in
 int KLRegionData::getPixelsEx(int channelIndex, int alphaChannel, const int rect[6], int format,
                               int bufferSize, void* buffer, int bgr, int filterCount, PixelFilter** filters,
                               int filterArgument) {
+    std::lock_guard lock(drawing);
     const int left = rect[0], top = rect[1], w = rect[4], h = rect[5];
     if (left < 0 || top < 0 || w < 0 || h < 0 || rect[2] > width || rect[3] > height) return 0;
     if (int64_t(left) + w > width || int64_t(top) + h > height) return 0;
@@ -315,6 +332,7 @@ int KLRegionData::getPixelsEx(int channelIndex, int alphaChannel, const int rect
 // --- copies
 
 void KLRegionData::copyFrom(const KLRegionData& other) {
+    std::shared_lock lock(drawing);
     Rect overlap = intersect({x0, y0, x1, y1}, {other.x0, other.y0, other.x1, other.y1});
     if (overlap.empty()) return;
     for (size_t i = std::min(channels.size(), other.channels.size()); i-- > 0;) {
@@ -476,6 +494,7 @@ Color* KLRegionData::getColors(int i) {
 
 void KLRegionData::fillRect(int left, int top, int right, int bottom, const Color& a, const Color& b,
                             int channelA, int channelB) {
+    std::shared_lock lock(drawing);
     Rect part = intersect({left, top, right, bottom}, {0, 0, width, height});
     if (part.empty()) return;
     auto fill = [&](Color* pixels, const Color& color) {
@@ -488,6 +507,7 @@ void KLRegionData::fillRect(int left, int top, int right, int bottom, const Colo
 
 void KLRegionData::setRowPixels(int x, int y, int count, const AColor* pixels, int colorChannel,
                                 int alphaChannel) {
+    std::shared_lock lock(drawing);
     if (y < 0 || y >= height) return;
     int64_t row = int64_t(y) * width;
     Color *color = getColors(colorChannel), *alpha = getColors(alphaChannel);
@@ -499,7 +519,9 @@ void KLRegionData::setRowPixels(int x, int y, int count, const AColor* pixels, i
 }
 
 void KLRegionData::overlayPattern(int left, int top, int right, int bottom, int mode) {
-    Color* pixels = getColors(findChannelByAlias(channelRGBColor));
+    const int channel = findChannelByAlias(channelRGBColor);
+    std::shared_lock lock(drawing);
+    Color* pixels = getColors(channel);
     Rect part = intersect({left, top, right, bottom}, {0, 0, width, height});
     for (int y = part.y0; pixels && y < part.y1; y++)
         for (int x = part.x0; x < part.x1; x++) {

@@ -1,12 +1,16 @@
 #pragma once
 
 // One rectangle of the image, a bucket or all of it: a buffer a channel, and the fragments that its pixels
-// are made of. One thread at a time; x1 and y1 lie outside.
+// are made of. x1 and y1 lie outside.
+//
+// A bucket belongs to one thread. On a whole image many threads draw at once, each its own part, while others
+// look at it and save it; layOut() may come in between.
 
 #include "imageio/region/fragments.h"
 
 #include <kelo/pixels.h>
 
+#include <shared_mutex>
 #include <string>
 
 class alignas(128) KLRegionData : public OutputRegion, public KUtils::PixelBufferInterface2 {
@@ -43,6 +47,8 @@ public:
     int findChannelByName(const char*) const; // the last one, ignoring letter case; -1
     Channel* getChannel(int i) { return i >= 0 && i < int(channels.size()) ? &channels[size_t(i)] : nullptr; }
 
+    // An image for the next render, black unless it keeps the pixels of an equal one.
+    void layOut(const int region[4], const KUtils::Table<KUtils::RegionChannelCallback*>&, bool keepPixels);
     void allocBuffers(); // keeps buffers that are large enough
     void allocChannelBuffer(int channel);
     void freeChannelBuffers();
@@ -113,6 +119,9 @@ private:
 
     static constexpr int aliasCount = 140;
 
+    // Shared by those who draw, as they never meet in a pixel. Whoever reads pixels or lays them out is
+    // alone.
+    std::shared_mutex drawing;
     std::vector<Channel> channels;
     int x0 = 0, y0 = 0, x1 = 0, y1 = 0, width = 0, height = 0;
     int64_t allocatedPixels = 0;

@@ -4,9 +4,6 @@
 #include "imageio/klimg/ri_file.h"
 #include "sdk/files/paths.h"
 
-#include <cstring>
-#include <vector>
-
 using namespace KUtils;
 
 ErrorCode SaveKLIMGFile(const char* fileName, RawImageSettingsInterface& settings) {
@@ -40,9 +37,6 @@ ErrorCode SaveKLIMGFile(const char* fileName, RawImageSettingsInterface& setting
 ErrorCode saveKLImgFrame(const char* fileName, RawImageSettingsInterface& settings, bool addFrame, int frame,
                          int digits) {
     if (!isKLImgFileName(fileName)) return imgError(ImgErrorCode::unsupported);
-    if (!addFrame) return SaveKLIMGFile(fileName, settings);
-    constexpr size_t longestNumber = 64; // each mark in the name may become one
-    std::vector<char> name((std::strlen(fileName) + 2) * longestNumber);
-    insertFrameNumber(fileName, digits, frame, name.data(), int(name.size()), true);
-    return SaveKLIMGFile(name.data(), settings);
+    const std::string name = addFrame ? insertFrameNumber(fileName, digits, frame, true) : fileName;
+    return SaveKLIMGFile(name.c_str(), settings);
 }

@@ -1,10 +1,10 @@
 #include "sdk/archive/quick_archive.h"
 
+#include "sdk/files/replacement_file.h"
 #include "sdk/text/wide_text.h"
 
 #include <algorithm>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 
 namespace OrlKeloCore {
@@ -118,16 +118,12 @@ bool QuickArchive::loadFromStream(std::istream& in) {
 }
 
 bool QuickArchive::saveToFile(const std::string& name) const {
-    std::string beside = name + ".new";
-    std::ofstream file(beside, std::ios::binary);
-    bool saved = saveToStream(file);
+    KUtils::ReplacementFile place;
+    if (place.create(name.c_str())) return false;
+    std::ofstream file(place.path(), std::ios::binary);
+    const bool written = saveToStream(file);
     file.close();
-    std::error_code error;
-    saved = saved && file;
-    if (saved) std::filesystem::rename(beside, name, error);
-    if (saved && !error) return true;
-    std::filesystem::remove(beside, error);
-    return false;
+    return written && file && place.replace() == 0;
 }
 
 bool QuickArchive::saveToFile(const std::wstring& name) const { return saveToFile(wideToUtf8(name)); }

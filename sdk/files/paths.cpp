@@ -102,24 +102,25 @@ bool deleteFileUtf8(const char* path) {
     return !fs::is_directory(native(path), error) && fs::remove(native(path), error);
 }
 
-static std::string beforeExtension(const std::string& name, const std::string& text, bool dot) {
+std::string insertBeforeExtension(const std::string& name, const std::string& text, bool dot) {
     size_t at = name.find_last_of("./\\");
     if (at == std::string::npos || at == 0 || name[at] != '.') return name + text;
     return name.substr(0, at) + (dot && name[at - 1] != '.' ? "." : "") + text + name.substr(at);
 }
 
 void insertBeforeExtension(const char* name, const char* text, char* out, int size, bool dot) {
-    copyString(out, beforeExtension(name, text, dot).c_str(), size);
+    copyString(out, insertBeforeExtension(name, text, dot).c_str(), size);
+}
+
+std::string insertFrameNumber(std::string name, int digits, int frame, bool dot) {
+    char number[64] = "";
+    if (digits > 0) safeSprintf(number, sizeof number, "%0*i", digits, frame);
+    if (replaceAll(name, "#", number) || digits <= 0) return name;
+    return insertBeforeExtension(name, number, dot);
 }
 
 void insertFrameNumber(const char* name, int digits, int frame, char* out, int size, bool dot) {
-    if (!out) return;
-    char number[64] = "";
-    if (digits > 0) safeSprintf(number, sizeof number, "%0*i", digits, frame);
-    std::string result = name ? name : "";
-    if (!replaceAll(result, "#", number) && name && digits > 0)
-        result = beforeExtension(result, number, dot);
-    copyString(out, result.c_str(), size);
+    if (out) copyString(out, name ? insertFrameNumber(name, digits, frame, dot).c_str() : "", size);
 }
 
 void sanitizeName(const char* text, char* out) {

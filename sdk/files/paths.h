@@ -3,12 +3,18 @@
 // File names and folders. Names may hold '/' or '\'; results end in a terminator whatever their size.
 
 #include <cstdio>
+#include <memory>
 #include <string>
 
 bool getExeFolder(char* buffer, int size); // with its last separator
 bool getModulePath(char* buffer, int size);
 int getTempFolder(char* buffer, int size); // with its last separator; the length
 FILE* fopenUtf8(const char* name, const char* mode);
+
+struct CloseFile {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using FileHandle = std::unique_ptr<std::FILE, CloseFile>;
 
 // Replaces every ${NAME} by the variable's value, or by nothing when it is not set.
 void expandEnvironmentVariables(char* path, int size);
@@ -28,8 +34,10 @@ bool moveFileUtf8(const char* source, const char* target); // only where no targ
 bool deleteFileUtf8(const char* path);
 
 // "img.png" and "12" give "img12.png", with dot "img.12.png".
+std::string insertBeforeExtension(const std::string& name, const std::string& text, bool dot);
 void insertBeforeExtension(const char* name, const char* text, char* out, int size, bool dot);
 // Every '#' becomes the number; a name without one has it before its extension. No digits: every '#' goes.
+std::string insertFrameNumber(std::string name, int digits, int frame, bool dot);
 void insertFrameNumber(const char* name, int digits, int frame, char* out, int size, bool dot);
 
 void sanitizeName(const char* text, char* out); // '_' for everything but ASCII letters and digits

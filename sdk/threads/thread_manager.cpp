@@ -35,10 +35,15 @@ public:
             if (const char* name = job.getThreadName()) platform::setThreadName(name);
             job.run(&job.abort, &progress[size_t(index)].done, index, int(progress.size()));
         } catch (...) {
-            std::lock_guard lock(mutex);
-            if (!failure) failure = std::current_exception();
-            setAbort(1);
+            fail();
         }
+    }
+
+    // Ends the job with the exception that is being handled.
+    void fail() {
+        std::lock_guard lock(mutex);
+        if (!failure) failure = std::current_exception();
+        setAbort(1);
     }
 
     // The caller may return, and this object with it, as soon as the last worker lets go of the lock.
@@ -186,12 +191,16 @@ public:
         for (int i = 0; i < threadCount; i++)
             taken[size_t(i)]->post({.run = &run, .index = i, .lowPriority = lowPriority});
 
-        bool pumps = callback && callback->DoesMessageProcessing();
+        const bool pumps = callback && callback->DoesMessageProcessing();
         while (!run.waitFor(200ms)) {
             if (!callback) continue;
-            if (reportProgress) callback->SetProgress(run.done());
-            if (int abort = callback->CheckForAbort()) run.setAbort(abort);
-            if (pumps) callback->ProcessMessages();
+            try {
+                if (reportProgress) callback->SetProgress(run.done());
+                if (int abort = callback->CheckForAbort()) run.setAbort(abort);
+                if (pumps) callback->ProcessMessages();
+            } catch (...) { // the workers still need what is on this stack
+                run.fail();
+            }
         }
         if (callback) {
             callback->DecMsgIndent();

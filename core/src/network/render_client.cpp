@@ -14,6 +14,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <future>
 #include <thread>
 
 namespace KUtils {
@@ -62,7 +63,7 @@ public:
     }
     ~Workstation() override;
 
-    void connect(const char* hosts);
+    void connect(const std::string& hosts);
     bool sendScene(); // false: there is nobody or nothing to send
 
     void beginImage() override;
@@ -73,6 +74,7 @@ public:
     void endBuckets() override;
 
 private:
+    std::unique_ptr<Server> call(const std::string& address); // null: nobody is there
     bool take(Server*, Bucket&);
     bool isFinished() const;
     bool hasServers() const {
@@ -124,30 +126,37 @@ private:
 
 // --- connections
 
-void Workstation::connect(const char* hosts) {
-    PathCollection list;
-    for (const char* entry = list.first(hosts); entry; entry = list.next()) {
-        std::string host = entry, error;
-        int port = client.port;
-        if (size_t colon = host.find(':');
-            colon != std::string::npos && host.find(':', colon + 1) == std::string::npos) {
-            port = std::atoi(host.c_str() + colon + 1);
-            host.resize(colon);
-        }
-        platform::Socket socket = platform::Socket::connect(host, port, error);
-        if (!socket) {
-            tell("No render server at %s: %s\n", entry, error.c_str());
-            continue;
-        }
-        auto server = std::make_unique<Server>(entry, std::move(socket));
-        server->threads = greet(server->link);
-        if (server->threads == 0) {
-            tell("%s is no render server of this version\n", entry);
-            continue;
-        }
-        tell("Render server %s has %d threads\n", entry, server->threads);
-        servers.push_back(std::move(server));
+std::unique_ptr<Server> Workstation::call(const std::string& address) {
+    std::string host = address, error;
+    int port = client.port;
+    if (size_t colon = host.find(':');
+        colon != std::string::npos && host.find(':', colon + 1) == std::string::npos) {
+        port = std::atoi(host.c_str() + colon + 1);
+        host.resize(colon);
     }
+    platform::Socket socket = platform::Socket::connect(host, port, error);
+    if (!socket) {
+        tell("No render server at %s: %s\n", address.c_str(), error.c_str());
+        return nullptr;
+    }
+    auto server = std::make_unique<Server>(address, std::move(socket));
+    server->threads = greet(server->link);
+    if (server->threads == 0) {
+        tell("%s is no render server of this version\n", address.c_str());
+        return nullptr;
+    }
+    tell("Render server %s has %d threads\n", address.c_str(), server->threads);
+    return server;
+}
+
+// All at once: a machine that is switched off takes seconds to say nothing.
+void Workstation::connect(const std::string& hosts) {
+    std::vector<std::future<std::unique_ptr<Server>>> calls;
+    PathCollection list;
+    for (const char* entry = list.first(hosts.c_str()); entry; entry = list.next())
+        calls.push_back(std::async(std::launch::async, &Workstation::call, this, std::string(entry)));
+    for (auto& called : calls)
+        if (auto server = called.get()) servers.push_back(std::move(server));
     for (auto& server : servers) server->reader = std::thread([this, &server = *server] { read(server); });
 }
 
@@ -345,7 +354,7 @@ std::shared_ptr<RemoteWork> connectServers(KeloRenderer& renderer) {
     const Client current = currentClient();
     if (current.renderer != &renderer || renderer.getSequenceData()->isServer) return nullptr;
     auto workstation = std::make_shared<Workstation>(renderer, current);
-    workstation->connect(platform::getEnvironment("KELO_DR_HOSTS").value_or("").c_str());
+    workstation->connect(platform::getEnvironment("KELO_DR_HOSTS").value_or(""));
     if (!workstation->sendScene()) return nullptr;
     return workstation;
 }

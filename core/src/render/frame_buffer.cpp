@@ -3,6 +3,8 @@
 #include "imageio/files/image_files.h"
 #include "imageio/region/label.h"
 #include "imageio/region/pixel_formats.h"
+#include "sdk/text/numbers.h"
+#include "sdk/text/replace.h"
 
 #include <kelo/sequence.h>
 
@@ -25,19 +27,6 @@ struct ToSRGB : PixelFilter {
             }
     }
 };
-
-void replaceAll(std::string& text, const std::string& from, const std::string& to) {
-    for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size()))
-        text.replace(at, from.size(), to);
-}
-
-std::string formatTime(std::chrono::duration<double> time) {
-    char text[64];
-    const int hours = int(time.count() / 3600), minutes = int(time.count() / 60) % 60;
-    std::snprintf(text, sizeof text, "%dh %2dm %4.1fs", hours, minutes,
-                  time.count() - 3600.0 * hours - 60.0 * minutes);
-    return text;
-}
 
 } // namespace
 
@@ -142,7 +131,10 @@ std::string FrameBuffer::getStampText() {
 std::string FrameBuffer::expandStamp(std::string text) {
     {
         std::lock_guard lock(textMutex);
-        replaceAll(text, "%rendertime", formatTime(isRendering ? Clock::now() - start : renderTime));
+        const auto time = isRendering ? Clock::now() - start : renderTime;
+        char shown[32];
+        formatTime(std::chrono::duration_cast<std::chrono::milliseconds>(time).count(), shown);
+        replaceAll(text, "%rendertime", shown);
     }
     replaceAll(text, "%kelocore", coreVersion);
     for (int i = 0; host && i < host->getNumStampVariables(); i++) {

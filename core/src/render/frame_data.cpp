@@ -1,6 +1,12 @@
 #include "core/src/render/render_session.h"
+#include "sdk/params/animated_params.h"
 
 namespace KUtils {
+
+KELO_API double rayTime(KeloContext& context) {
+    const KeloFrameData* frame = context.renderer ? context.renderer->getFrameData() : nullptr;
+    return frame ? (1 - context.time) * frame->frameStart + context.time * frame->frameEnd : 0;
+}
 
 void completeFrameData(const KeloSequenceData& sequence, KeloFrameData& frame) {
     auto* output = queryInterface<SequenceDataOutputOptions>(const_cast<KeloSequenceData*>(&sequence));

@@ -24,6 +24,8 @@ template<class Action> bool guarded(ProgressCallback* progress, const char* wher
         reportFailure(progress, where, text);
     } catch (const std::exception& error) {
         reportFailure(progress, where, error.what());
+    } catch (...) {
+        reportFailure(progress, where, "Unknown exception");
     }
     return false;
 }

@@ -1,6 +1,7 @@
 // The image of a frame on its way to the disk.
 
 #include "core/src/render/render_session.h"
+#include "imageio/files/image_files.h"
 
 #include <kelo/pixels.h>
 
@@ -54,13 +55,6 @@ void describeImage(RawImageSettingsInterface& raw, KeloSequenceData& sequence, K
         raw.setChannels(&channels->channels);
 }
 
-bool isRawName(const std::string& name) {
-    constexpr std::string_view extension = ".klimg";
-    return name.size() >= extension.size() &&
-           std::equal(extension.begin(), extension.end(), name.end() - long(extension.size()),
-                      [](char a, char b) { return a == (b >= 'A' && b <= 'Z' ? b + 32 : b); });
-}
-
 } // namespace
 
 void saveFrame(KeloRenderer& renderer) {
@@ -74,7 +68,7 @@ void saveFrame(KeloRenderer& renderer) {
     name += output->fileName;
 
     auto* raw = queryInterface<RawImageSettingsInterface>(output->imageWriter->getPlugin());
-    if (raw && isRawName(name)) describeImage(*raw, sequence, frame);
+    if (raw && isKLImgFileName(name.c_str())) describeImage(*raw, sequence, frame);
     ErrorCode error = output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion,
                                                 output->flags, getFileNumber(*output, frame.currentFrame));
     if (error.error() && sequence.progress)

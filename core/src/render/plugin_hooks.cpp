@@ -149,7 +149,9 @@ void PluginHooks::frameEnd() {
     runEnd([&](auto& hooks) { hooks.frameEnd(&renderer); });
     constexpr int ofFrame = 1 << setupFrame | 1 << frameBegin;
     reached &= ~ofFrame;
-    std::erase_if(states, [&](const auto& entry) { return !manager.getPlugin(entry.first); });
+    auto isGone = [&](InstanceID id) { return !manager.getPlugin(id); };
+    std::erase_if(order, isGone);
+    std::erase_if(states, [&](const auto& entry) { return isGone(entry.first); });
     for (auto& [id, state] : states) state.done &= ~ofFrame;
 }
 

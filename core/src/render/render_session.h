@@ -2,7 +2,7 @@
 
 // What the core makes for one render and frees at its end.
 
-#include "core/src/render/made.h"
+#include "sdk/types/made.h"
 #include "core/src/render/plugin_hooks.h"
 #include "core/src/textures/scene_bitmaps.h"
 #include "imageio/region/basic_channels.h"

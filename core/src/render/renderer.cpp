@@ -120,10 +120,7 @@ void prepareImage(KLRegionData& image, const KeloFrameData& frame,
                   const Table<RegionChannelCallback*>& channels) {
     const int whole[] = {0, 0, frame.bmp_width, frame.bmp_height};
     const bool isPart = frame.r_width < frame.bmp_width || frame.r_height < frame.bmp_height;
-    const bool fits = image.getWidth() == frame.bmp_width && image.getHeight() == frame.bmp_height;
-    image.setRegion(whole);
-    if (!isPart || !fits || !image.attachCallbacks(channels)) image.setChannels(channels);
-    image.allocBuffers();
+    image.layOut(whole, channels, isPart);
 }
 
 void prepareRayServer(RenderSession& session, const KeloSequenceData& sequence) {

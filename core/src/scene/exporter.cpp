@@ -2,6 +2,8 @@
 #include "plugin_list.h"
 
 #include <kelo/scene.h>
+#include <sdk/files/paths.h>
+#include <sdk/files/replacement_file.h>
 #include <sdk/text/format.h>
 
 #include <rapidjson/filewritestream.h>
@@ -9,7 +11,6 @@
 
 #include <charconv>
 #include <cstdio>
-#include <memory>
 #include <string>
 #include <unordered_set>
 
@@ -201,23 +202,20 @@ class Exporter final : public KeloPluginsExporterBase {
 public:
     Exporter(PluginManager* manager, const char* path) : manager(manager), path(path ? path : "") {}
 
-    // The old file stays until the new one is complete.
     int exportPlugins(int, double, double, double, int) override {
         if (!manager || path.empty()) return 0;
         std::vector<Plugin*> plugins = allPlugins(*manager);
         std::erase_if(plugins, [](Plugin* plugin) { return queryInterface<DontExportInterface>(plugin); });
 
-        std::string beside = path + ".new";
-        std::FILE* file = std::fopen(beside.c_str(), "wb");
+        ReplacementFile place;
+        if (place.create(path.c_str())) return 0;
+        FileHandle file(fopenUtf8(place.path(), "wb"));
         if (!file) return 0;
         std::vector<char> buffer(1 << 16);
-        rapidjson::FileWriteStream stream(file, buffer.data(), buffer.size());
+        rapidjson::FileWriteStream stream(file.get(), buffer.data(), buffer.size());
         SceneWriter(stream, plugins).write(plugins);
-        bool written = !std::ferror(file);
-        written = std::fclose(file) == 0 && written;
-        if (written && std::rename(beside.c_str(), path.c_str()) == 0) return 1;
-        std::remove(beside.c_str());
-        return 0;
+        const bool written = !std::ferror(file.get());
+        return std::fclose(file.release()) == 0 && written && place.replace() == 0;
     }
 
 private:

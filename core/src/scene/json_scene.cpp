@@ -1,5 +1,8 @@
 #include "json_scene.h"
 
+#include "platform/paths.h"
+#include "sdk/files/paths.h"
+
 #include <rapidjson/error/en.h>
 #include <rapidjson/filereadstream.h>
 #include <rapidjson/reader.h>
@@ -8,13 +11,10 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <memory>
 
 namespace KUtils {
 
 namespace {
-
-using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
 
 constexpr const char* source = "KeloScene::readFile";
 constexpr int sceneVersion = 1;
@@ -126,13 +126,13 @@ std::pair<int, int> findLine(std::FILE* file, size_t offset) {
 } // namespace
 
 ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
-    File file(std::fopen(path, "rb"), std::fclose);
+    FileHandle file(fopenUtf8(path, "rb"));
     if (!file) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
 
     std::vector<char> buffer(1 << 16);
     rapidjson::FileReadStream stream(file.get(), buffer.data(), buffer.size());
     std::error_code noSize;
-    const uintmax_t size = std::filesystem::file_size(path, noSize);
+    const uintmax_t size = std::filesystem::file_size(platform::nativePath(path), noSize);
     SceneHandler handler(receiver, noSize ? 0 : size_t(size));
     rapidjson::Reader reader;
     errno = 0;

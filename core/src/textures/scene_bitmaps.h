@@ -3,7 +3,7 @@
 // The images of a render: the textures share them, and they have a memory limit of their own.
 
 #include "bitmaps/manager/bitmap_manager.h"
-#include "core/src/render/made.h"
+#include "sdk/types/made.h"
 
 #include <kelo/resource.h>
 

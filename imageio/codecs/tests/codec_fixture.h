@@ -1,15 +1,11 @@
 #pragma once
 
-// A folder for the files of a test, and other programs that read and write them.
+// Tests of the library codecs work in their folder and look at images with 16 bits a channel.
 
-#include "imageio/files/tests/test_images.h"
+#include "imageio/files/tests/file_test.h"
 #include "imageio/files/writer_settings.h"
 
 #include <gmock/gmock.h>
-
-#include <cmath>
-#include <filesystem>
-#include <fstream>
 
 namespace fs = std::filesystem;
 
@@ -26,21 +22,13 @@ inline float distance(const AColor& a, const AColor& b) {
                      std::abs(a.color.b - b.color.b), std::abs(a.alpha - b.alpha)});
 }
 
-class Codecs : public testing::Test {
+class Codecs : public FileTest {
 protected:
-    void SetUp() override {
-        setenv("OMP_NUM_THREADS", "1", 1); // the images are small, the waiting of threads is not
-        folder = fs::path(testing::TempDir()) / ("codecs" + std::to_string(getpid()));
-        fs::create_directories(folder);
-        fs::current_path(folder);
-    }
-    void TearDown() override {
+    Codecs() { fs::current_path(path("")); }
+    ~Codecs() override {
         fs::current_path("/");
-        fs::remove_all(folder);
         imageWriterSettings = {};
     }
-
-    static void run(const std::string& command) { ASSERT_EQ(std::system(command.c_str()), 0) << command; }
 
     static LoadedImage load(const std::string& name, IMGINFO* info = nullptr) {
         LoadedImage image;
@@ -49,8 +37,8 @@ protected:
         return image;
     }
     // What another program sees in the file.
-    static LoadedImage loadOutside(const std::string& name, int w = width, int h = height) {
-        run("convert '" + name + "[0]' -depth 16 -endian LSB rgba:outside.raw");
+    LoadedImage loadOutside(const std::string& name, int w = width, int h = height) const {
+        convert("'" + name + "[0]' -depth 16 -endian LSB rgba:outside.raw");
         LoadedImage image;
         image.setSize(w, h);
         image.allocate();
@@ -72,6 +60,4 @@ protected:
             worst = std::max(worst, distance(a.pixels[i], b.pixels[i]));
         EXPECT_LE(worst, tolerance) << name;
     }
-
-    fs::path folder;
 };

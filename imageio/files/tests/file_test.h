@@ -1,6 +1,7 @@
 #pragma once
 
 // A folder of its own for each test that writes files, and the installed image tools as a second opinion.
+// Commands run in the folder and name files without it.
 
 #include "imageio/files/tests/byte_builder.h"
 #include "imageio/files/tests/test_images.h"
@@ -14,8 +15,6 @@
 #include <fstream>
 #include <iterator>
 #include <string>
-
-
 
 inline Bytes readBytes(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
@@ -38,10 +37,12 @@ protected:
 
     std::string path(const std::string& name) const { return folder + name; }
 
-    // Files are named without their folder.
-    void convert(const std::string& arguments) const {
-        EXPECT_EQ(std::system(("cd " + folder + " && convert " + arguments).c_str()), 0) << arguments;
+    void run(const std::string& command) const {
+        // The images are small, the waiting of the tools' threads is not.
+        const std::string line = "cd " + folder + " && export OMP_NUM_THREADS=1 && " + command;
+        ASSERT_EQ(std::system(line.c_str()), 0) << command;
     }
+    void convert(const std::string& arguments) const { run("convert " + arguments); }
     // Four bytes a pixel, as the tools see the file.
     Bytes pixelsByTools(const std::string& name) const {
         convert(name + " -depth 8 RGBA:pixels.raw");

@@ -1,6 +1,7 @@
 #include "sdk/files/buffered_stream.h"
 #include "sdk/files/file_stream.h"
 #include "sdk/files/memory_stream.h"
+#include "sdk/files/replacement_file.h"
 
 #include <gtest/gtest.h>
 
@@ -226,6 +227,38 @@ TEST_F(Streams, CopyCountsBothSides) {
     EXPECT_EQ(copyStream(small, source, 10, read, written), -1) << "bytes were lost";
     EXPECT_EQ(read, 10);
     EXPECT_EQ(written, 4);
+}
+
+TEST(ReplacementFiles, TakeTheirPlaceWholeOrNotAtAll) {
+    namespace fs = std::filesystem;
+    const fs::path folder = testing::TempDir() + "replace_" + std::to_string(getpid());
+    const fs::path old = folder / "old", link = folder / "link";
+    auto read = [](const fs::path& path) {
+        std::ifstream file(path);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    fs::create_directory(folder);
+    std::ofstream(old) << "old";
+    fs::permissions(old, fs::perms(0640));
+    fs::create_symlink("old", link);
+    for (bool whole : {false, true}) {
+        KUtils::ReplacementFile file;
+        ASSERT_EQ(file.create(link.c_str()), 0);
+        std::ofstream(file.path()) << "new";
+        EXPECT_EQ(read(link), "old");
+        EXPECT_EQ(whole ? file.replace() : 0, 0);
+    }
+    EXPECT_EQ(read(old), "new");
+    EXPECT_EQ(fs::status(old).permissions(), fs::perms(0640));
+    EXPECT_TRUE(fs::is_symlink(link));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2) << "something was left behind";
+
+    KUtils::ReplacementFile none;
+    EXPECT_EQ(none.create(folder.c_str()), EISDIR);
+    EXPECT_EQ(none.create((folder / "missing/file").c_str()), ENOENT);
+    EXPECT_EQ(none.create("/dev/null"), 0);
+    EXPECT_STREQ(none.path(), "/dev/null");
+    fs::remove_all(folder);
 }
 
 } // namespace

@@ -2,11 +2,11 @@
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/plugin/tests/test_library.h"
 #include "sdk/progress/simplified_progress.h"
+#include "sdk/types/made.h"
 
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
-#include <memory>
 
 using namespace testing;
 
@@ -56,8 +56,7 @@ struct BuiltIn : PluginDesc {
 class PluginLibraries : public Test {
 protected:
     std::string folder = std::filesystem::path(TEST_PLUGINS).lexically_normal();
-    std::unique_ptr<DefaultPluginManager, decltype(&deleteDefaultPluginManager)> manager{
-        newDefaultPluginManager(), deleteDefaultPluginManager};
+    KUtils::Made<DefaultPluginManager, deleteDefaultPluginManager> manager{newDefaultPluginManager()};
     Log log;
 };
 

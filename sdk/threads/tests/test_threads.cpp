@@ -2,12 +2,12 @@
 #include "sdk/progress/progress_callback.h"
 #include "sdk/threads/sequence.h"
 #include "sdk/threads/thread_manager.h"
+#include "sdk/types/made.h"
 
 #include <barrier>
 #include <functional>
 #include <gmock/gmock.h>
 #include <latch>
-#include <memory>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -68,8 +68,7 @@ protected:
         return ids;
     }
 
-    std::unique_ptr<ThreadManager, decltype(&deleteDefaultThreadManager)> pool{newDefaultThreadManager(),
-                                                                               deleteDefaultThreadManager};
+    Made<ThreadManager, deleteDefaultThreadManager> pool{newDefaultThreadManager()};
 };
 
 struct Listener : ProgressCallback {
@@ -169,6 +168,20 @@ TEST_F(Threads, ExceptionOfABodyReachesTheCaller) {
     });
     EXPECT_THROW(pool->run(3, &job, nullptr, 0), std::runtime_error);
     EXPECT_EQ(threadsOfRun(3).size(), 3u);
+}
+
+TEST_F(Threads, ExceptionOfACallbackWaitsForTheBodies) {
+    struct : Listener {
+        int CheckForAbort() override { throw std::runtime_error("closed"); }
+    } listener;
+    std::atomic<int> ended = 0;
+    Job job([&](int* abort, int*, int, int) {
+        while (!isAborted(abort)) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return ended++;
+    });
+    EXPECT_THROW(pool->run(3, &job, &listener, 0), std::runtime_error);
+    EXPECT_EQ(ended, 3);
 }
 
 // Neighbouring runs share workers: a signal that comes late would end the next run before its work is done.

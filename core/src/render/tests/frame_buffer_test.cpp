@@ -4,6 +4,7 @@
 #include "imageio/files/image_files.h"
 
 #include <filesystem>
+#include <thread>
 
 using namespace KUtils;
 using testing::ElementsAre;
@@ -73,6 +74,20 @@ TEST_F(FrameBufferTest, KeepsImageAfterRender) {
     EXPECT_EQ(kfb->getWindowHandle(), nullptr);
 }
 
+TEST_F(FrameBufferTest, IsShownWhileRendersChangeItsSize) {
+    ASSERT_TRUE(render.render());
+    std::atomic<bool> done = false;
+    std::thread window([&] {
+        while (!done) displayed(0, 0);
+    });
+    for (int i = 0; i < 40; i++) {
+        render.width = i % 2 ? 300 : 2;
+        EXPECT_TRUE(render.render());
+    }
+    done = true;
+    window.join();
+}
+
 TEST_F(FrameBufferTest, SavesShownChannel) {
     ASSERT_TRUE(render.render());
     const std::string path = testing::TempDir() + "kelo_frame_buffer_test.png";
@@ -90,7 +105,7 @@ TEST_F(FrameBufferTest, StampTellsWhatHostKnows) {
     EXPECT_EQ(frameBuffer.getStampText(), "");
     EXPECT_EQ(frameBuffer.getApplicationName(), "Host");
     host.stampOn = 1;
-    EXPECT_THAT(frameBuffer.getStampText(), testing::MatchesRegex("0h  0m  0.[0-9]s[|]1.0[|]1 May"));
+    EXPECT_THAT(frameBuffer.getStampText(), testing::MatchesRegex(" 0h  0m  0.[0-9]s[|]1.0[|]1 May"));
     EXPECT_THAT(displayed(399, 0), ElementsAre(127, 64, 0)); // the bar darkens the image
     EXPECT_THAT(displayed(399, 20), ElementsAre(255, 128, 0));
 }

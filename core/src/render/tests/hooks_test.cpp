@@ -147,6 +147,11 @@ TEST_F(Hooks, FailureEndsRenderWithMessage) {
     for (const char* hook : {"frameEnd", "renderEnd"})
         EXPECT_THAT(callsOf(hook), ElementsAre("bad", "good")) << hook;
     EXPECT_FALSE(render.renderer.isFrameInProgress());
+
+    render.progress.SetAbort(0);
+    bad.onFrameBegin = [](KeloRenderer&) { throw 7; };
+    EXPECT_FALSE(render.render());
+    EXPECT_THAT(render.progress.text, testing::HasSubstr("[bad] Unknown exception"));
 }
 
 } // namespace

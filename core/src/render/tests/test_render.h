@@ -6,7 +6,8 @@
 #include "plugins/common/library.h"
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/plugin/with_interfaces.h"
-#include "sdk/progress/simplified_progress.h"
+#include "sdk/progress/tests/messages.h"
+#include "sdk/types/made.h"
 
 #include <kelo/framebuffer.h>
 #include <kelo/renderer.h>
@@ -43,15 +44,6 @@ public:
         const Color behind(hit ? 0.0f : 1.0f), alpha(hit ? 1.0f : 0.0f);
         ctx.result.set(light(ctx), behind, alpha, behind);
     }
-};
-
-struct Messages : SimplifiedProgressCallback {
-    void WriteLine(const char* line) override {
-        std::lock_guard lock(mutex);
-        text += line;
-    }
-    std::mutex mutex;
-    std::string text;
 };
 
 // Writes the set-up of a render as a settings plug-in does.
@@ -117,11 +109,8 @@ public:
         return colors;
     }
 
-    template<class T, auto destroy> struct Made : std::unique_ptr<T, decltype(destroy)> {
-        explicit Made(T* object) : std::unique_ptr<T, decltype(destroy)>(object, destroy) {}
-    };
-    Made<DefaultPluginManager, &deleteDefaultPluginManager> plugins{newDefaultPluginManager()};
-    Made<ThreadManager, &deleteDefaultThreadManager> threadManager{newDefaultThreadManager()};
+    Made<DefaultPluginManager, deleteDefaultPluginManager> plugins{newDefaultPluginManager()};
+    Made<ThreadManager, deleteDefaultThreadManager> threadManager{newDefaultThreadManager()};
     Messages progress;
     DefaultGlobalLightManager lightManager;
     KeloSequenceData sequence;

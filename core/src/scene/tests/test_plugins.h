@@ -3,12 +3,11 @@
 // Small plug-in types for tests, and a manager that has them.
 
 #include "plugins/common/library.h"
+#include "sdk/progress/tests/messages.h"
 
 #include <kelo/scene.h>
 #include <sdk/params/def_params.h>
-#include <sdk/progress/simplified_progress.h>
-
-#include <memory>
+#include <sdk/types/made.h>
 
 namespace testplugins {
 
@@ -52,10 +51,7 @@ inline KeloPluginDesc& node() {
     return type;
 }
 
-struct DeleteManager {
-    void operator()(DefaultPluginManager* manager) const { deleteDefaultPluginManager(manager); }
-};
-using Manager = std::unique_ptr<DefaultPluginManager, DeleteManager>;
+using Manager = Made<DefaultPluginManager, deleteDefaultPluginManager>;
 
 inline Manager newManager() {
     Manager manager(newDefaultPluginManager());
@@ -81,10 +77,5 @@ inline Plugin* find(PluginManager& manager, const char* name) {
 inline KeloPluginParameter* param(Plugin* plugin, const char* name) {
     return plugin ? getKeloPlugin(plugin)->paramList.getParam(name) : nullptr;
 }
-
-struct Messages : SimplifiedProgressCallback {
-    void WriteLine(const char* line) override { text += line; }
-    std::string text;
-};
 
 } // namespace testplugins
