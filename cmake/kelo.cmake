@@ -19,6 +19,9 @@ endif()
 # Every deliverable keeps its own globals: nothing is exported but what its export list names,
 # and the loader merges no symbols between libraries.
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -Wno-attributes -Wno-psabi)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    add_compile_options(-Wno-restrict -Wno-stringop-overflow) # wrong about inlined strings at this level
+endif()
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fvisibility=hidden>
                     $<$<COMPILE_LANGUAGE:CXX>:-fvisibility-inlines-hidden>)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
@@ -132,12 +135,23 @@ function(kelo_bench name)
     add_dependencies(bench bench_${name})
 endfunction()
 
-# kelo_python_test(area SCRIPT [NEEDS targets that the test loads])   runs the unittest script with the staged
-# modules, as ./test area
+# kelo_python_test(area SCRIPT [NEEDS targets that the test loads] [OUTSIDE_BYTES])   runs the unittest script
+# with the staged modules, as ./test area
 function(kelo_python_test area script)
-    cmake_parse_arguments(A "" "" "NEEDS" ${ARGN})
-    add_custom_target(test_${area} DEPENDS PyKelo ${A_NEEDS})
+    cmake_parse_arguments(A "OUTSIDE_BYTES" "" "NEEDS" ${ARGN})
+    add_custom_target(test_${area} ALL DEPENDS PyKelo ${A_NEEDS})
     add_test(NAME ${area} COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/${script})
-    set_tests_properties(${area} PROPERTIES
-                         ENVIRONMENT "PYTHONPATH=${KELO_STAGE}/python;PYTHONDONTWRITEBYTECODE=1;KELO_STAGE=${KELO_STAGE}")
+    set(environment PYTHONPATH=${KELO_STAGE}/python PYTHONDONTWRITEBYTECODE=1 KELO_STAGE=${KELO_STAGE})
+    if(KELO_SANITIZE)
+        # The interpreter itself is built without: the sanitizer has to be there before it starts.
+        execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libasan.so OUTPUT_VARIABLE asan
+                        OUTPUT_STRIP_TRAILING_WHITESPACE)
+        execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libstdc++.so OUTPUT_VARIABLE stdcxx
+                        OUTPUT_STRIP_TRAILING_WHITESPACE)
+        list(APPEND environment "LD_PRELOAD=${asan} ${stdcxx}" ASAN_OPTIONS=detect_leaks=0)
+    endif()
+    set_tests_properties(${area} PROPERTIES ENVIRONMENT "${environment}")
+    if(A_OUTSIDE_BYTES)
+        set_property(TEST ${area} APPEND PROPERTY LABELS OUTSIDE_BYTES)
+    endif()
 endfunction()

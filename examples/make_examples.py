@@ -72,6 +72,20 @@ def rug(size=256):
     write_png("textures/rug.png", size, size, pixel)
 
 
+def garden(width=320, height=256):
+    """What one sees through the window: out of focus, and bright."""
+    leaves, trees = Noise(21, 24, 20), Noise(22, 7, 5)
+
+    def pixel(x, y):
+        u, v = x / width, y / height
+        sky = mix([206, 226, 250], [250, 250, 246], v)
+        green = mix([126, 160, 88], [196, 214, 128], 0.5 + 0.3 * leaves(u, v) + 0.3 * trees(u * 2, v))
+        edge = 0.42 + 0.13 * trees(u, 0.3) + 0.05 * leaves(u, 0.1)
+        colour = mix(sky, green, max(0, min(1, (v - edge) * 8 + 0.5)))
+        return mix(colour, [176, 206, 120], max(0, min(1, (v - 0.78) * 12)))
+    write_png("textures/garden.png", width, height, pixel)
+
+
 # --- the room
 
 WALL_X, BACK_Y, FRONT_Y, CEILING = 2.2, 2.1, -3.0, 2.6
@@ -143,17 +157,17 @@ def sideboard():
 
 def make_room():
     s = Scene()
-    s.settings(960, 600)
+    s.settings(800, 500)
     s.add("CameraDefault", "/camera")
     s.add("RenderView", "/view", transform=look((1.25, -2.75, 1.42), (-0.28, 0.95, 0.86)), fov=1.08)
     s.add("SettingsUnitsInfo", "/units", meters_scale=1)
     s.add("SettingsGI", "/gi", on=True, primary_engine=2, secondary_engine=2, reflect_caustics=False)
-    s.add("SettingsDMCGI", "/gi/samples", subdivs=4, depth=4)
-    s.add("SettingsImageSampler", "/sampler", type=1, dmc_minSubdivs=6, dmc_maxSubdivs=10, dmc_threshold=0.01)
+    s.add("SettingsDMCGI", "/gi/samples", subdivs=1, depth=3)
+    s.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=7)
     s.add("SettingsImageFilter", "/filter", on=True, type=5, size=1.5)
-    s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2)
-    s.add("SettingsEnvironment", "/sky", bg_color=[1.7, 2.1, 2.6], gi_color=[0, 0, 0], reflect_color=[1.7, 2.1, 2.6],
-          refract_color=[1.7, 2.1, 2.6])
+    s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2, subpixel_mapping=True)
+    s.add("SettingsEnvironment", "/sky", bg_color=[1, 1.2, 1.5], gi_color=[0, 0, 0], reflect_color=[1, 1.2, 1.5],
+          refract_color=[1, 1.2, 1.5])
 
     wall = s.material("/mtl/wall", diffuse=s.bitmap("/tex/wallpaper", "textures/wallpaper.png"))
     paint = s.material("/mtl/paint", diffuse=[0.82, 0.81, 0.78, 1])
@@ -222,7 +236,7 @@ def make_room():
     y0, y1, z0, z1 = WINDOW
     middle = (-WALL_X - 0.17, (y0 + y1) / 2, (z0 + z1) / 2)
     daylight = s.add("LightRectangle", "/window/light", transform=look(middle, (0, middle[1], middle[2])), u_size=(y1 - y0) / 2,
-          v_size=(z1 - z0) / 2, color=[0.78, 0.9, 1], intensity=9, invisible=True, subdivs=1)
+          v_size=(z1 - z0) / 2, color=[0.82, 0.92, 1], intensity=12, invisible=True, subdivs=1)
 
     lamp = on_board(0.42)
     s.mesh("/lamp", lathe([(0, 0), (0.075, 0), (0.08, 0.012), (0.05, 0.03), (0.03, 0.06), (0.06, 0.13), (0.065, 0.17), (0.04, 0.23), (0.014, 0.26), (0.01, 0.34), (0, 0.34)], 48), brass, lamp)
@@ -235,7 +249,95 @@ def make_room():
                                      moved(box(0.04, 0.035, 0.7, 0.008), -0.47, 0, -0.01), moved(box(0.04, 0.035, 0.7, 0.008), 0.47, 0, -0.01)), brass, place(0.15, BACK_Y - 0.018, 1.22))
     s.mesh("/painting", quad((-0.46, 0, 0), (0.92, 0, 0), (0, 0, 0.69)), s.material("/mtl/painting", diffuse=s.bitmap("/tex/painting", "textures/painting.png")),
            place(0.15, BACK_Y - 0.012, 1.22))
+    outside = s.material("/mtl/garden", diffuse=[0, 0, 0, 1], self_illumination=s.bitmap("/tex/garden", "textures/garden.png"),
+                         self_illumination_gi=False)
+    s.mesh("/garden", quad((-7, -6, -1.2), (0, 27, 0), (0, 0, 6.5), (3, 1)), outside, lights=[])
     s.write("room.klscene")
+
+
+# --- one thing each
+
+def stage(s, width=800, height=450, samples=8, eye=(0, -5.2, 2.0), target=(0, 0, 0.42), fov=0.75):
+    """Camera, settings and a floor that bends up into a wall."""
+    s.settings(width, height)
+    s.add("CameraDefault", "/camera")
+    s.add("RenderView", "/view", transform=look(eye, target), fov=fov)
+    s.add("SettingsUnitsInfo", "/units", meters_scale=1)
+    s.add("SettingsGI", "/gi", on=True, primary_engine=2, secondary_engine=2)
+    s.add("SettingsDMCGI", "/gi/samples", subdivs=1, depth=2)
+    s.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=samples)
+    s.add("SettingsImageFilter", "/filter", on=True, type=5, size=1.5)
+    s.add("SettingsColorMapping", "/colors", type=6, bright_mult=0.5, gamma=2.2, subpixel_mapping=True)
+
+    def bend(v, u):
+        turn = max(0, min(1, (v - 0.6) / 0.15)) * math.pi / 2
+        y = -4 + min(v, 0.6) * 10 + 1.2 * math.sin(turn)
+        return [12 * (u - 0.5), y, 1.2 * (1 - math.cos(turn)) + max(0, v - 0.75) * 16]
+    return grid(60, 2, bend)
+
+
+def make_spheres():
+    s = Scene()
+    floor = stage(s, eye=(0.1, -6.0, 2.3), target=(0.06, 0, 0.3), fov=0.72)
+    checker = s.add("TexChecker", "/tex/checker", white_color=[0.62, 0.62, 0.6, 1], black_color=[0.3, 0.31, 0.34, 1],
+                    uvwgen=s.add("UVWGenChannel", "/tex/checker/uvw", uvw_channel=1, uvw_transform={"matrix": [24, 0, 0, 0, 20, 0, 0, 0, 1], "offset": [0, 0, 0]}))
+    s.mesh("/floor", floor, s.material("/mtl/floor", diffuse=checker))
+    s.add("LightDome", "/sky", color=[0.8, 0.9, 1], intensity=0.5, invisible=True, subdivs=1)
+    s.add("LightRectangle", "/softbox", transform=look((-2.6, -1.8, 3.4), (0, 0, 0.3)), u_size=0.9, v_size=0.9, color=[1, 0.94, 0.85],
+          intensity=16, subdivs=1)
+    plastic = dict(reflect=[1, 1, 1, 1], fresnel=True, fresnel_ior=1.5, fresnel_ior_lock=False, reflect_subdivs=1)
+    glass = dict(diffuse=[0, 0, 0, 1], reflect=[1, 1, 1, 1], fresnel=True, refract=[1, 1, 1, 1], refract_ior=1.5, reflect_depth=8,
+                 refract_depth=8, refract_affect_shadows=True, refract_subdivs=1, reflect_subdivs=1)
+    looks = [
+        ("chalk", dict(diffuse=[0.75, 0.36, 0.24, 1], roughness=0.8)),
+        ("plastic", dict(diffuse=[0.05, 0.2, 0.5, 1], **plastic)),
+        ("satin", dict(diffuse=[0.1, 0.35, 0.14, 1], **plastic, reflect_glossiness=0.72)),
+        ("mirror", dict(diffuse=[0, 0, 0, 1], reflect=[0.92, 0.92, 0.92, 1])),
+        ("gold", dict(diffuse=[0.06, 0.03, 0.01, 1], reflect=[0.95, 0.68, 0.3, 1], reflect_glossiness=0.82, reflect_subdivs=1)),
+        ("glass", glass),
+        ("frosted", dict(glass, refract_glossiness=0.85)),
+        ("amber", dict(glass, fog_color=[0.93, 0.62, 0.2], fog_mult=0.05)),
+    ]
+    ball = s.shape("/ball", sphere(0.4, 96))
+    for i, (name, params) in enumerate(looks):
+        x, y = (i % 4 - 1.5) * 1.0, 0.55 - (i // 4) * 1.15
+        s.mesh("/" + name, ball, s.material("/mtl/" + name, **params), place(x + 0.12 * (i // 4), y, 0.4))
+    s.write("spheres.klscene")
+
+
+def make_lights():
+    s = Scene()
+    s.mesh("/floor", stage(s, eye=(0, -5.4, 1.7), target=(0, 0.2, 0.75)), s.material("/mtl/floor", diffuse=[0.7, 0.7, 0.7, 1]))
+    s.add("LightAmbient", "/ambient", color=[0.012, 0.014, 0.02], ambient_shade=0)
+    white = s.material("/mtl/white", diffuse=[0.75, 0.75, 0.75, 1])
+    for i, x in enumerate((-1.5, 0, 1.5)):
+        s.mesh(f"/block{i}", box(0.34, 0.34, 0.8, 0.03, 4), white, place(x, 0.2, 0, 25))
+    s.add("LightOmni", "/point", transform=place(-1.95, -0.5, 1.1), color=[1, 0.45, 0.2], intensity=1.3, shadowRadius=0)
+    s.add("LightOmni", "/bulb", transform=place(-0.45, -0.5, 1.1), color=[0.4, 1, 0.5], intensity=0.9, shadowRadius=0.12, shadowSubdivs=1)
+    s.add("LightRectangle", "/panel", transform=look((1.0, -0.75, 1.3), (1.5, 0.2, 0.4)), u_size=0.35, v_size=0.2, color=[0.35, 0.55, 1],
+          intensity=9, invisible=True, subdivs=1)
+    s.write("lights.klscene")
+
+
+def make_motion():
+    s = Scene()
+    s.mesh("/floor", stage(s, samples=10, eye=(0, -5.2, 1.5), target=(0, 0, 0.8)), s.material("/mtl/floor", diffuse=[0.6, 0.62, 0.64, 1]))
+    s.add("SettingsMotionBlur", "/shutter", on=True, duration=1, interval_center=0.5, geom_samples=9)
+    s.add("LightDome", "/sky", color=[0.8, 0.9, 1], intensity=0.6, invisible=True, subdivs=1)
+    s.add("LightRectangle", "/softbox", transform=look((-2, -2.4, 3.2), (0, 0, 0.5)), u_size=0.6, v_size=0.6, color=[1, 0.95, 0.88], intensity=22, subdivs=1)
+    red, blue = s.material("/mtl/red", diffuse=[0.72, 0.08, 0.05, 1]), s.material("/mtl/blue", diffuse=[0.06, 0.2, 0.55, 1])
+    moving = lambda at: {"keys": [[i / 8, at(i / 8)] for i in range(9)]}
+    s.mesh("/still", sphere(0.33, 64), red, place(-1.75, 0, 0.33))
+    s.mesh("/thrown", sphere(0.33, 64), red, moving(lambda t: place(-0.75 + 0.75 * t, 0, 0.75 + 1.6 * t - 1.9 * t * t)), nsamples=9)
+    wing = box(1.3, 0.14, 0.03, 0.01)
+
+    def spin(t):
+        c, d = math.cos(0.2 + 0.7 * t), math.sin(0.2 + 0.7 * t)
+        return {"matrix": [c, 0, d, 0, 1, 0, -d, 0, c], "offset": [1.35, 0, 0.95]}
+    s.mesh("/fan", joined(wing, moved(wing, turn=0), moved(box(0.16, 0.2, 0.16, 0.03), 0, 0, -0.06)), blue, moving(spin), nsamples=9)
+    s.mesh("/fan/post", lathe([(0, 0), (0.25, 0), (0.25, 0.02), (0.03, 0.05), (0.03, 0.95), (0, 0.95)], 32), s.material("/mtl/grey", diffuse=[0.2, 0.2, 0.2, 1]),
+           place(1.35, 0.18, 0))
+    s.write("motion.klscene")
 
 
 if __name__ == "__main__":
@@ -243,4 +345,8 @@ if __name__ == "__main__":
     wallpaper()
     painting()
     rug()
+    garden()
     make_room()
+    make_spheres()
+    make_lights()
+    make_motion()

@@ -188,11 +188,15 @@ class Scene:
         return self.add("TexBitmap", name, bitmap=self.add("BitmapBuffer", name + "/buffer", file=file, color_space=2),
                         uvwgen=self.add("UVWGenChannel", name + "/uvw", uvw_channel=1))
 
-    def mesh(self, name, mesh, material, transform=None, **params):
+    def shape(self, name, mesh):
         flat = lambda lists, digits: [round(x, digits) for one in lists for x in one]
-        geometry = self.add("GeomStaticMesh", name + "/mesh", vertices=flat(mesh["vertices"], 5),
-                            normals=flat(mesh["normals"], 4), faces=flat(mesh["faces"], 0),
-                            map_channels=[{"channel": 1, "vertices": flat(mesh["uvs"], 4), "faces": flat(mesh["faces"], 0)}])
+        return self.add("GeomStaticMesh", name, vertices=flat(mesh["vertices"], 4), normals=flat(mesh["normals"], 3),
+                        faces=flat(mesh["faces"], 0),
+                        map_channels=[{"channel": 1, "vertices": flat(mesh["uvs"], 4), "faces": flat(mesh["faces"], 0)}])
+
+    def mesh(self, name, mesh, material, transform=None, **params):
+        """A node that places a mesh, or a shape that several nodes share."""
+        geometry = mesh if "plugin" in mesh else self.shape(name + "/mesh", mesh)
         return self.add("OrlithNode", name, geometry=geometry, material=material, transform=transform or place(), **params)
 
     def write(self, path):

@@ -12,18 +12,6 @@ using namespace KUtils;
 
 namespace {
 
-template<class Action> void forPlugins(PluginManager& manager, const Action& action) {
-    struct Callback : EnumPluginCallback {
-        explicit Callback(const Action& action) : action(action) {}
-        int process(Plugin* plugin) override {
-            if (KeloPlugin* found = getKeloPlugin(plugin)) action(*found);
-            return 1;
-        }
-        const Action& action;
-    } callback(action);
-    manager.enumPlugins(&callback);
-}
-
 void replaceReferences(KeloPluginParameter& parameter, PluginBase* old, PluginBase* now) {
     auto* settable = queryInterface<KeloSettableParamInterface>(&parameter);
     if (!settable || parameter.getType(0, 0) != paramtype_object) return;
@@ -33,20 +21,44 @@ void replaceReferences(KeloPluginParameter& parameter, PluginBase* old, PluginBa
 
 } // namespace
 
+void (*AdvancedPluginManager::pluginsGo)(const std::vector<KeloPlugin*>&) = nullptr;
+
 bool AdvancedPluginManager::IgnoringCase::operator()(const std::wstring& a, const std::wstring& b) const {
-    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
-                                        [](wchar_t x, wchar_t y) { return std::towlower(x) < std::towlower(y); });
+    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(), [](wchar_t x, wchar_t y) {
+        return std::towlower(x) < std::towlower(y);
+    });
 }
 
 AdvancedPluginManager::AdvancedPluginManager()
     : factory(std::make_shared<Factory>()),
       pluginManager(newDefaultPluginManager(),
-                    [](PluginManager* made) { deleteDefaultPluginManager(static_cast<DefaultPluginManager*>(made)); }),
+                    [](PluginManager* made) {
+                        made->deleteAll(); // it would leave them behind
+                        deleteDefaultPluginManager(static_cast<DefaultPluginManager*>(made));
+                    }),
       ownsPluginManager(true) {}
 
 AdvancedPluginManager::AdvancedPluginManager(const AdvancedPluginManager& other)
-    : factory(other.factory), pluginManager(other.pluginManager), ownsPluginManager(false),
+    : factory(other.factory),
+      pluginManager(other.pluginManager),
+      ownsPluginManager(false),
       pluginsByName(other.pluginsByName) {}
+
+AdvancedPluginManager::~AdvancedPluginManager() {
+    if (ownsPluginManager && pluginsGo) pluginsGo(getPlugins());
+}
+
+std::vector<KeloPlugin*> AdvancedPluginManager::getPlugins() {
+    struct : EnumPluginCallback {
+        int process(Plugin* plugin) override {
+            if (KeloPlugin* found = getKeloPlugin(plugin)) plugins.push_back(found);
+            return 1;
+        }
+        std::vector<KeloPlugin*> plugins;
+    } callback;
+    pluginManager->enumPlugins(&callback);
+    return std::move(callback.plugins);
+}
 
 bool AdvancedPluginManager::load_library(const char* mask) {
     return pluginManager->loadLibrary(mask, nullptr, nullptr);
@@ -69,10 +81,9 @@ KeloPlugin* AdvancedPluginManager::find_plugin(const std::wstring& name) {
 bool AdvancedPluginManager::replace_plugin_references(const std::wstring& name, PluginBase* newPlugin) {
     KeloPlugin* old = find_plugin(name);
     if (!old) return false;
-    forPlugins(*pluginManager, [&](KeloPlugin& plugin) {
-        for (int i = 0; KeloPluginParameter* parameter = plugin.paramList.getParam(i); i++)
+    for (KeloPlugin* plugin : getPlugins())
+        for (int i = 0; KeloPluginParameter* parameter = plugin->paramList.getParam(i); i++)
             replaceReferences(*parameter, old, newPlugin);
-    });
     return true;
 }
 
@@ -92,22 +103,22 @@ std::wstring AdvancedPluginManager::generate_unique_url() {
 
 std::set<std::wstring> AdvancedPluginManager::getPluginNames() {
     std::set<std::wstring> names;
-    forPlugins(*pluginManager, [&](KeloPlugin& plugin) {
-        if (plugin.getName()) names.insert(narrowToWide(plugin.getName()));
-    });
+    for (KeloPlugin* plugin : getPlugins())
+        if (plugin->getName()) names.insert(narrowToWide(plugin->getName()));
     return names;
 }
 
 void AdvancedPluginManager::indexPlugins() {
-    forPlugins(*pluginManager, [&](KeloPlugin& plugin) {
-        if (!plugin.getName()) plugin.setName(wideToUtf8(generate_unique_url()).c_str());
-        pluginsByName.emplace(narrowToWide(plugin.getName()), &plugin);
-    });
+    for (KeloPlugin* plugin : getPlugins()) {
+        if (!plugin->getName()) plugin->setName(wideToUtf8(generate_unique_url()).c_str());
+        pluginsByName.emplace(narrowToWide(plugin->getName()), plugin);
+    }
 }
 
 void AdvancedPluginManager::clear() {
     pluginsByName.clear();
     if (!ownsPluginManager) return;
+    if (pluginsGo) pluginsGo(getPlugins());
     pluginManager->deleteAll();
     factory->deleteAll();
 }

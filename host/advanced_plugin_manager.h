@@ -10,13 +10,14 @@
 #include <map>
 #include <set>
 #include <string>
+#include <vector>
 
 class AdvancedPluginManager {
 public:
     AdvancedPluginManager();
     AdvancedPluginManager(const AdvancedPluginManager&); // over the other's instances, which it never deletes
     AdvancedPluginManager& operator=(const AdvancedPluginManager&) = delete;
-    virtual ~AdvancedPluginManager() = default;
+    virtual ~AdvancedPluginManager();
 
     virtual bool load_library(const char* mask);
     virtual KUtils::KeloPlugin* new_plugin(const char* type, const std::wstring& name);
@@ -30,11 +31,15 @@ public:
     bool enum_libraries(const char* path);
     bool export_plugman_as_xml(const char* path);
 
+    // Told of all instances that are about to go: scripts may still have objects for them.
+    static void (*pluginsGo)(const std::vector<KUtils::KeloPlugin*>&);
+
 protected:
     struct IgnoringCase {
         bool operator()(const std::wstring&, const std::wstring&) const;
     };
 
+    std::vector<KUtils::KeloPlugin*> getPlugins();
     std::set<std::wstring> getPluginNames();
     void indexPlugins(); // those that came from elsewhere; the nameless get a name
 

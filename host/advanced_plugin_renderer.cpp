@@ -15,7 +15,8 @@ using namespace KUtils;
 static OrlithIntersectionShader intersectionShader;
 
 AdvancedPluginRenderer::AdvancedPluginRenderer()
-    : scene(std::make_unique<KeloScene>(pluginManager.get())), threadManager(newDefaultThreadManager()),
+    : scene(std::make_unique<KeloScene>(pluginManager.get())),
+      threadManager(newDefaultThreadManager()),
       lightManager(newDefaultGlobalLightManager()) {
     init(pluginManager.get());
 }
@@ -52,15 +53,18 @@ void AdvancedPluginRenderer::setDefaultRenderChannels(KeloContext& ctx) {
 // The core's hooks, and after them those of the environment overrides and object exclusions.
 void AdvancedPluginRenderer::renderBegin() {
     KeloRTPluginRenderer::renderBegin();
-    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData())) host->renderBegin(this);
+    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData()))
+        host->renderBegin(this);
 }
 void AdvancedPluginRenderer::renderEnd() {
     KeloRTPluginRenderer::renderEnd();
-    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData())) host->renderEnd(this);
+    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData()))
+        host->renderEnd(this);
 }
 void AdvancedPluginRenderer::frameBegin() {
     KeloRTPluginRenderer::frameBegin();
-    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData())) host->frameBegin(this);
+    if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData()))
+        host->frameBegin(this);
 }
 void AdvancedPluginRenderer::frameEnd() {
     KeloRTPluginRenderer::frameEnd();
@@ -131,16 +135,12 @@ void AdvancedPluginRenderer::cleanUp() {
     clear();
 }
 
-std::shared_ptr<AdvancedPluginRenderer::RenderThread>
-AdvancedPluginRenderer::RenderThread::start(AdvancedPluginRenderer& renderer) {
-    auto thread = std::make_shared<RenderThread>();
-    thread->self = thread;
-    if (renderer.threadManager->startThread(thread.get(), &renderer) != 0) {
-        platform::debugOutput("No thread could be started for the render\n");
-        thread->self.reset();
-        thread->idle = thread->finished = thread->done = true;
-    }
-    return thread;
+void AdvancedPluginRenderer::RenderThread::start(AdvancedPluginRenderer& renderer) {
+    self = shared_from_this();
+    if (renderer.threadManager->startThread(this, &renderer) == 0) return;
+    platform::debugOutput("No thread could be started for the render\n");
+    idle = finished = done = true;
+    self = nullptr;
 }
 
 int AdvancedPluginRenderer::RenderThread::run(void* renderer) {
@@ -160,7 +160,11 @@ void waitUntil(const std::atomic<bool>& condition) {
     while (!condition) platform::pumpEvents();
 }
 
-void AdvancedPluginRenderer::render() { waitUntil(RenderThread::start(*this)->done); }
+void AdvancedPluginRenderer::render() {
+    auto thread = std::make_shared<RenderThread>();
+    thread->start(*this);
+    waitUntil(thread->done);
+}
 
 // --- scene
 
@@ -198,7 +202,8 @@ KeloPlugin* AdvancedPluginRenderer::new_plugin(const char* type, const std::wstr
 }
 
 KeloPlugin* AdvancedPluginRenderer::find_plugin(const std::wstring& name) {
-    return isInteractive() ? rtUtils->getPlugin(wideToUtf8(name).c_str()) : AdvancedPluginManager::find_plugin(name);
+    return isInteractive() ? rtUtils->getPlugin(wideToUtf8(name).c_str())
+                           : AdvancedPluginManager::find_plugin(name);
 }
 
 int AdvancedPluginRenderer::set_plugin_parameter(KeloPlugin* plugin, KeloPluginParameter* parameter,

@@ -40,7 +40,7 @@ public:
     virtual void frameHook(KUtils::KeloFrameData&, KUtils::KeloSequenceData&); // the times of the frame
     virtual void render(); // on a worker; returns when it is done
     virtual bool export_to_klscene(const char* path);
-    virtual void cleanUp(); // deletes the scene with its plug-ins and parameters
+    virtual void cleanUp();        // deletes the scene with its plug-ins and parameters
     virtual int renderOperation(); // 0: the render failed
 
     KUtils::KeloPlugin* new_plugin(const char* type, const std::wstring& name) override;
@@ -66,9 +66,9 @@ public:
 
 protected:
     // Carries one render to a worker. It holds itself until the worker has left it.
-    class RenderThread : public KUtils::ThreadProcedure {
+    class RenderThread : public KUtils::ThreadProcedure, public std::enable_shared_from_this<RenderThread> {
     public:
-        static std::shared_ptr<RenderThread> start(AdvancedPluginRenderer&);
+        void start(AdvancedPluginRenderer&);
         int run(void* renderer) override;
 
         std::atomic<bool> idle = false;     // the scene is gone, another render may start

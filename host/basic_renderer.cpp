@@ -4,6 +4,8 @@
 #include "host/settings.h"
 #include "platform/debug.h"
 
+#include <QWidget>
+
 using namespace KUtils;
 
 static std::mutex rendererMutex;
@@ -36,7 +38,11 @@ void BasicKeloRenderer::endAllRenders() {
 }
 
 void BasicKeloRenderer::keepCallable(PythonReference& kept, PyObject* callable) {
-    if (callable && PyCallable_Check(callable)) kept = holdReference(callable);
+    if (!callable || !PyCallable_Check(callable)) return;
+    PythonReference next = holdReference(callable);
+    std::unique_lock lock(renderMutex);
+    kept.swap(next);
+    lock.unlock(); // the old one may have more to say when it goes
 }
 
 // --- render
@@ -60,7 +66,8 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
         drClient->saveScene(xmlSceneFiles);
     }
     xmlSceneFiles.clear();
-    renderThread = RenderThread::start(*this);
+    renderThread = std::make_shared<RenderThread>();
+    renderThread->start(*this);
 }
 
 void BasicKeloRenderer::logSceneForServers() {
@@ -91,7 +98,8 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     sequence.regionDone = activeRegions;
     activeProgress->SetAbort(0);
     activeProgress->SetDone(0);
-    for (const char* line : {"", "", "----------------------------------------"}) activeProgress->InfoMsg("%s", line);
+    for (const char* line : {"", "", "----------------------------------------"})
+        activeProgress->InfoMsg("%s", line);
     sequence.progress = activeProgress;
     if (kfbCallback) kfbCallback->setProgressCallback(activeProgress);
     sequence.kfbOn = 1, sequence.kfbFlags = 16;
@@ -133,15 +141,15 @@ void BasicKeloRenderer::finishRender(int result) {
     activeProgress->SetDone(1);
     if (activeProgress == &processLog) platform::debugOutput(getProcessLog().c_str());
     if (kfbCallback) kfbCallback->setProgressCallback(nullptr);
+    PythonReference callable;
     {
-        std::lock_guard lock(progressMutex);
+        std::lock_guard lock(renderMutex);
         activeProgress = nullptr;
+        callable = renderFinishedCallable;
     }
-    // From here on the script may start the next render or delete the renderer.
-    const std::shared_ptr<RenderThread> thread = renderThread;
-    PythonReference callable = renderFinishedCallable;
     ThingsInUse used = std::move(inUse);
-    thread->idle = true;
+    const std::shared_ptr<RenderThread> thread = renderThread;
+    thread->idle = true; // from here on the script may start the next render or delete the renderer
     postRenderFinished(std::move(callable), std::move(used));
     thread->finished = true;
 }
@@ -151,7 +159,7 @@ void BasicKeloRenderer::cancel_render(bool wait) {
     if (!thread || thread->finished) return;
     cancelled = true;
     {
-        std::lock_guard lock(progressMutex);
+        std::lock_guard lock(renderMutex);
         if (activeProgress) activeProgress->SetAbort(1);
     }
     const bool isOwnThread = threadManager->getThreadIndex() >= 0;
@@ -199,7 +207,16 @@ void BasicKeloRenderer::destroy_kfb() {
 }
 
 void BasicKeloRenderer::show_kfb(bool show) {
-    if (kfb) kfb->show(show);
+    if (!kfb) return;
+    void* handle = kfb->getWindowHandle();
+    if (!handle) return kfb->show(show);
+    QWidget* window = QWidget::find(WId(handle));
+    if (!window) return;
+    if (!show) return kfb->hide();
+    window->isMinimized() ? window->showNormal() : window->show();
+    window->activateWindow();
+    window->raise();
+    kfb->show(true);
 }
 
 bool BasicKeloRenderer::save_kfb_image(const char* path) {

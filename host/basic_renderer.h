@@ -4,8 +4,8 @@
 
 #include "host/advanced_plugin_renderer.h"
 #include "host/core_start.h"
-#include "host/frame_buffer_callback.h"
 #include "host/dr_client.h"
+#include "host/frame_buffer_callback.h"
 #include "host/gui_seam.h"
 #include "host/region_redirect.h"
 #include "host/render_finished.h"
@@ -81,7 +81,7 @@ protected:
     void renderActiveEnd() override { renderActive = false; }
 
 private:
-    static void keepCallable(PythonReference& kept, PyObject* callable);
+    void keepCallable(PythonReference& kept, PyObject* callable);
     void endRender(); // aborts and waits
     void prepareInteractiveEngine();
     void logSceneForServers();
@@ -114,7 +114,7 @@ private:
     std::shared_ptr<RenderThread> renderThread;
     ThingsInUse inUse;
     KUtils::RegionDoneCallback* activeRegions = nullptr;
-    std::mutex progressMutex; // for the pointer, not for calls that may want the interpreter
+    std::mutex renderMutex; // for what both threads change; never held while Python is called
     SimplifiedProgressCallback* activeProgress = nullptr;
     std::atomic<bool> cancelled = false, renderActive = false, renderAborted = false;
     std::atomic<int> renderResult = -1; // none yet

@@ -43,7 +43,8 @@ bool replaceFile(const QString& source, const QString& target) {
 
 } // namespace
 
-bool saveChannel(int channel, PixelBufferInterface* pixels, const std::wstring& fileName, bool dropEmptyAlpha) {
+bool saveChannel(int channel, PixelBufferInterface* pixels, const std::wstring& fileName,
+                 bool dropEmptyAlpha) {
     if (channel < 0 || !pixels) return false;
     int alpha = pixels->findChannelByAlias(channelAlphaElement);
     if (dropEmptyAlpha && isEmptyAlpha(*pixels, alpha)) alpha = -1;
@@ -78,7 +79,8 @@ bool saveAllChannels(PixelBufferInterface* pixels, const std::wstring& fileName)
         pixels->getChannelInfo(i, &info);
         QString name = QString(info.name).replace('/', '_').replace('\\', '_');
         name = wanted.absolutePath() + "/" + wanted.baseName() + "-" + name + "." + wanted.suffix();
-        if (!saveChannel(i, pixels, info.alias == channelRGBColor ? fileName : name.toStdWString(), false)) return false;
+        if (!saveChannel(i, pixels, info.alias == channelRGBColor ? fileName : name.toStdWString(), false))
+            return false;
     }
     return true;
 }

@@ -68,11 +68,15 @@ std::string getProcessLog() {
     return logStream.str();
 }
 
-void ProcessLogCallback::WriteLine(const char* text) { logCallback.WriteLine((GetIndentText() + text).c_str()); }
+void ProcessLogCallback::WriteLine(const char* text) {
+    logCallback.WriteLine((GetIndentText() + text).c_str());
+}
 
 void addAssetsFolder(const std::string& folder) {
     struct IgnoringCase {
-        bool operator()(const std::string& a, const std::string& b) const { return strcasecmp(a.c_str(), b.c_str()) < 0; }
+        bool operator()(const std::string& a, const std::string& b) const {
+            return strcasecmp(a.c_str(), b.c_str()) < 0;
+        }
     };
     const auto old = platform::getEnvironment("KELO_ASSETS_PATH");
     std::set<std::string, IgnoringCase> folders;

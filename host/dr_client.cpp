@@ -77,9 +77,10 @@ int XMLDRClient::getFrameInfo(void* record) {
     DRFrameRecord info{};
     if (frame) {
         const FrameFields& f = *frame;
-        info = {f.currentFrame,
-                {f.rgn_left, f.rgn_width, f.rgn_top, f.rgn_height},
-                {f.imgWidth, f.imgHeight, f.bmp_width, f.bmp_height, f.r_left, f.r_width, f.r_top, f.r_height}};
+        info = {
+            f.currentFrame,
+            {f.rgn_left, f.rgn_width, f.rgn_top, f.rgn_height},
+            {f.imgWidth, f.imgHeight, f.bmp_width, f.bmp_height, f.r_left, f.r_width, f.r_top, f.r_height}};
     }
     std::memcpy(record, &info, sizeof info);
     return frame != nullptr;

@@ -23,7 +23,8 @@ namespace {
 size_t sizeOf(const QuickArchive& archive) { return archive.getPageCount() * QuickArchive::pageSize; }
 
 // Blocks of the full size, and a shorter one at the end. False: the archive holds something else.
-template<class Last> bool copyBlocks(QuickArchive& archive, std::ofstream& out, uint32_t blockSize, Last isLast) {
+template<class Last>
+bool copyBlocks(QuickArchive& archive, std::ofstream& out, uint32_t blockSize, Last isLast) {
     std::vector<char> block(blockSize);
     for (size_t copied = 0; copied <= sizeOf(archive);) {
         const uint32_t length = archive.readSizedBlock(block.data(), blockSize, false);
@@ -45,8 +46,10 @@ template<class Visit> void forSettings(KeloParams& p, const Visit& visit) {
     visitAll(gi.on, gi.refract_caustics, gi.saturation, gi.contrast, gi.contrast_base, gi.primary_engine,
              gi.secondary_engine, gi.primary_multiplier);
     visitAll(map.min_rate, map.max_rate, map.subdivs, map.interp_samples, map.mode, map.lookup_mode);
-    visitAll(gi.secondary_multiplier, map.color_threshold, map.interpolation_mode, cache.mode, map.file, cache.file);
-    visitAll(cache.subdivs, cache.depth, p.dmcGI.subdivs, p.dmcGI.depth, cache.sample_size, map.normal_threshold);
+    visitAll(gi.secondary_multiplier, map.color_threshold, map.interpolation_mode, cache.mode, map.file,
+             cache.file);
+    visitAll(cache.subdivs, cache.depth, p.dmcGI.subdivs, p.dmcGI.depth, cache.sample_size,
+             map.normal_threshold);
     visitAll(sampler.type, sampler.dmc_threshold, sampler.dmc_minSubdivs, sampler.dmc_maxSubdivs,
              sampler.subdivision_minRate, sampler.subdivision_maxRate, gi.reflect_caustics);
 }
@@ -119,7 +122,8 @@ bool XMLDRScene::deserialize(QuickArchive& archive) {
 bool XMLDRScene::readDescription(QuickArchive& archive, int version) {
     std::ofstream out(wideToUtf8(descriptionPath), std::ios::binary);
     constexpr uint32_t blockSize = 2048;
-    if (version == 2) return copyBlocks(archive, out, blockSize, [](uint32_t length) { return length < blockSize; });
+    if (version == 2)
+        return copyBlocks(archive, out, blockSize, [](uint32_t length) { return length < blockSize; });
     int size = 0;
     archive.readInt(size);
     if (size < 0 || size_t(size) > sizeOf(archive)) return false;
@@ -168,7 +172,8 @@ bool XMLDRScene::saveToFile(const std::wstring& path) {
 bool XMLDRScene::LoadFromFile(const std::wstring& path) {
     QuickArchive archive;
     if (!archive.loadFromFile(path)) {
-        debugPrintf("[XMLDRScene::LoadFromFile] - failed to load DR scene at path '%s'\n", wideToUtf8(path).c_str());
+        debugPrintf("[XMLDRScene::LoadFromFile] - failed to load DR scene at path '%s'\n",
+                    wideToUtf8(path).c_str());
         return false;
     }
     const bool isScene = deserialize(archive);
@@ -261,7 +266,8 @@ bool DRPackFile::deserialize(QuickArchive& archive) {
         archive.readInt(blocks);
         if (blocks < 0) return false;
         std::ofstream out(wideToUtf8(zip), std::ios::binary);
-        if (blocks > 0 && !copyBlocks(archive, out, 32768, [&](uint32_t) { return --blocks == 0; })) return false;
+        if (blocks > 0 && !copyBlocks(archive, out, 32768, [&](uint32_t) { return --blocks == 0; }))
+            return false;
         out.close();
         if (!out || !staysInFolder(zip)) return false;
         addAssetsFolder(wideToUtf8(folder));
@@ -322,12 +328,14 @@ bool isInside(const std::string& path, const TrustedFolders& folders) {
 
 } // namespace
 
-int applySceneChanges(const XMLDRScene::ChangeBuffer& buffer, KeloScene* scene, const TrustedFolders& folders) {
+int applySceneChanges(const XMLDRScene::ChangeBuffer& buffer, KeloScene* scene,
+                      const TrustedFolders& folders) {
     int head[2] = {}; // how many, and the index behind the last
     if (!scene || buffer.size() < sizeof head) return 0;
     std::memcpy(head, buffer.data(), sizeof head);
     debugPrintf("New data index is %i\n", head[1]);
-    std::string_view rest(reinterpret_cast<const char*>(buffer.data()) + sizeof head, buffer.size() - sizeof head);
+    std::string_view rest(reinterpret_cast<const char*>(buffer.data()) + sizeof head,
+                          buffer.size() - sizeof head);
     int ended = 0;
     const bool logging = scene->getLogSceneChanges();
     scene->setLogSceneChanges(false);

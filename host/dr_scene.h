@@ -9,7 +9,9 @@
 #include <vector>
 
 class AdvancedPluginRenderer;
-namespace KUtils { class KeloScene; }
+namespace KUtils {
+class KeloScene;
+}
 
 // Names below which received scenes may have files read.
 using TrustedFolders = std::vector<std::string>;

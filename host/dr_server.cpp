@@ -17,7 +17,8 @@ static TrustedFolders findTrustedFolders() {
     const std::string paths = platform::getEnvironment("KELO_ASSETS_PATH").value_or("");
     TrustedFolders folders{wideToUtf8(getDRTempFolder())};
     PathCollection list;
-    for (const char* folder = list.first(paths.c_str()); folder; folder = list.next()) folders.push_back(folder);
+    for (const char* folder = list.first(paths.c_str()); folder; folder = list.next())
+        folders.push_back(folder);
     return folders;
 }
 
@@ -75,7 +76,8 @@ KeloSequenceData* XMLDRSlave::getSequenceData(void* info) {
         // The engine asks for the scene itself. Its number leaves room for those of the workstation.
         constexpr PluginID engineType = 2007032001;
         constexpr InstanceID engineID = 1ull << 40;
-        applyRTEngineMode(getKeloPlugin(renderer->getScene()->newPlugin(engineType, "/RTEngine", engineID)), mode);
+        applyRTEngineMode(getKeloPlugin(renderer->getScene()->newPlugin(engineType, "/RTEngine", engineID)),
+                          mode);
     } else if (!sceneApplied && received) {
         for (const XMLDRScene::ChangeBuffer& buffer : received->changes)
             applySceneChanges(buffer, renderer->getScene(), trustedFolders);

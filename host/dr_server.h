@@ -40,7 +40,7 @@ private:
     MyKFBCallback kfbCallback;
     KUtils::KeloKFB* kfb = nullptr;
     AdvancedPluginRenderer* renderer = nullptr;
-    const TrustedFolders trustedFolders; // before any workstation has named one
+    const TrustedFolders trustedFolders;  // before any workstation has named one
     std::unique_ptr<XMLDRScene> received; // until it is applied
     bool sceneApplied = false;
     KUtils::KeloImageData imageData;

@@ -11,9 +11,19 @@ namespace {
 
 constexpr float pi = std::numbers::pi_v<float>;
 
-enum Layout { angular, cubic, spherical, mirrorBall, screen, maxSpherical, sphericalKelo, maxCylindrical, maxShrinkWrap };
-constexpr std::string_view layoutNames[] = {"angular",        "cubic",         "spherical",
-                                            "mirror_ball",    "screen",        "max_spherical",
+enum Layout {
+    angular,
+    cubic,
+    spherical,
+    mirrorBall,
+    screen,
+    maxSpherical,
+    sphericalKelo,
+    maxCylindrical,
+    maxShrinkWrap
+};
+constexpr std::string_view layoutNames[] = {"angular",        "cubic",           "spherical",
+                                            "mirror_ball",    "screen",          "max_spherical",
                                             "spherical_kelo", "max_cylindrical", "max_shrink_wrap"};
 
 struct UV {
@@ -80,17 +90,24 @@ UV mapShrinkWrap(const Vector& d) {
 
 UV mapDirection(const Vector& d, int layout) {
     switch (layout) {
-    case angular: return mapAngular(d);
-    case cubic: return mapCubic(d);
-    case spherical: return mapSpherical(d);
-    case mirrorBall: return mapMirrorBall(d);
+    case angular:
+        return mapAngular(d);
+    case cubic:
+        return mapCubic(d);
+    case spherical:
+        return mapSpherical(d);
+    case mirrorBall:
+        return mapMirrorBall(d);
     case maxSpherical:
     case sphericalKelo:
         if (isVertical(d)) return {0.5f, d.z > 0 ? 0.0f : 1.0f};
         return {layout == maxSpherical ? turn(d.x, -d.y) : turn(d.y, d.x), angleFromUp(d) / pi};
-    case maxCylindrical: return mapCylindrical(d);
-    case maxShrinkWrap: return mapShrinkWrap(d);
-    default: return {0, 0};
+    case maxCylindrical:
+        return mapCylindrical(d);
+    case maxShrinkWrap:
+        return mapShrinkWrap(d);
+    default:
+        return {0, 0};
     }
 }
 
@@ -117,8 +134,8 @@ Vector SphereCamera::ray(double x, double y) const {
     return normalize0(axes * local);
 }
 
-bool projectEnvironment(const char* path, const char* layoutName, int width, int height, const Transform& pose,
-                        AColor* out) {
+bool projectEnvironment(const char* path, const char* layoutName, int width, int height,
+                        const Transform& pose, AColor* out) {
     const auto name = std::find(std::begin(layoutNames), std::end(layoutNames), std::string_view(layoutName));
     BitmapWrapper bitmap;
     if (name == std::end(layoutNames) || !bitmap.load(path)) return false;
@@ -126,7 +143,9 @@ bool projectEnvironment(const char* path, const char* layoutName, int width, int
 
     SphereCamera camera(TracePoint(pose.offs), {pose.m.f[0], pose.m.f[1], -pose.m.f[2]});
     camera.update(float(width), float(height), 2 * pi, 2 * pi);
-    const auto pixel = [](float share, int size) { return std::clamp(int(share * float(size - 1)), 0, size - 1); };
+    const auto pixel = [](float share, int size) {
+        return std::clamp(int(share * float(size - 1)), 0, size - 1);
+    };
     for (int y = 0; y < height; y++)
         for (int x = 0; x < width; x++) {
             const Vector uv = environmentUV(camera.ray(x, y), layout);

@@ -11,7 +11,8 @@ KUtils::Vector environmentUV(const KUtils::Vector& direction, int layout);
 // A panorama camera: longitude runs with x, latitude with y.
 class SphereCamera {
 public:
-    SphereCamera(const KUtils::TracePoint& position, const KUtils::Matrix& axes) : position(position), axes(axes) {}
+    SphereCamera(const KUtils::TracePoint& position, const KUtils::Matrix& axes)
+        : position(position), axes(axes) {}
 
     void update(float width, float height, float horizontalAngle, float verticalAngle);
     KUtils::Vector ray(double x, double y) const; // from the position; unit length

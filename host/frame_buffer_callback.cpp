@@ -44,7 +44,9 @@ uint32_t getMode(const char* variable) {
     return value.starts_with('1') ? 1 : value.starts_with('2') ? 2 : 0;
 }
 
-PixelBufferInterface* getPixels(KeloKFB* frameBuffer) { return queryInterface<PixelBufferInterface>(frameBuffer); }
+PixelBufferInterface* getPixels(KeloKFB* frameBuffer) {
+    return queryInterface<PixelBufferInterface>(frameBuffer);
+}
 
 } // namespace
 
@@ -84,7 +86,8 @@ void MyKFBCallback::loadStampSettings(StampSettings* record) {
     static QByteArray text;
     HostSettings settings("FrameStamp");
     record->enabled = settings.value("enabled", 0).toInt();
-    text = settings.value("text", "Render time: %rendertime | Kelo version: %kelocore | ").toString().toLatin1();
+    text =
+        settings.value("text", "Render time: %rendertime | Kelo version: %kelocore | ").toString().toLatin1();
     if (!text.isEmpty()) record->text = text.constData();
     record->horizAlign = settings.value("horizAlign", 0).toInt();
     record->vertAlign = settings.value("vertAlign", 0).toInt();

@@ -1,14 +1,16 @@
 #pragma once
 
-// The host's answers to a frame buffer: files to save to, stored settings, what the stamp can tell, and a stop
-// of the render.
+// The host's answers to a frame buffer: files to save to, stored settings, what the stamp can tell, and a
+// stop of the render.
 
 #include <kelo/framebuffer.h>
 
 #include <functional>
 #include <mutex>
 
-class MyKFBCallback : public KUtils::KeloKFBNotifyCallback2, public MessageLoop, public KUtils::KeloKFBSaveAll {
+class MyKFBCallback : public KUtils::KeloKFBNotifyCallback2,
+                      public MessageLoop,
+                      public KUtils::KeloKFBSaveAll {
 public:
     void setParentWindow(void* window) { parentWindow = window; }
     void setHostAction(std::function<int()> action) { hostAction = std::move(action); }

@@ -27,7 +27,8 @@ BasicKeloRenderer* getNativeRenderer(PyObject* object) {
         std::string error;
         void* module = path.empty() ? nullptr : platform::loadLibrary(wideToUtf8(path), error);
         if (module)
-            convert = reinterpret_cast<Convert>(platform::findSymbol(module, "ConvertBasicKeloRendererFromPython"));
+            convert =
+                reinterpret_cast<Convert>(platform::findSymbol(module, "ConvertBasicKeloRendererFromPython"));
     }
     return convert ? static_cast<BasicKeloRenderer*>(convert(object)) : nullptr;
 }

@@ -30,12 +30,24 @@ std::string escape(const char* text, bool quotes = true) {
 
 const char* typeName(KeloParameterType type) {
     static const char* const names[] = {
-        "paramtype_int",           "paramtype_float",         "paramtype_double",
-        "paramtype_bool",          "paramtype_vector",        "paramtype_color",
-        "paramtype_acolor",        "paramtype_matrix",        "paramtype_transform",
-        "paramtype_string",        "paramtype_object",        "paramtype_texture",
-        "paramtype_list",          "paramtype_texture_float", "paramtype_texture_int",
-        "paramtype_texture_vector", "paramtype_texture_matrix", "paramtype_texture_transform",
+        "paramtype_int",
+        "paramtype_float",
+        "paramtype_double",
+        "paramtype_bool",
+        "paramtype_vector",
+        "paramtype_color",
+        "paramtype_acolor",
+        "paramtype_matrix",
+        "paramtype_transform",
+        "paramtype_string",
+        "paramtype_object",
+        "paramtype_texture",
+        "paramtype_list",
+        "paramtype_texture_float",
+        "paramtype_texture_int",
+        "paramtype_texture_vector",
+        "paramtype_texture_matrix",
+        "paramtype_texture_transform",
     };
     return type >= 0 && size_t(type) < std::size(names)
                ? names[type]
@@ -48,14 +60,17 @@ public:
     explicit ValueWriter(std::ostream& out) : out(out) {}
 
     template<class T>
-    requires std::is_arithmetic_v<T> void write(const char* name, T value) {
+    requires std::is_arithmetic_v<T>
+    void write(const char* name, T value) {
         out << '<' << name << "> " << value << " </" << name << '>' << std::endl;
     }
     void write(const char* name, const char* value) {
         out << '<' << name << "> " << escape(value, false) << " </" << name << '>' << std::endl;
     }
     void write(const char* name, const Vector& v) { writeParts(name, {{"x", v.x}, {"y", v.y}, {"z", v.z}}); }
-    void write(const char* name, const TracePoint& v) { writeParts(name, {{"x", v.x}, {"y", v.y}, {"z", v.z}}); }
+    void write(const char* name, const TracePoint& v) {
+        writeParts(name, {{"x", v.x}, {"y", v.y}, {"z", v.z}});
+    }
     void write(const char* name, const Color& c) { writeParts(name, {{"r", c.r}, {"g", c.g}, {"b", c.b}}); }
     void write(const char* name, const AColor& c) {
         writeParts(name, {{"r", c.color.r}, {"g", c.color.g}, {"b", c.color.b}, {"a", c.alpha}});
@@ -108,12 +123,15 @@ public:
     }
 
 private:
-    // What the parameter holds at the level that is open: one value, or a list of them.
     void writeValues(KeloPluginParameter& parameter, KeloParameterType type) {
         if (type == paramtype_list) return writeNested(parameter);
         if (type > paramtype_texture_transform) return;
         const int count = parameter.getCount(0);
         if (count <= 0) return writeElement(parameter, type, "value", 0);
+        writeList(parameter, type, count);
+    }
+
+    void writeList(KeloPluginParameter& parameter, KeloParameterType type, int count) {
         out << "<value>" << std::endl;
         for (int i = 0; i < count; i++) writeElement(parameter, type, "entry", i);
         out << "</value>" << std::endl;
@@ -126,29 +144,39 @@ private:
         for (int i = 0; i < count; i++) {
             const KeloParameterType type = parameter.getType(i, 0);
             ListHandle handle = parameter.openList(i);
-            if (parameter.getCount(0) < 0) {
-                parameter.closeList(handle);
-                writeElement(parameter, type, "value", i);
-                continue;
-            }
-            writeValues(parameter, parameter.getType(-1, 0));
+            const int inside = parameter.getCount(0);
+            const KeloParameterType insideType = parameter.getType(-1, 0);
+            if (inside >= 0)
+                insideType == paramtype_list ? writeNested(parameter)
+                                             : writeList(parameter, insideType, inside);
             parameter.closeList(handle);
+            if (inside < 0) writeElement(parameter, type, "value", i);
         }
         out << "</list>" << std::endl;
     }
 
     void writeElement(KeloPluginParameter& p, KeloParameterType type, const char* name, int i) {
         switch (type) {
-        case paramtype_int: return values.write(name, p.getInt(i, 0));
-        case paramtype_float: return values.write(name, p.getFloat(i, 0));
-        case paramtype_double: return values.write(name, p.getDouble(i, 0));
-        case paramtype_bool: return values.write(name, p.getBool(i, 0));
-        case paramtype_vector: return values.write(name, p.getVector(i, 0));
-        case paramtype_color: return values.write(name, p.getColor(i, 0));
-        case paramtype_acolor: return values.write(name, p.getAColor(i, 0));
-        case paramtype_matrix: return values.write(name, p.getMatrix(i, 0));
-        case paramtype_transform: return values.write(name, p.getTransform(i, 0));
-        case paramtype_string: return values.write(name, p.getString(i, 0));
+        case paramtype_int:
+            return values.write(name, p.getInt(i, 0));
+        case paramtype_float:
+            return values.write(name, p.getFloat(i, 0));
+        case paramtype_double:
+            return values.write(name, p.getDouble(i, 0));
+        case paramtype_bool:
+            return values.write(name, p.getBool(i, 0));
+        case paramtype_vector:
+            return values.write(name, p.getVector(i, 0));
+        case paramtype_color:
+            return values.write(name, p.getColor(i, 0));
+        case paramtype_acolor:
+            return values.write(name, p.getAColor(i, 0));
+        case paramtype_matrix:
+            return values.write(name, p.getMatrix(i, 0));
+        case paramtype_transform:
+            return values.write(name, p.getTransform(i, 0));
+        case paramtype_string:
+            return values.write(name, p.getString(i, 0));
         default:
             if (KeloPlugin* plugin = getKeloPlugin(p.getObject(i, 0))) values.write(name, plugin->instanceID);
         }
@@ -159,6 +187,10 @@ private:
 };
 
 } // namespace
+
+void writeParameter(KeloPluginParameter& parameter, std::ostream& out) {
+    ParameterWriter(out).process(&parameter);
+}
 
 void writePlugins(PluginManager& manager, std::ostream& out) {
     struct Callback : EnumPluginCallback {
@@ -184,7 +216,8 @@ void writeLibraries(PluginManager& manager, std::ostream& out) {
     struct Descriptors : EnumPluginDescCallback {
         explicit Descriptors(std::ostream& out) : out(out) {}
         int process(PluginDesc* type) override {
-            if (type) out << "Found plugin: " << (type->getName() ? type->getName() : "<no name>") << std::endl;
+            if (type)
+                out << "Found plugin: " << (type->getName() ? type->getName() : "<no name>") << std::endl;
             return 1;
         }
         std::ostream& out;

@@ -15,7 +15,8 @@ void PreviewKFBRedirectCallback::updateRegion(KLRegionData* region, int flag) {
     regionDone(left, top, right, bottom);
 }
 
-void PreviewKFBRedirectCallback::markRegion(const Color& color, int value, int left, int top, int right, int bottom) {
+void PreviewKFBRedirectCallback::markRegion(const Color& color, int value, int left, int top, int right,
+                                            int bottom) {
     RedirectRegionDoneCallback::markRegion(color, value, left, top, right, bottom);
     for (int row = top; row < bottom; row++)
         for (int column = left; column < right; column++) collector.setPixel(column, row, color);

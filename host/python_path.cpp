@@ -13,7 +13,8 @@ std::wstring getPythonHome() {
 }
 
 std::wstring getModuleFolder(void* module) {
-    return getDriveAndFolder(narrowToWide(module ? platform::libraryPath(module) : platform::executablePath()));
+    return getDriveAndFolder(
+        narrowToWide(module ? platform::libraryPath(module) : platform::executablePath()));
 }
 
 void setSysPath(const std::vector<std::wstring>& entries, bool replace) {

@@ -28,9 +28,11 @@ void RedirectRegionDoneCallback::beginFrame(KeloFrameData* frame) {
 void RedirectRegionDoneCallback::endFrame() {
     if (target) target->endFrame();
 }
-KLRegionData* RedirectRegionDoneCallback::getRegionData() { return target ? target->getRegionData() : nullptr; }
-void RedirectRegionDoneCallback::fillRegion(const Color& color, const Color& alpha, int left, int top, int right,
-                                            int bottom) {
+KLRegionData* RedirectRegionDoneCallback::getRegionData() {
+    return target ? target->getRegionData() : nullptr;
+}
+void RedirectRegionDoneCallback::fillRegion(const Color& color, const Color& alpha, int left, int top,
+                                            int right, int bottom) {
     if (target) target->fillRegion(color, alpha, left, top, right, bottom);
 }
 void RedirectRegionDoneCallback::setChannels(Table<RegionChannelCallback*>* channels) {
@@ -39,7 +41,8 @@ void RedirectRegionDoneCallback::setChannels(Table<RegionChannelCallback*>* chan
 void RedirectRegionDoneCallback::updateRegion(KLRegionData* region, int flag) {
     if (target) target->updateRegion(region, flag);
 }
-void RedirectRegionDoneCallback::markRegion(const Color& color, int value, int left, int top, int right, int bottom) {
+void RedirectRegionDoneCallback::markRegion(const Color& color, int value, int left, int top, int right,
+                                            int bottom) {
     if (target) target->markRegion(color, value, left, top, right, bottom);
 }
 void RedirectRegionDoneCallback::regionDone(int left, int top, int right, int bottom) {
@@ -84,7 +87,8 @@ std::vector<Color> getRegionColors(KLRegionData& region, int width, int height) 
     std::vector<Color> colors(size_t(width) * size_t(height));
     const int whole[] = {0, 0, width, height, width, height};
     const int alpha = region.findChannelByAlias(channelAlphaElement);
-    if (!region.getPixels(channel, alpha, whole, pixelRGBFloat, int(size), colors.data(), 0, 0, nullptr)) return {};
+    if (!region.getPixels(channel, alpha, whole, pixelRGBFloat, int(size), colors.data(), 0, 0, nullptr))
+        return {};
     return colors;
 }
 
@@ -115,10 +119,12 @@ void HDCRegionDoneCallback::updateRegion(KLRegionData* region, int flag) {
     show(QRect(left, top, width, height));
 }
 
-void HDCRegionDoneCallback::markRegion(const Color& color, int value, int left, int top, int right, int bottom) {
+void HDCRegionDoneCallback::markRegion(const Color& color, int value, int left, int top, int right,
+                                       int bottom) {
     RedirectRegionDoneCallback::markRegion(color, value, left, top, right, bottom);
     std::lock_guard lock(mutex);
-    if (!painted.isNull()) QPainter(&painted).fillRect(left, top, right - left, bottom - top, QColor(toScreen(color)));
+    if (!painted.isNull())
+        QPainter(&painted).fillRect(left, top, right - left, bottom - top, QColor(toScreen(color)));
 }
 
 void HDCRegionDoneCallback::regionDone(int left, int top, int right, int bottom) {

@@ -47,11 +47,12 @@ private:
 };
 
 class SequenceData
-    : public WithInterfaces<KUtils::KeloSequenceData, OrlSequenceDataEnvironment, KUtils::SequenceDataOutputChannels,
-                            KUtils::SequenceDataOutputOptions, KUtils::SequenceDataUnitsInfo, EnvironmentOverrides,
-                            ObjectExclusions, KUtils::KeloRendererSceneAccess,
-                            KUtils::SequenceDataLightCacheRetraceOptions, KUtils::SequenceDataCapabilitiesNotification,
-                            KUtils::SequenceDataDRUseLocalhost, KUtils::SequenceDataLensEffectsParams> {
+    : public WithInterfaces<KUtils::KeloSequenceData, OrlSequenceDataEnvironment,
+                            KUtils::SequenceDataOutputChannels, KUtils::SequenceDataOutputOptions,
+                            KUtils::SequenceDataUnitsInfo, EnvironmentOverrides, ObjectExclusions,
+                            KUtils::KeloRendererSceneAccess, KUtils::SequenceDataLightCacheRetraceOptions,
+                            KUtils::SequenceDataCapabilitiesNotification, KUtils::SequenceDataDRUseLocalhost,
+                            KUtils::SequenceDataLensEffectsParams> {
 public:
     explicit SequenceData(KUtils::KeloScene* scene) : scene(scene) {}
 

@@ -7,6 +7,7 @@
 namespace platform {
 
 bool isWritableFolder(const char* path);
+void allowManyOpenFiles(); // as many as the system grants to this process
 
 class File {
 public:

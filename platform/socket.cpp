@@ -1,6 +1,7 @@
 #include "platform/socket.h"
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <memory>
 #include <netdb.h>
@@ -8,6 +9,7 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <sys/time.h>
+#include <thread>
 #include <unistd.h>
 
 namespace platform {
@@ -123,12 +125,17 @@ int Listener::getPort() const {
     return ntohs(address.sin6_port); // at the same place in both kinds of address
 }
 
+// Callers that are gone again and a moment without free files end nothing: only a closed listener does.
 Socket Listener::accept() {
-    int handle;
-    do handle = ::accept4(socket.handle, nullptr, nullptr, SOCK_CLOEXEC);
-    while (handle < 0 && (errno == EINTR || errno == ECONNABORTED));
-    if (handle >= 0) setUp(handle);
-    return Socket(handle);
+    while (true) {
+        const int handle = ::accept4(socket.handle, nullptr, nullptr, SOCK_CLOEXEC);
+        if (handle >= 0) {
+            setUp(handle);
+            return Socket(handle);
+        }
+        if (errno == EINVAL || errno == EBADF) return {};
+        std::this_thread::sleep_for(std::chrono::milliseconds(errno == EINTR ? 0 : 20));
+    }
 }
 
 } // namespace platform

@@ -20,7 +20,7 @@
 #include <limits>
 
 // Once the types are there.
-void finishModule();
+void finishModule(PyObject* names);
 
 // Native errors as Python's: no memory, or the text of whatever else it was.
 void raiseNative(const std::exception&);

@@ -28,5 +28,10 @@ exceptions, tracing, release_gil, docstrings, debug_python = True, False, False,
 generateCode(py2c(spec, "UTF-8"), folder, ".cpp", exceptions, tracing, release_gil, parts, [], [], docstrings,
              debug_python)
 copy_sip_h(str(MAJOR), folder, "sip")
-for part in range(parts): # the build expects them all
-    open(f"{folder}/sipPyKelopart{part}.cpp", "a").close()
+for part in range(parts):  # the build expects them all
+    name = f"{folder}/sipPyKelopart{part}.cpp"
+    code = open(name).read() if os.path.exists(name) else ""
+    # A call through the class passes the class, not null, since the run-time has descriptors of its own.
+    code = code.replace("if (!sipOrigSelf)", "if (!sipOrigSelf || PyType_Check(sipOrigSelf))")
+    with open(name, "w") as file:
+        file.write(code)

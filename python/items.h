@@ -1,6 +1,7 @@
 #pragma once
 
-// How tables and lists answer Python's item operations: only indexes from 0 on, and an error without a message.
+// How tables and lists answer Python's item operations: only indexes from 0 on, and an error without a
+// message.
 
 #include "host/interpreter.h"
 

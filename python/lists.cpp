@@ -12,9 +12,15 @@ using namespace KUtils;
 
 namespace {
 
-template<class T> void setElement(DefListParamBaseTyped<T>& list, const T& value, int i) { *list.elementAt(i) = value; }
-void setElement(DefTransformListParam& list, const Transform& value, int i) { list.setTransform(value, i, 0); }
-void setElement(DefStringListParam& list, const CharString& value, int i) { list.setString(value.c_str(), i, 0); }
+template<class T> void setElement(DefListParamBaseTyped<T>& list, const T& value, int i) {
+    *list.elementAt(i) = value;
+}
+void setElement(DefTransformListParam& list, const Transform& value, int i) {
+    list.setTransform(value, i, 0);
+}
+void setElement(DefStringListParam& list, const CharString& value, int i) {
+    list.setString(value.c_str(), i, 0);
+}
 void setElement(DefPluginListParam& list, PluginBase* value, int i) { list.setPlugin(i, value); }
 
 template<class Param, class Table> std::unique_ptr<Param> makeParam(const char* name, const Table& table) {
@@ -35,18 +41,21 @@ struct Kind {
 };
 
 const Kind kinds[] = {
-#define KIND(kind, Table, Param)                                                                                     \
-    {kind,                                                                                                           \
-     [](int count) {                                                                                                 \
-         auto table = std::make_unique<Table>();                                                                     \
-         table->setCount(count);                                                                                     \
-         return sipConvertFromNewType(table.release(), sipType_KUtils_##Table, nullptr);                             \
-     },                                                                                                              \
-     [](const char* text, PyObject* object) -> PyObject* {                                                           \
-         auto* table = toNative<Table>(object, sipType_KUtils_##Table);                                              \
-         if (!table) return nullptr;                                                                                 \
-         return sipConvertFromNewType(makeParam<Param>(text, *table).release(), sipType_KUtils_##Param, nullptr);    \
-     }}
+#define KIND(kind, Table, Param)                                                                             \
+    {                                                                                                        \
+        kind,                                                                                                \
+            [](int count) {                                                                                  \
+                auto table = std::make_unique<Table>();                                                      \
+                table->setCount(count);                                                                      \
+                return sipConvertFromNewType(table.release(), sipType_KUtils_##Table, nullptr);              \
+            },                                                                                               \
+            [](const char* text, PyObject* object) -> PyObject* {                                            \
+                auto* table = toNative<Table>(object, sipType_KUtils_##Table);                               \
+                if (!table) return nullptr;                                                                  \
+                return sipConvertFromNewType(makeParam<Param>(text, *table).release(),                       \
+                                             sipType_KUtils_##Param, nullptr);                               \
+            }                                                                                                \
+    }
     KIND("integer", IntTable, DefIntListParam),
     KIND("float", FloatTable, DefFloatListParam),
     KIND("color", ColorTable, DefColorListParam),
@@ -96,7 +105,8 @@ PyObject* hexToList(const char* text, const char* kind) {
     auto numbers = std::make_unique<IntTable>();
     numbers->setCount(int(std::strlen(text) / digits));
     fillIntTableFromHex(text, *numbers);
-    if (wanted == "integer") return sipConvertFromNewType(numbers.release(), sipType_KUtils_IntTable, nullptr);
+    if (wanted == "integer")
+        return sipConvertFromNewType(numbers.release(), sipType_KUtils_IntTable, nullptr);
     auto vectors = std::make_unique<VectorTable>();
     vectors->setCount(numbers->count() / 3);
     for (int i = 0; i < vectors->count(); i++)

@@ -1,4 +1,5 @@
-// What the module does beside the bindings: the names it exports, and steps that need its objects' Python side.
+// What the module does beside the bindings: the names it exports, and steps that need its objects' Python
+// side.
 
 #include "python/bindings.h"
 
@@ -12,7 +13,8 @@ using namespace KUtils;
 EXPORTED PyObject* PyInit_PyKelo();
 EXPORTED PyObject* initPyKelo() { return PyInit_PyKelo(); }
 
-// The native renderer behind a script's object, or null; nothing changes its owner. With the interpreter's lock.
+// The native renderer behind a script's object, or null; nothing changes its owner. With the interpreter's
+// lock.
 EXPORTED void* ConvertBasicKeloRendererFromPython(PyObject* object) {
     if (!object) return nullptr;
     auto* renderer = toNative<BasicKeloRenderer>(object, sipType_BasicKeloRenderer);
@@ -55,7 +57,18 @@ static void endRendersAtExit() {
     Py_XDECREF(module);
 }
 
-void finishModule() {
+// A script that still has a plug-in of an earlier scene gets an error, not whatever lies there now.
+static void forgetPlugins(const std::vector<KeloPlugin*>& plugins) {
+    if (!Py_IsInitialized() || _Py_IsFinalizing()) return;
+    InterpreterLock lock;
+    for (KeloPlugin* plugin : plugins)
+        if (PyObject* object = sipGetPyObject(plugin, sipType_KUtils_KeloPlugin))
+            sipInstanceDestroyed(reinterpret_cast<sipSimpleWrapper*>(object));
+}
+
+void finishModule(PyObject* names) {
+    PyDict_DelItemString(names, "exception"); // native errors come as Python's own
+    AdvancedPluginManager::pluginsGo = forgetPlugins;
     spreadParameterTypes();
     endRendersAtExit();
 }
@@ -69,7 +82,8 @@ void raiseNative(const std::exception& error) {
 
 void startRender(BasicKeloRenderer& renderer) {
     ThingsInUse used;
-    if (PyObject* callback = sipGetPyObject(renderer.get_progress_callback(), sipType_SimplifiedProgressCallback))
+    if (PyObject* callback =
+            sipGetPyObject(renderer.get_progress_callback(), sipType_SimplifiedProgressCallback))
         used.push_back(holdReference(callback));
     renderer.startRender(std::move(used));
 }

@@ -83,6 +83,7 @@ if __name__ == "__main__":
     if not os.path.isfile(scene):
         fail(f"there is no scene {scene}")
     check_target(image)
+    os.chdir(os.path.dirname(scene) or ".")  # what a scene names without a folder lies beside it
     os.environ["KELO_TRACE"] = os.path.join(os.path.dirname(os.path.abspath(stage)), TRACE)
     open(os.environ["KELO_TRACE"], "w").close()
     render(os.path.abspath(stage), scene, image)

@@ -74,13 +74,15 @@ public:
     void setSize(int newWidth, int newHeight) override { width = newWidth, height = newHeight; }
     int allocate() override { return array.allocate(width, height); }
     void freeData() override { array.freeData(); }
-    void setPixelPacked(int x, int y, uint32_t argb) override {
+    void setPixelPacked(int x, int y, uint32_t argb) override { setPixelsPacked(x, y, 1, &argb); }
+    void setPixel(int x, int y, const AColor& color) override { setPixels(x, y, 1, &color); }
+    void setPixelsPacked(int x, int y, int count, const uint32_t* argb) override {
         if (x == 0) checkAbort();
-        array.set(x, y, Color4(std::bit_cast<RGB32Bmp>(argb)));
+        for (int i = 0; i < count; i++) array.set(x + i, y, Color4(std::bit_cast<RGB32Bmp>(argb[i])));
     }
-    void setPixel(int x, int y, const AColor& color) override {
+    void setPixels(int x, int y, int count, const AColor* colors) override {
         if (x == 0) checkAbort();
-        array.set(x, y, toColor4(color));
+        for (int i = 0; i < count; i++) array.set(x + i, y, toColor4(colors[i]));
     }
 
 private:

@@ -9,6 +9,7 @@
 
 #include <kelo/resource.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -79,17 +80,17 @@ public:
 
         Color4 get(int x, int y, int levelIndex) {
             Level& level = *image.levels[size_t(levelIndex)];
-            const Tile* tiles = level.tiles.load(std::memory_order_acquire);
+            Tile* tiles = level.tiles.load(std::memory_order_acquire);
             if (!tiles) {
                 use(level);
                 tiles = level.tiles;
                 if (!tiles) return Color4{};
             }
             const int tileX = level.columns.of(x), tileY = level.rows.of(y);
-            const Tile& tile = tiles[size_t(tileY) * size_t(level.across) + size_t(tileX)];
+            Tile& tile = tiles[size_t(tileY) * size_t(level.across) + size_t(tileX)];
             const T* pixels = tile.pixels.load(std::memory_order_acquire);
             if (!pixels || tellsUse) {
-                use(const_cast<Tile&>(tile));
+                use(tile);
                 pixels = tile.pixels;
                 if (!pixels) return Color4{};
             }
@@ -198,16 +199,18 @@ private:
         int allocate() override { return 1; }
         void freeData() override {}
         void setPixelPacked(int x, int y, uint32_t argb) override {
-            set(x, y, Color4(std::bit_cast<RGB32Bmp>(argb)));
+            setPixel(x, y, AColor::fromARGB32(argb));
         }
-        void setPixel(int x, int y, const AColor& color) override { set(x, y, toColor4(color)); }
+        void setPixel(int x, int y, const AColor& color) override { setPixels(x, y, 1, &color); }
+        void setPixels(int x, int y, int n, const AColor* colors) override {
+            x -= left, y -= top;
+            if (y < 0 || y >= height) return;
+            T* row = pixels + size_t(y) * size_t(width);
+            for (int i = std::max(0, -x); i < std::min(n, width - x); i++)
+                row[x + i] = T(toColor4(colors[i]));
+        }
 
     private:
-        void set(int x, int y, Color4 color) {
-            x -= left, y -= top;
-            if (unsigned(x) < unsigned(width) && unsigned(y) < unsigned(height))
-                pixels[size_t(y) * size_t(width) + size_t(x)] = T(color);
-        }
         T* pixels;
         const int left, top, width, height;
     };

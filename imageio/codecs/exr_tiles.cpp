@@ -76,9 +76,11 @@ ErrorCode EXRTileLoaderParams::loadTile(int tileX, int tileY, int level, ImgBuff
         file->tiles.readTile(tileX, tileY, level);
         const Imf::Rgba* p = file->pixels.data();
         const int left = tileX * int(file->tiles.tileXSize()), top = tileY * int(file->tiles.tileYSize());
-        for (int y = 0; y < height; y++)
-            for (int x = 0; x < width; x++, p++)
-                destination->setPixel(left + x, top + y, AColor(p->r, p->g, p->b, p->a));
+        std::vector<AColor> row(static_cast<size_t>(width));
+        for (int y = 0; y < height; y++) {
+            for (AColor& color : row) color = AColor(p->r, p->g, p->b, p->a), p++;
+            destination->setPixels(left, top + y, width, row.data());
+        }
     });
 }
 

@@ -385,7 +385,8 @@ int KLRegionData::setBuffer(const uint8_t* buffer, int size) {
     header.hostName[sizeof header.hostName - 1] = 0;
     const int* r = header.region;
     int64_t w = int64_t(r[2]) - r[0], h = int64_t(r[3]) - r[1];
-    if (header.magic != flatMagic || w < 0 || h < 0 || (h && w > INT32_MAX / h)) return 0;
+    if (header.magic != flatMagic || std::min(w, h) < 0 || std::max(w, h) > INT32_MAX || w * h > INT32_MAX)
+        return 0;
 
     // Find all that will be copied before anything changes.
     struct Copy {

@@ -1,5 +1,5 @@
-// The image writer that plug-ins and the frame buffer save with. What is set through one writer holds for
-// all; only the rules for file names are its own.
+// The image writer that plug-ins save with. The choices of the user hold for all writers; what a render says
+// about its image, and the rules for file names, are each writer's own.
 
 #include "imageio/files/channel_files.h"
 #include "imageio/files/image_files.h"
@@ -13,17 +13,6 @@
 using namespace KUtils;
 
 namespace {
-
-struct RawImageSettings {
-    int headerValue = 0, width = 0, height = 0;
-    float pixelAspect = 0;
-    int renderRegion[5] = {};
-    int bucketWidth = 0, bucketHeight = 0, variableBucketSize = 0;
-    Table<RegionChannelCallback*> channels;
-    CameraRecord camera = {};
-    KLRegionData* regionData = nullptr;
-    RISceneInfo sceneInfo;
-} rawImageSettings;
 
 // An interface as a member of its writer: many have equal operations, so they cannot be its bases.
 template<class Base> class Part : public Base {
@@ -83,33 +72,43 @@ struct TgaSettings final : Part<TgaSettingsInterface> {
 
 struct RawSettings final : Part<RawImageSettingsInterface> {
     using Part::Part;
-    void setHeaderValue(int value) override { rawImageSettings.headerValue = value; }
-    void setWidth(int value) override { rawImageSettings.width = value; }
-    void setHeight(int value) override { rawImageSettings.height = value; }
-    void setPixelAspect(float value) override { rawImageSettings.pixelAspect = value; }
-    void setRenderRegion(const int region[5]) override { std::copy_n(region, 5, rawImageSettings.renderRegion); }
-    void setBucketWidth(int value) override { rawImageSettings.bucketWidth = value; }
-    void setBucketHeight(int value) override { rawImageSettings.bucketHeight = value; }
-    void setVariableBucketSize(int value) override { rawImageSettings.variableBucketSize = value; }
-    void setChannels(Table<RegionChannelCallback*>* channels) override {
-        rawImageSettings.channels.setCount(0);
-        if (channels) rawImageSettings.channels = *channels;
+    void setHeaderValue(int value) override { headerValue = value; }
+    void setWidth(int value) override { width = value; }
+    void setHeight(int value) override { height = value; }
+    void setPixelAspect(float value) override { pixelAspect = value; }
+    void setRenderRegion(const int region[5]) override { std::copy_n(region, 5, renderRegion); }
+    void setBucketWidth(int value) override { bucketWidth = value; }
+    void setBucketHeight(int value) override { bucketHeight = value; }
+    void setVariableBucketSize(int value) override { variableBucketSize = value; }
+    void setChannels(Table<RegionChannelCallback*>* table) override {
+        channels.setCount(0);
+        if (table) channels = *table;
     }
-    void setCamera(const CameraRecord& camera) override { rawImageSettings.camera = camera; }
-    void setRegionData(KLRegionData* region) override { rawImageSettings.regionData = region; }
-    int getHeaderValue() override { return rawImageSettings.headerValue; }
-    int getWidth() override { return rawImageSettings.width; }
-    int getHeight() override { return rawImageSettings.height; }
-    float getPixelAspect() override { return rawImageSettings.pixelAspect; }
-    const int* getRenderRegion() override { return rawImageSettings.renderRegion; }
-    int getBucketWidth() override { return rawImageSettings.bucketWidth; }
-    int getBucketHeight() override { return rawImageSettings.bucketHeight; }
-    int getVariableBucketSize() override { return rawImageSettings.variableBucketSize; }
-    Table<RegionChannelCallback*>* getChannels() override { return &rawImageSettings.channels; }
-    const CameraRecord& getCamera() override { return rawImageSettings.camera; }
-    KLRegionData* getRegionData() override { return rawImageSettings.regionData; }
-    void setSceneInfo(const RISceneInfo& info) override { rawImageSettings.sceneInfo = info; }
-    const RISceneInfo& getSceneInfo() override { return rawImageSettings.sceneInfo; }
+    void setCamera(const CameraRecord& value) override { camera = value; }
+    void setRegionData(KLRegionData* region) override { regionData = region; }
+    int getHeaderValue() override { return headerValue; }
+    int getWidth() override { return width; }
+    int getHeight() override { return height; }
+    float getPixelAspect() override { return pixelAspect; }
+    const int* getRenderRegion() override { return renderRegion; }
+    int getBucketWidth() override { return bucketWidth; }
+    int getBucketHeight() override { return bucketHeight; }
+    int getVariableBucketSize() override { return variableBucketSize; }
+    Table<RegionChannelCallback*>* getChannels() override { return &channels; }
+    const CameraRecord& getCamera() override { return camera; }
+    KLRegionData* getRegionData() override { return regionData; }
+    void setSceneInfo(const RISceneInfo& info) override { sceneInfo = info; }
+    const RISceneInfo& getSceneInfo() override { return sceneInfo; }
+
+private:
+    int headerValue = 0, width = 0, height = 0;
+    float pixelAspect = 0;
+    int renderRegion[5] = {};
+    int bucketWidth = 0, bucketHeight = 0, variableBucketSize = 0;
+    Table<RegionChannelCallback*> channels;
+    CameraRecord camera = {};
+    KLRegionData* regionData = nullptr;
+    RISceneInfo sceneInfo;
 };
 
 struct FileNameFormat final : Part<FileNameFormatInterface> {

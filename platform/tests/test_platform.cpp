@@ -1,12 +1,15 @@
 #include "platform/environment.h"
 #include "platform/events.h"
-#include "platform/paths.h"
+#include "platform/file.h"
 #include "platform/ipc.h"
+#include "platform/paths.h"
 #include "platform/process.h"
+#include "platform/socket.h"
 
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -31,6 +34,17 @@ TEST(Files, MaskFindsSortedWithoutLetterCase) {
     EXPECT_THAT(find(""), IsEmpty());
     EXPECT_THAT(findFiles("/nowhere/*"), IsEmpty());
     fs::remove_all(folder);
+}
+
+TEST(Files, ManyCanBeOpen) {
+    rlimit limit;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    limit.rlim_cur = 20;
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+    platform::allowManyOpenFiles();
+    std::vector<platform::File> files(50);
+    for (platform::File& file : files)
+        EXPECT_EQ(file.open("/dev/null", true, false, platform::File::existing), 0);
 }
 
 TEST(Files, PathsTakeBothSeparators) {
@@ -60,6 +74,27 @@ TEST(Environment, ChangesWhileOthersRead) {
     EXPECT_EQ(getEnvironment("KELO_TEST_49"), std::nullopt);
     setenv("KELO_TEST_49", "by the system's own way", 1);
     EXPECT_EQ(getEnvironment("KELO_TEST_49"), "by the system's own way");
+}
+
+TEST(Sockets, AListenerOutlivesAMomentWithoutFreeFiles) {
+    Listener listener;
+    std::string error;
+    ASSERT_TRUE(listener.open(0, error)) << error;
+    Socket caller = Socket::connect("localhost", listener.getPort(), error);
+    ASSERT_TRUE(caller) << error;
+
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none = {0, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    std::thread later([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        setrlimit(RLIMIT_NOFILE, &usual);
+    });
+    EXPECT_TRUE(listener.accept());
+    later.join();
+    listener.close();
+    EXPECT_FALSE(listener.accept());
 }
 
 TEST(Processes, StartInAFolderAndEnd) {

@@ -7,7 +7,7 @@ import time
 import unittest
 
 import PyKelo
-from scene import Log, new_renderer, wait_for, write_scene
+from scene import LIBRARIES, Log, new_renderer, wait_for, write_scene
 
 
 class RenderTest(unittest.TestCase):
@@ -42,11 +42,14 @@ class RenderTest(unittest.TestCase):
         self.renderer.set_render_finished_callback(lambda: finished.append(threading.current_thread()))
         self.assertTrue(self.renderer.is_render_finished())
         self.read()
+        paint = self.renderer.find_plugin("/paint")
         self.render()
         self.assertEqual(log.lines[:3], ["", "", "-" * 40])
         self.assertEqual(finished, [threading.main_thread()])
         self.assertEqual(self.pixel(), (0.25, 0.5, 0.75))
         self.assertIsNone(self.renderer.find_plugin("/paint"), "a render ends with its scene")
+        with self.assertRaisesRegex(RuntimeError, "deleted"):
+            paint.getParameter("color")
 
         self.read()
         paint = self.renderer.find_plugin("/PAINT")
@@ -54,6 +57,8 @@ class RenderTest(unittest.TestCase):
         self.assertEqual(self.renderer.set_plugin_parameter(paint, red, False), 1)
         self.render()
         self.assertEqual(self.pixel(), (1, 0, 0))
+        with self.assertRaisesRegex(RuntimeError, "deleted"):
+            red.getColor(0, 0.0)
         self.assertEqual(len(finished), 2)
 
     def test_cancel_returns_within_a_bucket(self):
@@ -126,6 +131,62 @@ class RenderTest(unittest.TestCase):
         gc.collect()
         self.renderer = None
         gc.collect()
+
+    def test_preview_hands_out_every_pixel_once(self):
+        class Collector(PyKelo.PreviewOutputCollector):
+            def __init__(self):
+                super().__init__()
+                self.pixels, self.areas = [], set()
+
+            def setPixel(self, x, y, color):
+                self.pixels.append((x, y, color.r, color.g, color.b))
+
+            def updateRect(self, left, top, right, bottom):
+                self.areas.add((left, top, right, bottom))
+
+        preview, collector, progress = PyKelo.PreviewRenderer(), Collector(), PyKelo.PreviewRenderProgressCallback()
+        for library in LIBRARIES:
+            preview.load_library(library)
+        preview.render()  # without init nothing happens
+        preview.init(None, progress)
+        preview.render()
+        for _ in range(2):
+            collector.__init__()
+            self.assertTrue(preview.readKLScene(write_scene(self.path("wall.klscene"), width=20, height=9)))
+            preview.init(collector, progress)
+            self.assertEqual(progress.GetDone(), 0)
+            preview.render()
+            self.assertEqual(progress.GetDone(), 1)
+            self.assertEqual(sorted(collector.pixels), [(x, y, 0.25, 0.5, 0.75) for x in range(20) for y in range(9)])
+            self.assertEqual(sum((r - l) * (b - t) for l, t, r, b in collector.areas), 20 * 9)
+
+    def test_scene_goes_to_a_file_and_back(self):
+        exported = self.path("exported.klscene")
+        self.read(color=(0, 1, 0))
+        self.assertTrue(self.renderer.export_to_klscene(exported))
+        self.renderer.clear()
+        self.renderer.export_klscene_before_render(self.path("before.klscene"))
+        self.assertTrue(self.renderer.readKLScene(exported))
+        self.render()
+        self.assertEqual(self.pixel(), (0, 1, 0))
+        self.assertTrue(os.path.exists(self.path("before.klscene")))
+        self.assertFalse(self.renderer.readKLScene(self.path("nothing.klscene")))
+
+    def test_bitmaps(self):
+        bitmap = PyKelo.BitmapWrapper()
+        self.assertFalse(bitmap.load(self.path("nothing.png")))  # also without initBitmapWrapper
+        self.assertEqual((bitmap.isValid(), bitmap.getWidth(), bitmap.getColor(0, 0).alpha), (False, 0, 0))
+        self.read(width=20, height=9)
+        self.render()
+        self.renderer.save_kfb_image(self.path("image.png"))
+        PyKelo.initBitmapWrapper()
+        self.assertFalse(bitmap.load(self.path("nothing.png")))
+        self.assertTrue(bitmap.load(self.path("image.png")))
+        copy = PyKelo.BitmapWrapper(bitmap)
+        bitmap.freeMem()
+        self.assertEqual((copy.getWidth(), copy.getHeight(), bitmap.isValid()), (20, 9, False))
+        self.assertEqual([copy.getColor(x, y).alpha for x, y in [(19, 8), (20, 8), (19, 9), (-1, 0)]], [1, 0, 0, 0])
+        PyKelo.shutdownBitmapWrapper()
 
     def test_set_finished_callback_ignores_other_objects(self):
         calls = []

@@ -1,7 +1,7 @@
 #include "bitmaps/buffers/tests/tiled_files.h"
 
 #include "bitmaps/buffers/buffer_kinds.h"
-#include "bitmaps/buffers/tiled_buffer.h"
+#include "bitmaps/buffers/klimg_buffer.h"
 #include "imageio/files/tests/file_test.h"
 #include "platform/environment.h"
 #include "sdk/threads/thread_manager.h"
@@ -105,32 +105,48 @@ TEST_F(TiledTexture, ReadsWhatIsLookedAt) {
 }
 
 TEST_F(TiledTexture, AnswersTheSameUnderPressure) {
-    resources->init(4, 300000, nullptr, threads); // a few tiles
     writeTiledEXR(path("a.exr"), 512, 512, getPlace);
-    load("a.exr");
-    struct : MultiThreadedFor {
+    writeTiledTIFF(path("a.tif"), 512, 512, 3, getPlace);
+    PixelSource pixels(512, 512, [](int x, int y) { return getPlace(x, y, 0); });
+    ASSERT_FALSE(SaveImageFile(path("a.png").c_str(), &pixels, 0, -1, -1).error());
+
+    struct Job : MultiThreadedFor {
         void iteration(int i, int*, int, int) override {
-            for (int n = 0; n < 300; n++) {
-                const unsigned random = unsigned(i * 300 + n) * 2654435761u;
+            for (int n = 0; n < 200; n++) {
+                const unsigned random = unsigned(i * 200 + n) * 2654435761u;
                 const int x = int(random >> 4 & 511), y = int(random >> 16 & 511);
                 const float uv[] = {(float(x) + 0.5f) / 512, 1 - (float(y) + 0.5f) / 512};
                 wrong += Place(buffer->getNearestColor(uv, tileBoth)) != Place(getPlace(x, y, 0));
                 const float size[] = {1 / 64.0f, 1 / 64.0f};
-                wrong += buffer->getFilteredColor(uv, size, tileBoth).alpha != 1;
+                wrong += std::fabs(buffer->getFilteredColor(uv, size, tileBoth).alpha - 1) > 1e-5;
+                most = std::max(most.load(), resources->getMemUsage());
             }
-            most = std::max(most.load(), resources->getMemUsage());
         }
-        MipMapBmpFloatBuf* buffer;
+        BmpFloatBuf* buffer;
         ResourceManager* resources;
         std::atomic<int> wrong = 0;
         std::atomic<int64_t> most = 0;
-    } job;
-    job.buffer = buffer.get(), job.resources = resources;
-    std::thread foreign([&] { job.iteration(1000, nullptr, 0, 1); }); // one that the manager did not start
-    job.run(threads, 64, 8, nullptr, 0);                              // more threads than slots
-    foreign.join();
-    EXPECT_EQ(job.wrong, 0);
-    EXPECT_LT(job.most, 300000 + 9 * 8 * 64 * 64 * 8);
+    };
+    const auto lookUp = [&](BmpFloatBuf& image, const char* name, int tileBytes) {
+        Job job;
+        job.buffer = &image, job.resources = resources;
+        std::thread foreign(
+            [&] { job.iteration(1000, nullptr, 0, 1); }); // one that the manager did not start
+        job.run(threads, 64, 8, nullptr, 0);              // more threads than slots
+        foreign.join();
+        EXPECT_EQ(job.wrong, 0) << name;
+        EXPECT_LE(job.most, 300000 + 9 * 8 * tileBytes)
+            << name << ": eight tiles a thread at most beside the limit";
+    };
+    resources->init(4, 300000, nullptr, threads);
+    for (const char* name : {"a.exr", "a.tif", "a.png"}) {
+        load(name);
+        lookUp(*buffer, name, 64 * 64 * 8);
+    }
+    auto copy = newKLImgBmpBuffer(resources, threads);
+    ASSERT_FALSE(copy->load(path("a.png").c_str(), nullptr, nullptr, nullptr, 1).error());
+    copy->initFiltering(1);
+    lookUp(*copy, "a.png.klimg", 128 * 128 * 16);
 }
 
 TEST_F(TiledTexture, ReadsUntiledFilesWhole) {

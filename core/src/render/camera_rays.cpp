@@ -41,14 +41,19 @@ bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& 
     MovedRay here, right, below;
     if (!getRay(s.x, s.y, here)) return false;
     RayDerivs change;
+    const Vector hereDir(here.ray.direction), view = -frame->camToWorld.m.f[2];
+    // Steps over a flat image are as long for the ray as they begin, however far the next pixel is.
     auto getChange = [&](const MovedRay& next, Vector& origin, Vector& dir) {
         origin = Vector(TracePoint(next.ray.origin) - TracePoint(here.ray.origin));
-        dir = Vector(next.ray.direction) - Vector(here.ray.direction);
+        const Vector nextDir(next.ray.direction);
+        const float depth = dot(hereDir, view), nextDepth = dot(nextDir, view);
+        const float sameDepth = depth > 0 && nextDepth > 0 ? depth / nextDepth : 1;
+        dir = (nextDir - hereDir * dot(hereDir, nextDir)) * sameDepth;
     };
     if (getRay(s.x + 1, s.y, right)) getChange(right, change.dOdx, change.dDdx);
     if (getRay(s.x, s.y + 1, below)) getChange(below, change.dOdy, change.dDdy);
 
-    const ContextRay ray{TracePoint(here.ray.origin), Vector(here.ray.direction)};
+    const ContextRay ray{TracePoint(here.ray.origin), hereDir};
     ctx.setRay(s.x, s.y, ray, spawnCamera, s.time, here.minDistance, here.maxDistance, &change,
                Color::white());
     return true;

@@ -75,7 +75,6 @@ public:
     }
 
 private:
-
     KeloRenderer& renderer;
     const KeloSequenceData& sequence;
     const Table<RegionChannelCallback*>& channels;
@@ -130,8 +129,14 @@ void renderBuckets(KeloRenderer& renderer, const Table<RegionChannelCallback*>& 
             job.deliver(bucket);
             shared.countBucket();
         });
-        sequence.threadManager->run(sequence.numThreads, &shared, sequence.progress, 0);
-        remote->endBuckets();
+        struct End {
+            RemoteWork& remote;
+            ~End() { remote.endBuckets(); }
+        } end{*remote};
+        if (sequence.threadManager)
+            sequence.threadManager->run(sequence.numThreads, &shared, sequence.progress, 0);
+        else
+            shared.run(&shared.abort, &shared.done, 0, 1);
     } else {
         job.run(sequence.threadManager, int(buckets.size()), sequence.numThreads, sequence.progress, 1);
     }

@@ -63,11 +63,6 @@ void removeServices(RenderSession& session, KeloSequenceData& sequence) {
         if (KLRegionData* data = receiver->getRegionData()) data->detachCallbacks();
         receiver->setChannels(nullptr);
     }
-    if (auto* raw = queryInterface<RawImageSettingsInterface>(
-            session.imageWriter ? session.imageWriter->getPlugin() : nullptr)) {
-        raw->setChannels(nullptr);
-        raw->setRegionData(nullptr);
-    }
     if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence)) output->imageWriter = nullptr;
     sequence.intersectionShader = session.hostShader;
     sequence.resourceManager = nullptr;

@@ -142,6 +142,8 @@ private:
     static constexpr uint64_t smallest = std::is_same_v<T, CharString> ? sizeof(uint32_t)
                                          : std::is_same_v<T, PluginReference>
                                              ? sizeof(uint64_t) + sizeof(uint32_t)
+                                         : std::is_same_v<T, TraceTransform>
+                                             ? sizeof(Matrix) + sizeof(TracePoint)
                                              : sizeof(T);
 
     ParamPtr getNested(KeloParameterType type, int32_t count, int depth) {

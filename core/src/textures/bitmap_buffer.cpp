@@ -5,6 +5,7 @@
 #include "core/src/render/render_session.h"
 #include "core/src/renderer_state.h"
 #include "core/src/textures/scene_bitmaps.h"
+#include "platform/file.h"
 #include "plugins/common/library.h"
 #include "sdk/plugin/with_interfaces.h"
 #include "sdk/text/format.h"
@@ -20,6 +21,7 @@
 namespace KUtils {
 
 SceneBitmaps::SceneBitmaps(KeloSequenceData& sequence) {
+    platform::allowManyOpenFiles(); // tiled images stay open
     constexpr int64_t megabyte = 1 << 20;
     resources->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte, sequence.progress,
                     sequence.threadManager);

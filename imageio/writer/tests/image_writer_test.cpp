@@ -51,10 +51,7 @@ protected:
         raw->setHeight(8);
         raw->setRegionData(&image);
     }
-    ~ImageWriter() override {
-        settings<RawImageSettingsInterface>()->setRegionData(nullptr);
-        deleteDefaultImageWriter(writer);
-    }
+    ~ImageWriter() override { deleteDefaultImageWriter(writer); }
 
     template<class T> T* settings() { return queryInterface<T>(writer->getPlugin()); }
     std::set<std::string> listFiles(const std::string& folder = "") {
@@ -137,15 +134,15 @@ TEST_F(ImageWriter, KeepsOldImageUntilNewOneIsWhole) {
         EXPECT_TRUE(name.starts_with("image.")) << name << " was left behind";
 }
 
-TEST_F(ImageWriter, SharesSettings) {
+TEST_F(ImageWriter, SharesWhatTheUserChose) {
     ImageWriterInterface* other = newDefaultImageWriter();
     settings<PngSettingsInterface>()->setBits(16);
     settings<ExrSettingsInterface>()->setAttributes("a=1");
-    settings<RawImageSettingsInterface>()->setSceneInfo({"scene", 3});
     PluginBase* plugin = other->getPlugin();
     EXPECT_EQ(queryInterface<PngSettingsInterface>(plugin)->getBits(), 16);
     EXPECT_TRUE(queryInterface<ExrSettingsInterface>(plugin)->getAttributes() == "a=1");
-    EXPECT_EQ(queryInterface<RawImageSettingsInterface>(plugin)->getSceneInfo().value, 3);
+    EXPECT_EQ(queryInterface<RawImageSettingsInterface>(plugin)->getRegionData(), nullptr)
+        << "of another render";
     EXPECT_EQ(queryInterface<ImageWriterInterface>(plugin), other);
     EXPECT_EQ(queryInterface(plugin, 1), nullptr);
     settings<PngSettingsInterface>()->setBits(8);

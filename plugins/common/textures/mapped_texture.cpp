@@ -109,9 +109,10 @@ void MappedTexture::frameBegin(KeloRenderer* renderer) {
 
 AColor MappedTexture::evalColor(KeloContext& ctx, bool& valid) {
     UVWPoint p;
-    valid = findPlace(ctx, p, true);
+    const bool filtered = ctx.isFilteringRequired();
+    valid = findPlace(ctx, p, filtered);
     if (!valid) return {};
-    return ctx.isFilteringRequired() ? evalAtFiltered(ctx, p) : evalAt(ctx, p.uvw);
+    return filtered ? evalAtFiltered(ctx, p) : evalAt(ctx, p.uvw);
 }
 
 // The slopes are turned into the space of the surface, along unit steps of the map.

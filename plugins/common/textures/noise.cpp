@@ -3,8 +3,10 @@
 #include <kelo/renderer.h>
 
 #include <bit>
+#include <cstdlib>
 #include <iterator>
-#include <numeric>
+#include <memory>
+#include <numbers>
 
 namespace KUtils {
 
@@ -20,14 +22,19 @@ int wrap256(double cell) {
     return rest < 0 ? rest + 256 : rest;
 }
 
+struct LinearRandom {
+    uint32_t state;
+    uint32_t next() { return (state = state * 1664525 + 1013904223) >> 8; } // 24 bits
+    float nextSigned() { return float(next()) / (1 << 23) - 1; }
+};
+
 } // namespace
 
-// The ends of both tables are those of stored scenes' renders; between them any order and any directions do.
+// Both tables begin and end as they always have; between, any order and any directions do.
 PerlinNoise::PerlinNoise() {
     constexpr int first[] = {160, 255, 147, 103, 61, 86, 90, 116, 230, 19, 104, 70, 225, 173, 32, 169};
     constexpr int last[] = {180, 96, 136, 128};
-    uint32_t chance = 1;
-    auto random = [&chance] { return (chance = chance * 1664525 + 1013904223) >> 8; }; // 24 bits
+    LinearRandom random{1};
 
     std::array<bool, 256> placed{};
     for (int n : first) placed[size_t(n)] = true;
@@ -36,12 +43,11 @@ PerlinNoise::PerlinNoise() {
     auto end = rest;
     for (int n = 0; n < 256; n++)
         if (!placed[size_t(n)]) *end++ = n;
-    for (auto n = end - rest; n > 1; n--) std::swap(rest[n - 1], rest[random() % uint32_t(n)]);
+    for (auto n = end - rest; n > 1; n--) std::swap(rest[n - 1], rest[random.next() % uint32_t(n)]);
     std::copy(std::begin(last), std::end(last), end);
 
-    constexpr float turn = 6.2831853f / (1 << 24);
     for (Vector& g : gradients) {
-        const float z = float(random()) / (1 << 23) - 1, angle = float(random()) * turn;
+        const float z = random.nextSigned(), angle = random.nextSigned() * std::numbers::pi_v<float>;
         const float r = std::sqrt(1 - z * z);
         g = {r * std::cos(angle), r * std::sin(angle), z};
     }
@@ -112,6 +118,17 @@ double softThreshold(double x, double low, double high, double smooth) {
     if (x < high - smooth) return ramp;
     const double t = smooth > 0 ? rise((x - (high - smooth)) / (2 * smooth)) : 1;
     return ramp * (1 - t) + t;
+}
+
+const RandomTable& getRandomTable() {
+    static const auto table = [] {
+        const char* old = std::getenv("MAYA_RENDERER_OLD_RANDOM_TABLE");
+        LinearRandom random{old && std::atoi(old) ? 3u : 2u};
+        auto values = std::make_unique<RandomTable>();
+        for (float& value : *values) value = random.nextSigned();
+        return values;
+    }();
+    return *table;
 }
 
 int cellHash(int x, int y) {

@@ -62,6 +62,11 @@ double softThreshold(double x, double low, double high, double smooth);
 // A number of 24 bits for each cell of a plane.
 int cellHash(int x, int y);
 
+// 65536 values from -1 to 1. Scenes of older versions may ask for the table of that time through the
+// environment variable MAYA_RENDERER_OLD_RANDOM_TABLE.
+using RandomTable = std::array<float, 65536>;
+const RandomTable& getRandomTable();
+
 class SinRandom {
 public:
     explicit SinRandom(int64_t seed) : state(uint64_t(seed)) { step(); }

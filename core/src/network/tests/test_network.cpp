@@ -155,6 +155,7 @@ TEST_F(Network, MachinesShareAnImage) {
 
     here = 0;
     useLocal.useLocalhost = 0;
+    workstation.sequence.threadManager = nullptr;
     EXPECT_TRUE(workstation.renderColors() == expected);
     EXPECT_EQ(here, 0);
     doneServer();

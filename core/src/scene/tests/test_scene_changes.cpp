@@ -126,6 +126,8 @@ TEST_F(SceneChanges, ValuesArriveAsTheyLeft) {
     DefMtlMultiParam materials("anything");
     materials.addMaterial(9, b);
     DefTransformParam place("place", TraceTransform(Matrix::identity(), {0.1, 1e10, 0}));
+    DefTransformListParam places("anything");
+    places.setCount(3, 0), *places.elementAt(2) = TraceTransform(Matrix::identity(), {0.1, 1e10, 0});
     DefAnimatedFloatParam mult("mult", moving);
     DefStringParam file("file", "x\xc3\xa4");
     DefStringListParam names("names");
@@ -134,7 +136,7 @@ TEST_F(SceneChanges, ValuesArriveAsTheyLeft) {
     DefAColorParam amount("amount", AColor(1, 2, 3, 4));
 
     for (KeloPluginParameter* param : std::initializer_list<KeloPluginParameter*>{
-             &faces, &parts, &channels, &materials, &place, &mult, &file, &names, &map, &amount}) {
+             &faces, &parts, &channels, &materials, &place, &places, &mult, &file, &names, &map, &amount}) {
         std::string payload = bytesOf(*param);
         ParamChange change(payload);
         ASSERT_EQ(apply(a, change, int(change.value.size())), 1) << param->getName();

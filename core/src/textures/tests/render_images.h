@@ -10,16 +10,19 @@
 namespace KUtils {
 
 // memoryLimit: megabytes for textures; 0: as much as they want.
-inline std::vector<Color> renderImages(const std::vector<std::string>& names, int size, int memoryLimit) {
+inline std::vector<Color> renderImages(const std::vector<std::string>& names, int size, int memoryLimit,
+                                       int filterType = 1) {
     TestRender test;
     test.threads = 8, test.width = test.height = size;
     test.setup = [&](KeloSequenceData& sequence) { sequence.raycaster.dynMemLimit = memoryLimit; };
     std::vector<std::unique_ptr<DefStringParam>> files;
     std::vector<BitmapInterface*> bitmaps;
+    DefIntParam filter("filter_type", filterType);
     for (const std::string& name : names) {
         auto* plugin = static_cast<KeloPlugin*>(test.plugins->newPlugin("BitmapBuffer", nullptr, 0));
         files.push_back(std::make_unique<DefStringParam>("file", name.c_str()));
         plugin->setParameter(files.back().get());
+        plugin->setParameter(&filter);
         bitmaps.push_back(queryInterface<BitmapInterface>(plugin));
     }
     test.renderer.object = [](KeloContext&) { return 1; };

@@ -133,17 +133,22 @@ TEST_F(BitmapBufferTest, FindsTheTileOfThePoint) {
 }
 
 TEST_F(BitmapBufferTest, RendersTheSameWithLittleMemory) {
-    constexpr int images = 8;
-    std::vector<std::string> names;
-    for (int i = 0; i < images; i++) {
-        names.push_back(path(std::to_string(i) + ".exr"));
-        writeTiledEXR(names.back(), 256, 256, [&](int x, int y, int level) {
-            return AColor(float(x) / 256, float(y) / 256, float(i + level) / 16, 1);
-        });
+    std::vector<std::string> tiled, plain; // plain ones get tiled copies
+    for (int i = 0; i < 8; i++) {
+        const auto pixel = [&](int x, int y, int) {
+            return AColor(float(x) / 256, float(y) / 256, float(i) / 8, 1);
+        };
+        tiled.push_back(path(std::to_string(i) + ".exr"));
+        writeTiledEXR(tiled.back(), 256, 256, pixel);
+        plain.push_back(path(std::to_string(i) + ".png"));
+        PixelSource pixels(256, 256, [&](int x, int y) { return pixel(x, y, 0); });
+        ASSERT_FALSE(SaveImageFile(plain.back().c_str(), &pixels, 0, -1, -1).error());
     }
-    const std::vector<Color> plenty = renderImages(names, 64, 0), little = renderImages(names, 64, 1);
-    std::set<float> reds;
-    for (const Color& color : plenty) reds.insert(color.r);
-    EXPECT_GT(reds.size(), 200u) << "the images are seen";
-    EXPECT_EQ(plenty, little);
+    for (const auto& [names, filter] : {std::pair(tiled, 1), std::pair(plain, 3)}) {
+        const std::vector<Color> plenty = renderImages(names, 64, 0, filter);
+        std::set<float> reds;
+        for (const Color& color : plenty) reds.insert(color.r);
+        EXPECT_GT(reds.size(), 200u) << "the images are seen";
+        EXPECT_EQ(plenty, renderImages(names, 64, 1, filter));
+    }
 }

@@ -1,0 +1,37 @@
+"""Renders a scene, paints one of its things anew and renders again.
+
+PYTHONPATH=build/stage/python QT_QPA_PLATFORM=offscreen /usr/bin/python3 examples/change_material.py
+"""
+import time
+
+import PyKelo
+from PyKelo import KUtils
+
+
+class Progress(PyKelo.SimplifiedProgressCallback):
+    def SetProgress(self, done):
+        super().SetProgress(done)
+        print(f"\r{done} of {self.GetTotal()} buckets", end="", flush=True)
+
+
+def render(image, color=None):
+    renderer.readKLScene("examples/lights.klscene")  # a render ends with its scene
+    if color:
+        paint = KUtils.DefColorParam("diffuse", color)
+        renderer.set_plugin_parameter(renderer.find_plugin("/mtl/white/brdf"), paint, False)
+    renderer.render()
+    while not renderer.is_render_finished():
+        time.sleep(0.1)
+    renderer.save_kfb_image(image)
+
+
+PyKelo.init_kelo("")
+renderer = PyKelo.BasicKeloRenderer()
+renderer.load_library("build/stage/keloplugins/kelo_*.so")
+renderer.setup_kfb(None)
+progress = Progress()
+renderer.set_progress_callback(progress)
+renderer.set_render_finished_callback(lambda: print(", finished"))
+render("white.png")
+render("red.png", KUtils.Color(0.7, 0.05, 0.03))
+PyKelo.done_kelo("")

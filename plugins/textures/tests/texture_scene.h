@@ -1,0 +1,96 @@
+#pragma once
+
+// Textures of a scene text, asked at points whose place on the map is given.
+
+#include "plugins/common/tests/scene_render.h"
+#include "plugins/common/textures/mapped_texture.h"
+
+#include <kelo/shadedata.h>
+
+namespace KUtils {
+
+// Its colour is the place on the map.
+class Place : public MappedTexture {
+public:
+    explicit Place(KeloPluginDesc* desc) : MappedTexture(desc, hasWrap | has3DMapping) {}
+    static PluginType<Place>& type() {
+        static PluginType<Place> type("Place", 9301, {TextureInterface::ID}, [](auto& params) {
+            addMappedTextureParams(params, hasWrap | has3DMapping);
+        });
+        return type;
+    }
+    AColor evalAt(KeloContext&, const Vector& uvw) override {
+        return count++, AColor(uvw.x, uvw.y, uvw.z, alpha);
+    }
+    AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) override {
+        footprint = p.footprint;
+        return evalAt(ctx, p.uvw);
+    }
+    void getBounds(AColor& min, AColor& max) override { min = low, max = high; }
+    Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
+        return getIntensityGradient3D(ctx, p);
+    }
+
+    float alpha = 1;
+    AColor low, high{1, 1, 1, 1};
+    int count = 0;    // of evaluations
+    Vector footprint; // of the last one
+};
+
+// A surface that carries what the test says.
+struct Map : WithInterfaces<KeloShadeData, MappedSurface> {
+    Transform getUVWTransform(KeloContext&, int channel) override { return asked = channel, transform; }
+    Transform transform = Transform::identity();
+    int asked = 0;
+};
+
+inline std::string item(const std::string& type, const std::string& name, const std::string& params = "") {
+    return R"({"type": ")" + type + R"(", "name": ")" + name + R"(", "params": {)" + params + "}}";
+}
+
+class TextureScene {
+public:
+    explicit TextureScene(const std::string& instances, std::initializer_list<KeloPluginDesc*> types = {})
+        : render({"UVWGenChannel", "TexBitmap", "TexChecker"}, instances, types) {
+        EXPECT_TRUE(render.renderer.beginSequence(&render.sequence));
+        EXPECT_TRUE(render.renderer.beginFrame(&frame));
+        ctx = render.renderer.getThreadData(0)->newContext();
+        ctx->shadeData = &map;
+        ctx->hitKind = 1;
+    }
+    ~TextureScene() { ctx->release(); }
+
+    template<class Part> Part& get(const std::string& name) {
+        auto* part = queryInterface<Part>(render.find(name));
+        EXPECT_TRUE(part) << name;
+        return *part;
+    }
+    Place& getPlace(const std::string& name) { return static_cast<Place&>(*render.find(name)); }
+
+    KeloContext& at(const Vector& uvw, const Vector& footprint = {}) {
+        map.transform.offs = uvw;
+        ctx->dPdx = {footprint.x, 0, 0}, ctx->dPdy = {0, footprint.y, footprint.z};
+        ctx->filteredTextures = footprint != Vector();
+        ctx->newSerial();
+        return *ctx;
+    }
+    AColor colorAt(const std::string& name, const Vector& uvw, const Vector& footprint = {}) {
+        return get<TextureInterface>(name).getTexColor(at(uvw, footprint));
+    }
+
+    SceneRender render;
+    KeloFrameData frame;
+    Map map;
+    KeloContext* ctx;
+};
+
+inline void expectNear(const AColor& found, const AColor& expected, float tolerance = 1e-5f) {
+    for (int i = 0; i < 3; i++)
+        EXPECT_NEAR(found.color[i], expected.color[i], tolerance) << "component " << i;
+    EXPECT_NEAR(found.alpha, expected.alpha, tolerance) << "alpha";
+}
+inline void expectNear(const Vector& found, const Vector& expected, float tolerance = 1e-5f) {
+    for (int i = 0; i < 3; i++) EXPECT_NEAR(found[i], expected[i], tolerance) << "component " << i;
+}
+
+} // namespace KUtils
