@@ -85,7 +85,9 @@ public:
         if (threads.empty()) return 0;
         int foreign = int(threads.size()) - 1;
         if (thread < 0 || thread > foreign) thread = foreign;
-        Access access(set.resourceManager, threads[size_t(thread)], thread, thread == foreign);
+        const bool onDemand = !set.stillPrimitives.empty() || !set.movingPrimitives.empty();
+        Access access(onDemand ? set.resourceManager : nullptr, threads[size_t(thread)], thread,
+                      thread == foreign);
         ray.threadIndex = thread;
         ray.hitResource = nullptr;
 
@@ -136,8 +138,8 @@ private:
         Thread(const Thread&) {}
     };
 
-    // Tells the resource manager when a thread begins and ends to look at geometry. Several foreign threads
-    // may share the last index: each speaks for itself.
+    // Tells the resource manager when a thread begins and ends to look at geometry that comes and goes.
+    // Several foreign threads may share the last index: each speaks for itself.
     class Access {
     public:
         Access(ResourceManager* manager, Thread& state, int index, bool foreign)

@@ -28,33 +28,30 @@ constexpr uint32_t reverseBits(uint32_t x) {
     return (x >> 1 & 0x55555555) | (x & 0x55555555) << 1;
 }
 
-// Owen's scrambling: each bit is flipped by a hash of the bits above it.
+// Owen's scrambling, of a number whose bits are reversed: each is flipped by a hash of those below it.
 constexpr uint32_t scramble(uint32_t x, uint32_t seed) {
-    x = reverseBits(x);
     x ^= x * 0x3d20adea;
     x += seed;
     x *= seed >> 16 | 1;
     x ^= x * 0x05526c56;
-    x ^= x * 0x53a22864;
-    return reverseBits(x);
+    return x ^ x * 0x53a22864;
 }
 
-// The second Sobol dimension; the first is the index with its bits reversed. Its matrix is Pascal's triangle
-// modulo 2, which falls apart into a step for each power of two.
+// The second Sobol dimension with its bits reversed; so the first is the index itself. Its matrix is Pascal's
+// triangle modulo 2, which falls apart into a step for each power of two.
 constexpr uint32_t sobol(uint32_t index) {
     index ^= (index & 0xaaaaaaaa) >> 1;
     index ^= (index & 0xcccccccc) >> 2;
     index ^= (index & 0xf0f0f0f0) >> 4;
     index ^= (index & 0xff00ff00) >> 8;
-    index ^= index >> 16;
-    return reverseBits(index);
+    return index ^ index >> 16;
 }
 
 // In [0, 1).
 constexpr float value(uint32_t index, uint32_t seed, uint32_t dimension) {
-    uint32_t shuffled = scramble(index, hash(seed, dimension / 2));
-    uint32_t x = dimension & 1 ? sobol(shuffled) : reverseBits(shuffled);
-    return float(scramble(x, hash(seed, ~dimension)) >> 8) * 0x1p-24f;
+    uint32_t shuffled = reverseBits(scramble(reverseBits(index), hash(seed, dimension / 2)));
+    uint32_t x = scramble(dimension & 1 ? sobol(shuffled) : shuffled, hash(seed, ~dimension));
+    return float(reverseBits(x) >> 8) * 0x1p-24f;
 }
 
 constexpr uint32_t pixelSeed(int x, int y, int frame = 0) {

@@ -108,7 +108,7 @@ void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) 
         hitPrimitive = nullptr, hitID = 0, objectKey = 0;
     } else if (hit) {
         hitDistance = hit->hitDistance;
-        hitPoint = refPoint = TracePoint(hit->point);
+        hitPoint = TracePoint(hit->point), refPoint = TracePoint(hit->point);
         surfaceNormal = Vector(hit->smoothNormal), geomNormal = Vector(hit->geomNormal);
         faceIndex = hit->faceIndex, voxelIndex = hit->voxelIndex;
         std::copy_n(hit->bary, 3, bary);

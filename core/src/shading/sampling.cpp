@@ -7,7 +7,6 @@
 
 #include <atomic>
 #include <bit>
-#include <optional>
 
 namespace KUtils {
 
@@ -37,17 +36,10 @@ public:
         // start.
         const uint32_t block = child.sampleIndex * std::bit_ceil(uint32_t(n));
         child.sampleSeed = samples::hash(child.sampleSeed, sequenceID);
-        std::optional<ContextFields> start;
-        if (n > 1) start = child;
-
         Color sum;
         double brightness = 0, squares = 0;
         int taken = 0;
-        do {
-            if (taken) {
-                releaseHit(child), releaseResults(child);
-                static_cast<ContextFields&>(child) = *start;
-            }
+        auto takeSample = [&] {
             child.sampleIndex = block + uint32_t(taken);
             child.sampleDimension = samples::firstShading;
             Color color;
@@ -56,7 +48,18 @@ public:
             sum += color;
             brightness += color.intensity(), squares += double(color.intensity()) * color.intensity();
             taken++;
-        } while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance)));
+        };
+        if (n == 1) {
+            takeSample();
+        } else {
+            const ContextFields start = child;
+            takeSample();
+            while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance))) {
+                releaseHit(child), releaseResults(child);
+                static_cast<ContextFields&>(child) = start;
+                takeSample();
+            }
+        }
 
         sampler->multResult(1.0f / float(taken));
         out = sum / float(taken);

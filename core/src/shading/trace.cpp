@@ -36,9 +36,9 @@ private:
         IntersectionData hit = getIntersectionData(ray, *primitive);
         if (passes(hit)) return true;
 
-        if (Resource* owner = primitive->parent; owner && owner->record && resources) {
-            resources->useResource(ctx.threadIndex, owner);
-            hit.heldResource = owner;
+        if (ray.hitResource && resources) {
+            resources->useResource(ctx.threadIndex, ray.hitResource);
+            hit.heldResource = ray.hitResource;
         }
         const uint32_t serial = ctx.serial; // a dome knows by it the ray that it has met
         ctx.setRayResult(1, &hit, 0);

@@ -288,7 +288,8 @@ void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     const Color refraction = computeRefraction(ctx, refractFilter);
     const Color shine = getSelfIllumination(ctx);
     Color total = reflectWeight * reflection + refractWeight * refraction + shine;
-    if (doDiffuse) total += diffuseWeight * ctx.evalDiffuse();
+    const bool wantsRawGI = receiver && ctx.depth == 0 && receiver->getValuePtr(channelRawGI);
+    if (doDiffuse && (!diffuseWeight.isBlack() || wantsRawGI)) total += diffuseWeight * ctx.evalDiffuse();
 
     if (receiver) {
         write(*receiver, channelReflection, reflectWeight * reflection);

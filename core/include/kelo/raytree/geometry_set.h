@@ -9,7 +9,6 @@
 
 #include <atomic>
 #include <climits>
-#include <optional>
 
 namespace KUtils {
 
@@ -129,14 +128,14 @@ public:
             int nearest = -1;
             for (int source = 0; source < sources; source++) {
                 Kept& own = kept[source];
-                if (!own.hit) {
+                if (!own.found) {
                     ray.segStart = from;
                     ray.segEnd = ray.hitDistance;
                     if (!set.search(source, ray, walkRay, thread)) continue;
-                    own.hit = ray;
+                    own.hit = ray, own.found = true;
                     own.held = std::exchange(ray.hitResource, nullptr);
-                } else if (own.hit->hitDistance < ray.hitDistance) {
-                    static_cast<RayHit&>(ray) = *own.hit;
+                } else if (own.hit.hitDistance < ray.hitDistance) {
+                    static_cast<RayHit&>(ray) = own.hit;
                 } else
                     continue;
                 nearest = source;
@@ -160,14 +159,18 @@ public:
 
     private:
         struct Kept {
-            std::optional<RayHit> hit;
+            Kept() {}
+            union { // every ray makes these: nothing is written before there is a hit
+                RayHit hit;
+            };
+            bool found = false;
             Resource* held = nullptr;
         };
 
         void release(Kept& one) {
             if (one.held) set.resourceManager->releaseResource(thread, one.held);
             one.held = nullptr;
-            one.hit.reset();
+            one.found = false;
         }
 
         GeometrySet& set;

@@ -65,6 +65,49 @@ TEST(Shading, RaysLeaveTheFacesAroundTheirStart) {
     });
 }
 
+struct UnitBox : DynamicPrimitive<StaticBox> {
+    StaticBox getBBox() override {
+        StaticBox box;
+        box.add(Vector()), box.add(Vector(1, 1, 1));
+        return box;
+    }
+    bool isSplittable() override { return false; }
+    void splitBBox(int, float, StaticBox&, StaticBox&) override {}
+};
+// Made when a ray comes near; rays meet one of its tiles.
+struct Roof : UnitBox {
+    int intersect(RayQuery& ray) override {
+        tile.parent = this;
+        ray.hitDistance = 1, ray.hitPrimitive = &tile;
+        return 1;
+    }
+    GenericPrimitive tile;
+};
+struct House : UnitBox {
+    int isManaged() override { return 1; }
+    int64_t expand(DynamicRaycaster<StaticBox>* raycaster, int thread) override {
+        raycaster->insert(thread, &roof, this, raycaster->newRayID());
+        return sizeof roof;
+    }
+    int64_t collapse(DynamicRaycaster<StaticBox>* raycaster, int thread) override {
+        raycaster->remove(thread, &roof);
+        return sizeof roof;
+    }
+    void setIntersectionData(const RayQuery&, IntersectionData&) override {}
+    Roof roof;
+};
+
+TEST(Shading, HitsHoldWhatCanBeUnloaded) {
+    House house;
+    TestScene scene;
+    scene.add(house);
+    scene.begin();
+    scene.trace({0.5f, 0.5f, 1.5f}, {0, 0, -1}, [&](KeloContext& ctx) {
+        EXPECT_EQ(ctx.hitPrimitive, &house.roof.tile);
+        EXPECT_EQ(ctx.heldResource, &house);
+    });
+}
+
 TEST(Shading, MirrorAndPaneComposeExactly) {
     TestScene scene;
     scene.setEnvironment(white);

@@ -111,6 +111,7 @@ struct TestGeometry : WithInterfaces<KeloPlugin, GeomGenInterface> {
     using WithInterfaces::WithInterfaces;
     void compileGeometry(KeloRenderer* renderer) override {
         RayServerInterface& server = *renderer->getSequenceData()->rayServer;
+        for (auto* primitive : primitives) server.addStaticPrimitive(primitive, nullptr, server.newRayID());
         for (Surface* s : surfaces) {
             s->renderID = server.newRayID();
             const Vector corners[4] = {s->corner, s->corner + s->u, s->corner + s->u + s->v,
@@ -124,6 +125,7 @@ struct TestGeometry : WithInterfaces<KeloPlugin, GeomGenInterface> {
     void clearGeometry(KeloRenderer*) override {}
     int getRenderID(KeloContext&) override { return 0; }
     std::vector<Surface*> surfaces;
+    std::vector<DynamicPrimitive<StaticBox>*> primitives;
 };
 
 class TestScene : public TestRenderWith<KeloRTPluginRenderer> {
@@ -136,6 +138,7 @@ public:
     }
     using TestRenderWith::add;
     void add(Surface& surface) { geometry.surfaces.push_back(&surface); }
+    void add(DynamicPrimitive<StaticBox>& primitive) { geometry.primitives.push_back(&primitive); }
     void setEnvironment(const Color& color) {
         auto* map = queryInterface<SequenceDataBgMap>(&sequence);
         map->background.color = map->gi.color = map->reflection.color = map->refraction.color = color;
