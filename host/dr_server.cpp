@@ -24,9 +24,10 @@ static TrustedFolders findTrustedFolders() {
 
 XMLDRSlave::XMLDRSlave(PyObject* script, AdvancedPluginRenderer& wanted, int port)
     : script(holdReference(script)), progress(std::cout), trustedFolders(findTrustedFolders()) {
-    if (initServer(&wanted, this, port, &progress).error()) return;
+    // A workstation may be there as soon as the server listens.
     renderer = &wanted;
     kfb = newDefaultKeloKFB(&kfbCallback, 0);
+    if (initServer(&wanted, this, port, &progress).error()) renderer = nullptr;
 }
 
 XMLDRSlave::~XMLDRSlave() {
