@@ -59,10 +59,11 @@ public:
     }
 
     void unload() {
+        std::unique_ptr<BmpFloatBuf> unloaded; // goes after the lock: tiles take the manager's for their end
         std::lock_guard guard(lock);
         if (buffer) debugPrintf("Bitmap file \"%s\" unloaded.\n", fileName.c_str());
-        buffer.reset();
         loadAttempted = false;
+        unloaded = std::move(buffer);
     }
 
     BmpFloatBuf* getBuffer() const {
