@@ -79,7 +79,9 @@ LightTexMap::Texel LightTexMap::sample(float u, float v) const {
 }
 
 LightTexMap::Texel LightTexMap::lookup(float u, float v) const {
-    auto cell = [](float x, int count) { return int(std::clamp(x * float(count), 0.0f, float(count - 1))); };
+    const auto cell = [](float x, int count) { // not a number: the first one
+        return int(std::min(std::max(0.0f, x * float(count)), float(count - 1)));
+    };
     Texel found = texel(cell(u, width), cell(v, height));
     found.u = u, found.v = v;
     return found;
