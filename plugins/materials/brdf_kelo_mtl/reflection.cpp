@@ -7,7 +7,6 @@
 namespace KUtils {
 
 constexpr uint32_t reflectionSequence = 159729069;
-constexpr uint32_t noInterpolation = rayGI | rayPhoton | rayGlossy | rayPrepass;
 
 // --- what all traced layers share
 
@@ -169,26 +168,6 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& filter, Color* alphaO
 }
 
 // --- the layer on its own
-
-Color DRR_BRDF::ReflectView::getDiffuseColor(Color& light) {
-    light *= getTransparency(*all.context);
-    return {};
-}
-
-Color DRR_BRDF::ReflectView::getLightMult(Color& light) {
-    const Color answer = light * all.reflectWeight;
-    light *= getTransparency(*all.context);
-    return answer;
-}
-
-Color DRR_BRDF::ReflectView::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed,
-                                  float lightPdf, int flags) {
-    Color answer;
-    if (flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular))
-        answer = light * all.reflectWeight * all.evalHilight(ctx, L, lightPdf);
-    light *= getTransparency(ctx), unshadowed *= getTransparency(ctx);
-    return answer;
-}
 
 KeloContext* DRR_BRDF::ReflectView::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
     if (kind == 2 || !all.tracesReflectionFrom(ctx)) return nullptr;

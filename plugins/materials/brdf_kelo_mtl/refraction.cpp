@@ -8,7 +8,6 @@
 namespace KUtils {
 
 constexpr uint32_t refractionSequence = 9999683, dispersionSequence = 159994938;
-constexpr uint32_t noInterpolation = rayGI | rayPhoton | rayGlossy | rayPrepass;
 constexpr int deepestRefraction = 149;
 
 bool DRR_BRDF::tracesRefractionFrom(const KeloContext& ctx) const {
@@ -143,26 +142,6 @@ Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& filter) {
 }
 
 // --- the layer on its own
-
-Color DRR_BRDF::RefractView::getDiffuseColor(Color& light) {
-    light *= getTransparency(*all.context);
-    return {};
-}
-
-Color DRR_BRDF::RefractView::getLightMult(Color& light) {
-    const Color answer = light * all.refractWeight;
-    light *= getTransparency(*all.context);
-    return answer;
-}
-
-Color DRR_BRDF::RefractView::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed,
-                                  float lightPdf, int flags) {
-    Color answer;
-    if (flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular))
-        answer = light * all.refractWeight * all.evalRefractedLight(L, lightPdf);
-    light *= getTransparency(ctx), unshadowed *= getTransparency(ctx);
-    return answer;
-}
 
 KeloContext* DRR_BRDF::RefractView::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
     const bool bends = ctx.depth < all.point.refractDepth;

@@ -328,6 +328,26 @@ BRDFSampler* DRR_BRDF::getSubBRDF(int i, float& weight) {
     return i >= 0 && i < 3 ? views[i] : nullptr;
 }
 
+Color DRR_BRDF::TracedView::getDiffuseColor(Color& light) {
+    light *= weight.whiteComplement();
+    return {};
+}
+
+Color DRR_BRDF::TracedView::getLightMult(Color& light) {
+    const Color answer = light * weight;
+    light *= weight.whiteComplement();
+    return answer;
+}
+
+Color DRR_BRDF::TracedView::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed,
+                                 float lightPdf, int flags) {
+    Color answer;
+    if (flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular))
+        answer = light * weight * evalLight(ctx, L, lightPdf);
+    light *= weight.whiteComplement(), unshadowed *= weight.whiteComplement();
+    return answer;
+}
+
 Color DRR_BRDF::DiffuseView::getDiffuseColor(Color& light) {
     return all.point.diffuse * std::exchange(light, {});
 }

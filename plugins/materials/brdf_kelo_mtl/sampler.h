@@ -9,6 +9,8 @@
 
 namespace KUtils {
 
+constexpr uint32_t noInterpolation = rayGI | rayPhoton | rayGlossy | rayPrepass; // rays that see no map
+
 class DRR_BRDF : public BRDFSampler, public BSDFSampler {
 public:
     DRR_BRDF() : reflectView(*this), refractView(*this), diffuseView(*this) {}
@@ -41,23 +43,31 @@ private:
         }
         DRR_BRDF& all;
     };
-    struct ReflectView : LayerView {
-        using LayerView::LayerView;
+    // Light that it does not take goes on to the layers below.
+    struct TracedView : LayerView {
+        TracedView(DRR_BRDF& all, const Color& weight) : LayerView(all), weight(weight) {}
         Color getDiffuseColor(Color& light) override;
         Color getLightMult(Color& light) override;
         Color eval(KeloContext&, const Vector&, Color&, Color&, float, int) override;
+        Color getTransparency(KeloContext&) override { return weight.whiteComplement(); }
+        virtual float evalLight(KeloContext&, const Vector& L, float lightPdf) const = 0;
+        const Color& weight;
+    };
+    struct ReflectView : TracedView {
+        explicit ReflectView(DRR_BRDF& all) : TracedView(all, all.reflectWeight) {}
+        float evalLight(KeloContext& ctx, const Vector& L, float lightPdf) const override {
+            return all.evalHilight(ctx, L, lightPdf);
+        }
         int getNumSamples(KeloContext&, int) override { return all.material->reflectSubdivs; }
-        Color getTransparency(KeloContext&) override { return all.reflectWeight.whiteComplement(); }
         KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
         float setupContext(KeloContext&, KeloContext& child, float u, int) override;
     };
-    struct RefractView : LayerView {
-        using LayerView::LayerView;
-        Color getDiffuseColor(Color& light) override;
-        Color getLightMult(Color& light) override;
-        Color eval(KeloContext&, const Vector&, Color&, Color&, float, int) override;
+    struct RefractView : TracedView {
+        explicit RefractView(DRR_BRDF& all) : TracedView(all, all.refractWeight) {}
+        float evalLight(KeloContext&, const Vector& L, float lightPdf) const override {
+            return all.evalRefractedLight(L, lightPdf);
+        }
         int getNumSamples(KeloContext&, int) override { return all.material->refractSubdivs; }
-        Color getTransparency(KeloContext&) override { return all.refractWeight.whiteComplement(); }
         KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
         float setupContext(KeloContext&, KeloContext& child, float u, int) override;
     };
