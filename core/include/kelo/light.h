@@ -6,16 +6,18 @@
 
 namespace KUtils {
 
-struct LightSample {
+struct KELO_API LightSample {
     Color shadowed, unshadowed;
     float probLight = 1e18f; // density; 1e18 for point lights
     int flags = 0;           // EvalFlags
     Vector point, reserved, direction;
     float diffuse = 1, specular = 1;
+
+    Color reflect(KeloContext&, BRDFSampler&, float share, int parts) const; // parts: EvalFlags
 };
 
 // One light at one shading point: beginSampling once; for each sample sampleLight, then trace the ray when it
-// gave non-zero and the flags ask for shadows, then shadeSample.
+// gave non-zero and the flags ask for shadows, then shadeSample. takeSample does that for one of them.
 class KELO_API LightSampler {
 public:
     virtual Color eval(KeloContext&, BRDFSampler&);
@@ -26,6 +28,7 @@ public:
     virtual float getShadowProbability(KeloContext&, const Vector& dir, KeloContext& ray) { return unlimited; }
     virtual void getPhotonProbability(KeloContext&, float& position, float& direction) { position = direction = unlimited; }
 
+    bool takeSample(KeloContext&, KeloContext& ray, float u, int flags, LightSample& out); // false: no light
     static float getDMCParam(KeloContext& ray, int dimension);
 };
 

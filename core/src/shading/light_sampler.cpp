@@ -11,35 +11,41 @@ public:
     LightRays(LightSampler& light, BRDFSampler& brdf, int flags) : light(light), brdf(brdf), flags(flags) {}
 
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& ray, float u, float&) override {
-        const bool hasRay = light.sampleLight(ctx, ray, u) != 0;
-        if (flags & evalShadowRays) {
-            if (!hasRay) return;
-            ray.traceCurrentRay();
-        }
         LightSample sample;
-        light.shadeSample(ray, sample);
+        if (!light.takeSample(ctx, ray, u, flags, sample)) return;
         if (sample.diffuse == sample.specular) {
-            out = eval(ctx, sample, sample.diffuse, sample.flags & (evalDiffuseLight | evalSpecularLight));
+            out = sample.reflect(ctx, brdf, sample.diffuse, evalDiffuseLight | evalSpecularLight);
         } else {
-            if (sample.flags & evalDiffuseLight) out += eval(ctx, sample, sample.diffuse, evalDiffuseLight);
-            if (sample.flags & evalSpecularLight)
-                out += eval(ctx, sample, sample.specular, evalSpecularLight);
+            out = sample.reflect(ctx, brdf, sample.diffuse, evalDiffuseLight) +
+                  sample.reflect(ctx, brdf, sample.specular, evalSpecularLight);
         }
     }
     void multResult(float k) override { brdf.multiplyLight(k); }
 
 private:
-    Color eval(KeloContext& ctx, const LightSample& sample, float share, int parts) {
-        Color shadowed = sample.shadowed * share, unshadowed = sample.unshadowed * share;
-        return brdf.eval(ctx, sample.direction, shadowed, unshadowed, sample.probLight, parts);
-    }
-
     LightSampler& light;
     BRDFSampler& brdf;
     int flags;
 };
 
 } // namespace
+
+bool LightSampler::takeSample(KeloContext& ctx, KeloContext& ray, float u, int flags, LightSample& out) {
+    const bool hasRay = sampleLight(ctx, ray, u) != 0;
+    if (flags & evalShadowRays) {
+        if (!hasRay) return false;
+        ray.traceCurrentRay();
+    }
+    shadeSample(ray, out);
+    return true;
+}
+
+Color LightSample::reflect(KeloContext& ctx, BRDFSampler& brdf, float share, int parts) const {
+    parts &= flags;
+    if (!parts) return {};
+    Color light = shadowed * share, whole = unshadowed * share;
+    return brdf.eval(ctx, direction, light, whole, probLight, parts);
+}
 
 Color LightSampler::eval(KeloContext& ctx, BRDFSampler& brdf) {
     uint32_t sequenceID = 0;

@@ -29,24 +29,19 @@ public:
         : light(light), brdf(brdf), flags(flags), apart(apart), stored(stored) {}
 
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& ray, float u, float&) override {
-        const bool hasRay = light.sampleLight(ctx, ray, u) != 0;
-        if (flags & evalShadowRays) {
-            if (!hasRay) return;
-            ray.traceCurrentRay();
-        }
         LightSample sample;
-        light.shadeSample(ray, sample);
+        if (!light.takeSample(ctx, ray, u, flags, sample)) return;
         sum.raw += sample.shadowed * std::max(0.0f, dot(sample.direction, ctx.normal));
         for (int k = 0; stored && k < 3; k++)
             gradient[k] += getGradient(sample.direction, ctx.normal) * sample.shadowed[k];
 
         if (apart || sample.diffuse != 1 || sample.specular != 1) {
-            const Color d = eval(ctx, sample, sample.diffuse, sample.flags & evalDiffuseLight);
-            const Color s = eval(ctx, sample, sample.specular, sample.flags & evalSpecularLight);
+            const Color d = sample.reflect(ctx, brdf, sample.diffuse, evalDiffuseLight);
+            const Color s = sample.reflect(ctx, brdf, sample.specular, evalSpecularLight);
             sum.diffuse += d, sum.specular += s;
             out = d + s;
         } else {
-            out = eval(ctx, sample, 1, sample.flags & (evalDiffuseLight | evalSpecularLight));
+            out = sample.reflect(ctx, brdf, 1, evalDiffuseLight | evalSpecularLight);
         }
     }
     void multResult(float k) override {
@@ -59,11 +54,6 @@ public:
     Vector gradient[3];
 
 private:
-    Color eval(KeloContext& ctx, const LightSample& sample, float share, int parts) {
-        if (!parts) return {};
-        Color shadowed = sample.shadowed * share, unshadowed = sample.unshadowed * share;
-        return brdf.eval(ctx, sample.direction, shadowed, unshadowed, sample.probLight, parts);
-    }
     // How the light changes when the normal turns.
     static Vector getGradient(const Vector& dir, const Vector& normal) {
         const float cosine = dot(dir, normal), slope2 = 1 / (cosine * cosine) - 1;
