@@ -5,7 +5,6 @@
 #include "platform/debug.h"
 #include "platform/events.h"
 #include "sdk/params/def_params.h"
-#include "sdk/progress/simplified_progress.h"
 #include "sdk/text/wide_text.h"
 
 #include <QCoreApplication>
@@ -192,19 +191,26 @@ bool AdvancedPluginRenderer::export_to_klscene(const char* path) {
     return written != 0;
 }
 
-// What a scene lacks is told where traces go.
 class TraceCallback : public SimplifiedProgressCallback {
-    void WriteLine(const char* text) override { platform::debugOutput(text); }
+public:
+    explicit TraceCallback(SimplifiedProgressCallback* listener) : listener(listener) {}
+    void WriteLine(const char* text) override {
+        platform::debugOutput(text);
+        if (listener) listener->WriteLine(text);
+    }
+
+private:
+    SimplifiedProgressCallback* const listener;
 };
 
-bool AdvancedPluginRenderer::readKLScene(const char* path) {
-    TraceCallback trace;
+bool AdvancedPluginRenderer::readKLScene(const char* path, SimplifiedProgressCallback* listener) {
+    TraceCallback trace(listener);
     const ErrorCode error = scene->readFile(path, &trace);
     indexPlugins();
     if (!error.error()) return true;
     char text[512] = "";
     error.getErrorString(text, sizeof text);
-    platform::debugOutput(text);
+    trace.WriteLine(text);
     platform::debugOutput("\r\n");
     return false;
 }

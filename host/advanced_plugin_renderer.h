@@ -5,6 +5,7 @@
 
 #include "host/advanced_plugin_manager.h"
 #include "host/sequence_data.h"
+#include "sdk/progress/simplified_progress.h"
 
 #include <kelo/engine.h>
 #include <kelo/lightmanager.h>
@@ -48,7 +49,8 @@ public:
     int set_plugin_parameter(KUtils::KeloPlugin*, KUtils::KeloPluginParameter*, bool logChange) override;
 
     void export_klscene_before_render(const char* path) { exportPath = path ? path : ""; }
-    bool readKLScene(const char* path);
+    // What the scene lacks is told line by line where traces go, and to the listener.
+    bool readKLScene(const char* path, SimplifiedProgressCallback* listener = nullptr);
 
     // Edits of a scene that the interactive engine renders. Without setup_rt_engine they do nothing.
     void setup_rt_engine(PluginManagerUtilsBase* utils); // null: one for the whole process

@@ -13,9 +13,9 @@ def fail(reason):
     sys.exit(f"error: {reason}")
 
 
-def read_trace(path):
-    with open(path, errors="replace") as trace:
-        return trace.read()
+def warn(text):
+    over_progress = "\r\033[K" if sys.stderr.isatty() else ""
+    print(f"{over_progress}warning: {text}", file=sys.stderr)
 
 
 def check_target(image):
@@ -40,10 +40,15 @@ def render(stage, scene, image):
     import PyKelo
 
     class Log(PyKelo.SimplifiedProgressCallback):
-        lines = []
+        def __init__(self):
+            super().__init__()
+            self.lines = []
 
         def WriteLine(self, text):
-            self.lines.append(text.strip())
+            line = " ".join(text.split())
+            self.lines.append(line)
+            if re.match('Missing asset|Bitmap file ".*" failed to load', line):
+                warn(line)
 
     if not PyKelo.init_kelo(""):
         fail("the renderer does not start")
@@ -54,13 +59,15 @@ def render(stage, scene, image):
     if not renderer.load_library(f"{stage}/keloplugins/kelo_*.so"):
         fail(f"there are no plug-ins in {stage}/keloplugins")
 
-    read = renderer.readKLScene(scene)
-    trace = read_trace(os.environ["KELO_TRACE"])
-    if not read:
-        reason = re.findall(re.escape(scene) + "(?:, |: )(.*)", trace) or ["it is no scene file"]
-        fail(f"cannot read {scene}: {reason[-1]}")
-    if missing := re.findall(r'Unknown plug-in type "(.*?)"', trace):
-        fail(f"{scene} needs plug-ins that are not there: {', '.join(dict.fromkeys(missing))}")
+    problems = Log()
+    if not renderer.readKLScene(scene, problems):
+        reason = problems.lines[-1].partition(scene)[2].lstrip(",: ") if problems.lines else ""
+        fail(f"cannot read {scene}: {reason or 'it is no scene file'}")
+    unknown = [re.match('Unknown plug-in type "(.*)"', line) for line in problems.lines]
+    if any(unknown):
+        fail(f"{scene} needs plug-ins that are not there: {', '.join(match[1] for match in unknown if match)}")
+    for line in problems.lines:
+        warn(line)
 
     signal.signal(signal.SIGINT, lambda *_: renderer.cancel_render(False))
     start = time.time()
@@ -83,9 +90,8 @@ if __name__ == "__main__":
     if not os.path.isfile(scene):
         fail(f"there is no scene {scene}")
     check_target(image)
-    os.chdir(os.path.dirname(scene) or ".")  # what a scene names without a folder lies beside it
-    os.environ["KELO_TRACE"] = os.path.join(os.path.dirname(os.path.abspath(stage)), TRACE)
+    stage, scene, image = map(os.path.abspath, (stage, scene, image))
+    os.environ["KELO_TRACE"] = os.path.join(os.path.dirname(stage), TRACE)
     open(os.environ["KELO_TRACE"], "w").close()
-    stage = os.path.abspath(stage)
-    os.chdir(os.path.dirname(scene))  # its textures lie beside it
+    os.chdir(os.path.dirname(scene))  # what a scene names without a folder lies beside it
     render(stage, scene, image)

@@ -27,11 +27,12 @@ class ScriptTest(unittest.TestCase):
                                 stdout=subprocess.PIPE, stderr=subprocess.PIPE,
                                 env={**os.environ, "QT_LOGGING_RULES": "default.warning=false"})
 
-    def write(self, **view):
+    def write(self, *plugins, **view):
         with open(self.path("view.klscene"), "w") as file:
             json.dump({"kelo_scene": 1, "plugins": [
                 {"type": "SettingsOutput", "name": "/output", "params": view},
-                {"type": "SettingsImageSampler", "name": "/sampler", "params": {"type": 0, "fixed_subdivs": 8}}]}, file)
+                {"type": "SettingsImageSampler", "name": "/sampler", "params": {"type": 0, "fixed_subdivs": 8}},
+                *plugins]}, file)
         return self.path("view.klscene")
 
     def test_writes_every_format(self):
@@ -58,6 +59,13 @@ class ScriptTest(unittest.TestCase):
                 self.assertEqual((out, errors.count("\n")), ("", 1))
                 self.assertRegex(errors, f"^error: .*{reason}")
                 self.assertNotEqual(process.returncode, 0)
+
+    def test_tells_what_it_renders_without(self):
+        texture = {"type": "BitmapBuffer", "name": "/texture", "params": {"file": "gone.png", "nothing": 1}}
+        process = self.start(self.write(texture, img_width=16, img_height=12), "a.png")
+        out, errors = process.communicate()
+        self.assertRegex(errors, '^warning: .*"nothing"\nwarning: .*"gone.png".*\n$')
+        self.assertEqual((process.returncode, out.count("\n")), (0, 1))
 
     def test_interrupt_stops_it(self):
         process = self.start(self.write(img_width=8000, img_height=8000), "a.png")
