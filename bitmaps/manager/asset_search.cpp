@@ -25,11 +25,10 @@ bool canOpen(const std::string& path) {
 }
 
 // A folder of a network that is gone can take minutes to say so.
-std::vector<std::string> findFolders(ProgressCallback* progress) {
+std::vector<std::string> findFolders(const std::string& assetsPath, ProgressCallback* progress) {
     std::vector<std::string> folders;
-    const std::string text = platform::getEnvironment("KELO_ASSETS_PATH").value_or("");
     PathCollection list;
-    for (const char* entry = list.first(text.c_str()); entry; entry = list.next()) {
+    for (const char* entry = list.first(assetsPath.c_str()); entry; entry = list.next()) {
         std::string folder = platform::nativePath(entry);
         std::error_code ignored;
         const auto start = steady_clock::now();
@@ -49,23 +48,28 @@ std::vector<std::string> findFolders(ProgressCallback* progress) {
     return folders;
 }
 
+// Looked up again when the variable has changed: received scenes add folders.
+std::vector<std::string> getFolders(ProgressCallback* progress) {
+    static std::mutex mutex;
+    static std::string known;
+    static std::vector<std::string> folders;
+    const std::string assetsPath = platform::getEnvironment("KELO_ASSETS_PATH").value_or("");
+    std::lock_guard lock(mutex);
+    if (assetsPath != known) folders = findFolders(assetsPath, progress);
+    known = assetsPath;
+    return folders;
+}
+
 } // namespace
 
 bool findAssetFile(std::string& path, ProgressCallback* progress) {
     path = expandEnvironmentVariables(path);
     if (canOpen(path)) return true;
 
-    static std::mutex mutex;
-    static std::vector<std::string> folders;
-    static bool known = false;
-    {
-        std::lock_guard lock(mutex);
-        if (!known) folders = findFolders(progress);
-        known = true;
-    }
     const std::string name(platform::fileNameOf(path));
-    for (const std::string& folder : folders)
-        if (!name.empty() && canOpen(folder + name)) {
+    if (name.empty()) return false;
+    for (const std::string& folder : getFolders(progress))
+        if (canOpen(folder + name)) {
             path = folder + name;
             return true;
         }

@@ -187,6 +187,13 @@ TEST_F(ManagerTest, FindsFilesOnTheAssetPaths) {
     name = "/old/sub/second"; // a folder
     EXPECT_FALSE(findAssetFile(name, nullptr));
 
+    const std::string before = platform::getEnvironment("KELO_ASSETS_PATH").value();
+    platform::setEnvironment("KELO_ASSETS_PATH", (before + ";" + assets.folder + "received").c_str());
+    fs::create_directory(assets.folder + "received");
+    writeImage(assets.folder + "received/new.png", 1);
+    name = "new.png";
+    EXPECT_TRUE(findAssetFile(name, nullptr)) << "in a folder that came later";
+
     platform::setEnvironment("KELO_TEST_FOLDER", path("").c_str());
     writeImage(path("near.png"), 1);
     for (const char* file : {"${KELO_TEST_FOLDER}near.png", "gone/far.png"}) {
