@@ -25,7 +25,7 @@ public:
     explicit MotionKeys(const T& still) : keys(1, still) {}
     explicit MotionKeys(std::vector<T> keys) : keys(std::move(keys)) {}
 
-    // time in [0, 1], beyond it the last segment goes on
+    // time in [0, 1]
     T at(double time) const {
         const int last = int(keys.size()) - 1;
         if (last == 0) return keys[0];

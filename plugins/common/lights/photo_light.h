@@ -30,7 +30,6 @@ public:
     Color evalColor(KeloContext&);
     Color evalShadowColor(KeloContext&);
     Color interpolateAtTime(double time, const Color& globalLevel) const; // without textures
-    float getIntensity(double time) const { return intensityKeys.at(time); }
 
     // What turns lumens into the colour of the light, from its size at a time of the motion interval.
     virtual double getUnitsNormalizer(double time) = 0;
