@@ -69,13 +69,14 @@ TEST(KeloMtl, KeepsTheLightOfAWhiteRoom) {
             }
 }
 
-// At the rim of a round object the smooth normal looks away from the ray.
+// At the rim of a round object the smooth normal looks away from the ray, or just stands across it.
 TEST(KeloMtl, RimsStayBright) {
     struct Rim : Floor {
         void setIntersectionData(const RayQuery& ray, IntersectionData& hit) override {
             Floor::setIntersectionData(ray, hit);
-            hit.smoothNormal[0] = 0.2f; // the ray comes in at 0.1
+            hit.smoothNormal[0] = tilt;
         }
+        float tilt = 0;
     };
     for (std::initializer_list<ParamValue> params : std::initializer_list<std::initializer_list<ParamValue>>{
              {{"reflect", white}},
@@ -83,16 +84,19 @@ TEST(KeloMtl, RimsStayBright) {
              {{"refract", white}, {"reflect", white}, {"fresnel", 1}},
              {{"refract", white}, {"refract_glossiness", 0.95f}},
              {{"refract", white}, {"dispersion_on", 1}},
-         }) {
-        MaterialScene scene;
-        Rim rim;
-        rim.material = scene.makeMaterial("BRDFKeloMtl", params);
-        scene.add(rim);
-        scene.setEnvironment(white);
-        scene.begin();
-        const Vector dir = normalize0({1, 0, -0.1f});
-        EXPECT_NEAR(scene.trace(-dir, dir, 16).intensity(), 1, 0.03f) << params.size();
-    }
+             {{"refract", white}, {"reflect", white}, {"fresnel", 1}, {"refract_ior", 0.75f}}, // a bubble
+         })
+        for (const auto& [tilt, fall] : {std::pair(0.2f, 0.1f), std::pair(1.0f, 1.0f)}) {
+            MaterialScene scene;
+            Rim rim;
+            rim.tilt = tilt;
+            rim.material = scene.makeMaterial("BRDFKeloMtl", params);
+            scene.add(rim);
+            scene.setEnvironment(white);
+            scene.begin();
+            const Vector dir = normalize0({1, 0, -fall});
+            EXPECT_NEAR(scene.trace(-dir, dir, 16).intensity(), 1, 0.03f) << params.size() << ", " << tilt;
+        }
 }
 
 // A lamp counts once, found by its own samples, by the surface's rays, or by both.
