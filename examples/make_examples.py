@@ -200,9 +200,10 @@ def make_room():
     s.mesh("/room/front", quad((WALL_X, FRONT_Y, 0), (-width, 0, 0), (0, 0, CEILING), (width / 0.8, CEILING / 0.8)), wall)
     s.mesh("/room/left", wall_with_window(), wall)
     s.mesh("/room/trim", joined(
-        reveal(), moved(box(width, 0.02, 0.1, 0.005), 0, BACK_Y - 0.01, 0),
+        moved(box(width, 0.02, 0.1, 0.005), 0, BACK_Y - 0.01, 0),
         *[moved(box(0.02, depth, 0.1, 0.005), side * (WALL_X - 0.01), (BACK_Y + FRONT_Y) / 2, 0) for side in (-1, 1)]), paint)
-    s.mesh("/room/window", window_frame(), paint, lights=[])  # in front of the light: the room alone lights it
+    s.mesh("/room/window", joined(reveal(), window_frame()), paint,
+           lights=[])  # so close to the daylight that only the room may light them
     s.mesh("/room/curtains", joined(curtain(WINDOW[0] - 0.2, 0.42), curtain(WINDOW[1] + 0.2, 0.42)), linen)
     s.mesh("/rug", moved(box(2.1, 1.5, 0.012, 0.005), 0.1, 0.35, 0), s.material("/mtl/rug", diffuse=s.bitmap("/tex/rug", "textures/rug.png"), roughness=0.6))
 
