@@ -4,6 +4,7 @@
 #include "imageio/files/image_files.h"
 #include "imageio/region/pixel_formats.h"
 #include "sdk/files/folders.h"
+#include "sdk/files/replacement_file.h"
 
 #include <QDir>
 #include <QFileDialog>
@@ -12,7 +13,7 @@
 #include <QWidget>
 
 #include <algorithm>
-#include <cstdio>
+#include <filesystem>
 #include <vector>
 
 using namespace KUtils;
@@ -31,14 +32,14 @@ bool isEmptyAlpha(PixelBufferInterface& pixels, int alpha) {
     return std::ranges::none_of(values, [](float value) { return value > 0.001f; });
 }
 
-// Takes the place of the target in one step: the old file or the new one is there, never a part.
+// The old file or the new one is there, never a part.
 bool replaceFile(const QString& source, const QString& target) {
-    const QString beside = target + ".part";
-    QFile::remove(beside);
-    if (QFile::copy(source, beside) && std::rename(QFile::encodeName(beside), QFile::encodeName(target)) == 0)
-        return true;
-    QFile::remove(beside);
-    return false;
+    ReplacementFile file;
+    std::error_code failed;
+    return file.create(target.toUtf8()) == 0 &&
+           std::filesystem::copy_file(source.toStdString(), file.path(),
+                                      std::filesystem::copy_options::overwrite_existing, failed) &&
+           file.replace() == 0;
 }
 
 } // namespace
