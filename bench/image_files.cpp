@@ -216,10 +216,17 @@ void writeTIFF(const char* name, ReadySource& source) {
                               {TIFFTAG_SAMPLESPERPIXEL, 4},
                               {TIFFTAG_BITSPERSAMPLE, 32},
                               {TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_IEEEFP},
-                              {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
+                              {TIFFTAG_PLANARCONFIG, PLANARCONFIG_SEPARATE},
                               {TIFFTAG_ROWSPERSTRIP, 1}})
         TIFFSetField(tiff, ttag_t(tag), value);
-    for (int y = 0; y < height; y++) TIFFWriteScanline(tiff, source.row(y), uint32_t(y), 0);
+    std::vector<float> plane(width);
+    for (int y = 0; y < height; y++) {
+        const auto* row = reinterpret_cast<const float*>(source.row(y));
+        for (int sample = 0; sample < 4; sample++) {
+            for (int x = 0; x < width; x++) plane[size_t(x)] = row[4 * x + sample];
+            TIFFWriteScanline(tiff, plane.data(), uint32_t(y), uint16_t(sample));
+        }
+    }
     TIFFClose(tiff);
 }
 
