@@ -1,7 +1,7 @@
 # Sourced by ./test and ./render: installs what is missing, configures and builds.
 #   configure_tree DIR [cmake options...]
 #   build_tree DIR [targets...]          no targets: everything
-# Both end the script with one line that says why when something fails.
+# Both end the script with one line that says why when something fails. KELO_JOBS limits the jobs at a time.
 
 fail() { echo "error: $*" >&2; exit 1; }
 
@@ -28,7 +28,7 @@ install_packages() {
 configure_tree() {
     local tree=$1 log=$1/setup.log
     shift
-    [ -n "${KELO_PACKAGES_CHECKED:-}" ] || install_packages
+    install_packages
     mkdir -p "$tree" || fail "cannot write to $PWD"
     if [ -f "$tree/build.ninja" ]; then
         ninja -C "$tree" build.ninja # runs cmake where its files or the lists of sources have changed
