@@ -1,6 +1,6 @@
 // Scene files: bytes per second for large meshes.
 
-#include "core/src/scene/tests/test_plugins.h"
+#include "core/scene/tests/test_plugins.h"
 
 #include <benchmark/benchmark.h>
 

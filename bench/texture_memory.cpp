@@ -2,7 +2,7 @@
 // the number of images, of which each takes 180 MB.
 
 #include "bitmaps/buffers/tests/tiled_files.h"
-#include "core/src/textures/tests/render_images.h"
+#include "core/textures/tests/render_images.h"
 
 #include <benchmark/benchmark.h>
 

@@ -40,7 +40,7 @@ if(KELO_SANITIZE)
 endif()
 
 set(KELO_STAGE ${CMAKE_BINARY_DIR}/stage)
-include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/core/include)
+include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
 # The system's, whatever stands earlier on PATH.
 set(Python3_EXECUTABLE /usr/bin/python3)
 find_package(Threads REQUIRED)

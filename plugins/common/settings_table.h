@@ -14,8 +14,7 @@
 //
 // The type of the default is that of the parameter.
 
-#include "plugins/common/library.h"
-
+#include <kelo/library.h>
 #include <kelo/sequence.h>
 #include <kelo/setup.h>
 

@@ -1,6 +1,6 @@
 // All settings, in the order in which the library shows them.
 
-#include "plugins/common/library.h"
+#include <kelo/library.h>
 
 namespace KUtils {
 

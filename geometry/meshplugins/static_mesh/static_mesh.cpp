@@ -2,8 +2,8 @@
 
 #include "geometry/mesh/mesh_info.h"
 #include "geometry/mesh/mesh_instance.h"
-#include "plugins/common/library.h"
 
+#include <kelo/library.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 

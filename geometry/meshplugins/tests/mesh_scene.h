@@ -2,8 +2,8 @@
 
 // Scenes of nodes with meshes, rendered or looked at ray by ray.
 
-#include "core/src/render/sample_sequence.h"
-#include "core/src/render/tests/test_render.h"
+#include "core/render/sample_sequence.h"
+#include "core/render/tests/test_render.h"
 
 #include <kelo/material.h>
 #include <kelo/mesh.h>

@@ -1,8 +1,8 @@
 // Plug-ins for renders whose pixels and length are known beforehand.
 
-#include "plugins/common/library.h"
 #include "sdk/plugin/with_interfaces.h"
 
+#include <kelo/library.h>
 #include <kelo/context.h>
 #include <kelo/material.h>
 #include <kelo/sequence.h>

@@ -2,7 +2,7 @@
 
 // A render whose plug-ins are the real ones, loaded from their libraries and given as the text of a scene.
 
-#include "core/src/render/tests/test_render.h"
+#include "core/render/tests/test_render.h"
 
 #include <kelo/scene.h>
 

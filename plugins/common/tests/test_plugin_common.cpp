@@ -1,7 +1,8 @@
-#include "plugins/common/library.h"
 #include "plugins/common/scene_plugins.h"
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/plugin/with_interfaces.h"
+
+#include <kelo/library.h>
 
 #include <gmock/gmock.h>
 

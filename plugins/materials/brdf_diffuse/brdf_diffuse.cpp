@@ -1,10 +1,10 @@
 // A matt surface that may be partly transparent.
 
-#include "plugins/common/library.h"
 #include "plugins/common/gpu_names.h"
 #include "plugins/materials/brdf_diffuse/diffuse_sampler.h"
 #include "sdk/types/value_functions.h"
 
+#include <kelo/library.h>
 #include <kelo/gpusource.h>
 
 #include <cstring>

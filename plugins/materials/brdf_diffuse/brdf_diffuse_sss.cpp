@@ -1,8 +1,9 @@
 // The matt surface of subsurface materials: rays from inside see another colour.
 
-#include "plugins/common/library.h"
 #include "plugins/materials/brdf_diffuse/diffuse_sampler.h"
 #include "sdk/types/value_functions.h"
+
+#include <kelo/library.h>
 
 using namespace KUtils;
 

@@ -1,8 +1,9 @@
 // The all-purpose surface: diffuse, reflecting, refracting and shining layers, with fog inside.
 
-#include "plugins/common/library.h"
 #include "plugins/materials/brdf_kelo_mtl/sampler.h"
 #include "sdk/types/value_functions.h"
+
+#include <kelo/library.h>
 
 using namespace KUtils;
 

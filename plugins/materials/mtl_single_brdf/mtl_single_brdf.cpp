@@ -1,8 +1,8 @@
 // One BRDF behind a filter colour. What it lets through, diffuse rays pass by chance instead of by branching.
 
-#include "plugins/common/library.h"
 #include "plugins/common/materials/material.h"
 
+#include <kelo/library.h>
 #include <kelo/gpusource.h>
 
 #include <cstring>

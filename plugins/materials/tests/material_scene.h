@@ -2,7 +2,7 @@
 
 // Surfaces with the materials of the plug-in libraries, looked at ray by ray.
 
-#include "core/src/shading/tests/lights.h"
+#include "core/shading/tests/lights.h"
 #include "sdk/params/def_params.h"
 
 #include <variant>

@@ -1,10 +1,11 @@
 // Light from all around, infinitely far: the upper half of its own sky or the whole of it, in one colour or
 // with those of an environment texture.
 
-#include "plugins/common/library.h"
 #include "plugins/common/lights/area_light.h"
 #include "plugins/common/lights/light_tex_map.h"
 #include "sdk/sampling/basis.h"
+
+#include <kelo/library.h>
 
 #include <array>
 

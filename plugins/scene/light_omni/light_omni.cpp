@@ -1,9 +1,10 @@
 // Lights that shine from a point into all directions, and the same with a share of light that knows no
 // shadows.
 
-#include "plugins/common/library.h"
 #include "plugins/common/lights/photo_light.h"
 #include "sdk/sampling/basis.h"
+
+#include <kelo/library.h>
 
 namespace KUtils {
 

@@ -1,11 +1,12 @@
 // A rectangle that shines along the negative z axis of its placement, evenly or in a narrow lobe, plain or
 // with the colours of a texture. As a portal it lets in the light that comes from behind it.
 
-#include "plugins/common/library.h"
 #include "plugins/common/lights/area_light.h"
 #include "plugins/common/lights/light_tex_map.h"
 #include "plugins/scene/light_rectangle/rectangle.h"
 #include "plugins/scene/light_rectangle/rectangle_surface.h"
+
+#include <kelo/library.h>
 
 #include <cstring>
 

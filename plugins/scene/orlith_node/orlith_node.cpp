@@ -1,11 +1,11 @@
 // A scene node: a geometry plug-in with a material, at a place that may change while the shutter is open.
 
-#include "plugins/common/library.h"
 #include "plugins/common/material_interfaces.h"
 #include "plugins/common/scene_plugins.h"
 #include "sdk/params/def_params.h"
 #include "sdk/plugin/plugin_manager.h"
 
+#include <kelo/library.h>
 #include <kelo/gpusource.h>
 #include <kelo/material.h>
 #include <kelo/sequence.h>

@@ -1,8 +1,8 @@
 // Gives the render the core's own camera, of the type that the camera settings chose.
 
 #include "plugins/common/installed.h"
-#include "plugins/common/library.h"
 
+#include <kelo/library.h>
 #include <kelo/camera.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>

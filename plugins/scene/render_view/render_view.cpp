@@ -1,10 +1,10 @@
 // The camera of a scene: where it stands, what it sees, and how it moves while its shutter is open.
 
 #include "plugins/common/installed.h"
-#include "plugins/common/library.h"
 #include "plugins/common/projection.h"
 #include "sdk/plugin/with_interfaces.h"
 
+#include <kelo/library.h>
 #include <kelo/camera.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>

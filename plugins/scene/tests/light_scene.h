@@ -2,7 +2,7 @@
 
 // The light libraries as the core loads them, over surfaces whose answer is known.
 
-#include "core/src/shading/tests/test_scene.h"
+#include "core/shading/tests/test_scene.h"
 #include "sdk/params/def_params.h"
 
 namespace KUtils {

@@ -1,11 +1,11 @@
 // An image file on a surface. The file itself is in a bitmap buffer plug-in, which many textures may share.
 
 #include "plugins/common/gpu_names.h"
-#include "plugins/common/library.h"
 #include "plugins/common/textures/mapped_texture.h"
 #include "sdk/params/parameter.h"
 #include "sdk/text/format.h"
 
+#include <kelo/library.h>
 #include <kelo/core.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>

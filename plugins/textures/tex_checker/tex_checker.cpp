@@ -1,8 +1,9 @@
 // A board of two colours: squares half a uv unit wide, which fade into their mean where pixels grow large.
 
 #include "plugins/common/gpu_names.h"
-#include "plugins/common/library.h"
 #include "plugins/common/textures/mapped_texture.h"
+
+#include <kelo/library.h>
 
 using namespace KUtils;
 

@@ -1,9 +1,9 @@
 // Places a texture by the mapping that the surface itself carries: one of its numbered channels.
 
 #include "plugins/common/gpu_names.h"
-#include "plugins/common/library.h"
 #include "plugins/common/textures/uvwgen_base.h"
 
+#include <kelo/library.h>
 #include <kelo/geometry.h>
 #include <kelo/gpusource.h>
 #include <kelo/shadedata.h>

@@ -1,0 +1,38 @@
+#pragma once
+
+// The part that other machines have in a render, on the workstation and on a render server alike. Nobody's
+// lock is held while the host is called.
+
+#include "core/render/image_sampler.h"
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+namespace KUtils {
+
+class RemoteWork {
+public:
+    virtual ~RemoteWork() = default;
+
+    // Around renderImage.
+    virtual void beginImage() {}
+    virtual void endImage() {}
+
+    // Buckets that machines share. Those that others have rendered are handed to deliver, by any thread.
+    using Deliver = std::function<void(KLRegionData&)>;
+    virtual void beginBuckets(const Table<RegionChannelCallback*>& channels, const std::vector<Bucket>&,
+                              Deliver) = 0;
+    virtual bool take(Bucket&) = 0; // to render here; waits; false: no more, or the render was aborted
+    virtual void finish(const Bucket&, KLRegionData*) = 0; // null: it could not be rendered
+    virtual void endBuckets() {}
+
+    // The work of a progressive engine whose task is on another machine.
+    virtual int getRenderData(int dataIndex, int frame, void** bundle, int* size) { return 1; }
+    virtual int sendResult(int samples, int frame, const void* block, int size) { return 1; }
+};
+
+// Sends the scene to the servers that are there. Null: the workstation renders alone.
+std::shared_ptr<RemoteWork> connectServers(KeloRenderer&);
+
+} // namespace KUtils

@@ -1,0 +1,377 @@
+// The workstation's side: sends its scene to the render servers, shares its buckets with them, and answers
+// their engines.
+
+#include "core/network/message_link.h"
+#include "core/network/remote_work.h"
+#include "core/render/guard.h"
+#include "core/renderer_state.h"
+#include "platform/environment.h"
+
+#include <kelo/core.h>
+#include <kelo/engine.h>
+#include <sdk/files/path_lists.h>
+#include <sdk/files/stream.h>
+
+#include <condition_variable>
+#include <deque>
+#include <future>
+#include <thread>
+
+namespace KUtils {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Client {
+    KeloRenderer* renderer = nullptr;
+    KeloDistributedRenderer* host = nullptr;
+    ProgressCallback* progress = nullptr;
+    int port = 0;
+    int users = 0; // a failed start is ended too
+};
+std::mutex clientMutex;
+Client client;
+
+Client currentClient() {
+    std::lock_guard lock(clientMutex);
+    return client;
+}
+
+struct Server {
+    Server(std::string name, platform::Socket socket) : name(std::move(name)), link(std::move(socket)) {}
+
+    const std::string name;
+    MessageLink link;
+    int threads = 1;
+    bool alive = true;
+    std::vector<Bucket> taken; // sent and not yet back
+    std::thread reader, feeder;
+};
+
+std::string newInfo(int (KeloDistributedRenderer::*get)(void*), KeloDistributedRenderer& host) {
+    std::string info(size_t(std::max((host.*get)(nullptr), 0)), 0);
+    if (!info.empty()) (host.*get)(info.data());
+    return info;
+}
+
+class Workstation : public RemoteWork {
+public:
+    Workstation(KeloRenderer& renderer, const Client& client) : renderer(renderer), client(client) {
+        auto* local = queryInterface<SequenceDataDRUseLocalhost>(renderer.getSequenceData());
+        useLocalhost = !local || local->useLocalhost;
+    }
+    ~Workstation() override;
+
+    void connect(const std::string& hosts);
+    bool sendScene(); // false: there is nobody or nothing to send
+
+    void beginImage() override;
+    void endImage() override;
+    void beginBuckets(const Table<RegionChannelCallback*>&, const std::vector<Bucket>&, Deliver) override;
+    bool take(Bucket& bucket) override { return take(nullptr, bucket); }
+    void finish(const Bucket&, KLRegionData*) override;
+    void endBuckets() override;
+
+private:
+    std::unique_ptr<Server> call(const std::string& address); // null: nobody is there
+    bool take(Server*, Bucket&);
+    bool isFinished() const;
+    bool hasServers() const {
+        return std::ranges::any_of(servers, [](const auto& server) { return server->alive; });
+    }
+    void sendToAll(MessageType type, const std::string& bytes = {}) {
+        for (auto& server : servers) server->link.send(type, bytes.data(), bytes.size());
+    }
+    void read(Server&);
+    void feed(Server&);
+    void handle(Server&, const Message&);
+    void takeResult(Server&, const Message&);
+    void answer(Server&, const Message&);
+    // Counts those who call out, so that nobody does any more once the image is over.
+    template<class Action> void whileActive(bool Workstation::*active, Action action) {
+        std::unique_lock lock(mutex);
+        if (!(this->*active)) return;
+        calling++;
+        lock.unlock();
+        guarded(renderer.getSequenceData()->progress, "render server", action);
+        lock.lock();
+        calling--;
+        changed.notify_all();
+    }
+    void deactivate(bool Workstation::*active) {
+        std::unique_lock lock(mutex);
+        this->*active = false;
+        changed.notify_all();
+        changed.wait(lock, [&] { return calling == 0; });
+    }
+    template<class... Args> void tell(const char* format, Args... args) {
+        if (client.progress) client.progress->InfoMsg(format, args...);
+    }
+
+    KeloRenderer& renderer;
+    const Client client;
+    bool useLocalhost;
+    std::vector<std::unique_ptr<Server>> servers;
+
+    std::mutex mutex; // of everything below and of the servers' buckets
+    std::condition_variable changed;
+    std::deque<Bucket> waiting;
+    int renderedHere = 0; // taken by local threads
+    int calling = 0;
+    bool imageActive = false, bucketsActive = false;
+    const Table<RegionChannelCallback*>* channels = nullptr;
+    Deliver deliver;
+};
+
+// --- connections
+
+std::unique_ptr<Server> Workstation::call(const std::string& address) {
+    std::string host = address, error;
+    int port = client.port;
+    if (size_t colon = host.find(':');
+        colon != std::string::npos && host.find(':', colon + 1) == std::string::npos) {
+        port = std::atoi(host.c_str() + colon + 1);
+        host.resize(colon);
+    }
+    platform::Socket socket = platform::Socket::connect(host, port, error);
+    if (!socket) {
+        tell("No render server at %s: %s\n", address.c_str(), error.c_str());
+        return nullptr;
+    }
+    auto server = std::make_unique<Server>(address, std::move(socket));
+    server->threads = greet(server->link);
+    if (server->threads == 0) {
+        tell("%s is no render server of this version\n", address.c_str());
+        return nullptr;
+    }
+    tell("Render server %s has %d threads\n", address.c_str(), server->threads);
+    return server;
+}
+
+// All at once: a machine that is switched off takes seconds to say nothing.
+void Workstation::connect(const std::string& hosts) {
+    std::vector<std::future<std::unique_ptr<Server>>> calls;
+    PathCollection list;
+    for (const char* entry = list.first(hosts.c_str()); entry; entry = list.next())
+        calls.push_back(std::async(std::launch::async, &Workstation::call, this, std::string(entry)));
+    for (auto& called : calls)
+        if (auto server = called.get()) servers.push_back(std::move(server));
+    for (auto& server : servers) server->reader = std::thread([this, &server = *server] { read(server); });
+}
+
+bool Workstation::sendScene() {
+    PStream* stream = servers.empty() ? nullptr : client.host->newSceneStream(1);
+    if (!stream) return false;
+    if (!stream->isOpen()) stream->open();
+    std::string part(1 << 20, 0);
+    for (unsigned count = 0; stream->read(part.data(), unsigned(part.size()), count) == 0 && count > 0;) {
+        sendToAll(MessageType::sceneBytes, part.substr(0, count));
+        if (count < part.size()) break;
+    }
+    client.host->deleteSceneStream(stream, 1);
+    sendToAll(MessageType::sceneEnd, newInfo(&KeloDistributedRenderer::getSequenceInfo, *client.host));
+    return true;
+}
+
+Workstation::~Workstation() {
+    sendToAll(MessageType::sequenceEnd);
+    for (auto& server : servers) server->link.close();
+    for (auto& server : servers) server->reader.join();
+    if (currentClient().host == client.host) client.host->doneScene();
+}
+
+void Workstation::read(Server& server) {
+    try {
+        for (Message message; server.link.receive(message);) handle(server, message);
+    } catch (const std::exception& error) {
+        tell("Render server %s: %s\n", server.name.c_str(), error.what());
+    }
+    server.link.close();
+    std::lock_guard lock(mutex);
+    server.alive = false;
+    waiting.insert(waiting.begin(), server.taken.begin(), server.taken.end()); // others render them again
+    server.taken.clear();
+    if (imageActive) tell("Render server %s is lost\n", server.name.c_str());
+    changed.notify_all();
+}
+
+void Workstation::handle(Server& server, const Message& message) {
+    switch (message.type) {
+    case MessageType::bucketResult:
+        return takeResult(server, message);
+    case MessageType::dataRequest:
+        return answer(server, message);
+    case MessageType::samples: {
+        struct {
+            int count, frame;
+        } head;
+        constexpr size_t blockHeader = 16, sampleSize = 20;
+        if (!message.read(head) || head.count < 0) break;
+        const size_t size = message.bytes.size() - sizeof head;
+        if (size < blockHeader + sampleSize * size_t(head.count)) break;
+        whileActive(&Workstation::imageActive, [&] {
+            if (DRTask* task = renderer.getState()->engineTask)
+                task->receiveResult(0, head.count, 0, head.frame, message.bytes.data() + sizeof head,
+                                    int(size));
+        });
+        return;
+    }
+    case MessageType::text:
+        if (message.bytes.size() > sizeof(int))
+            tell("%s: %.400s\n", server.name.c_str(), message.bytes.c_str() + sizeof(int));
+        return;
+    default:
+        break;
+    }
+    server.link.close(); // nothing else comes from a server
+}
+
+// --- images
+
+void Workstation::beginImage() {
+    sendToAll(MessageType::frame, newInfo(&KeloDistributedRenderer::getFrameInfo, *client.host));
+    std::lock_guard lock(mutex);
+    imageActive = true;
+}
+
+void Workstation::endImage() {
+    deactivate(&Workstation::imageActive);
+    if (isAborted(renderer.getSequenceData()->progress)) sendToAll(MessageType::abort);
+    sendToAll(MessageType::frameEnd);
+}
+
+void Workstation::beginBuckets(const Table<RegionChannelCallback*>& table, const std::vector<Bucket>& buckets,
+                               Deliver function) {
+    std::lock_guard lock(mutex);
+    channels = &table;
+    deliver = std::move(function);
+    waiting.assign(buckets.begin(), buckets.end());
+    renderedHere = 0;
+    bucketsActive = true;
+    for (auto& server : servers) server->feeder = std::thread([this, &server = *server] { feed(server); });
+}
+
+void Workstation::endBuckets() {
+    deactivate(&Workstation::bucketsActive);
+    for (auto& server : servers) server->feeder.join();
+    std::lock_guard lock(mutex);
+    for (auto& server : servers) server->taken.clear();
+}
+
+void Workstation::feed(Server& server) {
+    for (Bucket b; take(&server, b);) {
+        const int rectangle[] = {b.x0, b.y0, b.x1, b.y1, b.x1 - b.x0, b.y1 - b.y0};
+        server.link.send(MessageType::bucket, rectangle); // the reader finds out when it is lost
+    }
+}
+
+bool Workstation::isFinished() const {
+    return waiting.empty() && renderedHere == 0 &&
+           std::ranges::all_of(servers, [](const auto& server) { return server->taken.empty(); });
+}
+
+// A bucket for a server, or for a thread of this machine. Who finds none waits: lost ones come back.
+bool Workstation::take(Server* server, Bucket& bucket) {
+    ProgressCallback* progress = renderer.getSequenceData()->progress;
+    std::unique_lock lock(mutex);
+    auto mayTake = [&] {
+        if (waiting.empty()) return false;
+        return server ? server->taken.size() < 2 * size_t(server->threads) : useLocalhost || !hasServers();
+    };
+    while (!mayTake()) {
+        if (!bucketsActive || isFinished() || (server && !server->alive)) return false;
+        changed.wait_for(lock, 50ms);
+        lock.unlock();
+        const bool aborted = isAborted(progress);
+        lock.lock();
+        if (aborted) return false;
+    }
+    if (!bucketsActive || (server && !server->alive)) return false;
+    bucket = waiting.front();
+    waiting.pop_front();
+    if (server)
+        server->taken.push_back(bucket);
+    else
+        renderedHere++;
+    return true;
+}
+
+void Workstation::finish(const Bucket&, KLRegionData* region) {
+    std::lock_guard lock(mutex);
+    renderedHere--;
+    if (!region) bucketsActive = false;
+    changed.notify_all();
+}
+
+void Workstation::takeResult(Server& server, const Message& message) {
+    whileActive(&Workstation::bucketsActive, [&] {
+        KLRegionData::FlatHeader header;
+        KLRegionData region;
+        region.setChannels(*channels);
+        if (!message.read(header)) return server.link.close();
+        auto isThis = [&](const Bucket& b) {
+            return b.x0 == header.region[0] && b.y0 == header.region[1] && b.x1 == header.region[2] &&
+                   b.y1 == header.region[3];
+        };
+        {
+            std::lock_guard lock(mutex);
+            if (std::ranges::none_of(server.taken, isThis)) return server.link.close();
+        }
+        region.setRegion(header.region);
+        region.allocBuffers();
+        const int size = int(message.bytes.size());
+        if (header.channelCount != channels->count() || size != region.getBuffer(nullptr, 0) ||
+            !region.setBuffer(reinterpret_cast<const uint8_t*>(message.bytes.data()), size))
+            return server.link.close();
+        deliver(region);
+        std::lock_guard lock(mutex);
+        std::erase_if(server.taken, isThis);
+        changed.notify_all();
+    });
+}
+
+void Workstation::answer(Server& server, const Message& message) {
+    struct {
+        int dataIndex, frame;
+    } request;
+    if (!message.read(request)) return server.link.close();
+    int status = 1; // stop: the image is over
+    void* bundle = nullptr;
+    int size = 0;
+    whileActive(&Workstation::imageActive, [&] {
+        const DRRequest from{{1, 0, 0, 0}}; // all zero are threads of this machine
+        DRTask* task = renderer.getState()->engineTask;
+        status = task ? task->getRenderData(&from, request.dataIndex, 0, request.frame, &bundle, &size) : 2;
+    });
+    server.link.send(MessageType::data, status, bundle, size_t(std::max(size, 0)));
+    std::free(bundle);
+}
+
+} // namespace
+
+std::shared_ptr<RemoteWork> connectServers(KeloRenderer& renderer) {
+    const Client current = currentClient();
+    if (current.renderer != &renderer || renderer.getSequenceData()->isServer) return nullptr;
+    auto workstation = std::make_shared<Workstation>(renderer, current);
+    workstation->connect(platform::getEnvironment("KELO_DR_HOSTS").value_or(""));
+    if (!workstation->sendScene()) return nullptr;
+    return workstation;
+}
+
+ErrorCode initClient(KeloRenderer* renderer, KeloDistributedRenderer* host, int port,
+                     ProgressCallback* progress) {
+    std::lock_guard lock(clientMutex);
+    client.users++;
+    if (!renderer || !host) return ErrorCode("initClient", 1, "No renderer to share");
+    if (client.renderer) return ErrorCode("initClient", 1, "Another renderer shares its work already");
+    client.renderer = renderer, client.host = host, client.progress = progress, client.port = port;
+    return {};
+}
+
+void doneClient() {
+    std::lock_guard lock(clientMutex);
+    if (client.users > 0 && --client.users == 0) client = {};
+}
+
+} // namespace KUtils

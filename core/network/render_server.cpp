@@ -1,0 +1,314 @@
+// The render server's side: takes the scene of one workstation at a time and renders the buckets that it asks
+// for.
+
+#include "core/network/message_link.h"
+#include "core/network/remote_work.h"
+#include "core/render/guard.h"
+#include "core/renderer_state.h"
+
+#include <kelo/core.h>
+#include <sdk/files/stream.h>
+
+#include <condition_variable>
+#include <deque>
+#include <optional>
+#include <thread>
+
+namespace KUtils {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Host {
+    KeloRenderer* renderer;
+    KeloDistributedRenderer* callbacks;
+    ProgressCallback* progress;
+};
+
+// Messages between the thread that reads them and those that need them.
+template<class T> class Inbox {
+public:
+    // A reader that is far ahead waits.
+    void push(T item) {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [&] { return closed || items.size() < mostItems; });
+        items.push_back(std::move(item));
+        changed.notify_all();
+    }
+    // The first item once there is one for which keep is false; empty: it is to be kept, or nothing more
+    // comes.
+    template<class Keep> std::optional<T> pop(Keep keep) {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [&] { return closed || !items.empty(); });
+        if (items.empty() || keep(items.front())) return {};
+        std::optional<T> item(std::move(items.front()));
+        items.pop_front();
+        changed.notify_all();
+        return item;
+    }
+    std::optional<T> pop() {
+        return pop([](const T&) { return false; });
+    }
+    bool startsWith(const T& item) {
+        std::lock_guard lock(mutex);
+        return closed || (!items.empty() && items.front() == item);
+    }
+    void close() {
+        std::lock_guard lock(mutex);
+        closed = true;
+        changed.notify_all();
+    }
+
+private:
+    static constexpr size_t mostItems = 4096;
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::deque<T> items;
+    bool closed = false;
+};
+
+struct BucketOrder {
+    int x0, y0, x1, y1, width, height;
+    bool operator==(const BucketOrder&) const = default;
+};
+constexpr BucketOrder imageIsOver{-1, -1, -1, -1, -1, -1};
+
+// What a workstation may ask memory for; 0 leaves the size to the scene.
+bool isImageSize(int width, int height) {
+    constexpr int64_t mostPixels = 1 << 30;
+    return width >= 0 && height >= 0 && int64_t(width) * height <= mostPixels;
+}
+
+// One workstation, from its greeting to its end.
+class Session : public RemoteWork {
+public:
+    Session(const Host& host, platform::Socket socket) : host(host), link(std::move(socket)) {}
+    void run();
+    void close() { link.close(); }
+
+    void beginBuckets(const Table<RegionChannelCallback*>&, const std::vector<Bucket>&, Deliver) override {}
+    bool take(Bucket&) override;
+    void finish(const Bucket&, KLRegionData*) override;
+    int getRenderData(int dataIndex, int frame, void** bundle, int* size) override;
+    int sendResult(int samples, int frame, const void* block, int size) override;
+
+private:
+    void read();
+    void abort() {
+        abortWanted = true;
+        if (host.progress) host.progress->SetAbort(1);
+    }
+    bool handle(const Message&);
+    bool takeScene(const Message& info);
+    bool renderFrame(const Message& info);
+    void endScene();
+
+    const Host host;
+    MessageLink link;
+    Inbox<Message> orders, data;
+    Inbox<BucketOrder> buckets;
+    std::atomic<bool> abortWanted = false; // by the workstation
+    std::mutex asking;
+    PStream* stream = nullptr;
+    KeloSequenceData* sequence = nullptr; // while a scene is there
+};
+
+void Session::run() {
+    if (!greet(link)) return;
+    std::thread reader([this] { read(); });
+    guarded(host.progress, "render server", [&] {
+        for (std::optional<Message> order; (order = orders.pop()) && handle(*order);) {
+        }
+    });
+    link.close();
+    reader.join();
+    guarded(host.progress, "render server", [&] { endScene(); });
+}
+
+// Nothing that is read here may wait for the render: an abort has to get through.
+void Session::read() {
+    guarded(host.progress, "render server", [&] {
+        for (Message message; link.receive(message);) {
+            BucketOrder bucket;
+            if (message.type == MessageType::bucket && message.read(bucket))
+                buckets.push(bucket);
+            else if (message.type == MessageType::frameEnd)
+                buckets.push(imageIsOver);
+            else if (message.type == MessageType::data)
+                data.push(std::move(message));
+            else if (message.type == MessageType::abort)
+                abort();
+            else
+                orders.push(std::move(message));
+        }
+    });
+    abort();
+    buckets.close(), data.close(), orders.close();
+}
+
+bool Session::handle(const Message& order) {
+    switch (order.type) {
+    case MessageType::sceneBytes: {
+        if (!stream) stream = host.callbacks->newSceneStream(0);
+        if (!stream || (!stream->isOpen() && stream->open())) return false;
+        unsigned written = 0;
+        return stream->write(order.bytes.data(), unsigned(order.bytes.size()), written) == 0 &&
+               written == order.bytes.size();
+    }
+    case MessageType::sceneEnd:
+        return takeScene(order);
+    case MessageType::frame:
+        return renderFrame(order);
+    case MessageType::sequenceEnd:
+        return endScene(), true;
+    default:
+        return false;
+    }
+}
+
+bool Session::takeScene(const Message& info) {
+    if (!stream || sequence || int(info.bytes.size()) < host.callbacks->getSequenceInfo(nullptr))
+        return false;
+    stream->flush();
+    host.callbacks->setScene(stream);
+    host.callbacks->deleteSceneStream(std::exchange(stream, nullptr), 0);
+    std::string record = info.bytes;
+    abortWanted = false;
+    sequence = host.callbacks->getSequenceData(record.data());
+    if (!sequence) return false;
+    sequence->isServer = 1;
+    host.renderer->getState()->remoteWork = std::shared_ptr<RemoteWork>(this, [](RemoteWork*) {});
+    return host.renderer->beginSequence(sequence);
+}
+
+bool Session::renderFrame(const Message& info) {
+    if (!sequence || int(info.bytes.size()) < host.callbacks->getFrameInfo(nullptr)) return false;
+    std::string record = info.bytes;
+    KeloFrameData* frame = host.callbacks->getFrameData(record.data());
+    if (!frame || !isImageSize(frame->bmp_width, frame->bmp_height) ||
+        !isImageSize(frame->imgWidth, frame->imgHeight) || !isImageSize(frame->r_width, frame->r_height))
+        return false;
+    if (!host.renderer->beginFrame(frame)) return false;
+    KeloImageData* image = host.callbacks->getImageData();
+    host.renderer->renderImage(image ? *image : KeloImageData());
+    host.renderer->endFrame();
+    while (std::optional<BucketOrder> left = buckets.pop())
+        if (*left == imageIsOver) return true;
+    return false;
+}
+
+void Session::endScene() {
+    if (stream) host.callbacks->deleteSceneStream(std::exchange(stream, nullptr), 0);
+    if (!sequence) return;
+    host.renderer->endSequence();
+    std::exchange(sequence, nullptr)->isServer = 0;
+    host.callbacks->doneScene();
+}
+
+bool Session::take(Bucket& bucket) {
+    std::optional<BucketOrder> order =
+        buckets.pop([](const BucketOrder& next) { return next == imageIsOver; });
+    if (!order || isAborted(host.progress)) return false;
+    const KeloFrameData& frame = *host.renderer->getFrameData();
+    const bool inside = order->x0 >= 0 && order->y0 >= 0 && order->x0 < order->x1 && order->y0 < order->y1 &&
+                        order->x1 <= frame.bmp_width && order->y1 <= frame.bmp_height;
+    bucket = {order->x0, order->y0, order->x1, order->y1};
+    if (!inside) link.close();
+    return inside;
+}
+
+// A bucket that fails here is one for others, who get it when the connection ends.
+void Session::finish(const Bucket&, KLRegionData* region) {
+    if (!region && !abortWanted) link.close();
+    if (!region) return;
+    std::string pixels(size_t(region->getBuffer(nullptr, 0)), 0);
+    if (region->getBuffer(reinterpret_cast<uint8_t*>(pixels.data()), int(pixels.size())))
+        link.send(MessageType::bucketResult, pixels.data(), pixels.size());
+}
+
+// One request at a time: the answers come in the order of the questions.
+int Session::getRenderData(int dataIndex, int frame, void** bundle, int* size) {
+    std::lock_guard lock(asking);
+    const int request[] = {dataIndex, frame};
+    if (buckets.startsWith(imageIsOver) || !link.send(MessageType::dataRequest, request)) return 1;
+    std::optional<Message> answer = data.pop();
+    int status = 1;
+    if (!answer || !answer->read(status)) return 1;
+    const size_t length = answer->bytes.size() - sizeof status;
+    if (status != 0 || length == 0) return status == 0 ? 2 : status;
+    *bundle = std::malloc(length);
+    if (!*bundle) return 1;
+    std::memcpy(*bundle, answer->bytes.data() + sizeof status, length);
+    *size = int(length);
+    return 0;
+}
+
+int Session::sendResult(int samples, int frame, const void* block, int size) {
+    const int head[] = {samples, frame};
+    return link.send(MessageType::samples, head, block, size_t(std::max(size, 0))) ? 0 : 1;
+}
+
+class Server {
+public:
+    Server(const Host& host, platform::Listener&& opened)
+        : host(host), listener(std::move(opened)), thread([this] { run(); }) {}
+    ~Server() {
+        {
+            std::lock_guard lock(mutex);
+            stopped = true;
+            if (session) session->close();
+        }
+        listener.close();
+        thread.join();
+    }
+
+private:
+    void run() {
+        while (platform::Socket socket = listener.accept()) {
+            Session next(host, std::move(socket));
+            {
+                std::lock_guard lock(mutex);
+                if (stopped) return;
+                session = &next;
+            }
+            next.run();
+            std::lock_guard lock(mutex);
+            session = nullptr;
+        }
+    }
+
+    const Host host;
+    platform::Listener listener;
+    std::mutex mutex;
+    Session* session = nullptr;
+    bool stopped = false;
+    std::thread thread;
+};
+
+std::mutex serverMutex;
+std::unique_ptr<Server> server;
+int serverUsers = 0; // a failed start is ended too
+
+} // namespace
+
+ErrorCode initServer(KeloRenderer* renderer, KeloDistributedRenderer* host, int port,
+                     ProgressCallback* progress) {
+    std::lock_guard lock(serverMutex);
+    serverUsers++;
+    if (!renderer || !host) return ErrorCode("initServer", 1, "No renderer to serve with");
+    if (server) return ErrorCode("initServer", 1, "This process is a render server already");
+    platform::Listener listener;
+    std::string error;
+    if (!listener.open(port, error)) return ErrorCode("initServer", 2, "Port %d: %s", port, error.c_str());
+    server = std::make_unique<Server>(Host{renderer, host, progress}, std::move(listener));
+    return {};
+}
+
+void doneServer() {
+    std::unique_ptr<Server> ending;
+    std::lock_guard lock(serverMutex);
+    if (serverUsers > 0 && --serverUsers == 0) ending = std::move(server);
+}
+
+} // namespace KUtils

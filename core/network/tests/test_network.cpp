@@ -1,0 +1,280 @@
+#include "core/render/tests/test_render.h"
+#include "core/renderer_state.h"
+#include "platform/environment.h"
+#include "platform/socket.h"
+#include "sdk/files/memory_stream.h"
+
+#include <kelo/core.h>
+#include <kelo/engine.h>
+
+#include <random>
+#include <thread>
+
+using namespace KUtils;
+using testing::HasSubstr;
+
+namespace {
+
+void makePicture(TestRender& render) {
+    render.width = 200, render.height = 130;
+    render.renderer.light = [](KeloContext& ctx) {
+        return Color(ctx.getDMCValue(), std::abs(ctx.rayDir.x), float(ctx.rayOrigin.y));
+    };
+}
+
+int freePort() {
+    platform::Listener listener;
+    std::string error;
+    EXPECT_TRUE(listener.open(0, error)) << error;
+    return listener.getPort();
+}
+
+// Both ends of a host: the scene is a text.
+struct TestHost : KeloDistributedRenderer {
+    explicit TestHost(TestRender& render) : render(render) {}
+    PStream* newSceneStream(int client) override {
+        calls += "new ";
+        stream.reset(new PMemStream(1000));
+        if (client) {
+            unsigned written;
+            stream->open();
+            stream->write(scene.data(), unsigned(scene.size()), written);
+            stream->seek(0);
+        }
+        return stream.get();
+    }
+    void deleteSceneStream(PStream*, int) override { calls += "delete ", stream.reset(); }
+    void setScene(PStream* received) override {
+        calls += "set ";
+        scene.resize(size_t(received->getSize()));
+        unsigned count;
+        received->seek(0);
+        received->read(scene.data(), unsigned(scene.size()), count);
+    }
+    void doneScene() override { calls += "done ", scenes++; }
+    KeloSequenceData* getSequenceData(void* info) override {
+        sequenceInfo = *static_cast<int*>(info);
+        render.progress.SetAbort(0);
+        return &render.sequence;
+    }
+    KeloFrameData* getFrameData(void* info) override {
+        render.frame = std::make_unique<KeloFrameData>();
+        render.frame->currentFrame = *static_cast<int*>(info);
+        std::memcpy(&render.frame->rgn_left, static_cast<int*>(info) + 1, regionSize);
+        return render.frame.get();
+    }
+    KeloImageData* getImageData() override { return &image; }
+    int getSequenceInfo(void* record) override {
+        if (record) *static_cast<int*>(record) = 42;
+        return 4;
+    }
+    int getFrameInfo(void* record) override {
+        if (record) {
+            *static_cast<int*>(record) = render.frame->currentFrame;
+            std::memcpy(static_cast<int*>(record) + 1, &render.frame->rgn_left, regionSize);
+        }
+        return int(sizeof(int) + regionSize);
+    }
+
+    static constexpr size_t regionSize = 12 * sizeof(int); // rgn_left to r_height
+    TestRender& render;
+    std::unique_ptr<PMemStream> stream;
+    std::string scene, calls;
+    int sequenceInfo = 0;
+    std::atomic<int> scenes = 0;
+    KeloImageData image;
+};
+
+struct Network : testing::Test {
+    Network() {
+        makePicture(server), makePicture(workstation);
+        clientHost.scene = std::string(2500000, 'x') + "end";
+        platform::setEnvironment("KELO_DR_HOSTS", ("localhost:" + std::to_string(port)).c_str());
+        EXPECT_FALSE(initClient(&workstation.renderer, &clientHost, 1, &workstation.progress).error());
+    }
+    ~Network() override {
+        doneClient();
+        doneServer();
+        platform::setEnvironment("KELO_DR_HOSTS", nullptr);
+    }
+    void startServer() {
+        EXPECT_FALSE(initServer(&server.renderer, &serverHost, port, &server.progress).error());
+    }
+    void useLocalhost(int use) {
+        queryInterface<SequenceDataDRUseLocalhost>(&workstation.sequence)->useLocalhost = use;
+    }
+    static std::vector<Color> picture() {
+        TestRender alone;
+        makePicture(alone);
+        return alone.renderColors();
+    }
+
+    const int port = freePort();
+    TestRender server, workstation;
+    TestHost serverHost{server}, clientHost{workstation};
+};
+
+// The protocol spoken by hand.
+struct Peer {
+    explicit Peer(platform::Socket connected) : socket(std::move(connected)) {}
+    bool send(uint32_t type, const std::string& bytes = {}) {
+        const uint32_t header[] = {0x52444C4B, type, uint32_t(bytes.size())};
+        return socket.send(header, sizeof header) && socket.send(bytes.data(), bytes.size());
+    }
+    uint32_t receive(std::string& bytes) { // the type; 0 at the end
+        uint32_t header[3];
+        if (!socket.receive(header, sizeof header)) return 0;
+        bytes.resize(header[2]);
+        return socket.receive(bytes.data(), bytes.size()) ? header[1] : 0;
+    }
+    bool greet() {
+        std::string answer;
+        return send(1, std::string("\1\0\0\0\1\0\0\0", 8)) && receive(answer) == 1;
+    }
+    platform::Socket socket;
+};
+
+} // namespace
+
+TEST_F(Network, MachinesShareAnImage) {
+    struct Local : SequenceDataDRUseLocalhost {
+        PluginBase* getPlugin() override { return nullptr; }
+    } useLocal;
+    workstation.sequence.addInterface(&useLocal, false);
+    startServer();
+    const std::vector<Color> expected = picture();
+    std::atomic<int> here = 0, there = 0;
+    auto count = [](TestRender& render, std::atomic<int>& rays) {
+        render.renderer.light = [light = render.renderer.light, &rays](KeloContext& ctx) {
+            return rays++, light(ctx);
+        };
+    };
+    count(workstation, here), count(server, there);
+    EXPECT_TRUE(workstation.renderColors() == expected);
+    EXPECT_GT(there, 0) << workstation.progress.text << server.progress.text;
+
+    here = 0;
+    useLocal.useLocalhost = 0;
+    workstation.sequence.threadManager = nullptr;
+    EXPECT_TRUE(workstation.renderColors() == expected);
+    EXPECT_EQ(here, 0);
+    doneServer();
+    EXPECT_EQ(serverHost.scenes, 2);
+    EXPECT_TRUE(serverHost.scene == clientHost.scene);
+    EXPECT_THAT(serverHost.calls, testing::StartsWith("new set delete done "));
+    EXPECT_EQ(clientHost.calls, "new delete done new delete done ");
+    EXPECT_EQ(serverHost.sequenceInfo, 42);
+    EXPECT_EQ(server.sequence.isServer, 0);
+
+    EXPECT_TRUE(workstation.renderColors() == expected) << "alone, when no server answers";
+}
+
+TEST_F(Network, BucketsOfBrokenServersAreRenderedAgain) {
+    const std::vector<Color> expected = picture();
+    platform::Listener listener;
+    std::string error;
+    ASSERT_TRUE(listener.open(port, error));
+    const std::string answers[] = {"", "nonsense", std::string(56, 0), std::string(100000, 1)};
+    for (const std::string& answer : answers) {
+        std::thread broken([&] {
+            Peer peer(listener.accept());
+            peer.greet();
+            std::string bytes;
+            while (uint32_t type = peer.receive(bytes))
+                if (type == 5) break; // a bucket
+            if (!answer.empty()) peer.send(6, answer);
+            while (!answer.empty() && peer.receive(bytes)) {
+            }
+        });
+        EXPECT_TRUE(workstation.renderColors() == expected);
+        broken.join();
+        EXPECT_THAT(workstation.progress.text, HasSubstr("is lost"));
+    }
+}
+
+TEST_F(Network, AServerOutlivesWhateverItIsSent) {
+    startServer();
+    std::minstd_rand random(3);
+    for (int i = 0; i < 60; i++) {
+        std::string error;
+        Peer peer(platform::Socket::connect("localhost", port, error));
+        ASSERT_TRUE(peer.socket) << error;
+        if (i % 8 && !peer.greet()) continue;
+        peer.send(2, "scene");
+        if (i % 2) peer.send(3, std::string("\x2a\0\0\0", 4));
+        if (i % 4 == 3)
+            peer.send(4, std::string(52, i % 8 == 3 ? 0 : 0x7f)); // the second asks for too large an image
+        for (int k = 0; k < 5; k++) {
+            std::string bytes(random() % 52, 0);
+            for (char& c : bytes) c = char(random() % 3 ? 0 : random());
+            peer.send(random() % 16, bytes);
+        }
+    }
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    doneServer();
+    EXPECT_GT(serverHost.scenes, 1);
+    EXPECT_EQ(initServer(nullptr, nullptr, 0, nullptr).error(), true);
+}
+
+namespace {
+
+// Stands for a progressive engine: its threads ask for work and give back what they were given.
+struct EngineManager : DefaultGlobalLightManager {
+    void imageBegin(KeloRenderer* renderer) override {
+        void* handle = renderer->registerDRTask(task);
+        if (task) {
+            while (!finished) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return;
+        }
+        DRRequest request{};
+        void* bundle = nullptr;
+        int size = 0, status;
+        while ((status = renderer->getRenderData(&request, handle, 7, 0, 0, &bundle, &size, 0)) != 1) {
+            if (status != 0) continue;
+            uint64_t out;
+            renderer->sendResult(&out, handle, 2, 0, 5, bundle, size);
+            std::free(bundle);
+        }
+    }
+    DRTask* task = nullptr;
+    std::atomic<bool> finished = false;
+};
+
+struct EngineTask : DRTask {
+    void stop() override {}
+    void start() override {}
+    int getRenderData(const DRRequest* request, int dataIndex, int, int, void** bundle, int* size) override {
+        if (asked++ % 2) return 2;
+        EXPECT_NE(request->words[0], 0u);
+        EXPECT_EQ(dataIndex, 7);
+        *size = 16 + 2 * 20;
+        *bundle = std::malloc(size_t(*size));
+        std::memset(*bundle, 'w', size_t(*size));
+        return 0;
+    }
+    int receiveResult(int, int samples, int, int frame, const void* block, int size) override {
+        good = good && samples == 2 && frame == 5 &&
+               std::string(static_cast<const char*>(block), size_t(size)) == std::string(56, 'w');
+        if (++received == 20) manager->finished = true;
+        return 0;
+    }
+    EngineManager* manager = nullptr;
+    std::atomic<int> asked = 0, received = 0;
+    std::atomic<bool> good = true;
+};
+
+} // namespace
+
+TEST_F(Network, EnginesOfServersWorkForTheWorkstation) {
+    EngineManager here, there;
+    EngineTask task;
+    here.task = &task, task.manager = &here;
+    workstation.sequence.globalLightManager = &here, server.sequence.globalLightManager = &there;
+    workstation.setup = server.setup = [](KeloSequenceData& s) { s.options.gi_dontRenderImage = 2; };
+    startServer();
+    EXPECT_TRUE(workstation.render());
+    doneServer();
+    EXPECT_GE(task.received, 20);
+    EXPECT_TRUE(task.good);
+    EXPECT_EQ(serverHost.scenes, 1);
+}

@@ -1,0 +1,385 @@
+#include "core/render/image_sampler.h"
+
+#include "core/render/camera_rays.h"
+#include "core/render/guard.h"
+#include "core/render/sample_sequence.h"
+#include "sdk/sampling/shutter.h"
+
+#include <kelo/context.h>
+
+#include <vector>
+
+namespace KUtils {
+
+namespace {
+
+enum SamplerType { fixedRate, adaptive, subdivision };
+
+// When the shutter is open: a positive bias takes more light at the end, and a real shutter needs its time.
+float shutterTime(float u, float bias, float efficiency) {
+    if (bias != 0) u = std::pow(u, bias > 0 ? 1 / (1 + bias) : 1 - bias);
+    return std::min(sqrtEaseCurve(u, efficiency), 0x1.fffffep-1f);
+}
+
+int countSamples(int subdivs) {
+    subdivs = std::clamp(subdivs, 1, 1024);
+    return subdivs * subdivs;
+}
+
+Color finite(const Color& c) {
+    return std::isfinite(c.r) && std::isfinite(c.g) && std::isfinite(c.b) ? c : Color();
+}
+
+} // namespace
+
+ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<RegionChannelCallback*>& channels)
+    : renderer(renderer),
+      sequence(*renderer.getSequenceData()),
+      frame(*renderer.getFrameData()),
+      settings(sequence.imageSampler),
+      filter(sequence.pixelFilter),
+      filtersNeighbours(filter && settings.filtering_mode != 2),
+      threadData(renderer.getThreadData(thread)),
+      context(threadData->newContext()) {
+    auto* efficiency = queryInterface<SequenceDataShutterEfficiency>(renderer.getSequenceData());
+    if (efficiency) shutterEfficiency = efficiency->value;
+    region.settings.checkRenderIDs = settings.subdivision_edges;
+    region.settings.checkNormals = settings.subdivision_normals;
+    region.settings.normalThreshold = settings.subdivision_normals_threshold;
+    region.settings.threshold = settings.subdivision_threshold;
+    region.settings.selectByDepth = sequence.renderChannels.unfiltered_fragment_method == 1;
+    region.setChannels(channels);
+}
+
+ImageSampler::~ImageSampler() { context->release(); }
+
+bool ImageSampler::render(const Bucket& area) {
+    for (Sample& sample : samples) sample.fragments.releaseAll();
+    for (Pixel& pixel : pixels) pixel.fragments.releaseAll(), pixel.weight = 0, pixel.samples = 0;
+    bucket = area;
+    const int corners[] = {area.x0, area.y0, area.x1, area.y1};
+    region.setRegion(corners);
+    region.allocBuffers();
+    region.clearBuffers();
+    while (pixels.size() < size_t(region.getWidth()) * size_t(region.getHeight()))
+        pixels.emplace_back(&region);
+
+    // Samples around the bucket count for its outermost pixels.
+    int margin = filtersNeighbours ? std::clamp(int(std::ceil(filter->getRadius() - 0.5f)), 0, 64) : 0;
+    const Bucket wide{area.x0 - margin, area.y0 - margin, area.x1 + margin, area.y1 + margin};
+    bool finished = settings.type == subdivision ? renderSubdivided(wide)
+                    : settings.type == adaptive  ? renderAdaptive(wide)
+                                                 : renderFixed(wide);
+    if (!finished) return false;
+    for (int y = area.y0; y < area.y1; y++)
+        for (int x = area.x0; x < area.x1; x++) finish(*findPixel(x, y), x, y);
+    region.labelBucket();
+    return true;
+}
+
+// --- samples
+
+ImageSampler::Sample& ImageSampler::newSample() {
+    if (sampleCount == samples.size()) samples.emplace_back(&region);
+    return samples[sampleCount++];
+}
+
+uint32_t ImageSampler::getSeed(int x, int y) const {
+    return samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
+}
+
+void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t index) {
+    auto draw = [&](samples::Dimension dimension) { return samples::value(index, seed, dimension); };
+    s.x = x, s.y = y;
+    Fragment* fragment = s.fragments.findOrAdd(FragmentList::total);
+    fragment->reset(1);
+    context->init(threadData);
+    context->fragmentList = &s.fragments;
+    context->result.fragment = fragment;
+    context->sampleSeed = seed, context->sampleIndex = index,
+    context->sampleDimension = samples::firstShading;
+
+    CameraSample ray{x, y};
+    if (sequence.cameraDof.on) ray.lensU = draw(samples::lensU), ray.lensV = draw(samples::lensV);
+    if (sequence.motionBlur.on)
+        ray.time = shutterTime(draw(samples::shutterTime), sequence.motionBlur.bias, shutterEfficiency);
+    if (setCameraRay(*context, renderer, ray)) {
+        context->traceCurrentRay();
+        const ShadeResult& result = context->result;
+        const Color color = finite(result.color), alpha = finite(result.alpha);
+        Color background; // shading puts it there itself: it is mapped apart
+        fragment->getValue(channelBackgroundColor, &background);
+        background = finite(background);
+        fragment->setValue(channelColor, &color);
+        fragment->setValue(channelBackgroundColor, &background);
+        fragment->setValue(channelAlpha, &alpha);
+        fragment->setValue(channelTransparency, &result.transparency);
+        fragment->setValue(channelAlphaTransparency, &result.alphaTransparency);
+        if (context->hitKind & 3) {
+            const int id = context->objectKey ? context->objectKey : -1;
+            const Vector normal =
+                normalize0(frame.worldToCam.m * (context->backSide ? -context->normal : context->normal));
+            const float depth = float((frame.worldToCam * context->hitPoint).z);
+            fragment->setValue(channelRenderID, &id);
+            fragment->setValue(channelNormal, &normal);
+            fragment->setValue(channelDepth, &depth);
+        }
+        const float whole = 1;
+        fragment->setValue(channelCoverage, &whole);
+    }
+
+    float value[4];
+    fragment->getSampleValue(value);
+    s.color = {value[0], value[1], value[2]};
+    s.alpha = value[3];
+    if (const Color light = s.color; sequence.colorMapper)
+        s.color = *sequence.colorMapper->map(&s.color, light, x, y);
+    if (sequence.colorMapping.subpixel_mapping) s.fragments.mapColorAll(sequence.colorMapper, 0, x, y);
+}
+
+ImageSampler::Sample& ImageSampler::takeInPixel(int x, int y, int index, bool centred) {
+    Sample& sample = newSample();
+    const uint32_t seed = getSeed(x, y);
+    uint32_t i = uint32_t(index);
+    double dx = centred ? 0.5 : samples::value(i, seed, samples::pixelX);
+    double dy = centred ? 0.5 : samples::value(i, seed, samples::pixelY);
+    take(sample, x + dx, y + dy, seed, i);
+    if (Pixel* pixel = findPixel(x, y)) pixel->samples++;
+    return sample;
+}
+
+// Bright surfaces may differ by more before it shows.
+bool ImageSampler::differ(const Sample& a, const Sample& b, float threshold) const {
+    for (int i = 0; i < 3; i++)
+        if (std::abs(a.color[i] - b.color[i]) > threshold * std::max(1.0f, (a.color[i] + b.color[i]) / 2))
+            return true;
+    return std::abs(a.alpha - b.alpha) > threshold;
+}
+
+// --- pixels
+
+ImageSampler::Pixel* ImageSampler::findPixel(int x, int y) {
+    bool inside = x >= bucket.x0 && x < bucket.x1 && y >= bucket.y0 && y < bucket.y1;
+    return inside ? &pixels[size_t(y - bucket.y0) * size_t(bucket.x1 - bucket.x0) + size_t(x - bucket.x0)]
+                  : nullptr;
+}
+
+void ImageSampler::addToPixel(Pixel& pixel, const Sample& sample, float weight) {
+    Fragment* fragment = sample.fragments.getFirst();
+    int id = -1;
+    fragment->getValue(channelRenderID, &id);
+    pixel.fragments.findOrAdd(FragmentList::total)->add(fragment, Color(weight), 0);
+    pixel.fragments.findOrAdd(id)->add(fragment, Color(weight), 0);
+    pixel.weight += weight;
+}
+
+// What lies at (x, y) counts for all pixels whose filter reaches there.
+void ImageSampler::add(const Sample& sample, double x, double y, float weight) {
+    const int ownX = int(std::floor(x)), ownY = int(std::floor(y));
+    if (!filtersNeighbours) {
+        if (Pixel* pixel = findPixel(ownX, ownY)) {
+            if (filter) weight *= float(filter->getWeight(x - ownX - 0.5, y - ownY - 0.5));
+            if (weight != 0) addToPixel(*pixel, sample, weight);
+        }
+        return;
+    }
+    const double radius = std::min(filter->getRadius(), 64.0f);
+    const int x0 = std::max(int(std::ceil(x - 0.5 - radius)), bucket.x0);
+    const int x1 = std::min(int(std::floor(x - 0.5 + radius)), bucket.x1 - 1);
+    const int y0 = std::max(int(std::ceil(y - 0.5 - radius)), bucket.y0);
+    const int y1 = std::min(int(std::floor(y - 0.5 + radius)), bucket.y1 - 1);
+    for (int py = y0; py <= y1; py++)
+        for (int px = x0; px <= x1; px++) {
+            float share = weight * float(filter->getWeight(x - px - 0.5, y - py - 0.5));
+            if (share != 0) addToPixel(*findPixel(px, py), sample, share);
+        }
+}
+
+void ImageSampler::finish(Pixel& pixel, int x, int y) {
+    FragmentList& fragments = pixel.fragments;
+    if (std::abs(pixel.weight) > 1e-6f) fragments.scaleAll(1 / pixel.weight);
+    if (!sequence.colorMapping.subpixel_mapping) // else each sample was
+        fragments.mapColorAll(sequence.colorMapper, 0, x + 0.5, y + 0.5);
+
+    const float rate = float(pixel.samples) / float(mostSamples);
+    if (settings.subdivision_show_samples && pixel.samples > 1) fragments.setColorAll(Color(rate));
+    for (Fragment* f = fragments.getFirst(); f; f = f->next) {
+        float coverage = 0;
+        f->getValue(channelCoverage, &coverage);
+        const Color shown(rate * coverage);
+        f->setValue(channelSampleRate, &shown);
+    }
+    region.storePixel(x, y, &fragments);
+}
+
+// --- the three samplers
+
+bool ImageSampler::renderFixed(const Bucket& area) {
+    const int count = mostSamples = countSamples(settings.fixed_subdivs);
+    for (int y = area.y0; y < area.y1; y++) {
+        if (isAborted(sequence.progress)) return false;
+        for (int x = area.x0; x < area.x1; x++)
+            for (int i = 0; i < count; i++) {
+                releaseSamples();
+                const Sample& sample = takeInPixel(x, y, i, count == 1);
+                add(sample, sample.x, sample.y, 1 / float(count));
+            }
+    }
+    return true;
+}
+
+// How far the mean of a pixel's samples may still be off.
+struct ImageSampler::Noise {
+    void add(const Sample& s) {
+        const float values[] = {s.color.r, s.color.g, s.color.b, s.alpha};
+        count++;
+        for (int i = 0; i < 4; i++) sum[i] += values[i], squares[i] += double(values[i]) * values[i];
+    }
+    bool isAbove(double threshold) const {
+        for (int i = 0; i < 4; i++) {
+            double mean = sum[i] / count, variance = std::max(squares[i] / count - mean * mean, 0.0);
+            double allowed = threshold * std::max(mean, 1.0);
+            if (variance > allowed * allowed * count) return true;
+        }
+        return false;
+    }
+    int count = 0;
+    double sum[4] = {}, squares[4] = {};
+};
+
+// Each pixel gets the least number of samples, and twice as many again and again where they disagree with
+// each other or the first one with those of the pixels around.
+bool ImageSampler::renderAdaptive(const Bucket& area) {
+    const int least = countSamples(settings.dmc_minSubdivs);
+    const int most = std::max(countSamples(settings.dmc_maxSubdivs), least);
+    const float threshold = settings.dmc_threshold;
+    mostSamples = most;
+
+    releaseSamples();
+    const int width = area.x1 - area.x0 + 2;
+    for (int y = area.y0 - 1; y <= area.y1; y++) {
+        if (isAborted(sequence.progress)) return false;
+        for (int x = area.x0 - 1; x <= area.x1; x++) takeInPixel(x, y, 0, most == 1);
+    }
+    const size_t firstSamples = sampleCount;
+    auto first = [&](int x, int y) -> const Sample& {
+        return samples[size_t(y - area.y0 + 1) * size_t(width) + size_t(x - area.x0 + 1)];
+    };
+
+    for (int y = area.y0; y < area.y1; y++) {
+        if (isAborted(sequence.progress)) return false;
+        for (int x = area.x0; x < area.x1; x++) {
+            sampleCount = firstSamples;
+            Noise noise;
+            noise.add(first(x, y));
+            auto takeUpTo = [&](int count) {
+                while (noise.count < count) noise.add(takeInPixel(x, y, noise.count, false));
+            };
+            takeUpTo(least);
+            bool more = noise.isAbove(threshold);
+            for (int i = 0; i < 9 && !more; i++)
+                more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
+            while (more && noise.count < most) {
+                const int next = std::max(2 * noise.count, 4); // four see an edge through any quarter
+                takeUpTo(std::min(next, most));
+                more = noise.isAbove(threshold);
+            }
+            const float share = 1 / float(noise.count);
+            add(first(x, y), first(x, y).x, first(x, y).y, share);
+            for (size_t i = firstSamples; i < sampleCount; i++)
+                add(samples[i], samples[i].x, samples[i].y, share);
+        }
+    }
+    return true;
+}
+
+// Samples in the middle of the finest cells that the subdivision may reach, and corners of all larger ones.
+struct ImageSampler::Grid {
+    double spacing; // of the samples, in pixels
+    int x0, y0, width;
+    std::vector<Sample*> samples;
+
+    double getPosition(int i) const { return (i + 0.5) * spacing; }
+};
+
+ImageSampler::Sample& ImageSampler::corner(Grid& grid, int x, int y) {
+    Sample*& sample = grid.samples[size_t(y - grid.y0) * size_t(grid.width) + size_t(x - grid.x0)];
+    if (sample) return *sample;
+    sample = &newSample();
+    sample->area = 0;
+    const uint32_t seed = getSeed(x, y);
+    double dx = 0, dy = 0;
+    if (settings.subdivision_jitter) {
+        dx = (samples::value(0, seed, samples::pixelX) - 0.5) * grid.spacing;
+        dy = (samples::value(0, seed, samples::pixelY) - 0.5) * grid.spacing;
+    }
+    const double px = grid.getPosition(x), py = grid.getPosition(y);
+    take(*sample, px + dx, py + dy, seed, 0);
+    if (Pixel* pixel = findPixel(int(std::floor(px)), int(std::floor(py)))) pixel->samples++;
+    return *sample;
+}
+
+// A cell whose corners agree is even: all of it lies between them.
+void ImageSampler::divide(Grid& grid, int x, int y, int size) {
+    Sample* corners[] = {&corner(grid, x, y), &corner(grid, x + size, y), &corner(grid, x, y + size),
+                         &corner(grid, x + size, y + size)};
+    if (size > 1) {
+        bool even = true;
+        constexpr int around[] = {0, 1, 3, 2, 0};
+        for (int i = 0; i < 4 && even; i++) {
+            Sample &a = *corners[around[i]], &b = *corners[around[i + 1]];
+            even = !differ(a, b, settings.subdivision_threshold) &&
+                   !region.fragmentsDiffer(&a.fragments, &b.fragments, 1);
+        }
+        if (!even) {
+            for (int i = 0; i < 4; i++)
+                divide(grid, x + i % 2 * (size / 2), y + i / 2 * (size / 2), size / 2);
+            return;
+        }
+    }
+    const double side = size * grid.spacing;
+    if (size == 1 && side <= 1) {
+        for (Sample* sample : corners) sample->area += float(side * side / 4);
+        return;
+    }
+    const int parts = std::max(1, int(side)); // none larger than a pixel
+    const float area = float(side * side / (parts * parts));
+    for (int row = 0; row < parts; row++)
+        for (int column = 0; column < parts; column++) {
+            const double u = (column + 0.5) / parts, v = (row + 0.5) / parts;
+            const double shares[] = {(1 - u) * (1 - v), u * (1 - v), (1 - u) * v, u * v};
+            for (int i = 0; i < 4; i++)
+                add(*corners[i], grid.getPosition(x) + u * side, grid.getPosition(y) + v * side,
+                    float(shares[i]) * area);
+        }
+}
+
+bool ImageSampler::renderSubdivided(const Bucket& area) {
+    const int minRate = std::clamp(settings.subdivision_minRate, -6, 4);
+    const int maxRate = std::clamp(settings.subdivision_maxRate, minRate, 4);
+    const int size = 1 << (maxRate - minRate); // of the largest cells
+    const double spacing = std::ldexp(1.0, -maxRate);
+    mostSamples = maxRate > 0 ? 1 << 2 * maxRate : 1;
+
+    // All cells that have a corner in the area.
+    auto findCell = [&](double sample) { return int(std::floor(sample / size)); };
+    const int left = findCell(std::floor(area.x0 / spacing) - 1),
+              right = findCell(std::ceil(area.x1 / spacing) - 1) + 1;
+    const int top = findCell(std::floor(area.y0 / spacing) - 1),
+              bottom = findCell(std::ceil(area.y1 / spacing) - 1) + 1;
+    releaseSamples();
+    Grid grid{spacing, left * size, top * size, (right - left) * size + 1, {}};
+    grid.samples.resize(size_t(grid.width) * size_t((bottom - top) * size + 1));
+    for (int y = top; y < bottom; y++) {
+        if (isAborted(sequence.progress)) return false;
+        for (int x = left; x < right; x++) divide(grid, x * size, y * size, size);
+    }
+    for (size_t i = 0; i < grid.samples.size(); i++) {
+        const Sample* sample = grid.samples[i];
+        const int x = grid.x0 + int(i % size_t(grid.width)), y = grid.y0 + int(i / size_t(grid.width));
+        if (sample && sample->area > 0) add(*sample, grid.getPosition(x), grid.getPosition(y), sample->area);
+    }
+    return true;
+}
+
+} // namespace KUtils

@@ -1,0 +1,165 @@
+#include "core/render/plugin_hooks.h"
+
+#include "core/render/guard.h"
+#include "core/render/plugin_order.h"
+#include "core/renderer_state.h"
+#include "core/scene/plugin_list.h"
+
+#include <kelo/setup.h>
+
+#include <algorithm>
+
+namespace KUtils {
+
+namespace {
+
+enum TypeID : PluginID {
+    settingsUnitsInfo = 2007041202,
+    settingsCurrentFrame = 2012021701,
+    settingsCamera = 2005092101,
+    settingsCameraDof = 2005092117,
+    settingsEXR = 2007111502,
+    cameraDefault = 2012052901,
+    rtEngine = 2007032001,
+};
+
+bool isView(Plugin& plugin) {
+    return plugin.getPluginID() != settingsEXR && queryInterface<RenderViewExtension>(&plugin);
+}
+
+bool isSettings(Plugin& plugin) {
+    return queryInterface<RenderSettingsInterface>(&plugin) || queryInterface<RenderViewExtension>(&plugin);
+}
+
+} // namespace
+
+void PluginHooks::findNewPlugins() {
+    std::vector<Plugin*> found;
+    for (Plugin* plugin : allPlugins(manager)) {
+        State& state = states[plugin->instanceID];
+        if (state.plugin == plugin) continue;
+        state = {plugin, 0};
+        found.push_back(plugin);
+    }
+    if (found.empty()) return;
+
+    auto begin = [](Plugin* plugin) {
+        return plugin->getPluginID() == settingsUnitsInfo ? 0 : isSettings(*plugin) ? 1 : 2;
+    };
+    std::ranges::stable_sort(found, {}, begin);
+    for (Plugin* plugin : orderByReference(found)) {
+        std::erase(order, plugin->instanceID); // an id that was used before
+        order.push_back(plugin->instanceID);
+    }
+}
+
+// Later ones override what earlier ones wrote. Of several views the chosen one, or the first, counts.
+int PluginHooks::getRank(Plugin& plugin, Phase phase) {
+    const PluginID type = plugin.getPluginID();
+    const bool view = isView(plugin);
+    if (phase == setupSequence) return type == rtEngine ? 4 : type == cameraDefault ? 3 : view ? 1 : 2;
+    if (phase != setupFrame) return 0;
+    if (view) return 1;
+    switch (type) {
+    case settingsCurrentFrame:
+        return 0;
+    case settingsCameraDof:
+        return 2;
+    case settingsCamera:
+        return 3;
+    case settingsEXR:
+        return 5;
+    default:
+        return 4;
+    }
+}
+
+std::vector<InstanceID> PluginHooks::getPending(Phase phase) {
+    findNewPlugins();
+    std::vector<InstanceID> pending;
+    for (InstanceID id : order)
+        if (!(states[id].done & 1 << phase) && manager.getPlugin(id)) pending.push_back(id);
+    if (phase != setupSequence && phase != setupFrame) return pending;
+
+    auto rank = [&](InstanceID id) { return getRank(*manager.getPlugin(id), phase); };
+    std::ranges::stable_sort(pending, {}, rank);
+    const Plugin* chosen = renderer.getState()->cameraPlugin;
+    auto views = std::ranges::equal_range(pending, 1, {}, rank);
+    auto view = chosen ? std::ranges::find(views, chosen->instanceID) : std::ranges::min_element(views);
+    if (view != views.end()) std::rotate(view, view + 1, views.end());
+    return pending;
+}
+
+bool PluginHooks::run(Phase phase) {
+    bool good = true;
+    reached |= 1 << phase;
+    for (auto pending = getPending(phase); !pending.empty(); pending = getPending(phase))
+        for (InstanceID id : pending)
+            for (int p = 0; p <= phase; p++) {
+                Plugin* plugin = manager.getPlugin(id);
+                State& state = states[id];
+                if (!plugin || plugin != state.plugin || !(reached & 1 << p) || state.done & 1 << p) continue;
+                state.done |= 1 << p;
+                good &= call(*plugin, Phase(p));
+            }
+    return good;
+}
+
+// The plug-in's hooks, those beside them, and those of plug-ins that it lists.
+template<class Action> bool PluginHooks::forHooks(Plugin& plugin, const Action& action) {
+    return guarded(
+        renderer.getSequenceData()->progress, plugin.getName() ? plugin.getName() : "plug-in", [&] {
+            if (auto* list = queryInterface<PluginListInterface>(&plugin))
+                for (int i = 0; i < list->getNumPlugins(); i++)
+                    if (auto* listed = queryInterface<KeloPluginInterface>(list->getListedPlugin(i)))
+                        action(*listed);
+            if (auto* secondary = queryInterface<SecondaryPluginInterface>(&plugin)) action(*secondary);
+            if (auto* hooks = queryInterface<KeloPluginInterface>(&plugin)) action(*hooks);
+        });
+}
+
+bool PluginHooks::call(Plugin& plugin, Phase phase) {
+    KeloSequenceData* sequence = renderer.getSequenceData();
+    KeloFrameData* frame = renderer.getFrameData();
+    if (phase == renderBegin) return forHooks(plugin, [&](auto& hooks) { hooks.renderBegin(&renderer); });
+    if (phase == frameBegin) return forHooks(plugin, [&](auto& hooks) { hooks.frameBegin(&renderer); });
+    return guarded(sequence->progress, plugin.getName() ? plugin.getName() : "plug-in", [&] {
+        if (phase == registerChannel) {
+            if (auto* channel = queryInterface<RenderChannelInterface>(&plugin))
+                channel->registerChannel(sequence);
+            return;
+        }
+        auto setUp = [&](auto* settings) {
+            if (settings)
+                phase == setupSequence ? settings->setupSequence(sequence) : settings->setupFrame(frame);
+        };
+        setUp(queryInterface<RenderSettingsInterface>(&plugin));
+        setUp(queryInterface<RenderViewExtension>(&plugin));
+    });
+}
+
+// All that are there: the progressive engine makes some while it renders, and begins them itself.
+template<class Action> void PluginHooks::runEnd(const Action& action) {
+    findNewPlugins();
+    for (InstanceID id : std::vector(order))
+        if (Plugin* plugin = manager.getPlugin(id)) forHooks(*plugin, action);
+}
+
+void PluginHooks::frameEnd() {
+    runEnd([&](auto& hooks) { hooks.frameEnd(&renderer); });
+    constexpr int ofFrame = 1 << setupFrame | 1 << frameBegin;
+    reached &= ~ofFrame;
+    auto isGone = [&](InstanceID id) { return !manager.getPlugin(id); };
+    std::erase_if(order, isGone);
+    std::erase_if(states, [&](const auto& entry) { return isGone(entry.first); });
+    for (auto& [id, state] : states) state.done &= ~ofFrame;
+}
+
+void PluginHooks::renderEnd() {
+    runEnd([&](auto& hooks) { hooks.renderEnd(&renderer); });
+    states.clear();
+    order.clear();
+    reached = 0;
+}
+
+} // namespace KUtils

@@ -1,0 +1,49 @@
+#pragma once
+
+// What the core makes for one render and frees at its end.
+
+#include "sdk/types/made.h"
+#include "core/render/plugin_hooks.h"
+#include "core/textures/scene_bitmaps.h"
+#include "imageio/region/basic_channels.h"
+#include "imageio/region/region_data.h"
+
+#include <kelo/lightmanager.h>
+#include <kelo/rayserver.h>
+
+#include <memory>
+
+namespace KUtils {
+
+struct RenderSession {
+    RenderSession(KeloRenderer& renderer, PluginManager& manager) : hooks(renderer, manager) {}
+
+    PluginHooks hooks;
+    Made<DefaultRayServer, deleteDefaultRayServer> rayServer{newDefaultRayServer()};
+    Made<ResourceManager, deleteDefaultResourceManager> resourceManager{newDefaultResourceManager()};
+    Made<ImageWriterInterface, deleteDefaultImageWriter> imageWriter{newDefaultImageWriter()};
+    Made<KeloCamera, deleteDefaultCameraSampler> camera; // when no plug-in gives one
+    std::unique_ptr<SceneBitmaps> bitmaps; // made by the first texture that needs it
+    std::unique_ptr<DirectLightManager> lightManager;
+    std::unique_ptr<SamplingService> samplingService;
+    KeloColorMapper colorMapper;
+    CameraExposure cameraExposure;
+    RGBChannelCallback colorChannel;
+    AlphaChannelCallback alphaChannel;
+    KLRegionData image; // when the receiver keeps none
+
+    KeloIntersectionShader* hostShader = nullptr;
+    ImageFilter* pixelFilter = nullptr; // of the set-up; a frame may have one of its own
+    bool imageFinished = false;
+};
+
+// Renders the frame's region into the sequence data's image, bucket by bucket.
+void renderBuckets(KeloRenderer&, const Table<RegionChannelCallback*>& channels);
+
+// The frame's image, where the output options name a file.
+void saveFrame(KeloRenderer&);
+
+// What follows from the frame's set-up: sizes that nobody gave, the region, the mapping to the film.
+void completeFrameData(const KeloSequenceData&, KeloFrameData&);
+
+} // namespace KUtils

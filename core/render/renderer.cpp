@@ -1,0 +1,356 @@
+// One render from beginSequence to endSequence. All of this runs on one thread, and so do the hooks of the
+// plug-ins; only the buckets of an image are rendered by many.
+
+#include "core/network/remote_work.h"
+#include "core/render/guard.h"
+#include "core/render/render_session.h"
+#include "core/renderer_state.h"
+#include "core/scene/edit_replay.h"
+#include "core/shading/shading.h"
+
+#include <kelo/framebuffer.h>
+
+namespace KUtils {
+
+namespace {
+
+// The constructor of the record adds them where the host has none.
+Table<RegionChannelCallback*>& getChannels(KeloSequenceData& sequence) {
+    return queryInterface<SequenceDataOutputChannels>(&sequence)->channels;
+}
+
+// What an earlier render may have left in the record.
+void clearLeftovers(KeloSequenceData& sequence) {
+    sequence.regsGen = nullptr;
+    sequence.pixelFilter = nullptr;
+    sequence.keloCamera = nullptr;
+    sequence.cameraSampler = nullptr;
+    sequence.channelFactors = nullptr;
+    sequence.imageRegion = nullptr;
+    sequence.flags = 0;
+    sequence.resetMaterialIDs();
+    if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence)) output->flags = 0;
+    getChannels(sequence).setCount(0);
+}
+
+void installServices(RenderSession& session, KeloRenderer& renderer) {
+    KeloSequenceData& sequence = *renderer.getSequenceData();
+    session.lightManager = newDirectLightManager();
+    session.samplingService = newSamplingService(sequence);
+    session.hostShader = sequence.intersectionShader;
+
+    sequence.renderer = &renderer;
+    sequence.numThreads = getDefaultNumThreads();
+    sequence.multithreaded = sequence.numThreads > 1;
+    sequence.resourceManager = session.resourceManager.get();
+    sequence.rayServer = session.rayServer.get();
+    sequence.lightManager = session.lightManager.get();
+    sequence.samplingService = session.samplingService.get();
+    if (!sequence.intersectionShader) sequence.intersectionShader = &defaultIntersectionShader;
+    sequence.colorMapper = &session.colorMapper;
+    sequence.cameraExposure = &session.cameraExposure;
+    sequence.frameBuffer = KeloKFB::fromCallback(sequence.regionDone);
+    if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence))
+        output->imageWriter = session.imageWriter.get();
+    getChannels(sequence).append(&session.colorChannel);
+    getChannels(sequence).append(&session.alphaChannel);
+}
+
+// The record holds nothing of this render afterwards.
+void removeServices(RenderSession& session, KeloSequenceData& sequence) {
+    if (sequence.imageRegion) sequence.imageRegion->detachCallbacks();
+    if (RegionDoneCallback* receiver = sequence.regionDone) {
+        if (KLRegionData* data = receiver->getRegionData()) data->detachCallbacks();
+        receiver->setChannels(nullptr);
+    }
+    if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence)) output->imageWriter = nullptr;
+    sequence.intersectionShader = session.hostShader;
+    sequence.resourceManager = nullptr;
+    sequence.rayServer = nullptr;
+    sequence.lightManager = nullptr;
+    sequence.samplingService = nullptr;
+    sequence.colorMapper = nullptr;
+    sequence.cameraExposure = nullptr;
+    sequence.frameBuffer = nullptr;
+    clearLeftovers(sequence);
+    if (auto* environment = queryInterface<SequenceDataBgMap>(&sequence)) environment->setDefaults();
+    if (auto* fog = queryInterface<SequenceDataEnvironmentVolumes>(&sequence)) fog->volumes.setCount(0);
+    sequence.renderer = nullptr;
+}
+
+// Light managers and camera have the same four hooks.
+template<class Action> void forManagers(const KeloSequenceData& sequence, const Action& action) {
+    if (sequence.lightManager) action(*sequence.lightManager);
+    if (sequence.globalLightManager) action(*sequence.globalLightManager);
+    if (sequence.keloCamera) action(*sequence.keloCamera);
+}
+
+// Only what the host has just written outlives the frame before.
+void resetFrame(KeloFrameData& frame, const FrameFields& given) {
+    frame.setDefaults();
+    frame.t = given.t, frame.frameStart = given.frameStart, frame.frameEnd = given.frameEnd;
+    frame.currentFrame = given.currentFrame;
+    frame.r_left = given.r_left, frame.r_width = given.r_width;
+    frame.r_top = given.r_top, frame.r_height = given.r_height;
+}
+
+void takeRegions(KeloFrameData& frame, const FrameFields& given) {
+    frame.rgn_left = given.rgn_left, frame.rgn_width = given.rgn_width;
+    frame.rgn_top = given.rgn_top, frame.rgn_height = given.rgn_height;
+    frame.imgWidth = given.imgWidth, frame.imgHeight = given.imgHeight;
+    frame.bmp_width = given.bmp_width, frame.bmp_height = given.bmp_height;
+    frame.r_left = given.r_left, frame.r_width = given.r_width;
+    frame.r_top = given.r_top, frame.r_height = given.r_height;
+}
+
+// The camera's pose when the shutter opens and closes.
+void findCameraMotion(const KeloSequenceData& sequence, KeloFrameData& frame) {
+    if (!sequence.motionBlur.on || !sequence.cameraSampler) return;
+    for (int end = 0; end < 2; end++) {
+        TraceTransform& pose = end ? frame.camEnd : frame.camStart;
+        const TracePoint& from = frame.camToWorld.offs;
+        sequence.cameraSampler->transformPointToTime(&pose.offs.x, &from.x, end);
+        for (int i = 0; i < 3; i++)
+            sequence.cameraSampler->transformDirToTime(&pose.m.f[i].x, &frame.camToWorld.m.f[i].x, end);
+    }
+}
+
+// Whoever renders a part of an image again keeps the rest of it.
+void prepareImage(KLRegionData& image, const KeloFrameData& frame,
+                  const Table<RegionChannelCallback*>& channels) {
+    const int whole[] = {0, 0, frame.bmp_width, frame.bmp_height};
+    const bool isPart = frame.r_width < frame.bmp_width || frame.r_height < frame.bmp_height;
+    image.layOut(whole, channels, isPart);
+}
+
+void prepareRayServer(RenderSession& session, const KeloSequenceData& sequence) {
+    const auto& settings = sequence.raycaster;
+    RayServerParams params;
+    params.maxDepth = settings.maxLevels;
+    params.faceLevelCoef = settings.faceLevelCoef;
+    params.minLeafSize = settings.minLeafSize;
+    session.rayServer->setParams(params);
+}
+
+} // namespace
+
+// --- sequence
+
+int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
+    if (state->session) endSequence();
+    if (!sequence || !state->pluginManager) return 0;
+    sequenceData = sequence;
+    ProgressCallback* progress = sequence->progress;
+    bool good = true;
+    state->hooksFailed = false;
+    const bool finished = guarded(progress, "beginSequence", [&] {
+        clearLeftovers(*sequence);
+        state->session = std::make_shared<RenderSession>(*this, *state->pluginManager);
+        RenderSession& session = *state->session;
+        installServices(session, *this);
+        if (sequence->regionDone) sequence->regionDone->beginSequence(sequence);
+
+        good = session.hooks.run(PluginHooks::setupSequence);
+        modifySequenceData(sequence);
+        sequence->multithreaded = sequence->numThreads > 1;
+        sequence->movingGeometry = sequence->motionBlur.on;
+        sequence->diffuseSamples = sequence->dmcGI.subdivs * sequence->dmcGI.subdivs;
+        if (sequence->options.mtl_limitDepth) sequence->maxTraceDepth = sequence->options.mtl_maxDepth;
+        if (sequence->threadManager)
+            sequence->threadManager->setLowPriority(sequence->options.misc_lowThreadPriority);
+        session.pixelFilter = sequence->pixelFilter;
+        if (!sequence->keloCamera) {
+            session.camera.reset(newDefaultCameraSampler(sequence->camera.type, 0, nullptr));
+            sequence->keloCamera = session.camera.get();
+        }
+        prepareRayServer(session, *sequence);
+
+        good &= session.hooks.run(PluginHooks::registerChannel);
+        beginShading(*this);
+        renderBegin();
+        forManagers(*sequence, [&](auto& manager) { manager.renderBegin(this); });
+        beginReplay(*this);
+        if (!state->remoteWork) state->remoteWork = connectServers(*this);
+    });
+    return finished && good && !state->hooksFailed;
+}
+
+void KeloPluginRenderer::endSequence() {
+    if (!sequenceData || !state->session) return;
+    ProgressCallback* progress = sequenceData->progress;
+    if (state->frameInProgress) endFrame();
+    endReplay(*this);
+    state->remoteWork.reset();
+    state->engineTask = nullptr;
+    guarded(progress, "renderEnd", [&] { renderEnd(); });
+    guarded(progress, "renderEnd",
+            [&] { forManagers(*sequenceData, [&](auto& manager) { manager.renderEnd(this); }); });
+    guarded(progress, "endSequence", [&] {
+        RegionDoneCallback* receiver = sequenceData->regionDone;
+        removeServices(*state->session, *sequenceData);
+        if (receiver) receiver->endSequence();
+    });
+    endShading(*this);
+    state->session.reset();
+    sequenceData = nullptr;
+    frameData = nullptr;
+}
+
+void KeloPluginRenderer::renderBegin() {
+    state->hooksFailed |= !state->session->hooks.run(PluginHooks::renderBegin);
+}
+void KeloPluginRenderer::renderEnd() { state->session->hooks.renderEnd(); }
+void KeloPluginRenderer::frameBegin() {
+    state->hooksFailed |= !state->session->hooks.run(PluginHooks::frameBegin);
+}
+void KeloPluginRenderer::frameEnd() { state->session->hooks.frameEnd(); }
+
+// --- frame
+
+int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
+    if (!sequenceData || !state->session || !frame) return 0;
+    RenderSession& session = *state->session;
+    KeloSequenceData& sequence = *sequenceData;
+    frameData = frame;
+    state->frameInProgress = true;
+    session.imageFinished = false;
+    bool good = true;
+    state->hooksFailed = false;
+    const bool finished = guarded(sequence.progress, "beginFrame", [&] {
+        const FrameFields given = *frame;
+        resetFrame(*frame, given);
+        good = session.hooks.run(PluginHooks::setupFrame);
+        if (sequence.isServer) takeRegions(*frame, given); // the client says what it wants of the image
+        modifyFrameData(frame);
+        completeFrameData(sequence, *frame);
+        sequence.imageWidth = frame->bmp_width, sequence.imageHeight = frame->bmp_height;
+        if (sequence.regionDone) sequence.regionDone->beginFrame(frame);
+        if (sequence.colorMapper) sequence.colorMapper->frameBegin(this);
+
+        frameBegin();
+        completeFrameData(sequence, *frame); // settings that were made on the way
+        findCameraMotion(sequence, *frame);
+        const int64_t megabyte = 1 << 20;
+        session.resourceManager->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte,
+                                      sequence.progress, sequence.threadManager);
+        compileGeometry();
+        forManagers(sequence, [&](auto& manager) { manager.frameBegin(this); });
+    });
+    if (finished && good && !state->hooksFailed && !isAborted(sequence.progress)) return 1;
+    endFrame(); // nobody else does after a failure
+    return 0;
+}
+
+void KeloPluginRenderer::renderImage(const KeloImageData& image) {
+    if (!sequenceData || !frameData || !state->session) return;
+    KeloSequenceData& sequence = *sequenceData;
+    RegionDoneCallback* receiver = sequence.regionDone;
+    state->imageData = image;
+    state->imageData.width = frameData->bmp_width, state->imageData.height = frameData->bmp_height;
+
+    bool good = guarded(sequence.progress, "renderImage", [&] {
+        auto& channels = getChannels(sequence);
+        if (receiver) {
+            receiver->setChannels(&channels);
+            receiver->beginImage(state->imageData);
+        }
+        KLRegionData* kept = receiver ? receiver->getRegionData() : nullptr;
+        sequence.imageRegion = kept ? kept : &state->session->image;
+        prepareImage(*sequence.imageRegion, *frameData, channels);
+
+        if (state->remoteWork) state->remoteWork->beginImage();
+        renderActiveBegin();
+        if (sequence.globalLightManager) sequence.globalLightManager->imageBegin(this);
+        if (!sequence.options.gi_dontRenderImage) renderBuckets(*this, channels);
+        if (sequence.globalLightManager) sequence.globalLightManager->imageEnd(this);
+        renderActiveEnd();
+    });
+    if (state->remoteWork) state->remoteWork->endImage();
+    const bool aborted = !good || isAborted(sequence.progress);
+    constexpr int lightOnly = 1;
+    state->session->imageFinished = !aborted && sequence.options.gi_dontRenderImage != lightOnly;
+    if (receiver) receiver->endImage(aborted);
+}
+
+void KeloPluginRenderer::endFrame() {
+    if (!sequenceData || !state->session || !state->frameInProgress) return;
+    KeloSequenceData& sequence = *sequenceData;
+    ProgressCallback* progress = sequence.progress;
+    guarded(progress, "endFrame", [&] {
+        forManagers(sequence, [&](auto& manager) { manager.frameEnd(this); });
+        clearGeometry();
+    });
+    guarded(progress, "frameEnd", [&] { frameEnd(); });
+    if (state->session->imageFinished) guarded(progress, "image file", [&] { saveFrame(*this); });
+    if (sequence.colorMapper) sequence.colorMapper->frameEnd(this);
+    sequence.pixelFilter = state->session->pixelFilter;
+    if (frameData) frameData->r_left = frameData->r_width = frameData->r_top = frameData->r_height = 0;
+    state->frameInProgress = false;
+    state->session->imageFinished = false;
+    if (sequence.regionDone) sequence.regionDone->endFrame();
+}
+
+// --- access
+
+KeloRenderer::KeloRenderer() : state(std::make_unique<KeloRendererState>()) {}
+KeloRenderer::~KeloRenderer() = default;
+KeloPluginRenderer::KeloPluginRenderer() = default;
+KeloPluginRenderer::~KeloPluginRenderer() = default;
+
+void KeloPluginRenderer::init(PluginManager* manager) {
+    state->pluginManager = manager;
+    if (!manager) return;
+    manager->registerPluginDesc(&volumeMulti(), nullptr);
+    manager->registerPluginDesc(&bitmapBuffer(), nullptr);
+}
+
+PluginInterface* KeloPluginRenderer::newInterface(InterfaceID id) {
+    if (id == KeloPluginRendererInterface::ID) return static_cast<KeloPluginRendererInterface*>(this);
+    if (PluginInterface* own = KeloRenderer::newInterface(id)) return own;
+    if (!sequenceData) return nullptr;
+    if (PluginInterface* found = sequenceData->newInterface(id)) return found;
+    return queryInterface(sequenceData->globalLightManager, id);
+}
+
+PluginManager* KeloPluginRenderer::getPluginManager(KeloRenderer*) { return state->pluginManager; }
+PluginManager* KeloRenderer::getPluginManager() { return state->pluginManager; }
+
+KeloImageData* KeloRenderer::getImageData() { return &state->imageData; }
+int KeloRenderer::getNumThreads() const {
+    return sequenceData ? sequenceData->numThreads : getDefaultNumThreads();
+}
+bool KeloRenderer::isFrameInProgress() const { return state->frameInProgress; }
+
+KeloFrameData* KeloRenderer::releaseFrameData() { return std::exchange(frameData, nullptr); }
+void KeloRenderer::reopenFrameData(KeloFrameData* frame) { frameData = frame; }
+KeloSequenceData* KeloRenderer::releaseSequenceData() { return std::exchange(sequenceData, nullptr); }
+void KeloRenderer::reopenSequenceData(KeloSequenceData* sequence) { sequenceData = sequence; }
+
+double KeloPluginRenderer::getTimeInFrames(double time) {
+    auto* output = queryInterface<SequenceDataOutputOptions>(sequenceData);
+    return output ? time * output->framesPerSecond : time;
+}
+
+const double* KeloRenderer::getCameraPosition() {
+    static const double origin[3] = {};
+    return frameData ? &frameData->camToWorld.offs.x : origin;
+}
+
+Vector KeloRenderer::getViewDirection() {
+    return frameData ? normalize0(-frameData->camToWorld.m.f[2]) : Vector(0, 0, -1);
+}
+
+void KeloRenderer::setCameraRaySampler(KeloCamera* camera, int mode, KeloCamera* second) {
+    constexpr int uninstall = 1;
+    if (!sequenceData) return;
+    if (mode != uninstall) {
+        sequenceData->keloCamera = camera;
+    } else if (second && sequenceData->keloCamera == second) {
+        second->renderEnd(this);
+        sequenceData->keloCamera = nullptr;
+    }
+}
+
+void KeloRTPluginRenderer::setCameraPlugin(KeloPlugin* view) { state->cameraPlugin = view; }
+
+} // namespace KUtils

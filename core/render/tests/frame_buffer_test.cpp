@@ -1,0 +1,113 @@
+#include "test_render.h"
+
+#include "core/render/frame_buffer.h"
+#include "imageio/files/image_files.h"
+
+#include <filesystem>
+#include <thread>
+
+using namespace KUtils;
+using testing::ElementsAre;
+
+namespace {
+
+struct Host : KeloKFBNotifyCallback2 {
+    void abortRender() override {}
+    void saveImage(KeloKFB*) override {}
+    void* getParentWindow() override { return nullptr; }
+    void loadStampSettings(StampSettings* s) override {
+        s->enabled = stampOn, s->text = "%rendertime|%kelocore|%date";
+    }
+    void saveStampSettings(const StampSettings*) override {}
+    int getNumStampVariables() override { return 1; }
+    void getStampVariable(int, StampVariableInfo* info) override { std::strcpy(info->name, "date"); }
+    int evalStampVariable(int, char buf[128]) override { return std::strcpy(buf, "1 May"), 5; }
+    KFBOptions* getKFBOptions(KFBOptions* options) override { return options->sRGBMode = sRGB, options; }
+    void loadHistorySettings(HistorySettings*) override {}
+    void saveHistorySettings(const HistorySettings*) override {}
+    int runHostAction() override { return 0; }
+    void passApplicationName(KeloKFB* target) override { target->setApplicationName("Host"); }
+    int stampOn = 0, sRGB = 0;
+};
+
+struct FrameBufferTest : testing::Test {
+    FrameBufferTest() {
+        render.sequence.regionDone = kfb->getRegionDoneCallback(1);
+        render.renderer.light = [](KeloContext&) { return Color(1, 0.5f, 0); };
+    }
+    ~FrameBufferTest() { deleteDefaultKeloKFB(kfb); }
+
+    std::vector<int> displayed(int x, int y) {
+        uint8_t rgb[3] = {};
+        EXPECT_TRUE(static_cast<FrameBuffer*>(kfb)->getDisplayPixels(x, y, 1, 1, rgb));
+        return {rgb[0], rgb[1], rgb[2]};
+    }
+
+    Host host;
+    KeloKFB* kfb = newDefaultKeloKFB(&host, 0);
+    TestRender render;
+};
+
+TEST_F(FrameBufferTest, KeepsImageAfterRender) {
+    EXPECT_EQ(KeloKFB::fromCallback(render.sequence.regionDone), kfb);
+    EXPECT_FALSE(kfb->saveImage("x.png", 0, 0, 0).error() == false);
+    ASSERT_TRUE(render.render());
+    auto* pixels = queryInterface<PixelBufferInterface>(kfb);
+    ASSERT_TRUE(pixels);
+    EXPECT_EQ(pixels->getWidth(), 8);
+    EXPECT_THAT(displayed(3, 3), ElementsAre(255, 128, 0));
+    host.sRGB = 1;
+    EXPECT_THAT(displayed(3, 3), ElementsAre(255, 188, 0));
+
+    // A part that is rendered again leaves the rest as it was.
+    host.sRGB = 0;
+    render.renderer.light = [](KeloContext&) { return Color(0, 0, 1); };
+    render.setupFrame = [](KeloFrameData& f) { f.r_left = f.r_top = 2, f.r_width = f.r_height = 3; };
+    ASSERT_TRUE(render.render());
+    EXPECT_THAT(displayed(1, 3), ElementsAre(255, 128, 0));
+    EXPECT_THAT(displayed(4, 4), ElementsAre(0, 0, 255));
+    kfb->clear();
+    EXPECT_THAT(displayed(4, 4), ElementsAre(0, 0, 0));
+
+    kfb->show(true); // without a GUI there is no window
+    EXPECT_FALSE(kfb->isShown());
+    EXPECT_EQ(kfb->getWindowHandle(), nullptr);
+}
+
+TEST_F(FrameBufferTest, IsShownWhileRendersChangeItsSize) {
+    ASSERT_TRUE(render.render());
+    std::atomic<bool> done = false;
+    std::thread window([&] {
+        while (!done) displayed(0, 0);
+    });
+    for (int i = 0; i < 40; i++) {
+        render.width = i % 2 ? 300 : 2;
+        EXPECT_TRUE(render.render());
+    }
+    done = true;
+    window.join();
+}
+
+TEST_F(FrameBufferTest, SavesShownChannel) {
+    ASSERT_TRUE(render.render());
+    const std::string path = testing::TempDir() + "kelo_frame_buffer_test.png";
+    EXPECT_FALSE(kfb->saveImage(path.c_str(), 0, 0, 0).error());
+    IMGINFO info{};
+    EXPECT_FALSE(LoadImageHeader(path.c_str(), &info).error());
+    EXPECT_EQ(info.width, 8);
+    std::filesystem::remove(path);
+}
+
+TEST_F(FrameBufferTest, StampTellsWhatHostKnows) {
+    render.width = 400, render.height = 30;
+    ASSERT_TRUE(render.render());
+    auto& frameBuffer = static_cast<FrameBuffer&>(*kfb);
+    EXPECT_EQ(frameBuffer.getStampText(), "");
+    EXPECT_EQ(frameBuffer.getApplicationName(), "Host");
+    host.stampOn = 1;
+    EXPECT_THAT(frameBuffer.getStampText(), testing::MatchesRegex(" 0h  0m  0.[0-9]s[|]1.0[|]1 May"));
+    EXPECT_THAT(displayed(399, 0), ElementsAre(127, 64, 0)); // the bar darkens the image
+    EXPECT_THAT(displayed(399, 20), ElementsAre(255, 128, 0));
+}
+
+} // namespace

@@ -1,0 +1,297 @@
+// The ray as materials and lights handle it: set-up, hit, children, volumes of the path.
+
+#include "core/render/sample_sequence.h"
+#include "core/shading/tracing.h"
+
+#include <kelo/material.h>
+#include <kelo/shadedata.h>
+
+namespace KUtils {
+
+namespace {
+
+// Spawning drops what holds for the parent alone: fog, environment, fresh weight and back colour.
+constexpr uint32_t inheritedFlags = 0xff773fff;
+
+const ContextFields freshFields = [] {
+    ContextFields fields;
+    fields.result.setTransparent(), fields.volumeResult.setTransparent();
+    return fields;
+}();
+
+// For contexts that no renderer made.
+KeloThreadData& poolOf(const KeloContext& ctx) {
+    static thread_local KeloThreadData spare(nullptr, 0);
+    return ctx.threadData ? *ctx.threadData : spare;
+}
+
+Vector unitDirection(const Vector& v) {
+    float size = v.length();
+    return size < 1e-12f ? Vector() : v / size;
+}
+
+// How the hit point moves from pixel to pixel: along the ray's footprint into the tangent plane.
+void setFootprint(KeloContext& ctx, double distance) {
+    ctx.dPdx = ctx.dOdx + ctx.dDdx * float(distance), ctx.dPdy = ctx.dOdy + ctx.dDdy * float(distance);
+    if (ctx.hitKind != 1) return;
+    float cosine = dot(ctx.rayDir, ctx.geomNormal);
+    if (std::abs(cosine) < 0.0001f) cosine = std::copysign(0.0001f, cosine);
+    ctx.dPdx -= ctx.rayDir * (dot(ctx.dPdx, ctx.geomNormal) / cosine);
+    ctx.dPdy -= ctx.rayDir * (dot(ctx.dPdy, ctx.geomNormal) / cosine);
+}
+
+} // namespace
+
+void releaseResults(KeloContext& ctx) { ctx.result.clear(), ctx.volumeResult.clear(); }
+
+void releaseHit(KeloContext& ctx) {
+    if (!ctx.heldResource) return;
+    const KeloSequenceData* sequence = sequenceOf(ctx);
+    if (sequence && sequence->resourceManager)
+        sequence->resourceManager->releaseResource(ctx.threadIndex, ctx.heldResource);
+    ctx.heldResource = nullptr;
+}
+
+KeloContext::KeloContext() : ContextFields(freshFields) {}
+
+void KeloContext::init(KeloThreadData* data) {
+    releaseHit(*this), releaseResults(*this);
+    static_cast<ContextFields&>(*this) = freshFields;
+    threadData = data;
+    if (!data) return;
+    renderer = data->renderer;
+    threadIndex = data->threadIndex;
+}
+
+void KeloContext::clear(int wantSerial, int, int, int, int) {
+    KeloContext::init(threadData);
+    if (wantSerial) newSerial();
+}
+
+void KeloContext::release() {
+    releaseHit(*this), releaseResults(*this);
+    if (threadData) threadData->releaseContext(this);
+}
+
+void KeloContext::newSerial() { serial = poolOf(*this).newSerial(); }
+
+void KeloContext::setRay(double x, double y, const ContextRay& ray, int flags, double when, double from,
+                         double to, const RayDerivs* derivs, const Color& contribution) {
+    imageX = x, imageY = y;
+    rayFlags |= uint32_t(flags);
+    flags2 = uint32_t(flags) & (rayCamera | rayReflection | rayGI);
+    time = when;
+    rayOrigin = spawnOrigin = hitPoint = refPoint = ray.origin;
+    traceVector = ray.dir;
+    rayDir = unitDirection(ray.dir);
+    normal = surfaceNormal = geomNormal = -rayDir;
+    mint = from, maxt = to;
+    RayDerivs change = derivs ? *derivs : RayDerivs();
+    dOdx = change.dOdx, dOdy = change.dOdy, dDdx = change.dDdx, dDdy = change.dDdy;
+    weight = pathWeight = contribution;
+    rayProbability = unlimited;
+}
+
+void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) {
+    releaseHit(*this);
+    newSerial();
+    hitKind = kind, rayResultMode = mode;
+    surfaceProperties = nullptr, surfaceFlags = 0, toonTag = 0, normalFlipped = 0, fadeWeight = 1;
+    texFilterCount = texFilterWeight = 0;
+    result.setTransparent();
+
+    if ((kind & 3) == 0) {
+        hitDistance = maxt;
+        hitPoint = refPoint = rayOrigin + TracePoint(traceVector) * maxt;
+        normal = surfaceNormal = geomNormal = -rayDir;
+        volume = nullptr, shadeable = nullptr, shadeData = nullptr, shadeInstance = nullptr;
+        hitPrimitive = nullptr, hitID = 0, objectKey = 0;
+    } else if (hit) {
+        hitDistance = hit->hitDistance;
+        hitPoint = TracePoint(hit->point), refPoint = TracePoint(hit->point);
+        surfaceNormal = Vector(hit->smoothNormal), geomNormal = Vector(hit->geomNormal);
+        faceIndex = hit->faceIndex, voxelIndex = hit->voxelIndex;
+        std::copy_n(hit->bary, 3, bary);
+        surfaceS = bary[1], surfaceT = bary[2];
+        edge1 = Vector(hit->e1), edge2 = Vector(hit->e2);
+        hitPrimitive = hit->primitive, hitID = hit->hitFaceId;
+        shadeable = hit->shadeable, shadeData = hit->shadeData, shadeInstance = hit->shadeInstance;
+        surfaceProperties = hit->surfaceProperties;
+        volume = hit->volume;
+        heldResource = hit->heldResource;
+        auto* data = queryInterface<DefaultKeloShadeData>(shadeData);
+        objectKey = data ? data->getRenderID() : 0;
+    }
+    if (kind & 3) {
+        geomNormal = normalize0(geomNormal);
+        normal = surfaceNormal = normalize0(surfaceNormal);
+    }
+    backSide = (kind & 3) && dot(rayDir, geomNormal) > 0;
+    slotIndex = 2 * depth + ((kind & 3) == 2 ? 0 : backSide);
+    const double distance = hitDistance * traceVector.length();
+    setFootprint(*this, distance);
+    camDistance = (parent ? parent->camDistance : 0) + distance;
+
+    if (const KeloSequenceData* sequence = sequenceOf(*this)) {
+        const auto& options = sequence->options;
+        filteredTextures = options.mtl_filterMaps && (!depth || options.mtl_filterMapsForSecondaryRays);
+    }
+}
+
+KeloContext* KeloContext::newSameContext(int) {
+    KeloThreadData& pool = poolOf(*this);
+    KeloContext* copy = pool.newContext();
+    static_cast<ContextFields&>(*copy) = *this;
+    copy->threadData = &pool;
+    copy->heldResource = nullptr;
+    copy->result.fragment = copy->volumeResult.fragment = nullptr;
+    copy->result.fragmentManager = copy->volumeResult.fragmentManager = nullptr;
+    if (volumeList == &ownVolumeNode) copy->volumeList = &copy->ownVolumeNode;
+    copy->sampleSeed = samples::hash(sampleSeed, sampleDimension++);
+    copy->newSerial();
+    return copy;
+}
+
+KeloContext* KeloContext::newSpawnContext(int dimensions, const Color& share, int flags, const Vector& dir) {
+    KeloContext* child = poolOf(*this).newContext();
+    spawnRay(*child, dimensions, share, flags, dir);
+    return child;
+}
+
+void KeloContext::spawnRay(KeloContext& child, int, const Color& share, int flags, const Vector& dir) {
+    child.renderer = renderer;
+    child.threadIndex = threadIndex;
+    child.parent = this;
+    child.rayFlags = uint32_t(flags) | (rayFlags & inheritedFlags) | rayTraced;
+    child.flags2 = uint32_t(flags) & (rayReflection | rayGI);
+    child.depth = depth + 1;
+    child.giDepth = giDepth + ((flags & rayGI) != 0);
+    child.sssDepth = sssDepth + ((flags & rayBackColour) != 0);
+    child.slotIndex = 2 * child.depth;
+    child.rayType = rayType;
+    child.time = time, child.wavelength = wavelength;
+    child.imageX = imageX, child.imageY = imageY;
+    child.camDistance = camDistance;
+    child.environmentTex = environmentTex, child.environmentPriority = environmentPriority;
+
+    child.weight = share;
+    bool fresh = flags & rayFreshWeight;
+    child.pathWeight = fresh ? Color::white() : pathWeight * share;
+    child.pathWeightProduct = fresh ? 1 : pathWeightProduct;
+
+    const KeloSequenceData* sequence = sequenceOf(*this);
+    float bias = sequence ? sequence->options.ray_bias : 0;
+    child.spawnOrigin = hitPoint + dir * bias;
+    child.rayOrigin = child.hitPoint = child.refPoint = child.spawnOrigin;
+    child.setDir(dir);
+    child.normal = child.surfaceNormal = child.geomNormal = -dir;
+    child.skipID = hitID;
+
+    child.sampleIndex = sampleIndex;
+    child.sampleSeed = samples::hash(sampleSeed, sampleDimension++);
+    child.sampleDimension = samples::firstShading;
+
+    child.volumeList = volumeList;
+    bool through = dot(dir, geomNormal) * dot(rayDir, geomNormal) > 0;
+    if (volume && through) child.enterLeaveVolume(volume, backSide != normalFlipped ? -1 : 1, 1);
+}
+
+void KeloContext::copyRayState(const KeloContext& from) {
+    rayOrigin = spawnOrigin;
+    skipID = from.hitID;
+    mint = 0;
+}
+
+Color KeloContext::traceCurrentRay() { return renderer ? renderer->traceRay(*this) : Color(); }
+
+Color KeloContext::traceRay(const TracePoint& origin, const Vector& dir, double from, double to,
+                            uint64_t skip) {
+    rayOrigin = origin;
+    traceVector = dir;
+    rayDir = unitDirection(dir);
+    mint = from, maxt = to;
+    if (skip) skipID = skip;
+    return traceCurrentRay();
+}
+
+Color KeloContext::traceRay(const TracePoint& from, const TracePoint& to, uint64_t skip) {
+    return KeloContext::traceRay(from, Vector(to - from), 0, 1, skip);
+}
+
+Color KeloContext::traceUnitRay(const TracePoint& origin, const Vector& dir, double from, double to,
+                                uint64_t skip) {
+    rayOrigin = origin;
+    setDir(dir);
+    mint = from, maxt = to;
+    if (skip) skipID = skip;
+    return traceCurrentRay();
+}
+
+Color KeloContext::traceDir(const Vector& dir, double from, double to, uint64_t skip) {
+    return KeloContext::traceRay(spawnOrigin, dir, from, to, skip);
+}
+
+Color KeloContext::traceDir(const Vector& dir, double to) {
+    return KeloContext::traceRay(spawnOrigin, dir, 0, to, 0);
+}
+
+Color KeloContext::traceUnitDir(const Vector& dir, double from, double to, uint64_t skip) {
+    return KeloContext::traceUnitRay(spawnOrigin, dir, from, to, skip);
+}
+
+int KeloContext::canContinue() const {
+    const KeloSequenceData* sequence = sequenceOf(*this);
+    return sequence && transpDepth < sequence->options.mtl_transpMaxLevels;
+}
+
+void KeloContext::flipNormal() {
+    normal = -normal, surfaceNormal = -surfaceNormal, geomNormal = -geomNormal;
+    backSide = !backSide, normalFlipped = !normalFlipped;
+}
+
+void KeloContext::setEnvironmentOverride(TextureInterface* texture, int priority, int) {
+    if (priority == INT32_MIN || priority < environmentPriority) return;
+    environmentTex = texture;
+    environmentPriority = priority;
+}
+
+// The list is shared with the parents, so a ray only ever puts its one node before it: a volume that it
+// enters, or one that it leaves, with a negative count that takes back the next entry of that volume.
+void KeloContext::enterLeaveVolume(KeloVolume* medium, int step, int flag) {
+    if (!medium) return;
+    bool innermost = volumeList && volumeList->volume == medium && volumeList->count > 0;
+    if (!flag) {
+        if (!innermost) return;
+        ownVolumeNode = *volumeList;
+        ownVolumeNode.count += step;
+        volumeList = &ownVolumeNode;
+    } else if (step < 1 && innermost) {
+        volumeList = volumeList->next;
+    } else if (step >= 1 || currentVolume(nullptr)) {
+        ownVolumeNode = {medium, volumeList == &ownVolumeNode ? ownVolumeNode.next : volumeList,
+                         step < 1 ? -1 : 1, 0};
+        volumeList = &ownVolumeNode;
+    }
+}
+
+KeloVolume* KeloContext::currentVolume(KeloVolume* exclude) {
+    for (VolumeNode* node = volumeList; node; node = node->next)
+        if (node->volume != exclude && isInside(*node)) return node->volume;
+    return nullptr;
+}
+
+// Whether no later exit takes the entry back.
+bool KeloContext::isInside(const VolumeNode& entry) const {
+    if (entry.count <= 0) return false;
+    int exits = 0;
+    for (const VolumeNode* node = volumeList; node && node != &entry; node = node->next)
+        if (node->volume == entry.volume) exits = std::max(0, exits + (node->count > 0 ? -1 : 1));
+    return !exits;
+}
+
+float KeloContext::getRelativeIOR() {
+    KeloVolume* outside = currentVolume(volume);
+    return (volume ? volume->getIOR(*this) : 1) / (outside ? outside->getIOR(*this) : 1);
+}
+
+} // namespace KUtils

@@ -1,0 +1,188 @@
+#include "core/shading/layers.h"
+
+#include <kelo/bsdf.h>
+
+namespace KUtils {
+
+namespace {
+
+struct LightPair {
+    Color shadowed, unshadowed;
+
+    LightPair& operator*=(const Color& k) { return shadowed *= k, unshadowed *= k, *this; }
+    LightPair& operator+=(const LightPair& other) {
+        return shadowed += other.shadowed, unshadowed += other.unshadowed, *this;
+    }
+    friend LightPair operator*(LightPair light, const Color& k) { return light *= k; }
+};
+
+} // namespace
+
+LayeredBSDF::LayeredBSDF() = default;
+LayeredBSDF::~LayeredBSDF() = default;
+
+void LayeredBSDF::setNumBSDFs(KeloContext& ctx, int n, int) {
+    context = &ctx;
+    layers.setCount(n);
+    std::fill(layers.begin(), layers.end(), Layer());
+}
+
+int LayeredBSDF::getNumBSDFs() const { return layers.count(); }
+void LayeredBSDF::setTransparency(const Color& t) { transparency = t; }
+void LayeredBSDF::setBSDF(int i, BSDFSampler* sampler, const Color& t, int side) {
+    layers[i] = {sampler, t, side, nullptr, {}};
+}
+BSDFSampler* LayeredBSDF::getBSDF(int i) const { return layers[i].sampler; }
+void LayeredBSDF::setRenderChannels(const Table<int>& indices) { channels = indices; }
+
+BRDFSampler* LayeredBSDF::getBRDF(int side) {
+    bool answers = false;
+    for (Layer& layer : layers) {
+        layer.brdf = layer.sampler ? layer.sampler->getBRDF(side ^ layer.side) : nullptr;
+        answers |= layer.brdf != nullptr;
+        if (!layer.brdf)
+            layer.through =
+                layer.passed(layer.sampler ? layer.sampler->getBSDFTransparency(*context) : Color::white());
+    }
+    return answers ? this : nullptr;
+}
+
+KeloVolume* LayeredBSDF::getVolume(KeloContext& ctx) {
+    for (Layer& layer : layers)
+        if (KeloVolume* volume = layer.sampler ? layer.sampler->getVolume(ctx) : nullptr) return volume;
+    return nullptr;
+}
+
+// Sends light down through the stack. Each answering layer gets its part and leaves of it what goes through.
+template<class Light, class Visit> void LayeredBSDF::forEachLayer(Light& light, Visit visit) {
+    const Color white = Color::white();
+    const Light beside = light * transparency;
+    light *= white - transparency;
+    for (Layer& layer : layers) {
+        if (layer.brdf) {
+            Light part = light * (white - layer.transparency);
+            light *= layer.transparency;
+            visit(*layer.brdf, part);
+            light += part;
+        } else {
+            light *= layer.through;
+        }
+    }
+    light += beside;
+}
+
+Color LayeredBSDF::getDiffuseColor(Color& light) {
+    Color sum;
+    forEachLayer(light, [&](BRDFSampler& brdf, Color& part) { sum += brdf.getDiffuseColor(part); });
+    return sum;
+}
+
+Color LayeredBSDF::getLightMult(Color& light) {
+    Color sum;
+    forEachLayer(light, [&](BRDFSampler& brdf, Color& part) { sum += brdf.getLightMult(part); });
+    return sum;
+}
+
+Color LayeredBSDF::getTransparency(KeloContext& ctx) {
+    Color left = Color::white();
+    forEachLayer(left, [&](BRDFSampler& brdf, Color& part) { part *= brdf.getTransparency(ctx); });
+    return left;
+}
+
+Color LayeredBSDF::getSelfIllumination(KeloContext& ctx) {
+    Color sum, left = Color::white();
+    forEachLayer(left, [&](BRDFSampler& brdf, Color& part) {
+        sum += part * brdf.getSelfIllumination(ctx);
+        part *= brdf.getTransparency(ctx);
+    });
+    return sum;
+}
+
+Color LayeredBSDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+                        int flags) {
+    Color sum;
+    LightPair lights{light, unshadowed};
+    forEachLayer(lights, [&](BRDFSampler& brdf, LightPair& part) {
+        sum += brdf.eval(ctx, L, part.shadowed, part.unshadowed, lightPdf, flags);
+    });
+    light = lights.shadowed, unshadowed = lights.unshadowed;
+    return sum;
+}
+
+void LayeredBSDF::multiplyLight(float k) {
+    for (Layer& layer : layers)
+        if (layer.brdf) layer.brdf->multiplyLight(k);
+}
+
+void LayeredBSDF::lightFinished(int addToChannels) {
+    for (Layer& layer : layers)
+        if (layer.brdf) layer.brdf->lightFinished(addToChannels);
+}
+
+int LayeredBSDF::getUseIrradianceMap() {
+    return std::any_of(layers.begin(), layers.end(),
+                       [](Layer& layer) { return layer.brdf && layer.brdf->getUseIrradianceMap(); });
+}
+
+Vector LayeredBSDF::getDiffuseNormal(KeloContext& ctx) {
+    for (Layer& layer : layers)
+        if (layer.brdf) return layer.brdf->getDiffuseNormal(ctx);
+    return ctx.normal;
+}
+
+void LayeredBSDF::traceForward(KeloContext& ctx, int doDiffuse) {
+    const Color white = Color::white(), pathWeight = ctx.pathWeight;
+    Layers stack(ctx);
+    for (Layer& layer : layers) {
+        const Color share = white - layer.transparency;
+        const Color shown = stack.total.transparency * share;
+        const bool counts = !shown.isBlack() || !(stack.total.alphaTransparency * share).isBlack();
+        stack.begin();
+        ShadeResult& result = ctx.result;
+        if (layer.brdf && counts) {
+            ctx.pathWeight = pathWeight * shown;
+            layer.brdf->traceForward(ctx, doDiffuse);
+            if (result.fragment) result.fragment->scale(share, 1);
+            result.set(result.color * share, layer.passed(result.transparency), result.alpha * share,
+                       layer.passed(result.alphaTransparency));
+        } else {
+            result.transparency = result.alphaTransparency = layer.brdf ? layer.transparency : layer.through;
+        }
+        stack.end();
+    }
+    ctx.pathWeight = pathWeight;
+    ctx.result = stack.total;
+    if (!transparency.isBlack()) {
+        const Color share = white - transparency;
+        ctx.result.scale(share);
+        ctx.result.transparency += transparency, ctx.result.alphaTransparency += transparency;
+    }
+    if (ctx.result.fragment)
+        for (int channel : channels) ctx.result.fragment->setChannelValue(channel, &ctx.result.color);
+}
+
+// Only leaves: a layer that is a stack itself gives its own.
+int LayeredBSDF::getNumSubBRDFs() {
+    int n = 0;
+    for (Layer& layer : layers)
+        if (layer.brdf) n += std::max(1, layer.brdf->getNumSubBRDFs());
+    return n;
+}
+
+BRDFSampler* LayeredBSDF::getSubBRDF(int i, float& weight) {
+    BRDFSampler* found = nullptr;
+    Color left = Color::white();
+    forEachLayer(left, [&](BRDFSampler& brdf, Color& part) {
+        const int subs = brdf.getNumSubBRDFs();
+        if (!found && i >= 0 && i < std::max(1, subs)) {
+            weight = 1;
+            found = subs ? brdf.getSubBRDF(i, weight) : &brdf;
+            weight *= part.intensity();
+        }
+        i -= std::max(1, subs);
+        part *= brdf.getTransparency(*context);
+    });
+    return found;
+}
+
+} // namespace KUtils

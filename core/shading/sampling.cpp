@@ -1,0 +1,108 @@
+// Random numbers of shading. Each depends on the pixel's seed, the sample's index and the way from the camera
+// to where it is drawn, so that an image is the same on any number of threads.
+
+#include "core/render/sample_sequence.h"
+#include "core/shading/shading.h"
+#include "core/shading/tracing.h"
+
+#include <atomic>
+#include <bit>
+
+namespace KUtils {
+
+namespace {
+
+// Dimension 0 is the service's own value, 1 to 4 go with it.
+float sampleValue(const KeloContext& child, int dimension) {
+    return child.pathVertex ? child.pathVertex->sampleValue(dimension)
+                            : samples::value(child.sampleIndex, child.sampleSeed, uint32_t(dimension));
+}
+
+class DefaultSamplingService final : public SamplingService {
+public:
+    explicit DefaultSamplingService(const KeloSequenceData& sequence) : sequence(sequence) {}
+
+    PluginBase* getPlugin() override { return nullptr; }
+    int newSequenceID() override { return ++sequenceIDs; }
+    float getDMCParam(KeloContext& child, int dimension) override { return sampleValue(child, dimension); }
+
+    void sample(Color& out, AdaptiveColorSampler* sampler, KeloContext& ctx, KeloContext& child, int count,
+                uint32_t sequenceID) override {
+        const double wanted = count * std::pow(double(settings().subdivs_mult), 2);
+        const int n = int(std::clamp(std::round(wanted), 1.0, 1e7));
+        const int enough = n > 1 ? samplesToJudge(child, n) : n;
+        const double tolerance = enough < n ? getTolerance(ctx) : 0;
+        // Each sample of the parent takes a block of its own, which the sequence spreads evenly from its
+        // start.
+        const uint32_t block = child.sampleIndex * std::bit_ceil(uint32_t(n));
+        child.sampleSeed = samples::hash(child.sampleSeed, sequenceID);
+        Color sum;
+        double brightness = 0, squares = 0;
+        int taken = 0;
+        auto takeSample = [&] {
+            child.sampleIndex = block + uint32_t(taken);
+            child.sampleDimension = samples::firstShading;
+            Color color;
+            float valid = 1;
+            sampler->sampleColor(color, ctx, child, sampleValue(child, 0), valid);
+            sum += color;
+            brightness += color.intensity(), squares += double(color.intensity()) * color.intensity();
+            taken++;
+        };
+        if (n == 1) {
+            takeSample();
+        } else {
+            const ContextFields start = child;
+            takeSample();
+            while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance))) {
+                releaseHit(child), releaseResults(child);
+                static_cast<ContextFields&>(child) = start;
+                takeSample();
+            }
+        }
+
+        sampler->multResult(1.0f / float(taken));
+        out = sum / float(taken);
+    }
+
+private:
+    const KeloParams::DmcSamplerParams& settings() const { return sequence.dmcSampler; }
+
+    // Only shadow rays may end early: what they miss is at most the light itself. Other rays can meet
+    // something small and bright that the first samples say nothing about.
+    int samplesToJudge(const KeloContext& child, int n) const {
+        if ((child.rayFlags & (rayShadow | rayGI)) != rayShadow || settings().adaptive_amount <= 0) return n;
+        float certain = std::max(0.0f, 1 - settings().adaptive_amount) * float(n);
+        return std::max({2, settings().adaptive_min_samples, int(std::ceil(certain))});
+    }
+
+    // How much the mean may be off, since the pixel shows a share of it.
+    double getTolerance(const KeloContext& ctx) const {
+        const float exposure = sequence.cameraExposure ? sequence.cameraExposure->getMultiplier() : 1;
+        return settings().adaptive_threshold / std::max(1e-6f, ctx.pathWeight.maxComponentValue() * exposure);
+    }
+
+    static bool agree(double sum, double squares, int n, double tolerance) {
+        const double variance = std::max(0.0, squares - sum * sum / n) / (n - 1.0);
+        return variance / n <= tolerance * tolerance;
+    }
+
+    const KeloSequenceData& sequence;
+    std::atomic<int> sequenceIDs = 0;
+};
+
+} // namespace
+
+std::unique_ptr<SamplingService> newSamplingService(const KeloSequenceData& sequence) {
+    return std::make_unique<DefaultSamplingService>(sequence);
+}
+
+float KeloContext::getDMCValue() {
+    return pathVertex ? pathVertex->nextSampleValue()
+                      : samples::value(sampleIndex, sampleSeed, sampleDimension++);
+}
+
+float BRDFSampler::getDMCParam(KeloContext& child, int dimension) { return sampleValue(child, dimension); }
+float LightSampler::getDMCParam(KeloContext& child, int dimension) { return sampleValue(child, dimension); }
+
+} // namespace KUtils

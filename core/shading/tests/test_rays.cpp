@@ -1,0 +1,286 @@
+// Rays whose colours are known by hand.
+
+#include "core/shading/tests/test_scene.h"
+#include "sdk/params/def_params.h"
+
+using namespace KUtils;
+
+namespace {
+
+const Vector down(0, 0, -1), up(0, 0, 1);
+const Color white = Color::white();
+
+Surface::MakeLayer matte(const Color& albedo, const Color& transparency = {}) {
+    return [=](KeloContext& ctx) { return new Matte(ctx, albedo, transparency); };
+}
+Surface::MakeLayer mirror(const Color& filter) {
+    return [=](KeloContext& ctx) { return new Mirror(ctx, filter); };
+}
+
+// A square around the point, 2 * size wide, that looks along +z.
+Surface square(const Vector& centre, float size, Surface::MakeLayer layer) {
+    return Surface(centre - Vector(size, size, 0), {2 * size, 0, 0}, {0, 2 * size, 0}, std::move(layer));
+}
+
+TEST(Shading, WhiteFurnaceStaysWhite) {
+    TestScene scene;
+    scene.setEnvironment(white);
+    scene.sequence.gi.on = 1;
+    scene.sequence.dmcGI.depth = 1000;
+    Surface floor = square({0, 0, 0}, 10, matte(white));
+    Surface wall({-1, -10, 0}, {0, 20, 0}, {0, 0, 10}, matte(white)); // they light each other
+    scene.add(floor), scene.add(wall);
+    scene.begin();
+    expectNear(scene.trace({-0.5f, 0, 1}, down, 64), white, 0.005f);
+    expectNear(scene.trace({0, 0, 0.2f}, {-1, 0, 0.1f}, 64), white, 0.005f);
+
+    scene.trace({-0.5f, 0, 1}, down, [&](KeloContext& ctx) { // a black wall takes its part of the sky
+        Color open, lit;
+        wall.makeLayer = matte(Color());
+        scene.lightManager.evalMatte(ctx, open, lit);
+        wall.makeLayer = matte(white);
+        expectNear(open, white, 1e-5f);
+        EXPECT_NEAR(lit.r, 0.525f, 0.04f);
+    });
+    scene.sequence.dmcGI.depth = 0; // the first bounce alone loses what the wall would send
+    EXPECT_LT(scene.trace({-0.5f, 0, 1}, down, 64).r, 0.9f);
+    scene.sequence.gi.on = 0;
+    expectNear(scene.trace({-0.5f, 0, 1}, down), Color(), 0);
+}
+
+TEST(Shading, RaysLeaveTheFacesAroundTheirStart) {
+    TestScene scene;
+    scene.setEnvironment(white);
+    Surface floor = square({0, 0, 7}, 10, matte(Color()));
+    scene.add(floor);
+    scene.begin();
+    scene.trace({1, 1, 8}, down, [&](KeloContext& ctx) { // where its two triangles meet
+        const TracePoint hit = ctx.hitPoint;
+        for (double beside : {-1e-5, 1e-5}) {
+            ctx.hitPoint = hit + TracePoint(beside, 0, -1e-6); // as inexact as a hit may be
+            KeloContext* child = ctx.newSpawnContext(0, white, spawnMirror, up);
+            expectNear(child->traceCurrentRay(), white, 0);
+            child->release();
+        }
+    });
+}
+
+struct UnitBox : DynamicPrimitive<StaticBox> {
+    StaticBox getBBox() override {
+        StaticBox box;
+        box.add(Vector()), box.add(Vector(1, 1, 1));
+        return box;
+    }
+    bool isSplittable() override { return false; }
+    void splitBBox(int, float, StaticBox&, StaticBox&) override {}
+};
+// Made when a ray comes near; rays meet one of its tiles.
+struct Roof : UnitBox {
+    int intersect(RayQuery& ray) override {
+        tile.parent = this;
+        ray.hitDistance = 1, ray.hitPrimitive = &tile;
+        return 1;
+    }
+    GenericPrimitive tile;
+};
+struct House : UnitBox {
+    int isManaged() override { return 1; }
+    int64_t expand(DynamicRaycaster<StaticBox>* raycaster, int thread) override {
+        raycaster->insert(thread, &roof, this, raycaster->newRayID());
+        return sizeof roof;
+    }
+    int64_t collapse(DynamicRaycaster<StaticBox>* raycaster, int thread) override {
+        raycaster->remove(thread, &roof);
+        return sizeof roof;
+    }
+    void setIntersectionData(const RayQuery&, IntersectionData&) override {}
+    Roof roof;
+};
+
+TEST(Shading, HitsHoldWhatCanBeUnloaded) {
+    House house;
+    TestScene scene;
+    scene.add(house);
+    scene.begin();
+    scene.trace({0.5f, 0.5f, 1.5f}, {0, 0, -1}, [&](KeloContext& ctx) {
+        EXPECT_EQ(ctx.hitPrimitive, &house.roof.tile);
+        EXPECT_EQ(ctx.heldResource, &house);
+    });
+}
+
+TEST(Shading, MirrorAndPaneComposeExactly) {
+    TestScene scene;
+    scene.setEnvironment(white);
+    auto* map = queryInterface<SequenceDataBgMap>(&scene.sequence);
+    map->reflection.color = {0.2f, 0.4f, 0.8f};
+    Surface floor = square({0, 0, 0}, 10, mirror({1, 0.5f, 1}));
+    Surface pane = square({0, 0, 1}, 10, matte(Color(), {0.5f, 0.5f, 0.25f}));
+    scene.add(floor), scene.add(pane);
+    scene.begin();
+    // through the pane, mirrored, and through the pane again
+    scene.trace({0, 0, 2}, down, [&](KeloContext& ctx) {
+        expectNear(ctx.result.color, {0.2f * 0.25f, 0.4f * 0.5f * 0.25f, 0.8f * 0.0625f}, 1e-6f);
+        expectNear(ctx.result.alpha, white, 1e-6f);
+        expectNear(ctx.result.transparency, Color(), 1e-6f);
+        EXPECT_EQ(ctx.shadeData, &pane); // the hit is the first one
+        EXPECT_NEAR(ctx.hitDistance, 1, 1e-6);
+        EXPECT_NE(ctx.serial, 0u);
+        EXPECT_EQ(ctx.transpDepth, 0);
+    });
+    // beside everything, and from behind the pane
+    expectNear(scene.trace({0, 0, 2}, up), white, 0);
+    expectNear(scene.trace({0, 0, 0.5f}, up), {0.5f, 0.5f, 0.25f}, 1e-6f);
+
+    scene.sequence.options.mtl_transpMaxLevels = 0;
+    expectNear(scene.trace({0, 0, 0.5f}, up), Color(), 0);
+    scene.sequence.options.mtl_transpMaxLevels = 50;
+    pane.visible = 0; // to the camera, not to the mirrored ray
+    expectNear(scene.trace({0, 0, 2}, down), {0.2f * 0.5f, 0.4f * 0.5f * 0.5f, 0.8f * 0.25f}, 1e-6f);
+}
+
+// Absorbs along its segment and tells what it has seen.
+struct Fog : KeloVolume {
+    explicit Fog(float density) : density(density) {}
+    void shadeVolume(KeloContext& ctx) override {
+        const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
+        const Color passing(std::exp(-density * length));
+        ctx.result.set(Color(), passing, passing.whiteComplement(), passing);
+    }
+    float density;
+};
+
+TEST(Shading, VolumesActWhereThePathIsInThem) {
+    TestScene scene;
+    scene.setEnvironment(white);
+    // Straight through, as glass without refraction: a child that enters and leaves.
+    struct Boundary : Mirror {
+        using Mirror::Mirror;
+        KeloContext* getNewContext(KeloContext& ctx, int&, int) override {
+            return ctx.newSpawnContext(1, white, spawnRefraction, ctx.rayDir);
+        }
+        float setupContext(KeloContext& ctx, KeloContext& child, float, int) override {
+            return child.setDir(ctx.rayDir), 1;
+        }
+    };
+    auto boundary = [](KeloContext& ctx) { return new Boundary(ctx, white); };
+    Fog thin(0.5f), thick(2);
+    // Two slabs that overlap: thin from z = 3 to 1, thick from 2 to 0.
+    Surface thinTop = square({0, 0, 3}, 10, boundary), thickTop = square({0, 0, 2}, 10, boundary);
+    Surface thinEnd({-10, -10, 1}, {0, 20, 0}, {20, 0, 0}, boundary),
+        thickEnd({-10, -10, 0}, {0, 20, 0}, {20, 0, 0}, boundary);
+    thinTop.inside = thinEnd.inside = &thin;
+    thickTop.inside = thickEnd.inside = &thick;
+    for (Surface* surface : {&thinTop, &thickTop, &thinEnd, &thickEnd}) scene.add(*surface);
+    scene.begin();
+    expectNear(scene.trace({0, 0, 4}, down), Color(std::exp(-0.5f * 2 - 2 * 2)), 1e-5f);
+
+    // Around everything: on the camera's ray before the first hit, nowhere inside.
+    Fog around(0.1f);
+    queryInterface<SequenceDataEnvironmentVolumes>(&scene.sequence)->volumes.append(&around);
+    scene.sequence.options.mtl_transpMaxLevels = 0;
+    Surface* hit = nullptr;
+    scene.trace({0, 0, 4}, down, [&](KeloContext& ctx) {
+        hit = static_cast<Surface*>(ctx.shadeData);
+        expectNear(ctx.volumeResult.transparency, Color(std::exp(-0.1f)), 1e-5f);
+    });
+    EXPECT_EQ(hit, &thinTop);
+}
+
+TEST(Shading, VolumesShareOnePlace) {
+    struct FogPlugin : WithInterfaces<KeloPlugin, VolumetricInterface> {
+        using WithInterfaces::WithInterfaces;
+        void shadeVolume(KeloContext& ctx) override { fog.shadeVolume(ctx); }
+        float getIOR(KeloContext&) override { return ior; }
+        Fog fog{1};
+        float ior = 1;
+    };
+    static PluginType<FogPlugin> type("TestFog", 9102, {}, [](auto&) {});
+    TestScene scene;
+    DefPluginListParam list("volumes");
+    list.setCount(3, 0);
+    for (int i = 0; i < 2; i++) {
+        auto& fog = scene.add<FogPlugin>(type);
+        fog.fog.density = float(i + 1), fog.ior = 1 + float(i);
+        list.setObject(&fog, nullptr, 2 * i, 0);
+    }
+    Plugin* both = scene.plugins->newPlugin("VolumeMulti", nullptr, 0);
+    ASSERT_TRUE(both);
+    queryInterface<KeloPluginInterface>(both)->setParameter(&list); // no hook has run
+    KeloContext ctx;
+    ctx.hitPoint = {0, 0, 0.5};
+    KeloVolume* volume = queryInterface<VolumetricInterface>(both);
+    volume->shadeVolume(ctx);
+    expectNear(ctx.result.transparency, Color(std::exp(-1.5f)), 1e-6f);
+    EXPECT_EQ(volume->getIOR(ctx), 2);
+}
+
+TEST(Shading, ChildrenTakeWhatTheyInherit) {
+    TestScene scene;
+    scene.begin();
+    scene.sequence.options.ray_bias = 0.5f;
+    KeloContext& ctx = *scene.renderer.getThreadData(3)->newContext();
+    ctx.rayFlags =
+        rayEnvironment | rayNoEnvironmentFog | rayFreshWeight | rayBackColour | rayInside | rayReflection;
+    ctx.pathWeight = Color(0.5f);
+    ctx.hitPoint = {1, 2, 3};
+    ctx.hitID = 77;
+    KeloContext& child = *ctx.newSpawnContext(2, Color(0.5f), spawnDiffuse, up);
+    EXPECT_EQ(child.rayFlags, uint32_t(rayInside | rayReflection | spawnDiffuse | rayTraced));
+    EXPECT_EQ(child.flags2, uint32_t(rayGI));
+    EXPECT_EQ(child.depth, 1);
+    EXPECT_EQ(child.giDepth, 1);
+    EXPECT_EQ(child.threadIndex, 3);
+    EXPECT_EQ(child.skipID, 77u);
+    EXPECT_EQ(child.spawnOrigin, TracePoint(1, 2, 3.5));
+    EXPECT_EQ(child.pathWeight, Color(0.25f));
+    KeloContext& fresh = *ctx.newSpawnContext(2, Color(0.5f), rayFreshWeight, up);
+    EXPECT_EQ(fresh.pathWeight, white);
+    EXPECT_NE(fresh.sampleSeed, child.sampleSeed);
+    child.release(), fresh.release(), ctx.release();
+
+    KeloContext alone; // no renderer: nothing to trace, nothing to crash
+    expectNear(alone.traceUnitDir(up, 0, 1), Color(), 0);
+    alone.newSerial();
+    EXPECT_NE(alone.serial, 0u);
+    alone.newSameContext(0)->release();
+}
+
+void look(KeloFrameData& frame, const TracePoint& from) { // along -z
+    frame.camToWorld.offs = from, frame.worldToCam.offs = -from;
+}
+
+TEST(WholeImages, FurnaceStaysWhite) {
+    TestScene scene;
+    scene.setEnvironment(white);
+    scene.width = scene.height = 40;
+    scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
+    scene.sequence.gi.on = 1;
+    scene.sequence.dmcGI.depth = 1000;
+    Surface floor = square({0, 0, 0}, 1, matte(white)), shelf = square({0.5f, 0, 0.5f}, 0.5f, matte(white));
+    Surface wall({-1, -1, 0}, {0, 2, 0}, {0, 0, 1}, matte(white));
+    scene.add(floor), scene.add(shelf), scene.add(wall);
+    for (const Color& pixel : scene.renderColors()) expectNear(pixel, white, 0.005f);
+}
+
+TEST(WholeImages, AreTheSameOnAnyNumberOfThreads) {
+    std::vector<Color> images[2];
+    for (int i = 0; i < 2; i++) {
+        TestScene scene;
+        scene.setEnvironment({0.3f, 0.6f, 1});
+        scene.width = 100, scene.height = 60;
+        scene.threads = i ? 8 : 1;
+        scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
+        scene.sequence.imageSampler.type = 1;
+        scene.sequence.gi.on = 1;
+        scene.sequence.dmcGI.subdivs = 3;
+        Surface floor = square({0, 0, 0}, 1, matte({0.8f, 0.5f, 0.3f}));
+        Surface wall({-0.5f, -1, 0}, {0, 2, 0}, {0, 0, 1}, mirror(Color(0.9f)));
+        Surface pane = square({0.5f, 0, 0.5f}, 0.5f, matte(Color(0.5f), Color(0.3f)));
+        scene.add(floor), scene.add(wall), scene.add(pane);
+        images[i] = scene.renderColors();
+    }
+    ASSERT_EQ(images[0].size(), 6000u);
+    EXPECT_TRUE(images[0] == images[1]);
+}
+
+} // namespace

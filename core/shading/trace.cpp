@@ -1,0 +1,273 @@
+// The way of one ray: from hit to hit through whatever lets it pass, with the fog between them, to the
+// environment.
+
+#include "core/shading/layers.h"
+#include "core/shading/shading.h"
+#include "core/shading/tracing.h"
+
+#include <kelo/material.h>
+#include <kelo/shadedata.h>
+
+namespace KUtils {
+
+namespace {
+
+constexpr uint32_t noEnvironmentVolumes = rayNoEnvironmentFog | rayGI | rayShadow;
+
+// Takes the nearest hit that counts for the ray into its context.
+class NearestHit : public IntersectCallback, public IntersectCallback2 {
+public:
+    NearestHit(KeloContext& ctx, LightLinkerInterface* linker, ResourceManager* resources)
+        : ctx(ctx),
+          linker(ctx.rayFlags & rayShadow && ctx.rayLight ? linker : nullptr),
+          resources(resources) {}
+
+    bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override { return take(ray, hit); }
+    bool onHit(RayQuery* ray, bool hasHit, int, int, int64_t) override {
+        return take(*ray, hasHit ? ray->hitPrimitive : nullptr);
+    }
+
+    bool called = false, found = false;
+
+private:
+    bool take(const RayQuery& ray, GenericPrimitive* primitive) {
+        called = true;
+        if (!primitive) return false;
+        IntersectionData hit = getIntersectionData(ray, *primitive);
+        if (passes(hit)) return true;
+
+        if (ray.hitResource && resources) {
+            resources->useResource(ctx.threadIndex, ray.hitResource);
+            hit.heldResource = ray.hitResource;
+        }
+        const uint32_t serial = ctx.serial; // a dome knows by it the ray that it has met
+        ctx.setRayResult(1, &hit, 0);
+        ctx.serial = serial;
+        found = true;
+        return false;
+    }
+
+    bool passes(const IntersectionData& hit) const {
+        if (!linker && !ctx.isCameraHit()) return false;
+        auto* object = queryInterface<DefaultKeloShadeData>(hit.shadeData);
+        if (!object) return false;
+        return linker ? !linker->castsShadow(object->getObjectKey(ctx), ctx.rayLight)
+                      : !object->getPrimaryVisibility();
+    }
+
+    KeloContext& ctx;
+    LightLinkerInterface* linker;
+    ResourceManager* resources;
+};
+
+// Whether something shows behind the hit. Where only alpha does, the environment is none of it.
+bool goesBehind(KeloContext& ctx, const ShadeResult& total) {
+    if (!(ctx.hitKind & 3) || !ctx.canContinue()) return false;
+    const float cutoff = sequenceOf(ctx)->options.mtl_transpCutoff;
+    if (total.transparency.intensity() > cutoff) return true;
+    if (!(ctx.flags2 & rayCamera) || total.alphaTransparency.intensity() <= cutoff) return false;
+    ctx.rayFlags &= ~rayEnvironment;
+    return true;
+}
+
+void shadeVolume(KeloContext& ctx, KeloVolume& volume, Layers& layers) {
+    layers.begin();
+    volume.shadeVolume(ctx);
+    ctx.volumeResult.composite(ctx.result);
+    layers.end();
+}
+
+// A ray that starts at an edge would meet the next face there once more: no hit point is more exact than
+// this.
+double pastOwnEdge(const KeloContext& ctx) {
+    if (!ctx.skipID) return 0;
+    const TracePoint& p = ctx.rayOrigin;
+    return 1e-6 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) / ctx.traceVector.length();
+}
+
+// The fog between start and the hit.
+void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
+    const TracePoint origin = std::exchange(ctx.rayOrigin, start);
+    if (ctx.currentVolume(nullptr)) {
+        for (VolumeNode* node = ctx.volumeList; node; node = node->next)
+            if (ctx.isInside(*node)) shadeVolume(ctx, *node->volume, layers);
+    } else if (!(ctx.rayFlags & noEnvironmentVolumes)) {
+        auto* around = queryInterface<SequenceDataEnvironmentVolumes>(ctx.renderer->getSequenceData());
+        if (around)
+            for (KeloVolume* volume : around->volumes) shadeVolume(ctx, *volume, layers);
+    }
+    ctx.rayOrigin = origin;
+}
+
+void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
+    ctx.volumeResult.setTransparent();
+    ctx.renderer->findIntersection(ctx);
+    shadeVolumes(ctx, start, layers);
+    layers.begin();
+    ctx.renderer->shadeRayResult(ctx);
+    const bool background = ctx.isCameraHit() && !(ctx.hitKind & 3);
+    if (background && ctx.result.fragment) // which keeps it apart, for colour mapping
+        ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color), ctx.result.color.makeZero();
+    layers.end();
+}
+
+// Goes on behind the first hit, which the context keeps.
+void traceBehind(KeloContext& ctx, Layers& layers) {
+    const ContextFields first = ctx;
+    ctx.heldResource = nullptr;
+    do {
+        const bool atInfinity = ctx.hitDistance >= 0.01 * unlimited;
+        if (!atInfinity) ctx.newSerial();
+        ctx.mint = ctx.hitDistance;
+        ctx.skipID = ctx.hitID;
+        ctx.transpDepth++;
+        shadeSegment(ctx, ctx.hitPoint, layers);
+    } while (goesBehind(ctx, layers.total));
+    releaseHit(ctx);
+    const uint32_t dimension = ctx.sampleDimension;
+    static_cast<ContextFields&>(ctx) = first;
+    ctx.sampleDimension = dimension;
+}
+
+} // namespace
+
+void beginShading(KeloRenderer& renderer) {
+    constexpr int gpuWorkers = 256;
+    KeloRendererState& state = *renderer.getState();
+    state.threads.clear();
+    for (int i = 0; i < renderer.getSequenceData()->numThreads + gpuWorkers; i++)
+        state.threads.push_back(std::make_unique<KeloThreadData>(&renderer, i));
+}
+
+void endShading(KeloRenderer& renderer) {
+    KeloRendererState& state = *renderer.getState();
+    for (auto& entry : state.irradianceMaps) entry.owner->deleteMap(entry.map);
+    state.irradianceMaps.clear();
+    state.threads.clear();
+}
+
+KeloThreadData* KeloPluginRenderer::getThreadData(int thread) {
+    return size_t(thread) < state->threads.size() ? state->threads[size_t(thread)].get() : nullptr;
+}
+
+bool KeloPluginRenderer::addInterface(PluginInterface* interface, int owned) {
+    if (!KeloRenderer::addInterface(interface, owned)) return false;
+    if (interface && interface->getInterfaceID() == LightLinkerInterface::ID)
+        state->lightLinker = static_cast<LightLinkerInterface*>(interface);
+    return true;
+}
+
+bool KeloPluginRenderer::removeInterface(PluginInterface* interface) {
+    if (interface == state->lightLinker) state->lightLinker = nullptr;
+    return KeloRenderer::removeInterface(interface);
+}
+
+void KeloPluginRenderer::resetAtmosphere(KeloContext& ctx) {
+    ctx.volumeResult.setTransparent();
+    if (ctx.result.fragment) ctx.result.fragment->reset(1);
+}
+
+void KeloPluginRenderer::evalEnvironment(KeloContext& ctx) {
+    if (!ctx.serial) ctx.newSerial();
+    KeloSequenceData* sequence = getSequenceData();
+    Color color;
+    auto* overridable = queryInterface<EnvironmentOverridableInterface>(sequence);
+    EnvironmentOverrideInterface* instead = overridable ? overridable->getEnvironment(ctx) : nullptr;
+    if (!instead || !instead->evalOverride(ctx, color))
+        if (auto* map = queryInterface<SequenceDataBgMap>(sequence)) color = map->getEnvironmentColor(ctx);
+    ctx.result.set(color, Color::white(), Color(), Color::white());
+    if (ctx.result.fragment && !(ctx.rayFlags & rayGI))
+        ctx.result.fragment->setValue(channelBackground, &color);
+}
+
+int KeloPluginRenderer::findIntersection(KeloContext& ctx) {
+    KeloSequenceData* sequence = getSequenceData();
+    NearestHit nearest(ctx, state->lightLinker, sequence->resourceManager);
+    if (sequence->rayServer && ctx.rayDir != Vector()) {
+        constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
+        const double origin[3] = {ctx.rayOrigin.x, ctx.rayOrigin.y, ctx.rayOrigin.z};
+        RayQuery ray;
+        ray.set(origin, &ctx.traceVector.x, ctx.mint + pastOwnEdge(ctx), ctx.maxt,
+                std::min(float(ctx.time), beforeOne));
+        ray.skipFaceId = ctx.skipID;
+        ray.context = &ctx;
+        ray.threadIndex = ctx.threadIndex;
+        ray.flags = sequence->options.geom_backfaceCull && (ctx.isCameraHit() || ctx.rayFlags & rayShadow);
+        sequence->rayServer->intersect(ray, ctx.threadIndex, &nearest, 0);
+        if (!nearest.called) sequence->rayServer->intersectAll(&ray, ctx.threadIndex, &nearest, 0);
+    }
+    if (!nearest.found) {
+        const uint32_t serial = ctx.serial;
+        ctx.setRayResult(0, nullptr, 0);
+        ctx.serial = serial;
+    }
+    return nearest.found;
+}
+
+void KeloPluginRenderer::shadeRayResult(KeloContext& ctx) {
+    KeloSequenceData* sequence = getSequenceData();
+    ctx.result.setTransparent();
+    if (ctx.hitKind & 3) {
+        KeloIntersectionShader* shader = sequence->intersectionShader;
+        (shader ? *shader : defaultIntersectionShader).shade(ctx);
+    } else if (ctx.rayFlags & rayEnvironment) {
+        auto* geometry = queryInterface<SequenceDataEnvironmentGeometry>(sequence);
+        geometry ? geometry->shadeEnvironment(ctx) : evalEnvironment(ctx);
+    }
+}
+
+Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
+    if (!getSequenceData()) return {};
+    ctx.newSerial();
+    if (ctx.parent && ctx.flags2 & rayCamera && !ctx.result.fragment) {
+        ctx.fragmentList = ctx.parent->fragmentList;
+        ctx.result = newResult(*ctx.parent);
+    }
+    resetAtmosphere(ctx);
+
+    Layers layers(ctx);
+    shadeSegment(ctx, ctx.rayOrigin, layers);
+    if (goesBehind(ctx, layers.total)) traceBehind(ctx, layers);
+    ctx.result = layers.total;
+    if (ctx.result.fragment && ctx.isCameraHit() && ctx.hitKind & 3) setDefaultRenderChannels(ctx);
+    return ctx.result.color;
+}
+
+void KeloPluginRenderer::setResult(KeloContext& ctx, const Color& color) {
+    ctx.result.set(color, Color(), Color::white(), Color());
+    if (ctx.result.fragment) ctx.result.fragment->setColor(color);
+}
+
+void KeloPluginRenderer::setDefaultRenderChannels(KeloContext& ctx) {
+    Fragment* fragment = ctx.result.fragment;
+    const KeloFrameData* frame = getFrameData();
+    if (!fragment || !frame) return;
+    const Matrix& toCamera = frame->worldToCam.m;
+    if (fragment->getValuePtr(channelNormals)) {
+        Vector normal = normalize0(toCamera * (ctx.backSide ? -ctx.normal : ctx.normal));
+        fragment->setValue(channelNormals, &normal);
+    }
+    if (fragment->getValuePtr(channelVelocity)) {
+        const auto& blur = getSequenceData()->motionBlur;
+        auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
+        Vector move = object ? object->getVelocity(ctx) : Vector();
+        if (blur.on && blur.duration > 0) move /= blur.duration;
+        const TracePoint from = ctx.hitPoint, to = from + move;
+        double x0, y0, x1, y1;
+        Vector velocity(0, 0, (toCamera * move).z);
+        if (frame->project(&from.x, x0, y0) && frame->project(&to.x, x1, y1))
+            velocity.x = float(x1 - x0), velocity.y = float(y1 - y0);
+        fragment->setValue(channelVelocity, &velocity);
+    }
+}
+
+int KeloPluginRenderer::registerIrradianceMap(IrradianceMapOwner* owner) {
+    state->irradianceMaps.push_back({owner, owner->createMap()});
+    return int(state->irradianceMaps.size()) - 1;
+}
+
+IrradianceMap* KeloRenderer::getIrradianceMap(int index) {
+    return size_t(index) < state->irradianceMaps.size() ? state->irradianceMaps[size_t(index)].map : nullptr;
+}
+
+} // namespace KUtils

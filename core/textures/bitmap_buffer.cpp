@@ -1,0 +1,216 @@
+// An image file as textures read it: its colours made linear.
+
+#include "bitmaps/manager/multi_buffer.h"
+#include "bitmaps/manager/tile_names.h"
+#include "core/render/render_session.h"
+#include "core/renderer_state.h"
+#include "core/textures/scene_bitmaps.h"
+#include "platform/file.h"
+#include "sdk/plugin/with_interfaces.h"
+#include "sdk/text/format.h"
+
+#include <kelo/library.h>
+#include <kelo/core.h>
+#include <kelo/shadedata.h>
+#include <kelo/texture.h>
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+namespace KUtils {
+
+SceneBitmaps::SceneBitmaps(KeloSequenceData& sequence) {
+    platform::allowManyOpenFiles(); // tiled images stay open
+    constexpr int64_t megabyte = 1 << 20;
+    resources->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte, sequence.progress,
+                    sequence.threadManager);
+    if (auto* assets = queryInterface<SequenceDataMissingAssets>(&sequence))
+        manager->setAbortOnMissingAsset(assets->misc_abortOnMissingAsset);
+}
+
+namespace {
+
+enum ColorSpace : int { linear = 0, gammaCurve = 1, sRGB = 2 };
+
+float decodeSRGB(float c) { return c <= 0.04045f ? c / 12.92f : std::pow((c + 0.055f) / 1.055f, 2.4f); }
+
+// Which image of a set a lookup means.
+class TilePoint final : public TileLookupContext {
+public:
+    TilePoint(KeloContext& context, const float uv[2], int tileMode, int& valid)
+        : context(context),
+          attributes(queryInterface<KeloSurfaceUserAttributes>(context.shadeData)),
+          uv(uv),
+          tileMode(tileMode),
+          valid(valid) {}
+    PluginBase* getPlugin() override { return nullptr; }
+    void getTexCoord(float out[2]) override { out[0] = uv[0], out[1] = uv[1]; }
+    int getTokenSetKey() override { return attributes ? attributes->getUserAttributeSetID(context) : 0; }
+    const char* getTokenValue(const char* token) override {
+        return attributes ? attributes->getUserAttribute(context, token) : nullptr;
+    }
+    void tileMissing(int) override { valid = 0; }
+    int getTileMode() override { return tileMode; }
+
+private:
+    KeloContext& context;
+    KeloSurfaceUserAttributes* const attributes;
+    const float* const uv;
+    const int tileMode;
+    int& valid;
+};
+
+class BitmapBuffer final : public WithInterfaces<KeloPlugin, BitmapInterface, BitmapInterface2> {
+public:
+    explicit BitmapBuffer(KeloPluginDesc* desc) : WithInterfaces(desc) {
+        paramList.setParamCache("file", &file);
+        paramList.setParamCache("gamma", &gamma);
+        paramList.setParamCache("color_space", &colorSpace);
+        paramList.setParamCache("filter_type", &filterType);
+        paramList.setParamCache("filter_blur", &filterBlur);
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        KeloPlugin::frameBegin(renderer);
+        if (renderer->getState()->session && !isLoaded()) loadAll(*renderer);
+    }
+    void renderEnd(KeloRenderer*) override { release(); }
+
+    void getColor(AColor& out, const float uv[2], int tile) override {
+        out = buffer ? decode(buffer->getInterpolatedColor(uv, tile)) : AColor();
+    }
+    void getFilteredColor(AColor& out, const float uv[2], const float duv[2], int tile) override {
+        if (!buffer || filterType == bufferUnfiltered) return getColor(out, uv, tile);
+        const float size[2] = {duv[0] * filterBlur, duv[1] * filterBlur};
+        out = decode(buffer->getFilteredColor(uv, size, tile));
+    }
+    void getColorBounds(AColor& min, AColor& max) override {
+        min = max = AColor();
+        if (!buffer) return;
+        buffer->getColorRange(min, max);
+        min = decode(min), max = decode(max);
+    }
+    void getSize(int& width, int& height) override {
+        width = buffer ? buffer->getWidth() : 0;
+        height = buffer ? buffer->getHeight() : 0;
+    }
+
+    int needsSecondUV() override { return tiles != nullptr; }
+    void getFilteredColorAt(AColor& out, const float uv[2], const float duv[2], const float uv2[2], int tile,
+                            KeloContext& context, int& valid) override {
+        if (!buffer) valid = 0;
+        if (!tiles) return getFilteredColor(out, uv, duv, tile);
+        if (filterType == bufferUnfiltered) return getColorAt(out, uv, uv2, tile, context, valid);
+        const float size[2] = {duv[0] * filterBlur, duv[1] * filterBlur};
+        TilePoint point(context, uv2, tile, valid);
+        out = decode(tiles->getFilteredColorAt(uv, size, point));
+    }
+    void getColorAt(AColor& out, const float uv[2], const float uv2[2], int tile, KeloContext& context,
+                    int& valid) override {
+        if (!buffer) valid = 0;
+        if (!tiles) return getColor(out, uv, tile);
+        TilePoint point(context, uv2, tile, valid);
+        out = decode(tiles->getInterpolatedColorAt(uv, point));
+    }
+
+private:
+    bool isLoaded() const { return loadedFile == file.orEmpty() && loadedFilter == filterType; }
+
+    // The first texture of a frame loads the images of all of them, several at once.
+    static void loadAll(KeloRenderer& renderer) {
+        struct Collect : EnumPluginCallback {
+            int process(Plugin* plugin) override {
+                if (auto* found = dynamic_cast<BitmapBuffer*>(plugin)) {
+                    found->KeloPlugin::frameBegin(renderer);
+                    if (!found->isLoaded()) waiting.push_back(found);
+                }
+                return 1;
+            }
+            KeloRenderer* renderer;
+            std::vector<BitmapBuffer*> waiting;
+        } collect;
+        collect.renderer = &renderer;
+        renderer.getPluginManager()->enumPlugins(&collect);
+
+        KeloSequenceData& sequence = *renderer.getSequenceData();
+        std::unique_ptr<SceneBitmaps>& bitmaps = renderer.getState()->session->bitmaps;
+        if (!bitmaps) bitmaps = std::make_unique<SceneBitmaps>(sequence);
+        struct Job : MultiThreadedFor {
+            Job(const std::vector<BitmapBuffer*>& waiting, SceneBitmaps& bitmaps, KeloSequenceData& sequence)
+                : waiting(waiting), bitmaps(bitmaps), sequence(sequence) {}
+            void iteration(int i, int*, int, int) override { waiting[size_t(i)]->load(bitmaps, sequence); }
+            const std::vector<BitmapBuffer*>& waiting;
+            SceneBitmaps& bitmaps;
+            KeloSequenceData& sequence;
+        } job(collect.waiting, *bitmaps, sequence);
+        const int count = int(collect.waiting.size()), threads = std::min(count, sequence.numThreads);
+        job.run(threads > 1 ? sequence.threadManager : nullptr, count, threads, sequence.progress, 0);
+    }
+
+    void load(SceneBitmaps& bitmaps, KeloSequenceData& sequence) {
+        release();
+        loadedFile = file.orEmpty(), loadedFilter = filterType;
+        char path[4096];
+        copyString(path, file.orEmpty(), sizeof path);
+        const bool tiled = getTileNameKind(path, nullptr);
+        if (!*path || (!tiled && !checkAssetPath(path, sizeof path, sequence.progress,
+                                                 bitmaps.manager->getAbortOnMissingAsset())))
+            return;
+        BitmapLoadParams params;
+        params.fileName = path;
+        params.bufferKind = filterType;
+        manager = bitmaps.manager.get();
+        handle = manager->getBitmapHandle(&params);
+        manager->loadBitmap(handle, bitmaps.resources.get(), sequence.threadManager, sequence.progress);
+        buffer = manager->getBitmapBuffer(handle);
+        if (tiled)
+            tiles = static_cast<MultiBuffer*>(buffer);
+        else if (buffer && !buffer->getWidth()) // it could not be read, which the first texture has told
+            buffer = nullptr;
+    }
+    void release() {
+        loadedFilter = notLoaded;
+        buffer = tiles = nullptr;
+        if (handle) manager->releaseBitmapHandle(std::exchange(handle, nullptr));
+    }
+
+    AColor decode(AColor c) const {
+        if (colorSpace == gammaCurve && gamma != 1 && gamma > 0)
+            for (int i = 0; i < 3; i++) c.color[i] = c.color[i] > 0 ? std::pow(c.color[i], 1 / gamma) : 0;
+        if (colorSpace == sRGB)
+            for (int i = 0; i < 3; i++) c.color[i] = decodeSRGB(c.color[i]);
+        return c;
+    }
+
+    CharString file;
+    float gamma, filterBlur;
+    int colorSpace, filterType;
+    static constexpr int notLoaded = INT_MIN;
+    std::string loadedFile;
+    int loadedFilter = notLoaded;
+    BmpManager* manager = nullptr;
+    BitmapHandle* handle = nullptr;
+    BmpFloatBuf* buffer = nullptr;
+    MultiBuffer* tiles = nullptr; // the buffer of a tiled file name
+};
+
+} // namespace
+
+KeloPluginDesc& bitmapBuffer() {
+    static PluginType<BitmapBuffer> type(
+        "BitmapBuffer", 2004353027001, {BitmapInterface::ID, BitmapInterface2::ID}, [](auto& params) {
+            params.addParamString("file", "", -1, "The image file");
+            params.addParamFloat("gamma", 1, -1, "The colours are raised to 1 / gamma");
+            params.addParamInt("color_space", gammaCurve, -1, "0 linear, 1 by gamma, 2 sRGB",
+                               "enum=(0:Linear; 1:Gamma; 2:sRGB)");
+            params.addParamInt("filter_type", bufferMipMap, -1, "How the image is filtered",
+                               "enum=(0:None; 1:Mip map; 2:Summed area; 3:Mip map on disk)");
+            params.addParamFloat("filter_blur", 0.15f, -1, "Filter size in pixels of the render");
+            params.addParamBool("maya_compatible", false, -1,
+                                "Bump and normal maps as the node set has them");
+        });
+    return type;
+}
+
+} // namespace KUtils
