@@ -17,7 +17,8 @@ static void compileMesh(benchmark::State& state) {
     for (int y = 0; y <= side; y++)
         for (int x = 0; x <= side; x++) {
             const int a = y * (side + 1) + x, above = a + side + 1;
-            *vertices.elementAt(a) = {float(x), float(y), 5 * std::sin(0.1f * float(x)) * std::cos(0.1f * float(y))};
+            *vertices.elementAt(a) = {float(x), float(y),
+                                      5 * std::sin(0.1f * float(x)) * std::cos(0.1f * float(y))};
             if (x == side || y == side) continue;
             for (const int vertex : {a, a + 1, above + 1, a, above + 1, above}) *corner++ = vertex;
         }

@@ -1,5 +1,5 @@
-// Rays a second on a million triangles, beside Embree's on the same rays. Both take turns on the same cores, and each
-// is charged for its own processor time: the ratio holds on a busy machine too.
+// Rays a second on a million triangles, beside Embree's on the same rays. Both take turns on the same cores,
+// and each is charged for its own processor time: the ratio holds on a busy machine too.
 
 #include "sdk/threads/thread_manager.h"
 
@@ -24,7 +24,9 @@ double processorTime() {
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
     return double(now.tv_sec) + double(now.tv_nsec) * 1e-9;
 }
-double wallTime() { return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count(); }
+double wallTime() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
 
 // Hills that bend around a sphere: some rays graze, some go far.
 struct Mesh {
@@ -35,8 +37,9 @@ struct Mesh {
             for (int i = 0; i <= side; i++) {
                 double a = i * 2 * M_PI / side, b = (j + 0.5) * M_PI / (side + 1);
                 double r = 1 + 0.1 * std::sin(20 * a) * std::sin(17 * b) + 0.02 * std::sin(101 * a + 50 * b);
-                vertices.insert(vertices.end(), {float(r * std::cos(a) * std::sin(b)), float(r * std::sin(a) * std::sin(b)),
-                                                 float(r * std::cos(b))});
+                vertices.insert(vertices.end(),
+                                {float(r * std::cos(a) * std::sin(b)), float(r * std::sin(a) * std::sin(b)),
+                                 float(r * std::cos(b))});
             }
         for (unsigned j = 0; j < side; j++)
             for (unsigned i = 0; i < side; i++) {
@@ -46,7 +49,8 @@ struct Mesh {
     }
     int count() const { return int(faces.size() / 3); }
     void getCorners(int face, float v[9]) const {
-        for (int k = 0; k < 9; k++) v[k] = vertices[faces[size_t(face) * 3 + size_t(k) / 3] * 3 + size_t(k) % 3];
+        for (int k = 0; k < 9; k++)
+            v[k] = vertices[faces[size_t(face) * 3 + size_t(k) / 3] * 3 + size_t(k) % 3];
     }
 
     std::vector<float> vertices;
@@ -75,10 +79,10 @@ struct Scene {
     RTCScene buildEmbree() {
         RTCScene scene = rtcNewScene(device);
         RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
-        rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, mesh.vertices.data(), 0, 12,
-                                   mesh.vertices.size() / 3);
-        rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, mesh.faces.data(), 0, 12,
-                                   mesh.faces.size() / 3);
+        rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3,
+                                   mesh.vertices.data(), 0, 12, mesh.vertices.size() / 3);
+        rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, mesh.faces.data(), 0,
+                                   12, mesh.faces.size() / 3);
         rtcCommitGeometry(geometry);
         rtcAttachGeometry(scene, geometry);
         rtcReleaseGeometry(geometry);

@@ -131,7 +131,8 @@ int main(int argc, char** argv) {
         sequence.imageSampler.type = 0; // the same number of samples in every run
         sequence.imageSampler.fixed_subdivs = subdivs;
         if (argc > 2)
-            if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence)) output->setFileName(argv[2]);
+            if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence))
+                output->setFileName(argv[2]);
         renderer.beginFrame(&frame);
 
         timespec before, after;
@@ -140,13 +141,14 @@ int main(int argc, char** argv) {
         renderer.renderImage({});
         Profile::instance.stop();
         clock_gettime(CLOCK_MONOTONIC, &after);
-        const double seconds = double(after.tv_sec - before.tv_sec) + double(after.tv_nsec - before.tv_nsec) * 1e-9;
+        const double seconds =
+            double(after.tv_sec - before.tv_sec) + double(after.tv_nsec - before.tv_nsec) * 1e-9;
         const double rays = double(sequence.rayServer->getRayCount());
 
         renderer.endFrame();
         renderer.endSequence();
-        std::printf("%d x %d, %d samples a pixel, %d threads: %.2f s, %.2f million rays a second\n", frame.imgWidth,
-                    frame.imgHeight, subdivs * subdivs, sequence.numThreads, seconds,
+        std::printf("%d x %d, %d samples a pixel, %d threads: %.2f s, %.2f million rays a second\n",
+                    frame.imgWidth, frame.imgHeight, subdivs * subdivs, sequence.numThreads, seconds,
                     rays / seconds * 1e-6);
         Profile::instance.print();
         scene.clear();

@@ -1,7 +1,7 @@
 #pragma once
 
-// What the renderer keeps between its operations. The scene's hooks, the image loop, shading and geometry each
-// own their section; everybody reads the rest.
+// What the renderer keeps between its operations. The scene's hooks, the image loop, shading and geometry
+// each own their section; everybody reads the rest.
 
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
@@ -14,7 +14,7 @@
 namespace KUtils {
 class RemoteWork;
 struct RenderSession;
-}
+} // namespace KUtils
 
 class KeloRendererState {
 public:

@@ -40,7 +40,6 @@ public:
     void setExclusion(KUtils::KeloContext&, ObjectExclusionInterface*) override;
     void releaseExclusion(KUtils::KeloContext&) override;
 
-
 private:
     std::vector<KUtils::Table<Entry>> tables;
 };

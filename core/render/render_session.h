@@ -2,11 +2,11 @@
 
 // What the core makes for one render and frees at its end.
 
-#include "sdk/types/made.h"
 #include "core/render/plugin_hooks.h"
 #include "core/textures/scene_bitmaps.h"
 #include "imageio/region/basic_channels.h"
 #include "imageio/region/region_data.h"
+#include "sdk/types/made.h"
 
 #include <kelo/lightmanager.h>
 #include <kelo/rayserver.h>
@@ -23,7 +23,7 @@ struct RenderSession {
     Made<ResourceManager, deleteDefaultResourceManager> resourceManager{newDefaultResourceManager()};
     Made<ImageWriterInterface, deleteDefaultImageWriter> imageWriter{newDefaultImageWriter()};
     Made<KeloCamera, deleteDefaultCameraSampler> camera; // when no plug-in gives one
-    std::unique_ptr<SceneBitmaps> bitmaps; // made by the first texture that needs it
+    std::unique_ptr<SceneBitmaps> bitmaps;               // made by the first texture that needs it
     std::unique_ptr<DirectLightManager> lightManager;
     std::unique_ptr<SamplingService> samplingService;
     KeloColorMapper colorMapper;

@@ -21,9 +21,13 @@ void KeloPluginInterface::frameBegin(KeloRenderer* renderer) {
     if (frame) paramList.cacheParams(frame->t, frame->getSceneOffset());
 }
 
-int KeloPluginInterface::setParameter(KeloPluginParameter* parameter) { return paramList.setParam(parameter); }
+int KeloPluginInterface::setParameter(KeloPluginParameter* parameter) {
+    return paramList.setParam(parameter);
+}
 
-KeloPluginParameter* KeloPluginInterface::getParameter(const char* name) { return paramList.getOrMakeParam(name); }
+KeloPluginParameter* KeloPluginInterface::getParameter(const char* name) {
+    return paramList.getOrMakeParam(name);
+}
 
 PluginInterface* KeloPlugin::newInterface(InterfaceID id) {
     if (id == KeloPluginInterface::ID) return static_cast<KeloPluginInterface*>(this);

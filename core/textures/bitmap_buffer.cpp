@@ -9,8 +9,8 @@
 #include "sdk/plugin/with_interfaces.h"
 #include "sdk/text/format.h"
 
-#include <kelo/library.h>
 #include <kelo/core.h>
+#include <kelo/library.h>
 #include <kelo/shadedata.h>
 #include <kelo/texture.h>
 

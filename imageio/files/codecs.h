@@ -31,7 +31,8 @@ IMAGE_READER(EXR)
 #undef IMAGE_READER
 #undef IMAGE_WRITER
 
-ErrorCode LoadBMPFileRGBA32(const char* fileName, uint32_t* packedPixels, IMGINFO* info); // always opaque
+            ErrorCode
+    LoadBMPFileRGBA32(const char* fileName, uint32_t* packedPixels, IMGINFO* info); // always opaque
 
 ErrorCode SaveEXRFile(const char* fileName, PixelBufferInterface* pixels, int colorChannel, int alphaChannel,
                       int flags);

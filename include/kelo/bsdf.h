@@ -26,7 +26,8 @@ public:
     virtual Vector getDiffuseNormal(KeloContext&);
     virtual Color getLightMult(Color& light) = 0; // the largest answer to this light
     // BRDF x cosine x light for the unit direction L towards the light
-    virtual Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf, int flags) = 0;
+    virtual Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+                       int flags) = 0;
     virtual void multiplyLight(float) {} // scales what eval has gathered for the current light
     virtual void lightFinished(int addToChannels) {}
     virtual int getUseIrradianceMap() { return 0; }
@@ -38,7 +39,9 @@ public:
     virtual Color getAlpha(KeloContext&, const Color& traced);
     // kind: 0 specular rays only, 1 diffuse rays too, 2 none
     virtual KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) { return nullptr; }
-    virtual float setupContext(KeloContext&, KeloContext& child, float u, int flags) { return 0; } // 0: rejected
+    virtual float setupContext(KeloContext&, KeloContext& child, float u, int flags) {
+        return 0;
+    } // 0: rejected
     virtual const RenderChannelsInfo* getRenderChannels() { return nullptr; }
     virtual int getNumSubBRDFs() { return 0; }
     virtual BRDFSampler* getSubBRDF(int i, float& weight) { return nullptr; }
@@ -51,7 +54,8 @@ public:
 // static_cast only.
 class KELO_API BSDFSampler {
 public:
-    virtual BRDFSampler* getBRDF(int side) = 0; // 0 the side of the normal; use it before asking for the other
+    virtual BRDFSampler*
+    getBRDF(int side) = 0; // 0 the side of the normal; use it before asking for the other
     virtual void traceBSDFForward(KeloContext&, int doDiffuse);
     virtual KeloVolume* getVolume(KeloContext&) { return nullptr; }
 
@@ -68,7 +72,7 @@ public:
 
     void setNumBSDFs(KeloContext&, int n, int);
     int getNumBSDFs() const;
-    void setTransparency(const Color&); // of the whole stack
+    void setTransparency(const Color&);                                     // of the whole stack
     void setBSDF(int i, BSDFSampler*, const Color& transparency, int side); // side 1: belongs to the back
     BSDFSampler* getBSDF(int i) const;
     void setRenderChannels(const Table<int>& indices);
@@ -79,7 +83,8 @@ public:
     Color getDiffuseColor(Color& light) override;
     Vector getDiffuseNormal(KeloContext&) override;
     Color getLightMult(Color& light) override;
-    Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf, int flags) override;
+    Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+               int flags) override;
     void multiplyLight(float) override;
     void lightFinished(int addToChannels) override;
     int getUseIrradianceMap() override;

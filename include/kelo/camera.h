@@ -16,8 +16,8 @@ public:
     virtual void frameEnd(KeloRenderer*) {}
     // x and y in pixels; false: there is no ray, as outside a fish-eye's circle
     virtual bool getRay(RayQuery& out, double x, double y, double lensU, double lensV, double time) = 0;
-    virtual int getRays(RayPacket& out, const double* x, const double* y, const float* lensU, const float* lensV,
-                        int lensFlag, int count) = 0; // at most 64
+    virtual int getRays(RayPacket& out, const double* x, const double* y, const float* lensU,
+                        const float* lensV, int lensFlag, int count) = 0; // at most 64
     virtual int getType() = 0;
     virtual PluginBase* getPlugin() { return nullptr; }
 };

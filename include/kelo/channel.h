@@ -6,7 +6,13 @@
 
 namespace KUtils {
 
-enum ChannelType : int { channelTypeFloat = 1, channelTypeColor, channelTypeFloat2, channelTypeInt, channelTypeVector };
+enum ChannelType : int {
+    channelTypeFloat = 1,
+    channelTypeColor,
+    channelTypeFloat2,
+    channelTypeInt,
+    channelTypeVector
+};
 enum ChannelFlags : int { channelWithoutFragmentValue = 1, channelWithoutPixelBuffer = 2 };
 
 class KELO_API RegionChannelCallback : public PluginBase {
@@ -19,7 +25,8 @@ public:
     virtual void setColorValue(void* value, const Color&) {}
     virtual void mapColorValue(void* value, Fragment*, KeloColorMapper*, int mode, double x, double y) {}
     // dominant: the fragment that covers most of the pixel; total: all of them, weighted
-    virtual void storePixel(int x, int y, void* element, Fragment* dominant, Fragment* total, float weight, int channel) {}
+    virtual void storePixel(int x, int y, void* element, Fragment* dominant, Fragment* total, float weight,
+                            int channel) {}
     virtual int getType() { return 0; }
     virtual int getAlias() { return 0; }
     virtual const char* getName() { return nullptr; }
@@ -36,7 +43,8 @@ public:
     void mergeValue(void* value, const void* other, const Color& weight, int hasGeometry, int mode) override;
     void scaleValue(void* value, const Color& weight, int mode) override;
     void mapColorValue(void* value, Fragment*, KeloColorMapper*, int mode, double x, double y) override;
-    void storePixel(int x, int y, void* element, Fragment* dominant, Fragment* total, float weight, int channel) override;
+    void storePixel(int x, int y, void* element, Fragment* dominant, Fragment* total, float weight,
+                    int channel) override;
     int getType() override { return channelTypeColor; }
     int getAlias() override { return alias; }
     const char* getName() override { return name.c_str(); }

@@ -13,14 +13,20 @@ struct KELO_API ShadeResult {
     Color color;
     Color transparency;
     Color alpha;
-    Color alphaTransparency; // share of the alpha behind
+    Color alphaTransparency;                    // share of the alpha behind
     Fragment* fragment = nullptr;               // receives the render channels; null: none wanted
     FragmentManager* fragmentManager = nullptr; // takes the fragment back; null: it is borrowed
 
     void clear(); // gives the fragment back
-    void setTransparent() { color.makeZero(), transparency.makeWhite(), alpha.makeZero(), alphaTransparency.makeWhite(); }
-    void setOpaqueBlack() { color.makeZero(), transparency.makeZero(), alpha.makeWhite(), alphaTransparency.makeZero(); }
-    void set(const Color& c, const Color& t, const Color& a, const Color& at) { color = c, transparency = t, alpha = a, alphaTransparency = at; }
+    void setTransparent() {
+        color.makeZero(), transparency.makeWhite(), alpha.makeZero(), alphaTransparency.makeWhite();
+    }
+    void setOpaqueBlack() {
+        color.makeZero(), transparency.makeZero(), alpha.makeWhite(), alphaTransparency.makeZero();
+    }
+    void set(const Color& c, const Color& t, const Color& a, const Color& at) {
+        color = c, transparency = t, alpha = a, alphaTransparency = at;
+    }
     void scale(const Color&);
     void composite(const ShadeResult& behind);
 };
@@ -95,7 +101,7 @@ struct ContextFields {
     int slotIndex = 0;   // 2 * depth + side: index of per-thread caches
     uint32_t serial = 0; // of the shading point, the key of every cache; 0: nothing evaluated yet
     uint32_t rayFlags = 0;
-    uint32_t flags2 = 0; // the ray's own: 0x1 all its channels count, 0x2 reflection, 0x10 diffuse
+    uint32_t flags2 = 0;       // the ray's own: 0x1 all its channels count, 0x2 reflection, 0x10 diffuse
     uint32_t surfaceFlags = 0; // 0x8: shaded as matte
     int rayType = 0;           // 3: on a diffuse path, where everything takes one sample
     int hitKind = 0, rayResultMode = 0;
@@ -178,7 +184,8 @@ public:
     KeloContext& operator=(const KeloContext&) = delete;
 
     virtual void init(KeloThreadData*);
-    // Makes this the hit: hitKind 0 nothing, 1 a surface, 2 a point without orientation. Null takes the fields there.
+    // Makes this the hit: hitKind 0 nothing, 1 a surface, 2 a point without orientation. Null takes the
+    // fields there.
     virtual void setRayResult(int hitKind, const IntersectionData* hit, int mode);
     virtual void release(); // back to the thread data
     virtual void clear(int newSerial, int = 0, int = 0, int = 0, int = 0);
@@ -188,11 +195,14 @@ public:
     virtual KeloContext* newSameContext(int); // a scratch copy; release() it
     // A child ray from this hit; dimensions: 0 sharp, 1 mirror, glass, hard shadow, 2 soft shadow, glossy,
     // diffuse, 3 dispersion, scattering, 5 translucent walk
-    virtual KeloContext* newSpawnContext(int dimensions, const Color& weight, int rayFlags, const Vector& dir);
+    virtual KeloContext* newSpawnContext(int dimensions, const Color& weight, int rayFlags,
+                                         const Vector& dir);
     virtual Color traceCurrentRay(); // fills result and hit, returns the colour
-    virtual Color traceRay(const TracePoint& origin, const Vector& dir, double mint, double maxt, uint64_t skipID);
+    virtual Color traceRay(const TracePoint& origin, const Vector& dir, double mint, double maxt,
+                           uint64_t skipID);
     virtual Color traceRay(const TracePoint& from, const TracePoint& to, uint64_t skipID);
-    virtual Color traceUnitRay(const TracePoint& origin, const Vector& unitDir, double mint, double maxt, uint64_t skipID = 0);
+    virtual Color traceUnitRay(const TracePoint& origin, const Vector& unitDir, double mint, double maxt,
+                               uint64_t skipID = 0);
     virtual Color traceDir(const Vector& dir, double mint, double maxt, uint64_t skipID); // from spawnOrigin
     virtual Color traceDir(const Vector& dir, double maxt);
     virtual Color traceUnitDir(const Vector& unitDir, double mint, double maxt, uint64_t skipID = 0);
@@ -206,8 +216,10 @@ public:
     virtual float getRelativeIOR();
     virtual int isFilteringRequired() { return filteredTextures; }
     virtual void flipNormal(); // to shade the other side; called in pairs
-    virtual void spawnRay(KeloContext& child, int dimensions, const Color& weight, int rayFlags, const Vector& dir);
-    virtual void setEnvironmentOverride(TextureInterface*, int priority, int mode); // the highest priority stays
+    virtual void spawnRay(KeloContext& child, int dimensions, const Color& weight, int rayFlags,
+                          const Vector& dir);
+    virtual void setEnvironmentOverride(TextureInterface*, int priority,
+                                        int mode); // the highest priority stays
 
     int canContinue() const; // the ray may go on behind this transparent hit
     void newSerial();        // a new shading point at changed fields

@@ -18,7 +18,8 @@ KELO_API bool checkAssetPath(char* inout, int size, ProgressCallback*, bool abor
 // Implemented by the host. The core does all networking and calls it from threads of its own.
 class KELO_API KeloDistributedRenderer {
 public:
-    virtual PStream* newSceneStream(int client) = 0; // client: to read the scene; server: to write it; null: none
+    virtual PStream*
+    newSceneStream(int client) = 0; // client: to read the scene; server: to write it; null: none
     virtual void deleteSceneStream(PStream*, int client) = 0;
     virtual void setScene(PStream*) = 0;
     virtual void doneScene() = 0;

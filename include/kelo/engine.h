@@ -56,7 +56,8 @@ public:
     virtual int setStereo(int mode, float eyeDistance, int focus) = 0;
     virtual void setStopWhenDone(int) = 0;
     virtual void setSampleLimit(int) = 0; // 0: none
-    virtual void requestPick(int tag, int maxHitsPlus1, double epsilon, RTPickCallback*, double x, double y) = 0;
+    virtual void requestPick(int tag, int maxHitsPlus1, double epsilon, RTPickCallback*, double x,
+                             double y) = 0;
     virtual uint32_t setLookupTable(uint32_t row, int count, const RTLookupEntry*) = 0;
     virtual void setProgressiveSamplesPerPixel(int) = 0;
 };
@@ -83,7 +84,8 @@ public:
     virtual void start() = 0;
     virtual void stopAgain() {}
     // 0 given, 1 stop, 2 nothing now. A bundle is one malloc block; its consumer frees it.
-    virtual int getRenderData(const DRRequest*, int dataIndex, int, int frameIndex, void** bundle, int* size) = 0;
+    virtual int getRenderData(const DRRequest*, int dataIndex, int, int frameIndex, void** bundle,
+                              int* size) = 0;
     virtual int receiveResult(int, int samples, int, int frameId, const void* block, int size) = 0;
     virtual void reserved8() {}
 };

@@ -22,7 +22,8 @@ public:
 };
 
 // A second ray server for the objects that make up the environment.
-class KELO_API SequenceDataEnvironmentGeometry : public Interface<2009050801, "EXT_SDATA_ENVIRONMENTGEOMETRY"> {
+class KELO_API SequenceDataEnvironmentGeometry
+    : public Interface<2009050801, "EXT_SDATA_ENVIRONMENTGEOMETRY"> {
 public:
     virtual RayServerInterface2* getRayServer() = 0;
     virtual void objectAdded() = 0; // once per object; the last one builds the trees

@@ -8,16 +8,55 @@ namespace KUtils {
 
 // Channels are named by an alias; several callbacks may share one, then the last registered answers.
 enum ChannelAlias : int {
-    channelColor = 1, channelAlpha, channelTransparency, channelBackgroundColor, channelDepth, channelRenderID,
-    channelNormal, channelAlphaTransparency, channelNone, channelCoverage,
+    channelColor = 1,
+    channelAlpha,
+    channelTransparency,
+    channelBackgroundColor,
+    channelDepth,
+    channelRenderID,
+    channelNormal,
+    channelAlphaTransparency,
+    channelNone,
+    channelCoverage,
 
-    channelAtmosphere = 100, channelDiffuse, channelReflection, channelRefraction, channelSelfIllumination,
-    channelShadow, channelSpecular, channelLighting, channelGI, channelCaustics, channelRawGI, channelRawLight,
-    channelRawShadow, channelVelocity, channelRenderIDElement, channelMaterialID, channelNodeID, channelZDepth,
-    channelReflectionFilter, channelRawReflection, channelRefractionFilter, channelRawRefraction, channelRealColor,
-    channelNormals, channelBackground, channelAlphaElement, channelRGBColor, channelWireColor, channelMatteShadow,
-    channelTotalLight, channelRawTotalLight, channelBumpNormal, channelSampleRate, channelSSS2, channelDRBucket,
-    channelReflectionGlossiness, channelHighlightGlossiness, channelRefractionGlossiness,
+    channelAtmosphere = 100,
+    channelDiffuse,
+    channelReflection,
+    channelRefraction,
+    channelSelfIllumination,
+    channelShadow,
+    channelSpecular,
+    channelLighting,
+    channelGI,
+    channelCaustics,
+    channelRawGI,
+    channelRawLight,
+    channelRawShadow,
+    channelVelocity,
+    channelRenderIDElement,
+    channelMaterialID,
+    channelNodeID,
+    channelZDepth,
+    channelReflectionFilter,
+    channelRawReflection,
+    channelRefractionFilter,
+    channelRawRefraction,
+    channelRealColor,
+    channelNormals,
+    channelBackground,
+    channelAlphaElement,
+    channelRGBColor,
+    channelWireColor,
+    channelMatteShadow,
+    channelTotalLight,
+    channelRawTotalLight,
+    channelBumpNormal,
+    channelSampleRate,
+    channelSSS2,
+    channelDRBucket,
+    channelReflectionGlossiness,
+    channelHighlightGlossiness,
+    channelRefractionGlossiness,
     channelReflectionAlpha = 139,
     channelUser = 1000,
 };
@@ -27,7 +66,8 @@ class KELO_API Fragment {
 public:
     virtual int getTag() = 0;
     virtual void setTag(int) = 0;
-    virtual void add(Fragment* other, const Color& weight, int mode) = 0; // mode 0: weighted sum, else behind this one
+    virtual void add(Fragment* other, const Color& weight,
+                     int mode) = 0; // mode 0: weighted sum, else behind this one
     virtual void scale(const Color& weight, int mode) = 0;
     virtual void setColor(const Color&) = 0;
     virtual void copyChannelValue(int channel, void* value) = 0;

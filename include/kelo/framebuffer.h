@@ -10,7 +10,7 @@ namespace KUtils {
 
 struct StampSettings {
     int enabled = 0;
-    const char* text = nullptr; // a shared buffer: copy at once
+    const char* text = nullptr;        // a shared buffer: copy at once
     int horizAlign = 0, vertAlign = 0; // 0 left or top, 1 centre, 2 right or bottom
 };
 struct StampVariableInfo {
@@ -70,7 +70,8 @@ public:
     virtual RegionDoneCallback* getRegionDoneCallback(int) = 0;
     virtual void releaseRegionDoneCallback(RegionDoneCallback*) = 0;
     virtual void clear() = 0;
-    virtual ErrorCode saveImage(const char* path, int, int, int) = 0; // the shown channel, by the file's extension
+    virtual ErrorCode saveImage(const char* path, int, int,
+                                int) = 0; // the shown channel, by the file's extension
     virtual int isShown() = 0;
     virtual void show(bool) = 0;
     virtual void hide() = 0;
@@ -81,7 +82,8 @@ public:
     virtual void reserved16() {}
     virtual void reserved17() {}
     virtual void reserved18() {}
-    virtual int getRegion(int& left, int& top, int& right, int& bottom) = 0; // 1: the user has set a render region
+    virtual int getRegion(int& left, int& top, int& right,
+                          int& bottom) = 0; // 1: the user has set a render region
     virtual KeloLensEffectsReceiver* getLensEffects() { return nullptr; }
     virtual void setApplicationName(const char*) {}
 

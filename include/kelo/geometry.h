@@ -38,9 +38,10 @@ class KELO_API StaticGeomSourceInterface : public Interface<0x77770003, "EXT_STA
 public:
     // Either interface of the material may be null. lights: null every light, without entries none.
     // userAttributes: "key=value;key=value". Everything stays the caller's and outlives the instance.
-    virtual KeloStaticGeometry* createInstance(MaterialInterface*, BSDFInterface*, int renderID, VolumetricInterface*,
-                                               Table<LightInterface*>* lights, const TraceTransform& baseTransform,
-                                               int objectID, const char* userAttributes, int primaryVisibility) = 0;
+    virtual KeloStaticGeometry* createInstance(MaterialInterface*, BSDFInterface*, int renderID,
+                                               VolumetricInterface*, Table<LightInterface*>* lights,
+                                               const TraceTransform& baseTransform, int objectID,
+                                               const char* userAttributes, int primaryVisibility) = 0;
     virtual void deleteInstance(KeloStaticGeometry*) = 0;
     virtual void forceStaticInsertion() {} // before compile: real triangles instead of geometry on demand
 };
@@ -75,7 +76,8 @@ struct GeometrySampleCallback {
 // One placement of a geometry plug-in for one frame: create, compile, queries, clear, delete.
 class KELO_API KeloStaticGeometry : public PluginBase {
 public:
-    // Object to world at evenly spaced times of the motion interval; the arrays are read during the call only.
+    // Object to world at evenly spaced times of the motion interval; the arrays are read during the call
+    // only.
     virtual void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) {}
     virtual void clear(KeloRenderer*) {}
     virtual void setInstanceInfo(MaterialInterface*, BSDFInterface*, int renderID, VolumetricInterface*,
@@ -127,16 +129,17 @@ public:
     virtual int getParticleIndex() = 0;
 };
 
-// Places an instance inside another primitive on demand instead of the ray server. Callers call both forms; the
-// one that does not fit the instance's motion does nothing.
+// Places an instance inside another primitive on demand instead of the ray server. Callers call both forms;
+// the one that does not fit the instance's motion does nothing.
 class KELO_API DynamicGeometryInterface : public Interface<2012020701, "EXT_DYNAMIC_GEOM"> {
 public:
-    virtual void prepareDynamicShadeData(KeloRenderer*, const TraceTransform*, const double* times, int count) = 0;
+    virtual void prepareDynamicShadeData(KeloRenderer*, const TraceTransform*, const double* times,
+                                         int count) = 0;
     virtual void releaseShadeData(KeloRenderer*) = 0;
-    virtual int buildMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>*, GeometryGenerator* owner,
-                                         GeometryGenerator* owner2) = 0;
-    virtual int buildStaticDynamicMesh(KeloRenderer*, int thread, DynamicRaycaster<StaticBox>*, GeometryGenerator* owner,
-                                       GeometryGenerator* owner2) = 0;
+    virtual int buildMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>*,
+                                         GeometryGenerator* owner, GeometryGenerator* owner2) = 0;
+    virtual int buildStaticDynamicMesh(KeloRenderer*, int thread, DynamicRaycaster<StaticBox>*,
+                                       GeometryGenerator* owner, GeometryGenerator* owner2) = 0;
     virtual void releaseMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>*) = 0;
     virtual void releaseStaticDynamicMesh(KeloRenderer*, int thread, DynamicRaycaster<StaticBox>*) = 0;
 };
@@ -157,6 +160,7 @@ public:
 
 class KELO_API QueryShadeDataInterface : public Interface<0xBAD7832AA902, "EXT_QUERY_SHADA_DATA"> {
 public:
-    virtual void prepareShadeData(KUtils::KeloRenderer*, const KUtils::TraceTransform*, const double* times, int count) = 0;
+    virtual void prepareShadeData(KUtils::KeloRenderer*, const KUtils::TraceTransform*, const double* times,
+                                  int count) = 0;
     virtual KUtils::KeloShadeData* getShadeData(double time) = 0;
 };

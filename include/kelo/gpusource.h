@@ -18,7 +18,8 @@ public:
     ShaderSource() = default;
     explicit ShaderSource(const char* text) { append(text); }
 
-    [[gnu::format(printf, 2, 3)]] void printf(const char* format, ...); // '.' as the decimal point in every locale
+    [[gnu::format(printf, 2, 3)]] void printf(const char* format,
+                                              ...); // '.' as the decimal point in every locale
     void append(const char*);
     void append(const ShaderSource&); // its main text only
     void indent(int steps = 1) { indentation += steps; }
@@ -84,7 +85,8 @@ public:
     const char* getIncludeFile(int) const;
     // flags bits 0 and 1: 0 linear, 1 colour^(1/gamma), 2 sRGB curve; 4: compatible with the other host
     int addBitmapFile(const char* path, float gamma, int flags); // index in the bitmap table
-    int addBitmapFile(const uint32_t* pixels, int width, int height, float gamma, const char* name, int flags);
+    int addBitmapFile(const uint32_t* pixels, int width, int height, float gamma, const char* name,
+                      int flags);
     int getNumBitmapFiles() const;
     int getBitmapFile(int) const;
     const char* getBitmapIdentifier(int index);
@@ -99,17 +101,19 @@ class KELO_API RTTexInterface : public Interface<2010120102, "EXT_RTTEX"> {
 public:
     virtual int query5() { return 0; }
     virtual void hook6(void*) {}
-    virtual int writeSource(const char* output, const char* variable, const char* mode, ShaderSource&, OCLData&) = 0;
+    virtual int writeSource(const char* output, const char* variable, const char* mode, ShaderSource&,
+                            OCLData&) = 0;
 
-    static int getRTTexInterfaceSource(PluginInterface* texture, const char* output, const char* variable, const char* mode,
-                                       ShaderSource&, OCLData&);
+    static int getRTTexInterfaceSource(PluginInterface* texture, const char* output, const char* variable,
+                                       const char* mode, ShaderSource&, OCLData&);
 };
 
 class KELO_API RTMtlInterface : public Interface<2009112702, "EXT_RTMTL"> {
 public:
     virtual int query5() { return 0; }
     virtual void hook6(void*) {}
-    virtual int writeSource(const char* function, const char* variable, const char* mode, ShaderSource&, OCLData&) = 0;
+    virtual int writeSource(const char* function, const char* variable, const char* mode, ShaderSource&,
+                            OCLData&) = 0;
     virtual int getNumSubMtls() { return 0; }
     virtual int getSubMtlID(int i) { return -1; }
     virtual RTMtlInterface* getSubMtlByID(int id) { return nullptr; }

@@ -49,8 +49,8 @@ public:
     virtual void Execute(ExecuteCallback*, int flag) = 0; // from any thread; returns when it is done
     virtual void RegisterMessageLoop(MessageLoop*) = 0;
     virtual void UnregisterMessageLoop(MessageLoop*) = 0;
-    virtual int CreateWnd(Wnd*, Wnd* parent, const char* title, int style, int exStyle, int id, int x, int y, int width,
-                          int height, int minWidth, int minHeight) = 0; // -1: failed
+    virtual int CreateWnd(Wnd*, Wnd* parent, const char* title, int style, int exStyle, int id, int x, int y,
+                          int width, int height, int minWidth, int minHeight) = 0; // -1: failed
     virtual int DestroyWnd(Wnd*) = 0;
     virtual int Show(Wnd*) = 0;
     virtual int Hide(Wnd*) = 0;
@@ -103,7 +103,8 @@ public:
                                const char* selectedFilter, const char* directory, int) = 0;
     virtual int SaveFileDialog(Wnd*, char* buffer, int size, const char* caption, const char* filters, int,
                                const char* selectedFilter, const char* directory, int) = 0;
-    virtual int ChooseFolder(Wnd*, char* buffer, int size, const char* caption, int, const char* directory) = 0;
+    virtual int ChooseFolder(Wnd*, char* buffer, int size, const char* caption, int,
+                             const char* directory) = 0;
     virtual unsigned char* LoadImage(const char* file, int* w, int* h) = 0; // packed RGB; free() it
     virtual MN_GUI::PaintStruct* NewPaintStruct(int w, int h) = 0;
     virtual MN_GUI::PaintStruct* ReleasePaintStruct(MN_GUI::PaintStruct*) = 0;

@@ -9,12 +9,12 @@ namespace KUtils {
 class KELO_API ImageFilter {
 public:
     virtual ~ImageFilter() = default;
-    virtual float getRadius() = 0;                     // pixels
+    virtual float getRadius() = 0;                         // pixels
     virtual long double getWeight(double x, double y) = 0; // from any thread; need not sum to 1
 };
 
-// Values come from the sequence's colour mapping and the frame's multipliers. Everything at its default changes
-// nothing.
+// Values come from the sequence's colour mapping and the frame's multipliers. Everything at its default
+// changes nothing.
 class KELO_API KeloColorMapper {
 public:
     virtual ~KeloColorMapper() = default;
@@ -23,7 +23,7 @@ public:
     virtual Color* map(Color* out, const Color& in, double x, double y, int flag = 0);
     virtual int mapsBackground();
     virtual void mapPixels(const AColor* src, AColor* dst, int count, int flag); // src may be dst
-    virtual void getMultiplier(Color& out);                                     // never 0
+    virtual void getMultiplier(Color& out);                                      // never 0
 
 private:
     int type = 0, affectBackground = 1, clampOutput = 0, adaptationOnly = 0;
@@ -66,6 +66,7 @@ public:
     virtual Region* getRegion(int index) = 0;
     virtual int getType() = 0; // 0 top-bottom, 1 left-right, 2 checker, 3 spiral, 4 triangulation, 5 Hilbert
 
-    int splitThreshold = 0; // once fewer regions are left they come in quarters, so that all threads stay busy
+    int splitThreshold =
+        0; // once fewer regions are left they come in quarters, so that all threads stay busy
     BucketFocus* focus = nullptr;
 };

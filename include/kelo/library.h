@@ -3,7 +3,8 @@
 // How a library tells the core what it has. A plug-in type is one declaration in the plug-in's file:
 //
 //     KeloPluginDesc& texInvert() {
-//         static PluginType<TexInvert> type("TexInvert", 2007062901, {TextureInterface::ID}, [](auto& params) {
+//         static PluginType<TexInvert> type("TexInvert", 2007062901, {TextureInterface::ID}, [](auto& params)
+//         {
 //             params.addParamTexture("texture", {0, 0, 0, 1}, -1, "The texture to invert");
 //         });
 //         return type;
@@ -74,5 +75,7 @@ PluginLibDesc* pluginLibrary(const char* name, const char* description, Types...
 
 } // namespace KUtils
 
-#define KELO_PLUGIN_LIBRARY(name, description, ...)                                                                  \
-    extern "C" KELO_API PluginLibDesc* getLibDesc() { return KUtils::pluginLibrary(name, description, __VA_ARGS__); }
+#define KELO_PLUGIN_LIBRARY(name, description, ...)                                                          \
+    extern "C" KELO_API PluginLibDesc* getLibDesc() {                                                        \
+        return KUtils::pluginLibrary(name, description, __VA_ARGS__);                                        \
+    }

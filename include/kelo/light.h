@@ -22,11 +22,16 @@ class KELO_API LightSampler {
 public:
     virtual Color eval(KeloContext&, BRDFSampler&);
     virtual int getNumSamples(KeloContext&, int) { return 0; } // 0: one sample, a hard shadow
-    virtual KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) = 0; // null: no light here
+    virtual KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID,
+                                       int& flags) = 0;                     // null: no light here
     virtual float sampleLight(KeloContext&, KeloContext& ray, float u) = 0; // 0: no sample
     virtual void shadeSample(KeloContext& ray, LightSample& out) = 0;
-    virtual float getShadowProbability(KeloContext&, const Vector& dir, KeloContext& ray) { return unlimited; }
-    virtual void getPhotonProbability(KeloContext&, float& position, float& direction) { position = direction = unlimited; }
+    virtual float getShadowProbability(KeloContext&, const Vector& dir, KeloContext& ray) {
+        return unlimited;
+    }
+    virtual void getPhotonProbability(KeloContext&, float& position, float& direction) {
+        position = direction = unlimited;
+    }
 
     bool takeSample(KeloContext&, KeloContext& ray, float u, int flags, LightSample& out); // false: no light
     static float getDMCParam(KeloContext& ray, int dimension);
@@ -44,7 +49,9 @@ public:
     virtual int getDiffusePhotonCount() { return 0; }
     virtual int getCausticPhotonCount() { return 0; }
     virtual void emitPhotons(KeloContext& photon, float powerScale) {}
-    virtual void getDistanceLimits(KeloContext& photon, float& position, float& direction) { position = direction = unlimited; }
+    virtual void getDistanceLimits(KeloContext& photon, float& position, float& direction) {
+        position = direction = unlimited;
+    }
     virtual void getPhotonDensity(KeloContext& photon, const Vector& dir, float& out) {}
     virtual LightSampler* newLightSampler(KeloContext&) = 0; // null: adds nothing here
     virtual void releaseLightSampler(KeloContext&, LightSampler*) = 0;
@@ -56,7 +63,8 @@ public:
 
 class KELO_API LightListInterface : public Interface<2006102500, "EXT_LIGHT_LIST"> {
 public:
-    virtual Table<LightInterface*>* getLightList() = 0; // a negative count: all lights; null entries are skipped
+    virtual Table<LightInterface*>*
+    getLightList() = 0; // a negative count: all lights; null entries are skipped
 };
 
 class KELO_API LightLinkerInterface : public Interface<2011072200, "EXT_LIGHT_LINKER"> {

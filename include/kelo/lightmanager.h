@@ -87,7 +87,8 @@ public:
 class KELO_API IrradianceMap {
 public:
     virtual int init(int threads, const IrradianceMapParams&, int);
-    virtual void lookup(Color& out, KeloContext&, IrradianceSampler*, float glossiness, const Color& weight, int);
+    virtual void lookup(Color& out, KeloContext&, IrradianceSampler*, float glossiness, const Color& weight,
+                        int);
     virtual ~IrradianceMap() = default;
 };
 

@@ -58,7 +58,8 @@ KELO_API Vector getAutoBump(KeloContext&, TextureFloatInterface*, int mode, floa
 KELO_API Vector getBumpVector(const Vector& from, const Vector& to);
 
 // The child's differentials: mode 0 a mirror ray, 1 directions at infinity, 2 a light at the distance.
-KELO_API void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir, int mode, float distance);
+KELO_API void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir, int mode,
+                               float distance);
 KELO_API int determineMotionBlurSamples(KeloSequenceData*, int requested);
 
 } // namespace KUtils

@@ -4,7 +4,8 @@
 
 #include "kelo/geometry.h"
 
-// One uvw set. Light meshes fill the fields and inherit the operations. Every index in faces is below vertexCount.
+// One uvw set. Light meshes fill the fields and inherit the operations. Every index in faces is below
+// vertexCount.
 class KELO_API MapChannel {
 public:
     MapChannel();
@@ -68,32 +69,35 @@ public:
     virtual int findMapChannel(int channel) = 0; // position or -1
     virtual int getEdgeFlags(int face) = 0;
     virtual int isEdgeShown(int face, int edge) = 0;
-    virtual KUtils::MovingBox getMovingDisplacedBox(const Vector& dmin, const Vector& dmax, int smooth, float t0, float t1,
-                                                    const TraceTransform& tm0, const TraceTransform& tm1,
-                                                    const Matrix& nm0, const Matrix& nm1, MeshInfo* end) = 0;
+    virtual KUtils::MovingBox getMovingDisplacedBox(const Vector& dmin, const Vector& dmax, int smooth,
+                                                    float t0, float t1, const TraceTransform& tm0,
+                                                    const TraceTransform& tm1, const Matrix& nm0,
+                                                    const Matrix& nm1, MeshInfo* end) = 0;
     virtual KUtils::StaticBox getDisplacedBox(const Vector& dmin, const Vector& dmax, const TraceTransform&,
                                               const Matrix& nm, int smooth) = 0;
-    virtual KUtils::MovingBox getMovingBox(MeshInfo* end, const TraceTransform& tm0, const TraceTransform& tm1, float t0,
-                                           float t1) = 0;
+    virtual KUtils::MovingBox getMovingBox(MeshInfo* end, const TraceTransform& tm0,
+                                           const TraceTransform& tm1, float t0, float t1) = 0;
     virtual Vector getGeometricNormal(int face) = 0;
     virtual Vector getCornerNormal(int face, int corner, int smooth) = 0;
     virtual Vector getInterpolatedNormal(int face, const float w[3]) = 0;
     virtual Vector getInterpolatedPoint(int face, const float w[3]) = 0;
-    virtual KUtils::Transform getUVWTransform(KUtils::KeloContext&, int channel, const Matrix& worldToObject) = 0;
+    virtual KUtils::Transform getUVWTransform(KUtils::KeloContext&, int channel,
+                                              const Matrix& worldToObject) = 0;
     virtual Vector getUVW(KUtils::KeloContext&, int channel) = 0;
     virtual double getLastMapVertexWeight(KUtils::KeloContext&, int channel) = 0;
     virtual int getHitMaterialID(KUtils::KeloContext&) = 0;
     virtual int reserved(KUtils::KeloContext*) { return 0; }
-    virtual int64_t buildTree(KUtils::ThreadManager*) = 0; // one user more; bytes taken
-    virtual int64_t releaseTree() = 0;                     // one user less; bytes freed
+    virtual int64_t buildTree(KUtils::ThreadManager*) = 0;             // one user more; bytes taken
+    virtual int64_t releaseTree() = 0;                                 // one user less; bytes freed
     virtual int intersectTree(KUtils::RayQuery&, int firstFaceId) = 0; // object-space ray
     virtual double getTime() = 0;
     virtual Vector getRoundedEdgeNormal(int face, const float w[3], float radius, int) = 0;
-    virtual void shadePoint(KUtils::KeloContext&, int face, const float w[3], int fromFrameOrigin, int rayFlags, float time,
-                            const TraceTransform&, const Matrix& nm, KUtils::Shadeable*, KUtils::KeloShadeData* next,
-                            KUtils::KeloShadeInstance*, const Vector* normal, const KUtils::TracePoint* point) = 0;
-    virtual int invertMapping(const float uvw[3], int channel, KUtils::IntersectionData&, const TraceTransform&,
-                              const Matrix& nm, float radius) = 0;
+    virtual void shadePoint(KUtils::KeloContext&, int face, const float w[3], int fromFrameOrigin,
+                            int rayFlags, float time, const TraceTransform&, const Matrix& nm,
+                            KUtils::Shadeable*, KUtils::KeloShadeData* next, KUtils::KeloShadeInstance*,
+                            const Vector* normal, const KUtils::TracePoint* point) = 0;
+    virtual int invertMapping(const float uvw[3], int channel, KUtils::IntersectionData&,
+                              const TraceTransform&, const Matrix& nm, float radius) = 0;
     virtual Vector* getMapVertices(int position) = 0;
     virtual int* getMapFaces(int position) = 0;
     virtual bool getSmoothUVBorders() = 0;

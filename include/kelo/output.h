@@ -24,7 +24,7 @@ public:
     virtual KLRegionData* getRegionData() = 0; // the whole image; null: the core keeps its own
     virtual void fillRegion(const Color&, const Color& alpha, int left, int top, int right, int bottom) = 0;
     virtual void setChannels(Table<RegionChannelCallback*>*) = 0; // null: forget them
-    virtual void updateRegion(KLRegionData*, int flag) = 0;       // one finished bucket, or the whole image again
+    virtual void updateRegion(KLRegionData*, int flag) = 0; // one finished bucket, or the whole image again
     virtual void markRegion(const Color&, int, int left, int top, int right, int bottom) {}
     virtual void regionDone(int left, int top, int right, int bottom) {}
     virtual void regionBegin(int left, int top, int right, int bottom) {}

@@ -27,32 +27,49 @@ public:
 
     void addParam(const char* name, KeloParameterType, int count = -1, const char* desc = nullptr,
                   const char* hint = nullptr); // without default
-    void addParamBool(const char* name, bool def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamInt(const char* name, int def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamFloat(const char* name, float def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamDouble(const char* name, double def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamString(const char* name, const char* def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamColor(const char* name, const Color& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamAColor(const char* name, const AColor& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamVector(const char* name, const Vector& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamMatrix(const char* name, const Matrix& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamBool(const char* name, bool def, int count = -1, const char* desc = nullptr,
+                      const char* hint = nullptr);
+    void addParamInt(const char* name, int def, int count = -1, const char* desc = nullptr,
+                     const char* hint = nullptr);
+    void addParamFloat(const char* name, float def, int count = -1, const char* desc = nullptr,
+                       const char* hint = nullptr);
+    void addParamDouble(const char* name, double def, int count = -1, const char* desc = nullptr,
+                        const char* hint = nullptr);
+    void addParamString(const char* name, const char* def, int count = -1, const char* desc = nullptr,
+                        const char* hint = nullptr);
+    void addParamColor(const char* name, const Color& def, int count = -1, const char* desc = nullptr,
+                       const char* hint = nullptr);
+    void addParamAColor(const char* name, const AColor& def, int count = -1, const char* desc = nullptr,
+                        const char* hint = nullptr);
+    void addParamVector(const char* name, const Vector& def, int count = -1, const char* desc = nullptr,
+                        const char* hint = nullptr);
+    void addParamMatrix(const char* name, const Matrix& def, int count = -1, const char* desc = nullptr,
+                        const char* hint = nullptr);
     // flag: a placement in the world, which is cached minus the scene offset
-    void addParamTransform(const char* name, int flag, const Transform& def, int count = -1, const char* desc = nullptr,
-                           const char* hint = nullptr);
+    void addParamTransform(const char* name, int flag, const Transform& def, int count = -1,
+                           const char* desc = nullptr, const char* hint = nullptr);
 
     // A texture parameter with a default never binds null; without one it does while nothing is connected.
-    void addParamTexture(const char* name, const AColor& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamTexture(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamTextureFloat(const char* name, float def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamTextureFloat(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamTextureInt(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamTextureVector(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTexture(const char* name, const AColor& def, int count = -1, const char* desc = nullptr,
+                         const char* hint = nullptr);
+    void addParamTexture(const char* name, int count = -1, const char* desc = nullptr,
+                         const char* hint = nullptr);
+    void addParamTextureFloat(const char* name, float def, int count = -1, const char* desc = nullptr,
+                              const char* hint = nullptr);
+    void addParamTextureFloat(const char* name, int count = -1, const char* desc = nullptr,
+                              const char* hint = nullptr);
+    void addParamTextureInt(const char* name, int count = -1, const char* desc = nullptr,
+                            const char* hint = nullptr);
+    void addParamTextureVector(const char* name, int count = -1, const char* desc = nullptr,
+                               const char* hint = nullptr);
     void addParamTextureTransform(const char* name, int flag, const Transform& def, int count = -1,
                                   const char* desc = nullptr, const char* hint = nullptr);
-    void addParamTextureTransform(const char* name, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureTransform(const char* name, int count = -1, const char* desc = nullptr,
+                                  const char* hint = nullptr);
 
     // required: the interface that the plug-in should answer, 0 for any; not enforced
-    void addParamPlugin(const char* name, InterfaceID required, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamPlugin(const char* name, InterfaceID required, int count = -1, const char* desc = nullptr,
+                        const char* hint = nullptr);
 
     void addOutputParamTexture(const char* name, const char* desc, const char* hint = nullptr);
     void addOutputParamTextureFloat(const char* name, const char* desc, const char* hint = nullptr);

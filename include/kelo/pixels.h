@@ -25,8 +25,8 @@ class KELO_API PixelBufferInterface : public Interface<2005120901, "EXT_PIXEL_BU
 public:
     virtual int getWidth() = 0;
     virtual int getHeight() = 0;
-    virtual int getPixels(int channel, int alphaChannel, const int rect[6], int format, int bufferSize, void* buffer,
-                          int bgr, int filterCount, PixelFilter** filters) = 0;
+    virtual int getPixels(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
+                          void* buffer, int bgr, int filterCount, PixelFilter** filters) = 0;
     virtual int getNumChannels() = 0;
     virtual int getChannelInfo(int channel, ChannelInfo*) = 0;
     virtual int findChannelByAlias(int alias) = 0;
@@ -37,8 +37,9 @@ public:
     static constexpr InterfaceID ID = 2010111001;
     InterfaceID getInterfaceID() override { return ID; }
     const char* getInterfaceName() override { return "EXT_PIXEL_BUFFER_INTERFACE2"; }
-    virtual int getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize, void* buffer,
-                            int bgr, int filterCount, PixelFilter** filters, int filterArgument) = 0;
+    virtual int getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
+                            void* buffer, int bgr, int filterCount, PixelFilter** filters,
+                            int filterArgument) = 0;
 };
 
 struct CameraRecord {
@@ -66,14 +67,19 @@ public:
     struct FileType {
         char extensions[64], description[128]; // "tif;tiff"
     };
-    virtual ErrorCode save(const char* name, int format, PixelBufferInterface*, int flags, int frame) = 0; // format -1: by extension
+    virtual ErrorCode save(const char* name, int format, PixelBufferInterface*, int flags,
+                           int frame) = 0; // format -1: by extension
     virtual bool getOutputFileName(const char* base, int, int flags, int frame, char* out, int size) = 0;
     virtual int getNumFileTypes() = 0;
     virtual int getFileType(int index, FileType*) = 0;
 };
 
 enum WriterFlags : int {
-    writerNoSeparateAlpha = 0x2, writerFrameNumber = 0x4, writerNoAlpha = 0x8, writerNoRGB = 0x20, writerIntegerIDs = 0x40,
+    writerNoSeparateAlpha = 0x2,
+    writerFrameNumber = 0x4,
+    writerNoAlpha = 0x8,
+    writerNoRGB = 0x20,
+    writerIntegerIDs = 0x40,
 };
 
 class KELO_API ExrSettingsInterface : public Interface<2007020801, "EXT_EXRSETTINGS"> {

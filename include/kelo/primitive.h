@@ -65,8 +65,12 @@ public:
     virtual Box getBBox() = 0;
     virtual bool isSplittable() = 0; // its bounds may be cut at a plane of the tree
     virtual void splitBBox(int axis, float pos, Box& below, Box& above) = 0;
-    virtual int64_t expand(DynamicRaycaster<Box>*, int thread) { return 0; }   // inserts what it makes; bytes taken
-    virtual int64_t collapse(DynamicRaycaster<Box>*, int thread) { return 0; } // takes it out again; bytes freed
+    virtual int64_t expand(DynamicRaycaster<Box>*, int thread) {
+        return 0;
+    } // inserts what it makes; bytes taken
+    virtual int64_t collapse(DynamicRaycaster<Box>*, int thread) {
+        return 0;
+    } // takes it out again; bytes freed
 
     int64_t load(ResourceManager*, int thread, void* collector) override {
         return expand(static_cast<DynamicRaycaster<Box>*>(collector), thread);
@@ -141,7 +145,8 @@ public:
     int intersect(RayQuery&) override;
     uint32_t getTypeCode() override { return primitiveMovingTriangle; }
 
-    static bool getEdgesAtTime(float out[9], const SimpleMovingTriangle&, float time); // false outside [t0, t1]
+    static bool getEdgesAtTime(float out[9], const SimpleMovingTriangle&,
+                               float time); // false outside [t0, t1]
 
     float start[9], end[9];
     float t0, t1;

@@ -11,8 +11,8 @@ namespace KUtils {
 struct RayHit {
     double hitDistance = 1e18; // in units of the ray direction
     GenericPrimitive* hitPrimitive = nullptr;
-    float hitBary[3] = {}; // weights of the primitive's corners 0, 1, 2
-    int nodeCount = 0;     // tree nodes visited
+    float hitBary[3] = {};  // weights of the primitive's corners 0, 1, 2
+    int nodeCount = 0;      // tree nodes visited
     float hitExtra[6] = {}; // free for the primitive between its intersect and its hit-data operations
     int hitFaceIndex = 0;   // face inside the mesh or voxel of a tree primitive
     uint64_t hitFaceId = 0; // the next ray's skipFaceId
@@ -20,8 +20,8 @@ struct RayHit {
     void clear(double distance = 1e18) { *this = RayHit(), hitDistance = distance; }
 };
 
-// A hit lies strictly between segStart and segEnd; whoever accepts one lowers segEnd to its distance. Everything
-// but the hit is restored after a query.
+// A hit lies strictly between segStart and segEnd; whoever accepts one lowers segEnd to its distance.
+// Everything but the hit is restored after a query.
 struct RayQuery : RayHit {
     double origin[3] = {};
     float direction[3] = {}; // any length

@@ -24,7 +24,8 @@ class KELO_API RayServerInterface {
 public:
     virtual ~RayServerInterface() = default;
     virtual int addStaticTriangle(GeometryGenerator* owner, int id, const float v[9]) = 0;
-    virtual int addMovingTriangle(GeometryGenerator* owner, int id, const float v0[9], const float v1[9], float t0, float t1) = 0;
+    virtual int addMovingTriangle(GeometryGenerator* owner, int id, const float v0[9], const float v1[9],
+                                  float t0, float t1) = 0;
     // Primitives are borrowed; the call sets owner and id.
     virtual int addInfinitePrimitive(InfinitePrimitive*, GeometryGenerator* owner, int id) = 0;
     virtual int addStaticPrimitive(DynamicPrimitive<StaticBox>*, GeometryGenerator* owner, int id) = 0;
@@ -65,13 +66,19 @@ struct DynamicGeometryRecord {
 class KELO_API RayServerInterface2 : public RayServerInterface {
 public:
     // faceOut, which may be null, receives the address of the stored record.
-    virtual int addStaticTriangleEx(GeometryGenerator*, int id, const float v[9], SimpleStaticTriangle** faceOut) { return 0; }
-    virtual int addMovingTriangleEx(GeometryGenerator*, int id, const float v0[9], const float v1[9], float t0, float t1,
-                                    SimpleMovingTriangle** faceOut) { return 0; }
-    // As addStaticTriangle, in their order, with ids from firstId on. getCorners is asked from several threads.
+    virtual int addStaticTriangleEx(GeometryGenerator*, int id, const float v[9],
+                                    SimpleStaticTriangle** faceOut) {
+        return 0;
+    }
+    virtual int addMovingTriangleEx(GeometryGenerator*, int id, const float v0[9], const float v1[9],
+                                    float t0, float t1, SimpleMovingTriangle** faceOut) {
+        return 0;
+    }
+    // As addStaticTriangle, in their order, with ids from firstId on. getCorners is asked from several
+    // threads.
     using GetCorners = std::function<void(int i, float v[9])>;
-    virtual void addStaticTriangles(GeometryGenerator* owner, int firstId, int count, const GetCorners& getCorners,
-                                    ThreadManager*) {
+    virtual void addStaticTriangles(GeometryGenerator* owner, int firstId, int count,
+                                    const GetCorners& getCorners, ThreadManager*) {
         for (int i = 0; i < count; i++) {
             float v[9];
             getCorners(i, v);
@@ -86,7 +93,9 @@ public:
     virtual void getStaticTriangle(int index, float v[9]) {}
     // The dynamic set holds what can be recompiled alone: surfaces of area lights and infinite primitives.
     virtual void freeDynamicSet() {}
-    virtual int buildDynamicSet(int threadCount, ResourceManager*, ProgressCallback*, ThreadManager*) { return 0; }
+    virtual int buildDynamicSet(int threadCount, ResourceManager*, ProgressCallback*, ThreadManager*) {
+        return 0;
+    }
     virtual void setDynamicSetMode(int on) {}
     virtual void addNodeRecord(PluginBase* instance, MaterialInterface* oldMtl, MaterialInterface* newMtl) {}
     virtual int getNumDynamicTriangles() { return 0; }

@@ -71,7 +71,8 @@ public:
     KeloImageData* getImageData();
     int getNumThreads() const;
     bool isFrameInProgress() const;
-    void setCameraRaySampler(KeloCamera*, int mode, KeloCamera* second); // 0 install, 1 uninstall second, 2 another type
+    void setCameraRaySampler(KeloCamera*, int mode,
+                             KeloCamera* second); // 0 install, 1 uninstall second, 2 another type
     IrradianceMap* getIrradianceMap(int index);
     KeloFrameData* releaseFrameData();
     void reopenFrameData(KeloFrameData*);
@@ -82,7 +83,8 @@ public:
     PluginManager* getPluginManager();
 
     void* registerDRTask(DRTask*);
-    int getRenderData(const DRRequest*, void* task, int dataIndex, int, int frameIndex, void** bundle, int* size, int);
+    int getRenderData(const DRRequest*, void* task, int dataIndex, int, int frameIndex, void** bundle,
+                      int* size, int);
     int sendResult(uint64_t* out, void* task, int samples, int, int frameId, const void* block, int size);
 
     KeloRendererState* getState() const { return state.get(); }
@@ -153,7 +155,8 @@ public:
 
 class KELO_API KeloRTPluginRenderer : public KeloPluginRenderer {
 public:
-    void setCameraPlugin(KeloPlugin*); // the view that gives the camera when there are several; null: the first
+    void
+    setCameraPlugin(KeloPlugin*); // the view that gives the camera when there are several; null: the first
 };
 
 } // namespace KUtils

@@ -22,8 +22,8 @@ public:
     ResourceRecord* record = nullptr;
 };
 
-// Loads, holds and unloads resources. Every reader stands between beginAccess and endAccess, which nest; a purge
-// runs while nobody does. Null resources and those without record are accepted and do nothing.
+// Loads, holds and unloads resources. Every reader stands between beginAccess and endAccess, which nest; a
+// purge runs while nobody does. Null resources and those without record are accepted and do nothing.
 class KELO_API ResourceManager {
 public:
     virtual ~ResourceManager() = default;

@@ -16,8 +16,10 @@ class KELO_API SamplingService : public Interface<0> {
 public:
     virtual int newSequenceID() = 0; // in hooks only
     // The mean of max(1, n) samples, fewer when they agree; the child carries the sample's number.
-    virtual void sample(Color& out, AdaptiveColorSampler*, KeloContext& ctx, KeloContext& child, int n, uint32_t sequenceID) = 0;
-    virtual float getDMCParam(KeloContext& child, int dimension) = 0; // [0, 1), fixed for one sample of a child
+    virtual void sample(Color& out, AdaptiveColorSampler*, KeloContext& ctx, KeloContext& child, int n,
+                        uint32_t sequenceID) = 0;
+    virtual float getDMCParam(KeloContext& child,
+                              int dimension) = 0; // [0, 1), fixed for one sample of a child
 };
 
 } // namespace KUtils

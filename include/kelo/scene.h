@@ -25,7 +25,8 @@ public:
     Plugin* newPlugin(PluginID, const char* name, InstanceID); // null for an id in use
     void deletePlugin(Plugin*);
     // 0: unknown instance or name, or bytes that do not hold such a value. The size bounds the decoding.
-    int indirectParamValueChange(InstanceID, const char* name, const void* value, KeloParameterType, int size = -1);
+    int indirectParamValueChange(InstanceID, const char* name, const void* value, KeloParameterType,
+                                 int size = -1);
     bool getLogSceneChanges() const;
     void setLogSceneChanges(bool);
     KeloPlugin* getRenderView();
@@ -49,7 +50,8 @@ class KELO_API KeloPluginsExporterBase {
 public:
     static KeloPluginsExporterBase* newKeloPluginsExporter(SceneInfoWithPlugMan&, const char* path, int flag);
     static void deleteKeloPluginsExporter(KeloPluginsExporterBase*);
-    virtual int exportPlugins(int all, double start, double end, double step, int flag) = 0; // non-zero: written
+    virtual int exportPlugins(int all, double start, double end, double step,
+                              int flag) = 0; // non-zero: written
 
 protected:
     virtual ~KeloPluginsExporterBase() = default;

@@ -20,36 +20,36 @@ namespace KUtils {
 
 // Services, and in brackets who sets them; then what else holds for a whole render.
 struct KELO_API SequenceFields {
-    KeloRenderer* renderer = nullptr;                      // [core]
-    ProgressCallback* progress = nullptr;                  // [host]
-    RegionDoneCallback* regionDone = nullptr;              // [host]
-    ThreadManager* threadManager = nullptr;                // [host]
-    int numThreads = 0;                                    // [core] before any set-up; every context's index is below it
-    int multithreaded = 1;                                 // [core]
-    ResourceManager* resourceManager = nullptr;            // [core] numThreads + 1 thread slots
-    RayServerInterface2* rayServer = nullptr;              // [core, or the progressive engine]
-    KeloGlobalLightManager* globalLightManager = nullptr;  // [host, or the progressive engine]
-    DirectLightManager* lightManager = nullptr;            // [core]
-    SamplingService* samplingService = nullptr;            // [core]
-    KeloIntersectionShader* intersectionShader = nullptr;  // [host; plug-ins chain theirs]
-    ImageFilter* pixelFilter = nullptr;                    // [filter plug-ins] null: a box of one pixel
-    RegsGen* regsGen = nullptr;                            // [settings] null: the core's own order
-    KeloCamera* keloCamera = nullptr;                      // [camera plug-in] null: the core makes one
-    KeloCameraSampler* cameraSampler = nullptr;            // [render view] camera motion
-    KeloColorMapper* colorMapper = nullptr;                // [core]
-    CameraExposure* cameraExposure = nullptr;              // [core]
-    KeloChannelFactors* channelFactors = nullptr;          // [lens effects]
-    KeloKFB* frameBuffer = nullptr;                        // [core] null when the image goes elsewhere
-    void* frameBufferWindow = nullptr;                     // [host, on a render server] native handle
-    KLRegionData* imageRegion = nullptr;                   // [core] the whole image of the frame
+    KeloRenderer* renderer = nullptr;           // [core]
+    ProgressCallback* progress = nullptr;       // [host]
+    RegionDoneCallback* regionDone = nullptr;   // [host]
+    ThreadManager* threadManager = nullptr;     // [host]
+    int numThreads = 0;                         // [core] before any set-up; every context's index is below it
+    int multithreaded = 1;                      // [core]
+    ResourceManager* resourceManager = nullptr; // [core] numThreads + 1 thread slots
+    RayServerInterface2* rayServer = nullptr;   // [core, or the progressive engine]
+    KeloGlobalLightManager* globalLightManager = nullptr;   // [host, or the progressive engine]
+    DirectLightManager* lightManager = nullptr;             // [core]
+    SamplingService* samplingService = nullptr;             // [core]
+    KeloIntersectionShader* intersectionShader = nullptr;   // [host; plug-ins chain theirs]
+    ImageFilter* pixelFilter = nullptr;                     // [filter plug-ins] null: a box of one pixel
+    RegsGen* regsGen = nullptr;                             // [settings] null: the core's own order
+    KeloCamera* keloCamera = nullptr;                       // [camera plug-in] null: the core makes one
+    KeloCameraSampler* cameraSampler = nullptr;             // [render view] camera motion
+    KeloColorMapper* colorMapper = nullptr;                 // [core]
+    CameraExposure* cameraExposure = nullptr;               // [core]
+    KeloChannelFactors* channelFactors = nullptr;           // [lens effects]
+    KeloKFB* frameBuffer = nullptr;                         // [core] null when the image goes elsewhere
+    void* frameBufferWindow = nullptr;                      // [host, on a render server] native handle
+    KLRegionData* imageRegion = nullptr;                    // [core] the whole image of the frame
     KeloDistributedRenderer* distributedRenderer = nullptr; // [host]
 
     double animStart = 0, animEnd = 1;
 
     int kfbOn = 1, kfbFlags = 16;
-    int isServer = 0;       // this process renders for another one
-    int renderMode = 0;     // 2 forces every light on
-    int flags = 0;          // 0x200: the file's data window is what was rendered
+    int isServer = 0;   // this process renders for another one
+    int renderMode = 0; // 2 forces every light on
+    int flags = 0;      // 0x200: the file's data window is what was rendered
     int maxTraceDepth = 5;
     int movingGeometry = 0;
     int imageWidth = 0, imageHeight = 0;
@@ -86,7 +86,8 @@ private:
 struct KELO_API FrameFields {
     double t = 0, frameStart = 0, frameEnd = 0; // the frame's time and its motion interval
     int currentFrame = 0;
-    TraceTransform worldToCam = TraceTransform::identity(), camToWorld = TraceTransform::identity(); // looks along -Z
+    TraceTransform worldToCam = TraceTransform::identity(),
+                   camToWorld = TraceTransform::identity(); // looks along -Z
     float fov = 0.7853982f, nearRange = 0, farRange = unlimited;
     float focal_dist = 0, aperture = 0.2f, rotation = 0;
     int clippingPlanes = 0;
@@ -98,10 +99,12 @@ struct KELO_API FrameFields {
     int auto_fit = 1;
     float dist = 1, curve = 0.5f;
     int orthoAdjustToScene = 0;
-    Color ambient, background, globalLightLevel{1, 1, 1}, keloGIBackground, keloRRBackground, keloRefractBackground;
+    Color ambient, background, globalLightLevel{1, 1, 1}, keloGIBackground, keloRRBackground,
+        keloRefractBackground;
     float rgn_left = 0, rgn_width = 0, rgn_top = 0, rgn_height = 0;
     int imgWidth = 0, imgHeight = 0;
-    int bmp_width = 0, bmp_height = 0, r_left = 0, r_width = 0, r_top = 0, r_height = 0; // bitmap and what of it is rendered
+    int bmp_width = 0, bmp_height = 0, r_left = 0, r_width = 0, r_top = 0,
+        r_height = 0; // bitmap and what of it is rendered
     float devAspect = 1;
     int fieldMask = 3, fieldOrder = 0, firstField = 0;
     float dark_mult = 1, bright_mult = 1;
@@ -196,7 +199,8 @@ struct LensEffectsParams {
     float glare_weight = 0, glare_size = 0;
     int glare_type = 0, glare_mode = 0;
     CharString glare_image_path, glare_obstacle_image_path;
-    int glare_diffraction_on = 0, glare_use_obstacle_image = 0, glare_cam_blades_on = 0, glare_cam_num_blades = 0;
+    int glare_diffraction_on = 0, glare_use_obstacle_image = 0, glare_cam_blades_on = 0,
+        glare_cam_num_blades = 0;
     float glare_cam_rotation = 0, glare_cam_fnumber = 0;
     int glare_mask_intensity_on = 0;
     float glare_mask_intensity = 0;

@@ -10,7 +10,9 @@ namespace KUtils {
 struct KELO_API KeloParams {
     void setDefaults() { *this = KeloParams(); }
 
-    struct ImageFilterParams { int on = 0; } imageFilter;
+    struct ImageFilterParams {
+        int on = 0;
+    } imageFilter;
 
     struct ImageSamplerParams {
         int type = 0; // 0 fixed, 1 adaptive per pixel, 2 adaptive subdivision
@@ -29,7 +31,9 @@ struct KELO_API KeloParams {
 
     // 0 default, 1 spherical, 2 cylindrical point, 3 cylindrical ortho, 4 box, 5 fish-eye,
     // 6 warped spherical, 7 orthogonal, 8 pinhole
-    struct CameraParams { int type = 0; } camera;
+    struct CameraParams {
+        int type = 0;
+    } camera;
 
     struct CameraDofParams {
         int on = 0, subdivs = 8;
@@ -64,10 +68,13 @@ struct KELO_API KeloParams {
         int ao_subdivs = 8;
     } gi;
 
-    struct DmcGIParams { int subdivs = 8, depth = 3; } dmcGI;
+    struct DmcGIParams {
+        int subdivs = 8, depth = 3;
+    } dmcGI;
 
     struct IrradianceMapParams {
-        int min_rate = -3, max_rate = 0, subdivs = 50, interp_samples = 20, calc_interp_samples = 15, interp_frames = 2;
+        int min_rate = -3, max_rate = 0, subdivs = 50, interp_samples = 20, calc_interp_samples = 15,
+            interp_frames = 2;
         float color_threshold = 0.3f, normal_threshold = 0.1f, distance_threshold = 0.1f;
         int show_samples = 0, interpolation_mode = 1, mode = 0, dont_delete = 1, randomize_samples = 1;
         int show_calc_phase = 1, show_direct_light = 0, multiple_views = 0, multipass = 1, auto_save = 0;
@@ -102,7 +109,8 @@ struct KELO_API KeloParams {
         const char* file = nullptr;
         int dont_delete = 1, auto_save = 1;
         const char* auto_save_file = nullptr;
-        int filter_samples = 5, prefilter = 0, prefilter_samples = 10, use_for_glossy_rays = 0, num_passes = 4;
+        int filter_samples = 5, prefilter = 0, prefilter_samples = 10, use_for_glossy_rays = 0,
+            num_passes = 4;
         int adaptive_sampling = 0, adaptive_dirs_only = 0, min_paths_per_sample = 16, multiple_views = 0;
     } lightCache;
 
@@ -123,7 +131,9 @@ struct KELO_API KeloParams {
         int optLevel = 0;
     } raycaster;
 
-    struct RegionsGeneratorParams { int xc = 48, yc = 48, xymeans = 0, seqtype = 4, reverse = 0; } regionsGenerator;
+    struct RegionsGeneratorParams {
+        int xc = 48, yc = 48, xymeans = 0, seqtype = 4, reverse = 0;
+    } regionsGenerator;
 
     struct DmcSamplerParams {
         int time_dependent = 0;
@@ -146,8 +156,10 @@ struct KELO_API KeloParams {
 
     struct OptionsParams {
         int geom_displacement = 1, geom_doHidden = 1;
-        int light_doLights = 1, light_doShadows = 1, light_doDefaultLights = 1, light_onlyGI = 0, light_doHiddenLights = 1;
-        int mtl_reflectionRefraction = 1, mtl_limitDepth = 0, mtl_maxDepth = 5, mtl_doMaps = 1, mtl_filterMaps = 1;
+        int light_doLights = 1, light_doShadows = 1, light_doDefaultLights = 1, light_onlyGI = 0,
+            light_doHiddenLights = 1;
+        int mtl_reflectionRefraction = 1, mtl_limitDepth = 0, mtl_maxDepth = 5, mtl_doMaps = 1,
+            mtl_filterMaps = 1;
         int mtl_filterMapsForSecondaryRays = 1, mtl_transpMaxLevels = 50;
         float mtl_transpCutoff = 0.001f;
         int mtl_glossy = 1;

@@ -20,7 +20,8 @@ public:
 };
 
 // Asked by plug-ins that project through a second view.
-class KELO_API KeloSetupForProjectionInterface : public Interface<0x77B0995E, "EXT_KELO_SETUP_FOR_PROJECTION"> {
+class KELO_API KeloSetupForProjectionInterface
+    : public Interface<0x77B0995E, "EXT_KELO_SETUP_FOR_PROJECTION"> {
 public:
     virtual void setupSequence(KeloSequenceData*) {}
     virtual void setupFrame(KeloFrameData*) {}
@@ -32,7 +33,9 @@ public:
     virtual int getChannelIndex() { return -1; } // -1: not registered
 };
 
-class KELO_API KeloRenderSettings : public KeloPlugin, public RenderSettingsInterface, public TopLevelPluginInterface {
+class KELO_API KeloRenderSettings : public KeloPlugin,
+                                    public RenderSettingsInterface,
+                                    public TopLevelPluginInterface {
 public:
     using KeloPlugin::KeloPlugin;
     PluginInterface* newInterface(InterfaceID) override;

@@ -26,9 +26,12 @@ public:
 // Channel -1 is the default one.
 class KELO_API MappedSurface : public Interface<0x77780010, "EXT_MAPPED_SURFACE"> {
 public:
-    virtual Transform getUVWTransform(KeloContext&, int channel) = 0; // world displacement to uvw, and the uvw of the hit
+    virtual Transform getUVWTransform(KeloContext&,
+                                      int channel) = 0; // world displacement to uvw, and the uvw of the hit
     virtual Vector getUVW(KeloContext& ctx, int channel) { return getUVWTransform(ctx, channel).offs; }
-    virtual double getLastVertexWeight(KeloContext&, int channel) { return 0; } // share of the hit that has no mapping
+    virtual double getLastVertexWeight(KeloContext&, int channel) {
+        return 0;
+    } // share of the hit that has no mapping
 };
 
 class KELO_API MappedSurface2 : public Interface<2011081600, "EXT_MAPPED_SURFACE_2"> {
@@ -48,14 +51,16 @@ public:
     virtual int getMaterialID(KeloContext&) = 0; // of the hit face
     virtual int getFaceValue(KeloContext&) { return 0; }
     virtual int getEdgeMask(KeloContext&) { return 7; } // bit i: the edge from corner i is visible
-    virtual StaticBox getBounds(KeloContext&) { // in object space
+    virtual StaticBox getBounds(KeloContext&) {         // in object space
         StaticBox unit;
         unit.add(Vector(0, 0, 0));
         unit.add(Vector(1, 1, 1));
         return unit;
     }
-    virtual int getSubTriangle(int face, const float bary[3], const GenericPrimitive* hit, float time, float baryOut[3],
-                               Vector corners[3]) { return 0; }
+    virtual int getSubTriangle(int face, const float bary[3], const GenericPrimitive* hit, float time,
+                               float baryOut[3], Vector corners[3]) {
+        return 0;
+    }
 };
 
 class KELO_API KeloSurfaceUserAttributes : public Interface<2012111401> {
@@ -116,7 +121,8 @@ public:
 
 class KELO_API OriginalPointInterface : public Interface<2011092901, "EXT_ORIGINAL_POINT_INTERFACE"> {
 public:
-    virtual Vector getOriginalPoint(const TracePoint& world, KeloContext&) = 0; // before displacement or smoothing
+    virtual Vector getOriginalPoint(const TracePoint& world,
+                                    KeloContext&) = 0; // before displacement or smoothing
     virtual int getSourceFaceIndex(KeloContext&) { return 0; }
 };
 

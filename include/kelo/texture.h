@@ -14,7 +14,10 @@ public:
     virtual Vector getUVW(KeloContext&, bool& valid) = 0;
     virtual Vector getUVWFootprint(KeloContext&, bool& valid) = 0;    // extent of a pixel, an axis each
     virtual Transform getUVWTransform(KeloContext&, bool& valid) = 0; // uvw = M (hitPoint - refPoint) + t
-    virtual int queryMapChannel(const float uvw[3], InvertMappingInterface*, IntersectionData*, float radius) { return 0; }
+    virtual int queryMapChannel(const float uvw[3], InvertMappingInterface*, IntersectionData*,
+                                float radius) {
+        return 0;
+    }
 };
 
 // tile: 0 none, 1 u and v, 2 u, 3 v, 4 u and v without filtering across the border
@@ -29,9 +32,10 @@ public:
 class KELO_API BitmapInterface2 : public Interface<0x177780003> {
 public:
     virtual int needsSecondUV() = 0; // tiled file names: uv2 is the mapping at the hit itself
-    virtual void getFilteredColorAt(AColor& out, const float uv[2], const float duv[2], const float uv2[2], int tile,
-                                    KeloContext&, int& valid) = 0;
-    virtual void getColorAt(AColor& out, const float uv[2], const float uv2[2], int tile, KeloContext&, int& valid) = 0;
+    virtual void getFilteredColorAt(AColor& out, const float uv[2], const float duv[2], const float uv2[2],
+                                    int tile, KeloContext&, int& valid) = 0;
+    virtual void getColorAt(AColor& out, const float uv[2], const float uv2[2], int tile, KeloContext&,
+                            int& valid) = 0;
 };
 
 // What a lookup through a tiled file name asks about its point.

@@ -11,7 +11,9 @@ public:
     // The segment rayOrigin to hitPoint: writes ctx.result.
     virtual void shadeVolume(KeloContext&) {}
     virtual float getIOR(KeloContext&) { return 1; }
-    virtual float getMaxFog(KeloContext&) { return 1; } // largest component of the transmittance per unit length
+    virtual float getMaxFog(KeloContext&) {
+        return 1;
+    } // largest component of the transmittance per unit length
 };
 
 class KELO_API VolumetricInterface : public Interface<0x2005072410, "EXT_VOLUMETRIC">, public KeloVolume {

@@ -58,7 +58,9 @@ public:
     virtual TraceTransform getTransform(int index, double time) { return {}; }
     virtual const char* getString(int index, double time) { return nullptr; }
     // The plug-in and, where it has several, the name of its output; a constant gives itself.
-    virtual PluginBase* getObject(int index, double time, const char** outputName = nullptr) { return nullptr; }
+    virtual PluginBase* getObject(int index, double time, const char** outputName = nullptr) {
+        return nullptr;
+    }
 
     // Views of the parameter's own storage, or empty.
     virtual IntList getIntList(double time) { return {}; }

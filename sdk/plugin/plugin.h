@@ -91,9 +91,15 @@ public:
 };
 
 // A result of 0 ends the enumeration.
-struct EnumPluginDescCallback { virtual int process(PluginDesc*) = 0; };
-struct EnumPluginCallback { virtual int process(Plugin*) = 0; };
-struct EnumLibraryCallback { virtual int process(PluginLibDesc*) = 0; };
+struct EnumPluginDescCallback {
+    virtual int process(PluginDesc*) = 0;
+};
+struct EnumPluginCallback {
+    virtual int process(Plugin*) = 0;
+};
+struct EnumLibraryCallback {
+    virtual int process(PluginLibDesc*) = 0;
+};
 
 class PluginLibDesc : public PluginBase {
 public:

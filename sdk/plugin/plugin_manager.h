@@ -5,7 +5,9 @@
 #include "sdk/plugin/plugin.h"
 
 class PStream;
-namespace KUtils { class ProgressCallback; }
+namespace KUtils {
+class ProgressCallback;
+}
 
 class PluginManager : public PluginBase {
 public:

@@ -13,7 +13,10 @@ class SimplifiedProgressCallback : public KUtils::ProgressCallback {
 public:
     SimplifiedProgressCallback() = default;
     SimplifiedProgressCallback(const SimplifiedProgressCallback& other)
-        : total(int(other.total)), progress(int(other.progress)), abort(int(other.abort)), done(int(other.done)),
+        : total(int(other.total)),
+          progress(int(other.progress)),
+          abort(int(other.abort)),
+          done(int(other.done)),
           msgIndent(int(other.msgIndent)) {}
 
     int Init() override { return 1; }

@@ -11,7 +11,8 @@ public:
     ErrorCode() = default; // success
     [[gnu::format(printf, 4, 5)]] ErrorCode(const char* source, int code, const char* format, ...);
     // Takes the cause over and puts a new error in front of it.
-    [[gnu::format(printf, 5, 6)]] ErrorCode(ErrorCode& cause, const char* source, int code, const char* format, ...);
+    [[gnu::format(printf, 5, 6)]] ErrorCode(ErrorCode& cause, const char* source, int code,
+                                            const char* format, ...);
     ErrorCode(const ErrorCode& other);
     ErrorCode& operator=(const ErrorCode& other);
     ~ErrorCode();

@@ -10,8 +10,7 @@
 #include <mutex>
 #include <vector>
 
-template<class T>
-class Sequence {
+template<class T> class Sequence {
 public:
     explicit Sequence(int perBlock = 100) : perBlock(perBlock) {}
 
@@ -62,8 +61,7 @@ private:
 
 // Hands elements out to several threads at once. Each may use its own at any time; going through all of them
 // by index is for when nobody adds.
-template<class T>
-class LockedSequence : public Sequence<T> {
+template<class T> class LockedSequence : public Sequence<T> {
 public:
     using Sequence<T>::Sequence;
     T* newElement() {

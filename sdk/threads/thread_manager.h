@@ -10,7 +10,8 @@ namespace KUtils {
 
 class ProgressCallback;
 
-// How a running job looks at its abort flag and counts finished work; other threads use both at the same time.
+// How a running job looks at its abort flag and counts finished work; other threads use both at the same
+// time.
 inline int isAborted(int* abort) { return std::atomic_ref(*abort).load(std::memory_order_relaxed); }
 inline void addProgress(int* progress, int units = 1) {
     std::atomic_ref(*progress).fetch_add(units, std::memory_order_relaxed);
@@ -18,7 +19,8 @@ inline void addProgress(int* progress, int units = 1) {
 
 class MultiThreaded {
 public:
-    // One call on each of threadCount workers at the same time. An exception aborts the job and reaches the caller.
+    // One call on each of threadCount workers at the same time. An exception aborts the job and reaches the
+    // caller.
     virtual int run(int* abort, int* progress, int threadIndex, int threadCount) = 0;
     virtual const char* getThreadName() { return nullptr; }
 
@@ -55,7 +57,8 @@ private:
     int iterations = 0;
 };
 
-// work(i) for every i below count, on as many workers as there are processors; without a manager on this thread.
+// work(i) for every i below count, on as many workers as there are processors; without a manager on this
+// thread.
 template<class Work> void parallelFor(ThreadManager* manager, int count, const Work& work) {
     struct Job final : MultiThreadedFor {
         explicit Job(const Work& work) : work(work) {}

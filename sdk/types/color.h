@@ -35,17 +35,34 @@ struct Color {
     constexpr float power() const { return r + g + b; }
     constexpr float maxComponentValue() const { return std::max({r, g, b}); }
     constexpr float minComponentValue() const { return std::min({r, g, b}); }
-    constexpr Color whiteComplement() const { return {std::max(0.0f, 1 - r), std::max(0.0f, 1 - g), std::max(0.0f, 1 - b)}; }
+    constexpr Color whiteComplement() const {
+        return {std::max(0.0f, 1 - r), std::max(0.0f, 1 - g), std::max(0.0f, 1 - b)};
+    }
     bool isValid() const {
         return std::isfinite(r) && std::isfinite(g) && std::isfinite(b) && r >= 0 && g >= 0 && b >= 0;
     }
 
     constexpr Color operator-() const { return {-r, -g, -b}; }
-    constexpr Color& operator+=(const Color& c) { r += c.r, g += c.g, b += c.b; return *this; }
-    constexpr Color& operator-=(const Color& c) { r -= c.r, g -= c.g, b -= c.b; return *this; }
-    constexpr Color& operator*=(const Color& c) { r *= c.r, g *= c.g, b *= c.b; return *this; }
-    constexpr Color& operator/=(const Color& c) { r /= c.r, g /= c.g, b /= c.b; return *this; }
-    constexpr Color& operator*=(float k) { r *= k, g *= k, b *= k; return *this; }
+    constexpr Color& operator+=(const Color& c) {
+        r += c.r, g += c.g, b += c.b;
+        return *this;
+    }
+    constexpr Color& operator-=(const Color& c) {
+        r -= c.r, g -= c.g, b -= c.b;
+        return *this;
+    }
+    constexpr Color& operator*=(const Color& c) {
+        r *= c.r, g *= c.g, b *= c.b;
+        return *this;
+    }
+    constexpr Color& operator/=(const Color& c) {
+        r /= c.r, g /= c.g, b /= c.b;
+        return *this;
+    }
+    constexpr Color& operator*=(float k) {
+        r *= k, g *= k, b *= k;
+        return *this;
+    }
     constexpr Color& operator/=(float k) { return *this *= 1 / k; }
     constexpr bool operator==(const Color&) const = default;
 };
@@ -72,11 +89,26 @@ struct AColor {
     }
 
     constexpr AColor operator-() const { return AColor(-color, -alpha); }
-    constexpr AColor& operator+=(const AColor& c) { color += c.color, alpha += c.alpha; return *this; }
-    constexpr AColor& operator-=(const AColor& c) { color -= c.color, alpha -= c.alpha; return *this; }
-    constexpr AColor& operator*=(const AColor& c) { color *= c.color, alpha *= c.alpha; return *this; }
-    constexpr AColor& operator/=(const AColor& c) { color /= c.color, alpha /= c.alpha; return *this; }
-    constexpr AColor& operator*=(float k) { color *= k, alpha *= k; return *this; }
+    constexpr AColor& operator+=(const AColor& c) {
+        color += c.color, alpha += c.alpha;
+        return *this;
+    }
+    constexpr AColor& operator-=(const AColor& c) {
+        color -= c.color, alpha -= c.alpha;
+        return *this;
+    }
+    constexpr AColor& operator*=(const AColor& c) {
+        color *= c.color, alpha *= c.alpha;
+        return *this;
+    }
+    constexpr AColor& operator/=(const AColor& c) {
+        color /= c.color, alpha /= c.alpha;
+        return *this;
+    }
+    constexpr AColor& operator*=(float k) {
+        color *= k, alpha *= k;
+        return *this;
+    }
     constexpr AColor& operator/=(float k) { return *this *= 1 / k; }
     constexpr bool operator==(const AColor&) const = default;
 };

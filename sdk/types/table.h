@@ -15,13 +15,14 @@ class PluginBase;
 
 namespace KUtils {
 
-template<class T, int DefaultStep = 100>
-class Table {
+template<class T, int DefaultStep = 100> class Table {
 public:
     explicit Table(int step = DefaultStep) : step(step) {}
     Table(const Table& other) : step(other.step) { *this = other; }
     Table(Table&& other) noexcept
-        : used(std::exchange(other.used, 0)), step(other.step), capacity(std::exchange(other.capacity, 0)),
+        : used(std::exchange(other.used, 0)),
+          step(other.step),
+          capacity(std::exchange(other.capacity, 0)),
           items(std::exchange(other.items, nullptr)) {}
     ~Table() { freeMem(); }
 
@@ -80,7 +81,8 @@ private:
         if (!exact && step > 0)
             room = int64_t(n) + step - n % step;
         else if (!exact && capacity > 0)
-            for (room = capacity; room < n; room *= 2) {}
+            for (room = capacity; room < n; room *= 2) {
+            }
         room = std::min<int64_t>(room, INT32_MAX);
         T* larger = new T[size_t(room)]();
         std::move(items, items + used, larger);
@@ -111,8 +113,7 @@ struct MapChannel {
 };
 using MapChannelTable = Table<MapChannel>;
 
-template<class T>
-class RefList {
+template<class T> class RefList {
 public:
     RefList() = default;
     RefList(T* items, int count) : items(items), used(count) {} // a view: owns nothing

@@ -24,9 +24,18 @@ struct Vector {
     float length() const { return float(std::sqrt(lengthSqr())); }
 
     constexpr Vector operator-() const { return {-x, -y, -z}; }
-    constexpr Vector& operator+=(const Vector& v) { x += v.x, y += v.y, z += v.z; return *this; }
-    constexpr Vector& operator-=(const Vector& v) { x -= v.x, y -= v.y, z -= v.z; return *this; }
-    constexpr Vector& operator*=(float k) { x *= k, y *= k, z *= k; return *this; }
+    constexpr Vector& operator+=(const Vector& v) {
+        x += v.x, y += v.y, z += v.z;
+        return *this;
+    }
+    constexpr Vector& operator-=(const Vector& v) {
+        x -= v.x, y -= v.y, z -= v.z;
+        return *this;
+    }
+    constexpr Vector& operator*=(float k) {
+        x *= k, y *= k, z *= k;
+        return *this;
+    }
     constexpr Vector& operator/=(float k) { return *this *= 1 / k; }
     constexpr bool operator==(const Vector&) const = default;
 };
@@ -79,10 +88,14 @@ struct Matrix {
 constexpr Matrix operator+(Matrix a, const Matrix& b) { return a += b; }
 constexpr Matrix operator-(Matrix a, const Matrix& b) { return a -= b; }
 constexpr Matrix operator*(Matrix m, float k) { return m *= k; }
-constexpr Vector operator*(const Matrix& m, const Vector& v) { return m.f[0] * v.x + m.f[1] * v.y + m.f[2] * v.z; }
+constexpr Vector operator*(const Matrix& m, const Vector& v) {
+    return m.f[0] * v.x + m.f[1] * v.y + m.f[2] * v.z;
+}
 constexpr Matrix operator*(const Matrix& a, const Matrix& b) { return {a * b.f[0], a * b.f[1], a * b.f[2]}; }
 // v M: the product with the transpose
-constexpr Vector operator*(const Vector& v, const Matrix& m) { return {dot(v, m.f[0]), dot(v, m.f[1]), dot(v, m.f[2])}; }
+constexpr Vector operator*(const Vector& v, const Matrix& m) {
+    return {dot(v, m.f[0]), dot(v, m.f[1]), dot(v, m.f[2])};
+}
 
 constexpr Matrix transpose(const Matrix& m) {
     return {{m.f[0].x, m.f[1].x, m.f[2].x}, {m.f[0].y, m.f[1].y, m.f[2].y}, {m.f[0].z, m.f[1].z, m.f[2].z}};
@@ -95,7 +108,9 @@ constexpr Matrix normalTransformMatrix(const Matrix& m) {
 }
 
 // A matrix without inverse gives non-finite numbers; inverse0 gives the zero matrix there.
-constexpr Matrix inverse(const Matrix& m) { return transpose(normalTransformMatrix(m) * (1 / determinant(m))); }
+constexpr Matrix inverse(const Matrix& m) {
+    return transpose(normalTransformMatrix(m) * (1 / determinant(m)));
+}
 constexpr Matrix inverse0(const Matrix& m) { return determinant(m) == 0 ? Matrix() : inverse(m); }
 
 struct Transform {
@@ -106,9 +121,18 @@ struct Transform {
     constexpr Transform(const Matrix& m, const Vector& offs) : m(m), offs(offs) {}
     static constexpr Transform identity() { return {Matrix::identity(), {}}; }
 
-    constexpr Transform& operator+=(const Transform& t) { m += t.m, offs += t.offs; return *this; }
-    constexpr Transform& operator-=(const Transform& t) { m -= t.m, offs -= t.offs; return *this; }
-    constexpr Transform& operator*=(float k) { m *= k, offs *= k; return *this; }
+    constexpr Transform& operator+=(const Transform& t) {
+        m += t.m, offs += t.offs;
+        return *this;
+    }
+    constexpr Transform& operator-=(const Transform& t) {
+        m -= t.m, offs -= t.offs;
+        return *this;
+    }
+    constexpr Transform& operator*=(float k) {
+        m *= k, offs *= k;
+        return *this;
+    }
     constexpr bool operator==(const Transform&) const = default;
 };
 
@@ -134,9 +158,18 @@ struct TracePoint {
     double length() const { return std::sqrt(x * x + y * y + z * z); }
 
     constexpr TracePoint operator-() const { return {-x, -y, -z}; }
-    constexpr TracePoint& operator+=(const TracePoint& p) { x += p.x, y += p.y, z += p.z; return *this; }
-    constexpr TracePoint& operator-=(const TracePoint& p) { x -= p.x, y -= p.y, z -= p.z; return *this; }
-    constexpr TracePoint& operator*=(double k) { x *= k, y *= k, z *= k; return *this; }
+    constexpr TracePoint& operator+=(const TracePoint& p) {
+        x += p.x, y += p.y, z += p.z;
+        return *this;
+    }
+    constexpr TracePoint& operator-=(const TracePoint& p) {
+        x -= p.x, y -= p.y, z -= p.z;
+        return *this;
+    }
+    constexpr TracePoint& operator*=(double k) {
+        x *= k, y *= k, z *= k;
+        return *this;
+    }
     constexpr bool operator==(const TracePoint&) const = default;
 };
 
@@ -147,7 +180,8 @@ constexpr TracePoint operator-(TracePoint a, const Vector& b) { return a -= Trac
 constexpr TracePoint operator*(TracePoint a, double k) { return a *= k; }
 constexpr TracePoint operator*(const Matrix& m, const TracePoint& p) {
     const Vector &a = m.f[0], &b = m.f[1], &c = m.f[2];
-    return {a.x * p.x + b.x * p.y + c.x * p.z, a.y * p.x + b.y * p.y + c.y * p.z, a.z * p.x + b.z * p.y + c.z * p.z};
+    return {a.x * p.x + b.x * p.y + c.x * p.z, a.y * p.x + b.y * p.y + c.y * p.z,
+            a.z * p.x + b.z * p.y + c.z * p.z};
 }
 
 // A placement in the scene: the offset keeps millimetres apart at the size of a city.
@@ -166,7 +200,9 @@ struct TraceTransform {
 
 constexpr TracePoint operator*(const TraceTransform& t, const TracePoint& p) { return t.m * p + t.offs; }
 constexpr TracePoint operator*(const TraceTransform& t, const Vector& p) { return t * TracePoint(p); }
-constexpr TraceTransform operator*(const TraceTransform& a, const TraceTransform& b) { return {a.m * b.m, a * b.offs}; }
+constexpr TraceTransform operator*(const TraceTransform& a, const TraceTransform& b) {
+    return {a.m * b.m, a * b.offs};
+}
 constexpr TraceTransform inverse(const TraceTransform& t) {
     Matrix m = inverse(t.m);
     return {m, -(m * t.offs)};

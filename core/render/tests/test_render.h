@@ -8,8 +8,8 @@
 #include "sdk/progress/tests/messages.h"
 #include "sdk/types/made.h"
 
-#include <kelo/library.h>
 #include <kelo/framebuffer.h>
+#include <kelo/library.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 #include <kelo/setup.h>

@@ -1,6 +1,6 @@
 
-#include <kelo/library.h>
 #include <kelo/context.h>
+#include <kelo/library.h>
 #include <kelo/plugin.h>
 #include <sdk/params/animated_params.h>
 #include <sdk/params/def_params.h>

@@ -2,8 +2,8 @@
 
 #include "sdk/plugin/with_interfaces.h"
 
-#include <kelo/library.h>
 #include <kelo/context.h>
+#include <kelo/library.h>
 #include <kelo/material.h>
 #include <kelo/sequence.h>
 #include <kelo/setup.h>

@@ -123,7 +123,8 @@ TEST_F(PSD, ReadsStoredLayers) {
     EXPECT_EQ(loadPixels(layered({end, turned, group()})), expected);
     EXPECT_EQ(loadPixels(layered({end, bare, group()})), expected);
     Bytes file = layered({end, backdrop, group("Ab")}), name = {0, 0, 0, 2, 0, 'A', 0, 'b'};
-    std::copy_n(Bytes{0, 0, 0, 2, 0xD8, 0x3D, 0xDE, 0}.begin(), 8, std::search(file.begin(), file.end(), name.begin(), name.end()));
+    std::copy_n(Bytes{0, 0, 0, 2, 0xD8, 0x3D, 0xDE, 0}.begin(), 8,
+                std::search(file.begin(), file.end(), name.begin(), name.end()));
     EXPECT_EQ(loadPixels(file, "\U0001F600"), expected);
 }
 

@@ -4,8 +4,8 @@
 #include "plugins/materials/brdf_diffuse/diffuse_sampler.h"
 #include "sdk/types/value_functions.h"
 
-#include <kelo/library.h>
 #include <kelo/gpusource.h>
+#include <kelo/library.h>
 
 #include <cstring>
 

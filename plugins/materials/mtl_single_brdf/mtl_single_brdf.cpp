@@ -2,8 +2,8 @@
 
 #include "plugins/common/materials/material.h"
 
-#include <kelo/library.h>
 #include <kelo/gpusource.h>
+#include <kelo/library.h>
 
 #include <cstring>
 

@@ -5,8 +5,8 @@
 #include "sdk/params/def_params.h"
 #include "sdk/plugin/plugin_manager.h"
 
-#include <kelo/library.h>
 #include <kelo/gpusource.h>
+#include <kelo/library.h>
 #include <kelo/material.h>
 #include <kelo/sequence.h>
 

@@ -2,8 +2,8 @@
 
 #include "plugins/common/installed.h"
 
-#include <kelo/library.h>
 #include <kelo/camera.h>
+#include <kelo/library.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 #include <kelo/setup.h>

@@ -4,8 +4,8 @@
 #include "plugins/common/projection.h"
 #include "sdk/plugin/with_interfaces.h"
 
-#include <kelo/library.h>
 #include <kelo/camera.h>
+#include <kelo/library.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 #include <kelo/setup.h>

@@ -5,8 +5,8 @@
 #include "sdk/params/parameter.h"
 #include "sdk/text/format.h"
 
-#include <kelo/library.h>
 #include <kelo/core.h>
+#include <kelo/library.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 

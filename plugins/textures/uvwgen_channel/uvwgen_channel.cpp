@@ -3,9 +3,9 @@
 #include "plugins/common/gpu_names.h"
 #include "plugins/common/textures/uvwgen_base.h"
 
-#include <kelo/library.h>
 #include <kelo/geometry.h>
 #include <kelo/gpusource.h>
+#include <kelo/library.h>
 #include <kelo/shadedata.h>
 
 using namespace KUtils;

@@ -229,7 +229,11 @@ TEST_F(Threads, ElementsOfASequenceNeverMove) {
     ASSERT_EQ(sequence.count(), 1500);
     EXPECT_EQ(sequence[0].second, &sequence[0].first);
     for (int i = 0; i < 500; i++) EXPECT_EQ(sequence[1000 + i].first, i);
-    EXPECT_THROW(sequence.append(500, pool.get(), [](auto&, int i) { if (i == 400) throw "full"; }), const char*);
+    EXPECT_THROW(sequence.append(500, pool.get(),
+                                 [](auto&, int i) {
+                                     if (i == 400) throw "full";
+                                 }),
+                 const char*);
     EXPECT_EQ(sequence.count(), 1500);
     sequence.newElement()->first = 7;
     EXPECT_EQ(sequence[1500].first, 7);
