@@ -102,6 +102,12 @@ function(kelo_plugin name)
     set_property(GLOBAL APPEND PROPERTY KELO_PLUGINS ${name})
 endfunction()
 
+# kelo_ruby_extension(Tessaly . SOURCES... [LIBS...])   what Ruby's `require` loads; its one export is Init_Tessaly
+function(kelo_ruby_extension name folder)
+    kelo_module(${name} ${folder} ruby ${ARGN} LIBS rubycall)
+    set_target_properties(${name} PROPERTIES BUILD_RPATH "\$ORIGIN/lib" INSTALL_RPATH "\$ORIGIN/lib")
+endfunction()
+
 # kelo_test(area SOURCES... [LIBS...] [NEEDS targets that the test loads] [OUTSIDE_BYTES] [THREADS])
 # one test program, run as ./test area; one that reads bytes from outside also runs under ./test --asan,
 # one whose threads meet in shared data under ./test --tsan
@@ -135,13 +141,15 @@ function(kelo_bench name)
     add_dependencies(bench bench_${name})
 endfunction()
 
-# kelo_python_test(area SCRIPT [NEEDS targets that the test loads] [OUTSIDE_BYTES])   runs the unittest script
-# with the staged modules, as ./test area
-function(kelo_python_test area script)
-    cmake_parse_arguments(A "OUTSIDE_BYTES" "" "NEEDS" ${ARGN})
-    add_custom_target(test_${area} ALL DEPENDS PyKelo ${A_NEEDS})
-    add_test(NAME ${area} COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/${script})
-    set(environment PYTHONPATH=${KELO_STAGE}/python PYTHONDONTWRITEBYTECODE=1 KELO_STAGE=${KELO_STAGE})
+# What the two functions below share: the test that an interpreter runs.
+function(kelo_script_test area)
+    cmake_parse_arguments(A "OUTSIDE_BYTES" "" "COMMAND;NEEDS;ENVIRONMENT" ${ARGN})
+    add_custom_target(test_${area} ALL)
+    if(A_NEEDS)
+        add_dependencies(test_${area} ${A_NEEDS})
+    endif()
+    add_test(NAME ${area} COMMAND ${A_COMMAND})
+    set(environment ${A_ENVIRONMENT} PYTHONDONTWRITEBYTECODE=1 KELO_STAGE=${KELO_STAGE})
     if(KELO_SANITIZE)
         # The interpreter itself is built without: the sanitizer has to be there before it starts.
         execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libasan.so OUTPUT_VARIABLE asan
@@ -154,4 +162,18 @@ function(kelo_python_test area script)
     if(A_OUTSIDE_BYTES)
         set_property(TEST ${area} APPEND PROPERTY LABELS OUTSIDE_BYTES)
     endif()
+endfunction()
+
+# kelo_python_test(area SCRIPT [NEEDS targets that the test loads] [OUTSIDE_BYTES])   runs the unittest script
+# with the staged modules, as ./test area
+function(kelo_python_test area script)
+    kelo_script_test(${area} ${ARGN} NEEDS PyKelo ENVIRONMENT PYTHONPATH=${KELO_STAGE}/python
+                     COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/${script})
+endfunction()
+
+# kelo_ruby_test(area SCRIPT [NEEDS targets that the test loads] [OUTSIDE_BYTES])   runs the minitest script, which
+# can require the staged extensions and the modeller's files, as ./test area
+function(kelo_ruby_test area script)
+    kelo_script_test(${area} ${ARGN} COMMAND /usr/bin/ruby -w -I ${KELO_STAGE} -I ${CMAKE_SOURCE_DIR}/modeller/ruby
+                     ${CMAKE_CURRENT_SOURCE_DIR}/${script})
 endfunction()

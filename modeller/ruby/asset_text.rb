@@ -1,0 +1,45 @@
+# Asset text for a material of which only the modeller's colour, texture and opacity are known.
+
+module AssetText
+  module_function
+
+  def plain_material(material)
+    url = "/#{material.name}"
+    layer = "#{url}/Diffuse"
+    texture = "#{layer}/TexBitmap" if material.texture
+    diffuse = asset(layer, "BRDF", "BRDFDiffuse",
+                    color("color", material.color.map { |part| part / 255.0 }),
+                    color("transparency", [1 - material.alpha] * 3),
+                    *(parameter("color_tex", "plugin", escape(texture)) if texture))
+    layers = parameter("brdfs", "list", "<list><entry>#{escape(layer)}</entry></list>", list_of: "plugin")
+    "<Assets>\n#{bitmap(texture, material.texture.filename) if texture}#{diffuse}" \
+      "#{asset(url, "material", "MtlOrlith", layers)}</Assets>\n"
+  end
+
+  def bitmap(url, file)
+    asset("#{url}/BitmapBuffer", "bitmap", "BitmapBuffer", parameter("file", "string", escape(file))) +
+      asset("#{url}/UVWGenChannel", "uvw", "UVWGenChannel", parameter("uvw_channel", "integer", 1)) +
+      asset(url, "texture", "TexBitmap",
+            parameter("bitmap", "plugin", escape("#{url}/BitmapBuffer")),
+            parameter("uvwgen", "plugin", escape("#{url}/UVWGenChannel")))
+  end
+
+  def asset(url, category, type, *parameters)
+    <<~XML
+      <Asset renderer="kelo" type="#{category}" url="#{escape(url)}">
+      <plugin><keloplugin name="#{type}" type="#{category}"><parameters>
+      #{parameters.join("\n")}
+      </parameters></keloplugin></plugin>
+      </Asset>
+    XML
+  end
+
+  def parameter(name, type, value, list_of: "none")
+    %(<parameter type="#{type}" name="#{name}" listType="#{list_of}"><value>#{value}</value></parameter>)
+  end
+
+  def color(name, (r, g, b)) = parameter(name, "color", "<r>#{r}</r><g>#{g}</g><b>#{b}</b>")
+
+  # XML has no way to write control characters.
+  def escape(text) = text.scrub.delete("\0-\x1f").gsub(/[&<>"]/) { |character| "&##{character.ord};" }
+end

@@ -1,0 +1,380 @@
+# The modeller: a model of faces, placed definitions and lights, with materials, a camera and undo.
+# Metres, z up. A transform is 16 numbers: the three axes and the offset, each followed by one that is not read.
+
+require_relative "geom"
+
+MB_OK = 0
+MB_YESNO = 4
+IDOK = 1
+IDYES = 6
+IDNO = 7
+
+# Nothing waits for a user: a script gives its answers beforehand.
+module UI
+  def self.answers = @answers ||= []
+
+  def self.messagebox(text, buttons = MB_OK)
+    $stderr.puts text
+    answers.shift || (buttons == MB_YESNO ? IDNO : IDOK)
+  end
+end
+
+module Dizuruze
+  def self.active_model = @active_model ||= Model.new
+  def self.new_model(path = "") = @active_model = Model.new(path)
+
+  class AttributeDictionary
+    def initialize(model)
+      @model = model
+      @values = {}
+    end
+
+    def [](key) = @values[key]
+
+    # Native callers take any other answer for a failure.
+    def []=(key, value)
+      change { @values[key] = value }
+      self
+    end
+
+    def delete_key(key) = change { @values.delete(key) }
+
+    private
+
+    def change
+      before = @values.dup
+      @model.on_undo { @values = before }
+      yield
+    end
+  end
+
+  # What all things of a model share: attributes, and changes that can be taken back.
+  module InModel
+    attr_reader :model
+
+    def attribute_dictionary(name, create = false)
+      dictionaries = @dictionaries || {}
+      return dictionaries[name] if dictionaries.key?(name) || !create
+
+      change(:@dictionaries, dictionaries.merge(name => AttributeDictionary.new(model)))[name]
+    end
+
+    def inspect = "#<#{self.class}>"
+
+    private
+
+    def change(variable, value)
+      before = instance_variable_get(variable)
+      model.on_undo { instance_variable_set(variable, before) }
+      instance_variable_set(variable, value)
+    end
+  end
+
+  class Model
+    include InModel
+    attr_reader :path, :materials, :entities, :camera, :definitions
+
+    def initialize(path = "")
+      @model = self
+      @path = path
+      @materials = Materials.new(self)
+      @entities = Entities.new(self, nil)
+      @camera = Camera.new(self)
+      @definitions = []
+      @last_id = 0
+      @open_operation = nil
+      @operations = []
+    end
+
+    def define(name)
+      change(:@definitions, definitions + [Definition.new(self, name)]).last
+    end
+
+    def all_entities = entities.to_a + definitions.flat_map { |definition| definition.entities.to_a }
+    def next_id = @last_id += 1
+
+    # Every change passes here with what takes it back.
+    def on_undo(&step)
+      @open_operation&.push(step)
+    end
+
+    def start_operation(_name)
+      return false if @open_operation
+
+      @open_operation = []
+      true
+    end
+
+    def commit_operation
+      return false unless @open_operation
+
+      @operations.push(close_operation)
+      true
+    end
+
+    def abort_operation = @open_operation ? take_back(close_operation) : false
+    def undo = @open_operation || @operations.empty? ? false : take_back(@operations.pop)
+
+    private
+
+    def close_operation = @open_operation.tap { @open_operation = nil }
+
+    def take_back(steps)
+      steps.reverse_each(&:call)
+      true
+    end
+  end
+
+  class Camera
+    include InModel
+    attr_reader :eye, :target, :up, :fov # degrees, across
+
+    def initialize(model)
+      @model = model
+      @eye = [7.0, -10.0, 5.0]
+      @target = [0.0, 0.0, 0.0]
+      @up = [0.0, 0.0, 1.0]
+      @fov = 50.0
+    end
+
+    def set(eye, target, up = [0, 0, 1])
+      eye, target, up = [eye, target, up].map { |point| Geom.point(point) }
+      sideways = Geom.cross(Geom.difference(target, eye), up)
+      raise ArgumentError, "the camera looks nowhere, or along its up direction" unless Geom.unit(sideways)
+
+      change(:@eye, eye)
+      change(:@target, target)
+      change(:@up, up)
+      self
+    end
+
+    def fov=(degrees)
+      raise ArgumentError, "a field of view lies between 0 and 180 degrees" unless degrees > 0 && degrees < 180
+
+      change(:@fov, degrees.to_f)
+    end
+
+    # It looks down its own -z, with y up.
+    def transform
+      back = Geom.unit(Geom.difference(eye, target))
+      right = Geom.unit(Geom.cross(up, back))
+      Geom.transform(right, Geom.cross(back, right), back, eye)
+    end
+  end
+
+  Texture = Struct.new(:filename)
+
+  class Material
+    include InModel
+    attr_reader :name, :color, :alpha, :texture
+    attr_reader :slots # material id to material; with any, this is a multi-material
+    alias display_name name
+
+    def initialize(model, name)
+      @model = model
+      @name = name
+      @color = [128, 128, 128]
+      @alpha = 1.0
+      @texture = nil
+      @slots = {}.freeze
+    end
+
+    def color=(rgb)
+      raise ArgumentError, "a colour is three numbers" unless rgb.size == 3
+
+      change(:@color, rgb.map { |part| Integer(part).clamp(0, 255) })
+    end
+
+    def alpha=(opacity)
+      change(:@alpha, Float(opacity).clamp(0.0, 1.0))
+    end
+
+    def texture=(path)
+      change(:@texture, path && Texture.new(path))
+    end
+
+    def slots=(materials_by_id)
+      change(:@slots, materials_by_id.dup.freeze)
+    end
+  end
+
+  class Materials
+    include InModel
+    include Enumerable
+
+    def initialize(model)
+      @model = model
+      @list = []
+    end
+
+    def each(&) = @list.each(&)
+    def length = @list.length
+
+    def [](index_or_name)
+      return find { |material| material.name == index_or_name } if index_or_name.is_a?(String)
+
+      @list[index_or_name] unless index_or_name.negative?
+    end
+
+    def add(name)
+      free = name
+      number = 0
+      free = "#{name}#{number += 1}" while any? { |material| material.name.casecmp?(free) }
+      change(:@list, @list + [Material.new(model, free.dup)]).last
+    end
+
+    def remove(material)
+      return false unless include?(material)
+
+      model.all_entities.each { |entity| entity.material = nil if entity.material.equal?(material) }
+      each { |other| other.slots = other.slots.reject { |_, used| used.equal?(material) } }
+      change(:@list, @list - [material])
+      true
+    end
+  end
+
+  class Entity
+    include InModel
+    attr_reader :entityID, :material, :parent
+
+    def initialize(parent)
+      @model = parent.model
+      @parent = parent
+      @entityID = @model.next_id
+      @material = nil
+      @valid = true
+      @model.on_undo { @valid = false }
+    end
+
+    def valid? = @valid
+    def invalidate = change(:@valid, false)
+
+    def material=(material)
+      raise TypeError, "not a material: #{material.inspect}" unless material.nil? || material.is_a?(Material)
+
+      change(:@material, material)
+    end
+  end
+
+  class Face < Entity
+    attr_reader :points, :uvs, :normal
+
+    def initialize(parent, points, uvs, normal)
+      super(parent)
+      @points = points
+      @uvs = uvs
+      @normal = normal
+    end
+  end
+
+  class Instance < Entity
+    attr_reader :definition, :transform
+
+    def initialize(parent, definition, transform)
+      super(parent)
+      @definition = definition
+      @transform = transform
+    end
+  end
+
+  class Light < Entity
+    attr_reader :xml, :transform
+
+    def initialize(parent, xml, transform)
+      super(parent)
+      @xml = xml
+      @transform = transform
+    end
+  end
+
+  class Entities
+    include InModel
+    include Enumerable
+    attr_accessor :observer
+
+    def initialize(model, definition)
+      @model = model
+      @definition = definition
+      @list = [] # the erased stay in it, for undo
+      @instances = []
+    end
+
+    def each
+      return to_enum unless block_given?
+
+      @list.each { |entity| yield entity if entity.valid? }
+      self
+    end
+
+    def include?(entity) = entity.is_a?(Entity) && entity.parent.equal?(self) && entity.valid?
+    def instances = @instances.select(&:valid?)
+
+    # Flat and convex; the front is where the points run counter-clockwise.
+    def add_face(points, uvs = nil)
+      raise ArgumentError, "a face needs one uv for each point" if uvs && uvs.size != points.size
+
+      add_face_with_area(points, uvs) or raise ArgumentError, "a face needs an area"
+    end
+
+    def fill_from_mesh(mesh)
+      mesh.polygons.each { |points| add_face_with_area(points, nil) }
+      true
+    end
+
+    def place(definition, transform = Geom::IDENTITY)
+      raise ArgumentError, "#{definition.name} cannot stand inside itself" if definition.holds?(@definition)
+
+      add(Instance.new(self, definition, Geom.checked_transform(transform))).tap { |placed| @instances << placed }
+    end
+
+    def add_light(xml, transform = Geom::IDENTITY)
+      add(Light.new(self, xml.to_str, Geom.checked_transform(transform)))
+    end
+
+    def erase(entity)
+      return false unless include?(entity)
+
+      entity.invalidate
+      observer&.onElementRemoved(self, entity.entityID)
+      true
+    end
+
+    private
+
+    def add(entity)
+      @list << entity
+      entity
+    end
+
+    def add_face_with_area(points, uvs)
+      normal = Geom.normal(points)
+      add(Face.new(self, points, uvs, normal)) if normal
+    end
+  end
+
+  # What can be placed many times. A group is a definition that is placed once.
+  class Definition
+    include InModel
+    attr_reader :name, :entities, :entityID
+    attr_reader :proxy # a mesh file that is rendered in place of the faces, or nil
+
+    def initialize(model, name)
+      @model = model
+      @name = name
+      @entityID = model.next_id
+      @entities = Entities.new(model, self)
+      @proxy = nil
+    end
+
+    def proxy=(file)
+      change(:@proxy, file)
+    end
+
+    # Whether it is the other or has it placed inside, at any depth.
+    def holds?(other)
+      return false unless other
+
+      equal?(other) || entities.instances.map(&:definition).uniq.any? { |inner| inner.holds?(other) }
+    end
+  end
+end
