@@ -15,7 +15,7 @@ QuickArchive::QuickArchive(const char* data, unsigned length) { writeBytes(data,
 
 void QuickArchive::clear() {
     pages.clear();
-    readCursor = writeCursor = 0;
+    readCursor = writeCursor = size = 0;
 }
 
 void QuickArchive::ensurePages(size_t count) {
@@ -25,6 +25,7 @@ void QuickArchive::ensurePages(size_t count) {
 void QuickArchive::putByte(uint64_t position, unsigned char byte) {
     ensurePages(position / pageSize + 1);
     (*pages[position / pageSize])[position % pageSize] = byte;
+    size = std::max(size, position + 1);
 }
 
 bool QuickArchive::getByte(uint64_t position, unsigned char& byte) const {
@@ -41,6 +42,7 @@ void QuickArchive::writeBytes(const void* data, size_t length) {
         ensurePages(writeCursor / pageSize + 1);
         std::memcpy(pages[writeCursor / pageSize]->data() + offset, bytes, chunk);
     }
+    size = std::max(size, writeCursor);
 }
 
 void QuickArchive::readBytes(void* data, size_t length) {
@@ -114,6 +116,7 @@ bool QuickArchive::loadFromStream(std::istream& in) {
         in.read(reinterpret_cast<char*>(pages.back()->data()), pageSize);
     }
     if (!in) clear();
+    size = pages.size() * pageSize;
     return !pages.empty();
 }
 

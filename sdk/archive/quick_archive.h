@@ -19,6 +19,8 @@ namespace OrlKeloCore {
 
 static_assert(std::endian::native == std::endian::little, "values are stored as they lie in memory");
 
+constexpr uint32_t versionWord(int version, int tag = 0) { return uint32_t(version) << 16 | uint32_t(tag); }
+
 struct ImageRect {
     int32_t left = 0, top = 0, right = 0, bottom = 0;
     int32_t width = 0, height = 0;
@@ -46,6 +48,20 @@ public:
 
     void putByte(uint64_t position, unsigned char byte);
     bool getByte(uint64_t position, unsigned char& byte) const;
+
+    // The archive ends with the last byte that was written or loaded, which need not be the end of a page.
+    uint64_t bytesLeft() const { return readCursor < size ? size - readCursor : 0; }
+    bool ranOut() const { return readCursor > size; } // something was read from behind that end
+
+    template<class T> void put(const T& value) {
+        static_assert(std::is_trivially_copyable_v<T>);
+        writeBytes(&value, sizeof value);
+    }
+    template<class T> T take() {
+        T value{};
+        readBytes(&value, sizeof value);
+        return value;
+    }
 
     void writeByte(unsigned char value) { put(value); }
     void writeInt(int32_t value) { put(value); }
@@ -102,18 +118,8 @@ public:
     bool loadFromFile(const std::wstring& name);
 
 private:
-    template<class T> void put(const T& value) {
-        static_assert(std::is_trivially_copyable_v<T>);
-        writeBytes(&value, sizeof value);
-    }
-    template<class T> T take() {
-        T value{};
-        readBytes(&value, sizeof value);
-        return value;
-    }
-
     std::vector<std::shared_ptr<Page>> pages;
-    uint64_t readCursor = 0, writeCursor = 0;
+    uint64_t readCursor = 0, writeCursor = 0, size = 0;
 };
 
 class OrlithSerializable {

@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
-#include <cwctype>
 #include <random>
 #include <system_error>
 
@@ -79,7 +78,17 @@ void replaceAll(std::wstring& text, std::wstring_view pattern, std::wstring_view
 }
 
 void removeControlChars(std::wstring& text) {
-    std::erase_if(text, [](wchar_t c) { return std::iswcntrl(std::wint_t(c)); });
+    std::erase_if(text, [](wchar_t c) { return c < 0x20 || (c >= 0x7F && c < 0xA0); });
+}
+
+static wchar_t lowerCase(wchar_t c) { return c >= L'A' && c <= L'Z' ? c - L'A' + L'a' : c; }
+
+bool WideLessIgnoringCase::operator()(std::wstring_view a, std::wstring_view b) const {
+    return std::ranges::lexicographical_compare(a, b, {}, lowerCase, lowerCase);
+}
+
+bool equalIgnoringCase(std::wstring_view a, std::wstring_view b) {
+    return std::ranges::equal(a, b, {}, lowerCase, lowerCase);
 }
 
 std::wstring xmlUnescape(std::wstring text) {

@@ -18,6 +18,12 @@ bool isPlainAsciiPath(std::string_view path);
 void replaceAll(std::wstring& text, std::wstring_view pattern, std::wstring_view replacement);
 void removeControlChars(std::wstring& text);
 
+// Only A to Z count as having a case: the order of stored names must not depend on the locale.
+struct WideLessIgnoringCase {
+    bool operator()(std::wstring_view a, std::wstring_view b) const;
+};
+bool equalIgnoringCase(std::wstring_view a, std::wstring_view b);
+
 // For texts between tags; quotation marks stay. unescapeFirst keeps what is escaped already.
 std::wstring xmlEscape(std::wstring text, bool unescapeFirst);
 std::wstring xmlUnescape(std::wstring text);
