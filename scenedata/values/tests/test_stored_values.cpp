@@ -82,7 +82,8 @@ TEST(StoredParams, MapChannelsAreReadAsNestedLists) {
     EXPECT_EQ(maps.getCount(0), 2);
     EXPECT_EQ(maps.findChannel(9), maps.getChannel(1));
 
-    for (auto [index, number, vertexCount, indexCount] : {std::array{0, 7, 1, 3}, {1, 9, 0, 0}, {2, 0, 0, 0}}) {
+    for (auto [index, number, vertexCount, indexCount] :
+         {std::array{0, 7, 1, 3}, {1, 9, 0, 0}, {2, 0, 0, 0}}) {
         const auto channel = maps.openList(index);
         EXPECT_EQ(maps.getInt(0, 0), number);
         for (auto [list, count] : {std::pair{1, vertexCount}, {2, indexCount}}) {
