@@ -19,6 +19,25 @@ struct Segment {
     bool moving = false;
 };
 
+inline void setVector(float out[3], const Vector& v) { std::copy_n(&v.x, 3, out); }
+
+// A face where it stands in the scene: a corner and the edges from it.
+struct WorldTriangle {
+    Vector p0, e1, e2;
+
+    static WorldTriangle place(const TraceTransform& tm, const Vector& a, const Vector& b, const Vector& c) {
+        return {Vector(tm * a), tm.m * (b - a), tm.m * (c - a)};
+    }
+    void describe(IntersectionData& hit) const {
+        setVector(hit.p0, p0);
+        setVector(hit.e1, e1);
+        setVector(hit.e2, e2);
+    }
+};
+
+// The part of a hit that the ray itself knows.
+void describeRayHit(const RayQuery&, IntersectionData&);
+
 class BaseInstance : public WithInterfaces<KeloStaticGeometry, GeomParticleDataInterface> {
 public:
     // The values behind the owner are those of createInstance.
@@ -39,6 +58,7 @@ public:
 
     const char* findUserAttribute(const char* name) const;
     int getSampleCount() const { return int(times.size()); } // 0 while it is not compiled
+    float getSampleFraction(int sample) const { return float(sample) / float(getSampleCount() - 1); }
 
     // The segment that serves a fraction of the motion interval.
     int getSegment(double time) const {

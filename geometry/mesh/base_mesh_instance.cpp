@@ -50,6 +50,14 @@ void BaseMeshInstance::compile(KeloRenderer* renderer, const TraceTransform* pla
     }
     if (referenceMeshSource) referenceMesh = referenceMeshSource->getMeshInfo(frame.t);
     if (referenceMesh) referenceMesh->update(sequence.progress);
+    dynamicRecord = {this, material, count, transforms.data(), inverseTransforms.data(), meshes.data()};
+}
+
+void BaseMeshInstance::setInstanceInfo(MaterialInterface* newMaterial, BSDFInterface* newBSDF, int newRenderID,
+                                       VolumetricInterface* newVolumetric, Table<LightInterface*>* newLights,
+                                       int newObjectID) {
+    BaseInstance::setInstanceInfo(newMaterial, newBSDF, newRenderID, newVolumetric, newLights, newObjectID);
+    dynamicRecord.material = newMaterial;
 }
 
 void BaseMeshInstance::clear(KeloRenderer* renderer) {
@@ -67,6 +75,12 @@ void BaseMeshInstance::releaseMeshes() {
 MeshInfo* BaseMeshInstance::getNextMesh(int sample) const {
     MeshInfo *mesh = getMesh(sample), *next = getMesh(sample + 1);
     return sameCounts(mesh, next) ? next : mesh;
+}
+
+WorldTriangle BaseMeshInstance::getWorldTriangle(int face) const {
+    const Vector* vertices = meshes[0]->getVertices();
+    const int* corner = meshes[0]->getFaces() + 3 * face;
+    return WorldTriangle::place(transforms[0], vertices[corner[0]], vertices[corner[1]], vertices[corner[2]]);
 }
 
 bool BaseMeshInstance::hasFixedTopology() const {

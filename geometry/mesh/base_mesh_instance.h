@@ -15,6 +15,8 @@ public:
 
     void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;
     void clear(KeloRenderer*) override;
+    void setInstanceInfo(MaterialInterface*, BSDFInterface*, int renderID, VolumetricInterface*,
+                         Table<LightInterface*>* lights, int objectID) override;
     int invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) override;
     virtual int getFaceID(KeloContext&) { return 0; } // of the hit face, unique in the render
 
@@ -24,6 +26,16 @@ public:
     // The mesh at the end of the segment that begins with the sample; its own where the counts differ.
     MeshInfo* getNextMesh(int sample) const;
     bool hasFixedTopology() const; // all samples have the same counts
+
+    // At the first sample; normals are of any length.
+    Vector getWorldGeometricNormal(int face) const { return normalMatrices[0] * meshes[0]->getGeometricNormal(face); }
+    Vector getWorldInterpolatedNormal(int face, const float weights[3]) const {
+        return normalMatrices[0] * meshes[0]->getInterpolatedNormal(face, weights);
+    }
+    WorldTriangle getWorldTriangle(int face) const;
+
+    // The compiled instance as GPU engines see it.
+    const DynamicGeometryRecord& getDynamicRecord() const { return dynamicRecord; }
 
     MeshInfo* referenceMesh = nullptr; // null: none
     TraceTransform referenceTransform = TraceTransform::identity();
@@ -38,6 +50,7 @@ private:
     MeshInfoInterface* meshSource = queryInterface<MeshInfoInterface>(owner);
     MeshInfoInterface* referenceMeshSource = findReferenceMesh();
     std::vector<MeshInfo*> meshes; // one a sample, may be null
+    DynamicGeometryRecord dynamicRecord = {};
 };
 
 } // namespace KUtils

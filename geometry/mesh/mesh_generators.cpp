@@ -6,6 +6,18 @@
 
 namespace KUtils {
 
+void MeshGenerator::fillHitRecord(IntersectionData& hit) {
+    hit.shadeable = &shadeData;
+    hit.shadeInstance = &shadeInstance;
+    hit.shadeData = &shadeData;
+    hit.volume = instance.volume;
+}
+
+void MeshGenerator::describeHit(const RayQuery& ray, IntersectionData& hit) {
+    describeRayHit(ray, hit);
+    fillHitRecord(hit);
+}
+
 void MeshGeomGen::registerGeometry(KeloRenderer* renderer) {
     KeloSequenceData* sequence = renderer->getSequenceData();
     rayServer = sequence->rayServer;
@@ -36,14 +48,7 @@ void MeshGeomGen::placeCorners(MeshInfo& from, int sample, int face, float out[9
 }
 
 void MeshGeomGen::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
-    hit.primitive = ray.hitPrimitive;
-    hit.shadeable = &shadeData, hit.shadeInstance = &shadeInstance, hit.shadeData = &shadeData;
-    hit.volume = instance.volume;
-    hit.surfaceProperties = nullptr;
-    hit.hitFaceId = ray.hitFaceId;
-    hit.hitDistance = ray.hitDistance;
-    for (int i = 0; i < 3; i++) hit.point[i] = ray.origin[i] + ray.hitDistance * ray.direction[i];
-    std::copy_n(ray.hitBary, 3, hit.bary);
+    describeHit(ray, hit);
     hit.faceIndex = int(ray.hitPrimitive->id) - firstFaceID;
     const Vector normal = ray.hitPrimitive->getGeomNormal(ray);
     for (int i = 0; i < 3; i++) hit.geomNormal[i] = instance.mirrored ? -normal[i] : normal[i];

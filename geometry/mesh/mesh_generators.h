@@ -8,23 +8,42 @@
 
 namespace KUtils {
 
-// Serves the instance while it stands still, or one segment of its motion.
-class MeshGeomGen : public GeometryGenerator {
+// Brings an instance before the rays while it stands still, or one segment of its motion.
+class MeshGenerator : public GeometryGenerator {
 public:
-    MeshGeomGen(BaseMeshInstance& instance, BaseMeshShadeData& shadeData, Segment segment)
+    MeshGenerator(BaseMeshInstance& instance, BaseMeshShadeData& shadeData, Segment segment)
         : instance(instance), segment(segment), shadeData(shadeData), shadeInstance(instance, segment) {}
-    virtual ~MeshGeomGen() = default;
+    virtual ~MeshGenerator() = default;
 
-    void registerGeometry(KeloRenderer*);
+    virtual void registerGeometry(KeloRenderer*) = 0;
     virtual void changeMaterial(MaterialInterface* before, MaterialInterface* now) = 0;
 
-    void setIntersectionData(const RayQuery&, IntersectionData&) override;
     Shadeable* getHitShadeable() override { return &shadeData; }
     KeloShadeInstance* getHitShadeInstance() override { return &shadeInstance; }
     KeloShadeData* getHitShadeData() override { return &shadeData; }
     KeloVolume* getHitVolume() override { return instance.volume; }
 
-    int getFirstFaceID() const { return firstFaceID; }
+    int getFaceID(int face) const { return firstFaceID + face; }
+    void fillHitRecord(IntersectionData&); // who answers for a point of the surface
+
+protected:
+    void describeHit(const RayQuery&, IntersectionData&); // all but the face
+    MeshInfo& mesh() const { return *instance.getMesh(segment.index); }
+
+    BaseMeshInstance& instance;
+    const Segment segment;
+    BaseMeshShadeData& shadeData;
+    BaseMeshShadeInstance shadeInstance;
+    RayServerInterface2* rayServer = nullptr;
+    int firstFaceID = 0;
+};
+
+class MeshGeomGen : public MeshGenerator {
+public:
+    using MeshGenerator::MeshGenerator;
+
+    void registerGeometry(KeloRenderer*) override;
+    void setIntersectionData(const RayQuery&, IntersectionData&) override;
 
 protected:
     // Between the two notices that tell which instance the triangles belong to.
@@ -34,15 +53,7 @@ protected:
     // The hit triangle and its smooth normal, at the ray's time.
     virtual void describeFace(const RayQuery&, IntersectionData&) = 0;
 
-    MeshInfo& mesh() const { return *instance.getMesh(segment.index); }
     void placeCorners(MeshInfo&, int sample, int face, float out[9]) const;
-
-    BaseMeshInstance& instance;
-    const Segment segment;
-    BaseMeshShadeData& shadeData;
-    BaseMeshShadeInstance shadeInstance;
-    RayServerInterface2* rayServer = nullptr;
-    int firstFaceID = 0;
 };
 
 class StaticMeshGeomGen final : public MeshGeomGen {

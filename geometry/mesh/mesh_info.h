@@ -177,9 +177,8 @@ public:
     int intersect(KUtils::RayQuery&, int treePrimitiveId, float time) override;
 
 private:
-    bool isStatic() const { return effectiveEnd == start; }
-
     MeshInfo *start, *end, *effectiveEnd;
+    bool rigid = true; // the start mesh's tree serves; known while there are users
     std::mutex mutex;
     int users = 0;
     std::unique_ptr<KUtils::MBTree> tree;

@@ -1,5 +1,7 @@
 #include "geometry/mesh/mesh_instance.h"
 
+#include "geometry/mesh/dynamic_meshes.h"
+
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
@@ -25,28 +27,71 @@ void MeshInstance::prepareShadeData(KeloRenderer* renderer, const TraceTransform
         shadeData.push_back(std::make_unique<BaseMeshShadeData>(*this, Segment{k, moving}));
 }
 
+// A source that moves needs two samples.
+bool MeshInstance::hasSomethingToShow(KeloRenderer* renderer) const {
+    const bool blur = renderer->getSequenceData()->motionBlur.on;
+    return !shadeData.empty() && !(blur && getSampleCount() == 1 && source && source->hasVelocities());
+}
+
+std::unique_ptr<MeshGenerator> MeshInstance::makeGenerator(KeloRenderer* renderer, int part) {
+    BaseMeshShadeData& data = *shadeData[size_t(part)];
+    // The environment's ray server takes triangles only, and waits for those of all its meshes.
+    const bool onDemand = source && source->isDynamicGeometry() && !source->isEnvironmentGeometry();
+    if (onDemand && moving) return std::make_unique<MovingDMesh>(renderer, *this, *source, part, data);
+    if (onDemand) return std::make_unique<StaticDMesh>(renderer, *this, data);
+    if (moving) return std::make_unique<MovingMeshGeomGen>(*this, data, Segment{part, true});
+    return std::make_unique<StaticMeshGeomGen>(*this, data, Segment());
+}
+
 void MeshInstance::compile(KeloRenderer* renderer, const TraceTransform* placements, const double* when,
                            int count) {
     prepareShadeData(renderer, placements, when, count);
     generators.clear();
-    // A source that moves needs two samples; with one there is nothing to show.
-    auto* source = queryInterface<GeomMeshInterface>(owner);
-    const bool blur = renderer->getSequenceData()->motionBlur.on;
-    if (blur && getSampleCount() == 1 && source && source->hasVelocities()) return;
-    for (int k = 0; k < int(shadeData.size()); k++) {
-        if (moving)
-            generators.push_back(
-                std::make_unique<MovingMeshGeomGen>(*this, *shadeData[size_t(k)], Segment{k, true}));
-        else
-            generators.push_back(
-                std::make_unique<StaticMeshGeomGen>(*this, *shadeData[size_t(k)], Segment()));
-        generators.back()->registerGeometry(renderer);
+    if (!hasSomethingToShow(renderer)) return;
+    for (int part = 0; part < int(shadeData.size()); part++)
+        generators.emplace_back(makeGenerator(renderer, part))->registerGeometry(renderer);
+}
+
+int MeshInstance::buildStaticDynamicMesh(KeloRenderer* renderer, int thread, DynamicRaycaster<StaticBox>* collector,
+                                         GeometryGenerator*, GeometryGenerator* inside) {
+    if (moving || !generators.empty() || !hasSomethingToShow(renderer)) return 0;
+    auto mesh = std::make_unique<StaticDMesh>(renderer, *this, *shadeData[0]);
+    const int added = mesh->addToCollector(thread, *collector, inside, collector->newRayID());
+    generators.push_back(std::move(mesh));
+    inCollector = true;
+    return added;
+}
+
+int MeshInstance::buildMovingDynamicMeshes(KeloRenderer* renderer, int thread,
+                                           DynamicRaycaster<MovingBox>* collector, GeometryGenerator* inside,
+                                           GeometryGenerator*) {
+    if (!moving || !source || !generators.empty() || !hasSomethingToShow(renderer)) return 0;
+    const int segments = int(shadeData.size()), firstID = collector->newRayIDs(segments);
+    for (int k = 0; k < segments; k++) {
+        auto mesh = std::make_unique<MovingDMesh>(renderer, *this, *source, k, *shadeData[size_t(k)]);
+        mesh->addToCollector(thread, *collector, inside, firstID + k);
+        generators.push_back(std::move(mesh));
     }
+    inCollector = true;
+    return 1;
+}
+
+void MeshInstance::releaseStaticDynamicMesh(KeloRenderer*, int thread, DynamicRaycaster<StaticBox>* collector) {
+    if (moving || !std::exchange(inCollector, false)) return;
+    static_cast<StaticDMesh&>(*generators[0]).removeFromCollector(thread, *collector);
+    generators.clear();
+}
+
+void MeshInstance::releaseMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>* collector) {
+    if (!moving || !std::exchange(inCollector, false)) return;
+    for (auto& mesh : generators) static_cast<MovingDMesh&>(*mesh).removeFromCollector(thread, *collector);
+    generators.clear();
 }
 
 void MeshInstance::clear(KeloRenderer* renderer) {
     sampler = nullptr;
     generators.clear();
+    inCollector = false;
     shadeData.clear();
     BaseMeshInstance::clear(renderer);
 }
@@ -81,18 +126,18 @@ void MeshInstance::sampleGeometry(int face, int, const float weights[3], Geometr
 }
 
 int MeshInstance::getFaceID(KeloContext& ctx) {
-    MeshGeomGen* generator = getStaticGenerator();
-    return generator ? generator->getFirstFaceID() + ctx.faceIndex : 0;
+    MeshGenerator* generator = getStaticGenerator();
+    return generator ? generator->getFaceID(ctx.faceIndex) : 0;
 }
 
 int MeshInstance::invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) {
-    MeshGeomGen* generator = getStaticGenerator();
-    if (!generator || !BaseMeshInstance::invertMapping(uvw, channel, out, radius)) return out.clearHead(), 0;
-    out.shadeable = generator->getHitShadeable();
-    out.shadeInstance = generator->getHitShadeInstance();
-    out.shadeData = generator->getHitShadeData();
-    out.volume = volume;
-    out.hitFaceId = uint64_t(generator->getFirstFaceID() + out.faceIndex);
+    MeshGenerator* generator = getStaticGenerator();
+    if (!generator || !BaseMeshInstance::invertMapping(uvw, channel, out, radius)) {
+        out.clearHead();
+        return 0;
+    }
+    generator->fillHitRecord(out);
+    out.hitFaceId = uint64_t(generator->getFaceID(out.faceIndex));
     return 1;
 }
 

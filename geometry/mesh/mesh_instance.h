@@ -1,6 +1,7 @@
 #pragma once
 
-// A mesh whose faces stand in the ray server as triangles.
+// A mesh whose faces stand in the ray server as triangles, or, with dynamic geometry, in a tree that all its
+// instances share.
 
 #include "geometry/mesh/mesh_generators.h"
 #include "geometry/mesh/mesh_sampler.h"
@@ -10,7 +11,7 @@
 namespace KUtils {
 
 class MeshInstance
-    : public WithInterfaces<BaseMeshInstance, QueryShadeDataInterface, RTMeshFaceMtlInterface> {
+    : public WithInterfaces<BaseMeshInstance, QueryShadeDataInterface, RTMeshFaceMtlInterface, DynamicGeometryInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 
@@ -28,6 +29,18 @@ public:
     void prepareShadeData(KeloRenderer*, const TraceTransform* transforms, const double* times,
                           int count) override;
     KeloShadeData* getShadeData(double time) override;
+
+    void prepareDynamicShadeData(KeloRenderer* renderer, const TraceTransform* placements, const double* when,
+                                 int count) override {
+        prepareShadeData(renderer, placements, when, count);
+    }
+    void releaseShadeData(KeloRenderer* renderer) override { clear(renderer); }
+    int buildMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>*, GeometryGenerator* owner,
+                                 GeometryGenerator*) override;
+    int buildStaticDynamicMesh(KeloRenderer*, int thread, DynamicRaycaster<StaticBox>*, GeometryGenerator*,
+                               GeometryGenerator* owner) override;
+    void releaseMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>*) override;
+    void releaseStaticDynamicMesh(KeloRenderer*, int thread, DynamicRaycaster<StaticBox>*) override;
 
     int64_t initGeometrySampler(float density) override;
     void resetSampler() override { sampler = nullptr; }
@@ -50,14 +63,19 @@ public:
 
 private:
     size_t partAt(double fraction) const { return moving ? size_t(getSegment(fraction)) : 0; }
-    MeshGeomGen* getStaticGenerator() const {
+    bool hasSomethingToShow(KeloRenderer*) const;
+    std::unique_ptr<MeshGenerator> makeGenerator(KeloRenderer*, int part);
+    MeshGenerator* getStaticGenerator() const {
         return moving || generators.empty() ? nullptr : generators[0].get();
     }
+
+    GeomMeshInterface* const source = queryInterface<GeomMeshInterface>(owner); // may be null
 
     // One for an instance that stands still, else one a segment.
     bool moving = false;
     std::vector<std::unique_ptr<BaseMeshShadeData>> shadeData;
-    std::vector<std::unique_ptr<MeshGeomGen>> generators;
+    std::vector<std::unique_ptr<MeshGenerator>> generators;
+    bool inCollector = false; // they are on-demand meshes inside another primitive
     std::unique_ptr<NormalMeshUtils> sampler;
 };
 

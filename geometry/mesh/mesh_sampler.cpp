@@ -50,18 +50,15 @@ int NormalMeshUtils::enumerateSamples(int item, int start, GeometrySampleCallbac
 
 void NormalMeshUtils::fillSample(BaseMeshInstance& instance, int face, const float w[3],
                                  NormalMeshGeometrySample& out) {
-    MeshInfo& mesh = *instance.getMesh(0);
-    const TraceTransform& tm = instance.transforms[0];
-    const int* corner = mesh.getFaces() + 3 * face;
-    const Vector *vertices = mesh.getVertices(), p = vertices[corner[0]];
+    const WorldTriangle triangle = instance.getWorldTriangle(face);
     out.face = face;
     out.weights = Vector(w);
-    out.point = Vector(tm * mesh.getInterpolatedPoint(face, w));
-    out.normal = instance.normalMatrices[0] * mesh.getInterpolatedNormal(face, w);
-    out.geomNormal = instance.normalMatrices[0] * mesh.getGeometricNormal(face);
-    out.p0 = Vector(tm * p);
-    out.e1 = tm.m * (vertices[corner[1]] - p);
-    out.e2 = tm.m * (vertices[corner[2]] - p);
+    out.point = Vector(instance.transforms[0] * instance.getMesh(0)->getInterpolatedPoint(face, w));
+    out.normal = instance.getWorldInterpolatedNormal(face, w);
+    out.geomNormal = instance.getWorldGeometricNormal(face);
+    out.p0 = triangle.p0;
+    out.e1 = triangle.e1;
+    out.e2 = triangle.e2;
 }
 
 } // namespace KUtils

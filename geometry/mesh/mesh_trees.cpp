@@ -63,14 +63,16 @@ DefMovingMeshInfo::DefMovingMeshInfo(MeshInfo* start, MeshInfo* end) : start(sta
 
 // Gives back what its users still hold.
 DefMovingMeshInfo::~DefMovingMeshInfo() {
-    if (isStatic())
+    if (rigid)
         for (; users > 0; users--) start->releaseTree();
 }
 
 int64_t DefMovingMeshInfo::buildTree(ThreadManager* threadManager) {
     std::lock_guard lock(mutex);
-    users++;
-    if (isStatic()) return start->buildTree(threadManager);
+    if (users++ == 0)
+        rigid = std::equal(start->getVertices(), start->getVertices() + start->getNumVertices(),
+                           effectiveEnd->getVertices());
+    if (rigid) return start->buildTree(threadManager);
     if (tree) return 0;
     tree = std::make_unique<MBTree>(start->getNumFaces(), [this](int face) {
         raytree::MovingTriangle triangle;
@@ -85,7 +87,7 @@ int64_t DefMovingMeshInfo::buildTree(ThreadManager* threadManager) {
 int64_t DefMovingMeshInfo::releaseTree() {
     std::lock_guard lock(mutex);
     if (users == 0) return 0;
-    if (!isStatic()) return removeUser(users, tree);
+    if (!rigid) return removeUser(users, tree);
     users--;
     return start->releaseTree();
 }
@@ -96,7 +98,7 @@ int DefMovingMeshInfo::intersect(RayQuery& ray, int treePrimitiveId, float time)
     const uint64_t skipFaceId = ray.skipFaceId;
     const float rayTime = ray.time;
     int hit = 0;
-    if (isStatic()) {
+    if (rigid) {
         ray.skipFaceId = (skipFaceId ^ upper) >> 32 ? 0 : uint32_t(skipFaceId);
         hit = start->intersectTree(ray, 1);
         if (hit) ray.hitFaceId |= upper;
