@@ -53,9 +53,9 @@ void BaseMeshInstance::compile(KeloRenderer* renderer, const TraceTransform* pla
     dynamicRecord = {this, material, count, transforms.data(), inverseTransforms.data(), meshes.data()};
 }
 
-void BaseMeshInstance::setInstanceInfo(MaterialInterface* newMaterial, BSDFInterface* newBSDF, int newRenderID,
-                                       VolumetricInterface* newVolumetric, Table<LightInterface*>* newLights,
-                                       int newObjectID) {
+void BaseMeshInstance::setInstanceInfo(MaterialInterface* newMaterial, BSDFInterface* newBSDF,
+                                       int newRenderID, VolumetricInterface* newVolumetric,
+                                       Table<LightInterface*>* newLights, int newObjectID) {
     BaseInstance::setInstanceInfo(newMaterial, newBSDF, newRenderID, newVolumetric, newLights, newObjectID);
     dynamicRecord.material = newMaterial;
 }

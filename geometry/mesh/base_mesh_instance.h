@@ -28,7 +28,9 @@ public:
     bool hasFixedTopology() const; // all samples have the same counts
 
     // At the first sample; normals are of any length.
-    Vector getWorldGeometricNormal(int face) const { return normalMatrices[0] * meshes[0]->getGeometricNormal(face); }
+    Vector getWorldGeometricNormal(int face) const {
+        return normalMatrices[0] * meshes[0]->getGeometricNormal(face);
+    }
     Vector getWorldInterpolatedNormal(int face, const float weights[3]) const {
         return normalMatrices[0] * meshes[0]->getInterpolatedNormal(face, weights);
     }

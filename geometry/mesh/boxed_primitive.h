@@ -32,7 +32,8 @@ inline Vector boxCorner(const StaticBox& box, int k) {
 }
 StaticBox placeBox(const StaticBox&, const TraceTransform&);
 // On its way from one placement to the other between two ray times.
-MovingBox placeBox(const StaticBox&, const TraceTransform& from, const TraceTransform& to, float t0, float t1);
+MovingBox placeBox(const StaticBox&, const TraceTransform& from, const TraceTransform& to, float t0,
+                   float t1);
 
 // Stays a box until a ray reaches it, and may become one again when memory is short.
 template<class Box> class OnDemandPrimitive : public DynamicPrimitive<Box> {
@@ -64,7 +65,8 @@ public:
 protected:
     // Asks query(ray in the object's space). Its direction keeps the length that the transform gives it, so
     // that distances are the same in both spaces. Faces are met from both sides.
-    template<class Query> int intersectIn(const TraceTransform& worldToObject, RayQuery& ray, const Query& query) {
+    template<class Query>
+    int intersectIn(const TraceTransform& worldToObject, RayQuery& ray, const Query& query) {
         const TracePoint origin = worldToObject * TracePoint(ray.origin);
         const Vector direction = worldToObject.m * Vector(ray.direction);
         RayQuery local;
@@ -80,6 +82,7 @@ protected:
 
 // World to object where the share w of the way from one placement to the other is gone. false: the object is
 // flat there.
-bool invertBetween(const TraceTransform& from, const TraceTransform& to, float w, TraceTransform& worldToObject);
+bool invertBetween(const TraceTransform& from, const TraceTransform& to, float w,
+                   TraceTransform& worldToObject);
 
 } // namespace KUtils

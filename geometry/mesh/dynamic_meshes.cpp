@@ -13,7 +13,8 @@ bool isWorthMeasuring(MeshInfo& mesh) {
     return mesh.getNumVertices() <= mostVertices;
 }
 
-MovingBox measureRigid(MeshInfo& mesh, const TraceTransform& from, const TraceTransform& to, float t0, float t1) {
+MovingBox measureRigid(MeshInfo& mesh, const TraceTransform& from, const TraceTransform& to, float t0,
+                       float t1) {
     return isWorthMeasuring(mesh) ? mesh.getMovingBox(&mesh, from, to, t0, t1)
                                   : placeBox(mesh.getBox(), from, to, t0, t1);
 }
@@ -78,7 +79,8 @@ MovingDMesh::MovingDMesh(KeloRenderer* renderer, BaseMeshInstance& instance, Geo
 MovingBox MovingDMesh::measure() const {
     const TraceTransform &from = instance.transforms[size_t(segment.index)],
                          &to = instance.transforms[size_t(segment.index) + 1];
-    const float t0 = instance.getSampleFraction(segment.index), t1 = instance.getSampleFraction(segment.index + 1);
+    const float t0 = instance.getSampleFraction(segment.index),
+                t1 = instance.getSampleFraction(segment.index + 1);
     MeshInfo &start = *way.getStartMesh(), &end = *way.getEffectiveEndMesh();
     if (from.m == to.m && isWorthMeasuring(start)) return start.getMovingBox(&end, from, to, t0, t1);
     MovingBox box = measureRigid(start, from, to, t0, t1);
@@ -124,7 +126,8 @@ void MovingDMesh::setIntersectionData(const RayQuery& ray, IntersectionData& hit
     Vector p[3];
     for (int c = 0; c < 3; c++) {
         const int vertex = mesh().getFaces()[3 * face + c];
-        p[c] = Vector(now([&](MeshInfo& at, size_t k) { return instance.transforms[k] * at.getVertices()[vertex]; }));
+        p[c] = Vector(
+            now([&](MeshInfo& at, size_t k) { return instance.transforms[k] * at.getVertices()[vertex]; }));
     }
     const WorldTriangle triangle{p[0], p[1] - p[0], p[2] - p[0]};
     triangle.describe(hit);

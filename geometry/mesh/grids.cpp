@@ -42,7 +42,8 @@ void TriangularGrid<Box, Triangle, Stored>::expandToStatic(RayServerInterface2* 
     forActiveSlots([&](int slot) { store(*server, slot, keepTable ? &table[size_t(slot)] : nullptr); });
 }
 
-template<class Box, class Triangle, class Stored> void TriangularGrid<Box, Triangle, Stored>::buildTriangles(int) {
+template<class Box, class Triangle, class Stored>
+void TriangularGrid<Box, Triangle, Stored>::buildTriangles(int) {
     triangles.clear();
     triangles.reserve(size_t(resolution * resolution));
     forActiveSlots([this](int slot) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// A triangle whose edges are cut into n steps: (n + 1)(n + 2) / 2 vertices and n^2 small triangles, which exist
-// as primitives only while rays need them. Whoever derives a grid computes its vertices and keeps them.
+// A triangle whose edges are cut into n steps: (n + 1)(n + 2) / 2 vertices and n^2 small triangles, which
+// exist as primitives only while rays need them. Whoever derives a grid computes its vertices and keeps them.
 //
 // Vertices stand row after row: j counts the rows from the edge 0-1 to corner 2, k the steps along a row.
 // Triangles are known by slots, of which there are 2 n^2: slot n j + k is the upright one at (k, j), slot
@@ -63,9 +63,13 @@ public:
 
     std::span<Triangle> getTriangles() { return triangles; }
     // null without a table, and for slots that have no triangle
-    Stored* getStoredTriangle(int slot) const { return size_t(slot) < table.size() ? table[size_t(slot)] : nullptr; }
+    Stored* getStoredTriangle(int slot) const {
+        return size_t(slot) < table.size() ? table[size_t(slot)] : nullptr;
+    }
 
-    int getSlot(const GenericPrimitive& triangle) const { return int(triangle.id - uint32_t(firstTriangleID)); }
+    int getSlot(const GenericPrimitive& triangle) const {
+        return int(triangle.id - uint32_t(firstTriangleID));
+    }
     bool isVertexActive(int k, int j) const;
     bool isTriangleActive(int slot) const; // one of its corners is
     std::array<int, 3> getVertexIndices(int slot) const;
@@ -82,10 +86,11 @@ public:
         return getBaseBarycentrics(hits.getHit(ray));
     }
 
-    int resolution = 1;                      // n
-    Matrix baseCorners = Matrix::identity(); // column c: the weights of the grid's corner c in the base triangle
-    const uint8_t* vertexMask = nullptr;     // a bit a vertex, the lowest first; null: all are active
-    int firstTriangleID = unassigned;        // reserved at the first expansion, for all slots
+    int resolution = 1; // n
+    Matrix baseCorners =
+        Matrix::identity();              // column c: the weights of the grid's corner c in the base triangle
+    const uint8_t* vertexMask = nullptr; // a bit a vertex, the lowest first; null: all are active
+    int firstTriangleID = unassigned;    // reserved at the first expansion, for all slots
 
 private:
     virtual void store(RayServerInterface2&, int slot, Stored** out) = 0;

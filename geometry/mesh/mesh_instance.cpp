@@ -52,8 +52,9 @@ void MeshInstance::compile(KeloRenderer* renderer, const TraceTransform* placeme
         generators.emplace_back(makeGenerator(renderer, part))->registerGeometry(renderer);
 }
 
-int MeshInstance::buildStaticDynamicMesh(KeloRenderer* renderer, int thread, DynamicRaycaster<StaticBox>* collector,
-                                         GeometryGenerator*, GeometryGenerator* inside) {
+int MeshInstance::buildStaticDynamicMesh(KeloRenderer* renderer, int thread,
+                                         DynamicRaycaster<StaticBox>* collector, GeometryGenerator*,
+                                         GeometryGenerator* inside) {
     if (moving || !generators.empty() || !hasSomethingToShow(renderer)) return 0;
     auto mesh = std::make_unique<StaticDMesh>(renderer, *this, *shadeData[0]);
     const int added = mesh->addToCollector(thread, *collector, inside, collector->newRayID());
@@ -76,13 +77,15 @@ int MeshInstance::buildMovingDynamicMeshes(KeloRenderer* renderer, int thread,
     return 1;
 }
 
-void MeshInstance::releaseStaticDynamicMesh(KeloRenderer*, int thread, DynamicRaycaster<StaticBox>* collector) {
+void MeshInstance::releaseStaticDynamicMesh(KeloRenderer*, int thread,
+                                            DynamicRaycaster<StaticBox>* collector) {
     if (moving || !std::exchange(inCollector, false)) return;
     static_cast<StaticDMesh&>(*generators[0]).removeFromCollector(thread, *collector);
     generators.clear();
 }
 
-void MeshInstance::releaseMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>* collector) {
+void MeshInstance::releaseMovingDynamicMeshes(KeloRenderer*, int thread,
+                                              DynamicRaycaster<MovingBox>* collector) {
     if (!moving || !std::exchange(inCollector, false)) return;
     for (auto& mesh : generators) static_cast<MovingDMesh&>(*mesh).removeFromCollector(thread, *collector);
     generators.clear();

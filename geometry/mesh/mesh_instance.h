@@ -10,8 +10,8 @@
 
 namespace KUtils {
 
-class MeshInstance
-    : public WithInterfaces<BaseMeshInstance, QueryShadeDataInterface, RTMeshFaceMtlInterface, DynamicGeometryInterface> {
+class MeshInstance : public WithInterfaces<BaseMeshInstance, QueryShadeDataInterface, RTMeshFaceMtlInterface,
+                                           DynamicGeometryInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 
@@ -35,8 +35,8 @@ public:
         prepareShadeData(renderer, placements, when, count);
     }
     void releaseShadeData(KeloRenderer* renderer) override { clear(renderer); }
-    int buildMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>*, GeometryGenerator* owner,
-                                 GeometryGenerator*) override;
+    int buildMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>*,
+                                 GeometryGenerator* owner, GeometryGenerator*) override;
     int buildStaticDynamicMesh(KeloRenderer*, int thread, DynamicRaycaster<StaticBox>*, GeometryGenerator*,
                                GeometryGenerator* owner) override;
     void releaseMovingDynamicMeshes(KeloRenderer*, int thread, DynamicRaycaster<MovingBox>*) override;

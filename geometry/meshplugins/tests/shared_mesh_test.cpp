@@ -29,7 +29,8 @@ TEST(SharedMesh, ChangesItsShapeAsRealTrianglesDo) {
     const std::string placed = node("sheet", R"("nsamples": 3, "transform": {"keys": [
         [-0.5, {"matrix": [1,0,0, 0,2,0, 0,0,1], "offset": [0,0,0]}],
         [0.5, {"matrix": [1,0,0, 0,2,0, 0,0,1], "offset": [0.5,0,0]}]]})");
-    expectSameSurface(look(sheet(true, true) + "," + placed, true), look(sheet(false, true) + "," + placed, true));
+    expectSameSurface(look(sheet(true, true) + "," + placed, true),
+                      look(sheet(false, true) + "," + placed, true));
 }
 
 // Five nodes, one behind the other, of which every second one has another material.
@@ -38,8 +39,9 @@ std::string row() {
     for (int i = 0; i < 5; i++)
         nodes += R"(, {"type": "OrlithNode", "name": "node)" + std::to_string(i) +
                  R"(", "params": {"geometry": {"plugin": "sheet"}, "material": {"plugin": ")" +
-                 (i % 2 ? "other" : "formula") + R"("}, "transform": {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [)" +
-                 std::to_string(3 * i) + ",0,0]}}}";
+                 (i % 2 ? "other" : "formula") +
+                 R"("}, "transform": {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [)" + std::to_string(3 * i) +
+                 ",0,0]}}}";
     return nodes;
 }
 

@@ -34,8 +34,8 @@ struct Sheet {
                R"(, "faces": )" + list(faces) + R"(, "normals": )" + list(normals) + R"(, "faceNormals": )" +
                list(faces) + R"(, "face_mtlIDs": )" + list(materialIDs) +
                (deforms ? R"(, "velocities": )" + list(velocities) : "") +
-               R"(, "map_channels": [{"channel": 1, "vertices": )" + list(uvws) + R"(, "faces": )" + list(faces) +
-               "}], " + params + "}}";
+               R"(, "map_channels": [{"channel": 1, "vertices": )" + list(uvws) + R"(, "faces": )" +
+               list(faces) + "}], " + params + "}}";
     }
 
     std::vector<Vector> vertices, normals, uvws, velocities;
@@ -62,7 +62,8 @@ struct Placement {
 };
 inline const Placement placements[] = {
     {"as it is", R"("visible": true)"},
-    {"turned and stretched", R"("transform": {"matrix": [0,1.5,0.3, -0.7,0,0, 0.2,0,2], "offset": [0.2,0,-1]})"},
+    {"turned and stretched",
+     R"("transform": {"matrix": [0,1.5,0.3, -0.7,0,0, 0.2,0,2], "offset": [0.2,0,-1]})"},
     {"mirrored", R"("transform": {"matrix": [-1,0,0.2, 0,1.3,0, 0,0,1], "offset": [0,0.1,0]})"},
     {"turning", R"("nsamples": 2, "transform": {"keys": [
         [-0.5, {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [0,0,0]}],
