@@ -1,9 +1,9 @@
 // What the image codecs cost beside the libraries that they stand on: the counter "ratio" is our time over
 // theirs.
 
-#include "imageio/files/codecs.h"
+#include "imageio/codec/codecs.h"
+#include "imageio/codec/writer_settings.h"
 #include "imageio/files/tests/test_images.h"
-#include "imageio/files/writer_settings.h"
 
 #include <benchmark/benchmark.h>
 

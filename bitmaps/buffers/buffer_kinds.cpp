@@ -3,8 +3,8 @@
 #include "bitmaps/buffers/mipmap_buffer.h"
 #include "bitmaps/buffers/pixel_types.h"
 #include "bitmaps/buffers/tiled_buffer.h"
-#include "imageio/codecs/tile_loaders.h"
-#include "imageio/files/codecs.h"
+#include "imageio/codec/codecs.h"
+#include "imageio/codec/tile_loaders.h"
 #include "platform/environment.h"
 
 namespace KUtils {

@@ -2,7 +2,7 @@
 
 #include "bitmaps/buffers/filters.h"
 #include "bitmaps/buffers/klimg_levels.h"
-#include "imageio/files/codec_io.h"
+#include "imageio/codec/codec_io.h"
 #include "imageio/region/basic_channels.h"
 #include "imageio/region/region_data.h"
 #include "platform/paths.h"

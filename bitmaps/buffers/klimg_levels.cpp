@@ -1,6 +1,6 @@
 #include "bitmaps/buffers/klimg_levels.h"
 
-#include "imageio/files/image_error.h"
+#include "imageio/codec/image_error.h"
 #include "sdk/progress/progress_callback.h"
 
 #include <kelo/channel.h>

@@ -3,7 +3,7 @@
 #include "bitmaps/buffers/filters.h"
 #include "bitmaps/buffers/mip_levels.h"
 #include "bitmaps/buffers/tiled_image.h"
-#include "imageio/codecs/tile_loaders.h"
+#include "imageio/codec/tile_loaders.h"
 
 namespace KUtils {
 

@@ -4,7 +4,7 @@
 // again when the resource manager needs the memory.
 
 #include "bitmaps/buffers/pixel_types.h"
-#include "imageio/files/img_buffer.h"
+#include "imageio/codec/img_buffer.h"
 #include "sdk/threads/thread_manager.h"
 
 #include <kelo/resource.h>

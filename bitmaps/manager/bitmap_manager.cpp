@@ -6,7 +6,7 @@
 #include "bitmaps/manager/asset_search.h"
 #include "bitmaps/manager/multi_buffer.h"
 #include "bitmaps/manager/tile_names.h"
-#include "imageio/files/image_error.h"
+#include "imageio/codec/image_error.h"
 #include "sdk/progress/progress_callback.h"
 #include "sdk/text/format.h"
 

@@ -3,7 +3,7 @@
 #include "bitmaps/manager/asset_search.h"
 #include "bitmaps/manager/bitmap_manager.h"
 #include "bitmaps/manager/tile_names.h"
-#include "imageio/files/image_error.h"
+#include "imageio/codec/image_error.h"
 
 #include <kelo/texture.h>
 

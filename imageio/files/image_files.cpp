@@ -1,21 +1,15 @@
 #include "imageio/files/image_files.h"
 
-#include "imageio/files/codec_io.h"
-#include "imageio/files/codecs.h"
-#include "imageio/files/writer_settings.h"
+#include "imageio/codec/codec_io.h"
+#include "imageio/codec/codecs.h"
 #include "sdk/files/paths.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <chrono>
 #include <cstring>
 #include <string_view>
 #include <strings.h>
-#include <thread>
 
 using std::string_view;
-
-ImageWriterSettings imageWriterSettings;
 
 // clang-format off
 const ImageFormatEntry imageFormatTable[imageFormatCount] = {
@@ -203,43 +197,3 @@ ErrorCode SaveImageFile(const char* fileName, PixelBufferInterface* pixels, int 
 }
 
 bool fileExists(const char* path) { return KUtils::fileExistsUtf8(path); }
-
-int retryDelayMs() {
-    using namespace std::chrono;
-    auto ticks = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-    return int((5000000 - ticks % 1000 * 4700) / 1000);
-}
-
-std::FILE* openFileRetry(const char* fileName, const char* mode) {
-    for (int attempt = 0; attempt < 10; attempt++) {
-        if (std::FILE* file = fopenUtf8(fileName, mode)) return file;
-        if (errno != EINVAL) return nullptr;
-        std::this_thread::sleep_for(std::chrono::milliseconds(retryDelayMs()));
-    }
-    return nullptr;
-}
-
-namespace KUtils {
-
-const char* getImgLibErrorText(int code) {
-    constexpr const char* texts[] = {"no error",
-                                     "cannot open file",
-                                     "error reading file",
-                                     "error in file format",
-                                     "cannot allocate memory",
-                                     "format is not supported",
-                                     "internal error",
-                                     "error writing file"};
-    return code >= 0 && size_t(code) < std::size(texts) ? texts[code] : "unknown error";
-}
-
-ErrorCode imgError(int code) {
-    return code ? ErrorCode(nullptr, code, "%s", getImgLibErrorText(code)) : ErrorCode();
-}
-
-ErrorCode makeOpenError() {
-    int error = errno;
-    return ErrorCode("makeOpenError", int(ImgErrorCode::open), "Failed to open file: %i (%i)", error, error);
-}
-
-} // namespace KUtils

@@ -3,24 +3,12 @@
 // Reads and writes the ordinary image formats. A file is recognised by its name first and by its content when
 // the name says nothing or lies. File names are UTF-8.
 
-#include "imageio/files/image_error.h"
-#include "imageio/files/img_buffer.h"
+#include "imageio/codec/image_info.h"
 
 #include <kelo/pixels.h>
 
 #include <cstdint>
-#include <cstdio>
 #include <string>
-
-struct IMGINFO {
-    int32_t width = 0, height = 0;
-    int32_t bitsPerPixel = 0; // over all channels
-    int32_t channels = 0;
-    int32_t bytesPerPixel = 0; // 0 when the format does not tell
-    // The windows of an EXR file.
-    int32_t dataX = 0, dataY = 0, dataWidth = 0, dataHeight = 0;
-    int32_t displayX = 0, displayY = 0, displayWidth = 0, displayHeight = 0;
-};
 
 // The formats that are read, in the order in which a name is compared with them.
 struct ImageFormatEntry {
@@ -78,5 +66,3 @@ inline bool isImageFileName(const char* fileName) { return findImageFileType(fil
 bool isKLImgFileName(const char* fileName);
 
 bool fileExists(const char* path); // a file or a folder
-std::FILE* openFileRetry(const char* fileName, const char* mode);
-int retryDelayMs();

@@ -1,6 +1,6 @@
 #include "imageio/files/pixel_files.h"
 
-#include "imageio/files/codecs.h"
+#include "imageio/codec/codecs.h"
 
 #include <cstdio>
 #include <cstring>

@@ -3,7 +3,7 @@
 //   --format=tga       the name's extension, hence the reader that is tried first
 //   --seeds=FOLDER     writes a first file of the format there instead
 
-#include "imageio/codecs/tile_loaders.h"
+#include "imageio/codec/tile_loaders.h"
 #include "imageio/files/image_files.h"
 #include "imageio/files/tests/psd_builder.h"
 #include "imageio/files/tests/test_images.h"

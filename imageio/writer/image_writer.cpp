@@ -1,9 +1,9 @@
 // The image writer that plug-ins save with. The choices of the user hold for all writers; what a render says
 // about its image, and the rules for file names, are each writer's own.
 
+#include "imageio/codec/writer_settings.h"
 #include "imageio/files/channel_files.h"
 #include "imageio/files/image_files.h"
-#include "imageio/files/writer_settings.h"
 #include "imageio/writer/save_klimg.h"
 #include "sdk/text/format.h"
 

@@ -1,6 +1,7 @@
 #include "imageio/writer/save_klimg.h"
 
-#include "imageio/files/codec_io.h"
+#include "imageio/codec/codec_io.h"
+#include "imageio/files/image_files.h"
 #include "imageio/klimg/ri_file.h"
 #include "sdk/files/paths.h"
 

@@ -1,6 +1,6 @@
 #include "imageio/files/channel_files.h"
 
-#include "imageio/files/numbers.h"
+#include "imageio/codec/numbers.h"
 #include "imageio/files/pixel_files.h"
 #include "imageio/files/tests/file_test.h"
 

@@ -1,9 +1,9 @@
 // Files of a few bytes: what the formats allow and other programs seldom write, and what no file should hold.
 
-#include "imageio/files/codecs.h"
+#include "imageio/codec/codecs.h"
+#include "imageio/codec/writer_settings.h"
 #include "imageio/files/tests/byte_builder.h"
 #include "imageio/files/tests/file_test.h"
-#include "imageio/files/writer_settings.h"
 
 namespace {
 

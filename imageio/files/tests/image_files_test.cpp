@@ -1,6 +1,6 @@
-#include "imageio/files/codecs.h"
+#include "imageio/codec/codecs.h"
+#include "imageio/codec/writer_settings.h"
 #include "imageio/files/tests/file_test.h"
-#include "imageio/files/writer_settings.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "imageio/files/codecs.h"
+#include "imageio/codec/codecs.h"
 #include "imageio/files/tests/file_test.h"
 #include "imageio/files/tests/psd_builder.h"
 

@@ -1,0 +1,31 @@
+#include "imageio/codec/numbers.h"
+
+#include <algorithm>
+#include <charconv>
+#include <climits>
+
+// A sign or digit, then only characters of rest.
+static bool looksLikeNumber(std::string_view text, const char* rest) {
+    return !text.empty() && std::string_view("-+0123456789").find(text[0]) != std::string_view::npos &&
+           text.find_first_not_of(rest, 1) == std::string_view::npos;
+}
+
+// As the C library reads it: the longest number at the start, 0 without one. The locale has no say.
+template<class T> static T convert(std::string_view text) {
+    if (text[0] == '+') text.remove_prefix(1);
+    T value = 0;
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return value;
+}
+
+bool parseInt(std::string_view text, int* value) {
+    if (!looksLikeNumber(text, "0123456789")) return false;
+    *value = int(std::clamp<long long>(convert<long long>(text), INT_MIN, INT_MAX));
+    return true;
+}
+
+bool parseFloat(std::string_view text, float* value) {
+    if (!looksLikeNumber(text, "-+0123456789.e")) return false;
+    *value = float(convert<double>(text));
+    return true;
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+// Textures that stay in their files: tiled, mip-mapped TIFF and EXR files, of which single tiles are read
+// when somebody looks at them.
+
+#include "imageio/codec/image_info.h"
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+// The header's reader fills it; the loaders read what it tells.
+class MipMapTileLoaderParams : public IMGINFO {
+public:
+    struct Level {
+        int32_t tilesAcross, tilesDown, width, height;
+    };
+
+    MipMapTileLoaderParams() : IMGINFO() {}
+
+    // Stores the colours of one tile at their place in the level. Any thread may call it.
+    virtual ErrorCode loadTile(int tileX, int tileY, int level, ImgBuffer* destination) = 0;
+    virtual void closeFile() = 0; // until the next tile is wanted
+    virtual ~MipMapTileLoaderParams() = default;
+
+    int levelCount() const { return int(levels.size()); }
+    const Level& getLevel(int i) const { return levels[size_t(i)]; }
+
+    const char* fileName = nullptr;                               // UTF-8, the owner's
+    int32_t tiled = 0;                                            // 1: tiles can be loaded
+    KUtils::AColor minimum, maximum = KUtils::AColor(1, 1, 1, 1); // of all pixels
+    bool roundUp = false;                                         // the levels' sizes
+    int32_t tileWidth = 0, tileHeight = 0;
+    std::vector<Level> levels;
+};
+
+// A file that is not tiled, or has no levels, is no error: tiled stays 0.
+ErrorCode LoadTIFTileHeader(const char* fileName, MipMapTileLoaderParams* params);
+ErrorCode LoadEXRTileHeader(const char* fileName, MipMapTileLoaderParams* params);
+
+class TIFTileLoaderParams : public MipMapTileLoaderParams {
+public:
+    TIFTileLoaderParams();
+    ~TIFTileLoaderParams() override;
+    ErrorCode loadTile(int tileX, int tileY, int level, ImgBuffer* destination) override;
+    void closeFile() override;
+
+private:
+    struct File;
+    std::mutex lock;
+    std::unique_ptr<File> file;
+};
+
+class EXRTileLoaderParams : public MipMapTileLoaderParams {
+public:
+    EXRTileLoaderParams();
+    ~EXRTileLoaderParams() override;
+    ErrorCode loadTile(int tileX, int tileY, int level, ImgBuffer* destination) override;
+    void closeFile() override;
+
+private:
+    struct File;
+    std::mutex lock;
+    std::unique_ptr<File> file;
+};

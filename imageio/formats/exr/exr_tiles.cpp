@@ -1,0 +1,90 @@
+#include "imageio/codec/tile_loaders.h"
+#include "imageio/formats/exr/exr.h"
+#include "imageio/formats/exr/exr_streams.h"
+
+#include <ImfFloatAttribute.h>
+#include <ImfRgbaFile.h>
+#include <ImfThreading.h>
+#include <ImfTiledRgbaFile.h>
+#include <ImfVecAttribute.h>
+
+#include <algorithm>
+
+using Imath::Box2i;
+using KUtils::AColor;
+
+static void readValueRange(const Imf::Header& header, MipMapTileLoaderParams* params) {
+    if (const auto* least = header.findTypedAttribute<Imf::FloatAttribute>("minValue"))
+        params->minimum = AColor(KUtils::Color(least->value()), least->value());
+    if (const auto* most = header.findTypedAttribute<Imf::FloatAttribute>("maxValue"))
+        params->maximum = AColor(KUtils::Color(most->value()), most->value());
+    if (const auto* least = header.findTypedAttribute<Imf::V3fAttribute>("minValueVec")) {
+        const Imath::V3f& v = least->value();
+        params->minimum = AColor(v.x, v.y, v.z, std::min({v.x, v.y, v.z}));
+    }
+    if (const auto* most = header.findTypedAttribute<Imf::V3fAttribute>("maxValueVec")) {
+        const Imath::V3f& v = most->value();
+        params->maximum = AColor(v.x, v.y, v.z, std::max({v.x, v.y, v.z}));
+    }
+}
+
+ErrorCode LoadEXRTileHeader(const char* fileName, MipMapTileLoaderParams* params) {
+    return readEXR([&] {
+        params->tiled = 0;
+        params->levels.clear();
+        {
+            Imf::StdIFStream_PStream stream(fileName);
+            const Imf::RgbaInputFile file(stream, Imf::globalThreadCount());
+            const Imf::Header& header = file.header();
+            setIMGINFOFromEXR(params, file.dataWindow(), file.displayWindow());
+            readValueRange(header, params);
+            if (!header.hasTileDescription() || header.tileDescription().mode != Imf::MIPMAP_LEVELS) return;
+        }
+        Imf::StdIFStream_PStream stream(fileName);
+        const Imf::TiledRgbaInputFile file(stream, Imf::globalThreadCount());
+        params->tileWidth = int32_t(file.tileXSize());
+        params->tileHeight = int32_t(file.tileYSize());
+        params->roundUp = file.levelRoundingMode() == Imf::ROUND_UP;
+        for (int i = 0; i < file.numLevels(); i++)
+            params->levels.push_back(
+                {file.numXTiles(i), file.numYTiles(i), file.levelWidth(i), file.levelHeight(i)});
+        params->tiled = 1;
+    });
+}
+
+struct EXRTileLoaderParams::File {
+    explicit File(const char* fileName) : stream(fileName), tiles(stream, Imf::globalThreadCount()) {
+        requireEXRData(fileName, tiles.header());
+    }
+
+    Imf::StdIFStream_PStream stream;
+    Imf::TiledRgbaInputFile tiles;
+    std::vector<Imf::Rgba> pixels; // of one tile
+};
+
+EXRTileLoaderParams::EXRTileLoaderParams() = default;
+EXRTileLoaderParams::~EXRTileLoaderParams() = default;
+
+ErrorCode EXRTileLoaderParams::loadTile(int tileX, int tileY, int level, ImgBuffer* destination) {
+    const std::lock_guard guard(lock);
+    return readEXR([&] {
+        if (!file) file = std::make_unique<File>(fileName ? fileName : "");
+        const Box2i window = file->tiles.dataWindowForTile(tileX, tileY, level);
+        const int width = window.max.x - window.min.x + 1, height = window.max.y - window.min.y + 1;
+        file->pixels.resize(size_t(width) * height);
+        file->tiles.setFrameBuffer(Imf::ComputeBasePointer(file->pixels.data(), window), 1, size_t(width));
+        file->tiles.readTile(tileX, tileY, level);
+        const Imf::Rgba* p = file->pixels.data();
+        const int left = tileX * int(file->tiles.tileXSize()), top = tileY * int(file->tiles.tileYSize());
+        std::vector<AColor> row(static_cast<size_t>(width));
+        for (int y = 0; y < height; y++) {
+            for (AColor& color : row) color = AColor(p->r, p->g, p->b, p->a), p++;
+            destination->setPixels(left, top + y, width, row.data());
+        }
+    });
+}
+
+void EXRTileLoaderParams::closeFile() {
+    const std::lock_guard guard(lock);
+    file.reset();
+}

@@ -1,0 +1,173 @@
+// JPEG, through libjpeg.
+
+#include "imageio/codec/codecs.h"
+#include "imageio/codec/library_files.h"
+#include "imageio/codec/writer_settings.h"
+
+#include <csetjmp>
+#include <vector>
+
+#include <jpeglib.h> // wants <cstdio> before it
+
+namespace {
+
+struct ErrorManager : jpeg_error_mgr {
+    ErrorManager() {
+        jpeg_std_error(this);
+        error_exit = [](j_common_ptr codec) {
+            std::longjmp(static_cast<ErrorManager*>(codec->err)->recovery, 1);
+        };
+        output_message = [](j_common_ptr) {};
+    }
+    std::jmp_buf recovery;
+};
+
+// libjpeg must not return from a fatal error: it jumps, and lands here. The calls own nothing, so the jump
+// skips no destructor.
+template<class Calls> void guarded(ErrorManager& errors, ImgErrorCode failure, const Calls& calls) {
+    if (setjmp(errors.recovery)) throw failure;
+    calls();
+}
+
+struct Decompressor : jpeg_decompress_struct {
+    Decompressor() : jpeg_decompress_struct() {}
+    ~Decompressor() { jpeg_destroy_decompress(this); }
+};
+struct Compressor : jpeg_compress_struct {
+    Compressor() : jpeg_compress_struct() {}
+    ~Compressor() { jpeg_destroy_compress(this); }
+};
+
+class JpegReader {
+public:
+    explicit JpegReader(const char* fileName) : file(openForReading(fileName)) {
+        codec.err = &errors;
+        call([this] {
+            jpeg_create_decompress(&codec);
+            jpeg_stdio_src(&codec, file.get());
+            jpeg_read_header(&codec, TRUE);
+        });
+    }
+
+    template<class Calls> void call(const Calls& calls) { guarded(errors, ImgErrorCode::format, calls); }
+
+private:
+    FileHandle file;
+    ErrorManager errors;
+
+public:
+    Decompressor codec;
+};
+
+class JpegWriter {
+public:
+    JpegWriter(const char* fileName, int width, int height, int quality) : file(fileName) {
+        codec.err = &errors;
+        call([&] {
+            jpeg_create_compress(&codec);
+            jpeg_stdio_dest(&codec, file.stream());
+            codec.image_width = JDIMENSION(width);
+            codec.image_height = JDIMENSION(height);
+            codec.input_components = 3;
+            codec.in_color_space = JCS_RGB;
+            jpeg_set_defaults(&codec);
+            jpeg_set_quality(&codec, quality, TRUE);
+            jpeg_start_compress(&codec, TRUE);
+        });
+    }
+
+    void writeRow(uint8_t* row) {
+        call([&] { jpeg_write_scanlines(&codec, &row, 1); });
+    }
+    void end() {
+        call([this] { jpeg_finish_compress(&codec); });
+        file.finish();
+    }
+
+private:
+    template<class Calls> void call(const Calls& calls) { guarded(errors, ImgErrorCode::write, calls); }
+
+    FileWriter file;
+    ErrorManager errors;
+    Compressor codec;
+};
+
+} // namespace
+
+ErrorCode LoadJPEGHeader(const char* fileName, IMGINFO* info) {
+    return catchImgErrors([&] {
+        const JpegReader reader(fileName);
+        info->width = int(reader.codec.image_width);
+        info->height = int(reader.codec.image_height);
+        info->channels = 4; // the texture code takes every JPEG file as float colours
+        info->bitsPerPixel = 128;
+        info->bytesPerPixel = 16;
+    });
+}
+
+ErrorCode LoadJPEGFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
+    return catchImgErrors([&] {
+        JpegReader reader(fileName);
+        jpeg_decompress_struct& codec = reader.codec;
+        // Every block of 8 x 8 pixels takes a bit at least; arithmetic coding can halve that a few times.
+        requireData(fileName, double(codec.image_width) * codec.image_height / 64 / 8,
+                    codec.arith_code ? 64 : 1);
+        const int components = codec.num_components;
+        if (components != 1 && components != 3 && components != 4) throw ImgErrorCode::format;
+        if (components != 4) codec.out_color_space = JCS_EXT_BGRA; // words 0xAARRGGBB, opaque
+        reader.call([&] { jpeg_start_decompress(&codec); });
+        const int width = int(codec.output_width), height = int(codec.output_height);
+        buffer->setSize(width, height);
+        if (!buffer->allocate()) throw ImgErrorCode::format;
+
+        std::vector<uint32_t> row(codec.output_width);
+        for (int y = 0; y < height; y++) {
+            auto* p = reinterpret_cast<uint8_t*>(row.data());
+            reader.call([&] { jpeg_read_scanlines(&codec, &p, 1); });
+            if (components == 4) // taken as red, green, blue and alpha
+                for (uint32_t& word : row)
+                    word = (word & 0xFF00FF00) | (word & 255) << 16 | (word >> 16 & 255);
+            buffer->setPixelsPacked(0, y, width, row.data());
+        }
+        reader.call([&] { jpeg_finish_decompress(&codec); });
+        if (info) {
+            *info = {};
+            info->width = width;
+            info->height = height;
+            info->channels = components;
+            info->bitsPerPixel = 8 * components;
+            info->bytesPerPixel = 4 * components;
+        }
+    });
+}
+
+ErrorCode SaveJPEGFile(const char* fileName, PixelBufferInterface* pixels, int colorChannel,
+                       int /*alphaChannel*/) {
+    return catchImgErrors([&] {
+        const int width = pixels->getWidth(), height = pixels->getHeight();
+        JpegWriter writer(fileName, width, height, imageWriterSettings.jpegQuality);
+        std::vector<uint8_t> row(size_t(width) * 3);
+        for (int y = 0; y < height; y++) {
+            readPixelRow(pixels, colorChannel, -1, y, 200, false, row.data(), row.size());
+            writer.writeRow(row.data());
+        }
+        writer.end();
+    });
+}
+
+ErrorCode SaveJPEGFileRGBA32(const char* fileName, const IMGINFO* info, const uint32_t* packedPixels) {
+    return catchImgErrors([&] {
+        JpegWriter writer(fileName, info->width, info->height, 85);
+        std::vector<uint8_t> row(size_t(info->width) * 3);
+        for (int y = 0; y < info->height; y++) {
+            for (size_t x = 0; x < size_t(info->width); x++) {
+                const uint32_t argb = packedPixels[size_t(y) * info->width + x];
+                row[x * 3] = uint8_t(argb >> 16);
+                row[x * 3 + 1] = uint8_t(argb >> 8);
+                row[x * 3 + 2] = uint8_t(argb);
+            }
+            writer.writeRow(row.data());
+        }
+        writer.end();
+    });
+}

@@ -1,0 +1,154 @@
+#include "imageio/formats/exr/exr.h"
+
+#include "imageio/codec/codecs.h"
+#include "imageio/formats/exr/exr_files.h"
+#include "imageio/formats/tests/codec_fixture.h"
+
+#include <ImfBoxAttribute.h>
+#include <ImfChannelList.h>
+#include <ImfFloatAttribute.h>
+#include <ImfFrameBuffer.h>
+#include <ImfInputFile.h>
+#include <ImfIntAttribute.h>
+#include <ImfMatrixAttribute.h>
+#include <ImfOutputFile.h>
+#include <ImfStringAttribute.h>
+#include <ImfVecAttribute.h>
+
+using ExrFiles = Codecs;
+
+TEST_F(ExrFiles, EveryCompressionAndDepthReadsBack) {
+    PixelSource source(width, height, [](int x, int y) { return testColor(x, y) * 3.0f; });
+    const Imf::Compression expected[] = {Imf::ZIP_COMPRESSION,   Imf::NO_COMPRESSION,  Imf::RLE_COMPRESSION,
+                                         Imf::ZIPS_COMPRESSION,  Imf::ZIP_COMPRESSION, Imf::PIZ_COMPRESSION,
+                                         Imf::PXR24_COMPRESSION, Imf::ZIP_COMPRESSION};
+    for (int setting = 0; setting < 8; setting++)
+        for (int bits : {16, 32})
+            for (int alpha : {-1, 1}) {
+                imageWriterSettings.exrCompression = setting;
+                imageWriterSettings.exrBits = bits;
+                ASSERT_EQ(SaveImageFile("a.exr", &source, 0, alpha, -1).getErrorCode(), 0);
+                IMGINFO info;
+                const LoadedImage image = load("a.exr", &info);
+                EXPECT_EQ(info.bitsPerPixel, 32);
+                ASSERT_EQ(LoadImageHeader("a.exr", &info).getErrorCode(), 0);
+                EXPECT_EQ(info.bitsPerPixel, bits);
+                EXPECT_EQ(Imf::InputFile("a.exr").header().compression(), expected[setting]);
+                float worst = 0;
+                for (size_t i = 0; i < image.pixels.size(); i++) {
+                    AColor color = source.pixels[i];
+                    if (alpha < 0) color.alpha = 1;
+                    worst = std::max(worst, distance(image.pixels[i], color));
+                }
+                EXPECT_LE(worst, bits == 16     ? 1e-3f
+                                 : setting == 6 ? 1e-4f
+                                                : 0)
+                    << setting; // 6 drops bits of floats
+            }
+}
+
+// An image inside a larger frame, with channels of the test's choice.
+static void writeWindow(const std::vector<const char*>& channels) {
+    Imf::Header header(64, 48, Imath::Box2i({10, 20}, {12, 21}));
+    float values[6] = {0.25f, 0.5f, 1, 2, 4, 8};
+    Imf::FrameBuffer frame;
+    for (const char* name : channels) {
+        header.channels().insert(name, Imf::Channel(Imf::FLOAT));
+        frame.insert(name, Imf::Slice::Make(Imf::FLOAT, values, header.dataWindow()));
+    }
+    Imf::OutputFile file("w.exr", header);
+    file.setFrameBuffer(frame);
+    file.writePixels(2);
+}
+
+TEST_F(ExrFiles, WindowsAndMissingChannels) {
+    IMGINFO info;
+    writeWindow({"R", "depth"});
+    LoadedImage image = load("w.exr", &info);
+    EXPECT_EQ(info.dataX, 10);
+    EXPECT_EQ(info.dataY, 20);
+    EXPECT_EQ(info.dataWidth, 3);
+    EXPECT_EQ(info.displayWidth, 64);
+    EXPECT_EQ(image.at(0, 0), AColor(0.25f, 0, 0, 1));
+    EXPECT_EQ(image.at(2, 1), AColor(8, 0, 0, 1));
+
+    writeWindow({"Y"}); // a grey image
+    EXPECT_EQ(load("w.exr").at(1, 0), AColor(0.5f, 0.5f, 0.5f, 1));
+    uint32_t packed[6];
+    ASSERT_EQ(LoadEXRFileRGBA32("w.exr", packed, &info).getErrorCode(), 0);
+    EXPECT_EQ(packed[1], 0xFF808080u);
+    EXPECT_EQ(packed[5], 0xFFFFFFFFu);
+
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(LoadEXRFile("missing.exr", &image, nullptr).getErrorCode(), 2);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "StdIFStream/PStream - open error: 2\n");
+}
+
+TEST_F(ExrFiles, PixelsInMemory) {
+    const uint32_t packed[] = {0xFFFF8000, 0x80000000};
+    const float floats[] = {1, 0.5f, 0, 1, 100, -2, 0, 0.25f};
+    IMGINFO info = {};
+    info.width = 2;
+    info.height = 1;
+    ASSERT_EQ(SaveEXRFileRGBA32("p.exr", &info, packed).getErrorCode(), 0);
+    uint32_t back[2];
+    ASSERT_EQ(LoadEXRFileRGBA32("p.exr", back, nullptr).getErrorCode(), 0);
+    EXPECT_EQ(back[0], packed[0]);
+    EXPECT_EQ(back[1], packed[1]);
+    ASSERT_EQ(SaveEXRFileFloat("f.exr", &info, floats).getErrorCode(), 0);
+    EXPECT_EQ(load("f.exr").at(1, 0), AColor(100, -2, 0, 0.25f));
+    EXPECT_EQ(SaveEXRFileFloat("no/such/folder.exr", &info, floats).getErrorCode(), 7);
+}
+
+TEST_F(ExrFiles, ExtraAttributesAndCamera) {
+    imageWriterSettings.exrAttributes =
+        " ;; shot = 12; who='Ann; b = (1, 2,3 ,4); m=(1,0,0, 0,1,0, 0,0,1.5)\n; f = -2.5e1; v=(1,0.5);"
+        "five = (1,2,3,4,5); cameraFov = wide; who = \"Bea\"";
+    imageWriterSettings.exrCamera.valid = 1;
+    imageWriterSettings.exrCamera.camera.transform[3] = 7;
+    imageWriterSettings.exrCamera.camera.projection = 2;
+    imageWriterSettings.exrCamera.camera.fov = 0.5f;
+    imageWriterSettings.exrCamera.camera.fNumber = 8;
+    PixelSource source(4, 4, testColor);
+    ASSERT_EQ(SaveImageFile("a.exr", &source, 0, 1, -1).getErrorCode(), 0);
+    run("exrheader a.exr > /dev/null");
+
+    const Imf::InputFile file("a.exr");
+    const Imf::Header& header = file.header();
+    EXPECT_EQ(header.typedAttribute<Imf::IntAttribute>("shot").value(), 12);
+    EXPECT_EQ(header.typedAttribute<Imf::StringAttribute>("who").value(), "Bea");
+    EXPECT_EQ(header.typedAttribute<Imf::Box2iAttribute>("b").value(), Imath::Box2i({1, 2}, {3, 4}));
+    EXPECT_EQ(header.typedAttribute<Imf::M33fAttribute>("m").value()[2][2], 1.5f);
+    EXPECT_EQ(header.typedAttribute<Imf::FloatAttribute>("f").value(), -25);
+    EXPECT_EQ(header.typedAttribute<Imf::V2fAttribute>("v").value(), Imath::V2f(1, 0.5f));
+    EXPECT_EQ(header.typedAttribute<Imf::StringAttribute>("five").value(), "(1,2,3,4,5)");
+    EXPECT_EQ(header.typedAttribute<Imf::M44fAttribute>("cameraTransform").value()[0][3], 7);
+    EXPECT_EQ(header.typedAttribute<Imf::IntAttribute>("cameraProjection").value(), 2);
+    EXPECT_EQ(header.typedAttribute<Imf::FloatAttribute>("cameraFov").value(), 0.5f);
+    EXPECT_EQ(header.typedAttribute<Imf::FloatAttribute>("cameraFNumber").value(), 8);
+}
+
+TEST_F(ExrFiles, BadAttributesAreRefused) {
+    struct Case {
+        const char *text, *message;
+        int code;
+    };
+    const Case cases[] = {
+        {"  = 1", "attribute name expected at position 0", -1},
+        {"a=1;  =", "attribute name expected at position 6", -1},
+        {"name=", "attribute value expected at position 5", -2},
+        {"name", "Unexpected end of stream at position 4", -3},
+        {" name;", "Unexpected token ';' at position 4", -4},
+        {"a=b=c", "Unexpected token '=' at position 3", -4},
+        {"a=1; dataWindow=(0,0,9999,9999)", "attribute \"dataWindow\" belongs to the file", -2},
+    };
+    for (const Case& c : cases) {
+        Imf::Header header;
+        const ErrorCode error = setEXRExtraAttributes(header, c.text);
+        char text[512];
+        error.getErrorString(text, sizeof text);
+        EXPECT_EQ(error.getErrorCode(), c.code) << c.text;
+        EXPECT_THAT(text, testing::HasSubstr(c.message));
+        EXPECT_EQ(header.find("a") != header.end(), c.text[0] == 'a' && c.text[2] == '1') << c.text;
+    }
+}

@@ -1,0 +1,179 @@
+// Targa: an 18-byte header, then the pixels as blue, green, red, alpha, plain or in run-length packets.
+//
+//   0  length of the image ID, colour-map type, image type (2 colour, 3 grey; 10, 11 the same run-length)
+//   3  colour map: first entry, length, bits an entry
+//   8  x and y origin, width, height; all numbers little-endian
+//  16  bits a pixel, descriptor: bit 4 columns from the right, bit 5 rows from the top, bits 0 to 3 alpha
+//  bits
+#include "imageio/codec/codec_io.h"
+#include "imageio/codec/codecs.h"
+#include "imageio/codec/run_length.h"
+#include "imageio/codec/writer_settings.h"
+
+#include <cstring>
+#include <vector>
+
+namespace {
+
+struct TGAHeader {
+    uint8_t idLength, mapType, imageType;
+    uint16_t mapLength;
+    uint8_t mapBits;
+    int width, height, pixelBits;
+    bool fromRight, fromTop;
+};
+
+TGAHeader readHeader(FileReader& file) {
+    file.require(18);
+    TGAHeader header = {};
+    header.idLength = file.readByte();
+    header.mapType = file.readByte();
+    header.imageType = file.readByte();
+    if (int kind = header.imageType & ~8; kind > 3 || header.imageType == 8)
+        throw ImgErrorCode::format; // not a Targa
+    file.skip(2);
+    header.mapLength = file.readLE16();
+    header.mapBits = file.readByte();
+    file.skip(4);
+    header.width = int16_t(file.readLE16());
+    header.height = int16_t(file.readLE16());
+    header.pixelBits = file.readByte();
+    int descriptor = file.readByte();
+    header.fromRight = descriptor & 0x10;
+    header.fromTop = descriptor & 0x20;
+    return header;
+}
+
+void fillInfo(IMGINFO* info, const TGAHeader& header) {
+    if (!info) return;
+    info->width = header.width;
+    info->height = header.height;
+    info->bitsPerPixel = header.pixelBits;
+    info->channels = info->bytesPerPixel = header.pixelBits / 8;
+}
+
+// 16-bit pixels, and what else is not known, count as transparent black.
+uint32_t readPixel(FileReader& file, int bytes) {
+    uint8_t p[32];
+    file.read(p, size_t(bytes));
+    switch (bytes) {
+    case 1:
+        return 0xFF000000 | p[0] << 16 | p[0] << 8 | p[0];
+    case 3:
+        return 0xFF000000 | p[2] << 16 | p[1] << 8 | p[0];
+    case 4:
+        return uint32_t(p[3]) << 24 | p[2] << 16 | p[1] << 8 | p[0];
+    default:
+        return 0;
+    }
+}
+
+void readPixels(FileReader& file, const TGAHeader& header, ImgBuffer* buffer) {
+    int pixelBytes = header.pixelBits / 8;
+    bool packed = header.imageType >= 10;
+    int left = 0; // pixels of the packet
+    bool run = false;
+    uint32_t pixel = 0;
+    for (int row = 0; row < header.height; row++)
+        for (int column = 0; column < header.width; column++) {
+            bool fresh = !run;
+            if (packed && !left--) {
+                int packet = file.readByte();
+                run = packet & 0x80;
+                left = packet & 0x7F;
+                fresh = true;
+            }
+            if (fresh) pixel = readPixel(file, pixelBytes);
+            buffer->setPixelPacked(header.fromRight ? header.width - 1 - column : column,
+                                   header.fromTop ? row : header.height - 1 - row, pixel);
+        }
+}
+
+// Packets end with the row.
+void writeRuns(FileWriter& file, const uint8_t* row, int pixelBytes, int count) {
+    auto pixel = [&](int i) { return row + size_t(i) * pixelBytes; };
+    splitRuns(
+        count, 128, [&](int a, int b) { return !std::memcmp(pixel(a), pixel(b), size_t(pixelBytes)); },
+        [&](int start, int length) {
+            file.putByte(length - 1 + 128);
+            file.write(pixel(start), size_t(pixelBytes));
+        },
+        [&](int start, int length) {
+            file.putByte(length - 1);
+            file.write(pixel(start), size_t(pixelBytes) * length);
+        });
+}
+
+// fillRow(y, row) with pixels of blue, green, red and, where there are four bytes, alpha
+template<class FillRow>
+void writeTGA(const char* fileName, int imageType, int width, int height, int pixelBytes, FillRow&& fillRow) {
+    if ((imageType != 2 && imageType != 10) || width > 0xFFFF || height > 0xFFFF)
+        throw ImgErrorCode::unsupported;
+    FileWriter file(fileName);
+    const uint8_t start[12] = {0, 0, uint8_t(imageType)};
+    file.write(start, sizeof start);
+    file.writeLE16(uint16_t(width));
+    file.writeLE16(uint16_t(height));
+    file.putByte(pixelBytes * 8);
+    file.putByte(pixelBytes == 4 ? 0x28 : 0x20);
+    std::vector<uint8_t> row(size_t(width) * pixelBytes);
+    for (int y = 0; y < height; y++) {
+        fillRow(y, row.data());
+        if (imageType == 10)
+            writeRuns(file, row.data(), pixelBytes, width);
+        else
+            file.write(row.data(), row.size());
+    }
+    file.finish();
+}
+
+} // namespace
+
+ErrorCode LoadTGAHeader(const char* fileName, IMGINFO* info) {
+    return catchImgErrors([&] {
+        FileReader file(fileName, ImgErrorCode::format);
+        fillInfo(info, readHeader(file));
+    });
+}
+
+ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
+    return catchImgErrors([&] {
+        FileReader file(fileName, ImgErrorCode::format);
+        TGAHeader header = readHeader(file);
+        file.atEnd = ImgErrorCode::read;
+        file.skip(header.idLength);
+        if (int t = header.imageType; t != 2 && t != 3 && t != 10 && t != 11) throw ImgErrorCode::format;
+        if (header.mapType == 1) file.skip(uint64_t(header.mapLength) * ((header.mapBits + 7) / 8));
+
+        uint64_t pixelBytes = uint64_t(header.pixelBits / 8);
+        if (!pixelBytes || header.width < 0 || header.height < 0) throw ImgErrorCode::format;
+        uint64_t count = uint64_t(header.width) * uint64_t(header.height);
+        file.require(header.imageType < 10 ? count * pixelBytes : (count + 127) / 128 * (1 + pixelBytes));
+        allocateImage(buffer, header.width, header.height);
+        readPixels(file, header, buffer);
+        fillInfo(info, header);
+    });
+}
+
+ErrorCode SaveTGAFile(const char* fileName, PixelBufferInterface* pixels, int colorChannel,
+                      int alphaChannel) {
+    return catchImgErrors([&] {
+        int width = pixels->getWidth(), pixelBytes = alphaChannel >= 0 ? 4 : 3;
+        writeTGA(fileName, imageWriterSettings.tgaImageType, width, pixels->getHeight(), pixelBytes,
+                 [&](int y, uint8_t* row) {
+                     readPixelRow(pixels, colorChannel, alphaChannel, y, pixelBytes == 4 ? 300 : 200, true,
+                                  row, size_t(width) * pixelBytes);
+                 });
+    });
+}
+
+ErrorCode SaveTGAFileRGBA32(const char* fileName, const IMGINFO* info, const uint32_t* packedPixels) {
+    return catchImgErrors([&] {
+        int pixelBytes = info->bitsPerPixel == 24 ? 3 : 4;
+        writeTGA(fileName, 2, info->width, info->height, pixelBytes, [&](int y, uint8_t* out) {
+            const uint32_t* row = packedPixels + size_t(y) * info->width;
+            for (int x = 0; x < info->width; x++)
+                for (int i = 0; i < pixelBytes; i++) *out++ = uint8_t(row[x] >> 8 * i);
+        });
+    });
+}
