@@ -38,7 +38,10 @@ template<class Pixel> struct Image : ImgBuffer {
     std::vector<Pixel> pixels;
     int width = 0, height = 0;
 
-    void setSize(int w, int h) override { width = w, height = h; }
+    void setSize(int w, int h) override {
+        width = w;
+        height = h;
+    }
     int allocate() override {
         pixels.resize(size_t(width) * size_t(height));
         return 1;
@@ -59,7 +62,8 @@ void compare(benchmark::State& state, const std::function<void()>& library,
              const std::function<void()>& ours) {
     using Clock = std::chrono::steady_clock;
     std::chrono::duration<double> libraryTime{}, ourTime{};
-    library(), ours();
+    library();
+    ours();
     for (auto _ : state) {
         const auto start = Clock::now();
         library();
@@ -194,8 +198,10 @@ void writeJPEG(const char* name, ReadySource& source) {
     codec.err = jpeg_std_error(&errors);
     jpeg_create_compress(&codec);
     jpeg_stdio_dest(&codec, file);
-    codec.image_width = width, codec.image_height = height;
-    codec.input_components = 3, codec.in_color_space = JCS_RGB;
+    codec.image_width = width;
+    codec.image_height = height;
+    codec.input_components = 3;
+    codec.in_color_space = JCS_RGB;
     jpeg_set_defaults(&codec);
     jpeg_set_quality(&codec, 85, TRUE);
     jpeg_start_compress(&codec, TRUE);

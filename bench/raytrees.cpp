@@ -156,8 +156,12 @@ int traceEmbree(const Ray* rays, int count, Rays kind) {
     if (kind == coherent) context.flags = RTC_INTERSECT_CONTEXT_FLAG_COHERENT;
     for (int i = 0; i < count; i++) {
         RTCRayHit ray = {};
-        ray.ray.org_x = rays[i].from[0], ray.ray.org_y = rays[i].from[1], ray.ray.org_z = rays[i].from[2];
-        ray.ray.dir_x = rays[i].along[0], ray.ray.dir_y = rays[i].along[1], ray.ray.dir_z = rays[i].along[2];
+        ray.ray.org_x = rays[i].from[0];
+        ray.ray.org_y = rays[i].from[1];
+        ray.ray.org_z = rays[i].from[2];
+        ray.ray.dir_x = rays[i].along[0];
+        ray.ray.dir_y = rays[i].along[1];
+        ray.ray.dir_z = rays[i].along[2];
         ray.ray.tfar = INFINITY;
         ray.ray.mask = ~0u;
         ray.hit.geomID = RTC_INVALID_GEOMETRY_ID;
@@ -179,7 +183,8 @@ void traceRays(benchmark::State& state, Rays kind) {
         int hits = traceOurs(some, block, state.thread_index());
         double middle = processorTime();
         wrong += std::abs(hits - traceEmbree(some, block, kind));
-        ours += middle - start, embrees += processorTime() - middle;
+        ours += middle - start;
+        embrees += processorTime() - middle;
         traced += block;
     }
     using benchmark::Counter;
@@ -205,7 +210,8 @@ void buildTrees(benchmark::State& state) {
         tree.build(nullptr, all.threadManager, int(state.range(0)), 0);
         double middle = wallTime();
         RTCScene scene = all.buildEmbree();
-        ours += middle - start, embrees += wallTime() - middle;
+        ours += middle - start;
+        embrees += wallTime() - middle;
         rtcReleaseScene(scene);
         bytes = tree.getMemUsage();
     }

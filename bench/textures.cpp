@@ -93,7 +93,10 @@ public:
             Lookup lookup;
             int count, round;
         } job;
-        job.buffers = &buffers, job.lookup = lookup, job.count = lookups / 64, job.round = round++;
+        job.buffers = &buffers;
+        job.lookup = lookup;
+        job.count = lookups / 64;
+        job.round = round++;
         job.run(threads, 64, threadCount, nullptr, 0);
     }
 

@@ -102,7 +102,8 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
         activeProgress->InfoMsg("%s", line);
     sequence.progress = activeProgress;
     if (kfbCallback) kfbCallback->setProgressCallback(activeProgress);
-    sequence.kfbOn = 1, sequence.kfbFlags = 16;
+    sequence.kfbOn = 1;
+    sequence.kfbFlags = 16;
     sequence.distributedRenderer = drClient.get();
     if (auto* capabilities = queryInterface<SequenceDataCapabilitiesNotification>(&sequence))
         capabilities->transferAssets = 1;
@@ -113,8 +114,10 @@ void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequen
     AdvancedPluginRenderer::frameHook(frame, sequence);
     int left, top, right, bottom;
     if (!kfb || !kfb->getRegion(left, top, right, bottom)) return;
-    frame.r_left = left, frame.r_width = right - left;
-    frame.r_top = top, frame.r_height = bottom - top;
+    frame.r_left = left;
+    frame.r_width = right - left;
+    frame.r_top = top;
+    frame.r_height = bottom - top;
     KeloPlugin* output = find_plugin(L"/SettingsOutput");
     setIntParameter(output, "r_left", frame.r_left);
     setIntParameter(output, "r_width", frame.r_width);

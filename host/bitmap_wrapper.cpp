@@ -34,7 +34,8 @@ bool BitmapWrapper::load(const char* path) {
     if (!buffer && !bitmaps->loadBitmap(handle, resources, threads, nullptr).error())
         buffer = bitmaps->getBitmapBuffer(handle);
     if (buffer) {
-        width = buffer->getWidth(), height = buffer->getHeight();
+        width = buffer->getWidth();
+        height = buffer->getHeight();
         pixels.reserve(size_t(width) * size_t(height));
         for (int row = 0; row < height; row++)
             for (int column = 0; column < width; column++) pixels.push_back(buffer->getPixel(column, row));

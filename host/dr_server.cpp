@@ -88,7 +88,8 @@ KeloSequenceData* XMLDRSlave::getSequenceData(void* info) {
     received = nullptr;
 
     SequenceData& sequence = *renderer->getHostSequenceData();
-    sequence.animStart = 0, sequence.animEnd = 1;
+    sequence.animStart = 0;
+    sequence.animEnd = 1;
     sequence.distributedRenderer = this;
     sequence.frameBufferWindow = kfb->getWindowHandle();
     sequence.progress = &progress;
@@ -107,12 +108,18 @@ KeloFrameData* XMLDRSlave::getFrameData(void* info) {
     FrameData& frame = *renderer->getHostFrameData();
     FrameFields& f = frame;
     f.currentFrame = record.frame;
-    f.rgn_left = record.window[0], f.rgn_width = record.window[1];
-    f.rgn_top = record.window[2], f.rgn_height = record.window[3];
-    f.imgWidth = record.sizes[0], f.imgHeight = record.sizes[1];
-    f.bmp_width = record.sizes[2], f.bmp_height = record.sizes[3];
-    f.r_left = record.sizes[4], f.r_width = record.sizes[5];
-    f.r_top = record.sizes[6], f.r_height = record.sizes[7];
+    f.rgn_left = record.window[0];
+    f.rgn_width = record.window[1];
+    f.rgn_top = record.window[2];
+    f.rgn_height = record.window[3];
+    f.imgWidth = record.sizes[0];
+    f.imgHeight = record.sizes[1];
+    f.bmp_width = record.sizes[2];
+    f.bmp_height = record.sizes[3];
+    f.r_left = record.sizes[4];
+    f.r_width = record.sizes[5];
+    f.r_top = record.sizes[6];
+    f.r_height = record.sizes[7];
     renderer->frameHook(frame, *renderer->getHostSequenceData());
     return &frame;
 }

@@ -119,7 +119,8 @@ Vector environmentUV(const Vector& direction, int layout) {
 }
 
 void SphereCamera::update(float newWidth, float newHeight, float horizontalAngle, float verticalAngle) {
-    width = newWidth, height = newHeight;
+    width = newWidth;
+    height = newHeight;
     horizontalScale = horizontalAngle * 0.5f / (width * pi);
     verticalScale = std::min(height / width * pi * verticalAngle * 0.5f, pi) / (height * pi);
 }

@@ -72,14 +72,18 @@ PluginInterface* SequenceData::newInterface(InterfaceID id) {
 
 void SequenceData::setDefaults() {
     KeloSequenceData::setDefaults();
-    imageSampler.type = 2, imageSampler.subdivision_threshold = 0.1f;
-    dmcSampler.adaptive_threshold = 0.01f, dmcSampler.path_sampler_type = 2;
+    imageSampler.type = 2;
+    imageSampler.subdivision_threshold = 0.1f;
+    dmcSampler.adaptive_threshold = 0.01f;
+    dmcSampler.path_sampler_type = 2;
     SequenceDataBgMap::setDefaults();
     channels.freeMem();
     SequenceDataOutputOptions::setDefaults();
     SequenceDataUnitsInfo::setDefaults();
-    SequenceDataLightCacheRetraceOptions::enabled = 0, threshold = 1;
-    transferAssets = 0, useCachedAssets = 1;
+    SequenceDataLightCacheRetraceOptions::enabled = 0;
+    threshold = 1;
+    transferAssets = 0;
+    useCachedAssets = 1;
     useLocalhost = 1;
     params = {};
 }

@@ -18,8 +18,10 @@ public:
     // All pixels are zero. False when the memory cannot be had: then there are none.
     bool allocate(int newWidth, int newHeight) {
         freeData();
-        smallest = Color4{} + 1e18f, largest = -smallest;
-        width = newWidth, height = newHeight;
+        smallest = Color4{} + 1e18f;
+        largest = -smallest;
+        width = newWidth;
+        height = newHeight;
         if (width < 0 || height < 0) return false;
         if (!width || !height) return true;
         pixels.reset(static_cast<T*>(std::calloc(size_t(width) * size_t(height), sizeof(T))));
@@ -71,7 +73,10 @@ public:
     explicit ArrayFiller(Array2D<T>& array, ProgressCallback* progress = nullptr)
         : array(array), progress(progress) {}
 
-    void setSize(int newWidth, int newHeight) override { width = newWidth, height = newHeight; }
+    void setSize(int newWidth, int newHeight) override {
+        width = newWidth;
+        height = newHeight;
+    }
     int allocate() override { return array.allocate(width, height); }
     void freeData() override { array.freeData(); }
     void setPixelPacked(int x, int y, uint32_t argb) override { setPixelsPacked(x, y, 1, &argb); }

@@ -5,6 +5,7 @@
 #include "bitmaps/buffers/tiled_buffer.h"
 #include "imageio/codec/codecs.h"
 #include "imageio/codec/tile_loaders.h"
+#include "imageio/files/image_files.h"
 #include "platform/environment.h"
 
 namespace KUtils {

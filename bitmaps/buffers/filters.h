@@ -75,7 +75,9 @@ Color4 interpolateBiquadratic(const PixelAxis& x, const PixelAxis& y, const Fetc
     struct Weights {
         explicit Weights(float fraction) : next(fraction >= 0.5f) {
             const float f = next ? fraction - 0.5f : fraction + 0.5f;
-            w[0] = (1 - f) * (1 - f) / 2, w[1] = (1 + 2 * f - 2 * f * f) / 2, w[2] = f * f / 2;
+            w[0] = (1 - f) * (1 - f) / 2;
+            w[1] = (1 + 2 * f - 2 * f * f) / 2;
+            w[2] = f * f / 2;
         }
         bool next;
         float w[3];

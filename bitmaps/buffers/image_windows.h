@@ -32,13 +32,15 @@ public:
     bool toPixel(const float uv[2], bool wrap, int& px, int& py) const {
         double u, v;
         if (!x.place(uv[0], wrap, u) || !y.place(1 - double(uv[1]), wrap, v)) return false;
-        px = floorToInt(u), py = floorToInt(v);
+        px = floorToInt(u);
+        py = floorToInt(v);
         return u >= 0 && v >= 0 && u < x.dataSize && v < y.dataSize;
     }
     // The point in the image, from the top left, 0 to 1 each.
     bool toUnit(const float uv[2], bool wrap, double& u, double& v) const {
         if (!x.place(uv[0], wrap, u) || !y.place(1 - double(uv[1]), wrap, v)) return false;
-        u *= x.perDataPixel, v *= y.perDataPixel;
+        u *= x.perDataPixel;
+        v *= y.perDataPixel;
         return u >= 0 && v >= 0 && (wrap ? u < 1 && v < 1 : u <= 1 && v <= 1);
     }
 

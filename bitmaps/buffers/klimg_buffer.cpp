@@ -27,13 +27,15 @@ public:
     TilesBuffer(RIFile& file, ProgressCallback* progress) : file(file), progress(progress) {}
 
     void setSize(int newWidth, int newHeight) override {
-        width = newWidth, height = newHeight;
+        width = newWidth;
+        height = newHeight;
         across = (width + tileSize - 1) / tileSize;
         tiles = std::vector<Tile>(size_t(across) * size_t((height + tileSize - 1) / tileSize));
         check(file.WTResolution(width, height, 1));
         KLRegionData region;
         Table<RegionChannelCallback*> channels;
-        channels.append(&color), channels.append(&alpha);
+        channels.append(&color);
+        channels.append(&alpha);
         region.setChannels(channels);
         check(file.WTChannelInfo(&region));
     }
@@ -44,12 +46,14 @@ public:
         if (x == 0 && progress && progress->GetAbort()) throw ImgErrorCode::internal;
         Tile& tile = tiles[size_t(y / tileSize) * size_t(across) + size_t(x / tileSize)];
         const int tileWidth = getExtent(x, width), tileHeight = getExtent(y, height);
-        if (tile.colors.empty() && !tile.written)
-            tile.colors.resize(size_t(tileWidth) * size_t(tileHeight)),
-                tile.alphas.resize(tile.colors.size());
+        if (tile.colors.empty() && !tile.written) {
+            tile.colors.resize(size_t(tileWidth) * size_t(tileHeight));
+            tile.alphas.resize(tile.colors.size());
+        }
         if (tile.written) return;
         const size_t i = size_t(y % tileSize) * size_t(tileWidth) + size_t(x % tileSize);
-        tile.colors[i] = pixel.color, tile.alphas[i] = Color(pixel.alpha);
+        tile.colors[i] = pixel.color;
+        tile.alphas[i] = Color(pixel.alpha);
         if (++tile.count == int(tile.colors.size()))
             write(tile, x / tileSize * tileSize, y / tileSize * tileSize);
     }
@@ -152,7 +156,9 @@ public:
     int getHeight() override { return image.getHeight(); }
     float getColorDivisor() override { return 1; }
     void getColorRange(AColor& smallest, AColor& largest) override {
-        smallest = AColor(), largest = AColor(1, 1, 1, 1); // as far as anybody knows
+        // as far as anybody knows
+        smallest = AColor();
+        largest = AColor(1, 1, 1, 1);
     }
 
 private:
@@ -167,7 +173,7 @@ private:
             return axis.repeats || (axis.first >= -1 && axis.first <= axis.size);
         };
         const TiledLevelSize& size = image.getSize(level);
-        x = {size.width, tiling == tileBoth || tiling == tileU},
+        x = {size.width, tiling == tileBoth || tiling == tileU};
         y = {size.height, tiling == tileBoth || tiling == tileV};
         return place(x, uv[0]) && place(y, 1 - double(uv[1]));
     }

@@ -102,7 +102,8 @@ void KLImgLevels::planLevels() {
     sizes.resize(1);
     do {
         TiledLevelSize next = sizes.back();
-        next.width -= next.width / 2, next.height -= next.height / 2;
+        next.width -= next.width / 2;
+        next.height -= next.height / 2;
         sizes.push_back(next);
     } while (std::min(sizes.back().width, sizes.back().height) > 1);
 }
@@ -212,7 +213,8 @@ bool KLImgLevels::writeLevel(int level, ProgressCallback* progress) {
                         toAColor((lookup.get(x0, y0, level - 1) + lookup.get(x1, y0, level - 1) +
                                   lookup.get(x0, y1, level - 1) + lookup.get(x1, y1, level - 1)) *
                                  0.25f);
-                    colors.push_back(mean.color), alphas.push_back(Color(mean.alpha));
+                    colors.push_back(mean.color);
+                    alphas.push_back(Color(mean.alpha));
                 }
             }
             if (file.WT3Float(&colors[0].r, channelRGBColor, left, top, width, height, 0, level, -1)

@@ -18,16 +18,22 @@ struct LevelSizes {
 
     int count() const { return int(widths.size()); }
     void add(int width, int height) {
-        widths.push_back(width), heights.push_back(height),
-            pixelCounts.push_back(int(int64_t(width) * height));
+        widths.push_back(width);
+        heights.push_back(height);
+        pixelCounts.push_back(int(int64_t(width) * height));
     }
-    void clear() { widths.clear(), heights.clear(), pixelCounts.clear(); }
+    void clear() {
+        widths.clear();
+        heights.clear();
+        pixelCounts.clear();
+    }
     // As many levels as bring the smaller side to one pixel, but two at least.
     void plan(int width, int height, bool roundUp) {
         clear();
         add(width, height);
         do {
-            width = std::max(1, (width + roundUp) / 2), height = std::max(1, (height + roundUp) / 2);
+            width = std::max(1, (width + roundUp) / 2);
+            height = std::max(1, (height + roundUp) / 2);
             add(width, height);
         } while (std::min(width, height) > 1);
     }

@@ -80,7 +80,8 @@ public:
     int getHeight() override { return levels.image.isEmpty() ? 0 : levels.image.getHeight(); }
     float getColorDivisor() override { return 1; }
     void getColorRange(AColor& smallest, AColor& largest) override {
-        smallest = toAColor(levels.image.smallest), largest = toAColor(levels.image.largest);
+        smallest = toAColor(levels.image.smallest);
+        largest = toAColor(levels.image.largest);
     }
     void setPixel(int x, int y, const AColor& color) override { levels.image.set(x, y, toColor4(color)); }
     AColor getPixel(int x, int y) override { return toAColor(levels.image.get(x, y)); }
@@ -106,7 +107,8 @@ private:
         const Array2D<T>& pixels = levels.get(level, threads);
         PixelAxis x{pixels.getWidth(), tiling == tileBoth || tiling == tileU};
         PixelAxis y{pixels.getHeight(), tiling == tileBoth || tiling == tileV};
-        x.locate(u, x.repeats), y.locate(v, y.repeats);
+        x.locate(u, x.repeats);
+        y.locate(v, y.repeats);
         const int filter = getTexFilteringOverride(filterType);
         const Color4 color = interpolate(filter, x, y, [&](int i, int j) { return pixels.get(i, j); });
         // The wide filters overshoot, which integer images can't have done.

@@ -57,7 +57,9 @@ struct RGB24Bmp { // no alpha
     RGB24Bmp() = default;
     explicit RGB24Bmp(Color4 c) {
         const Int4 i = toIntegers(c, 256, 255);
-        b = uint8_t(i[2]), g = uint8_t(i[1]), r = uint8_t(i[0]);
+        b = uint8_t(i[2]);
+        g = uint8_t(i[1]);
+        r = uint8_t(i[0]);
     }
     explicit operator Color4() const {
         const Int4 i = {r, g, b, 255};
@@ -83,7 +85,9 @@ struct RGBE32Bmp { // a common exponent in place of alpha
         int exponent;
         const float scale = std::frexp(largest, &exponent) * 256 / largest;
         const Int4 i = toIntegers(c, scale, 255);
-        r = uint8_t(i[0]), g = uint8_t(i[1]), b = uint8_t(i[2]);
+        r = uint8_t(i[0]);
+        g = uint8_t(i[1]);
+        b = uint8_t(i[2]);
         e = uint8_t(std::min(exponent + 128, 255));
     }
     explicit operator Color4() const {
@@ -99,7 +103,10 @@ struct RGB64Bmp {
     RGB64Bmp() = default;
     explicit RGB64Bmp(Color4 c) {
         const Int4 i = toIntegers(c, 65536, 65535);
-        r = uint16_t(i[0]), g = uint16_t(i[1]), b = uint16_t(i[2]), a = uint16_t(i[3]);
+        r = uint16_t(i[0]);
+        g = uint16_t(i[1]);
+        b = uint16_t(i[2]);
+        a = uint16_t(i[3]);
     }
     explicit operator Color4() const {
         const __m128i words = _mm_unpacklo_epi16(_mm_loadu_si64(this), __m128i{});

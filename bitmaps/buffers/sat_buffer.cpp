@@ -106,7 +106,8 @@ public:
         double u, v;
         if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
         PixelAxis x{image.getWidth(), repeatsU(tiling)}, y{image.getHeight(), repeatsV(tiling)};
-        x.locate(u, true), y.locate(v, true);
+        x.locate(u, true);
+        y.locate(v, true);
         return toAColor(interpolateBilinear(x, y, [this](int i, int j) { return image.get(i, j); }));
     }
     // The mean of a rectangle. What of it lies outside an image that does not repeat counts as transparent.
@@ -135,7 +136,8 @@ public:
     int getHeight() override { return image.isEmpty() ? 0 : image.getHeight(); }
     float getColorDivisor() override { return 1; }
     void getColorRange(AColor& smallest, AColor& largest) override {
-        smallest = toAColor(image.smallest), largest = toAColor(image.largest);
+        smallest = toAColor(image.smallest);
+        largest = toAColor(image.largest);
     }
 
 private:

@@ -144,7 +144,8 @@ private:
     template<class Fetch> Color4 sample(const Fetch& fetch, int level, double u, double v, int tiling) {
         PixelAxis x{sizes.widths[size_t(level)], tiling != tileNone},
             y{sizes.heights[size_t(level)], tiling != tileNone};
-        x.locate(u, x.repeats), y.locate(v, y.repeats);
+        x.locate(u, x.repeats);
+        y.locate(v, y.repeats);
         const int filter = getTexFilteringOverride(filterType);
         if (filter != filterBicubic && filter != filterBiquadratic) {
             x.repeats = tiling == tileBoth || tiling == tileU;

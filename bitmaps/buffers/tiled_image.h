@@ -94,7 +94,8 @@ public:
                 pixels = tile.pixels;
                 if (!pixels) return Color4{};
             }
-            x -= tileX * level.columns.size, y -= tileY * level.rows.size;
+            x -= tileX * level.columns.size;
+            y -= tileY * level.rows.size;
             return Color4(pixels[size_t(y) * size_t(level.columns.size) + size_t(x)]);
         }
 
@@ -203,7 +204,8 @@ private:
         }
         void setPixel(int x, int y, const AColor& color) override { setPixels(x, y, 1, &color); }
         void setPixels(int x, int y, int n, const AColor* colors) override {
-            x -= left, y -= top;
+            x -= left;
+            y -= top;
             if (y < 0 || y >= height) return;
             T* row = pixels + size_t(y) * size_t(width);
             for (int i = std::max(0, -x); i < std::min(n, width - x); i++)

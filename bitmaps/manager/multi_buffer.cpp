@@ -95,7 +95,8 @@ public:
     int getHeight() override { return 0; }
     float getColorDivisor() override { return 1; }
     void getColorRange(AColor& smallest, AColor& largest) override {
-        smallest = AColor(), largest = AColor(1, 1, 1, 1);
+        smallest = AColor();
+        largest = AColor(1, 1, 1, 1);
     }
 
     AColor getFilteredColorAt(const float uv[2], const float size[2], TileLookupContext& context) override {

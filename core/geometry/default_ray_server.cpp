@@ -47,7 +47,8 @@ public:
         SimpleMovingTriangle* face = set.sets[dynamicSet].moving.addFace(owner, id);
         std::copy_n(v0, 9, face->start);
         std::copy_n(v1, 9, face->end);
-        face->t0 = t0, face->t1 = t1;
+        face->t0 = t0;
+        face->t1 = t1;
         if (out) *out = face;
         return 1;
     }

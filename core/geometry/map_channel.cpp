@@ -103,7 +103,8 @@ double MapChannel::getLastVertexWeight(KeloContext& ctx) {
 }
 
 void MapChannel::releaseDerivedData() {
-    faces = nullptr, vertices = nullptr;
+    faces = nullptr;
+    vertices = nullptr;
     faceCount = vertexCount = 0;
     derived = std::make_unique<Derived>();
 }

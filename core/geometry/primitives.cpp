@@ -9,26 +9,35 @@ void GeometryGenerator::setIntersectionDataPacket(RayPacket& packet, PacketHits&
         const int r = rays[i];
         RayQuery ray;
         for (int k = 0; k < 3; k++) {
-            ray.origin[k] = packet.origin[k][r], ray.direction[k] = packet.direction[k][r];
+            ray.origin[k] = packet.origin[k][r];
+            ray.direction[k] = packet.direction[k][r];
             ray.hitBary[k] = hits.hitBary[k][r];
         }
         for (int k = 0; k < 6; k++) ray.hitExtra[k] = hits.hitExtra[k][r];
         ray.time = packet.time[r];
         ray.threadIndex = packet.threadIndex;
-        ray.hitDistance = hits.hitDistance[r], ray.hitPrimitive = hits.hitPrimitive[r];
-        ray.hitFaceId = hits.hitFaceId[r], ray.hitFaceIndex = hits.hitFaceIndex[r];
+        ray.hitDistance = hits.hitDistance[r];
+        ray.hitPrimitive = hits.hitPrimitive[r];
+        ray.hitFaceId = hits.hitFaceId[r];
+        ray.hitFaceIndex = hits.hitFaceIndex[r];
         IntersectionData hit;
         setIntersectionData(ray, hit);
 
-        hits.shadeable[r] = hit.shadeable, hits.shadeInstance[r] = hit.shadeInstance;
-        hits.shadeData[r] = hit.shadeData, hits.volume[r] = hit.volume;
+        hits.shadeable[r] = hit.shadeable;
+        hits.shadeInstance[r] = hit.shadeInstance;
+        hits.shadeData[r] = hit.shadeData;
+        hits.volume[r] = hit.volume;
         hits.surfaceProperties[r] = hit.surfaceProperties;
-        hits.faceIndex[r] = hit.faceIndex, hits.voxelIndex[r] = hit.voxelIndex;
+        hits.faceIndex[r] = hit.faceIndex;
+        hits.voxelIndex[r] = hit.voxelIndex;
         for (int k = 0; k < 3; k++) {
             hits.point[k][r] = hit.point[k];
-            hits.smoothNormal[k][r] = hit.smoothNormal[k], hits.geomNormal[k][r] = hit.geomNormal[k];
+            hits.smoothNormal[k][r] = hit.smoothNormal[k];
+            hits.geomNormal[k][r] = hit.geomNormal[k];
             hits.bary[k][r] = hit.bary[k];
-            hits.p0[k][r] = hit.p0[k], hits.e1[k][r] = hit.e1[k], hits.e2[k][r] = hit.e2[k];
+            hits.p0[k][r] = hit.p0[k];
+            hits.e1[k][r] = hit.e1[k];
+            hits.e2[k][r] = hit.e2[k];
         }
     }
 }

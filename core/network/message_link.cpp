@@ -31,13 +31,19 @@ bool MessageLink::receive(Message& message) {
     const bool known = socket.receive(&header, sizeof header) && header.magic == magic &&
                        header.length <= longest && header.type >= uint32_t(MessageType::hello) &&
                        header.type <= uint32_t(MessageType::text);
-    if (!known) return close(), false;
+    if (!known) {
+        close();
+        return false;
+    }
     message.type = MessageType(header.type);
     message.bytes.clear();
     while (message.bytes.size() < header.length) { // memory only for what has come
         const size_t done = message.bytes.size(), part = std::min(step, header.length - done);
         message.bytes.resize(done + part);
-        if (!socket.receive(message.bytes.data() + done, part)) return close(), false;
+        if (!socket.receive(message.bytes.data() + done, part)) {
+            close();
+            return false;
+        }
     }
     return true;
 }

@@ -365,7 +365,10 @@ ErrorCode initClient(KeloRenderer* renderer, KeloDistributedRenderer* host, int 
     client.users++;
     if (!renderer || !host) return ErrorCode("initClient", 1, "No renderer to share");
     if (client.renderer) return ErrorCode("initClient", 1, "Another renderer shares its work already");
-    client.renderer = renderer, client.host = host, client.progress = progress, client.port = port;
+    client.renderer = renderer;
+    client.host = host;
+    client.progress = progress;
+    client.port = port;
     return {};
 }
 

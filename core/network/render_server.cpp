@@ -144,7 +144,9 @@ void Session::read() {
         }
     });
     abort();
-    buckets.close(), data.close(), orders.close();
+    buckets.close();
+    data.close();
+    orders.close();
 }
 
 bool Session::handle(const Message& order) {
@@ -161,7 +163,8 @@ bool Session::handle(const Message& order) {
     case MessageType::frame:
         return renderFrame(order);
     case MessageType::sequenceEnd:
-        return endScene(), true;
+        endScene();
+        return true;
     default:
         return false;
     }

@@ -34,7 +34,8 @@ bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& 
         if (!sequence->keloCamera->getRay(query, imageX, imageY, s.lensU, s.lensV, s.time)) return false;
         std::copy_n(query.origin, 3, out.ray.origin);
         std::copy_n(query.direction, 3, out.ray.direction);
-        out.minDistance = query.minDistance, out.maxDistance = query.maxDistance;
+        out.minDistance = query.minDistance;
+        out.maxDistance = query.maxDistance;
         if (const CameraRay still = out.ray; motion) motion->transformRayToTime(out.ray, still, s.time);
         return true;
     };

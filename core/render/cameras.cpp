@@ -78,7 +78,8 @@ public:
         const KeloFrameData* data = renderer ? renderer->getFrameData() : nullptr;
         if (!data) return;
         frame = *data;
-        width = std::max(frame.imgWidth, 1), height = std::max(frame.imgHeight, 1);
+        width = std::max(frame.imgWidth, 1);
+        height = std::max(frame.imgHeight, 1);
         pixelAspect = frame.devAspect > 0 ? frame.devAspect : 1;
         tangent = std::tan(frame.fov * 0.5) / (frame.zoomFractor > 0 ? frame.zoomFractor : 1);
         isOrthographic = type == orthogonal || (type == perspective &&
@@ -229,10 +230,16 @@ void Camera::lookAt(const double from[3], const double target[3], const Vector& 
 
 void Camera::setAxes(const double from[3], const Vector& x, const Vector& y, const Vector& z) {
     std::copy_n(from, 3, pos);
-    axisX = x, axisY = y, axisZ = z;
+    axisX = x;
+    axisY = y;
+    axisZ = z;
 }
 
-void Camera::setValues(int i, float a, float b) { i0 = i, f0 = a, f1 = b; }
+void Camera::setValues(int i, float a, float b) {
+    i0 = i;
+    f0 = a;
+    f1 = b;
+}
 
 double Camera::getDepth(const double p[3]) {
     TracePoint d = TracePoint(p) - TracePoint(pos);

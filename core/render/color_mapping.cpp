@@ -43,7 +43,10 @@ void KeloColorMapper::frameBegin(KeloRenderer* renderer) {
 void KeloColorMapper::frameEnd(KeloRenderer*) {}
 
 Color* KeloColorMapper::map(Color* out, const Color& in, double, double, int) {
-    if (adaptationOnly) return *out = in, out;
+    if (adaptationOnly) {
+        *out = in;
+        return out;
+    }
     Color c = in * exposure;
     const float intensity = c.intensity();
     const float factor = darkMult + (brightMult - darkMult) * std::clamp(intensity, 0.0f, 1.0f);
@@ -73,7 +76,8 @@ Color* KeloColorMapper::map(Color* out, const Color& in, double, double, int) {
     if (gamma != 1) c = power(c, inverse(gamma));
     if (clampOutput)
         for (int i = 0; i < 3; i++) c[i] = std::clamp(c[i], 0.0f, clampLevel);
-    return *out = c, out;
+    *out = c;
+    return out;
 }
 
 int KeloColorMapper::mapsBackground() { return affectBackground; }

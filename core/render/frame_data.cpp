@@ -23,7 +23,10 @@ void completeFrameData(const KeloSequenceData& sequence, KeloFrameData& frame) {
 
     // what is rendered lies within the bitmap
     auto clip = [](int& start, int& size, int limit) {
-        if (size <= 0) start = 0, size = limit;
+        if (size <= 0) {
+            start = 0;
+            size = limit;
+        }
         const int end = int(std::min<int64_t>(int64_t(start) + size, limit));
         start = std::clamp(start, 0, limit);
         size = std::max(end - start, 0);
@@ -32,8 +35,12 @@ void completeFrameData(const KeloSequenceData& sequence, KeloFrameData& frame) {
     clip(frame.r_top, frame.r_height, frame.bmp_height);
 
     frame.pixelAngle = 2 * std::tan(frame.fov / 2);
-    frame.offsetX = frame.rgn_left, frame.scaleX = frame.rgn_width, frame.sizeX = float(frame.bmp_width);
-    frame.offsetY = frame.rgn_top, frame.scaleY = frame.rgn_height, frame.sizeY = float(frame.bmp_height);
+    frame.offsetX = frame.rgn_left;
+    frame.scaleX = frame.rgn_width;
+    frame.sizeX = float(frame.bmp_width);
+    frame.offsetY = frame.rgn_top;
+    frame.scaleY = frame.rgn_height;
+    frame.sizeY = float(frame.bmp_height);
     frame.camStart = frame.camEnd = frame.camToWorld;
 }
 

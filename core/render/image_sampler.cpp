@@ -55,7 +55,11 @@ ImageSampler::~ImageSampler() { context->release(); }
 
 bool ImageSampler::render(const Bucket& area) {
     for (Sample& sample : samples) sample.fragments.releaseAll();
-    for (Pixel& pixel : pixels) pixel.fragments.releaseAll(), pixel.weight = 0, pixel.samples = 0;
+    for (Pixel& pixel : pixels) {
+        pixel.fragments.releaseAll();
+        pixel.weight = 0;
+        pixel.samples = 0;
+    }
     bucket = area;
     const int corners[] = {area.x0, area.y0, area.x1, area.y1};
     region.setRegion(corners);
@@ -90,17 +94,22 @@ uint32_t ImageSampler::getSeed(int x, int y) const {
 
 void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t index) {
     auto draw = [&](samples::Dimension dimension) { return samples::value(index, seed, dimension); };
-    s.x = x, s.y = y;
+    s.x = x;
+    s.y = y;
     Fragment* fragment = s.fragments.findOrAdd(FragmentList::total);
     fragment->reset(1);
     context->init(threadData);
     context->fragmentList = &s.fragments;
     context->result.fragment = fragment;
-    context->sampleSeed = seed, context->sampleIndex = index,
+    context->sampleSeed = seed;
+    context->sampleIndex = index;
     context->sampleDimension = samples::firstShading;
 
     CameraSample ray{x, y};
-    if (sequence.cameraDof.on) ray.lensU = draw(samples::lensU), ray.lensV = draw(samples::lensV);
+    if (sequence.cameraDof.on) {
+        ray.lensU = draw(samples::lensU);
+        ray.lensV = draw(samples::lensV);
+    }
     if (sequence.motionBlur.on)
         ray.time = shutterTime(draw(samples::shutterTime), sequence.motionBlur.bias, shutterEfficiency);
     if (setCameraRay(*context, renderer, ray)) {
@@ -233,7 +242,10 @@ struct ImageSampler::Noise {
     void add(const Sample& s) {
         const float values[] = {s.color.r, s.color.g, s.color.b, s.alpha};
         count++;
-        for (int i = 0; i < 4; i++) sum[i] += values[i], squares[i] += double(values[i]) * values[i];
+        for (int i = 0; i < 4; i++) {
+            sum[i] += values[i];
+            squares[i] += double(values[i]) * values[i];
+        }
     }
     bool isAbove(double threshold) const {
         for (int i = 0; i < 4; i++) {

@@ -29,11 +29,14 @@ CameraRecord makeCameraRecord(KeloFrameData& frame) {
     record.aperture = frame.aperture;
     record.fov = frame.fov;
     record.targetDistance = frame.focal_dist;
-    record.nearRange = frame.nearRange, record.farRange = frame.farRange;
+    record.nearRange = frame.nearRange;
+    record.farRange = frame.farRange;
     record.nearClip = frame.clippingPlanes ? frame.clipNear : 0;
     record.farClip = frame.clippingPlanes ? frame.clipFar : unlimited;
-    if (auto* lens = queryInterface<FrameDataPhysicalCamera>(&frame))
-        record.focalLength = lens->focalLength, record.fNumber = lens->fNumber;
+    if (auto* lens = queryInterface<FrameDataPhysicalCamera>(&frame)) {
+        record.focalLength = lens->focalLength;
+        record.fNumber = lens->fNumber;
+    }
     return record;
 }
 

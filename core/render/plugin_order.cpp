@@ -40,7 +40,8 @@ private:
             std::unordered_map<Plugin*, Node>* nodes;
             std::vector<Plugin*>* out;
         } collect;
-        collect.nodes = &nodes, collect.out = &out;
+        collect.nodes = &nodes;
+        collect.out = &out;
         if (auto* hooks = queryInterface<KeloPluginInterface>(plugin)) hooks->paramList.enumParams(&collect);
     }
 

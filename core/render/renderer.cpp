@@ -88,19 +88,29 @@ template<class Action> void forManagers(const KeloSequenceData& sequence, const 
 // Only what the host has just written outlives the frame before.
 void resetFrame(KeloFrameData& frame, const FrameFields& given) {
     frame.setDefaults();
-    frame.t = given.t, frame.frameStart = given.frameStart, frame.frameEnd = given.frameEnd;
+    frame.t = given.t;
+    frame.frameStart = given.frameStart;
+    frame.frameEnd = given.frameEnd;
     frame.currentFrame = given.currentFrame;
-    frame.r_left = given.r_left, frame.r_width = given.r_width;
-    frame.r_top = given.r_top, frame.r_height = given.r_height;
+    frame.r_left = given.r_left;
+    frame.r_width = given.r_width;
+    frame.r_top = given.r_top;
+    frame.r_height = given.r_height;
 }
 
 void takeRegions(KeloFrameData& frame, const FrameFields& given) {
-    frame.rgn_left = given.rgn_left, frame.rgn_width = given.rgn_width;
-    frame.rgn_top = given.rgn_top, frame.rgn_height = given.rgn_height;
-    frame.imgWidth = given.imgWidth, frame.imgHeight = given.imgHeight;
-    frame.bmp_width = given.bmp_width, frame.bmp_height = given.bmp_height;
-    frame.r_left = given.r_left, frame.r_width = given.r_width;
-    frame.r_top = given.r_top, frame.r_height = given.r_height;
+    frame.rgn_left = given.rgn_left;
+    frame.rgn_width = given.rgn_width;
+    frame.rgn_top = given.rgn_top;
+    frame.rgn_height = given.rgn_height;
+    frame.imgWidth = given.imgWidth;
+    frame.imgHeight = given.imgHeight;
+    frame.bmp_width = given.bmp_width;
+    frame.bmp_height = given.bmp_height;
+    frame.r_left = given.r_left;
+    frame.r_width = given.r_width;
+    frame.r_top = given.r_top;
+    frame.r_height = given.r_height;
 }
 
 // The camera's pose when the shutter opens and closes.
@@ -223,7 +233,8 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
         if (sequence.isServer) takeRegions(*frame, given); // the client says what it wants of the image
         modifyFrameData(frame);
         completeFrameData(sequence, *frame);
-        sequence.imageWidth = frame->bmp_width, sequence.imageHeight = frame->bmp_height;
+        sequence.imageWidth = frame->bmp_width;
+        sequence.imageHeight = frame->bmp_height;
         if (sequence.regionDone) sequence.regionDone->beginFrame(frame);
         if (sequence.colorMapper) sequence.colorMapper->frameBegin(this);
 
@@ -246,7 +257,8 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
     KeloSequenceData& sequence = *sequenceData;
     RegionDoneCallback* receiver = sequence.regionDone;
     state->imageData = image;
-    state->imageData.width = frameData->bmp_width, state->imageData.height = frameData->bmp_height;
+    state->imageData.width = frameData->bmp_width;
+    state->imageData.height = frameData->bmp_height;
 
     bool good = guarded(sequence.progress, "renderImage", [&] {
         auto& channels = getChannels(sequence);

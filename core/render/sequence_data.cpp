@@ -117,13 +117,16 @@ SequenceDataOutputOptions::~SequenceDataOutputOptions() {
 }
 
 void SequenceDataOutputOptions::setDefaults() {
-    imgWidth = 640, imgHeight = 480;
+    imgWidth = 640;
+    imgHeight = 480;
     pixelAspect = 1;
     frameStart = 0;
     framesPerSecond = 30;
     framePadding = 4;
     renumberOn = 0;
-    renumberStart = 0, renumberStep = 1, renumberFirstFrame = 0;
+    renumberStart = 0;
+    renumberStep = 1;
+    renumberFirstFrame = 0;
     const int first = 0;
     setFrames(&first, 1);
     flags = rawFile = rawFileKFB = 0;

@@ -27,8 +27,10 @@ public:
 
     void write(const std::vector<Plugin*>& plugins) {
         json.StartObject();
-        json.Key("kelo_scene"), json.Int(1);
-        json.Key("plugins"), json.StartArray();
+        json.Key("kelo_scene");
+        json.Int(1);
+        json.Key("plugins");
+        json.StartArray();
         for (Plugin* plugin : plugins) write(*plugin);
         json.EndArray();
         json.EndObject();
@@ -39,15 +41,23 @@ public:
 private:
     void write(Plugin& plugin) {
         json.StartObject();
-        json.Key("type"), json.String(plugin.getPluginTypeName());
-        if (plugin.getName()) json.Key("name"), json.String(plugin.getName());
-        json.Key("id"), json.Uint64(plugin.instanceID);
+        json.Key("type");
+        json.String(plugin.getPluginTypeName());
+        if (plugin.getName()) {
+            json.Key("name");
+            json.String(plugin.getName());
+        }
+        json.Key("id");
+        json.Uint64(plugin.instanceID);
         if (auto* interface = queryInterface<KeloPluginInterface>(&plugin)) {
-            json.Key("params"), json.StartObject();
+            json.Key("params");
+            json.StartObject();
             for (int i = 0; KeloPluginParameter* param = interface->paramList.getParam(i); i++)
                 if (const ParamDecl* decl = findDeclaration(&plugin, param->getName());
-                    decl && !isOutputType(decl->type))
-                    json.Key(decl->name), write(*decl, *param);
+                    decl && !isOutputType(decl->type)) {
+                    json.Key(decl->name);
+                    write(*decl, *param);
+                }
             json.EndObject();
         }
         json.EndObject();
@@ -57,13 +67,17 @@ private:
     void write(const ParamDecl& decl, KeloPluginParameter& param) {
         std::vector<double> times = keyTimes(param);
         if (times.empty()) return writeValue(decl, param, 0);
-        json.StartObject(), json.Key("keys"), json.StartArray();
+        json.StartObject();
+        json.Key("keys");
+        json.StartArray();
         for (double time : times) {
             json.StartArray();
-            number(time), writeValue(decl, param, time);
+            number(time);
+            writeValue(decl, param, time);
             json.EndArray();
         }
-        json.EndArray(), json.EndObject();
+        json.EndArray();
+        json.EndObject();
     }
 
     void writeValue(const ParamDecl& decl, KeloPluginParameter& param, double time) {
@@ -95,7 +109,10 @@ private:
         bool asDeclared = type == declared || (declared == paramtype_bool && type == paramtype_int) ||
                           (declared == paramtype_int && type == paramtype_vector);
         if (asDeclared) kind = nullptr;
-        if (kind) json.StartObject(), json.Key(kind);
+        if (kind) {
+            json.StartObject();
+            json.Key(kind);
+        }
         json.StartArray();
         withValueType(type, [&]<class T>() {
             constexpr bool flat =
@@ -115,19 +132,26 @@ private:
 
     void writeNested(NestedListParam& list) {
         NestedKind kind = kindOf(list);
-        if (kind == NestedKind::other) json.StartObject(), json.Key("list");
+        if (kind == NestedKind::other) {
+            json.StartObject();
+            json.Key("list");
+        }
         json.StartArray();
         for (size_t i = 0; i < list.size(); i++) {
             KeloPluginParameter& element = list[i];
             if (kind != NestedKind::other) {
                 auto& entry = static_cast<NestedListParam&>(element);
                 json.StartObject();
-                json.Key(kind == NestedKind::mapChannels ? "channel" : "id"), json.Int(entry[0].getInt(0, 0));
+                json.Key(kind == NestedKind::mapChannels ? "channel" : "id");
+                json.Int(entry[0].getInt(0, 0));
                 if (kind == NestedKind::mapChannels) {
-                    json.Key("vertices"), writeList(entry[1], 0, entry[1].getCount(0), paramtype_vector);
-                    json.Key("faces"), writeList(entry[2], 0, entry[2].getCount(0), paramtype_int);
+                    json.Key("vertices");
+                    writeList(entry[1], 0, entry[1].getCount(0), paramtype_vector);
+                    json.Key("faces");
+                    writeList(entry[2], 0, entry[2].getCount(0), paramtype_int);
                 } else {
-                    json.Key("material"), writeElement(entry[1], 0, 0, paramtype_object);
+                    json.Key("material");
+                    writeElement(entry[1], 0, 0, paramtype_object);
                 }
                 json.EndObject();
             } else if (auto* inner = dynamic_cast<NestedListParam*>(&element)) {
@@ -155,9 +179,14 @@ private:
     void value(const CharString& text) { text ? json.String(text.c_str()) : json.Null(); }
     void value(const TraceTransform& t) {
         json.StartObject();
-        json.Key("matrix"), value(t.m);
-        json.Key("offset"), json.StartArray(), number(t.offs.x), number(t.offs.y), number(t.offs.z),
-            json.EndArray();
+        json.Key("matrix");
+        value(t.m);
+        json.Key("offset");
+        json.StartArray();
+        number(t.offs.x);
+        number(t.offs.y);
+        number(t.offs.z);
+        json.EndArray();
         json.EndObject();
     }
     void value(const PluginReference& reference) {
@@ -167,9 +196,12 @@ private:
             return;
         }
         json.StartObject();
-        json.Key("plugin"), json.Uint64(plugin->instanceID);
-        if (reference.outputName && *reference.outputName)
-            json.Key("output"), json.String(reference.outputName);
+        json.Key("plugin");
+        json.Uint64(plugin->instanceID);
+        if (reference.outputName && *reference.outputName) {
+            json.Key("output");
+            json.String(reference.outputName);
+        }
         json.EndObject();
     }
 

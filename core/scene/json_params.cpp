@@ -165,11 +165,13 @@ ParamPtr JsonParamReader::readKeys(const KeloParameterListDesc::ParamDecl& decl,
         JsonValue number(JsonValue::number);
         const JsonValue* value = &number;
         double time = 0;
-        if (key.list.size() == 2)
-            time = key.list[0], number.value = key.list[1];
-        else if (key.items.size() == 2 && key.items[0].isNumber())
-            time = key.items[0].value, value = &key.items[1];
-        else
+        if (key.list.size() == 2) {
+            time = key.list[0];
+            number.value = key.list[1];
+        } else if (key.items.size() == 2 && key.items[0].isNumber()) {
+            time = key.items[0].value;
+            value = &key.items[1];
+        } else
             return nullptr;
         ParamPtr param = value->find("keys") ? nullptr : read(decl, *value);
         if (!param) return nullptr;

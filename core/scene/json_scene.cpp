@@ -118,8 +118,10 @@ private:
 std::pair<int, int> findLine(std::FILE* file, size_t offset) {
     int line = 1, column = 1;
     std::rewind(file);
-    for (int c; offset > 0 && (c = std::getc(file)) != EOF; offset--)
-        c == '\n' ? (line++, column = 1) : column++;
+    for (int c; offset > 0 && (c = std::getc(file)) != EOF; offset--) {
+        line += c == '\n';
+        column = c == '\n' ? 1 : column + 1;
+    }
     return {line, column};
 }
 

@@ -29,7 +29,8 @@ public:
         min = max = float(this->getDouble(0, this->frames[0].time));
         for (const KeyFrame& frame : this->frames) {
             float value = float(this->getDouble(0, frame.time));
-            min = std::min(min, value), max = std::max(max, value);
+            min = std::min(min, value);
+            max = std::max(max, value);
         }
     }
     virtual void getTexColorBounds(AColor& min, AColor& max) {
@@ -40,7 +41,8 @@ public:
                 min.color[i] = std::min(min.color[i], value.color[i]);
                 max.color[i] = std::max(max.color[i], value.color[i]);
             }
-            min.alpha = std::min(min.alpha, value.alpha), max.alpha = std::max(max.alpha, value.alpha);
+            min.alpha = std::min(min.alpha, value.alpha);
+            max.alpha = std::max(max.alpha, value.alpha);
         }
     }
 };

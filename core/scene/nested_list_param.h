@@ -24,7 +24,11 @@ public:
         return i >= 0 && size_t(i) < elements.size() ? this : nullptr;
     }
     void closeList(ListHandle list) override {
-        if (--level > 0) at(0, [&](auto& e, int) { return e.closeList(list), 0; });
+        if (--level > 0)
+            at(0, [&](auto& e, int) {
+                e.closeList(list);
+                return 0;
+            });
     }
     int getCount(double t) override {
         return level ? at(0, [&](auto& e, int) { return e.getCount(t); }) : int(elements.size());

@@ -24,15 +24,20 @@ public:
     template<class T>
     requires isPlain<T>
     void put(const T& value) { put(&value, sizeof value); }
-    void put(const TraceTransform& value) { put(value.m), put(value.offs); }
+    void put(const TraceTransform& value) {
+        put(value.m);
+        put(value.offs);
+    }
     void put(const char* text) {
         uint32_t length = text ? uint32_t(std::strlen(text)) : 0;
-        put(length), put(text, length);
+        put(length);
+        put(text, length);
     }
     void put(const CharString& text) { put(text.c_str()); }
     void put(const PluginReference& reference) {
         KeloPlugin* plugin = getKeloPlugin(reference.plugin);
-        put(uint64_t(plugin ? plugin->instanceID : 0)), put(reference.outputName);
+        put(uint64_t(plugin ? plugin->instanceID : 0));
+        put(reference.outputName);
     }
 
     void putData(KeloPluginParameter& param, double time) {
@@ -98,7 +103,10 @@ private:
     void getInto(T& value) {
         if (const char* from = take(sizeof value)) std::memcpy(&value, from, sizeof value);
     }
-    void getInto(TraceTransform& value) { getInto(value.m), getInto(value.offs); }
+    void getInto(TraceTransform& value) {
+        getInto(value.m);
+        getInto(value.offs);
+    }
     void getInto(CharString& text) { text = getText().c_str(); }
     void getInto(PluginReference& reference) {
         reference.plugin = manager.getPlugin(get<uint64_t>());
@@ -177,7 +185,10 @@ void appendParam(std::string& bytes, KeloPluginParameter& param) {
     if (times.empty()) times = {0};
     writer.put(uint32_t(isNestedList(param, times[0]) ? paramtype_list : storedType(param, 0, times[0])));
     writer.put(uint32_t(times.size()));
-    for (double time : times) writer.put(time), writer.putData(param, time);
+    for (double time : times) {
+        writer.put(time);
+        writer.putData(param, time);
+    }
 }
 
 ParamPtr readParam(const char* name, KeloParameterType type, const void* bytes, int size,

@@ -9,7 +9,10 @@ namespace KUtils {
 // All instances by ascending id, as they are now: whoever walks them may create and delete others.
 inline std::vector<Plugin*> allPlugins(PluginManager& manager) {
     struct : EnumPluginCallback {
-        int process(Plugin* plugin) override { return plugins.push_back(plugin), 1; }
+        int process(Plugin* plugin) override {
+            plugins.push_back(plugin);
+            return 1;
+        }
         std::vector<Plugin*> plugins;
     } list;
     manager.enumPlugins(&list);

@@ -21,24 +21,33 @@ bool overwrite(KeloPluginParameter& old, KeloPluginParameter& now) {
     switch (type) {
     case paramtype_int:
     case paramtype_bool:
-        return settable->setInt(now.getInt(0, 0), 0, 0), true;
+        settable->setInt(now.getInt(0, 0), 0, 0);
+        return true;
     case paramtype_float:
-        return settable->setFloat(now.getFloat(0, 0), 0, 0), true;
+        settable->setFloat(now.getFloat(0, 0), 0, 0);
+        return true;
     case paramtype_double:
-        return settable->setDouble(now.getDouble(0, 0), 0, 0), true;
+        settable->setDouble(now.getDouble(0, 0), 0, 0);
+        return true;
     case paramtype_vector:
-        return settable->setVector(now.getVector(0, 0), 0, 0), true;
+        settable->setVector(now.getVector(0, 0), 0, 0);
+        return true;
     case paramtype_color:
-        return settable->setColor(now.getColor(0, 0), 0, 0), true;
+        settable->setColor(now.getColor(0, 0), 0, 0);
+        return true;
     case paramtype_acolor:
-        return settable->setAColor(now.getAColor(0, 0), 0, 0), true;
+        settable->setAColor(now.getAColor(0, 0), 0, 0);
+        return true;
     case paramtype_matrix:
-        return settable->setMatrix(now.getMatrix(0, 0), 0, 0), true;
+        settable->setMatrix(now.getMatrix(0, 0), 0, 0);
+        return true;
     case paramtype_string:
-        return settable->setString(now.getString(0, 0), 0, 0), true;
+        settable->setString(now.getString(0, 0), 0, 0);
+        return true;
     case paramtype_object: {
         PluginBase* object = now.getObject(0, 0, &output);
-        return settable->setObject(object, output, 0, 0), true;
+        settable->setObject(object, output, 0, 0);
+        return true;
     }
     default:
         return false;

@@ -44,11 +44,14 @@ public:
         if (color) {
             AColor low(0, 0, 0, 0), high(1, 1, 1, 1);
             color->getTexColorBounds(low, high);
-            min = low.color.intensity(), max = high.color.intensity();
+            min = low.color.intensity();
+            max = high.color.intensity();
         } else if (number) {
             number->getTexFloatBounds(min, max);
         } else {
-            min = 1, max = 0; // unknown
+            // unknown
+            min = 1;
+            max = 0;
         }
     }
 
@@ -76,7 +79,8 @@ public:
     void getTexColorBounds(AColor& min, AColor& max) override {
         float low = 0, high = 1;
         source.getFloatBounds(low, high);
-        min = AColor(Color(low)), max = AColor(Color(high));
+        min = AColor(Color(low));
+        max = AColor(Color(high));
     }
     Vector getTexGradient(KeloContext& context) override { return source.gradient(context); }
 };

@@ -15,25 +15,35 @@ template<class Function> bool withValueType(KeloParameterType type, Function fun
     switch (type) {
     case paramtype_int:
     case paramtype_bool:
-        return function.template operator()<int>(), true;
+        function.template operator()<int>();
+        return true;
     case paramtype_float:
-        return function.template operator()<float>(), true;
+        function.template operator()<float>();
+        return true;
     case paramtype_double:
-        return function.template operator()<double>(), true;
+        function.template operator()<double>();
+        return true;
     case paramtype_vector:
-        return function.template operator()<Vector>(), true;
+        function.template operator()<Vector>();
+        return true;
     case paramtype_color:
-        return function.template operator()<Color>(), true;
+        function.template operator()<Color>();
+        return true;
     case paramtype_acolor:
-        return function.template operator()<AColor>(), true;
+        function.template operator()<AColor>();
+        return true;
     case paramtype_matrix:
-        return function.template operator()<Matrix>(), true;
+        function.template operator()<Matrix>();
+        return true;
     case paramtype_transform:
-        return function.template operator()<TraceTransform>(), true;
+        function.template operator()<TraceTransform>();
+        return true;
     case paramtype_string:
-        return function.template operator()<CharString>(), true;
+        function.template operator()<CharString>();
+        return true;
     case paramtype_object:
-        return function.template operator()<PluginReference>(), true;
+        function.template operator()<PluginReference>();
+        return true;
     default:
         return false;
     }

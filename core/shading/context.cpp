@@ -15,7 +15,8 @@ constexpr uint32_t inheritedFlags = 0xff773fff;
 
 const ContextFields freshFields = [] {
     ContextFields fields;
-    fields.result.setTransparent(), fields.volumeResult.setTransparent();
+    fields.result.setTransparent();
+    fields.volumeResult.setTransparent();
     return fields;
 }();
 
@@ -32,7 +33,8 @@ Vector unitDirection(const Vector& v) {
 
 // How the hit point moves from pixel to pixel: along the ray's footprint into the tangent plane.
 void setFootprint(KeloContext& ctx, double distance) {
-    ctx.dPdx = ctx.dOdx + ctx.dDdx * float(distance), ctx.dPdy = ctx.dOdy + ctx.dDdy * float(distance);
+    ctx.dPdx = ctx.dOdx + ctx.dDdx * float(distance);
+    ctx.dPdy = ctx.dOdy + ctx.dDdy * float(distance);
     if (ctx.hitKind != 1) return;
     float cosine = dot(ctx.rayDir, ctx.geomNormal);
     if (std::abs(cosine) < 0.0001f) cosine = std::copysign(0.0001f, cosine);
@@ -42,7 +44,10 @@ void setFootprint(KeloContext& ctx, double distance) {
 
 } // namespace
 
-void releaseResults(KeloContext& ctx) { ctx.result.clear(), ctx.volumeResult.clear(); }
+void releaseResults(KeloContext& ctx) {
+    ctx.result.clear();
+    ctx.volumeResult.clear();
+}
 
 void releaseHit(KeloContext& ctx) {
     if (!ctx.heldResource) return;
@@ -55,7 +60,8 @@ void releaseHit(KeloContext& ctx) {
 KeloContext::KeloContext() : ContextFields(freshFields) {}
 
 void KeloContext::init(KeloThreadData* data) {
-    releaseHit(*this), releaseResults(*this);
+    releaseHit(*this);
+    releaseResults(*this);
     static_cast<ContextFields&>(*this) = freshFields;
     threadData = data;
     if (!data) return;
@@ -69,7 +75,8 @@ void KeloContext::clear(int wantSerial, int, int, int, int) {
 }
 
 void KeloContext::release() {
-    releaseHit(*this), releaseResults(*this);
+    releaseHit(*this);
+    releaseResults(*this);
     if (threadData) threadData->releaseContext(this);
 }
 
@@ -77,7 +84,8 @@ void KeloContext::newSerial() { serial = poolOf(*this).newSerial(); }
 
 void KeloContext::setRay(double x, double y, const ContextRay& ray, int flags, double when, double from,
                          double to, const RayDerivs* derivs, const Color& contribution) {
-    imageX = x, imageY = y;
+    imageX = x;
+    imageY = y;
     rayFlags |= uint32_t(flags);
     flags2 = uint32_t(flags) & (rayCamera | rayReflection | rayGI);
     time = when;
@@ -85,9 +93,13 @@ void KeloContext::setRay(double x, double y, const ContextRay& ray, int flags, d
     traceVector = ray.dir;
     rayDir = unitDirection(ray.dir);
     normal = surfaceNormal = geomNormal = -rayDir;
-    mint = from, maxt = to;
+    mint = from;
+    maxt = to;
     RayDerivs change = derivs ? *derivs : RayDerivs();
-    dOdx = change.dOdx, dOdy = change.dOdy, dDdx = change.dDdx, dDdy = change.dDdy;
+    dOdx = change.dOdx;
+    dOdy = change.dOdy;
+    dDdx = change.dDdx;
+    dDdy = change.dDdy;
     weight = pathWeight = contribution;
     rayProbability = unlimited;
 }
@@ -95,8 +107,13 @@ void KeloContext::setRay(double x, double y, const ContextRay& ray, int flags, d
 void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) {
     releaseHit(*this);
     newSerial();
-    hitKind = kind, rayResultMode = mode;
-    surfaceProperties = nullptr, surfaceFlags = 0, toonTag = 0, normalFlipped = 0, fadeWeight = 1;
+    hitKind = kind;
+    rayResultMode = mode;
+    surfaceProperties = nullptr;
+    surfaceFlags = 0;
+    toonTag = 0;
+    normalFlipped = 0;
+    fadeWeight = 1;
     texFilterCount = texFilterWeight = 0;
     result.setTransparent();
 
@@ -104,18 +121,31 @@ void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) 
         hitDistance = maxt;
         hitPoint = refPoint = rayOrigin + TracePoint(traceVector) * maxt;
         normal = surfaceNormal = geomNormal = -rayDir;
-        volume = nullptr, shadeable = nullptr, shadeData = nullptr, shadeInstance = nullptr;
-        hitPrimitive = nullptr, hitID = 0, objectKey = 0;
+        volume = nullptr;
+        shadeable = nullptr;
+        shadeData = nullptr;
+        shadeInstance = nullptr;
+        hitPrimitive = nullptr;
+        hitID = 0;
+        objectKey = 0;
     } else if (hit) {
         hitDistance = hit->hitDistance;
-        hitPoint = TracePoint(hit->point), refPoint = TracePoint(hit->point);
-        surfaceNormal = Vector(hit->smoothNormal), geomNormal = Vector(hit->geomNormal);
-        faceIndex = hit->faceIndex, voxelIndex = hit->voxelIndex;
+        hitPoint = TracePoint(hit->point);
+        refPoint = TracePoint(hit->point);
+        surfaceNormal = Vector(hit->smoothNormal);
+        geomNormal = Vector(hit->geomNormal);
+        faceIndex = hit->faceIndex;
+        voxelIndex = hit->voxelIndex;
         std::copy_n(hit->bary, 3, bary);
-        surfaceS = bary[1], surfaceT = bary[2];
-        edge1 = Vector(hit->e1), edge2 = Vector(hit->e2);
-        hitPrimitive = hit->primitive, hitID = hit->hitFaceId;
-        shadeable = hit->shadeable, shadeData = hit->shadeData, shadeInstance = hit->shadeInstance;
+        surfaceS = bary[1];
+        surfaceT = bary[2];
+        edge1 = Vector(hit->e1);
+        edge2 = Vector(hit->e2);
+        hitPrimitive = hit->primitive;
+        hitID = hit->hitFaceId;
+        shadeable = hit->shadeable;
+        shadeData = hit->shadeData;
+        shadeInstance = hit->shadeInstance;
         surfaceProperties = hit->surfaceProperties;
         volume = hit->volume;
         heldResource = hit->heldResource;
@@ -169,10 +199,13 @@ void KeloContext::spawnRay(KeloContext& child, int, const Color& share, int flag
     child.sssDepth = sssDepth + ((flags & rayBackColour) != 0);
     child.slotIndex = 2 * child.depth;
     child.rayType = rayType;
-    child.time = time, child.wavelength = wavelength;
-    child.imageX = imageX, child.imageY = imageY;
+    child.time = time;
+    child.wavelength = wavelength;
+    child.imageX = imageX;
+    child.imageY = imageY;
     child.camDistance = camDistance;
-    child.environmentTex = environmentTex, child.environmentPriority = environmentPriority;
+    child.environmentTex = environmentTex;
+    child.environmentPriority = environmentPriority;
 
     child.weight = share;
     bool fresh = flags & rayFreshWeight;
@@ -209,7 +242,8 @@ Color KeloContext::traceRay(const TracePoint& origin, const Vector& dir, double 
     rayOrigin = origin;
     traceVector = dir;
     rayDir = unitDirection(dir);
-    mint = from, maxt = to;
+    mint = from;
+    maxt = to;
     if (skip) skipID = skip;
     return traceCurrentRay();
 }
@@ -222,7 +256,8 @@ Color KeloContext::traceUnitRay(const TracePoint& origin, const Vector& dir, dou
                                 uint64_t skip) {
     rayOrigin = origin;
     setDir(dir);
-    mint = from, maxt = to;
+    mint = from;
+    maxt = to;
     if (skip) skipID = skip;
     return traceCurrentRay();
 }
@@ -245,8 +280,11 @@ int KeloContext::canContinue() const {
 }
 
 void KeloContext::flipNormal() {
-    normal = -normal, surfaceNormal = -surfaceNormal, geomNormal = -geomNormal;
-    backSide = !backSide, normalFlipped = !normalFlipped;
+    normal = -normal;
+    surfaceNormal = -surfaceNormal;
+    geomNormal = -geomNormal;
+    backSide = !backSide;
+    normalFlipped = !normalFlipped;
 }
 
 void KeloContext::setEnvironmentOverride(TextureInterface* texture, int priority, int) {

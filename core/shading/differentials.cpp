@@ -51,14 +51,16 @@ Vector getBumpVector(const Vector& from, const Vector& to) {
 }
 
 void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir, int mode, float distance) {
-    child.dOdx = parent.dPdx, child.dOdy = parent.dPdy;
+    child.dOdx = parent.dPdx;
+    child.dOdy = parent.dPdy;
     child.dDdx = child.dDdy = Vector();
     if (mode == 0) {
         std::tie(child.dDdx, child.dDdy) =
             reflectVectorsAboutDirection(parent.rayDir, dir, parent.dDdx, parent.dDdy);
         child.maxt = distance;
     } else if (mode == 2 && distance > 0) {
-        child.dDdx = -parent.dPdx / distance, child.dDdy = -parent.dPdy / distance;
+        child.dDdx = -parent.dPdx / distance;
+        child.dDdy = -parent.dPdy / distance;
     }
 }
 

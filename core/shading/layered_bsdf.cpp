@@ -9,9 +9,15 @@ namespace {
 struct LightPair {
     Color shadowed, unshadowed;
 
-    LightPair& operator*=(const Color& k) { return shadowed *= k, unshadowed *= k, *this; }
+    LightPair& operator*=(const Color& k) {
+        shadowed *= k;
+        unshadowed *= k;
+        return *this;
+    }
     LightPair& operator+=(const LightPair& other) {
-        return shadowed += other.shadowed, unshadowed += other.unshadowed, *this;
+        shadowed += other.shadowed;
+        unshadowed += other.unshadowed;
+        return *this;
     }
     friend LightPair operator*(LightPair light, const Color& k) { return light *= k; }
 };
@@ -105,7 +111,8 @@ Color LayeredBSDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& 
     forEachLayer(lights, [&](BRDFSampler& brdf, LightPair& part) {
         sum += brdf.eval(ctx, L, part.shadowed, part.unshadowed, lightPdf, flags);
     });
-    light = lights.shadowed, unshadowed = lights.unshadowed;
+    light = lights.shadowed;
+    unshadowed = lights.unshadowed;
     return sum;
 }
 
@@ -155,7 +162,8 @@ void LayeredBSDF::traceForward(KeloContext& ctx, int doDiffuse) {
     if (!transparency.isBlack()) {
         const Color share = white - transparency;
         ctx.result.scale(share);
-        ctx.result.transparency += transparency, ctx.result.alphaTransparency += transparency;
+        ctx.result.transparency += transparency;
+        ctx.result.alphaTransparency += transparency;
     }
     if (ctx.result.fragment)
         for (int channel : channels) ctx.result.fragment->setChannelValue(channel, &ctx.result.color);

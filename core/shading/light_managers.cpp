@@ -61,7 +61,10 @@ public:
         selections = std::vector<Selection>(renderer->getState()->threads.size());
         collect(renderer);
     }
-    void renderEnd(KeloRenderer*) override { selections.clear(), lights.setCount(0); }
+    void renderEnd(KeloRenderer*) override {
+        selections.clear();
+        lights.setCount(0);
+    }
     void frameBegin(KeloRenderer* renderer) override { collect(renderer); }
     Color evalLight(KeloContext& ctx, BRDFSampler& brdf) override { return directLight(ctx, brdf); }
 

@@ -46,7 +46,8 @@ public:
             float valid = 1;
             sampler->sampleColor(color, ctx, child, sampleValue(child, 0), valid);
             sum += color;
-            brightness += color.intensity(), squares += double(color.intensity()) * color.intensity();
+            brightness += color.intensity();
+            squares += double(color.intensity()) * color.intensity();
             taken++;
         };
         if (n == 1) {
@@ -55,7 +56,8 @@ public:
             const ContextFields start = child;
             takeSample();
             while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance))) {
-                releaseHit(child), releaseResults(child);
+                releaseHit(child);
+                releaseResults(child);
                 static_cast<ContextFields&>(child) = start;
                 takeSample();
             }

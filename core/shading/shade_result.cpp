@@ -9,7 +9,10 @@ void ShadeResult::clear() {
 }
 
 void ShadeResult::scale(const Color& k) {
-    color *= k, transparency *= k, alpha *= k, alphaTransparency *= k;
+    color *= k;
+    transparency *= k;
+    alpha *= k;
+    alphaTransparency *= k;
     if (fragment) fragment->scale(k, 1);
 }
 

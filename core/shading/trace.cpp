@@ -107,7 +107,10 @@ void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     ctx.renderer->shadeRayResult(ctx);
     const bool background = ctx.isCameraHit() && !(ctx.hitKind & 3);
     if (background && ctx.result.fragment) // which keeps it apart, for colour mapping
-        ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color), ctx.result.color.makeZero();
+    {
+        ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color);
+        ctx.result.color.makeZero();
+    }
     layers.end();
 }
 
@@ -255,8 +258,10 @@ void KeloPluginRenderer::setDefaultRenderChannels(KeloContext& ctx) {
         const TracePoint from = ctx.hitPoint, to = from + move;
         double x0, y0, x1, y1;
         Vector velocity(0, 0, (toCamera * move).z);
-        if (frame->project(&from.x, x0, y0) && frame->project(&to.x, x1, y1))
-            velocity.x = float(x1 - x0), velocity.y = float(y1 - y0);
+        if (frame->project(&from.x, x0, y0) && frame->project(&to.x, x1, y1)) {
+            velocity.x = float(x1 - x0);
+            velocity.y = float(y1 - y0);
+        }
         fragment->setValue(channelVelocity, &velocity);
     }
 }

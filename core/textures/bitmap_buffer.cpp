@@ -45,7 +45,10 @@ public:
           tileMode(tileMode),
           valid(valid) {}
     PluginBase* getPlugin() override { return nullptr; }
-    void getTexCoord(float out[2]) override { out[0] = uv[0], out[1] = uv[1]; }
+    void getTexCoord(float out[2]) override {
+        out[0] = uv[0];
+        out[1] = uv[1];
+    }
     int getTokenSetKey() override { return attributes ? attributes->getUserAttributeSetID(context) : 0; }
     const char* getTokenValue(const char* token) override {
         return attributes ? attributes->getUserAttribute(context, token) : nullptr;
@@ -89,7 +92,8 @@ public:
         min = max = AColor();
         if (!buffer) return;
         buffer->getColorRange(min, max);
-        min = decode(min), max = decode(max);
+        min = decode(min);
+        max = decode(max);
     }
     void getSize(int& width, int& height) override {
         width = buffer ? buffer->getWidth() : 0;
@@ -150,7 +154,8 @@ private:
 
     void load(SceneBitmaps& bitmaps, KeloSequenceData& sequence) {
         release();
-        loadedFile = file.orEmpty(), loadedFilter = filterType;
+        loadedFile = file.orEmpty();
+        loadedFilter = filterType;
         char path[4096];
         copyString(path, file.orEmpty(), sizeof path);
         const bool tiled = getTileNameKind(path, nullptr);

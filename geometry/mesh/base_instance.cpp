@@ -52,7 +52,8 @@ BaseInstance::BaseInstance(PluginBase* owner, MaterialInterface* material, BSDFI
 void BaseInstance::compile(KeloRenderer*, const TraceTransform* placements, const double* when, int count) {
     times.assign(when, when + count);
     transforms.assign(placements, placements + count);
-    inverseTransforms.clear(), normalMatrices.clear();
+    inverseTransforms.clear();
+    normalMatrices.clear();
     mirrored = count > 0 && determinant(transforms[0].m) < 0;
     for (const TraceTransform& placement : transforms) {
         inverseTransforms.push_back(inverse(placement));
@@ -62,7 +63,10 @@ void BaseInstance::compile(KeloRenderer*, const TraceTransform* placements, cons
 }
 
 void BaseInstance::clear(KeloRenderer*) {
-    times.clear(), transforms.clear(), inverseTransforms.clear(), normalMatrices.clear();
+    times.clear();
+    transforms.clear();
+    inverseTransforms.clear();
+    normalMatrices.clear();
     particleData = nullptr;
     particleIndex = -1;
     if (volumetric && volume) volumetric->releaseVolume(this, volume);
@@ -72,9 +76,13 @@ void BaseInstance::clear(KeloRenderer*) {
 void BaseInstance::setInstanceInfo(MaterialInterface* newMaterial, BSDFInterface* newBSDF, int newRenderID,
                                    VolumetricInterface* newVolumetric, Table<LightInterface*>* newLights,
                                    int newObjectID) {
-    material = newMaterial, bsdf = newBSDF, renderID = newRenderID;
-    volumetric = newVolumetric, volume = newVolumetric;
-    lights = newLights, objectID = newObjectID;
+    material = newMaterial;
+    bsdf = newBSDF;
+    renderID = newRenderID;
+    volumetric = newVolumetric;
+    volume = newVolumetric;
+    lights = newLights;
+    objectID = newObjectID;
 }
 
 const char* BaseInstance::findUserAttribute(const char* name) const {

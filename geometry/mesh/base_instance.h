@@ -51,7 +51,8 @@ public:
                          Table<LightInterface*>* lights, int objectID) override;
 
     void setParticleData(const ParticleChannels* data, int index) override {
-        particleData = data, particleIndex = index;
+        particleData = data;
+        particleIndex = index;
     }
     const ParticleChannels* getParticleData() override { return particleData; }
     int getParticleIndex() override { return particleIndex; }
@@ -71,7 +72,8 @@ public:
         if (!segment.moving) return value;
         auto next = get(segment.index + 1);
         const float t = float(time * (getSampleCount() - 1) - segment.index);
-        value *= 1 - t, next *= t;
+        value *= 1 - t;
+        next *= t;
         return value += next;
     }
 

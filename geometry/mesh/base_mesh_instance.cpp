@@ -40,8 +40,11 @@ void BaseMeshInstance::compile(KeloRenderer* renderer, const TraceTransform* pla
     const KeloFrameData& frame = *renderer->getFrameData();
     const TraceTransform twice[2] = {placements[0], placements[0]};
     const double interval[2] = {frame.frameStart, frame.frameEnd};
-    if (count == 1 && sequence.motionBlur.on && isMeshMoving(frame))
-        placements = twice, when = interval, count = 2;
+    if (count == 1 && sequence.motionBlur.on && isMeshMoving(frame)) {
+        placements = twice;
+        when = interval;
+        count = 2;
+    }
     releaseMeshes();
     BaseInstance::compile(renderer, placements, when, count);
     for (double time : times) {

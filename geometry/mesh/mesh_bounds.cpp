@@ -54,7 +54,8 @@ MovingBox DefMeshInfo::getMovingBox(MeshInfo* end, const TraceTransform& tm0, co
     const Vector* to = end && sameCounts(*this, *end) ? end->getVertices() : vertices.data();
     for (int i = 0; i < vertices.count(); i++)
         result.addSegment(place(tm0, vertices[i]), place(tm1, to[i]), t0, t1);
-    result.t0 = t0, result.t1 = t1;
+    result.t0 = t0;
+    result.t1 = t1;
     return result;
 }
 
@@ -66,7 +67,10 @@ StaticBox DefMeshInfo::getDisplacedBox(const Vector& dmin, const Vector& dmax, c
     for (int face = 0; face < faceCount; face++)
         for (int k = 0; k < 3; k++) {
             const auto ends = corners.get(*this, face, k, tm, nm);
-            for (const Vector& p : {ends.low, ends.high}) result.add(p - margin), result.add(p + margin);
+            for (const Vector& p : {ends.low, ends.high}) {
+                result.add(p - margin);
+                result.add(p + margin);
+            }
         }
     return result;
 }
@@ -87,6 +91,7 @@ MovingBox DefMeshInfo::getMovingDisplacedBox(const Vector& dmin, const Vector& d
                 result.addSegment(from.high + shift, goal.high + shift, t0, t1);
             }
         }
-    result.t0 = t0, result.t1 = t1;
+    result.t0 = t0;
+    result.t1 = t1;
     return result;
 }

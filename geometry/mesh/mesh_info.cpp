@@ -5,10 +5,14 @@
 using namespace KUtils;
 
 void DefMeshInfo::clear() {
-    vertices.freeMem(), normals.freeMem();
-    faces.freeMem(), faceNormals.freeMem();
+    vertices.freeMem();
+    normals.freeMem();
+    faces.freeMem();
+    faceNormals.freeMem();
     faceCount = 0;
-    materialIDs.freeMem(), edgeVisibility.freeMem(), firstPolygonVertices.freeMem();
+    materialIDs.freeMem();
+    edgeVisibility.freeMem();
+    firstPolygonVertices.freeMem();
     channels.clear();
     channelNames.clear();
     vertexNormals.clear();

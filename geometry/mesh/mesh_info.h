@@ -131,7 +131,10 @@ private:
             }
             return *value;
         }
-        void clear() { value = nullptr, ready = false; }
+        void clear() {
+            value = nullptr;
+            ready = false;
+        }
 
     private:
         std::mutex mutex;

@@ -50,7 +50,8 @@ void BaseMeshShadeData::getNormalDerivatives(KeloContext& ctx, Vector& dN1, Vect
                                                        instance.normalMatrices[k]);
         return ctx.normalFlipped ? -change : change;
     };
-    dN1 = derivative(ctx.dPdx), dN2 = derivative(ctx.dPdy);
+    dN1 = derivative(ctx.dPdx);
+    dN2 = derivative(ctx.dPdy);
 }
 
 BaseShadeInstanceReferenceMesh::BaseShadeInstanceReferenceMesh(BaseMeshInstance& mesh, Segment segment)

@@ -106,6 +106,7 @@ int DefMovingMeshInfo::intersect(RayQuery& ray, int treePrimitiveId, float time)
         ray.time = time;
         hit = intersectFaces(*tree, start->getNumFaces(), ray, upper + 1);
     }
-    ray.skipFaceId = skipFaceId, ray.time = rayTime;
+    ray.skipFaceId = skipFaceId;
+    ray.time = rayTime;
     return hit;
 }

@@ -237,7 +237,10 @@ void DefMeshInfo::weldVertices(float threshold) {
     forGroups(order.begin(), order.end(), 0, [&](auto x, auto xEnd) {
         forGroups(x, xEnd, 1, [&](auto y, auto yEnd) {
             forGroups(y, yEnd, 2, [&](auto z, auto zEnd) {
-                if (target.empty()) target.resize(order.size()), std::iota(target.begin(), target.end(), 0);
+                if (target.empty()) {
+                    target.resize(order.size());
+                    std::iota(target.begin(), target.end(), 0);
+                }
                 for (auto i = z + 1; i != zEnd; ++i) target[size_t(*i)] = *z;
             });
         });

@@ -47,7 +47,8 @@ void DefMeshInfo::shadePoint(KeloContext& ctx, int face, const float w[3], int f
     KeloRenderer* renderer = ctx.renderer;
     const int threadIndex = ctx.threadIndex;
     ctx.clear(1);
-    ctx.renderer = renderer, ctx.threadIndex = threadIndex;
+    ctx.renderer = renderer;
+    ctx.threadIndex = threadIndex;
     ctx.setRay(0, 0, ray, rayFlags, time, 0, 1e18, nullptr, Color::white());
 
     MeshShadeData shadeData(tm.m, *this, next);

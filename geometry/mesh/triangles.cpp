@@ -37,8 +37,12 @@ TriangleMotion::TriangleMotion(const Vector from[3], const Vector to[3], float t
 
 MovingBox TriangleMotion::getBox() const {
     MovingBox box;
-    for (int k = 0; k < 3; k++) box.b.add(start[k]), box.d.add(change[k]);
-    box.t0 = t0, box.t1 = t1;
+    for (int k = 0; k < 3; k++) {
+        box.b.add(start[k]);
+        box.d.add(change[k]);
+    }
+    box.t0 = t0;
+    box.t1 = t1;
     return box;
 }
 
@@ -53,7 +57,8 @@ void splitBounds(int axis, float pos, const TriangleMotion& motion, MovingBox& b
             if (!box) continue;
             box->b.add(a == b ? start[a] : start[a] + (start[b] - start[a]) * t);
             box->d.add(a == b ? change[a] : change[a] + (change[b] - change[a]) * t);
-            box->t0 = motion.t0, box->t1 = motion.t1;
+            box->t0 = motion.t0;
+            box->t1 = motion.t1;
         }
     });
     (cutsChange ? below.d : below.b).max[axis] = pos;
@@ -79,7 +84,9 @@ bool TriangleMeeting::find(const Vector p[3], const double o[3], const float dir
     const double u = dot(e2, c) * perSlope, v = -dot(e1, c) * perSlope;
     if (!(u * u <= u) || (u + v - 1) * v > 0) return false;
     distance = height * perSlope;
-    bary[0] = float(1 - u - v), bary[1] = float(u), bary[2] = float(v);
+    bary[0] = float(1 - u - v);
+    bary[1] = float(u);
+    bary[2] = float(v);
     return true;
 }
 

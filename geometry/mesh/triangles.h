@@ -103,7 +103,10 @@ private:
 class StaticTriangle final : public StillTrianglePrimitive<StaticTriangle> {
 public:
     uint32_t getTypeCode() override { return primitiveStaticGridTriangle; }
-    bool getCorners(float, Vector p[3]) const { return std::copy_n(corner, 3, p), true; }
+    bool getCorners(float, Vector p[3]) const {
+        std::copy_n(corner, 3, p);
+        return true;
+    }
 
     Vector corner[3];
 };

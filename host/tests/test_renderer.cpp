@@ -23,8 +23,11 @@ TEST(FrameHook, GivesTheFrameItsTimes) {
         double t, begin, end;
     } cases[] = {{0, 24, 1, 0.5f, 1 / 24.0, 1 / 24.0, 2 / 24.0}, {2, 25, 0.5f, 0.25f, 2.04, 2.04, 2.06}};
     for (const auto& c : cases) {
-        sequence.animStart = c.start, sequence.framesPerSecond = c.framesPerSecond, sequence.frameStart = 10;
-        sequence.motionBlur.duration = c.duration, sequence.motionBlur.interval_center = c.center;
+        sequence.animStart = c.start;
+        sequence.framesPerSecond = c.framesPerSecond;
+        sequence.frameStart = 10;
+        sequence.motionBlur.duration = c.duration;
+        sequence.motionBlur.interval_center = c.center;
         frame.currentFrame = 11;
         renderer.frameHook(frame, sequence);
         EXPECT_DOUBLE_EQ(frame.t, c.t);
@@ -65,9 +68,13 @@ TEST(SequenceData, KeepsOverridesAndExclusionsForEachThread) {
     sequence.numThreads = 2;
 
     KeloContext sender, hit;
-    hit.renderer = &renderer, hit.parent = &sender, hit.objectKey = 5, hit.hitKind = 1,
+    hit.renderer = &renderer;
+    hit.parent = &sender;
+    hit.objectKey = 5;
+    hit.hitKind = 1;
     hit.shadeable = &surface;
-    sender.serial = 9, sender.slotIndex = 4;
+    sender.serial = 9;
+    sender.slotIndex = 4;
     OrlithIntersectionShader shader;
     const auto isExcluded = [&] {
         shader.shade(hit);

@@ -43,7 +43,9 @@ void FileReader::read(void* data, size_t bytes) {
         if (next == filled) refill();
         size_t part = std::min(bytes, filled - next);
         std::memcpy(out, &buffer[next], part);
-        next += part, out += part, bytes -= part;
+        next += part;
+        out += part;
+        bytes -= part;
     }
 }
 

@@ -87,10 +87,22 @@ public:
     void putByte(int value) {
         if (putc_unlocked(value, file.get()) == EOF) throw ImgErrorCode::write;
     }
-    void writeLE16(uint16_t value) { putByte(value & 255), putByte(value >> 8); }
-    void writeLE32(uint32_t value) { writeLE16(uint16_t(value)), writeLE16(uint16_t(value >> 16)); }
-    void writeBE16(uint16_t value) { putByte(value >> 8), putByte(value & 255); }
-    void writeBE32(uint32_t value) { writeBE16(uint16_t(value >> 16)), writeBE16(uint16_t(value)); }
+    void writeLE16(uint16_t value) {
+        putByte(value & 255);
+        putByte(value >> 8);
+    }
+    void writeLE32(uint32_t value) {
+        writeLE16(uint16_t(value));
+        writeLE16(uint16_t(value >> 16));
+    }
+    void writeBE16(uint16_t value) {
+        putByte(value >> 8);
+        putByte(value & 255);
+    }
+    void writeBE32(uint32_t value) {
+        writeBE16(uint16_t(value >> 16));
+        writeBE16(uint16_t(value));
+    }
     void finish(); // the last call: everything is on the disk and the file has its name
 
 private:

@@ -147,7 +147,10 @@ void readColors(FileReader& file, Block& block, bool mayBeTransparent) {
         palette[3] = AColor((a + b * 2) / 3);
     } else
         palette[2] = AColor((a + b) / 2);
-    for (AColor& pixel : block) pixel = palette[indices & 3], indices >>= 2;
+    for (AColor& pixel : block) {
+        pixel = palette[indices & 3];
+        indices >>= 2;
+    }
 }
 
 std::array<float, 16> readExplicitAlpha(FileReader& file) {
@@ -168,7 +171,10 @@ std::array<float, 16> readInterpolatedAlpha(FileReader& file) {
     uint64_t indices = 0;
     for (int i = 0; i < 6; i++) indices |= uint64_t(file.readByte()) << 8 * i;
     std::array<float, 16> alpha;
-    for (float& value : alpha) value = palette[indices & 7], indices >>= 3;
+    for (float& value : alpha) {
+        value = palette[indices & 7];
+        indices >>= 3;
+    }
     return alpha;
 }
 

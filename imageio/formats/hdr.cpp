@@ -130,7 +130,10 @@ template<class GetRow> void writeHDR(const char* fileName, int width, int height
     std::vector<RGBE> row(width);
     for (int y = 0; y < height; y++) {
         const float* rgb = getRow(y);
-        for (RGBE& pixel : row) pixel = encode(rgb), rgb += 3;
+        for (RGBE& pixel : row) {
+            pixel = encode(rgb);
+            rgb += 3;
+        }
         file.write(row.data(), row.size() * 4);
     }
     file.finish();

@@ -21,7 +21,9 @@ static std::string format = "x", fileName;
 static int writeSeed(const std::string& path) {
     if (format == "psd") { // has no writer
         TestLayer lower = {{204, 102, 51}}, upper = {{1, 2, 3}, "diss", 100};
-        lower.compression = 3, upper.compression = 1, upper.clipped = true;
+        lower.compression = 3;
+        upper.compression = 1;
+        upper.clipped = true;
         upper.mask = {{1, 3, {255, 128}}};
         Bytes file = layered({end, lower, end, upper, group("inner", "pass"), group()});
         std::FILE* out = std::fopen(path.c_str(), "wb");

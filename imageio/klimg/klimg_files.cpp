@@ -15,14 +15,19 @@ namespace {
 class InfoCallback : public RIFileCallback {
 public:
     bool resolution(int width, int height, float) override {
-        return info.width = width, info.height = height, true;
+        info.width = width;
+        info.height = height;
+        return true;
     }
     bool channelCount(int) override { return true; }
     bool channelInfo(int, int, int, const char*) override { return true; }
     bool channelData(std::span<const std::byte>, int, int, int, int, int, int, int, int) override {
         return true;
     }
-    bool sceneInfo(const RISceneInfo& scene) override { return info.scene = scene, true; }
+    bool sceneInfo(const RISceneInfo& scene) override {
+        info.scene = scene;
+        return true;
+    }
 
     KLImgPreviewInfo info;
 
@@ -59,7 +64,10 @@ public:
         return acceptOnly(tag.type, {tagNote, tagResolution, tagSceneInfo});
     }
     bool note(const char*) override { return false; }
-    const char* noteText() override { return found = true, text; }
+    const char* noteText() override {
+        found = true;
+        return text;
+    }
 
     bool found = false;
 

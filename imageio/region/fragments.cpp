@@ -174,7 +174,9 @@ void KLFragment::reset(int p) {
     }
     preset = known ? p : -1;
     hasGeometry = false;
-    color.makeZero(), alpha.makeZero(), background.makeZero();
+    color.makeZero();
+    alpha.makeZero();
+    background.makeZero();
     transparency = alphaTransparency = Color(p ? 1.0f : 0.0f);
     renderID = -1;
     normal.makeZero();

@@ -53,9 +53,15 @@ public:
     explicit FragmentPool(KLRegionData* region) : region(region) {}
     KLFragment* take();
     void give(KLFragment*);
-    void rewind() { used = 0, freeList = nullptr; }
+    void rewind() {
+        used = 0;
+        freeList = nullptr;
+    }
     void setValueSize(size_t); // all fragments forget the values of their channels
-    void freeMem() { rewind(), blocks.clear(); }
+    void freeMem() {
+        rewind();
+        blocks.clear();
+    }
 
 private:
     static constexpr size_t blockSize = 1000;
@@ -88,7 +94,10 @@ public:
     void setColorAll(const KUtils::Color&);
     void mapColorAll(KUtils::KeloColorMapper*, int mode, double x, double y);
     void releaseAll();
-    void releaseAllAndDetach() { releaseAll(), manager = nullptr; }
+    void releaseAllAndDetach() {
+        releaseAll();
+        manager = nullptr;
+    }
 
     FragmentManager* getManager() const { return manager; }
     Fragment* getFirst() const { return first; }

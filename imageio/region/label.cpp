@@ -64,7 +64,10 @@ TextBitmap drawText(const char* text, int wrapWidth) {
     int end = 0, wraps = 0;
     for (const char* c = text; *c; c++) {
         int width = getWidth(findGlyph(*c));
-        if (end + width > wrapWidth) end = 0, wraps++;
+        if (end + width > wrapWidth) {
+            end = 0;
+            wraps++;
+        }
         end += width + 1;
     }
     out.width = wraps ? wrapWidth : std::max(end - 1, 1);
@@ -76,7 +79,10 @@ TextBitmap drawText(const char* text, int wrapWidth) {
     for (const char* c = text; *c; c++) {
         const Glyph* glyph = findGlyph(*c);
         int width = getWidth(glyph);
-        if (glyph && x + width > wrapWidth) x = 0, y += lineHeight;
+        if (glyph && x + width > wrapWidth) {
+            x = 0;
+            y += lineHeight;
+        }
         for (int column = 0; glyph && column < width; column++)
             for (int row = 0; row < glyphHeight; row++)
                 if (glyph->columns[column] >> row & 1)

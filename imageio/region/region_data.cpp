@@ -236,7 +236,10 @@ void KLRegionData::getRegion(int out[8]) {
 }
 
 void KLRegionData::setRegion(const int region[4]) {
-    x0 = region[0], y0 = region[1], x1 = region[2], y1 = region[3];
+    x0 = region[0];
+    y0 = region[1];
+    x1 = region[2];
+    y1 = region[3];
     width = x1 - x0;
     height = y1 - y0;
 }
@@ -257,7 +260,11 @@ void KLRegionData::storePixel(int x, int y, FragmentList* list) {
             f->getValue(channelDepth, &value);
             value /= weight;
         }
-        if (value > best) best = value, dominant = f, dominantWeight = weight;
+        if (value > best) {
+            best = value;
+            dominant = f;
+            dominantWeight = weight;
+        }
     }
     int64_t index = (x - x0) + int64_t(y - y0) * width;
     for (int i = getNumChannels(); i-- > 0;) {
@@ -271,7 +278,10 @@ void KLRegionData::storePixel(int x, int y, FragmentList* list) {
 int KLRegionData::fragmentsDiffer(FragmentList* listA, FragmentList* listB, float scale) {
     Fragment *a = listA->findOrAdd(FragmentList::total), *b = listB->findOrAdd(FragmentList::total);
     if (!a || !b) return 0;
-    auto get = [](Fragment* f, int alias, auto value) { return f->getValue(alias, &value), value; };
+    auto get = [](Fragment* f, int alias, auto value) {
+        f->getValue(alias, &value);
+        return value;
+    };
     if (settings.checkRenderIDs && get(a, channelRenderID, 0) != get(b, channelRenderID, 0)) return 1;
     if (settings.checkNormals) {
         Vector na = get(a, channelNormal, Vector()), nb = get(b, channelNormal, Vector());

@@ -19,13 +19,22 @@ struct KELO_API ShadeResult {
 
     void clear(); // gives the fragment back
     void setTransparent() {
-        color.makeZero(), transparency.makeWhite(), alpha.makeZero(), alphaTransparency.makeWhite();
+        color.makeZero();
+        transparency.makeWhite();
+        alpha.makeZero();
+        alphaTransparency.makeWhite();
     }
     void setOpaqueBlack() {
-        color.makeZero(), transparency.makeZero(), alpha.makeWhite(), alphaTransparency.makeZero();
+        color.makeZero();
+        transparency.makeZero();
+        alpha.makeWhite();
+        alphaTransparency.makeZero();
     }
     void set(const Color& c, const Color& t, const Color& a, const Color& at) {
-        color = c, transparency = t, alpha = a, alphaTransparency = at;
+        color = c;
+        transparency = t;
+        alpha = a;
+        alphaTransparency = at;
     }
     void scale(const Color&);
     void composite(const ShadeResult& behind);

@@ -34,15 +34,27 @@ public:
 
     int saveIrradianceMap(int, const char* path, ProgressCallback*) { return 0; }
     int resetIrradianceMap() { return 0; }
-    void getIrradianceMapInfo(int& samples, unsigned& bytes) { samples = 0, bytes = 0; }
+    void getIrradianceMapInfo(int& samples, unsigned& bytes) {
+        samples = 0;
+        bytes = 0;
+    }
     void resetPhotonMaps() {}
     int saveCausticsPhotonMap(const char* path) { return 0; }
-    void getCausticsPhotonMapInfo(int& photons, unsigned& bytes) { photons = 0, bytes = 0; }
+    void getCausticsPhotonMapInfo(int& photons, unsigned& bytes) {
+        photons = 0;
+        bytes = 0;
+    }
     int saveGlobalPhotonMap(const char* path) { return 0; }
-    void getGlobalPhotonMapInfo(int& photons, unsigned& bytes) { photons = 0, bytes = 0; }
+    void getGlobalPhotonMapInfo(int& photons, unsigned& bytes) {
+        photons = 0;
+        bytes = 0;
+    }
     void resetLightCache() {}
     int saveLightCache(const char* path) { return 0; }
-    void getLightCacheInfo(int& samples, unsigned& bytes) { samples = 0, bytes = 0; }
+    void getLightCacheInfo(int& samples, unsigned& bytes) {
+        samples = 0;
+        bytes = 0;
+    }
 };
 
 KELO_API DefaultGlobalLightManager* newDefaultGlobalLightManager();

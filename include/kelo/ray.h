@@ -17,7 +17,10 @@ struct RayHit {
     int hitFaceIndex = 0;   // face inside the mesh or voxel of a tree primitive
     uint64_t hitFaceId = 0; // the next ray's skipFaceId
 
-    void clear(double distance = 1e18) { *this = RayHit(), hitDistance = distance; }
+    void clear(double distance = 1e18) {
+        *this = RayHit();
+        hitDistance = distance;
+    }
 };
 
 // A hit lies strictly between segStart and segEnd; whoever accepts one lowers segEnd to its distance.
@@ -156,20 +159,32 @@ struct IntersectionData {
 
     // the answer of a failed inverse mapping
     void clearHead() {
-        primitive = nullptr, shadeable = nullptr, shadeInstance = nullptr, shadeData = nullptr;
-        volume = nullptr, surfaceProperties = nullptr, hitFaceId = 0;
+        primitive = nullptr;
+        shadeable = nullptr;
+        shadeInstance = nullptr;
+        shadeData = nullptr;
+        volume = nullptr;
+        surfaceProperties = nullptr;
+        hitFaceId = 0;
     }
 };
 
 inline void PacketHits::setSurface(int ray, const IntersectionData& hit) {
-    shadeable[ray] = hit.shadeable, shadeInstance[ray] = hit.shadeInstance, shadeData[ray] = hit.shadeData;
-    volume[ray] = hit.volume, surfaceProperties[ray] = hit.surfaceProperties;
-    faceIndex[ray] = hit.faceIndex, voxelIndex[ray] = hit.voxelIndex;
+    shadeable[ray] = hit.shadeable;
+    shadeInstance[ray] = hit.shadeInstance;
+    shadeData[ray] = hit.shadeData;
+    volume[ray] = hit.volume;
+    surfaceProperties[ray] = hit.surfaceProperties;
+    faceIndex[ray] = hit.faceIndex;
+    voxelIndex[ray] = hit.voxelIndex;
     for (int i = 0; i < 3; i++) {
         point[i][ray] = hit.point[i];
-        smoothNormal[i][ray] = hit.smoothNormal[i], geomNormal[i][ray] = hit.geomNormal[i];
+        smoothNormal[i][ray] = hit.smoothNormal[i];
+        geomNormal[i][ray] = hit.geomNormal[i];
         bary[i][ray] = hit.bary[i];
-        p0[i][ray] = hit.p0[i], e1[i][ray] = hit.e1[i], e2[i][ray] = hit.e2[i];
+        p0[i][ray] = hit.p0[i];
+        e1[i][ray] = hit.e1[i];
+        e2[i][ray] = hit.e2[i];
     }
 }
 

@@ -167,7 +167,12 @@ public:
 
 class KELO_API SequenceDataUnitsInfo : public Interface<2007041201, "EXT_SDATA_UNITSINFO"> {
 public:
-    void setDefaults() { meters_scale = 1, photometric_scale = 0.001f, upDir = {0, 0, 1}, seconds_scale = 1; }
+    void setDefaults() {
+        meters_scale = 1;
+        photometric_scale = 0.001f;
+        upDir = {0, 0, 1};
+        seconds_scale = 1;
+    }
     double meters_scale = 1, photometric_scale = 0.001f;
     Vector upDir{0, 0, 1};
     float seconds_scale = 1;

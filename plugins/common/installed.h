@@ -16,7 +16,8 @@ public:
 
     void put(T*& into, T* what) {
         if (field != &into) remove();
-        field = &into, object = what;
+        field = &into;
+        object = what;
         into = what;
     }
     // Leaves alone what somebody else has put there since.
@@ -38,7 +39,8 @@ public:
 
     template<class Interface> void add(PluginBase& to, Interface& what) {
         remove();
-        owner = &to, interface = &what;
+        owner = &to;
+        interface = &what;
         to.addInterface(&what, 0);
     }
     void remove() {

@@ -58,7 +58,9 @@ Vector blackbodyXYZ(float kelvin) {
         const double wavelength = (firstWavelength + step * i) * 1e-9; // metres
         const double exitance =
             c2 * twoPiH / std::pow(wavelength, 5) / std::expm1(hc / (wavelength * kelvin * k));
-        sum[0] += exitance * matchX[i], sum[1] += exitance * matchY[i], sum[2] += exitance * matchZ[i];
+        sum[0] += exitance * matchX[i];
+        sum[1] += exitance * matchY[i];
+        sum[2] += exitance * matchZ[i];
     }
     return {float(step * sum[0]), float(step * sum[1]), float(step * sum[2])};
 }

@@ -19,8 +19,10 @@ struct SettingsEnvironment : SettingsPlugin {
         SettingsPlugin::setupSequence(sequence);
         if (auto* map = queryInterface<SequenceDataBgMap>(sequence)) {
             const Sources sources = chooseSources();
-            map->background = sources.background, map->gi = sources.gi;
-            map->reflection = sources.reflection, map->refraction = sources.refraction;
+            map->background = sources.background;
+            map->gi = sources.gi;
+            map->reflection = sources.reflection;
+            map->refraction = sources.refraction;
         } else if (sequence->progress) {
             sequence->progress->ErrorMsg("[EnvironmentSettings] Cannot get EXT_SDATA_BGMAP interface.\n");
         }
@@ -90,8 +92,10 @@ private:
         KeloPluginParameter* given = paramList.getParam("environment_volume");
         const int count = !given ? 0 : given->getCount(0) < 0 ? 1 : given->getCount(0);
         for (int i = 0; i < count; i++)
-            if (auto* volume = queryInterface<VolumetricInterface>(given->getObject(i, 0)))
-                volumes.push_back(volume), extension->volumes.append(volume);
+            if (auto* volume = queryInterface<VolumetricInterface>(given->getObject(i, 0))) {
+                volumes.push_back(volume);
+                extension->volumes.append(volume);
+            }
     }
     void removeVolumes() {
         for (KeloVolume* volume : volumes) {

@@ -23,7 +23,8 @@ static CameraRecord makeCameraRecord(KeloFrameData& frame) {
     record.aperture = lens ? lens->filmWidth : 36;
     record.fov = frame.fov * float(180 / std::numbers::pi);
     record.targetDistance = frame.focal_dist;
-    record.nearRange = frame.nearRange, record.farRange = frame.farRange;
+    record.nearRange = frame.nearRange;
+    record.farRange = frame.farRange;
     record.nearClip = frame.clippingPlanes ? frame.clipNear : 0;
     record.farClip = frame.clippingPlanes ? frame.clipFar : 1e30f;
     record.focalLength = lens ? lens->focalLength : 40;

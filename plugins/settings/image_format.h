@@ -10,8 +10,14 @@ namespace KUtils {
 // where it knows nothing of it.
 template<class Format> Format* findFormat(Plugin& plugin, KeloSequenceData& sequence) {
     auto* output = queryInterface<SequenceDataOutputOptions>(&sequence);
-    if (!output) return report(plugin, sequence, "Cannot get EXT_SDATA_OUTPUT_OPTIONS interface."), nullptr;
-    if (!output->imageWriter) return report(plugin, sequence, "No image writer specified."), nullptr;
+    if (!output) {
+        report(plugin, sequence, "Cannot get EXT_SDATA_OUTPUT_OPTIONS interface.");
+        return nullptr;
+    }
+    if (!output->imageWriter) {
+        report(plugin, sequence, "No image writer specified.");
+        return nullptr;
+    }
     auto* format = queryInterface<Format>(output->imageWriter->getPlugin());
     const std::string name = plugin.getPluginTypeName() + std::string("Settings").size();
     if (!format) report(plugin, sequence, "Image writer does not support " + name + " settings.");

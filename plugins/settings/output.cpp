@@ -31,8 +31,10 @@ struct SettingsOutput : SettingsPlugin {
         frame->devAspect = img_pixelAspect;
         frame->rgn_left += film_offset_x;
         frame->rgn_top += film_offset_y;
-        if (auto* film = queryInterface<FrameDataFilmOffset>(frame))
-            film->x = film_offset_x, film->y = film_offset_y;
+        if (auto* film = queryInterface<FrameDataFilmOffset>(frame)) {
+            film->x = film_offset_x;
+            film->y = film_offset_y;
+        }
         if (noBitmapWidth && paramList.isSet("img_width")) frame->imgWidth = img_width;
         if (noBitmapHeight && paramList.isSet("img_height")) frame->imgHeight = img_height;
     }
@@ -50,7 +52,8 @@ struct SettingsOutput : SettingsPlugin {
 
 private:
     void setUp(const KeloSequenceData& sequence, SequenceDataOutputOptions& output) {
-        output.imgWidth = img_width, output.imgHeight = img_height;
+        output.imgWidth = img_width;
+        output.imgHeight = img_height;
         output.pixelAspect = img_pixelAspect;
         output.setFileName(expandEnvironmentVariables(std::string(img_file.orEmpty())).c_str());
         output.setDirName(expandEnvironmentVariables(std::string(img_dir.orEmpty())).c_str());
@@ -92,7 +95,10 @@ private:
                 for (int64_t f = first; f <= last && frames.size() <= most; f++) frames.push_back(int(f));
             }
             given->closeList(interval);
-            if (frames.size() > most) return report(*this, sequence, "Too many frames."), std::vector<int>();
+            if (frames.size() > most) {
+                report(*this, sequence, "Too many frames.");
+                return std::vector<int>();
+            }
         }
         return frames;
     }

@@ -60,7 +60,10 @@ Key hilbert(const Grid& grid, const Cell& cell) {
         const bool inX = x & half, inY = y & half;
         distance = distance * 4 + (inX ? 3 - inY : inY);
         if (inY) continue;
-        if (inX) x = size - 1 - x, y = size - 1 - y;
+        if (inX) {
+            x = size - 1 - x;
+            y = size - 1 - y;
+        }
         std::swap(x, y);
     }
     return {distance};
@@ -179,7 +182,8 @@ public:
         reverse = backwards;
         current = reverse ? int(regions.size()) - 1 : 0;
         lists.clear();
-        remaining = regions.size(), first = 0;
+        remaining = regions.size();
+        first = 0;
     }
     int getCurrentIndex() override { return current; }
 
@@ -197,13 +201,19 @@ public:
         for (Region& r : list) {
             if (r.taken) continue;
             const double distance = std::hypot((r.x0 + r.x1) * 0.5 - x, (r.y0 + r.y1) * 0.5 - y);
-            if (!nearest || distance < smallest) nearest = &r, smallest = distance;
+            if (!nearest || distance < smallest) {
+                nearest = &r;
+                smallest = distance;
+            }
         }
         return nearest ? take(*nearest) : nullptr;
     }
     Region* findNextWithTag(int tag, int* index, int from) override {
         for (int i = std::max(from, -1) + 1; i < int(regions.size()); i++)
-            if (regions[size_t(i)].tag == tag) return *index = i, &regions[size_t(i)];
+            if (regions[size_t(i)].tag == tag) {
+                *index = i;
+                return &regions[size_t(i)];
+            }
         *index = -1;
         return nullptr;
     }
@@ -236,8 +246,10 @@ private:
             auto add = [&](int x0, int y0, int x1, int y1) {
                 quarters.push_back({x0, y0, x1, y1, x1 - x0, y1 - y0, 0, 0});
             };
-            add(r.x0, r.y0, x, y), add(x, r.y0, r.x1, y);
-            add(r.x0, y, x, r.y1), add(x, y, r.x1, r.y1);
+            add(r.x0, r.y0, x, y);
+            add(x, r.y0, r.x1, y);
+            add(r.x0, y, x, r.y1);
+            add(x, y, r.x1, r.y1);
         }
         remaining = quarters.size();
         first = 0;

@@ -14,7 +14,10 @@ public:
     char* getBuffer() const { return buffer; }
 
     int open() override;
-    int close() override { return openCount--, 0; }
+    int close() override {
+        openCount--;
+        return 0;
+    }
     int flush() override { return 0; }
     int write(const void* data, unsigned length, unsigned& written) override;
     int read(void* data, unsigned length, unsigned& count) override;
@@ -38,7 +41,10 @@ public:
     explicit PMemStream(unsigned blockSize) : blockSize(blockSize ? blockSize : 1) {}
 
     int open() override; // rewinds; what was written stays
-    int close() override { return opened = false, 0; }
+    int close() override {
+        opened = false;
+        return 0;
+    }
     int flush() override { return 0; }
     int write(const void* data, unsigned length, unsigned& written) override;
     int read(void* buffer, unsigned length, unsigned& count) override;

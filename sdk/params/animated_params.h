@@ -121,7 +121,10 @@ public:
     int getInt(int, double time) override { return int(animated.GetValue(time)); }
     float getFloat(int, double time) override { return animated.GetValue(time); }
     int getBool(int, double time) override { return std::abs(animated.GetValue(time)) >= 1e-12f; }
-    void getTexFloatBounds(float& min, float& max) override { min = lowest, max = highest; }
+    void getTexFloatBounds(float& min, float& max) override {
+        min = lowest;
+        max = highest;
+    }
 
 private:
     float lowest = 1e6f, highest = -1e6f;

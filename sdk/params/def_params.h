@@ -64,7 +64,10 @@ using DefTransformParam = DefConstantParam<TraceTransform>;
 class DefListParamBase : public DefParamBase {
 public:
     using DefParamBase::DefParamBase;
-    ListHandle openList(int) override { return ++level, nullptr; }
+    ListHandle openList(int) override {
+        ++level;
+        return nullptr;
+    }
     void closeList(ListHandle) override { --level; }
 
 protected:

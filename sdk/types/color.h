@@ -26,7 +26,11 @@ struct Color {
     float& operator[](int i) { return (&r)[i]; }
     float operator[](int i) const { return (&r)[i]; }
 
-    void set(float nr, float ng, float nb) { r = nr, g = ng, b = nb; }
+    void set(float nr, float ng, float nb) {
+        r = nr;
+        g = ng;
+        b = nb;
+    }
     void makeZero() { r = g = b = 0; }
     void makeWhite() { r = g = b = 1; }
     // negative light counts as none
@@ -44,23 +48,33 @@ struct Color {
 
     constexpr Color operator-() const { return {-r, -g, -b}; }
     constexpr Color& operator+=(const Color& c) {
-        r += c.r, g += c.g, b += c.b;
+        r += c.r;
+        g += c.g;
+        b += c.b;
         return *this;
     }
     constexpr Color& operator-=(const Color& c) {
-        r -= c.r, g -= c.g, b -= c.b;
+        r -= c.r;
+        g -= c.g;
+        b -= c.b;
         return *this;
     }
     constexpr Color& operator*=(const Color& c) {
-        r *= c.r, g *= c.g, b *= c.b;
+        r *= c.r;
+        g *= c.g;
+        b *= c.b;
         return *this;
     }
     constexpr Color& operator/=(const Color& c) {
-        r /= c.r, g /= c.g, b /= c.b;
+        r /= c.r;
+        g /= c.g;
+        b /= c.b;
         return *this;
     }
     constexpr Color& operator*=(float k) {
-        r *= k, g *= k, b *= k;
+        r *= k;
+        g *= k;
+        b *= k;
         return *this;
     }
     constexpr Color& operator/=(float k) { return *this *= 1 / k; }
@@ -90,23 +104,28 @@ struct AColor {
 
     constexpr AColor operator-() const { return AColor(-color, -alpha); }
     constexpr AColor& operator+=(const AColor& c) {
-        color += c.color, alpha += c.alpha;
+        color += c.color;
+        alpha += c.alpha;
         return *this;
     }
     constexpr AColor& operator-=(const AColor& c) {
-        color -= c.color, alpha -= c.alpha;
+        color -= c.color;
+        alpha -= c.alpha;
         return *this;
     }
     constexpr AColor& operator*=(const AColor& c) {
-        color *= c.color, alpha *= c.alpha;
+        color *= c.color;
+        alpha *= c.alpha;
         return *this;
     }
     constexpr AColor& operator/=(const AColor& c) {
-        color /= c.color, alpha /= c.alpha;
+        color /= c.color;
+        alpha /= c.alpha;
         return *this;
     }
     constexpr AColor& operator*=(float k) {
-        color *= k, alpha *= k;
+        color *= k;
+        alpha *= k;
         return *this;
     }
     constexpr AColor& operator/=(float k) { return *this *= 1 / k; }

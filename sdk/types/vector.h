@@ -18,22 +18,32 @@ struct Vector {
     float& operator[](int i) { return (&x)[i]; }
     float operator[](int i) const { return (&x)[i]; }
 
-    void set(float nx, float ny, float nz) { x = nx, y = ny, z = nz; }
+    void set(float nx, float ny, float nz) {
+        x = nx;
+        y = ny;
+        z = nz;
+    }
     void makeZero() { x = y = z = 0; }
     double lengthSqr() const { return double(x) * x + double(y) * y + double(z) * z; }
     float length() const { return float(std::sqrt(lengthSqr())); }
 
     constexpr Vector operator-() const { return {-x, -y, -z}; }
     constexpr Vector& operator+=(const Vector& v) {
-        x += v.x, y += v.y, z += v.z;
+        x += v.x;
+        y += v.y;
+        z += v.z;
         return *this;
     }
     constexpr Vector& operator-=(const Vector& v) {
-        x -= v.x, y -= v.y, z -= v.z;
+        x -= v.x;
+        y -= v.y;
+        z -= v.z;
         return *this;
     }
     constexpr Vector& operator*=(float k) {
-        x *= k, y *= k, z *= k;
+        x *= k;
+        y *= k;
+        z *= k;
         return *this;
     }
     constexpr Vector& operator/=(float k) { return *this *= 1 / k; }
@@ -122,15 +132,18 @@ struct Transform {
     static constexpr Transform identity() { return {Matrix::identity(), {}}; }
 
     constexpr Transform& operator+=(const Transform& t) {
-        m += t.m, offs += t.offs;
+        m += t.m;
+        offs += t.offs;
         return *this;
     }
     constexpr Transform& operator-=(const Transform& t) {
-        m -= t.m, offs -= t.offs;
+        m -= t.m;
+        offs -= t.offs;
         return *this;
     }
     constexpr Transform& operator*=(float k) {
-        m *= k, offs *= k;
+        m *= k;
+        offs *= k;
         return *this;
     }
     constexpr bool operator==(const Transform&) const = default;
@@ -159,15 +172,21 @@ struct TracePoint {
 
     constexpr TracePoint operator-() const { return {-x, -y, -z}; }
     constexpr TracePoint& operator+=(const TracePoint& p) {
-        x += p.x, y += p.y, z += p.z;
+        x += p.x;
+        y += p.y;
+        z += p.z;
         return *this;
     }
     constexpr TracePoint& operator-=(const TracePoint& p) {
-        x -= p.x, y -= p.y, z -= p.z;
+        x -= p.x;
+        y -= p.y;
+        z -= p.z;
         return *this;
     }
     constexpr TracePoint& operator*=(double k) {
-        x *= k, y *= k, z *= k;
+        x *= k;
+        y *= k;
+        z *= k;
         return *this;
     }
     constexpr bool operator==(const TracePoint&) const = default;

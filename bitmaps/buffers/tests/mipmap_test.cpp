@@ -132,7 +132,10 @@ TEST(MipMap, MixesTheLevelsThatSuitTheFootprint) {
 TEST(MipMap, FiltersAreExactWhereTheyShouldBe) {
     // A straight line passes every filter; a step makes the bicubic one overshoot, which integers can't show.
     std::vector<float> line, step;
-    for (int i = 0; i < 64; i++) line.push_back(float(i % 8) / 8), step.push_back(i % 8 < 4 ? 0 : 1);
+    for (int i = 0; i < 64; i++) {
+        line.push_back(float(i % 8) / 8);
+        step.push_back(i % 8 < 4 ? 0 : 1);
+    }
     for (int filter = 0; filter < 4; filter++) {
         Buffer buffer = makeBuffer(kindAColor, 8, 8, line);
         buffer->setFilterType(filter);

@@ -63,7 +63,8 @@ inline void writeTiledTIFF(const std::string& name, int width, int height, int c
             }
         TIFFWriteDirectory(tiff);
         if (width == 1 && height == 1) break;
-        width = std::max(1, width / 2), height = std::max(1, height / 2);
+        width = std::max(1, width / 2);
+        height = std::max(1, height / 2);
     }
     TIFFClose(tiff);
 }

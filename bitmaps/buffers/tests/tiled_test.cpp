@@ -129,7 +129,8 @@ TEST_F(TiledTexture, AnswersTheSameUnderPressure) {
     };
     const auto lookUp = [&](BmpFloatBuf& image, const char* name, int tileBytes) {
         Job job;
-        job.buffer = &image, job.resources = resources;
+        job.buffer = &image;
+        job.resources = resources;
         std::thread foreign(
             [&] { job.iteration(1000, nullptr, 0, 1); }); // one that the manager did not start
         job.run(threads, 64, 8, nullptr, 0);              // more threads than slots

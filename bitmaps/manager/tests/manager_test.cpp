@@ -69,7 +69,10 @@ protected:
 struct Point : TileLookupContext {
     Point(float u, float v, const char* plate = nullptr, int key = 0) : u(u), v(v), plate(plate), key(key) {}
     PluginBase* getPlugin() override { return nullptr; }
-    void getTexCoord(float uv[2]) override { uv[0] = u, uv[1] = v; }
+    void getTexCoord(float uv[2]) override {
+        uv[0] = u;
+        uv[1] = v;
+    }
     int getTokenSetKey() override { return key; }
     const char* getTokenValue(const char* token) override {
         return std::string(token) == "plate" ? plate : nullptr;

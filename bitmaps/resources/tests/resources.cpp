@@ -153,7 +153,10 @@ TEST_F(Manager, ThreadsNeverSeeAnUnloadedResourceTheyHold) {
     EXPECT_EQ(wrong, 0);
     int64_t loaded = 208;
     int loads = 0;
-    for (auto& block : blocks) loaded += block->loaded ? megabyte : 0, loads += block->loads;
+    for (auto& block : blocks) {
+        loaded += block->loaded ? megabyte : 0;
+        loads += block->loads;
+    }
     EXPECT_EQ(manager->getMemUsage(), loaded);
     EXPECT_GT(loads, 100) << "nothing was ever unloaded";
 }
@@ -169,7 +172,8 @@ TEST(RWSpinLock, ReadersAndWriters) {
             for (int i = 0; i < 5000; i++) {
                 if (thread < 2) {
                     std::lock_guard guard(lock);
-                    a++, b++;
+                    a++;
+                    b++;
                 } else {
                     std::shared_lock guard(lock);
                     if (a != b) torn++;

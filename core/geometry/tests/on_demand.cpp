@@ -61,7 +61,10 @@ std::atomic<int64_t> expansions = 0;
 
 // A square of the surface that makes smaller ones, or facets at last.
 template<class Box> struct Square final : DynamicPrimitive<Box> {
-    ~Square() { delete[] squares, delete[] facets; }
+    ~Square() {
+        delete[] squares;
+        delete[] facets;
+    }
     int isManaged() override { return 1; }
     Box getBBox() override {
         Vector ends[2] = {{x, y, -0.25f}, {x + size, y + size, 0.25f}};
@@ -80,7 +83,10 @@ template<class Box> struct Square final : DynamicPrimitive<Box> {
         for (int i = 0; i < side * side; i++) {
             float left = x + step * float(i % side), low = y + step * float(i / side);
             if (level == 0) {
-                squares[i].x = left, squares[i].y = low, squares[i].size = step, squares[i].level = 1;
+                squares[i].x = left;
+                squares[i].y = low;
+                squares[i].size = step;
+                squares[i].level = 1;
                 collector->insert(thread, &squares[i], this, firstId + i);
                 continue;
             }
@@ -127,7 +133,8 @@ struct Seen {
 template<class Box> struct OnDemand : testing::Test {
     OnDemand() {
         for (int i = 0; i < patches * patches; i++) {
-            squares[i].x = float(i % patches), squares[i].y = float(i / patches);
+            squares[i].x = float(i % patches);
+            squares[i].y = float(i / patches);
             add(*server, &squares[i], server->newRayID());
         }
     }
@@ -170,7 +177,8 @@ template<class Box> struct OnDemand : testing::Test {
             double distance = 0;
             Resource* held = nullptr;
         } callback;
-        callback.manager = manager, callback.thread = thread;
+        callback.manager = manager;
+        callback.thread = thread;
 
         std::mt19937 numbers{unsigned(number)};
         std::uniform_real_distribution<float> place(0, patches), turn(-1, 1);
@@ -240,7 +248,8 @@ struct Failing final : DynamicPrimitive<StaticBox> {
 
 TEST(OnDemandFailure, LeavesTheTreeUsable) {
     Failing primitive;
-    primitive.facet.corner[1] = {1, 0, 0}, primitive.facet.corner[2] = {0, 1, 0};
+    primitive.facet.corner[1] = {1, 0, 0};
+    primitive.facet.corner[2] = {0, 1, 0};
     DefaultRayServer* server = newDefaultRayServer();
     ResourceManager* manager = newDefaultResourceManager();
     manager->init(2, 0, nullptr, nullptr);

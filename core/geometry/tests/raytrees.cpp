@@ -263,7 +263,11 @@ TEST(RayTrees, MovingTrianglesStandWhereTheyAreAtTheTime) {
         {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, 0.5f, 0.5f}); // never there
     Server server;
     auto corners = [](const Triangle& t, float v[9]) {
-        for (int i = 0; i < 3; i++) v[i] = t.a[i], v[3 + i] = t.b[i], v[6 + i] = t.c[i];
+        for (int i = 0; i < 3; i++) {
+            v[i] = t.a[i];
+            v[3 + i] = t.b[i];
+            v[6 + i] = t.c[i];
+        }
     };
     for (const Moving& one : all) {
         float v0[9], v1[9];
@@ -367,9 +371,14 @@ TEST(KdTree, LeadsRaysToTheirTriangles) {
         Vector a = inBox(numbers, 1), corners[3] = {a, a + inBox(numbers, 0.2f), a + inBox(numbers, 0.2f)},
                way = inBox(numbers, 0.5f);
         raytree::MovingTriangle triangle;
-        for (int k = 0; k < 9; k++)
-            triangle.start[k] = corners[k / 3][k % 3], triangle.end[k] = triangle.start[k] + way[k % 3];
-        if (i % 2) triangle.t0 = 0.5f * float(i / 2 % 2), triangle.t1 = triangle.t0 + 0.5f;
+        for (int k = 0; k < 9; k++) {
+            triangle.start[k] = corners[k / 3][k % 3];
+            triangle.end[k] = triangle.start[k] + way[k % 3];
+        }
+        if (i % 2) {
+            triangle.t0 = 0.5f * float(i / 2 % 2);
+            triangle.t1 = triangle.t0 + 0.5f;
+        }
         triangles.push_back(triangle);
     }
     KdTree<raytree::MovingTriangle> moving;
@@ -414,7 +423,8 @@ TEST(KdTree, LeadsRaysToTheirTriangles) {
 TEST(KdTree, DividesAsItsSettingsSay) {
     auto statisticsOf = [](const std::vector<std::array<Vector, 3>>& triangles) {
         KdSettings settings;
-        settings.emptySide = 1, settings.limitCopies = false;
+        settings.emptySide = 1;
+        settings.limitCopies = false;
         Lines lines;
         KdTree<raytree::StillTriangle> tree;
         auto get = [&](int i) {
@@ -524,7 +534,11 @@ TEST(RayServer, PacketsFindWhatSingleRaysFind) {
     for (const Triangle& t : scattered(numbers, 2000, 0.3f, 1)) {
         SimpleStaticTriangle* face =
             set.sets[numbers() % 2].still.addFace(nullptr, 1 + int(numbers() % 100000));
-        for (int i = 0; i < 3; i++) face->p0[i] = t.a[i], face->p1[i] = t.b[i], face->p2[i] = t.c[i];
+        for (int i = 0; i < 3; i++) {
+            face->p0[i] = t.a[i];
+            face->p1[i] = t.b[i];
+            face->p2[i] = t.c[i];
+        }
     }
     set.build(nullptr, 1, nullptr, nullptr, nullptr);
     auto packet = std::make_unique<RayPacket>();
@@ -532,7 +546,10 @@ TEST(RayServer, PacketsFindWhatSingleRaysFind) {
     std::fill_n(packet->hits.hitDistance, packetSize, 1e18);
     for (int i = 0; i < 50; i++) {
         Vector from = inBox(numbers, 2), along = inBox(numbers, 1);
-        for (int k = 0; k < 3; k++) packet->origin[k][i] = from[k], packet->direction[k][i] = along[k];
+        for (int k = 0; k < 3; k++) {
+            packet->origin[k][i] = from[k];
+            packet->direction[k][i] = along[k];
+        }
         packet->maxDistance[i] = 1e18;
     }
     packet->hits.noHit = 1;

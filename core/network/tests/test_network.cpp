@@ -16,7 +16,8 @@ using testing::HasSubstr;
 namespace {
 
 void makePicture(TestRender& render) {
-    render.width = 200, render.height = 130;
+    render.width = 200;
+    render.height = 130;
     render.renderer.light = [](KeloContext& ctx) {
         return Color(ctx.getDMCValue(), std::abs(ctx.rayDir.x), float(ctx.rayOrigin.y));
     };
@@ -43,7 +44,10 @@ struct TestHost : KeloDistributedRenderer {
         }
         return stream.get();
     }
-    void deleteSceneStream(PStream*, int) override { calls += "delete ", stream.reset(); }
+    void deleteSceneStream(PStream*, int) override {
+        calls += "delete ";
+        stream.reset();
+    }
     void setScene(PStream* received) override {
         calls += "set ";
         scene.resize(size_t(received->getSize()));
@@ -51,7 +55,10 @@ struct TestHost : KeloDistributedRenderer {
         received->seek(0);
         received->read(scene.data(), unsigned(scene.size()), count);
     }
-    void doneScene() override { calls += "done ", scenes++; }
+    void doneScene() override {
+        calls += "done ";
+        scenes++;
+    }
     KeloSequenceData* getSequenceData(void* info) override {
         sequenceInfo = *static_cast<int*>(info);
         render.progress.SetAbort(0);
@@ -87,7 +94,8 @@ struct TestHost : KeloDistributedRenderer {
 
 struct Network : testing::Test {
     Network() {
-        makePicture(server), makePicture(workstation);
+        makePicture(server);
+        makePicture(workstation);
         clientHost.scene = std::string(2500000, 'x') + "end";
         platform::setEnvironment("KELO_DR_HOSTS", ("localhost:" + std::to_string(port)).c_str());
         EXPECT_FALSE(initClient(&workstation.renderer, &clientHost, 1, &workstation.progress).error());
@@ -146,10 +154,12 @@ TEST_F(Network, MachinesShareAnImage) {
     std::atomic<int> here = 0, there = 0;
     auto count = [](TestRender& render, std::atomic<int>& rays) {
         render.renderer.light = [light = render.renderer.light, &rays](KeloContext& ctx) {
-            return rays++, light(ctx);
+            rays++;
+            return light(ctx);
         };
     };
-    count(workstation, here), count(server, there);
+    count(workstation, here);
+    count(server, there);
     EXPECT_TRUE(workstation.renderColors() == expected);
     EXPECT_GT(there, 0) << workstation.progress.text << server.progress.text;
 
@@ -268,8 +278,10 @@ struct EngineTask : DRTask {
 TEST_F(Network, EnginesOfServersWorkForTheWorkstation) {
     EngineManager here, there;
     EngineTask task;
-    here.task = &task, task.manager = &here;
-    workstation.sequence.globalLightManager = &here, server.sequence.globalLightManager = &there;
+    here.task = &task;
+    task.manager = &here;
+    workstation.sequence.globalLightManager = &here;
+    server.sequence.globalLightManager = &there;
     workstation.setup = server.setup = [](KeloSequenceData& s) { s.options.gi_dontRenderImage = 2; };
     startServer();
     EXPECT_TRUE(workstation.render());

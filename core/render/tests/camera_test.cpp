@@ -11,7 +11,8 @@ constexpr double pi = std::numbers::pi;
 // A frame whose camera looks along -Z from the origin; 200 x 100 pixels.
 struct CameraTest : testing::Test {
     CameraTest() {
-        render.width = 200, render.height = 100;
+        render.width = 200;
+        render.height = 100;
         render.setup = [this](KeloSequenceData& s) { setup(s); };
         render.setupFrame = [this](KeloFrameData& f) { setupFrame(f); };
     }
@@ -65,8 +66,11 @@ TEST_F(CameraTest, PlacementLensAndClippingShapeTheRay) {
         f.fov = float(pi / 2);
         f.camToWorld = {{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}},
                         {10, 20, 30}}; // turned by a quarter about the view
-        f.focal_dist = 8, f.aperture = 2;
-        f.clippingPlanes = 1, f.clipNear = 1, f.clipFar = 100;
+        f.focal_dist = 8;
+        f.aperture = 2;
+        f.clippingPlanes = 1;
+        f.clipNear = 1;
+        f.clipFar = 100;
     };
     KeloCamera& camera = begin();
     RayQuery centre, rim;
@@ -96,7 +100,9 @@ TEST_F(CameraTest, MovesWithItsShutter) {
     struct : KeloCameraSampler { // along X, one unit over the interval
         PluginBase* getPlugin() override { return nullptr; }
         double* transformPointToTime(double out[3], const double p[3], double x) override {
-            out[0] = p[0] + x, out[1] = p[1], out[2] = p[2];
+            out[0] = p[0] + x;
+            out[1] = p[1];
+            out[2] = p[2];
             return out;
         }
         float* transformDirToTime(float out[3], const float d[3], double) override {
@@ -111,7 +117,10 @@ TEST_F(CameraTest, MovesWithItsShutter) {
         float* transformDirFromTime(float out[3], const float*, double) override { return out; }
         CameraRay& transformRayFromTime(CameraRay& out, const CameraRay&, double) override { return out; }
     } motion;
-    setup = [&](KeloSequenceData& s) { s.cameraSampler = &motion, s.motionBlur.on = 1; };
+    setup = [&](KeloSequenceData& s) {
+        s.cameraSampler = &motion;
+        s.motionBlur.on = 1;
+    };
     begin();
     EXPECT_EQ(frame.camStart.offs.x, 0);
     EXPECT_EQ(frame.camEnd.offs.x, 1);

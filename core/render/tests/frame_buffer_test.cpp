@@ -16,13 +16,20 @@ struct Host : KeloKFBNotifyCallback2 {
     void saveImage(KeloKFB*) override {}
     void* getParentWindow() override { return nullptr; }
     void loadStampSettings(StampSettings* s) override {
-        s->enabled = stampOn, s->text = "%rendertime|%kelocore|%date";
+        s->enabled = stampOn;
+        s->text = "%rendertime|%kelocore|%date";
     }
     void saveStampSettings(const StampSettings*) override {}
     int getNumStampVariables() override { return 1; }
     void getStampVariable(int, StampVariableInfo* info) override { std::strcpy(info->name, "date"); }
-    int evalStampVariable(int, char buf[128]) override { return std::strcpy(buf, "1 May"), 5; }
-    KFBOptions* getKFBOptions(KFBOptions* options) override { return options->sRGBMode = sRGB, options; }
+    int evalStampVariable(int, char buf[128]) override {
+        std::strcpy(buf, "1 May");
+        return 5;
+    }
+    KFBOptions* getKFBOptions(KFBOptions* options) override {
+        options->sRGBMode = sRGB;
+        return options;
+    }
     void loadHistorySettings(HistorySettings*) override {}
     void saveHistorySettings(const HistorySettings*) override {}
     int runHostAction() override { return 0; }
@@ -62,7 +69,10 @@ TEST_F(FrameBufferTest, KeepsImageAfterRender) {
     // A part that is rendered again leaves the rest as it was.
     host.sRGB = 0;
     render.renderer.light = [](KeloContext&) { return Color(0, 0, 1); };
-    render.setupFrame = [](KeloFrameData& f) { f.r_left = f.r_top = 2, f.r_width = f.r_height = 3; };
+    render.setupFrame = [](KeloFrameData& f) {
+        f.r_left = f.r_top = 2;
+        f.r_width = f.r_height = 3;
+    };
     ASSERT_TRUE(render.render());
     EXPECT_THAT(displayed(1, 3), ElementsAre(255, 128, 0));
     EXPECT_THAT(displayed(4, 4), ElementsAre(0, 0, 255));
@@ -99,7 +109,8 @@ TEST_F(FrameBufferTest, SavesShownChannel) {
 }
 
 TEST_F(FrameBufferTest, StampTellsWhatHostKnows) {
-    render.width = 400, render.height = 30;
+    render.width = 400;
+    render.height = 30;
     ASSERT_TRUE(render.render());
     auto& frameBuffer = static_cast<FrameBuffer&>(*kfb);
     EXPECT_EQ(frameBuffer.getStampText(), "");

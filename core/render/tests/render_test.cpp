@@ -19,7 +19,9 @@ struct TentFilter : ImageFilter {
 
 // Light with noise and detail, and objects in stripes.
 void makePicture(TestRender& render) {
-    render.width = 100, render.height = 50; // six buckets
+    // six buckets
+    render.width = 100;
+    render.height = 50;
     render.renderer.light = [](KeloContext& ctx) {
         float noise = ctx.getDMCValue() * ctx.getDMCValue();
         return Color(noise, std::abs(ctx.rayDir.x) * 3, float(ctx.time) + float(ctx.rayOrigin.y));
@@ -57,7 +59,8 @@ TEST(Render, ImageIsTheSameOnAnyNumberOfThreads) {
 TEST(Render, SamplersAgreeOnTheImage) {
     for (int sampler = 0; sampler < 3; sampler++) {
         TestRender render;
-        render.width = 64, render.height = 48;
+        render.width = 64;
+        render.height = 48;
         render.setup = [&](KeloSequenceData& s) {
             s.imageSampler.type = sampler;
             s.imageSampler.fixed_subdivs = 4;
@@ -122,10 +125,12 @@ TEST(Render, ChannelsLandWhereTheyShould) {
     TestRender render;
     TestChannel& filtered = render.add<TestChannel>(type);
     TestChannel& dominant = render.add<TestChannel>(type);
-    filtered.callback.name = "Filtered", dominant.callback.name = "Dominant";
+    filtered.callback.name = "Filtered";
+    dominant.callback.name = "Dominant";
     dominant.callback.filtering = false;
     TestChannel& rate = render.add<TestChannel>(type);
-    rate.callback.name = "Rate", rate.callback.alias = channelSampleRate;
+    rate.callback.name = "Rate";
+    rate.callback.alias = channelSampleRate;
     render.setup = [](KeloSequenceData& s) { s.imageSampler.fixed_subdivs = 4; };
     // Object 1 covers a quarter of the pixels of column 3, object 2 the rest; beyond lies the environment.
     render.renderer.object = [](KeloContext& ctx) { return ctx.imageX < 3.25 ? 1 : ctx.imageX < 6 ? 2 : 0; };
@@ -212,7 +217,10 @@ TEST(Render, FrameEndsInItsFile) {
     EXPECT_TRUE(render.render());
     EXPECT_THAT(render.progress.text, HasSubstr("image.png"));
     render.progress.text.clear();
-    render.renderer.light = [&](KeloContext&) { return render.progress.SetAbort(1), Color(); };
+    render.renderer.light = [&](KeloContext&) {
+        render.progress.SetAbort(1);
+        return Color();
+    };
     render.render();
     EXPECT_EQ(render.progress.text.find("image.png"), std::string::npos);
 }
@@ -231,11 +239,16 @@ TEST(Render, FailureInShadingIsMessage) {
 TEST(Render, FrameDataFollowsFromWhatWasGiven) {
     TestRender render;
     KeloFrameData frame;
-    frame.r_left = 10, frame.r_top = 5, frame.r_width = 100,
-    frame.r_height = 10; // by the host, beyond the image
-    frame.t = 3, frame.currentFrame = 7;
+    // by the host, beyond the image
+    frame.r_left = 10;
+    frame.r_top = 5;
+    frame.r_width = 100;
+    frame.r_height = 10;
+    frame.t = 3;
+    frame.currentFrame = 7;
     frame.aperture = 99; // of the frame before
-    render.width = 40, render.height = 20;
+    render.width = 40;
+    render.height = 20;
     render.setupFrame = [](KeloFrameData& f) {
         EXPECT_EQ(f.aperture, 0.2f);
         f.rgn_left = 2; // the film is moved
@@ -287,9 +300,13 @@ TEST(ColorMapping, FollowsItsType) {
         TestRender render;
         render.width = render.height = 1;
         render.setup = [&](KeloSequenceData& s) {
-            s.colorMapping.type = c.type, s.colorMapping.gamma = c.gamma;
+            s.colorMapping.type = c.type;
+            s.colorMapping.gamma = c.gamma;
         };
-        render.setupFrame = [&](KeloFrameData& f) { f.dark_mult = c.dark, f.bright_mult = c.bright; };
+        render.setupFrame = [&](KeloFrameData& f) {
+            f.dark_mult = c.dark;
+            f.bright_mult = c.bright;
+        };
         render.renderer.light = [&](KeloContext&) { return c.in; };
         const Color out = render.renderColors().at(0);
         for (int i = 0; i < 3; i++)

@@ -33,7 +33,9 @@ public:
         IntersectionData hit;
         hit.hitDistance = 1;
         const TracePoint p = ctx.rayOrigin + ctx.rayDir;
-        hit.point[0] = p.x, hit.point[1] = p.y, hit.point[2] = p.z;
+        hit.point[0] = p.x;
+        hit.point[1] = p.y;
+        hit.point[2] = p.z;
         hit.geomNormal[2] = hit.smoothNormal[2] = 1;
         ctx.setRayResult(id != 0, id ? &hit : nullptr, 0);
         ctx.objectKey = id;
@@ -66,7 +68,8 @@ public:
             setup(s);
         };
         settings->onFrame = [this](KeloFrameData& f) {
-            f.imgWidth = width, f.imgHeight = height;
+            f.imgWidth = width;
+            f.imgHeight = height;
             setupFrame(f);
         };
         sequence.progress = &progress;
@@ -90,7 +93,10 @@ public:
     // One frame from begin to end; look at the image before it goes.
     bool render(const std::function<void(KLRegionData&)>& look = {}) {
         frame = std::make_unique<KeloFrameData>();
-        if (!renderer.beginSequence(&sequence)) return renderer.endSequence(), false;
+        if (!renderer.beginSequence(&sequence)) {
+            renderer.endSequence();
+            return false;
+        }
         bool begun = renderer.beginFrame(frame.get());
         if (begun) {
             renderer.renderImage({});

@@ -14,7 +14,10 @@ TEST(PluginLibrary, GivesItsTypesToTheCore) {
     ASSERT_TRUE(library);
     EXPECT_STREQ(library->getName(), "Small");
     struct : EnumPluginDescCallback {
-        int process(PluginDesc* desc) override { return names += desc->getName(), 1; }
+        int process(PluginDesc* desc) override {
+            names += desc->getName();
+            return 1;
+        }
         std::string names;
     } list;
     EXPECT_EQ(library->enumPluginDescs(&list), 2);

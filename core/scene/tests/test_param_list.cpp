@@ -42,7 +42,8 @@ struct Probe : KeloPlugin, TextureInterface {
     }
     AColor getTexColor(KeloContext&) override { return AColor(0, 0.5f, 1, 1); }
     void getTexColorBounds(AColor& min, AColor& max) override {
-        min = AColor(0, 0, 0, 1), max = AColor(0, 0.5f, 1, 1);
+        min = AColor(0, 0, 0, 1);
+        max = AColor(0, 0.5f, 1, 1);
     }
 
     int on = -1, subdivs = -1, untouched = 42;
@@ -121,7 +122,8 @@ TEST_F(ParamList, GivenValuesReachTheFieldsWithTheNextCaching) {
     EXPECT_EQ(probe.place.offs, TracePoint(-95, 0, 0)) << "placements stand relative to the scene offset";
 
     AnimatedFloat moving(true);
-    moving.SetValue(0, 0), moving.SetValue(8, 2);
+    moving.SetValue(0, 0);
+    moving.SetValue(8, 2);
     DefAnimatedFloatParam span("span", moving);
     give(span, 0.5);
     EXPECT_EQ(probe.span, 2);
@@ -155,7 +157,8 @@ TEST_F(ParamList, TextureFieldsTakeWhateverKindIsConnected) {
 
 TEST_F(ParamList, ListsOfPluginsKeepTheirGaps) {
     DefPluginListParam parts("parts");
-    parts.addPlugin(&other), parts.addPlugin(nullptr);
+    parts.addPlugin(&other);
+    parts.addPlugin(nullptr);
     give(parts);
     ASSERT_EQ(probe.parts.count, 2);
     EXPECT_EQ(probe.parts.items[0], &other);
@@ -168,7 +171,8 @@ TEST_F(ParamList, ListsOfPluginsKeepTheirGaps) {
 TEST_F(ParamList, EnumeratesInOrderOfDeclaration) {
     DefFloatParam mult("mult", 1);
     DefIntParam on("on", 0);
-    give(mult), give(on);
+    give(mult);
+    give(on);
     EXPECT_EQ(probe.paramList.getParam(0), &on);
     EXPECT_EQ(probe.paramList.getParam(1), &mult);
     EXPECT_STREQ(probe.paramList.getParam(2)->getName(), "color");

@@ -67,7 +67,8 @@ struct SceneChanges : testing::Test {
     std::string bytesOf(KeloPluginParameter& param) {
         CommandQueue log;
         log.logParamChange(a, &param);
-        log.commit(), log.flushCommit();
+        log.commit();
+        log.flushCommit();
         int index = 0;
         return fetch(log, index)[0].payload;
     }
@@ -101,7 +102,8 @@ TEST_F(SceneChanges, BecomeVisibleInCommittedSets) {
 
     int announced = 0;
     int size = queue.copySceneChangesToBuffer(nullptr, index, &announced);
-    queue.commit(), queue.flushCommit();
+    queue.commit();
+    queue.flushCommit();
     std::vector<char> room(static_cast<size_t>(size));
     EXPECT_EQ(queue.copySceneChangesToBuffer(room.data(), index, &announced), size)
         << "never more than was announced";
@@ -114,24 +116,30 @@ TEST_F(SceneChanges, BecomeVisibleInCommittedSets) {
 
 TEST_F(SceneChanges, ValuesArriveAsTheyLeft) {
     AnimatedFloat moving(true);
-    moving.SetValue(1, 0), moving.SetValue(3, 2);
+    moving.SetValue(1, 0);
+    moving.SetValue(3, 2);
     DefIntListParam faces("faces");
     for (int i = 0; i < 6; i++) faces.setInt(i, -1, 0);
     DefPluginListParam parts("parts");
-    parts.addPlugin(b, "out_alpha"), parts.addPlugin(nullptr);
+    parts.addPlugin(b, "out_alpha");
+    parts.addPlugin(nullptr);
     MapChannelParam channels("channels");
     KUtils::MapChannel channel;
-    channel.idx = 4, channel.verts.append({1, 2, 3}), channel.faces.append(7);
+    channel.idx = 4;
+    channel.verts.append({1, 2, 3});
+    channel.faces.append(7);
     channels.addChannel(channel);
     DefMtlMultiParam materials("anything");
     materials.addMaterial(9, b);
     DefTransformParam place("place", TraceTransform(Matrix::identity(), {0.1, 1e10, 0}));
     DefTransformListParam places("anything");
-    places.setCount(3, 0), *places.elementAt(2) = TraceTransform(Matrix::identity(), {0.1, 1e10, 0});
+    places.setCount(3, 0);
+    *places.elementAt(2) = TraceTransform(Matrix::identity(), {0.1, 1e10, 0});
     DefAnimatedFloatParam mult("mult", moving);
     DefStringParam file("file", "x\xc3\xa4");
     DefStringListParam names("names");
-    names.setCount(2, 0), names.setString("n", 1, 0);
+    names.setCount(2, 0);
+    names.setString("n", 1, 0);
     DefPluginParam map("map", b, "out_alpha");
     DefAColorParam amount("amount", AColor(1, 2, 3, 4));
 
@@ -208,7 +216,8 @@ TEST_F(SceneChanges, EditsFindNamesAndReplacePluginsEverywhere) {
     DefPluginParam part("part", b, "out_alpha");
     DefMtlMultiParam materials("anything");
     materials.addMaterial(1, b);
-    a->setParameter(&part), a->setParameter(&materials);
+    a->setParameter(&part);
+    a->setParameter(&materials);
     edits.replacePlugin(b, c, true);
     const char* output = nullptr;
     EXPECT_EQ(part.getObject(0, 0, &output), c);

@@ -111,7 +111,8 @@ TEST_F(SceneFiles, NestedLists) {
     EXPECT_EQ(channels->getInt(0, 0), 3);
     ListHandle faces = channels->openList(2);
     EXPECT_EQ(channels->getIntList(0).count(), 3);
-    channels->closeList(faces), channels->closeList(channel);
+    channels->closeList(faces);
+    channels->closeList(channel);
 
     KeloPluginParameter* materials = param(a, "parts");
     materials->openList(0);

@@ -42,7 +42,8 @@ public:
         ray.rayOrigin = ctx.hitPoint;
         ray.setDir(normalize0(segment));
         ray.traceVector = segment;
-        ray.mint = 0, ray.maxt = 1;
+        ray.mint = 0;
+        ray.maxt = 1;
         return dot(segment, ctx.geomNormal) > 0;
     }
 

@@ -56,7 +56,9 @@ TEST(Lights, AreaLightsCountOnceHoweverTheyAreSampled) {
     LitSurface nearSurface({-0.5f, -0.5f, 0.4f}, {0, 1, 0}, {1, 0, 0}, near);
     LitSurface farSurface({1, -1, 2}, {0, 2, 0}, {2, 0, 1}, far);
     Surface floor = matteFloor();
-    scene.add(floor), scene.add(nearSurface), scene.add(farSurface);
+    scene.add(floor);
+    scene.add(nearSurface);
+    scene.add(farSurface);
     scene.begin();
     const Vector point(0.8f, 0, 0);
     const Color expected = quadrature({&near, &far}, point, {0, 0, 1});
@@ -89,7 +91,8 @@ TEST(Lights, LinksDecideWhoIsLitAndWhoCastsShadows) {
     PointLight& light = scene.add<PointLight>(pointLight);
     Surface floor = matteFloor();
     Surface screen({-1, -1, 1}, {2, 0, 0}, {0, 2, 0}, [](KeloContext& ctx) { return new Matte(ctx, {}); });
-    scene.add(floor), scene.add(screen);
+    scene.add(floor);
+    scene.add(screen);
     scene.begin();
     auto look = [&] { return scene.trace({0, 0, 0.5f}, down).r; };
     EXPECT_EQ(look(), 0);

@@ -29,7 +29,8 @@ TEST(Shading, WhiteFurnaceStaysWhite) {
     scene.sequence.dmcGI.depth = 1000;
     Surface floor = square({0, 0, 0}, 10, matte(white));
     Surface wall({-1, -10, 0}, {0, 20, 0}, {0, 0, 10}, matte(white)); // they light each other
-    scene.add(floor), scene.add(wall);
+    scene.add(floor);
+    scene.add(wall);
     scene.begin();
     expectNear(scene.trace({-0.5f, 0, 1}, down, 64), white, 0.005f);
     expectNear(scene.trace({0, 0, 0.2f}, {-1, 0, 0.1f}, 64), white, 0.005f);
@@ -68,7 +69,8 @@ TEST(Shading, RaysLeaveTheFacesAroundTheirStart) {
 struct UnitBox : DynamicPrimitive<StaticBox> {
     StaticBox getBBox() override {
         StaticBox box;
-        box.add(Vector()), box.add(Vector(1, 1, 1));
+        box.add(Vector());
+        box.add(Vector(1, 1, 1));
         return box;
     }
     bool isSplittable() override { return false; }
@@ -78,7 +80,8 @@ struct UnitBox : DynamicPrimitive<StaticBox> {
 struct Roof : UnitBox {
     int intersect(RayQuery& ray) override {
         tile.parent = this;
-        ray.hitDistance = 1, ray.hitPrimitive = &tile;
+        ray.hitDistance = 1;
+        ray.hitPrimitive = &tile;
         return 1;
     }
     GenericPrimitive tile;
@@ -115,7 +118,8 @@ TEST(Shading, MirrorAndPaneComposeExactly) {
     map->reflection.color = {0.2f, 0.4f, 0.8f};
     Surface floor = square({0, 0, 0}, 10, mirror({1, 0.5f, 1}));
     Surface pane = square({0, 0, 1}, 10, matte(Color(), {0.5f, 0.5f, 0.25f}));
-    scene.add(floor), scene.add(pane);
+    scene.add(floor);
+    scene.add(pane);
     scene.begin();
     // through the pane, mirrored, and through the pane again
     scene.trace({0, 0, 2}, down, [&](KeloContext& ctx) {
@@ -159,7 +163,8 @@ TEST(Shading, VolumesActWhereThePathIsInThem) {
             return ctx.newSpawnContext(1, white, spawnRefraction, ctx.rayDir);
         }
         float setupContext(KeloContext& ctx, KeloContext& child, float, int) override {
-            return child.setDir(ctx.rayDir), 1;
+            child.setDir(ctx.rayDir);
+            return 1;
         }
     };
     auto boundary = [](KeloContext& ctx) { return new Boundary(ctx, white); };
@@ -200,7 +205,8 @@ TEST(Shading, VolumesShareOnePlace) {
     list.setCount(3, 0);
     for (int i = 0; i < 2; i++) {
         auto& fog = scene.add<FogPlugin>(type);
-        fog.fog.density = float(i + 1), fog.ior = 1 + float(i);
+        fog.fog.density = float(i + 1);
+        fog.ior = 1 + float(i);
         list.setObject(&fog, nullptr, 2 * i, 0);
     }
     Plugin* both = scene.plugins->newPlugin("VolumeMulti", nullptr, 0);
@@ -236,7 +242,9 @@ TEST(Shading, ChildrenTakeWhatTheyInherit) {
     KeloContext& fresh = *ctx.newSpawnContext(2, Color(0.5f), rayFreshWeight, up);
     EXPECT_EQ(fresh.pathWeight, white);
     EXPECT_NE(fresh.sampleSeed, child.sampleSeed);
-    child.release(), fresh.release(), ctx.release();
+    child.release();
+    fresh.release();
+    ctx.release();
 
     KeloContext alone; // no renderer: nothing to trace, nothing to crash
     expectNear(alone.traceUnitDir(up, 0, 1), Color(), 0);
@@ -246,7 +254,8 @@ TEST(Shading, ChildrenTakeWhatTheyInherit) {
 }
 
 void look(KeloFrameData& frame, const TracePoint& from) { // along -z
-    frame.camToWorld.offs = from, frame.worldToCam.offs = -from;
+    frame.camToWorld.offs = from;
+    frame.worldToCam.offs = -from;
 }
 
 TEST(WholeImages, FurnaceStaysWhite) {
@@ -258,7 +267,9 @@ TEST(WholeImages, FurnaceStaysWhite) {
     scene.sequence.dmcGI.depth = 1000;
     Surface floor = square({0, 0, 0}, 1, matte(white)), shelf = square({0.5f, 0, 0.5f}, 0.5f, matte(white));
     Surface wall({-1, -1, 0}, {0, 2, 0}, {0, 0, 1}, matte(white));
-    scene.add(floor), scene.add(shelf), scene.add(wall);
+    scene.add(floor);
+    scene.add(shelf);
+    scene.add(wall);
     for (const Color& pixel : scene.renderColors()) expectNear(pixel, white, 0.005f);
 }
 
@@ -267,7 +278,8 @@ TEST(WholeImages, AreTheSameOnAnyNumberOfThreads) {
     for (int i = 0; i < 2; i++) {
         TestScene scene;
         scene.setEnvironment({0.3f, 0.6f, 1});
-        scene.width = 100, scene.height = 60;
+        scene.width = 100;
+        scene.height = 60;
         scene.threads = i ? 8 : 1;
         scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
         scene.sequence.imageSampler.type = 1;
@@ -276,7 +288,9 @@ TEST(WholeImages, AreTheSameOnAnyNumberOfThreads) {
         Surface floor = square({0, 0, 0}, 1, matte({0.8f, 0.5f, 0.3f}));
         Surface wall({-0.5f, -1, 0}, {0, 2, 0}, {0, 0, 1}, mirror(Color(0.9f)));
         Surface pane = square({0.5f, 0, 0.5f}, 0.5f, matte(Color(0.5f), Color(0.3f)));
-        scene.add(floor), scene.add(wall), scene.add(pane);
+        scene.add(floor);
+        scene.add(wall);
+        scene.add(pane);
         images[i] = scene.renderColors();
     }
     ASSERT_EQ(images[0].size(), 6000u);

@@ -44,7 +44,8 @@ public:
         const float q = 2 * std::max(0.0f, dot(L, ctx.normal));
         const float share = gathers ? p * p / (p * p + q * q) : 1;
         const Color answer = flags & evalDiffuseLight ? light * albedo * (q / 2 * share) : Color();
-        light *= transparency, unshadowed *= transparency;
+        light *= transparency;
+        unshadowed *= transparency;
         return answer;
     }
     Color getTransparency(KeloContext&) override { return transparency; }
@@ -63,10 +64,17 @@ class Mirror : public TestLayer {
 public:
     Mirror(KeloContext& ctx, const Color& filter) : TestLayer(ctx), filter(filter) {}
 
-    Color getDiffuseColor(Color& light) override { return std::exchange(light, Color()), Color(); }
-    Color getLightMult(Color& light) override { return std::exchange(light, Color()), Color(); }
+    Color getDiffuseColor(Color& light) override {
+        std::exchange(light, Color());
+        return Color();
+    }
+    Color getLightMult(Color& light) override {
+        std::exchange(light, Color());
+        return Color();
+    }
     Color eval(KeloContext&, const Vector&, Color& light, Color&, float, int) override {
-        return std::exchange(light, Color()), Color();
+        std::exchange(light, Color());
+        return Color();
     }
     void traceForward(KeloContext& ctx, int doDiffuse) override { BRDFSampler::traceForward(ctx, doDiffuse); }
     KeloContext* getNewContext(KeloContext& ctx, int&, int) override {
@@ -93,7 +101,9 @@ public:
         : corner(corner), u(u), v(v), normal(normalize0(cross(u, v))), makeLayer(std::move(makeLayer)) {}
 
     void setIntersectionData(const RayQuery&, IntersectionData& hit) override {
-        hit.shadeable = this, hit.shadeData = this, hit.volume = inside;
+        hit.shadeable = this;
+        hit.shadeData = this;
+        hit.volume = inside;
         for (int i = 0; i < 3; i++) hit.geomNormal[i] = hit.smoothNormal[i] = normal[i];
     }
     int getRenderID() override { return renderID; }
@@ -156,7 +166,9 @@ public:
     void trace(const Vector& from, const Vector& dir, Look look, uint32_t index = 0, int thread = 0,
                uint32_t seed = 7) {
         KeloContext* ctx = renderer.getThreadData(thread)->newContext();
-        ctx->sampleSeed = seed, ctx->sampleIndex = index, ctx->sampleDimension = samples::firstShading;
+        ctx->sampleSeed = seed;
+        ctx->sampleIndex = index;
+        ctx->sampleDimension = samples::firstShading;
         ctx->setRay(0, 0, {TracePoint(from), normalize0(dir)}, spawnCamera, 0, 0, unlimited, nullptr,
                     Color::white());
         ctx->traceCurrentRay();

@@ -70,7 +70,8 @@ TEST(Surfaces, LayersShareTheLight) {
             LayeredSurface sheet({-1, -1, 0}, {2, 0, 0}, {0, 2, 0});
             sheet.layers = c.layers;
             Sky sky({-1e5f, -1e5f, height}, {2e5f, 0, 0}, {0, 2e5f, 0});
-            scene.add(sheet), scene.add(sky);
+            scene.add(sheet);
+            scene.add(sky);
             scene.begin();
             scene.sequence.options.mtl_transpMaxLevels = 0; // the sheet alone
             scene.trace({0, 0, 0.5f}, down, [&](KeloContext& ctx) {
@@ -111,22 +112,28 @@ TEST(Surfaces, ChannelsSeeThroughWhatIsBefore) {
     });
     Surface pane({-9, -9, 1}, {18, 0, 0}, {0, 18, 0},
                  [](KeloContext& ctx) { return new Matte(ctx, {}, Color(0.5f)); });
-    scene.add(floor), scene.add(pane);
+    scene.add(floor);
+    scene.add(pane);
     scene.begin();
 
     ColorElementChannelCallback reflection, filter;
-    reflection.alias = channelReflection, filter.alias = channelReflectionFilter;
+    reflection.alias = channelReflection;
+    filter.alias = channelReflectionFilter;
     Table<RegionChannelCallback*> channels;
-    channels.append(&reflection), channels.append(&filter);
+    channels.append(&reflection);
+    channels.append(&filter);
     KLRegionData region;
     const int area[4] = {0, 0, 1, 1};
-    region.setRegion(area), region.setChannels(channels), region.allocBuffers();
+    region.setRegion(area);
+    region.setChannels(channels);
+    region.allocBuffers();
     FragmentList list(&region);
     auto look = [&](const Vector& from, const Vector& dir, auto check) {
         Fragment* fragment = list.findOrAdd(FragmentList::total);
         fragment->reset(1);
         KeloContext* ctx = scene.renderer.getThreadData(0)->newContext();
-        ctx->fragmentList = &list, ctx->result.fragment = fragment;
+        ctx->fragmentList = &list;
+        ctx->result.fragment = fragment;
         ctx->setRay(0, 0, {TracePoint(from), dir}, spawnCamera, 0, 0, unlimited, nullptr, white);
         ctx->traceCurrentRay();
         EXPECT_EQ(ctx->result.fragment, fragment);
@@ -182,7 +189,10 @@ TEST(Surfaces, SamplesAreSpreadAndEndWhenTheyAgree) {
     for (const auto& points : {run(64, spawnDiffuse, true), run(64, spawnDiffuse, false)}) {
         ASSERT_EQ(points.size(), 64u);
         std::vector<int> cells(64), columns(64);
-        for (auto [u, v] : points) cells[size_t(int(u * 8) * 8 + int(v * 8))]++, columns[size_t(u * 64)]++;
+        for (auto [u, v] : points) {
+            cells[size_t(int(u * 8) * 8 + int(v * 8))]++;
+            columns[size_t(u * 64)]++;
+        }
         EXPECT_EQ(cells, std::vector<int>(64, 1));
         EXPECT_EQ(columns, std::vector<int>(64, 1));
     }
@@ -237,8 +247,10 @@ TEST(Surfaces, EnvironmentsAreChosenByTheRay) {
     struct Sources : OrlSequenceDataEnvironment {
         PluginBase* getPlugin() override { return nullptr; }
     } sources;
-    sources.background.color = Color(1), sources.gi.color = Color(2);
-    sources.reflection.color = Color(3), sources.refraction.color = Color(4);
+    sources.background.color = Color(1);
+    sources.gi.color = Color(2);
+    sources.reflection.color = Color(3);
+    sources.refraction.color = Color(4);
     Ramp ramp, overriding;
     const struct {
         int giDepth;
@@ -252,12 +264,15 @@ TEST(Surfaces, EnvironmentsAreChosenByTheRay) {
     KeloContext ctx;
     ctx.hitPoint.x = 0.4;
     for (const auto& c : cases) {
-        ctx.giDepth = c.giDepth, ctx.rayFlags = c.flags;
+        ctx.giDepth = c.giDepth;
+        ctx.rayFlags = c.flags;
         ctx.environmentTex = c.overridden ? &overriding : nullptr;
         EXPECT_FLOAT_EQ(sources.computeEnvironment(ctx).r, c.expected);
         EXPECT_EQ(ctx.rayFlags, c.flags);
     }
-    ctx.giDepth = 0, ctx.environmentTex = nullptr, ctx.rayFlags = rayCamera;
+    ctx.giDepth = 0;
+    ctx.environmentTex = nullptr;
+    ctx.rayFlags = rayCamera;
     sources.background = {white, &ramp, 2};
     for (auto [alpha, expected] : {std::pair(0.5f, 1.4f), {1.5f, 0.4f}, {-1.0f, 2.4f}}) {
         ramp.alpha = alpha;

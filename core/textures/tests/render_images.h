@@ -13,7 +13,8 @@ namespace KUtils {
 inline std::vector<Color> renderImages(const std::vector<std::string>& names, int size, int memoryLimit,
                                        int filterType = 1) {
     TestRender test;
-    test.threads = 8, test.width = test.height = size;
+    test.threads = 8;
+    test.width = test.height = size;
     test.setup = [&](KeloSequenceData& sequence) { sequence.raycaster.dynMemLimit = memoryLimit; };
     std::vector<std::unique_ptr<DefStringParam>> files;
     std::vector<BitmapInterface*> bitmaps;

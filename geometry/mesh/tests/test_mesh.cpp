@@ -27,7 +27,8 @@ template<class Param, class T> std::unique_ptr<Param> listOf(const std::vector<T
 struct TestMesh {
     TestMesh(const std::vector<Vector>& points, const std::vector<int>& corners)
         : vertices(listOf<DefVectorListParam>(points)), faces(listOf<DefIntListParam>(corners)) {
-        params.vertices = vertices.get(), params.faces = faces.get();
+        params.vertices = vertices.get();
+        params.faces = faces.get();
         params.meshName = "mesh";
     }
     DefMeshInfo& update(double time = 0) {
@@ -241,8 +242,10 @@ TEST(Mesh, BlendsMappingMatricesWhereItIsToldTo) {
     const Vector uvw[] = {{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {-12, 0, 0}};
     const int faces[] = {0, 1, 2, 0, 2, 3};
     ::MapChannel channel;
-    channel.vertices = uvw, channel.vertexCount = 4;
-    channel.faces = faces, channel.faceCount = 2;
+    channel.vertices = uvw;
+    channel.vertexCount = 4;
+    channel.faces = faces;
+    channel.faceCount = 2;
     KeloContext ctx;
     ctx.bary[0] = 1;
     auto scaleOfU = [&](uint32_t flags) {
@@ -254,7 +257,9 @@ TEST(Mesh, BlendsMappingMatricesWhereItIsToldTo) {
     channel.smoothDerivatives = 1;
     EXPECT_FLOAT_EQ(scaleOfU(0), 3.5f);
     EXPECT_FLOAT_EQ(scaleOfU(rayFramePerFace), 2);
-    ctx.faceIndex = 1, ctx.bary[0] = 0.25f, ctx.bary[2] = 0.75f;
+    ctx.faceIndex = 1;
+    ctx.bary[0] = 0.25f;
+    ctx.bary[2] = 0.75f;
     EXPECT_EQ(channel.getLastVertexWeight(ctx), 0.75);
     ctx.faceIndex = -1;
     EXPECT_EQ(channel.getUVWTransform(ctx, &mesh), Transform::identity());
@@ -273,7 +278,10 @@ TEST(Mesh, ShadesAPointThatNoRayHasFound) {
 
     struct Look : Shadeable {
         void shade(KeloContext& ctx) override {
-            point = Vector(ctx.hitPoint), normal = ctx.normal, dir = ctx.rayDir, flags = ctx.rayFlags;
+            point = Vector(ctx.hitPoint);
+            normal = ctx.normal;
+            dir = ctx.rayDir;
+            flags = ctx.rayFlags;
             uvw = queryInterface<MappedSurface>(ctx.shadeData)->getUVWTransform(ctx, 1);
         }
         Vector point, normal, dir;
@@ -325,12 +333,16 @@ TEST(Mesh, StandsAnyNumbers) {
         DefFloatParam weld("weld", float(below(3)) - 1);
 
         MeshInfoParams params;
-        params.vertices = vertices.get(), params.faces = faces.get(), params.mapChannels = &channels;
+        params.vertices = vertices.get();
+        params.faces = faces.get();
+        params.mapChannels = &channels;
         if (below(3)) params.normals = normals.get();
         if (below(3)) params.faceNormals = faceNormals.get();
         if (below(3)) params.edgeVisibility = edges.get();
-        params.velocities = velocities.get(), params.faceMaterialIDs = ids.get();
-        params.firstPolygonVertices = first.get(), params.weldThreshold = &weld;
+        params.velocities = velocities.get();
+        params.faceMaterialIDs = ids.get();
+        params.firstPolygonVertices = first.get();
+        params.weldThreshold = &weld;
         DefMeshInfo mesh(params, below(2));
         mesh.update(nullptr);
 

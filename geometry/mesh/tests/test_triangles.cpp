@@ -11,7 +11,9 @@ namespace {
 struct Owner : GeometryGenerator {
     int getFirstTriangleID() const { return 40; }
     void getTriangleCorners(int i, Vector p[3]) const {
-        p[0] = Vector(0, 0, float(i)), p[1] = p[0] + Vector(1, 0, 0), p[2] = p[0] + Vector(0, 1, 0);
+        p[0] = Vector(0, 0, float(i));
+        p[1] = p[0] + Vector(1, 0, 0);
+        p[2] = p[0] + Vector(0, 1, 0);
     }
     TriangleMotion getTriangleMotion(int i) const {
         Vector from[3], to[3];
@@ -32,7 +34,8 @@ RayQuery rayDown(double x, double y, float time = 0, double far = 10) {
 TEST(Triangles, MeetRays) {
     Owner owner;
     StaticSubTriangle<Owner, 0x2002> triangle;
-    triangle.parent = &owner, triangle.id = 41;
+    triangle.parent = &owner;
+    triangle.id = 41;
     struct Case {
         RayQuery ray;
         bool hit;
@@ -46,14 +49,19 @@ TEST(Triangles, MeetRays) {
     triangle.id = 41;
     for (Case& one : cases) {
         const bool last = &one == &cases[6];
-        if (last) one.ray.direction[2] = 1, one.ray.origin[2] = -5; // along the normal
+        if (last) {
+            // along the normal
+            one.ray.direction[2] = 1;
+            one.ray.origin[2] = -5;
+        }
         EXPECT_EQ(triangle.intersect(one.ray), one.hit) << &one - cases;
         EXPECT_EQ(one.ray.hitDistance, one.hit ? 4 : 1e18);
     }
     EXPECT_EQ(triangle.getGeomNormal(cases[0].ray), Vector(0, 0, 1));
 
     MovingSubTriangle<Owner, 0x2003> moving;
-    moving.parent = &owner, moving.id = 40;
+    moving.parent = &owner;
+    moving.id = 40;
     for (const float time : {0.25f, 0.5f, 0.75f, 1.0f}) {
         RayQuery ray = rayDown(0.2, 0.2, time);
         const bool there = time >= 0.5f && time < 1;
@@ -64,13 +72,15 @@ TEST(Triangles, MeetRays) {
 
 TEST(Triangles, MeetPacketsFromBothSides) {
     StaticTriangle triangle;
-    triangle.corner[1] = {1, 0, 0}, triangle.corner[2] = {0, 1, 0};
+    triangle.corner[1] = {1, 0, 0};
+    triangle.corner[2] = {0, 1, 0};
     triangle.id = 3;
     auto packet = std::make_unique<RayPacket>();
     double starts[packetSize] = {}, ends[3] = {10, 10, 10};
     const uint8_t rays[3] = {5, 6, 7};
     for (const int r : rays) {
-        packet->origin[0][r] = packet->origin[1][r] = 0.25f, packet->origin[2][r] = r == 5 ? 2 : -2;
+        packet->origin[0][r] = packet->origin[1][r] = 0.25f;
+        packet->origin[2][r] = r == 5 ? 2 : -2;
         packet->direction[2][r] = r == 5 ? -1 : 1;
         packet->hits.hitDistance[r] = r == 7 ? 1 : 1e18; // the last one has met something nearer
     }
@@ -82,7 +92,9 @@ TEST(Triangles, MeetPacketsFromBothSides) {
 
 TEST(Triangles, SplitAtPlanes) {
     StaticTriangle triangle;
-    triangle.corner[0] = {-1, 0, 0}, triangle.corner[1] = {1, 0, 0}, triangle.corner[2] = {0, 1, 0};
+    triangle.corner[0] = {-1, 0, 0};
+    triangle.corner[1] = {1, 0, 0};
+    triangle.corner[2] = {0, 1, 0};
     StaticBox below, above;
     triangle.splitBBox(0, 0, below, above);
     for (const StaticBox* box : {&below, &above})

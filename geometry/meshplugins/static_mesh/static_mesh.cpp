@@ -68,7 +68,10 @@ template<class T> class SharedObjects {
 public:
     template<class Matches> T* find(const Matches& matches) {
         for (Entry& entry : entries)
-            if (matches(*entry.object)) return entry.users++, entry.object.get();
+            if (matches(*entry.object)) {
+                entry.users++;
+                return entry.object.get();
+            }
         return nullptr;
     }
     T* add(std::unique_ptr<T> object) { return entries.emplace_back(std::move(object)).object.get(); }

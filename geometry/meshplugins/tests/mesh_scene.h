@@ -72,7 +72,8 @@ public:
     // Compiles the geometry; then trace, then end.
     void begin() {
         frame = std::make_unique<KeloFrameData>();
-        frame->frameStart = -0.5, frame->frameEnd = 0.5;
+        frame->frameStart = -0.5;
+        frame->frameEnd = 0.5;
         ASSERT_TRUE(renderer.beginSequence(&sequence));
         ASSERT_TRUE(renderer.beginFrame(frame.get()));
         running = true;

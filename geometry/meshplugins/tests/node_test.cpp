@@ -40,7 +40,8 @@ struct RichMaterial
     using WithInterfaces::WithInterfaces;
     int hasDisplacement() override { return 1; }
     void getDisplacementSettings(OrlDisplacementSettings* settings) override {
-        settings->mult = 0.5f, settings->maxSubdivs = 7;
+        settings->mult = 0.5f;
+        settings->maxSubdivs = 7;
     }
     int hasVolumes() override { return 1; }
     PluginBase* getProvidedVolume() override { return &volume; }

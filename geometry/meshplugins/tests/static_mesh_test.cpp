@@ -188,12 +188,16 @@ TEST(StaticMesh, DescribesPacketsAsItDoesSingleRays) {
     auto packet = std::make_unique<RayPacket>();
     packet->count = 2;
     for (int r = 0; r < 2; r++) {
-        packet->origin[0][r] = r ? 0.5f : 1.5f, packet->origin[1][r] = 1, packet->origin[2][r] = 3;
+        packet->origin[0][r] = r ? 0.5f : 1.5f;
+        packet->origin[1][r] = 1;
+        packet->origin[2][r] = 3;
         packet->direction[2][r] = -1;
         packet->maxDistance[r] = 9;
         ASSERT_TRUE(scene.trace({packet->origin[0][r], 1, 3}, {0, 0, -1}, [&](KeloContext& ctx) {
             RayHit hit;
-            hit.hitPrimitive = ctx.hitPrimitive, hit.hitFaceId = ctx.hitID, hit.hitDistance = ctx.hitDistance;
+            hit.hitPrimitive = ctx.hitPrimitive;
+            hit.hitFaceId = ctx.hitID;
+            hit.hitDistance = ctx.hitDistance;
             std::copy_n(ctx.bary, 3, hit.hitBary);
             packet->hits.setHit(r, hit);
         }));

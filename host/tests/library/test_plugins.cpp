@@ -48,7 +48,9 @@ public:
     void setupSequence(KeloSequenceData* sequence) override {
         paramList.cacheParams(0, TracePoint());
         auto& output = *queryInterface<SequenceDataOutputOptions>(sequence);
-        output.imgWidth = width, output.imgHeight = height, output.numFrames = frames;
+        output.imgWidth = width;
+        output.imgHeight = height;
+        output.numFrames = frames;
         sequence->regionsGenerator.xc = sequence->regionsGenerator.yc = 8;
     }
 

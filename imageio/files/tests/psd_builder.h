@@ -37,8 +37,12 @@ struct TestLayer {
 
 inline TestLayer group(const char* name = "Group", const char* key = "norm", int opacity = 255) {
     TestLayer layer;
-    layer.section = openGroup, layer.name = name, layer.key = key, layer.opacity = opacity;
-    layer.right = 0, layer.channels = {};
+    layer.section = openGroup;
+    layer.name = name;
+    layer.key = key;
+    layer.opacity = opacity;
+    layer.right = 0;
+    layer.channels = {};
     return layer;
 }
 
@@ -69,7 +73,8 @@ inline Bytes stored(Bytes row, int compression, int depth) {
                 row[i] -= row[i - 1];
             else if (i > 2 && i % 2) {
                 int difference = (row[i - 1] << 8 | row[i]) - (row[i - 3] << 8 | row[i - 2]);
-                row[i - 1] = uint8_t(difference >> 8), row[i] = uint8_t(difference);
+                row[i - 1] = uint8_t(difference >> 8);
+                row[i] = uint8_t(difference);
             }
         }
     if (compression == 1) {

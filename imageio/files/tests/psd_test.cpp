@@ -44,10 +44,13 @@ TEST_F(PSD, PutsGroupsTogether) {
     TestLayer half = {{255, 255, 255}, "norm", 128}, filled = {{255, 255, 255}}, narrow = {{255, 255, 255}},
               hidden = {{255, 255, 255}};
     filled.fill = 128;
-    narrow.left = -3, narrow.right = 2, narrow.alpha = Bytes(5, 255);
+    narrow.left = -3;
+    narrow.right = 2;
+    narrow.alpha = Bytes(5, 255);
     hidden.hidden = true;
     TestLayer clipped = {{255, 255, 255}}, base = {{0, 0, 0}};
-    clipped.clipped = true, base.alpha = {255, 128, 0, 0};
+    clipped.clipped = true;
+    base.alpha = {255, 128, 0, 0};
     auto masked = [](int left, int right, Bytes samples, uint8_t outside, uint8_t flags) {
         TestLayer layer = {{255, 255, 255}};
         layer.mask = {{left, right, samples, outside, flags}};
@@ -95,7 +98,10 @@ TEST_F(PSD, PutsGroupsTogether) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         Bytes pixels = loadPixels(layered(c.layers)), red, alpha;
-        for (size_t i = 0; i < 4; i++) red.push_back(pixels[4 * i]), alpha.push_back(pixels[4 * i + 3]);
+        for (size_t i = 0; i < 4; i++) {
+            red.push_back(pixels[4 * i]);
+            alpha.push_back(pixels[4 * i + 3]);
+        }
         expectNear(red, c.red, 1);
         expectNear(alpha, c.alpha, 1);
     }
@@ -131,7 +137,8 @@ TEST_F(PSD, ReadsStoredLayers) {
 TEST_F(PSD, ChoosesWhatToShow) {
     TestLayer hidden = group("Group"), white = {{255, 255, 255}};
     hidden.hidden = true;
-    white.right = 2, white.alpha = {255, 255};
+    white.right = 2;
+    white.alpha = {255, 255};
     const std::vector<TestLayer> plain = {end, white, group()},
                                  nested = {end, end, white, group(), group("outer")};
     const struct {

@@ -15,7 +15,10 @@ struct LoadedImage : ImgBuffer {
     int width = 0, height = 0;
     std::vector<AColor> pixels;
 
-    void setSize(int w, int h) override { width = w, height = h; }
+    void setSize(int w, int h) override {
+        width = w;
+        height = h;
+    }
     int allocate() override {
         if (int64_t(width) * height > 1 << 26) return 0;
         pixels.assign(size_t(width) * height, {});

@@ -78,7 +78,10 @@ ErrorCode EXRTileLoaderParams::loadTile(int tileX, int tileY, int level, ImgBuff
         const int left = tileX * int(file->tiles.tileXSize()), top = tileY * int(file->tiles.tileYSize());
         std::vector<AColor> row(static_cast<size_t>(width));
         for (int y = 0; y < height; y++) {
-            for (AColor& color : row) color = AColor(p->r, p->g, p->b, p->a), p++;
+            for (AColor& color : row) {
+                color = AColor(p->r, p->g, p->b, p->a);
+                p++;
+            }
             destination->setPixels(left, top + y, width, row.data());
         }
     });

@@ -75,7 +75,8 @@ public:
             inflateRow(out);
             break;
         case 3:
-            inflateRow(out), undoPrediction(out);
+            inflateRow(out);
+            undoPrediction(out);
             break;
         default:
             throw ImgErrorCode::unsupported;
@@ -138,7 +139,8 @@ private:
             if (step == 1) row[i] += row[i - 1];
             if (step != 2) continue;
             int sum = (row[i] << 8 | row[i + 1]) + (row[i - 2] << 8 | row[i - 1]);
-            row[i] = uint8_t(sum >> 8), row[i + 1] = uint8_t(sum);
+            row[i] = uint8_t(sum >> 8);
+            row[i + 1] = uint8_t(sum);
         }
     }
 

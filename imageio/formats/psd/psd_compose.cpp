@@ -193,7 +193,10 @@ public:
             node.visible = layer.visible;
             node.rect = layer.rect.cut(document.rect);
             if (layer.section == Layer::groupEnd) {
-                if (parent) parent = parent->parent, depth--;
+                if (parent) {
+                    parent = parent->parent;
+                    depth--;
+                }
                 continue;
             }
             if (parent) parent->children.push_back(&node);
@@ -373,7 +376,10 @@ std::optional<std::vector<uint8_t>> readAlpha(Document& document, const char* al
 
 Canvas compose(Document& document, const char* layerName, const char* alphaName) {
     const bool keepAlpha = !*alphaName || !std::strcmp(alphaName, "Default");
-    if (!*layerName || !*alphaName) layerName = "Composite", alphaName = "Transparency";
+    if (!*layerName || !*alphaName) {
+        layerName = "Composite";
+        alphaName = "Transparency";
+    }
     std::optional<Canvas> canvas;
     if (std::strcmp(layerName, "Composite")) {
         Compositor compositor(document);

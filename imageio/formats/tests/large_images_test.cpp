@@ -4,7 +4,10 @@ namespace {
 
 // A grey image that takes no memory itself, whatever its size.
 struct GreySource : PixelSource {
-    GreySource(int w, int h) : PixelSource(0, 0) { width = w, height = h; }
+    GreySource(int w, int h) : PixelSource(0, 0) {
+        width = w;
+        height = h;
+    }
     int getPixels(int, int, const int*, int, int size, void* buffer, int, int,
                   KUtils::PixelFilter**) override {
         std::memset(buffer, 0x3C, size_t(size)); // in floats and halves too

@@ -24,8 +24,15 @@ public:
     int64_t capacity = INT_MAX; // a full disk: the file cannot grow over this
     int64_t budget = INT_MAX;   // a dying one: after so many bytes nothing is written or cut off any more
 
-    int open() override { return position = 0, opened = true, 0; }
-    int close() override { return opened = false, 0; }
+    int open() override {
+        position = 0;
+        opened = true;
+        return 0;
+    }
+    int close() override {
+        opened = false;
+        return 0;
+    }
     int flush() override { return 0; }
     int write(const void* data, unsigned length, unsigned& written) override {
         written = unsigned(std::clamp<int64_t>(std::min(capacity - position, budget), 0, length));
@@ -45,7 +52,11 @@ public:
     int seekCur(int64_t delta) override { return seek(movedBy(position, delta)); }
     int seekEnd(int64_t offset) override { return seek(movedBy(getSize(), offset)); }
     int64_t getSize() override { return int64_t(contents.size()); }
-    int truncate() override { return budget > 0 ? contents.resize(size_t(position)), 0 : 5; }
+    int truncate() override {
+        if (budget <= 0) return 5;
+        contents.resize(size_t(position));
+        return 0;
+    }
     int64_t tell() override { return position; }
     int eof() override { return position >= getSize(); }
     int isOpen() override { return opened; }

@@ -118,7 +118,8 @@ public:
             : set(set), ray(ray), walkRay(ray, ray.flags & 3), thread(thread), start(ray.segStart) {}
         ~HitWalk() {
             for (Kept& one : kept) release(one);
-            ray.segStart = start, ray.segEnd = ray.maxDistance;
+            ray.segStart = start;
+            ray.segEnd = ray.maxDistance;
             ray.hitResource = nullptr;
         }
 
@@ -132,7 +133,8 @@ public:
                     ray.segStart = from;
                     ray.segEnd = ray.hitDistance;
                     if (!set.search(source, ray, walkRay, thread)) continue;
-                    own.hit = ray, own.found = true;
+                    own.hit = ray;
+                    own.found = true;
                     own.held = std::exchange(ray.hitResource, nullptr);
                 } else if (own.hit.hitDistance < ray.hitDistance) {
                     static_cast<RayHit&>(ray) = own.hit;

@@ -82,13 +82,22 @@ private:
         void add(const Vector& p, float time) {
             Vector still = p - velocity * time;
             const float at[4] = {still.x, still.y, still.z, time};
-            for (int i = 0; i < 4; i++) lo[i] = std::min(lo[i], at[i]), hi[i] = std::max(hi[i], at[i]);
+            for (int i = 0; i < 4; i++) {
+                lo[i] = std::min(lo[i], at[i]);
+                hi[i] = std::max(hi[i], at[i]);
+            }
         }
         void add(const Bounds& b) {
-            for (int i = 0; i < 4; i++) lo[i] = std::min(lo[i], b.lo[i]), hi[i] = std::max(hi[i], b.hi[i]);
+            for (int i = 0; i < 4; i++) {
+                lo[i] = std::min(lo[i], b.lo[i]);
+                hi[i] = std::max(hi[i], b.hi[i]);
+            }
         }
         void clip(const Bounds& b) {
-            for (int i = 0; i < 4; i++) lo[i] = std::max(lo[i], b.lo[i]), hi[i] = std::min(hi[i], b.hi[i]);
+            for (int i = 0; i < 4; i++) {
+                lo[i] = std::max(lo[i], b.lo[i]);
+                hi[i] = std::min(hi[i], b.hi[i]);
+            }
         }
         // the same points from a frame of another velocity
         Bounds seenWith(const Vector& other) const {
@@ -170,7 +179,9 @@ private:
             return;
         }
         KdNode& node = *task.node;
-        node.split = plane.position, node.axis = plane.axis, node.velocity = velocity;
+        node.split = plane.position;
+        node.axis = plane.axis;
+        node.velocity = velocity;
         KdNode* children = newChildren();
         node.child = children;
 
@@ -213,8 +224,10 @@ private:
         }
         for (const Item& item : items) {
             Bounds bounds = item.bounds.seenWith(inside.velocity);
-            for (int i = 0; i < axes; i++)
-                below[i] += bounds.lo[i] <= middle[i], above[i] += bounds.hi[i] >= middle[i];
+            for (int i = 0; i < axes; i++) {
+                below[i] += bounds.lo[i] <= middle[i];
+                above[i] += bounds.hi[i] >= middle[i];
+            }
         }
 
         Plane best;

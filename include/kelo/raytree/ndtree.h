@@ -23,7 +23,10 @@ inline void pad(StaticBox& box) {
 inline bool toBounds(StaticBox box, raytree::StillBounds& bounds) {
     if (box.isEmpty()) return false;
     pad(box);
-    for (int i = 0; i < 3; i++) bounds.lo[i] = box.min[i], bounds.hi[i] = box.max[i];
+    for (int i = 0; i < 3; i++) {
+        bounds.lo[i] = box.min[i];
+        bounds.hi[i] = box.max[i];
+    }
     return true;
 }
 
@@ -32,10 +35,13 @@ inline bool toBounds(MovingBox box, raytree::MovingBounds& bounds) {
     pad(box.b);
     pad(box.d);
     for (int i = 0; i < 3; i++) {
-        bounds.lo[i] = box.b.min[i], bounds.hi[i] = box.b.max[i];
-        bounds.lo1[i] = box.b.min[i] + box.d.min[i], bounds.hi1[i] = box.b.max[i] + box.d.max[i];
+        bounds.lo[i] = box.b.min[i];
+        bounds.hi[i] = box.b.max[i];
+        bounds.lo1[i] = box.b.min[i] + box.d.min[i];
+        bounds.hi1[i] = box.b.max[i] + box.d.max[i];
     }
-    bounds.lo[3] = box.t0, bounds.hi[3] = box.t1;
+    bounds.lo[3] = box.t0;
+    bounds.hi[3] = box.t1;
     return true;
 }
 

@@ -69,7 +69,8 @@ public:
     // walkRay: the same ray, for all trees that it meets.
     int intersectRay(RayQuery& ray, raytree::WalkRay& walkRay) {
         if (tree.isEmpty()) return 0;
-        walkRay.start = ray.segStart, walkRay.end = ray.segEnd;
+        walkRay.start = ray.segStart;
+        walkRay.end = ray.segEnd;
         raytree::TriangleHit hit;
         auto accept = [&](int i) { return faces[i].id != ray.skipFaceId; };
         if (!tree.intersect(walkRay, accept, hit, ray.nodeCount)) return 0;
@@ -96,7 +97,8 @@ private:
         copyCorners(triangle.end, face.end, face.edgeForm);
         bool whole =
             raytree::StillTriangle::hasArea(triangle.start) && raytree::StillTriangle::hasArea(triangle.end);
-        triangle.t0 = face.t0, triangle.t1 = whole ? face.t1 : face.t0;
+        triangle.t0 = face.t0;
+        triangle.t1 = whole ? face.t1 : face.t0;
         return triangle;
     }
     static void copyCorners(float out[9], const float in[9], bool edges) {

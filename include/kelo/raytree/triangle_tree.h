@@ -20,7 +20,8 @@ template<class Accept>
 inline bool meetPlane(const float v[9], int face, WalkRay& ray, const Accept& accept, TriangleHit& hit) {
     double e1[3], e2[3], w[3];
     for (int k = 0; k < 3; k++) {
-        e1[k] = double(v[3 + k]) - v[k], e2[k] = double(v[6 + k]) - v[k];
+        e1[k] = double(v[3 + k]) - v[k];
+        e2[k] = double(v[6 + k]) - v[k];
         w[k] = v[k] - ray.origin[k];
     }
     const double* d = ray.direction;
@@ -35,10 +36,13 @@ inline bool meetPlane(const float v[9], int face, WalkRay& ray, const Accept& ac
     double q[3] = {w[1] * d[2] - w[2] * d[1], w[2] * d[0] - w[0] * d[2], w[0] * d[1] - w[1] * d[0]};
     double b1 = (e2[0] * q[0] + e2[1] * q[1] + e2[2] * q[2]) / slope;
     double b2 = -(e1[0] * q[0] + e1[1] * q[1] + e1[2] * q[2]) / slope;
-    b1 = std::clamp(b1, 0.0, 1.0), b2 = std::clamp(b2, 0.0, 1 - b1);
+    b1 = std::clamp(b1, 0.0, 1.0);
+    b2 = std::clamp(b2, 0.0, 1 - b1);
     hit.distance = ray.end = distance;
     hit.face = face;
-    hit.bary[0] = float(1 - b1 - b2), hit.bary[1] = float(b1), hit.bary[2] = float(b2);
+    hit.bary[0] = float(1 - b1 - b2);
+    hit.bary[1] = float(b1);
+    hit.bary[2] = float(b2);
     return true;
 }
 
@@ -124,8 +128,10 @@ private:
         std::pair<float, Child> near[nodeWidth];
         for (int i = 0; i < nodeWidth; i++) {
             StaticBox box;
-            for (int k = 0; k < 3; k++)
-                box.min[k] = node.bounds[2 * k][i], box.max[k] = node.bounds[2 * k + 1][i];
+            for (int k = 0; k < 3; k++) {
+                box.min[k] = node.bounds[2 * k][i];
+                box.max[k] = node.bounds[2 * k + 1][i];
+            }
             near[i] = {node.child[i] ? box.distance2(place) : INFINITY, node.child[i]};
         }
         std::sort(near, near + nodeWidth);

@@ -20,7 +20,8 @@ struct StillTriangle {
     bool getBounds(StillBounds& bounds) const {
         for (int k = 0; k < 9; k += 3) {
             Float4 p = {v[k], v[k + 1], v[k + 2]};
-            bounds.lo = lower(bounds.lo, p), bounds.hi = upper(bounds.hi, p);
+            bounds.lo = lower(bounds.lo, p);
+            bounds.hi = upper(bounds.hi, p);
         }
         return hasArea(v);
     }
@@ -39,10 +40,13 @@ struct MovingTriangle {
             Float4 at0 = p - velocity * t0, at1 = p + velocity * (1 - t0);
             // what the way from the ends of the interval and back may lose
             Float4 loss = (upper(at0, -at0) + upper(at1, -at1)) * 0x1p-21f;
-            bounds.lo = lower(bounds.lo, at0 - loss), bounds.hi = upper(bounds.hi, at0 + loss);
-            bounds.lo1 = lower(bounds.lo1, at1 - loss), bounds.hi1 = upper(bounds.hi1, at1 + loss);
+            bounds.lo = lower(bounds.lo, at0 - loss);
+            bounds.hi = upper(bounds.hi, at0 + loss);
+            bounds.lo1 = lower(bounds.lo1, at1 - loss);
+            bounds.hi1 = upper(bounds.hi1, at1 + loss);
         }
-        bounds.lo[3] = t0, bounds.hi[3] = t1;
+        bounds.lo[3] = t0;
+        bounds.hi[3] = t1;
         return StillTriangle::hasArea(start) || StillTriangle::hasArea(end);
     }
 
@@ -93,7 +97,8 @@ struct alignas(64) MovingTriangles {
             corner[k / 3][k % 3][i] = triangle.start[k];
             change[k / 3][k % 3][i] = triangle.end[k] - triangle.start[k];
         }
-        t0[i] = triangle.t0, perTime[i] = 1 / (triangle.t1 - triangle.t0);
+        t0[i] = triangle.t0;
+        perTime[i] = 1 / (triangle.t1 - triangle.t0);
         face[i] = index;
     }
 };
@@ -125,16 +130,19 @@ struct WalkRay {
     WalkRay(const RayQuery& ray, int side)
         : start(ray.segStart), end(ray.segEnd), time(ray.time), side(side) {
         for (int i = 0; i < 3; i++) {
-            origin[i] = ray.origin[i], direction[i] = ray.direction[i];
+            origin[i] = ray.origin[i];
+            direction[i] = ray.direction[i];
             from[i] = float(origin[i]);
             setSlab(i, ray.invDirection[i]);
         }
         along = std::abs(direction[0]) > std::abs(direction[1]) ? 0 : 1;
         if (std::abs(direction[2]) > std::abs(direction[along])) along = 2;
-        u = (along + 1) % 3, v = (along + 2) % 3;
+        u = (along + 1) % 3;
+        v = (along + 2) % 3;
         double rest = origin[along] - from[along], inverse = ray.invDirection[along];
-        shearU = float(direction[u] * inverse), shearV = float(direction[v] * inverse);
-        restU = float(origin[u] - from[u] - shearU * rest),
+        shearU = float(direction[u] * inverse);
+        shearV = float(direction[v] * inverse);
+        restU = float(origin[u] - from[u] - shearU * rest);
         restV = float(origin[v] - from[v] - shearV * rest);
     }
 

@@ -57,8 +57,11 @@ private:
             const Vector corners[3] = {Vector(triangle.v), Vector(triangle.v + 3), Vector(triangle.v + 6)};
             auto take = [&](double distance2, float w0, float w1, float w2) {
                 if (!(distance2 < best2)) return;
-                best2 = float(distance2), found = face;
-                weights[0] = w0, weights[1] = w1, weights[2] = w2;
+                best2 = float(distance2);
+                found = face;
+                weights[0] = w0;
+                weights[1] = w1;
+                weights[2] = w2;
             };
             // Weights stay a little inside, so that whoever looks the point up again meets this triangle.
             for (int i = 0; i < 3; i++) {
@@ -72,7 +75,8 @@ private:
                 const double length2 = edge.lengthSqr(), t = dot(q, edge) / length2;
                 if (!(t > 0 && t < 1)) continue;
                 float w[3] = {2 * inside, 2 * inside, 2 * inside};
-                w[i] = float(1 - t) - inside, w[j] = float(t) - inside;
+                w[i] = float(1 - t) - inside;
+                w[j] = float(t) - inside;
                 take(q.lengthSqr() - length2 * t * t, w[0], w[1], w[2]);
             }
         });

@@ -134,8 +134,10 @@ template<class Leaf, class Accept>
                 Entry entry{node.child[i], distance[i]};
                 for (int line = 0; line < 256; line += 64)
                     __builtin_prefetch(reinterpret_cast<const char*>(entry.child & ~Child(1)) + line);
-                if (entry.distance < nearest)
-                    std::swap(entry.child, child), std::swap(entry.distance, nearest);
+                if (entry.distance < nearest) {
+                    std::swap(entry.child, child);
+                    std::swap(entry.distance, nearest);
+                }
                 Entry* place = top++;
                 for (; place > bottom && place[-1].distance < entry.distance; place--) *place = place[-1];
                 *place = entry;

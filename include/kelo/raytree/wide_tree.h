@@ -60,7 +60,10 @@ struct StillBounds {
 
     Float4 lo = {farAway, farAway, farAway}, hi = {-farAway, -farAway, -farAway};
 
-    void add(const StillBounds& b) { lo = lower(lo, b.lo), hi = upper(hi, b.hi); }
+    void add(const StillBounds& b) {
+        lo = lower(lo, b.lo);
+        hi = upper(hi, b.hi);
+    }
     Float4 centre() const { return lo + hi; }
     float cost() const { return halfArea(hi - lo); }
     // As bits of an ordinary number: sums of denormal ones are slow.
@@ -77,8 +80,10 @@ struct MovingBounds {
     Float4 lo1 = {farAway, farAway, farAway}, hi1 = {-farAway, -farAway, -farAway};
 
     void add(const MovingBounds& b) {
-        lo = lower(lo, b.lo), hi = upper(hi, b.hi);
-        lo1 = lower(lo1, b.lo1), hi1 = upper(hi1, b.hi1);
+        lo = lower(lo, b.lo);
+        hi = upper(hi, b.hi);
+        lo1 = lower(lo1, b.lo1);
+        hi1 = upper(hi1, b.hi1);
     }
     Float4 centre() const {
         Float4 sum = lo + hi;
@@ -95,8 +100,10 @@ struct alignas(64) StillNode {
     Child child[nodeWidth];
 
     void set(int i, const StillBounds& b) {
-        for (int axis = 0; axis < 3; axis++)
-            bounds[2 * axis][i] = b.lo[axis], bounds[2 * axis + 1][i] = b.hi[axis];
+        for (int axis = 0; axis < 3; axis++) {
+            bounds[2 * axis][i] = b.lo[axis];
+            bounds[2 * axis + 1][i] = b.hi[axis];
+        }
     }
 };
 
@@ -107,11 +114,13 @@ struct alignas(64) MovingNode {
 
     void set(int i, const MovingBounds& b) {
         for (int axis = 0; axis < 3; axis++) {
-            bounds[2 * axis][i] = b.lo[axis], bounds[2 * axis + 1][i] = b.hi[axis];
-            change[2 * axis][i] = b.lo1[axis] - b.lo[axis],
-                       change[2 * axis + 1][i] = b.hi1[axis] - b.hi[axis];
+            bounds[2 * axis][i] = b.lo[axis];
+            bounds[2 * axis + 1][i] = b.hi[axis];
+            change[2 * axis][i] = b.lo1[axis] - b.lo[axis];
+            change[2 * axis + 1][i] = b.hi1[axis] - b.hi[axis];
         }
-        time[0][i] = b.lo[3], time[1][i] = b.hi[3];
+        time[0][i] = b.lo[3];
+        time[1][i] = b.hi[3];
     }
 };
 
@@ -244,7 +253,8 @@ private:
         Float4 least = part.items[0].centre(), greatest = least;
         for (int i = 1; i < part.count; i++) {
             Float4 centre = part.items[i].centre();
-            least = lower(least, centre), greatest = upper(greatest, centre);
+            least = lower(least, centre);
+            greatest = upper(greatest, centre);
         }
         Float4 scale = greatest - least;
         for (int axis = 0; axis < 4; axis++)
@@ -284,7 +294,11 @@ private:
                 side.count += binned[axis][i - 1].count;
                 if (!side.count) continue;
                 float cost = side.box.cost() * leavesFor(side.count) + above[i];
-                if (cost < best) best = cost, bestAxis = axis, bestPlane = i;
+                if (cost < best) {
+                    best = cost;
+                    bestAxis = axis;
+                    bestPlane = i;
+                }
             }
         }
         if (bestAxis < 0) return 0;

@@ -121,11 +121,13 @@ float PhotoAreaLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, flo
 
 void PhotoAreaLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
     out.flags = flags;
-    out.diffuse = light->diffuseContribution, out.specular = light->specularContribution;
+    out.diffuse = light->diffuseContribution;
+    out.specular = light->specularContribution;
     out.direction = ray.rayDir;
     if (!hasSample) return;
     out.probLight = sample.pdf;
-    out.point = sample.point, out.reserved = sample.normal;
+    out.point = sample.point;
+    out.reserved = sample.normal;
     out.unshadowed = sample.color * weight;
     if (light->lightPortal) {
         const bool traced = ray.serial != 0;
@@ -231,7 +233,8 @@ PluginInterface* AreaLightSurface::newInterface(InterfaceID id) {
 
 void AreaLightSurface::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
     hit.primitive = ray.hitPrimitive;
-    hit.shadeable = this, hit.shadeData = this;
+    hit.shadeable = this;
+    hit.shadeData = this;
     hit.hitFaceId = ray.hitFaceId;
     hit.hitDistance = ray.hitDistance;
     for (int i = 0; i < 3; i++) hit.point[i] = ray.origin[i] + ray.hitDistance * ray.direction[i];
@@ -249,7 +252,9 @@ void AreaLightSurface::setIntersectionData(const RayQuery& ray, IntersectionData
                                              ray.time);
     if (type != primitiveOther) normal = ray.hitPrimitive->getGeomNormal(ray);
     for (int i = 0; i < 3; i++) {
-        hit.p0[i] = edges[i], hit.e1[i] = edges[3 + i], hit.e2[i] = edges[6 + i];
+        hit.p0[i] = edges[i];
+        hit.e1[i] = edges[3 + i];
+        hit.e2[i] = edges[6 + i];
         hit.geomNormal[i] = hit.smoothNormal[i] = normal[i];
     }
 }

@@ -101,7 +101,8 @@ void CommonLight::frameBegin(KeloRenderer* renderer) {
     const bool specular = affectSpecular && std::abs(specularContribution) >= 1e-6f;
     lightFlags = diffuse * evalDiffuseLight + specular * evalSpecularLight;
 
-    motionStart = frame->frameStart, motionEnd = frame->frameEnd;
+    motionStart = frame->frameStart;
+    motionEnd = frame->frameEnd;
     timeSampleCount = std::max(1, determineMotionBlurSamples(sequence, nsamples));
     transforms = sampleParam("transform", transform, &KeloPluginParameter::getTransform);
     if (transforms.moving() && paramList.isSet("transform"))
@@ -152,7 +153,8 @@ void CommonLight::emit(KeloContext& photon, const TracePoint& from, const Vector
 
 void CommonLight::setDensities(KeloContext& photon, float position, float direction, const Vector& normal) {
     if (!(photon.rayFlags & rayPhotonDensities)) return;
-    photon.positionDensity = position, photon.directionDensity = direction;
+    photon.positionDensity = position;
+    photon.directionDensity = direction;
     photon.lightDirection = normal;
 }
 

@@ -38,7 +38,8 @@ public:
         if (apart || sample.diffuse != 1 || sample.specular != 1) {
             const Color d = sample.reflect(ctx, brdf, sample.diffuse, evalDiffuseLight);
             const Color s = sample.reflect(ctx, brdf, sample.specular, evalSpecularLight);
-            sum.diffuse += d, sum.specular += s;
+            sum.diffuse += d;
+            sum.specular += s;
             out = d + s;
         } else {
             out = sample.reflect(ctx, brdf, 1, evalDiffuseLight | evalSpecularLight);
@@ -46,7 +47,9 @@ public:
     }
     void multResult(float k) override {
         brdf.multiplyLight(k);
-        sum.raw *= k, sum.diffuse *= k, sum.specular *= k;
+        sum.raw *= k;
+        sum.diffuse *= k;
+        sum.specular *= k;
         for (Vector& g : gradient) g *= k;
     }
 

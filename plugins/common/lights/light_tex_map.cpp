@@ -83,7 +83,8 @@ LightTexMap::Texel LightTexMap::lookup(float u, float v) const {
         return int(std::min(std::max(0.0f, x * float(count)), float(count - 1)));
     };
     Texel found = texel(cell(u, width), cell(v, height));
-    found.u = u, found.v = v;
+    found.u = u;
+    found.v = v;
     return found;
 }
 

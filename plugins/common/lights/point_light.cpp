@@ -74,7 +74,8 @@ float PhotoPointLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, fl
     ray.rayOrigin = shadowOrigin;
     ray.rayDir = normalize0(segment);
     ray.traceVector = segment;
-    ray.mint = 0, ray.maxt = reach;
+    ray.mint = 0;
+    ray.maxt = reach;
     setReflectDerivs(ctx, ray, ray.rayDir, 2, segment.length() * reach);
     return aboveSurface && shadows;
 }
@@ -83,7 +84,8 @@ void PhotoPointLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
     out.flags = flags;
     out.direction = light->areaSpeculars ? ray.rayDir : centerDirection;
     out.point = Vector(ray.rayOrigin + ray.traceVector);
-    out.diffuse = light->diffuseContribution, out.specular = light->specularContribution;
+    out.diffuse = light->diffuseContribution;
+    out.specular = light->specularContribution;
     if (!aboveSurface) return;
     const Color visibility = shadows ? ray.result.alpha.whiteComplement() : Color::white();
     out.unshadowed = color * illumination;

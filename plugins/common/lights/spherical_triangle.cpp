@@ -13,7 +13,9 @@ TracePoint across(const TracePoint& a, const TracePoint& b) { return normalize0(
 } // namespace
 
 bool SphericalTriangle::init(const TracePoint& toA, const TracePoint& toB, const TracePoint& c) {
-    a = toA, b = toB, cosAB = dot(a, b);
+    a = toA;
+    b = toB;
+    cosAB = dot(a, b);
     solidAngle = 2 * std::atan2(std::abs(dot(a, cross(b, c))), 1 + cosAB + dot(b, c) + dot(c, a));
     towardsC = across(a, c);
     cosAlpha = std::clamp(dot(towardsC, across(a, b)), -1.0, 1.0);

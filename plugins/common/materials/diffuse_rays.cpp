@@ -11,7 +11,8 @@ namespace KUtils {
 void DiffuseReflectionSampler::init(const Vector& normal, const Color& color, const Vector& face) {
     const auto [u, v] = makeOrthonormalBasis(normal);
     frame = {u, v, normal};
-    filter = color, geomNormal = face;
+    filter = color;
+    geomNormal = face;
     sum = alphaSum = Color();
 }
 
@@ -40,7 +41,8 @@ void DiffuseReflectionSampler::sampleColor(Color& out, KeloContext& ctx, KeloCon
     valid = sampleDirection(ctx, child, s);
     if (valid == 0) return;
     const Color light = child.traceCurrentRay();
-    sum += light, alphaSum += child.result.alpha;
+    sum += light;
+    alphaSum += child.result.alpha;
     out = light * filter;
 }
 

@@ -14,7 +14,10 @@ public:
                           float s) const; // aims the child; 0: not above ground
 
     void sampleColor(Color& out, KeloContext&, KeloContext& child, float s, float& valid) override;
-    void multResult(float k) override { sum *= k, alphaSum *= k; }
+    void multResult(float k) override {
+        sum *= k;
+        alphaSum *= k;
+    }
 
     const Color& getColor() const { return sum; } // unfiltered
     const Color& getAlpha() const { return alphaSum; }

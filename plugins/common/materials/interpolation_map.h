@@ -18,7 +18,10 @@ public:
     explicit RefIMap(const InterpolationMapParams& params) : params(params) {}
 
     // In hooks: forget the map of the last render; have one for this render.
-    void reset() { index = -1, sequence = nullptr; }
+    void reset() {
+        index = -1;
+        sequence = nullptr;
+    }
     void registerWith(KeloRenderer*);
     IrradianceMap* get(const KeloContext&) const; // null without one
 

@@ -12,7 +12,10 @@ void ColorGuard::check(KeloContext& ctx, const Plugin& material, bool allowNegat
     Color& color = ctx.result.color;
     bool valid = true;
     for (int i = 0; i < 3; i++)
-        if (!std::isfinite(color[i]) || (color[i] < 0 && !allowNegative)) color[i] = 0, valid = false;
+        if (!std::isfinite(color[i]) || (color[i] < 0 && !allowNegative)) {
+            color[i] = 0;
+            valid = false;
+        }
     if (valid || reported.exchange(true)) return;
     if (ProgressCallback* progress = ctx.renderer->getSequenceData()->progress)
         progress->WarningMsg("Material \"%s\" produced overbright or invalid color (rgb=%f %f %f).\n",

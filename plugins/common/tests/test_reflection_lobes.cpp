@@ -45,7 +45,8 @@ TEST(ReflectionLobes, DensityTellsWhereSamplesGo) {
         for (int i = 0; i < m * m; i++) {
             const Vector d = onSphere((float(i % m) + 0.5f) / m * 2 - 1, 6.2831853f * float(i / m) / m);
             const double density = model.getDensity(lobe, d) * 2.0 / (double(m) * m);
-            total += density, summed += density * light(d);
+            total += density;
+            summed += density * light(d);
         }
         EXPECT_NEAR(total, 1, c.tolerance);
         EXPECT_NEAR(summed, sampled, c.tolerance);

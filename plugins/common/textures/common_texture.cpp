@@ -20,7 +20,8 @@ float luminance(const Color& c) { return 0.3f * c.r + 0.59f * c.g + 0.11f * c.b;
 // The range of op(a, b) for a and b in their ranges, where op is monotonic in both.
 template<class Op> void combine(float& low, float& high, float otherLow, float otherHigh, Op op) {
     const float ends[] = {op(low, otherLow), op(low, otherHigh), op(high, otherLow), op(high, otherHigh)};
-    low = *std::min_element(ends, ends + 4), high = *std::max_element(ends, ends + 4);
+    low = *std::min_element(ends, ends + 4);
+    high = *std::max_element(ends, ends + 4);
 }
 
 template<class Op> void combine(Color& low, Color& high, TextureInterface* texture, Op op) {
@@ -135,12 +136,16 @@ AColor CommonTexture::getNoUVWColor(KeloContext& ctx) {
 void CommonTexture::getTexColorBounds(AColor& min, AColor& max) {
     getColorBounds(min, max);
     if (invert) {
-        applyInversion(min), applyInversion(max);
+        applyInversion(min);
+        applyInversion(max);
         for (int i = 0; i < 3; i++)
             if (min.color[i] > max.color[i]) std::swap(min.color[i], max.color[i]);
         if (min.alpha > max.alpha) std::swap(min.alpha, max.alpha);
     }
-    if (alphaFromIntensity) min.alpha = min.color.intensity(), max.alpha = max.color.intensity();
+    if (alphaFromIntensity) {
+        min.alpha = min.color.intensity();
+        max.alpha = max.color.intensity();
+    }
     combine(min.color, max.color, colorMult, std::multiplies<float>());
     combine(min.color, max.color, colorOffset, std::plus<float>());
     combine(min.alpha, max.alpha, alphaMult, std::multiplies<float>());
@@ -164,7 +169,8 @@ AColor CommonTexture::Transparency::getTexColor(KeloContext& ctx) {
 void CommonTexture::FloatOutput::getTexFloatBounds(float& min, float& max) {
     AColor low, high(1, 1, 1, 1);
     texture.getTexColorBounds(low, high);
-    min = read(low), max = read(high);
+    min = read(low);
+    max = read(high);
 }
 
 int CommonTexture::FloatOutput::writeSource(const char* output, const char* variable, const char* mode,

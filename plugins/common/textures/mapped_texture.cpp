@@ -187,7 +187,8 @@ bool MappedTexture::mapBySurface(KeloContext& ctx, UVWPoint& p, bool wantFootpri
 void MappedTexture::crop(UVWPoint& p) const {
     p.uvw.x = p.uvw.x * sectorWidth + sectorU;
     p.uvw.y = p.uvw.y * sectorHeight + 1 - sectorV - sectorHeight;
-    p.footprint.x *= sectorWidth, p.footprint.y *= sectorHeight;
+    p.footprint.x *= sectorWidth;
+    p.footprint.y *= sectorHeight;
 }
 
 // The texture lies in a sector of each tile, which jitter moves by chance within the tile.
@@ -203,8 +204,10 @@ bool MappedTexture::place(UVWPoint& p) const {
     if (tileU) x -= std::floor(x);
     if (tileV) y -= std::floor(y);
     if (!(x >= left && x <= left + sectorWidth && y >= bottom && y <= bottom + sectorHeight)) return false;
-    x = (x - left) / sectorWidth, y = (y - bottom) / sectorHeight;
-    p.footprint.x /= sectorWidth, p.footprint.y /= sectorHeight;
+    x = (x - left) / sectorWidth;
+    y = (y - bottom) / sectorHeight;
+    p.footprint.x /= sectorWidth;
+    p.footprint.y /= sectorHeight;
     return isFinite(p.uvw);
 }
 
@@ -265,7 +268,8 @@ int MappedTexture::writeSource(const char* output, const char*, const char* mode
     for (int y = 0; y < size; y++)
         for (int x = 0; x < size; x++) {
             const Vector uvw((float(x) + 0.5f) * pixel, 1 - (float(y) + 0.5f) * pixel, 0);
-            ctx->surfaceS = uvw.x, ctx->surfaceT = uvw.y;
+            ctx->surfaceS = uvw.x;
+            ctx->surfaceT = uvw.y;
             ctx->hitPoint = ctx->refPoint = TracePoint(uvw);
             ctx->setRayResult(1, nullptr, 0);
             pixels.push_back(packARGB(evalAtFiltered(*ctx, {uvw, {pixel, pixel, 0}})));

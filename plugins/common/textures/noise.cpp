@@ -65,7 +65,8 @@ float PerlinNoise::noise(const NoiseParams& params, double x, double y, double z
     for (int i = 0; i < 3; i++) {
         const double low = getCell(point[i]);
         if (!std::isfinite(low)) return 0;
-        cell[i] = wrap256(low), t[i] = float(point[i] - low);
+        cell[i] = wrap256(low);
+        t[i] = float(point[i] - low);
     }
     auto corner = [&](int i, int j, int k) {
         const int row = permutation[size_t((cell[2] + k) & 255)];

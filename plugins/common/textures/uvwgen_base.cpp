@@ -153,7 +153,8 @@ Vector UVWGenBase::Coords::getTexVector(KeloContext& ctx) {
 }
 
 void UVWGenBase::Coords::getTexVectorBounds(Vector& min, Vector& max) {
-    min = Vector(-1e18f, -1e18f, -1e18f), max = -min;
+    min = Vector(-1e18f, -1e18f, -1e18f);
+    max = -min;
 }
 
 } // namespace KUtils

@@ -11,7 +11,9 @@ void MyDiffuseBRDF::init(KeloContext& ctx, const Color& color, const Color& pass
     diffuse = clamp(color * transparency.whiteComplement(), 0, 1);
     normal = ctx.normalFlipped ? -ctx.normal : ctx.normal;
     gathers = ctx.renderer->getSequenceData()->globalLightManager->isGatheringPoint(ctx);
-    doubleSided = twoSides, backSide = ctx.backSide, useIrradianceMap = useMap;
+    doubleSided = twoSides;
+    backSide = ctx.backSide;
+    useIrradianceMap = useMap;
 
     rough = roughness > 0;
     const float variance = roughness * roughness;
@@ -34,7 +36,8 @@ Color MyDiffuseBRDF::getDiffuseColor(Color& light) {
 Color MyDiffuseBRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
                           int flags) {
     const Color arriving = light;
-    light *= transparency, unshadowed *= transparency;
+    light *= transparency;
+    unshadowed *= transparency;
     const float cosine = std::min(dot(L, sideNormal), 1.0f);
     if (!(flags & evalDiffuseLight) || !(cosine > 0)) return {};
 
@@ -48,7 +51,10 @@ Color MyDiffuseBRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color
 float MyDiffuseBRDF::getRoughShare(const Vector& in, const Vector& L, float cosine) const {
     Vector out = -in;
     float cosOut = dot(out, sideNormal);
-    if (cosOut < 0) out = -out, cosOut = -cosOut;
+    if (cosOut < 0) {
+        out = -out;
+        cosOut = -cosOut;
+    }
     cosOut = std::min(cosOut, 1.0f);
 
     const Vector acrossOut = out - sideNormal * cosOut, acrossL = L - sideNormal * cosine;

@@ -173,7 +173,8 @@ public:
 
     void renderBegin(KeloRenderer* renderer) override {
         SimpleBSDF::renderBegin(renderer);
-        params.reflectIMap.reset(), params.refractIMap.reset();
+        params.reflectIMap.reset();
+        params.refractIMap.reset();
         mapsRegistered = false;
     }
     void frameBegin(KeloRenderer*) override;
@@ -211,8 +212,11 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
 
     params.constantIor = 1.6f;
     if (params.fresnelIorLock) params.fresnelIor = params.refractIor;
-    if (!isOpaque(renderer))
-        params.refractIor = nullptr, params.constantIor = 1; // partly there: light goes straight
+    if (!isOpaque(renderer)) {
+        // partly there: light goes straight
+        params.refractIor = nullptr;
+        params.constantIor = 1;
+    }
     const bool fog = params.fogColorTex || params.fogColor != Color::white();
     params.volume = params.refractIor || fog ? this : nullptr;
     if (!std::exchange(mapsRegistered, true)) registerMaps(renderer);

@@ -111,10 +111,14 @@ public:
         if (valid == 0) return;
         Color light = child.traceCurrentRay(), hit = child.result.alpha;
         dim(child, surface.material->dimDistanceFalloff, light, hit);
-        color += light, alpha += hit;
+        color += light;
+        alpha += hit;
         out = light * surface.reflectWeight;
     }
-    void multResult(float k) override { color *= k, alpha *= k; }
+    void multResult(float k) override {
+        color *= k;
+        alpha *= k;
+    }
 
     Color color, alpha;
 
@@ -156,7 +160,8 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& filter, Color* alphaO
         KeloContext* child = spawnReflection(ctx, flags);
         if (!child) return {};
         aimReflection(ctx, *child, 0);
-        light = child->traceCurrentRay(), alpha = child->result.alpha;
+        light = child->traceCurrentRay();
+        alpha = child->result.alpha;
         dim(*child, material->dimDistanceFalloff, light, alpha);
         if (child->result.fragment && ctx.result.fragment)
             ctx.result.fragment->add(child->result.fragment, reflectWeight, 0);

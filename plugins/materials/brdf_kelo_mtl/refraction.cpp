@@ -86,7 +86,10 @@ public:
         if (!disperses) alpha += child.result.alpha;
         out = light * surface.refractWeight;
     }
-    void multResult(float k) override { color *= k, alpha *= k; }
+    void multResult(float k) override {
+        color *= k;
+        alpha *= k;
+    }
 
     Color color, alpha;
 
@@ -132,7 +135,8 @@ Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& filter) {
         KeloContext* child = spawnRefraction(ctx, rayEnvironment, refractWeight);
         if (!child) return {};
         aimRefraction(ctx, *child, 0);
-        light = child->traceCurrentRay(), alpha = child->result.alpha;
+        light = child->traceCurrentRay();
+        alpha = child->result.alpha;
         if (child->result.fragment && ctx.result.fragment)
             ctx.result.fragment->add(child->result.fragment, refractWeight, 0);
         child->release();

@@ -27,7 +27,9 @@ RefractedRay refract(const Vector& in, const Vector& normal, float ior) {
     float sine = cross(in, normal).length() * ratio;
     if (sine >= 1) {
         if (cosine >= 0) return {mirrored(in, normal), true};
-        sine = 0.95f, ratio = ior; // into something thinner: nearly along the surface
+        // into something thinner: nearly along the surface
+        sine = 0.95f;
+        ratio = ior;
     }
     const float cosineOut = std::copysign(std::sqrt(std::max(0.0f, 1 - sine * sine)), cosine);
     return {normalize0((in - normal * cosine) * ratio + normal * cosineOut), false};
@@ -44,7 +46,9 @@ float getFresnel(const Vector& in, const Vector& normal, const Vector& refracted
 }
 
 void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const KeloMtlPoint& values) {
-    context = &ctx, material = &frame, point = values;
+    context = &ctx;
+    material = &frame;
+    point = values;
     frontNormal = ctx.normalFlipped ? -ctx.normal : ctx.normal;
     frontGeomNormal = ctx.normalFlipped ? -ctx.geomNormal : ctx.geomNormal;
     onBack = ctx.backSide != ctx.normalFlipped;
@@ -101,10 +105,12 @@ void DRR_BRDF::setReflectivity(KeloContext& ctx) {
     float fresnelIor = point.fresnelIor / outerIor;
     ior = point.ior / outerIor;
 
-    refracted = -bendNormal, totalReflection = false;
+    refracted = -bendNormal;
+    totalReflection = false;
     if (lengthSqr(refractWeight) > 1e-6 || material->fresnel) {
         const RefractedRay ray = refract(ctx.rayDir, bendNormal, ior);
-        refracted = ray.dir, totalReflection = ray.totalReflection;
+        refracted = ray.dir;
+        totalReflection = ray.totalReflection;
     }
     if (!totalReflection) {
         if (backSide && !material->reflectOnBack)
@@ -177,11 +183,13 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
             v = cross(n, u);
         }
     }
-    u = normalize0(u), v = normalize0(v);
+    u = normalize0(u);
+    v = normalize0(v);
     if (point.rotation != 0) {
         const float angle = point.rotation * 0.017453292f, c = std::cos(angle), s = std::sin(angle);
         const Vector turned = u * c - v * s;
-        v = u * s + v * c, u = turned;
+        v = u * s + v * c;
+        u = turned;
     }
     if (std::abs(mixed(u, v, n)) < 0.001f) std::tie(u, v) = makeOrthonormalBasis(n);
     const float stretch = a > 0 ? 1 / (1 - a) : 1 + a;
@@ -235,7 +243,8 @@ Color DRR_BRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& uns
         answer += refractWeight * evalRefractedLight(L, lightPdf);
     }
     answer *= light;
-    light *= point.transparency, unshadowed *= point.transparency;
+    light *= point.transparency;
+    unshadowed *= point.transparency;
     return answer;
 }
 
@@ -345,7 +354,8 @@ Color DRR_BRDF::TracedView::eval(KeloContext& ctx, const Vector& L, Color& light
     Color answer;
     if (flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular))
         answer = light * weight * evalLight(ctx, L, lightPdf);
-    light *= weight.whiteComplement(), unshadowed *= weight.whiteComplement();
+    light *= weight.whiteComplement();
+    unshadowed *= weight.whiteComplement();
     return answer;
 }
 

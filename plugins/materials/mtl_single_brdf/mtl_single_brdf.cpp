@@ -33,7 +33,8 @@ public:
     void shade(KeloContext& ctx) override {
         if (!surface) return ctx.result.setOpaqueBlack();
         const Color pathWeight = ctx.pathWeight, weight = ctx.weight;
-        ctx.pathWeight *= filter, ctx.weight *= filter;
+        ctx.pathWeight *= filter;
+        ctx.weight *= filter;
         if (BSDFSampler* sampler = newBSDF(ctx, 0)) {
             const bool takesVolume = !ctx.volume;
             if (takesVolume) ctx.volume = sampler->getVolume(ctx);
@@ -43,7 +44,8 @@ public:
         } else {
             ctx.result.setTransparent();
         }
-        ctx.pathWeight = pathWeight, ctx.weight = weight;
+        ctx.pathWeight = pathWeight;
+        ctx.weight = weight;
         guard.check(ctx, *this, allowNegativeColors);
     }
 
@@ -81,7 +83,8 @@ private:
 
         if (passing > ctx.getDMCValue()) return ctx.result.setTransparent();
         const float share = 1 / (1 - passing);
-        ctx.pathWeight *= share, ctx.weight *= share;
+        ctx.pathWeight *= share;
+        ctx.weight *= share;
         shadeInFull(ctx, sampler);
         ctx.result.set(ctx.result.color * share, Color(), Color::white(), Color());
     }

@@ -67,7 +67,8 @@ public:
 
     // Ends a render that has begun and begins the next one, with what was set in between.
     void restart() {
-        renderer.endFrame(), renderer.endSequence();
+        renderer.endFrame();
+        renderer.endSequence();
         begin();
     }
 

@@ -112,7 +112,8 @@ TEST(KeloMtl, HighlightsAreReflectionsOfLights) {
                                                                 {"reflect", white},
                                                                 {"brdf_type", type},
                                                                 {"reflect_glossiness", glossiness}});
-            scene.add(floor), scene.add(lamp);
+            scene.add(floor);
+            scene.add(lamp);
             scene.begin();
             const Vector dir = normalize0({0.1f, 0, -1});
             const Color both = scene.trace({-0.01f, 0, 0.1f}, dir, 64);
@@ -167,7 +168,9 @@ TEST(KeloMtl, LightGoesThroughGlass) {
             bottom({-9, -9, -2}, {0, 18, 0}, {18, 0, 0});
         top.material = bottom.material = material;
         Glow floor({-9, -9, -2.001f}, {18, 0, 0}, {0, 18, 0});
-        scene.add(top), scene.add(bottom), scene.add(floor);
+        scene.add(top);
+        scene.add(bottom);
+        scene.add(floor);
         scene.begin();
         const Color seen = scene.trace(Vector(0.75f, 0, 0) - dir * 1.25f, dir);
         if (c.seen > 0) expectNear(seen, Color(c.seen), 1e-3f);
@@ -192,7 +195,8 @@ TEST(KeloMtl, SteepRaysStayInsideGlass) {
             "BRDFKeloMtl",
             {{"diffuse", black}, {"refract", white}, {"refract_ior", 1.5f}, {"dispersion_on", dispersion}});
         Glow below({-50, -50, -3}, {100, 0, 0}, {0, 100, 0});
-        scene.add(surface), scene.add(below);
+        scene.add(surface);
+        scene.add(below);
         scene.setEnvironment(Color(0.25f));
         scene.begin();
         for (float degrees : {0.0f, 30.0f, 39.0f, 45.0f, 80.0f}) {
@@ -218,7 +222,8 @@ TEST(KeloMtl, ReflectionsFadeWithDistance) {
                                                        {"reflect_dim_distance", 4.0f},
                                                        {"reflect_dim_distance_falloff", falloff}});
                 Glow above({-50, -50, 2}, {100, 0, 0}, {0, 100, 0});
-                scene.add(floor), scene.add(above);
+                scene.add(floor);
+                scene.add(above);
                 scene.begin();
                 const bool fades = falloff == 1 && !(type == keloReflection && glossiness < 1);
                 EXPECT_NEAR(scene.trace({0, 0, 1}, down).r, fades ? 0.5f : 1, 0.01f);
@@ -235,7 +240,8 @@ TEST(KeloMtl, GlassCastsLightShadowsWhenItMay) {
         MaterialSurface pane({-1, -1, 1}, {2, 0, 0}, {0, 2, 0});
         pane.material = scene.makeMaterial(
             "BRDFKeloMtl", {{"refract", Color(0.5f, 1, 0)}, {"refract_affect_shadows", affects}});
-        scene.add(floor), scene.add(pane);
+        scene.add(floor);
+        scene.add(pane);
         scene.begin();
         expectNear(scene.trace({0, 0, 0.5f}, down), affects ? Color(0.5f, 1, 0) : black, 1e-5f);
     }
@@ -346,7 +352,10 @@ TEST(KeloMtl, BrushingFollowsTheMapping) {
     };
     struct Image : WithInterfaces<KeloPlugin, TextureInterface> { // of the same interface id
         using WithInterfaces::WithInterfaces;
-        AColor getTexColor(KeloContext&) override { return ADD_FAILURE(), AColor(); }
+        AColor getTexColor(KeloContext&) override {
+            ADD_FAILURE();
+            return AColor();
+        }
         void getTexColorBounds(AColor&, AColor&) override {}
     };
     static PluginType<Mapping> mappingType("Mapping", 9403, {UVWGenInterface::ID}, [](auto&) {});

@@ -96,7 +96,8 @@ TEST(SingleBRDF, LetsRaysPass) {
         for (int i = 0; i < n; i++) {
             const ShadeResult result = shade(floor.material, rayGI);
             EXPECT_TRUE(result.transparency == Color() || result.transparency == Color::white());
-            light += result.color / n, behind += result.transparency / n;
+            light += result.color / n;
+            behind += result.transparency / n;
         }
         expectNear(light, Color(0.375f), 0.02f);
         expectNear(behind, Color(0.25f), 0.04f);

@@ -149,7 +149,8 @@ bool DomeSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     sample.segment = sample.direction = sky.dir;
     sample.color = sky.color * sky.area;
     sample.pdf = sky.area > 1e-12f ? 1 / sky.area : unlimited;
-    sample.point = sky.dir * unlimited, sample.normal = -sky.dir;
+    sample.point = sky.dir * unlimited;
+    sample.normal = -sky.dir;
     return light->isAboveSurface(ctx, sky.dir);
 }
 

@@ -38,7 +38,8 @@ public:
     }
 
     void getEmissionDensity(KeloContext&, float& position, float& direction) override {
-        position = 1, direction = 0.5f;
+        position = 1;
+        direction = 0.5f;
     }
     void getPhotonDensity(KeloContext&, const Vector&, float& out) override { out = 0.5f; }
     void emitPhotons(KeloContext& photon, float powerScale) override {

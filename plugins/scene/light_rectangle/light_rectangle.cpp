@@ -190,7 +190,8 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     const TracePoint point = shape.at(s, t);
     sample.segment = Vector(point - origin);
     sample.direction = normalize0(sample.segment);
-    sample.point = Vector(point), sample.normal = shape.normal;
+    sample.point = Vector(point);
+    sample.normal = shape.normal;
     if (!light->isAboveSurface(ctx, sample.direction)) return false;
 
     const float cosine = std::abs(dot(sample.direction, shape.normal));
@@ -299,7 +300,8 @@ void RectangleLight::emitPhotons(KeloContext& photon, float powerScale) {
     Color light = interpolateAtTime(time, photon.renderer->getFrameData()->globalLightLevel);
     if (map.isBuilt()) {
         const LightTexMap::Texel texel = map.sample(u, v);
-        u = texel.u, v = texel.v;
+        u = texel.u;
+        v = texel.v;
         light = texel.color * (unitFactorKeys.at(time) * texel.area);
     }
 

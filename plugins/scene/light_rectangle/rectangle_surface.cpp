@@ -10,8 +10,10 @@ namespace {
 class SquareMesh : public MeshInfoBase {
 public:
     SquareMesh() {
-        mapping.faceCount = 2, mapping.faces = faces;
-        mapping.vertexCount = 4, mapping.vertices = vertices;
+        mapping.faceCount = 2;
+        mapping.faces = faces;
+        mapping.vertexCount = 4;
+        mapping.vertices = vertices;
     }
     int getNumVertices() override { return 4; }
     int getNumFaces() override { return 2; }
@@ -69,7 +71,8 @@ void RectangleSurface::compile(KeloRenderer* renderer) {
         const TraceTransform places[] = {placeSquare(from), placeSquare(to)};
         server.beginMovingInstance(&square, &square, places, places + 1, firstFaceID + 2 * i);
         for (int half = 0; half < 2; half++) {
-            getCorners(from, half, start), getCorners(to, half, end);
+            getCorners(from, half, start);
+            getCorners(to, half, end);
             server.addMovingTriangle(this, firstFaceID + 2 * i + half, start, end, float(i) / float(segments),
                                      float(i + 1) / float(segments));
         }
@@ -82,13 +85,16 @@ void RectangleSurface::setHit(KeloContext& ctx, float s, float t) {
     const Rectangle shape = shapes.at(0);
     const TracePoint point = shape.at(s, t);
     IntersectionData hit;
-    hit.shadeable = this, hit.shadeData = this;
+    hit.shadeable = this;
+    hit.shadeData = this;
     hit.hitDistance = 1;
     for (int i = 0; i < 3; i++) {
         hit.point[i] = point[i];
         hit.geomNormal[i] = hit.smoothNormal[i] = shape.normal[i];
     }
-    hit.bary[0] = 1 - s - t, hit.bary[1] = s, hit.bary[2] = t;
+    hit.bary[0] = 1 - s - t;
+    hit.bary[1] = s;
+    hit.bary[2] = t;
     ctx.clear(1);
     ctx.setRay(0, 0, {point + shape.normal, -shape.normal}, 0, 0, 0, unlimited, nullptr, Color::white());
     ctx.setRayResult(1, &hit, 0);

@@ -92,7 +92,8 @@ public:
             if (displacedMeshBegun) getKeloPlugin(displacedMesh)->renderEnd(renderer);
             manager->deletePlugin(displacedMesh);
         }
-        displacedMesh = nullptr, displacedMeshBegun = false;
+        displacedMesh = nullptr;
+        displacedMeshBegun = false;
         displacementParams.clear();
         manager = nullptr;
         geometry = effectiveGeometry = nullptr;

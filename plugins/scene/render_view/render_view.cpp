@@ -235,7 +235,9 @@ private:
             V (*moved)(const KeloFrameData&, const CameraMoment&, const V&)) {
         V v(in);
         if (path && f && renderer && !framePoses.empty()) v = moved(*f, findMoment(x), v);
-        out[0] = v.x, out[1] = v.y, out[2] = v.z;
+        out[0] = v.x;
+        out[1] = v.y;
+        out[2] = v.z;
         return out;
     }
     CameraMoment findMoment(double x) {
@@ -251,15 +253,20 @@ private:
         data.camToWorld = transform;
         const TracePoint offset = useSceneOffset ? transform.offs : TracePoint();
         data.camToWorld.offs -= offset;
-        data.sceneOffset[0] = offset.x, data.sceneOffset[1] = offset.y, data.sceneOffset[2] = offset.z;
+        data.sceneOffset[0] = offset.x;
+        data.sceneOffset[1] = offset.y;
+        data.sceneOffset[2] = offset.z;
         data.worldToCam = inverse(data.camToWorld);
 
         if (paramList.isSet("fov")) data.fov = fov;
         if (data.focal_dist == 0 || paramList.isSet("focalDistance")) data.focal_dist = focalDistance;
-        data.nearRange = 0, data.farRange = 1e18f;
+        data.nearRange = 0;
+        data.farRange = 1e18f;
         if (paramList.isSet("aperture")) data.aperture = aperture;
         if (paramList.isSet("lens_rotation")) data.rotation = lensRotation;
-        data.clippingPlanes = clipping, data.clipNear = clippingNear, data.clipFar = clippingFar;
+        data.clippingPlanes = clipping;
+        data.clipNear = clippingNear;
+        data.clipFar = clippingFar;
         data.projType = data.infiniteProj = orthographic != 0;
         if (orthographic && paramList.isSet("orthographicWidth")) {
             data.fov = float(std::numbers::pi / 2);

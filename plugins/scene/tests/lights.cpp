@@ -88,7 +88,8 @@ TEST(OmniLight, HasSoftShadowsAndTheirColour) {
             .place({0, 0, 100});
         Surface floor = matteFloor(), screen({0, -50, 50}, {50, 0, 0}, {0, 100, 0});
         screen.makeLayer = [](KeloContext& ctx) { return new Matte(ctx, {}); };
-        scene.add(floor), scene.add(screen);
+        scene.add(floor);
+        scene.add(screen);
         scene.begin();
         const Color edge(soft ? 0.625f : 1, soft ? 0.5f : 1, soft ? 0.5f : 1); // half of the light is hidden
         expectNear(scene.trace({-0.001f, 0, 1}, down, 64), edge, soft ? 0.02f : 1e-3f);
@@ -383,7 +384,10 @@ TEST(Lights, MoveWhileTheShutterIsOpen) {
     scene.addLight("LightOmni").give<MovingParam<TraceTransform, decltype(move)>>("transform", move);
     Surface floor = matteFloor();
     scene.add(floor);
-    scene.setupFrame = [](KeloFrameData& f) { f.frameStart = 2, f.frameEnd = 3; };
+    scene.setupFrame = [](KeloFrameData& f) {
+        f.frameStart = 2;
+        f.frameEnd = 3;
+    };
     scene.begin();
     for (const float time : {0.0f, 0.5f, 0.9f})
         for (const Vector& dir : {down, -down}) {

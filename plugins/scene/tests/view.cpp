@@ -31,7 +31,10 @@ struct ViewTest : testing::Test {
             queryInterface<SequenceDataOutputOptions>(&s)->framesPerSecond = 1;
             setup(s);
         };
-        render->setupFrame = [this](KeloFrameData& f) { f.frameStart = start, f.frameEnd = end; };
+        render->setupFrame = [this](KeloFrameData& f) {
+            f.frameStart = start;
+            f.frameEnd = end;
+        };
     }
     // The set-up of a frame, which stays until the end of the test.
     KeloFrameData& begin() {
@@ -90,7 +93,9 @@ TEST_F(ViewTest, OtherPluginsProjectThroughAViewThatStaysOut) {
 
 // The camera goes ten units a second along X, for two seconds.
 TEST_F(ViewTest, MovesPointsWithTheCamera) {
-    time = 0.5, start = 0.25, end = 0.75;
+    time = 0.5;
+    start = 0.25;
+    end = 0.75;
     for (const char* offset : {"true", "false"}) {
         load(R"("use_scene_offset": )" + std::string(offset) + R"(, "transform": {"keys": [[0, )" +
              placedAt(0, 0, 9) + "], [2, " + placedAt(20, 0, 9) + "]]}");

@@ -106,7 +106,10 @@ TEST_F(Regions, EndInQuartersAndFollowAPoint) {
 
     struct : BucketFocus {
         bool isActive() override { return true; }
-        void getPoint(double& x, double& y) override { x = 1e6, y = 0; }
+        void getPoint(double& x, double& y) override {
+            x = 1e6;
+            y = 0;
+        }
     } right;
     order->focus = &right;
     order->splitThreshold = 0;

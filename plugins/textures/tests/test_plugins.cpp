@@ -53,7 +53,10 @@ struct TestImage : WithInterfaces<KeloPlugin, BitmapInterface, BitmapInterface2>
     }
     void getColor(AColor&, const float*, int) override { FAIL(); }
     void getFilteredColor(AColor&, const float*, const float*, int) override { FAIL(); }
-    void getColorBounds(AColor& min, AColor& max) override { min = {}, max = {1, 1, 1, 1}; }
+    void getColorBounds(AColor& min, AColor& max) override {
+        min = {};
+        max = {1, 1, 1, 1};
+    }
     int needsSecondUV() override { return 1; }
     void getFilteredColorAt(AColor& out, const float* uv, const float* duv, const float* hitUV, int asked,
                             KeloContext& ctx, int& known) override {
@@ -62,7 +65,9 @@ struct TestImage : WithInterfaces<KeloPlugin, BitmapInterface, BitmapInterface2>
     }
     void getColorAt(AColor& out, const float* uv, const float* hitUV, int asked, KeloContext&,
                     int& known) override {
-        out = {uv[0], uv[1], hitUV[0], 1}, tile = asked, known = valid;
+        out = {uv[0], uv[1], hitUV[0], 1};
+        tile = asked;
+        known = valid;
     }
     Vector footprint;
     int tile = -1, valid = 1;
@@ -101,7 +106,8 @@ TEST(Bitmap, ScalesTheFootprintOfDiffuseRays) {
     for (const Case& c : cases) {
         multiplier = c.multiplier;
         scene.render.find("/texture")->frameBegin(&scene.render.renderer);
-        scene.ctx->rayFlags = c.flags, scene.ctx->texFilterCount = c.count,
+        scene.ctx->rayFlags = c.flags;
+        scene.ctx->texFilterCount = c.count;
         scene.ctx->texFilterWeight = c.weight;
         scene.colorAt("/texture", {}, {0.5f, 0.25f, 0});
         expectNear(image.footprint, Vector(0.5f, 0.25f, 0) * c.expected);
@@ -268,7 +274,10 @@ TEST(Textures, LieOnMeshes) {
             "," + item("CameraDefault", "/camera") + "," +
             item("RenderView", "/view", R"("fov": 1.5707964, "transform":
                  {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [50,50,100]})"));
-    render.setup = [](KeloSequenceData& s) { s.imageSampler.type = 0, s.imageSampler.fixed_subdivs = 1; };
+    render.setup = [](KeloSequenceData& s) {
+        s.imageSampler.type = 0;
+        s.imageSampler.fixed_subdivs = 1;
+    };
     std::string rows;
     for (const Color& color : render.renderColors())
         rows += color.intensity() > 0.999f ? 'W' : color.intensity() < 0.001f ? '.' : '?';

@@ -74,7 +74,8 @@ TEST(CommonTexture, HasOutputsBesideItsColour) {
     alpha->getTexFloat(ctx);
     EXPECT_EQ(scene.texture.count, 2);
     ctx.rayFlags |= rayNoResultCache;
-    alpha->getTexFloat(ctx), alpha->getTexFloat(ctx);
+    alpha->getTexFloat(ctx);
+    alpha->getTexFloat(ctx);
     EXPECT_EQ(scene.texture.count, 4);
 }
 
@@ -84,16 +85,20 @@ TEST(CommonTexture, BoundsItsColours) {
             item("Place", "/texture", R"("color_mult": {"plugin": "/mult"}, "alpha_offset": 1)") + "," +
             item("Place", "/inverted", R"("invert": 1)"),
         {&Place::type()});
-    scene.getPlace("/mult").low = {-1, -1, -1, 0}, scene.getPlace("/mult").high = {2, 2, 2, 0};
+    scene.getPlace("/mult").low = {-1, -1, -1, 0};
+    scene.getPlace("/mult").high = {2, 2, 2, 0};
     AColor low, high;
     for (const char* name : {"/texture", "/inverted"}) {
         Place& texture = scene.getPlace(name);
-        texture.low = {0.2f, 0.2f, 0.2f, 0}, texture.high = {0.8f, 0.9f, 0.8f, 1};
+        texture.low = {0.2f, 0.2f, 0.2f, 0};
+        texture.high = {0.8f, 0.9f, 0.8f, 1};
     }
     scene.getPlace("/texture").getTexColorBounds(low, high);
-    expectNear(low, {-0.8f, -0.9f, -0.8f, 1}), expectNear(high, {1.6f, 1.8f, 1.6f, 2});
+    expectNear(low, {-0.8f, -0.9f, -0.8f, 1});
+    expectNear(high, {1.6f, 1.8f, 1.6f, 2});
     scene.getPlace("/inverted").getTexColorBounds(low, high);
-    expectNear(low, {0.2f, 0.1f, 0.2f, 0}), expectNear(high, {0.8f, 0.8f, 0.8f, 1});
+    expectNear(low, {0.2f, 0.1f, 0.2f, 0});
+    expectNear(high, {0.8f, 0.8f, 0.8f, 1});
 }
 
 TEST(MappedTexture, CropsAndPlacesTheMap) {
@@ -172,7 +177,8 @@ TEST(MappedTexture, FindsTheMapWithoutGenerator) {
     EXPECT_EQ(scene.map.asked, -1);
     expectNear(scene.getPlace("/texture").footprint, {0.5f, 0.25f, 0});
 
-    scene.ctx->hitPoint = {1, 2, 3}, scene.ctx->rayDir = {0, 0, -1};
+    scene.ctx->hitPoint = {1, 2, 3};
+    scene.ctx->rayDir = {0, 0, -1};
     expectNear(scene.colorAt("/space", {}, {0.5f, 0.25f, 0}), {1, 2, 3, 1});
     expectNear(scene.getPlace("/space").footprint, {0.5f, 0.25f, 0});
     scene.ctx->hitKind = 0;
@@ -202,7 +208,9 @@ TEST(Noise, IsSmoothAndRepeats) {
     for (double x = -8; x < 8; x += 1 / 64.0) {
         const float n = at(x, 0.4, 0.7);
         EXPECT_LT(std::abs(n - last), 0.1f) << x;
-        least = std::min(least, n), most = std::max(most, n), last = n;
+        least = std::min(least, n);
+        most = std::max(most, n);
+        last = n;
     }
     EXPECT_LT(least, -0.2f);
     EXPECT_GT(most, 0.2f);
@@ -262,7 +270,8 @@ TEST(Chance, FillsTheRandomTable) {
     double sum = 0, squares = 0;
     for (float value : getRandomTable()) {
         EXPECT_LE(std::abs(value), 1);
-        sum += value, squares += value * value;
+        sum += value;
+        squares += value * value;
     }
     EXPECT_NEAR(sum / 65536, 0, 0.01);
     EXPECT_NEAR(squares / 65536, 1 / 3.0, 0.01);
@@ -297,7 +306,9 @@ TEST(CachedTexture, ComputesAPointOnce) {
     ctx.rayFlags |= rayNoResultCache;
     texture.getTexColor(ctx);
     EXPECT_EQ(texture.getTexColor(ctx).color.r, 4);
-    ctx.rayFlags = 0, ctx.serial = 0; // a context that was never at a point
+    // a context that was never at a point
+    ctx.rayFlags = 0;
+    ctx.serial = 0;
     EXPECT_EQ(texture.getTexColor(ctx).color.r, 5);
 }
 

@@ -114,7 +114,8 @@ TEST(UVWGen, FollowsMotion) {
     TextureScene scene(item("UVWGenChannel", "/uvw", R"("nsamples": 3)"));
     KeloPlugin& plugin = *scene.render.find("/uvw");
     ASSERT_TRUE(plugin.setParameter(&moving));
-    scene.frame.frameStart = 10, scene.frame.frameEnd = 12;
+    scene.frame.frameStart = 10;
+    scene.frame.frameEnd = 12;
     plugin.frameBegin(&scene.render.renderer);
     auto& generator = scene.get<UVWGenInterface>("/uvw");
     for (auto [time, u] : {std::pair(0.0, 100.0f), {0.25, 110.5f}, {0.75, 132.5f}, {1.0, 144.0f}}) {

@@ -20,13 +20,17 @@ public:
         return type;
     }
     AColor evalAt(KeloContext&, const Vector& uvw) override {
-        return count++, AColor(uvw.x, uvw.y, uvw.z, alpha);
+        count++;
+        return AColor(uvw.x, uvw.y, uvw.z, alpha);
     }
     AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) override {
         footprint = p.footprint;
         return evalAt(ctx, p.uvw);
     }
-    void getBounds(AColor& min, AColor& max) override { min = low, max = high; }
+    void getBounds(AColor& min, AColor& max) override {
+        min = low;
+        max = high;
+    }
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
         return getIntensityGradient3D(ctx, p);
     }
@@ -39,7 +43,10 @@ public:
 
 // A surface that carries what the test says.
 struct Map : WithInterfaces<KeloShadeData, MappedSurface> {
-    Transform getUVWTransform(KeloContext&, int channel) override { return asked = channel, transform; }
+    Transform getUVWTransform(KeloContext&, int channel) override {
+        asked = channel;
+        return transform;
+    }
     Transform transform = Transform::identity();
     int asked = 0;
 };
@@ -69,7 +76,8 @@ public:
 
     KeloContext& at(const Vector& uvw, const Vector& footprint = {}) {
         map.transform.offs = uvw;
-        ctx->dPdx = {footprint.x, 0, 0}, ctx->dPdy = {0, footprint.y, footprint.z};
+        ctx->dPdx = {footprint.x, 0, 0};
+        ctx->dPdy = {0, footprint.y, footprint.z};
         ctx->filteredTextures = footprint != Vector();
         ctx->newSerial();
         return *ctx;

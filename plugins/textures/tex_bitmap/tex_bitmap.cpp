@@ -72,7 +72,10 @@ public:
                     OCLData& data) override {
         const std::string_view wanted = output ? output : "", form = mode ? mode : "";
         const bool describes = form == "MaterialDescriptor";
-        if (form == "ParamList_SubtexPairs") return source.append("out_intensity 1\n"), 1;
+        if (form == "ParamList_SubtexPairs") {
+            source.append("out_intensity 1\n");
+            return 1;
+        }
         if (form == "ParamList") {
             source.append("uvwgen\n");
             data.addFloat(float(bitmap ? registerImage(data, getDecoding(true)) : -1));
@@ -89,7 +92,10 @@ public:
         if ((wanted == "color" || wanted == "float") && (describes || form == "OCL")) {
             const int index = bitmap ? registerImage(data, getDecoding(false)) : -1;
             if (index < 0) return 1;
-            if (!describes) return writeColor(variable, index, source, data), 1;
+            if (!describes) {
+                writeColor(variable, index, source, data);
+                return 1;
+            }
             getRTTexInterfaceSource(uvwGenerator, output, "", mode, source, data);
             source.printf("bitmap %i\n", index);
             describeModifiers(mode, source, data);

@@ -81,7 +81,10 @@ public:
     int writeSource(const char* output, const char* variable, const char* mode, ShaderSource& source,
                     OCLData& data) override {
         const std::string_view wanted = output ? output : "", form = mode ? mode : "";
-        if (form == "ParamList") return source.append("white_color\nblack_color\nuvwgen\n"), 1;
+        if (form == "ParamList") {
+            source.append("white_color\nblack_color\nuvwgen\n");
+            return 1;
+        }
         if (!variable) return 0;
         if (form != "MaterialDescriptor") return writeCode(wanted, variable, source, data);
         if (wanted != "color") return 0;
@@ -134,11 +137,14 @@ private:
         if (bump) {
             source.append("{\n");
             source.indent();
-            write("Matrix43 uvwMat;\n"), write(declarePlace);
+            write("Matrix43 uvwMat;\n");
+            write(declarePlace);
             getRTTexInterfaceSource(uvwGenerator, "hitAndMatrixUVW", "hitTexUV,uvwMat", "OCL", source, data);
             write(readSquaresAround);
-            read(white, "bumpVector", "whiteBump = $temp;\n"), read(white, "color", "whiteCol = $temp;\n");
-            read(black, "bumpVector", "blackBump = $temp;\n"), read(black, "color", "blackCol = $temp;\n");
+            read(white, "bumpVector", "whiteBump = $temp;\n");
+            read(white, "color", "whiteCol = $temp;\n");
+            read(black, "bumpVector", "blackBump = $temp;\n");
+            read(black, "color", "blackCol = $temp;\n");
             write(mixBumps);
             source.append("}\n");
             source.deindent();
@@ -147,11 +153,13 @@ private:
         if (bumpColor) {
             write("float4 hitTexUV = hitUV;\n");
         } else {
-            write("float4 hitP = rayState->rayHitPoint * 0.3f;\n"), write(declarePlace);
+            write("float4 hitP = rayState->rayHitPoint * 0.3f;\n");
+            write(declarePlace);
             getRTTexInterfaceSource(uvwGenerator, "hitUVW", "hitTexUV", "OCL", source, data);
         }
         write(readSquare);
-        read(white, "color", "whiteCol = $temp;\n"), read(black, "color", "blackCol = $temp;\n");
+        read(white, "color", "whiteCol = $temp;\n");
+        read(black, "color", "blackCol = $temp;\n");
         write("$variable = whiteCol*f + blackCol*(1.0f-f);\n");
         return 1;
     }

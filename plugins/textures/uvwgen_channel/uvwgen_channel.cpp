@@ -119,7 +119,8 @@ private:
         } else if (what == "hitAndMatrixUVW") {
             const size_t comma = variable.find(',');
             if (comma == 0 || comma >= variable.size() - 1) return 0;
-            matrix = variable.substr(comma + 1), variable.resize(comma);
+            matrix = variable.substr(comma + 1);
+            variable.resize(comma);
             write("{\n", readCorners, readEdges, readPlace);
             if (source.getScopeParamIdent("uvwOffset")) write("tempUV_local += UVWOffset;\n");
             writeTransform("ttm", source);

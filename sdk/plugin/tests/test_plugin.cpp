@@ -18,12 +18,18 @@ struct Log : SimplifiedProgressCallback {
 };
 
 struct Libraries : EnumLibraryCallback {
-    int process(PluginLibDesc* library) override { return names.push_back(library->getName()), 1; }
+    int process(PluginLibDesc* library) override {
+        names.push_back(library->getName());
+        return 1;
+    }
     std::vector<std::string> names;
 };
 
 struct Descs : EnumPluginDescCallback {
-    int process(PluginDesc* desc) override { return names.push_back(desc->getName()), names.size() < most; }
+    int process(PluginDesc* desc) override {
+        names.push_back(desc->getName());
+        return names.size() < most;
+    }
     std::vector<std::string> names;
     size_t most = 100;
 };

@@ -29,7 +29,10 @@ struct Job : MultiThreaded {
 
 struct Procedure : ThreadProcedure {
     explicit Procedure(std::function<void(void*)> body) : body(std::move(body)) {}
-    int run(void* parameter) override { return body(parameter), 0; }
+    int run(void* parameter) override {
+        body(parameter);
+        return 0;
+    }
     std::function<void(void*)> body;
 };
 
@@ -134,7 +137,10 @@ TEST_F(Threads, RunsAndProceduresStartInsideBusyWorkers) {
         EXPECT_EQ(parameter, &leaves);
         started.arrive_and_wait(); // ends only when all four run at once
     });
-    Job inner([&](int*, int*, int, int) { return leaves++, 0; });
+    Job inner([&](int*, int*, int, int) {
+        leaves++;
+        return 0;
+    });
     Job outer([&](int*, int*, int, int) {
         EXPECT_EQ(pool->startThread(&procedure, &leaves), 0);
         Job own = inner;
@@ -189,7 +195,10 @@ TEST_F(Threads, ShortRunsOneAfterTheOtherAndSideBySide) {
     auto manyRuns = [&](int runs) {
         for (int i = 0; i < runs; i++) {
             int finished[2] = {};
-            Job job([&](int*, int*, int index, int) { return finished[index] = 1, 0; });
+            Job job([&](int*, int*, int index, int) {
+                finished[index] = 1;
+                return 0;
+            });
             pool->run(2, &job, nullptr, 0);
             ASSERT_EQ(finished[0] + finished[1], 2);
         }
