@@ -7,10 +7,11 @@
 #include "sdk/files/folders.h"
 #include "sdk/text/wide_text.h"
 
-std::wstring getPythonHome() {
-    const std::string data = platform::getEnvironment("KELO_DATA_PATH").value_or("/usr/local/share");
-    return narrowToWide(data) + L"/Orlith/Common/x86/vc8/Python26";
+std::wstring getCommonDataFolder() {
+    return narrowToWide(platform::getEnvironment("KELO_DATA_PATH").value_or("/usr/local/share"));
 }
+
+std::wstring getPythonHome() { return getCommonDataFolder() + L"/Orlith/Common/x86/vc8/Python26"; }
 
 std::wstring getModuleFolder(void* module) {
     return getDriveAndFolder(

@@ -1,0 +1,1 @@
+"""What the bridge finds of it, the tests put in."""

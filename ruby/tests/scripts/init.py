@@ -1,0 +1,1 @@
+"""Its name alone starts the renderer."""
