@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-std::wstring getCommonDataFolder(); // of all users; KELO_DATA_PATH names it
-std::wstring getPythonHome();       // below it
+std::wstring getCommonDataFolder();         // of all users; KELO_DATA_PATH names it
+std::wstring getPythonHome();               // below it
 std::wstring getModuleFolder(void* module); // of a loaded library, with its separator; null: of the program
 
 void setSysPath(const std::vector<std::wstring>& entries, bool replace);

@@ -9,7 +9,7 @@ namespace platform {
 void* loadLibrary(const std::string& path, std::string& error);
 void* findSymbol(void* library, const char* name); // null when the library has no such export
 bool unloadLibrary(void* library);
-void* libraryAt(const void* address); // the one that holds this function or variable; it stays loaded
+void* libraryAt(const void* address);   // the one that holds this function or variable; it stays loaded
 std::string libraryPath(void* library); // as the system knows it; empty when it does not
 
 } // namespace platform
