@@ -103,7 +103,7 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     sequence.progress = activeProgress;
     if (kfbCallback) kfbCallback->setProgressCallback(activeProgress);
     sequence.kfbOn = 1;
-    sequence.kfbFlags = 16;
+    sequence.kfbFlags = usualKFBFlags;
     sequence.distributedRenderer = drClient.get();
     if (auto* capabilities = queryInterface<SequenceDataCapabilitiesNotification>(&sequence))
         capabilities->transferAssets = 1;

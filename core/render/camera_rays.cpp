@@ -63,7 +63,7 @@ bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& 
 int KeloPluginRenderer::traceScreenRay(KeloContext& ctx, double x, double y) {
     if (!setCameraRay(ctx, *this, {x, y})) return 0;
     ctx.traceCurrentRay();
-    return (ctx.hitKind & 3) != 0;
+    return ctx.hasHit();
 }
 
 int KeloCameraSampler::traceCamera(KeloContext& ctx, double x, double y, double time) {

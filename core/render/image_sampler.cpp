@@ -97,7 +97,7 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
     s.x = x;
     s.y = y;
     Fragment* fragment = s.fragments.findOrAdd(FragmentList::total);
-    fragment->reset(1);
+    fragment->reset(presetTransparent);
     context->init(threadData);
     context->fragmentList = &s.fragments;
     context->result.fragment = fragment;
@@ -124,7 +124,7 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
         fragment->setValue(channelAlpha, &alpha);
         fragment->setValue(channelTransparency, &result.transparency);
         fragment->setValue(channelAlphaTransparency, &result.alphaTransparency);
-        if (context->hitKind & 3) {
+        if (context->hasHit()) {
             const int id = context->objectKey ? context->objectKey : -1;
             const Vector normal =
                 normalize0(frame.worldToCam.m * (context->backSide ? -context->normal : context->normal));
@@ -177,8 +177,8 @@ void ImageSampler::addToPixel(Pixel& pixel, const Sample& sample, float weight) 
     Fragment* fragment = sample.fragments.getFirst();
     int id = -1;
     fragment->getValue(channelRenderID, &id);
-    pixel.fragments.findOrAdd(FragmentList::total)->add(fragment, Color(weight), 0);
-    pixel.fragments.findOrAdd(id)->add(fragment, Color(weight), 0);
+    pixel.fragments.findOrAdd(FragmentList::total)->add(fragment, Color(weight), mergeSamples);
+    pixel.fragments.findOrAdd(id)->add(fragment, Color(weight), mergeSamples);
     pixel.weight += weight;
 }
 

@@ -116,6 +116,11 @@ public:
         if (value != decl.def && isEmptyTexture()) fill(decl.def, decl, time, sceneOffset);
     }
 
+    bool isTexture() const {
+        return std::visit([]<class T>(T*) { return std::is_pointer_v<T> && !std::is_same_v<T, PluginBase*>; },
+                          field);
+    }
+
     const int param;
 
 private:
@@ -219,6 +224,16 @@ void KeloParameterList::setOutputParamCache(const char* name, TextureTransformIn
 
 void KeloParameterList::cacheParams(double time, const TracePoint& sceneOffset) {
     for (Binding& binding : bindings->fields) bindings->fill(binding, time, sceneOffset);
+}
+
+void KeloParameterList::dropTextures() {
+    for (Binding& binding : bindings->fields) {
+        KeloPluginParameter* given = bindings->slots[size_t(binding.param)].get();
+        if (!binding.isTexture() || !given || !queryInterface<KeloPluginInterface>(given->getObject(0, 0)))
+            continue;
+        const auto& decl = bindings->desc->getParamDecl(binding.param);
+        binding.fill(decl.def, decl, 0, {});
+    }
 }
 
 KeloPluginParameter* KeloParameterList::getParam(const char* name) {

@@ -1,4 +1,5 @@
 #include <kelo/geometry.h>
+#include <kelo/material.h>
 #include <kelo/plugin.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
@@ -18,7 +19,12 @@ void KeloPluginDesc::unregisterParameters(PluginHost* host) {
 
 void KeloPluginInterface::frameBegin(KeloRenderer* renderer) {
     const KeloFrameData* frame = renderer ? renderer->getFrameData() : nullptr;
-    if (frame) paramList.cacheParams(frame->t, frame->getSceneOffset());
+    if (!frame) return;
+    paramList.cacheParams(frame->t, frame->getSceneOffset());
+    const KeloSequenceData* sequence = renderer->getSequenceData();
+    if (!sequence || sequence->options.mtl_doMaps) return;
+    if (queryInterface<MaterialInterface>(getPlugin()) || queryInterface<BSDFInterface>(getPlugin()))
+        paramList.dropTextures();
 }
 
 int KeloPluginInterface::setParameter(KeloPluginParameter* parameter) {

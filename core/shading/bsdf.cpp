@@ -20,11 +20,12 @@ public:
         if (valid == 0) return;
         out = child.traceCurrentRay() * child.weight;
         alpha += child.result.alpha;
-        if (receiver && child.result.fragment) receiver->add(child.result.fragment, child.weight, 0);
+        if (receiver && child.result.fragment)
+            receiver->add(child.result.fragment, child.weight, mergeSamples);
     }
     void multResult(float k) override {
         alpha *= k;
-        if (receiver) receiver->scale(Color(k), 0);
+        if (receiver) receiver->scale(Color(k), mergeSamples);
     }
 
     Color alpha;
@@ -55,7 +56,7 @@ void BRDFSampler::traceForward(KeloContext& ctx, int doDiffuse) {
     int sequenceID = 0;
     if (KeloContext* child = getNewContext(ctx, sequenceID, doDiffuse)) {
         const Color filter = child->weight;
-        bool allChannels = child->flags2 & rayCamera && ctx.result.fragment;
+        bool allChannels = child->countsInAllChannels() && ctx.result.fragment;
         LayerRays rays(*this, doDiffuse, allChannels ? ctx.result.fragment : nullptr);
         sequenceOf(ctx)->samplingService->sample(color, &rays, ctx, *child, getNumSamples(ctx, doDiffuse),
                                                  uint32_t(sequenceID));
@@ -93,7 +94,8 @@ void BSDFSampler::traceBSDFForward(KeloContext& ctx, int doDiffuse) {
         total.alphaTransparency = ctx.result.alphaTransparency;
     }
     for (int i = 0; i < 3; i++) total.alpha[i] = std::min(total.alpha[i], 1.0f);
-    if (total.fragment && ctx.result.fragment) total.fragment->add(ctx.result.fragment, Color::white(), 0);
+    if (total.fragment && ctx.result.fragment)
+        total.fragment->add(ctx.result.fragment, Color::white(), mergeSamples);
     ctx.result.clear();
     ctx.result = total;
 }
@@ -108,8 +110,7 @@ void shadeBSDF(KeloContext& ctx, BSDFSampler* sampler) {
     const bool takesVolume = !ctx.volume;
     if (takesVolume) ctx.volume = sampler->getVolume(ctx);
     if (ctx.rayFlags & rayShadow) {
-        const Color passing = sampler->getBSDFTransparency(ctx);
-        ctx.result.set(Color(), passing, passing.whiteComplement(), passing);
+        ctx.result.setPassing(sampler->getBSDFTransparency(ctx));
     } else {
         const Color light = ctx.evalLight(sampler);
         sampler->traceBSDFForward(ctx, 1);

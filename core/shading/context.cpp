@@ -11,7 +11,8 @@ namespace KUtils {
 namespace {
 
 // Spawning drops what holds for the parent alone: fog, environment, fresh weight and back colour.
-constexpr uint32_t inheritedFlags = 0xff773fff;
+constexpr uint32_t inheritedFlags = ~(rayNoEnvironmentFog | rayEnvironment | rayFreshWeight | rayBackColour);
+constexpr uint32_t specularFlags = rayReflection | rayRefraction;
 
 const ContextFields freshFields = [] {
     ContextFields fields;
@@ -35,7 +36,7 @@ Vector unitDirection(const Vector& v) {
 void setFootprint(KeloContext& ctx, double distance) {
     ctx.dPdx = ctx.dOdx + ctx.dDdx * float(distance);
     ctx.dPdy = ctx.dOdy + ctx.dDdy * float(distance);
-    if (ctx.hitKind != 1) return;
+    if (ctx.hitKind != hitSurface) return;
     float cosine = dot(ctx.rayDir, ctx.geomNormal);
     if (std::abs(cosine) < 0.0001f) cosine = std::copysign(0.0001f, cosine);
     ctx.dPdx -= ctx.rayDir * (dot(ctx.dPdx, ctx.geomNormal) / cosine);
@@ -87,7 +88,7 @@ void KeloContext::setRay(double x, double y, const ContextRay& ray, int flags, d
     imageX = x;
     imageY = y;
     rayFlags |= uint32_t(flags);
-    flags2 = uint32_t(flags) & (rayCamera | rayReflection | rayGI);
+    flags2 = uint32_t(flags) & (ownAllChannels | ownReflection | ownDiffuse);
     time = when;
     rayOrigin = spawnOrigin = hitPoint = refPoint = ray.origin;
     traceVector = ray.dir;
@@ -117,7 +118,7 @@ void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) 
     texFilterCount = texFilterWeight = 0;
     result.setTransparent();
 
-    if ((kind & 3) == 0) {
+    if (!hasHit()) {
         hitDistance = maxt;
         hitPoint = refPoint = rayOrigin + TracePoint(traceVector) * maxt;
         normal = surfaceNormal = geomNormal = -rayDir;
@@ -152,12 +153,12 @@ void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) 
         auto* data = queryInterface<DefaultKeloShadeData>(shadeData);
         objectKey = data ? data->getRenderID() : 0;
     }
-    if (kind & 3) {
+    if (hasHit()) {
         geomNormal = normalize0(geomNormal);
         normal = surfaceNormal = normalize0(surfaceNormal);
     }
-    backSide = (kind & 3) && dot(rayDir, geomNormal) > 0;
-    slotIndex = 2 * depth + ((kind & 3) == 2 ? 0 : backSide);
+    backSide = hasHit() && dot(rayDir, geomNormal) > 0;
+    slotIndex = 2 * depth + (isUnoriented() ? 0 : backSide);
     const double distance = hitDistance * traceVector.length();
     setFootprint(*this, distance);
     camDistance = (parent ? parent->camDistance : 0) + distance;
@@ -192,13 +193,18 @@ void KeloContext::spawnRay(KeloContext& child, int, const Color& share, int flag
     child.renderer = renderer;
     child.threadIndex = threadIndex;
     child.parent = this;
+    // What a diffuse ray meets is no reflection, even where its start is seen in a mirror.
+    const bool diffuse = (flags & (rayGI | rayShadow | specularFlags)) == rayGI;
     child.rayFlags = uint32_t(flags) | (rayFlags & inheritedFlags) | rayTraced;
-    child.flags2 = uint32_t(flags) & (rayReflection | rayGI);
+    if (diffuse) child.rayFlags &= ~specularFlags;
+    child.flags2 = uint32_t(flags) & (ownReflection | ownDiffuse);
+    child.lobe = !diffuse ? lobeSpecular : diffuseRaysFindLights() ? lobeDiffuse : lobeIndirect;
     child.depth = depth + 1;
     child.giDepth = giDepth + ((flags & rayGI) != 0);
     child.sssDepth = sssDepth + ((flags & rayBackColour) != 0);
     child.slotIndex = 2 * child.depth;
     child.rayType = rayType;
+    child.oneOfMany = oneOfMany;
     child.time = time;
     child.wavelength = wavelength;
     child.imageX = imageX;
@@ -233,6 +239,13 @@ void KeloContext::copyRayState(const KeloContext& from) {
     rayOrigin = spawnOrigin;
     skipID = from.hitID;
     mint = 0;
+}
+
+void KeloContext::continueRay(const KeloContext& before) {
+    rayProbability = before.rayProbability;
+    lobe = before.lobe;
+    portalProbability = before.portalProbability;
+    portalShare = before.portalShare;
 }
 
 Color KeloContext::traceCurrentRay() { return renderer ? renderer->traceRay(*this) : Color(); }

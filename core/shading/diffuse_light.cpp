@@ -14,8 +14,7 @@ constexpr uint32_t diffuseSequence = 0x3c6ef372;
 
 class DiffuseRays final : public AdaptiveColorSampler {
 public:
-    DiffuseRays(const KeloContext& ctx, bool environmentOnly)
-        : normal(ctx.normal), environmentOnly(environmentOnly) {
+    explicit DiffuseRays(const KeloContext& ctx) : normal(ctx.normal) {
         std::tie(tangentU, tangentV) = makeOrthonormalBasis(normal);
         const auto& gi = sequenceOf(ctx)->gi;
         if (gi.ray_distance_on) distance = gi.ray_distance;
@@ -24,7 +23,7 @@ public:
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float& valid) override {
         const float phi = 6.2831855f * BRDFSampler::getDMCParam(child, 1);
         Vector dir;
-        if ((ctx.hitKind & 3) == 2) {
+        if (ctx.isUnoriented()) {
             const float z = 2 * u - 1, r = std::sqrt(std::max(0.0f, 1 - z * z));
             dir = {r * std::cos(phi), r * std::sin(phi), z};
             child.rayProbability = 0.5f;
@@ -37,28 +36,23 @@ public:
         }
         child.setDir(dir);
         setReflectDerivs(ctx, child, dir, 0, distance);
-        if (environmentOnly) {
-            child.setRayResult(0, nullptr, 0);
-            ctx.renderer->shadeRayResult(child);
-            out = child.result.color;
-        } else {
-            out = child.traceCurrentRay();
-        }
+        out = child.traceCurrentRay();
     }
 
 private:
     Vector normal, tangentU, tangentV;
     float distance = unlimited;
-    bool environmentOnly;
 };
 
-Color gather(KeloContext& ctx, bool environmentOnly) {
+bool takesFirstBounce(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx.isOnDiffusePath(); }
+
+Color gather(KeloContext& ctx, uint32_t rayFlags) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
     const bool first = ctx.giDepth == 0;
-    KeloContext* child = ctx.newSpawnContext(2, Color::white(), spawnDiffuse, ctx.normal);
-    child->rayType = 3;
-    const int subdivs = first && ctx.rayType != 3 ? sequence.dmcGI.subdivs : 1;
-    DiffuseRays rays(ctx, environmentOnly);
+    KeloContext* child = ctx.newSpawnContext(dimensionsSpread, Color::white(), int(rayFlags), ctx.normal);
+    child->rayType = rayTypeDiffusePath;
+    const int subdivs = first && !ctx.takesOneSample() ? sequence.dmcGI.subdivs : 1;
+    DiffuseRays rays(ctx);
     Color light;
     sequence.samplingService->sample(light, &rays, ctx, *child, subdivs * subdivs, diffuseSequence);
     child->release();
@@ -81,34 +75,56 @@ public:
     Color getLightMult(Color& light) override { return std::exchange(light, Color()); }
     Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
                int flags) override {
-        const float cosine = std::max(0.0f, dot(L, ctx.normal)), p = lightPdf * lightPdf,
-                    q = 4 * cosine * cosine;
-        unshadowed = Color();
-        const Color arriving = std::exchange(light, Color());
-        return flags & evalDiffuseLight ? arriving * (cosine * (p / (p + q))) : Color();
+        const float cosine = std::max(0.0f, dot(L, ctx.normal));
+        const float answer = flags & evalDiffuseLight ? cosine * powerHeuristic(lightPdf, 2 * cosine) : 0;
+        withoutShadows += std::exchange(unshadowed, Color()) * answer;
+        return std::exchange(light, Color()) * answer;
     }
+    void multiplyLight(float k) override { withoutShadows *= k; }
     void traceForward(KeloContext& ctx, int) override { ctx.result.setOpaqueBlack(); }
+
+    Color withoutShadows;
+};
+
+struct StoredLight {
+    Color lit, unshadowed;
 };
 
 // Lights that are stored with the irradiance map answer only here.
-Color storedLight(KeloContext& ctx) {
-    Color sum;
+StoredLight getStoredLight(KeloContext& ctx) {
+    StoredLight sum;
     auto* lights = queryInterface<LightSelectionInterface>(sequenceOf(ctx)->lightManager);
-    if (!lights) return sum;
-    WhiteBRDF white;
+    if (!lights || !takesFirstBounce(ctx)) return sum;
     const int count = lights->gatherLights(ctx);
     ctx.giDepth++;
     for (int i = 0; i < count; i++) {
+        WhiteBRDF white;
         Color color;
         IrradSample sample{};
         lights->getLight(ctx, i)->evalDirectLight(color, ctx, white, &sample);
-        sum += color;
+        sum.lit += color;
+        sum.unshadowed += white.withoutShadows;
     }
     ctx.giDepth--;
     return sum;
 }
 
 } // namespace
+
+bool KeloContext::diffuseRaysFindLights() const {
+    const KeloSequenceData* sequence = sequenceOf(*this);
+    if (!sequence) return true;
+    const auto& gi = sequence->gi;
+    const bool altered = giDepth > 0 ? gi.secondary_multiplier != 1
+                                     : gi.primary_multiplier != 1 || gi.saturation != 1 || gi.contrast != 1;
+    // Shadow rays may pass glass, and objects that cast no shadow for their light.
+    const bool stoppedSooner = gi.ray_distance_on || !gi.refract_caustics || sequence->noGISpecular ||
+                               !sequence->options.mtl_reflectionRefraction ||
+                               renderer->getState()->lightLinker;
+    if (altered || stoppedSooner) return false;
+    auto* surface = queryInterface<DefaultKeloSurfaceProperties>(surfaceProperties);
+    return !surface || surface->receiveGI == 1;
+}
 
 void DefaultGlobalLightManager::renderBegin(KeloRenderer*) {}
 void DefaultGlobalLightManager::renderEnd(KeloRenderer*) {}
@@ -121,9 +137,8 @@ int DefaultGlobalLightManager::isGatheringPoint(KeloContext& ctx) {
 
 Color DefaultGlobalLightManager::evalDiffuse(KeloContext& ctx) {
     if (!isGatheringPoint(ctx)) return {};
-    Color light = gather(ctx, false);
-    if (ctx.giDepth == 0 && ctx.rayType != 3) light += storedLight(ctx);
-    return light;
+    const Color light = gather(ctx, spawnDiffuse);
+    return light + getStoredLight(ctx).lit;
 }
 
 Color DefaultGlobalLightManager::evalIndirect(KeloContext& ctx, const Color& weight) {
@@ -131,11 +146,15 @@ Color DefaultGlobalLightManager::evalIndirect(KeloContext& ctx, const Color& wei
 }
 
 void DefaultGlobalLightManager::evalMatte(KeloContext& ctx, Color& unshadowedGI, Color& litGI) {
-    const uint32_t before = ctx.sampleDimension;
-    litGI = evalDiffuse(ctx);
-    const uint32_t after = std::exchange(ctx.sampleDimension, before); // the same directions again
-    unshadowedGI = isGatheringPoint(ctx) ? gather(ctx, true) : Color();
-    ctx.sampleDimension = after;
+    unshadowedGI = litGI = Color();
+    if (!isGatheringPoint(ctx)) return;
+    const uint32_t dimension = ctx.sampleDimension;
+    unshadowedGI = gather(ctx, spawnDiffuse | rayLightsOnly);
+    ctx.sampleDimension = dimension; // the same directions again
+    litGI = gather(ctx, spawnDiffuse);
+    const StoredLight stored = getStoredLight(ctx);
+    unshadowedGI += stored.unshadowed;
+    litGI += stored.lit;
 }
 
 } // namespace KUtils

@@ -149,7 +149,7 @@ void LayeredBSDF::traceForward(KeloContext& ctx, int doDiffuse) {
         if (layer.brdf && counts) {
             ctx.pathWeight = pathWeight * shown;
             layer.brdf->traceForward(ctx, doDiffuse);
-            if (result.fragment) result.fragment->scale(share, 1);
+            if (result.fragment) result.fragment->scale(share, mergeLayers);
             result.set(result.color * share, layer.passed(result.transparency), result.alpha * share,
                        layer.passed(result.alphaTransparency));
         } else {

@@ -17,7 +17,7 @@ inline ShadeResult newResult(const KeloContext& ctx) {
         ctx.result.fragment && ctx.fragmentList ? ctx.fragmentList->getManager() : nullptr;
     if (manager && (result.fragment = manager->newFragment())) {
         result.fragmentManager = manager;
-        result.fragment->reset(1);
+        result.fragment->reset(presetTransparent);
     }
     return result;
 }

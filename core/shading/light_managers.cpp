@@ -153,6 +153,18 @@ Color KeloContext::evalDiffuse() {
     return light;
 }
 
+Color KeloContext::reflectDiffuse(const Color& color) {
+    const Color before = pathWeight;
+    const bool showsRawLight = depth == 0 && result.fragment && result.fragment->getValuePtr(channelRawGI);
+    if (!showsRawLight) {
+        if (color.isBlack()) return {};
+        pathWeight *= color;
+    }
+    const Color light = evalDiffuse();
+    pathWeight = before;
+    return light * color;
+}
+
 DefaultGlobalLightManager* newDefaultGlobalLightManager() { return new DefaultGlobalLightManager; }
 void deleteDefaultGlobalLightManager(DefaultGlobalLightManager* manager) { delete manager; }
 

@@ -12,10 +12,9 @@ public:
 
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& ray, float u, float&) override {
         LightSample sample;
-        if (!light.takeSample(ctx, ray, u, flags, sample)) return;
-        if (sample.diffuse == sample.specular) {
-            out = sample.reflect(ctx, brdf, sample.diffuse, evalDiffuseLight | evalSpecularLight);
-        } else {
+        if (light.takeSample(ctx, ray, u, flags, sample))
+            out = sample.reflect(ctx, brdf);
+        else {
             out = sample.reflect(ctx, brdf, sample.diffuse, evalDiffuseLight) +
                   sample.reflect(ctx, brdf, sample.specular, evalSpecularLight);
         }
@@ -40,11 +39,19 @@ bool LightSampler::takeSample(KeloContext& ctx, KeloContext& ray, float u, int f
     return true;
 }
 
+Color LightSample::reflect(KeloContext& ctx, BRDFSampler& brdf) const {
+    if (diffuse == specular && foundByDiffuseRays)
+        return reflect(ctx, brdf, diffuse, evalDiffuseLight | evalSpecularLight);
+    const Color matt = reflect(ctx, brdf, diffuse, evalDiffuseLight);
+    return matt + reflect(ctx, brdf, specular, evalSpecularLight);
+}
+
 Color LightSample::reflect(KeloContext& ctx, BRDFSampler& brdf, float share, int parts) const {
     parts &= flags;
     if (!parts) return {};
     Color light = shadowed * share, whole = unshadowed * share;
-    return brdf.eval(ctx, direction, light, whole, probLight, parts);
+    const bool alone = parts == evalDiffuseLight && !foundByDiffuseRays;
+    return brdf.eval(ctx, direction, light, whole, alone ? unlimited : probLight, parts);
 }
 
 Color LightSampler::eval(KeloContext& ctx, BRDFSampler& brdf) {

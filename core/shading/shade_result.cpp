@@ -13,13 +13,13 @@ void ShadeResult::scale(const Color& k) {
     transparency *= k;
     alpha *= k;
     alphaTransparency *= k;
-    if (fragment) fragment->scale(k, 1);
+    if (fragment) fragment->scale(k, mergeLayers);
 }
 
 void ShadeResult::composite(const ShadeResult& behind) {
     if (fragment && behind.fragment && fragment != behind.fragment) {
         fragment->setValue(channelTransparency, &transparency);
-        fragment->add(behind.fragment, transparency, 1);
+        fragment->add(behind.fragment, transparency, mergeLayers);
     }
     color += transparency * behind.color;
     transparency *= behind.transparency;

@@ -41,13 +41,14 @@ private:
             hit.heldResource = ray.hitResource;
         }
         const uint32_t serial = ctx.serial; // a dome knows by it the ray that it has met
-        ctx.setRayResult(1, &hit, 0);
+        ctx.setRayResult(hitSurface, &hit, 0);
         ctx.serial = serial;
         found = true;
         return false;
     }
 
     bool passes(const IntersectionData& hit) const {
+        if (ctx.rayFlags & rayLightsOnly) return !queryInterface<LightInterface>(hit.shadeData);
         if (!linker && !ctx.isCameraHit()) return false;
         auto* object = queryInterface<DefaultKeloShadeData>(hit.shadeData);
         if (!object) return false;
@@ -62,10 +63,10 @@ private:
 
 // Whether something shows behind the hit. Where only alpha does, the environment is none of it.
 bool goesBehind(KeloContext& ctx, const ShadeResult& total) {
-    if (!(ctx.hitKind & 3) || !ctx.canContinue()) return false;
+    if (!ctx.hasHit() || !ctx.canContinue()) return false;
     const float cutoff = sequenceOf(ctx)->options.mtl_transpCutoff;
     if (total.transparency.intensity() > cutoff) return true;
-    if (!(ctx.flags2 & rayCamera) || total.alphaTransparency.intensity() <= cutoff) return false;
+    if (!ctx.countsInAllChannels() || total.alphaTransparency.intensity() <= cutoff) return false;
     ctx.rayFlags &= ~rayEnvironment;
     return true;
 }
@@ -105,7 +106,7 @@ void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     shadeVolumes(ctx, start, layers);
     layers.begin();
     ctx.renderer->shadeRayResult(ctx);
-    const bool background = ctx.isCameraHit() && !(ctx.hitKind & 3);
+    const bool background = ctx.isCameraHit() && !ctx.hasHit();
     if (background && ctx.result.fragment) // which keeps it apart, for colour mapping
     {
         ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color);
@@ -114,22 +115,43 @@ void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     layers.end();
 }
 
-// Goes on behind the first hit, which the context keeps.
-void traceBehind(KeloContext& ctx, Layers& layers) {
-    const ContextFields first = ctx;
-    ctx.heldResource = nullptr;
+// From hit to hit. Where the ray crosses into or out of a volume, its list of volumes grows by a node, which
+// lives in one more call.
+void passSurfaces(KeloContext& ctx, Layers& layers) {
     do {
+        if (KeloVolume* crossed = std::exchange(ctx.volume, nullptr)) {
+            VolumeNode node{crossed, ctx.volumeList, ctx.backSide ? -1 : 1};
+            ctx.volumeList = &node;
+            passSurfaces(ctx, layers);
+            ctx.volumeList = node.next;
+            return;
+        }
         const bool atInfinity = ctx.hitDistance >= 0.01 * unlimited;
         if (!atInfinity) ctx.newSerial();
         ctx.mint = ctx.hitDistance;
         ctx.skipID = ctx.hitID;
         ctx.transpDepth++;
-        shadeSegment(ctx, ctx.hitPoint, layers);
+        shadeSegment(ctx, TracePoint(ctx.hitPoint), layers);
     } while (goesBehind(ctx, layers.total));
+}
+
+// Goes on behind the first hit, which the context keeps.
+void traceBehind(KeloContext& ctx, Layers& layers) {
+    ContextFields first = ctx;
+    ctx.heldResource = nullptr;
+    passSurfaces(ctx, layers);
     releaseHit(ctx);
-    const uint32_t dimension = ctx.sampleDimension;
+    first.sampleDimension = ctx.sampleDimension;
+    first.portalShare = ctx.portalShare;
     static_cast<ContextFields&>(ctx) = first;
-    ctx.sampleDimension = dimension;
+}
+
+// The chance that a ray is traced at all. Pictures of mirrors and clear glass stay free of noise, and so does
+// alpha.
+float getSurvival(const KeloContext& ctx) {
+    if (ctx.depth < 2 || !(ctx.rayFlags & (rayGI | rayGlossy)) || ctx.isShadowRay()) return 1;
+    if (ctx.giDepth == 0 && ctx.flags2 & (ownAlpha | ownAllChannels)) return 1;
+    return std::min(1.0f, 2 * ctx.pathWeight.maxComponentValue());
 }
 
 } // namespace
@@ -167,7 +189,7 @@ bool KeloPluginRenderer::removeInterface(PluginInterface* interface) {
 
 void KeloPluginRenderer::resetAtmosphere(KeloContext& ctx) {
     ctx.volumeResult.setTransparent();
-    if (ctx.result.fragment) ctx.result.fragment->reset(1);
+    if (ctx.result.fragment) ctx.result.fragment->reset(presetTransparent);
 }
 
 void KeloPluginRenderer::evalEnvironment(KeloContext& ctx) {
@@ -195,13 +217,14 @@ int KeloPluginRenderer::findIntersection(KeloContext& ctx) {
         ray.skipFaceId = ctx.skipID;
         ray.context = &ctx;
         ray.threadIndex = ctx.threadIndex;
-        ray.flags = sequence->options.geom_backfaceCull && (ctx.isCameraHit() || ctx.rayFlags & rayShadow);
+        if (sequence->options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay()))
+            ray.flags = queryFrontFacesOnly;
         sequence->rayServer->intersect(ray, ctx.threadIndex, &nearest, 0);
         if (!nearest.called) sequence->rayServer->intersectAll(&ray, ctx.threadIndex, &nearest, 0);
     }
     if (!nearest.found) {
         const uint32_t serial = ctx.serial;
-        ctx.setRayResult(0, nullptr, 0);
+        ctx.setRayResult(hitNothing, nullptr, 0);
         ctx.serial = serial;
     }
     return nearest.found;
@@ -210,7 +233,7 @@ int KeloPluginRenderer::findIntersection(KeloContext& ctx) {
 void KeloPluginRenderer::shadeRayResult(KeloContext& ctx) {
     KeloSequenceData* sequence = getSequenceData();
     ctx.result.setTransparent();
-    if (ctx.hitKind & 3) {
+    if (ctx.hasHit()) {
         KeloIntersectionShader* shader = sequence->intersectionShader;
         (shader ? *shader : defaultIntersectionShader).shade(ctx);
     } else if (ctx.rayFlags & rayEnvironment) {
@@ -222,17 +245,31 @@ void KeloPluginRenderer::shadeRayResult(KeloContext& ctx) {
 Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
     if (!getSequenceData()) return {};
     ctx.newSerial();
-    if (ctx.parent && ctx.flags2 & rayCamera && !ctx.result.fragment) {
+    if (ctx.parent && ctx.countsInAllChannels() && !ctx.result.fragment) {
         ctx.fragmentList = ctx.parent->fragmentList;
         ctx.result = newResult(*ctx.parent);
     }
     resetAtmosphere(ctx);
 
+    const float survival = getSurvival(ctx);
+    if (survival < 1) {
+        if (!(ctx.getDMCValue() < survival)) {
+            ctx.hitKind = hitNothing;
+            ctx.result.setOpaqueBlack();
+            return {};
+        }
+        ctx.pathWeight /= survival;
+    }
+
     Layers layers(ctx);
     shadeSegment(ctx, ctx.rayOrigin, layers);
     if (goesBehind(ctx, layers.total)) traceBehind(ctx, layers);
     ctx.result = layers.total;
-    if (ctx.result.fragment && ctx.isCameraHit() && ctx.hitKind & 3) setDefaultRenderChannels(ctx);
+    if (survival < 1) {
+        ctx.pathWeight *= survival;
+        ctx.result.color /= survival;
+    }
+    if (ctx.result.fragment && ctx.isCameraHit() && ctx.hasHit()) setDefaultRenderChannels(ctx);
     return ctx.result.color;
 }
 

@@ -10,6 +10,8 @@ void BaseShadeData::shade(KeloContext& ctx) {
     instance.material ? instance.material->shade(ctx) : BSDFShadeable::shade(ctx);
 }
 
+bool BaseShadeData::blocksAllLight() { return instance.material && instance.material->blocksAllLight(); }
+
 const char* BaseShadeData::getPluginName() {
     KeloPlugin* plugin = getKeloPlugin(instance.owner);
     return plugin ? plugin->getName() : nullptr;

@@ -19,6 +19,7 @@ public:
 
     void shade(KeloContext&) override;
     const char* getPluginName() override;
+    bool blocksAllLight() override;
 
     BSDFSampler* newBSDF(KeloContext&, int flags) override;
     void deleteBSDF(KeloContext&, BSDFSampler*) override;

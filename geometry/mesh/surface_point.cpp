@@ -61,7 +61,7 @@ void DefMeshInfo::shadePoint(KeloContext& ctx, int face, const float w[3], int f
     std::copy_n(&point.x, 3, hit.point);
     copy(normal, hit.smoothNormal);
     copy(faceNormal, hit.geomNormal);
-    ctx.setRayResult(1, &hit, 0);
+    ctx.setRayResult(hitSurface, &hit, 0);
     if (shader) shader->shade(ctx);
     ctx.shadeData = nullptr; // it ends here
 }

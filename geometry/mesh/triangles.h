@@ -46,7 +46,7 @@ public:
         Vector p[3];
         TriangleMeeting hit;
         if (this->id == ray.skipFaceId || !corners().getCorners(ray.time, p) ||
-            !hit.find(p, ray.origin, ray.direction, ray.segStart, ray.segEnd, ray.flags & 3))
+            !hit.find(p, ray.origin, ray.direction, ray.segStart, ray.segEnd, ray.getSideMode()))
             return 0;
         ray.hitDistance = hit.distance;
         ray.hitPrimitive = this;

@@ -71,7 +71,7 @@ TEST(SequenceData, KeepsOverridesAndExclusionsForEachThread) {
     hit.renderer = &renderer;
     hit.parent = &sender;
     hit.objectKey = 5;
-    hit.hitKind = 1;
+    hit.hitKind = hitSurface;
     hit.shadeable = &surface;
     sender.serial = 9;
     sender.slotIndex = 4;

@@ -53,8 +53,11 @@ struct [[gnu::packed]] KLImgHeader {
     char magic[4];
     int32_t version[2];
     int64_t tableOffset; // 0: there is none
-    int32_t flags;       // 1: channel data is compressed
+    int32_t flags;
     int32_t reserved[2];
+
+    static constexpr int32_t compressedData = 1;
+    bool isCompressed() const { return flags & compressedData; }
 };
 static_assert(sizeof(KLImgHeader) == 32);
 

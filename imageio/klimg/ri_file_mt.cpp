@@ -102,7 +102,7 @@ int RIFileMT::decodeJob(int worker, int slot) {
     const KLImgTagHeader& tag = records[size_t(slot)].tag;
     const auto data = std::span<const std::byte>(records[size_t(slot)].data).first(size_t(tag.getDataSize()));
     std::span<const std::byte> elements;
-    auto error = getElements(tag, header.flags & 1, data, buffers[size_t(worker)], elements);
+    auto error = getElements(tag, header.isCompressed(), data, buffers[size_t(worker)], elements);
     if (error != ElementError::none) return error == ElementError::damaged ? -102 : -103;
     const auto& p = tag.p;
     return current->channelData(elements, p[3] * p[4], p[7], p[1], p[2], p[3], p[4], p[5], p[6]) ? 0 : -105;

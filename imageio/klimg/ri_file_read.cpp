@@ -223,7 +223,7 @@ int RIFile::processTag(const KLImgTagHeader& tag, RIFileCallback& callback) {
 }
 
 int RIFile::processChannelData(const KLImgTagHeader& tag, RIFileCallback& callback) {
-    const bool compressed = header.flags & 1;
+    const bool compressed = header.isCompressed();
     const int64_t size = compressed ? tag.getDataSize() : std::min(tag.getDataSize(), tag.getElementBytes());
     if (size < 0 || size > getRemaining()) return compressed ? -13 : -16;
     if (packed.size() < size_t(size)) packed.resize(size_t(size));

@@ -251,7 +251,7 @@ ErrorCode RIFile::WTChan(const void* elements, int channel, int type, int x, int
     const int64_t size = getPixelBytes(width, height, getChannelElementSize(type));
     if (size < 0) return ErrorCode(source, -1, "Error writing tag header.");
     Bytes data = bytesOf(elements, size_t(size));
-    if (header.flags & 1) {
+    if (header.isCompressed()) {
         uLongf length = compressBound(data.size());
         if (packed.size() < length) packed.resize(length);
         if (compress2(reinterpret_cast<Bytef*>(packed.data()), &length,

@@ -262,11 +262,11 @@ Fragment* FragmentList::findOrAdd(int tag) {
 
 void FragmentList::addList(const FragmentList& other, float weight) {
     for (Fragment* f = other.first; f; f = f->next)
-        if (Fragment* mine = findOrAdd(f->getTag())) mine->add(f, Color(weight), 0);
+        if (Fragment* mine = findOrAdd(f->getTag())) mine->add(f, Color(weight), mergeSamples);
 }
 
 void FragmentList::scaleAll(float weight) {
-    for (Fragment* f = first; f; f = f->next) f->scale(Color(weight), 0);
+    for (Fragment* f = first; f; f = f->next) f->scale(Color(weight), mergeSamples);
 }
 
 void FragmentList::setColorAll(const Color& color) {

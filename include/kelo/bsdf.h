@@ -18,6 +18,16 @@ KELO_API void writeBumpNormal(KeloContext&, const Vector& normal, float weight =
 
 enum EvalFlags : int { evalDiffuseLight = 1, evalSpecularLight = 2, evalShadowRays = 8 };
 
+// Which rays getNewContext may send.
+enum RayChoice : int { specularRaysOnly = 0, diffuseRaysToo = 1, noRays = 2 };
+
+enum BSDFFlags : int { bsdfOneSided = 1 };
+
+// The share of one of two ways to find the same light, by their densities. The two shares add up to 1.
+inline float powerHeuristic(double own, double other) {
+    return own > 0 ? float(own * own / (own * own + other * other)) : 0;
+}
+
 // One side of a surface at one point.
 class KELO_API BRDFSampler {
 public:
@@ -37,7 +47,7 @@ public:
     virtual Color getTransparency(KeloContext&) { return {}; }
     virtual Color getColor(KeloContext&, const Color& traced) { return traced; }
     virtual Color getAlpha(KeloContext&, const Color& traced);
-    // kind: 0 specular rays only, 1 diffuse rays too, 2 none
+    // kind: RayChoice
     virtual KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) { return nullptr; }
     virtual float setupContext(KeloContext&, KeloContext& child, float u, int flags) {
         return 0;
@@ -115,8 +125,9 @@ private:
 // Answered by materials, BRDFs and shade data. Normals and sides are the same in both calls.
 class KELO_API BSDFInterface : public Interface<0x77770020, "EXT_BSDF"> {
 public:
-    virtual BSDFSampler* newBSDF(KeloContext&, int flags) = 0; // null: nothing to show here
+    virtual BSDFSampler* newBSDF(KeloContext&, int flags) = 0; // BSDFFlags; null: nothing to show here
     virtual void deleteBSDF(KeloContext&, BSDFSampler*) = 0;
+    virtual bool blocksAllLight() { return false; } // see Shadeable
 };
 
 } // namespace KUtils

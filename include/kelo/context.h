@@ -18,24 +18,15 @@ struct KELO_API ShadeResult {
     FragmentManager* fragmentManager = nullptr; // takes the fragment back; null: it is borrowed
 
     void clear(); // gives the fragment back
-    void setTransparent() {
-        color.makeZero();
-        transparency.makeWhite();
-        alpha.makeZero();
-        alphaTransparency.makeWhite();
-    }
-    void setOpaqueBlack() {
-        color.makeZero();
-        transparency.makeZero();
-        alpha.makeWhite();
-        alphaTransparency.makeZero();
-    }
+    void setTransparent() { set(Color(), Color::white(), Color(), Color::white()); }
+    void setOpaqueBlack() { set(Color(), Color(), Color::white(), Color()); }
     void set(const Color& c, const Color& t, const Color& a, const Color& at) {
         color = c;
         transparency = t;
         alpha = a;
         alphaTransparency = at;
     }
+    void setPassing(const Color& t) { set(Color(), t, t.whiteComplement(), t); } // adds no light
     void scale(const Color&);
     void composite(const ShadeResult& behind);
 };
@@ -61,6 +52,7 @@ enum RayFlags : uint32_t {
     rayEvaluation = 0x20000, // a point without a ray: displacement, baking
     rayPrepass = 0x40000,
     rayFreshWeight = 0x80000, // the child starts with path weight 1
+    rayLightsOnly = 0x100000, // passes all surfaces but those of lights
     rayNoResultCache = 0x400000,
     rayBackColour = 0x800000,
     rayAskTransparency = 0x1000000,
@@ -78,6 +70,48 @@ enum RayFlags : uint32_t {
     spawnGlossyRefraction = spawnRefraction | rayGlossy,
     spawnScattering = rayEnvironment | rayBackColour,
     spawnCamera = rayTraced | rayEnvironment | rayCamera,
+};
+
+// What holds for one ray and not for its children.
+enum OwnRayFlags : uint32_t {
+    ownAllChannels = rayCamera, // what it meets counts in all render channels
+    ownReflection = rayReflection,
+    ownDiffuse = rayGI,
+    ownAlpha = 0x100, // its sender reads its alpha: it is never ended by chance
+};
+
+enum SurfaceFlags : uint32_t { surfaceMatte = 0x8 };
+
+enum RayType : int { rayTypeNormal = 0, rayTypeDiffusePath = 3 };
+
+enum HitKind : int {
+    hitNothing = 0,
+    hitSurface = 1,
+    hitUnoriented = 2, // a point in a volume: it has no sides, and light comes from all around
+    hitKindMask = 3,
+};
+
+// How many random numbers a child takes to find its way.
+enum SpawnDimensions : int {
+    dimensionsNone = 0,
+    dimensionsSharp = 1,    // mirror, glass, hard shadow
+    dimensionsSpread = 2,   // diffuse, glossy, soft shadow
+    dimensionsSpectral = 3, // dispersion, scattering
+    dimensionsWalk = 5,     // through a translucent object
+};
+
+// A light is found twice: by its own samples and by rays that meet it. This says who sent such a ray.
+enum RayLobe : int {
+    lobeSpecular,
+    lobeDiffuse,
+    lobeIndirect, // diffuse, from a point where the lights' samples bring all their light
+    lobePortal,   // the sample of a portal, on its way behind it
+};
+
+// What a light's samples stand for when the light was chosen among many.
+struct LightChoice {
+    float weight = 1;
+    int samples = 0; // 0: not chosen, it takes as many as it likes
 };
 
 struct ContextRay {
@@ -110,10 +144,11 @@ struct ContextFields {
     int slotIndex = 0;   // 2 * depth + side: index of per-thread caches
     uint32_t serial = 0; // of the shading point, the key of every cache; 0: nothing evaluated yet
     uint32_t rayFlags = 0;
-    uint32_t flags2 = 0;       // the ray's own: 0x1 all its channels count, 0x2 reflection, 0x10 diffuse
-    uint32_t surfaceFlags = 0; // 0x8: shaded as matte
-    int rayType = 0;           // 3: on a diffuse path, where everything takes one sample
-    int hitKind = 0, rayResultMode = 0;
+    uint32_t flags2 = 0;       // OwnRayFlags
+    uint32_t surfaceFlags = 0; // SurfaceFlags
+    int rayType = rayTypeNormal;
+    bool oneOfMany = false; // the path has branched into many rays, and does not branch again
+    int hitKind = hitNothing, rayResultMode = 0;
 
     // weights
     Color weight = Color::white();     // as given at spawning
@@ -129,8 +164,12 @@ struct ContextFields {
     uint64_t skipID = 0; // a face that is never hit
     Vector dOdx, dOdy, dDdx, dDdy;
     float rayProbability = unlimited; // density relative to the uniform hemisphere; 1e18 for a mirror
-    float wavelength = 0;             // micrometres; 0: none
-    double time = 0;                  // [0, 1) over the motion interval
+    RayLobe lobe = lobeSpecular;
+    // Of the last portal on the way: the density of its samples (0: they do not look for lights), and how
+    // much of this ray it has let pass. On a shadow ray the share is 0 where no diffuse ray would pass.
+    float portalProbability = 0, portalShare = 1;
+    float wavelength = 0; // micrometres; 0: none
+    double time = 0;      // [0, 1) over the motion interval
     double imageX = 0, imageY = 0;
 
     // hit
@@ -162,6 +201,7 @@ struct ContextFields {
     VolumeNode* volumeList = nullptr; // the path is in them, innermost first; a negative count takes one back
     VolumeNode ownVolumeNode;
     LightInterface* rayLight = nullptr; // of a shadow ray
+    LightChoice lightChoice;            // while a light is asked about this point
     TextureInterface* environmentTex = nullptr;
     int environmentPriority = INT32_MIN;
     int filteredTextures = 0;
@@ -193,8 +233,7 @@ public:
     KeloContext& operator=(const KeloContext&) = delete;
 
     virtual void init(KeloThreadData*);
-    // Makes this the hit: hitKind 0 nothing, 1 a surface, 2 a point without orientation. Null takes the
-    // fields there.
+    // Makes this the hit, of a HitKind. Null takes the fields that are there.
     virtual void setRayResult(int hitKind, const IntersectionData* hit, int mode);
     virtual void release(); // back to the thread data
     virtual void clear(int newSerial, int = 0, int = 0, int = 0, int = 0);
@@ -202,8 +241,8 @@ public:
     virtual void setRay(double imageX, double imageY, const ContextRay&, int flags, double time, double mint,
                         double maxt, const RayDerivs*, const Color& weight);
     virtual KeloContext* newSameContext(int); // a scratch copy; release() it
-    // A child ray from this hit; dimensions: 0 sharp, 1 mirror, glass, hard shadow, 2 soft shadow, glossy,
-    // diffuse, 3 dispersion, scattering, 5 translucent walk
+    // A child ray from this hit; dimensions: SpawnDimensions. Behind a diffuse or glossy bounce, tracing ends
+    // a ray by chance where its weight is small, and makes up for it in those that go on.
     virtual KeloContext* newSpawnContext(int dimensions, const Color& weight, int rayFlags,
                                          const Vector& dir);
     virtual Color traceCurrentRay(); // fills result and hit, returns the colour
@@ -235,7 +274,20 @@ public:
     void copyRayState(const KeloContext& parent);
     bool isInside(const VolumeNode&) const; // of this path's list: not left again since
     void setDir(const Vector& unitDir) { rayDir = traceVector = unitDir; }
+    // Indirect diffuse light times the colour. Rather than evalDiffuse: dark surfaces end their paths sooner.
+    Color reflectDiffuse(const Color& color);
+    // For a ray that goes on where shadow rays pass too: it meets lights as the ray before it would have.
+    void continueRay(const KeloContext& before);
+    // False where the settings of indirect light would change the light that diffuse rays find on lights.
+    bool diffuseRaysFindLights() const;
+
     bool isCameraHit() const { return (rayFlags & rayCamera) && depth == 0; }
+    bool isShadowRay() const { return rayFlags & rayShadow; }
+    bool hasHit() const { return (hitKind & hitKindMask) != hitNothing; }
+    bool isUnoriented() const { return (hitKind & hitKindMask) == hitUnoriented; }
+    bool isOnDiffusePath() const { return rayType == rayTypeDiffusePath; }
+    bool takesOneSample() const { return oneOfMany || isOnDiffusePath(); } // of lights, glossy layers and GI
+    bool countsInAllChannels() const { return flags2 & ownAllChannels; }
 };
 
 class KELO_API KeloContext2 : public KeloContext {};

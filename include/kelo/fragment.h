@@ -61,13 +61,17 @@ enum ChannelAlias : int {
     channelUser = 1000,
 };
 
+enum FragmentPreset : int { presetZero = 0, presetTransparent = 1 };
+// Whether a weight is that of a sample among others, or that of a layer behind others.
+enum MergeMode : int { mergeSamples = 0, mergeLayers = 1 };
+
 // Deleted through its manager. Values are addressed by channel index (-1 is ignored) or by alias.
 class KELO_API Fragment {
 public:
     virtual int getTag() = 0;
     virtual void setTag(int) = 0;
     virtual void add(Fragment* other, const Color& weight,
-                     int mode) = 0; // mode 0: weighted sum, else behind this one
+                     int mode) = 0; // MergeMode
     virtual void scale(const Color& weight, int mode) = 0;
     virtual void setColor(const Color&) = 0;
     virtual void copyChannelValue(int channel, void* value) = 0;
@@ -76,7 +80,7 @@ public:
     virtual int getValue(int alias, void* value) = 0;
     virtual void setValue(int alias, const void* value) = 0;
     virtual void* getValuePtr(int alias) = 0; // null: the channel is not wanted
-    virtual void reset(int preset) = 0;       // 1: transparent
+    virtual void reset(int preset) = 0;       // FragmentPreset
     virtual void mapColor(KeloColorMapper*, int mode, double x, double y) = 0;
     virtual void getSampleValue(float out[4]) = 0;
 

@@ -4,6 +4,8 @@
 
 #include "kelo/bsdf.h"
 
+#include <optional>
+
 namespace KUtils {
 
 struct KELO_API LightSample {
@@ -12,7 +14,9 @@ struct KELO_API LightSample {
     int flags = 0;           // EvalFlags
     Vector point, reserved, direction;
     float diffuse = 1, specular = 1;
+    bool foundByDiffuseRays = true; // else the sample brings all of the diffuse light
 
+    Color reflect(KeloContext&, BRDFSampler&) const; // all that the surface answers to it
     Color reflect(KeloContext&, BRDFSampler&, float share, int parts) const; // parts: EvalFlags
 };
 
@@ -43,6 +47,24 @@ struct IrradSample {
     uint8_t gradient[3][4];
 };
 
+enum LightKind : int {
+    lightKindDefault = 0,
+    lightKindArea = 1,  // rectangle, sphere
+    lightKindPoint = 2, // omni, spot, ambient
+    lightKindDirect = 4,
+    lightKindDome = 5,
+};
+
+// Where a light is while the shutter is open, and what it sends out. A guess will do for the intensity; the
+// box and the cone must hold all of its light.
+struct LightBounds {
+    StaticBox box;
+    float intensity = 0; // the most that it gives to a white surface at distance 1
+    // It shines no further than a right angle from the directions of this cone, and less towards that limit.
+    Vector axis{0, 0, 1};
+    float cosSpread = -1; // 1: a flat light with one side; -1: into all directions
+};
+
 class KELO_API LightInterface : public Interface<0x77780005, "EXT_LIGHT"> {
 public:
     virtual void evalDirectLight(Color& out, KeloContext&, BRDFSampler&, IrradSample*) = 0;
@@ -55,10 +77,16 @@ public:
     virtual void getPhotonDensity(KeloContext& photon, const Vector& dir, float& out) {}
     virtual LightSampler* newLightSampler(KeloContext&) = 0; // null: adds nothing here
     virtual void releaseLightSampler(KeloContext&, LightSampler*) = 0;
-    virtual int getLightKind() { return 0; } // 1 rectangle, sphere; 2 omni, spot, ambient; 4 direct; 5 dome
+    virtual int getLightKind() { return lightKindDefault; }
     virtual void addChannel(int index, int = 0) {}
     virtual int getChannelCount() { return 0; }
     virtual int getChannel(int i) { return -1; }
+
+    // Of many lights with bounds a point asks only some, by chance; evalDirectLight then follows the
+    // context's lightChoice. For lights that fall with the square of the distance; asked after their
+    // frameBegin.
+    virtual std::optional<LightBounds> getBounds() { return {}; }
+    virtual int getSampleCount() { return 1; } // that it takes at a camera hit
 };
 
 class KELO_API LightListInterface : public Interface<2006102500, "EXT_LIGHT_LIST"> {

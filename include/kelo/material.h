@@ -10,12 +10,16 @@ class KELO_API MaterialInterface : public Interface<0x77770002, "EXT_MATERIAL"> 
 public:
     virtual void shade(KeloContext&) = 0; // fills ctx.result; left as it is, the ray passes
     virtual int getMaterialID(KeloContext&) { return 0; }
+    virtual bool blocksAllLight() { return false; } // see Shadeable
 };
 
 class KELO_API Shadeable {
 public:
     virtual void shade(KeloContext&) = 0;
     virtual const char* getPluginName() { return nullptr; }
+    // Everywhere and from both sides, in this frame: shadow rays end here without shading. Asked for every
+    // one.
+    virtual bool blocksAllLight() { return false; }
 };
 
 // Shades with the BSDF of the hit's shade data.

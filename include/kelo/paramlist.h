@@ -152,6 +152,7 @@ public:
     void setOutputParamCache(const char* name, TextureTransformInterface*);
 
     void cacheParams(double time, const TracePoint& sceneOffset);
+    void dropTextures(); // until the next cacheParams, fields that hold a texture plug-in hold their default
 
     KeloPluginParameter* getParam(const char* name); // safe beside render threads
     KeloPluginParameter* getParam(int index);        // given ones and outputs, in the order of declaration

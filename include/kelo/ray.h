@@ -23,6 +23,12 @@ struct RayHit {
     }
 };
 
+enum RayQueryFlags : int {
+    queryFrontFacesOnly = 1, // those that look against the ray
+    querySideMask = 3,
+    queryAnyBlocker = 4, // any hit that blocks all light will do for the nearest one
+};
+
 // A hit lies strictly between segStart and segEnd; whoever accepts one lowers segEnd to its distance.
 // Everything but the hit is restored after a query.
 struct RayQuery : RayHit {
@@ -38,7 +44,9 @@ struct RayQuery : RayHit {
     uint32_t word0 = 0, word1 = 0;
     int threadIndex = 0;
     Resource* hitResource = nullptr; // held for the last hit
-    int flags = 0;                   // side mode: 0 both sides, 1 only faces that look against the ray
+    int flags = 0;                   // RayQueryFlags
+
+    int getSideMode() const { return flags & querySideMask; }
 
     void set(const double from[3], const float along[3], double minDist, double maxDist, float when) {
         for (int i = 0; i < 3; i++) {

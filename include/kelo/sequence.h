@@ -19,6 +19,8 @@
 namespace KUtils {
 
 // Services, and in brackets who sets them; then what else holds for a whole render.
+constexpr int usualKFBFlags = 16; // what hosts ask of the frame buffer's window
+
 struct KELO_API SequenceFields {
     KeloRenderer* renderer = nullptr;           // [core]
     ProgressCallback* progress = nullptr;       // [host]
@@ -46,7 +48,7 @@ struct KELO_API SequenceFields {
 
     double animStart = 0, animEnd = 1;
 
-    int kfbOn = 1, kfbFlags = 16;
+    int kfbOn = 1, kfbFlags = usualKFBFlags;
     int isServer = 0;   // this process renders for another one
     int renderMode = 0; // 2 forces every light on
     int flags = 0;      // 0x200: the file's data window is what was rendered

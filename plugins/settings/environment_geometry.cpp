@@ -19,7 +19,7 @@ public:
     bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override {
         if (!hit) return false;
         const IntersectionData data = getIntersectionData(ray, *hit);
-        ctx.setRayResult(1, &data, 0);
+        ctx.setRayResult(hitSurface, &data, 0);
         ctx.renderer->shadeRayResult(ctx);
         total.composite(ctx.result);
         ctx.transpDepth++;
@@ -63,7 +63,7 @@ public:
         server->intersect(ray, ctx.threadIndex, &through, 0);
 
         Color color = through.total.color;
-        seen->setRayResult(0, nullptr, 0);
+        seen->setRayResult(hitNothing, nullptr, 0);
         if (auto* background = queryInterface<SequenceDataBgMap>(&sequence))
             color += background->getEnvironmentColor(*seen) * through.total.transparency;
         seen->release();

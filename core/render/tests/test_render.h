@@ -37,12 +37,12 @@ public:
         hit.point[1] = p.y;
         hit.point[2] = p.z;
         hit.geomNormal[2] = hit.smoothNormal[2] = 1;
-        ctx.setRayResult(id != 0, id ? &hit : nullptr, 0);
+        ctx.setRayResult(id ? hitSurface : hitNothing, id ? &hit : nullptr, 0);
         ctx.objectKey = id;
         return id != 0;
     }
     void shadeRayResult(KeloContext& ctx) override {
-        const bool hit = ctx.hitKind & 3;
+        const bool hit = ctx.hasHit();
         const Color behind(hit ? 0.0f : 1.0f), alpha(hit ? 1.0f : 0.0f);
         ctx.result.set(light(ctx), behind, alpha, behind);
     }

@@ -32,7 +32,7 @@ public:
     virtual ~TestSampler() = default;
     KeloContext* beginSampling(KeloContext& ctx, BRDFSampler*, uint32_t&, int& flags) override {
         flags = evalDiffuseLight | evalSpecularLight | evalShadowRays;
-        KeloContext* ray = ctx.newSpawnContext(2, Color::white(), spawnLight, ctx.normal);
+        KeloContext* ray = ctx.newSpawnContext(dimensionsSpread, Color::white(), spawnLight, ctx.normal);
         ray->rayLight = &light;
         return ray;
     }
@@ -89,7 +89,7 @@ class AreaSampler : public TestSampler<AreaLight> {
 public:
     using Light = AreaLight;
     using TestSampler::TestSampler;
-    int getNumSamples(KeloContext& ctx, int) override { return ctx.rayType == 3 ? 1 : 64; }
+    int getNumSamples(KeloContext& ctx, int) override { return ctx.takesOneSample() ? 1 : 64; }
     float sampleLight(KeloContext& ctx, KeloContext& ray, float u) override {
         const Surface& s = *light.surface;
         return aim(ctx, ray, s.corner + s.u * u + s.v * getDMCParam(ray, 1));

@@ -59,7 +59,7 @@ TEST(Shading, RaysLeaveTheFacesAroundTheirStart) {
         const TracePoint hit = ctx.hitPoint;
         for (double beside : {-1e-5, 1e-5}) {
             ctx.hitPoint = hit + TracePoint(beside, 0, -1e-6); // as inexact as a hit may be
-            KeloContext* child = ctx.newSpawnContext(0, white, spawnMirror, up);
+            KeloContext* child = ctx.newSpawnContext(dimensionsNone, white, spawnMirror, up);
             expectNear(child->traceCurrentRay(), white, 0);
             child->release();
         }
@@ -160,7 +160,7 @@ TEST(Shading, VolumesActWhereThePathIsInThem) {
     struct Boundary : Mirror {
         using Mirror::Mirror;
         KeloContext* getNewContext(KeloContext& ctx, int&, int) override {
-            return ctx.newSpawnContext(1, white, spawnRefraction, ctx.rayDir);
+            return ctx.newSpawnContext(dimensionsSharp, white, spawnRefraction, ctx.rayDir);
         }
         float setupContext(KeloContext& ctx, KeloContext& child, float, int) override {
             child.setDir(ctx.rayDir);
@@ -230,16 +230,16 @@ TEST(Shading, ChildrenTakeWhatTheyInherit) {
     ctx.pathWeight = Color(0.5f);
     ctx.hitPoint = {1, 2, 3};
     ctx.hitID = 77;
-    KeloContext& child = *ctx.newSpawnContext(2, Color(0.5f), spawnDiffuse, up);
-    EXPECT_EQ(child.rayFlags, uint32_t(rayInside | rayReflection | spawnDiffuse | rayTraced));
-    EXPECT_EQ(child.flags2, uint32_t(rayGI));
+    KeloContext& child = *ctx.newSpawnContext(dimensionsSpread, Color(0.5f), spawnDiffuse, up);
+    EXPECT_EQ(child.rayFlags, uint32_t(rayInside | spawnDiffuse | rayTraced)); // and is no reflection
+    EXPECT_EQ(child.flags2, uint32_t(ownDiffuse));
     EXPECT_EQ(child.depth, 1);
     EXPECT_EQ(child.giDepth, 1);
     EXPECT_EQ(child.threadIndex, 3);
     EXPECT_EQ(child.skipID, 77u);
     EXPECT_EQ(child.spawnOrigin, TracePoint(1, 2, 3.5));
     EXPECT_EQ(child.pathWeight, Color(0.25f));
-    KeloContext& fresh = *ctx.newSpawnContext(2, Color(0.5f), rayFreshWeight, up);
+    KeloContext& fresh = *ctx.newSpawnContext(dimensionsSpread, Color(0.5f), rayFreshWeight, up);
     EXPECT_EQ(fresh.pathWeight, white);
     EXPECT_NE(fresh.sampleSeed, child.sampleSeed);
     child.release();

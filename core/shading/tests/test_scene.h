@@ -50,7 +50,7 @@ public:
     }
     Color getTransparency(KeloContext&) override { return transparency; }
     void traceForward(KeloContext& ctx, int doDiffuse) override {
-        const Color indirect = doDiffuse ? ctx.evalDiffuse() * albedo : Color();
+        const Color indirect = doDiffuse ? ctx.reflectDiffuse(albedo) : Color();
         ctx.result.set(indirect, transparency, transparency.whiteComplement(), transparency);
     }
 
@@ -78,7 +78,7 @@ public:
     }
     void traceForward(KeloContext& ctx, int doDiffuse) override { BRDFSampler::traceForward(ctx, doDiffuse); }
     KeloContext* getNewContext(KeloContext& ctx, int&, int) override {
-        return ctx.newSpawnContext(1, filter, spawnMirror, ctx.normal);
+        return ctx.newSpawnContext(dimensionsSharp, filter, spawnMirror, ctx.normal);
     }
     float setupContext(KeloContext& ctx, KeloContext& child, float, int) override {
         child.setDir(reflected(ctx.rayDir, ctx.normal));

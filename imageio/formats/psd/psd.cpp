@@ -323,8 +323,9 @@ void Document::readLayerExtras(Layer& layer, int64_t end) {
         layer.mask->area = readRect(file);
         layer.mask->outside = file.readByte();
         int flags = file.readByte();
-        layer.mask->disabled = flags & 2;
-        layer.mask->inverted = flags & 4;
+        constexpr int maskDisabled = 2, maskInverted = 4;
+        layer.mask->disabled = flags & maskDisabled;
+        layer.mask->inverted = flags & maskInverted;
     }
     file.seek(maskEnd);
     if (file.tell() <= end - 4) file.seek(readBlockEnd(file, end)); // blending ranges

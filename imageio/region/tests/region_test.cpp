@@ -67,7 +67,7 @@ TEST_F(RegionTest, SamplesCompositeIntoPixel) {
     FragmentList list(&region);
     Fragment* total = list.findOrAdd(FragmentList::total);
     EXPECT_EQ(list.findOrAdd(FragmentList::total), total);
-    total->reset(1);
+    total->reset(presetTransparent);
 
     Fragment* near = region.newFragment();
     set(near, channelColor, Color(0.2f, 0.1f, 0));
@@ -111,16 +111,16 @@ TEST_F(RegionTest, FragmentValuesFollowTheirPresets) {
         EXPECT_EQ(get<int>(f, channelRenderID), -1);
     }
     // Every way to change a value is undone by the next reset, even to the same preset.
-    f->reset(1);
-    f->scale(Color(0.5f), 0);
+    f->reset(presetTransparent);
+    f->scale(Color(0.5f), mergeSamples);
     EXPECT_EQ(value(), 5);
-    f->reset(1);
+    f->reset(presetTransparent);
     EXPECT_EQ(value(), 10);
 
     Fragment* other = region.newFragment();
-    other->reset(1);
+    other->reset(presetTransparent);
     f->reset(0);
-    f->add(other, Color(0.5f), 0);
+    f->add(other, Color(0.5f), mergeSamples);
     EXPECT_EQ(value(), 5);
     EXPECT_EQ(get<float>(f, channelCoverage), 0.5f);
     float sample[4];

@@ -97,7 +97,7 @@ public:
         for (int i = 0; i < int(packet.count); i++) {
             RayQuery ray = packet.getRay(i);
             ray.hitDistance = std::min(ray.maxDistance, hits.hitDistance[i]);
-            raytree::WalkRay walkRay(ray, ray.flags & 3);
+            raytree::WalkRay walkRay(ray, ray.getSideMode());
             for (int source = 0; source < infinitePart; source++) {
                 ray.segStart = ray.minDistance;
                 ray.segEnd = ray.hitDistance;
@@ -115,7 +115,7 @@ public:
     class HitWalk {
     public:
         HitWalk(GeometrySet& set, RayQuery& ray, int thread)
-            : set(set), ray(ray), walkRay(ray, ray.flags & 3), thread(thread), start(ray.segStart) {}
+            : set(set), ray(ray), walkRay(ray, ray.getSideMode()), thread(thread), start(ray.segStart) {}
         ~HitWalk() {
             for (Kept& one : kept) release(one);
             ray.segStart = start;

@@ -170,7 +170,7 @@ public:
     // skipFace: the face that the ray leaves, or -1. The ray stays as it is but for its count of nodes.
     bool intersectRay(RayQuery& ray, int skipFace, raytree::TriangleHit& hit) const {
         return tree.intersect(
-            ray, ray.flags & 3, [=](int face) { return face != skipFace; }, hit);
+            ray, ray.getSideMode(), [=](int face) { return face != skipFace; }, hit);
     }
 
     // see TriangleTree

@@ -7,8 +7,21 @@ namespace KUtils {
 
 namespace {
 
+// Just before the light's own surface, which need not be met, and before a wall that it lies on.
+constexpr double shadowReach = 1 - 1e-4;
+constexpr int deepestPortal = 50;
+
+// The point for which the ray looks for light.
+const KeloContext* getSender(const KeloContext& ray) {
+    const KeloContext* step = &ray;
+    if (ray.lobe == lobePortal)
+        while (step->parent && !step->isShadowRay()) step = step->parent;
+    return step->parent;
+}
+
 // Whether the light shines on the object that the ray left.
-bool isLightLinked(const KeloContext* from, const LightInterface* light) {
+bool isLightLinked(const KeloContext& ray, const LightInterface* light) {
+    const KeloContext* from = getSender(ray);
     if (!from || !from->shadeData) return true;
     auto* own = queryInterface<LightListInterface>(from->shadeData);
     const Table<LightInterface*>* lights = own ? own->getLightList() : nullptr;
@@ -24,8 +37,13 @@ bool isLightLinked(const KeloContext* from, const LightInterface* light) {
 // The progressive engine traces later and goes on through the portal itself.
 bool goesThroughPortal(const KeloContext& ctx, int portal) { return portal && !ctx.pathVertex; }
 
-void setPartial(ShadeResult& result, const Color& transparency) {
-    result.set(Color(), transparency, transparency.whiteComplement(), transparency);
+bool isAtInfinity(const KeloContext& ctx) { return ctx.hitDistance >= 0.01 * unlimited; }
+
+void letPass(KeloContext& ctx) {
+    if (ctx.isShadowRay() || ctx.depth < ctx.renderer->getSequenceData()->options.mtl_transpMaxLevels)
+        ctx.result.setTransparent();
+    else
+        ctx.result.setOpaqueBlack();
 }
 
 } // namespace
@@ -69,6 +87,18 @@ void PhotoAreaLight::renderBegin(KeloRenderer* renderer) {
 void PhotoAreaLight::frameBegin(KeloRenderer* renderer) {
     PhotoLight::frameBegin(renderer);
     lightNormal = -normalize0(transform.m.f[2]);
+    findable = shinesAsItLooks() && diffuseContribution == 1 && !hasShadowColor() && !storeWithIrradianceMap;
+}
+
+// Channels of a light get what its samples bring: there they must bring all.
+bool PhotoAreaLight::sharesWithDiffuseRays(const KeloContext& ctx) const {
+    return findable && channels.isEmpty() && tracesShadows(ctx, 0);
+}
+
+// A portal cannot tell for which layer of a surface it looks.
+bool PhotoAreaLight::sharesWithPortals(const KeloContext& ctx) const {
+    return sharesWithDiffuseRays(ctx) && affectDiffuse && affectSpecular && affectReflections &&
+           specularContribution == 1;
 }
 
 // --- light samples
@@ -91,11 +121,13 @@ KeloContext* PhotoAreaLightSampler::beginSampling(KeloContext& ctx, BRDFSampler*
     shadows = light->tracesShadows(ctx, flags) || light->lightPortal; // a portal's light comes with the ray
     wanted = shadows ? flags | evalShadowRays : flags;
     sequenceID = uint32_t(light->samplerSetting);
+    shadowColor = shadows ? light->evalShadowColor(ctx) : Color();
+    foundByDiffuseRays = light->sharesWithDiffuseRays(ctx) && ctx.diffuseRaysFindLights();
 
     int kind = spawnLight;
     if (light->lightPortal) kind |= rayGI;
-    if (light->lightPortal == 1 && ctx.pathVertex) kind |= rayLightInWeight;
-    KeloContext* ray = ctx.newSpawnContext(2, most, kind, ctx.normal);
+    if (light->lightPortal == fullPortal && ctx.pathVertex) kind |= rayLightInWeight;
+    KeloContext* ray = ctx.newSpawnContext(dimensionsSpread, most, kind, ctx.normal);
     ray->rayLight = light;
     return ray;
 }
@@ -108,13 +140,14 @@ float PhotoAreaLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, flo
     ray.rayOrigin = origin;
     ray.setDir(sample.direction);
     ray.mint = 0;
+    ray.rayProbability = light->sharesWithPortals(ctx) ? sample.pdf : unlimited;
     if (!finite) {
         ray.maxt = getMaxDistance(ctx);
     } else if (goesThroughPortal(ctx, light->lightPortal)) {
         ray.maxt = unlimited;
     } else {
         ray.traceVector = sample.segment;
-        ray.maxt = 1;
+        ray.maxt = light->lightPortal ? 1 : shadowReach;
     }
     return shadows;
 }
@@ -126,17 +159,18 @@ void PhotoAreaLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
     out.direction = ray.rayDir;
     if (!hasSample) return;
     out.probLight = sample.pdf;
+    out.foundByDiffuseRays = foundByDiffuseRays && ray.portalShare > 0;
     out.point = sample.point;
     out.reserved = sample.normal;
     out.unshadowed = sample.color * weight;
     if (light->lightPortal) {
         const bool traced = ray.serial != 0;
-        if (!traced && light->lightPortal == 2) ray.renderer->evalEnvironment(ray);
+        if (!traced && light->lightPortal == simplePortal) ray.renderer->evalEnvironment(ray);
         out.shadowed = out.unshadowed;
-        if (traced || light->lightPortal == 2) out.shadowed *= ray.result.color;
+        if (traced || light->lightPortal == simplePortal) out.shadowed *= ray.result.color;
     } else {
         const Color blocked = shadows ? ray.result.alpha : Color();
-        out.shadowed = light->evalShadowColor(ray) * blocked + out.unshadowed * blocked.whiteComplement();
+        out.shadowed = shadowColor * blocked + out.unshadowed * blocked.whiteComplement();
     }
 }
 
@@ -152,78 +186,114 @@ void PhotoAreaLightSampler::getPhotonProbability(KeloContext& ctx, float& positi
 
 void PhotoAreaLight::shadeLightSurface(KeloContext& ctx) {
     if (ctx.rayFlags & rayPhoton) return ctx.result.setTransparent();
-    if (ctx.rayFlags & rayShadow) {
-        if (ctx.rayLight == this) return shadeOwnShadowRay(ctx);
-        if (invisible || lightPortal) return ctx.result.setTransparent();
-        return setPartial(ctx.result, getSurfaceShade(ctx).transparency);
-    }
+    if (ctx.isShadowRay() && ctx.rayLight == this) return shadeOwnShadowRay(ctx);
+    if (lightPortal) return shadePortal(ctx);
+    if (ctx.isShadowRay() || (!shinesBack() && dot(ctx.rayDir, lightNormal) > 0)) return shadeAsObstacle(ctx);
 
-    Seen seen;
-    const bool shinesBack = !(constructionFlags & withDoubleSided) || (doubleSided && !lightPortal);
-    if (!shinesBack && dot(ctx.rayDir, lightNormal) > 0) {
-        seen = passes;
-        if (!lightPortal && !invisible && (!(ctx.rayFlags & rayGI) || isLightLinked(ctx.parent, this)))
-            return setPartial(ctx.result, getSurfaceShade(ctx).transparency);
-    } else {
-        seen = getVisibility(ctx);
-    }
+    const Seen seen = getVisibility(ctx);
     if (seen == shines)
         shadeSeen(ctx);
-    else if (seen == passes && ctx.depth < ctx.renderer->getSequenceData()->options.mtl_transpMaxLevels)
-        ctx.result.setTransparent();
-    else
+    else if (seen == blocks)
         ctx.result.setOpaqueBlack();
+    else if (ctx.lobe == lobeSpecular)
+        letPass(ctx);
+    else // it hides other lights from diffuse rays just as from their shadow rays
+        shadeAsObstacle(ctx);
 
     if (Fragment* fragment = ctx.result.fragment)
         for (int channel : channels.all) fragment->setChannelValue(channel, &ctx.result.color);
 }
 
+void PhotoAreaLight::shadeAsObstacle(KeloContext& ctx) {
+    invisible ? letPass(ctx) : ctx.result.setPassing(getSurfaceShade(ctx).transparency);
+}
+
 PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx) const {
     const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
-    const bool diffuse = ctx.rayFlags & rayGI, mirrored = ctx.rayFlags & rayReflection;
-    const bool linked = !(diffuse || mirrored) || isLightLinked(ctx.parent, this);
-    if (ctx.flags2 & rayGI && !(lightFlags & evalDiffuseLight)) return passes;
+    const bool indirect = ctx.rayFlags & rayGI, mirrored = ctx.rayFlags & rayReflection;
+    const bool linked = !(indirect || mirrored) || isLightLinked(ctx, this);
+    if (ctx.lobe != lobeSpecular && !(lightFlags & evalDiffuseLight)) return passes;
     if (mirrored && !(affectReflections && linked)) return passes;
-    if (diffuse && ctx.rayFlags & (rayReflection | rayRefraction) && sequence.noGISpecular) return blocks;
-    if (diffuse) return linked ? shines : passes;
-    return lightPortal || sequence.options.light_onlyGI || (invisible && !mirrored) ? passes : shines;
+    if (indirect && ctx.rayFlags & (rayReflection | rayRefraction) && sequence.noGISpecular) return blocks;
+    if (indirect) return linked && sequence.options.light_doLights ? shines : passes;
+    return sequence.options.light_onlyGI || (invisible && !mirrored) ? passes : shines;
 }
+
+// What the light's samples leave to this ray. Behind a portal the light is first divided between the two
+// lights' samples; the portal has dimmed the ray for its own part, which is made good for the other.
+float PhotoAreaLight::getRayShare(KeloContext& ctx) {
+    if (ctx.rayProbability >= unlimited) return 1; // mirrors meet no samples
+    const float density = getLightPdf(ctx.time, ctx.rayOrigin, ctx.rayDir);
+    const bool competes = ctx.lobe == lobeSpecular || (ctx.lobe == lobeDiffuse && sharesWithDiffuseRays(ctx));
+    const float ofRay = competes ? 1 - powerHeuristic(density, ctx.rayProbability) : 0;
+    const float ofPortal = sharesWithPortals(ctx) ? powerHeuristic(ctx.portalProbability, density) : 0;
+    return ofPortal + (1 - ofPortal) * ofRay / std::max(ctx.portalShare, 1e-6f);
+}
+
+void PhotoAreaLight::shadeSeen(KeloContext& ctx) {
+    const SurfaceShade surface = getSurfaceShade(ctx);
+    ctx.result.setPassing(invisible && ctx.lobe != lobeSpecular && !isAtInfinity(ctx) ? Color::white()
+                                                                                      : surface.transparency);
+    ctx.result.color = surface.emitted * getRayShare(ctx);
+    if (ctx.flags2 & ownReflection) ctx.result.color *= specularContribution;
+    if (ctx.result.fragment) ctx.result.fragment->setValue(channelSelfIllumination, &ctx.result.color);
+}
+
+// --- portals
 
 // The light itself asks what comes from the point that it sampled.
 void PhotoAreaLight::shadeOwnShadowRay(KeloContext& ctx) {
     Color light;
-    if (lightPortal == 2) {
+    if (lightPortal == simplePortal) {
         ctx.giDepth++;
         ctx.renderer->evalEnvironment(ctx);
         ctx.giDepth--;
         light = ctx.result.color;
-    } else if (lightPortal && ctx.depth < 50) {
-        KeloContext* behind = ctx.newSpawnContext(0, Color::white(), spawnDiffuse, ctx.rayDir);
+    } else if (lightPortal && ctx.depth < deepestPortal) {
+        KeloContext* behind = ctx.newSpawnContext(dimensionsNone, Color::white(), spawnDiffuse, ctx.rayDir);
         behind->rayFlags &= ~(rayShadow | rayKeepSubdivs);
-        behind->rayType = 3;
+        behind->rayType = rayTypeDiffusePath;
+        behind->lobe = lobePortal;
         behind->rayProbability = getLightPdf(ctx.time, ctx.rayOrigin, ctx.rayDir);
+        if (sharesWithPortals(ctx)) behind->portalProbability = behind->rayProbability;
+        if (ctx.parent) behind->pathWeight = ctx.parent->pathWeight; // it is the point's direct light
         light = behind->traceRay(ctx.rayOrigin, ctx.traceVector, ctx.hitDistance, ctx.maxt, ctx.hitID);
         behind->release();
     }
     ctx.result.set(light, Color(), Color(), Color()); // nothing behind counts
 }
 
-void PhotoAreaLight::shadeSeen(KeloContext& ctx) {
-    const double q = ctx.rayProbability, p = getLightPdf(ctx.time, ctx.rayOrigin, ctx.rayDir);
-    const float share =
-        q < unlimited && p > 0 ? float(q * q / (q * q + p * p)) : 1; // mirrors meet no samples
-    if (lightPortal == 1) {
-        setPartial(ctx.result, Color(share));
-    } else if (lightPortal) {
-        ctx.renderer->evalEnvironment(ctx);
-        ctx.result.set(ctx.result.color * share, Color(), Color::white(), Color());
-    } else {
-        const SurfaceShade surface = getSurfaceShade(ctx);
-        setPartial(ctx.result, surface.transparency);
-        ctx.result.color = surface.emitted * share;
+// The portal's samples look through it too: a ray goes on with the share that they leave to it.
+void PhotoAreaLight::shadePortal(KeloContext& ctx) {
+    const auto& options = ctx.renderer->getSequenceData()->options;
+    const KeloContext* sender = getSender(ctx);
+    const KeloContext& point = sender ? *sender : ctx;
+    const bool diffuse = ctx.isShadowRay() || ctx.lobe != lobeSpecular;
+    const bool served = diffuse
+                            ? lightFlags & evalDiffuseLight
+                            : getSampleFlags(point, 0) & evalSpecularLight && !leavesToIrradianceMap(point);
+    if (!served || !options.light_doLights || dot(ctx.rayDir, lightNormal) > 0 || !isLightLinked(ctx, this))
+        return letPass(ctx);
+
+    const bool simple = lightPortal == simplePortal;
+    const bool findsLights = !simple && sharesWithPortals(ctx);
+    const float density = getLightPdf(ctx.time, ctx.rayOrigin, ctx.rayDir);
+    float share = ctx.rayProbability < unlimited ? powerHeuristic(ctx.rayProbability, density) : 1;
+    if (ctx.isShadowRay()) {
+        if (simple || !sharesWithDiffuseRays(ctx)) ctx.portalShare = 0;
+        return ctx.result.setPassing(Color(findsLights ? share : 1));
     }
-    if (ctx.flags2 & rayReflection) ctx.result.color *= specularContribution;
-    if (ctx.result.fragment) ctx.result.fragment->setValue(channelSelfIllumination, &ctx.result.color);
+    if (diffuse && (ctx.lobe == lobeIndirect || !sharesWithDiffuseRays(ctx))) share = 0;
+    if (diffuse && simple) {
+        ctx.renderer->evalEnvironment(ctx);
+        return ctx.result.set(ctx.result.color * share, Color(), Color::white(), Color());
+    }
+    // The ray must still reach the lights that the portal does not look for.
+    if (!diffuse && !findsLights) share = std::max(share, 2 * options.mtl_transpCutoff);
+    ctx.portalProbability = findsLights ? density : 0;
+    ctx.portalShare *= share;
+    // Only light is divided: alpha is that of what lies behind.
+    ctx.result.set(Color(), Color(share), Color(), Color::white());
 }
 
 PluginInterface* AreaLightSurface::newInterface(InterfaceID id) {

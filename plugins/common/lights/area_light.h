@@ -9,6 +9,12 @@ namespace KUtils {
 
 class PhotoAreaLight;
 
+enum PortalMode : int {
+    noPortal = 0,
+    fullPortal = 1,   // light comes in from whatever lies behind
+    simplePortal = 2, // from the environment
+};
+
 // A sample on the light as its shape draws it.
 struct AreaSample {
     Vector segment;   // to the point on the light, or a mere direction when the light is infinitely far
@@ -44,7 +50,8 @@ protected:
 
 private:
     const bool finite; // samples are points, not directions
-    bool shadows = false, hasSample = false;
+    bool shadows = false, hasSample = false, foundByDiffuseRays = true;
+    Color shadowColor;
     int flags = 0;
     AreaSample sample;
 };
@@ -67,13 +74,20 @@ public:
     virtual SurfaceShade getSurfaceShade(KeloContext&) = 0; // at a hit
     virtual void getAreaPhotonProbability(KeloContext&, float& position, float& direction) = 0;
 
+    // False where samples bring other light than getSurfaceShade shows in their direction. Such a light is
+    // left to its samples by diffuse rays.
+    virtual bool shinesAsItLooks() const { return !noDecay; }
+    bool shinesBack() const {
+        return !(constructionFlags & withDoubleSided) || (doubleSided && !lightPortal);
+    }
+
     // A ray that met the light's surface.
     void shadeLightSurface(KeloContext&);
     bool isSeenBy(KeloContext& ray) const { return getVisibility(ray) != passes; }
 
     int subdivs = 8;
     int invisible = 0, noDecay = 0, doubleSided = 0;
-    int lightPortal = 0; // 1: light comes in from whatever lies behind, 2: from the environment
+    int lightPortal = noPortal;
     int affectReflections = 1, objectID = 0;
     const int constructionFlags; // AreaLightFlags
     int renderID = 0, samplerSetting = 0;
@@ -84,8 +98,15 @@ public:
 private:
     enum Seen { passes, blocks, shines };
     Seen getVisibility(KeloContext&) const;
+    bool sharesWithDiffuseRays(const KeloContext&) const;
+    bool sharesWithPortals(const KeloContext&) const;
+    float getRayShare(KeloContext&);
+    void shadeAsObstacle(KeloContext&);
+    void shadePortal(KeloContext&);
     void shadeOwnShadowRay(KeloContext&);
     void shadeSeen(KeloContext&);
+
+    bool findable = true; // of the frame: diffuse rays would find the same light as its samples
 };
 
 // What rays meet: the generator of the light's primitives and the shade data of hits on them.

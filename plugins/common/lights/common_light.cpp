@@ -131,11 +131,11 @@ float CommonLight::getExposure(KeloContext& ctx) const {
 
 // A point in a volume has no side to start from.
 TracePoint CommonLight::getShadowOrigin(const KeloContext& ctx) const {
-    return (ctx.hitKind & 3) == 2 ? ctx.hitPoint : ctx.hitPoint + ctx.geomNormal * shadowBias;
+    return ctx.isUnoriented() ? ctx.hitPoint : ctx.hitPoint + ctx.geomNormal * shadowBias;
 }
 
 bool CommonLight::isAboveSurface(const KeloContext& ctx, const Vector& toLight) const {
-    if ((ctx.hitKind & 3) == 2) return true;
+    if (ctx.isUnoriented()) return true;
     return dot(toLight, bumpedBelowSurfaceCheck ? ctx.normal : ctx.geomNormal) >= 1e-6f;
 }
 

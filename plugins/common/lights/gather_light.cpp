@@ -35,14 +35,14 @@ public:
         for (int k = 0; stored && k < 3; k++)
             gradient[k] += getGradient(sample.direction, ctx.normal) * sample.shadowed[k];
 
-        if (apart || sample.diffuse != 1 || sample.specular != 1) {
+        if (apart) {
             const Color d = sample.reflect(ctx, brdf, sample.diffuse, evalDiffuseLight);
             const Color s = sample.reflect(ctx, brdf, sample.specular, evalSpecularLight);
             sum.diffuse += d;
             sum.specular += s;
             out = d + s;
         } else {
-            out = sample.reflect(ctx, brdf, 1, evalDiffuseLight | evalSpecularLight);
+            out = sample.reflect(ctx, brdf);
         }
     }
     void multResult(float k) override {
@@ -105,14 +105,20 @@ ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, LightSampler& li
     if (!ray) return {};
     if (ctx.rayFlags & rayKeepSubdivs)
         ray->rayFlags |= rayFreshWeight;
-    else if (ctx.rayType == 3)
+    else if (ctx.takesOneSample())
         subdivs = 0;
+    const LightChoice choice = ctx.lightChoice;
+    const int count = choice.samples && subdivs ? choice.samples : subdivs * subdivs;
 
     LightRays rays(light, brdf, flags, !channels.diffuse.empty() || !channels.specular.empty(),
                    stored != nullptr);
     SamplingService& service = *ctx.renderer->getSequenceData()->samplingService;
-    service.sample(rays.sum.all, &rays, ctx, *ray, subdivs * subdivs, sequenceID);
+    service.sample(rays.sum.all, &rays, ctx, *ray, count, sequenceID);
     ray->release();
+    if (choice.weight != 1) {
+        rays.multResult(choice.weight);
+        rays.sum.all *= choice.weight;
+    }
     if (stored) {
         colorToRGBE(rays.sum.all, stored->raw);
         for (int k = 0; k < 3; k++) {

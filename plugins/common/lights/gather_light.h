@@ -21,10 +21,12 @@ struct LightChannels {
 
     static void declare(KeloParameterListDesc&);
     void read(KeloParameterList&); // at the begin of a render
+    bool isEmpty() const { return all.empty() && raw.empty() && diffuse.empty() && specular.empty(); }
     void write(KeloContext&, const ReflectedLight&) const;
 };
 
-// The mean of subdivs x subdivs samples, of one when subdivs is 0 or on diffuse paths.
+// The mean of subdivs x subdivs samples, of one when subdivs is 0 or the path has branched before. A light
+// that was chosen among many takes the samples and the weight of that choice.
 ReflectedLight gatherLight(KeloContext&, BRDFSampler&, LightSampler&, int subdivs, const LightChannels&,
                            IrradSample*);
 

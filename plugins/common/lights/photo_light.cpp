@@ -59,6 +59,19 @@ float PhotoLight::getUnitFactor(const Color& tint, float amount, double time) {
     return std::isfinite(factor) ? float(factor) : 0;
 }
 
+bool PhotoLight::hasShadowColor() const {
+    return shadowColorTex ||
+           std::ranges::any_of(shadowColorKeys, [](const Color& key) { return key != Color(); });
+}
+
+std::optional<float> PhotoLight::getPeakColor() const {
+    if (colorTex || intensityTex || hasShadowColor()) return {};
+    float peak = 0;
+    for (const Color& key : colorKeys)
+        peak = std::max(peak, (std::abs(key.r) + std::abs(key.g) + std::abs(key.b)) / 3);
+    return enabled ? peak * std::max(std::abs(diffuseContribution), std::abs(specularContribution)) : 0;
+}
+
 ReflectedLight PhotoLight::gather(KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored) {
     LightSampler* sampler = newLightSampler(ctx);
     if (!sampler) return {};

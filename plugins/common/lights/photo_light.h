@@ -27,6 +27,8 @@ public:
     void frameBegin(KeloRenderer*) override;
     void evalDirectLight(Color& out, KeloContext&, BRDFSampler&, IrradSample*) override;
 
+    int getSampleCount() override { return std::max(1, getShadowSubdivs() * getShadowSubdivs()); }
+
     Color evalColor(KeloContext&);
     Color evalShadowColor(KeloContext&);
     Color interpolateAtTime(double time, const Color& globalLevel) const; // without textures
@@ -48,10 +50,16 @@ public:
     MotionKeys<float> unitFactorKeys, intensityKeys;
 
 protected:
+    bool hasShadowColor() const;
+    // For getBounds: the brightest that the colour gets. None where textures or shadow colours make it
+    // unknown.
+    std::optional<float> getPeakColor() const;
+
     ReflectedLight gather(KeloContext&, BRDFSampler&, IrradSample*);
     // Lights that are stored with the irradiance map leave the camera's points to it.
     bool leavesToIrradianceMap(const KeloContext& ctx) const {
-        return storeWithIrradianceMap && !ctx.giDepth && ctx.rayType != 3;
+        return storeWithIrradianceMap && !ctx.giDepth && !ctx.isOnDiffusePath() &&
+               ctx.renderer->getSequenceData()->gi.on;
     }
 
     bool answers(const KeloContext& ctx, const IrradSample* stored) const {

@@ -60,7 +60,8 @@ KeloContext* PhotoPointLightSampler::beginSampling(KeloContext& ctx, BRDFSampler
     shadowOrigin = light->getShadowOrigin(ctx);
     if (!light->areaSpeculars) centerDirection = normalize0(light->getLightVector(ctx));
 
-    KeloContext* ray = ctx.newSpawnContext(light->softShadows ? 2 : 1, color, spawnLight, ctx.normal);
+    KeloContext* ray = ctx.newSpawnContext(light->softShadows ? dimensionsSpread : dimensionsSharp, color,
+                                           spawnLight, ctx.normal);
     ray->rayLight = light;
     return ray;
 }

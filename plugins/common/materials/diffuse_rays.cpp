@@ -19,7 +19,7 @@ void DiffuseReflectionSampler::init(const Vector& normal, const Color& color, co
 float DiffuseReflectionSampler::sampleDirection(KeloContext& ctx, KeloContext& child, float s) const {
     const float phi = 6.2831855f * BRDFSampler::getDMCParam(child, 1);
     Vector dir;
-    if ((ctx.hitKind & 3) == 2) { // a point without orientation gathers from all around
+    if (ctx.isUnoriented()) { // a point without orientation gathers from all around
         const float z = 2 * s - 1, r = std::sqrt(1 - z * z);
         dir = {std::cos(phi) * r, std::sin(phi) * r, z};
         child.rayProbability = 0.5f;

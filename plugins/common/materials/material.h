@@ -16,6 +16,7 @@ namespace KUtils {
 class KeloMaterial : public WithInterfaces<KeloPlugin, MaterialInterface, BSDFInterface> {
 public:
     using WithInterfaces::WithInterfaces;
+    bool blocksAllLight() override { return false; }
 };
 
 class KeloBSDF : public WithInterfaces<KeloPlugin, BSDFInterface> {
@@ -45,7 +46,7 @@ public:
         samplers.giveBack(ctx, static_cast<Sampler*>(sampler));
     }
 
-    // flags bit 0: the surface has one side
+    // flags: BSDFFlags
     virtual void initBSDF(KeloContext&, Sampler&, int flags) = 0;
 
 private:

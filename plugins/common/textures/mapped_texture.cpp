@@ -155,7 +155,7 @@ bool MappedTexture::findMap(KeloContext& ctx, UVWPoint& p, bool wantFootprint) {
 
 // The pattern fills the object's space; behind everything it lies on the directions.
 void MappedTexture::mapBySpace(KeloContext& ctx, UVWPoint& p) {
-    if (!(ctx.hitKind & 3)) {
+    if (!ctx.hasHit()) {
         p.uvw = ctx.rayDir;
         return;
     }
@@ -271,7 +271,7 @@ int MappedTexture::writeSource(const char* output, const char*, const char* mode
             ctx->surfaceS = uvw.x;
             ctx->surfaceT = uvw.y;
             ctx->hitPoint = ctx->refPoint = TracePoint(uvw);
-            ctx->setRayResult(1, nullptr, 0);
+            ctx->setRayResult(hitSurface, nullptr, 0);
             pixels.push_back(packARGB(evalAtFiltered(*ctx, {uvw, {pixel, pixel, 0}})));
         }
     ctx->release();

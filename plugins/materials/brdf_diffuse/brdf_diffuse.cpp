@@ -36,6 +36,10 @@ public:
         colorTexShows = colorTex && !(min == nothing && max == nothing);
     }
 
+    bool blocksAllLight() override {
+        return !(colorTexShows && useAlphaAsTransparency) && !transparencyTex && transparency.isBlack();
+    }
+
     void initBSDF(KeloContext& ctx, MyDiffuseBRDF& sampler, int flags) override {
         const bool shadow = ctx.rayFlags & rayShadow;
         Color diffuse, passing;
@@ -48,9 +52,9 @@ public:
             passing = textureOver(ctx, transparencyTex, transparencyTexMult, transparency);
         }
         const float share = passing.intensity();
-        if (ctx.rayType == 3 && share > 1e-12f && share < giTransparencyCutoff) passing = Color();
+        if (ctx.isOnDiffusePath() && share > 1e-12f && share < giTransparencyCutoff) passing = Color();
         if (const float gamma = getWorkflowGamma(ctx); gamma != 1) diffuse = pow_color(diffuse, gamma);
-        sampler.init(ctx, diffuse, passing, !(flags & 1),
+        sampler.init(ctx, diffuse, passing, !(flags & bsdfOneSided),
                      roughness && !shadow ? roughness->getTexFloat(ctx) : 0, useIrradianceMap);
     }
 

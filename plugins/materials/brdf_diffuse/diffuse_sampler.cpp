@@ -43,8 +43,7 @@ Color MyDiffuseBRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color
 
     float density = 2 * cosine;
     if (rough) density *= getRoughShare(ctx.rayDir, L, cosine);
-    const float p = lightPdf * lightPdf, q = density * density;
-    if (gathers) density *= p + q > 0 ? p / (p + q) : 0;
+    if (gathers) density *= powerHeuristic(lightPdf, density);
     return arriving * diffuse * (density / 2);
 }
 
@@ -66,14 +65,14 @@ float MyDiffuseBRDF::getRoughShare(const Vector& in, const Vector& L, float cosi
 }
 
 void MyDiffuseBRDF::traceForward(KeloContext& ctx, int doDiffuse) {
-    const Color indirect = doDiffuse ? diffuse * ctx.evalDiffuse() : Color();
+    const Color indirect = doDiffuse ? ctx.reflectDiffuse(diffuse) : Color();
     ctx.result.set(indirect, transparency, transparency.whiteComplement(), transparency);
 }
 
 KeloContext* MyDiffuseBRDF::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
-    if (kind != 1 || backSide) return nullptr;
+    if (kind != diffuseRaysToo || backSide) return nullptr;
     sequenceID = int(0x894032AC);
-    KeloContext* child = ctx.newSpawnContext(2, diffuse, spawnDiffuse, ctx.normal);
+    KeloContext* child = ctx.newSpawnContext(dimensionsSpread, diffuse, spawnDiffuse, ctx.normal);
     if (!child) return nullptr;
     const auto [u, v] = makeOrthonormalBasis(ctx.normal);
     frame = {u, v, ctx.normal};

@@ -182,8 +182,10 @@ public:
         return params.model ? SimpleBSDF::newBSDF(ctx, flags) : nullptr;
     }
     void initBSDF(KeloContext& ctx, DRR_BRDF& sampler, int flags) override {
-        sampler.initPoint(ctx, params, gather(ctx, flags & 1));
+        sampler.initPoint(ctx, params, gather(ctx, flags & bsdfOneSided));
     }
+
+    bool blocksAllLight() override { return blocksLight; }
 
     void shadeVolume(KeloContext&) override;
     float getIOR(KeloContext& ctx) override { return valueOf(params.refractIor, ctx, 1); }
@@ -198,7 +200,7 @@ private:
     void scatter(KeloContext&, float length);
 
     KeloMtlFrame params;
-    bool mapsRegistered = false;
+    bool mapsRegistered = false, blocksLight = false;
     float fogExponent = 1, fogBias = 1, scatterExponent = 0;
 };
 
@@ -217,6 +219,7 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
         params.refractIor = nullptr;
         params.constantIor = 1;
     }
+    blocksLight = params.model && isOpaque(renderer) && !params.refractAffectShadows;
     const bool fog = params.fogColorTex || params.fogColor != Color::white();
     params.volume = params.refractIor || fog ? this : nullptr;
     if (!std::exchange(mapsRegistered, true)) registerMaps(renderer);
@@ -331,8 +334,8 @@ void BRDFKeloMtl::shadeVolume(KeloContext& ctx) {
     const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
     if (params.translucency && (ctx.rayFlags & (rayInside | rayShadow)) == rayInside)
         return scatter(ctx, length);
-    const Color passing = pow_color(getFogColor(ctx), std::pow(length, fogBias));
-    ctx.result.set(Color(), passing, passing.whiteComplement(), passing);
+    const Color fog = getFogColor(ctx);
+    ctx.result.setPassing(fog == Color::white() ? fog : pow_color(fog, std::pow(length, fogBias)));
 }
 
 // Light that has entered elsewhere and changes its way once, at a depth drawn by chance.
@@ -341,13 +344,12 @@ void BRDFKeloMtl::scatter(KeloContext& ctx, float length) {
     const float densest = fog.maxComponentValue();
     if (densest > 0.9999f) return ctx.result.setTransparent();
 
-    KeloContext* ray = ctx.newSpawnContext(0, Color::white(), rayEnvironment, -ctx.geomNormal);
+    KeloContext* ray = ctx.newSpawnContext(dimensionsNone, Color::white(), rayEnvironment, -ctx.geomNormal);
     if (!ray) return ctx.result.setOpaqueBlack();
     ray->rayFlags &= ~rayInside;
     const float chance = ray->getDMCValue(), depth = densest > 0 ? std::log(chance) / std::log(densest) : 0;
     if (depth > length) {
-        const Color passing = pow_color(fog, std::pow(length, fogBias));
-        ctx.result.set(Color(), passing, passing.whiteComplement(), passing);
+        ctx.result.setPassing(pow_color(fog, std::pow(length, fogBias)));
     } else if (depth > params.translucencyThickness || densest <= 0) {
         ctx.result.setOpaqueBlack();
     } else {

@@ -19,14 +19,15 @@ KeloContext* DRR_BRDF::spawn(KeloContext& ctx, int dimensions, const Color& weig
     }
     KeloContext* child = ctx.newSpawnContext(dimensions, weight, int(flags), dir);
     if (!child) return nullptr;
-    if (affectAlpha == alphaAllChannels) child->flags2 |= ctx.flags2 & rayCamera;
+    if (affectAlpha != alphaOpaque || !(flags & rayEnvironment)) child->flags2 |= ownAlpha;
+    if (affectAlpha == alphaAllChannels) child->flags2 |= ctx.flags2 & ownAllChannels;
     if (material->environmentOverride)
         child->setEnvironmentOverride(material->environmentOverride, material->environmentPriority, 1);
     return child;
 }
 
 int DRR_BRDF::getNumSamples(const KeloContext& ctx, int subdivs, bool wantsAlpha) const {
-    return ctx.rayFlags & rayPhoton || (ctx.rayType == 3 && !wantsAlpha) ? 0 : subdivs * subdivs;
+    return ctx.rayFlags & rayPhoton || (ctx.takesOneSample() && !wantsAlpha) ? 0 : subdivs * subdivs;
 }
 
 // --- reflection
@@ -37,7 +38,7 @@ bool DRR_BRDF::tracesReflectionFrom(const KeloContext& ctx) const {
 }
 
 KeloContext* DRR_BRDF::spawnReflection(KeloContext& ctx, uint32_t flags) {
-    return spawn(ctx, glossyReflection ? 2 : 0, reflectWeight,
+    return spawn(ctx, glossyReflection ? dimensionsSpread : dimensionsNone, reflectWeight,
                  flags | rayReflection | (glossyReflection ? uint32_t(rayGlossy) : 0), mirror,
                  material->reflectAffectAlpha, point.reflectionSeesHilights);
 }
@@ -86,13 +87,13 @@ bool DRR_BRDF::keepAbove(const KeloContext& ctx, LobeSample& sample) const {
 
 // Reflections fade into the environment before the distance at which they end.
 static void dim(KeloContext& ray, float falloff, Color& light, Color& alpha) {
-    if (ray.maxt >= unlimited || !(ray.hitKind & 3)) return;
+    if (ray.maxt >= unlimited || !ray.hasHit()) return;
     const float fade = float(ray.maxt) * falloff, left = float(ray.maxt - ray.hitDistance);
     if (left >= fade) return;
     Color environment;
     if (ray.rayFlags & rayEnvironment) {
         const ShadeResult traced = std::exchange(ray.result, ShadeResult());
-        ray.setRayResult(0, nullptr, 0);
+        ray.setRayResult(hitNothing, nullptr, 0);
         ray.renderer->evalEnvironment(ray);
         environment = ray.result.color;
         ray.result = traced;
@@ -130,7 +131,7 @@ Color DRR_BRDF::traceGlossyReflection(KeloContext& ctx, uint32_t flags, Color& a
     KeloContext* child = spawnReflection(ctx, flags);
     if (!child) return {};
     const int n = getNumSamples(ctx, material->reflectSubdivs, !(flags & rayEnvironment));
-    if (n > 1) child->rayType = 3; // each of many rays needs one sample of what it meets
+    if (n > 1) child->oneOfMany = true;
     GlossyReflection rays(*this);
     Color mean;
     ctx.renderer->getSequenceData()->samplingService->sample(mean, &rays, ctx, *child, n, reflectionSequence);
@@ -139,7 +140,7 @@ Color DRR_BRDF::traceGlossyReflection(KeloContext& ctx, uint32_t flags, Color& a
     return rays.color;
 }
 
-Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& filter, Color* alphaOut) {
+Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& background, Color* alphaOut) {
     if (!tracesReflection) return {};
     if (ctx.depth >= point.reflectDepth) return material->reflectExitColor;
     if (!tracesReflectionFrom(ctx)) return {};
@@ -164,10 +165,10 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& filter, Color* alphaO
         alpha = child->result.alpha;
         dim(*child, material->dimDistanceFalloff, light, alpha);
         if (child->result.fragment && ctx.result.fragment)
-            ctx.result.fragment->add(child->result.fragment, reflectWeight, 0);
+            ctx.result.fragment->add(child->result.fragment, reflectWeight, mergeSamples);
         child->release();
     }
-    filter *= alpha.whiteComplement() * reflectWeight;
+    background = alpha.whiteComplement() * reflectWeight;
     if (alphaOut) *alphaOut = reflectWeight * alpha;
     return light;
 }
@@ -175,7 +176,7 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& filter, Color* alphaO
 // --- the layer on its own
 
 KeloContext* DRR_BRDF::ReflectView::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
-    if (kind == 2 || !all.tracesReflectionFrom(ctx)) return nullptr;
+    if (kind == noRays || !all.tracesReflectionFrom(ctx)) return nullptr;
     sequenceID = int(reflectionSequence);
     return all.spawnReflection(ctx, rayEnvironment);
 }

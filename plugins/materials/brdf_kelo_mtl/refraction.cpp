@@ -21,12 +21,9 @@ KeloContext* DRR_BRDF::spawnRefraction(KeloContext& ctx, uint32_t flags, const C
     flags |= rayRefraction;
     if (glossy) flags |= rayGlossy;
     if (bends && material->translucency) flags |= rayInside;
-    return spawn(ctx,
-                 !glossy             ? 0
-                 : choosesWavelength ? 3
-                                     : 2,
-                 weight, flags, bends ? refracted : ctx.rayDir, material->refractAffectAlpha,
-                 point.refractionSeesHilights);
+    const int spread = choosesWavelength ? dimensionsSpectral : dimensionsSpread;
+    return spawn(ctx, glossy ? spread : dimensionsNone, weight, flags, bends ? refracted : ctx.rayDir,
+                 material->refractAffectAlpha, point.refractionSeesHilights);
 }
 
 static void aim(KeloContext& ctx, KeloContext& child, const Vector& dir) {
@@ -38,7 +35,7 @@ static void aim(KeloContext& ctx, KeloContext& child, const Vector& dir) {
 // Around the bent ray, or for translucent objects straight into them.
 bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u) const {
     // Where shadows are transparent, lights already count behind the surface, as for the ray before it.
-    if (material->refractAffectShadows) child.rayProbability = ctx.rayProbability;
+    if (material->refractAffectShadows) child.continueRay(ctx);
     if (ctx.depth >= point.refractDepth || !glossyRefraction) {
         aim(ctx, child, ctx.depth < point.refractDepth ? refracted : ctx.rayDir);
         return true;
@@ -48,7 +45,9 @@ bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u) cons
     const bool leaves = backSide != totalReflection;
     if (dot(dir, geomNormal) * (leaves ? -1 : 1) > 0) return false;
     aim(ctx, child, dir);
-    if (!material->refractAffectShadows) child.rayProbability = getCosineLobeDensity(refractExponent, u);
+    // Only a ray that leaves the object competes with highlights.
+    if (!material->refractAffectShadows && backSide && !totalReflection)
+        child.rayProbability = getCosineLobeDensity(refractExponent, u);
     return true;
 }
 
@@ -66,7 +65,7 @@ bool DRR_BRDF::aimDispersed(KeloContext& ctx, KeloContext& child, float u, Color
     const float height = dot(ray.dir, bendNormal);
     if (backSide ? (height < 0) != ray.totalReflection : height > 0) return false;
     aim(ctx, child, ray.dir);
-    child.rayProbability = ctx.rayProbability;
+    child.continueRay(ctx);
     return true;
 }
 
@@ -101,7 +100,7 @@ Color DRR_BRDF::traceGlossyRefraction(KeloContext& ctx, uint32_t flags, Color& a
     KeloContext* child = spawnRefraction(ctx, flags, refractWeight);
     if (!child) return {};
     const int n = getNumSamples(ctx, material->refractSubdivs, false);
-    if (n > 1) child->rayType = 3; // each of many rays needs one sample of what it meets
+    if (n > 1) child->oneOfMany = true;
     GlossyRefraction rays(*this);
     Color mean;
     ctx.renderer->getSequenceData()->samplingService->sample(
@@ -111,8 +110,8 @@ Color DRR_BRDF::traceGlossyRefraction(KeloContext& ctx, uint32_t flags, Color& a
     return rays.color;
 }
 
-Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& filter) {
-    if (!tracesRefractionFrom(ctx)) return filter = Color();
+Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& background) {
+    if (!tracesRefractionFrom(ctx)) return {};
     const bool caustic = ctx.rayFlags & rayPhoton && !(ctx.rayFlags & rayDiffusePhoton);
     if (caustic && material->refractAffectShadows) return {};
     const bool bends = ctx.depth < point.refractDepth;
@@ -127,7 +126,6 @@ Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& filter) {
             FreshIrradiance fresh(
                 [&] { return traceGlossyRefraction(ctx, rayEnvironment | rayMapSample, alpha); });
             map->lookup(light, ctx, &fresh, point.refractGlossiness, refractWeight, 0);
-            filter = Color();
             return light;
         }
         light = traceGlossyRefraction(ctx, rayEnvironment, alpha);
@@ -138,10 +136,10 @@ Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& filter) {
         light = child->traceCurrentRay();
         alpha = child->result.alpha;
         if (child->result.fragment && ctx.result.fragment)
-            ctx.result.fragment->add(child->result.fragment, refractWeight, 0);
+            ctx.result.fragment->add(child->result.fragment, refractWeight, mergeSamples);
         child->release();
     }
-    filter *= alpha.whiteComplement() * refractWeight;
+    background = alpha.whiteComplement() * refractWeight;
     return light;
 }
 
@@ -149,7 +147,7 @@ Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& filter) {
 
 KeloContext* DRR_BRDF::RefractView::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
     const bool bends = ctx.depth < all.point.refractDepth;
-    if (kind == 2 || !all.tracesRefractionFrom(ctx) || (!bends && all.material->refractExitColorOn))
+    if (kind == noRays || !all.tracesRefractionFrom(ctx) || (!bends && all.material->refractExitColorOn))
         return nullptr;
     const bool disperses = bends && all.material->dispersionOn;
     sequenceID = int(disperses ? dispersionSequence : refractionSequence);

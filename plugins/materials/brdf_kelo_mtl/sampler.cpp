@@ -203,14 +203,12 @@ float DRR_BRDF::evalDiffuse(const Vector& L, float lightPdf) const {
     if (!(cosine > 0)) return 0;
     const float smooth = 1 - point.roughness;
     const float answer = (smooth == 1 ? cosine : std::pow(cosine, smooth)) * (1 + smooth) / 2;
-    const float p = lightPdf * lightPdf, q = 4 * cosine * cosine;
-    return gathers ? (p + q > 0 ? answer * p / (p + q) : 0) : answer;
+    return gathers ? answer * powerHeuristic(lightPdf, 2 * cosine) : answer;
 }
 
 // A light shows in the reflection too: each way of finding it counts for what the other one misses.
 static float weighHilight(double density, float lightPdf) {
-    const double p = double(lightPdf) * lightPdf, q = density * density;
-    return p + q > 0 ? float(density / 2 * (p / (p + q))) : 0;
+    return float(density / 2) * powerHeuristic(lightPdf, density);
 }
 
 float DRR_BRDF::evalHilight(KeloContext& ctx, const Vector& L, float lightPdf) const {
@@ -292,14 +290,13 @@ void write(Fragment& receiver, int channel, const Color& value) { receiver.setVa
 
 void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     Fragment* receiver = ctx.result.fragment;
-    Color reflectFilter = Color::white(), refractFilter = Color::white(), reflectAlpha;
+    Color reflectFilter, refractFilter, reflectAlpha;
     const bool wantsAlpha = receiver && receiver->getValuePtr(channelReflectionAlpha);
     const Color reflection = computeReflection(ctx, reflectFilter, wantsAlpha ? &reflectAlpha : nullptr);
     const Color refraction = computeRefraction(ctx, refractFilter);
     const Color shine = getSelfIllumination(ctx);
     Color total = reflectWeight * reflection + refractWeight * refraction + shine;
-    const bool wantsRawGI = receiver && ctx.depth == 0 && receiver->getValuePtr(channelRawGI);
-    if (doDiffuse && (!diffuseWeight.isBlack() || wantsRawGI)) total += diffuseWeight * ctx.evalDiffuse();
+    if (doDiffuse) total += ctx.reflectDiffuse(diffuseWeight);
 
     if (receiver) {
         write(*receiver, channelReflection, reflectWeight * reflection);
@@ -322,7 +319,7 @@ void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     ctx.result.set(total, passing, clamp(Color::white() - passing, 0, 1), passing);
     const bool alphaOfReflection = material->reflectAffectAlpha,
                alphaOfRefraction = material->refractAffectAlpha;
-    if (ctx.rayType == 3 || ctx.giDepth || !(alphaOfReflection || alphaOfRefraction)) return;
+    if (ctx.isOnDiffusePath() || ctx.giDepth || !(alphaOfReflection || alphaOfRefraction)) return;
     Color background;
     if (alphaOfReflection) background += reflectFilter;
     if (alphaOfRefraction) background += refractFilter;
@@ -375,9 +372,9 @@ int DRR_BRDF::DiffuseView::getNumSamples(KeloContext& ctx, int) {
 }
 
 KeloContext* DRR_BRDF::DiffuseView::getNewContext(KeloContext& ctx, int&, int kind) {
-    if (kind != 1) return nullptr;
+    if (kind != diffuseRaysToo) return nullptr;
     rays.init(all.normal, all.point.diffuse, all.geomNormal);
-    return ctx.newSpawnContext(2, all.point.diffuse, spawnDiffuse, all.normal);
+    return ctx.newSpawnContext(dimensionsSpread, all.point.diffuse, spawnDiffuse, all.normal);
 }
 
 float DRR_BRDF::DiffuseView::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {

@@ -92,10 +92,10 @@ private:
     float evalHilight(KeloContext&, const Vector& L, float lightPdf) const;
     float evalRefractedLight(const Vector& L, float lightPdf) const;
 
-    // The light that comes in, before its weight. filter becomes what shows of the background; alpha, where
-    // it is wanted, the share that rays have hit.
-    Color computeReflection(KeloContext&, Color& filter, Color* alpha);
-    Color computeRefraction(KeloContext&, Color& filter);
+    // The light that comes in, before its weight. background, black before, gets what shows of it; alpha,
+    // where it is wanted, the share that rays have hit.
+    Color computeReflection(KeloContext&, Color& background, Color* alpha);
+    Color computeRefraction(KeloContext&, Color& background);
     Color traceGlossyReflection(KeloContext&, uint32_t flags, Color& alpha);
     Color traceGlossyRefraction(KeloContext&, uint32_t flags, Color& alpha);
 

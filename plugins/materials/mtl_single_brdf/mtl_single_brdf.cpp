@@ -49,8 +49,10 @@ public:
         guard.check(ctx, *this, allowNegativeColors);
     }
 
+    bool blocksAllLight() override { return !surface || surface->blocksAllLight(); }
+
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
-        return surface ? surface->newBSDF(ctx, flags | !doubleSided) : nullptr;
+        return surface ? surface->newBSDF(ctx, doubleSided ? flags : flags | bsdfOneSided) : nullptr;
     }
     void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override {
         if (surface) surface->deleteBSDF(ctx, sampler);
@@ -70,10 +72,7 @@ public:
 
 private:
     void shade(KeloContext& ctx, BSDFSampler& sampler) {
-        if (ctx.rayFlags & rayShadow) {
-            const Color passing = sampler.getBSDFTransparency(ctx);
-            return ctx.result.set(Color(), passing, passing.whiteComplement(), passing);
-        }
+        if (ctx.isShadowRay()) return ctx.result.setPassing(sampler.getBSDFTransparency(ctx));
         const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayAskTransparency);
         const float passing = std::max(0.0f, sampler.getBSDFTransparency(ctx).intensity());
         ctx.rayFlags = flags;

@@ -51,7 +51,7 @@ TEST(Diffuse, TransparencyComesFromColourTexturesAndEndsOnDiffuseRays) {
     scene.trace({0, 0, 1}, down, [&](KeloContext& ctx) {
         leaf.material->shade(ctx);
         expectNear(ctx.result.transparency, Color(0.75f), 0);
-        for (int rayType : {0, 3}) {
+        for (RayType rayType : {rayTypeNormal, rayTypeDiffusePath}) {
             ctx.rayType = rayType;
             floor.material->shade(ctx);
             expectNear(ctx.result.transparency, Color(rayType ? 0 : 0.2f), 0);

@@ -6,6 +6,7 @@
 #include "sdk/sampling/basis.h"
 
 #include <kelo/library.h>
+#include <kelo/lightmanager.h>
 
 #include <array>
 
@@ -47,9 +48,10 @@ public:
     void frameBeginHook(KeloRenderer*) override;
     double getUnitsNormalizer(double) override { return spherical ? 2 : 1; }
 
-    int getLightKind() override { return 5; }
+    int getLightKind() override { return lightKindDome; }
     float getLightPdf(double, const TracePoint&, const Vector& dir) override;
     SurfaceShade getSurfaceShade(KeloContext&) override;
+    bool shinesAsItLooks() const override { return rayDistanceMode == 0; }
     void compileGeometry(KeloRenderer*) override;
 
     void emitPhotons(KeloContext&, float powerScale) override;
@@ -81,6 +83,7 @@ public:
 private:
     float getArea(const Vector& dir) const;
 
+    bool oneOfSeveral = false; // domes in the scene
     AreaLightSurface surface{*this};
     DomePrimitive primitive{*this};
 };
@@ -114,7 +117,7 @@ void DomeLight::frameBeginHook(KeloRenderer* renderer) {
     const bool built = useTexture && texture && map.build(renderer, [&](KeloContext& ctx, float u, float v) {
         ctx.clear(1);
         ctx.setRay(0, 0, {{}, getDirection(u, v)}, 0, 0, 0, unlimited, nullptr, Color::white());
-        ctx.setRayResult(0, nullptr, 0);
+        ctx.setRayResult(hitNothing, nullptr, 0);
         return texture->getTexColor(ctx).color;
     });
     if (!built) return map.clear();
@@ -174,14 +177,23 @@ float DomeLight::getLightPdf(double, const TracePoint&, const Vector& dir) {
 }
 
 SurfaceShade DomeLight::getSurfaceShade(KeloContext& ctx) {
-    if (!map.isBuilt()) return {evalColor(ctx), Color()};
+    // Domes add their light, and hide the environment.
+    const bool addsToOthers = oneOfSeveral && ctx.rayFlags & (rayGI | rayReflection);
+    if (addsToOthers) ctx.rayFlags &= ~rayEnvironment;
+    const Color transparency(addsToOthers ? 1.0f : 0.0f);
+    if (!map.isBuilt()) return {evalColor(ctx), transparency};
     const auto [u, v] = locate(ctx.rayDir);
     const Color texel = ctx.depth > 0 ? map.lookup(u, v).color : texture->getTexColor(ctx).color;
-    return {texel * unitFactorKeys.at(ctx.time), Color()};
+    return {texel * unitFactorKeys.at(ctx.time), transparency};
 }
 
 void DomeLight::compileGeometry(KeloRenderer* renderer) {
     if (!enabled) return;
+    auto* scene = queryInterface<LightListInterface>(renderer->getSequenceData()->lightManager);
+    const auto isOtherDome = [&](LightInterface* other) {
+        return other != this && other->getLightKind() == lightKindDome;
+    };
+    oneOfSeveral = scene && std::ranges::any_of(*scene->getLightList(), isOtherDome);
     RayServerInterface& server = *renderer->getSequenceData()->rayServer;
     server.addInfinitePrimitive(&primitive, &surface, server.newRayID());
 }

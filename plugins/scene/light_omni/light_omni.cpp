@@ -18,8 +18,20 @@ public:
         paramList.setParamCache("decay", &decay);
     }
 
-    int getLightKind() override { return 2; }
+    int getLightKind() override { return lightKindPoint; }
     double getUnitsNormalizer(double) override { return twoPi * twoPi; }
+
+    std::optional<LightBounds> getBounds() override {
+        const std::optional<float> peak = getPeakColor();
+        if (!peak || decay != 2 || shadowRadiusTex) return {};
+        LightBounds bounds{.box = {}, .intensity = *peak};
+        const Vector reach(shadowRadius, shadowRadius, shadowRadius);
+        for (const TraceTransform& key : transforms) {
+            bounds.box.add(Vector(key.offs) - reach);
+            bounds.box.add(Vector(key.offs) + reach);
+        }
+        return bounds;
+    }
 
     Vector getLightVector(KeloContext& ctx) override { return Vector(getPosition(ctx.time) - ctx.hitPoint); }
     Vector getShadowTarget(KeloContext& ctx, const TracePoint& from, float u, float v, float&) override {
@@ -79,6 +91,8 @@ public:
     explicit AmbientLight(KeloPluginDesc* desc) : OmniLight(desc) {
         paramList.setParamCache("ambient_shade", &ambientShade);
     }
+
+    std::optional<LightBounds> getBounds() override { return {}; } // it is everywhere
 
     void evalDirectLight(Color& out, KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored) override {
         ReflectedLight sum;

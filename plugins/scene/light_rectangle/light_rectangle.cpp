@@ -77,9 +77,11 @@ public:
     void frameBeginHook(KeloRenderer*) override;
     double getUnitsNormalizer(double time) override;
 
-    int getLightKind() override { return 1; }
+    int getLightKind() override { return lightKindArea; }
     float getLightPdf(double time, const TracePoint& from, const Vector& dir) override;
     SurfaceShade getSurfaceShade(KeloContext&) override;
+    bool shinesAsItLooks() const override { return !noDecay && lobe.share == 0 && ignoreLightNormals; }
+    std::optional<LightBounds> getBounds() override;
 
     void emitPhotons(KeloContext&, float powerScale) override;
     void getDistanceLimits(KeloContext&, float& position, float& direction) override;
@@ -147,6 +149,18 @@ double RectangleLight::getUnitsNormalizer(double time) {
     return pi * shapes.at(time).area() * (doubleSided ? 2 : 1);
 }
 
+std::optional<LightBounds> RectangleLight::getBounds() {
+    const std::optional<float> peak = getPeakColor();
+    if (!peak || lightPortal || noDecay || lobe.share > 0) return {};
+    LightBounds bounds{.box = {}, .axis = shapes[0].normal, .cosSpread = doubleSided ? -1.0f : 1.0f};
+    for (const Rectangle& shape : shapes) {
+        for (int i = 0; i < 4; i++) bounds.box.add(Vector(shape.corner(i)));
+        bounds.intensity = std::max(bounds.intensity, *peak * shape.area() / pi);
+        if (shape.normal != bounds.axis) bounds.cosSpread = -1;
+    }
+    return bounds;
+}
+
 // --- light samples
 
 float densityOf(double solidAngle) { return solidAngle > 1e-6 ? float(2 * pi / solidAngle) : unlimited; }
@@ -156,7 +170,7 @@ RectangleLight& RectSampler::rectangle() const { return static_cast<RectangleLig
 float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     shape = rectangle().shapes.at(ctx.time);
     const bool behind = dot(Vector(ctx.hitPoint - shape.centre), shape.normal) < 0;
-    if (behind && !light->doubleSided) return 0;
+    if (behind && !light->shinesBack()) return 0;
     view = shape.look(origin);
     if (!(view.solidAngle > 0)) return 0;
     axis = behind ? shape.normal : -shape.normal;

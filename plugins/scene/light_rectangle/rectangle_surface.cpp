@@ -97,7 +97,7 @@ void RectangleSurface::setHit(KeloContext& ctx, float s, float t) {
     hit.bary[2] = t;
     ctx.clear(1);
     ctx.setRay(0, 0, {point + shape.normal, -shape.normal}, 0, 0, 0, unlimited, nullptr, Color::white());
-    ctx.setRayResult(1, &hit, 0);
+    ctx.setRayResult(hitSurface, &hit, 0);
 }
 
 // The texture is mirrored: who looks at the light sees it the right way round.

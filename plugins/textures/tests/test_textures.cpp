@@ -181,7 +181,7 @@ TEST(MappedTexture, FindsTheMapWithoutGenerator) {
     scene.ctx->rayDir = {0, 0, -1};
     expectNear(scene.colorAt("/space", {}, {0.5f, 0.25f, 0}), {1, 2, 3, 1});
     expectNear(scene.getPlace("/space").footprint, {0.5f, 0.25f, 0});
-    scene.ctx->hitKind = 0;
+    scene.ctx->hitKind = hitNothing;
     expectNear(scene.colorAt("/space", {}), {0, 0, -1, 1});
 
     scene.ctx->shadeData = nullptr;

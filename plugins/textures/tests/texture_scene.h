@@ -63,7 +63,7 @@ public:
         EXPECT_TRUE(render.renderer.beginFrame(&frame));
         ctx = render.renderer.getThreadData(0)->newContext();
         ctx->shadeData = &map;
-        ctx->hitKind = 1;
+        ctx->hitKind = hitSurface;
     }
     ~TextureScene() { ctx->release(); }
 
