@@ -156,7 +156,7 @@ private:
                 Bounds* out = data() + first;
                 for (int i = first; i < last; i++) {
                     auto* bounds = new (out) Bounds;
-                    if (!get(i).getBounds(*bounds)) continue;
+                    if (!get(i).getBounds(*bounds) || !bounds->isWithinReach()) continue;
                     bounds->setIndex(i);
                     out++;
                 }

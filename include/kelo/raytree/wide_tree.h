@@ -27,6 +27,12 @@ inline float halfArea(Float4 d) { return d[0] * d[1] + (d[0] + d[1]) * d[2]; }
 constexpr int nodeWidth = 8;
 constexpr float farAway = 1e30f;
 
+// A box in order, with numbers that can be sorted. Trees take no others.
+inline bool isWithinReach(Float4 lo, Float4 hi) {
+    const auto good = (lo > -farAway) & (lo <= hi) & (hi < farAway);
+    return good[0] && good[1] && good[2];
+}
+
 // Memory given back all at once. One thread's own.
 class Arena {
 public:
@@ -66,6 +72,7 @@ struct StillBounds {
     }
     Float4 centre() const { return lo + hi; }
     float cost() const { return halfArea(hi - lo); }
+    bool isWithinReach() const { return raytree::isWithinReach(lo, hi); }
     // As bits of an ordinary number: sums of denormal ones are slow.
     void setIndex(int index) { lo[3] = std::bit_cast<float>(index | 0x40000000); }
     int index() const { return std::bit_cast<int>(float(lo[3])) & 0x3fffffff; }
@@ -91,6 +98,7 @@ struct MovingBounds {
         return Float4{space[0], space[1], space[2], sum[3]};
     }
     float cost() const { return (halfArea(hi - lo) + halfArea(hi1 - lo1)) * (hi[3] - lo[3]); }
+    bool isWithinReach() const { return raytree::isWithinReach(lo, hi) && raytree::isWithinReach(lo1, hi1); }
     void setIndex(int index) { lo1[3] = std::bit_cast<float>(index | 0x40000000); }
     int index() const { return std::bit_cast<int>(float(lo1[3])) & 0x3fffffff; }
 };
@@ -258,7 +266,7 @@ private:
         }
         Float4 scale = greatest - least;
         for (int axis = 0; axis < 4; axis++)
-            scale[axis] = axis < Bounds::axes && scale[axis] > 0 && scale[axis] < farAway
+            scale[axis] = axis < Bounds::axes && scale[axis] > 1 / farAway && scale[axis] < farAway
                               ? 0.9999f * bins / scale[axis]
                               : 0;
 

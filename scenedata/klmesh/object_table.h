@@ -1,0 +1,31 @@
+#pragma once
+
+// Which voxels of a frame hold which of the objects that a mesh file was made from.
+
+#include "scenedata/klmesh/mesh_interface.h"
+
+#include <set>
+
+namespace KUtils {
+
+struct MeshFileObjectRecord {
+    int id = 0;
+    std::string name;
+    uint32_t voxelStart = 0, voxelEnd = 0;
+};
+
+class MeshFileObjectTable {
+public:
+    // From the last preview voxel of the current frame; nothing when that has no table. One that ends early keeps
+    // its whole records.
+    static std::optional<MeshFileObjectTable> read(MeshInterface&);
+
+    // A bit for each voxel: whether it belongs to one of those objects, or with include off to none.
+    std::vector<bool> selectVisibleVoxels(const std::set<std::string>& names, const std::set<int>& ids, bool include,
+                                          int voxelCount) const;
+
+private:
+    std::vector<MeshFileObjectRecord> records;
+};
+
+} // namespace KUtils
