@@ -69,8 +69,9 @@ bool KeloMeshData::deserialize(QuickArchive& archive) {
     vertices = normals = nullptr;
     faces = face_normals = face_mtlIDs = nullptr;
     map_channels = nullptr;
-    return readOptionalParam(archive, vertices, "vertices") && readOptionalParam(archive, normals, "normals") &&
-           readOptionalParam(archive, faces, "faces") && readOptionalParam(archive, face_normals, "face_normals") &&
+    return readOptionalParam(archive, vertices, "vertices") &&
+           readOptionalParam(archive, normals, "normals") && readOptionalParam(archive, faces, "faces") &&
+           readOptionalParam(archive, face_normals, "face_normals") &&
            readOptionalParam(archive, face_mtlIDs, "face_mtlIDs") &&
            readOptionalParam(archive, map_channels, "map_channels");
 }

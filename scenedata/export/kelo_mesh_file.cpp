@@ -29,7 +29,8 @@ StaticBox boxOf(const KeloMeshData& data) {
 // A list of vectors, and the indices into it of each face.
 struct IndexedList {
     // Lists are meant to have one value a vertex; what stands beyond is written only when a face needs it.
-    IndexedList(std::span<const Vector> all, std::span<const int> triples, size_t vertexCount, size_t faceCount)
+    IndexedList(std::span<const Vector> all, std::span<const int> triples, size_t vertexCount,
+                size_t faceCount)
         : values(all), indices(triples.first(std::min(triples.size(), 3 * faceCount))) {
         size_t needed = 0;
         for (int index : indices) needed = std::max(needed, size_t(uint32_t(index)) + 1);
@@ -40,8 +41,9 @@ struct IndexedList {
         voxel.addChannel(id, indexID, channelPerVertex, values);
     }
     void addIndices(MeshVoxel& voxel, int id) const {
-        voxel.addChannel({sizeof(IndexTriple), uint32_t(indices.size() / 3), uint16_t(id), vertexChannel, channelPerFace},
-                         indices.data());
+        voxel.addChannel(
+            {sizeof(IndexTriple), uint32_t(indices.size() / 3), uint16_t(id), vertexChannel, channelPerFace},
+            indices.data());
     }
 
     std::span<const Vector> values;
@@ -160,9 +162,10 @@ int KeloMeshFile::addVoxelRecord(VoxelRecord record) {
     return int(records.size()) - 1;
 }
 
-void KeloMeshFile::addMesh(std::shared_ptr<KeloMeshData> data, const char* name, std::vector<std::string> names,
-                           const StaticBox* box) {
-    if (data) addVoxelRecord({data, name ? name : "", box ? *box : boxOf(*data), voxelGeometry, std::move(names)});
+void KeloMeshFile::addMesh(std::shared_ptr<KeloMeshData> data, const char* name,
+                           std::vector<std::string> names, const StaticBox* box) {
+    if (data)
+        addVoxelRecord({data, name ? name : "", box ? *box : boxOf(*data), voxelGeometry, std::move(names)});
 }
 
 VoxelRecord KeloMeshFile::getVoxelRecord(int index) const {
@@ -197,12 +200,14 @@ std::unique_ptr<MeshVoxel> KeloMeshFile::exportVoxel(const VoxelRecord& record) 
     if (data.face_mtlIDs) addFaceInfo(*voxel, itemsOf(data.face_mtlIDs), faceCount);
     if (!data.name.empty()) addTexts(*voxel, nameChannel, {data.name});
     addTexts(*voxel, nameListChannel, record.names);
-    if (data.map_channels && !addMapChannels(*voxel, *data.map_channels, vertexCount, faceCount)) return nullptr;
+    if (data.map_channels && !addMapChannels(*voxel, *data.map_channels, vertexCount, faceCount))
+        return nullptr;
     voxel->index = findVoxel(record);
     return voxel;
 }
 
-void KeloMeshFile::importVoxel(const MeshVoxel& voxel, VoxelRecord& out, const StaticBox* box, const int* flags) {
+void KeloMeshFile::importVoxel(const MeshVoxel& voxel, VoxelRecord& out, const StaticBox* box,
+                               const int* flags) {
     const auto has = [&](int id) { return !voxel.getBytes(id).empty(); };
     if (!has(vertexChannel) || !has(faceChannel)) return;
     const std::vector<std::shared_ptr<GeomMapChannel>> mapChannels = readMapChannels(voxel);
@@ -275,11 +280,13 @@ bool KeloMeshFile::addVoxelToPreview(const KeloMeshData* source, KeloMeshData& p
 
 bool KeloMeshFile::collectMaterialIds(std::set<int>& ids) const {
     for (const VoxelRecord& record : records)
-        if (hasMaterialIDs(record)) std::ranges::copy(itemsOf(record.data->face_mtlIDs), std::inserter(ids, ids.end()));
+        if (hasMaterialIDs(record))
+            std::ranges::copy(itemsOf(record.data->face_mtlIDs), std::inserter(ids, ids.end()));
     return std::ranges::any_of(records, hasMaterialIDs);
 }
 
-bool KeloMeshFile::makeDefaultMultiMaterial(std::map<int, std::wstring>& names, const std::wstring& prefix) const {
+bool KeloMeshFile::makeDefaultMultiMaterial(std::map<int, std::wstring>& names,
+                                            const std::wstring& prefix) const {
     std::set<int> ids;
     collectMaterialIds(ids);
     for (int id : ids) names.emplace(id, prefix + std::to_wstring(id));

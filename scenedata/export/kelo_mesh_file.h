@@ -39,8 +39,8 @@ public:
 
     int addVoxelRecord(VoxelRecord); // its index
     // Without a box, that of its vertices.
-    void addMesh(std::shared_ptr<KeloMeshData>, const char* name = nullptr, std::vector<std::string> names = {},
-                 const KUtils::StaticBox* box = nullptr);
+    void addMesh(std::shared_ptr<KeloMeshData>, const char* name = nullptr,
+                 std::vector<std::string> names = {}, const KUtils::StaticBox* box = nullptr);
     VoxelRecord getVoxelRecord(int index) const;
     VoxelRecord getPreviewRecord() const;
     int findVoxel(const VoxelRecord&) const; // -1: none
@@ -50,20 +50,22 @@ public:
     // All meshes and a new preview of them. After a failure a file of that name is as it was.
     bool save(const MeshExportSettings&);
     bool makePreviewRecord(VoxelRecord& out, const MeshExportSettings&) const;
-    static bool addVoxelToPreview(const KeloMeshData* source, KeloMeshData& preview, const MeshExportSettings&);
+    static bool addVoxelToPreview(const KeloMeshData* source, KeloMeshData& preview,
+                                  const MeshExportSettings&);
 
     bool collectMaterialIds(std::set<int>&) const; // false: no mesh has a list of them
     // For each id the prefix and its number.
     bool makeDefaultMultiMaterial(std::map<int, std::wstring>& names, const std::wstring& prefix) const;
-    // The ids in use become 0, 1, 2, ...: the map receives those that change. How many there are, or -1 for none.
+    // The ids in use become 0, 1, 2, ...: the map receives those that change. How many there are, or -1 for
+    // none.
     int buildMaterialRemap(std::map<int, int>&) const;
     int cleanMaterialIds(std::map<int, int>&); // and changes them
 
     // Null for a record without faces, or with indices beyond its lists.
     std::unique_ptr<KUtils::MeshVoxel> exportVoxel(const VoxelRecord&) const;
     // A voxel without triangles leaves the record as it is.
-    static void importVoxel(const KUtils::MeshVoxel&, VoxelRecord& out, const KUtils::StaticBox* box = nullptr,
-                            const int* flags = nullptr);
+    static void importVoxel(const KUtils::MeshVoxel&, VoxelRecord& out,
+                            const KUtils::StaticBox* box = nullptr, const int* flags = nullptr);
 
 private:
     bool has(int index) const { return size_t(index) < records.size(); }

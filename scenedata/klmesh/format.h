@@ -3,11 +3,12 @@
 // A klmesh file holds a mesh in pieces, the voxels, which can be read one by one. Numbers are little-endian.
 //
 //   header   "klmesh\0", u32 version, u64 offset of the tables; in old files "kelo" and the offset
-//   voxels   u32 n, n channel headers, the data of each (u32 length and a zlib stream, or raw), n u32 checksums
-//   tables   one a frame: u32 k, k entries of u64 offset, box, u32 flags. A count of 0 or the file's end ends them.
+//   voxels   u32 n, n channel headers, the data of each (u32 length and a zlib stream, or raw), n u32
+//   checksums tables   one a frame: u32 k, k entries of u64 offset, box, u32 flags. A count of 0 or the
+//   file's end ends them.
 //
-// Rays find a voxel by its box alone: whoever writes velocities makes the box hold all places that the vertices
-// reach within two frames.
+// Rays find a voxel by its box alone: whoever writes velocities makes the box hold all places that the
+// vertices reach within two frames.
 
 #include "kelo/box.h"
 
@@ -58,14 +59,16 @@ enum ChannelID : int {
 
 constexpr int mostLevels = levelNormalChannels - levelPointChannels;
 constexpr int mostMapChannels = mapFaceChannels - mapVertexChannels;
-constexpr int mostListedMapChannels = 100; // only those below it have maps for levels, or go into whole meshes
+constexpr int mostListedMapChannels =
+    100; // only those below it have maps for levels, or go into whole meshes
 
 constexpr bool isAmong(int id, int first, int count) { return id >= first && id < first + count; }
 
 struct ChannelHeader {
     uint32_t elementSize = 0, count = 0;
     uint16_t id = 0;
-    uint16_t dependentID = noChannel; // of a list of values: the channel that holds each face's indices into it
+    uint16_t dependentID =
+        noChannel; // of a list of values: the channel that holds each face's indices into it
     uint32_t flags = 0;
 
     uint64_t getByteSize() const { return uint64_t(elementSize) * count; }

@@ -16,12 +16,12 @@ public:
     virtual bool loadFile(const char* name) = 0; // false leaves it empty
     virtual void closeFile() = 0;                // once all voxels are released
 
-    // How large a disk may be at a place: voxels of the current frame that have levels of detail will load the one
-    // that fits their middle. Of several calls the smallest answer counts.
+    // How large a disk may be at a place: voxels of the current frame that have levels of detail will load
+    // the one that fits their middle. Of several calls the smallest answer counts.
     using DistanceFunction = std::function<float(const Vector&)>;
     virtual void setDistanceFunction(const DistanceFunction&) = 0;
-    // From now on frames have only the voxels whose bit is set, and their previews. Bits count the voxels as they
-    // are stored; a frame with more voxels than bits keeps all.
+    // From now on frames have only the voxels whose bit is set, and their previews. Bits count the voxels as
+    // they are stored; a frame with more voxels than bits keeps all.
     virtual void applyVoxelMask(std::vector<bool>) = 0;
     virtual void setFaceMask(std::vector<bool>) = 0; // for the faces of the preview
 
@@ -36,7 +36,8 @@ public:
     std::function<void(int voxel)> onDamagedVoxel;
 };
 
-// Reads with plain reads, not through a view in memory: a file that somebody cuts short must not end the process.
+// Reads with plain reads, not through a view in memory: a file that somebody cuts short must not end the
+// process.
 class DefMeshFile final : public MeshFile {
 public:
     bool loadFile(const char* name) override;

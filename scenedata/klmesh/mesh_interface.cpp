@@ -109,7 +109,8 @@ std::unique_ptr<MeshStreamState> MeshInterface::openStream(PStream* stream, bool
     return out.good ? std::move(state) : nullptr;
 }
 
-bool MeshInterface::addVoxel(const MeshVoxel* voxel, const StaticBox& box, uint32_t flags, MeshStreamState& state) {
+bool MeshInterface::addVoxel(const MeshVoxel* voxel, const StaticBox& box, uint32_t flags,
+                             MeshStreamState& state) {
     state.directory.frames.back().push_back({state.out.tell(), box, flags});
     state.out.require(state.out.good && voxel && isFinite(box) && voxel->writeToStream(&state.stream));
     return state.out.good;

@@ -1,7 +1,7 @@
 #pragma once
 
-// A mesh in voxels, wherever they come from, and the two ways to write one as a file: whole, or voxel by voxel and
-// frame by frame.
+// A mesh in voxels, wherever they come from, and the two ways to write one as a file: whole, or voxel by
+// voxel and frame by frame.
 
 #include "scenedata/klmesh/mesh_voxel.h"
 #include "scenedata/klmesh/records.h"
@@ -36,8 +36,8 @@ public:
     virtual int getNumVoxels() = 0;
     virtual StaticBox getVoxelBBox(int index) = 0;
     virtual uint32_t getVoxelFlags(int index) = 0;
-    // A voxel stays until it is released; null: there is none. bytes, where given, receives the memory that the
-    // call took or freed.
+    // A voxel stays until it is released; null: there is none. bytes, where given, receives the memory that
+    // the call took or freed.
     virtual MeshVoxel* loadVoxel(int index, uint64_t* bytes, int tag) = 0;
     MeshVoxel* getVoxel(int index, uint64_t* bytes = nullptr) { return loadVoxel(index, bytes, 0); }
     virtual void releaseVoxel(MeshVoxel*, uint64_t* bytes = nullptr) = 0;
@@ -48,9 +48,9 @@ public:
     bool writeToStream(PStream*);
     bool saveToFile(const char* name);
 
-    // Open, add the first frame's voxels, begin the next frame, add, ..., finish. With append the stream holds a
-    // file already: voxels go into a new frame when it was written in this way, else into its one frame. Null or
-    // false: it failed, now or before.
+    // Open, add the first frame's voxels, begin the next frame, add, ..., finish. With append the stream
+    // holds a file already: voxels go into a new frame when it was written in this way, else into its one
+    // frame. Null or false: it failed, now or before.
     static std::unique_ptr<MeshStreamState> openStream(PStream*, bool append);
     static bool addVoxel(const MeshVoxel*, const StaticBox&, uint32_t flags, MeshStreamState&);
     static bool beginFrame(MeshStreamState&);
@@ -77,9 +77,10 @@ private:
 
 enum AnimType { animLoop = 0, animOnce = 1, animPingPong = 2, animStill = 3 };
 
-// The frame of an animation of that length that plays at a time. outSpeed, where given, receives how fast and in
-// which direction it plays there.
-double computeAnimFrame(double time, int type, int start, int length, double offset, double speed, double* outSpeed);
+// The frame of an animation of that length that plays at a time. outSpeed, where given, receives how fast and
+// in which direction it plays there.
+double computeAnimFrame(double time, int type, int start, int length, double offset, double speed,
+                        double* outSpeed);
 
 // Into [0, period); 0 without a period.
 double wrapAround(double value, double period);

@@ -69,7 +69,8 @@ std::vector<std::byte> DefaultMeshSetsData::writeBlock() const {
     putList(uvSets, getCount(uvSets));
     putList(otherSets, getCount(otherSets));
     putWord(1); // materials follow, by their ids
-    putList(materials, materialNames.empty() ? 0 : std::max<int64_t>(materialNames.rbegin()->first + int64_t(1), 0));
+    putList(materials,
+            materialNames.empty() ? 0 : std::max<int64_t>(materialNames.rbegin()->first + int64_t(1), 0));
     return block;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// The names that a mesh file gives to its uvw sets, to other sets of faces, and to its material ids. The preview
-// voxel carries them as one block of bytes.
+// The names that a mesh file gives to its uvw sets, to other sets of faces, and to its material ids. The
+// preview voxel carries them as one block of bytes.
 
 #include <cstddef>
 #include <map>

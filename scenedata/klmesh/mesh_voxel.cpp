@@ -37,7 +37,8 @@ const MeshChannel* MeshVoxel::getChannel(int id) const {
 }
 
 const MeshChannel* MeshVoxel::getMapChannel(int number) const {
-    if (number != -1) return isAmong(number, 0, mostMapChannels) ? getChannel(mapVertexChannels + number) : nullptr;
+    if (number != -1)
+        return isAmong(number, 0, mostMapChannels) ? getChannel(mapVertexChannels + number) : nullptr;
     const MeshChannel* lowest = nullptr;
     for (const MeshChannel& channel : channels)
         if (isAmong(channel.id, mapVertexChannels, mostMapChannels) && (!lowest || channel.id < lowest->id))

@@ -75,8 +75,8 @@ public:
 
     // False when a write fails, or a channel lacks its data.
     bool writeToStream(PStream*) const;
-    // Into a new voxel; the vertices move on by timeOffset frames. Several threads may share the stream: the lock
-    // is held while bytes are fetched, not while they are unpacked.
+    // Into a new voxel; the vertices move on by timeOffset frames. Several threads may share the stream: the
+    // lock is held while bytes are fetched, not while they are unpacked.
     void readFromStream(PStream*, uint64_t position, float timeOffset, std::mutex& streamLock);
     // Keeps the faces whose bit is set; a mask shorter than the faces changes nothing.
     void applyFaceMask(const std::vector<bool>&);
@@ -96,8 +96,8 @@ public:
     // One user more of the tree, and one less: the bytes taken and freed.
     int64_t prepareTrees(ThreadManager*, VoxelMotion);
     int64_t releaseTrees(VoxelMotion);
-    // Between those two. Face or point i is known to rays as (tag << 32) + i + 1. On a disk the weights are its
-    // coordinates: angle, distance from the centre, and which tangent the angle is measured from.
+    // Between those two. Face or point i is known to rays as (tag << 32) + i + 1. On a disk the weights are
+    // its coordinates: angle, distance from the centre, and which tangent the angle is measured from.
     bool intersectRay(RayQuery&, VoxelMotion, uint32_t tag) const;
 
     // --- the surface at a hit; normals are of any length
@@ -115,7 +115,8 @@ public:
 
     int index = 0; // among the voxels of its frame
     int tag = 0;   // as it was loaded
-    // Reading loads the first level whose disks are larger than this, or the triangles when it is far smaller.
+    // Reading loads the first level whose disks are larger than this, or the triangles when it is far
+    // smaller.
     float distanceThreshold = 0;
 
 private:

@@ -16,13 +16,13 @@ struct MeshFileObjectRecord {
 
 class MeshFileObjectTable {
 public:
-    // From the last preview voxel of the current frame; nothing when that has no table. One that ends early keeps
-    // its whole records.
+    // From the last preview voxel of the current frame; nothing when that has no table. One that ends early
+    // keeps its whole records.
     static std::optional<MeshFileObjectTable> read(MeshInterface&);
 
     // A bit for each voxel: whether it belongs to one of those objects, or with include off to none.
-    std::vector<bool> selectVisibleVoxels(const std::set<std::string>& names, const std::set<int>& ids, bool include,
-                                          int voxelCount) const;
+    std::vector<bool> selectVisibleVoxels(const std::set<std::string>& names, const std::set<int>& ids,
+                                          bool include, int voxelCount) const;
 
 private:
     std::vector<MeshFileObjectRecord> records;

@@ -70,7 +70,8 @@ constexpr Vector otherTangent{1, 0, 0};
 
 void getDiskCoordinates(const PtCloudDisk& disk, const Vector& fromCentre, float out[3]) {
     const bool usual = usualTangent(disk.normal).length() >= 1e-10f;
-    const Vector tangent = usual ? usualTangent(disk.normal) : otherTangent, across = cross(tangent, fromCentre);
+    const Vector tangent = usual ? usualTangent(disk.normal) : otherTangent,
+                 across = cross(tangent, fromCentre);
     const float angle = fromCentre == Vector() ? 0 : std::atan2(across.length(), dot(tangent, fromCentre));
     out[0] = dot(across, disk.normal) < 0 ? -angle : angle;
     out[1] = fromCentre.length();
@@ -93,15 +94,16 @@ bool meetDisk(const PtCloudDisk& disk, raytree::WalkRay& ray, Vector& fromCentre
 
 } // namespace
 
-int clipTriangleToBox(const Vector& p0, const Vector& e1, const Vector& e2, Vector corners[mostClippedCorners],
-                      bool parallelogram, const StaticBox& box) {
+int clipTriangleToBox(const Vector& p0, const Vector& e1, const Vector& e2,
+                      Vector corners[mostClippedCorners], bool parallelogram, const StaticBox& box) {
     PlanePolygon polygon = parallelogram ? PlanePolygon{4, {{0, 0}, {1, 0}, {1, 1}, {0, 1}}}
                                          : PlanePolygon{3, {{0, 0}, {1, 0}, {0, 1}}};
     for (int axis = 0; axis < 3 && polygon.count; axis++) {
         polygon.cut(p0[axis] - box.min[axis], e1[axis], e2[axis]);
         polygon.cut(box.max[axis] - p0[axis], -e1[axis], -e2[axis]);
     }
-    for (int i = 0; i < polygon.count; i++) corners[i] = p0 + e1 * polygon.corner[i].s + e2 * polygon.corner[i].t;
+    for (int i = 0; i < polygon.count; i++)
+        corners[i] = p0 + e1 * polygon.corner[i].s + e2 * polygon.corner[i].t;
     return polygon.count;
 }
 
@@ -155,7 +157,8 @@ void DiskExtractOctree::extract(const PCTriProcessor& processor, const StaticBox
     const float h = (box.max[1] - box.min[1]) / 4;
     for (float x : {-h, h})
         for (float y : {-h, h})
-            for (float z : {-h, h}) extract(processor, cubeAround(centreOf(box) + Vector(x, y, z), h), level - 1, inside);
+            for (float z : {-h, h})
+                extract(processor, cubeAround(centreOf(box) + Vector(x, y, z), h), level - 1, inside);
 }
 
 uint64_t DiskExtractOctree::getMemUsage() const {
@@ -173,7 +176,8 @@ void MeshVoxel::fillLevelChannels() {
     if (!extraction) return;
     std::erase_if(channels, [](const MeshChannel& old) {
         return old.id == levelTableChannel || isAmong(old.id, levelPointChannels, mostLevels) ||
-               isAmong(old.id, levelNormalChannels, mostLevels) || isAmong(old.id, levelExtraChannels, mostLevels) ||
+               isAmong(old.id, levelNormalChannels, mostLevels) ||
+               isAmong(old.id, levelExtraChannels, mostLevels) ||
                (old.id >= levelMapChannels && old.id < nameChannel);
     });
     std::vector<LevelRecord> table;
@@ -193,7 +197,8 @@ void MeshVoxel::addLevel(int k, std::span<const PtCloudDisk> disks) {
     };
     std::vector<Vector> normals;
     for (const PtCloudDisk& disk : disks) {
-        const std::optional<CornerValues> smooth = getCorners(normalChannel, faceNormalChannel, int(disk.face));
+        const std::optional<CornerValues> smooth =
+            getCorners(normalChannel, faceNormalChannel, int(disk.face));
         normals.push_back(smooth ? blendNormals(disk, placesOf(disk), *smooth) : disk.normal);
     }
     addChannel<Vector>(levelNormalChannels + k, noChannel, channelPerVertex, normals);
@@ -225,9 +230,11 @@ pcDiskOctree::pcDiskOctree(std::span<const PtCloudDisk> disks, ThreadManager* th
         bounds.setIndex(int(i));
         items.push_back(bounds);
     }
-    tree.build(items, threadManager, getDefaultNumThreads(), nullptr, [](Leaf& leaf, const auto* item, int count) {
-        for (leaf.count = 0; leaf.count < count; leaf.count++) leaf.disk[leaf.count] = item[leaf.count].index();
-    });
+    tree.build(items, threadManager, getDefaultNumThreads(), nullptr,
+               [](Leaf& leaf, const auto* item, int count) {
+                   for (leaf.count = 0; leaf.count < count; leaf.count++)
+                       leaf.disk[leaf.count] = item[leaf.count].index();
+               });
 }
 
 bool pcDiskOctree::intersectRay(RayQuery& ray, int skip, raytree::TriangleHit& hit) const {

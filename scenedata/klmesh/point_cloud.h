@@ -1,7 +1,7 @@
 #pragma once
 
-// Levels of detail of a voxel: its cube is cut into octants again and again, and in each octant one disk stands
-// for the triangles there.
+// Levels of detail of a voxel: its cube is cut into octants again and again, and in each octant one disk
+// stands for the triangles there.
 
 #include "scenedata/klmesh/format.h"
 
@@ -14,8 +14,8 @@ namespace KUtils {
 
 // The part of the triangle p0, p0 + e1, p0 + e2 inside the box, or that of the parallelogram.
 constexpr int mostClippedCorners = 10;
-int clipTriangleToBox(const Vector& p0, const Vector& e1, const Vector& e2, Vector corners[mostClippedCorners],
-                      bool parallelogram, const StaticBox&);
+int clipTriangleToBox(const Vector& p0, const Vector& e1, const Vector& e2,
+                      Vector corners[mostClippedCorners], bool parallelogram, const StaticBox&);
 
 class PCTriProcessor {
 public:
@@ -56,8 +56,8 @@ public:
     pcDiskOctree(std::span<const PtCloudDisk>, ThreadManager*);
 
     int64_t getMemUsage() const { return tree.getMemUsage(); }
-    // The nearest disk but the one to skip. None is met within its radius of the ray's origin: neighbours overlap
-    // and would shadow each other.
+    // The nearest disk but the one to skip. None is met within its radius of the ray's origin: neighbours
+    // overlap and would shadow each other.
     bool intersectRay(RayQuery&, int skip, raytree::TriangleHit&) const;
 
 private:

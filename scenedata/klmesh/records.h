@@ -1,6 +1,7 @@
 #pragma once
 
-// Records to and from a stream or a block of bytes. The first failure is remembered, and nothing happens after it.
+// Records to and from a stream or a block of bytes. The first failure is remembered, and nothing happens
+// after it.
 
 #include "sdk/files/stream.h"
 

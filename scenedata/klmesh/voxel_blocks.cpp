@@ -24,7 +24,8 @@ uint32_t checksumOf(const ChannelHeader& header, std::span<const std::byte> byte
 void writeCompressed(RecordWriter& out, std::span<const std::byte> bytes) {
     uLongf length = compressBound(bytes.size());
     const auto packed = std::make_unique_for_overwrite<Bytef[]>(length);
-    out.require(compress(packed.get(), &length, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size()) == Z_OK);
+    out.require(compress(packed.get(), &length, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size()) ==
+                Z_OK);
     out.put(uint32_t(length));
     out.putBytes(packed.get(), length);
 }
@@ -46,14 +47,15 @@ bool inflatesTo(std::span<const Bytef> packed, uint64_t size) {
     return whole;
 }
 
-// Null unless it gives exactly that size. A size that is far larger than the stream is believed only when it has
-// been seen.
+// Null unless it gives exactly that size. A size that is far larger than the stream is believed only when it
+// has been seen.
 std::unique_ptr<std::byte[]> inflateWhole(std::span<const Bytef> packed, uint64_t size) {
     constexpr uint64_t usualGain = 16, smallSize = 1 << 16;
     if (size > usualGain * packed.size() + smallSize && !inflatesTo(packed, size)) return nullptr;
     auto data = std::make_unique_for_overwrite<std::byte[]>(size);
     uLongf length = size;
-    const int status = uncompress(reinterpret_cast<Bytef*>(data.get()), &length, packed.data(), packed.size());
+    const int status =
+        uncompress(reinterpret_cast<Bytef*>(data.get()), &length, packed.data(), packed.size());
     return status == Z_OK && length == size ? std::move(data) : nullptr;
 }
 
@@ -81,7 +83,8 @@ uint32_t elementSizeOf(int id) {
 int indexedBy(int id) {
     if (id == faceChannel) return vertexChannel;
     if (id == faceNormalChannel) return normalChannel;
-    return isAmong(id, mapFaceChannels, mostMapChannels) ? id - mapFaceChannels + mapVertexChannels : noChannel;
+    return isAmong(id, mapFaceChannels, mostMapChannels) ? id - mapFaceChannels + mapVertexChannels
+                                                         : noChannel;
 }
 
 } // namespace
@@ -144,7 +147,8 @@ private:
             voxel.channels.emplace_back(header).flags &= ~channelMemoryOnly;
         voxel.damaged = !in.good;
         for (MeshChannel& channel : voxel.channels) {
-            const uint64_t length = channel.flags & channelCompressed ? in.take<uint32_t>() : channel.getByteSize();
+            const uint64_t length =
+                channel.flags & channelCompressed ? in.take<uint32_t>() : channel.getByteSize();
             const uint64_t start = in.tell();
             in.skip(length);
             const uint32_t wanted = elementSizeOf(channel.id);
@@ -182,7 +186,8 @@ private:
 
     void chooseLevel() {
         voxel.level = noLevels;
-        const auto area = std::ranges::find(areas, levelTableChannel, [](Area& one) { return one.channel.id; });
+        const auto area =
+            std::ranges::find(areas, levelTableChannel, [](Area& one) { return one.channel.id; });
         if (area == areas.end()) return;
         fetch(*area);
         unpack(*area);
@@ -210,9 +215,9 @@ private:
         const int maps = voxel.levelMapCount;
         if (isAmong(id, levelMapChannels, levelCount * maps))
             return !isAmong(id, levelMapChannels + voxel.level * maps, maps);
-        constexpr int ofTriangles[] = {vertexChannel,   faceChannel,       normalChannel,
-                                       faceNormalChannel, faceInfoChannel, velocityChannel,
-                                       setNamesChannel, mapVertexChannels, mapFaceChannels};
+        constexpr int ofTriangles[] = {vertexChannel,     faceChannel,       normalChannel,
+                                       faceNormalChannel, faceInfoChannel,   velocityChannel,
+                                       setNamesChannel,   mapVertexChannels, mapFaceChannels};
         return std::ranges::count(ofTriangles, id) > 0;
     }
 
@@ -228,7 +233,8 @@ private:
     void move(float time) {
         const std::span<Vector> vertices = voxel.get<Vector>(vertexChannel);
         const std::span<const Vector> velocities = voxel.get<Vector>(velocityChannel);
-        for (size_t i = 0; i < std::min(vertices.size(), velocities.size()); i++) vertices[i] += velocities[i] * time;
+        for (size_t i = 0; i < std::min(vertices.size(), velocities.size()); i++)
+            vertices[i] += velocities[i] * time;
     }
 
     MeshVoxel& voxel;

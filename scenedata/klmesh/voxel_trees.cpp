@@ -51,9 +51,11 @@ std::unique_ptr<MBTree> buildMovingTree(const Triangles& all, ThreadManager* thr
 int64_t VoxelTrees::addUser(ThreadManager* threadManager, VoxelMotion motion) {
     std::lock_guard lock(mutex);
     if (voxel.isPointCloud())
-        return disks.addUser([&] { return std::make_unique<pcDiskOctree>(voxel.getPoints(), threadManager); });
+        return disks.addUser(
+            [&] { return std::make_unique<pcDiskOctree>(voxel.getPoints(), threadManager); });
     const Triangles triangles(voxel);
-    if (!moves) moves = std::ranges::any_of(triangles.velocities, [](const Vector& v) { return v != Vector(); });
+    if (!moves)
+        moves = std::ranges::any_of(triangles.velocities, [](const Vector& v) { return v != Vector(); });
     if (needsMotion(motion)) return moving.addUser([&] { return buildMovingTree(triangles, threadManager); });
     return still.addUser([&] { return buildStillTree(triangles, threadManager); });
 }

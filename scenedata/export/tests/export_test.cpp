@@ -16,7 +16,8 @@ namespace {
 std::shared_ptr<KeloMeshData> square(int firstID = 3, int secondID = 5) {
     auto data = std::make_shared<KeloMeshData>();
     data->setup(true, false, true, false);
-    for (const Vector& p : {Vector(0, 0, 0), Vector(1, 0, 0), Vector(1, 1, 0), Vector(0, 1, 0)}) data->addVertex(p);
+    for (const Vector& p : {Vector(0, 0, 0), Vector(1, 0, 0), Vector(1, 1, 0), Vector(0, 1, 0)})
+        data->addVertex(p);
     data->addFace(0, 1, 2);
     data->addFace(0, 2, 3);
     data->addFaceMtlID(firstID);
@@ -52,7 +53,8 @@ TEST_F(ProxyExport, WritesTheKnownBytes) {
     const Bytes box(0.f, 0.f, 0.f, 1.f, 1.f, 0.f);
     EXPECT_EQ(bytes.substr(0, 19), std::string("klmesh", 7) + Bytes(4096u, uint64_t(331)).text);
     EXPECT_EQ(bytes.substr(225, 20), Bytes(0xfe000022u, 0x29u, 0x80035u, 0xfe000bdbu, 0x7f9u).text);
-    EXPECT_EQ(bytes.substr(323), Bytes(0xbe800021u, 0x23u, 2u, uint64_t(19), box, 1u, uint64_t(245), box, 2u).text);
+    EXPECT_EQ(bytes.substr(323),
+              Bytes(0xbe800021u, 0x23u, 2u, uint64_t(19), box, 1u, uint64_t(245), box, 2u).text);
     EXPECT_EQ(crc32(0, reinterpret_cast<const Bytef*>(bytes.data()), 407), 0x4e0aa5bbu);
 }
 
@@ -132,8 +134,11 @@ TEST_F(ProxyExport, ThinsOutThePreview) {
     const struct {
         std::vector<int> meshes;
         int fixed, faces;
-    } cases[] = {{{50}, 0, 49},           {{5000}, 0, 293},          {{1, 1}, 0, 1},
-                 {{10, 9990}, 1000, 1 + 998}, {{10001, 50}, 20000, 10000}};
+    } cases[] = {{{50}, 0, 49},
+                 {{5000}, 0, 293},
+                 {{1, 1}, 0, 1},
+                 {{10, 9990}, 1000, 1 + 998},
+                 {{10001, 50}, 20000, 10000}};
     for (const auto& one : cases) {
         file.clear();
         for (int faces : one.meshes) file.addMesh(strip(faces));
@@ -154,7 +159,8 @@ TEST_F(ProxyExport, RenumbersMaterials) {
     for (const auto& data : {twice, twice, square(0, 5)}) file.addMesh(data);
     std::map<int, std::wstring> names;
     EXPECT_TRUE(file.makeDefaultMultiMaterial(names, L"_ID_"));
-    EXPECT_EQ(names, (std::map<int, std::wstring>{{0, L"_ID_0"}, {2, L"_ID_2"}, {5, L"_ID_5"}, {9, L"_ID_9"}}));
+    EXPECT_EQ(names,
+              (std::map<int, std::wstring>{{0, L"_ID_0"}, {2, L"_ID_2"}, {5, L"_ID_5"}, {9, L"_ID_9"}}));
     EXPECT_EQ(file.cleanMaterialIds(changes), 4);
     EXPECT_EQ(changes, (std::map<int, int>{{2, 1}, {5, 2}, {9, 3}}));
     std::set<int> ids;

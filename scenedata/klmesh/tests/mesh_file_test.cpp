@@ -90,7 +90,8 @@ TEST_F(MeshFiles, AreKnownByHeaderAndTables) {
         {"a table cut short", header(4096, end).with(triangle, table, 2u, entry(19)), refused},
         {"a count beyond the file", header(4096, end).with(triangle, 0x7fffffffu, entry(19)), refused},
         {"a voxel behind the end", header(4096, end).with(triangle, 1u, entry(1 << 20)), refused},
-        {"a box that is none", header(4096, end).with(triangle, 1u, uint64_t(19), Bytes(NAN).times(6), 1u), refused},
+        {"a box that is none", header(4096, end).with(triangle, 1u, uint64_t(19), Bytes(NAN).times(6), 1u),
+         refused},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.name);
@@ -119,7 +120,8 @@ TEST_F(MeshFiles, GiveWhatCanBeReadOfADamagedVoxel) {
         {"packed very well", withFaces(channel(12, 99999, 1, 0x10), packed(face.times(99999))), 3, 99999},
         {"more channels than bytes", Bytes(0xffffffffu, vertices), 0, 0},
         {"a size that wraps around", withFaces(channel(12, 0x15555556, 1), face), 3, 0},
-        {"a size that the stream does not hold", withFaces(channel(12, 1 << 27, 1, 0x10), packed(face)), 3, 0},
+        {"a size that the stream does not hold", withFaces(channel(12, 1 << 27, 1, 0x10), packed(face)), 3,
+         0},
         {"a longer stream", withFaces(channel(12, 1, 1, 0x10), packed(face.times(2))), 3, 0},
         {"no zlib stream", withFaces(channel(12, 1, 1, 0x10), Bytes(std::string("twelve bytes"))), 3, 0},
         {"a length beyond the file", withFaces(channel(12, 1, 1, 0x10), Bytes(0xfffffff0u)), 3, 0},
@@ -137,7 +139,8 @@ TEST_F(MeshFiles, GiveWhatCanBeReadOfADamagedVoxel) {
         EXPECT_EQ(voxel->getNumFaces(), one.faces);
         EXPECT_EQ(told, one.faces ? 0 : 1);
         EXPECT_LT(voxel->getMemUsage(), 12u * size_t(one.faces) + 1000);
-        EXPECT_EQ(file.saveToFile((folder / "copy").c_str()), one.faces > 0) << "a copy must not hide the damage";
+        EXPECT_EQ(file.saveToFile((folder / "copy").c_str()), one.faces > 0)
+            << "a copy must not hide the damage";
     }
 }
 
@@ -190,7 +193,8 @@ TEST_F(MeshFiles, MoveVerticesBetweenFrames) {
     load({{rising(0)}, {rising(10)}});
     const struct {
         float time, height;
-    } cases[] = {{0, 0}, {1e-7f, 0}, {0.5f, 1}, {1.25f, 10.5f}, {2.5f, 1}, {-0.5f, 11}, {-1e-30f, 0}, {NAN, 0}};
+    } cases[] = {{0, 0},    {1e-7f, 0},  {0.5f, 1},    {1.25f, 10.5f},
+                 {2.5f, 1}, {-0.5f, 11}, {-1e-30f, 0}, {NAN, 0}};
     std::vector<HeldVoxel> held; // each keeps its own time
     for (const auto& one : cases) {
         file.setCurrentFrame(one.time);
@@ -231,7 +235,8 @@ TEST_F(MeshFiles, ShareAVoxelAmongItsUsers) {
 
 TEST_F(MeshFiles, HideVoxelsAndPreviewFaces) {
     const std::vector<Vector> square = {{9, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
-    load({{triangleAt(0), triangleAt(1), TestVoxel().withTriangles(square, {{0, 1, 2}, {0, 2, 3}}).asPreview()}});
+    load({{triangleAt(0), triangleAt(1),
+           TestVoxel().withTriangles(square, {{0, 1, 2}, {0, 2, 3}}).asPreview()}});
     file.applyVoxelMask({false, true, false});
     EXPECT_EQ(places(), (Places{{1, 9}}));
     file.applyVoxelMask({true, false, false});
@@ -270,16 +275,17 @@ TEST(AnimationFrames, FollowThePlaybackType) {
         int type, start, length;
         double offset, speed, frame, speedThere;
     } cases[] = {
-        {7, animLoop, 0, 5, 0, 1, 2, 1},          {-1, animLoop, 0, 5, 0, 1, 4, 1},
-        {13, 9, 10, 5, 0.5, 2, 11.5, 2},          {9, animOnce, 0, 5, 0, 1, 4, 1},
-        {0, animOnce, 10, 5, 0, 1, 10, 1},        {3, animPingPong, 0, 5, 0, 1, 3, 1},
-        {6, animPingPong, 0, 5, 0, 1, 2, -1},     {6, animPingPong, 0, 1, 0, 1, 0, 1},
+        {7, animLoop, 0, 5, 0, 1, 2, 1},           {-1, animLoop, 0, 5, 0, 1, 4, 1},
+        {13, 9, 10, 5, 0.5, 2, 11.5, 2},           {9, animOnce, 0, 5, 0, 1, 4, 1},
+        {0, animOnce, 10, 5, 0, 1, 10, 1},         {3, animPingPong, 0, 5, 0, 1, 3, 1},
+        {6, animPingPong, 0, 5, 0, 1, 2, -1},      {6, animPingPong, 0, 1, 0, 1, 0, 1},
         {6, animPingPong, 0, INT_MAX, 0, 1, 6, 1}, {6, animStill, 1, 5, 2, 3, 3, 0},
         {6, animStill, 4, 5, 2, 3, 4, 0},
     };
     for (const auto& one : cases) {
         double speed;
-        EXPECT_EQ(computeAnimFrame(one.time, one.type, one.start, one.length, one.offset, one.speed, &speed), one.frame)
+        EXPECT_EQ(computeAnimFrame(one.time, one.type, one.start, one.length, one.offset, one.speed, &speed),
+                  one.frame)
             << "case " << &one - cases;
         EXPECT_EQ(speed, one.speedThere) << "case " << &one - cases;
     }

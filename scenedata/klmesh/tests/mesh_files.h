@@ -34,17 +34,21 @@ struct TestVoxel {
         voxel->addChannel<T>(id, dependentID, 0, elements);
         return *this;
     }
-    TestVoxel& withBytes(int id, const std::string& bytes) { return with(id, std::vector(bytes.begin(), bytes.end())); }
+    TestVoxel& withBytes(int id, const std::string& bytes) {
+        return with(id, std::vector(bytes.begin(), bytes.end()));
+    }
     TestVoxel& withTriangles(const std::vector<Vector>& vertices, const std::vector<IndexTriple>& faces) {
         for (const Vector& p : vertices) box.add(p);
         return with(vertexChannel, vertices, faceChannel).with(faceChannel, faces);
     }
     TestVoxel& withMap(int number, const std::vector<Vector>& uvws, const std::vector<IndexTriple>& faces) {
-        return with(mapVertexChannels + number, uvws, mapFaceChannels + number).with(mapFaceChannels + number, faces);
+        return with(mapVertexChannels + number, uvws, mapFaceChannels + number)
+            .with(mapFaceChannels + number, faces);
     }
     TestVoxel& withVelocities(const std::vector<Vector>& velocities) {
         const std::span<const Vector> vertices = voxel->get<Vector>(vertexChannel);
-        for (size_t i = 0; i < std::min(vertices.size(), velocities.size()); i++) box.add(vertices[i] + velocities[i] * 2);
+        for (size_t i = 0; i < std::min(vertices.size(), velocities.size()); i++)
+            box.add(vertices[i] + velocities[i] * 2);
         return with(velocityChannel, velocities);
     }
     TestVoxel& asPreview() {
@@ -79,7 +83,8 @@ inline void writeMeshFile(const std::string& path, const TestFrames& frames, boo
     ASSERT_TRUE(state);
     for (const std::vector<TestVoxel>& frame : frames) {
         if (&frame != frames.data()) MeshInterface::beginFrame(*state);
-        for (const TestVoxel& one : frame) MeshInterface::addVoxel(one.voxel.get(), one.box, one.flags, *state);
+        for (const TestVoxel& one : frame)
+            MeshInterface::addVoxel(one.voxel.get(), one.box, one.flags, *state);
     }
     ASSERT_TRUE(MeshInterface::finishStream(std::move(state)));
 }

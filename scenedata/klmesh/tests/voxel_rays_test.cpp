@@ -68,12 +68,14 @@ TEST(PointClouds, ClipTrianglesToOctants) {
     EXPECT_THAT(std::vector(p, p + 4), testing::UnorderedElementsAre(Vector(0.5f, 0, 0), Vector(1, 0, 0),
                                                                      Vector(1, 0.5f, 0), Vector(0.5f, 1, 0)));
 
-    const Vector vertices[] = {{0.9f, 0, 0}, {9, 0, 0}, {0.9f, 1, 0}, {0, 0, 0.5f}, {0, 0.9f, 0.5f}, {0.9f, 0, 0.5f}};
+    const Vector vertices[] = {{0.9f, 0, 0}, {9, 0, 0},       {0.9f, 1, 0},
+                               {0, 0, 0.5f}, {0, 0.9f, 0.5f}, {0.9f, 0, 0.5f}};
     const IndexTriple faces[] = {{0, 1, 2}, {3, 4, 5}};
     const PCTriProcessor processor(faces, vertices);
     PtCloudDisk disk;
     EXPECT_EQ(processor.extract(box, processor.getFaces(), disk).size(), 2u);
-    EXPECT_TRUE(disk.face == 1 && disk.radius == 1 && disk.normal == Vector(0, 0, -1)) << "the larger part counts";
+    EXPECT_TRUE(disk.face == 1 && disk.radius == 1 && disk.normal == Vector(0, 0, -1))
+        << "the larger part counts";
     EXPECT_LT(length(disk.centre - Vector(0.3f, 0.3f, 0.5f)), 1e-6f);
 
     // The cube's side is 10.
