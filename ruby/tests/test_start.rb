@@ -14,7 +14,8 @@ class StartTest < Minitest::Test
   def teardown = FileUtils.rm_rf(@data)
 
   def ruby(script, environment = {})
-    Open3.capture3({ "KELO_DATA_PATH" => @data, **environment }, RbConfig.ruby, "-I", STAGE, "-rTessaly", "-e", script)
+    Open3.capture3({ "KELO_DATA_PATH" => @data, "KELO_TRACE" => "/dev/stderr", **environment },
+                   RbConfig.ruby, "-I", STAGE, "-rTessaly", "-e", script)
   end
 
   EVERYTHING = <<~RUBY.freeze
