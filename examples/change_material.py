@@ -8,10 +8,15 @@ import PyKelo
 from PyKelo import KUtils
 
 
-class Progress(PyKelo.SimplifiedProgressCallback):
-    def SetProgress(self, done):
-        super().SetProgress(done)
+class Progress(PyKelo.BufferedUIProgressCallback):
+    def OnProgressTotalChanged(self, total):
+        pass
+
+    def OnProgressUpdate(self, done):
         print(f"\r{done} of {self.GetTotal()} buckets", end="", flush=True)
+
+    def WriteLine(self, text):
+        pass  # the renderer's messages
 
 
 def render(image, color=None):

@@ -9,6 +9,7 @@
 
 #include <QCoreApplication>
 
+#include <climits>
 #include <strings.h>
 
 using namespace KUtils;
@@ -93,8 +94,8 @@ void AdvancedPluginRenderer::createFrameData() {
 
 void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
     const auto& output = *queryInterface<SequenceDataOutputOptions>(&sequence);
-    const long double length = 1 / static_cast<long double>(output.framesPerSecond);
-    const int n = frame.currentFrame - output.frameStart;
+    const long double length = output.framesPerSecond != 0 ? 1.0L / output.framesPerSecond : 0;
+    const int64_t n = int64_t(frame.currentFrame) - output.frameStart;
     const long double start = sequence.animStart + n * length, end = sequence.animStart + (n + 1) * length;
     const long double middle = start + (end - start) * sequence.motionBlur.interval_center;
     const long double shutter = length * sequence.motionBlur.duration;
@@ -104,7 +105,7 @@ void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& s
 }
 
 int AdvancedPluginRenderer::renderOperation() {
-    if (!exportPath.empty()) export_to_klscene(exportPath.c_str());
+    const bool exported = exportPath.empty() || export_to_klscene(exportPath.c_str());
     createSequenceData();
     createFrameData();
     const auto fail = [this](const char* reason) {
@@ -113,6 +114,9 @@ int AdvancedPluginRenderer::renderOperation() {
         return 0;
     };
     try {
+        prepareSequence(*hostSequenceData);
+        if (ProgressCallback* progress = hostSequenceData->progress; progress && !exported)
+            progress->ErrorMsg("Cannot export the scene to \"%s\"\n", exportPath.c_str());
         return renderFrames();
     } catch (const std::exception& error) {
         return fail(error.what());
@@ -124,7 +128,6 @@ int AdvancedPluginRenderer::renderOperation() {
 int AdvancedPluginRenderer::renderFrames() {
     SequenceData& sequence = *hostSequenceData;
     FrameData& frame = *hostFrameData;
-    prepareSequence(sequence);
     if (!beginSequence(&sequence)) {
         endSequence();
         return 0;
@@ -133,6 +136,7 @@ int AdvancedPluginRenderer::renderFrames() {
     int result = 1;
     frame.currentFrame = sequence.frameStart;
     for (int i = 0; i < sequence.numFrames; i++) {
+        if (sequence.frames) frame.currentFrame = sequence.frames[i];
         frameHook(frame, sequence);
         if (!beginFrame(&frame)) {
             result = isAborted();
@@ -140,7 +144,7 @@ int AdvancedPluginRenderer::renderFrames() {
         }
         renderImage({});
         endFrame();
-        frame.currentFrame++;
+        frame.currentFrame += frame.currentFrame < INT_MAX;
         if (isAborted()) break;
     }
     endSequence();
@@ -186,7 +190,12 @@ bool AdvancedPluginRenderer::export_to_klscene(const char* path) {
     SceneInfoWithPlugMan info(pluginManager.get());
     KeloPluginsExporterBase* exporter = KeloPluginsExporterBase::newKeloPluginsExporter(info, path, 1);
     if (!exporter) return false;
-    const int written = exporter->exportPlugins(1, 0, 0, 1, 0);
+    int written = 0;
+    try {
+        written = exporter->exportPlugins(1, 0, 0, 1, 0);
+    } catch (const std::exception& error) { // a parameter that has no value to give
+        platform::debugOutput(error.what());
+    }
     KeloPluginsExporterBase::deleteKeloPluginsExporter(exporter);
     return written != 0;
 }
@@ -194,9 +203,10 @@ bool AdvancedPluginRenderer::export_to_klscene(const char* path) {
 class TraceCallback : public SimplifiedProgressCallback {
 public:
     explicit TraceCallback(SimplifiedProgressCallback* listener) : listener(listener) {}
-    void WriteLine(const char* text) override {
+    void WriteLine(const char* text) override { WriteMessage(messageError, text); }
+    void WriteMessage(int level, const char* text) override {
         platform::debugOutput(text);
-        if (listener) listener->WriteLine(text);
+        if (listener) listener->WriteMessage(level, text);
     }
 
 private:

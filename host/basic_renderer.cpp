@@ -218,7 +218,10 @@ void BasicKeloRenderer::show_kfb(bool show) {
 }
 
 bool BasicKeloRenderer::save_kfb_image(const char* path) {
-    return kfb && !kfb->saveImage(path, 0, 0, 0).error();
+    if (!kfb) return false;
+    const ErrorCode error = kfb->saveImage(path, 0, 0, 0);
+    if (error.error()) (progressCallback ? progressCallback : &processLog)->ErrorCodeMsg(error);
+    return !error.error();
 }
 
 void BasicKeloRenderer::redirect_to_hdc(uint64_t deviceContext) {

@@ -72,6 +72,11 @@ void ProcessLogCallback::WriteLine(const char* text) {
     logCallback.WriteLine((GetIndentText() + text).c_str());
 }
 
+void ProcessLogCallback::WriteMessage(int level, const char* text) {
+    if (level <= KUtils::messageWarning) std::fputs(PrepareLine(text).c_str(), stderr);
+    WriteLine(text);
+}
+
 void addAssetsFolder(const std::string& folder) {
     struct IgnoringCase {
         bool operator()(const std::string& a, const std::string& b) const {

@@ -13,10 +13,11 @@ void doneKelo(const char*);
 void createProcessLog();
 std::string getProcessLog();
 
-// The progress of one renderer without a callback of its own.
+// The progress of one renderer without a callback of its own. Errors and warnings go to stderr too.
 class ProcessLogCallback : public SimplifiedProgressCallback {
 public:
     void WriteLine(const char* text) override;
+    void WriteMessage(int level, const char* text) override;
 };
 
 // Searched for files that stand nowhere else.

@@ -9,11 +9,13 @@ namespace platform {
 
 // Every library has its own copy of this code; the file is where they meet.
 static void toTraceFile(const char* line) {
-    static std::FILE* const file = [] {
+    static std::FILE* const file = []() -> std::FILE* {
         const auto name = getEnvironment("KELO_TRACE");
-        std::FILE* opened = name ? std::fopen(name->c_str(), "a") : nullptr;
+        if (!name || name->empty()) return nullptr;
+        std::FILE* opened = std::fopen(name->c_str(), "a");
         return opened ? opened : stderr;
     }();
+    if (!file) return;
     std::fputs(line, file);
     std::fflush(file);
 }

@@ -2,8 +2,8 @@
 
 namespace platform {
 
-// Where trace lines go: to the file that KELO_TRACE names, else to standard error, unless somebody listens.
-// Null brings that back.
+// Where trace lines go: to the file that KELO_TRACE names, which may be /dev/stderr, else nowhere,
+// unless somebody listens. Null brings that back.
 using DebugOutput = void (*)(const char* line);
 void setDebugOutput(DebugOutput);
 void debugOutput(const char* line);

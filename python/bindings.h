@@ -25,6 +25,10 @@ void finishModule(PyObject* names);
 // Native errors as Python's: no memory, or the text of whatever else it was.
 void raiseNative(const std::exception&);
 
+// Messages are cut at a count of bytes, and names may be in any code page: what is no UTF-8 becomes U+FFFD.
+bool callWithText(PyObject* method, const char* text);
+bool callWithText(PyObject* method, int number, const char* text);
+
 // Starts a render that keeps the script's progress object.
 void startRender(BasicKeloRenderer&);
 

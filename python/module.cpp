@@ -3,6 +3,7 @@
 
 #include "python/bindings.h"
 
+#include <cstring>
 #include <set>
 #include <string>
 
@@ -78,6 +79,23 @@ void raiseNative(const std::exception& error) {
         PyErr_NoMemory();
     else
         PyErr_SetString(PyExc_RuntimeError, error.what());
+}
+
+static PyObject* decodeLeniently(const char* text) {
+    return PyUnicode_DecodeUTF8(text, Py_ssize_t(std::strlen(text)), "replace");
+}
+
+static bool succeeded(PyObject* result) {
+    Py_XDECREF(result);
+    return result;
+}
+
+bool callWithText(PyObject* method, const char* text) {
+    return succeeded(PyObject_CallFunction(method, "N", decodeLeniently(text)));
+}
+
+bool callWithText(PyObject* method, int number, const char* text) {
+    return succeeded(PyObject_CallFunction(method, "iN", number, decodeLeniently(text)));
 }
 
 void startRender(BasicKeloRenderer& renderer) {

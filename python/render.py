@@ -7,6 +7,7 @@ import time
 
 TRACE = "render.log"  # beside the stage: whatever the libraries tell
 FORMATS = "png jpg jpeg exr hdr tif tiff bmp tga sgi rgb rgba pic".split()
+ERROR, WARNING = 9998, 19998  # the highest levels of such messages
 
 
 def fail(reason):
@@ -40,19 +41,25 @@ def render(stage, scene, image):
     import PyKelo
 
     class Log(PyKelo.SimplifiedProgressCallback):
-        def __init__(self):
-            super().__init__()
-            self.lines = []
+        """Keeps errors and warnings, each once."""
 
-        def WriteLine(self, text):
+        def __init__(self, on_warning=lambda line: None):
+            super().__init__()
+            self.errors, self.warnings, self.on_warning = [], [], on_warning
+
+        def WriteMessage(self, level, text):
             line = " ".join(text.split())
-            self.lines.append(line)
-            if re.match('Missing asset|Bitmap file ".*" failed to load', line):
-                warn(line)
+            if level > WARNING or line in self.errors or line in self.warnings:
+                return
+            if level <= ERROR:
+                self.errors.append(line)
+            else:
+                self.warnings.append(line)
+                self.on_warning(line)
 
     if not PyKelo.init_kelo(""):
         fail("the renderer does not start")
-    log = Log()
+    log = Log(warn)
     renderer = PyKelo.BasicKeloRenderer()
     renderer.setup_kfb(None)
     renderer.set_progress_callback(log)
@@ -61,15 +68,19 @@ def render(stage, scene, image):
 
     problems = Log()
     if not renderer.readKLScene(scene, problems):
-        reason = problems.lines[-1].partition(scene)[2].lstrip(",: ") if problems.lines else ""
+        reason = problems.errors[-1].partition(scene)[2].lstrip(",: ") if problems.errors else ""
         fail(f"cannot read {scene}: {reason or 'it is no scene file'}")
-    unknown = [re.match('Unknown plug-in type "(.*)"', line) for line in problems.lines]
+    unknown = [re.match('Unknown plug-in type "(.*)"', line) for line in problems.warnings]
     if any(unknown):
         fail(f"{scene} needs plug-ins that are not there: {', '.join(match[1] for match in unknown if match)}")
-    for line in problems.lines:
+    for line in problems.warnings:
         warn(line)
 
-    signal.signal(signal.SIGINT, lambda *_: renderer.cancel_render(False))
+    def stop(*_):
+        signal.signal(signal.SIGINT, signal.SIG_DFL)  # the next one ends the process
+        renderer.cancel_render(False)
+
+    signal.signal(signal.SIGINT, stop)
     start = time.time()
     renderer.render()
     while not renderer.is_render_finished():
@@ -78,10 +89,10 @@ def render(stage, scene, image):
     show_progress(log, start)
     if sys.stdout.isatty():
         print()
-    if log.GetAbort():
-        fail("stopped")
-    if not renderer.save_kfb_image(image):
-        fail(f"no image was written to {image}: {log.lines[-1] if log.lines else 'the render failed'}")
+    # What was rendered is kept, also when the scene's own files could not be written.
+    saved = not log.GetAbort() and renderer.save_kfb_image(image)
+    if log.errors or not saved:
+        fail("\nerror: ".join(log.errors) or ("stopped" if log.GetAbort() else f"no image was written to {image}"))
     print(f"{image} after {time.time() - start:.1f} s")
 
 

@@ -1,5 +1,6 @@
 #include "core/render/frame_buffer.h"
 
+#include "core/render/render_session.h"
 #include "imageio/files/image_files.h"
 #include "imageio/region/label.h"
 #include "imageio/region/pixel_formats.h"
@@ -76,7 +77,8 @@ std::string FrameBuffer::getApplicationName() {
 ErrorCode FrameBuffer::saveImage(const char* path, int, int, int) {
     const int channel = getCurrentChannel();
     if (channel < 0 || !path) return ErrorCode("FrameBuffer::saveImage", 1, "There is no image to save");
-    return SaveImageFile(path, &image, channel, image.findChannelByAlias(channelAlphaElement), -1);
+    const int alpha = image.findChannelByAlias(channelAlphaElement);
+    return saveExplained(path, [&] { return SaveImageFile(path, &image, channel, alpha, -1); });
 }
 
 // --- display

@@ -1,7 +1,13 @@
 #include "core/render/render_session.h"
 #include "sdk/params/animated_params.h"
 
+#include <stdexcept>
+
 namespace KUtils {
+
+// Places in the image are counted in ints, and in sixteenths of a pixel.
+constexpr int64_t mostPixels = 1 << 30;
+constexpr int longestSide = 1 << 20;
 
 KELO_API double rayTime(KeloContext& context) {
     const KeloFrameData* frame = context.renderer ? context.renderer->getFrameData() : nullptr;
@@ -20,6 +26,10 @@ void completeFrameData(const KeloSequenceData& sequence, KeloFrameData& frame) {
     fill(frame.rgn_width, float(frame.imgWidth));
     fill(frame.rgn_height, float(frame.imgHeight));
     fill(frame.devAspect, 1.0f);
+
+    if (int64_t(frame.bmp_width) * frame.bmp_height > mostPixels ||
+        std::max({frame.bmp_width, frame.bmp_height, frame.imgWidth, frame.imgHeight}) > longestSide)
+        throw std::length_error("The image is too large");
 
     // what is rendered lies within the bitmap
     auto clip = [](int& start, int& size, int limit) {

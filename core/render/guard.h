@@ -5,6 +5,7 @@
 #include <sdk/progress/progress_callback.h>
 
 #include <exception>
+#include <new>
 
 namespace KUtils {
 
@@ -22,6 +23,8 @@ template<class Action> bool guarded(ProgressCallback* progress, const char* wher
         return true;
     } catch (const char* text) {
         reportFailure(progress, where, text);
+    } catch (const std::bad_alloc&) {
+        reportFailure(progress, where, "Not enough memory");
     } catch (const std::exception& error) {
         reportFailure(progress, where, error.what());
     } catch (...) {

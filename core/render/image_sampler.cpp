@@ -3,10 +3,13 @@
 #include "core/render/camera_rays.h"
 #include "core/render/guard.h"
 #include "core/render/sample_sequence.h"
+#include "imageio/region/pixel_formats.h"
 #include "sdk/sampling/shutter.h"
 
 #include <kelo/context.h>
 
+#include <limits>
+#include <span>
 #include <vector>
 
 namespace KUtils {
@@ -26,8 +29,25 @@ int countSamples(int subdivs) {
     return subdivs * subdivs;
 }
 
+float findRadius(ImageFilter* filter) {
+    constexpr float largest = 64; // pixels
+    return filter && filter->getRadius() > 0 ? std::min(filter->getRadius(), largest) : 0;
+}
+
 Color finite(const Color& c) {
     return std::isfinite(c.r) && std::isfinite(c.g) && std::isfinite(c.b) ? c : Color();
+}
+
+// Whatever colour mapping or a channel has made of large numbers.
+void makeFinite(KLRegionData& region) {
+    constexpr float largest = std::numeric_limits<float>::max();
+    const size_t pixels = size_t(region.getWidth()) * size_t(region.getHeight());
+    for (int i = 0; KLRegionData::Channel* channel = region.getChannel(i); i++) {
+        if (!channel->buffer || channel->type == channelTypeInt) continue;
+        const size_t count = pixels * size_t(getChannelElementSize(channel->type)) / sizeof(float);
+        for (float& value : std::span(channel->pixels<float>(), count))
+            value = std::isnan(value) ? 0 : std::clamp(value, -largest, largest);
+    }
 }
 
 } // namespace
@@ -38,6 +58,7 @@ ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<Regio
       frame(*renderer.getFrameData()),
       settings(sequence.imageSampler),
       filter(sequence.pixelFilter),
+      filterRadius(findRadius(filter)),
       filtersNeighbours(filter && settings.filtering_mode != 2),
       threadData(renderer.getThreadData(thread)),
       context(threadData->newContext()) {
@@ -57,7 +78,7 @@ bool ImageSampler::render(const Bucket& area) {
     for (Sample& sample : samples) sample.fragments.releaseAll();
     for (Pixel& pixel : pixels) {
         pixel.fragments.releaseAll();
-        pixel.weight = 0;
+        pixel.weight = pixel.absoluteWeight = 0;
         pixel.samples = 0;
     }
     bucket = area;
@@ -69,14 +90,15 @@ bool ImageSampler::render(const Bucket& area) {
         pixels.emplace_back(&region);
 
     // Samples around the bucket count for its outermost pixels.
-    int margin = filtersNeighbours ? std::clamp(int(std::ceil(filter->getRadius() - 0.5f)), 0, 64) : 0;
+    int margin = filtersNeighbours ? int(std::ceil(filterRadius - 0.5f)) : 0;
     const Bucket wide{area.x0 - margin, area.y0 - margin, area.x1 + margin, area.y1 + margin};
     bool finished = settings.type == subdivision ? renderSubdivided(wide)
                     : settings.type == adaptive  ? renderAdaptive(wide)
                                                  : renderFixed(wide);
-    if (!finished) return false;
+    if (!finished || isAborted(sequence.progress)) return false; // shading has ended early then
     for (int y = area.y0; y < area.y1; y++)
         for (int x = area.x0; x < area.x1; x++) finish(*findPixel(x, y), x, y);
+    makeFinite(region);
     region.labelBucket();
     return true;
 }
@@ -180,33 +202,38 @@ void ImageSampler::addToPixel(Pixel& pixel, const Sample& sample, float weight) 
     pixel.fragments.findOrAdd(FragmentList::total)->add(fragment, Color(weight), mergeSamples);
     pixel.fragments.findOrAdd(id)->add(fragment, Color(weight), mergeSamples);
     pixel.weight += weight;
+    pixel.absoluteWeight += std::abs(weight);
 }
 
-// What lies at (x, y) counts for all pixels whose filter reaches there.
+// What lies at (x, y) counts for all pixels whose filter reaches there. For its own pixel it always counts a
+// trace, which shows only where the filter gives no weight at all: it acts as a box then.
 void ImageSampler::add(const Sample& sample, double x, double y, float weight) {
+    constexpr float trace = 1e-15f;
     const int ownX = int(std::floor(x)), ownY = int(std::floor(y));
-    if (!filtersNeighbours) {
-        if (Pixel* pixel = findPixel(ownX, ownY)) {
-            if (filter) weight *= float(filter->getWeight(x - ownX - 0.5, y - ownY - 0.5));
-            if (weight != 0) addToPixel(*pixel, sample, weight);
-        }
-        return;
+    const auto weigh = [&](int px, int py) {
+        const float share = filter ? float(filter->getWeight(x - px - 0.5, y - py - 0.5)) : 1;
+        return std::isfinite(share) ? share : 0;
+    };
+    if (Pixel* own = findPixel(ownX, ownY)) {
+        const double distance = std::max(std::abs(x - ownX - 0.5), std::abs(y - ownY - 0.5));
+        const float share = !filtersNeighbours || distance <= filterRadius ? weigh(ownX, ownY) : 0;
+        if (weight != 0) addToPixel(*own, sample, weight * (std::abs(share) > trace ? share : trace));
     }
-    const double radius = std::min(filter->getRadius(), 64.0f);
-    const int x0 = std::max(int(std::ceil(x - 0.5 - radius)), bucket.x0);
-    const int x1 = std::min(int(std::floor(x - 0.5 + radius)), bucket.x1 - 1);
-    const int y0 = std::max(int(std::ceil(y - 0.5 - radius)), bucket.y0);
-    const int y1 = std::min(int(std::floor(y - 0.5 + radius)), bucket.y1 - 1);
+    if (!filtersNeighbours) return;
+    const int x0 = std::max(int(std::ceil(x - 0.5 - filterRadius)), bucket.x0);
+    const int x1 = std::min(int(std::floor(x - 0.5 + filterRadius)), bucket.x1 - 1);
+    const int y0 = std::max(int(std::ceil(y - 0.5 - filterRadius)), bucket.y0);
+    const int y1 = std::min(int(std::floor(y - 0.5 + filterRadius)), bucket.y1 - 1);
     for (int py = y0; py <= y1; py++)
         for (int px = x0; px <= x1; px++) {
-            float share = weight * float(filter->getWeight(x - px - 0.5, y - py - 0.5));
+            const float share = px == ownX && py == ownY ? 0 : weight * weigh(px, py);
             if (share != 0) addToPixel(*findPixel(px, py), sample, share);
         }
 }
 
 void ImageSampler::finish(Pixel& pixel, int x, int y) {
     FragmentList& fragments = pixel.fragments;
-    if (std::abs(pixel.weight) > 1e-6f) fragments.scaleAll(1 / pixel.weight);
+    if (std::abs(pixel.weight) > 1e-6f * pixel.absoluteWeight) fragments.scaleAll(1 / pixel.weight);
     if (!sequence.colorMapping.subpixel_mapping) // else each sample was
         fragments.mapColorAll(sequence.colorMapper, 0, x + 0.5, y + 0.5);
 
@@ -226,9 +253,9 @@ void ImageSampler::finish(Pixel& pixel, int x, int y) {
 bool ImageSampler::renderFixed(const Bucket& area) {
     const int count = mostSamples = countSamples(settings.fixed_subdivs);
     for (int y = area.y0; y < area.y1; y++) {
-        if (isAborted(sequence.progress)) return false;
         for (int x = area.x0; x < area.x1; x++)
             for (int i = 0; i < count; i++) {
+                if (isAborted(sequence.progress)) return false;
                 releaseSamples();
                 const Sample& sample = takeInPixel(x, y, i, count == 1);
                 add(sample, sample.x, sample.y, 1 / float(count));
@@ -279,19 +306,19 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
     };
 
     for (int y = area.y0; y < area.y1; y++) {
-        if (isAborted(sequence.progress)) return false;
         for (int x = area.x0; x < area.x1; x++) {
+            if (isAborted(sequence.progress)) return false;
             sampleCount = firstSamples;
             Noise noise;
             noise.add(first(x, y));
             auto takeUpTo = [&](int count) {
-                while (noise.count < count) noise.add(takeInPixel(x, y, noise.count, false));
+                while (noise.count < count && !isAborted(sequence.progress)) noise.add(takeInPixel(x, y, noise.count, false));
             };
             takeUpTo(least);
             bool more = noise.isAbove(threshold);
             for (int i = 0; i < 9 && !more; i++)
                 more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
-            while (more && noise.count < most) {
+            while (more && noise.count < most && !isAborted(sequence.progress)) {
                 const int next = std::max(2 * noise.count, 4); // four see an edge through any quarter
                 takeUpTo(std::min(next, most));
                 more = noise.isAbove(threshold);
@@ -335,7 +362,7 @@ ImageSampler::Sample& ImageSampler::corner(Grid& grid, int x, int y) {
 void ImageSampler::divide(Grid& grid, int x, int y, int size) {
     Sample* corners[] = {&corner(grid, x, y), &corner(grid, x + size, y), &corner(grid, x, y + size),
                          &corner(grid, x + size, y + size)};
-    if (size > 1) {
+    if (size > 1 && !isAborted(sequence.progress)) {
         bool even = true;
         constexpr int around[] = {0, 1, 3, 2, 0};
         for (int i = 0; i < 4 && even; i++) {

@@ -38,7 +38,7 @@ private:
     struct Pixel {
         explicit Pixel(FragmentManager* manager) : fragments(manager) {}
         FragmentList fragments;
-        float weight = 0;
+        float weight = 0, absoluteWeight = 0; // some filters have negative lobes
         int samples = 0;
     };
     struct Noise;
@@ -66,6 +66,7 @@ private:
     const KeloFrameData& frame;
     const KeloParams::ImageSamplerParams settings;
     ImageFilter* const filter;
+    const float filterRadius;
     const bool filtersNeighbours;
     float shutterEfficiency = 1;
     KeloThreadData* const threadData;

@@ -1,10 +1,14 @@
 // The image of a frame on its way to the disk.
 
 #include "core/render/render_session.h"
+#include "imageio/codec/image_error.h"
 #include "imageio/files/image_files.h"
 
 #include <kelo/pixels.h>
 
+#include <cerrno>
+#include <climits>
+#include <cstring>
 #include <string>
 
 namespace KUtils {
@@ -13,8 +17,8 @@ namespace {
 
 int getFileNumber(const SequenceDataOutputOptions& output, int frame) {
     if (!output.renumberOn) return frame;
-    return int(
-        std::floor(output.renumberStart + (frame - output.renumberFirstFrame) * output.renumberStep + 0.5f));
+    const float number = output.renumberStart + (frame - output.renumberFirstFrame) * output.renumberStep;
+    return int(std::clamp<double>(std::floor(number + 0.5f), INT_MIN, INT_MAX));
 }
 
 CameraRecord makeCameraRecord(KeloFrameData& frame) {
@@ -60,8 +64,22 @@ void describeImage(RawImageSettingsInterface& raw, KeloSequenceData& sequence, K
 
 } // namespace
 
+ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save) {
+    errno = 0;
+    ErrorCode error = save();
+    const int reason = errno;
+    if (!error.error()) return error;
+    // Other numbers may be left over from a question that was rightly answered with no.
+    bool isReason = reason == ENOSPC || reason == EDQUOT || reason == EFBIG || reason == EIO;
+    for (int i = 0; error.getErrorCode(i); i++)
+        isReason |= reason && error.getErrorCode(i) == int(ImgErrorCode::open);
+    return ErrorCode(error, "render", 1, "Cannot save the image \"%s\"%s%s", name, isReason ? ": " : "",
+                     isReason ? std::strerror(reason) : "");
+}
+
 void saveFrame(KeloRenderer& renderer) {
     KeloSequenceData& sequence = *renderer.getSequenceData();
+    if (sequence.isServer) return; // the names are a stranger's, and the image is only a part
     KeloFrameData& frame = *renderer.getFrameData();
     auto* output = queryInterface<SequenceDataOutputOptions>(&sequence);
     if (!output || !output->fileName || !*output->fileName || !output->imageWriter || !sequence.imageRegion)
@@ -72,11 +90,11 @@ void saveFrame(KeloRenderer& renderer) {
 
     auto* raw = queryInterface<RawImageSettingsInterface>(output->imageWriter->getPlugin());
     if (raw && isKLImgFileName(name.c_str())) describeImage(*raw, sequence, frame);
-    ErrorCode error = output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion,
-                                                output->flags, getFileNumber(*output, frame.currentFrame));
-    if (error.error() && sequence.progress)
-        sequence.progress->ErrorCodeMsg(
-            ErrorCode(error, "render", 1, "Cannot save the image \"%s\"", name.c_str()));
+    const ErrorCode error = saveExplained(name.c_str(), [&] {
+        return output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion, output->flags,
+                                         getFileNumber(*output, frame.currentFrame));
+    });
+    if (error.error() && sequence.progress) sequence.progress->ErrorCodeMsg(error);
 }
 
 } // namespace KUtils

@@ -38,6 +38,7 @@ void PluginHooks::findNewPlugins() {
     for (Plugin* plugin : allPlugins(manager)) {
         State& state = states[plugin->instanceID];
         if (state.plugin == plugin) continue;
+        if (state.plugin) std::erase(order, plugin->instanceID); // an id that was used before
         state = {plugin, 0};
         found.push_back(plugin);
     }
@@ -47,10 +48,7 @@ void PluginHooks::findNewPlugins() {
         return plugin->getPluginID() == settingsUnitsInfo ? 0 : isSettings(*plugin) ? 1 : 2;
     };
     std::ranges::stable_sort(found, {}, begin);
-    for (Plugin* plugin : orderByReference(found)) {
-        std::erase(order, plugin->instanceID); // an id that was used before
-        order.push_back(plugin->instanceID);
-    }
+    for (Plugin* plugin : orderByReference(found)) order.push_back(plugin->instanceID);
 }
 
 // Later ones override what earlier ones wrote. Of several views the chosen one, or the first, counts.
@@ -93,6 +91,7 @@ std::vector<InstanceID> PluginHooks::getPending(Phase phase) {
 bool PluginHooks::run(Phase phase) {
     bool good = true;
     reached |= 1 << phase;
+    if (phase == setupSequence || phase == frameBegin) repairs.apply(renderer.getSequenceData()->progress);
     for (auto pending = getPending(phase); !pending.empty(); pending = getPending(phase))
         for (InstanceID id : pending)
             for (int p = 0; p <= phase; p++) {
@@ -157,6 +156,7 @@ void PluginHooks::frameEnd() {
 
 void PluginHooks::renderEnd() {
     runEnd([&](auto& hooks) { hooks.renderEnd(&renderer); });
+    repairs.undo();
     states.clear();
     order.clear();
     reached = 0;

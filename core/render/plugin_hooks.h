@@ -3,6 +3,8 @@
 // Takes the plug-ins of a render through its hooks. Plug-ins may make and delete others inside a hook: each
 // walk goes over ids and looks them up again, and whoever appears on the way gets all hooks that it missed.
 
+#include "core/render/scene_repairs.h"
+
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
@@ -15,7 +17,7 @@ class PluginHooks {
 public:
     enum Phase { setupSequence, registerChannel, renderBegin, setupFrame, frameBegin, phaseCount };
 
-    PluginHooks(KeloRenderer& renderer, PluginManager& manager) : renderer(renderer), manager(manager) {}
+    PluginHooks(KeloRenderer& renderer, PluginManager& manager) : renderer(renderer), manager(manager), repairs(manager) {}
 
     bool run(Phase); // false: a plug-in failed
     void frameEnd(); // the next frame begins with setupFrame again
@@ -36,6 +38,7 @@ private:
 
     KeloRenderer& renderer;
     PluginManager& manager;
+    SceneRepairs repairs;
     std::vector<InstanceID> order;
     std::unordered_map<InstanceID, State> states;
     int reached = 0; // phases that a late plug-in has missed

@@ -7,82 +7,105 @@ namespace KUtils {
 
 namespace {
 
-// Tarjan's algorithm: it finishes each group of plug-ins that refer to one another after all that the group
-// refers to. Nearly every group is a single plug-in.
-class ReferenceOrder {
+// Depth first, on a stack of its own. enter(node, from) says whether to go there; leave(node, from) follows
+// when all behind it is done. The start comes from itself.
+template<class Enter, class Leave>
+void walk(const ReferenceGraph& graph, size_t start, const Enter& enter, const Leave& leave) {
+    struct Step {
+        size_t node, nextLink;
+    };
+    if (!enter(start, start)) return;
+    std::vector<Step> path{{start, 0}};
+    while (!path.empty()) {
+        const size_t node = path.back().node;
+        if (size_t& next = path.back().nextLink; next < graph.links[node].size()) {
+            const size_t target = graph.links[node][next++].target;
+            if (enter(target, node)) path.push_back({target, 0});
+        } else {
+            path.pop_back();
+            leave(node, path.empty() ? node : path.back().node);
+        }
+    }
+}
+
+// Tarjan's algorithm.
+class GroupSearch {
 public:
-    explicit ReferenceOrder(const std::vector<Plugin*>& plugins) {
-        nodes.reserve(plugins.size());
-        for (Plugin* plugin : plugins) nodes.emplace(plugin, Node());
-        order.reserve(plugins.size());
-        for (Plugin* plugin : plugins)
-            if (Node& node = nodes.at(plugin); !node.number) visit(plugin, node);
+    explicit GroupSearch(const ReferenceGraph& graph) : graph(graph), nodes(graph.plugins.size()) {
+        for (size_t start = 0; start < nodes.size(); start++)
+            walk(
+                graph, start, [&](size_t node, size_t from) { return enter(node, from); },
+                [&](size_t node, size_t from) { leave(node, from); });
     }
 
-    std::vector<Plugin*> order;
+    std::vector<ReferenceGraph::Group> groups;
 
 private:
     struct Node {
-        int number = 0, lowest = 0; // order of discovery; the earliest one reached from here
-        bool isOpen = false, isPlaced = false;
-        std::vector<Plugin*> references;
+        size_t number = 0, lowest = 0; // order of discovery; the earliest one reached from here
+        bool isOpen = false, isInGroup = false;
     };
 
-    void findReferences(Plugin* plugin, std::vector<Plugin*>& out) {
-        struct Collect : EnumParamsCallback {
-            int process(KeloPluginParameter* parameter) override {
-                forEachReference(*parameter, [&](PluginBase* object) {
-                    auto* plugin = dynamic_cast<Plugin*>(object);
-                    if (plugin && nodes->contains(plugin)) out->push_back(plugin);
-                });
-                return 1;
-            }
-            std::unordered_map<Plugin*, Node>* nodes;
-            std::vector<Plugin*>* out;
-        } collect;
-        collect.nodes = &nodes;
-        collect.out = &out;
-        if (auto* hooks = queryInterface<KeloPluginInterface>(plugin)) hooks->paramList.enumParams(&collect);
-    }
-
-    void visit(Plugin* plugin, Node& node) {
+    bool enter(size_t index, size_t from) {
+        Node& node = nodes[index];
+        if (node.isOpen) nodes[from].lowest = std::min(nodes[from].lowest, node.number);
+        if (node.number) return false;
         node.number = node.lowest = ++discovered;
         node.isOpen = true;
-        open.push_back(plugin);
-        findReferences(plugin, node.references);
-        for (Plugin* reference : node.references) {
-            Node& other = nodes.at(reference);
-            if (!other.number) visit(reference, other);
-            if (other.isOpen) node.lowest = std::min(node.lowest, other.lowest);
-        }
-        if (node.lowest != node.number) return;
-        auto group = std::find(open.begin(), open.end(), plugin);
-        place(*std::min_element(group, open.end(),
-                                [](Plugin* a, Plugin* b) { return a->instanceID < b->instanceID; }));
-        for (auto i = group; i != open.end(); ++i) nodes.at(*i).isOpen = false;
-        open.erase(group, open.end());
+        open.push_back(index);
+        return true;
     }
 
-    // What a group's member refers to inside the group, then the member.
-    void place(Plugin* plugin) {
-        Node& node = nodes.at(plugin);
-        node.isPlaced = true;
-        for (Plugin* reference : node.references) {
-            Node& other = nodes.at(reference);
-            if (other.isOpen && !other.isPlaced) place(reference);
-        }
-        order.push_back(plugin);
+    void leave(size_t index, size_t from) {
+        if (nodes[index].lowest == nodes[index].number)
+            closeGroup(index);
+        else
+            nodes[from].lowest = std::min(nodes[from].lowest, nodes[index].lowest);
     }
 
-    std::unordered_map<Plugin*, Node> nodes;
-    std::vector<Plugin*> open;
-    int discovered = 0;
+    // What a member refers to inside the group, then the member.
+    void closeGroup(size_t first) {
+        const auto members = std::find(open.rbegin(), open.rend(), first).base() - 1;
+        const size_t last = *std::ranges::min_element(members, open.end(), {}, [&](size_t member) {
+            return graph.plugins[member]->instanceID;
+        });
+        for (auto member = members; member != open.end(); ++member) {
+            nodes[*member].isOpen = false;
+            nodes[*member].isInGroup = true;
+        }
+        open.erase(members, open.end());
+        ReferenceGraph::Group& group = groups.emplace_back();
+        walk(
+            graph, last, [&](size_t node, size_t) { return std::exchange(nodes[node].isInGroup, false); },
+            [&](size_t node, size_t) { group.push_back(node); });
+    }
+
+    const ReferenceGraph& graph;
+    std::vector<Node> nodes;
+    std::vector<size_t> open;
+    size_t discovered = 0;
 };
 
 } // namespace
 
+ReferenceGraph::ReferenceGraph(std::vector<Plugin*> all) : plugins(std::move(all)), links(plugins.size()) {
+    std::unordered_map<PluginBase*, size_t> indices;
+    for (size_t i = 0; i < plugins.size(); i++) indices.emplace(plugins[i], i);
+    for (size_t i = 0; i < plugins.size(); i++)
+        for (KeloPluginParameter* parameter : givenParameters(*plugins[i]))
+            forEachReference(*parameter, [&](PluginBase* object, const char* output) {
+                if (auto found = indices.find(object); found != indices.end())
+                    links[i].push_back({found->second, parameter, output});
+            });
+}
+
+std::vector<ReferenceGraph::Group> ReferenceGraph::findGroups() const { return GroupSearch(*this).groups; }
+
 std::vector<Plugin*> orderByReference(const std::vector<Plugin*>& plugins) {
-    return ReferenceOrder(plugins).order;
+    std::vector<Plugin*> order;
+    for (const ReferenceGraph::Group& group : ReferenceGraph(plugins).findGroups())
+        for (size_t member : group) order.push_back(plugins[member]);
+    return order;
 }
 
 } // namespace KUtils

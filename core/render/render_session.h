@@ -11,6 +11,7 @@
 #include <kelo/lightmanager.h>
 #include <kelo/rayserver.h>
 
+#include <functional>
 #include <memory>
 
 namespace KUtils {
@@ -42,6 +43,9 @@ void renderBuckets(KeloRenderer&, const Table<RegionChannelCallback*>& channels)
 
 // The frame's image, where the output options name a file.
 void saveFrame(KeloRenderer&);
+
+// Calls what saves an image, and puts the file's name and the system's reason in front of its error.
+ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save);
 
 // What follows from the frame's set-up: sizes that nobody gave, the region, the mapping to the film.
 void completeFrameData(const KeloSequenceData&, KeloFrameData&);

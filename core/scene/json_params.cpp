@@ -4,21 +4,25 @@
 #include "nested_list_param.h"
 
 #include <climits>
+#include <limits>
 
 namespace KUtils {
 
 namespace {
 
-int toInt(double value) { // numbers that no int holds become the nearest one
-    return value >= INT_MAX ? INT_MAX : value <= INT_MIN ? INT_MIN : int(value);
+template<class T> bool fits(double value) {
+    return value >= std::numeric_limits<T>::lowest() && value <= std::numeric_limits<T>::max();
 }
 
-// One value from its numbers, one after the other.
-void set(const double* from, int& to) { to = toInt(*from); }
-void set(const double* from, double& to) { to = *from; }
-template<class T> void set(const double* from, T& to) {
-    float* numbers = reinterpret_cast<float*>(&to);
-    for (int i = 0; i < numbersIn<T>; i++) numbers[i] = float(from[i]);
+// The largest float, written with nine digits, is a little larger than itself.
+template<> bool fits<float>(double value) { return std::abs(value) < 0x1.ffffffp127; }
+
+// One value from its numbers, one after the other. False: it cannot hold one of them.
+template<class T> bool set(const double* from, T& to) {
+    using Number = std::conditional_t<std::is_arithmetic_v<T>, T, float>;
+    if (!std::all_of(from, from + numbersIn<T>, fits<Number>)) return false;
+    std::transform(from, from + numbersIn<T>, reinterpret_cast<Number*>(&to), [](double x) { return Number(x); });
+    return true;
 }
 
 template<class T>
@@ -31,8 +35,7 @@ bool isReference(const JsonValue& json) { return json.kind == JsonValue::null ||
 
 template<class T> bool JsonParamReader::get(const JsonValue& json, T& value) const {
     if constexpr (std::is_arithmetic_v<T>) {
-        if (!json.isNumber()) return false;
-        set(&json.value, value);
+        return json.isNumber() && set(&json.value, value);
     } else if constexpr (std::is_same_v<T, CharString>) {
         if (json.kind != JsonValue::text && json.kind != JsonValue::null) return false;
         value = json.kind == JsonValue::text ? json.string.c_str() : nullptr;
@@ -42,10 +45,10 @@ template<class T> bool JsonParamReader::get(const JsonValue& json, T& value) con
     } else if constexpr (std::is_same_v<T, TraceTransform>) {
         const JsonValue *matrix = json.find("matrix"), *offset = json.find("offset");
         if (!matrix || !get(*matrix, value.m) || !offset || offset->list.size() != 3) return false;
+        if (!std::ranges::all_of(offset->list, fits<float>)) return false; // rays take it as floats
         value.offs = TracePoint(offset->list.data());
     } else {
-        if (json.list.size() != size_t(numbersIn<T>)) return false;
-        set(json.list.data(), value);
+        return json.list.size() == size_t(numbersIn<T>) && set(json.list.data(), value);
     }
     return true;
 }
@@ -68,7 +71,7 @@ ParamPtr JsonParamReader::readList(const char* name, KeloParameterType type, con
                 auto list = newList<T>(name, int(json.list.size() / numbersIn<T>));
                 const double* from = json.list.data();
                 for (int i = 0, n = list->getCount(0); i < n; i++, from += numbersIn<T>)
-                    set(from, *list->elementAt(i));
+                    if (!set(from, *list->elementAt(i))) return;
                 param = std::move(list);
             }
         } else if (json.isArray()) {
@@ -98,8 +101,8 @@ ParamPtr JsonParamReader::readNamedList(const char* name, const JsonValue& json)
 // A value whose kind the declaration leaves open. Whole numbers are ints, which read as floats too.
 ParamPtr JsonParamReader::readOpen(const char* name, const JsonValue& json) const {
     if (ParamPtr list = readNamedList(name, json)) return list;
-    if (json.isNumber())
-        return readSingle(name, json.value == toInt(json.value) ? paramtype_int : paramtype_float, json);
+    const bool isWhole = fits<int>(json.value) && json.value == int(json.value);
+    if (json.isNumber()) return readSingle(name, isWhole ? paramtype_int : paramtype_float, json);
     return readSingle(name, isReference(json) ? paramtype_object : paramtype_string, json);
 }
 
@@ -186,7 +189,7 @@ ParamPtr JsonParamReader::readTexture(const char* name, KeloParameterType type, 
     if (components == 4) return readSingle(name, paramtype_acolor, json);
     if (components == 3 && type != paramtype_texture_vector) return readSingle(name, paramtype_color, json);
     if (json.isNumber() && type == paramtype_texture)
-        return newSingle(name, AColor(Color(float(json.value))));
+        return fits<float>(json.value) ? newSingle(name, AColor(Color(float(json.value)))) : nullptr;
     return readSingle(name, constantType(type), json);
 }
 

@@ -51,7 +51,7 @@ public:
         JsonValue& list = open.back();
         list.list.swap(run);
         bool isParam =
-            open.size() == 5 && inPlugins() && open[2].keys.back() == "params" && !open[3].keys.empty();
+            open.size() == 5 && inPlugins() && isAtKey(2, "params") && !open[3].keys.empty();
         if (isParam && receiver.numbers(open[2], open[3].keys.back(), list)) {
             run.swap(list.list); // its memory serves the next one
             run.clear();
@@ -97,15 +97,19 @@ private:
             receiver.plugin(std::move(value));
             return true;
         }
-        if (open.size() == 1 && open[0].kind == JsonValue::object && open[0].keys.back() == "kelo_scene")
+        if (open.size() == 1 && isAtKey(0, "kelo_scene"))
             isScene = value.value == sceneVersion;
         open.back().items.push_back(std::move(value));
         return true;
     }
 
+    bool isAtKey(size_t level, std::string_view key) const {
+        return !open[level].keys.empty() && open[level].keys.back() == key;
+    }
+
     // Whether the second level is the array of instances.
     bool inPlugins() const {
-        return open.size() >= 2 && open[0].kind == JsonValue::object && open[0].keys.back() == "plugins" &&
+        return open.size() >= 2 && isAtKey(0, "plugins") &&
                open[1].kind == JsonValue::array;
     }
 

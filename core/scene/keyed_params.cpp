@@ -54,6 +54,16 @@ KeyedParam::KeyedParam(const char* name, std::vector<KeyFrame> frames)
 
 int KeyedParam::isIncremental() { return blends(getType(0, frames[0].time)); }
 
+ListHandle KeyedParam::openList(int i) {
+    ListHandle list = nullptr;
+    for (const KeyFrame& frame : frames) list = frame.value->openList(i);
+    return list;
+}
+
+void KeyedParam::closeList(ListHandle list) {
+    for (const KeyFrame& frame : frames) frame.value->closeList(list);
+}
+
 PluginBase* KeyedParam::getObject(int i, double t, const char** output) {
     KeloPluginParameter& value = at(t);
     PluginBase* object = value.getObject(i, t, output);

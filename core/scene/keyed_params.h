@@ -28,8 +28,8 @@ public:
     int isIncremental() override;
 
     int getCount(double t) override { return at(t).getCount(t); }
-    ListHandle openList(int i) override { return frames[0].value->openList(i); }
-    void closeList(ListHandle list) override { frames[0].value->closeList(list); }
+    ListHandle openList(int i) override; // in all key frames: nobody says at which time it will be read
+    void closeList(ListHandle) override;
     int getInt(int i, double t) override { return at(t).getInt(i, t); }
     float getFloat(int i, double t) override { return float(getDouble(i, t)); }
     double getDouble(int i, double t) override { return blend<double>(i, t); }

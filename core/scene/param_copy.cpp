@@ -39,6 +39,18 @@ std::unique_ptr<NestedListParam> copyNestedList(KeloPluginParameter& param, doub
     return list;
 }
 
+std::vector<KeloPluginParameter*> givenParameters(Plugin& plugin) {
+    struct : EnumParamsCallback {
+        int process(KeloPluginParameter* parameter) override {
+            if (!isOutputType(parameter->getType(0, 0))) given.push_back(parameter);
+            return 1;
+        }
+        std::vector<KeloPluginParameter*> given;
+    } collect;
+    if (auto* hooks = queryInterface<KeloPluginInterface>(&plugin)) hooks->paramList.enumParams(&collect);
+    return std::move(collect.given);
+}
+
 std::vector<double> keyTimes(KeloPluginParameter& param) {
     std::vector<double> times;
     if (auto* animated = queryInterface<MyInterpolatingInterface>(&param))

@@ -13,6 +13,9 @@ using ParamDecl = KeloParameterListDesc::ParamDecl;
 // What the plug-in's type declares under that name, or null.
 const ParamDecl* findDeclaration(PluginBase* plugin, const char* name);
 
+// In the order of declaration; without outputs.
+std::vector<KeloPluginParameter*> givenParameters(Plugin&);
+
 // The type of element i; textures are told as the plug-in or the constant that stands there.
 KeloParameterType storedType(KeloPluginParameter&, int i, double time);
 

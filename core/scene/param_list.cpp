@@ -1,3 +1,4 @@
+#include "guarded_outputs.h"
 #include "texture_adapters.h"
 #include "typed_params.h"
 
@@ -15,8 +16,11 @@ namespace {
 // An output as others see it: it hands out the one texture that is bound to it.
 class OutputParam : public KeloPluginParameter {
 public:
-    OutputParam(const KeloParameterListDesc::ParamDecl& decl, InterfaceID id, PluginInterface* texture)
-        : decl(decl), id(id), texture(texture) {}
+    template<class T>
+    OutputParam(const KeloParameterListDesc::ParamDecl& decl, T* texture)
+        : decl(decl), id(T::ID), texture(texture), guarded(std::make_unique<GuardedOutput<T>>(*texture)) {}
+
+    void guard() { texture = guarded.get(); }
 
     const char* getName() override { return decl.name; }
     KeloParameterType getType(int, double) override { return decl.type; }
@@ -27,6 +31,7 @@ private:
     const KeloParameterListDesc::ParamDecl& decl;
     InterfaceID id;
     PluginInterface* texture;
+    std::unique_ptr<PluginInterface> guarded;
 };
 
 // One declared parameter of the instance.
@@ -164,6 +169,10 @@ private:
 
 } // namespace
 
+void guardOutput(KeloPluginParameter* parameter) {
+    if (auto* output = dynamic_cast<OutputParam*>(parameter)) output->guard();
+}
+
 struct KeloParameterList::Bindings {
     explicit Bindings(KeloParameterListDesc* desc)
         : desc(desc), slots(desc ? size_t(desc->getNumParams()) : 0) {}
@@ -183,7 +192,7 @@ struct KeloParameterList::Bindings {
     }
     template<class T> void bindOutput(const char* name, T* texture) {
         if (int i = find(name); i >= 0)
-            slots[size_t(i)].output.reset(texture ? new OutputParam(desc->getParamDecl(i), T::ID, texture)
+            slots[size_t(i)].output.reset(texture ? new OutputParam(desc->getParamDecl(i), texture)
                                                   : nullptr);
     }
 

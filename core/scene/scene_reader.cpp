@@ -81,11 +81,10 @@ Plugin* SceneReader::create(const JsonValue& json, const char* type, const char*
 }
 
 void SceneReader::plugin(JsonValue&& json) {
+    std::vector<ParamPtr> lists = std::exchange(early, {});
     JsonValue *type = json.find("type"), *name = json.find("name"), *params = json.find("params");
     if (!type || type->kind != JsonValue::text) return warn("An instance without type is left out\n");
     Plugin* plugin = create(json, type->string.c_str(), name ? name->string.c_str() : "");
-    std::vector<ParamPtr> lists = std::move(early);
-    early.clear();
     if (!plugin || !params) return;
     for (ParamPtr& list : lists) give(plugin, std::move(list));
     for (size_t i = 0; i < params->keys.size(); i++) {

@@ -1,6 +1,7 @@
 // Random numbers of shading. Each depends on the pixel's seed, the sample's index and the way from the camera
 // to where it is drawn, so that an image is the same on any number of threads.
 
+#include "core/render/guard.h"
 #include "core/render/sample_sequence.h"
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
@@ -55,9 +56,9 @@ public:
         } else {
             const ContextFields start = child;
             takeSample();
-            while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance))) {
-                releaseHit(child);
-                releaseResults(child);
+            while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance)) &&
+                   !isAborted(sequence.progress)) {
+                releaseHit(child), releaseResults(child);
                 static_cast<ContextFields&>(child) = start;
                 takeSample();
             }

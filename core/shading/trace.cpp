@@ -1,6 +1,7 @@
 // The way of one ray: from hit to hit through whatever lets it pass, with the fog between them, to the
 // environment.
 
+#include "core/render/guard.h"
 #include "core/shading/layers.h"
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
@@ -69,6 +70,12 @@ bool goesBehind(KeloContext& ctx, const ShadeResult& total) {
     if (!ctx.countsInAllChannels() || total.alphaTransparency.intensity() <= cutoff) return false;
     ctx.rayFlags &= ~rayEnvironment;
     return true;
+}
+
+// Between two mirrors a path would go on to the end of the stack, and one that branches at every hit for ever.
+bool isTooDeep(const KeloContext& ctx) {
+    constexpr int usualDepth = 8, deepest = 256;
+    return ctx.depth > usualDepth && (ctx.depth > deepest || isAborted(sequenceOf(ctx)->progress));
 }
 
 void shadeVolume(KeloContext& ctx, KeloVolume& volume, Layers& layers) {
@@ -250,6 +257,10 @@ Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
         ctx.result = newResult(*ctx.parent);
     }
     resetAtmosphere(ctx);
+    if (isTooDeep(ctx)) {
+        ctx.result.set(Color(), Color(), Color::white(), Color());
+        return {};
+    }
 
     const float survival = getSurvival(ctx);
     if (survival < 1) {

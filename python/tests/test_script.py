@@ -2,6 +2,7 @@
 import json
 import os
 import pathlib
+import resource
 import signal
 import subprocess
 import sys
@@ -12,6 +13,7 @@ import unittest
 from scene import STAGE, wait_for, write_scene
 
 SCRIPT = os.path.join(os.path.dirname(__file__), "..", "render.py")
+EXAMPLES = os.path.abspath(os.path.join(os.path.dirname(__file__), "..", "..", "examples"))
 
 
 class ScriptTest(unittest.TestCase):
@@ -22,9 +24,9 @@ class ScriptTest(unittest.TestCase):
         os.makedirs(self.path("stage"))
         os.symlink(f"{STAGE}/keloplugins", self.path("stage/keloplugins"))
 
-    def start(self, scene, image):
+    def start(self, scene, image, **options):
         return subprocess.Popen([sys.executable, SCRIPT, self.path("stage"), scene, self.path(image)], text=True,
-                                stdout=subprocess.PIPE, stderr=subprocess.PIPE,
+                                stdout=subprocess.PIPE, stderr=subprocess.PIPE, **options,
                                 env={**os.environ, "QT_LOGGING_RULES": "default.warning=false"})
 
     def write(self, *plugins, **view):
@@ -66,6 +68,53 @@ class ScriptTest(unittest.TestCase):
         out, errors = process.communicate()
         self.assertRegex(errors, '^warning: .*"nothing"\nwarning: .*"gone.png".*\n$')
         self.assertEqual((process.returncode, out.count("\n")), (0, 1))
+
+    def test_errors_of_the_render_end_it_with_their_reason(self):
+        depth = {"type": "SettingsPNG", "params": {"bits_per_channel": 7}}
+        for plugins, output, reason in [
+            ([], {"img_file": "no/folder.png"}, "Cannot save the image.*no/folder.png.: No such file"),
+            ([depth], {"img_file": "depth.png"}, "Cannot save the image.*depth.png"),
+            ([], {"frames": {"list": [{"ints": [0, 2 ** 30]}]}}, "Too many frames"),
+            ([], {"img_width": 2 ** 31 - 1}, "too large"),
+        ]:
+            with self.subTest(reason):
+                process = self.start(self.write(*plugins, **{"img_width": 4, "img_height": 4, **output}), "a.png")
+                out, errors = process.communicate()
+                self.assertRegex(errors, f"^error: .*{reason}")
+                self.assertEqual((out, process.returncode), ("", 1))
+
+    def test_names_the_lack_of_memory_and_of_room(self):
+        for limit, size, width, reason in [(resource.RLIMIT_DATA, 2 << 30, 30000, "Not enough memory"),
+                                           (resource.RLIMIT_FSIZE, 20000, 100, "a.bmp.: File too large")]:
+            with self.subTest(reason):
+                process = self.start(self.write(img_width=width, img_height=width), "a.bmp",
+                                     preexec_fn=lambda: resource.setrlimit(limit, (size, size)))
+                self.assertRegex(process.communicate()[1], f"^error: .*{reason}")
+                self.assertFalse(os.path.exists(self.path("a.bmp")))
+
+    def test_renders_the_frames_of_the_list_and_warns_once(self):
+        mesh = {"type": "GeomStaticMesh", "name": "/mesh", "params": {"vertices": [0, 0, 0], "faces": [0, 1, 2]}}
+        node = {"type": "OrlithNode", "params": {"geometry": {"plugin": "/mesh"}, "material": {"plugin": "/m"}}}
+        scene = self.write(mesh, node, {"type": "MtlSingleBRDF", "name": "/m"}, img_width=4, img_height=4,
+                           img_file="f.png", img_file_needFrameNumber=True,
+                           frames={"list": [1, {"ints": [5, 7]}, 10]})
+        self.assertRegex(self.start(scene, "a.png").communicate()[1], "^warning: [^\n]*\n$")
+        self.assertEqual(sorted(name for name in os.listdir(self.path("")) if name.startswith("f.")),
+                         [f"f.{frame:04}.png" for frame in [1, 5, 6, 7, 10]])
+
+    def test_example_of_the_readme(self):
+        os.makedirs(self.path("build"))
+        os.symlink(STAGE, self.path("build/stage"))
+        os.makedirs(self.path("examples"))
+        with open(f"{EXAMPLES}/lights.klscene") as file:
+            scene = json.load(file)
+        scene["plugins"][0]["params"] = {"img_width": 16, "img_height": 9}
+        with open(self.path("examples/lights.klscene"), "w") as file:
+            json.dump(scene, file)
+        done = subprocess.run([sys.executable, f"{EXAMPLES}/change_material.py"], cwd=self.path(""), text=True,
+                              capture_output=True, env={**os.environ, "QT_LOGGING_RULES": "default.warning=false"})
+        self.assertEqual((done.stderr, done.stdout.count("buckets, finished")), ("", 2))
+        self.assertNotEqual(*(pathlib.Path(self.path(name)).read_bytes() for name in ["white.png", "red.png"]))
 
     def test_interrupt_stops_it(self):
         process = self.start(self.write(img_width=8000, img_height=8000), "a.png")

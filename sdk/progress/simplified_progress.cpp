@@ -6,13 +6,13 @@
 #include <cctype>
 #include <cstdarg>
 
-void SimplifiedProgressCallback::DumpMsg(int, int, const char* format, ...) {
+void SimplifiedProgressCallback::DumpMsg(int, int level, const char* format, ...) {
     char text[1024];
     va_list arguments;
     va_start(arguments, format);
     KUtils::safeVsprintf(text, sizeof text, format, arguments);
     va_end(arguments);
-    WriteLine(text);
+    WriteMessage(level, text);
 }
 
 void SimplifiedProgressCallback::SetDone(int value) {

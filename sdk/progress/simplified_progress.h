@@ -48,6 +48,8 @@ public:
     virtual std::string GetIndentText(); // a tab for each level
     // A message as one line: at most one blank before it, its line breaks blanks, one line feed at its end.
     virtual std::string PrepareLine(const std::string& text);
+    // Every message on its way to WriteLine, for those who tell errors and warnings from the rest.
+    virtual void WriteMessage(int level, const char* text) { WriteLine(text); }
 
 protected:
     // set by one thread and read by another

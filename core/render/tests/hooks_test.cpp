@@ -109,7 +109,7 @@ TEST_F(Hooks, FollowReferencesAndOverrides) {
                                               "engine", "default camera", "options", "exr"));
     const std::vector<std::string> order = {"units",   "engine",  "default camera", "camera",   "lens",
                                             "options", "time",    "texture",        "material", "node",
-                                            "ring 43", "ring 42", "ring 41",        "user"};
+                                            "ring 43", "user", "ring 42", "ring 41"};
     for (const char* hook : {"renderBegin", "frameBegin", "frameEnd", "renderEnd"})
         EXPECT_EQ(callsOf(hook), order) << hook;
 }

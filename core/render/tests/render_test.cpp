@@ -120,6 +120,26 @@ struct TestChannel : RenderChannelBase {
     int index = -1;
 };
 
+TEST(Render, FilterWithoutWeightIsABox) {
+    struct Filter : ImageFilter {
+        float getRadius() override { return radius; }
+        long double getWeight(double, double) override { return weight; }
+        float radius = 0;
+        double weight = 0;
+    } filter;
+    TestRender render;
+    render.renderer.light = [](KeloContext& ctx) { return Color(float(std::floor(ctx.imageX))); };
+    render.setup = [&](KeloSequenceData& s) {
+        s.pixelFilter = &filter;
+        s.imageSampler.fixed_subdivs = 2;
+    };
+    for (auto [radius, weight] : {std::pair(2.0f, 0.0), {2.0f, NAN}, {1e-9f, 1}, {NAN, 1}}) {
+        filter.radius = radius;
+        filter.weight = weight;
+        EXPECT_NEAR(render.renderColors()[3].r, 3, 1e-5) << radius << " " << weight;
+    }
+}
+
 TEST(Render, ChannelsLandWhereTheyShould) {
     static PluginType<TestChannel> type("TestChannel", 9002, {}, [](auto&) {});
     TestRender render;

@@ -146,16 +146,18 @@ TEST_F(SceneFiles, KeyFramesBlendWhatCanBlend) {
 }
 
 TEST_F(SceneFiles, WhatDoesNotFitIsSkippedWithAWarning) {
-    EXPECT_EQ(textOf(read(R"({"kelo_scene":1,"plugins":[{"type":"Sun","name":"s"}, 5,
-        {"type":"Node","name":"a","params":{"colour":1,"tint":[1,2],"subdivs":"many","faces":[1e99,-1e99],"out_alpha":1,
+    EXPECT_EQ(textOf(read(R"({"kelo_scene":1,"plugins":[{"type":"Sun","name":"s"}, 5, [{"a":[1]}],
+        {"type":"Node","name":"a","params":{"colour":1,"tint":[1,2],"subdivs":"many","faces":[0,3e9],"out_alpha":1,
+        "amount":1e300,"map":1e39,"weights":[1,-1e39],"cover":[3.40282347e38,0,0,1],
         "vertices":[1,2],"mult":3}}]})")),
               "");
-    for (const char* name : {"Sun", "colour", "tint", "subdivs", "out_alpha", "vertices"})
+    for (const char* name : {"Sun", "colour", "tint", "subdivs", "out_alpha", "vertices", "faces", "amount", "map", "weights"})
         EXPECT_THAT(messages.text, HasSubstr(name));
     Plugin* a = find(*manager, "a");
     EXPECT_EQ(param(a, "tint"), nullptr);
     EXPECT_EQ(param(a, "mult")->getFloat(0, 0), 3);
-    EXPECT_EQ(param(a, "faces")->getInt(0, 0), INT_MAX);
+    EXPECT_EQ(param(a, "faces"), nullptr);
+    EXPECT_EQ(param(a, "cover")->getColor(0, 0).r, std::numeric_limits<float>::max());
     EXPECT_EQ(Node::living, 1);
 }
 

@@ -1,0 +1,48 @@
+#pragma once
+
+// What no plug-in could render is put right here, once for all of them: rings of references, chains deeper than
+// a stack, counts that would never end and numbers that are none. Each repair is told once. The scene keeps
+// what it said: other parameters stand in for the faulty ones until the render is over.
+
+#include "core/render/plugin_order.h"
+
+#include <set>
+#include <string>
+
+class PluginManager;
+
+namespace KUtils {
+
+class ProgressCallback;
+
+class SceneRepairs {
+public:
+    explicit SceneRepairs(PluginManager& manager) : manager(manager) {}
+
+    void apply(ProgressCallback*); // to the scene as it is now, which may have been edited
+    void undo();
+
+private:
+    struct StandIn {
+        InstanceID plugin;
+        std::string name;
+        KeloPluginParameter* original;
+        ParamPtr parameter;
+    };
+
+    void repairValue(Plugin&, KeloPluginParameter&);
+    void cutRings(ReferenceGraph&);
+    void guardOutputs(const ReferenceGraph&, const ReferenceGraph::Group&);
+    void limitDepth(const ReferenceGraph&, const std::vector<ReferenceGraph::Group>&);
+    void cut(const ReferenceGraph&, size_t from, const ReferenceGraph::Link&);
+    void replace(Plugin&, KeloPluginParameter& original, ParamPtr);
+    void warn(Plugin&, KeloPluginParameter&, const std::string& text);
+
+    PluginManager& manager;
+    ProgressCallback* progress = nullptr;
+    std::vector<StandIn> standIns;
+    std::vector<ParamPtr> retired; // plug-ins may look at them up to their next frame
+    std::set<std::string> told;
+};
+
+} // namespace KUtils

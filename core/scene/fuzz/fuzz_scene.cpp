@@ -1,0 +1,36 @@
+// Reads any bytes as a scene, repairs it as a render would, and writes it down again. What is written must read.
+
+#include "core/render/scene_repairs.h"
+#include "core/scene/tests/test_plugins.h"
+
+#include <unistd.h>
+
+#include <fstream>
+
+using namespace testplugins;
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    static const std::string path = "/dev/shm/kelo_fuzz_" + std::to_string(getpid()) + ".klscene";
+    [[maybe_unused]] static const int atEnd = std::atexit([] { std::remove(path.c_str()); });
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(data), std::streamsize(size));
+
+    const Manager manager = newManager();
+    KeloScene scene(manager.get());
+    Messages messages;
+    if (!scene.readFile(path.c_str(), &messages).error()) {
+        SceneRepairs repairs(*manager);
+        repairs.apply(&messages);
+        repairs.undo();
+
+        SceneInfoWithPlugMan info(manager.get());
+        auto* exporter = KeloPluginsExporterBase::newKeloPluginsExporter(info, path.c_str(), 1);
+        const bool written = exporter->exportPlugins(1, 0, 0, 1, 0);
+        KeloPluginsExporterBase::deleteKeloPluginsExporter(exporter);
+        if (written && scene.readFile(path.c_str(), &messages).error()) std::abort();
+    }
+    manager->deleteAll();
+    return 0;
+}
+
+// No ray asks a parameter here.
+double KUtils::rayTime(KeloContext&) { return 0; }

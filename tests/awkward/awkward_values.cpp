@@ -1,0 +1,197 @@
+// Gives every registered plug-in type awkward values for each of its parameters, in a tiny render. It may refuse
+// them or render what it likes; it may not crash, turn a deaf ear to abort, fill the memory or give pixels that
+// are no numbers.
+//
+//     ./test awkward                                         a fixed sample of the cases of every type
+//     KELO_AWKWARD_TYPES=TexChecker,Light ./test awkward     all cases of the types whose names begin so
+//     KELO_AWKWARD_ALL=1 ./test --asan awkward               everything, under the address sanitizer
+//
+// The scene of a case that fails is kept, for ./render.
+
+#include "host/advanced_plugin_renderer.h"
+#include "imageio/region/region_data.h"
+#include "sdk/progress/tests/messages.h"
+#include "tests/awkward/scenes.h"
+
+#include <gtest/gtest.h>
+
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <sstream>
+#include <thread>
+
+using namespace KUtils;
+using namespace awkward;
+using namespace std::chrono_literals;
+
+namespace {
+
+// Of processor time, since the machine may be busy.
+constexpr double secondsBeforeAbort = 0.1;
+#ifdef __SANITIZE_ADDRESS__
+constexpr double secondsToHear = 5;
+#else
+constexpr double secondsToHear = 1.5;
+#endif
+constexpr auto longestIdling = 20s, longestWait = 120s; // of the clock: an engine at rest, and a deadlock
+constexpr long mostKilobytes = 2 << 20;
+constexpr size_t sampledCases = 24; // of each type
+constexpr int mostFailures = 8;     // of each type: the rest are likely the same
+
+enum Verdict { passed = 0, deaf = 101, greedy, notFinite, unreadable };
+
+std::string explain(int status) {
+    if (WIFSIGNALED(status)) return std::string("crashes: ") + strsignal(WTERMSIG(status));
+    switch (WEXITSTATUS(status)) {
+    case deaf:
+        return "does not hear the abort";
+    case greedy:
+        return "takes more than 2 GB";
+    case notFinite:
+        return "gives a pixel that is not finite";
+    case unreadable:
+        return "cannot be read: the test is at fault";
+    default:
+        return "is stopped by the sanitizer";
+    }
+}
+
+class TinyRenderer : public AdvancedPluginRenderer {
+public:
+    TinyRenderer() { load_library(KELO_STAGE "/keloplugins/kelo_*.so"); }
+
+    void prepareSequence(KeloSequenceData& sequence) override { sequence.progress = &messages; }
+    void modifySequenceData(KeloSequenceData* sequence) override { sequence->numThreads = 2; }
+    void renderActiveEnd() override {
+        KLRegionData& image = *getSequenceData()->imageRegion;
+        const Color* pixels = image.getChannel(0)->pixels<Color>();
+        for (int i = 0; pixels && i < image.getWidth() * image.getHeight(); i++)
+            if (!std::isfinite(pixels[i].r) || !std::isfinite(pixels[i].g) || !std::isfinite(pixels[i].b))
+                _exit(notFinite);
+    }
+
+    Messages messages;
+};
+
+double getProcessorSeconds() { return double(std::clock()) / CLOCKS_PER_SEC; }
+
+// Aborts the case that takes its time, and ends the process when that does not help.
+[[noreturn]] void watch(const std::atomic<size_t>& current, Messages& messages) {
+    size_t watched = SIZE_MAX;
+    double start = 0;
+    std::chrono::steady_clock::time_point began;
+    while (true) {
+        std::this_thread::sleep_for(20ms);
+        if (std::exchange(watched, current) != current) {
+            start = getProcessorSeconds();
+            began = std::chrono::steady_clock::now();
+        }
+        const double used = getProcessorSeconds() - start;
+        const auto waited = std::chrono::steady_clock::now() - began;
+        if (used > secondsBeforeAbort || waited > longestIdling) messages.SetAbort(1);
+        if (used > secondsBeforeAbort + secondsToHear || waited > longestWait) _exit(deaf);
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        if (usage.ru_maxrss > mostKilobytes) _exit(greedy);
+    }
+}
+
+// In a process of its own, from the current case on.
+[[noreturn]] void renderCases(const Subject& subject, const std::vector<Case>& cases, std::atomic<size_t>& current) {
+    TinyRenderer renderer;
+    std::thread(watch, std::cref(current), std::ref(renderer.messages)).detach();
+    for (; current < cases.size(); current++) {
+        std::ofstream("scene.klscene") << subject.makeScene(cases[current]);
+        renderer.messages.SetAbort(0);
+        renderer.messages.text.clear();
+        if (!renderer.readKLScene("scene.klscene")) _exit(unreadable);
+        renderer.renderOperation();
+        renderer.cleanUp();
+    }
+    _exit(passed);
+}
+
+void tryCases(const Subject& subject, const std::vector<Case>& cases) {
+    void* shared = mmap(nullptr, sizeof(size_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    auto& current = *new (shared) std::atomic<size_t>(0);
+    for (int failures = 0; current < cases.size() && failures < mostFailures; current++, failures++) {
+        std::fflush(nullptr);
+        const pid_t child = fork();
+        if (child == 0) renderCases(subject, cases, current);
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        if (status == passed) break;
+        const auto kept = std::filesystem::absolute(subject.type + "_" + std::to_string(current) + ".klscene");
+        std::ofstream(kept) << subject.makeScene(cases[current]);
+        ADD_FAILURE() << subject.type << " " << explain(status) << "\n    with "
+                      << toText(cases[current].params).substr(0, 400) << "\n    in " << kept.string();
+    }
+    munmap(shared, sizeof(size_t));
+}
+
+// Evenly spread, so that most parameters have a part in it.
+std::vector<Case> takeSample(const std::vector<Case>& cases) {
+    const size_t step = cases.size() / sampledCases | 1;
+    std::vector<Case> sample;
+    for (size_t i = 0; i < cases.size(); i++)
+        if (cases[i].isEssential || i % step == 0) sample.push_back(cases[i]);
+    return sample;
+}
+
+bool isNamed(const std::string& type, const char* beginnings) {
+    std::istringstream list(beginnings);
+    for (std::string beginning; std::getline(list, beginning, ',');)
+        if (type.starts_with(beginning)) return true;
+    return false;
+}
+
+std::vector<KeloPluginDesc*> findTypes(PluginManager& manager) {
+    struct : EnumPluginDescCallback {
+        int process(PluginDesc* desc) override {
+            auto* type = dynamic_cast<KeloPluginDesc*>(desc);
+            if (type && ids.insert(type->getPluginID()).second) types.push_back(type);
+            return 1;
+        }
+        std::set<PluginID> ids;
+        std::vector<KeloPluginDesc*> types;
+    } collect;
+    manager.enumPluginDescs(&collect);
+    return collect.types;
+}
+
+// Whatever the scenes write goes there too.
+void enterWorkingFolder() {
+    const std::filesystem::path folder = KELO_STAGE "/../awkward";
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder);
+    std::filesystem::current_path(folder);
+    std::ofstream(imageName, std::ios::binary) << "#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 2\n"
+                                               << "\x80\x40\x20\x80\x20\x80\x40\x80\x40\x20\x80\x80\x80\x80\x80\x81";
+}
+
+TEST(AwkwardValues, HarmNoPlugin) {
+    const char* named = std::getenv("KELO_AWKWARD_TYPES");
+    const bool whole = named || std::getenv("KELO_AWKWARD_ALL");
+    enterWorkingFolder();
+    TinyRenderer renderer;
+    PluginManager& manager = *renderer.getPluginManager();
+    size_t types = 0, tried = 0;
+    for (KeloPluginDesc* type : findTypes(manager)) {
+        if (named && !isNamed(type->getName(), named)) continue;
+        const Subject subject(manager, *type);
+        const std::vector<Case> cases = whole ? subject.makeCases() : takeSample(subject.makeCases());
+        tryCases(subject, cases);
+        types++;
+        tried += cases.size();
+    }
+    std::cout << tried << " cases of " << types << " types\n";
+    EXPECT_GT(types, 0u);
+}
+
+} // namespace
