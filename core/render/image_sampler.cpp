@@ -312,7 +312,8 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
             Noise noise;
             noise.add(first(x, y));
             auto takeUpTo = [&](int count) {
-                while (noise.count < count && !isAborted(sequence.progress)) noise.add(takeInPixel(x, y, noise.count, false));
+                while (noise.count < count && !isAborted(sequence.progress))
+                    noise.add(takeInPixel(x, y, noise.count, false));
             };
             takeUpTo(least);
             bool more = noise.isAbove(threshold);

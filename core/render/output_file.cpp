@@ -91,8 +91,8 @@ void saveFrame(KeloRenderer& renderer) {
     auto* raw = queryInterface<RawImageSettingsInterface>(output->imageWriter->getPlugin());
     if (raw && isKLImgFileName(name.c_str())) describeImage(*raw, sequence, frame);
     const ErrorCode error = saveExplained(name.c_str(), [&] {
-        return output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion, output->flags,
-                                         getFileNumber(*output, frame.currentFrame));
+        return output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion,
+                                         output->flags, getFileNumber(*output, frame.currentFrame));
     });
     if (error.error() && sequence.progress) sequence.progress->ErrorCodeMsg(error);
 }

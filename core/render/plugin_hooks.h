@@ -17,7 +17,8 @@ class PluginHooks {
 public:
     enum Phase { setupSequence, registerChannel, renderBegin, setupFrame, frameBegin, phaseCount };
 
-    PluginHooks(KeloRenderer& renderer, PluginManager& manager) : renderer(renderer), manager(manager), repairs(manager) {}
+    PluginHooks(KeloRenderer& renderer, PluginManager& manager)
+        : renderer(renderer), manager(manager), repairs(manager) {}
 
     bool run(Phase); // false: a plug-in failed
     void frameEnd(); // the next frame begins with setupFrame again

@@ -66,9 +66,8 @@ private:
     // What a member refers to inside the group, then the member.
     void closeGroup(size_t first) {
         const auto members = std::find(open.rbegin(), open.rend(), first).base() - 1;
-        const size_t last = *std::ranges::min_element(members, open.end(), {}, [&](size_t member) {
-            return graph.plugins[member]->instanceID;
-        });
+        const size_t last = *std::ranges::min_element(
+            members, open.end(), {}, [&](size_t member) { return graph.plugins[member]->instanceID; });
         for (auto member = members; member != open.end(); ++member) {
             nodes[*member].isOpen = false;
             nodes[*member].isInGroup = true;

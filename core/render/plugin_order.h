@@ -47,7 +47,8 @@ public:
 
     explicit ReferenceGraph(std::vector<Plugin*> plugins);
 
-    // Each group stands after all that it refers to; the first plug-ins come first where that leaves a choice.
+    // Each group stands after all that it refers to; the first plug-ins come first where that leaves a
+    // choice.
     std::vector<Group> findGroups() const;
 
     std::vector<Plugin*> plugins;

@@ -48,7 +48,9 @@ template<class T> bool isFinite(const T& value) {
     }
 }
 
-const char* nameOf(Plugin& plugin) { return plugin.getName() ? plugin.getName() : plugin.getPluginTypeName(); }
+const char* nameOf(Plugin& plugin) {
+    return plugin.getName() ? plugin.getName() : plugin.getPluginTypeName();
+}
 
 // Nodes and lights are only named by others, as in a list of exclusions or as the projector of a texture, and
 // of a reference mesh only the vertices are read. Rings through them are meant, and no call goes round.
@@ -125,7 +127,8 @@ void SceneRepairs::repairValue(Plugin& plugin, KeloPluginParameter& parameter) {
 void SceneRepairs::cutRings(ReferenceGraph& graph) {
     ReferenceGraph direct = graph;
     for (size_t from = 0; from < direct.links.size(); from++)
-        std::erase_if(direct.links[from], [&](const auto& link) { return isThroughOutput(graph, from, link); });
+        std::erase_if(direct.links[from],
+                      [&](const auto& link) { return isThroughOutput(graph, from, link); });
 
     std::vector<bool> placed(graph.plugins.size());
     for (const ReferenceGraph::Group& group : direct.findGroups())

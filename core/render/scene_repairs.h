@@ -1,8 +1,8 @@
 #pragma once
 
-// What no plug-in could render is put right here, once for all of them: rings of references, chains deeper than
-// a stack, counts that would never end and numbers that are none. Each repair is told once. The scene keeps
-// what it said: other parameters stand in for the faulty ones until the render is over.
+// What no plug-in could render is put right here, once for all of them: rings of references, chains deeper
+// than a stack, counts that would never end and numbers that are none. Each repair is told once. The scene
+// keeps what it said: other parameters stand in for the faulty ones until the render is over.
 
 #include "core/render/plugin_order.h"
 

@@ -21,7 +21,8 @@ template<> bool fits<float>(double value) { return std::abs(value) < 0x1.ffffffp
 template<class T> bool set(const double* from, T& to) {
     using Number = std::conditional_t<std::is_arithmetic_v<T>, T, float>;
     if (!std::all_of(from, from + numbersIn<T>, fits<Number>)) return false;
-    std::transform(from, from + numbersIn<T>, reinterpret_cast<Number*>(&to), [](double x) { return Number(x); });
+    std::transform(from, from + numbersIn<T>, reinterpret_cast<Number*>(&to),
+                   [](double x) { return Number(x); });
     return true;
 }
 

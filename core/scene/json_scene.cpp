@@ -50,8 +50,7 @@ public:
         if (open.back().kind != JsonValue::numbers) return end();
         JsonValue& list = open.back();
         list.list.swap(run);
-        bool isParam =
-            open.size() == 5 && inPlugins() && isAtKey(2, "params") && !open[3].keys.empty();
+        bool isParam = open.size() == 5 && inPlugins() && isAtKey(2, "params") && !open[3].keys.empty();
         if (isParam && receiver.numbers(open[2], open[3].keys.back(), list)) {
             run.swap(list.list); // its memory serves the next one
             run.clear();
@@ -97,8 +96,7 @@ private:
             receiver.plugin(std::move(value));
             return true;
         }
-        if (open.size() == 1 && isAtKey(0, "kelo_scene"))
-            isScene = value.value == sceneVersion;
+        if (open.size() == 1 && isAtKey(0, "kelo_scene")) isScene = value.value == sceneVersion;
         open.back().items.push_back(std::move(value));
         return true;
     }
@@ -109,8 +107,7 @@ private:
 
     // Whether the second level is the array of instances.
     bool inPlugins() const {
-        return open.size() >= 2 && isAtKey(0, "plugins") &&
-               open[1].kind == JsonValue::array;
+        return open.size() >= 2 && isAtKey(0, "plugins") && open[1].kind == JsonValue::array;
     }
 
     SceneTextReceiver& receiver;

@@ -72,7 +72,8 @@ bool goesBehind(KeloContext& ctx, const ShadeResult& total) {
     return true;
 }
 
-// Between two mirrors a path would go on to the end of the stack, and one that branches at every hit for ever.
+// Between two mirrors a path would go on to the end of the stack, and one that branches at every hit for
+// ever.
 bool isTooDeep(const KeloContext& ctx) {
     constexpr int usualDepth = 8, deepest = 256;
     return ctx.depth > usualDepth && (ctx.depth > deepest || isAborted(sequenceOf(ctx)->progress));

@@ -1,6 +1,6 @@
-// Gives every registered plug-in type awkward values for each of its parameters, in a tiny render. It may refuse
-// them or render what it likes; it may not crash, turn a deaf ear to abort, fill the memory or give pixels that
-// are no numbers.
+// Gives every registered plug-in type awkward values for each of its parameters, in a tiny render. It may
+// refuse them or render what it likes; it may not crash, turn a deaf ear to abort, fill the memory or give
+// pixels that are no numbers.
 //
 //     ./test awkward                                         a fixed sample of the cases of every type
 //     KELO_AWKWARD_TYPES=TexChecker,Light ./test awkward     all cases of the types whose names begin so
@@ -103,7 +103,8 @@ double getProcessorSeconds() { return double(std::clock()) / CLOCKS_PER_SEC; }
 }
 
 // In a process of its own, from the current case on.
-[[noreturn]] void renderCases(const Subject& subject, const std::vector<Case>& cases, std::atomic<size_t>& current) {
+[[noreturn]] void renderCases(const Subject& subject, const std::vector<Case>& cases,
+                              std::atomic<size_t>& current) {
     TinyRenderer renderer;
     std::thread(watch, std::cref(current), std::ref(renderer.messages)).detach();
     for (; current < cases.size(); current++) {
@@ -127,7 +128,8 @@ void tryCases(const Subject& subject, const std::vector<Case>& cases) {
         int status = 0;
         ASSERT_EQ(waitpid(child, &status, 0), child);
         if (status == passed) break;
-        const auto kept = std::filesystem::absolute(subject.type + "_" + std::to_string(current) + ".klscene");
+        const auto kept =
+            std::filesystem::absolute(subject.type + "_" + std::to_string(current) + ".klscene");
         std::ofstream(kept) << subject.makeScene(cases[current]);
         ADD_FAILURE() << subject.type << " " << explain(status) << "\n    with "
                       << toText(cases[current].params).substr(0, 400) << "\n    in " << kept.string();
@@ -171,8 +173,9 @@ void enterWorkingFolder() {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directory(folder);
     std::filesystem::current_path(folder);
-    std::ofstream(imageName, std::ios::binary) << "#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 2\n"
-                                               << "\x80\x40\x20\x80\x20\x80\x40\x80\x40\x20\x80\x80\x80\x80\x80\x81";
+    std::ofstream(imageName, std::ios::binary)
+        << "#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 2\n"
+        << "\x80\x40\x20\x80\x20\x80\x40\x80\x40\x20\x80\x80\x80\x80\x80\x81";
 }
 
 TEST(AwkwardValues, HarmNoPlugin) {

@@ -141,8 +141,13 @@ Values makeSingleValues(KeloParameterType type) {
     case paramtype_texture_float:
         return reals;
     case paramtype_string:
-        return {"null",      "\"\"", "\".\"", "\"%s%n${\"", '"' + std::string(imageName) + '"',
-                "\"out.exr\"", '"' + std::string(5000, 'x') + '"'};
+        return {"null",
+                "\"\"",
+                "\".\"",
+                "\"%s%n${\"",
+                '"' + std::string(imageName) + '"',
+                "\"out.exr\"",
+                '"' + std::string(5000, 'x') + '"'};
     case paramtype_vector:
     case paramtype_color:
     case paramtype_texture_vector:
@@ -244,8 +249,10 @@ Subject::Subject(PluginManager& manager, KeloPluginDesc& desc)
             connected[declared.name] = usualInputs.at(declared.name);
     }
     for (const Instance& instance : stage)
-        if (instance.type == type && instance.name != "wall") connected.insert(instance.params.begin(), instance.params.end());
-    std::erase_if(connected, [](const auto& entry) { return entry.second.find("square") != std::string::npos; });
+        if (instance.type == type && instance.name != "wall")
+            connected.insert(instance.params.begin(), instance.params.end());
+    std::erase_if(connected,
+                  [](const auto& entry) { return entry.second.find("square") != std::string::npos; });
 }
 
 // Each value twice: as the type comes, and with all its switches on, which is where much of its code is.
@@ -272,7 +279,8 @@ std::vector<Case> Subject::makeCases() const {
         if (isOutput(declared)) continue;
         if (connected.contains(declared.name)) add({{declared.name, ""}}, false);
         for (const std::string& value : makeValues(declared)) add({{declared.name, value}}, false);
-        for (const std::string& value : makeRings(declared, *declarations)) add({{declared.name, value}}, false);
+        for (const std::string& value : makeRings(declared, *declarations))
+            add({{declared.name, value}}, false);
     }
     return cases;
 }
@@ -280,7 +288,8 @@ std::vector<Case> Subject::makeCases() const {
 // An empty value leaves the parameter out. Settings of the subject's type give way to it.
 std::string Subject::makeScene(const Case& tried) const {
     std::string text = R"({"kelo_scene":1,"plugins":[)";
-    const auto write = [&](const std::string& name, const std::string& typeName, Params params, const Params& usual) {
+    const auto write = [&](const std::string& name, const std::string& typeName, Params params,
+                           const Params& usual) {
         params.insert(usual.begin(), usual.end());
         std::erase_if(params, [](const auto& entry) { return entry.second.empty(); });
         text += R"({"type":")" + typeName + R"(","name":")" + name + R"(","params":)" + toText(params) + "}";
@@ -289,8 +298,8 @@ std::string Subject::makeScene(const Case& tried) const {
     for (const Instance& instance : stage) {
         if (instance.type == type && (type.starts_with("Settings") || type == "RenderView")) continue;
         text += ",\n";
-        write(instance.name, instance.type, users.contains(instance.name) ? users.at(instance.name) : Params(),
-              instance.params);
+        write(instance.name, instance.type,
+              users.contains(instance.name) ? users.at(instance.name) : Params(), instance.params);
     }
     return text + "]}\n";
 }

@@ -107,9 +107,9 @@ TEST_F(Hooks, FollowReferencesAndOverrides) {
                                                  "options", "time", "exr", "default camera", "engine"));
     EXPECT_THAT(callsOf("frame"), ElementsAre("time", "second view", "first view", "lens", "camera", "units",
                                               "engine", "default camera", "options", "exr"));
-    const std::vector<std::string> order = {"units",   "engine",  "default camera", "camera",   "lens",
-                                            "options", "time",    "texture",        "material", "node",
-                                            "ring 43", "user", "ring 42", "ring 41"};
+    const std::vector<std::string> order = {"units",   "engine", "default camera", "camera",   "lens",
+                                            "options", "time",   "texture",        "material", "node",
+                                            "ring 43", "user",   "ring 42",        "ring 41"};
     for (const char* hook : {"renderBegin", "frameBegin", "frameEnd", "renderEnd"})
         EXPECT_EQ(callsOf(hook), order) << hook;
 }

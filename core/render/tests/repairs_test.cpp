@@ -22,7 +22,8 @@ public:
     float getTexFloat(KeloContext& ctx) override {
         float sum = step + input->getTexFloat(ctx);
         for (PluginBase* other : others)
-            if (auto* texture = queryInterface<TextureFloatInterface>(other)) sum += texture->getTexFloat(ctx);
+            if (auto* texture = queryInterface<TextureFloatInterface>(other))
+                sum += texture->getTexFloat(ctx);
         return sum;
     }
     void getTexFloatBounds(float&, float&) override {}
@@ -72,7 +73,8 @@ struct Repairs : testing::Test {
         std::string found;
         std::istringstream lines(render.progress.text);
         for (std::string line; std::getline(lines, line);)
-            if (const size_t start = line.find("Parameter"); start != line.npos) found += line.substr(start) + "\n";
+            if (const size_t start = line.find("Parameter"); start != line.npos)
+                found += line.substr(start) + "\n";
         return found;
     }
 

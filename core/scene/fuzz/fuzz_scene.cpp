@@ -1,4 +1,5 @@
-// Reads any bytes as a scene, repairs it as a render would, and writes it down again. What is written must read.
+// Reads any bytes as a scene, repairs it as a render would, and writes it down again. What is written must
+// read.
 
 #include "core/render/scene_repairs.h"
 #include "core/scene/tests/test_plugins.h"

@@ -151,7 +151,8 @@ TEST_F(SceneFiles, WhatDoesNotFitIsSkippedWithAWarning) {
         "amount":1e300,"map":1e39,"weights":[1,-1e39],"cover":[3.40282347e38,0,0,1],
         "vertices":[1,2],"mult":3}}]})")),
               "");
-    for (const char* name : {"Sun", "colour", "tint", "subdivs", "out_alpha", "vertices", "faces", "amount", "map", "weights"})
+    for (const char* name :
+         {"Sun", "colour", "tint", "subdivs", "out_alpha", "vertices", "faces", "amount", "map", "weights"})
         EXPECT_THAT(messages.text, HasSubstr(name));
     Plugin* a = find(*manager, "a");
     EXPECT_EQ(param(a, "tint"), nullptr);

@@ -151,7 +151,7 @@ TEST(Settings, OutputNamesFilesAndFrames) {
         {R"([1, {"ints": [5, 7]}, 10])", {1, 5, 6, 7, 10}},
         {R"([1, {"ints": [5, 3]}, 10])", {1, 10}},
         {R"([{"ints": [1]}, {"ints": [1, 2, 3]}, 4])", {4}}, // no intervals
-        {R"([{"ints": [0, 2147483647]}])", {}},             // the render's own
+        {R"([{"ints": [0, 2147483647]}])", {}},              // the render's own
         {"[]", {}},
     };
     setenv("KELO_TEST_FOLDER", "/a/folder/with/a/long/name", 1);
@@ -161,7 +161,9 @@ TEST(Settings, OutputNamesFilesAndFrames) {
         render.begin();
         const auto& output = render.get<SequenceDataOutputOptions>();
         EXPECT_STREQ(output.dirName, "/a/folder/with/a/long/name/r");
-        EXPECT_EQ(std::vector(output.frames, output.frames + (output.frames ? output.numFrames : 0)), c.expected) << c.frames;
+        EXPECT_EQ(std::vector(output.frames, output.frames + (output.frames ? output.numFrames : 0)),
+                  c.expected)
+            << c.frames;
     }
 }
 
