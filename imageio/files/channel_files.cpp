@@ -58,8 +58,10 @@ ErrorCode saveImageChannels(const char* fileName, PixelBufferInterface* pixels, 
             std::error_code ignored; // saving tells
             std::filesystem::create_directory(platform::nativePath(platform::folderOf(name)), ignored);
         }
-        if (SaveImageFileEx(name.c_str(), pixels, i, alphaChannel, formatIndex, flags).error())
-            result.addError(nullptr, int(ImgErrorCode::write), "%s", "");
+        ErrorCode error = SaveImageFileEx(name.c_str(), pixels, i, alphaChannel, formatIndex, flags);
+        if (!error.error()) continue;
+        if (!result.error()) result = error; // the first reason
+        result.addError(nullptr, int(ImgErrorCode::write), "%s", "");
     }
     return result;
 }

@@ -73,7 +73,7 @@ class ScriptTest(unittest.TestCase):
         depth = {"type": "SettingsPNG", "params": {"bits_per_channel": 7}}
         for plugins, output, reason in [
             ([], {"img_file": "no/folder.png"}, "Cannot save the image.*no/folder.png.: No such file"),
-            ([depth], {"img_file": "depth.png"}, "Cannot save the image.*depth.png"),
+            ([depth], {"img_file": "depth.png"}, "Cannot save the image.*depth.png.*8 or 16 bits"),
             ([], {"frames": {"list": [{"ints": [0, 2 ** 30]}]}}, "Too many frames"),
             ([], {"img_width": 2 ** 31 - 1}, "too large"),
         ]:
@@ -98,7 +98,7 @@ class ScriptTest(unittest.TestCase):
         scene = self.write(mesh, node, {"type": "MtlSingleBRDF", "name": "/m"}, img_width=4, img_height=4,
                            img_file="f.png", img_file_needFrameNumber=True,
                            frames={"list": [1, {"ints": [5, 7]}, 10]})
-        self.assertRegex(self.start(scene, "a.png").communicate()[1], "^warning: [^\n]*\n$")
+        self.assertRegex(self.start(scene, "a.png").communicate()[1], "^warning: .*No BSDF.*\nwarning: Face vertex.*\n$")
         self.assertEqual(sorted(name for name in os.listdir(self.path("")) if name.startswith("f.")),
                          [f"f.{frame:04}.png" for frame in [1, 5, 6, 7, 10]])
 

@@ -188,6 +188,6 @@ ErrorCode SaveEXRFileRGBA32(const char* fileName, const IMGINFO* info, const uin
 ErrorCode SaveEXRFileFloat(const char* fileName, const IMGINFO* info, const float* rgba) {
     return savePixels(fileName, info, [&](size_t i) {
         const float* p = rgba + i * 4;
-        return Imf::Rgba(p[0], p[1], p[2], p[3]);
+        return Imf::Rgba(toHalf(p[0]), toHalf(p[1]), toHalf(p[2]), toHalf(p[3]));
     });
 }

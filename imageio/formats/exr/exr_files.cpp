@@ -34,9 +34,11 @@ Imf::Compression exrCompression(int setting, Imf::Compression otherwise) {
     return otherwise;
 }
 
+half toHalf(float value) { return std::isinf(value) ? value : std::clamp<float>(value, -HALF_MAX, HALF_MAX); }
+
 void toHalfInPlace(std::vector<float>& values) {
     for (float& value : values) {
-        const half narrow = value;
+        const half narrow = toHalf(value);
         std::memcpy(&value, &narrow, sizeof narrow);
     }
 }

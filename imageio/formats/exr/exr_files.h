@@ -10,6 +10,7 @@
 
 #include <ImfCompression.h>
 #include <ImfHeader.h>
+#include <half.h>
 
 #include <vector>
 
@@ -24,6 +25,8 @@ template<class Write> void writeEXR(const char* fileName, const Write& write) {
 }
 
 Imf::Compression exrCompression(int setting, Imf::Compression otherwise);
+
+half toHalf(float); // what is finite stays so
 
 // Each float becomes a half in the first two bytes of its place.
 void toHalfInPlace(std::vector<float>& values);
