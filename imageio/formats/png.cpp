@@ -188,7 +188,8 @@ ErrorCode SavePNGFile(const char* fileName, PixelBufferInterface* pixels, int co
         const int width = pixels->getWidth(), height = pixels->getHeight();
         const int bits = imageWriterSettings.pngBits, channels = alphaChannel >= 0 ? 4 : 3;
         if (bits != 8 && bits != 16)
-            throw ErrorCode(nullptr, int(ImgErrorCode::internal), "PNG has 8 or 16 bits a channel, not %i", bits);
+            throw ErrorCode(nullptr, int(ImgErrorCode::internal), "PNG has 8 or 16 bits a channel, not %i",
+                            bits);
         PngWriter writer(fileName);
         writer.begin(width, height, bits, channels, imageWriterSettings.pngCompression);
         std::vector<png_byte> row(size_t(width) * channels * (bits / 8));
