@@ -58,6 +58,9 @@ WITH_DEFAULT(addParamVector,       const Vector&, DefVectorParam, paramtype_vect
 WITH_DEFAULT(addParamMatrix,       const Matrix&, DefMatrixParam, paramtype_matrix)
 WITH_DEFAULT(addParamTexture,      const AColor&, DefAColorParam, paramtype_texture)
 WITH_DEFAULT(addParamTextureFloat, float,         DefFloatParam,  paramtype_texture_float)
+WITH_DEFAULT(addParamTextureInt,   int,           DefIntParam,    paramtype_texture_int)
+WITH_DEFAULT(addParamTextureVector, const Vector&, DefVectorParam, paramtype_texture_vector)
+WITH_DEFAULT(addParamTextureMatrix, const Matrix&, DefMatrixParam, paramtype_texture_matrix)
 
 PLACEMENT(addParamTransform,        paramtype_transform)
 PLACEMENT(addParamTextureTransform, paramtype_texture_transform)

@@ -92,57 +92,30 @@ std::unique_ptr<KeloPluginParameter> offerDefault(const KeloParameterListDesc::P
     }
 }
 
-using Field = std::variant<int*, float*, double*, Color*, AColor*, Vector*, Matrix*, TraceTransform*,
-                           CharString*, PluginBase**, KeloPluginList*, TextureInterface**,
-                           TextureFloatInterface**, TextureIntInterface**, TextureVectorInterface**,
+template<class... T> using ValuesAndLists = std::variant<T*..., std::vector<T>*..., bool*, double*, Matrix*, KeloPluginList*, TextureIntInterface**,
                            TextureMatrixInterface**, TextureTransformInterface**>;
+using Field = ValuesAndLists<int, float, Color, AColor, Vector, TraceTransform, CharString, PluginBase*, TextureInterface*,
+                           TextureFloatInterface*, TextureVectorInterface*>;
+
+template<class T> constexpr bool isTexture = std::is_pointer_v<T> && !std::is_same_v<T, PluginBase*>;
 
 // The plug-in or the output of one that a texture parameter refers to.
-PluginBase* referredTexture(KeloPluginParameter& param, double time) {
+PluginBase* referredTexture(KeloPluginParameter& param, int i, double time) {
     const char* outputName = nullptr;
-    PluginBase* object = param.getObject(0, time, &outputName);
+    PluginBase* object = param.getObject(i, time, &outputName);
     if (object && outputName && *outputName)
         if (KeloPluginInterface* plugin = queryInterface<KeloPluginInterface>(object))
             if (plugin->paramList.getOutput(outputName)) return plugin->paramList.getParam(outputName);
     return object;
 }
 
-// Fills one field from a parameter. What a field borrows beyond the parameter itself is kept here.
-class Binding {
+// One value of a parameter as a texture of the wanted kind, with what has to be made for that.
+class TextureReader {
 public:
-    Binding(int param, Field field) : param(param), field(field) {}
-
-    // value: what the scene gave, or the declared default, or null
-    void fill(KeloPluginParameter* value, const KeloParameterListDesc::ParamDecl& decl, double time,
-              const TracePoint& sceneOffset) {
-        std::visit([&](auto* target) { read(value, *target, time); }, field);
-        if (auto* placement = std::get_if<TraceTransform*>(&field); placement && value && decl.flag)
-            (*placement)->offs -= sceneOffset;
-        if (value != decl.def && isEmptyTexture()) fill(decl.def, decl, time, sceneOffset);
-    }
-
-    bool isTexture() const {
-        return std::visit([]<class T>(T*) { return std::is_pointer_v<T> && !std::is_same_v<T, PluginBase*>; },
-                          field);
-    }
-
-    const int param;
-
-private:
-    template<class T> void read(KeloPluginParameter* p, T& v, double t) {
-        if (p) v = valueOf<T>(*p, 0, t);
-    }
-    void read(KeloPluginParameter* p, PluginBase*& v, double t) { v = p ? p->getObject(0, t) : nullptr; }
-
-    void read(KeloPluginParameter* p, KeloPluginList& v, double t) {
-        plugins.clear();
-        for (int i = 0, n = p ? p->getCount(t) : 0; i < n; i++) plugins.push_back(p->getObject(i, t));
-        v = {int(plugins.size()), plugins.data()};
-    }
-
-    template<class T> void read(KeloPluginParameter* p, T*& texture, double t) {
-        PluginBase* object = p ? referredTexture(*p, t) : nullptr;
-        texture = textureOf<T>(object);
+    template<class T> T* read(KeloPluginParameter& param, int i, double time) {
+        PluginBase* object = referredTexture(param, i, time);
+        if (!object && param.getCount(time) > 0) object = constantAt(param, i, time);
+        T* texture = textureOf<T>(object);
         if constexpr (requires { sizeof(TextureAdapter<T>); })
             if (AnyTexture other(object); !texture && other) {
                 // Others may hold the adapter for as long as its source stays.
@@ -150,20 +123,81 @@ private:
                 adapted = other;
                 texture = static_cast<TextureAdapter<T>*>(adapter.get());
             }
+        return texture;
     }
 
-    bool isEmptyTexture() const {
-        return std::visit(
-            []<class T>(T* target) {
-                if constexpr (std::is_pointer_v<T> && !std::is_same_v<T, PluginBase*>) return !*target;
-                return false;
-            },
-            field);
+private:
+    // The entries of a plain list of numbers or colours are no objects.
+    PluginBase* constantAt(KeloPluginParameter& list, int i, double time) {
+        const KeloParameterType type = list.getType(i, time);
+        if (type == paramtype_object) return nullptr;
+        const bool isValue = withValueType(type, [&]<class T>() { constant = newSingle("", valueOf<T>(list, i, time)); });
+        return isValue ? constant.get() : nullptr;
+    }
+
+    ParamPtr constant;
+    std::unique_ptr<PluginInterface> adapter;
+    AnyTexture adapted{nullptr};
+};
+
+// Fills one field from a parameter. What a field borrows beyond the parameter itself is kept here.
+class Binding {
+public:
+    Binding(int param, Field field) : param(param), field(field) {}
+
+    void fill(KeloPluginParameter* given, const KeloParameterListDesc::ParamDecl& decl, double time,
+              const TracePoint& sceneOffset) {
+        const Source source{given, decl, time, sceneOffset};
+        std::visit([&](auto* target) { read(source, *target); }, field);
+    }
+
+    const int param;
+
+private:
+    struct Source {
+        KeloPluginParameter* given; // null: the scene gave nothing
+        const KeloParameterListDesc::ParamDecl& decl;
+        double time;
+        const TracePoint& sceneOffset;
+    };
+
+    template<class T> void read(const Source& from, T& value, int i = 0) {
+        KeloPluginParameter* source = from.given ? from.given : from.decl.def;
+        if constexpr (isTexture<T>) {
+            value = readTexture<std::remove_pointer_t<T>>(from, i);
+        } else if constexpr (std::is_same_v<T, PluginBase*>) {
+            value = source ? source->getObject(i, from.time) : nullptr;
+        } else if (source) {
+            value = valueOf<T>(*source, i, from.time);
+            if constexpr (std::is_same_v<T, TraceTransform>)
+                if (from.decl.flag) value.offs -= from.sceneOffset;
+        }
+    }
+
+    void read(const Source& from, bool& value) {
+        int number = value;
+        read(from, number);
+        value = number;
+    }
+
+    template<class T> void read(const Source& from, std::vector<T>& list) {
+        list.resize(size_t(from.given ? std::max(0, from.given->getCount(from.time)) : 0));
+        for (size_t i = 0; i < list.size(); i++) read(from, list[i], int(i));
+    }
+
+    void read(const Source& from, KeloPluginList& list) {
+        read(from, plugins);
+        list = {int(plugins.size()), plugins.data()};
+    }
+
+    template<class T> T* readTexture(const Source& from, int i) {
+        if (size_t(i) >= textures.size()) textures.resize(size_t(i) + 1);
+        T* texture = from.given ? textures[size_t(i)].read<T>(*from.given, i, from.time) : nullptr;
+        return texture ? texture : textureOf<T>(from.decl.def);
     }
 
     Field field;
-    std::unique_ptr<PluginInterface> adapter;
-    AnyTexture adapted{nullptr};
+    std::vector<TextureReader> textures;
     std::vector<PluginBase*> plugins;
 };
 
@@ -185,7 +219,7 @@ struct KeloParameterList::Bindings {
     void fill(Binding& binding, double time, const TracePoint& sceneOffset) {
         const auto& decl = desc->getParamDecl(binding.param);
         KeloPluginParameter* given = slots[size_t(binding.param)].given.load(std::memory_order_acquire);
-        binding.fill(given ? given : decl.def, decl, time, sceneOffset);
+        binding.fill(given, decl, time, sceneOffset);
     }
     void bind(const char* name, Field field) {
         if (int i = find(name); i >= 0) fill(fields.emplace_back(i, field), 0, {});
@@ -207,6 +241,7 @@ KeloParameterList::~KeloParameterList() = default;
 
 // clang-format off
 void KeloParameterList::setParamCache(const char* name, int* field) { bindings->bind(name, field); }
+void KeloParameterList::setParamCache(const char* name, bool* field) { bindings->bind(name, field); }
 void KeloParameterList::setParamCache(const char* name, float* field) { bindings->bind(name, field); }
 void KeloParameterList::setParamCache(const char* name, double* field) { bindings->bind(name, field); }
 void KeloParameterList::setParamCache(const char* name, Color* field) { bindings->bind(name, field); }
@@ -224,6 +259,19 @@ void KeloParameterList::setParamCache(const char* name, TextureVectorInterface**
 void KeloParameterList::setParamCache(const char* name, TextureMatrixInterface** field) { bindings->bind(name, field); }
 void KeloParameterList::setParamCache(const char* name, TextureTransformInterface** field) { bindings->bind(name, field); }
 
+template<class Element> void KeloParameterList::setParamCache(const char* name, std::vector<Element>* field) { bindings->bind(name, field); }
+template void KeloParameterList::setParamCache(const char*, std::vector<int>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<float>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<Color>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<AColor>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<Vector>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<TraceTransform>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<CharString>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<PluginBase*>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<TextureInterface*>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<TextureFloatInterface*>*);
+template void KeloParameterList::setParamCache(const char*, std::vector<TextureVectorInterface*>*);
+
 void KeloParameterList::setOutputParamCache(const char* name, TextureInterface* texture) { bindings->bindOutput(name, texture); }
 void KeloParameterList::setOutputParamCache(const char* name, TextureFloatInterface* texture) { bindings->bindOutput(name, texture); }
 void KeloParameterList::setOutputParamCache(const char* name, TextureIntInterface* texture) { bindings->bindOutput(name, texture); }
@@ -233,16 +281,6 @@ void KeloParameterList::setOutputParamCache(const char* name, TextureTransformIn
 
 void KeloParameterList::cacheParams(double time, const TracePoint& sceneOffset) {
     for (Binding& binding : bindings->fields) bindings->fill(binding, time, sceneOffset);
-}
-
-void KeloParameterList::dropTextures() {
-    for (Binding& binding : bindings->fields) {
-        KeloPluginParameter* given = bindings->slots[size_t(binding.param)].get();
-        if (!binding.isTexture() || !given || !queryInterface<KeloPluginInterface>(given->getObject(0, 0)))
-            continue;
-        const auto& decl = bindings->desc->getParamDecl(binding.param);
-        binding.fill(decl.def, decl, 0, {});
-    }
 }
 
 KeloPluginParameter* KeloParameterList::getParam(const char* name) {

@@ -3,10 +3,7 @@
 // How a library tells the core what it has. A plug-in type is one declaration in the plug-in's file:
 //
 //     KeloPluginDesc& texInvert() {
-//         static PluginType<TexInvert> type("TexInvert", 2007062901, {TextureInterface::ID}, [](auto& params)
-//         {
-//             params.addParamTexture("texture", {0, 0, 0, 1}, -1, "The texture to invert");
-//         });
+//         static PluginType<TexInvert> type("TexInvert", 2007062901, {TextureInterface::ID});
 //         return type;
 //     }
 //
@@ -15,7 +12,8 @@
 //     KeloPluginDesc& texInvert(); // where it stands in a file of its own
 //     KELO_PLUGIN_LIBRARY("TexInvert", "Inverts a texture", texInvert)
 
-#include <kelo/plugin.h>
+#include "kelo/parameters.h"
+#include "kelo/plugin.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -23,18 +21,27 @@
 
 namespace KUtils {
 
-// Instances are made as Class(KeloPluginDesc*).
+// Instances are made as Class(KeloPluginDesc*). Their parameters are the rows of Class::describe.
 template<class Class> class PluginType : public KeloPluginDesc {
 public:
-    template<class Declare>
-    PluginType(const char* name, PluginID id, std::initializer_list<InterfaceID> interfaces, Declare declare)
+    PluginType(const char* name, PluginID id, std::initializer_list<InterfaceID> interfaces)
         : KeloPluginDesc(&params), name(name), id(id), interfaces(interfaces) {
+        // Rows name members, so declaring them takes an instance.
+        if constexpr (hasTable) describe(*std::make_unique<Class>(this), Parameters(params));
+    }
+    // For the odd parameters that no row can tell: declare(KeloParameterListDesc&) adds them after the table's.
+    template<class Declare>
+    PluginType(const char* name, PluginID id, std::initializer_list<InterfaceID> interfaces, Declare declare) : PluginType(name, id, interfaces) {
         declare(params);
     }
 
     PluginID getPluginID() override { return id; }
     const char* getName() override { return name; }
-    Plugin* newPlugin(PluginHost*) override { return new Class(this); }
+    Plugin* newPlugin(PluginHost*) override {
+        auto plugin = std::make_unique<Class>(this);
+        if constexpr (hasTable) describe(*plugin, Parameters(plugin->paramList));
+        return plugin.release();
+    }
     void deletePlugin(Plugin* plugin) override { delete plugin; }
     int supportsInterface(InterfaceID wanted) override {
         return wanted == KeloPluginInterface::ID ||
@@ -42,6 +49,9 @@ public:
     }
 
 private:
+    static constexpr bool hasTable = requires { &Class::describe; };
+    static void describe(Class& plugin, Parameters table) { plugin.describe(table); }
+
     const char* name;
     PluginID id;
     std::vector<InterfaceID> interfaces;

@@ -60,6 +60,9 @@ public:
                               const char* hint = nullptr);
     void addParamTextureInt(const char* name, int count = -1, const char* desc = nullptr,
                             const char* hint = nullptr);
+    void addParamTextureInt(const char* name, int def, int count, const char* desc, const char* hint);
+    void addParamTextureVector(const char* name, const Vector& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureMatrix(const char* name, const Matrix& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
     void addParamTextureVector(const char* name, int count = -1, const char* desc = nullptr,
                                const char* hint = nullptr);
     void addParamTextureTransform(const char* name, int flag, const Transform& def, int count = -1,
@@ -128,6 +131,7 @@ public:
 
     // From here on the field holds the declared default. Undeclared names leave it alone.
     void setParamCache(const char* name, int* field); // ints and bools, whatever number a bool was given
+    void setParamCache(const char* name, bool* field);
     void setParamCache(const char* name, float* field);
     void setParamCache(const char* name, double* field);
     void setParamCache(const char* name, Color* field);
@@ -144,6 +148,8 @@ public:
     void setParamCache(const char* name, TextureVectorInterface** field);
     void setParamCache(const char* name, TextureMatrixInterface** field);
     void setParamCache(const char* name, TextureTransformInterface** field);
+    // A copy of a list of ints, floats, colours, vectors, transforms, texts, plug-ins, or colour, float or vector textures.
+    template<class Element> void setParamCache(const char* name, std::vector<Element>* field);
 
     void setOutputParamCache(const char* name, TextureInterface*);
     void setOutputParamCache(const char* name, TextureFloatInterface*);
