@@ -7,6 +7,7 @@
 #include <atomic>
 #include <deque>
 #include <mutex>
+#include <stdexcept>
 #include <variant>
 
 namespace KUtils {
@@ -92,12 +93,15 @@ std::unique_ptr<KeloPluginParameter> offerDefault(const KeloParameterListDesc::P
     }
 }
 
-template<class... T> using ValuesAndLists = std::variant<T*..., std::vector<T>*..., bool*, double*, Matrix*, KeloPluginList*, TextureIntInterface**,
-                           TextureMatrixInterface**, TextureTransformInterface**>;
-using Field = ValuesAndLists<int, float, Color, AColor, Vector, TraceTransform, CharString, PluginBase*, TextureInterface*,
-                           TextureFloatInterface*, TextureVectorInterface*>;
+template<class... T>
+using ValuesAndLists =
+    std::variant<T*..., std::vector<T>*..., bool*, double*, Matrix*, KeloPluginList*, TextureIntInterface**,
+                 TextureMatrixInterface**, TextureTransformInterface**>;
+using Field = ValuesAndLists<int, float, Color, AColor, Vector, TraceTransform, CharString, PluginBase*,
+                             TextureInterface*, TextureFloatInterface*, TextureVectorInterface*>;
 
 template<class T> constexpr bool isTexture = std::is_pointer_v<T> && !std::is_same_v<T, PluginBase*>;
+template<class T> constexpr bool isTexture<std::vector<T>> = isTexture<T>;
 
 // The plug-in or the output of one that a texture parameter refers to.
 PluginBase* referredTexture(KeloPluginParameter& param, int i, double time) {
@@ -131,7 +135,8 @@ private:
     PluginBase* constantAt(KeloPluginParameter& list, int i, double time) {
         const KeloParameterType type = list.getType(i, time);
         if (type == paramtype_object) return nullptr;
-        const bool isValue = withValueType(type, [&]<class T>() { constant = newSingle("", valueOf<T>(list, i, time)); });
+        const bool isValue =
+            withValueType(type, [&]<class T>() { constant = newSingle("", valueOf<T>(list, i, time)); });
         return isValue ? constant.get() : nullptr;
     }
 
@@ -149,6 +154,15 @@ public:
               const TracePoint& sceneOffset) {
         const Source source{given, decl, time, sceneOffset};
         std::visit([&](auto* target) { read(source, *target); }, field);
+    }
+
+    void* getField(const std::type_info& type) const {
+        return std::visit([&]<class T>(T* target) -> void* { return typeid(T) == type ? target : nullptr; },
+                          field);
+    }
+
+    bool holdsTextures() const {
+        return std::visit([]<class T>(T*) { return isTexture<T>; }, field);
     }
 
     const int param;
@@ -281,6 +295,22 @@ void KeloParameterList::setOutputParamCache(const char* name, TextureTransformIn
 
 void KeloParameterList::cacheParams(double time, const TracePoint& sceneOffset) {
     for (Binding& binding : bindings->fields) bindings->fill(binding, time, sceneOffset);
+}
+
+void KeloParameterList::dropTextures() {
+    for (Binding& binding : bindings->fields) {
+        KeloPluginParameter* given = bindings->slots[size_t(binding.param)].get();
+        if (!binding.holdsTextures() || !given) continue;
+        if (given->getCount(0) > 0 || queryInterface<KeloPluginInterface>(given->getObject(0, 0)))
+            binding.fill(nullptr, bindings->desc->getParamDecl(binding.param), 0, {});
+    }
+}
+
+void* KeloParameterList::findBound(const char* name, const std::type_info& type) const {
+    const int param = bindings->find(name);
+    for (const Binding& binding : bindings->fields)
+        if (void* field = binding.param == param ? binding.getField(type) : nullptr) return field;
+    throw std::logic_error(std::string("No member of that type is bound to the parameter ") + name);
 }
 
 KeloPluginParameter* KeloParameterList::getParam(const char* name) {

@@ -29,7 +29,7 @@ VALUE_OR_TEXTURE(const TransformDefault&, paramtype_transform, addParamTransform
 #define OUTPUT(Texture, operation) \
     void Parameters::addOutput(const char* name, Texture& output, const char* description, ParamHint hint) { \
         if (type) type->operation(name, description, hint.text); \
-        else instance->setOutputParamCache(name, &output); \
+        else owner.paramList.setOutputParamCache(name, &output); \
     }
 OUTPUT(TextureInterface,          addOutputParamTexture)
 OUTPUT(TextureFloatInterface,     addOutputParamTextureFloat)
@@ -45,7 +45,8 @@ void Parameters::declare(const Row& row, IntDefault def) {
         type->addParamInt(row.name, def.value, REST);
 }
 
-void Parameters::addList(const char* name, KeloParameterType element, const char* description, ParamHint hint) {
+void Parameters::addList(const char* name, KeloParameterType element, const char* description,
+                         ParamHint hint) {
     if (type) declare({name, element, 0, description, hint.text});
 }
 

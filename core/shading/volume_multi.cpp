@@ -15,6 +15,11 @@ class VolumeMulti final : public WithInterfaces<KeloPlugin, VolumetricInterface>
 public:
     using WithInterfaces::WithInterfaces;
 
+    void describe(Parameters& table) {
+        table.addUnbound<KeloPluginList>("volumes", VolumetricInterface::ID,
+                                         "The volumes that fill the space together");
+    }
+
     int setParameter(KeloPluginParameter* parameter) override {
         const int known = KeloPlugin::setParameter(parameter);
         collect();
@@ -60,11 +65,7 @@ private:
 } // namespace
 
 KeloPluginDesc& volumeMulti() {
-    static PluginType<VolumeMulti> type("VolumeMulti", 2005072410001, {VolumetricInterface::ID},
-                                        [](auto& params) {
-                                            params.addParamPlugin("volumes", VolumetricInterface::ID, 0,
-                                                                  "The volumes that fill the space together");
-                                        });
+    static PluginType<VolumeMulti> type("VolumeMulti", 2005072410001, {VolumetricInterface::ID});
     return type;
 }
 

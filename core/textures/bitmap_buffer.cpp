@@ -66,12 +66,17 @@ private:
 
 class BitmapBuffer final : public WithInterfaces<KeloPlugin, BitmapInterface, BitmapInterface2> {
 public:
-    explicit BitmapBuffer(KeloPluginDesc* desc) : WithInterfaces(desc) {
-        paramList.setParamCache("file", &file);
-        paramList.setParamCache("gamma", &gamma);
-        paramList.setParamCache("color_space", &colorSpace);
-        paramList.setParamCache("filter_type", &filterType);
-        paramList.setParamCache("filter_blur", &filterBlur);
+    using WithInterfaces::WithInterfaces;
+
+    void describe(Parameters& table) {
+        table.add("file", file, "", "The image file");
+        table.add("gamma", gamma, 1, "The colours are raised to 1 / gamma");
+        table.add("color_space", colorSpace, gammaCurve, "0 linear, 1 by gamma, 2 sRGB",
+                  "enum=(0:Linear; 1:Gamma; 2:sRGB)"_hint);
+        table.add("filter_type", filterType, bufferMipMap, "How the image is filtered",
+                  "enum=(0:None; 1:Mip map; 2:Summed area; 3:Mip map on disk)"_hint);
+        table.add("filter_blur", filterBlur, 0.15f, "Filter size in pixels of the render");
+        table.addUnbound<bool>("maya_compatible", false, "Bump and normal maps as the node set has them");
     }
 
     void frameBegin(KeloRenderer* renderer) override {
@@ -203,18 +208,8 @@ private:
 } // namespace
 
 KeloPluginDesc& bitmapBuffer() {
-    static PluginType<BitmapBuffer> type(
-        "BitmapBuffer", 2004353027001, {BitmapInterface::ID, BitmapInterface2::ID}, [](auto& params) {
-            params.addParamString("file", "", -1, "The image file");
-            params.addParamFloat("gamma", 1, -1, "The colours are raised to 1 / gamma");
-            params.addParamInt("color_space", gammaCurve, -1, "0 linear, 1 by gamma, 2 sRGB",
-                               "enum=(0:Linear; 1:Gamma; 2:sRGB)");
-            params.addParamInt("filter_type", bufferMipMap, -1, "How the image is filtered",
-                               "enum=(0:None; 1:Mip map; 2:Summed area; 3:Mip map on disk)");
-            params.addParamFloat("filter_blur", 0.15f, -1, "Filter size in pixels of the render");
-            params.addParamBool("maya_compatible", false, -1,
-                                "Bump and normal maps as the node set has them");
-        });
+    static PluginType<BitmapBuffer> type("BitmapBuffer", 2004353027001,
+                                         {BitmapInterface::ID, BitmapInterface2::ID});
     return type;
 }
 

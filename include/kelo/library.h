@@ -26,12 +26,17 @@ template<class Class> class PluginType : public KeloPluginDesc {
 public:
     PluginType(const char* name, PluginID id, std::initializer_list<InterfaceID> interfaces)
         : KeloPluginDesc(&params), name(name), id(id), interfaces(interfaces) {
-        // Rows name members, so declaring them takes an instance.
-        if constexpr (hasTable) describe(*std::make_unique<Class>(this), Parameters(params));
+        if constexpr (hasTable) {
+            const auto sample =
+                std::make_unique<Class>(this); // rows name members, so even declaring takes an instance
+            describe(*sample, Parameters(*sample, params));
+        }
     }
-    // For the odd parameters that no row can tell: declare(KeloParameterListDesc&) adds them after the table's.
+    // For the odd parameters that no row can tell: declare(KeloParameterListDesc&) adds them after the
+    // table's.
     template<class Declare>
-    PluginType(const char* name, PluginID id, std::initializer_list<InterfaceID> interfaces, Declare declare) : PluginType(name, id, interfaces) {
+    PluginType(const char* name, PluginID id, std::initializer_list<InterfaceID> interfaces, Declare declare)
+        : PluginType(name, id, interfaces) {
         declare(params);
     }
 
@@ -39,7 +44,7 @@ public:
     const char* getName() override { return name; }
     Plugin* newPlugin(PluginHost*) override {
         auto plugin = std::make_unique<Class>(this);
-        if constexpr (hasTable) describe(*plugin, Parameters(plugin->paramList));
+        if constexpr (hasTable) describe(*plugin, Parameters(*plugin));
         return plugin.release();
     }
     void deletePlugin(Plugin* plugin) override { delete plugin; }

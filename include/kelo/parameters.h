@@ -6,17 +6,18 @@
 //     void describe(Parameters& table) {
 //         MappedTexture::describe(table);
 //         table.add("stripe_color", stripe, AColor(1, 1, 1, 1), "The color of the stripes");
-//         table.add("mask", mask);                              // no default: null until something is connected
-//         table.add("uvwgen", uvwgen, UVWGenInterface::ID);     // a plug-in, and what it should answer
-//         table.add("positions", positions);                    // a std::vector is a list
+//         table.add("mask", mask);                              // no default: null until something is
+//         connected table.add("uvwgen", uvwgen, UVWGenInterface::ID);     // a plug-in, and what it should
+//         answer table.add("positions", positions);                    // a std::vector is a list
 //         table.addUnbound<float>("gloss", 1);                  // read through paramList, or by nobody
 //         table.addOutput("out_alpha", alpha, "The resulting alpha");
 //     }
 //
-// The member's type is the parameter's. PluginType goes through the table once to declare it, and once for each
-// new instance to bind the members: they then hold the defaults, and from every frameBegin on the scene's values.
+// The member's type is the parameter's. PluginType goes through the table once to declare it, and once for
+// each new instance to bind the members: they then hold the defaults, and from every frameBegin on the
+// scene's values.
 
-#include "kelo/paramlist.h"
+#include "kelo/plugin.h"
 
 #include <optional>
 #include <vector>
@@ -84,14 +85,15 @@ template<class Member> using ParamDefault = std::optional<typename ParamKind<Mem
 
 class KELO_API Parameters {
 public:
-    explicit Parameters(KeloParameterListDesc& type) : type(&type) {}
-    explicit Parameters(KeloParameterList& instance) : instance(&instance) {}
+    Parameters(KeloPluginInterface& owner, KeloParameterListDesc& type)
+        : owner(owner), type(&type) {}                                // declares
+    explicit Parameters(KeloPluginInterface& owner) : owner(owner) {} // binds
 
     template<class Member>
     void add(const char* name, Member& member, const ParamDefault<Member>& def = noDefault,
              const char* description = nullptr, ParamHint hint = {}) {
         addUnbound<Member>(name, def, description, hint);
-        if (instance) instance->setParamCache(name, &member);
+        if (!type) owner.paramList.setParamCache(name, &member);
     }
     template<class Member>
     void add(const char* name, Member& member, const ParamDefault<Member>& def, ParamHint hint) {
@@ -113,10 +115,16 @@ public:
                  ParamHint hint = {});
 
     void addOutput(const char* name, TextureInterface&, const char* description = nullptr, ParamHint = {});
-    void addOutput(const char* name, TextureFloatInterface&, const char* description = nullptr, ParamHint = {});
+    void addOutput(const char* name, TextureFloatInterface&, const char* description = nullptr,
+                   ParamHint = {});
     void addOutput(const char* name, TextureIntInterface&, const char* description = nullptr, ParamHint = {});
-    void addOutput(const char* name, TextureVectorInterface&, const char* description = nullptr, ParamHint = {});
-    void addOutput(const char* name, TextureTransformInterface&, const char* description = nullptr, ParamHint = {});
+    void addOutput(const char* name, TextureVectorInterface&, const char* description = nullptr,
+                   ParamHint = {});
+    void addOutput(const char* name, TextureTransformInterface&, const char* description = nullptr,
+                   ParamHint = {});
+
+protected:
+    KeloPluginInterface& owner;
 
 private:
     struct Row {
@@ -139,8 +147,7 @@ private:
     void declare(const Row&, const char*);
     void declare(const Row&, InterfaceID required);
 
-    KeloParameterListDesc* type = nullptr; // one of the two
-    KeloParameterList* instance = nullptr;
+    KeloParameterListDesc* type = nullptr;
 };
 
 } // namespace KUtils

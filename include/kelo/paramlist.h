@@ -5,6 +5,7 @@
 #include "kelo/forward.h"
 
 #include <memory>
+#include <typeinfo>
 #include <vector>
 
 class PluginHost : public PluginBase {};
@@ -61,8 +62,10 @@ public:
     void addParamTextureInt(const char* name, int count = -1, const char* desc = nullptr,
                             const char* hint = nullptr);
     void addParamTextureInt(const char* name, int def, int count, const char* desc, const char* hint);
-    void addParamTextureVector(const char* name, const Vector& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
-    void addParamTextureMatrix(const char* name, const Matrix& def, int count = -1, const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureVector(const char* name, const Vector& def, int count = -1,
+                               const char* desc = nullptr, const char* hint = nullptr);
+    void addParamTextureMatrix(const char* name, const Matrix& def, int count = -1,
+                               const char* desc = nullptr, const char* hint = nullptr);
     void addParamTextureVector(const char* name, int count = -1, const char* desc = nullptr,
                                const char* hint = nullptr);
     void addParamTextureTransform(const char* name, int flag, const Transform& def, int count = -1,
@@ -148,7 +151,8 @@ public:
     void setParamCache(const char* name, TextureVectorInterface** field);
     void setParamCache(const char* name, TextureMatrixInterface** field);
     void setParamCache(const char* name, TextureTransformInterface** field);
-    // A copy of a list of ints, floats, colours, vectors, transforms, texts, plug-ins, or colour, float or vector textures.
+    // A copy of a list of ints, floats, colours, vectors, transforms, texts, plug-ins, or colour, float or
+    // vector textures.
     template<class Element> void setParamCache(const char* name, std::vector<Element>* field);
 
     void setOutputParamCache(const char* name, TextureInterface*);
@@ -159,6 +163,11 @@ public:
 
     void cacheParams(double time, const TracePoint& sceneOffset);
     void dropTextures(); // until the next cacheParams, fields that hold a texture plug-in hold their default
+
+    // The field that is bound to a name. Throws std::logic_error unless there is one, and of this type.
+    template<class T> const T& getBound(const char* name) const {
+        return *static_cast<T*>(findBound(name, typeid(T)));
+    }
 
     KeloPluginParameter* getParam(const char* name); // safe beside render threads
     KeloPluginParameter* getParam(int index);        // given ones and outputs, in the order of declaration
@@ -171,6 +180,8 @@ public:
     KeloPluginParameter* getOrMakeParam(const char* name);
 
 private:
+    void* findBound(const char* name, const std::type_info&) const;
+
     struct Bindings;
     std::unique_ptr<Bindings> bindings;
 };

@@ -31,3 +31,8 @@ public:
     virtual int hasVolumes() = 0;
     virtual PluginBase* getProvidedVolume() = 0;
 };
+
+class ToonMaterialInterface : public Interface<200808251143, "EXT_TOON_MATERIAL_INTERFACE"> {
+public:
+    virtual void applyToon(KUtils::KeloContext&) = 0;
+};

@@ -4,20 +4,25 @@
 
 namespace KUtils {
 
+struct SettingsCameraDof : SettingsPlugin {
+    using SettingsPlugin::SettingsPlugin;
+
+    void describe(SettingsTable table) {
+        using Lens = KeloParams::CameraDofParams;
+        table.add("on", &Lens::on, false);
+        table.add("aperture", &FrameFields::aperture, 5.0f);
+        table.add("center_bias", &Lens::center_bias, 0.0f);
+        table.add("focal_dist", &FrameFields::focal_dist, 200.0f);
+        table.add("sides_on", &Lens::sides_on, false);
+        table.add("sides_num", &Lens::sides_num, 5);
+        table.add("rotation", &FrameFields::rotation, 0.0f);
+        table.add("anisotropy", &Lens::anisotropy, 0.0f);
+        table.add("subdivs", &Lens::subdivs, 8);
+    }
+};
+
 KeloPluginDesc& settingsCameraDof() {
-    using Lens = KeloParams::CameraDofParams;
-    // clang-format off
-    static SettingsType type("SettingsCameraDof", 2005092117, {
-        {"on", false, &Lens::on},
-        {"aperture", 5.0f, &FrameFields::aperture},
-        {"center_bias", 0.0f, &Lens::center_bias},
-        {"focal_dist", 200.0f, &FrameFields::focal_dist},
-        {"sides_on", false, &Lens::sides_on},
-        {"sides_num", 5, &Lens::sides_num},
-        {"rotation", 0.0f, &FrameFields::rotation},
-        {"anisotropy", 0.0f, &Lens::anisotropy},
-        {"subdivs", 8, &Lens::subdivs}});
-    // clang-format on
+    static SettingsType<SettingsCameraDof> type("SettingsCameraDof", 2005092117);
     return type;
 }
 

@@ -4,25 +4,30 @@
 
 namespace KUtils {
 
+struct SettingsColorMapping : SettingsPlugin {
+    using SettingsPlugin::SettingsPlugin;
+
+    void describe(SettingsTable table) {
+        using Mapping = KeloParams::ColorMappingParams;
+        table.add("type", &Mapping::type, 0,
+                  "enum=(0: Linear; 1: Exponential; 2: HSV exponential; 3: Intensity exponential; "
+                  "4: Gamma correction; 5: Intensity gamma; 6: Reinhard)"_hint);
+        table.add("affect_background", &Mapping::affect_background, true);
+        table.add("dark_mult", &FrameFields::dark_mult, 1.0f);
+        table.add("bright_mult", &FrameFields::bright_mult, 1.0f);
+        table.add("gamma", &Mapping::gamma, 1.0f);
+        table.add("subpixel_mapping", &Mapping::subpixel_mapping, false);
+        table.add("clamp_output", &Mapping::clamp_output, false);
+        table.add("clamp_level", &Mapping::clamp_level, 1.0f,
+                  "The level at which colors will be clamped if clamping is on");
+        table.add("adaptation_only", &Mapping::adaptation_only, false);
+        table.add("linearWorkflow", &Mapping::linearWorkflow, false, "true to enforce linear workflow");
+        table.add("exposure", &FrameDataExposure::exposure, Color(1), "Additional image exposure");
+    }
+};
+
 KeloPluginDesc& settingsColorMapping() {
-    using Mapping = KeloParams::ColorMappingParams;
-    // clang-format off
-    static SettingsType type("SettingsColorMapping", 2006031300, {
-        {"type", 0, &Mapping::type,
-         "enum=(0: Linear; 1: Exponential; 2: HSV exponential; 3: Intensity exponential; 4: Gamma "
-         "correction; 5: Intensity gamma; 6: Reinhard)"_hint},
-        {"affect_background", true, &Mapping::affect_background},
-        {"dark_mult", 1.0f, &FrameFields::dark_mult},
-        {"bright_mult", 1.0f, &FrameFields::bright_mult},
-        {"gamma", 1.0f, &Mapping::gamma},
-        {"subpixel_mapping", false, &Mapping::subpixel_mapping},
-        {"clamp_output", false, &Mapping::clamp_output},
-        {"clamp_level", 1.0f, &Mapping::clamp_level,
-         "The level at which colors will be clamped if clamping is on"},
-        {"adaptation_only", false, &Mapping::adaptation_only},
-        {"linearWorkflow", false, &Mapping::linearWorkflow, "true to enforce linear workflow"},
-        {"exposure", Color(1), &FrameDataExposure::exposure, "Additional image exposure"}});
-    // clang-format on
+    static SettingsType<SettingsColorMapping> type("SettingsColorMapping", 2006031300);
     return type;
 }
 

@@ -7,6 +7,8 @@ namespace KUtils {
 struct SettingsCurrentFrame : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
 
+    void describe(SettingsTable table) { table.add("current_frame", current_frame, 0, "current frame"); }
+
     void setupSequence(KeloSequenceData* s) override {
         SettingsPlugin::setupSequence(s);
         sequence = s;
@@ -33,9 +35,7 @@ private:
 };
 
 KeloPluginDesc& settingsCurrentFrame() {
-    static SettingsType<SettingsCurrentFrame> type(
-        "SettingsCurrentFrame", 2012021701,
-        {{"current_frame", 0, &SettingsCurrentFrame::current_frame, "current frame"}});
+    static SettingsType<SettingsCurrentFrame> type("SettingsCurrentFrame", 2012021701);
     return type;
 }
 

@@ -4,18 +4,23 @@
 
 namespace KUtils {
 
+struct SettingsDefaultDisplacement : SettingsPlugin {
+    using SettingsPlugin::SettingsPlugin;
+
+    void describe(SettingsTable table) {
+        using Displacement = KeloParams::DefaultDisplacementParams;
+        table.add("override_on", &Displacement::override_on, true);
+        table.add("edgeLength", &Displacement::edgeLength, 4.0f, "Max. height");
+        table.add("viewDependent", &Displacement::viewDependent, true);
+        table.add("maxSubdivs", &Displacement::maxSubdivs, 256);
+        table.add("tightBounds", &Displacement::tightBounds, true);
+        table.add("amount", &Displacement::amount, 1.0f);
+        table.add("relative", &Displacement::relative, false);
+    }
+};
+
 KeloPluginDesc& settingsDefaultDisplacement() {
-    using Displacement = KeloParams::DefaultDisplacementParams;
-    // clang-format off
-    static SettingsType type("SettingsDefaultDisplacement", 2006051202, {
-        {"override_on", true, &Displacement::override_on},
-        {"edgeLength", 4.0f, &Displacement::edgeLength, "Max. height"},
-        {"viewDependent", true, &Displacement::viewDependent},
-        {"maxSubdivs", 256, &Displacement::maxSubdivs},
-        {"tightBounds", true, &Displacement::tightBounds},
-        {"amount", 1.0f, &Displacement::amount},
-        {"relative", false, &Displacement::relative}});
-    // clang-format on
+    static SettingsType<SettingsDefaultDisplacement> type("SettingsDefaultDisplacement", 2006051202);
     return type;
 }
 

@@ -4,13 +4,18 @@
 
 namespace KUtils {
 
+struct SettingsDMCGI : SettingsPlugin {
+    using SettingsPlugin::SettingsPlugin;
+
+    void describe(SettingsTable table) {
+        using DmcGI = KeloParams::DmcGIParams;
+        table.add("subdivs", &DmcGI::subdivs, 8, "displayName=(Subdivs)"_hint);
+        table.add("depth", &DmcGI::depth, 3, "displayName=(Depth)"_hint);
+    }
+};
+
 KeloPluginDesc& settingsDMCGI() {
-    using DmcGI = KeloParams::DmcGIParams;
-    // clang-format off
-    static SettingsType type("SettingsDMCGI", 2004121302, {
-        {"subdivs", 8, &DmcGI::subdivs, "displayName=(Subdivs)"_hint},
-        {"depth", 3, &DmcGI::depth, "displayName=(Depth)"_hint}});
-    // clang-format on
+    static SettingsType<SettingsDMCGI> type("SettingsDMCGI", 2004121302);
     return type;
 }
 

@@ -4,19 +4,25 @@
 
 namespace KUtils {
 
+struct SettingsDMCSampler : SettingsPlugin {
+    using SettingsPlugin::SettingsPlugin;
+
+    void describe(SettingsTable table) {
+        using Sampler = KeloParams::DmcSamplerParams;
+        table.add("time_dependent", &Sampler::time_dependent, false, "displayName=(Time dependent)"_hint);
+        table.add("adaptive_amount", &Sampler::adaptive_amount, 0.85f, "displayName=(Adaptive amount)"_hint);
+        table.add("adaptive_threshold", &Sampler::adaptive_threshold, 0.005f,
+                  "displayName=(Adaptive threshold)"_hint);
+        table.add("adaptive_min_samples", &Sampler::adaptive_min_samples, 8,
+                  "displayName=(Adaptive min samples)"_hint);
+        table.add("subdivs_mult", &Sampler::subdivs_mult, 1.0f, "displayName=(Subdivs multiplier)"_hint);
+        table.add("path_sampler_type", &Sampler::path_sampler_type, 2,
+                  "displayName=(Path sampler type); enum=(0: Legacy; 1: Latin super cube; 2: Schlick)"_hint);
+    }
+};
+
 KeloPluginDesc& settingsDMCSampler() {
-    using Sampler = KeloParams::DmcSamplerParams;
-    // clang-format off
-    static SettingsType type("SettingsDMCSampler", 2005041201, {
-        {"time_dependent", false, &Sampler::time_dependent, "displayName=(Time dependent)"_hint},
-        {"adaptive_amount", 0.85f, &Sampler::adaptive_amount, "displayName=(Adaptive amount)"_hint},
-        {"adaptive_threshold", 0.005f, &Sampler::adaptive_threshold, "displayName=(Adaptive threshold)"_hint},
-        {"adaptive_min_samples", 8, &Sampler::adaptive_min_samples,
-         "displayName=(Adaptive min samples)"_hint},
-        {"subdivs_mult", 1.0f, &Sampler::subdivs_mult, "displayName=(Subdivs multiplier)"_hint},
-        {"path_sampler_type", 2, &Sampler::path_sampler_type,
-         "displayName=(Path sampler type); enum=(0: Legacy; 1: Latin super cube; 2: Schlick)"_hint}});
-    // clang-format on
+    static SettingsType<SettingsDMCSampler> type("SettingsDMCSampler", 2005041201);
     return type;
 }
 

@@ -13,6 +13,31 @@ namespace KUtils {
 
 struct SettingsEnvironment : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
+
+    void describe(SettingsTable table) {
+        table.add("bg_color", bg_color, Color(0), "Environment color");
+        table.add("bg_tex", bg_tex, noDefault, "Environment map");
+        table.add("bg_tex_mult", bg_tex_mult, 1.0f, "Environment map multiplier");
+        table.add("gi_color", gi_color, Color(0), "GI (skylight) color");
+        table.add("gi_tex", gi_tex, noDefault, "GI (skylight) map");
+        table.add("gi_tex_mult", gi_tex_mult, 1.0f, "GI (skylight) map multiplier");
+        table.add("reflect_color", reflect_color, Color(0), "Reflection color");
+        table.add("reflect_tex", reflect_tex, noDefault, "Reflection map");
+        table.add("reflect_tex_mult", reflect_tex_mult, 1.0f, "Reflection map multiplier");
+        table.add("refract_color", refract_color, Color(0), "Refraction color");
+        table.add("refract_tex", refract_tex, noDefault, "Refraction map");
+        table.add("refract_tex_mult", refract_tex_mult, 1.0f, "Refraction map multiplier");
+        table.addUnbound<KeloPluginList>("environment_volume", VolumetricInterface::ID,
+                                         "A list of environment volumes for the scene");
+        table.add("num_environment_objects", num_environment_objects, 0,
+                  "Used for implementing image planes");
+        table.add("global_light_level", &FrameFields::globalLightLevel, Color(1),
+                  "A global light level multiplier for all lights");
+        table.add("use_bg", use_bg, true, "Whether to set the background color/map");
+        table.add("use_gi", use_gi, true, "Whether to set the GI color/map");
+        table.add("use_reflect", use_reflect, true, "Whether to set the reflect color/map");
+        table.add("use_refract", use_refract, true, "Whether to set the refract color/map");
+    }
     ~SettingsEnvironment() override { removeVolumes(); }
 
     void setupSequence(KeloSequenceData* sequence) override {
@@ -113,32 +138,7 @@ private:
 };
 
 KeloPluginDesc& settingsEnvironment() {
-    using Environment = SettingsEnvironment;
-    // clang-format off
-    static SettingsType<SettingsEnvironment> type("SettingsEnvironment", 2005022401, {
-        {"bg_color", Color(0), &Environment::bg_color, "Environment color"},
-        {"bg_tex", TextureParam(), &Environment::bg_tex, "Environment map"},
-        {"bg_tex_mult", 1.0f, &Environment::bg_tex_mult, "Environment map multiplier"},
-        {"gi_color", Color(0), &Environment::gi_color, "GI (skylight) color"},
-        {"gi_tex", TextureParam(), &Environment::gi_tex, "GI (skylight) map"},
-        {"gi_tex_mult", 1.0f, &Environment::gi_tex_mult, "GI (skylight) map multiplier"},
-        {"reflect_color", Color(0), &Environment::reflect_color, "Reflection color"},
-        {"reflect_tex", TextureParam(), &Environment::reflect_tex, "Reflection map"},
-        {"reflect_tex_mult", 1.0f, &Environment::reflect_tex_mult, "Reflection map multiplier"},
-        {"refract_color", Color(0), &Environment::refract_color, "Refraction color"},
-        {"refract_tex", TextureParam(), &Environment::refract_tex, "Refraction map"},
-        {"refract_tex_mult", 1.0f, &Environment::refract_tex_mult, "Refraction map multiplier"},
-        {"environment_volume", PluginParam{VolumetricInterface::ID, 0},
-         "A list of environment volumes for the scene"},
-        {"num_environment_objects", 0, &Environment::num_environment_objects,
-         "Used for implementing image planes"},
-        {"global_light_level", Color(1), &FrameFields::globalLightLevel,
-         "A global light level multiplier for all lights"},
-        {"use_bg", true, &Environment::use_bg, "Whether to set the background color/map"},
-        {"use_gi", true, &Environment::use_gi, "Whether to set the GI color/map"},
-        {"use_reflect", true, &Environment::use_reflect, "Whether to set the reflect color/map"},
-        {"use_refract", true, &Environment::use_refract, "Whether to set the refract color/map"}});
-    // clang-format on
+    static SettingsType<SettingsEnvironment> type("SettingsEnvironment", 2005022401);
     return type;
 }
 

@@ -34,6 +34,19 @@ static CameraRecord makeCameraRecord(KeloFrameData& frame) {
 
 struct SettingsEXR : RenderViewBase {
     using RenderViewBase::RenderViewBase;
+
+    void describe(SettingsTable table) {
+        table.add("compression", compression, 3,
+                  "Compression for OpenEXR output (0 - default, 1 - no compression, 2 - RLE, 3 - ZIPS, 4 - "
+                  "ZIP, 5 - PIZ, 6 - pxr24)");
+        table.add("bits_per_channel", bits_per_channel, 16, "Bits per channel (16 or 32)");
+        table.add("extra_attributes", extra_attributes, "", "Extra attributes to write in the header");
+        table.add("auto_data_window", auto_data_window, false,
+                  "true to enable auto data window based on the alpha channel when writing scanline-based "
+                  "multichannel OpenEXR files");
+        table.add("write_integer_ids", write_integer_ids, false,
+                  "true to write integer elemnt ids when using Image Format exr");
+    }
     PluginBase* getPlugin() override { return this; }
 
     void setupSequence(KeloSequenceData* sequence) override {
@@ -77,19 +90,7 @@ private:
 };
 
 KeloPluginDesc& settingsEXR() {
-    // clang-format off
-    static SettingsType<SettingsEXR> type("SettingsEXR", 2007111502, {
-        {"compression", 3, &SettingsEXR::compression,
-         "Compression for OpenEXR output (0 - default, 1 - no compression, 2 - RLE, 3 - ZIPS, 4 - "
-         "ZIP, 5 - PIZ, 6 - pxr24)"},
-        {"bits_per_channel", 16, &SettingsEXR::bits_per_channel, "Bits per channel (16 or 32)"},
-        {"extra_attributes", "", &SettingsEXR::extra_attributes, "Extra attributes to write in the header"},
-        {"auto_data_window", false, &SettingsEXR::auto_data_window,
-         "true to enable auto data window based on the alpha channel when writing scanline-based "
-         "multichannel OpenEXR files"},
-        {"write_integer_ids", false, &SettingsEXR::write_integer_ids,
-         "true to write integer elemnt ids when using Image Format exr"}});
-    // clang-format on
+    static SettingsType<SettingsEXR> type("SettingsEXR", 2007111502);
     return type;
 }
 

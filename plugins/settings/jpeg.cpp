@@ -7,16 +7,15 @@ namespace KUtils {
 struct SettingsJPEG : FormatSettings<JpegSettingsInterface> {
     using FormatSettings::FormatSettings;
 
+    void describe(SettingsTable table) { table.add("quality", quality, 85, "JPEG quality (1-100)"); }
+
     void write(JpegSettingsInterface& format) override { format.setQuality(quality); }
 
     int quality;
 };
 
 KeloPluginDesc& settingsJPEG() {
-    // clang-format off
-    static SettingsType<SettingsJPEG> type("SettingsJPEG", 2007111506, {
-        {"quality", 85, &SettingsJPEG::quality, "JPEG quality (1-100)"}});
-    // clang-format on
+    static SettingsType<SettingsJPEG> type("SettingsJPEG", 2007111506);
     return type;
 }
 

@@ -9,6 +9,43 @@ namespace KUtils {
 struct SettingsKFB : SettingsPlugin, LensEffectsParams {
     using SettingsPlugin::SettingsPlugin;
 
+    void describe(SettingsTable table) {
+        table.add("bloom_on", bloom_on, false);
+        table.add("bloom_fill_edges", bloom_fill_edges, true);
+        table.add("bloom_weight", bloom_weight, 20.0f);
+        table.add("bloom_size", bloom_size, 20.0f);
+        table.add("bloom_shape", bloom_shape, 4.0f);
+        table.add("bloom_mode", bloom_mode, 0, "0-image 1-image and buffer  2-buffer");
+        table.add("bloom_mask_intensity_on", bloom_mask_intensity_on, false);
+        table.add("bloom_mask_intensity", bloom_mask_intensity, 3.0f);
+        table.add("bloom_mask_objid_on", bloom_mask_objid_on, false);
+        table.add("bloom_mask_objid", bloom_mask_objid, 0);
+        table.add("bloom_mask_mtlid_on", bloom_mask_mtlid_on, false);
+        table.add("bloom_mask_mtlid", bloom_mask_mtlid, 0);
+        table.add("glare_on", glare_on, false);
+        table.add("glare_fill_edges", glare_fill_edges, true);
+        table.add("glare_weight", glare_weight, 50.0f);
+        table.add("glare_size", glare_size, 20.0f);
+        table.add("glare_type", glare_type, 0,
+                  "0- from image  1 - from render camera  2 - from camera params");
+        table.add("glare_mode", glare_mode, 0, "0-image 1-image and buffer  2-buffer");
+        table.add("glare_image_path", glare_image_path, "");
+        table.add("glare_obstacle_image_path", glare_obstacle_image_path, "");
+        table.add("glare_diffraction_on", glare_diffraction_on, false);
+        table.add("glare_use_obstacle_image", glare_use_obstacle_image, false);
+        table.add("glare_cam_blades_on", glare_cam_blades_on, true);
+        table.add("glare_cam_num_blades", glare_cam_num_blades, 6);
+        table.add("glare_cam_rotation", glare_cam_rotation, 0.0f, "Rotation in degrees from 0.0 - 360.0");
+        table.add("glare_cam_fnumber", glare_cam_fnumber, 8.0f);
+        table.add("glare_mask_intensity_on", glare_mask_intensity_on, false);
+        table.add("glare_mask_intensity", glare_mask_intensity, 3.0f);
+        table.add("glare_mask_objid_on", glare_mask_objid_on, false);
+        table.add("glare_mask_objid", glare_mask_objid, 0);
+        table.add("glare_mask_mtlid_on", glare_mask_mtlid_on, false);
+        table.add("glare_mask_mtlid", glare_mask_mtlid, 0);
+        table.add("interactive", interactive, true);
+    }
+
     void setupSequence(KeloSequenceData* sequence) override {
         SettingsPlugin::setupSequence(sequence);
         KeloKFB* frameBuffer = sequence->frameBuffer;
@@ -22,44 +59,7 @@ struct SettingsKFB : SettingsPlugin, LensEffectsParams {
 };
 
 KeloPluginDesc& settingsKFB() {
-    using Effects = LensEffectsParams;
-    // clang-format off
-    static SettingsType<SettingsKFB> type("SettingsKFB", 2012012401, {
-        {"bloom_on", false, &Effects::bloom_on},
-        {"bloom_fill_edges", true, &Effects::bloom_fill_edges},
-        {"bloom_weight", 20.0f, &Effects::bloom_weight},
-        {"bloom_size", 20.0f, &Effects::bloom_size},
-        {"bloom_shape", 4.0f, &Effects::bloom_shape},
-        {"bloom_mode", 0, &Effects::bloom_mode, "0-image 1-image and buffer  2-buffer"},
-        {"bloom_mask_intensity_on", false, &Effects::bloom_mask_intensity_on},
-        {"bloom_mask_intensity", 3.0f, &Effects::bloom_mask_intensity},
-        {"bloom_mask_objid_on", false, &Effects::bloom_mask_objid_on},
-        {"bloom_mask_objid", 0, &Effects::bloom_mask_objid},
-        {"bloom_mask_mtlid_on", false, &Effects::bloom_mask_mtlid_on},
-        {"bloom_mask_mtlid", 0, &Effects::bloom_mask_mtlid},
-        {"glare_on", false, &Effects::glare_on},
-        {"glare_fill_edges", true, &Effects::glare_fill_edges},
-        {"glare_weight", 50.0f, &Effects::glare_weight},
-        {"glare_size", 20.0f, &Effects::glare_size},
-        {"glare_type", 0, &Effects::glare_type,
-         "0- from image  1 - from render camera  2 - from camera params"},
-        {"glare_mode", 0, &Effects::glare_mode, "0-image 1-image and buffer  2-buffer"},
-        {"glare_image_path", "", &Effects::glare_image_path},
-        {"glare_obstacle_image_path", "", &Effects::glare_obstacle_image_path},
-        {"glare_diffraction_on", false, &Effects::glare_diffraction_on},
-        {"glare_use_obstacle_image", false, &Effects::glare_use_obstacle_image},
-        {"glare_cam_blades_on", true, &Effects::glare_cam_blades_on},
-        {"glare_cam_num_blades", 6, &Effects::glare_cam_num_blades},
-        {"glare_cam_rotation", 0.0f, &Effects::glare_cam_rotation, "Rotation in degrees from 0.0 - 360.0"},
-        {"glare_cam_fnumber", 8.0f, &Effects::glare_cam_fnumber},
-        {"glare_mask_intensity_on", false, &Effects::glare_mask_intensity_on},
-        {"glare_mask_intensity", 3.0f, &Effects::glare_mask_intensity},
-        {"glare_mask_objid_on", false, &Effects::glare_mask_objid_on},
-        {"glare_mask_objid", 0, &Effects::glare_mask_objid},
-        {"glare_mask_mtlid_on", false, &Effects::glare_mask_mtlid_on},
-        {"glare_mask_mtlid", 0, &Effects::glare_mask_mtlid},
-        {"interactive", true, &Effects::interactive}});
-    // clang-format on
+    static SettingsType<SettingsKFB> type("SettingsKFB", 2012012401);
     return type;
 }
 

@@ -19,6 +19,15 @@ class SettingsLightLinker : public WithInterfaces<KeloPlugin, LightLinkerInterfa
 public:
     using WithInterfaces::WithInterfaces;
 
+    void describe(Parameters& table) {
+        table.addList("ignored_lights", paramtype_list,
+                      "List containing lists of plugins. Every sub list contains a light plugin (always the "
+                      "first element) and some node plugins the light is not illuminating.");
+        table.addList("ignored_shadow_lights", paramtype_list,
+                      "List containing list of plugins. Every sub list contains a light plugin (always the "
+                      "first element) and some node plugins, which do not cast shadows from this light");
+    }
+
     Table<LightInterface*>* getLights(int objectKey) override {
         const auto found = litBy.find(objectKey);
         return found == litBy.end() ? nullptr : &found->second;
@@ -85,17 +94,7 @@ private:
 };
 
 KeloPluginDesc& settingsLightLinker() {
-    static PluginType<SettingsLightLinker> type(
-        "SettingsLightLinker", 2011072200, {KeloPluginInterface::ID}, [](auto& params) {
-            params.addParam(
-                "ignored_lights", paramtype_list, 0,
-                "List containing lists of plugins. Every sub list contains a light plugin (always the "
-                "first element) and some node plugins the light is not illuminating.");
-            params.addParam(
-                "ignored_shadow_lights", paramtype_list, 0,
-                "List containing list of plugins. Every sub list contains a light plugin (always the "
-                "first element) and some node plugins, which do not cast shadows from this light");
-        });
+    static PluginType<SettingsLightLinker> type("SettingsLightLinker", 2011072200, {KeloPluginInterface::ID});
     return type;
 }
 

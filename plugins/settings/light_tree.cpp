@@ -7,6 +7,14 @@ namespace KUtils {
 struct SettingsLightTree : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
 
+    void describe(SettingsTable table) {
+        table.add("on", on, false, "displayName=(On)"_hint);
+        table.add("solids_enabled", solids_enabled, 1,
+                  "enable=(::on!=0), enum=(0:Disabled; 1:Auto; 2:Enabled), displayName=(Use solids)"_hint);
+        table.add("build_quality", build_quality, 0,
+                  "enable=(::on!=0), enum=(0:Auto; 1:Optimal; 2:Fast), displayName=(Tree quality)"_hint);
+    }
+
     void setupSequence(KeloSequenceData* sequence) override {
         SettingsPlugin::setupSequence(sequence);
         if (auto* tree = queryInterface<SequenceDataLightTree>(sequence))
@@ -17,14 +25,7 @@ struct SettingsLightTree : SettingsPlugin {
 };
 
 KeloPluginDesc& settingsLightTree() {
-    // clang-format off
-    static SettingsType<SettingsLightTree> type("SettingsLightTree", 2010031002, {
-        {"on", false, &SettingsLightTree::on, "displayName=(On)"_hint},
-        {"solids_enabled", 1, &SettingsLightTree::solids_enabled,
-         "enable=(::on!=0), enum=(0:Disabled; 1:Auto; 2:Enabled), displayName=(Use solids)"_hint},
-        {"build_quality", 0, &SettingsLightTree::build_quality,
-         "enable=(::on!=0), enum=(0:Auto; 1:Optimal; 2:Fast), displayName=(Tree quality)"_hint}});
-    // clang-format on
+    static SettingsType<SettingsLightTree> type("SettingsLightTree", 2010031002);
     return type;
 }
 

@@ -7,6 +7,19 @@ namespace KUtils {
 struct SettingsMotionBlur : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
 
+    void describe(SettingsTable table) {
+        using Blur = KeloParams::MotionBlurParams;
+        table.add("on", &Blur::on, false);
+        table.add("geom_samples", &Blur::geom_samples, 2);
+        table.add("low_samples", &Blur::low_samples, 1);
+        table.add("duration", &Blur::duration, 1.0f);
+        table.add("subdivs", &Blur::subdivs, 6);
+        table.add("bias", &Blur::bias, 0.0f);
+        table.add("shutter_efficiency", &SequenceDataShutterEfficiency::value, 1.0f);
+        table.add("interval_center", &Blur::interval_center, 0.5f);
+        table.add("camera_motion_blur", &SequenceDataCameraMotionBlur::camera_motion_blur, true);
+    }
+
     void setupSequence(KeloSequenceData* sequence) override {
         SettingsPlugin::setupSequence(sequence);
         sequence->motionBlur.subdivs2 = sequence->motionBlur.subdivs;
@@ -14,19 +27,7 @@ struct SettingsMotionBlur : SettingsPlugin {
 };
 
 KeloPluginDesc& settingsMotionBlur() {
-    using Blur = KeloParams::MotionBlurParams;
-    // clang-format off
-    static SettingsType<SettingsMotionBlur> type("SettingsMotionBlur", 2005091901, {
-        {"on", false, &Blur::on},
-        {"geom_samples", 2, &Blur::geom_samples},
-        {"low_samples", 1, &Blur::low_samples},
-        {"duration", 1.0f, &Blur::duration},
-        {"subdivs", 6, &Blur::subdivs},
-        {"bias", 0.0f, &Blur::bias},
-        {"shutter_efficiency", 1.0f, &SequenceDataShutterEfficiency::value},
-        {"interval_center", 0.5f, &Blur::interval_center},
-        {"camera_motion_blur", true, &SequenceDataCameraMotionBlur::camera_motion_blur}});
-    // clang-format on
+    static SettingsType<SettingsMotionBlur> type("SettingsMotionBlur", 2005091901);
     return type;
 }
 

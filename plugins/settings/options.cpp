@@ -7,6 +7,41 @@ namespace KUtils {
 struct SettingsOptions : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
 
+    void describe(SettingsTable table) {
+        using Options = KeloParams::OptionsParams;
+        table.add("geom_displacement", &Options::geom_displacement, true);
+        table.add("geom_doHidden", &Options::geom_doHidden, true);
+        table.add("light_doLights", &Options::light_doLights, true);
+        table.add("light_doDefaultLights", &Options::light_doDefaultLights, true);
+        table.add("light_doHiddenLights", &Options::light_doHiddenLights, true);
+        table.add("light_doShadows", &Options::light_doShadows, true);
+        table.add("light_onlyGI", &Options::light_onlyGI, false);
+        table.add("gi_dontRenderImage", &Options::gi_dontRenderImage, false, "Don't render final image");
+        table.add("mtl_reflectionRefraction", &Options::mtl_reflectionRefraction, true);
+        table.add("mtl_limitDepth", &Options::mtl_limitDepth, false, "Limit max depth");
+        table.add("mtl_maxDepth", &Options::mtl_maxDepth, 5,
+                  "Max. ray depth for reflections and refractions");
+        table.add("mtl_doMaps", &Options::mtl_doMaps, true);
+        table.add("mtl_filterMaps", &Options::mtl_filterMaps, true);
+        table.add("mtl_filterMapsForSecondaryRays", &Options::mtl_filterMapsForSecondaryRays, true,
+                  "false to turn off filtering for glossy and GI rays");
+        table.add("mtl_transpMaxLevels", &Options::mtl_transpMaxLevels, 50, "Max. transparency levels");
+        table.add("mtl_transpCutoff", &Options::mtl_transpCutoff, 0.001f, "Transparency cutoff");
+        table.add("mtl_override_on", &Options::mtl_override_on, false, "Override material");
+        table.add("mtl_glossy", &Options::mtl_glossy, true, "Glossy effects");
+        table.add("geom_backfaceCull", &Options::geom_backfaceCull, false,
+                  "If true, back faces will be invisible to camera and shadow rays");
+        table.add("ray_bias", &Options::ray_bias, 0.0f, "Secondary ray bias");
+        table.add("misc_lowThreadPriority", &Options::misc_lowThreadPriority, false);
+        table.add("gi_texFilteringMultiplier", &SequenceDataGITexFiltering::gi_texFilteringMultiplier, 1.0f,
+                  "GI texturing multiplier");
+        table.add("misc_abortOnMissingAsset", &SequenceDataMissingAssets::misc_abortOnMissingAsset, false);
+        table.add("misc_transferAssets", &SequenceDataCapabilitiesNotification::transferAssets, false,
+                  "Transfer missing assets on DR");
+        table.add("misc_useCachedAssets", &SequenceDataCapabilitiesNotification::useCachedAssets, true,
+                  "Use cached assets on DR");
+    }
+
     void setupSequence(KeloSequenceData* sequence) override {
         constexpr int byProgressiveEngine = 2;
         const int dontRender = sequence->options.gi_dontRenderImage;
@@ -16,40 +51,7 @@ struct SettingsOptions : SettingsPlugin {
 };
 
 KeloPluginDesc& settingsOptions() {
-    using Options = KeloParams::OptionsParams;
-    // clang-format off
-    static SettingsType<SettingsOptions> type("SettingsOptions", 2005112301, {
-        {"geom_displacement", true, &Options::geom_displacement},
-        {"geom_doHidden", true, &Options::geom_doHidden},
-        {"light_doLights", true, &Options::light_doLights},
-        {"light_doDefaultLights", true, &Options::light_doDefaultLights},
-        {"light_doHiddenLights", true, &Options::light_doHiddenLights},
-        {"light_doShadows", true, &Options::light_doShadows},
-        {"light_onlyGI", false, &Options::light_onlyGI},
-        {"gi_dontRenderImage", false, &Options::gi_dontRenderImage, "Don't render final image"},
-        {"mtl_reflectionRefraction", true, &Options::mtl_reflectionRefraction},
-        {"mtl_limitDepth", false, &Options::mtl_limitDepth, "Limit max depth"},
-        {"mtl_maxDepth", 5, &Options::mtl_maxDepth, "Max. ray depth for reflections and refractions"},
-        {"mtl_doMaps", true, &Options::mtl_doMaps},
-        {"mtl_filterMaps", true, &Options::mtl_filterMaps},
-        {"mtl_filterMapsForSecondaryRays", true, &Options::mtl_filterMapsForSecondaryRays,
-         "false to turn off filtering for glossy and GI rays"},
-        {"mtl_transpMaxLevels", 50, &Options::mtl_transpMaxLevels, "Max. transparency levels"},
-        {"mtl_transpCutoff", 0.001f, &Options::mtl_transpCutoff, "Transparency cutoff"},
-        {"mtl_override_on", false, &Options::mtl_override_on, "Override material"},
-        {"mtl_glossy", true, &Options::mtl_glossy, "Glossy effects"},
-        {"geom_backfaceCull", false, &Options::geom_backfaceCull,
-         "If true, back faces will be invisible to camera and shadow rays"},
-        {"ray_bias", 0.0f, &Options::ray_bias, "Secondary ray bias"},
-        {"misc_lowThreadPriority", false, &Options::misc_lowThreadPriority},
-        {"gi_texFilteringMultiplier", 1.0f, &SequenceDataGITexFiltering::gi_texFilteringMultiplier,
-         "GI texturing multiplier"},
-        {"misc_abortOnMissingAsset", false, &SequenceDataMissingAssets::misc_abortOnMissingAsset},
-        {"misc_transferAssets", false, &SequenceDataCapabilitiesNotification::transferAssets,
-         "Transfer missing assets on DR"},
-        {"misc_useCachedAssets", true, &SequenceDataCapabilitiesNotification::useCachedAssets,
-         "Use cached assets on DR"}});
-    // clang-format on
+    static SettingsType<SettingsOptions> type("SettingsOptions", 2005112301);
     return type;
 }
 

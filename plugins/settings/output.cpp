@@ -11,6 +11,80 @@ namespace KUtils {
 struct SettingsOutput : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
 
+    void describe(SettingsTable table) {
+        using Output = SequenceDataOutputOptions;
+        table.add("img_width", img_width, 640, "Output image width", "displayName=(Image width)"_hint);
+        table.add("img_height", img_height, 480, "Output image height", "displayName=(Image height)"_hint);
+        table.add("img_pixelAspect", img_pixelAspect, 1.0f, "Output image pixel aspect",
+                  "displayName=(Pixel aspect)"_hint);
+        table.add("img_file", img_file, "", "Output image file", "displayName=(File name)"_hint);
+        table.add("img_dir", img_dir, "", "Output image dir", "displayName=(Dir name)"_hint);
+        table.add("img_file_needFrameNumber", img_file_needFrameNumber, false,
+                  "If true, the frame number is added to the image file name");
+        table.add("img_separateAlpha", img_separateAlpha, false,
+                  "If true, the alpha channel will be written to a separate file");
+        table.add("img_noAlpha", img_noAlpha, false,
+                  "If true, the alpha channel will not be written the final image");
+        table.add("img_dontSaveRgbChannel", img_dontSaveRgbChannel, false,
+                  "If true, the RGB channel will not be saved to disk");
+        table.add("img_rawFile", &Output::rawFile, false,
+                  "If true, Kelo will render to a tiled file format (.klimg or .exr). This is automatically "
+                  "turned on for file formats that only support tiled writing (like .klimg)");
+        table.add("img_rawFileKFB", &Output::rawFileKFB, 1,
+                  "If writing to a tiled file format, specifies whether a memory KFB window should be "
+                  "displayed (0 - no memory KFB, 1 - full memory KFB, 2 - preview)");
+        table.add("anim_start", &SequenceFields::animStart, 0.0, "Start of animation range in time units",
+                  "displayName=(Start animation)"_hint);
+        table.add("anim_end", &SequenceFields::animEnd, 1.0, "End of animation range in time units",
+                  "displayName=(End animation)"_hint);
+        table.add("anim_frame_padding", &Output::framePadding, 4, "Animation Frame Name Padding",
+                  "displayName=(Frame Padding)"_hint);
+        table.add("anim_renumber_on", anim_renumber_on, false, "If true, frame renumbering is used");
+        table.add("anim_renumber_start", &Output::renumberStart, 0.0f, "Start number for renumber frames",
+                  "displayName=(Renumber start number)"_hint);
+        table.add("anim_renumber_step", &Output::renumberStep, 1.0f, "Renumber frames step",
+                  "displayName=(Renumber frames step)"_hint);
+        table.add("anim_ren_frame_start", &Output::renumberFirstFrame, 0.0f, "First frame of animation range",
+                  "displayName=(First frame of animation range)"_hint);
+        table.add("frame_start", &Output::frameStart, 0,
+                  "The frame number at the start of the animation range", "displayName=(Frame start)"_hint);
+        table.add("frames_per_second", &Output::framesPerSecond, 1.0f, "Number of frames per unit time",
+                  "displayName=(Frames per unit time)"_hint);
+        table.addList("frames", paramtype_list,
+                      "List of frames to be rendered. May contain intervals in the form of lists with start "
+                      "and end frame");
+        table.addIfGiven("rgn_left", &FrameFields::rgn_left, 0.0f, "Image output region left coord",
+                         "displayName=(Image output region left coord)"_hint);
+        table.addIfGiven("rgn_width", &FrameFields::rgn_width, 640.0f, "Image output region width",
+                         "displayName=(Image output region width)"_hint);
+        table.addIfGiven("rgn_top", &FrameFields::rgn_top, 0.0f, "Image output region top coord",
+                         "displayName=(Image output region top coord)"_hint);
+        table.addIfGiven("rgn_height", &FrameFields::rgn_height, 480.0f, "Image output region height",
+                         "displayName=(Image output region height)"_hint);
+        table.addIfGiven("bmp_width", &FrameFields::bmp_width, 640, "Output bitmap width",
+                         "displayName=(Bitmap width)"_hint);
+        table.addIfGiven("bmp_height", &FrameFields::bmp_height, 480, "Output bitmap height",
+                         "displayName=(Bitmap height)"_hint);
+        table.addIfGiven("r_left", &FrameFields::r_left, 0, "Bitmap output region left coord",
+                         "displayName=(Bitmap output region left coord)"_hint);
+        table.addIfGiven("r_width", &FrameFields::r_width, 640, "Bitmap output region width",
+                         "displayName=(Bitmap output region width)"_hint);
+        table.addIfGiven("r_top", &FrameFields::r_top, 0, "Bitmap output region top coord",
+                         "displayName=(Bitmap output region top coord)"_hint);
+        table.addIfGiven("r_height", &FrameFields::r_height, 480, "Bitmap output region height",
+                         "displayName=(Bitmap output region height)"_hint);
+        table.add("frame_stamp_enabled", frame_stamp_enabled, false, "true to enable the KFB frame stamp");
+        table.add("frame_stamp_text", frame_stamp_text, "", "Frame stamp text");
+        table.add("relements_separateFolders", relements_separateFolders, false,
+                  "true to save render elements in separate folders");
+        table.add("relements_separate_rgba", relements_separate_rgba, false,
+                  "true to save the main RGBA elment in a separate folder too, if relements_separateFolders "
+                  "is specified");
+        table.add("relements_divider", relements_divider, ".", "Render elements name separator");
+        table.add("film_offset_x", film_offset_x, 0.0f, "Horizontal film offset");
+        table.add("film_offset_y", film_offset_y, 0.0f, "Vertical film offset");
+    }
+
     void setupSequence(KeloSequenceData* sequence) override {
         SettingsPlugin::setupSequence(sequence);
         if (auto* output = queryInterface<SequenceDataOutputOptions>(sequence))
@@ -110,83 +184,7 @@ private:
 };
 
 KeloPluginDesc& settingsOutput() {
-    using Output = SequenceDataOutputOptions;
-    // clang-format off
-    static SettingsType<SettingsOutput> type("SettingsOutput", 2005052502, {
-        {"img_width", 640, &SettingsOutput::img_width,
-         "Output image width", "displayName=(Image width)"_hint},
-        {"img_height", 480, &SettingsOutput::img_height,
-         "Output image height", "displayName=(Image height)"_hint},
-        {"img_pixelAspect", 1.0f, &SettingsOutput::img_pixelAspect,
-         "Output image pixel aspect", "displayName=(Pixel aspect)"_hint},
-        {"img_file", "", &SettingsOutput::img_file, "Output image file", "displayName=(File name)"_hint},
-        {"img_dir", "", &SettingsOutput::img_dir, "Output image dir", "displayName=(Dir name)"_hint},
-        {"img_file_needFrameNumber", false, &SettingsOutput::img_file_needFrameNumber,
-         "If true, the frame number is added to the image file name"},
-        {"img_separateAlpha", false, &SettingsOutput::img_separateAlpha,
-         "If true, the alpha channel will be written to a separate file"},
-        {"img_noAlpha", false, &SettingsOutput::img_noAlpha,
-         "If true, the alpha channel will not be written the final image"},
-        {"img_dontSaveRgbChannel", false, &SettingsOutput::img_dontSaveRgbChannel,
-         "If true, the RGB channel will not be saved to disk"},
-        {"img_rawFile", false, &Output::rawFile,
-         "If true, Kelo will render to a tiled file format (.klimg or .exr). This is automatically "
-         "turned on for file formats that only support tiled writing (like .klimg)"},
-        {"img_rawFileKFB", 1, &Output::rawFileKFB,
-         "If writing to a tiled file format, specifies whether a memory KFB window should be "
-         "displayed (0 - no memory KFB, 1 - full memory KFB, 2 - preview)"},
-        {"anim_start", 0.0, &SequenceFields::animStart,
-         "Start of animation range in time units", "displayName=(Start animation)"_hint},
-        {"anim_end", 1.0, &SequenceFields::animEnd,
-         "End of animation range in time units", "displayName=(End animation)"_hint},
-        {"anim_frame_padding", 4, &Output::framePadding,
-         "Animation Frame Name Padding", "displayName=(Frame Padding)"_hint},
-        {"anim_renumber_on", false, &SettingsOutput::anim_renumber_on, "If true, frame renumbering is used"},
-        {"anim_renumber_start", 0.0f, &Output::renumberStart,
-         "Start number for renumber frames", "displayName=(Renumber start number)"_hint},
-        {"anim_renumber_step", 1.0f, &Output::renumberStep,
-         "Renumber frames step", "displayName=(Renumber frames step)"_hint},
-        {"anim_ren_frame_start", 0.0f, &Output::renumberFirstFrame,
-         "First frame of animation range", "displayName=(First frame of animation range)"_hint},
-        {"frame_start", 0, &Output::frameStart,
-         "The frame number at the start of the animation range", "displayName=(Frame start)"_hint},
-        {"frames_per_second", 1.0f, &Output::framesPerSecond,
-         "Number of frames per unit time", "displayName=(Frames per unit time)"_hint},
-        {"frames", ListParam(),
-         "List of frames to be rendered. May contain intervals in the form of lists with start and "
-         "end frame"},
-        {"rgn_left", 0.0f, ifGiven(&FrameFields::rgn_left),
-         "Image output region left coord", "displayName=(Image output region left coord)"_hint},
-        {"rgn_width", 640.0f, ifGiven(&FrameFields::rgn_width),
-         "Image output region width", "displayName=(Image output region width)"_hint},
-        {"rgn_top", 0.0f, ifGiven(&FrameFields::rgn_top),
-         "Image output region top coord", "displayName=(Image output region top coord)"_hint},
-        {"rgn_height", 480.0f, ifGiven(&FrameFields::rgn_height),
-         "Image output region height", "displayName=(Image output region height)"_hint},
-        {"bmp_width", 640, ifGiven(&FrameFields::bmp_width),
-         "Output bitmap width", "displayName=(Bitmap width)"_hint},
-        {"bmp_height", 480, ifGiven(&FrameFields::bmp_height),
-         "Output bitmap height", "displayName=(Bitmap height)"_hint},
-        {"r_left", 0, ifGiven(&FrameFields::r_left),
-         "Bitmap output region left coord", "displayName=(Bitmap output region left coord)"_hint},
-        {"r_width", 640, ifGiven(&FrameFields::r_width),
-         "Bitmap output region width", "displayName=(Bitmap output region width)"_hint},
-        {"r_top", 0, ifGiven(&FrameFields::r_top),
-         "Bitmap output region top coord", "displayName=(Bitmap output region top coord)"_hint},
-        {"r_height", 480, ifGiven(&FrameFields::r_height),
-         "Bitmap output region height", "displayName=(Bitmap output region height)"_hint},
-        {"frame_stamp_enabled", false, &SettingsOutput::frame_stamp_enabled,
-         "true to enable the KFB frame stamp"},
-        {"frame_stamp_text", "", &SettingsOutput::frame_stamp_text, "Frame stamp text"},
-        {"relements_separateFolders", false, &SettingsOutput::relements_separateFolders,
-         "true to save render elements in separate folders"},
-        {"relements_separate_rgba", false, &SettingsOutput::relements_separate_rgba,
-         "true to save the main RGBA elment in a separate folder too, if relements_separateFolders "
-         "is specified"},
-        {"relements_divider", ".", &SettingsOutput::relements_divider, "Render elements name separator"},
-        {"film_offset_x", 0.0f, &SettingsOutput::film_offset_x, "Horizontal film offset"},
-        {"film_offset_y", 0.0f, &SettingsOutput::film_offset_y, "Vertical film offset"}});
-    // clang-format on
+    static SettingsType<SettingsOutput> type("SettingsOutput", 2005052502);
     return type;
 }
 

@@ -7,6 +7,11 @@ namespace KUtils {
 struct SettingsPNG : FormatSettings<PngSettingsInterface> {
     using FormatSettings::FormatSettings;
 
+    void describe(SettingsTable table) {
+        table.add("compression", compression, 9, "Compression for PNG output (0-9)");
+        table.add("bits_per_channel", bits_per_channel, 8, "Bits per channel (8 or 16)");
+    }
+
     void write(PngSettingsInterface& format) override {
         format.setCompression(compression);
         format.setBits(bits_per_channel);
@@ -16,11 +21,7 @@ struct SettingsPNG : FormatSettings<PngSettingsInterface> {
 };
 
 KeloPluginDesc& settingsPNG() {
-    // clang-format off
-    static SettingsType<SettingsPNG> type("SettingsPNG", 2007111503, {
-        {"compression", 9, &SettingsPNG::compression, "Compression for PNG output (0-9)"},
-        {"bits_per_channel", 8, &SettingsPNG::bits_per_channel, "Bits per channel (8 or 16)"}});
-    // clang-format on
+    static SettingsType<SettingsPNG> type("SettingsPNG", 2007111503);
     return type;
 }
 

@@ -4,17 +4,22 @@
 
 namespace KUtils {
 
+struct SettingsRaycaster : SettingsPlugin {
+    using SettingsPlugin::SettingsPlugin;
+
+    void describe(SettingsTable table) {
+        using Raycaster = KeloParams::RaycasterParams;
+        table.add("maxLevels", &Raycaster::maxLevels, 60, "Max. tree depth");
+        table.add("minLeafSize", &Raycaster::minLeafSize, 0.0f, "Min. voxel size");
+        table.add("faceLevelCoef", &Raycaster::faceLevelCoef, 2.0f,
+                  "Balance coefficient between depth and faces per voxel");
+        table.add("dynMemLimit", &Raycaster::dynMemLimit, 500, "Limit for dynamic geometry, in megabytes");
+        table.add("optLevel", &Raycaster::optLevel, 0, "Optimization level (must be 0)");
+    }
+};
+
 KeloPluginDesc& settingsRaycaster() {
-    using Raycaster = KeloParams::RaycasterParams;
-    // clang-format off
-    static SettingsType type("SettingsRaycaster", 2005052801, {
-        {"maxLevels", 60, &Raycaster::maxLevels, "Max. tree depth"},
-        {"minLeafSize", 0.0f, &Raycaster::minLeafSize, "Min. voxel size"},
-        {"faceLevelCoef", 2.0f, &Raycaster::faceLevelCoef,
-         "Balance coefficient between depth and faces per voxel"},
-        {"dynMemLimit", 500, &Raycaster::dynMemLimit, "Limit for dynamic geometry, in megabytes"},
-        {"optLevel", 0, &Raycaster::optLevel, "Optimization level (must be 0)"}});
-    // clang-format on
+    static SettingsType<SettingsRaycaster> type("SettingsRaycaster", 2005052801);
     return type;
 }
 

@@ -272,6 +272,19 @@ private:
 struct SettingsRegionsGenerator : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
 
+    void describe(SettingsTable table) {
+        using Order = KeloParams::RegionsGeneratorParams;
+        table.add("xc", &Order::xc, 48, "Max. width");
+        table.add("yc", &Order::yc, 48, "Max. height");
+        table.add("xymeans", &Order::xymeans, 0, "Size in pixels or number of regions",
+                  "displayName=(Size in pixels or number of regions); enum=(0: Size in pixels; "
+                  "1: Number of regions)"_hint);
+        table.add("seqtype", &Order::seqtype, 4, "Sequence type",
+                  "enum=(0: Top-Bottom; 1: Left-Right; 2: Checker; 3: Spiral; 4: Triangulation; "
+                  "5: Hilbert curve)"_hint);
+        table.add("reverse", &Order::reverse, false);
+    }
+
     void setupSequence(KeloSequenceData* sequence) override {
         SettingsPlugin::setupSequence(sequence);
         const int type = sequence->regionsGenerator.seqtype;
@@ -286,21 +299,7 @@ private:
 };
 
 KeloPluginDesc& settingsRegionsGenerator() {
-    using Order = KeloParams::RegionsGeneratorParams;
-    // clang-format off
-    static SettingsType<SettingsRegionsGenerator> type("SettingsRegionsGenerator", 2006051201, {
-        {"xc", 48, &Order::xc, "Max. width"},
-        {"yc", 48, &Order::yc, "Max. height"},
-        {"xymeans", 0, &Order::xymeans,
-         "Size in pixels or number of regions",
-         "displayName=(Size in pixels or number of regions); enum=(0: Size in pixels; 1: Number of "
-         "regions)"_hint},
-        {"seqtype", 4, &Order::seqtype,
-         "Sequence type",
-         "enum=(0: Top-Bottom; 1: Left-Right; 2: Checker; 3: Spiral; 4: Triangulation; 5: Hilbert "
-         "curve)"_hint},
-        {"reverse", false, &Order::reverse}});
-    // clang-format on
+    static SettingsType<SettingsRegionsGenerator> type("SettingsRegionsGenerator", 2006051201);
     return type;
 }
 

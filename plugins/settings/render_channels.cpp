@@ -4,14 +4,19 @@
 
 namespace KUtils {
 
+struct SettingsRenderChannels : SettingsPlugin {
+    using SettingsPlugin::SettingsPlugin;
+
+    void describe(SettingsTable table) {
+        using Channels = decltype(SequenceFields::renderChannels);
+        table.add("unfiltered_fragment_method", &Channels::unfiltered_fragment_method, 0,
+                  "Determines which fragment to use for unfiltered render elements (0 - best coverage; 1 - "
+                  "closest to camera).");
+    }
+};
+
 KeloPluginDesc& settingsRenderChannels() {
-    using Channels = decltype(SequenceFields::renderChannels);
-    // clang-format off
-    static SettingsType type("SettingsRenderChannels", 2009091601, {
-        {"unfiltered_fragment_method", 0, &Channels::unfiltered_fragment_method,
-         "Determines which fragment to use for unfiltered render elements (0 - best coverage; 1 - "
-         "closest to camera)."}});
-    // clang-format on
+    static SettingsType<SettingsRenderChannels> type("SettingsRenderChannels", 2009091601);
     return type;
 }
 

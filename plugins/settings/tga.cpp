@@ -7,16 +7,17 @@ namespace KUtils {
 struct SettingsTGA : FormatSettings<TgaSettingsInterface> {
     using FormatSettings::FormatSettings;
 
+    void describe(SettingsTable table) {
+        table.add("compression", compression, 2, "Compression type for TGA output");
+    }
+
     void write(TgaSettingsInterface& format) override { format.setImageType(compression); }
 
     int compression;
 };
 
 KeloPluginDesc& settingsTGA() {
-    // clang-format off
-    static SettingsType<SettingsTGA> type("SettingsTGA", 2010110801, {
-        {"compression", 2, &SettingsTGA::compression, "Compression type for TGA output"}});
-    // clang-format on
+    static SettingsType<SettingsTGA> type("SettingsTGA", 2010110801);
     return type;
 }
 

@@ -7,6 +7,13 @@ namespace KUtils {
 struct SettingsTIFF : FormatSettings<TiffSettingsInterface> {
     using FormatSettings::FormatSettings;
 
+    void describe(SettingsTable table) {
+        table.add("bits_per_channel", bits_per_channel, 32,
+                  "Bits per channel (8, 16 bit fixed or 32-bit floating point)");
+        table.add("interleaved", interleaved, false,
+                  "If true, the TIFF color channels will be written interleaved (RGBRGB instead of RRGGBB)");
+    }
+
     void write(TiffSettingsInterface& format) override {
         format.setBits(bits_per_channel);
         format.setInterleaved(interleaved);
@@ -16,13 +23,7 @@ struct SettingsTIFF : FormatSettings<TiffSettingsInterface> {
 };
 
 KeloPluginDesc& settingsTIFF() {
-    // clang-format off
-    static SettingsType<SettingsTIFF> type("SettingsTIFF", 2008012406, {
-        {"bits_per_channel", 32, &SettingsTIFF::bits_per_channel,
-         "Bits per channel (8, 16 bit fixed or 32-bit floating point)"},
-        {"interleaved", false, &SettingsTIFF::interleaved,
-         "If true, the TIFF color channels will be written interleaved (RGBRGB instead of RRGGBB)"}});
-    // clang-format on
+    static SettingsType<SettingsTIFF> type("SettingsTIFF", 2008012406);
     return type;
 }
 

@@ -51,8 +51,8 @@ struct Count : IntersectCallback {
 };
 
 TEST(CompileGeometry, FillsAndEmptiesTheRayServer) {
-    static PluginType<Sheet> sheetType("Sheet", 1, {}, [](auto&) {});
-    static PluginType<LoneSheet> loneType("LoneSheet", 2, {}, [](auto&) {});
+    static PluginType<Sheet> sheetType("Sheet", 1, {});
+    static PluginType<LoneSheet> loneType("LoneSheet", 2, {});
     DefaultPluginManager* plugins = newDefaultPluginManager();
     DefaultRayServer* server = newDefaultRayServer();
     {

@@ -141,7 +141,7 @@ TEST(Render, FilterWithoutWeightIsABox) {
 }
 
 TEST(Render, ChannelsLandWhereTheyShould) {
-    static PluginType<TestChannel> type("TestChannel", 9002, {}, [](auto&) {});
+    static PluginType<TestChannel> type("TestChannel", 9002, {});
     TestRender render;
     TestChannel& filtered = render.add<TestChannel>(type);
     TestChannel& dominant = render.add<TestChannel>(type);

@@ -82,7 +82,7 @@ public:
     }
 
     static PluginType<TestSettings>& settingsType() {
-        static PluginType<TestSettings> type("TestSettings", 9001, {}, [](auto&) {});
+        static PluginType<TestSettings> type("TestSettings", 9001, {});
         return type;
     }
     template<class T> T& add(KeloPluginDesc& type, InstanceID id = 0) {

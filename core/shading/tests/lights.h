@@ -123,7 +123,7 @@ private:
     AreaLight& light;
 };
 
-inline PluginType<PointLight> pointLight("TestPointLight", 1001, {LightInterface::ID}, [](auto&) {});
-inline PluginType<AreaLight> areaLight("TestAreaLight", 1002, {LightInterface::ID}, [](auto&) {});
+inline PluginType<PointLight> pointLight("TestPointLight", 1001, {LightInterface::ID});
+inline PluginType<AreaLight> areaLight("TestAreaLight", 1002, {LightInterface::ID});
 
 } // namespace KUtils

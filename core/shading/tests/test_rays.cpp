@@ -199,7 +199,7 @@ TEST(Shading, VolumesShareOnePlace) {
         Fog fog{1};
         float ior = 1;
     };
-    static PluginType<FogPlugin> type("TestFog", 9102, {}, [](auto&) {});
+    static PluginType<FogPlugin> type("TestFog", 9102, {});
     TestScene scene;
     DefPluginListParam list("volumes");
     list.setCount(3, 0);

@@ -143,7 +143,7 @@ public:
     TestScene() : geometry(add<TestGeometry>(geometryType())) {}
 
     static PluginType<TestGeometry>& geometryType() {
-        static PluginType<TestGeometry> type("TestGeometry", 9101, {}, [](auto&) {});
+        static PluginType<TestGeometry> type("TestGeometry", 9101, {});
         return type;
     }
     using TestRenderWith::add;

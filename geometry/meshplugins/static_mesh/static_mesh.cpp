@@ -11,56 +11,6 @@ namespace KUtils {
 
 namespace {
 
-void declareParams(KeloParameterListDesc& params) {
-    params.addParam("vertices", paramtype_vector, 0);
-    params.addParam("faces", paramtype_int, 0);
-    params.addParam("normals", paramtype_vector, 0);
-    params.addParam("faceNormals", paramtype_int, 0);
-    params.addParam(
-        "map_channels", paramtype_list, 0,
-        "A list of mapping channels; each channel itself is a list of 3 elements - the channel index, "
-        "the channel vertices and the channel faces.");
-    params.addParam("map_channels_names", paramtype_string, 0,
-                    "A list containing the names of the mapping channels.");
-    params.addParam(
-        "edge_visibility", paramtype_int, 0,
-        "A list of edge visibility flags, each integer in the list has edge visibility information for "
-        "10 consecutive faces");
-    params.addParam("face_mtlIDs", paramtype_int, 0, "Material IDs for each face");
-    params.addParam(
-        "smooth_derivs", paramtype_list, 0,
-        "A list of mapping channels with smooth derivs; this can also be a single boolean value to "
-        "specify whether all channels are smooth.");
-    params.addParamFloat(
-        "weld_threshold", -1, -1,
-        "If this parameter is present, the vertices of the mesh which are within the given threshold "
-        "of one another will be welded. If absent or negative, no welding is performed.");
-    params.addParamPlugin(
-        "reference_mesh", StaticGeomSourceInterface::ID, -1,
-        "The reference mesh which is used to calculate the uvw coordinates when a 3d placement is "
-        "used.");
-    params.addParamTransform("reference_transform", 1, Transform::identity(), -1,
-                             "The transform of the reference mesh.");
-    params.addParamBool("primary_visibility", true, -1,
-                        "If off shading an intersection with this mesh will not generate a gbuffer.");
-    params.addParamBool(
-        "dynamic_geometry", false, -1,
-        "When this flag is true Kelo will use dynamic geometry for this mesh(instead of copying the "
-        "mesh many times in the BSP tree, only the bounding box will be present many times and ray "
-        "intersections will occur in a separate object space BSP tree)");
-    params.addParamBool(
-        "environment_geometry", false, -1,
-        "When this flag is true Kelo will use this geometry as part of the background(for example, "
-        "this will be included in matte objects.");
-    params.addParamBool(
-        "smooth_uv_borders", true, -1,
-        "true to smooth UVs at mesh borders when rendering this mesh as a subdivision surface");
-    params.addParamBool("smooth_uv", true, -1,
-                        "true to smooth UVs when rendering this mesh as a subdivision surface");
-    params.addParamVector("velocities", Vector(), 0, "Per vertex velocities, taken from a ColorSet in Maya");
-    params.addParam("first_poly_vertices", paramtype_int, 0);
-}
-
 bool sameTime(double a, double b) { return std::abs(a - b) < 1e-6f; }
 
 // Objects that several users share, and how many each has. Callers take turns.
@@ -103,10 +53,51 @@ private:
 class GeomStaticMesh : public WithInterfaces<KeloStaticGeomSource, MeshInfoInterface,
                                              PrimaryVisibilityInterface, GeomMeshInterface> {
 public:
-    explicit GeomStaticMesh(KeloPluginDesc* desc) : WithInterfaces(desc) {
-        paramList.setParamCache("primary_visibility", &primaryVisibility);
-        paramList.setParamCache("dynamic_geometry", &dynamicGeometry);
-        paramList.setParamCache("environment_geometry", &environmentGeometry);
+    using WithInterfaces::WithInterfaces;
+
+    void describe(Parameters& table) {
+        table.addList("vertices", paramtype_vector);
+        table.addList("faces", paramtype_int);
+        table.addList("normals", paramtype_vector);
+        table.addList("faceNormals", paramtype_int);
+        table.addList("map_channels", paramtype_list,
+                      "A list of mapping channels; each channel itself is a list of 3 elements - the channel "
+                      "index, the channel vertices and the channel faces.");
+        table.addList("map_channels_names", paramtype_string,
+                      "A list containing the names of the mapping channels.");
+        table.addList("edge_visibility", paramtype_int,
+                      "A list of edge visibility flags, each integer in the list has edge visibility "
+                      "information for 10 consecutive faces");
+        table.addList("face_mtlIDs", paramtype_int, "Material IDs for each face");
+        table.addList("smooth_derivs", paramtype_list,
+                      "A list of mapping channels with smooth derivs; this can also be a single boolean "
+                      "value to specify whether all channels are smooth.");
+        table.addUnbound<float>(
+            "weld_threshold", -1,
+            "If this parameter is present, the vertices of the mesh which are within the given threshold of "
+            "one another will be welded. If absent or negative, no welding is performed.");
+        table.addUnbound<PluginBase*>(
+            "reference_mesh", StaticGeomSourceInterface::ID,
+            "The reference mesh which is used to calculate the uvw coordinates when a 3d placement is used.");
+        table.addUnbound<TraceTransform>("reference_transform", inWorld(),
+                                         "The transform of the reference mesh.");
+        table.add("primary_visibility", primaryVisibility, true,
+                  "If off shading an intersection with this mesh will not generate a gbuffer.");
+        table.add("dynamic_geometry", dynamicGeometry, false,
+                  "When this flag is true Kelo will use dynamic geometry for this mesh(instead of copying "
+                  "the mesh many times in the BSP tree, only the bounding box will be present many times and "
+                  "ray intersections will occur in a separate object space BSP tree)");
+        table.add("environment_geometry", environmentGeometry, false,
+                  "When this flag is true Kelo will use this geometry as part of the background(for example, "
+                  "this will be included in matte objects.");
+        table.addUnbound<bool>(
+            "smooth_uv_borders", true,
+            "true to smooth UVs at mesh borders when rendering this mesh as a subdivision surface");
+        table.addUnbound<bool>("smooth_uv", true,
+                               "true to smooth UVs when rendering this mesh as a subdivision surface");
+        table.addUnbound<std::vector<Vector>>("velocities", Vector(),
+                                              "Per vertex velocities, taken from a ColorSet in Maya");
+        table.addList("first_poly_vertices", paramtype_int);
     }
 
     void frameBegin(KeloRenderer* renderer) override {
@@ -189,9 +180,7 @@ private:
 };
 
 KeloPluginDesc& geomStaticMesh() {
-    static PluginType<GeomStaticMesh> type("GeomStaticMesh", 2004101812,
-                                           {StaticGeomSourceInterface::ID, KeloPluginInterface::ID},
-                                           declareParams);
+    static PluginType<GeomStaticMesh> type("GeomStaticMesh", 2004101812, {StaticGeomSourceInterface::ID});
     return type;
 }
 

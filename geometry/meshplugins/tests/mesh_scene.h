@@ -26,7 +26,7 @@ struct FormulaMaterial : WithInterfaces<KeloPlugin, MaterialInterface> {
 };
 
 inline PluginType<FormulaMaterial>& formulaMaterial() {
-    static PluginType<FormulaMaterial> type("FormulaMaterial", 9002, {}, [](auto&) {});
+    static PluginType<FormulaMaterial> type("FormulaMaterial", 9002, {});
     return type;
 }
 

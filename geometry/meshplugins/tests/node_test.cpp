@@ -73,7 +73,7 @@ struct Displaced : WithInterfaces<KeloStaticGeomSource> {
 };
 
 TEST(OrlithNode, PutsADisplacedMeshAroundItsGeometry) {
-    static PluginType<RichMaterial> material("RichMaterial", 9003, {}, [](auto&) {});
+    static PluginType<RichMaterial> material("RichMaterial", 9003, {});
     static PluginType<Displaced> displaced("GeomDisplacedMesh", 9004, {}, [](KeloParameterListDesc& params) {
         params.addParamPlugin("mesh", 0);
         for (const char* name : {"displacement_amount", "displacement_shift", "edge_length", "water_level"})

@@ -48,33 +48,22 @@ void letPass(KeloContext& ctx) {
 
 } // namespace
 
-void addPhotoAreaLightParams(KeloParameterListDesc& params, int flags) {
-    addPhotoLightParams(params, 0);
-    params.addParamInt("subdivs", 8);
-    params.addParamBool("storeWithIrradianceMap", false);
-    params.addParamBool("invisible", false);
-    params.addParamBool("affectReflections", true, -1,
-                        "true if the light appears in reflections and false otherwise");
-    if (flags & withNoDecay) params.addParamBool("noDecay", false);
-    if (flags & withDoubleSided) params.addParamBool("doubleSided", false);
+void PhotoAreaLight::describe(Parameters& table, int flags) {
+    features = flags;
+    PhotoLight::describe(table);
+    table.add("subdivs", subdivs, 8);
+    table.add("storeWithIrradianceMap", storeWithIrradianceMap, false);
+    table.add("invisible", invisible, false);
+    table.add("affectReflections", affectReflections, true,
+              "true if the light appears in reflections and false otherwise");
+    if (flags & withNoDecay) table.add("noDecay", noDecay, false);
+    if (flags & withDoubleSided) table.add("doubleSided", doubleSided, false);
     if (flags & withLightPortal)
-        params.addParamInt(
-            "lightPortal", 0, -1,
-            "Specifies if the light is a portal light (0 - normal light, 1 - portal light, 2 - simple "
-            "portal light)",
-            "enum=(0:Normal light; 1:Portal Light; 2:Simple portal light)");
-    params.addParamInt("objectID", 0);
-}
-
-PhotoAreaLight::PhotoAreaLight(KeloPluginDesc* desc, int flags)
-    : WithInterfaces(desc, 0), constructionFlags(flags) {
-    paramList.setParamCache("subdivs", &subdivs);
-    paramList.setParamCache("invisible", &invisible);
-    paramList.setParamCache("affectReflections", &affectReflections);
-    paramList.setParamCache("noDecay", &noDecay);
-    paramList.setParamCache("doubleSided", &doubleSided);
-    paramList.setParamCache("lightPortal", &lightPortal);
-    paramList.setParamCache("objectID", &objectID);
+        table.add("lightPortal", lightPortal, 0,
+                  "Specifies if the light is a portal light (0 - normal light, 1 - portal light, 2 - simple "
+                  "portal light)",
+                  "enum=(0:Normal light; 1:Portal Light; 2:Simple portal light)"_hint);
+    table.add("objectID", objectID, 0);
 }
 
 void PhotoAreaLight::renderBegin(KeloRenderer* renderer) {

@@ -62,7 +62,8 @@ struct SurfaceShade {
 
 class PhotoAreaLight : public WithInterfaces<PhotoLight, GeomGenInterface> {
 public:
-    PhotoAreaLight(KeloPluginDesc*, int flags);
+    using WithInterfaces::WithInterfaces;
+    void describe(Parameters&, int flags = 0); // AreaLightFlags
     void renderBegin(KeloRenderer*) override;
     void frameBegin(KeloRenderer*) override;
     int getShadowSubdivs() override { return subdivs; }
@@ -89,7 +90,7 @@ public:
     int invisible = 0, noDecay = 0, doubleSided = 0;
     int lightPortal = noPortal;
     int affectReflections = 1, objectID = 0;
-    const int constructionFlags; // AreaLightFlags
+    int features = 0; // AreaLightFlags
     int renderID = 0, samplerSetting = 0;
     Vector lightNormal; // of the frame: where it shines
 

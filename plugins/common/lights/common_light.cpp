@@ -19,69 +19,42 @@ TraceTransform inverse0(const TraceTransform& t) {
 
 } // namespace
 
-void addCommonLightParams(KeloParameterListDesc& params) {
-    params.addParamBool(
-        "enabled", true, -1,
-        "true if the light is casting light (turned on) and false otherwise; it only makes sense to "
-        "use this parameter if it is animated, or if another object depends on this node but it must "
-        "not be rendered");
-    params.addParamTransform("transform", 1, Transform::identity());
-    params.addParamColor("color", Color::white(), -1, "Color of the light");
-    params.addParamTexture("color_tex", -1,
-                           "A color texture that if present will override the color parameter");
-    params.addParamBool("shadows", true, -1, "true if the light casts shadows and false otherwise");
-    params.addParamColor("shadowColor", Color(), -1,
-                         "The shadow color. Anything but black is not physically accurate.");
-    params.addParamTexture("shadowColor_tex", -1,
-                           "A color texture that if present will override the shadowColor parameter");
-    params.addParamFloat(
-        "shadowBias", 0, -1,
-        "Shadow offset from the surface. Helps to prevent polygonal shadow artifacts on low-poly "
-        "surfaces.");
-    params.addParamInt("photonSubdivs", 500);
-    params.addParamInt("causticSubdivs", 1000);
-    params.addParamFloat("diffuseMult", 1, -1, "Multiplier for the diffuse photons.");
-    params.addParamFloat("causticMult", 1, -1, "Multiplier for the caustic photons.");
-    params.addParamFloat(
-        "cutoffThreshold", 0.001f, -1,
-        "Light cut-off threshold (speed optimization). If the light intensity for a point is below "
-        "this threshold, the light will not be computed.");
-    params.addParamBool("affectDiffuse", true, -1,
-                        "true if the light produces diffuse lighting and false otherwise");
-    params.addParamBool("affectSpecular", true, -1,
-                        "true if the light produces specular hilights and false otherwise");
-    params.addParamBool(
-        "bumped_below_surface_check", false, -1,
-        "true if the bumped normal should be used to check if the light dir is below the surface");
-    params.addParamInt("nsamples", 0, -1, "Number of parameter samples for motion blur.");
-    params.addParamFloat("diffuse_contribution", 1, -1, "Diffuse contribution for the light");
-    params.addParamFloat("specular_contribution", 1, -1, "Specular contribution for the light");
-    LightChannels::declare(params);
-    params.addParamBool("use_global_light_level", true, -1,
-                        "true if the light should use the global light level setting");
-}
-
-CommonLight::CommonLight(KeloPluginDesc* desc) : KeloLight(desc) {
-    paramList.setParamCache("enabled", &enabled);
-    paramList.setParamCache("transform", &transform);
-    paramList.setParamCache("color", &color);
-    paramList.setParamCache("color_tex", &colorTex);
-    paramList.setParamCache("shadows", &shadows);
-    paramList.setParamCache("shadowColor", &shadowColor);
-    paramList.setParamCache("shadowColor_tex", &shadowColorTex);
-    paramList.setParamCache("shadowBias", &shadowBias);
-    paramList.setParamCache("photonSubdivs", &photonSubdivs);
-    paramList.setParamCache("causticSubdivs", &causticSubdivs);
-    paramList.setParamCache("cutoffThreshold", &cutoffThreshold);
-    paramList.setParamCache("affectDiffuse", &affectDiffuse);
-    paramList.setParamCache("affectSpecular", &affectSpecular);
-    paramList.setParamCache("bumped_below_surface_check", &bumpedBelowSurfaceCheck);
-    paramList.setParamCache("nsamples", &nsamples);
-    paramList.setParamCache("diffuseMult", &diffuseMult);
-    paramList.setParamCache("causticMult", &causticMult);
-    paramList.setParamCache("diffuse_contribution", &diffuseContribution);
-    paramList.setParamCache("specular_contribution", &specularContribution);
-    paramList.setParamCache("use_global_light_level", &useGlobalLightLevel);
+void CommonLight::describe(Parameters& table) {
+    table.add(
+        "enabled", enabled, true,
+        "true if the light is casting light (turned on) and false otherwise; it only makes sense to use this "
+        "parameter if it is animated, or if another object depends on this node but it must not be rendered");
+    table.add("transform", transform, inWorld());
+    table.add("color", color, Color::white(), "Color of the light");
+    table.add("color_tex", colorTex, noDefault,
+              "A color texture that if present will override the color parameter");
+    table.add("shadows", shadows, true, "true if the light casts shadows and false otherwise");
+    table.add("shadowColor", shadowColor, Color(),
+              "The shadow color. Anything but black is not physically accurate.");
+    table.add("shadowColor_tex", shadowColorTex, noDefault,
+              "A color texture that if present will override the shadowColor parameter");
+    table.add(
+        "shadowBias", shadowBias, 0,
+        "Shadow offset from the surface. Helps to prevent polygonal shadow artifacts on low-poly surfaces.");
+    table.add("photonSubdivs", photonSubdivs, 500);
+    table.add("causticSubdivs", causticSubdivs, 1000);
+    table.add("diffuseMult", diffuseMult, 1, "Multiplier for the diffuse photons.");
+    table.add("causticMult", causticMult, 1, "Multiplier for the caustic photons.");
+    table.add("cutoffThreshold", cutoffThreshold, 0.001f,
+              "Light cut-off threshold (speed optimization). If the light intensity for a point is below "
+              "this threshold, the light will not be computed.");
+    table.add("affectDiffuse", affectDiffuse, true,
+              "true if the light produces diffuse lighting and false otherwise");
+    table.add("affectSpecular", affectSpecular, true,
+              "true if the light produces specular hilights and false otherwise");
+    table.add("bumped_below_surface_check", bumpedBelowSurfaceCheck, false,
+              "true if the bumped normal should be used to check if the light dir is below the surface");
+    table.add("nsamples", nsamples, 0, "Number of parameter samples for motion blur.");
+    table.add("diffuse_contribution", diffuseContribution, 1, "Diffuse contribution for the light");
+    table.add("specular_contribution", specularContribution, 1, "Specular contribution for the light");
+    channels.describe(table);
+    table.add("use_global_light_level", useGlobalLightLevel, true,
+              "true if the light should use the global light level setting");
 }
 
 void CommonLight::renderBegin(KeloRenderer*) { channels.read(paramList); }

@@ -20,11 +20,10 @@ public:
     void releaseLightSampler(KeloContext&, LightSampler*) override {}
 };
 
-void addCommonLightParams(KeloParameterListDesc&);
-
 class CommonLight : public KeloLight {
 public:
-    explicit CommonLight(KeloPluginDesc*);
+    using KeloLight::KeloLight;
+    void describe(Parameters&);
 
     void renderBegin(KeloRenderer*) override;
     void frameBegin(KeloRenderer*) override;

@@ -72,9 +72,9 @@ private:
 
 } // namespace
 
-void LightChannels::declare(KeloParameterListDesc& params) {
+void LightChannels::describe(Parameters& table) {
     for (const ChannelList& list : channelLists)
-        params.addParamPlugin(list.name, RenderChannelInterface::ID, 0, list.description);
+        table.addUnbound<KeloPluginList>(list.name, RenderChannelInterface::ID, list.description);
 }
 
 void LightChannels::read(KeloParameterList& params) {

@@ -4,6 +4,7 @@
 // light's render channels get of it.
 
 #include <kelo/light.h>
+#include <kelo/parameters.h>
 #include <kelo/plugin.h>
 
 #include <vector>
@@ -19,7 +20,7 @@ struct ReflectedLight {
 struct LightChannels {
     std::vector<int> all, raw, diffuse, specular;
 
-    static void declare(KeloParameterListDesc&);
+    static void describe(Parameters&);
     void read(KeloParameterList&); // at the begin of a render
     bool isEmpty() const { return all.empty() && raw.empty() && diffuse.empty() && specular.empty(); }
     void write(KeloContext&, const ReflectedLight&) const;

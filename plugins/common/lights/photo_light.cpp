@@ -2,25 +2,15 @@
 
 namespace KUtils {
 
-void addPhotoLightParams(KeloParameterListDesc& params, int flags) {
-    addCommonLightParams(params);
+void PhotoLight::describe(Parameters& table, int flags) {
+    CommonLight::describe(table);
     if (flags & withoutIntensity) return;
-    params.addParamInt(
-        "units", unitsDefault, -1,
-        "Units for the intensity (0 - default, 1 - lumens, 2 - lm/m/m/sr, 3 - watts, 4 - w/m/m/sr)",
-        "enum=(0:Default; 1:Lumens; 2:lm/m/m/sr; 3:Watts; 4:w/m/m/sr)");
-    params.addParamFloat("intensity", 1, -1, "Light intensity");
-    params.addParamTextureFloat("intensity_tex", -1,
-                                "A float texture that if present will override the intensity parameter");
-}
-
-PhotoLight::PhotoLight(KeloPluginDesc* desc, int flags) : CommonLight(desc) {
-    if (!(flags & withoutIntensity)) {
-        paramList.setParamCache("units", &units);
-        paramList.setParamCache("intensity", &intensity);
-        paramList.setParamCache("intensity_tex", &intensityTex);
-    }
-    paramList.setParamCache("storeWithIrradianceMap", &storeWithIrradianceMap);
+    table.add("units", units, unitsDefault,
+              "Units for the intensity (0 - default, 1 - lumens, 2 - lm/m/m/sr, 3 - watts, 4 - w/m/m/sr)",
+              "enum=(0:Default; 1:Lumens; 2:lm/m/m/sr; 3:Watts; 4:w/m/m/sr)"_hint);
+    table.add("intensity", intensity, 1, "Light intensity");
+    table.add("intensity_tex", intensityTex, noDefault,
+              "A float texture that if present will override the intensity parameter");
 }
 
 void PhotoLight::frameBegin(KeloRenderer* renderer) {

@@ -13,17 +13,14 @@ namespace KUtils {
 
 enum LightUnits : int { unitsDefault, unitsLumens, unitsLuminance, unitsWatts, unitsRadiance };
 
-// Which parameters a light has; the flags of its declaration and of its constructor are the same.
+// Which parameters a light has.
 enum PointLightFlags : int { withoutIntensity = 1, withoutShadowRadius = 2 };
 enum AreaLightFlags : int { withNoDecay = 1, withLightPortal = 2, withDoubleSided = 4 };
 
-void addPhotoLightParams(KeloParameterListDesc&, int flags);
-void addPhotoPointLightParams(KeloParameterListDesc&, int flags);
-void addPhotoAreaLightParams(KeloParameterListDesc&, int flags);
-
 class PhotoLight : public CommonLight {
 public:
-    PhotoLight(KeloPluginDesc*, int flags);
+    using CommonLight::CommonLight;
+    void describe(Parameters&, int flags = 0); // PointLightFlags
     void frameBegin(KeloRenderer*) override;
     void evalDirectLight(Color& out, KeloContext&, BRDFSampler&, IrradSample*) override;
 
@@ -93,7 +90,8 @@ private:
 
 class PhotoPointLight : public SampledLight<PhotoLight, PhotoPointLightSampler> {
 public:
-    explicit PhotoPointLight(KeloPluginDesc*, int flags = 0);
+    using SampledLight::SampledLight;
+    void describe(Parameters&, int flags = 0); // PointLightFlags
     void renderBegin(KeloRenderer*) override;
     void frameBegin(KeloRenderer*) override;
     int getShadowSubdivs() override { return softShadows ? shadowSubdivs : 0; }

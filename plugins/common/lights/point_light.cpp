@@ -2,33 +2,21 @@
 
 namespace KUtils {
 
-void addPhotoPointLightParams(KeloParameterListDesc& params, int flags) {
-    addPhotoLightParams(params, flags);
-    if (!(flags & withoutShadowRadius)) {
-        params.addParamFloat(
-            "shadowRadius", 0, -1,
-            "The size of the light; 0.0 is a point light, larger values produces soft (area) shadows");
-        params.addParamTextureFloat(
-            "shadowRadius_tex", -1,
-            "A float texture that if present will override the shadows radius parameter");
-        params.addParamBool(
-            "areaSpeculars", false, -1,
-            "If true, the hilights will match the shape of the light; if false, hilights will always be "
-            "calculated as from a point light");
-    }
-    params.addParamInt("shadowSubdivs", 8);
-    params.addParamBool("storeWithIrradianceMap", false);
-}
-
-PhotoPointLight::PhotoPointLight(KeloPluginDesc* desc, int flags) : SampledLight(desc, flags) {
+void PhotoPointLight::describe(Parameters& table, int flags) {
+    PhotoLight::describe(table, flags);
     if (flags & withoutShadowRadius) {
         areaSpeculars = 1;
     } else {
-        paramList.setParamCache("shadowRadius", &shadowRadius);
-        paramList.setParamCache("shadowRadius_tex", &shadowRadiusTex);
-        paramList.setParamCache("areaSpeculars", &areaSpeculars);
+        table.add("shadowRadius", shadowRadius, 0,
+                  "The size of the light; 0.0 is a point light, larger values produces soft (area) shadows");
+        table.add("shadowRadius_tex", shadowRadiusTex, noDefault,
+                  "A float texture that if present will override the shadows radius parameter");
+        table.add("areaSpeculars", areaSpeculars, false,
+                  "If true, the hilights will match the shape of the light; if false, hilights will always "
+                  "be calculated as from a point light");
     }
-    paramList.setParamCache("shadowSubdivs", &shadowSubdivs);
+    table.add("shadowSubdivs", shadowSubdivs, 8);
+    table.add("storeWithIrradianceMap", storeWithIrradianceMap, false);
 }
 
 void PhotoPointLight::renderBegin(KeloRenderer* renderer) {

@@ -8,6 +8,7 @@
 #include <kelo/material.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
+#include <kelo/volume.h>
 
 #include <atomic>
 
@@ -20,6 +21,11 @@ public:
 };
 
 class KeloBSDF : public WithInterfaces<KeloPlugin, BSDFInterface> {
+public:
+    using WithInterfaces::WithInterfaces;
+};
+
+class KeloVolumetric : public WithInterfaces<KeloPlugin, VolumetricInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 };

@@ -29,7 +29,7 @@ TEST(Allocation, FailsWithAText) {
 #endif
 
 TEST(ScenePlugins, StandApartFromTheScenes) {
-    static PluginType<WithInterfaces<KeloPlugin>> type("Helper", 77, {}, [](auto&) {});
+    static PluginType<WithInterfaces<KeloPlugin>> type("Helper", 77, {});
     std::unique_ptr<DefaultPluginManager, decltype(&deleteDefaultPluginManager)> manager(
         newDefaultPluginManager(), deleteDefaultPluginManager);
     manager->registerPluginDesc(&type, nullptr);

@@ -5,17 +5,11 @@
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
-#include <cstring>
-
 namespace KUtils {
 
 namespace {
 
-enum Compatibility : int { firstHost = 0, secondHost = 1 }; // which host's order of modifiers holds
-
 constexpr float noColorAlpha = -5e17f; // textures mark points without colour by an alpha below
-
-float luminance(const Color& c) { return 0.3f * c.r + 0.59f * c.g + 0.11f * c.b; }
 
 // The range of op(a, b) for a and b in their ranges, where op is monotonic in both.
 template<class Op> void combine(float& low, float& high, float otherLow, float otherHigh, Op op) {
@@ -40,48 +34,29 @@ template<class Op> void combine(float& low, float& high, TextureFloatInterface* 
 
 } // namespace
 
-void addCommonTextureParams(KeloParameterListDesc& params) {
-    params.addParamInt(
-        "compatibility_with", 0, -1,
-        "This is used to differentiate between textures exported from different applications. The "
-        "value means : 0 - 3ds Max (this is also the default), 1 - Maya, ...",
-        "enum=(0:Max;1:Maya)");
-    params.addParamInt(
-        "alpha_from_intensity", 0, -1,
-        "If 2- the alpha is forced to 1.0f; 1-the resulting alpha is the color intensity; 0 - the "
-        "alpha is taken from the bitmap alpha",
-        "enum=(0:Bitmap alpha;1:Color intensity;2:Force opaque)");
-    params.addParamBool("invert", false, -1, "If true, the resulting texture color will be inverted");
-    params.addParamBool(
-        "invert_alpha", true, -1,
-        "If true and invert is on, the resulting texture alpha will be inverted too. If false, just "
-        "the color will be inverted");
-    params.addParamTexture("color_mult", {1, 1, 1, 1}, -1, "A multiplier for the texture color");
-    params.addParamTexture("color_offset", {0, 0, 0, 0}, -1, "An additional offset for the texture color");
-    params.addParamTextureFloat("alpha_mult", 1, -1, "A multiplier for the texture alpha");
-    params.addParamTextureFloat("alpha_offset", 0, -1, "An additional offset for the texture alpha");
-    params.addParamTexture("nouvw_color", {0.5f, 0.5f, 0.5f, 1}, -1,
-                           "The color when there are no valid uvw coordinates");
-    params.addOutputParamTexture("color", "The resulting color");
-    params.addOutputParamTexture("out_transparency", "The resulting transparency");
-    params.addOutputParamTextureFloat("out_alpha", "The resulting alpha");
-    params.addOutputParamTextureFloat("out_intensity", "The resulting intensity");
-}
-
-CommonTexture::CommonTexture(KeloPluginDesc* desc) : KeloTexture(desc) {
-    paramList.setParamCache("compatibility_with", &compatibility);
-    paramList.setParamCache("alpha_from_intensity", &alphaFromIntensity);
-    paramList.setParamCache("invert", &invert);
-    paramList.setParamCache("invert_alpha", &invertAlpha);
-    paramList.setParamCache("color_mult", &colorMult);
-    paramList.setParamCache("color_offset", &colorOffset);
-    paramList.setParamCache("alpha_mult", &alphaMult);
-    paramList.setParamCache("alpha_offset", &alphaOffset);
-    paramList.setParamCache("nouvw_color", &noUVWColor);
-    paramList.setOutputParamCache("color", static_cast<TextureInterface*>(this));
-    paramList.setOutputParamCache("out_transparency", &transparency);
-    paramList.setOutputParamCache("out_alpha", &alpha);
-    paramList.setOutputParamCache("out_intensity", &intensity);
+void CommonTexture::describe(Parameters& table) {
+    table.add("compatibility_with", compatibility, 0,
+              "This is used to differentiate between textures exported from different applications. The "
+              "value means : 0 - 3ds Max (this is also the default), 1 - Maya, ...",
+              "enum=(0:Max;1:Maya)"_hint);
+    table.add("alpha_from_intensity", alphaFromIntensity, 0,
+              "If 2- the alpha is forced to 1.0f; 1-the resulting alpha is the color intensity; 0 - the "
+              "alpha is taken from the bitmap alpha",
+              "enum=(0:Bitmap alpha;1:Color intensity;2:Force opaque)"_hint);
+    table.add("invert", invert, false, "If true, the resulting texture color will be inverted");
+    table.add("invert_alpha", invertAlpha, true,
+              "If true and invert is on, the resulting texture alpha will be inverted too. If false, just "
+              "the color will be inverted");
+    table.add("color_mult", colorMult, AColor(1, 1, 1, 1), "A multiplier for the texture color");
+    table.add("color_offset", colorOffset, AColor(0, 0, 0, 0), "An additional offset for the texture color");
+    table.add("alpha_mult", alphaMult, 1, "A multiplier for the texture alpha");
+    table.add("alpha_offset", alphaOffset, 0, "An additional offset for the texture alpha");
+    table.add("nouvw_color", noUVWColor, AColor(0.5f, 0.5f, 0.5f, 1),
+              "The color when there are no valid uvw coordinates");
+    table.addOutput("color", *this, "The resulting color");
+    table.addOutput("out_transparency", transparency, "The resulting transparency");
+    table.addOutput("out_alpha", alpha, "The resulting alpha");
+    table.addOutput("out_intensity", intensity, "The resulting intensity");
 }
 
 void CommonTexture::renderBegin(KeloRenderer* renderer) {
@@ -171,34 +146,6 @@ void CommonTexture::FloatOutput::getTexFloatBounds(float& min, float& max) {
     texture.getTexColorBounds(low, high);
     min = read(low);
     max = read(high);
-}
-
-int CommonTexture::FloatOutput::writeSource(const char* output, const char* variable, const char* mode,
-                                            ShaderSource& source, OCLData& data) {
-    if (std::strcmp(mode, "MaterialDescriptor")) return 0;
-    getRTTexInterfaceSource(static_cast<TextureInterface*>(&texture), output, variable, mode, source, data);
-    source.printf("subtex\nbitmap %i\n", operation);
-    return 1;
-}
-
-void CommonTexture::describeModifiers(const char* mode, ShaderSource& source, OCLData& data) {
-    if (compatibility == secondHost) source.append("compatibility_with 1\n");
-    if (invert) source.append("invert_color\n");
-    if (invertAlpha) source.append("invert_alpha\n");
-    if (alphaFromIntensity) source.printf("alpha_from_intensity %i\n", alphaFromIntensity);
-
-    constexpr std::pair<const char*, TextureOperation> modifiers[] = {{"color_mult", multiplyColor},
-                                                                      {"color_offset", addColor},
-                                                                      {"alpha_mult", multiplyAlpha},
-                                                                      {"alpha_offset", addAlpha}};
-    for (const auto& [name, operation] : modifiers) {
-        KeloPluginParameter* param = paramList.getParam(name);
-        auto* modifier = queryInterface<RTTexInterface>(param ? param->getObject(0, 0) : nullptr);
-        if (!modifier) continue;
-        source.append("subtex\n");
-        modifier->writeSource("color", "", mode, source, data);
-        source.printf("subtex\nbitmap %i\n", operation);
-    }
 }
 
 } // namespace KUtils

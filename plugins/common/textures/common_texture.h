@@ -3,29 +3,22 @@
 // A colour texture: what it paints itself, then the same multipliers, offsets and inversion for all, and its
 // alpha, intensity and transparency as outputs beside its colour.
 
+#include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/textures/shade_cache.h"
 #include "plugins/common/textures/texture.h"
 
-#include <kelo/gpusource.h>
-
 namespace KUtils {
 
-// What a GPU engine does with the textures that a description has named before.
-enum TextureOperation : int {
-    takeIntensity = -973,
-    takeAlpha = -974,
-    addColor = -979,
-    multiplyColor = -980,
-    addAlpha = -981,
-    multiplyAlpha = -982,
-    mixAsChecker = -993,
-};
+enum Compatibility : int { firstHost = 0, secondHost = 1 }; // which host's order of modifiers holds
 
-void addCommonTextureParams(KeloParameterListDesc&);
+inline float luminance(const Color& c) { return 0.3f * c.r + 0.59f * c.g + 0.11f * c.b; }
+
+void describeModifiers(GpuText&); // of a CommonTexture, after its own descriptor
 
 class CommonTexture : public KeloTexture {
 public:
-    explicit CommonTexture(KeloPluginDesc*);
+    using KeloTexture::KeloTexture;
+    void describe(Parameters&);
 
     void renderBegin(KeloRenderer*) override;
     void renderEnd(KeloRenderer*) override;
@@ -42,7 +35,12 @@ protected:
     virtual void getColorBounds(AColor& min, AColor& max) = 0;
 
     AColor getNoUVWColor(KeloContext&);
-    void describeModifiers(const char* mode, ShaderSource&, OCLData&); // after the texture's own description
+
+    // The modifiers, for textures that apply them in an order of their own.
+    void applyInversion(AColor&) const;
+    TextureInterface *colorMult = nullptr, *colorOffset = nullptr, *noUVWColor = nullptr;
+    TextureFloatInterface *alphaMult = nullptr, *alphaOffset = nullptr;
+    int alphaFromIntensity, invert, invertAlpha, compatibility;
 
 private:
     class Transparency : public TextureInterface {
@@ -86,14 +84,9 @@ private:
         Vector getTexGradient(KeloContext& ctx) override { return texture.getTexGradient(ctx); }
     };
 
-    void applyInversion(AColor&) const;
-
     Transparency transparency{*this};
     Alpha alpha{*this};
     Intensity intensity{*this};
-    TextureInterface *colorMult = nullptr, *colorOffset = nullptr, *noUVWColor = nullptr;
-    TextureFloatInterface *alphaMult = nullptr, *alphaOffset = nullptr;
-    int alphaFromIntensity, invert, invertAlpha, compatibility;
     ShadeCache<AColor, rayNoResultCache> cache;
 };
 

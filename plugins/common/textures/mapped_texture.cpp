@@ -4,83 +4,44 @@
 #include <kelo/sequence.h>
 #include <kelo/shadedata.h>
 
-#include <cstring>
-
 namespace KUtils {
 
 namespace {
 
 enum Placement : int { placeWhole, placeCrop, placeSector };
 
-// Puts an image under the baked texture's inputs: they lie on it as they lie on the baked one.
-class BakedSurface : public WithInterfaces<KeloShadeData, MappedSurface> {
-public:
-    Transform getUVWTransform(KeloContext& ctx, int) override {
-        return {{}, {ctx.surfaceS, ctx.surfaceT, 0}};
-    }
-    Vector getUVW(KeloContext& ctx, int) override { return {1 - ctx.surfaceS, ctx.surfaceT, 0}; }
-};
-
-uint32_t packARGB(const AColor& c) {
-    auto byte = [](float x) { return x > 0 ? uint32_t(std::min(x * 256, 255.0f)) : 0; };
-    return byte(c.alpha) << 24 | byte(c.color.r) << 16 | byte(c.color.g) << 8 | byte(c.color.b);
-}
-
 bool isFinite(const Vector& v) { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); }
 
 } // namespace
 
-void addMappedTextureParams(KeloParameterListDesc& params, int optional) {
-    addCommonTextureParams(params);
+void MappedTexture::describe(Parameters& table, int optional) {
+    CommonTexture::describe(table);
     if (optional & hasTile)
-        params.addParamInt(
-            "tile", 1, -1,
-            "0: not tiling; 1: tile in UV; 2: tile in U; 3: tile in V; 4: tile in UV, but not "
-            "filter tiling;",
-            "enum=(0:No tiling;1:Tile in UV;2:Tile in U;3:Tile in V;4:Tile in UV, but no filter "
-            "tiling)");
-    if (optional & has3DMapping) params.addParamBool("use_3d_mapping", false);
-    if (optional & hasWrap) params.addParamBool("wrap", true);
-    params.addParamPlugin("uvwgen", UVWGenInterface::ID, -1, "The uvw generator for the texture");
-    params.addParamInt(
-        "placement_type", placeWhole, -1,
-        "The way the valid portion of the texture is applied: 0 - the whole texture is valid, 1 - "
-        "crop, 2 -place",
-        "enum=(0:Whole texture is valid;1:Crop;2:Place)");
-    params.addParamFloat("u", 0, -1, "U coordinate of the valid texture sector");
-    params.addParamFloat("v", 0, -1, "V coordinate of the valid texture sector");
-    params.addParamFloat("w", 1, -1, "Width of the valid texture sector");
-    params.addParamFloat("h", 1, -1, "Height of the valid texture sector");
-    params.addParamFloat("jitter", 0, -1, "Amount of random placement variation");
-    params.addParamInt("tile_u", 0, -1, "If true there is horizontal tiling");
-    params.addParamInt("tile_v", 0, -1, "If true there is vertical tiling");
-    params.addParamInt("uv_noise_on", 0, -1, "If true the noise is enabled");
-    params.addParamInt("uv_noise_animate", 0, -1, "If true the noise is animated");
-    params.addParamFloat("uv_noise_amount", 1, -1, "UV noise amount");
-    params.addParamFloat("uv_noise_levels", 1, -1, "UV noise iterations");
-    params.addParamFloat("uv_noise_size", 1, -1, "UV noise size");
-    params.addParamFloat("un_noise_phase", 0, -1, "UV noise phase");
-}
-
-MappedTexture::MappedTexture(KeloPluginDesc* desc, int optional) : WithInterfaces(desc) {
-    if (optional & hasTile) paramList.setParamCache("tile", &tile);
-    if (optional & has3DMapping) paramList.setParamCache("use_3d_mapping", &mapsSpace);
-    if (optional & hasWrap) paramList.setParamCache("wrap", &wrap);
-    paramList.setParamCache("uvwgen", &uvwgen);
-    paramList.setParamCache("placement_type", &placementType);
-    paramList.setParamCache("u", &sectorU);
-    paramList.setParamCache("v", &sectorV);
-    paramList.setParamCache("w", &sectorWidth);
-    paramList.setParamCache("h", &sectorHeight);
-    paramList.setParamCache("jitter", &jitter);
-    paramList.setParamCache("tile_u", &tileU);
-    paramList.setParamCache("tile_v", &tileV);
-    paramList.setParamCache("uv_noise_on", &shakes);
-    paramList.setParamCache("uv_noise_animate", &shakeAnimated);
-    paramList.setParamCache("uv_noise_amount", &shakeAmount);
-    paramList.setParamCache("uv_noise_levels", &shakeLevels);
-    paramList.setParamCache("uv_noise_size", &shakeSize);
-    paramList.setParamCache("un_noise_phase", &shakePhase);
+        table.add(
+            "tile", tile, 1,
+            "0: not tiling; 1: tile in UV; 2: tile in U; 3: tile in V; 4: tile in UV, but not filter tiling;",
+            "enum=(0:No tiling;1:Tile in UV;2:Tile in U;3:Tile in V;4:Tile in UV, "
+            "but no filter tiling)"_hint);
+    if (optional & has3DMapping) table.add("use_3d_mapping", mapsSpace, false);
+    if (optional & hasWrap) table.add("wrap", wrap, true);
+    table.add("uvwgen", uvwgen, UVWGenInterface::ID, "The uvw generator for the texture");
+    table.add("placement_type", placementType, placeWhole,
+              "The way the valid portion of the texture is applied: 0 - the whole texture is valid, 1 - "
+              "crop, 2 -place",
+              "enum=(0:Whole texture is valid;1:Crop;2:Place)"_hint);
+    table.add("u", sectorU, 0, "U coordinate of the valid texture sector");
+    table.add("v", sectorV, 0, "V coordinate of the valid texture sector");
+    table.add("w", sectorWidth, 1, "Width of the valid texture sector");
+    table.add("h", sectorHeight, 1, "Height of the valid texture sector");
+    table.add("jitter", jitter, 0, "Amount of random placement variation");
+    table.add("tile_u", tileU, 0, "If true there is horizontal tiling");
+    table.add("tile_v", tileV, 0, "If true there is vertical tiling");
+    table.add("uv_noise_on", shakes, 0, "If true the noise is enabled");
+    table.add("uv_noise_animate", shakeAnimated, 0, "If true the noise is animated");
+    table.add("uv_noise_amount", shakeAmount, 1, "UV noise amount");
+    table.add("uv_noise_levels", shakeLevels, 1, "UV noise iterations");
+    table.add("uv_noise_size", shakeSize, 1, "UV noise size");
+    table.add("un_noise_phase", shakePhase, 0, "UV noise phase");
 }
 
 void MappedTexture::renderBegin(KeloRenderer* begun) {
@@ -250,36 +211,6 @@ Vector MappedTexture::getIntensityGradient3D(KeloContext& ctx, const UVWPoint& p
 Vector MappedTexture::getIntensityGradient(KeloContext& ctx, const UVWPoint& p) {
     const UVWPoint flat{p.uvw, {p.footprint.x, p.footprint.y, 0}};
     return getIntensityGradient3D(ctx, flat) * -0.01f;
-}
-
-int MappedTexture::writeSource(const char* output, const char*, const char* mode, ShaderSource& source,
-                               OCLData& data) {
-    if (std::strcmp(mode, "MaterialDescriptor") || std::strcmp(output, "color")) return 0;
-    if (!renderer) return 1;
-
-    constexpr int size = 512;
-    constexpr float pixel = 1.0f / size;
-    std::vector<uint32_t> pixels;
-    pixels.reserve(size * size);
-    BakedSurface surface;
-    KeloContext* ctx = renderer->getThreadData(0)->newContext();
-    ctx->setRay(0, 0, {{}, {0, 0, -1}}, rayEvaluation, 0, 0, unlimited, nullptr, Color::white());
-    ctx->shadeData = &surface;
-    for (int y = 0; y < size; y++)
-        for (int x = 0; x < size; x++) {
-            const Vector uvw((float(x) + 0.5f) * pixel, 1 - (float(y) + 0.5f) * pixel, 0);
-            ctx->surfaceS = uvw.x;
-            ctx->surfaceT = uvw.y;
-            ctx->hitPoint = ctx->refPoint = TracePoint(uvw);
-            ctx->setRayResult(hitSurface, nullptr, 0);
-            pixels.push_back(packARGB(evalAtFiltered(*ctx, {uvw, {pixel, pixel, 0}})));
-        }
-    ctx->release();
-
-    const int image = data.addBitmapFile(pixels.data(), size, size, 1, getName(), 1);
-    getRTTexInterfaceSource(uvwGenerator, output, "", mode, source, data);
-    source.printf("bitmap %i\n", image);
-    return 1;
 }
 
 } // namespace KUtils

@@ -11,7 +11,6 @@ namespace KUtils {
 
 // Parameters that only some mapped textures have.
 enum MappedTextureParams : int { hasTile = 1, has3DMapping = 2, hasWrap = 8 };
-void addMappedTextureParams(KeloParameterListDesc&, int optional);
 
 struct UVWPoint {
     Vector uvw, footprint; // footprint: the size of an image pixel around it
@@ -19,7 +18,8 @@ struct UVWPoint {
 
 class MappedTexture : public WithInterfaces<CommonTexture, RTTexInterface> {
 public:
-    MappedTexture(KeloPluginDesc*, int optional);
+    using WithInterfaces::WithInterfaces;
+    void describe(Parameters&, int optional = 0);
 
     void renderBegin(KeloRenderer*) override;
     void renderEnd(KeloRenderer*) override;
@@ -28,6 +28,7 @@ public:
     // Textures without a description of their own are baked into an image.
     int writeSource(const char* output, const char* variable, const char* mode, ShaderSource&,
                     OCLData&) override;
+    KeloRenderer* getRenderer() const { return renderer; } // null outside a render
 
 protected:
     // The pattern.

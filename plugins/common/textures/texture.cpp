@@ -3,6 +3,7 @@
 #include "sdk/params/parameter.h"
 
 #include <cstring>
+#include <utility>
 
 namespace KUtils {
 
@@ -17,6 +18,39 @@ UVWGenInterface* getUVWGen(PluginBase* object) {
     PluginInterface* found = queryInterface(object, UVWGenInterface::ID);
     const char* name = found ? found->getInterfaceName() : nullptr;
     return name && !std::strcmp(name, "EXT_UVWGEN") ? static_cast<UVWGenInterface*>(found) : nullptr;
+}
+
+// While a texture is read, rays that it may send count by its share of the result.
+Color evalTextureOverColor(KeloContext& ctx, TextureInterface* texture, const Color& plain, float mult) {
+    if (!texture || mult < 1e-12f) return plain;
+    const Color weight = std::exchange(ctx.pathWeight, ctx.pathWeight * mult);
+    const AColor over = texture->getTexColor(ctx);
+    ctx.pathWeight = weight;
+    return over.color * mult + plain * (1 - mult * std::clamp(over.alpha, 0.0f, 1.0f));
+}
+
+float evalTextureFloatOverValue(KeloContext& ctx, TextureFloatInterface* texture, float plain, float mult,
+                                float amount) {
+    if (!texture || amount < 1e-12f) return plain;
+    const Color weight = std::exchange(ctx.pathWeight, ctx.pathWeight * amount);
+    const float over = texture->getTexFloat(ctx);
+    ctx.pathWeight = weight;
+    return (1 - amount) * plain + amount * (over * mult);
+}
+
+void getJointBounds(std::initializer_list<TextureInterface*> textures, AColor& min, AColor& max) {
+    min = AColor(Color(INFINITY), INFINITY);
+    max = AColor(Color(-INFINITY), -INFINITY);
+    for (TextureInterface* texture : textures) {
+        AColor low(0, 0, 0, 0), high(1, 1, 1, 1);
+        texture->getTexColorBounds(low, high);
+        for (int i = 0; i < 3; i++) {
+            min.color[i] = std::min(min.color[i], low.color[i]);
+            max.color[i] = std::max(max.color[i], high.color[i]);
+        }
+        min.alpha = std::min(min.alpha, low.alpha);
+        max.alpha = std::max(max.alpha, high.alpha);
+    }
 }
 
 bool isRealTexture(PluginInterface* texture) {

@@ -4,6 +4,7 @@
 
 #include "sdk/plugin/with_interfaces.h"
 
+#include <kelo/parameters.h>
 #include <kelo/plugin.h>
 #include <kelo/texture.h>
 
@@ -29,6 +30,15 @@ Vector getMappedFootprint(const KeloContext&, const Matrix& toUVW);
 
 // Textures answer the same id as generators; null for them.
 UVWGenInterface* getUVWGen(PluginBase*);
+
+// The texture, times its multiplier, over the plain colour where its alpha lets that through.
+Color evalTextureOverColor(KeloContext&, TextureInterface*, const Color& plain, float mult);
+// From the plain value at an amount of 0 to the texture, times its multiplier, at 1.
+float evalTextureFloatOverValue(KeloContext&, TextureFloatInterface*, float plain, float mult,
+                                float amount = 1);
+
+// The least bounds that hold all of these textures, none of which is null.
+void getJointBounds(std::initializer_list<TextureInterface*>, AColor& min, AColor& max);
 
 // Whether something varies: constants answer as textures too, but a parameter stands behind them.
 bool isRealTexture(PluginInterface*);

@@ -20,24 +20,25 @@ float foldPair(float x) {
 
 } // namespace
 
-void addUVWGenBaseParams(KeloParameterListDesc& params, int placementFlag) {
-    params.addParamTransform("uvw_transform", placementFlag, Transform::identity(), -1,
-                             "Initial transformation on the uvw coordinates, before mirror, crop etc");
-    params.addParamTextureTransform("uvw_transform_tex", 0, Transform::identity());
-    params.addParamTransform("tex_transform", 0, Transform::identity(), -1,
-                             "Final transformation on the resulting uvw coordinates, after mirror, crop etc");
-    params.addParamInt("nsamples", 0, -1, "Number of uvw transform samples");
-    for (const char* name : {"wrap_u", "wrap_v", "wrap_w"})
-        params.addParamInt(name, wrapOff, -1, "0 - no wrapping, 1 - wrap, 2 - mirror tile");
-    params.addParamInt("crop_u", 0, -1, "1 to crop in the u-direction");
-    params.addParamInt("crop_v", 0, -1, "1 to crop in the v-direction");
-    params.addParamInt("crop_w", 0, -1, "1 to crop in the w-direction");
-    params.addParamVector("coverage", {1, 1, 1}, -1, "Coverage");
-    params.addOutputParamTextureVector(
-        "uvw_coords", "The uvw coordinates for the specified channel at the current shading point");
-    params.addParamInt("wrap_mode", 0, -1,
-                       "Wrap mode (0 - wrap on 0.5 boundary; 1 - wrap on integer boundary");
-    params.addParamFloat("duvw_scale", 1, -1, "Additional scale factor for the texture derivatives");
+void UVWGenBase::describe(Parameters& table, bool placedInWorld) {
+    table.add("uvw_transform", uvwTransform, TransformDefault(Transform::identity(), placedInWorld),
+              "Initial transformation on the uvw coordinates, before mirror, crop etc");
+    table.add("uvw_transform_tex", uvwTransformTex, Transform::identity());
+    table.add("tex_transform", texTransform, Transform::identity(),
+              "Final transformation on the resulting uvw coordinates, after mirror, crop etc");
+    table.add("nsamples", requestedSamples, 0, "Number of uvw transform samples");
+    const char* const wrapModes = "0 - no wrapping, 1 - wrap, 2 - mirror tile";
+    table.add("wrap_u", wrap[0], wrapOff, wrapModes);
+    table.add("wrap_v", wrap[1], wrapOff, wrapModes);
+    table.add("wrap_w", wrap[2], wrapOff, wrapModes);
+    table.add("crop_u", crop[0], 0, "1 to crop in the u-direction");
+    table.add("crop_v", crop[1], 0, "1 to crop in the v-direction");
+    table.add("crop_w", crop[2], 0, "1 to crop in the w-direction");
+    table.add("coverage", coverage, Vector(1, 1, 1), "Coverage");
+    table.addOutput("uvw_coords", coords,
+                    "The uvw coordinates for the specified channel at the current shading point");
+    table.add("wrap_mode", wrapMode, 0, "Wrap mode (0 - wrap on 0.5 boundary; 1 - wrap on integer boundary");
+    table.add("duvw_scale", footprintScale, 1, "Additional scale factor for the texture derivatives");
 }
 
 float wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNumbers, bool& valid) {
@@ -50,23 +51,6 @@ float wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNum
     }
     if (wrap == wrapMirror && onWholeNumbers) return foldPair(x);
     return wrap ? fraction(x - low) + low : x;
-}
-
-UVWGenBase::UVWGenBase(KeloPluginDesc* desc) : KeloUVWGen(desc) {
-    paramList.setParamCache("uvw_transform", &uvwTransform);
-    paramList.setParamCache("uvw_transform_tex", &uvwTransformTex);
-    paramList.setParamCache("tex_transform", &texTransform);
-    paramList.setParamCache("nsamples", &requestedSamples);
-    paramList.setParamCache("wrap_u", &wrap[0]);
-    paramList.setParamCache("wrap_v", &wrap[1]);
-    paramList.setParamCache("wrap_w", &wrap[2]);
-    paramList.setParamCache("crop_u", &crop[0]);
-    paramList.setParamCache("crop_v", &crop[1]);
-    paramList.setParamCache("crop_w", &crop[2]);
-    paramList.setParamCache("coverage", &coverage);
-    paramList.setParamCache("wrap_mode", &wrapMode);
-    paramList.setParamCache("duvw_scale", &footprintScale);
-    paramList.setOutputParamCache("uvw_coords", &coords);
 }
 
 void UVWGenBase::renderBegin(KeloRenderer* renderer) {

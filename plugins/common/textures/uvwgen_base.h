@@ -3,14 +3,12 @@
 // A uvw generator knows where a point lies on its own map; what follows is the same for all: a placement that
 // may move, cropping, tiling and mirroring per axis, and a last transformation.
 
+#include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/motion_keys.h"
 #include "plugins/common/textures/shade_cache.h"
 #include "plugins/common/textures/texture.h"
 
 namespace KUtils {
-
-// placementFlag: 1 when "uvw_transform" is a placement in the world
-void addUVWGenBaseParams(KeloParameterListDesc&, int placementFlag);
 
 struct MappedUVW {
     Transform transform;
@@ -21,9 +19,16 @@ struct MappedUVW {
 enum UVWWrap : int { wrapOff, wrapTile, wrapMirror };
 float wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNumbers, bool& valid);
 
+// A generator's transform, wrapping and cropping for the GPU: as lines of a descriptor, as numbers, and the
+// transform as a variable of code.
+void describePlacement(GpuText&);
+void addPlacementNumbers(GpuText&);
+void declarePlacement(GpuText&, const char* name);
+
 class UVWGenBase : public KeloUVWGen {
 public:
-    explicit UVWGenBase(KeloPluginDesc*);
+    using KeloUVWGen::KeloUVWGen;
+    void describe(Parameters&, bool placedInWorld = false); // what "uvw_transform" is
 
     void renderBegin(KeloRenderer*) override;
     void renderEnd(KeloRenderer*) override;

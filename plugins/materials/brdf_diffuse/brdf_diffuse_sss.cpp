@@ -11,16 +11,18 @@ namespace {
 
 class BRDFDiffuse_forSSS : public SimpleBSDF<MyDiffuseBRDF> {
 public:
-    explicit BRDFDiffuse_forSSS(KeloPluginDesc* desc) : SimpleBSDF(desc) {
-        paramList.setParamCache("color", &color);
-        paramList.setParamCache("color_tex", &colorTex);
-        paramList.setParamCache("color_tex_mult", &colorTexMult);
-        paramList.setParamCache("transparency", &transparency);
-        paramList.setParamCache("transparency_tex", &transparencyTex);
-        paramList.setParamCache("transparency_tex_mult", &transparencyTexMult);
-        paramList.setParamCache("back_color", &backColor);
-        paramList.setParamCache("roughness", &roughness);
-        paramList.setParamCache("use_irradiance_map", &useIrradianceMap);
+    using SimpleBSDF::SimpleBSDF;
+
+    void describe(Parameters& table) {
+        table.add("color", color, Color(1, 1, 1));
+        table.add("color_tex", colorTex);
+        table.add("color_tex_mult", colorTexMult, 1);
+        table.add("transparency", transparency, Color(0, 0, 0));
+        table.add("transparency_tex", transparencyTex);
+        table.add("transparency_tex_mult", transparencyTexMult, 1);
+        table.add("back_color", backColor, AColor(1, 1, 1, 1), "Color on the back sides of the material");
+        table.add("roughness", roughness);
+        table.add("use_irradiance_map", useIrradianceMap, true);
     }
 
     void initBSDF(KeloContext& ctx, MyDiffuseBRDF& sampler, int) override {
@@ -48,17 +50,6 @@ private:
 } // namespace
 
 KeloPluginDesc& brdfDiffuseForSSS() {
-    static PluginType<BRDFDiffuse_forSSS> type(
-        "BRDFDiffuse_forSSS", 0x77A08B37, {BSDFInterface::ID}, [](auto& params) {
-            params.addParamColor("color", {1, 1, 1});
-            params.addParamTexture("color_tex");
-            params.addParamFloat("color_tex_mult", 1);
-            params.addParamColor("transparency", {0, 0, 0});
-            params.addParamTexture("transparency_tex");
-            params.addParamFloat("transparency_tex_mult", 1);
-            params.addParamTexture("back_color", {1, 1, 1, 1}, -1, "Color on the back sides of the material");
-            params.addParamTextureFloat("roughness");
-            params.addParamBool("use_irradiance_map", true);
-        });
+    static PluginType<BRDFDiffuse_forSSS> type("BRDFDiffuse_forSSS", 0x77A08B37, {BSDFInterface::ID});
     return type;
 }

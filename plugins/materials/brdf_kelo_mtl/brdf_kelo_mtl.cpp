@@ -9,150 +9,6 @@ using namespace KUtils;
 
 namespace {
 
-// Every parameter with its field: once to declare it for the type, and for each instance to bind it.
-template<class Visit> void visitParams(KeloMtlParams& p, Visit visit) {
-    const char* const models = "enum=(0:Phong;1:Blinn;2:Ward)";
-    const char* const alphaModes = "enum=(0:Color only;1:Color+alpha;2:All channels)";
-
-    // clang-format off
-    visit("opacity", p.opacity, 1.0f, "The opacity of the material");
-    visit("diffuse", p.diffuse, AColor(0.5f, 0.5f, 0.5f, 1), "The diffuse color of the material");
-    visit("roughness", p.roughness, 0.0f, "The roughness of the diffuse part of the material");
-    visit("self_illumination", p.selfIllumination, AColor(0, 0, 0, 1), "The self-illumination color of the material");
-    visit("self_illumination_gi", p.selfIlluminationGI, true, "true if the self-illumination should affect GI");
-
-    visit("brdf_type", p.brdfType, 1, "The BRDF type (0 - Phong, 1 - Blinn, 2 - Ward)", models);
-    visit("reflect", p.reflect, AColor(0, 0, 0, 1), "The reflection color of the material");
-    visit("reflect_glossiness", p.reflectGlossiness, 1.0f, "The glossiness of the reflections");
-    visit("hilight_glossiness", p.hilightGlossiness, 1.0f, "The glossiness of the hilights");
-    visit("hilight_glossiness_lock", p.hilightGlossinessLock, true,
-          "true to use the reflection glossiness also for hilights (hilight_glossiness is ignored)");
-    visit("fresnel", p.fresnel, false, "true to enable fresnel reflections");
-    visit("fresnel_ior", p.fresnelIor, 1.6f, "The ior for calculating the Fresnel term");
-    visit("fresnel_ior_lock", p.fresnelIorLock, true,
-          "true to use the refraction ior also for the Fresnel term (fresnel_ior is ignored)");
-    visit("reflect_subdivs", p.reflectSubdivs, 8, "Subdivs for glossy reflectons");
-    visit("reflect_trace", p.reflectTrace, true, "true to trace reflections and false to only do hilights");
-    visit("reflect_depth", p.reflectDepth, 5, "The maximum depth for reflections");
-    visit("reflect_exit_color", p.reflectExitColor, Color(), "The color to use when the maximum depth is reached");
-    visit("hilight_soften", p.hilightSoften, 0.0f,
-          "How much to soften hilights and reflections at grazing light angles");
-    visit("reflect_dim_distance", p.dimDistance, 1e18f, "How much to dim reflection as length of rays increases");
-    visit("reflect_dim_distance_on", p.dimDistanceOn, false, "True to enable dim distance");
-    visit("reflect_dim_distance_falloff", p.dimDistanceFalloff, 0.0f, "Fall off for the dim distance");
-    visit("reflect_affect_alpha", p.reflectAffectAlpha, 0,
-          "Determines how reflections affect the alpha channel (0 - opaque alpha; 1 - alpha is taken from "
-          "refractions; 2 - all channels are propagated", alphaModes);
-    visit("anisotropy", p.anisotropy, 0.0f,
-          "The anisotropy for glossy reflections, from -1 to 1 (0.0 is isotropic reflections)");
-    visit("anisotropy_rotation", p.anisotropyRotation, 0.0f, "The rotation of the anisotropy axes, from 0.0 to 1.0");
-    visit("anisotropy_derivation", p.anisotropyDerivation, 0,
-          "What method to use for deriving anisotropy axes (0 - local object axis; 1 - a specified uvw generator)");
-    visit("anisotropy_axis", p.anisotropyAxis, 2, "Which local object axis to use when anisotropy_derivation is 0");
-    visit("anisotropy_uvwgen", p.anisotropyUVWGen, UVWGenInterface::ID,
-          "The uvw generator to use for anisotropy when anisotropy_derivation is 1");
-
-    visit("refract", p.refract, AColor(0, 0, 0, 1), "The refraction color of the material");
-    visit("refract_ior", p.refractIor, 1.6f, "The IOR for refractions");
-    visit("refract_glossiness", p.refractGlossiness, 1.0f, "Glossiness for refractions");
-    visit("refract_subdivs", p.refractSubdivs, 8, "Subdivs for glossy refractions");
-    visit("refract_trace", p.refractTrace, true, "1 to trace refractions; 0 to disable them");
-    visit("refract_depth", p.refractDepth, 5, "The maximum depth for refractions");
-    visit("refract_exit_color", p.refractExitColor, Color(),
-          "The color to use when maximum depth is reached when refract_exit_color_on is true");
-    visit("refract_exit_color_on", p.refractExitColorOn, false,
-          "If false, when the maximum refraction depth is reached, the material is assumed transparent, instead of "
-          "terminating the ray");
-    visit("refract_affect_alpha", p.refractAffectAlpha, 0,
-          "Determines how refractions affect the alpha channel (0 - opaque alpha; 1 - alpha is taken from "
-          "refractions; 2 - all channels are propagated", alphaModes);
-    visit("refract_affect_shadows", p.refractAffectShadows, false,
-          "true to enable the refraction to affect the shadows cast by the material (as transparent shadows)");
-    visit("dispersion_on", p.dispersionOn, false, "true to enable dispersion");
-    visit("dispersion", p.dispersion, 50.0f, "abbe value");
-    visit("fog_color", p.fogColor, Color::white(), "The absorption (fog) color");
-    visit("fog_color_tex", p.fogColorTex, nullptr, "The absorption (fog) color texture");
-    visit("fog_mult", p.fogMult, 1.0f, "Multiplier for the absorption");
-    visit("fog_bias", p.fogBias, 0.0f, "Bias for the absorption");
-    visit("fog_unit_scale_on", p.fogUnitScaleOn, true, "Enable unit scale multiplication, when calculating absorption");
-
-    visit("translucency", p.translucency, 0, "Translucency mode (0 - none)");
-    visit("translucency_color", p.translucencyColor, AColor(1, 1, 1, 1), "Filter color for the translucency effect");
-    visit("translucency_light_mult", p.translucencyLightMult, 1.0f,
-          "A multiplier for the calculated lighting for the translucency effect");
-    visit("translucency_scatter_dir", p.translucencyScatterDir, 0.5f,
-          "Scatter direction (0.0f is backward, 1.0f is forward)");
-    visit("translucency_scatter_coeff", p.translucencyScatterCoeff, 0.0f,
-          "Scattering cone (0.0f - no scattering, 1.0f - full scattering");
-    visit("translucency_thickness", p.translucencyThickness, 1e18f, "Maximum distance to trace inside the object");
-
-    visit("option_double_sided", p.doubleSided, true, "true if the material is double-sided");
-    visit("option_reflect_on_back", p.reflectOnBack, false, "true to compute reflections for back sides of objects");
-    visit("option_glossy_rays_as_gi", p.glossyRaysAsGI, 1,
-          "Specifies when to treat GI rays as glossy rays (0 - never; 1 - only for rays that are already GI rays; 2 - "
-          "always");
-    visit("option_cutoff", p.cutoff, 0.001f, "Specifies a cutoff threshold for tracing reflections/refractions");
-    visit("option_use_irradiance_map", p.useIrradianceMap, true,
-          "false to perform local brute-force GI calculatons and true to use the current GI engine");
-    visit("option_energy_mode", p.energyMode, 0,
-          "Energy preservation mode for reflections and refractions (0 - color, 1 - monochrome)");
-    visit("option_fix_dark_edges", p.fixDarkEdges, 1,
-          "true to fix dark edges for glossy reflections with low samples; only set this to false for compatibility "
-          "with older versions");
-    visit("environment_override", p.environmentOverride, nullptr, "Environment override texture");
-    visit("environment_priority", p.environmentPriority, 0,
-          "Environment override priority (used when several materials override it along a ray path)");
-    // clang-format on
-
-    struct {
-        InterpolationMapParams& map;
-        const char *on, *minRate, *maxRate, *colorThreshold, *normalThreshold, *samples;
-    } maps[] = {
-        {p.reflectMap, "refl_interpolation_on", "refl_imap_min_rate", "refl_imap_max_rate",
-         "refl_imap_color_thresh", "refl_imap_norm_thresh", "refl_imap_samples"},
-        {p.refractMap, "refr_interpolation_on", "refr_imap_min_rate", "refr_imap_max_rate",
-         "refr_imap_color_thresh", "refr_imap_norm_thresh", "refr_imap_samples"},
-    };
-    for (auto& m : maps) {
-        visit(m.on, m.map.on, 0);
-        visit(m.minRate, m.map.minRate, -1);
-        visit(m.maxRate, m.map.maxRate, 1);
-        visit(m.colorThreshold, m.map.colorThreshold, 0.25f);
-        visit(m.normalThreshold, m.map.normalThreshold, 0.4f);
-        visit(m.samples, m.map.samples, 20);
-    }
-}
-
-struct Declare {
-    KeloParameterListDesc& list;
-    using Text = const char*;
-    void operator()(Text name, TextureFloatInterface*, float def, Text desc = nullptr, Text hint = nullptr) {
-        list.addParamTextureFloat(name, def, -1, desc, hint);
-    }
-    void operator()(Text name, TextureInterface*, const AColor& def, Text desc = nullptr,
-                    Text hint = nullptr) {
-        list.addParamTexture(name, def, -1, desc, hint);
-    }
-    void operator()(Text name, TextureInterface*, std::nullptr_t, Text desc = nullptr, Text hint = nullptr) {
-        list.addParamTexture(name, -1, desc, hint);
-    }
-    void operator()(Text name, PluginBase*, InterfaceID required, Text desc = nullptr, Text hint = nullptr) {
-        list.addParamPlugin(name, required, -1, desc, hint);
-    }
-    void operator()(Text name, int, bool def, Text desc = nullptr, Text hint = nullptr) {
-        list.addParamBool(name, def, -1, desc, hint);
-    }
-    void operator()(Text name, int, int def, Text desc = nullptr, Text hint = nullptr) {
-        list.addParamInt(name, def, -1, desc, hint);
-    }
-    void operator()(Text name, float, float def, Text desc = nullptr, Text hint = nullptr) {
-        list.addParamFloat(name, def, -1, desc, hint);
-    }
-    void operator()(Text name, const Color&, const Color& def, Text desc = nullptr, Text hint = nullptr) {
-        list.addParamColor(name, def, -1, desc, hint);
-    }
-};
-
 float valueOf(TextureFloatInterface* texture, KeloContext& ctx, float otherwise) {
     return texture ? texture->getTexFloat(ctx) : otherwise;
 }
@@ -165,11 +21,8 @@ Color colorOf(TextureInterface* texture, KeloContext& ctx) {
 
 class BRDFKeloMtl : public SimpleBSDF<DRR_BRDF>, public KeloVolume {
 public:
-    explicit BRDFKeloMtl(KeloPluginDesc* desc) : SimpleBSDF(desc) {
-        visitParams(params, [this](const char* name, auto& field, auto...) {
-            paramList.setParamCache(name, &field);
-        });
-    }
+    using SimpleBSDF::SimpleBSDF;
+    void describe(Parameters& table) { params.describe(table); }
 
     void renderBegin(KeloRenderer* renderer) override {
         SimpleBSDF::renderBegin(renderer);
@@ -370,10 +223,7 @@ void BRDFKeloMtl::scatter(KeloContext& ctx, float length) {
 }
 
 KeloPluginDesc& brdfKeloMtl() {
-    static PluginType<BRDFKeloMtl> type("BRDFKeloMtl", 0x77BF8D7F, {BSDFInterface::ID}, [](auto& list) {
-        KeloMtlParams fields{};
-        visitParams(fields, Declare{list});
-    });
+    static PluginType<BRDFKeloMtl> type("BRDFKeloMtl", 0x77BF8D7F, {BSDFInterface::ID});
     return type;
 }
 

@@ -5,6 +5,7 @@
 #include "plugins/common/materials/interpolation_map.h"
 #include "plugins/common/materials/reflection_lobes.h"
 
+#include <kelo/parameters.h>
 #include <kelo/texture.h>
 #include <kelo/volume.h>
 
@@ -16,6 +17,8 @@ enum TranslucencyMode : int { translucencyNone, translucencyInward, translucency
 enum AffectAlpha : int { alphaOpaque, alphaTraced, alphaAllChannels };
 
 struct KeloMtlParams {
+    void describe(Parameters&);
+
     TextureFloatInterface* opacity = nullptr;
     TextureInterface* diffuse = nullptr;
     TextureFloatInterface* roughness = nullptr;

@@ -1,23 +1,26 @@
 // One BRDF behind a filter colour. What it lets through, diffuse rays pass by chance instead of by branching.
 
+#include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/materials/material.h"
 
-#include <kelo/gpusource.h>
 #include <kelo/library.h>
-
-#include <cstring>
 
 using namespace KUtils;
 
+int writeSingleBRDFForGpu(GpuText&);
+
 namespace {
 
-class MtlSingleBRDF : public WithInterfaces<KeloMaterial, RTMtlInterface> {
+class MtlSingleBRDF : public WithGpuText<KeloMaterial, writeSingleBRDFForGpu> {
 public:
-    explicit MtlSingleBRDF(KeloPluginDesc* desc) : WithInterfaces(desc) {
-        paramList.setParamCache("filter", &filter);
-        paramList.setParamCache("brdf", &brdf);
-        paramList.setParamCache("double_sided", &doubleSided);
-        paramList.setParamCache("allow_negative_colors", &allowNegativeColors);
+    using WithGpuText::WithGpuText;
+
+    void describe(Parameters& table) {
+        table.add("filter", filter, Color(1, 1, 1));
+        table.add("brdf", brdf, BSDFInterface::ID);
+        table.add("double_sided", doubleSided, true, "1 to make the material double-sided");
+        table.add("allow_negative_colors", allowNegativeColors, false,
+                  "true to allow negative color components; otherwise they will be clamped to 0");
     }
 
     void frameBegin(KeloRenderer* renderer) override {
@@ -58,18 +61,6 @@ public:
         if (surface) surface->deleteBSDF(ctx, sampler);
     }
 
-    int writeSource(const char* function, const char* variable, const char* mode, ShaderSource& source,
-                    OCLData& data) override {
-        auto* description = queryInterface<RTMtlInterface>(brdf);
-        const bool descriptor = !std::strcmp(mode, "MaterialDescriptor");
-        if (!descriptor && !description) return 0;
-        source.printf("double_sided %i\n", doubleSided);
-        const int written =
-            description ? description->writeSource(function, variable, mode, source, data) : 0;
-        if (!description) source.append("diffuse\ncolor 0.5 0.5 0.5\n");
-        return descriptor || written;
-    }
-
 private:
     void shade(KeloContext& ctx, BSDFSampler& sampler) {
         if (ctx.isShadowRay()) return ctx.result.setPassing(sampler.getBSDFTransparency(ctx));
@@ -102,13 +93,7 @@ private:
 };
 
 KeloPluginDesc& mtlSingleBRDF() {
-    static PluginType<MtlSingleBRDF> type("MtlSingleBRDF", 0x77742AB2, {MaterialInterface::ID}, [](auto& p) {
-        p.addParamColor("filter", {1, 1, 1});
-        p.addParamPlugin("brdf", BSDFInterface::ID);
-        p.addParamBool("double_sided", true, -1, "1 to make the material double-sided");
-        p.addParamBool("allow_negative_colors", false, -1,
-                       "true to allow negative color components; otherwise they will be clamped to 0");
-    });
+    static PluginType<MtlSingleBRDF> type("MtlSingleBRDF", 0x77742AB2, {MaterialInterface::ID});
     return type;
 }
 

@@ -316,7 +316,7 @@ TEST(KeloMtl, InterpolatesWhereGlossinessVaries) {
         float getTexFloat(KeloContext&) override { return 0.7f; }
         void getTexFloatBounds(float& min, float& max) override { min = max = 0.7f; }
     };
-    static PluginType<Gloss> glossType("Gloss", 9402, {TextureFloatInterface::ID}, [](auto&) {});
+    static PluginType<Gloss> glossType("Gloss", 9402, {TextureFloatInterface::ID});
     for (bool varies : {false, true}) {
         MaterialScene scene;
         Floor floor;
@@ -358,8 +358,8 @@ TEST(KeloMtl, BrushingFollowsTheMapping) {
         }
         void getTexColorBounds(AColor&, AColor&) override {}
     };
-    static PluginType<Mapping> mappingType("Mapping", 9403, {UVWGenInterface::ID}, [](auto&) {});
-    static PluginType<Image> imageType("Image", 9404, {TextureInterface::ID}, [](auto&) {});
+    static PluginType<Mapping> mappingType("Mapping", 9403, {UVWGenInterface::ID});
+    static PluginType<Image> imageType("Image", 9404, {TextureInterface::ID});
     MaterialScene scene;
     Floor floor;
     Mapping& mapping = scene.TestRenderWith::add<Mapping>(mappingType);

@@ -33,7 +33,7 @@ struct Glow : KeloBSDF {
     int flags = -1;
     bool shows = true;
 };
-PluginType<Glow> glowType("Glow", 9401, {BSDFInterface::ID}, [](auto&) {});
+PluginType<Glow> glowType("Glow", 9401, {BSDFInterface::ID});
 
 int countWarnings(const std::string& text) {
     int n = 0;

@@ -71,34 +71,35 @@ private:
     Installed<ImageFilter> installed;
 };
 
-template<Weight weight> KeloPluginDesc& sizedFilter(const char* name, PluginID id, float size) {
-    static SettingsType<Filter<weight>> type(name, id,
-                                             {{"size", size, &Filter<weight>::size, "Filter width"}});
+template<Weight weight, float defaultSize> struct SizedFilter : Filter<weight> {
+    using Filter<weight>::Filter;
+    void describe(Parameters& table) { table.add("size", this->size, defaultSize, "Filter width"); }
+};
+
+struct MitNetFilter : SizedFilter<disc<mitchellNetravali>, 4.0f> {
+    using SizedFilter::SizedFilter;
+    void describe(Parameters& table) {
+        SizedFilter::describe(table);
+        table.add("blur", blur, 1 / 3.0f);
+        table.add("ringing", ringing, 1 / 3.0f);
+    }
+};
+
+template<class Class> KeloPluginDesc& filter(const char* name, PluginID id) {
+    static SettingsType<Class> type(name, id);
     return type;
 }
 // clang-format off
-KeloPluginDesc& filterArea() { return sizedFilter<disc<area>>("FilterArea", 2005052601, 1.5f); }
-KeloPluginDesc& filterBox() { return sizedFilter<box>("FilterBox", 2005052602, 1.5f); }
-KeloPluginDesc& filterTriangle() { return sizedFilter<disc<triangle>>("FilterTriangle", 2005052603, 1.5f); }
-KeloPluginDesc& filterLanczos() { return sizedFilter<disc<lanczos>>("FilterLanczos", 2005052604, 1.5f); }
-KeloPluginDesc& filterSinc() { return sizedFilter<disc<windowedSinc>>("FilterSinc", 2005052606, 4); }
-KeloPluginDesc& filterGaussian() { return sizedFilter<gaussian>("FilterGaussian", 2007020101, 3); }
-KeloPluginDesc& filterCookVariable() { return sizedFilter<disc<cookVariable>>("FilterCookVariable", 2010051101, 3); }
+KeloPluginDesc& filterArea() { return filter<SizedFilter<disc<area>, 1.5f>>("FilterArea", 2005052601); }
+KeloPluginDesc& filterBox() { return filter<SizedFilter<box, 1.5f>>("FilterBox", 2005052602); }
+KeloPluginDesc& filterTriangle() { return filter<SizedFilter<disc<triangle>, 1.5f>>("FilterTriangle", 2005052603); }
+KeloPluginDesc& filterLanczos() { return filter<SizedFilter<disc<lanczos>, 1.5f>>("FilterLanczos", 2005052604); }
+KeloPluginDesc& filterSinc() { return filter<SizedFilter<disc<windowedSinc>, 4.0f>>("FilterSinc", 2005052606); }
+KeloPluginDesc& filterGaussian() { return filter<SizedFilter<gaussian, 3.0f>>("FilterGaussian", 2007020101); }
+KeloPluginDesc& filterCookVariable() { return filter<SizedFilter<disc<cookVariable>, 3.0f>>("FilterCookVariable", 2010051101); }
+KeloPluginDesc& filterCatmullRom() { return filter<Filter<disc<catmullRom>>>("FilterCatmullRom", 2005052605); }
+KeloPluginDesc& filterMitNet() { return filter<MitNetFilter>("FilterMitNet", 2010092707); }
 // clang-format on
-
-KeloPluginDesc& filterCatmullRom() {
-    static SettingsType<Filter<disc<catmullRom>>> type("FilterCatmullRom", 2005052605, {});
-    return type;
-}
-
-KeloPluginDesc& filterMitNet() {
-    using MitNet = Filter<disc<mitchellNetravali>>;
-    static SettingsType<MitNet> type("FilterMitNet", 2010092707,
-                                     {{"size", 4.0f, &MitNet::size, "Filter width"},
-                                      {"blur", 1 / 3.0f, &MitNet::blur},
-                                      {"ringing", 1 / 3.0f, &MitNet::ringing}});
-    return type;
-}
 
 KELO_PLUGIN_LIBRARY("Filters", "AA filters for Kelo", filterMitNet, filterCookVariable, filterGaussian,
                     filterSinc, filterCatmullRom, filterLanczos, filterTriangle, filterBox, filterArea)

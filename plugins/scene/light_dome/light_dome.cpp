@@ -43,7 +43,8 @@ private:
 class DomeLight : public WithInterfaces<SampledLight<PhotoAreaLight, DomeSampler>, LightRecord,
                                         InfiniteGeomGenInterface> {
 public:
-    explicit DomeLight(KeloPluginDesc*);
+    using WithInterfaces::WithInterfaces;
+    void describe(Parameters&);
 
     void frameBeginHook(KeloRenderer*) override;
     double getUnitsNormalizer(double) override { return spherical ? 2 : 1; }
@@ -88,29 +89,17 @@ private:
     DomePrimitive primitive{*this};
 };
 
-void declareParams(KeloParameterListDesc& params) {
-    addPhotoAreaLightParams(params, 0);
-    params.addParamTexture("dome_tex");
-    params.addParamBool("use_dome_tex", false);
-    params.addParamInt("tex_resolution", 512);
-    params.addParamFloat("dome_targetRadius", 100);
-    params.addParamFloat("dome_emitRadius", 150);
-    params.addParamBool("dome_spherical", false);
-    params.addParamFloat("tex_adaptive", 1);
-    params.addParamFloat("dome_rayDistance", 100000);
-    params.addParamInt("dome_rayDistanceMode", 0);
-}
-
-DomeLight::DomeLight(KeloPluginDesc* desc) : WithInterfaces(desc, 0) {
-    paramList.setParamCache("dome_tex", &texture);
-    paramList.setParamCache("use_dome_tex", &useTexture);
-    paramList.setParamCache("tex_resolution", &map.resolution);
-    paramList.setParamCache("dome_targetRadius", &targetRadius);
-    paramList.setParamCache("dome_emitRadius", &emitRadius);
-    paramList.setParamCache("dome_spherical", &spherical);
-    paramList.setParamCache("tex_adaptive", &map.adaptivity);
-    paramList.setParamCache("dome_rayDistance", &rayDistance);
-    paramList.setParamCache("dome_rayDistanceMode", &rayDistanceMode);
+void DomeLight::describe(Parameters& table) {
+    PhotoAreaLight::describe(table);
+    table.add("dome_tex", texture);
+    table.add("use_dome_tex", useTexture, false);
+    table.add("tex_resolution", map.resolution, 512);
+    table.add("dome_targetRadius", targetRadius, 100);
+    table.add("dome_emitRadius", emitRadius, 150);
+    table.add("dome_spherical", spherical, false);
+    table.add("tex_adaptive", map.adaptivity, 1);
+    table.add("dome_rayDistance", rayDistance, 100000);
+    table.add("dome_rayDistanceMode", rayDistanceMode, 0);
 }
 
 void DomeLight::frameBeginHook(KeloRenderer* renderer) {
@@ -273,8 +262,7 @@ RTLightData* DomeLight::newRTLightData(OCLData*) {
 } // namespace
 
 KeloPluginDesc& lightDome() {
-    static PluginType<DomeLight> type("LightDome", 0x77928c00, {LightInterface::ID, KeloPluginInterface::ID},
-                                      declareParams);
+    static PluginType<DomeLight> type("LightDome", 0x77928c00, {LightInterface::ID});
     return type;
 }
 

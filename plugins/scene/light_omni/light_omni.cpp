@@ -14,8 +14,11 @@ constexpr float twoPi = 6.2831855f;
 
 class OmniLight : public WithInterfaces<PhotoPointLight, LightRecord> {
 public:
-    explicit OmniLight(KeloPluginDesc* desc) : WithInterfaces(desc) {
-        paramList.setParamCache("decay", &decay);
+    using WithInterfaces::WithInterfaces;
+
+    void describe(Parameters& table) {
+        PhotoPointLight::describe(table);
+        table.add("decay", decay, 2);
     }
 
     int getLightKind() override { return lightKindPoint; }
@@ -88,8 +91,11 @@ private:
 
 class AmbientLight : public OmniLight {
 public:
-    explicit AmbientLight(KeloPluginDesc* desc) : OmniLight(desc) {
-        paramList.setParamCache("ambient_shade", &ambientShade);
+    using OmniLight::OmniLight;
+
+    void describe(Parameters& table) {
+        OmniLight::describe(table);
+        table.add("ambient_shade", ambientShade, 0.45f);
     }
 
     std::optional<LightBounds> getBounds() override { return {}; } // it is everywhere
@@ -112,27 +118,15 @@ private:
     TextureFloatInterface* ambientShade = nullptr;
 };
 
-void declareOmni(KeloParameterListDesc& params) {
-    addPhotoPointLightParams(params, 0);
-    params.addParamFloat("decay", 2);
-}
-
-void declareAmbient(KeloParameterListDesc& params) {
-    declareOmni(params);
-    params.addParamTextureFloat("ambient_shade", 0.45f);
-}
-
 } // namespace
 
 KeloPluginDesc& lightOmni() {
-    static PluginType<OmniLight> type("LightOmni", 0x77742c06, {LightInterface::ID, KeloPluginInterface::ID},
-                                      declareOmni);
+    static PluginType<OmniLight> type("LightOmni", 0x77742c06, {LightInterface::ID});
     return type;
 }
 
 KeloPluginDesc& lightAmbient() {
-    static PluginType<AmbientLight> type("LightAmbient", 0x77827d84,
-                                         {LightInterface::ID, KeloPluginInterface::ID}, declareAmbient);
+    static PluginType<AmbientLight> type("LightAmbient", 0x77827d84, {LightInterface::ID});
     return type;
 }
 

@@ -16,22 +16,6 @@ namespace {
 
 constexpr float pi = 3.1415927f;
 
-void declareParams(KeloParameterListDesc& params) {
-    addPhotoAreaLightParams(params, withNoDecay | withLightPortal | withDoubleSided);
-    params.addParamFloat("u_size", 1, -1, "The u dimension of the light (actually half-width)");
-    params.addParamFloat("v_size", 1, -1, "The v dimension of the light (actually half-height)");
-    params.addParamFloat("directional", 0, -1,
-                         "Narrow the spread of the lighting and make the light directional");
-    params.addParamBool("ignoreLightNormals", true);
-    params.addParamTexture("rect_tex", -1, "The light texture");
-    params.addParamBool("use_rect_tex", false, -1, "true if the texture should be used");
-    params.addParamInt("tex_resolution", 512, -1, "The texture presampling resolution");
-    params.addParamFloat(
-        "tex_adaptive", 1, -1,
-        "The adaptivity of the sampling to the texture brightness (0.0 - no adaptivity; 1.0 - full "
-        "adaptivity");
-}
-
 // How light narrows around the normal. The share of samples that follow it grows with its exponent.
 struct Lobe {
     float share = 0;    // 0: none, 1: all light goes along the normal
@@ -72,7 +56,8 @@ private:
 class RectangleLight : public WithInterfaces<SampledLight<PhotoAreaLight, RectSampler>, LightRecord,
                                              KeloToonInterface, InfiniteGeomGenInterface> {
 public:
-    explicit RectangleLight(KeloPluginDesc*);
+    using WithInterfaces::WithInterfaces;
+    void describe(Parameters&);
 
     void frameBeginHook(KeloRenderer*) override;
     double getUnitsNormalizer(double time) override;
@@ -109,16 +94,19 @@ private:
     RectangleSurface surface{*this, shapes};
 };
 
-RectangleLight::RectangleLight(KeloPluginDesc* desc)
-    : WithInterfaces(desc, withNoDecay | withLightPortal | withDoubleSided) {
-    paramList.setParamCache("u_size", &uSize);
-    paramList.setParamCache("v_size", &vSize);
-    paramList.setParamCache("directional", &directional);
-    paramList.setParamCache("ignoreLightNormals", &ignoreLightNormals);
-    paramList.setParamCache("rect_tex", &texture);
-    paramList.setParamCache("use_rect_tex", &useTexture);
-    paramList.setParamCache("tex_resolution", &map.resolution);
-    paramList.setParamCache("tex_adaptive", &map.adaptivity);
+void RectangleLight::describe(Parameters& table) {
+    PhotoAreaLight::describe(table, withNoDecay | withLightPortal | withDoubleSided);
+    table.add("u_size", uSize, 1, "The u dimension of the light (actually half-width)");
+    table.add("v_size", vSize, 1, "The v dimension of the light (actually half-height)");
+    table.add("directional", directional, 0,
+              "Narrow the spread of the lighting and make the light directional");
+    table.add("ignoreLightNormals", ignoreLightNormals, true);
+    table.add("rect_tex", texture, noDefault, "The light texture");
+    table.add("use_rect_tex", useTexture, false, "true if the texture should be used");
+    table.add("tex_resolution", map.resolution, 512, "The texture presampling resolution");
+    table.add("tex_adaptive", map.adaptivity, 1,
+              "The adaptivity of the sampling to the texture brightness (0.0 - no adaptivity; 1.0 - full "
+              "adaptivity");
 }
 
 void RectangleLight::frameBeginHook(KeloRenderer* renderer) {
@@ -401,8 +389,7 @@ int RectangleLight::getRTBitmapIndex(OCLData* data) {
 } // namespace
 
 KeloPluginDesc& lightRectangle() {
-    static PluginType<RectangleLight> type("LightRectangle", 0x77838e80,
-                                           {LightInterface::ID, KeloPluginInterface::ID}, declareParams);
+    static PluginType<RectangleLight> type("LightRectangle", 0x77838e80, {LightInterface::ID});
     return type;
 }
 

@@ -14,24 +14,6 @@ namespace KUtils {
 
 namespace {
 
-void declareParams(KeloParameterListDesc& params) {
-    params.addParamTransform("transform", 1, Transform::identity());
-    params.addParamPlugin("geometry", StaticGeomSourceInterface::ID);
-    params.addParamPlugin("material", MaterialInterface::ID);
-    params.addParamPlugin("volume", VolumetricInterface::ID);
-    params.addParamInt("nsamples", 0, -1, "Number of transform samples");
-    params.addParamPlugin("lights", LightInterface::ID, 0);
-    params.addParamBool(
-        "visible", true, -1,
-        "true if the object is renderable (visible) and false otherwise; it only makes sense to use "
-        "this parameter if it is animated, or if another object depends on this node but it must not "
-        "be rendered");
-    params.addParamInt(
-        "objectID", -1, -1,
-        "This can be used to give instances of nodes an identifier - if -1 is provided then a unique "
-        "runtime render id will be calculated");
-}
-
 // The material's own answer, or that of one inside it.
 template<class T> T* findInMaterial(PluginBase* material) {
     if (auto* own = queryInterface<T>(material)) return own;
@@ -47,12 +29,22 @@ template<class T> T* findInMaterial(PluginBase* material) {
 
 class OrlithSceneNode : public WithInterfaces<KeloGeomGen, TopLevelPluginInterface> {
 public:
-    explicit OrlithSceneNode(KeloPluginDesc* desc) : WithInterfaces(desc) {
-        paramList.setParamCache("geometry", &geometry);
-        paramList.setParamCache("material", &material);
-        paramList.setParamCache("volume", &volume);
-        paramList.setParamCache("nsamples", &sampleCount);
-        paramList.setParamCache("objectID", &objectID);
+    using WithInterfaces::WithInterfaces;
+
+    void describe(Parameters& table) {
+        table.addUnbound<TraceTransform>("transform", inWorld());
+        table.add("geometry", geometry, StaticGeomSourceInterface::ID);
+        table.add("material", material, MaterialInterface::ID);
+        table.add("volume", volume, VolumetricInterface::ID);
+        table.add("nsamples", sampleCount, 0, "Number of transform samples");
+        table.addUnbound<KeloPluginList>("lights", LightInterface::ID);
+        table.addUnbound<bool>("visible", true,
+                               "true if the object is renderable (visible) and false otherwise; it only "
+                               "makes sense to use this parameter if it is animated, or if another object "
+                               "depends on this node but it must not be rendered");
+        table.add("objectID", objectID, -1,
+                  "This can be used to give instances of nodes an identifier - if -1 is provided then a "
+                  "unique runtime render id will be calculated");
     }
 
     PluginInterface* newInterface(InterfaceID id) override {
@@ -229,8 +221,7 @@ private:
 };
 
 KeloPluginDesc& orlithNode() {
-    static PluginType<OrlithSceneNode> type("OrlithNode", 0x2EC72C1918,
-                                            {GeomGenInterface::ID, KeloPluginInterface::ID}, declareParams);
+    static PluginType<OrlithSceneNode> type("OrlithNode", 0x2EC72C1918, {GeomGenInterface::ID});
     return type;
 }
 

@@ -12,9 +12,9 @@ namespace KUtils {
 
 class CameraDefault : public KeloRenderSettings {
 public:
-    explicit CameraDefault(KeloPluginDesc* desc) : KeloRenderSettings(desc) {
-        paramList.setParamCache("orthographic", &orthographic);
-    }
+    using KeloRenderSettings::KeloRenderSettings;
+
+    void describe(Parameters& table) { table.add("orthographic", orthographic, false); }
     PluginBase* getPlugin() override { return nullptr; }
 
     void setupSequence(KeloSequenceData* sequence) override {
@@ -38,9 +38,7 @@ private:
 };
 
 KeloPluginDesc& cameraDefault() {
-    static PluginType<CameraDefault> type("CameraDefault", 2012052901,
-                                          {RenderSettingsInterface::ID, KeloPluginInterface::ID},
-                                          [](auto& params) { params.addParamBool("orthographic", false); });
+    static PluginType<CameraDefault> type("CameraDefault", 2012052901, {RenderSettingsInterface::ID});
     return type;
 }
 

@@ -18,28 +18,6 @@ namespace KUtils {
 
 namespace {
 
-void declareParams(KeloParameterListDesc& params) {
-    params.addParamTransform("transform", 1, Transform::identity());
-    params.addParamFloat("fov", float(std::numbers::pi / 4));
-    params.addParamFloat("focalDistance", 1);
-    params.addParamFloat("aperture", 0.1f);
-    params.addParamFloat("lens_rotation", 0);
-    params.addParamInt("frame_samples", 2, -1, "Number of samples per frame for the transformation");
-    params.addParamBool("clipping", false, -1, "true to enable clipping planes");
-    params.addParamFloat("clipping_near", 0, -1, "The near clipping plane");
-    params.addParamFloat("clipping_far", 1e18f, -1, "The far clipping plane");
-    params.addParamFloat("zoom", 1, -1, "Zoom factor");
-    params.addParamBool("orthographic", false);
-    params.addParamFloat("orthographicWidth", 1);
-    params.addParamBool("dont_affect_settings", false, -1,
-                        "This is here so we can suppress a RenderView node from affecting the main "
-                        "KeloRenderer sequence and frame data.");
-    params.addParamBool("use_scene_offset", true, -1,
-                        "If true, the scene will be internally translated relative to the render view");
-    params.addParamFloat("mayaFocalLength", 1);
-    params.addParamFloat("mayaApperture", 1);
-}
-
 struct CameraPose {
     CameraPose() = default;
     explicit CameraPose(const TraceTransform& placement) : toWorld(placement), toCamera(inverse(placement)) {}
@@ -102,22 +80,28 @@ template<class Poses> CameraMoment findMoment(Poses& poses, double position, int
 
 class RenderView : public WithInterfaces<RenderViewBase, RTCamDataInterface>, public KeloCameraSampler {
 public:
-    explicit RenderView(KeloPluginDesc* desc) : WithInterfaces(desc) {
-        paramList.setParamCache("transform", &transform);
-        paramList.setParamCache("fov", &fov);
-        paramList.setParamCache("focalDistance", &focalDistance);
-        paramList.setParamCache("aperture", &aperture);
-        paramList.setParamCache("lens_rotation", &lensRotation);
-        paramList.setParamCache("frame_samples", &frameSamples);
-        paramList.setParamCache("clipping", &clipping);
-        paramList.setParamCache("clipping_near", &clippingNear);
-        paramList.setParamCache("clipping_far", &clippingFar);
-        paramList.setParamCache("zoom", &zoom);
-        paramList.setParamCache("orthographic", &orthographic);
-        paramList.setParamCache("orthographicWidth", &orthographicWidth);
-        paramList.setParamCache("dont_affect_settings", &dontAffectSettings);
-        paramList.setParamCache("use_scene_offset", &useSceneOffset);
-        addInterface(&projection, 0);
+    explicit RenderView(KeloPluginDesc* desc) : WithInterfaces(desc) { addInterface(&projection, 0); }
+
+    void describe(Parameters& table) {
+        table.add("transform", transform, inWorld());
+        table.add("fov", fov, float(std::numbers::pi / 4));
+        table.add("focalDistance", focalDistance, 1);
+        table.add("aperture", aperture, 0.1f);
+        table.add("lens_rotation", lensRotation, 0);
+        table.add("frame_samples", frameSamples, 2, "Number of samples per frame for the transformation");
+        table.add("clipping", clipping, false, "true to enable clipping planes");
+        table.add("clipping_near", clippingNear, 0, "The near clipping plane");
+        table.add("clipping_far", clippingFar, 1e18f, "The far clipping plane");
+        table.add("zoom", zoom, 1, "Zoom factor");
+        table.add("orthographic", orthographic, false);
+        table.add("orthographicWidth", orthographicWidth, 1);
+        table.add("dont_affect_settings", dontAffectSettings, false,
+                  "This is here so we can suppress a RenderView node from affecting the main KeloRenderer "
+                  "sequence and frame data.");
+        table.add("use_scene_offset", useSceneOffset, true,
+                  "If true, the scene will be internally translated relative to the render view");
+        table.addUnbound<float>("mayaFocalLength", 1);
+        table.addUnbound<float>("mayaApperture", 1);
     }
     PluginBase* getPlugin() override { return this; }
 
@@ -299,8 +283,7 @@ private:
 };
 
 KeloPluginDesc& renderView() {
-    static PluginType<RenderView> type("RenderView", 2004090101,
-                                       {RenderViewExtension::ID, KeloPluginInterface::ID}, declareParams);
+    static PluginType<RenderView> type("RenderView", 2004090101, {RenderViewExtension::ID});
     return type;
 }
 

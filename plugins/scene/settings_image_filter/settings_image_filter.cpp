@@ -10,6 +10,12 @@ namespace KUtils {
 struct SettingsImageFilter : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
 
+    void describe(SettingsTable table) {
+        table.add("on", on, false, "Enable/disable image filter");
+        table.add("type", type, 0, "0 - Sinc, 1 - Lanczos, 2 - Catmull Rom, 3 - Triangle, 4 - Box, 5- Area");
+        table.add("size", size, 1.0f, "Image filter size (where applicable)");
+    }
+
     void setupSequence(KeloSequenceData* sequence) override {
         SettingsPlugin::setupSequence(sequence);
         sequence->imageFilter.on = on;
@@ -53,12 +59,7 @@ private:
 };
 
 KeloPluginDesc& settingsImageFilter() {
-    static SettingsType<SettingsImageFilter> type(
-        "SettingsImageFilter", 200908241734,
-        {{"on", false, &SettingsImageFilter::on, "Enable/disable image filter"},
-         {"type", 0, &SettingsImageFilter::type,
-          "0 - Sinc, 1 - Lanczos, 2 - Catmull Rom, 3 - Triangle, 4 - Box, 5- Area"},
-         {"size", 1.0f, &SettingsImageFilter::size, "Image filter size (where applicable)"}});
+    static SettingsType<SettingsImageFilter> type("SettingsImageFilter", 200908241734);
     return type;
 }
 

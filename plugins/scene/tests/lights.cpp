@@ -484,7 +484,7 @@ TEST(Lights, WriteToTheirChannels) {
         void getSampleValue(float[4]) override {}
         std::array<Color, 4> sums;
     };
-    static PluginType<Channel> type("TestChannel", 1003, {RenderChannelInterface::ID}, [](auto&) {});
+    static PluginType<Channel> type("TestChannel", 1003, {RenderChannelInterface::ID});
     LightScene scene;
     TestLight& light = scene.addLight("LightOmni").set("diffuse_contribution", 0.5f).place({0, 0, 1});
     const char* lists[] = {"channels", "channels_raw", "channels_diffuse", "channels_specular"};

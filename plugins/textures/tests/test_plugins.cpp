@@ -48,7 +48,7 @@ TEST(Checker, AveragesOverThePixel) {
 struct TestImage : WithInterfaces<KeloPlugin, BitmapInterface, BitmapInterface2> {
     using WithInterfaces::WithInterfaces;
     static PluginType<TestImage>& type() {
-        static PluginType<TestImage> type("TestImage", 9302, {BitmapInterface::ID}, [](auto&) {});
+        static PluginType<TestImage> type("TestImage", 9302, {BitmapInterface::ID});
         return type;
     }
     void getColor(AColor&, const float*, int) override { FAIL(); }

@@ -297,7 +297,7 @@ TEST(CachedTexture, ComputesAPointOnce) {
         void getTexColorBounds(AColor&, AColor&) override {}
         int count = 0;
     };
-    static PluginType<Counter> type("Counter", 9303, {TextureInterface::ID}, [](auto&) {});
+    static PluginType<Counter> type("Counter", 9303, {TextureInterface::ID});
     TextureScene scene(item("Counter", "/count"), {&type});
     auto& texture = scene.get<TextureInterface>("/count");
     KeloContext& ctx = scene.at({});

@@ -12,11 +12,11 @@ namespace KUtils {
 // Its colour is the place on the map.
 class Place : public MappedTexture {
 public:
-    explicit Place(KeloPluginDesc* desc) : MappedTexture(desc, hasWrap | has3DMapping) {}
+    using MappedTexture::MappedTexture;
+
+    void describe(Parameters& table) { MappedTexture::describe(table, hasWrap | has3DMapping); }
     static PluginType<Place>& type() {
-        static PluginType<Place> type("Place", 9301, {TextureInterface::ID}, [](auto& params) {
-            addMappedTextureParams(params, hasWrap | has3DMapping);
-        });
+        static PluginType<Place> type("Place", 9301, {TextureInterface::ID});
         return type;
     }
     AColor evalAt(KeloContext&, const Vector& uvw) override {

@@ -35,7 +35,7 @@ public:
 };
 
 KeloPluginDesc& quality() {
-    static PluginType<Quality> type("Quality", 902, {}, [](auto&) {});
+    static PluginType<Quality> type("Quality", 902, {});
     return type;
 }
 

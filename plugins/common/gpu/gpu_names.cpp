@@ -1,4 +1,4 @@
-#include "plugins/common/gpu_names.h"
+#include "plugins/common/gpu/gpu_names.h"
 
 #include <algorithm>
 
@@ -29,14 +29,6 @@ std::string getGpuComment(const Plugin& plugin) {
     std::ranges::replace_if(
         name, [](char c) { return uint8_t(c) < ' ' || c == 127 || c == '\\'; }, '_');
     return name;
-}
-
-std::string fillGpuText(std::string text,
-                        std::initializer_list<std::pair<std::string_view, std::string>> values) {
-    for (const auto& [name, value] : values)
-        for (size_t at = 0; (at = text.find(name, at)) != std::string::npos; at += value.size())
-            text.replace(at, name.size(), value);
-    return text;
 }
 
 } // namespace KUtils

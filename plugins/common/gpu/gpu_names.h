@@ -6,7 +6,6 @@
 
 #include <string>
 #include <string_view>
-#include <utility>
 
 namespace KUtils {
 
@@ -18,9 +17,5 @@ std::string getGpuIdentifier(std::string_view prefix, const Plugin&);
 
 // The plug-in's name as a comment may hold it.
 std::string getGpuComment(const Plugin&);
-
-// Puts values in the place of names such as $color.
-std::string fillGpuText(std::string text,
-                        std::initializer_list<std::pair<std::string_view, std::string>> values);
 
 } // namespace KUtils

@@ -1,0 +1,116 @@
+#include "plugins/common/gpu/gpu_text.h"
+
+#include "plugins/common/textures/texture.h"
+
+namespace KUtils {
+
+namespace {
+
+const char* orEmpty(const char* text) { return text ? text : ""; }
+
+void replaceAll(std::string& text, std::string_view name, const std::string& value) {
+    for (size_t at = 0; (at = text.find(name, at)) != std::string::npos; at += value.size())
+        text.replace(at, name.size(), value);
+}
+
+// The bounds of a constant are its value.
+AColor constantOf(TextureInterface& constant) {
+    AColor min, max;
+    constant.getTexColorBounds(min, max);
+    return min;
+}
+float constantOf(TextureFloatInterface& constant) {
+    float min = 0, max = 0;
+    constant.getTexFloatBounds(min, max);
+    return min;
+}
+
+} // namespace
+
+GpuText::GpuText(KeloPlugin& plugin, const char* output, const char* variable, const char* mode,
+                 ShaderSource& source, OCLData& data)
+    : plugin(plugin),
+      output(orEmpty(output)),
+      variable(orEmpty(variable)),
+      mode(orEmpty(mode)),
+      source(source),
+      data(data) {}
+
+void GpuText::write(std::string text, Values values) {
+    for (const auto& [name, value] : values) replaceAll(text, name, value);
+    replaceAll(text, "$variable", variable);
+    replaceAll(text, "$id", std::to_string(getGpuID(plugin)));
+    replaceAll(text, "$name", getGpuComment(plugin)); // last: a name may hold anything
+    source.append(text.c_str());
+}
+
+int GpuText::ask(PluginBase* other, const std::string& wanted, const std::string& into) {
+    auto* writer = queryInterface<RTTexInterface>(other);
+    return writer ? writer->writeSource(wanted.c_str(), into.c_str(), mode.c_str(), source, data) : 0;
+}
+
+int GpuText::describeTexture(PluginInterface* texture, const char* otherwise) {
+    const int length = source.getLength();
+    const int answer = texture ? ask(texture->getPlugin(), "color") : 0;
+    if (source.getLength() == length) source.append(otherwise);
+    return answer;
+}
+
+int GpuText::describeColor(const char* name, const char* otherwise) {
+    TextureInterface* input = get<TextureInterface*>(name);
+    if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
+        return describeTexture(input, otherwise);
+    const Color color = constantOf(*input).color;
+    source.printf("color %f %f %f\n", color.r, color.g, color.b);
+    return 0;
+}
+
+int GpuText::describeFloat(const char* name, const char* otherwise) {
+    TextureFloatInterface* input = get<TextureFloatInterface*>(name);
+    if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
+        return describeTexture(input, otherwise);
+    source.printf("float %f\n", constantOf(*input));
+    return 0;
+}
+
+// Textures declare variables of their own, and some give up half-way: each writes aside and gets its own
+// braces.
+bool GpuText::writeTexture(PluginInterface* texture, const char* wanted, const std::string& into,
+                           const char* value) {
+    const std::string input = "input" + std::to_string(getGpuID(plugin));
+    ShaderSource aside;
+    if (!RTTexInterface::getRTTexInterfaceSource(texture, wanted, input.c_str(), "OCL", aside, data) ||
+        !aside.getText())
+        return false;
+    source.append("{\n");
+    source.indent();
+    write("float4 $input = (float4)( 0.0f, 0.0f, 0.0f, 1.0f );\n", {{"$input", input}});
+    source.append("{\n");
+    source.append(aside);
+    source.append("}\n");
+    write(into + " = " + value + ";\n", {{"$input", input}});
+    source.deindent();
+    source.append("}\n");
+    source.appendShaderSourceFunctions(aside);
+    return true;
+}
+
+bool GpuText::writeColor(const char* name, const std::string& into, const char* wanted) {
+    TextureInterface* input = get<TextureInterface*>(name);
+    if (!input || isRealTexture(input)) return writeTexture(input, wanted, into, "$input");
+    const AColor c = std::string_view(wanted) == "bumpVector" ? AColor() : constantOf(*input);
+    source.printf("%s = (float4)( %ff, %ff, %ff, %ff );\n", into.c_str(), c.color.r, c.color.g, c.color.b,
+                  c.alpha);
+    return true;
+}
+
+bool GpuText::writeFloat(const char* name, const std::string& into) {
+    constexpr char intensity[] = "( $input.x + $input.y + $input.z ) / 3.0f";
+    TextureFloatInterface* input = get<TextureFloatInterface*>(name);
+    if (!input || isRealTexture(input))
+        return writeTexture(input, "float", into, intensity) || writeTexture(input, "color", into, intensity);
+    source.printf("%s = %ff;\n", into.c_str(), constantOf(*input));
+    return true;
+}
+
+} // namespace KUtils

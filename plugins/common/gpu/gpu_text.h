@@ -1,0 +1,84 @@
+#pragma once
+
+// What a plug-in tells the GPU engines stands in a file beside it, in one function that answers every
+// request:
+//
+//     int writeInvertForGpu(GpuText&);
+//     class TexInvert : public WithGpuText<KeloTexture, writeInvertForGpu> { ... };
+//
+// The function knows the plug-in by its table: inputs and values are asked for by the parameter's name.
+
+#include "plugins/common/gpu/gpu_names.h"
+#include "plugins/common/gpu/operation_codes.h"
+#include "sdk/plugin/with_interfaces.h"
+
+#include <kelo/bsdf.h>
+#include <kelo/gpusource.h>
+#include <kelo/plugin.h>
+
+#include <initializer_list>
+#include <utility>
+
+namespace KUtils {
+
+// One request, and the text that answers it.
+class GpuText {
+public:
+    GpuText(KeloPlugin&, const char* output, const char* variable, const char* mode, ShaderSource&, OCLData&);
+
+    bool wantsDescriptor() const { return mode == "MaterialDescriptor"; }
+    bool wantsCode() const { return mode == "OCL" && !variable.empty(); }
+    bool wantsParamList() const { return mode == "ParamList"; }
+
+    // The member that the table binds to the name; T is its type.
+    template<class T> const T& get(const char* name) const { return plugin.paramList.getBound<T>(name); }
+
+    // Puts values in the place of names such as $color; $variable, $id and $name are the request's own.
+    using Values = std::initializer_list<std::pair<std::string_view, std::string>>;
+    void write(std::string text, Values = {});
+
+    // Hands the request, or another in the same mode, to a texture or generator; 0 where it has no text.
+    int ask(PluginBase* other, const std::string& output, const std::string& variable = "");
+
+    // The descriptor of a colour or float input: a texture's own, or a line with the constant that the scene
+    // has set. Where the scene has set nothing, or a texture has no descriptor, the text `otherwise` stands
+    // in. Answers what a texture answered, and 0 for all else.
+    int describeColor(const char* name, const char* otherwise = "");
+    int describeFloat(const char* name, const char* otherwise = "");
+
+    // Code in braces that gives a float4 or float variable the input's value, or with "bumpVector" its bump.
+    // Writes nothing and answers false where the input is empty or has no code.
+    bool writeColor(const char* name, const std::string& variable, const char* output = "color");
+    bool writeFloat(const char* name, const std::string& variable);
+
+    KeloPlugin& plugin;
+    const std::string output, variable, mode; // output: for materials the name of a function
+    ShaderSource& source;
+    OCLData& data;
+
+private:
+    int describeTexture(PluginInterface* texture, const char* otherwise);
+    bool writeTexture(PluginInterface* texture, const char* output, const std::string& variable,
+                      const char* value);
+};
+
+// Materials and BRDFs answer as such, all others as textures.
+template<class Base>
+using GpuInterfaceOf =
+    std::conditional_t<std::is_base_of_v<BSDFInterface, Base>, RTMtlInterface, RTTexInterface>;
+template<class Base>
+using WithGpuInterface = std::conditional_t<std::is_base_of_v<GpuInterfaceOf<Base>, Base>, Base,
+                                            WithInterfaces<Base, GpuInterfaceOf<Base>>>;
+
+template<class Base, int write(GpuText&)> class WithGpuText : public WithGpuInterface<Base> {
+public:
+    explicit WithGpuText(KeloPluginDesc* desc) : WithGpuInterface<Base>(desc) {}
+
+    int writeSource(const char* output, const char* variable, const char* mode, ShaderSource& source,
+                    OCLData& data) override {
+        GpuText text(*this, output, variable, mode, source, data);
+        return write(text);
+    }
+};
+
+} // namespace KUtils

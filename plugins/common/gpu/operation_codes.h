@@ -1,0 +1,20 @@
+#pragma once
+
+// A texture's descriptor is a postfix program: "bitmap N" with one of these in the place of an image takes
+// the textures that were described before it. Plain C, as device code includes it too.
+
+enum TextureOperation {
+    // of one texture
+    takeIntensity = -973,
+    takeAlpha = -974,
+    invertColor = -999,
+
+    // of two
+    addColor = -979,
+    multiplyColor = -980,
+    addAlpha = -981,
+    multiplyAlpha = -982,
+    mixAsChecker = -993,
+    mixByFalloff = -996,
+    takeProduct = -998,
+};

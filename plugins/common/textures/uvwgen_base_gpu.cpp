@@ -1,0 +1,36 @@
+#include "plugins/common/textures/uvwgen_base.h"
+
+namespace KUtils {
+
+void describePlacement(GpuText& gpu) {
+    const auto& [m, offs] = gpu.get<TraceTransform>("uvw_transform");
+    gpu.write("uvw_transform ");
+    for (const Vector& v : m.f) gpu.source.printf("%f,%f,%f,", v.x, v.y, v.z);
+    gpu.source.printf("%f,%f,%f\n", offs.x, offs.y, offs.z);
+    gpu.source.printf("wrap %d,%d,%d\n", gpu.get<int>("wrap_u"), gpu.get<int>("wrap_v"),
+                      gpu.get<int>("wrap_w"));
+    gpu.source.printf("crop %d,%d,%d\n", gpu.get<int>("crop_u"), gpu.get<int>("crop_v"),
+                      gpu.get<int>("crop_w"));
+}
+
+void addPlacementNumbers(GpuText& gpu) {
+    const auto& [m, offs] = gpu.get<TraceTransform>("uvw_transform");
+    for (const char* name : {"wrap_u", "wrap_v", "wrap_w", "crop_u", "crop_v", "crop_w"})
+        gpu.data.addFloat(float(gpu.get<int>(name)));
+    for (int i = 0; i < 3; i++) {
+        const std::string name = gpu.plugin.getPluginTypeName() + ("_col" + std::to_string(i + 1));
+        gpu.data.addFloatArray(name.c_str(), &m.f[i].x, 3);
+    }
+    for (int i = 0; i < 3; i++) gpu.data.addFloat(float(offs[i]));
+}
+
+void declarePlacement(GpuText& gpu, const char* name) {
+    const auto& [m, offs] = gpu.get<TraceTransform>("uvw_transform");
+    gpu.source.printf("Matrix43 %s;\n", name);
+    for (int i = 0; i < 3; i++)
+        gpu.source.printf("%s.col%d   = (float4)( %f, %f, %f, 0.0f );\n", name, i + 1, m.f[i].x, m.f[i].y,
+                          m.f[i].z);
+    gpu.source.printf("%s.offset = (float4)( %f, %f, %f, 0.0f );\n", name, offs.x, offs.y, offs.z);
+}
+
+} // namespace KUtils
