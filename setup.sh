@@ -40,10 +40,28 @@ configure_tree() {
     fail "configuring failed: see $log"
 }
 
+# Ninja's steps as one line that changes in a terminal, and as a line every 20 seconds elsewhere.
+# A build that is over within two seconds says nothing.
+show_progress() {
+    local line due=$((SECONDS + 2)) shown=
+    while IFS= read -r line; do
+        [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]] && [ "$SECONDS" -ge "$due" ] || continue
+        line="building: step ${BASH_REMATCH[1]} of ${BASH_REMATCH[2]}"
+        if [ -t 2 ]; then
+            printf '\r%s\033[K' "$line"
+            shown=1
+        else
+            echo "$line"
+            due=$((SECONDS + 20))
+        fi
+    done >&2
+    [ -z "$shown" ] || printf '\r\033[K' >&2
+}
+
 build_tree() {
     local tree=$1 log=$1/setup.log
     shift
-    ninja -C "$tree" ${KELO_JOBS:+-j "$KELO_JOBS"} "$@" >"$log" 2>&1 && return
-    grep -m 20 -E 'error|FAILED|undefined' "$log" >&2 || tail -n 20 "$log" >&2
+    (set -o pipefail; ninja -C "$tree" ${KELO_JOBS:+-j "$KELO_JOBS"} "$@" 2>&1 | tee "$log" | show_progress) && return
+    grep -m 20 -E 'error[: ]|FAILED|undefined' "$log" >&2 || tail -n 20 "$log" >&2
     fail "the build failed: see $log"
 }

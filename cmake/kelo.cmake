@@ -169,6 +169,7 @@ endfunction()
 function(kelo_python_test area script)
     kelo_script_test(${area} ${ARGN} NEEDS PyKelo ENVIRONMENT PYTHONPATH=${KELO_STAGE}/python
                      COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/${script})
+    kelo_label_folder(${area} ${script})
 endfunction()
 
 # kelo_ruby_test(area SCRIPT [NEEDS targets that the test loads] [OUTSIDE_BYTES])   runs the minitest script, which
@@ -176,4 +177,5 @@ endfunction()
 function(kelo_ruby_test area script)
     kelo_script_test(${area} ${ARGN} COMMAND /usr/bin/ruby -w -I ${KELO_STAGE} -I ${CMAKE_SOURCE_DIR}/modeller/ruby
                      ${CMAKE_CURRENT_SOURCE_DIR}/${script})
+    kelo_label_folder(${area} ${script})
 endfunction()
