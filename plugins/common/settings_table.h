@@ -58,8 +58,8 @@ public:
     void setupFrame(KeloFrameData* frame) override { setupFrameAt(*frame, 0); }
 
     // A value for the table to bind, which every set-up copies into the record's field.
-    template<class Part, class Field> auto& carryTo(Field Part::*field, const char* onlyIfGiven = nullptr) {
-        auto value = std::make_shared<Bound<Field>>();
+    template<class Value, class Part, class Field> auto& carryTo(Field Part::*field, const char* onlyIfGiven = nullptr) {
+        auto value = std::make_shared<Bound<Value>>();
         auto write = [=, this](auto& record) {
             Part* part = findPart<Part>(record);
             if (part && (!onlyIfGiven || paramList.isSet(onlyIfGiven))) part->*field = value->get();
@@ -101,12 +101,16 @@ public:
     using Parameters::add;
     template<class Part, class Field, class... Rest>
     void add(const char* name, Field Part::*field, Rest... rest) {
-        Parameters::add(name, settings().carryTo(field), rest...);
+        Parameters::add(name, settings().carryTo<Field>(field), rest...);
+    }
+    // A float parameter for a field of double precision.
+    template<class Part, class... Rest> void add(const char* name, double Part::*field, float def, Rest... rest) {
+        Parameters::add(name, settings().carryTo<float>(field), def, rest...);
     }
     // The field keeps its value unless the scene gives one.
     template<class Part, class Field, class... Rest>
     void addIfGiven(const char* name, Field Part::*field, Rest... rest) {
-        Parameters::add(name, settings().carryTo(field, name), rest...);
+        Parameters::add(name, settings().carryTo<Field>(field, name), rest...);
     }
 
 private:

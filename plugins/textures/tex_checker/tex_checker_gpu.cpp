@@ -69,6 +69,10 @@ void writeColor(GpuText& gpu) {
     gpu.write("$variable = whiteCol*f + blackCol*(1.0f-f);\n");
 }
 
+bool hasTextures(GpuText& gpu) {
+    return isRealTexture(gpu.get<TextureInterface*>("white_color")) && isRealTexture(gpu.get<TextureInterface*>("black_color"));
+}
+
 void writeBump(GpuText& gpu) {
     gpu.write("{\n");
     gpu.source.indent();
@@ -94,7 +98,7 @@ int writeCheckerForGpu(GpuText& gpu) {
         return writeDescriptor(gpu);
     else if (gpu.wantsCode() && (gpu.output == "color" || gpu.output == "colorForBump"))
         writeColor(gpu);
-    else if (gpu.wantsCode() && gpu.output == "bumpVector")
+    else if (gpu.wantsCode() && gpu.output == "bumpVector" && hasTextures(gpu))
         writeBump(gpu);
     else
         return 0;
