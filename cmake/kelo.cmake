@@ -108,6 +108,12 @@ function(kelo_ruby_extension name folder)
     set_target_properties(${name} PROPERTIES BUILD_RPATH "\$ORIGIN/lib" INSTALL_RPATH "\$ORIGIN/lib")
 endfunction()
 
+# Lets ./test FOLDER find an area by where its first source stands.
+function(kelo_label_folder area source)
+    file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR}/${source})
+    set_property(TEST ${area} APPEND PROPERTY LABELS in:${path}/)
+endfunction()
+
 # kelo_test(area SOURCES... [LIBS...] [NEEDS targets that the test loads] [OUTSIDE_BYTES] [THREADS])
 # one test program, run as ./test area; one that reads bytes from outside also runs under ./test --asan,
 # one whose threads meet in shared data under ./test --tsan
@@ -122,6 +128,7 @@ function(kelo_test area)
         add_dependencies(test_${area} ${A_NEEDS})
     endif()
     add_test(NAME ${area} COMMAND test_${area})
+    kelo_label_folder(${area} ${ARGV1})
     foreach(label OUTSIDE_BYTES THREADS)
         if(A_${label})
             set_property(TEST ${area} APPEND PROPERTY LABELS ${label})

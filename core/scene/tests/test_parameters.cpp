@@ -9,8 +9,8 @@ using testing::ElementsAre;
 
 namespace {
 
-struct Ramp : KeloPlugin {
-    using KeloPlugin::KeloPlugin;
+struct Ramp : WithInterfaces<KeloPlugin> {
+    using WithInterfaces::WithInterfaces;
 
     void describe(Parameters& table) {
         table.add("smooth", smooth, true, "Whether it bends", "displayName=(Smooth)"_hint);
