@@ -79,7 +79,7 @@ public:
     // left to its samples by diffuse rays.
     virtual bool shinesAsItLooks() const { return !noDecay; }
     bool shinesBack() const {
-        return !(constructionFlags & withDoubleSided) || (doubleSided && !lightPortal);
+        return !(features & withDoubleSided) || (doubleSided && !lightPortal);
     }
 
     // A ray that met the light's surface.
