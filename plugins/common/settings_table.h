@@ -58,7 +58,8 @@ public:
     void setupFrame(KeloFrameData* frame) override { setupFrameAt(*frame, 0); }
 
     // A value for the table to bind, which every set-up copies into the record's field.
-    template<class Value, class Part, class Field> auto& carryTo(Field Part::*field, const char* onlyIfGiven = nullptr) {
+    template<class Value, class Part, class Field>
+    auto& carryTo(Field Part::*field, const char* onlyIfGiven = nullptr) {
         auto value = std::make_shared<Bound<Value>>();
         auto write = [=, this](auto& record) {
             Part* part = findPart<Part>(record);
@@ -104,7 +105,8 @@ public:
         Parameters::add(name, settings().carryTo<Field>(field), rest...);
     }
     // A float parameter for a field of double precision.
-    template<class Part, class... Rest> void add(const char* name, double Part::*field, float def, Rest... rest) {
+    template<class Part, class... Rest>
+    void add(const char* name, double Part::*field, float def, Rest... rest) {
         Parameters::add(name, settings().carryTo<float>(field), def, rest...);
     }
     // The field keeps its value unless the scene gives one.

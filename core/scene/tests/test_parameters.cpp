@@ -60,7 +60,8 @@ TEST_F(ParameterTable, ListsFollowTheSceneAndHoldTexturesOfAnyKind) {
     DefPluginListParam colors("colors");
     colors.addPlugin(&grey);
     colors.addPlugin(nullptr);
-    for (KeloPluginParameter* list : std::initializer_list<KeloPluginParameter*>{&positions, &amounts, &colors})
+    for (KeloPluginParameter* list :
+         std::initializer_list<KeloPluginParameter*>{&positions, &amounts, &colors})
         ramp->setParameter(list);
     ramp->paramList.cacheParams(0, {});
 

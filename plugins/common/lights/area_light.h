@@ -78,9 +78,7 @@ public:
     // False where samples bring other light than getSurfaceShade shows in their direction. Such a light is
     // left to its samples by diffuse rays.
     virtual bool shinesAsItLooks() const { return !noDecay; }
-    bool shinesBack() const {
-        return !(features & withDoubleSided) || (doubleSided && !lightPortal);
-    }
+    bool shinesBack() const { return !(features & withDoubleSided) || (doubleSided && !lightPortal); }
 
     // A ray that met the light's surface.
     void shadeLightSurface(KeloContext&);

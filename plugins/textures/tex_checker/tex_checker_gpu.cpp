@@ -70,7 +70,8 @@ void writeColor(GpuText& gpu) {
 }
 
 bool hasTextures(GpuText& gpu) {
-    return isRealTexture(gpu.get<TextureInterface*>("white_color")) && isRealTexture(gpu.get<TextureInterface*>("black_color"));
+    return isRealTexture(gpu.get<TextureInterface*>("white_color")) &&
+           isRealTexture(gpu.get<TextureInterface*>("black_color"));
 }
 
 void writeBump(GpuText& gpu) {
