@@ -42,3 +42,22 @@ Transform offsetFrameOrigin(const Transform& frame, float t, int mode, float foc
     result.m.f[0] = mode == 1 ? cross(result.m.f[1], result.m.f[2]) : right * shrink;
     return result;
 }
+
+// Half a turn has no w to divide by: then the largest of the other three stands in for it.
+std::array<float, 4> matrixToQuaternion(const Matrix& m) {
+    const auto& [a, b, c] = m.f;
+    if (const float s = a.x + b.y + c.z + 1; s > 1e-6f) {
+        const float k = 0.5f / std::sqrt(s);
+        return {0.25f / k, k * (c.y - b.z), k * (a.z - c.x), k * (b.x - a.y)};
+    }
+    if (b.y < a.x && a.x > c.z) {
+        const float r = std::sqrt(a.x + 1 - b.y - c.z), g = 0.5f / r;
+        return {g * (b.z - c.y), r / 2, g * (b.x + a.y), g * (c.x + a.z)};
+    }
+    if (b.y > c.z) {
+        const float r = std::sqrt(b.y + 1 - a.x - c.z), g = 0.5f / r;
+        return {g * (a.z - c.x), g * (b.x + a.y), r / 2, g * (c.y + b.z)};
+    }
+    const float r = std::sqrt(c.z + 1 - a.x - b.y), g = 0.5f / r;
+    return {g * (a.y - b.x), g * (c.x + a.z), g * (c.y + b.z), r / 2};
+}

@@ -29,3 +29,6 @@ inline KUtils::Transform offsetFrameOriginForward(const KUtils::Transform& frame
                                                   float focus) {
     return offsetFrameOrigin(frame, -t, mode, focus);
 }
+
+// The rotation of a matrix as (w, x, y, z).
+std::array<float, 4> matrixToQuaternion(const KUtils::Matrix&);

@@ -13,7 +13,7 @@
 namespace KUtils {
 
 class GeometrySet {
-    static constexpr int infinitePart = 6, sources = 7; // of the geometry, as search numbers them
+    static constexpr int sources = 7; // of the geometry, as search numbers them
 
 public:
     enum Kind { nothing, stillTriangle, movingTriangle, stillPrimitive, movingPrimitive, infinitePrimitive };
@@ -89,16 +89,21 @@ public:
     }
     void resetIDs() { nextID = 1; }
 
-    // The nearest finite hits of a packet's rays. Their owners stay held in its columns until whoever shades
-    // them gives them back. false: no ray found a nearer one.
-    bool intersectPacket(RayPacket& packet, int thread) {
+    // The nearest hits of a packet's rays, where they are nearer than those that it has. Their owners stay
+    // held in its columns until whoever shades them gives them back. complete(i, ray) adds what the columns
+    // do not hold: context and side mode. false: no ray found a nearer hit.
+    enum Search { everything, withoutStillTriangles }; // somebody else has been through the first set's
+    template<class Complete>
+    bool intersectPacket(RayPacket& packet, int thread, Search what, const Complete& complete) {
         bool any = false;
         PacketHits& hits = packet.hits;
         for (int i = 0; i < int(packet.count); i++) {
             RayQuery ray = packet.getRay(i);
+            complete(i, ray);
             ray.hitDistance = std::min(ray.maxDistance, hits.hitDistance[i]);
+            if (hits.hitFlag[i]) ray.hitPrimitive = hits.hitPrimitive[i];
             raytree::WalkRay walkRay(ray, ray.getSideMode());
-            for (int source = 0; source < infinitePart; source++) {
+            for (int source = what == withoutStillTriangles; source < sources; source++) {
                 ray.segStart = ray.minDistance;
                 ray.segEnd = ray.hitDistance;
                 if (!search(source, ray, walkRay, thread)) continue;
@@ -109,6 +114,21 @@ public:
             }
         }
         return any;
+    }
+
+    // Where a hit primitive of that kind stands among those that were added; -1 for the dynamic set's
+    // triangles.
+    int64_t findIndex(Kind kind, const GenericPrimitive* hit) const {
+        if (kind == stillTriangle) return sets[0].still.findFace(hit);
+        if (kind == movingTriangle) return sets[0].moving.findFace(hit);
+        auto findOwner = [&](const auto& added) -> int64_t {
+            for (const Resource* part = hit; part; part = part->parent)
+                if (auto at = std::find(added.begin(), added.end(), part); at != added.end())
+                    return at - added.begin();
+            return -1;
+        };
+        if (kind == stillPrimitive) return findOwner(stillPrimitives);
+        return kind == movingPrimitive ? findOwner(movingPrimitives) : findOwner(infinitePrimitives);
     }
 
     // The hits along one ray. A source keeps what it found until that is the nearest hit.

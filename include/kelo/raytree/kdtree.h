@@ -11,6 +11,7 @@ namespace KUtils {
 
 struct KdNode {
     const KdNode* child = nullptr; // below the plane, and beside it the one above; null: a leaf
+    int index = 0;                 // among the tree's nodes
     float split = 0;
     int axis = 0;             // 3: time
     int first = 0, count = 0; // of a leaf, in the list of faces
@@ -24,6 +25,8 @@ struct KdSettings {
     float minLeafSize = 0; // the diagonal below which nothing is divided
     int maxDepth = 60;
     float emptySide = 0.89f; // what a plane costs that only cuts off empty space
+    // Of a step through a node and of a triangle's test; nothing is divided that would not pay for its node.
+    float nodeCost = 0, faceCost = 1;
     bool limitCopies = true; // of triangles that lie on both sides
 };
 
@@ -41,16 +44,18 @@ public:
         auto all = std::make_shared<Items>();
         Bounds box;
         for (int i = 0; i < count; i++) {
-            Bounds bounds;
-            if (!getBounds(get(i), bounds)) continue;
-            all->push_back({i, bounds});
-            box.add(bounds.seenWith({}));
+            Bounds own;
+            if (!getBounds(get(i), own)) continue;
+            all->push_back({i, own});
+            box.add(own.seenWith({}));
         }
         if (all->empty()) return;
         for (int axis = 0; axis < 3; axis++) { // the bounds themselves belong inside
             box.lo[axis] -= std::ldexp(1.0f, exponent(box.lo[axis]) - 13);
             box.hi[axis] += std::ldexp(1.0f, exponent(box.hi[axis]) - 13);
         }
+        std::copy_n(box.lo, 3, wholeBox.min);
+        std::copy_n(box.hi, 3, wholeBox.max);
         raytree::TaskPool<Task> pool;
         bool done = pool.run(threadManager, threadCount, progress, {&root, box, all, 1, 1},
                              [&](const Task& task, int) { divide(task, pool); });
@@ -59,6 +64,7 @@ public:
     }
     void clear() {
         root = {};
+        wholeBox = {};
         pairs.clear();
         faces.clear();
         leaves = 0;
@@ -70,6 +76,7 @@ public:
     int getNumNodes() const { return 1 + 2 * int(pairs.size()); }
     const KdNode* getNode(int i) const { return i ? &pairs[size_t(i - 1) / 2][size_t(i - 1) % 2] : &root; }
     const std::vector<int>& getFaces() const { return faces; } // leaf by leaf
+    const StaticBox& getBox() const { return wholeBox; }
 
 private:
     static constexpr int axes = moving ? 4 : 3;
@@ -231,7 +238,7 @@ private:
         }
 
         Plane best;
-        double cheapest = 1e36;
+        double cheapest = 1e36, wholeSize = 0;
         for (int i = 0; i < axes; i++) {
             if (inside.hi[i] - inside.lo[i] < 1e-6f) continue;
             double surface = 1, edges = 0; // of a part of the box, by its length on the axis
@@ -242,6 +249,7 @@ private:
                 surface *= extent;
             }
             auto size = [&](double length) { return surface + edges * length; };
+            wholeSize = size(box.hi[i] - box.lo[i]);
             auto take = [&](double cost, float position, bool halves, int64_t copies) {
                 if (halves ? cost > cheapest : cost >= cheapest) return;
                 best = {i, position, halves, copies};
@@ -255,6 +263,8 @@ private:
                      size(middle[i] - box.lo[i]) * double(below[i]),
                  middle[i], true, below[i] + above[i]);
         }
+        const double saved = settings.faceCost * (wholeSize * double(n) - cheapest);
+        if (settings.nodeCost > 0 && saved <= settings.nodeCost * wholeSize) return {};
         double most = double(n) * (7 - 4.0 * task.level / settings.maxDepth) / 3;
         return settings.limitCopies && double(best.copies) >= most ? Plane() : best;
     }
@@ -315,7 +325,11 @@ private:
 
     KdNode* newChildren() {
         std::lock_guard lock(mutex);
-        return pairs.emplace_back().data();
+        const int first = getNumNodes();
+        KdNode* children = pairs.emplace_back().data();
+        children[0].index = first;
+        children[1].index = first + 1;
+        return children;
     }
     void makeLeaf(const Task& task) {
         std::lock_guard lock(mutex);
@@ -342,6 +356,7 @@ private:
     KdSettings settings;
     std::function<Triangle(int)> corners;
     std::mutex mutex;
+    StaticBox wholeBox;
     KdNode root;
     std::deque<std::array<KdNode, 2>> pairs; // never move
     std::vector<int> faces;

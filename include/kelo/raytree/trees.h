@@ -43,6 +43,14 @@ public:
     Face& operator[](int i) { return faces[i]; }
     typename Leaf::Triangle getTriangle(int i) const { return triangleOf(faces[i]); }
     bool isEmpty() const { return tree.isEmpty(); }
+    // -1: it is none of these.
+    int findFace(const GenericPrimitive* face) const {
+        for (int first = 0; first < count(); first += facesPerBlock) {
+            const uintptr_t i = (uintptr_t(face) - uintptr_t(&faces[first])) / sizeof(Face);
+            if (i < uintptr_t(facesPerBlock)) return first + int(i);
+        }
+        return -1;
+    }
 
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int) override {
         if (threadCount <= 0) threadCount = getDefaultNumThreads();
@@ -119,7 +127,8 @@ private:
         progress.DecMsgIndent();
     }
 
-    LockedSequence<Face> faces{20000};
+    static constexpr int facesPerBlock = 20000;
+    LockedSequence<Face> faces{facesPerBlock};
     raytree::TriangleTree<Leaf> tree;
 };
 

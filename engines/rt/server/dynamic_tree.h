@@ -1,0 +1,9 @@
+#pragma once
+
+#include "engines/common/gpu_scene.h"
+
+namespace KUtils {
+
+std::unique_ptr<OCLBVHTree> newDynamicTree();
+
+} // namespace KUtils
