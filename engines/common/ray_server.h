@@ -60,7 +60,8 @@ public:
     void clearNodeRecords() { nodeRecords.clear(); }
     virtual void setInstanceListener(InstanceListener*) = 0; // is told also without a GPU engine
 
-    // All are emptied with the geometry; the GPU engine empties updates and nodeRecords when it has read them.
+    // All are emptied with the geometry; the GPU engine empties updates and nodeRecords when it has read
+    // them.
     std::vector<GPUInstance> staticInstances, movingInstances;
     std::vector<GPUMesh> staticMeshes, movingMeshes;
     std::vector<RTMtlInterface*> materials; // that the instances had when they were added, each once

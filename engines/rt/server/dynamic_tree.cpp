@@ -27,7 +27,8 @@ struct BuildTools {
 // A face with an index out of range is a point, which no tree takes.
 void getCorners(MeshInfo& mesh, int face, float out[9]) {
     const int* corner = mesh.getFaces() + 3 * size_t(face);
-    const bool valid = std::all_of(corner, corner + 3, [&](int i) { return i >= 0 && i < mesh.getNumVertices(); });
+    const bool valid =
+        std::all_of(corner, corner + 3, [&](int i) { return i >= 0 && i < mesh.getNumVertices(); });
     for (int k = 0; k < 9; k++) out[k] = valid ? mesh.getVertices()[corner[k / 3]][k % 3] : 0;
 }
 
@@ -140,7 +141,8 @@ void exportMesh(OCLDynamicMesh& mesh, const BuildTools& tools) {
     for (const ::MapChannel* mapping : findGPUChannels(source))
         if (mapping) appendMapping(*mapping, mesh.channels[mapping->channel]);
     if (source.getNumFaceMtlIDs() == mesh.faceCount)
-        for (int face = 0; face < mesh.faceCount; face++) mesh.faceValues.push_back(source.getFaceMtlID(face));
+        for (int face = 0; face < mesh.faceCount; face++)
+            mesh.faceValues.push_back(source.getFaceMtlID(face));
     mesh.dirty = false;
 }
 

@@ -67,8 +67,8 @@ void ExportingServer::setGPUInterface(RTOpenCLInterface* engine) {
 
 // --- trees
 
-int ExportingServer::buildAccelerators(int threadCount, ResourceManager* resources, ProgressCallback* progress,
-                                       ThreadManager* threadManager) {
+int ExportingServer::buildAccelerators(int threadCount, ResourceManager* resources,
+                                       ProgressCallback* progress, ThreadManager* threadManager) {
     GeometryServer::buildAccelerators(threadCount, resources, progress, threadManager);
     if (!gpu) return 1;
     if (progress) progress->InfoMsg("Building SDTree for GPU");
@@ -133,8 +133,8 @@ int ExportingServer::countTriangles(const Instances& instances) {
     return instances.moving ? getNumMovingTriangles() : getNumStaticTriangles();
 }
 
-GPUInstance& ExportingServer::beginInstance(Instances& instances, const GPUMesh& mesh, const TraceTransform& tm,
-                                            int firstId) {
+GPUInstance& ExportingServer::beginInstance(Instances& instances, const GPUMesh& mesh,
+                                            const TraceTransform& tm, int firstId) {
     const auto [entry, isNew] = instances.meshIndices.try_emplace(mesh.start, int(instances.meshes.size()));
     if (isNew) instances.meshes.push_back(mesh);
     const Placement placement(tm);
@@ -199,10 +199,12 @@ void ExportingServer::updateInstance(Instances& instances, uint64_t key, Materia
         instances.records[size_t(found->second)].materialId = DeviceInstance::noMaterial;
 }
 
-void ExportingServer::updateStaticInstance(uint64_t key, MaterialInterface* oldMtl, MaterialInterface* newMtl) {
+void ExportingServer::updateStaticInstance(uint64_t key, MaterialInterface* oldMtl,
+                                           MaterialInterface* newMtl) {
     updateInstance(still, key, oldMtl, newMtl);
 }
-void ExportingServer::updateMovingInstance(uint64_t key, MaterialInterface* oldMtl, MaterialInterface* newMtl) {
+void ExportingServer::updateMovingInstance(uint64_t key, MaterialInterface* oldMtl,
+                                           MaterialInterface* newMtl) {
     updateInstance(moving, key, oldMtl, newMtl);
 }
 
@@ -219,7 +221,8 @@ void ExportingServer::addDynamicMovingMesh(const DynamicGeometryRecord* record, 
     if (!addMaterial(record->material)) std::puts("WARNING: mesh not stored!");
 }
 
-void ExportingServer::addNodeRecord(PluginBase* instance, MaterialInterface* oldMtl, MaterialInterface* newMtl) {
+void ExportingServer::addNodeRecord(PluginBase* instance, MaterialInterface* oldMtl,
+                                    MaterialInterface* newMtl) {
     if (gpu) nodeRecords.push_back({instance, oldMtl, newMtl});
 }
 

@@ -6,7 +6,8 @@ namespace KUtils {
 
 namespace {
 
-int append(std::span<const Vector> vertices, const int* indices, int faceCount, ScenePackage::Arrays& arrays) {
+int append(std::span<const Vector> vertices, const int* indices, int faceCount,
+           ScenePackage::Arrays& arrays) {
     const int firstVertex = int(arrays.vertices.size() / 3);
     const int firstIndex = int(arrays.indices.size());
     for (const Vector& v : vertices) arrays.vertices.insert(arrays.vertices.end(), {v.x, v.y, v.z});

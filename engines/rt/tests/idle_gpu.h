@@ -22,8 +22,8 @@ public:
     void materialPluginChanged(PluginBase*) override {}
     void materialPluginRemoved(PluginBase*) override {}
     void updateNodes(int) override {}
-    void traceRayPacket(const float*, const float*, const float*, const float*, int, int, int, int, const int*,
-                        float*, int, int, int) override {}
+    void traceRayPacket(const float*, const float*, const float*, const float*, int, int, int, int,
+                        const int*, float*, int, int, int) override {}
     bool isMixedTraceMode() override { return false; }
     int getMaxThreadSlots() override { return 0; }
     void setTextureOptions(int, int, int) override {}

@@ -24,7 +24,8 @@ public:
         if (out) *out = face;
         return 1;
     }
-    void addStaticTriangles(GeometryGenerator* owner, int firstId, int count, const RayServerInterface2::GetCorners& getCorners,
+    void addStaticTriangles(GeometryGenerator* owner, int firstId, int count,
+                            const RayServerInterface2::GetCorners& getCorners,
                             ThreadManager* threadManager) override {
         auto write = [&](SimpleStaticTriangle& face, int i) {
             float v[9];
