@@ -28,6 +28,7 @@ int File::open(const char* name, bool read, bool write, Contents contents) {
     int flags = O_CLOEXEC | (read && write ? O_RDWR : write ? O_WRONLY : O_RDONLY);
     if (contents != existing) flags |= O_CREAT;
     if (contents == truncateOrCreate) flags |= O_TRUNC;
+    if (contents == createNew) flags |= O_EXCL;
     do handle = ::open(name, flags, 0666);
     while (handle < 0 && errno == EINTR);
     if (handle < 0) return errno;

@@ -11,7 +11,7 @@ void allowManyOpenFiles(); // as many as the system grants to this process
 
 class File {
 public:
-    enum Contents { existing, openOrCreate, truncateOrCreate };
+    enum Contents { existing, openOrCreate, truncateOrCreate, createNew };
 
     File() = default;
     File(const File&) = delete;

@@ -1,0 +1,133 @@
+#include "assets/model/material_layouts.h"
+
+#include "assets/model/material_trees.h"
+#include "assets/record/asset_xml_writer.h"
+
+#include <map>
+#include <set>
+
+namespace OrlKeloCore {
+
+namespace {
+
+// Layers of old records are all named as their plug-ins, but each needs a url of its own.
+std::vector<std::wstring> distinctNames(const std::vector<BRDFPtr>& layers) {
+    std::set<std::wstring, WideLessIgnoringCase> taken;
+    for (const BRDFPtr& layer : layers) taken.insert(layer->name);
+
+    std::map<std::wstring, int, WideLessIgnoringCase> lastNumbers;
+    std::vector<std::wstring> names;
+    for (const BRDFPtr& layer : layers) {
+        std::wstring name = layer->name;
+        if (const auto [last, isFirst] = lastNumbers.emplace(name, 0); !isFirst) {
+            do name = layer->name + std::to_wstring(++last->second);
+            while (!taken.insert(name).second);
+        }
+        names.push_back(name);
+    }
+    return names;
+}
+
+// Each group keeps its own order and stands behind those before it.
+void append(Fields& all, Fields group) {
+    const int placesBefore = int(all.size());
+    for (Field& field : group) field.place += placesBefore;
+    all.insert(all.end(), group.begin(), group.end());
+}
+
+struct Child {
+    const char* parameter;
+    MaterialPtr material;
+};
+
+void writeCombiningLayout(AssetXmlWriter& writer, const BaseMaterial& material, const char* layout,
+                          std::vector<Child> children, const Fields& parameters) {
+    const std::wstring url = material.urlBelow(L"");
+    for (Child& child : children) {
+        child.material = resolveMaterialReference(child.material);
+        writeDefklmatLayout(writer, child.material);
+    }
+    writeChildAssets(writer, parameters, url);
+    writer.writeAsset(url, material.category(), layout, material.pluginType(), [&] {
+        for (const Child& child : children)
+            if (isUsableMaterial(child.material))
+                writer.writeAnyParameter(child.parameter, child.material, "");
+        writeParameters(writer, parameters, url);
+    });
+}
+
+Fields toonParameters(MaterialToon& toon) {
+    return {
+        parameter("lineColorTex", toon.lineColorTex).under("color_tex"),
+        parameter("distortTex", toon.distortTex).under("distort_tex"),
+        parameter("opacityTex", toon.opacityTex).under("opacity_tex"),
+        parameter("lineWidthTex", toon.lineWidthTex).under("width_tex"),
+        parameter("lineColor", toon.lineColor),
+        parameter("lineColorTexMult", toon.lineColorTexMult),
+        parameter("distort", toon.distort),
+        parameter("distortTexMult", toon.distortTexMult),
+        parameter("opacity", toon.opacity),
+        parameter("opacityTexMult", toon.opacityTexMult),
+        parameter("lineWidth", toon.lineWidth),
+        parameter("lineWidthTexMult", toon.lineWidthTexMult),
+        parameter("zThreshold", toon.zThreshold),
+        parameter("traceBias", toon.traceBias),
+        parameter("normalThreshold", toon.normalThreshold),
+        parameter("silhouetteMult", toon.silhouetteMult),
+        parameter("doSecondary", toon.doSecondary),
+        parameter("divideByDist", toon.divideByDist),
+        parameter("doSilhouetteMult", toon.doSilhouetteMult),
+    };
+}
+
+} // namespace
+
+void writeDefklmatLayout(AssetXmlWriter& writer, const MaterialPtr& given) {
+    const MaterialPtr material = resolveMaterialReference(given);
+    const auto layered = firstNested<MaterialLayeredBRDF>(material);
+    if (!layered) return;
+
+    bool on = true;
+    Fields effects;
+    if (const auto bump = firstNested<MaterialBump>(material))
+        append(effects, {parameter("bump_on", on), parameter("bump_tex_mult", bump->bumpTexMult),
+                         parameter("bump_tex", bump->bumpTexture)});
+    if (const auto displaced = firstNested<MaterialDisplaced>(material)) {
+        append(effects, {parameter("displace_on", on)});
+        append(effects, displaced->record().fields);
+    }
+    if (const auto environment = firstNested<MaterialOverrideEnvironment>(material))
+        append(effects, environment->record().fields);
+    if (const auto exclusion = firstNested<MaterialObjectExclusion>(material))
+        append(effects, {parameter("ignore_objects", exclusion->mode, As::flag),
+                         parameter("short_circuit", exclusion->shortCircuit)});
+    if (const auto alpha = firstNested<MaterialAlphaContribution>(material))
+        append(effects, {parameter("alpha", alpha->alpha), parameter("alpha_tex_mult", alpha->alphaTexMult),
+                         parameter("alpha_tex", alpha->alphaTexture)});
+
+    layered->writeLayout(writer, material->urlBelow(L""), distinctNames(layered->brdfs), effects);
+}
+
+void writeMaterialLayoutAssets(AssetXmlWriter& writer, const MaterialPtr& material) {
+    writer.beginAssets();
+    if (auto* blend = dynamic_cast<MaterialAngleBlend*>(material.get()))
+        writeCombiningLayout(
+            writer, *blend, "AngleBlendMatLayout", {{"mtl_one", blend->mtlOne}, {"mtl_two", blend->mtlTwo}},
+            {parameter("start_angle", blend->startAngle), parameter("stop_angle", blend->stopAngle)});
+    else if (auto* sheet = dynamic_cast<Material2Sided*>(material.get()))
+        writeCombiningLayout(
+            writer, *sheet, "TwoSidedMatLayout", {{"front", sheet->front}, {"back", sheet->back}},
+            {parameter("translucency", sheet->translucency), parameter("force_1sided", sheet->force1Sided)});
+    else if (auto* pair = dynamic_cast<MaterialSkp2Sided*>(material.get()))
+        writeCombiningLayout(writer, *pair, "SkpTwoSidedMatLayout",
+                             {{"front", pair->front}, {"back", pair->back}},
+                             {parameter("force_1sided", pair->force1Sided)});
+    else if (auto* toon = dynamic_cast<MaterialToon*>(material.get()))
+        writeCombiningLayout(writer, *toon, "ToonMatLayout", {{"base_mtl", toon->baseMaterial}},
+                             toonParameters(*toon));
+    else
+        writeDefklmatLayout(writer, material);
+    writer.endAssets();
+}
+
+} // namespace OrlKeloCore

@@ -1,0 +1,49 @@
+#pragma once
+
+// Keeps the modeller's materials in step with those of the scene list. One of the modeller's, called
+// skpMaterial here, carries a scene material's record in its attributes and shows its diffuse layer.
+
+#include "assets/ruby/values.h"
+
+class SkpMaterialEditor {
+public:
+    using BRDFPtr = OrlKeloCore::BRDFPtr;
+    using MaterialPtr = OrlKeloCore::MaterialPtr;
+
+    static constexpr const char* MaterialNameKey = "kelo_material_name";
+    static constexpr const char* MaterialTypeKey = "kelo_material_type";
+    static constexpr const char* MaterialKey =
+        "kelo_material"; // on entities of old scenes, a material's name
+
+    static SkpMaterialEditor& instance();
+
+    // From the scene's material to the modeller's.
+    void ApplyToSkpMaterial(const MaterialPtr&, const Value& skpMaterial);
+    bool StoreMaterialAttributes(const Value& skpMaterial, const std::wstring& name, bool refresh);
+    static bool ClearMaterialAttributes(const Value& skpMaterial);
+    static void ApplyDiffuseLayer(const BRDFPtr&, const Value& skpMaterial);
+    static void SetSkpTexture(const Value& skpMaterial, const Value& path); // nil takes it away
+    static std::vector<MaterialPtr> FindReferencingMaterials(const MaterialPtr&);
+    void UpdateReferencingSkpMaterials(const MaterialPtr&);
+
+    // The other way is left to the product's scripts.
+    static void SetFromSkpMaterial(const MaterialPtr&, const Value& skpMaterial);
+    static void SetBasicKeloMaterial(const BRDFPtr&, const Value& skpMaterial);
+
+    // The modeller's materials; nil where there is none.
+    static Value ModelMaterials();
+    static Value AllSkpMaterials();
+    static Value FindSkpMaterial(const MaterialPtr&); // the first that carries it
+    static Value AddSkpMaterial(const std::wstring& name);
+    static bool IsSkpMaterialNameFree(const std::wstring& name);
+    static std::wstring UniqueSkpMaterialName(const std::wstring& name); // free in the scene list too
+
+    // Out of the scene list, with the modeller's material that carries it; true when there was one.
+    static bool RemoveMaterial(const std::wstring& name);
+    // The tree with its one link taken out, changed in place; none where that cannot be done.
+    static MaterialPtr ResolveLinkedMaterial(const MaterialPtr&);
+    static void ClearHostSyncFlags(const MaterialPtr&);
+
+private:
+    bool isUpdatingReferences = false;
+};

@@ -1,0 +1,8 @@
+#pragma once
+
+// In old scenes an entity names its scene material in an attribute, and a linked material stands for one of
+// the modeller's. Now the modeller's materials carry the scene's, and entities simply use them.
+//
+// Asks the user, backs the model's file up and makes that change as one operation of the modeller. Where any
+// of it fails, the model and the scene list are as they were.
+void upgradeScene();
