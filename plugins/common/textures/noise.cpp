@@ -140,15 +140,4 @@ int cellHash(int x, int y) {
     return int(std::floor(16777215 * std::sin(713.1415522098541 * place))) & 0xFFFFFF;
 }
 
-void SinRandom::step() {
-    const uint64_t x = state * 0x5DEECE66D + 11;
-    const double mixer = std::sin(double(int64_t(x) >> 16));
-    state = (x + (std::bit_cast<uint64_t>(mixer) >> 32)) & ((uint64_t(1) << 48) - 1);
-}
-
-double SinRandom::next() {
-    step();
-    return double(state >> 18) / (1 << 30);
-}
-
 } // namespace KUtils

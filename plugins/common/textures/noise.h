@@ -3,6 +3,7 @@
 // Smooth noise and reproducible chance. All textures of a render share one pair of noise tables.
 
 #include "sdk/plugin/plugin.h"
+#include "sdk/sampling/sin_random.h"
 #include "sdk/types/vector.h"
 
 #include <kelo/forward.h>
@@ -66,15 +67,5 @@ int cellHash(int x, int y);
 // environment variable MAYA_RENDERER_OLD_RANDOM_TABLE.
 using RandomTable = std::array<float, 65536>;
 const RandomTable& getRandomTable();
-
-class SinRandom {
-public:
-    explicit SinRandom(int64_t seed) : state(uint64_t(seed)) { step(); }
-    double next(); // in [0, 1)
-
-private:
-    void step();
-    uint64_t state;
-};
 
 } // namespace KUtils

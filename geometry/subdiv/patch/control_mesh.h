@@ -1,0 +1,104 @@
+#pragma once
+
+// A mesh as subdivision sees it: triangles, and quads where two of them share their one hidden edge.
+
+#include "geometry/subdiv/patch/patch.h"
+
+#include <functional>
+
+namespace KUtils {
+
+// On a triangle of the mesh that the scene gave.
+struct MeshPoint {
+    int face = 0;
+    Vector weights;
+};
+
+// On a face of a surface; see FaceGrid.
+struct FacePoint {
+    int face = 0;
+    Vector place;
+};
+
+// Which map vertices stay where they are.
+enum class MapBorders { none, internal, all };
+
+class ControlMesh {
+public:
+    // 1024 segments a side; such a quad has two million triangles.
+    static constexpr int deepestLevel = 10;
+
+    // A uvw set over the faces.
+    struct MapLayout {
+        const int* faces;               // three map vertices for each of the scene's triangles
+        std::vector<bool> onSeam, held; // by map vertex
+    };
+
+    // Leaves out triangles that repeat an earlier one, and those without three different, finite vertices.
+    explicit ControlMesh(TriMesh source);
+    // countSegments(a, b): wanted between two vertices
+    void chooseLevels(const std::function<float(int, int)>& countSegments);
+    MapLayout getMapLayout(const int* mapFaces, int mapVertexCount, MapBorders) const;
+
+    int faceCount() const { return int(faces.size()); } // the quads come first
+    bool hasTriangles() const { return !faces.empty() && !faces.back().quad; }
+    FaceGrid getGrid(int face) const;
+    int64_t getMemUsage() const;
+
+    // With a layout the rings end at its seams; without one there are no map vertices.
+    using PointOf = std::function<TracePoint(int vertex, int mapVertex)>;
+    SubdivPatch getPatch(int face, const PointOf&, const MapLayout* = nullptr) const;
+    bool hasMapArea(int face, const MapLayout&) const; // no triangle of it has one map vertex at all corners
+    bool isOnSeam(MeshPoint, const MapLayout&) const;
+
+    MeshPoint toMesh(FacePoint) const;
+    FacePoint toFace(MeshPoint) const; // face -1: the triangle was left out
+
+    bool classic = false; // see masks.h
+    int duplicateCount = 0, degenerateCount = 0;
+
+private:
+    // A corner of a triangle, and the edge that leaves it.
+    struct Corner {
+        int triangle, slot;
+    };
+    struct Face {
+        bool quad;
+        std::array<Corner, 4> corners; // a quad's diagonal joins 1 and 3
+
+        int sideCount() const { return quad ? 4 : 3; }
+        const Corner& operator[](int k) const { return corners[(k + sideCount()) % sideCount()]; }
+    };
+    struct Neighbour {
+        Corner corner;
+        bool joined;
+    };
+    struct Ring {
+        std::vector<Neighbour> around;
+        int border = OneRing::closed;
+    };
+
+    void removeBadTriangles();
+    void splitCrowdedEdges();
+    void findFaces();
+    void findManifoldVertices();
+
+    int vertexAt(Corner c) const { return mesh.faces[c.triangle].vertex[c.slot]; }
+    int edgeAt(Corner c) const { return mesh.faces[c.triangle].edge[c.slot]; }
+    int mapVertexAt(Corner c, const int* mapFaces) const {
+        return mapFaces[3 * sourceFaces[c.triangle] + c.slot];
+    }
+    Corner findCorner(int triangle, int vertex) const;
+    bool isSeam(const TriMeshEdge&, const int* mapFaces) const;
+    bool walkAround(int vertex, Corner edge, const int* mapFaces, std::vector<Neighbour>& out) const;
+    Ring gatherRing(int face, int corner, const int* mapFaces) const;
+
+    TriMesh mesh;
+    std::vector<int> sourceFaces, triangles; // the scene's number of each triangle, and back
+    std::vector<Face> faces;
+    std::vector<int> faceOfTriangle;
+    std::vector<bool> manifold; // its faces are one fan
+    std::vector<uint8_t> edgeLevels, vertexLevels;
+};
+
+} // namespace KUtils

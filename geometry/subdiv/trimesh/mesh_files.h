@@ -1,0 +1,23 @@
+#pragma once
+
+// Meshes in files. The text form is a count and a line "(x y z)" for each vertex, then a count and a line
+// "(a b c) (three edge values)" for each face. Of a 3DS file the last object is read.
+
+#include "geometry/subdiv/trimesh/tri_mesh.h"
+
+#include <string>
+#include <string_view>
+
+namespace KUtils {
+
+std::string writeText(const TriMesh&, float scale);
+int saveText(const TriMesh&, const char* fileName, float scale); // 0, or the system's error number
+
+// false: what was given is damaged, and the mesh is empty.
+bool readText(TriMesh&, std::string_view text, float scale);
+bool read3DS(TriMesh&, std::string_view bytes);
+// By the name's extension; the scale is that of the text form. A file that cannot be opened, and a PLY file,
+// for which there is no reader, leave the mesh as it is.
+bool loadMesh(TriMesh&, const char* fileName, float scale);
+
+} // namespace KUtils

@@ -1,0 +1,20 @@
+#pragma once
+
+// Refinement of a whole mesh: each step puts a vertex on every edge and cuts every face into four. The old
+// vertices keep their numbers; that of edge e follows them at place e.
+
+#include "geometry/subdiv/trimesh/tri_mesh.h"
+
+namespace KUtils {
+
+// By Loop's rules; two faces with a hidden edge between them count as a quad.
+TriMesh refineOnce(const TriMesh&);
+TriMesh refineMesh(const TriMesh&, int steps);
+// Moves nothing. Edge e becomes the edges 2e and 2e + 1; three for each face follow.
+TriMesh splitFourWay(const TriMesh&);
+
+// Both look along visible edges only.
+void relaxVertices(TriMesh&);
+void projectToLimit(TriMesh&);
+
+} // namespace KUtils
