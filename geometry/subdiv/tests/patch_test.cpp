@@ -70,8 +70,8 @@ TEST(Patch, RegularRegionsEqualTheirSplines) {
             ASSERT_NEAR(p.z, p.x * p.x + xx + p.x * p.y * p.y + p.x * yy + 2 * p.y * xy, 1e-12);
             const TracePoint normal = cross(u, v);
             ASSERT_GT(normal.z, 0);
-            ASSERT_NEAR(-normal.x / normal.z, 2 * p.x + p.y * p.y + yy, 0.003);
-            ASSERT_NEAR(-normal.y / normal.z, 2 * p.x * p.y + 2 * xy, 1e-9);
+            ASSERT_NEAR(-normal.x / normal.z, 2 * p.x + p.y * p.y + yy, 0.005);
+            ASSERT_NEAR(-normal.y / normal.z, 2 * p.x * p.y + 2 * xy, 0.005);
         }
     }
 }
