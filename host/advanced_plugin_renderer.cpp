@@ -8,6 +8,8 @@
 #include "sdk/text/wide_text.h"
 
 #include <QCoreApplication>
+#include <QEvent>
+#include <QThread>
 
 #include <climits>
 #include <strings.h>
@@ -17,7 +19,12 @@ using namespace KUtils;
 static OrlithIntersectionShader intersectionShader;
 
 // Whoever waits for a render handles what the render wants of its thread.
-static const bool pumpsEvents = (platform::setEventPump([] { QCoreApplication::processEvents(); }), true);
+static void handleEvents() {
+    QCoreApplication::processEvents();
+    // Outside an event loop nothing else deletes the widgets of windows that have gone.
+    if (QThread::currentThread()->loopLevel() == 0) QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+}
+static const bool pumpsEvents = (platform::setEventPump(handleEvents), true);
 
 AdvancedPluginRenderer::AdvancedPluginRenderer()
     : scene(std::make_unique<KeloScene>(pluginManager.get())),

@@ -1,5 +1,6 @@
 #include "host/basic_renderer.h"
 
+#include "gui/progress_window.h"
 #include "host/channel_files.h"
 #include "host/settings.h"
 #include "platform/debug.h"
@@ -59,7 +60,7 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     if (redirect) inUse.push_back(redirect);
     activeRegions = redirect ? redirect.get() : kfbRegions;
     activeProgress = progressCallback ? progressCallback : &processLog;
-    if (progressWindow && showProgressWindow) progressWindow->show();
+    if (progressWindow && showProgressWindow) progressWindow->postShow(is_kfb_shown() ? kfb_handle() : nullptr);
     if (isInteractive()) prepareInteractiveEngine();
     if (drClient) {
         if (!isInteractive()) logSceneForServers();
@@ -112,17 +113,25 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
 
 void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
     AdvancedPluginRenderer::frameHook(frame, sequence);
-    int left, top, right, bottom;
-    if (!kfb || !kfb->getRegion(left, top, right, bottom)) return;
-    frame.r_left = left;
-    frame.r_width = right - left;
-    frame.r_top = top;
-    frame.r_height = bottom - top;
+    if (!applyDrawnRegion(frame)) return;
     KeloPlugin* output = find_plugin(L"/SettingsOutput");
     setIntParameter(output, "r_left", frame.r_left);
     setIntParameter(output, "r_width", frame.r_width);
     setIntParameter(output, "r_top", frame.r_top);
     setIntParameter(output, "r_height", frame.r_height);
+}
+
+// After the scene's settings, which may go by any name and have a region of their own.
+void BasicKeloRenderer::modifyFrameData(KeloFrameData* frame) { applyDrawnRegion(*frame); }
+
+bool BasicKeloRenderer::applyDrawnRegion(KeloFrameData& frame) {
+    int left, top, right, bottom;
+    if (!kfb || !kfb->getRegion(left, top, right, bottom)) return false;
+    frame.r_left = left;
+    frame.r_width = right - left;
+    frame.r_top = top;
+    frame.r_height = bottom - top;
+    return true;
 }
 
 int BasicKeloRenderer::renderOperation() {
@@ -206,15 +215,16 @@ void BasicKeloRenderer::destroy_kfb() {
 
 void BasicKeloRenderer::show_kfb(bool show) {
     if (!kfb) return;
+    kfb->show(show);
     void* handle = kfb->getWindowHandle();
-    if (!handle) return kfb->show(show);
-    QWidget* window = QWidget::find(WId(handle));
-    if (!window) return;
-    if (!show) return kfb->hide();
-    window->isMinimized() ? window->showNormal() : window->show();
-    window->activateWindow();
-    window->raise();
-    kfb->show(true);
+    if (!show || !handle) return;
+    MN_GUI::onGuiThread(getGuiHandler(), [&] {
+        QWidget* window = QWidget::find(WId(handle));
+        if (!window) return;
+        if (window->isMinimized()) window->showNormal();
+        window->activateWindow();
+        window->raise();
+    });
 }
 
 bool BasicKeloRenderer::save_kfb_image(const char* path) {
@@ -229,7 +239,7 @@ void BasicKeloRenderer::redirect_to_hdc(uint64_t deviceContext) {
 }
 
 static bool saveChannels(PixelBufferInterface* pixels, const std::wstring& path, bool colorOnly) {
-    return colorOnly ? saveChannelByAlias(channelRGBColor, pixels, path) : saveAllChannels(pixels, path);
+    return !(colorOnly ? saveChannelByAlias(channelRGBColor, pixels, path) : saveAllChannels(pixels, path)).error();
 }
 
 bool BasicKeloRenderer::saveKFBChannels(const std::wstring& path, bool colorOnly) {
@@ -282,16 +292,26 @@ const char* BasicKeloRenderer::get_xml_scene_file_at_index(int i) const {
 
 void BasicKeloRenderer::setup_progress_window(void* parentWindow) {
     cleanup_progress_window();
-    if (!guiSeam.makeProgressWindow) return;
-    progressWindow = guiSeam.makeProgressWindow("Kelo progress window", parentWindow);
-    progressCallback = progressWindow->getCallback();
+    progressWindow = makeProgressWindow(parentWindow);
+    if (!progressWindow) return;
+    progressCallback = &progressWindow->getCallback();
     showProgressWindow = true;
 }
 
 void BasicKeloRenderer::show_progress_window(bool show) {
     if (!progressWindow) return;
     showProgressWindow = show;
-    if (!show) progressWindow->hide();
+    if (show) return;
+    MN_GUI::onGuiThread(getGuiHandler(), [window = progressWindow] {
+        QCoreApplication::sendPostedEvents(window.get()); // a render may just have asked for it
+        window->hide();
+    });
+}
+
+void* BasicKeloRenderer::progress_handle() const {
+    WId handle = 0;
+    if (progressWindow) MN_GUI::onGuiThread(getGuiHandler(), [&handle, window = progressWindow] { handle = window->winId(); });
+    return reinterpret_cast<void*>(handle);
 }
 
 void BasicKeloRenderer::cleanup_progress_window() {

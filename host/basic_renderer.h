@@ -6,9 +6,9 @@
 #include "host/core_start.h"
 #include "host/dr_client.h"
 #include "host/frame_buffer_callback.h"
-#include "host/gui_seam.h"
 #include "host/region_redirect.h"
 #include "host/render_finished.h"
+#include "host/windows.h"
 
 #include <kelo/framebuffer.h>
 
@@ -52,7 +52,7 @@ public:
     void setup_progress_window(void* parentWindow);
     void show_progress_window(bool show);
     void cleanup_progress_window();
-    void* progress_handle() const { return progressWindow ? progressWindow->getHandle() : nullptr; }
+    void* progress_handle() const;
 
     KUtils::DefaultGlobalLightManager* get_global_light_manager() { return lightManager; }
     bool rt_recompile_geometry(bool commit);
@@ -76,18 +76,20 @@ public:
 protected:
     void prepareSequence(KUtils::KeloSequenceData&) override;
     void frameHook(KUtils::KeloFrameData&, KUtils::KeloSequenceData&) override;
+    void modifyFrameData(KUtils::KeloFrameData*) override;
     int renderOperation() override;
     void renderActiveBegin() override { renderActive = true; }
     void renderActiveEnd() override { renderActive = false; }
 
 private:
     void keepCallable(PythonReference& kept, PyObject* callable);
+    bool applyDrawnRegion(KUtils::KeloFrameData&); // false: the user has drawn none
     void endRender(); // aborts and waits
     void prepareInteractiveEngine();
     void logSceneForServers();
     void finishRender(int result);
 
-    std::shared_ptr<ProgressWindow> progressWindow;
+    std::shared_ptr<QtProgressWindow> progressWindow;
     bool showProgressWindow = false;
     SimplifiedProgressCallback* progressCallback = nullptr;
     ProcessLogCallback processLog;

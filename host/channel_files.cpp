@@ -1,5 +1,7 @@
 #include "host/channel_files.h"
 
+#include "gui/wnd_link.h"
+#include "host/interpreter.h"
 #include "host/settings.h"
 #include "imageio/files/image_files.h"
 #include "imageio/region/pixel_formats.h"
@@ -9,10 +11,14 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QMessageBox>
+#include <QPointer>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QWidget>
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <vector>
 
@@ -33,20 +39,31 @@ bool isEmptyAlpha(PixelBufferInterface& pixels, int alpha) {
 }
 
 // The old file or the new one is there, never a part.
-bool replaceFile(const QString& source, const QString& target) {
+ErrorCode replaceFile(const QString& source, const QString& target) {
     ReplacementFile file;
-    std::error_code failed;
-    return file.create(target.toUtf8()) == 0 &&
-           std::filesystem::copy_file(source.toStdString(), file.path(),
-                                      std::filesystem::copy_options::overwrite_existing, failed) &&
-           file.replace() == 0;
+    int error = file.create(target.toUtf8());
+    if (!error) {
+        std::error_code failed;
+        std::filesystem::copy_file(source.toStdString(), file.path(), std::filesystem::copy_options::overwrite_existing, failed);
+        error = failed ? failed.value() : file.replace();
+    }
+    return error ? ErrorCode(nullptr, error, "%s", std::strerror(error)) : ErrorCode();
+}
+
+ErrorCode noImage() { return ErrorCode(nullptr, 1, "There is no image to save"); }
+
+QWidget* getWidget(KeloKFB* frameBuffer) { return frameBuffer ? widgetOf(frameBuffer->getWindow()) : nullptr; }
+
+// "Targa image file (*.tga)" gives "tga".
+QString getFirstSuffix(const QString& filter) {
+    return QRegularExpression(R"(\(\*\.(\w+))").match(filter).captured(1);
 }
 
 } // namespace
 
-bool saveChannel(int channel, PixelBufferInterface* pixels, const std::wstring& fileName,
+ErrorCode saveChannel(int channel, PixelBufferInterface* pixels, const std::wstring& fileName,
                  bool dropEmptyAlpha) {
-    if (channel < 0 || !pixels) return false;
+    if (channel < 0 || !pixels) return noImage();
     int alpha = pixels->findChannelByAlias(channelAlphaElement);
     if (dropEmptyAlpha && isEmptyAlpha(*pixels, alpha)) alpha = -1;
 
@@ -56,35 +73,38 @@ bool saveChannel(int channel, PixelBufferInterface* pixels, const std::wstring& 
     QTemporaryDir folder(place);
     const QFileInfo wanted(QString::fromStdWString(fileName));
     const QString written = folder.filePath(baseName + "." + wanted.suffix());
-    if (!folder.isValid() || SaveImageFile(written.toUtf8().constData(), pixels, channel, alpha, -1).error())
-        return false;
+    if (!folder.isValid()) return ErrorCode(nullptr, 1, "No temporary folder: %s", qUtf8Printable(folder.errorString()));
+    ErrorCode error = SaveImageFile(written.toUtf8().constData(), pixels, channel, alpha, -1);
+    if (error.error()) return error;
 
-    bool moved = true;
     for (const QFileInfo& file : QDir(folder.path()).entryInfoList(QDir::Files)) {
         const QString name = file.completeBaseName().replace(baseName, wanted.completeBaseName());
-        moved &= replaceFile(file.filePath(), wanted.absolutePath() + "/" + name + "." + wanted.suffix());
+        const ErrorCode moved = replaceFile(file.filePath(), wanted.absolutePath() + "/" + name + "." + wanted.suffix());
+        if (moved.error()) error = moved;
     }
-    if (!moved) folder.setAutoRemove(false); // the only copy
-    return moved;
+    if (error.error()) folder.setAutoRemove(false); // the only copy
+    return error;
 }
 
-bool saveChannelByAlias(int alias, PixelBufferInterface* pixels, const std::wstring& fileName) {
-    return pixels && saveChannel(pixels->findChannelByAlias(alias), pixels, fileName, false);
+ErrorCode saveChannelByAlias(int alias, PixelBufferInterface* pixels, const std::wstring& fileName) {
+    return pixels ? saveChannel(pixels->findChannelByAlias(alias), pixels, fileName, false) : noImage();
 }
 
-bool saveAllChannels(PixelBufferInterface* pixels, const std::wstring& fileName) {
-    if (!pixels) return false;
+ErrorCode saveAllChannels(PixelBufferInterface* pixels, const std::wstring& fileName) {
+    if (!pixels) return noImage();
     const QFileInfo wanted(QString::fromStdWString(fileName));
     for (int i = 0; i < pixels->getNumChannels(); i++) {
         ChannelInfo info = {};
         pixels->getChannelInfo(i, &info);
         QString name = QString(info.name).replace('/', '_').replace('\\', '_');
         name = wanted.absolutePath() + "/" + wanted.baseName() + "-" + name + "." + wanted.suffix();
-        if (!saveChannel(i, pixels, info.alias == channelRGBColor ? fileName : name.toStdWString(), false))
-            return false;
+        const ErrorCode error = saveChannel(i, pixels, info.alias == channelRGBColor ? fileName : name.toStdWString(), false);
+        if (error.error()) return error;
     }
-    return true;
+    return {};
 }
+
+// Both dialogs stand on the heap: their parent may go, and take them along.
 
 std::wstring askSaveFileName(KeloKFB* frameBuffer) {
     static const char filters[] =
@@ -92,14 +112,30 @@ std::wstring askSaveFileName(KeloKFB* frameBuffer) {
         "Radiance High-Dynamic Range image (*.hdr);;Silicon Graphics image (*.sgi *.rgb *.rgba);;"
         "JPEG image file (*.jpg *.jpeg);;OpenEXR image file (*.exr);;SoftImage PICT file (*.pic);;"
         "Tagged image file format (*.tif *.tiff);;All files (*.*)";
-    MN_GUI::GenWnd* window = frameBuffer ? frameBuffer->getWindow() : nullptr;
-    QWidget* parent = window ? QWidget::find(WId(window->handle)) : nullptr;
     HostSettings settings("KFBSaveDlg");
-    const QString folder = settings.value("last_folder").toString();
-    QString filter = settings.value("last_filter", "JPEG image file (*.jpg *.jpeg)").toString();
-    const QString name = QFileDialog::getSaveFileName(parent, "Choose file", folder, filters, &filter);
-    if (name.isEmpty()) return {};
+    QPointer dialog = new QFileDialog(getWidget(frameBuffer), "Choose file", settings.value("last_folder").toString(), filters);
+    dialog->setAcceptMode(QFileDialog::AcceptSave);
+    dialog->selectNameFilter(settings.value("last_filter", "JPEG image file (*.jpg *.jpeg)").toString());
+    const auto completeNames = [&](const QString& filter) { dialog->setDefaultSuffix(getFirstSuffix(filter)); };
+    completeNames(dialog->selectedNameFilter());
+    QObject::connect(dialog, &QFileDialog::filterSelected, dialog, completeNames);
+
+    InterpreterUnlock unlock;
+    const bool accepted = dialog->exec() == QDialog::Accepted;
+    const std::unique_ptr<QFileDialog> answered(dialog);
+    if (!accepted || !answered) return {};
+    const QString name = answered->selectedFiles().value(0);
     settings.setValue("last_folder", QFileInfo(name).absolutePath());
-    settings.setValue("last_filter", filter);
+    settings.setValue("last_filter", answered->selectedNameFilter());
     return name.toStdWString();
+}
+
+void showSaveError(KeloKFB* frameBuffer, const std::wstring& fileName, const ErrorCode& error) {
+    char reason[1024];
+    error.getErrorString(reason, sizeof reason);
+    const QString text = QString("Cannot save %1:\n%2").arg(QString::fromStdWString(fileName), reason);
+    auto* box = new QMessageBox(QMessageBox::Warning, "The image was not saved", text, QMessageBox::Ok, getWidget(frameBuffer));
+    box->setTextFormat(Qt::PlainText);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->open();
 }

@@ -1,6 +1,6 @@
 #include "host/core_start.h"
 
-#include "host/gui_seam.h"
+#include "host/windows.h"
 #include "platform/environment.h"
 
 #include <kelo/core.h>
@@ -13,8 +13,6 @@
 #include <QApplication>
 #include <QSettings>
 #include <QStandardPaths>
-
-GuiSeam guiSeam;
 
 namespace {
 
@@ -48,7 +46,7 @@ bool initKelo(const char*) {
     createProcessLog();
     makeApplication();
     placeSettings();
-    if (!KUtils::keloInit(0, guiSeam.handler)) return false;
+    if (!KUtils::keloInit(0, &getGuiHandler())) return false;
     startPending = false;
     return true;
 }

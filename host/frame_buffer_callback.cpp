@@ -68,26 +68,32 @@ void MyKFBCallback::passApplicationName(KeloKFB* target) {
 
 // --- saving
 
-void MyKFBCallback::saveImage(KeloKFB* frameBuffer) {
+void MyKFBCallback::saveAs(KeloKFB* frameBuffer, const std::function<ErrorCode(const std::wstring&)>& save) {
+    const std::weak_ptr<bool> stillThere = alive;
     const std::wstring name = askSaveFileName(frameBuffer);
-    if (name.empty() || !frameBuffer) return;
-    const bool dropEmptyAlpha = name.find(L".png") != std::wstring::npos;
-    saveChannel(frameBuffer->getCurrentChannel(), getPixels(frameBuffer), name, dropEmptyAlpha);
+    if (name.empty() || !frameBuffer || stillThere.expired()) return;
+    if (const ErrorCode error = save(name); error.error()) showSaveError(frameBuffer, name, error);
+}
+
+void MyKFBCallback::saveImage(KeloKFB* frameBuffer) {
+    saveAs(frameBuffer, [&](const std::wstring& name) {
+        const bool dropEmptyAlpha = name.find(L".png") != std::wstring::npos;
+        return saveChannel(frameBuffer->getCurrentChannel(), getPixels(frameBuffer), name, dropEmptyAlpha);
+    });
 }
 
 void MyKFBCallback::saveAll(KeloKFB* frameBuffer) {
-    const std::wstring name = askSaveFileName(frameBuffer);
-    if (!name.empty()) saveAllChannels(getPixels(frameBuffer), name);
+    saveAs(frameBuffer, [&](const std::wstring& name) { return saveAllChannels(getPixels(frameBuffer), name); });
 }
 
 // --- settings
 
 void MyKFBCallback::loadStampSettings(StampSettings* record) {
-    static QByteArray text;
+    static thread_local QByteArray text;
     HostSettings settings("FrameStamp");
     record->enabled = settings.value("enabled", 0).toInt();
     text =
-        settings.value("text", "Render time: %rendertime | Kelo version: %kelocore | ").toString().toLatin1();
+        settings.value("text", "Render time: %rendertime | Kelo version: %kelocore | ").toString().toUtf8();
     if (!text.isEmpty()) record->text = text.constData();
     record->horizAlign = settings.value("horizAlign", 0).toInt();
     record->vertAlign = settings.value("vertAlign", 0).toInt();
@@ -120,10 +126,10 @@ void MyKFBCallback::saveHistorySettings(const HistorySettings* record) {
 }
 
 KFBOptions* MyKFBCallback::getKFBOptions(KFBOptions* options) {
-    enum : uint32_t { always = 1u << 1 | 1u << 2 | 1u << 3 | 1u << 9, hasHostAction = 1u << 8 };
+    constexpr uint32_t always = 1u << 1 | 1u << 2 | 1u << 3 | 1u << 9;
     constexpr uint32_t ours = 0x3ff;
     options->flags = (options->flags & ~ours) | always | getMode("KELO_KFB_LUT") << 4 |
-                     getMode("KELO_KFB_PIXEL_ASPECT") << 6 | (hostAction ? uint32_t(hasHostAction) : 0);
+                     getMode("KELO_KFB_PIXEL_ASPECT") << 6 | (hostAction ? KFBOptions::hasHostAction : 0);
     options->sRGBMode = int(getMode("KELO_KFB_SRGB"));
     return options;
 }

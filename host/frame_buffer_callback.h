@@ -6,6 +6,7 @@
 #include <kelo/framebuffer.h>
 
 #include <functional>
+#include <memory>
 #include <mutex>
 
 class MyKFBCallback : public KUtils::KeloKFBNotifyCallback2,
@@ -36,6 +37,9 @@ public:
     void saveAll(KUtils::KeloKFB*) override;
 
 private:
+    void saveAs(KUtils::KeloKFB*, const std::function<ErrorCode(const std::wstring&)>& save);
+
+    const std::shared_ptr<bool> alive = std::make_shared<bool>(); // ends with this object and its frame buffer
     void* parentWindow = nullptr;
     std::function<int()> hostAction;
     std::mutex progressMutex;

@@ -1,16 +1,13 @@
 #include "core/render/frame_buffer.h"
 
 #include "core/render/render_session.h"
+#include "core/scene/core_start.h"
+#include "core/window/frame_buffer_window.h"
 #include "imageio/files/image_files.h"
-#include "imageio/region/label.h"
-#include "imageio/region/pixel_formats.h"
 #include "sdk/text/numbers.h"
 #include "sdk/text/replace.h"
 
 #include <kelo/sequence.h>
-
-#include <cstring>
-#include <vector>
 
 namespace KUtils {
 
@@ -18,49 +15,57 @@ namespace {
 
 constexpr const char* coreVersion = "1.0";
 
-// For an image without negative light.
-struct ToSRGB : PixelFilter {
-    void apply(Color* pixels, int count, int) override {
-        for (int p = 0; p < count; p++)
-            for (int i = 0; i < 3; i++) {
-                float& v = pixels[p][i];
-                v = v <= 0.0031308f ? 12.92f * v : 1.055f * std::pow(v, 1 / 2.4f) - 0.055f;
-            }
-    }
-};
+constexpr MN_GUI::Rect nothing{};
 
 } // namespace
 
-std::unique_ptr<FrameBufferView> (*FrameBufferView::make)(FrameBuffer&) = nullptr;
-
 FrameBuffer::FrameBuffer(KeloKFBNotifyCallback2* host, int) : host(host) {}
 
-FrameBuffer::~FrameBuffer() = default;
+// The window ends between two of its events, or here when there are none any more.
+FrameBuffer::~FrameBuffer() {
+    std::unique_ptr<FrameBufferWindow> last(window);
+    if (last) MN_GUI::onGuiThread(last->getGui(), [&] { last.reset(); });
+}
 
 PluginInterface* FrameBuffer::newInterface(InterfaceID id) {
-    PluginInterface* pixels = image.newInterface(id);
-    return pixels ? pixels : KeloKFB::newInterface(id);
+    const bool wantsPixels = id == PixelBufferInterface::ID || id == PixelBufferInterface2::ID;
+    return wantsPixels ? &getShownImage() : KeloKFB::newInterface(id);
 }
 
 void FrameBuffer::clear() {
     image.clearBuffers();
-    if (view) view->pixelsChange(0, 0, image.getWidth(), image.getHeight());
+    tellWindow(wholeImage);
 }
 
+// --- the window
+
 void FrameBuffer::show(bool on) {
-    if (on && !view && FrameBufferView::make) view = FrameBufferView::make(*this);
-    if (view) view->show(on);
+    FrameBufferWindow* existing = window;
+    GUIHandler* gui = existing ? &existing->getGui() : getGUIHandler();
+    if (!gui || !(on || existing)) return;
+    MN_GUI::onGuiThread(*gui, [&] {
+        if (!window) window = new FrameBufferWindow(*this, *gui);
+        window.load()->setShown(on);
+    });
 }
 
 void FrameBuffer::hide() { show(false); }
-
-int FrameBuffer::getCurrentChannel() {
-    const int chosen = shownChannel;
-    return image.getChannel(chosen) ? chosen : image.findChannelByAlias(channelRGBColor);
-}
+int FrameBuffer::isShown() { return window && window.load()->isShown(); }
+void* FrameBuffer::getWindowHandle() { return window ? window.load()->getNativeHandle() : nullptr; }
+MN_GUI::GenWnd* FrameBuffer::getWindow() { return window; }
 
 int FrameBuffer::getRegion(int& left, int& top, int& right, int& bottom) {
-    return view && view->getRegion(left, top, right, bottom);
+    const MN_GUI::Rect region = window ? window.load()->getRegion() : nothing;
+    if (isEmpty(region)) return 0;
+    left = region.x;
+    top = region.y;
+    right = region.x + region.width;
+    bottom = region.y + region.height;
+    return 1;
+}
+
+void FrameBuffer::tellWindow(const MN_GUI::Rect& changed) {
+    if (window) window.load()->noteChange(changed);
 }
 
 void FrameBuffer::setApplicationName(const char* name) {
@@ -78,44 +83,44 @@ ErrorCode FrameBuffer::saveImage(const char* path, int, int, int) {
     const int channel = getCurrentChannel();
     if (channel < 0 || !path) return ErrorCode("FrameBuffer::saveImage", 1, "There is no image to save");
     const int alpha = image.findChannelByAlias(channelAlphaElement);
-    return saveExplained(path, [&] { return SaveImageFile(path, &image, channel, alpha, -1); });
+    return saveExplained(path, [&] { return SaveImageFile(path, &getShownImage(), channel, alpha, -1); });
 }
 
-// --- display
+// --- what is shown
 
-bool FrameBuffer::getDisplayPixels(int left, int top, int width, int height, uint8_t* rgb) {
+int FrameBuffer::getCurrentChannel() {
+    const int chosen = shownChannel;
+    ChannelInfo info;
+    return image.getChannelInfo(chosen, &info) ? chosen : image.findChannelByAlias(channelRGBColor);
+}
+
+void FrameBuffer::setCurrentChannel(int channel) {
+    shownChannel = channel;
+    tellWindow(wholeImage);
+}
+
+KFBOptions FrameBuffer::getOptions() {
     KFBOptions options;
     if (host) host->getKFBOptions(&options);
-    constexpr int usersChoice = 2;
-    const bool sRGB = options.sRGBMode == usersChoice ? wantsSRGB.load() : options.sRGBMode != 0;
-    ToSRGB toSRGB;
-    PixelFilter* filters[] = {&toSRGB};
-    const int rect[] = {left, top, left + width, top + height, width, height};
-    const int64_t size = int64_t(width) * height * getPixelFormatSize(pixelRGB8);
-    if (size > INT32_MAX ||
-        !image.getPixels(getCurrentChannel(), -1, rect, pixelRGB8, int(size), rgb, 0, sRGB, filters))
-        return false;
-    drawStamp(left, top, width, height, rgb);
-    return true;
+    return options;
 }
 
-// White on a darker bar along the top or bottom of the image.
-void FrameBuffer::drawStamp(int left, int top, int width, int height, uint8_t* rgb) {
-    const std::string text = getStampText();
-    if (text.empty()) return;
-    StampSettings settings;
-    if (host) host->loadStampSettings(&settings);
-    const TextBitmap bitmap = drawText(text.c_str(), image.getWidth() - 4);
-    auto align = [](int mode, int room) { return mode <= 0 ? 0 : mode == 1 ? room / 2 : room; };
-    const int barHeight = bitmap.height + 4,
-              barTop = align(settings.vertAlign, image.getHeight() - barHeight);
-    const int textLeft = 2 + align(settings.horizAlign, image.getWidth() - 4 - bitmap.width);
-    for (int y = std::max(barTop, top); y < std::min(barTop + barHeight, top + height); y++)
-        for (int x = 0; x < width; x++) {
-            uint8_t* pixel = rgb + (size_t(y - top) * size_t(width) + size_t(x)) * 3;
-            const bool set = bitmap.isSet(left + x - textLeft, y - barTop - 2);
-            for (int i = 0; i < 3; i++) pixel[i] = set ? 255 : pixel[i] / 2;
-        }
+void FrameBuffer::setSRGB(bool on) {
+    wantsSRGB = on;
+    tellWindow(nothing);
+}
+
+bool FrameBuffer::isSRGB() {
+    const int mode = getOptions().sRGBMode;
+    return mode == KFBOptions::usersChoice ? wantsSRGB.load() : mode != KFBOptions::off;
+}
+
+PixelBufferInterface2& FrameBuffer::getShownImage() {
+    StampSettings stamp;
+    if (host) host->loadStampSettings(&stamp);
+    for (const auto& rows : shown.setLook({isSRGB(), getStampText(), stamp.horizAlign, stamp.vertAlign}))
+        tellWindow({0, rows.top, INT32_MAX, rows.count});
+    return shown;
 }
 
 std::string FrameBuffer::getStampText() {
@@ -152,14 +157,22 @@ std::string FrameBuffer::expandStamp(std::string text) {
 
 // --- the render's side
 
-void FrameBuffer::Receiver::beginSequence(KeloSequenceData* begun) { sequence = begun; }
+void FrameBuffer::Receiver::beginSequence(KeloSequenceData* begun) {
+    sequence = begun;
+    if (GUIHandler* gui = getGUIHandler()) gui->RegisterMessageLoop(dynamic_cast<MessageLoop*>(owner.host));
+    owner.hasSequence = true;
+    owner.tellWindow(nothing);
+}
 
 void FrameBuffer::Receiver::endSequence() {
     owner.image.detachCallbacks();
     sequence = nullptr;
+    if (GUIHandler* gui = getGUIHandler()) gui->UnregisterMessageLoop(dynamic_cast<MessageLoop*>(owner.host));
+    owner.hasSequence = false;
+    owner.tellWindow(wholeImage);
 }
 
-void FrameBuffer::Receiver::beginImage(const KeloImageData& data) {
+void FrameBuffer::Receiver::beginImage(const KeloImageData&) {
     auto* stamp = queryInterface<SequenceDataFrameStamp>(sequence);
     {
         std::lock_guard lock(owner.textMutex);
@@ -167,7 +180,7 @@ void FrameBuffer::Receiver::beginImage(const KeloImageData& data) {
         owner.start = Clock::now();
         owner.isRendering = true;
     }
-    if (owner.view) owner.view->imageBegins(data.width, data.height);
+    awaitsLayout = true;
 }
 
 void FrameBuffer::Receiver::endImage(int) {
@@ -181,6 +194,7 @@ void FrameBuffer::Receiver::fillRegion(const Color& color, const Color& alpha, i
     KLRegionData& image = owner.image;
     image.fillRect(left, top, right, bottom, color, alpha, image.findChannelByAlias(channelRGBColor),
                    image.findChannelByAlias(channelAlphaElement));
+    regionDone(left, top, right, bottom);
 }
 
 // The render lays out the image itself.
@@ -197,7 +211,11 @@ void FrameBuffer::Receiver::updateRegion(KLRegionData* bucket, int) {
 }
 
 void FrameBuffer::Receiver::regionDone(int left, int top, int right, int bottom) {
-    if (owner.view) owner.view->pixelsChange(left, top, right, bottom);
+    owner.tellWindow(awaitsLayout.exchange(false) ? wholeImage : MN_GUI::Rect{left, top, right - left, bottom - top});
+}
+
+void FrameBuffer::Receiver::regionBegin(int, int, int, int) {
+    if (awaitsLayout.exchange(false)) owner.tellWindow(wholeImage);
 }
 
 KeloKFB* KeloKFB::fromCallback(RegionDoneCallback* callback) {

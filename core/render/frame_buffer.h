@@ -1,9 +1,8 @@
 #pragma once
 
-// The frame buffer: the last image, for whoever saves or shows it. Its window is made elsewhere, when there
-// is a GUI, and draws what getDisplayPixels gives.
+// The frame buffer: the last image, for whoever saves or shows it. It gets a window where there is a GUI.
 
-#include "imageio/region/region_data.h"
+#include "core/render/shown_image.h"
 
 #include <kelo/framebuffer.h>
 
@@ -15,23 +14,7 @@
 
 namespace KUtils {
 
-class FrameBuffer;
-
-// All on the GUI thread, but for imageBegins and pixelsChange, which any thread may call.
-class FrameBufferView {
-public:
-    virtual ~FrameBufferView() = default;
-    virtual void show(bool) = 0;
-    virtual bool isShown() = 0;
-    virtual void* getHandle() = 0;
-    virtual MN_GUI::GenWnd* getWindow() = 0;
-    virtual bool getRegion(int& left, int& top, int& right, int& bottom) = 0; // false: the user has set none
-    virtual void imageBegins(int width, int height) {}
-    virtual void pixelsChange(int left, int top, int right, int bottom) {}
-
-    // Set when the GUI starts. Null: frame buffers have no window.
-    static std::unique_ptr<FrameBufferView> (*make)(FrameBuffer&);
-};
+class FrameBufferWindow;
 
 class KELO_API FrameBuffer final : public KeloKFB {
 public:
@@ -43,11 +26,11 @@ public:
     void releaseRegionDoneCallback(RegionDoneCallback*) override {}
     void clear() override;
     ErrorCode saveImage(const char* path, int, int, int) override;
-    int isShown() override { return view && view->isShown(); }
+    int isShown() override;
     void show(bool) override;
     void hide() override;
-    void* getWindowHandle() override { return view ? view->getHandle() : nullptr; }
-    MN_GUI::GenWnd* getWindow() override { return view ? view->getWindow() : nullptr; }
+    void* getWindowHandle() override;
+    MN_GUI::GenWnd* getWindow() override;
     int getCurrentChannel() override;
     int getRegion(int& left, int& top, int& right, int& bottom) override;
     void setApplicationName(const char*) override;
@@ -56,10 +39,13 @@ public:
     KeloKFBNotifyCallback2* getHost() const { return host; }
     KLRegionData& getImage() { return image; }
     std::string getApplicationName();
-    void setCurrentChannel(int channel) { shownChannel = channel; } // -1: the colours
-    void setSRGB(bool on) { wantsSRGB = on; }                       // counts where the host leaves the choice
-    // Three bytes a pixel, row after row, with the stamp. False: there are no such pixels.
-    bool getDisplayPixels(int left, int top, int width, int height, uint8_t* rgb);
+    void setCurrentChannel(int channel); // -1: the colours
+    void setSRGB(bool on);               // counts where the host leaves the choice
+    bool isSRGB();
+    KFBOptions getOptions();
+    bool isBusy() const { return hasSequence; } // a render is between its begin and its end
+    // Asks the host again how the image is to look.
+    PixelBufferInterface2& getShownImage();
     std::string getStampText(); // with its variables filled in; empty: no stamp
 
 private:
@@ -78,20 +64,24 @@ private:
         void setChannels(Table<RegionChannelCallback*>*) override;
         void updateRegion(KLRegionData*, int) override;
         void regionDone(int left, int top, int right, int bottom) override;
+        void regionBegin(int left, int top, int right, int bottom) override;
         PixelBufferInterface* getPixelBuffer() override { return &owner.image; }
 
         FrameBuffer& owner;
         KeloSequenceData* sequence = nullptr;
+        std::atomic<bool> awaitsLayout = false; // the render clears the image after beginImage
     };
     using Clock = std::chrono::steady_clock;
 
     std::string expandStamp(std::string text);
-    void drawStamp(int left, int top, int width, int height, uint8_t* rgb);
+    void tellWindow(const MN_GUI::Rect& changed);
 
     KeloKFBNotifyCallback2* const host; // may be null
     KLRegionData image;
+    ShownImage shown{image};
     Receiver receiver{*this};
-    std::unique_ptr<FrameBufferView> view;
+    std::atomic<FrameBufferWindow*> window = nullptr; // owned; made once, on the GUI thread
+    std::atomic<bool> hasSequence = false;
     std::atomic<int> shownChannel = -1;
     std::atomic<bool> wantsSRGB = false;
 

@@ -62,7 +62,6 @@ TEST(BasicRenderer, AnswersWithoutFrameBufferAndEngine) {
     renderer.show_kfb(true);
     renderer.redirect_to_hdc(5);
     renderer.stop_redirect();
-    renderer.setup_progress_window(nullptr);
     EXPECT_FALSE(renderer.is_kfb_shown() || renderer.kfb_handle() || renderer.progress_handle());
     EXPECT_FALSE(renderer.save_kfb_image("/tmp/x.png") || renderer.saveKFBChannels(L"/tmp/x.png", true));
     renderer.configureInteractive(true);

@@ -49,17 +49,17 @@ struct Image : testing::Test {
 } // namespace
 
 TEST_F(Image, EveryChannelGetsItsFile) {
-    EXPECT_TRUE(saveAllChannels(&region, path("img.final.exr")));
+    EXPECT_FALSE(saveAllChannels(&region, path("img.final.exr")).error());
     EXPECT_THAT(getFiles(), UnorderedElementsAre("img.final.exr", "img-Alpha.exr", "img-.._a_b.exr"));
 }
 
 TEST_F(Image, FailedSavesLeaveTheOldFile) {
     std::ofstream(folder / "old.xyz") << "old";
-    EXPECT_FALSE(saveChannel(0, &region, path("old.xyz"), false));
+    EXPECT_TRUE(saveChannel(0, &region, path("old.xyz"), false).error());
     EXPECT_EQ(fs::file_size(folder / "old.xyz"), 3u);
-    EXPECT_FALSE(saveChannel(-1, &region, path("new.png"), false));
-    EXPECT_FALSE(saveChannel(0, nullptr, path("new.png"), false));
-    EXPECT_FALSE(saveChannel(0, &region, path("no/folder/new.png"), false));
+    EXPECT_TRUE(saveChannel(-1, &region, path("new.png"), false).error());
+    EXPECT_TRUE(saveChannel(0, nullptr, path("new.png"), false).error());
+    EXPECT_TRUE(saveChannel(0, &region, path("no/folder/new.png"), false).error());
     EXPECT_THAT(getFiles(), UnorderedElementsAre("old.xyz"));
 }
 

@@ -135,6 +135,18 @@ int KLRegionData::getChannelInfo(int i, ChannelInfo* info) {
     return channel != nullptr;
 }
 
+KLRegionData::Size KLRegionData::getSize() {
+    std::shared_lock lock(drawing);
+    return {width, height};
+}
+
+std::vector<std::string> KLRegionData::getChannelNames() {
+    std::shared_lock lock(drawing);
+    std::vector<std::string> names;
+    for (const Channel& channel : channels) names.emplace_back(channel.name);
+    return names;
+}
+
 // --- memory
 
 std::byte* KLRegionData::getElement(Channel& channel, int64_t index) {

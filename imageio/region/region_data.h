@@ -85,6 +85,14 @@ public:
     int getChannelInfo(int channel, KUtils::ChannelInfo*) override;
     int findChannelByAlias(int alias) override; // the last one; -1
 
+    // For those who look while another thread may lay the image out.
+    struct Size {
+        int width = 0, height = 0;
+        bool operator==(const Size&) const = default;
+    };
+    Size getSize();
+    std::vector<std::string> getChannelNames();
+
     void copyFrom(const KLRegionData&); // where both have pixels
     // A rectangle in image coordinates; source holds w elements a row.
     void copyChannelRect(const void* source, int elementSize, int channel, int x, int y, int w, int h);

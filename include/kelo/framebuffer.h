@@ -25,6 +25,9 @@ struct HistorySettings {
 struct KFBOptions {
     uint32_t flags = 0; // bits 4-5 look-up table, 6-7 pixel aspect: 0 off, 1 on, 2 the user's choice
     int sRGBMode = 0;
+
+    enum Mode { off, on, usersChoice };
+    static constexpr uint32_t hasHostAction = 1u << 8;
 };
 
 // What the frame buffer asks of its host.

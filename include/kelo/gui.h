@@ -4,6 +4,8 @@
 
 #include "kelo/forward.h"
 
+#include <atomic>
+
 class GUIHandler;
 
 // Lives on the caller's stack while the GUI thread runs it.
@@ -22,10 +24,112 @@ namespace MN_GUI {
 
 struct Rect {
     int x, y, width, height;
+    bool operator==(const Rect&) const = default;
 };
 struct Point {
     int x, y;
 };
+
+enum WindowKind : int {
+    kindTopLevel,
+    kindChild,
+    kindComboBox,
+    kindEditBox,
+    kindCheckBox,
+    kindReportView,
+    kindGridView,
+    kindButton,
+    kindSelfDeleting, // DestroyWnd deletes the object
+    kindNotCreated = 10,
+    kindStatic,
+    kindDialog,
+    kindDestroyed = 1000,
+};
+
+enum WindowStyle : int {
+    styleTopLevel = 0x1,
+    styleSystemMenu = 0x4,
+    styleChild = 0x8, // wins over styleTopLevel
+    styleBorder = 0x40,
+    styleHorzScrollbar = 0x80,
+    styleVertScrollbar = 0x100,
+    styleTitle = 0x200,
+    styleMaximizeButton = 0x400,
+    styleMinimizeButton = 0x800,
+    styleResizable = 0x1000,
+    styleToolDialog = 0x8000,
+    styleStaysOnTop = 0x20000,
+    styleFrameless = 0x40000,
+    styleFlatButton = 0x1000000,
+};
+constexpr int exStyleTool = 0x8;
+constexpr int unspecified = -1; // a position or size that is left to the toolkit
+constexpr int noColor = -1;     // all others are 0xRRGGBB
+
+enum CursorType : int { cursorArrow, cursorWait = 2, cursorCross, cursorOpenHand, cursorSizeAll };
+enum ScrollbarType : int { scrollbarVertical, scrollbarHorizontal };
+enum MessageBoxFlags : int { boxQuestion = 0x1, boxYesNo = 0x4, boxCancel = 0x10 };
+enum SysColor : int { colorButton, colorShadow, colorHighlight, colorWindow, colorWindowText, colorMid };
+enum SystemMetric : int {
+    metricScreenWidth,
+    metricScreenHeight,
+    metricTitleBar,
+    metricResizableFrame,
+    metricScrollbarWidth,
+    metricScrollbarHeight,
+    metricFrame,
+};
+enum TextAlignment : int { alignLeft = 1, alignRight, alignCenter };
+enum MenuItemType : int { itemPlain, itemCheckable };
+
+// Keys without a name here come with the toolkit's own code; letters are their capitals.
+enum KeyCode : int {
+    keyCopy = 3, // Ctrl+C, for OnChar
+    keyBackspace = 8,
+    keyTab = 9,
+    keyReturn = 13,
+    keyEscape = 27,
+    keySpace = 32,
+    keyDelete = 127,
+    keyShift = 306,
+    keyAlt = 307,
+    keyControl = 308,
+    keyPageUp = 312,
+    keyPageDown = 313,
+    keyEnd = 314,
+    keyHome = 315,
+    keyLeft = 316,
+    keyUp = 317,
+    keyRight = 318,
+    keyDown = 319,
+    keyMultiply = 336,
+    keyPlus = 337,
+    keyMinus = 339,
+    keyDivide = 341,
+    keypadHome = 378,
+    keypadLeft = 379,
+    keypadUp = 380,
+    keypadRight = 381,
+    keypadDown = 382,
+    keypadPageUp = 383,
+    keypadPageDown = 385,
+    keypadEnd = 387,
+    keypadMultiply = 391,
+    keypadPlus = 392,
+    keypadMinus = 394,
+    keypadDivide = 396,
+};
+
+enum FontFamily : int {
+    familyDefault,
+    familyDecorative,
+    familySerif,
+    familyScript,
+    familySansSerif,
+    familyModern,
+    familyTypewriter,
+};
+enum FontWeight : int { weightNormal, weightLight, weightBold };
 struct FontDesc {
     int pointSize, family, italic, weight;
     char faceName[100];
@@ -46,7 +150,9 @@ class PaintStruct;
 class KELO_API GUIHandler {
 public:
     using Wnd = MN_GUI::GenWnd;
-    virtual void Execute(ExecuteCallback*, int flag) = 0; // from any thread; returns when it is done
+    // From any thread; returns when it is done. Runs nothing where there is no GUI thread yet, or no more.
+    virtual void Execute(ExecuteCallback*, int flag) = 0;
+    // The calling thread runs its loops while it waits in Execute.
     virtual void RegisterMessageLoop(MessageLoop*) = 0;
     virtual void UnregisterMessageLoop(MessageLoop*) = 0;
     virtual int CreateWnd(Wnd*, Wnd* parent, const char* title, int style, int exStyle, int id, int x, int y,
@@ -71,7 +177,7 @@ public:
     virtual int CaptureMouse(Wnd*) = 0;
     virtual int ReleaseMouse(Wnd*) = 0;
     virtual int SetFocus(Wnd*) = 0;
-    virtual int SetCursor(Wnd*, int type) = 0; // 2 wait, 3 cross, 4 open hand, 5 size-all
+    virtual int SetCursor(Wnd*, int type) = 0;
     virtual int SetToolTip(Wnd*, const char*) = 0;
     virtual int ClientToScreen(Wnd*, int* x, int* y) = 0;
     virtual int ScreenToClient(Wnd*, int* x, int* y) = 0;
@@ -87,10 +193,10 @@ public:
     virtual int GetClientSize(Wnd*, int* w, int* h) = 0;
     virtual int GetSize(Wnd*, int* w, int* h) = 0;
     virtual int GetRect(Wnd*, int* x, int* y, int* w, int* h) = 0;
-    virtual int ChooseColor(Wnd*, int) = 0; // colours are 0xRRGGBB, -1 none
+    virtual int ChooseColor(Wnd*, int) = 0;
     virtual int SetBackgroundColor(Wnd*, int) = 0;
     virtual int SetForegroundColor(Wnd*, int) = 0;
-    // flags: 1 question, 4 Yes and No, 0x10 adds Cancel. 1 Ok or Yes, 0 No or Cancel, -1
+    // 1: Ok or Yes, 0: No or Cancel, -1: none of them
     virtual int MessageBox(Wnd*, const char* text, const char* caption, int flags) = 0;
     virtual int InvalidateRect(Wnd*, MN_GUI::Rect*, int erase) = 0;
     virtual int Redraw(Wnd*, MN_GUI::Rect*) = 0;
@@ -126,56 +232,77 @@ public:
     virtual bool InitGuiThread(int) = 0; // once, on the thread of the event loop, before any other
     virtual void NoOp72(int) = 0;
     virtual bool NoOp73(Wnd*) = 0;
+
+    virtual void ReleaseWnd(Wnd*) = 0; // the object goes: nothing calls it any more, and its widget follows
+    // Starts the timer for one shot. From any thread, and without waiting for the GUI's.
+    virtual void PostTimer(void* timer, int milliseconds) = 0;
 };
 
 namespace MN_GUI {
 
+// Execute for a function.
+template<class Action> void onGuiThread(GUIHandler& handler, Action&& action) {
+    struct Call final : ExecuteCallback {
+        explicit Call(Action& action) : action(action) {}
+        void execute(GUIHandler*) override { action(); }
+        Action& action;
+    } call(action);
+    handler.Execute(&call, 1);
+}
+
+// Pixels are three bytes, red first, in rows without gaps.
 class KELO_API PaintStruct {
 public:
     virtual void SetBrush(int colour) = 0;
     virtual void SetPen(int colour, int width) = 0;
-    virtual void SetFontRecord(FontDesc*) = 0;
-    virtual void SetFont(const char* face, int pointSize, int weight, int italic) = 0;
+    virtual void SetFontRecord(const FontDesc*) = 0;
+    virtual void SetFont(int pointSize, int family, int italic, int weight, const char* face) = 0;
     virtual void ResetFont() = 0;
-    virtual void SetTextColor(int colour) = 0;
+    virtual void SetTextColor(int colour) = 0; // replaces the pen
     virtual void SetBackground(int colour) = 0;
     virtual void DrawRectCorners(int x0, int y0, int x1, int y1) = 0;
     virtual void DrawRect(int x, int y, int w, int h) = 0;
-    virtual void DrawRoundRect(int x, int y, int w, int h, int rx, int ry) = 0;
+    virtual void DrawRoundRect(int x, int y, int w, int h, int radius) = 0;
     virtual void DrawImage(int x, int y, int w, int h, const unsigned char* rgb) = 0;
     virtual void DrawPolygon(const Point*, int count) = 0;
-    virtual void DrawText(int x, int y, int w, int h, const char* text, int flags) = 0;
+    // y is the text's top, x its left end, right end or middle.
+    virtual void DrawText(int x, int y, const char* text, int alignment, const Rect* clip) = 0;
     virtual void DrawLine(int x0, int y0, int x1, int y1) = 0;
-    virtual void DrawCircle(int x, int y, int r) = 0;
-    virtual void SetClipRect(Rect*) = 0;
-    virtual void DrawPaintStruct(int x, int y, PaintStruct*) = 0;
+    virtual void DrawCircle(int left, int top, int diameter) = 0;
+    virtual void SetClipRect(int left, int top, int right, int bottom) = 0;
+    virtual void DrawPaintStruct(PaintStruct* offScreen) = 0;
     virtual void GetTextExtent(const char* text, int* w, int* h) = 0;
-    virtual void NoOp18() = 0;
-    virtual void GetPixels(unsigned char* buffer, int w, int h) = 0;
+    virtual int NoOp18(int, int) = 0;
+    virtual int GetPixels(unsigned char* rgb, int w, int h) = 0;
 };
 
+// A choice comes to the menu's owner as OnCommand(id, -1).
 class KELO_API Menu {
 public:
-    virtual int AddItem(int id, const char* text, int type) = 0;
-    virtual int AddSeparator() = 0;
-    virtual int EnableItem(int id, int) = 0;
-    virtual int CheckItem(int id, int) = 0;
+    virtual void* AddItem(int id, const char* text, int type) = 0;
+    virtual void* AddSeparator() = 0;
+    virtual void EnableItem(int id, int enable) = 0;
+    virtual void CheckItem(int id, int check) = 0;
     virtual ~Menu() = default;
 };
 
-// A window or control; its methods go through the handler. -1 from an event: not handled.
+// A window or control. Its methods work from any thread, and wait for the GUI's; its events come there.
 class KELO_API GenWnd {
 public:
-    virtual ~GenWnd() = default;
-    virtual int Hook1() { return -1; }
-    virtual int DeleteSelf() { return -1; }
+    GenWnd() = default;
+    GenWnd(const GenWnd&) = delete;
+    virtual ~GenWnd();
+
+    // -1 from an event: not handled.
+    virtual void Hook1() {}
+    virtual void DeleteSelf() { delete this; }
     virtual int OnCreate() { return -1; }
     virtual int OnDestroy() { return -1; }
-    virtual int OnClose() { return -1; }
+    virtual int OnClose() { return -1; } // no window closes by itself
     virtual int OnSize(int w, int h) { return -1; }
     virtual int OnMouseMove(int x, int y, bool control, bool shift) { return -1; }
-    virtual int OnMouseEnter() { return -1; }
-    virtual int OnMouseLeave() { return -1; }
+    virtual int OnMouseEnter(int x, int y, bool control, bool shift) { return -1; } // as of the last move
+    virtual int OnMouseLeave(int x, int y, bool control, bool shift) { return -1; }
     virtual int OnLButtonDown(int x, int y, bool control, bool shift) { return -1; }
     virtual int OnLButtonUp(int x, int y, bool control, bool shift) { return -1; }
     virtual int OnMButtonDown(int x, int y, bool control, bool shift) { return -1; }
@@ -203,12 +330,97 @@ public:
     virtual int OnShow() { return -1; }
     virtual int InvalidateHook(Rect*) { return -1; }
     virtual int OnTimer(int id) { return -1; }
-    virtual intptr_t Exec(int message, intptr_t wParam, intptr_t lParam) { return -1; }
+    virtual intptr_t Exec(int message, intptr_t wParam, intptr_t lParam); // see kelo/controls.h
 
-    int kind = 10;
+    // The class name chooses the widget: "Dialog", "Static", "Button", "ReportView", "GridView", "EditBox",
+    // "CheckBox", "ComboBox"; any other gives a plain window.
+    void SetClassName(const char*);
+    int GetKind() const { return kind; }
+    void SetKind(int value) { kind = value; }
+    // 0, or -1 when no widget was made.
+    int Create(GUIHandler*, GenWnd* parent, const char* title, int style, int exStyle, int id,
+               int x = unspecified, int y = unspecified, int width = unspecified, int height = unspecified,
+               int minWidth = unspecified, int minHeight = unspecified);
+    int SetHandle(GUIHandler*, void* native, int = 0); // stands for a widget that is there already
+    // Ends the events and lets the widget go, as the destructor does. A class that overrides events and dies
+    // off the GUI thread calls it first.
+    void Release();
+
+    // -1: done, 0: the window has no widget.
+    int DestroyWnd();
+    int Show(int = 0);
+    int Hide();
+    int ShowModal(); // dialogs only
+    int EndModal(int code);
+    int Enable(bool);
+    int Close();
+    int ScrollContents(int dx, int dy);
+    int SetIcon(IconRecord*); // the record has to stay
+    void trySetIcon();
+    int CaptureMouse();
+    int ReleaseMouse();
+    int SetFocus();
+    int SetCursor(CursorType);
+    int SetToolTip(const char*);
+    int ClientToScreen(Point&);
+    int ScreenToClient(Point&);
+    int SetCursorPos(const Point&);
+    int GetCursorPos(Point&);
+    int Resize(int width, int height);
+    int SetClientSize(int width, int height);
+    int SetMinSize(int width, int height);
+    int Move(int x, int y, int = 0);
+    int SizeMove(int x, int y, int width, int height, int = 0);
+    int GetClientSize(int& width, int& height);
+    int GetSize(int& width, int& height);
+    int GetRect(Rect&);
+    int Redraw(Rect* orAll);
+    int SetBackgroundColor(int);
+    int SetForegroundColor(int);
+    int GetUpdateRect(Rect&);
+    int EnumUpdateRects(PaintStruct*, UpdateRectsCallback*);
+    int SetScrollbar(ScrollbarType, int position, int page, int range, int = 0);
+    int GetScrollbar(ScrollbarType, int& position, int& extent, int& page);
+
+    // These have answers of their own.
+    void* GetHandle();       // the native one
+    int Reparent(GenWnd*);   // -1
+    int GetWindowID();       // -1 without a widget
+    int IsEnabled();
+    int IsVisible();
+    int IsChecked(); // check boxes only
+    int SetChecked(int);
+    int SetWindowTextA(const char*);
+    int GetWindowTextA(char* buffer, int size);
+    int InvalidateRect(Rect* orAll, int erase = 0);
+    int ChooseColorA(int colour);
+    int MessageBoxA(const char* text, const char* caption, int flags);
+
+    // These need a handler, but no widget.
+    void* newTimer(int id);
+    void deleteTimer(void* timer);
+    bool startTimer(void* timer, int milliseconds, bool singleShot);
+    void stopTimer(void* timer);
+    int GetSysColor(int index);
+    int GetSystemMetric(int index);
+    int GetDefaultFont(int, FontDesc*);
+    int ChooseFont(FontDesc*, int = 0);
+    int OpenFileDialog(char* buffer, int size, const char* caption, const char* filters, int,
+                       const char* selectedFilter, const char* directory, int);
+    int SaveFileDialog(char* buffer, int size, const char* caption, const char* filters, int,
+                       const char* selectedFilter, const char* directory, int);
+    int ChooseFolder(char* buffer, int size, const char* caption, int, const char* directory);
+    unsigned char* LoadImage(const char* file, int& width, int& height);
+    PaintStruct* NewPaintStruct(int width, int height);
+    PaintStruct* ReleasePaintStruct(PaintStruct*);
+    Menu* NewMenu();
+    int DeleteMenu(Menu*);
+    void* PopupMenu(Menu*, int x, int y);
+
+    std::atomic<int> kind = kindNotCreated;
     char className[50] = "";
-    void* handle = nullptr;
-    GenWnd* parent = nullptr;
+    std::atomic<void*> handle = nullptr; // the toolkit's widget; null again when that has gone
+    GenWnd* parent = nullptr;            // hears a control's notifications
     GUIHandler* handler = nullptr;
     IconRecord* icon = nullptr;
     int iconSlot = 0;

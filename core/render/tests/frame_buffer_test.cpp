@@ -2,6 +2,7 @@
 
 #include "core/render/frame_buffer.h"
 #include "imageio/files/image_files.h"
+#include "imageio/region/pixel_formats.h"
 
 #include <filesystem>
 #include <thread>
@@ -46,7 +47,9 @@ struct FrameBufferTest : testing::Test {
 
     std::vector<int> displayed(int x, int y) {
         uint8_t rgb[3] = {};
-        EXPECT_TRUE(static_cast<FrameBuffer*>(kfb)->getDisplayPixels(x, y, 1, 1, rgb));
+        const int rect[] = {x, y, x + 1, y + 1, 1, 1};
+        EXPECT_TRUE(queryInterface<PixelBufferInterface>(kfb)->getPixels(kfb->getCurrentChannel(), -1, rect, pixelRGB8,
+                                                                         sizeof rgb, rgb, 0, 0, nullptr));
         return {rgb[0], rgb[1], rgb[2]};
     }
 

@@ -1,0 +1,142 @@
+#include "gui/progress_window.h"
+
+#include <QBoxLayout>
+#include <QCoreApplication>
+#include <QEvent>
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QScreen>
+#include <QScrollBar>
+#include <QTextEdit>
+
+namespace {
+
+// Each class derived from it is an event type of its own.
+template<class Event, class Value> struct PostedValue : QEvent {
+    static inline const auto eventType = Type(registerEventType());
+
+    explicit PostedValue(Value value) : QEvent(eventType), value(std::move(value)) {}
+    static const Value* in(const QEvent* event) {
+        return event->type() == eventType ? &static_cast<const PostedValue*>(event)->value : nullptr;
+    }
+    static void post(QObject& receiver, Value value) {
+        QCoreApplication::postEvent(&receiver, new PostedValue(std::move(value)));
+    }
+
+    const Value value;
+};
+
+struct ProgressUpdateEvent : PostedValue<ProgressUpdateEvent, int> {};
+struct ProgressTotalEvent : PostedValue<ProgressTotalEvent, int> {};
+struct WriteLineEvent : PostedValue<WriteLineEvent, QByteArray> {};
+struct ProgressTitleEvent : PostedValue<ProgressTitleEvent, QByteArray> {};
+struct ShowWidgetEvent : PostedValue<ShowWidgetEvent, WId> {};
+
+} // namespace
+
+// --- the render's side. The window has no place for a main title.
+
+void QtProgressCallback::SetProgTitle(const char* text) { ProgressTitleEvent::post(window, text); }
+void QtProgressCallback::WriteLine(const char* text) { WriteLineEvent::post(window, text); }
+void QtProgressCallback::OnProgressTotalChanged(int value) { ProgressTotalEvent::post(window, value); }
+void QtProgressCallback::OnProgressUpdate(int value) { ProgressUpdateEvent::post(window, value); }
+
+void QtProgressCallback::SetAbort(int value) {
+    BufferedUIProgressCallback::SetAbort(value);
+    SetProgTitle("");
+}
+
+void QtProgressCallback::SetDone(int value) {
+    BufferedUIProgressCallback::SetDone(value);
+    SetProgTitle("");
+}
+
+// --- the window
+
+QtProgressWindow::QtProgressWindow(const char* title, int progress, int total, QWidget* parent, Qt::WindowFlags flags)
+    : QDialog(parent, flags), progressBar(new QProgressBar), subTitle(new QLabel), log(new QTextEdit) {
+    setWindowTitle(QString::fromLatin1(title));
+    progressBar->setRange(0, total);
+    progressBar->setValue(progress);
+    log->setReadOnly(true);
+    log->setWordWrapMode(QTextOption::NoWrap);
+
+    auto* cancelButton = new QPushButton("X");
+    cancelButton->setToolTip("Cancel the current render");
+    cancelButton->setMaximumSize(fontMetrics().maxWidth(), progressBar->sizeHint().height());
+    connect(cancelButton, &QPushButton::pressed, this, [this] { callback.SetAbort(1); });
+
+    auto* topRow = new QHBoxLayout;
+    topRow->addWidget(progressBar);
+    topRow->addWidget(cancelButton);
+    auto* column = new QVBoxLayout(this);
+    column->addLayout(topRow);
+    column->addWidget(subTitle, 0, Qt::AlignHCenter);
+    column->addWidget(log);
+
+    if (parent) connect(parent, &QObject::destroyed, this, [this] { setParent(nullptr, windowFlags()); });
+}
+
+void QtProgressWindow::postShow(void* beside) { ShowWidgetEvent::post(*this, reinterpret_cast<WId>(beside)); }
+
+bool QtProgressWindow::event(QEvent* event) {
+    if (const int* progress = ProgressUpdateEvent::in(event)) {
+        progressBar->setValue(*progress);
+    } else if (const int* total = ProgressTotalEvent::in(event)) {
+        progressBar->setRange(0, *total);
+        progressBar->setValue(0);
+    } else if (const QByteArray* line = WriteLineEvent::in(event)) {
+        appendLine(*line);
+    } else if (const QByteArray* title = ProgressTitleEvent::in(event)) {
+        subTitle->setText(QString::fromLatin1(*title));
+    } else if (const WId* beside = ShowWidgetEvent::in(event)) {
+        showAgain(QWidget::find(*beside));
+    } else {
+        return QDialog::event(event);
+    }
+    return true;
+}
+
+void QtProgressWindow::appendLine(const QByteArray& line) {
+    if (line.isEmpty()) return;
+    log->moveCursor(QTextCursor::End);
+    log->insertPlainText(QString::fromUtf8(line).trimmed() + "\r\n");
+    log->repaint();
+    QScrollBar* bar = log->verticalScrollBar();
+    bar->setValue(bar->value() + bar->pageStep());
+}
+
+// --- its place
+
+void QtProgressWindow::done(int result) {
+    savedPosition = pos();
+    if (neighbour) neighbour->removeEventFilter(this);
+    QDialog::done(result);
+}
+
+void QtProgressWindow::showAgain(QWidget* beside) {
+    if (savedPosition) {
+        move(*std::exchange(savedPosition, std::nullopt));
+    } else if (beside && !testAttribute(Qt::WA_Moved)) {
+        neighbour = beside;
+        neighbour->installEventFilter(this);
+        moveBesideNeighbour();
+    }
+    show();
+}
+
+// A frame buffer takes the size of its image only when the render has begun.
+bool QtProgressWindow::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == neighbour && event->type() == QEvent::Resize && !event->spontaneous()) moveBesideNeighbour();
+    return QDialog::eventFilter(watched, event);
+}
+
+void QtProgressWindow::moveBesideNeighbour() {
+    constexpr int gap = 12, columns = 56;
+    const QRect other = neighbour->frameGeometry(), screen = neighbour->screen()->availableGeometry();
+    const int room = screen.right() - other.right() - 2 * gap;
+    const int wanted = std::min(columns * fontMetrics().averageCharWidth(), room);
+    resize(std::max(wanted, minimumSizeHint().width()), sizeHint().height());
+    move(std::min(other.right() + gap, screen.right() - width()), other.top());
+}

@@ -1,0 +1,61 @@
+#include "host/windows.h"
+
+#include "gui/progress_window.h"
+#include "gui/qt_gui_handler.h"
+#include "host/interpreter.h"
+
+#include <QEventLoop>
+#include <QGuiApplication>
+#include <QThread>
+#include <QTimer>
+
+namespace {
+
+void runLocked(const std::function<void()>& action) {
+    std::optional<InterpreterLock> lock;
+    if (Py_IsInitialized()) lock.emplace();
+    action();
+}
+
+void runUnlocked(const std::function<void()>& action) {
+    InterpreterUnlock unlock;
+    action();
+}
+
+void deleteOnItsThread(QtProgressWindow* window) {
+    if (window->thread() == QThread::currentThread())
+        delete window;
+    else
+        window->deleteLater();
+}
+
+} // namespace
+
+GUIHandler& getGuiHandler() {
+    static auto& handler = *new QtGuiHandler({runLocked, runUnlocked}); // windows may outlive the statics
+    return handler;
+}
+
+std::shared_ptr<QtProgressWindow> makeProgressWindow(void* parentWindow) {
+    std::shared_ptr<QtProgressWindow> window;
+    MN_GUI::onGuiThread(getGuiHandler(), [&] {
+        QWidget* parent = QWidget::find(reinterpret_cast<WId>(parentWindow));
+        window.reset(new QtProgressWindow("Kelo progress window", 0, 1, parent, Qt::Dialog | Qt::WindowMinMaxButtonsHint),
+                     deleteOnItsThread);
+    });
+    return window;
+}
+
+bool hasScreen() {
+    const QString platform = QGuiApplication::platformName();
+    return !platform.isEmpty() && platform != "offscreen" && platform != "minimal";
+}
+
+void processEvents(double seconds) {
+    if (!QCoreApplication::instance()) return;
+    InterpreterUnlock unlock;
+    QEventLoop loop;
+    const int milliseconds = seconds > 0 ? int(std::min(seconds * 1000, double(INT32_MAX))) : 0;
+    QTimer::singleShot(milliseconds, &loop, &QEventLoop::quit);
+    loop.exec();
+}
