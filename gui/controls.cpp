@@ -129,7 +129,8 @@ intptr_t QListViewWnd::handleMessage(int message, intptr_t wParam, intptr_t lPar
     case reportSetImage: {
         const auto& image = recordAt<RowImage>(lParam);
         if (hasRow(wParam))
-            setImage(int(wParam), QImage(image.pixels, image.width, image.height, QImage::Format_RGB888).copy());
+            setImage(int(wParam),
+                     QImage(image.pixels, image.width, image.height, QImage::Format_RGB888).copy());
         return 0;
     }
     default:

@@ -33,8 +33,8 @@ int storePath(const QString& path, char* buffer, int size) {
 QString askForFile(decltype(&QFileDialog::getOpenFileName) dialog, GenWnd* wnd, const char* caption,
                    const char* filters, const char* selectedFilter, const char* directory) {
     QString selected = QString::fromUtf8(selectedFilter);
-    return dialog(widgetOf(wnd), QString::fromUtf8(caption), QString::fromUtf8(directory), toQtFilters(filters),
-                  &selected, {});
+    return dialog(widgetOf(wnd), QString::fromUtf8(caption), QString::fromUtf8(directory),
+                  toQtFilters(filters), &selected, {});
 }
 
 } // namespace
@@ -51,11 +51,13 @@ int QtGuiHandler::EndModal(Wnd* wnd, int code) {
 
 // The box stands on the heap: its parent may go, and take it along, while it is open.
 int QtGuiHandler::MessageBox(Wnd* wnd, const char* text, const char* caption, int flags) {
-    QMessageBox::StandardButtons buttons = flags & boxYesNo ? QMessageBox::Yes | QMessageBox::No : QMessageBox::Ok;
+    QMessageBox::StandardButtons buttons =
+        flags & boxYesNo ? QMessageBox::Yes | QMessageBox::No : QMessageBox::Ok;
     if (flags & boxCancel) buttons |= QMessageBox::Cancel;
     const int answer = askUser([&] {
-        QPointer box = new QMessageBox(flags & boxQuestion ? QMessageBox::Question : QMessageBox::Information,
-                                       QString::fromUtf8(caption), QString::fromUtf8(text), buttons, widgetOf(wnd));
+        QPointer box =
+            new QMessageBox(flags & boxQuestion ? QMessageBox::Question : QMessageBox::Information,
+                            QString::fromUtf8(caption), QString::fromUtf8(text), buttons, widgetOf(wnd));
         const int button = box->exec();
         delete box;
         return button;
@@ -73,23 +75,24 @@ int QtGuiHandler::ChooseFont(Wnd*, FontDesc* record, int) {
     });
 }
 
-int QtGuiHandler::OpenFileDialog(Wnd* wnd, char* buffer, int size, const char* caption, const char* filters, int,
-                                 const char* selectedFilter, const char* directory, int) {
+int QtGuiHandler::OpenFileDialog(Wnd* wnd, char* buffer, int size, const char* caption, const char* filters,
+                                 int, const char* selectedFilter, const char* directory, int) {
     const auto ask = [&] {
         return askForFile(QFileDialog::getOpenFileName, wnd, caption, filters, selectedFilter, directory);
     };
     return storePath(askUser(ask), buffer, size);
 }
 
-int QtGuiHandler::SaveFileDialog(Wnd* wnd, char* buffer, int size, const char* caption, const char* filters, int,
-                                 const char* selectedFilter, const char* directory, int) {
+int QtGuiHandler::SaveFileDialog(Wnd* wnd, char* buffer, int size, const char* caption, const char* filters,
+                                 int, const char* selectedFilter, const char* directory, int) {
     const auto ask = [&] {
         return askForFile(QFileDialog::getSaveFileName, wnd, caption, filters, selectedFilter, directory);
     };
     return storePath(askUser(ask), buffer, size);
 }
 
-int QtGuiHandler::ChooseFolder(Wnd* wnd, char* buffer, int size, const char* caption, int, const char* directory) {
+int QtGuiHandler::ChooseFolder(Wnd* wnd, char* buffer, int size, const char* caption, int,
+                               const char* directory) {
     const auto ask = [&] {
         return QFileDialog::getExistingDirectory(widgetOf(wnd), QString::fromUtf8(caption),
                                                  QString::fromUtf8(directory), QFileDialog::ShowDirsOnly);

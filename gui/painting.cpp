@@ -14,8 +14,9 @@ constexpr size_t pixelSize = 3;
 
 // The first row of a hint gives its code.
 constexpr std::pair<FontFamily, QFont::StyleHint> families[] = {
-    {familyDecorative, QFont::Decorative}, {familySerif, QFont::Serif},           {familyScript, QFont::Decorative},
-    {familySansSerif, QFont::SansSerif},   {familyTypewriter, QFont::TypeWriter}, {familyModern, QFont::TypeWriter},
+    {familyDecorative, QFont::Decorative}, {familySerif, QFont::Serif},
+    {familyScript, QFont::Decorative},     {familySansSerif, QFont::SansSerif},
+    {familyTypewriter, QFont::TypeWriter}, {familyModern, QFont::TypeWriter},
 };
 
 QFont::Weight toQWeight(int weight) {
@@ -53,7 +54,8 @@ QFont toQFont(const FontDesc& record) {
     font.setStyleHint(family != std::end(families) ? family->second : QFont::System, QFont::PreferDefault);
     font.setItalic(record.italic == 1);
     font.setWeight(toQWeight(record.weight));
-    font.setFamily(QString::fromUtf8(record.faceName, qsizetype(strnlen(record.faceName, sizeof record.faceName))));
+    font.setFamily(
+        QString::fromUtf8(record.faceName, qsizetype(strnlen(record.faceName, sizeof record.faceName))));
     return font;
 }
 
@@ -70,7 +72,8 @@ QImage toQImage(int width, int height, const unsigned char* rgb, const unsigned 
     QImage image(width, height, QImage::Format_ARGB32);
     for (int y = 0; y < image.height(); y++) {
         auto* row = reinterpret_cast<QRgb*>(image.scanLine(y));
-        for (int x = 0; x < width; x++, rgb += pixelSize) row[x] = qRgba(rgb[0], rgb[1], rgb[2], alpha ? *alpha++ : 255);
+        for (int x = 0; x < width; x++, rgb += pixelSize)
+            row[x] = qRgba(rgb[0], rgb[1], rgb[2], alpha ? *alpha++ : 255);
     }
     return image;
 }
@@ -82,12 +85,16 @@ void copyPixels(const QImage& source, unsigned char* rgb, int width, int height)
         std::memcpy(rgb + size_t(y) * size_t(width) * pixelSize, image.constScanLine(y), rowSize);
 }
 
-QPaintStruct* newOffScreenPaintStruct(int width, int height) { return new OffScreenPaintStruct(width, height); }
+QPaintStruct* newOffScreenPaintStruct(int width, int height) {
+    return new OffScreenPaintStruct(width, height);
+}
 
 // --- tools
 
 void QPaintStruct::SetBrush(int colour) { painter.setBrush(toQColor(colour)); }
-void QPaintStruct::SetPen(int colour, int width) { painter.setPen(QPen(toQColor(colour), std::max(width, 0))); }
+void QPaintStruct::SetPen(int colour, int width) {
+    painter.setPen(QPen(toQColor(colour), std::max(width, 0)));
+}
 
 void QPaintStruct::SetFontRecord(const FontDesc* font) {
     SetFont(font->pointSize, font->family, font->italic, font->weight, font->faceName);
@@ -114,7 +121,9 @@ void QPaintStruct::SetClipRect(int left, int top, int right, int bottom) {
 void QPaintStruct::DrawRectCorners(int x0, int y0, int x1, int y1) { DrawRect(x0, y0, x1 - x0, y1 - y0); }
 void QPaintStruct::DrawRect(int x, int y, int w, int h) { painter.drawRect(x, y, w, h); }
 void QPaintStruct::DrawLine(int x0, int y0, int x1, int y1) { painter.drawLine(x0, y0, x1, y1); }
-void QPaintStruct::DrawCircle(int left, int top, int diameter) { painter.drawEllipse(left, top, diameter, diameter); }
+void QPaintStruct::DrawCircle(int left, int top, int diameter) {
+    painter.drawEllipse(left, top, diameter, diameter);
+}
 
 void QPaintStruct::DrawRoundRect(int x, int y, int w, int h, int radius) {
     painter.drawRoundedRect(QRectF(x, y, w, h), radius, radius, Qt::AbsoluteSize);

@@ -54,7 +54,8 @@ void QtProgressCallback::SetDone(int value) {
 
 // --- the window
 
-QtProgressWindow::QtProgressWindow(const char* title, int progress, int total, QWidget* parent, Qt::WindowFlags flags)
+QtProgressWindow::QtProgressWindow(const char* title, int progress, int total, QWidget* parent,
+                                   Qt::WindowFlags flags)
     : QDialog(parent, flags), progressBar(new QProgressBar), subTitle(new QLabel), log(new QTextEdit) {
     setWindowTitle(QString::fromLatin1(title));
     progressBar->setRange(0, total);
@@ -128,7 +129,8 @@ void QtProgressWindow::showAgain(QWidget* beside) {
 
 // A frame buffer takes the size of its image only when the render has begun.
 bool QtProgressWindow::eventFilter(QObject* watched, QEvent* event) {
-    if (watched == neighbour && event->type() == QEvent::Resize && !event->spontaneous()) moveBesideNeighbour();
+    if (watched == neighbour && event->type() == QEvent::Resize && !event->spontaneous())
+        moveBesideNeighbour();
     return QDialog::eventFilter(watched, event);
 }
 

@@ -35,7 +35,8 @@ public:
     QtProgressWindow(const char* title, int progress, int total, QWidget* parent, Qt::WindowFlags);
 
     QtProgressCallback& getCallback() { return callback; }
-    // From any thread. Until the user has given it a place, it stands beside the window of that native handle.
+    // From any thread. Until the user has given it a place, it stands beside the window of that native
+    // handle.
     void postShow(void* neighbour = nullptr);
 
     bool event(QEvent*) override;

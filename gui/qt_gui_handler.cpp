@@ -43,7 +43,9 @@ WindowLink* plainWindow(GenWnd* wnd) {
     return wnd->kind == kindTopLevel || wnd->kind == kindChild ? widgetAs<WindowLink>(wnd) : nullptr;
 }
 
-ControlLink* control(GenWnd* wnd) { return wnd->kind != kindDestroyed ? widgetAs<ControlLink>(wnd) : nullptr; }
+ControlLink* control(GenWnd* wnd) {
+    return wnd->kind != kindDestroyed ? widgetAs<ControlLink>(wnd) : nullptr;
+}
 
 int store(const QPoint& point, int* x, int* y) {
     *x = point.x();
@@ -100,7 +102,9 @@ int QtGuiHandler::Reparent(Wnd* wnd, Wnd* newParent) {
     return 0;
 }
 
-int QtGuiHandler::GetWindowID(Wnd* wnd) { return control(wnd) && wnd->kind != kindGridView ? control(wnd)->id : 0; }
+int QtGuiHandler::GetWindowID(Wnd* wnd) {
+    return control(wnd) && wnd->kind != kindGridView ? control(wnd)->id : 0;
+}
 
 // --- state
 
@@ -200,7 +204,8 @@ int QtGuiHandler::SetFocus(Wnd* wnd) {
 }
 
 int QtGuiHandler::SetCursor(Wnd* wnd, int type) {
-    constexpr Qt::CursorShape shapes[] = {Qt::WaitCursor, Qt::CrossCursor, Qt::OpenHandCursor, Qt::SizeAllCursor};
+    constexpr Qt::CursorShape shapes[] = {Qt::WaitCursor, Qt::CrossCursor, Qt::OpenHandCursor,
+                                          Qt::SizeAllCursor};
     const bool isKnown = type >= cursorWait && type <= cursorSizeAll;
     widgetOf(wnd)->setCursor(isKnown ? shapes[type - cursorWait] : Qt::ArrowCursor);
     return 0;
@@ -253,7 +258,9 @@ int QtGuiHandler::SizeMove(Wnd* wnd, int x, int y, int w, int h) {
     return 0;
 }
 
-int QtGuiHandler::GetClientSize(Wnd* wnd, int* w, int* h) { return store(widgetOf(wnd)->geometry().size(), w, h); }
+int QtGuiHandler::GetClientSize(Wnd* wnd, int* w, int* h) {
+    return store(widgetOf(wnd)->geometry().size(), w, h);
+}
 int QtGuiHandler::GetSize(Wnd* wnd, int* w, int* h) { return store(widgetOf(wnd)->size(), w, h); }
 
 int QtGuiHandler::GetRect(Wnd* wnd, int* x, int* y, int* w, int* h) {
@@ -329,7 +336,8 @@ unsigned char* QtGuiHandler::LoadImage(const char* file, int* w, int* h) {
 int QtGuiHandler::GetSysColor(int index, int* colour) {
     constexpr QPalette::ColorRole roles[] = {QPalette::Button, QPalette::Shadow,     QPalette::Highlight,
                                              QPalette::Window, QPalette::WindowText, QPalette::Mid};
-    const QPalette::ColorRole role = roles[index >= colorButton && index <= colorMid ? index : colorWindowText];
+    const QPalette::ColorRole role =
+        roles[index >= colorButton && index <= colorMid ? index : colorWindowText];
     *colour = askGuiThread([&] { return int(QApplication::palette().color(role).rgb() & RGB_MASK); });
     return 0;
 }
@@ -338,7 +346,8 @@ int QtGuiHandler::GetSystemMetric(Wnd* wnd, int index) {
     return askGuiThread([&] {
         const QWidget* widget = widgetOf(wnd);
         const auto ofStyle = [&](QStyle::PixelMetric metric) {
-            return widget ? widget->style()->pixelMetric(metric, nullptr, widget) : QCommonStyle().pixelMetric(metric);
+            return widget ? widget->style()->pixelMetric(metric, nullptr, widget)
+                          : QCommonStyle().pixelMetric(metric);
         };
         const QScreen* screen = QGuiApplication::primaryScreen();
         switch (index) {
@@ -384,7 +393,8 @@ int QtGuiHandler::DeleteMenu(Wnd*, Menu* menu) {
 void* QtGuiHandler::PopupMenu(Wnd* wnd, Menu* menu, int x, int y) {
     return askUser([&] {
         const QWidget* widget = widgetOf(wnd);
-        return widget && menu ? static_cast<QMenuStruct*>(menu)->popUp(widget->mapToGlobal(QPoint(x, y))) : nullptr;
+        return widget && menu ? static_cast<QMenuStruct*>(menu)->popUp(widget->mapToGlobal(QPoint(x, y)))
+                              : nullptr;
     });
 }
 
@@ -406,5 +416,6 @@ void QtGuiHandler::StopTimer(void* timer) {
 
 // Qt drops what was posted to a timer that is deleted first.
 void QtGuiHandler::PostTimer(void* timer, int milliseconds) {
-    if (timer) QCoreApplication::postEvent(static_cast<QTimer*>(timer), new QTimerObject::Start(milliseconds));
+    if (timer)
+        QCoreApplication::postEvent(static_cast<QTimer*>(timer), new QTimerObject::Start(milliseconds));
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-// The core's GUI operations on Qt's widgets. Those that GenWnd does not take to the GUI thread (dialogs, metrics,
-// fonts, menus, off-screen paint structs) go there by themselves.
+// The core's GUI operations on Qt's widgets. Those that GenWnd does not take to the GUI thread (dialogs,
+// metrics, fonts, menus, off-screen paint structs) go there by themselves.
 
 #include "gui/gui_thread.h"
 
@@ -12,7 +12,8 @@ public:
     void Execute(ExecuteCallback*, int flag) override;
     void RegisterMessageLoop(MessageLoop*) override;
     void UnregisterMessageLoop(MessageLoop*) override;
-    int CreateWnd(Wnd*, Wnd* parent, const char* title, int style, int exStyle, int id, int x, int y, int width, int height, int minWidth, int minHeight) override;
+    int CreateWnd(Wnd*, Wnd* parent, const char* title, int style, int exStyle, int id, int x, int y,
+                  int width, int height, int minWidth, int minHeight) override;
     int DestroyWnd(Wnd*) override;
     int Show(Wnd*) override;
     int Hide(Wnd*) override;
@@ -59,8 +60,10 @@ public:
     int GetSystemMetric(Wnd*, int index) override;
     int GetDefaultFont(int, MN_GUI::FontDesc*) override;
     int ChooseFont(Wnd*, MN_GUI::FontDesc*, int) override;
-    int OpenFileDialog(Wnd*, char* buffer, int size, const char* caption, const char* filters, int, const char* selectedFilter, const char* directory, int) override;
-    int SaveFileDialog(Wnd*, char* buffer, int size, const char* caption, const char* filters, int, const char* selectedFilter, const char* directory, int) override;
+    int OpenFileDialog(Wnd*, char* buffer, int size, const char* caption, const char* filters, int,
+                       const char* selectedFilter, const char* directory, int) override;
+    int SaveFileDialog(Wnd*, char* buffer, int size, const char* caption, const char* filters, int,
+                       const char* selectedFilter, const char* directory, int) override;
     int ChooseFolder(Wnd*, char* buffer, int size, const char* caption, int, const char* directory) override;
     unsigned char* LoadImage(const char* file, int* w, int* h) override;
     MN_GUI::PaintStruct* NewPaintStruct(int w, int h) override;

@@ -90,11 +90,14 @@ template<class Window> QWidget* newPlainWindow(Request& request, Qt::WindowFlags
     auto* window = new Window(request.wnd, request.parent, flags);
     place(*window, request.place);
     if (request.style & styleHorzScrollbar)
-        request.minWidth = std::max(request.minWidth, window->addScrollbar(scrollbarHorizontal)->sizeHint().width());
+        request.minWidth =
+            std::max(request.minWidth, window->addScrollbar(scrollbarHorizontal)->sizeHint().width());
     if (request.style & styleVertScrollbar)
-        request.minHeight = std::max(request.minHeight, window->addScrollbar(scrollbarVertical)->sizeHint().height());
+        request.minHeight =
+            std::max(request.minHeight, window->addScrollbar(scrollbarVertical)->sizeHint().height());
     if (request.style & (styleBorder | styleResizable)) {
-        const int margin = request.wnd->GetSystemMetric(request.style & styleResizable ? metricResizableFrame : metricFrame);
+        const int margin =
+            request.wnd->GetSystemMetric(request.style & styleResizable ? metricResizableFrame : metricFrame);
         window->setContentsMargins(margin, margin, margin, margin);
     }
     return window;
@@ -123,9 +126,10 @@ Made makeWidget(std::string_view className, Request& request) {
 
 } // namespace
 
-int QtGuiHandler::CreateWnd(Wnd* wnd, Wnd* parent, const char* title, int style, int exStyle, int id, int x, int y,
-                            int width, int height, int minWidth, int minHeight) {
-    Request request{wnd, widgetOf(parent), title, style, exStyle, id, {x, y, width, height}, minWidth, minHeight};
+int QtGuiHandler::CreateWnd(Wnd* wnd, Wnd* parent, const char* title, int style, int exStyle, int id, int x,
+                            int y, int width, int height, int minWidth, int minHeight) {
+    Request request{wnd, widgetOf(parent),      title,    style,    exStyle,
+                    id,  {x, y, width, height}, minWidth, minHeight};
     wnd->handler = this;
     Made made{};
     try {

@@ -93,7 +93,8 @@ void WindowLink::handleInput(QEvent& event) {
     case QEvent::MouseButtonRelease:
         return sendButton(event, &GenWnd::OnLButtonUp, &GenWnd::OnMButtonUp, &GenWnd::OnRButtonUp);
     case QEvent::MouseButtonDblClick:
-        return sendButton(event, &GenWnd::OnLButtonDblClk, &GenWnd::OnMButtonDblClk, &GenWnd::OnRButtonDblClk);
+        return sendButton(event, &GenWnd::OnLButtonDblClk, &GenWnd::OnMButtonDblClk,
+                          &GenWnd::OnRButtonDblClk);
     case QEvent::Wheel: {
         const MouseState mouse = stateOf(event);
         wnd->OnMouseWheel(static_cast<QWheelEvent&>(event).angleDelta().y(), mouse.x, mouse.y);
@@ -187,7 +188,8 @@ void WindowLink::getScrollbar(int type, int* position, int* page, int* extent) {
 }
 
 void WindowLink::scrollContents(int dx, int dy) {
-    self.scroll(horizontal.bar ? horizontal.bar->value() + dx : 0, vertical.bar ? vertical.bar->value() + dy : 0);
+    self.scroll(horizontal.bar ? horizontal.bar->value() + dx : 0,
+                vertical.bar ? vertical.bar->value() + dy : 0);
     layOutScrollbars();
     self.repaint();
 }

@@ -5,8 +5,8 @@
 #include "gui/wnd_link.h"
 
 #include <QDialog>
-#include <QKeyEvent>
 #include <QFrame>
+#include <QKeyEvent>
 #include <QScrollBar>
 
 // The part that is the same whatever the widget's class.

@@ -41,4 +41,6 @@ inline QWidget* widgetOf(const MN_GUI::GenWnd* wnd) {
 }
 
 // Null when the widget is of another class.
-template<class Widget> Widget* widgetAs(const MN_GUI::GenWnd* wnd) { return dynamic_cast<Widget*>(widgetOf(wnd)); }
+template<class Widget> Widget* widgetAs(const MN_GUI::GenWnd* wnd) {
+    return dynamic_cast<Widget*>(widgetOf(wnd));
+}

@@ -22,7 +22,8 @@ static OrlithIntersectionShader intersectionShader;
 static void handleEvents() {
     QCoreApplication::processEvents();
     // Outside an event loop nothing else deletes the widgets of windows that have gone.
-    if (QThread::currentThread()->loopLevel() == 0) QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    if (QThread::currentThread()->loopLevel() == 0)
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
 static const bool pumpsEvents = (platform::setEventPump(handleEvents), true);
 

@@ -60,7 +60,8 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     if (redirect) inUse.push_back(redirect);
     activeRegions = redirect ? redirect.get() : kfbRegions;
     activeProgress = progressCallback ? progressCallback : &processLog;
-    if (progressWindow && showProgressWindow) progressWindow->postShow(is_kfb_shown() ? kfb_handle() : nullptr);
+    if (progressWindow && showProgressWindow)
+        progressWindow->postShow(is_kfb_shown() ? kfb_handle() : nullptr);
     if (isInteractive()) prepareInteractiveEngine();
     if (drClient) {
         if (!isInteractive()) logSceneForServers();
@@ -239,7 +240,8 @@ void BasicKeloRenderer::redirect_to_hdc(uint64_t deviceContext) {
 }
 
 static bool saveChannels(PixelBufferInterface* pixels, const std::wstring& path, bool colorOnly) {
-    return !(colorOnly ? saveChannelByAlias(channelRGBColor, pixels, path) : saveAllChannels(pixels, path)).error();
+    return !(colorOnly ? saveChannelByAlias(channelRGBColor, pixels, path) : saveAllChannels(pixels, path))
+                .error();
 }
 
 bool BasicKeloRenderer::saveKFBChannels(const std::wstring& path, bool colorOnly) {
@@ -310,7 +312,9 @@ void BasicKeloRenderer::show_progress_window(bool show) {
 
 void* BasicKeloRenderer::progress_handle() const {
     WId handle = 0;
-    if (progressWindow) MN_GUI::onGuiThread(getGuiHandler(), [&handle, window = progressWindow] { handle = window->winId(); });
+    if (progressWindow)
+        MN_GUI::onGuiThread(getGuiHandler(),
+                            [&handle, window = progressWindow] { handle = window->winId(); });
     return reinterpret_cast<void*>(handle);
 }
 

@@ -84,7 +84,7 @@ protected:
 private:
     void keepCallable(PythonReference& kept, PyObject* callable);
     bool applyDrawnRegion(KUtils::KeloFrameData&); // false: the user has drawn none
-    void endRender(); // aborts and waits
+    void endRender();                              // aborts and waits
     void prepareInteractiveEngine();
     void logSceneForServers();
     void finishRender(int result);

@@ -44,7 +44,8 @@ ErrorCode replaceFile(const QString& source, const QString& target) {
     int error = file.create(target.toUtf8());
     if (!error) {
         std::error_code failed;
-        std::filesystem::copy_file(source.toStdString(), file.path(), std::filesystem::copy_options::overwrite_existing, failed);
+        std::filesystem::copy_file(source.toStdString(), file.path(),
+                                   std::filesystem::copy_options::overwrite_existing, failed);
         error = failed ? failed.value() : file.replace();
     }
     return error ? ErrorCode(nullptr, error, "%s", std::strerror(error)) : ErrorCode();
@@ -52,7 +53,9 @@ ErrorCode replaceFile(const QString& source, const QString& target) {
 
 ErrorCode noImage() { return ErrorCode(nullptr, 1, "There is no image to save"); }
 
-QWidget* getWidget(KeloKFB* frameBuffer) { return frameBuffer ? widgetOf(frameBuffer->getWindow()) : nullptr; }
+QWidget* getWidget(KeloKFB* frameBuffer) {
+    return frameBuffer ? widgetOf(frameBuffer->getWindow()) : nullptr;
+}
 
 // "Targa image file (*.tga)" gives "tga".
 QString getFirstSuffix(const QString& filter) {
@@ -62,7 +65,7 @@ QString getFirstSuffix(const QString& filter) {
 } // namespace
 
 ErrorCode saveChannel(int channel, PixelBufferInterface* pixels, const std::wstring& fileName,
-                 bool dropEmptyAlpha) {
+                      bool dropEmptyAlpha) {
     if (channel < 0 || !pixels) return noImage();
     int alpha = pixels->findChannelByAlias(channelAlphaElement);
     if (dropEmptyAlpha && isEmptyAlpha(*pixels, alpha)) alpha = -1;
@@ -73,13 +76,15 @@ ErrorCode saveChannel(int channel, PixelBufferInterface* pixels, const std::wstr
     QTemporaryDir folder(place);
     const QFileInfo wanted(QString::fromStdWString(fileName));
     const QString written = folder.filePath(baseName + "." + wanted.suffix());
-    if (!folder.isValid()) return ErrorCode(nullptr, 1, "No temporary folder: %s", qUtf8Printable(folder.errorString()));
+    if (!folder.isValid())
+        return ErrorCode(nullptr, 1, "No temporary folder: %s", qUtf8Printable(folder.errorString()));
     ErrorCode error = SaveImageFile(written.toUtf8().constData(), pixels, channel, alpha, -1);
     if (error.error()) return error;
 
     for (const QFileInfo& file : QDir(folder.path()).entryInfoList(QDir::Files)) {
         const QString name = file.completeBaseName().replace(baseName, wanted.completeBaseName());
-        const ErrorCode moved = replaceFile(file.filePath(), wanted.absolutePath() + "/" + name + "." + wanted.suffix());
+        const ErrorCode moved =
+            replaceFile(file.filePath(), wanted.absolutePath() + "/" + name + "." + wanted.suffix());
         if (moved.error()) error = moved;
     }
     if (error.error()) folder.setAutoRemove(false); // the only copy
@@ -98,7 +103,8 @@ ErrorCode saveAllChannels(PixelBufferInterface* pixels, const std::wstring& file
         pixels->getChannelInfo(i, &info);
         QString name = QString(info.name).replace('/', '_').replace('\\', '_');
         name = wanted.absolutePath() + "/" + wanted.baseName() + "-" + name + "." + wanted.suffix();
-        const ErrorCode error = saveChannel(i, pixels, info.alias == channelRGBColor ? fileName : name.toStdWString(), false);
+        const ErrorCode error =
+            saveChannel(i, pixels, info.alias == channelRGBColor ? fileName : name.toStdWString(), false);
         if (error.error()) return error;
     }
     return {};
@@ -113,10 +119,13 @@ std::wstring askSaveFileName(KeloKFB* frameBuffer) {
         "JPEG image file (*.jpg *.jpeg);;OpenEXR image file (*.exr);;SoftImage PICT file (*.pic);;"
         "Tagged image file format (*.tif *.tiff);;All files (*.*)";
     HostSettings settings("KFBSaveDlg");
-    QPointer dialog = new QFileDialog(getWidget(frameBuffer), "Choose file", settings.value("last_folder").toString(), filters);
+    QPointer dialog = new QFileDialog(getWidget(frameBuffer), "Choose file",
+                                      settings.value("last_folder").toString(), filters);
     dialog->setAcceptMode(QFileDialog::AcceptSave);
     dialog->selectNameFilter(settings.value("last_filter", "JPEG image file (*.jpg *.jpeg)").toString());
-    const auto completeNames = [&](const QString& filter) { dialog->setDefaultSuffix(getFirstSuffix(filter)); };
+    const auto completeNames = [&](const QString& filter) {
+        dialog->setDefaultSuffix(getFirstSuffix(filter));
+    };
     completeNames(dialog->selectedNameFilter());
     QObject::connect(dialog, &QFileDialog::filterSelected, dialog, completeNames);
 
@@ -134,7 +143,8 @@ void showSaveError(KeloKFB* frameBuffer, const std::wstring& fileName, const Err
     char reason[1024];
     error.getErrorString(reason, sizeof reason);
     const QString text = QString("Cannot save %1:\n%2").arg(QString::fromStdWString(fileName), reason);
-    auto* box = new QMessageBox(QMessageBox::Warning, "The image was not saved", text, QMessageBox::Ok, getWidget(frameBuffer));
+    auto* box = new QMessageBox(QMessageBox::Warning, "The image was not saved", text, QMessageBox::Ok,
+                                getWidget(frameBuffer));
     box->setTextFormat(Qt::PlainText);
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->open();

@@ -83,7 +83,8 @@ void MyKFBCallback::saveImage(KeloKFB* frameBuffer) {
 }
 
 void MyKFBCallback::saveAll(KeloKFB* frameBuffer) {
-    saveAs(frameBuffer, [&](const std::wstring& name) { return saveAllChannels(getPixels(frameBuffer), name); });
+    saveAs(frameBuffer,
+           [&](const std::wstring& name) { return saveAllChannels(getPixels(frameBuffer), name); });
 }
 
 // --- settings

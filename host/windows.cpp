@@ -40,7 +40,8 @@ std::shared_ptr<QtProgressWindow> makeProgressWindow(void* parentWindow) {
     std::shared_ptr<QtProgressWindow> window;
     MN_GUI::onGuiThread(getGuiHandler(), [&] {
         QWidget* parent = QWidget::find(reinterpret_cast<WId>(parentWindow));
-        window.reset(new QtProgressWindow("Kelo progress window", 0, 1, parent, Qt::Dialog | Qt::WindowMinMaxButtonsHint),
+        window.reset(new QtProgressWindow("Kelo progress window", 0, 1, parent,
+                                          Qt::Dialog | Qt::WindowMinMaxButtonsHint),
                      deleteOnItsThread);
     });
     return window;

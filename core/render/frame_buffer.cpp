@@ -211,7 +211,8 @@ void FrameBuffer::Receiver::updateRegion(KLRegionData* bucket, int) {
 }
 
 void FrameBuffer::Receiver::regionDone(int left, int top, int right, int bottom) {
-    owner.tellWindow(awaitsLayout.exchange(false) ? wholeImage : MN_GUI::Rect{left, top, right - left, bottom - top});
+    owner.tellWindow(awaitsLayout.exchange(false) ? wholeImage
+                                                  : MN_GUI::Rect{left, top, right - left, bottom - top});
 }
 
 void FrameBuffer::Receiver::regionBegin(int, int, int, int) {

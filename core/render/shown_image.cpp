@@ -63,7 +63,8 @@ int ShownImage::getPixels(int channel, int alphaChannel, const int rect[6], int 
 }
 
 int ShownImage::getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
-                            void* buffer, int bgr, int filterCount, PixelFilter** filters, int filterArgument) {
+                            void* buffer, int bgr, int filterCount, PixelFilter** filters,
+                            int filterArgument) {
     std::unique_lock lock(mutex);
     const std::shared_ptr<const Layout> current = layout;
     lock.unlock();
@@ -73,8 +74,8 @@ int ShownImage::getPixelsEx(int channel, int alphaChannel, const int rect[6], in
     ToSRGB toSRGB;
     std::vector<PixelFilter*> all(filters, filters + std::max(filterCount, 0));
     if (current->look.sRGB && (has8Bits || has16Bits)) all.push_back(&toSRGB);
-    if (!image.getPixelsEx(channel, alphaChannel, rect, format, bufferSize, buffer, bgr, int(all.size()), all.data(),
-                           filterArgument))
+    if (!image.getPixelsEx(channel, alphaChannel, rect, format, bufferSize, buffer, bgr, int(all.size()),
+                           all.data(), filterArgument))
         return 0;
 
     // The other channels are data for programs.

@@ -31,12 +31,15 @@ public:
     int getWidth() override { return image.getSize().width; }
     int getHeight() override { return image.getSize().height; }
     int getNumChannels() override { return int(image.getChannelNames().size()); }
-    int getChannelInfo(int channel, ChannelInfo* info) override { return image.getChannelInfo(channel, info); }
+    int getChannelInfo(int channel, ChannelInfo* info) override {
+        return image.getChannelInfo(channel, info);
+    }
     int findChannelByAlias(int alias) override { return image.findChannelByAlias(alias); }
     int getPixels(int channel, int alphaChannel, const int rect[6], int format, int bufferSize, void* buffer,
                   int bgr, int filterCount, PixelFilter** filters) override;
-    int getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize, void* buffer,
-                    int bgr, int filterCount, PixelFilter** filters, int filterArgument) override;
+    int getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
+                    void* buffer, int bgr, int filterCount, PixelFilter** filters,
+                    int filterArgument) override;
 
 private:
     // A look, laid out for one size of the image.
@@ -48,7 +51,8 @@ private:
         Rows bar;
     };
     static Layout layOut(const Look&, KLRegionData::Size);
-    template<class Component> static void drawStamp(const Layout&, const int rect[6], bool hasAlpha, void* pixels);
+    template<class Component>
+    static void drawStamp(const Layout&, const int rect[6], bool hasAlpha, void* pixels);
 
     KLRegionData& image;
     std::mutex mutex;

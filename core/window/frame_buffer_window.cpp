@@ -53,9 +53,11 @@ void FrameBufferWindow::create() {
     hostWindow.SetHandle(&gui, host ? host->getParentWindow() : nullptr);
     const std::string application = frameBuffer.getApplicationName();
     const std::string title = (application.empty() ? "Kelo" : application) + " frame buffer";
-    constexpr int style = styleTopLevel | styleTitle | styleSystemMenu | styleResizable | styleMinimizeButton | styleMaximizeButton;
+    constexpr int style = styleTopLevel | styleTitle | styleSystemMenu | styleResizable |
+                          styleMinimizeButton | styleMaximizeButton;
     constexpr int marginsInScreen = 24;
-    Create(&gui, &hostWindow, title.c_str(), style, 0, 0, GetSystemMetric(metricScreenWidth) / marginsInScreen,
+    Create(&gui, &hostWindow, title.c_str(), style, 0, 0,
+           GetSystemMetric(metricScreenWidth) / marginsInScreen,
            GetSystemMetric(metricScreenHeight) / marginsInScreen + GetSystemMetric(metricTitleBar));
     nativeHandle = GetHandle();
     imageSize = {};
@@ -83,7 +85,8 @@ int FrameBufferWindow::OnCreate() {
     for (int i = 0; i < toolCount; i++) {
         const auto& tool = descriptions[i];
         tools[i].create(*this, tool.className, i, tool.text, tool.toolTip);
-        toolWidths[i] = tools[i].kind == kindButton ? measures.buttonWidth(tool.text) : measures.comboWidth(tool.text);
+        toolWidths[i] =
+            tools[i].kind == kindButton ? measures.buttonWidth(tool.text) : measures.comboWidth(tool.text);
         minWidth += toolWidths[i] + gap;
     }
     tools[toolSRGB].setChoices({"sRGB off", "sRGB on"});
@@ -116,8 +119,9 @@ void FrameBufferWindow::fitToImage() {
     constexpr KLRegionData::Size withoutImage{640, 480};
     const KLRegionData::Size size = imageSize.width > 0 && imageSize.height > 0 ? imageSize : withoutImage;
     const int aroundPicture = 2 * rowHeight + 2 * gap;
-    const double scale = std::min({1.0, GetSystemMetric(metricScreenWidth) * 2.0 / 3 / size.width,
-                                   (GetSystemMetric(metricScreenHeight) * 0.8 - aroundPicture) / size.height});
+    const double scale =
+        std::min({1.0, GetSystemMetric(metricScreenWidth) * 2.0 / 3 / size.width,
+                  (GetSystemMetric(metricScreenHeight) * 0.8 - aroundPicture) / size.height});
     Resize(std::max(int(size.width * scale), minWidth), int(size.height * scale) + aroundPicture);
 }
 
@@ -142,14 +146,17 @@ void FrameBufferWindow::refresh() {
         parts.swap(changes);
         refreshIsDue = false;
     }
-    const auto isWhole = [&](const Rect& r) { return r.x <= 0 && r.y <= 0 && r.width >= imageSize.width && r.height >= imageSize.height; };
+    const auto isWhole = [&](const Rect& r) {
+        return r.x <= 0 && r.y <= 0 && r.width >= imageSize.width && r.height >= imageSize.height;
+    };
     if (std::ranges::any_of(parts, isWhole)) parts = {wholeImage};
     for (const Rect& part : parts) picture.readImage(image, frameBuffer.getCurrentChannel(), part);
     updateControls();
 
     const auto pause = (std::chrono::steady_clock::now() - start) * pausePerRefresh;
     std::lock_guard lock(changeMutex);
-    refreshDelay = int(std::clamp<int64_t>(pause / std::chrono::milliseconds(1), shortestPause, longestPause));
+    refreshDelay =
+        int(std::clamp<int64_t>(pause / std::chrono::milliseconds(1), shortestPause, longestPause));
 }
 
 void FrameBufferWindow::followLayout() {
@@ -164,7 +171,8 @@ void FrameBufferWindow::followLayout() {
     if (names == channelNames) return;
     // The channel that was chosen stays, wherever it stands now.
     const size_t chosen = size_t(tools[toolChannel].getChoice());
-    const auto same = chosen < channelNames.size() ? std::ranges::find(names, channelNames[chosen]) : names.end();
+    const auto same =
+        chosen < channelNames.size() ? std::ranges::find(names, channelNames[chosen]) : names.end();
     frameBuffer.setCurrentChannel(same != names.end() ? int(same - names.begin()) : -1);
     channelNames = std::move(names);
     tools[toolChannel].setChoices(channelNames);
@@ -187,11 +195,11 @@ void FrameBufferWindow::updateControls() {
 
     char text[200] = "No image yet";
     if (const Rect region = picture.getRegion(); !isEmpty(region))
-        safeSprintf(text, sizeof text, "%d × %d    Render region: %d × %d at %d, %d    Click to remove it", imageSize.width,
-                    imageSize.height, region.width, region.height, region.x, region.y);
+        safeSprintf(text, sizeof text, "%d × %d    Render region: %d × %d at %d, %d    Click to remove it",
+                    imageSize.width, imageSize.height, region.width, region.height, region.x, region.y);
     else if (hasImage)
-        safeSprintf(text, sizeof text, "%d × %d    Drag: render region    Right drag: move    Wheel: zoom", imageSize.width,
-                    imageSize.height);
+        safeSprintf(text, sizeof text, "%d × %d    Drag: render region    Right drag: move    Wheel: zoom",
+                    imageSize.width, imageSize.height);
     status.SetWindowTextA(text);
 }
 

@@ -37,7 +37,17 @@ public:
     int OnTimer(int id) override;
 
 private:
-    enum Tool { toolChannel, toolSRGB, toolZoom, toolStamp, toolSave, toolSaveAll, toolRender, toolStop, toolCount };
+    enum Tool {
+        toolChannel,
+        toolSRGB,
+        toolZoom,
+        toolStamp,
+        toolSave,
+        toolSaveAll,
+        toolRender,
+        toolStop,
+        toolCount
+    };
     enum Timer { timerRefresh, timerCommand };
 
     void create();

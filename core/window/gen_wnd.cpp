@@ -21,7 +21,8 @@ Result ask(GenWnd* wnd, Result (GUIHandler::*operation)(GenWnd*, Parameters...),
     return result;
 }
 
-template<class Operation, class... Arguments> int tell(GenWnd* wnd, Operation operation, Arguments... arguments) {
+template<class Operation, class... Arguments>
+int tell(GenWnd* wnd, Operation operation, Arguments... arguments) {
     if (!wnd->handle) return notDone;
     ask(wnd, operation, arguments...);
     return done;
@@ -33,10 +34,12 @@ template<class Operation, class... Arguments> int tell(GenWnd* wnd, Operation op
 
 GenWnd::~GenWnd() { Release(); }
 
-void GenWnd::SetClassName(const char* name) { KUtils::copyString(className, name ? name : "", sizeof className); }
+void GenWnd::SetClassName(const char* name) {
+    KUtils::copyString(className, name ? name : "", sizeof className);
+}
 
-int GenWnd::Create(GUIHandler* gui, GenWnd* parentWnd, const char* title, int style, int exStyle, int id, int x,
-                   int y, int width, int height, int minWidth, int minHeight) {
+int GenWnd::Create(GUIHandler* gui, GenWnd* parentWnd, const char* title, int style, int exStyle, int id,
+                   int x, int y, int width, int height, int minWidth, int minHeight) {
     if (!gui) return -1;
     onGuiThread(*gui, [&] {
         gui->CreateWnd(this, parentWnd, title, style, exStyle, id, x, y, width, height, minWidth, minHeight);
@@ -87,7 +90,9 @@ static int changeVisibility(GenWnd* wnd, int (GenWnd::*event)(), int (GUIHandler
 int GenWnd::Show(int) { return changeVisibility(this, &GenWnd::OnShow, &GUIHandler::Show); }
 int GenWnd::Hide() { return changeVisibility(this, &GenWnd::OnHide, &GUIHandler::Hide); }
 int GenWnd::ShowModal() { return kind == kindDialog ? tell(this, &GUIHandler::ShowModal) : notDone; }
-int GenWnd::EndModal(int code) { return kind == kindDialog ? tell(this, &GUIHandler::EndModal, code) : notDone; }
+int GenWnd::EndModal(int code) {
+    return kind == kindDialog ? tell(this, &GUIHandler::EndModal, code) : notDone;
+}
 int GenWnd::Enable(bool enable) { return tell(this, &GUIHandler::Enable, enable); }
 int GenWnd::Close() { return tell(this, &GUIHandler::Close, 0); }
 int GenWnd::IsEnabled() { return ask(this, &GUIHandler::IsEnabled); }
@@ -111,7 +116,8 @@ int GenWnd::SetIcon(IconRecord* record) {
 }
 
 void GenWnd::trySetIcon() {
-    if (icon && (kind == kindTopLevel || kind == kindChild)) tell(this, &GUIHandler::SetIcon, icon, &iconSlot);
+    if (icon && (kind == kindTopLevel || kind == kindChild))
+        tell(this, &GUIHandler::SetIcon, icon, &iconSlot);
 }
 
 int GenWnd::SetToolTip(const char* text) { return tell(this, &GUIHandler::SetToolTip, text); }
@@ -126,7 +132,9 @@ int GenWnd::GetWindowTextA(char* buffer, int size) {
     return buffer ? 0 : result;
 }
 
-int GenWnd::ChooseColorA(int colour) { return tell(this, &GUIHandler::ChooseColor, colour) == done ? colour : 0; }
+int GenWnd::ChooseColorA(int colour) {
+    return tell(this, &GUIHandler::ChooseColor, colour) == done ? colour : 0;
+}
 int GenWnd::SetBackgroundColor(int colour) { return tell(this, &GUIHandler::SetBackgroundColor, colour); }
 int GenWnd::SetForegroundColor(int colour) { return tell(this, &GUIHandler::SetForegroundColor, colour); }
 
@@ -144,7 +152,9 @@ int GenWnd::GetCursorPos(Point& p) { return tell(this, &GUIHandler::GetCursorPos
 // --- place and size
 
 int GenWnd::Resize(int width, int height) { return tell(this, &GUIHandler::Resize, width, height); }
-int GenWnd::SetClientSize(int width, int height) { return tell(this, &GUIHandler::SetClientSize, width, height); }
+int GenWnd::SetClientSize(int width, int height) {
+    return tell(this, &GUIHandler::SetClientSize, width, height);
+}
 int GenWnd::SetMinSize(int width, int height) { return tell(this, &GUIHandler::SetMinSize, width, height); }
 int GenWnd::Move(int x, int y, int) { return tell(this, &GUIHandler::Move, x, y); }
 
@@ -202,7 +212,8 @@ void GenWnd::deleteTimer(void* timer) {
 
 bool GenWnd::startTimer(void* timer, int milliseconds, bool singleShot) {
     bool started = false;
-    if (handler) onGuiThread(*handler, [&] { started = handler->StartTimer(timer, milliseconds, singleShot); });
+    if (handler)
+        onGuiThread(*handler, [&] { started = handler->StartTimer(timer, milliseconds, singleShot); });
     return started;
 }
 
@@ -225,8 +236,12 @@ int GenWnd::GetSysColor(int index) {
 }
 
 int GenWnd::GetSystemMetric(int index) { return handler ? handler->GetSystemMetric(this, index) : 0; }
-int GenWnd::GetDefaultFont(int unused, FontDesc* font) { return handler ? handler->GetDefaultFont(unused, font) : 0; }
-int GenWnd::ChooseFont(FontDesc* font, int unused) { return handler ? handler->ChooseFont(this, font, unused) : 0; }
+int GenWnd::GetDefaultFont(int unused, FontDesc* font) {
+    return handler ? handler->GetDefaultFont(unused, font) : 0;
+}
+int GenWnd::ChooseFont(FontDesc* font, int unused) {
+    return handler ? handler->ChooseFont(this, font, unused) : 0;
+}
 
 int GenWnd::OpenFileDialog(char* buffer, int size, const char* caption, const char* filters, int,
                            const char* selectedFilter, const char* directory, int) {
@@ -258,6 +273,8 @@ PaintStruct* GenWnd::ReleasePaintStruct(PaintStruct* paint) {
 
 Menu* GenWnd::NewMenu() { return handler ? handler->NewMenu(this) : nullptr; }
 int GenWnd::DeleteMenu(Menu* menu) { return handler ? handler->DeleteMenu(this, menu) : 0; }
-void* GenWnd::PopupMenu(Menu* menu, int x, int y) { return handler ? handler->PopupMenu(this, menu, x, y) : nullptr; }
+void* GenWnd::PopupMenu(Menu* menu, int x, int y) {
+    return handler ? handler->PopupMenu(this, menu, x, y) : nullptr;
+}
 
 } // namespace MN_GUI

@@ -61,7 +61,8 @@ double PictureView::getScale() const {
 Rect PictureView::toWindow(const Rect& r) const {
     const double scale = getScale();
     const int left = int(r.x * scale), top = int(r.y * scale);
-    const int right = int(std::ceil((r.x + r.width) * scale)), bottom = int(std::ceil((r.y + r.height) * scale));
+    const int right = int(std::ceil((r.x + r.width) * scale)),
+              bottom = int(std::ceil((r.y + r.height) * scale));
     return {origin.x + left, origin.y + top, right - left, bottom - top};
 }
 
@@ -141,7 +142,8 @@ void PictureView::paintPart(PaintStruct& paint, const Rect& part) const {
             int sum[pixelSize] = {}, count = 0;
             for (int v = rows.first; v < rows.end; v += rows.step)
                 for (int u = column.first; u < column.end; u += column.step, count++)
-                    for (int i = 0; i < pixelSize; i++) sum[i] += rgb[size_t((int64_t(v) * imageWidth + u) * pixelSize + i)];
+                    for (int i = 0; i < pixelSize; i++)
+                        sum[i] += rgb[size_t((int64_t(v) * imageWidth + u) * pixelSize + i)];
             for (int total : sum) *out++ = uint8_t(count == 1 ? total : total / count);
         }
     }
@@ -160,7 +162,8 @@ void PictureView::dragRegionTo(Point mouse) {
     constexpr int clickRadius = 3;
     const Point a = toImage(*regionStart), b = toImage(mouse);
     const Rect drawn{std::min(a.x, b.x), std::min(a.y, b.y), std::abs(a.x - b.x), std::abs(a.y - b.y)};
-    const bool isClick = std::abs(mouse.x - regionStart->x) <= clickRadius && std::abs(mouse.y - regionStart->y) <= clickRadius;
+    const bool isClick = std::abs(mouse.x - regionStart->x) <= clickRadius &&
+                         std::abs(mouse.y - regionStart->y) <= clickRadius;
     {
         std::lock_guard lock(regionMutex);
         region = isClick || isEmpty(drawn) ? Rect{} : drawn;

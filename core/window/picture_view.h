@@ -63,9 +63,9 @@ private:
 
     int zoom = zoomToFit;
     int wheelRest = 0;
-    MN_GUI::Point origin{};                    // the image's corner in the window
-    std::optional<MN_GUI::Point> grip;         // from that corner to the mouse that moves it
-    std::optional<MN_GUI::Point> regionStart;  // where the left button went down
+    MN_GUI::Point origin{};                   // the image's corner in the window
+    std::optional<MN_GUI::Point> grip;        // from that corner to the mouse that moves it
+    std::optional<MN_GUI::Point> regionStart; // where the left button went down
 
     std::mutex regionMutex;
     MN_GUI::Rect region{};

@@ -54,8 +54,10 @@ std::string StampDialog::listVariables() const {
     for (int i = 0; i < host->getNumStampVariables(); i++) {
         StampVariableInfo variable{};
         host->getStampVariable(i, &variable);
-        list += "\n%" + std::string(variable.name, size_t(boundedLength(variable.name, sizeof variable.name)));
-        list += ": " + std::string(variable.description, size_t(boundedLength(variable.description, sizeof variable.description)));
+        list +=
+            "\n%" + std::string(variable.name, size_t(boundedLength(variable.name, sizeof variable.name)));
+        list += ": " + std::string(variable.description,
+                                   size_t(boundedLength(variable.description, sizeof variable.description)));
     }
     return list;
 }

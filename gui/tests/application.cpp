@@ -17,12 +17,14 @@ static char eventQueue;
 
 extern "C" {
 void __real__ZN16QCoreApplication9postEventEP7QObjectP6QEventi(QObject*, QEvent*, int);
-void __wrap__ZN16QCoreApplication9postEventEP7QObjectP6QEventi(QObject* receiver, QEvent* event, int priority) {
+void __wrap__ZN16QCoreApplication9postEventEP7QObjectP6QEventi(QObject* receiver, QEvent* event,
+                                                               int priority) {
     __tsan_release(&eventQueue);
     __real__ZN16QCoreApplication9postEventEP7QObjectP6QEventi(receiver, event, priority);
 }
 __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
-    return "called_from_lib:libQt6Core.so.6\ncalled_from_lib:libQt6Gui.so.6\ncalled_from_lib:libglib-2.0.so.0\n";
+    return "called_from_lib:libQt6Core.so.6\ncalled_from_lib:libQt6Gui.so.6\ncalled_from_lib:libglib-2.0.so."
+           "0\n";
 }
 }
 

@@ -17,7 +17,8 @@ struct Controls : testing::Test {
 };
 
 TEST_F(Controls, ButtonsTellOfThePressAndBoxesOfChanges) {
-    Recorder button(0, "Button", &parent, 5), check(0, "CheckBox", &parent, 6), edit(0, "EditBox", &parent, 7);
+    Recorder button(0, "Button", &parent, 5), check(0, "CheckBox", &parent, 6),
+        edit(0, "EditBox", &parent, 7);
     QTest::mousePress(button.widget(), Qt::LeftButton);
     EXPECT_THAT(parent.take(), ElementsAre("command 4 5"));
     QTest::mouseRelease(button.widget(), Qt::LeftButton);
@@ -62,8 +63,10 @@ TEST_F(Controls, ReportView) {
     Recorder list(0, "ReportView", &parent);
     auto* table = widgetAs<QTableWidget>(&list);
     parent.showNow();
-    for (const ReportColumn& column : {ReportColumn{0, "Name", 0, 70}, {1, "Size", 0, 50}}) list.Exec(2, address(&column), 0);
-    for (const ReportItem& item : {ReportItem{0, 0, "zwölf"}, {0, 0, "first"}, {2, 1, "last"}, {9, 0, "beyond"}})
+    for (const ReportColumn& column : {ReportColumn{0, "Name", 0, 70}, {1, "Size", 0, 50}})
+        list.Exec(2, address(&column), 0);
+    for (const ReportItem& item :
+         {ReportItem{0, 0, "zwölf"}, {0, 0, "first"}, {2, 1, "last"}, {9, 0, "beyond"}})
         list.Exec(3, address(&item), 0);
     const ReportItem size{1, 1, "12"};
     list.Exec(4, address(&size), 0);
@@ -73,8 +76,10 @@ TEST_F(Controls, ReportView) {
     EXPECT_EQ(table->item(1, 1)->flags(), Qt::ItemIsSelectable | Qt::ItemIsEnabled);
 
     EXPECT_EQ(list.Exec(8, -1, 0), -1);
-    QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->visualItemRect(table->item(1, 1)).center());
-    for (const auto& [index, row] : {std::pair{-1, 1}, {1, 1}, {2, -1}, {-2, -1}}) EXPECT_EQ(list.Exec(8, index, 0), row);
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {},
+                      table->visualItemRect(table->item(1, 1)).center());
+    for (const auto& [index, row] : {std::pair{-1, 1}, {1, 1}, {2, -1}, {-2, -1}})
+        EXPECT_EQ(list.Exec(8, index, 0), row);
     ReportItemInfo info{};
     for (int row : {1, 2, 3, -1}) list.Exec(6, row, address(&info)); // only the first has such an item
     EXPECT_TRUE(info.row == 1 && info.selected);
@@ -94,8 +99,10 @@ TEST_F(Controls, GridView) {
     Recorder grid(0, "GridView", &parent);
     auto* table = widgetAs<QTableWidget>(&grid);
     for (const GridColumn& column : {GridColumn{0, 40, "a"}, {1, 90, "b"}}) grid.Exec(2, address(&column), 0);
-    const unsigned char red[] = {200, 0, 0, 200, 0, 0}, green[] = {0, 200, 0, 0, 200, 0}, blue[] = {0, 0, 200, 0, 0, 200};
-    for (const GridRow& row : {GridRow{0, 33, 1, 2, red, "red"}, {0, 30, 1, 2, green, "green"}, {3, 30, 1, 2, red, "beyond"}})
+    const unsigned char red[] = {200, 0, 0, 200, 0, 0}, green[] = {0, 200, 0, 0, 200, 0},
+                        blue[] = {0, 0, 200, 0, 0, 200};
+    for (const GridRow& row :
+         {GridRow{0, 33, 1, 2, red, "red"}, {0, 30, 1, 2, green, "green"}, {3, 30, 1, 2, red, "beyond"}})
         grid.Exec(3, address(&row), 0);
     EXPECT_EQ(grid.Exec(6, 0, 0), 2);
     EXPECT_EQ(table->rowHeight(1), 33);
@@ -106,7 +113,8 @@ TEST_F(Controls, GridView) {
     for (int row : {0, 5, -1}) grid.Exec(4, row, 0);
     EXPECT_EQ(table->item(0, 1)->text(), "red");
     const unsigned char upperHalf[] = {255, 0};
-    const GridRowImage opaque{0, 1, 2, green, nullptr}, partly{0, 1, 2, blue, upperHalf}, beyond{1, 1, 2, blue, nullptr};
+    const GridRowImage opaque{0, 1, 2, green, nullptr}, partly{0, 1, 2, blue, upperHalf},
+        beyond{1, 1, 2, blue, nullptr};
     grid.Exec(8, address(&opaque), 0);
     EXPECT_EQ(imageOf(table, 0).pixel(0, 1), qRgb(0, 200, 0));
     for (const GridRowImage* overlay : {&partly, &beyond}) grid.Exec(8, address(overlay), 0);

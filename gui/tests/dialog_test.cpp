@@ -106,7 +106,8 @@ TEST(Dialogs, MenusTellTheirOwner) {
     });
     whenOpen<QMenu>([](QMenu& open) {
         const QList<QAction*> items = open.actions();
-        EXPECT_TRUE(!items[0]->isCheckable() && items[1]->isChecked() && items[2]->isSeparator() && !items[3]->isEnabled());
+        EXPECT_TRUE(!items[0]->isCheckable() && items[1]->isChecked() && items[2]->isSeparator() &&
+                    !items[3]->isEnabled());
         QTest::keyClick(&open, Qt::Key_Escape);
     });
     EXPECT_EQ(wnd.PopupMenu(menu, 5, 5), nullptr);
@@ -134,7 +135,8 @@ TEST(ProgressWindow, ShowsWhatARenderPostsAndCancelsIt) {
         callback.SetProgTitle("Rendering");
         callback.SetMainTitle("unseen");
         for (const char* line : {"  größer \n", "", " ", "last"}) callback.WriteLine(line);
-    }).join();
+    })
+        .join();
     EXPECT_EQ(bar->maximum(), 1);
     handleEvents();
     EXPECT_TRUE(window.isVisible());

@@ -111,7 +111,8 @@ TEST_F(FrameBufferWindowTest, ShowsBucketsAsTheyArriveAndStopsWithinOne) {
     render.renderer.light = [&](KeloContext&) { // holds on in the second bucket
         const int first[] = {0, 0, 1, 1, 1, 1};
         uint8_t rgb[3] = {};
-        while (!goOn && pixels->getPixels(0, -1, first, pixelRGB8, sizeof rgb, rgb, 0, 0, nullptr) && rgb[0]) goOn.wait(false);
+        while (!goOn && pixels->getPixels(0, -1, first, pixelRGB8, sizeof rgb, rgb, 0, 0, nullptr) && rgb[0])
+            goOn.wait(false);
         return Color(1, 0.501f, 0);
     };
     EXPECT_FALSE(button("Stop")->isEnabled() || button("Save...")->isEnabled());
@@ -149,7 +150,8 @@ TEST_F(FrameBufferWindowTest, SavesWhatItShows) {
     const QByteArray file = folder.filePath("shown.png").toUtf8();
     const auto expectSavedAsShown = [&] {
         ASSERT_FALSE(kfb->saveImage(file, 0, 0, 0).error());
-        EXPECT_EQ(QImage(file).convertToFormat(QImage::Format_RGB32), shown().convertToFormat(QImage::Format_RGB32));
+        EXPECT_EQ(QImage(file).convertToFormat(QImage::Format_RGB32),
+                  shown().convertToFormat(QImage::Format_RGB32));
     };
     renderAndShow();
     EXPECT_EQ(countShown(orange), 192 * 96);

@@ -30,7 +30,9 @@ inline void handleEvents() {
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
 
-template<class Condition> [[nodiscard]] bool eventually(Condition condition) { return QTest::qWaitFor(condition, 30000); }
+template<class Condition> [[nodiscard]] bool eventually(Condition condition) {
+    return QTest::qWaitFor(condition, 30000);
+}
 
 // On a thread of its own, while this one handles events.
 template<class Work> auto onWorker(Work work) {

@@ -44,11 +44,17 @@ TEST(Painting, Shapes) {
         {[](PaintStruct& p) {
              p.SetClipRect(4, 5, 8, 10);
              p.DrawRect(0, 0, 25, 25);
-         }, {4, 5, 4, 5}, {4, 5}, {8, 5}},
+         },
+         {4, 5, 4, 5},
+         {4, 5},
+         {8, 5}},
         {[](PaintStruct& p) {
              p.SetPen(noColor, 3);
              p.DrawRect(2, 3, 10, 20);
-         }, {2, 3, 10, 20}, {2, 3}, {1, 3}},
+         },
+         {2, 3, 10, 20},
+         {2, 3},
+         {1, 3}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -67,7 +73,8 @@ TEST(Painting, Shapes) {
         paint.SetBrush(noColor);
         paint.DrawRect(5, 12, 15, 15);
     });
-    EXPECT_THAT((std::vector{colourAt(outlines, 9, 6), colourAt(outlines, 9, 7), colourAt(outlines, 12, 20)}), ElementsAre(red, 0, 0));
+    EXPECT_THAT((std::vector{colourAt(outlines, 9, 6), colourAt(outlines, 9, 7), colourAt(outlines, 12, 20)}),
+                ElementsAre(red, 0, 0));
 }
 
 TEST(Painting, ImagesAreCutWhereTheyLeave) {
@@ -77,12 +84,14 @@ TEST(Painting, ImagesAreCutWhereTheyLeave) {
     source->DrawImage(4, 2, 3, 2, rgb);
     source->DrawImage(9, 0, 3, 2, rgb);
     const QImage image = draw(7, 4, [&](PaintStruct& paint) { paint.DrawPaintStruct(source); });
-    EXPECT_THAT((std::vector{colourAt(image, 0, 0), colourAt(image, 1, 0), colourAt(image, 5, 2), colourAt(image, 6, 2)}),
+    EXPECT_THAT((std::vector{colourAt(image, 0, 0), colourAt(image, 1, 0), colourAt(image, 5, 2),
+                             colourAt(image, 6, 2)}),
                 ElementsAre(5, 6, 2, 0));
 
     std::vector<unsigned char> larger(8 * 4 * 3, 9);
     source->GetPixels(larger.data(), 8, 4);
-    EXPECT_THAT((std::vector{larger[(2 * 8 + 5) * 3 + 2], larger[6 * 3], larger.back()}), ElementsAre(2, 9, 9));
+    EXPECT_THAT((std::vector{larger[(2 * 8 + 5) * 3 + 2], larger[6 * 3], larger.back()}),
+                ElementsAre(2, 9, 9));
     gui().ReleasePaintStruct(source);
 
     const QTemporaryDir folder;
@@ -125,7 +134,8 @@ TEST(Painting, TextStandsAtItsAnchor) {
             paint.GetTextExtent("oooo", &width, &height);
             return width;
         };
-        const FontDesc large{30, 0, 0, weightNormal, "DejaVu Sans"}, bold{30, 0, 0, weightBold, "DejaVu Sans"};
+        const FontDesc large{30, 0, 0, weightNormal, "DejaVu Sans"},
+            bold{30, 0, 0, weightBold, "DejaVu Sans"};
         EXPECT_GT(widthWith(&large), 2 * w);
         EXPECT_GT(widthWith(&bold), widthWith(&large));
         EXPECT_EQ(widthWith(nullptr), w);

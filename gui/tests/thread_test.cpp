@@ -89,19 +89,22 @@ TEST(GuiThreadDeathTest, TheEndOfTheEventLoopEndsTheWait) {
 
 TEST(GuiThread, HoldsTheInterpreterOnlyWhereNobodyIsWaitedFor) {
     static std::recursive_mutex interpreter;
-    static QtGuiHandler& handler = *new QtGuiHandler({
-        .locked = [](const std::function<void()>& action) {
-            std::lock_guard lock(interpreter);
-            action();
-        },
-        .unlocked = [](const std::function<void()>& action) {
-            interpreter.unlock();
-            action();
-            interpreter.lock();
-        }});
+    static QtGuiHandler& handler = *new QtGuiHandler({.locked =
+                                                          [](const std::function<void()>& action) {
+                                                              std::lock_guard lock(interpreter);
+                                                              action();
+                                                          },
+                                                      .unlocked =
+                                                          [](const std::function<void()>& action) {
+                                                              interpreter.unlock();
+                                                              action();
+                                                              interpreter.lock();
+                                                          }});
     handler.InitGuiThread(0);
     const auto isFree = [] {
-        return std::async(std::launch::async, [] { return std::unique_lock(interpreter, std::try_to_lock).owns_lock(); }).get();
+        return std::async(std::launch::async,
+                          [] { return std::unique_lock(interpreter, std::try_to_lock).owns_lock(); })
+            .get();
     };
     onGuiThread(handler, [&] { EXPECT_FALSE(isFree()); });
     onWorker([&] {

@@ -12,7 +12,8 @@ namespace {
 
 struct InputRecorder : Recorder {
     InputRecorder() : Recorder(normalWindow) { showNow(); }
-#define MOUSE(Event) int Event(int x, int y, bool control, bool shift) override { return note(#Event, x, y, control, shift); }
+#define MOUSE(Event)                                                                                         \
+    int Event(int x, int y, bool control, bool shift) override { return note(#Event, x, y, control, shift); }
     MOUSE(OnMouseMove)
     MOUSE(OnMouseEnter)
     MOUSE(OnMouseLeave)
@@ -44,11 +45,16 @@ TEST(Window, ClassNameAndStyleChooseTheWidget) {
         int style, kind, id;
         const char *qtClass, *text;
     } cases[] = {
-        {"", normalWindow, 0, 0, "QFrame", "title"},        {"Dialogue", 0x9, 1, 0, "QWidget", ""},
-        {"ComboBox", 0, 2, 7, "QComboBox", "untouched"},    {"EditBox", 0, 3, 7, "QLineEdit", ""},
-        {"CheckBox", 0, 4, 7, "QCheckBox", "untouched"},    {"ReportView", 0, 5, 7, "QTableWidget", "untouched"},
-        {"GridView", 0, 6, 0, "QTableWidget", "untouched"}, {"Button", 0, 7, 7, "QPushButton", "untouched"},
-        {"Static", 0, 11, 7, "QLabel", "title"},            {"Dialog", 0, 12, 0, "QDialog", "untouched"},
+        {"", normalWindow, 0, 0, "QFrame", "title"},
+        {"Dialogue", 0x9, 1, 0, "QWidget", ""},
+        {"ComboBox", 0, 2, 7, "QComboBox", "untouched"},
+        {"EditBox", 0, 3, 7, "QLineEdit", ""},
+        {"CheckBox", 0, 4, 7, "QCheckBox", "untouched"},
+        {"ReportView", 0, 5, 7, "QTableWidget", "untouched"},
+        {"GridView", 0, 6, 0, "QTableWidget", "untouched"},
+        {"Button", 0, 7, 7, "QPushButton", "untouched"},
+        {"Static", 0, 11, 7, "QLabel", "title"},
+        {"Dialog", 0, 12, 0, "QDialog", "untouched"},
     };
     Recorder parent(normalWindow);
     for (const auto& c : cases) {
@@ -74,7 +80,9 @@ TEST(Window, StylesBecomeFlagsAndSizes) {
         {0x1, 0, fixedTool},
         {0x1001, 0, Qt::Window},
         {0x1001, 0x8, Qt::Tool},
-        {0x1e05, 0, Qt::Window | Qt::WindowMinMaxButtonsHint | Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint | Qt::WindowTitleHint},
+        {0x1e05, 0,
+         Qt::Window | Qt::WindowMinMaxButtonsHint | Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint |
+             Qt::WindowTitleHint},
         {0x61001, 0, Qt::Window | Qt::WindowStaysOnTopHint | Qt::FramelessWindowHint},
     };
     for (const auto& [style, exStyle, flags] : cases) {
@@ -83,7 +91,8 @@ TEST(Window, StylesBecomeFlagsAndSizes) {
         EXPECT_EQ(widgetOf(&wnd)->windowFlags(), flags | Qt::CustomizeWindowHint) << style;
     }
 
-    Recorder oneBar(normalWindow | styleHorzScrollbar), bothBars(0x1 | styleBorder | styleHorzScrollbar | styleVertScrollbar);
+    Recorder oneBar(normalWindow | styleHorzScrollbar),
+        bothBars(0x1 | styleBorder | styleHorzScrollbar | styleVertScrollbar);
     EXPECT_EQ(oneBar.widget()->minimumSize(), QSize(0, 0));
     EXPECT_GT(bothBars.widget()->minimumWidth() * bothBars.widget()->minimumHeight(), 0);
     EXPECT_EQ(oneBar.widget()->contentsMargins().left(), gui().GetSystemMetric(nullptr, 3));
@@ -107,8 +116,9 @@ TEST(Window, StylesBecomeFlagsAndSizes) {
 TEST(Window, WithoutAWidgetNothingIsDone) {
     GenWnd wnd;
     int width = 5, height = 5;
-    EXPECT_THAT((std::vector<intptr_t>{wnd.Show(), wnd.Move(1, 2), wnd.GetSize(width, height), wnd.Exec(1, 0, 0), wnd.IsEnabled(),
-                                       wnd.DestroyWnd(), wnd.MessageBoxA("", "", 0), wnd.GetSysColor(0), width}),
+    EXPECT_THAT((std::vector<intptr_t>{wnd.Show(), wnd.Move(1, 2), wnd.GetSize(width, height),
+                                       wnd.Exec(1, 0, 0), wnd.IsEnabled(), wnd.DestroyWnd(),
+                                       wnd.MessageBoxA("", "", 0), wnd.GetSysColor(0), width}),
                 testing::Each(0));
     EXPECT_EQ(wnd.Reparent(nullptr), -1);
     EXPECT_EQ(wnd.GetWindowID(), -1);
@@ -156,8 +166,12 @@ TEST(Window, TakesLooksAndStates) {
     Recorder wnd(normalWindow), child(styleChild, "", &wnd);
     wnd.showNow();
     QWidget* widget = wnd.widget();
-    for (const auto& [type, shape] : {std::pair{2, Qt::WaitCursor}, {1, Qt::ArrowCursor}, {3, Qt::CrossCursor},
-                                      {4, Qt::OpenHandCursor}, {5, Qt::SizeAllCursor}, {6, Qt::ArrowCursor}}) {
+    for (const auto& [type, shape] : {std::pair{2, Qt::WaitCursor},
+                                      {1, Qt::ArrowCursor},
+                                      {3, Qt::CrossCursor},
+                                      {4, Qt::OpenHandCursor},
+                                      {5, Qt::SizeAllCursor},
+                                      {6, Qt::ArrowCursor}}) {
         wnd.SetCursor(CursorType(type));
         EXPECT_EQ(widget->cursor().shape(), shape);
     }
@@ -190,11 +204,14 @@ TEST(Window, TakesLooksAndStates) {
 
 TEST(Window, KnowsTheSystem) {
     Recorder wnd(normalWindow);
-    const QPalette::ColorRole roles[] = {QPalette::Button, QPalette::Shadow, QPalette::Highlight, QPalette::Window,
-                                         QPalette::WindowText, QPalette::Mid, QPalette::WindowText};
-    for (int i = 0; i < 7; i++) EXPECT_EQ(QColor(QRgb(wnd.GetSysColor(i))), QApplication::palette().color(roles[i]).rgb());
+    const QPalette::ColorRole roles[] = {QPalette::Button,    QPalette::Shadow,     QPalette::Highlight,
+                                         QPalette::Window,    QPalette::WindowText, QPalette::Mid,
+                                         QPalette::WindowText};
+    for (int i = 0; i < 7; i++)
+        EXPECT_EQ(QColor(QRgb(wnd.GetSysColor(i))), QApplication::palette().color(roles[i]).rgb());
     EXPECT_EQ(wnd.GetSysColor(3) >> 24, 0);
-    EXPECT_EQ(QSize(wnd.GetSystemMetric(0), wnd.GetSystemMetric(1)), QGuiApplication::primaryScreen()->size());
+    EXPECT_EQ(QSize(wnd.GetSystemMetric(0), wnd.GetSystemMetric(1)),
+              QGuiApplication::primaryScreen()->size());
     EXPECT_EQ(wnd.GetSystemMetric(5), wnd.widget()->style()->pixelMetric(QStyle::PM_ScrollBarExtent));
     EXPECT_EQ(wnd.GetSystemMetric(3), 2 * wnd.GetSystemMetric(6));
     EXPECT_EQ(wnd.GetSystemMetric(7), 0);
@@ -239,16 +256,20 @@ TEST(Window, HearsTheMouse) {
     QWindow* window = wnd.widget()->windowHandle();
     QTest::mouseEvent(QTest::MouseMove, window, Qt::NoButton, Qt::ShiftModifier, {3, 4});
     EXPECT_THAT(wnd.take(), testing::Contains("OnMouseMove 3 4 0 1"));
-    for (const auto& [button, name] : {std::pair{Qt::LeftButton, "OnL"}, {Qt::MiddleButton, "OnM"}, {Qt::RightButton, "OnR"}}) {
+    for (const auto& [button, name] :
+         {std::pair{Qt::LeftButton, "OnL"}, {Qt::MiddleButton, "OnM"}, {Qt::RightButton, "OnR"}}) {
         QTest::mouseDClick(window, button, Qt::ControlModifier, {3, 4});
-        const auto event = [name = std::string(name)](const char* what) { return name + "Button" + what + " 3 4 1 0"; };
+        const auto event = [name = std::string(name)](const char* what) {
+            return name + "Button" + what + " 3 4 1 0";
+        };
         EXPECT_THAT(wnd.take(), ElementsAre(event("Down"), event("Up"), event("DblClk"), event("Up")));
     }
     QTest::mouseClick(window, Qt::BackButton, {}, {3, 4});
     QWheelEvent wheel({7, 8}, {}, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
     QEvent leave(QEvent::Leave);
     QEnterEvent enter({50, 50}, {}, {});
-    for (QEvent* event : std::initializer_list<QEvent*>{&wheel, &leave, &enter}) QApplication::sendEvent(wnd.widget(), event);
+    for (QEvent* event : std::initializer_list<QEvent*>{&wheel, &leave, &enter})
+        QApplication::sendEvent(wnd.widget(), event);
     EXPECT_THAT(wnd.take(), ElementsAre("wheel -120 7 8", "OnMouseLeave 3 4 0 1", "OnMouseEnter 3 4 0 1"));
 }
 
@@ -257,11 +278,16 @@ TEST(Window, HearsKeysByTheirCodes) {
         Qt::Key key;
         int code, onKeypad;
     } cases[] = {
-        {Qt::Key_Plus, 337, 392},     {Qt::Key_Minus, 339, 394},    {Qt::Key_multiply, 336, 391}, {Qt::Key_division, 341, 396},
-        {Qt::Key_Escape, 27, 27},     {Qt::Key_Tab, 9, 9},          {Qt::Key_Backspace, 8, 8},    {Qt::Key_Return, 13, 13},
-        {Qt::Key_Delete, 127, 127},   {Qt::Key_Home, 315, 378},     {Qt::Key_End, 314, 387},      {Qt::Key_Left, 316, 379},
-        {Qt::Key_Up, 317, 380},       {Qt::Key_Right, 318, 381},    {Qt::Key_Down, 319, 382},     {Qt::Key_PageUp, 312, 383},
-        {Qt::Key_PageDown, 313, 385}, {Qt::Key_Shift, 306, 306},    {Qt::Key_Control, 308, 308},  {Qt::Key_Alt, 307, 307},
+        {Qt::Key_Plus, 337, 392},     {Qt::Key_Minus, 339, 394},
+        {Qt::Key_multiply, 336, 391}, {Qt::Key_division, 341, 396},
+        {Qt::Key_Escape, 27, 27},     {Qt::Key_Tab, 9, 9},
+        {Qt::Key_Backspace, 8, 8},    {Qt::Key_Return, 13, 13},
+        {Qt::Key_Delete, 127, 127},   {Qt::Key_Home, 315, 378},
+        {Qt::Key_End, 314, 387},      {Qt::Key_Left, 316, 379},
+        {Qt::Key_Up, 317, 380},       {Qt::Key_Right, 318, 381},
+        {Qt::Key_Down, 319, 382},     {Qt::Key_PageUp, 312, 383},
+        {Qt::Key_PageDown, 313, 385}, {Qt::Key_Shift, 306, 306},
+        {Qt::Key_Control, 308, 308},  {Qt::Key_Alt, 307, 307},
         {Qt::Key_A, 'A', 'A'},        {Qt::Key_Enter, Qt::Key_Enter, Qt::Key_Enter},
     };
     InputRecorder wnd;
@@ -272,7 +298,8 @@ TEST(Window, HearsKeysByTheirCodes) {
     for (const auto& c : cases) {
         send(QEvent::KeyPress, c.key, {});
         send(QEvent::KeyRelease, c.key, Qt::KeypadModifier);
-        EXPECT_THAT(wnd.take(), ElementsAre("down " + std::to_string(c.code), "up " + std::to_string(c.onKeypad)));
+        EXPECT_THAT(wnd.take(),
+                    ElementsAre("down " + std::to_string(c.code), "up " + std::to_string(c.onKeypad)));
     }
     send(QEvent::KeyRelease, Qt::Key_C, Qt::ControlModifier | Qt::ShiftModifier);
     send(QEvent::KeyRelease, Qt::Key_C, Qt::ControlModifier);

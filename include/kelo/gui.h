@@ -383,9 +383,9 @@ public:
     int GetScrollbar(ScrollbarType, int& position, int& extent, int& page);
 
     // These have answers of their own.
-    void* GetHandle();       // the native one
-    int Reparent(GenWnd*);   // -1
-    int GetWindowID();       // -1 without a widget
+    void* GetHandle();     // the native one
+    int Reparent(GenWnd*); // -1
+    int GetWindowID();     // -1 without a widget
     int IsEnabled();
     int IsVisible();
     int IsChecked(); // check boxes only

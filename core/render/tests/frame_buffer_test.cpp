@@ -48,8 +48,8 @@ struct FrameBufferTest : testing::Test {
     std::vector<int> displayed(int x, int y) {
         uint8_t rgb[3] = {};
         const int rect[] = {x, y, x + 1, y + 1, 1, 1};
-        EXPECT_TRUE(queryInterface<PixelBufferInterface>(kfb)->getPixels(kfb->getCurrentChannel(), -1, rect, pixelRGB8,
-                                                                         sizeof rgb, rgb, 0, 0, nullptr));
+        EXPECT_TRUE(queryInterface<PixelBufferInterface>(kfb)->getPixels(
+            kfb->getCurrentChannel(), -1, rect, pixelRGB8, sizeof rgb, rgb, 0, 0, nullptr));
         return {rgb[0], rgb[1], rgb[2]};
     }
 
