@@ -5,6 +5,7 @@
 // threads.
 
 #include <ruby.h>
+#undef memcpy // Ruby's macro breaks std::memcpy
 
 #include <initializer_list>
 #include <string>

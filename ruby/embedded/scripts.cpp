@@ -90,11 +90,11 @@ void loadPythonModule(const std::string& name) {
 
 void initRenderer(const std::wstring& text) { callPythonCallback(L"init_renderer", {text}); }
 
-std::optional<ProxyExportAnswer> askProxyExportSettings() {
+std::optional<ProxyExportSettings> askProxyExportSettings() {
     ScopedGIL gil;
     const PyOwned tuple = gil ? call(getCallback("save_proxy_klmesh")) : nullptr;
     if (!tuple) return std::nullopt;
-    ProxyExportAnswer answer;
+    ProxyExportSettings answer;
     PyObject* path = nullptr;
     if (!PyArg_ParseTuple(tuple.get(), "Oiiiii", &path, &answer.exportMethod, &answer.answersWithPath,
                           &answer.previewFaces, &answer.unused, &answer.fixesPreviewFaces)) {

@@ -15,7 +15,7 @@ void printToPythonStderr(const std::wstring& text);
 void loadPythonModule(const std::string& name);
 void initRenderer(const std::wstring& text);
 
-struct ProxyExportAnswer {
+struct ProxyExportSettings {
     std::wstring path;
     int exportMethod = 0;
     int answersWithPath = 0; // whether a save that succeeds says so
@@ -23,7 +23,7 @@ struct ProxyExportAnswer {
     int fixesPreviewFaces = 0;
     int previewFaces = 0;
 };
-std::optional<ProxyExportAnswer> askProxyExportSettings();
+std::optional<ProxyExportSettings> askProxyExportSettings();
 
 // Makes a multi-material and one material for each slot, named by the slot's text; the name that it got.
 std::wstring populateMultiMaterial(const std::wstring& name, const std::map<int, std::wstring>& slots);

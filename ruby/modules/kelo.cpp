@@ -20,6 +20,7 @@ Transform ruby::From<Transform>::convert(VALUE raw) {
 void defineKelo() {
     const ruby::Module kelo("Kelo");
     defineLists(kelo);
+    defineProxyMeshes(kelo);
     defineNodeGraph(kelo);
     defineImages(kelo);
     kelo.function<startSpawner>("launchDRSpawner");
