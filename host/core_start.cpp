@@ -5,6 +5,7 @@
 
 #include <kelo/core.h>
 
+#include <clocale>
 #include <mutex>
 #include <set>
 #include <sstream>
@@ -29,6 +30,7 @@ void makeApplication() {
     static int argumentCount = 1;
     static char name[] = "kelo", *arguments[] = {name, nullptr};
     new QApplication(argumentCount, arguments); // its windows may outlive the interpreter: never deleted
+    std::setlocale(LC_NUMERIC, "C");            // Qt has set the user's, in which a half may be written 0,5
     QCoreApplication::setOrganizationName("Orlith");
     QCoreApplication::setApplicationName("Kelo");
 }

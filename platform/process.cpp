@@ -1,10 +1,13 @@
 #include "platform/process.h"
 
+#include <chrono>
 #include <csignal>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <spawn.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace platform {
@@ -20,6 +23,33 @@ bool isProcessRunning(const std::string& program) {
             return true;
     }
     return false;
+}
+
+static sigset_t endSignals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGTERM);
+    sigaddset(&signals, SIGINT);
+    return signals;
+}
+
+void holdEndSignals() {
+    const sigset_t signals = endSignals();
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+void waitForEndSignal() {
+    const sigset_t signals = endSignals();
+    int received = 0;
+    sigwait(&signals, &received);
+}
+
+void discardOutput() {
+    const int nowhere = open("/dev/null", O_WRONLY);
+    if (nowhere < 0) return;
+    dup2(nowhere, STDOUT_FILENO);
+    dup2(nowhere, STDERR_FILENO);
+    if (nowhere > STDERR_FILENO) close(nowhere);
 }
 
 bool Process::start(const std::string& program, const std::string& folder,
@@ -47,6 +77,12 @@ bool Process::isRunning() {
 
 void Process::terminate() {
     if (!isRunning()) return;
+    using namespace std::chrono;
+    kill(id, SIGTERM);
+    for (const auto deadline = steady_clock::now() + 2s; steady_clock::now() < deadline;) {
+        if (!isRunning()) return;
+        std::this_thread::sleep_for(2ms);
+    }
     kill(id, SIGKILL);
     waitpid(id, nullptr, 0);
     id = 0;

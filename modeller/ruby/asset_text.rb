@@ -17,7 +17,8 @@ module AssetText
   end
 
   def bitmap(url, file)
-    asset("#{url}/BitmapBuffer", "bitmap", "BitmapBuffer", parameter("file", "string", escape(file))) +
+    asset("#{url}/BitmapBuffer", "bitmap", "BitmapBuffer",
+          parameter("file", "string", escape(file), handler: "FileBrowserHandler")) +
       asset("#{url}/UVWGenChannel", "uvw", "UVWGenChannel", parameter("uvw_channel", "integer", 1)) +
       asset(url, "texture", "TexBitmap",
             parameter("bitmap", "plugin", escape("#{url}/BitmapBuffer")),
@@ -34,8 +35,9 @@ module AssetText
     XML
   end
 
-  def parameter(name, type, value, list_of: "none")
-    %(<parameter type="#{type}" name="#{name}" listType="#{list_of}"><value>#{value}</value></parameter>)
+  def parameter(name, type, value, handler: "default", list_of: "none")
+    %(<parameter type="#{type}" name="#{name}" handler="#{handler}" listType="#{list_of}">) +
+      "<value>#{value}</value></parameter>"
   end
 
   def color(name, (r, g, b)) = parameter(name, "color", "<r>#{r}</r><g>#{g}</g><b>#{b}</b>")

@@ -1,0 +1,148 @@
+"""Makes the plug-ins of one scene in a renderer."""
+import itertools
+
+import PyKelo
+from PyKelo import KUtils
+
+from Orlith.assets.text import AColor, Asset, AssetError, Color, File, Reference, parse
+from Orlith.assets.translation import NONE, Options, Translation
+from Orlith.orlutils import FileFinder
+
+GREY = Color(0.5, 0.5, 0.5)
+
+_PARAMETER_TYPES = [
+    (int, KUtils.DefIntParam),
+    (float, KUtils.DefRealParam),
+    (str, KUtils.DefStringParam),
+    (Color, lambda name, color: KUtils.DefColorParam(name, KUtils.Color(*color))),
+    (AColor, lambda name, color: KUtils.DefAColorParam(name, KUtils.AColor(*color))),
+    (KUtils.Vector, KUtils.DefVectorParam),
+    (KUtils.Matrix, KUtils.DefMatrixParam),
+    (KUtils.Transform, KUtils.DefTransformParam),
+]
+_LIST_KINDS = [(int, "integer"), (float, "float"), (str, "string"), (KUtils.KeloPlugin, "plugin")]
+
+
+def _parameter(name, value):
+    if isinstance(value, list):
+        kind = next(kind for type_, kind in _LIST_KINDS if all(isinstance(item, type_) for item in value))
+        table = PyKelo.createListForType(kind, len(value))
+        for index, item in enumerate(value):
+            table[index] = item
+        return PyKelo.createListParam(name, kind, table)
+    make = next((make for type_, make in _PARAMETER_TYPES if isinstance(value, type_)), KUtils.DefPluginParam)
+    return make(name, None if value is NONE else value)
+
+
+class AssetLoader:
+    """Load the options first: they have a say in what follows."""
+
+    def __init__(self, renderer, warn):
+        self.renderer = renderer
+        self.options = Options()
+        self._tell, self._told = warn, set()
+        self._numbers = itertools.count(1)
+        self._grey = None
+        self._has_light = False
+
+    def load_options(self, text, folder=None):
+        self._load(parse(text), "", folder, suns_shine=True)  # the renderer looks for settings by their urls
+
+    def load_material(self, text, folder=None):
+        """Gives the name of its plug-in."""
+        assets, prefix = parse(text), self._new_prefix()
+        material = assets[-1]
+        if material.category != "material":
+            raise AssetError("there is no material in it")
+        while any(part.url == material.url for part in assets[:-1]):
+            material.url += "/whole"  # it is named like one of its parts
+        plugins = self._load(assets, prefix, folder, suns_shine=False)
+        return prefix + material.url if material.url in plugins else self.grey()
+
+    def load_lights(self, text, placement, folder=None):
+        assets = parse(text)
+        for light in assets:
+            if light.category == "light":
+                stored = light.values.get("transform", KUtils.Transform(1))
+                light.values["transform"] = KUtils.multiplyTransformByTransform(placement, stored)
+        self._load(assets, self._new_prefix(), folder, suns_shine=True)
+
+    def add(self, type_name, **values):
+        """One plug-in with these parameters. Gives its name, or None when there is no such type."""
+        name = f"{self._new_prefix()}/{type_name}"
+        plugin = self._new_plugin(type_name, name)
+        if not plugin:
+            return None
+        self._set(plugin, type_name, values)
+        return name
+
+    def grey(self):
+        """The name of the material for whatever has none."""
+        if not self._grey:
+            brdf = self.renderer.find_plugin(self.add("BRDFDiffuse", color=GREY))
+            self._grey = self.add("MtlSingleBRDF", brdf=brdf)
+        return self._grey
+
+    def locate(self, name, folder=None):
+        """What is not found keeps its name: the renderer has places of its own to look, and tells if it fails."""
+        return File(FileFinder.find(name, folder) or name.replace("\\", "/"))
+
+    def needs_default_light(self):
+        options = self.options
+        return options.default_lights and not self._has_light and not (options.gi and options.gi_environment)
+
+    def _warn(self, text):
+        if text not in self._told:
+            self._told.add(text)
+            self._tell(text)
+
+    def _new_prefix(self):
+        """Urls repeat between texts."""
+        return f"/{next(self._numbers)}"
+
+    def _new_plugin(self, type_name, name):
+        plugin = self.renderer.new_plugin(type_name, name)
+        if not plugin:
+            self._warn(f'there is no plug-in of the type "{type_name}"')
+        return plugin
+
+    def _set(self, plugin, type_name, values):
+        for name, value in values.items():
+            if not self.renderer.set_plugin_parameter(plugin, _parameter(name, value), False):
+                self._warn(f'{type_name} has no parameter "{name}"')
+
+    def _load(self, assets, prefix, folder, suns_shine):
+        """Gives the plug-ins by their urls. All are made before any gets parameters, which may name later ones."""
+        stored = {}
+        for asset in assets:
+            stored.setdefault(asset.url, asset)
+            asset.values |= {name: self.locate(value, folder) for name, value in asset.values.items()
+                             if isinstance(value, File) and value}
+        translation = Translation(stored, self.options, self._warn, suns_shine)
+        translated = {url: translation.translate(asset) for url, asset in stored.items()}
+        plugins = {url: plugin for url, asset in translated.items()
+                   if isinstance(asset, Asset) and (plugin := self._new_plugin(asset.type, prefix + url))}
+
+        def follow(url):
+            for _ in translated:  # stand-ins may name each other in a ring
+                if not isinstance(translated.get(url), Reference):
+                    break
+                url = translated[url]
+            if url and url not in stored:
+                self._warn(f'"{url}" is named, but is no asset')
+            elif url and url not in plugins and stored[url].category == "material":
+                return self.renderer.find_plugin(self.grey())
+            return plugins.get(url)
+
+        def resolved(value):
+            if isinstance(value, list):
+                return [item for item in map(resolved, value) if item is not None]
+            return follow(value) if isinstance(value, Reference) else value
+
+        for url, plugin in plugins.items():
+            asset = translated[url]
+            values = {name: resolved(value) for name, value in asset.values.items()}
+            self._set(plugin, asset.type, {name: value for name, value in values.items() if value not in (None, [])})
+            if asset.type == "BRDFLight" or (asset.category == "light" and values.get("enabled", True)):
+                self._has_light = True
+        return plugins

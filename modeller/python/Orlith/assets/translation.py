@@ -1,0 +1,184 @@
+"""Where an asset does not fit the plug-in of its name, or there is none: what is made in its place."""
+import dataclasses
+import math
+import os
+import struct
+
+from Orlith.assets.text import AColor, Color, Reference
+
+NONE = object()  # a reference that is set to nothing; one that is left out may be inherited
+WHITE = Color(1, 1, 1)
+SUN_RADIUS = 0.0047  # radians, as seen from here
+SKY = Color(0.3, 0.42, 0.6)
+
+# Written as parameters, but declared by no plug-in.
+_UNDECLARED = {
+    "SettingsGI": ["save_maps_per_frame"],
+    "SettingsLightCache": ["min_paths_per_sample", "adaptive_dirs_only"],
+    "SettingsOptions": ["show_progress_window", "batch_render", "mtl_override_color"],
+    "SettingsOutput": ["img_imageAspect", "img_pixelAspectLocked"],
+}
+# Only the script that renders names what is written.
+_OUTPUT_FILES = ["img_file", "img_rawFile", "auto_save", "auto_save_file"]
+
+
+@dataclasses.dataclass
+class Options:
+    """What the render options say about the rest of the scene."""
+
+    fov: float = None  # radians, in place of the modeller's
+    color_gamma: float = 1
+    bitmap_gamma: float = None
+    default_lights: bool = True
+    gi: bool = False
+    gi_environment: bool = False
+    distributed: bool = False
+
+
+def _pick(values, *names, **renamed):
+    """Those that are there; new_name="old_name"."""
+    old_names = dict(zip(names, names)) | renamed
+    return {new: values[old] for new, old in old_names.items() if old in values}
+
+
+def _has_float_pixels(path):
+    extension = os.path.splitext(path)[1].lower()
+    if extension not in (".tif", ".tiff"):
+        return extension in (".exr", ".hdr", ".klimg")
+    sample_format, floats = 339, 3
+    try:
+        with open(path, "rb") as file:
+            order = "<" if file.read(4).startswith(b"II") else ">"
+
+            def read(layout):
+                return struct.unpack(order + layout, file.read(struct.calcsize(order + layout)))
+
+            file.seek(*read("I"))
+            for tag, _, count, field in [read("HHI4s") for _ in range(*read("H"))]:
+                if tag == sample_format:
+                    if count > 2:  # too many to stand in the field, which says where they are
+                        file.seek(*struct.unpack(order + "I", field))
+                        field = file.read(2)
+                    return struct.unpack_from(order + "H", field) == (floats,)
+    except (OSError, struct.error):
+        pass  # the renderer will tell
+    return False
+
+
+class Translation:
+    """Of one text. A method that is named after an asset type changes the asset, and may answer with the url of
+    another that takes its place. An asset that is left without a type makes no plug-in."""
+
+    def __init__(self, stored_assets, options, warn, suns_shine):
+        self.stored, self.options, self.warn, self.suns_shine = stored_assets, options, warn, suns_shine
+
+    def translate(self, stored):
+        """An asset of a type that the renderer may know, a Reference, or None."""
+        dropped = _UNDECLARED.get(stored.type, []) + (_OUTPUT_FILES if stored.category == "settings" else [])
+        values = {name: value for name, value in stored.values.items() if name not in dropped}
+        asset = dataclasses.replace(stored, values=values)
+        if asset.category == "BRDF" and isinstance(values.get("color"), Color):
+            values["color"] = Color(*(max(part, 0) ** self.options.color_gamma for part in values["color"]))
+        rule = getattr(self, f"_{asset.type}", None) if asset.type.isalnum() else None
+        replacement = rule(asset, values) if rule else None
+        if replacement is not None:
+            return replacement
+        return asset if asset.type else None
+
+    # --- settings
+
+    def _SettingsCamera(self, asset, values):
+        if asset.user.get("override_fov") and "fov" in values:
+            self.options.fov = math.radians(values["fov"])
+        values["fov"] = -1.0  # the view's holds
+
+    def _CameraPhysical(self, asset, values):
+        asset.type = None
+        if not values.get("on"):
+            return
+        self.warn("the physical camera gives only its field of view: no exposure, no lens effects")
+        length = values.get("focal_length", 0) * values.get("zoom_factor", 1)
+        if asset.user.get("override_focal_length") and length > 0:
+            self.options.fov = 2 * math.atan(values.get("film_width", 36) / (2 * length))
+
+    def _SettingsOutput(self, asset, values):
+        width, height = values.setdefault("img_width", 640), values.setdefault("img_height", 480)
+        values.update(rgn_left=0.0, rgn_top=0.0, rgn_width=float(width), rgn_height=float(height), bmp_width=width,
+                      bmp_height=height, r_left=0, r_top=0, r_width=width, r_height=height)
+
+    def _SettingsEnvironment(self, asset, values):
+        for kind in "bg", "gi", "reflect", "refract":
+            if f"{kind}_mult" in values:
+                values[f"{kind}_tex_mult"] = values.pop(f"{kind}_mult")
+            values[f"{kind}_tex"] = values.get(f"{kind}_tex") or NONE
+        self.options.gi_environment = values.get("use_gi", True)
+
+    def _SettingsGI(self, asset, values):
+        self.options.gi = values.get("on", False)
+
+    def _SettingsOptions(self, asset, values):
+        self.options.default_lights = values.get("light_doDefaultLights", True)
+
+    def _SettingsRenderChannels(self, asset, values):
+        asset.type = "SettingsKFBChannels"
+
+    def _SettingsColorMapping(self, asset, values):
+        gamma = asset.user.get("input_gamma", 0)
+        if gamma > 0 and asset.user.get("gamma_correct_rgb"):
+            self.options.color_gamma = gamma
+        if gamma > 0 and asset.user.get("gamma_correct_ldr_textures"):
+            self.options.bitmap_gamma = 1 / gamma
+
+    def _SettingsDR(self, asset, values):
+        asset.type = None
+        self.options.distributed = values.get("on", False)
+        if self.options.distributed and not os.environ.get("KELO_DR_HOSTS"):
+            self.warn("the options ask for render servers, but KELO_DR_HOSTS names none")
+
+    # --- layers and textures
+
+    def _BRDFLight(self, asset, values):
+        multiplier = values.get("intensity", 1.0)
+        if values.get("color_tex"):
+            multiplier *= values.get("color_tex_mult", 1)
+        asset.values = _pick(values, "color", "transparency", "doubleSided") | {"colorMultiplier": multiplier}
+        asset.values |= {name: values[f"{name}_tex"] for name in ("color", "transparency") if values.get(f"{name}_tex")}
+
+    def _BRDFRefraction(self, asset, values):
+        if "ior_texture" in values:
+            values["ior_tex"] = values.pop("ior_texture")
+
+    def _BitmapBuffer(self, asset, values):
+        if self.options.bitmap_gamma and not _has_float_pixels(values.get("file", "")):
+            values["gamma"] = self.options.bitmap_gamma
+
+    def _TexRamp(self, asset, values):
+        if values.get("u_wave") or values.get("v_wave"):
+            self.warn("a ramp texture shows its one colour, without its waves")
+        return values.get("colors", Reference())
+
+    def _TexSky(self, asset, values):
+        self.warn("a plain blue stands in for the sky")
+        sun = self.stored.get(values.get("sun"))
+        brightness = sun.values.get("intensity_multiplier", 1) if sun else 1
+        asset.type = "TexAColor"
+        asset.values = {"texture": AColor(*(part * brightness for part in SKY), 1)}
+
+    # --- lights
+
+    def _SunLight(self, asset, values):
+        asset.type = "MayaLightDirect" if self.suns_shine else None
+        if self.suns_shine:
+            self.warn("a white directional light stands in for the sun")
+        asset.values = _pick(values, "transform", "enabled", "shadows", "shadowBias", intensity="intensity_multiplier",
+                             shadowSubdivs="shadow_subdivs")
+        asset.values |= {"color": WHITE, "shadowRadius": SUN_RADIUS * values.get("size_multiplier", 1)}
+
+    def _LightIES(self, asset, values):
+        self.warn("a point light without a profile stands in for an IES light")
+        color = (part * passed for part, passed in zip(values.get("color", WHITE), values.get("filter_color", WHITE)))
+        asset.type = "LightOmni"
+        asset.values = _pick(values, "transform", "intensity", "enabled", "shadows", "shadowColor", "shadowBias",
+                             "cutoffThreshold", "photonSubdivs", "causticSubdivs", "affectDiffuse", "affectSpecular",
+                             shadowSubdivs="shadow_subdivs")
+        asset.values |= {"color": Color(*color), "decay": 2.0}

@@ -1,0 +1,137 @@
+"""The modeller's one renderer, and the scene that it is about to render."""
+import collections
+import math
+import os
+
+import PyKelo
+
+from Orlith.assets import AssetLoader, to_transform
+
+ERROR, WARNING = 9998, 19998  # the highest levels of such messages
+IMAGE_FORMATS = "png jpg jpeg exr hdr tif tiff bmp tga sgi rgb rgba pic".split()
+
+
+class RenderError(Exception):
+    """Its text is meant for the user."""
+
+
+class Log(PyKelo.SimplifiedProgressCallback):
+    """Render threads write here. They cannot call Ruby, which fetches what they have left."""
+
+    def __init__(self, warnings):
+        super().__init__()
+        self.errors, self.warnings, self.seen = [], warnings, set()
+
+    def reset(self):
+        self.errors.clear()
+        self.seen.clear()
+
+    def WriteLine(self, text):
+        pass
+
+    def WriteMessage(self, level, text):
+        if level <= WARNING and text not in self.seen:
+            self.seen.add(text)
+            (self.errors if level <= ERROR else self.warnings).append(" ".join(text.split()))
+
+
+class Scene:
+    """What is made in the renderer for one render. Ruby knows plug-ins by their names."""
+
+    def __init__(self, renderer, warn):
+        self.assets = AssetLoader(renderer, warn)
+        self.find = renderer.find_plugin
+
+    def add_multi_material(self, names_by_id):
+        materials = [self._material(name) for name in names_by_id.values()]
+        return self.assets.add("MtlMulti", mtls_list=materials, ids_list=list(names_by_id)) or self.assets.grey()
+
+    def add_proxy(self, file):
+        return self.assets.add("GeomMeshFile", file=self.assets.locate(file))
+
+    def add_node(self, geometry, material, transform):
+        self.assets.add("OrlithNode", geometry=self.find(geometry), material=self._material(material),
+                        transform=to_transform(transform))
+
+    def set_camera(self, transform, degrees):
+        transform = to_transform(transform)
+        self.assets.add("CameraDefault")
+        self.assets.add("RenderView", transform=transform, fov=self.assets.options.fov or math.radians(degrees))
+        if self.assets.needs_default_light():
+            self.assets.add("MayaLightDirect", transform=transform)
+
+    def _material(self, name):
+        return self.find(name or self.assets.grey())
+
+
+class KeloArchiveRenderer:
+    _instance = None
+
+    @classmethod
+    def getInstance(cls):
+        if cls._instance is None:
+            cls._instance = cls()
+        return cls._instance
+
+    def __init__(self):
+        self.kelo_renderer = None
+        self.rt_rendering = False
+        self.scene = None
+        self.warnings = collections.deque()
+        self.log = Log(self.warnings)
+        self._started_with = None
+        self._has_servers = False
+
+    def start(self, plugin_folder, on_finished):
+        renderer = PyKelo.BasicKeloRenderer()
+        if not renderer.load_library(f"{plugin_folder}/kelo_*.so"):
+            raise RenderError(f"there are no plug-ins in {plugin_folder}")
+        renderer.setup_kfb(None)
+        renderer.setup_rt_engine(None)
+        renderer.set_progress_callback(self.log)
+        renderer.set_render_finished_callback(on_finished)
+        self.kelo_renderer = renderer
+        self._started_with = plugin_folder, on_finished
+        self._has_servers = False
+
+    def begin_scene(self, image, interactive):
+        if not self.kelo_renderer:
+            raise RenderError("the renderer has not started")
+        check_image_path(image)
+        if self._has_servers:  # a renderer never lets them go, and the next options may not want them
+            self.start(*self._started_with)
+        self.kelo_renderer.clear()
+        self.log.reset()
+        self.rt_rendering = interactive
+        self.scene = Scene(self.kelo_renderer, self.warnings.append)
+
+    def start_render(self, window):
+        renderer = self.kelo_renderer
+        if window:
+            renderer.setup_progress_window(None)
+            renderer.show_kfb(True)
+        if not (window and renderer.progress_handle()):
+            renderer.cleanup_progress_window()
+            renderer.set_progress_callback(self.log)
+        if self.scene.assets.options.distributed:
+            renderer.setup_dr_client()
+            self._has_servers = True
+        self.scene = None
+        renderer.render()
+
+    def progress(self):
+        total = self.log.GetTotal()
+        return min(self.log.GetProgress() / total, 1) if total > 0 else 0
+
+    def save_image(self, image):
+        # After a render that failed, the frame buffer still holds the one before.
+        if self.log.errors or not self.kelo_renderer.save_kfb_image(image):
+            raise RenderError("; ".join(self.log.errors) or f"no image was written to {image}")
+
+
+def check_image_path(image):
+    """Before the render, not after it."""
+    if os.path.splitext(image)[1][1:].lower() not in IMAGE_FORMATS:
+        raise RenderError(f"cannot write {image}: use one of .{', .'.join(IMAGE_FORMATS)}")
+    if os.path.isdir(image) or not os.access(image if os.path.exists(image) else os.path.dirname(image), os.W_OK):
+        raise RenderError(f"cannot write {image}")

@@ -1,0 +1,112 @@
+"""What Ruby calls by name."""
+import functools
+import json
+import traceback
+
+import ToRuby
+
+from Orlith import assets
+from Orlith.assets import AssetError
+from Orlith.kelorender import KeloArchiveRenderer, RenderError
+
+product = KeloArchiveRenderer.getInstance()
+
+
+def init_renderer(arguments):
+    product.start(arguments[0], lambda: ToRuby.send("finished"))
+
+
+def save_proxy_klmesh():
+    """No path yet; the one export method; `save` answers with its path; the preview finds its own size."""
+    return "", 0, 1, 0, 0, 0
+
+
+def populate_multi_material(arguments):
+    name, names_by_id, _ = arguments
+    ToRuby.send_direct_message("fill_multi_material", [name, *(str(part) for slot in names_by_id.items() for part in slot)])
+
+
+def in_json(function):
+    """The bridge carries only texts, and turns an exception into an empty one: so arguments and answer are JSON."""
+
+    @functools.wraps(function)
+    def callback(arguments):
+        try:
+            answer = {"value": function(*map(json.loads, arguments))}
+        except (AssetError, RenderError) as error:
+            answer = {"error": str(error)}
+        except Exception:
+            answer = {"error": traceback.format_exc()}
+        answer["warnings"] = [product.warnings.popleft() for _ in range(len(product.warnings))]
+        return json.dumps(answer)
+
+    return callback
+
+
+@in_json
+def read_asset_file(kind, path):
+    import PyQuillix  # `init` has told the user if it is missing
+
+    try:
+        text = {"material": PyQuillix.getOrlmatXml, "options": PyQuillix.getOrloptXml}[kind](path)
+        assets.parse(text)
+    except (PyQuillix.error, AssetError) as error:
+        raise AssetError(f"cannot read {path}: {error}") from None
+    return text
+
+
+@in_json
+def begin_scene(image, engine_mode):
+    product.begin_scene(image, engine_mode != 0)
+    ToRuby.init_spawner(0, engine_mode, 0)
+
+
+@in_json
+def load_assets(role, text, folder=None, transform=None):
+    """Gives the name of a material."""
+    loader = product.scene.assets
+    if role == "options":
+        return loader.load_options(text, folder)
+    if role == "lights":
+        return loader.load_lights(text, assets.to_transform(transform))
+    return loader.load_material(text, folder)
+
+
+@in_json
+def add_multi_material(slots):
+    return product.scene.add_multi_material(dict(slots))
+
+
+@in_json
+def add_proxy(file):
+    return product.scene.add_proxy(file)
+
+
+@in_json
+def add_node(geometry, material, transform):
+    product.scene.add_node(geometry, material, transform)
+
+
+@in_json
+def set_camera(transform, degrees):
+    product.scene.set_camera(transform, degrees)
+
+
+@in_json
+def start_render(window):
+    product.start_render(window)
+
+
+@in_json
+def poll():
+    return product.progress()
+
+
+@in_json
+def save_image(image):
+    product.save_image(image)
+
+
+@in_json
+def is_window_shown():
+    return product.kelo_renderer.is_kfb_shown()

@@ -1,0 +1,100 @@
+# What the plug-in offers to a script.
+
+require_relative "mesh_lists"
+require_relative "scene_export"
+require_relative "scripts"
+
+module KeloForDizuruZe
+  ENGINE_MODES = { "buckets" => 0, "progressive" => 1 }.freeze
+  RESTING_TIME = 0.02 # seconds between two rounds of events
+
+  class << self
+    # A new material of the model, from an .orlmat file.
+    def load_material(file, name = nil)
+      keep_asset_file(:material, file) { active_model.materials.add(name || File.basename(file, ".*")) }
+    end
+
+    # The model is rendered with the options of this .orlopt file from now on.
+    def load_options(file)
+      keep_asset_file(:options, file) { active_model }
+      nil
+    end
+
+    # Writes the faces in the definition, at any depth, as a .klmesh file. Gives the material of each material id
+    # in it: the slots of a multi-material.
+    def export_proxy(definition, file)
+      proxy = Kelo::KLMeshFile.new
+      ids = Hash.new { |known, material| known[material] = known.size }
+      Placement.of(definition).each do |placement|
+        raise Error, "#{placement.definition.name} is a proxy already" if placement.proxy
+
+        placement.faces_by_material.each do |own, faces|
+          proxy.addMesh(nil, *MeshLists.of(faces, ids[own || placement.material]), placement.transform)
+        end
+      end
+      raise Error, "#{definition.name} has no faces" if ids.empty?
+
+      settings = Kelo::KLMeshFileInfo.new
+      settings.setOutputPath(Scripts.path(file))
+      proxy.save(settings) or raise Error, "cannot write #{file}"
+      ids.invert
+    end
+
+    # Renders the model into an image file, and gives its path. With a window it returns when that is closed.
+    def render(image = ARGV[0] || "render.png", window: ENV.key?("KELO_WINDOW"), engine: ENV.fetch("KELO_ENGINE", "buckets"))
+      mode = ENGINE_MODES.fetch(engine.to_s) { raise Error, "there is no engine #{engine}: use #{ENGINE_MODES.keys.join(" or ")}" }
+      image = Scripts.path(image)
+      started = Time.now
+      Scripts.call(:begin_scene, image, mode)
+      SceneExport.new(active_model).export
+      run_render(window, started)
+      raise Error, "stopped" if PythonBridge.was_render_cancelled
+
+      Scripts.call(:save_image, image)
+      puts format("%s after %.1f s", image, Time.now - started)
+      pump_events while window && Scripts.call(:is_window_shown)
+      image
+    end
+
+    # Python may call this amid any call into it, so it does no more than take note.
+    def on_message(text)
+      @finished = true if text == "finished"
+    end
+
+    private
+
+    def keep_asset_file(kind, file)
+      path = Scripts.path(file)
+      text = Scripts.call(:read_asset_file, kind, path)
+      yield.tap do |owner|
+        dictionary = owner.attribute_dictionary(DICTIONARY, true)
+        dictionary["xml"] = text
+        dictionary["xml_folder"] = File.dirname(path)
+      end
+    end
+
+    def run_render(window, started)
+      @finished = false
+      Scripts.call(:start_render, window)
+      until @finished
+        pump_events
+        show_progress(Scripts.call(:poll), started)
+      end
+    ensure
+      PythonBridge.cancel_render # after Ctrl-C, or any other signal or error
+      PythonBridge.pump_message  # or the end of this render would count for the next
+      print "\r\e[K" if $stdout.tty?
+    end
+
+    def pump_events
+      sleep RESTING_TIME
+      PythonBridge.pump_message
+    end
+
+    def show_progress(share, started)
+      return unless $stdout.tty?
+
+      print format("\r[%-30s] %3.0f %%  %.0f s ", "#" * (30 * share).round, 100 * share, Time.now - started)
+    end
+  end
+end

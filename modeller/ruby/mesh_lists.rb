@@ -1,0 +1,57 @@
+module KeloForDizuruZe
+  # Faces as the six lists that Kelo.createMesh and Kelo::KLMeshFile#addMesh take. Every face has vertices of its
+  # own, each with a normal and a place on the texture.
+  class MeshLists
+    def self.of(faces, material_id = 0)
+      lists = new(material_id)
+      faces.each { |face| lists.add(face) }
+      lists.to_a
+    end
+
+    def initialize(material_id)
+      @material_id = material_id
+      @vertices = Kelo::DefVectorListParam.new("vertices")
+      @triangles = Kelo::DefIntListParam.new("faces")
+      @normals = Kelo::DefVectorListParam.new("normals")
+      @uvws = Kelo::VectorTable.new
+      @material_ids = Kelo::DefIntListParam.new("face_mtlIDs")
+      @vertex_count = 0
+    end
+
+    def to_a = [@vertices, @triangles, @normals, @uvws, @uvws, @material_ids]
+
+    def add(face)
+      points = face.points
+      nx, ny, nz = face.normal
+      points.each do |x, y, z|
+        @vertices.appendVector(x, y, z)
+        @normals.appendVector(nx, ny, nz)
+      end
+      face.uvs ? face.uvs.each { |u, v| @uvws.appendVector(u, v, 0) } : add_plane_uvs(points, nx, ny, nz)
+      add_fan(points.size)
+    end
+
+    private
+
+    # One period a metre in the face's plane: u runs level, v uphill. On the level u is x.
+    def add_plane_uvs(points, nx, ny, nz)
+      slope = Math.hypot(nx, ny)
+      ux = slope > 1e-6 ? -ny / slope : 1.0
+      uy = slope > 1e-6 ? nx / slope : 0.0
+      vx = -nz * uy
+      vy = nz * ux
+      points.each { |x, y, z| @uvws.appendVector(x * ux + y * uy, x * vx + y * vy + z * slope, 0) }
+    end
+
+    def add_fan(corners)
+      first = @vertex_count
+      @vertex_count += corners
+      (first + 2).upto(@vertex_count - 1) do |last|
+        @triangles.appendInt(first)
+        @triangles.appendInt(last - 1)
+        @triangles.appendInt(last)
+        @material_ids.appendInt(@material_id)
+      end
+    end
+  end
+end

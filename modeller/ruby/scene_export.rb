@@ -1,0 +1,111 @@
+require_relative "mesh_lists"
+require_relative "scripts"
+
+module KeloForDizuruZe
+  # A model or a definition at the end of one path through the instances, with the nearest instance's material.
+  Placement = Struct.new(:definition, :transform, :material) do
+    def self.of(outermost) = new(outermost, Geom::IDENTITY, nil).with_all_inside
+
+    def entities = definition.entities
+    def proxy = definition.is_a?(Dizuruze::Definition) ? definition.proxy : nil
+    def faces_by_material = entities.grep(Dizuruze::Face).group_by(&:material)
+
+    def with_all_inside(found = [])
+      found << self
+      entities.instances.each do |instance|
+        inner = Geom.compose(transform, instance.transform)
+        Placement.new(instance.definition, inner, instance.material || material).with_all_inside(found)
+      end
+      found
+    end
+  end
+
+  # Builds a model in the scripts' renderer: meshes directly, all else through Python.
+  class SceneExport
+    # Quillix holds the stored scene of one model: its options, and materials that others refer to.
+    module StoredScene
+      def self.options_of(model)
+        @defaults ||= Quillix.serialize_to_xml(nil)
+        data = model.attribute_dictionary(DICTIONARY)&.[]("serial_data")
+        return @defaults unless data
+
+        unless data.equal?(@data)
+          @data = nil
+          Quillix.old_deserialize(model) or raise Error, "the scene that is stored in the model cannot be read"
+          @data = data
+        end
+        Quillix.serialize_to_xml(nil)
+      end
+    end
+
+    def initialize(model)
+      @model = model
+      @material_names = { nil => nil }
+      @mesh_count = 0
+    end
+
+    def export
+      stored_options = StoredScene.options_of(@model)
+      Scripts.call(:load_assets, :options, attribute(@model, "xml") || stored_options, attribute(@model, "xml_folder"))
+      Placement.of(@model).group_by(&:definition).each_value { |placements| export_definition(placements) }
+      Scripts.call(:set_camera, @model.camera.transform, @model.camera.fov)
+    end
+
+    private
+
+    def attribute(owner, key) = owner.attribute_dictionary(DICTIONARY)&.[](key)
+
+    def export_definition(placements)
+      geometries = create_geometries(placements.first, placements.size > 1)
+      lights = placements.first.entities.grep(Dizuruze::Light)
+      placements.each do |placement|
+        geometries.each do |own, geometry|
+          Scripts.call(:add_node, geometry, material_name(own || placement.material), placement.transform)
+        end
+        lights.each do |light|
+          Scripts.call(:load_assets, :lights, light.xml, nil, Geom.compose(placement.transform, light.transform))
+        end
+      end
+    end
+
+    # Their names by their own materials. The nodes of a shared mesh share its ray tree too.
+    def create_geometries(placement, shared)
+      return { nil => Scripts.call(:add_proxy, placement.proxy) }.compact if placement.proxy
+
+      placement.faces_by_material.transform_values do |faces|
+        "/mesh#{@mesh_count += 1}".tap { |name| Kelo.createMesh(name, *MeshLists.of(faces), shared) }
+      end
+    end
+
+    # Nil stands for grey.
+    def material_name(material)
+      @material_names.fetch(material) do
+        @material_names[material] = nil # for a slot that leads back here
+        @material_names[material] = load_material(material)
+      end
+    end
+
+    def load_material(material)
+      unless material.slots.empty?
+        return Scripts.call(:add_multi_material, material.slots.map { |id, slot| [id, material_name(slot)] })
+      end
+
+      text = attribute(material, "xml") || stored_material(material) || KeloForDizuruZe.convert_material(material)
+      Scripts.call(:load_assets, :material, text, attribute(material, "xml_folder"))
+    rescue Error => e
+      raise Error, "the material #{material.name}: #{e.message}"
+    end
+
+    # A record without layers, or one that does not read, has no assets.
+    def stored_material(material)
+      record, type = %w[kelo_material kelo_material_type].map { |key| attribute(material, key) }
+      return unless record.is_a?(Array) && type
+
+      text = Quillix.convert_material(record, type)
+      return text if text&.include?("<Asset ")
+
+      Scripts.warn("what is stored in the material #{material.name} gives nothing to render: its colour is used")
+      nil
+    end
+  end
+end

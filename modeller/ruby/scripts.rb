@@ -1,0 +1,25 @@
+require "json"
+
+module KeloForDizuruZe
+  class Error < StandardError; end
+
+  # The functions of pyCallbacks.py.
+  module Scripts
+    def self.call(name, *arguments)
+      text = PythonBridge.direct_send(name.to_s, arguments.map { |argument| JSON.generate(argument) })
+      raise Error, "the plug-in's Python scripts do not answer #{name}" if text.empty?
+
+      answer = JSON.parse(text)
+      answer["warnings"].uniq.each { |line| warn(line) }
+      raise Error, answer["error"] if answer["error"]
+
+      answer["value"]
+    end
+
+    # It takes the place of a progress bar.
+    def self.warn(line) = $stderr.puts("#{"\r\e[K" if $stderr.tty?}warning: #{line}")
+
+    # Names of files are UTF-8, whatever the locale says.
+    def self.path(file) = File.expand_path(file).force_encoding(Encoding::UTF_8)
+  end
+end

@@ -1,0 +1,232 @@
+"""The asset loader, and the scripts' small services."""
+import json
+import math
+import os
+import pathlib
+import subprocess
+import tempfile
+import unittest
+import zipfile
+
+import PyKelo
+
+from Orlith import orlutils
+from Orlith.assets import AssetError, AssetLoader, parse, to_transform
+from Orlith.assets.text import AColor, Color, Reference
+from Orlith.assets.translation import NONE, Options, Translation
+
+STAGE = os.environ["KELO_STAGE"]
+
+
+def elements(**values):
+    return "".join(f"<{name}>{value}</{name}>" for name, value in values.items())
+
+
+def parameter(name, value):
+    """A name that ends in _ is user data; a text is a reference or a file; a pair is a type with its own text."""
+    attributes = f'name="{name.rstrip("_")}"' + (' isUserData="1"' if name.endswith("_") else "")
+    if isinstance(value, list):
+        kind, text = 'list" listType="plugin', f"<list>{''.join(elements(entry=url) for url in value)}</list>"
+    elif isinstance(value, Color):
+        kind, text = "color", elements(**value._asdict())
+    elif isinstance(value, tuple):
+        kind, text = value
+    elif isinstance(value, str):
+        kind, text = 'string" handler="FileBrowserHandler' if name.endswith("file") else "plugin", value
+    else:
+        kind, text = {bool: "bool", int: "integer", float: "float"}[type(value)], +value
+    return f'<parameter type="{kind}" {attributes}>{elements(value=text) if text != "" else ""}</parameter>'
+
+
+def asset(type_name, url=None, **values):
+    categories = {"Mtl": "material", "BRDF": "BRDF", "Light": "light", "Sun": "light", "Settings": "settings"}
+    category = next((word for start, word in categories.items() if type_name.startswith(start)), "texture")
+    parameters = "".join(parameter(*item) for item in values.items())
+    return (f'<Asset type="{category}" url="{url or "/" + type_name}" ><plugin><keloplugin name="{type_name}">'
+            f"<parameters>{parameters}</parameters></keloplugin></plugin></Asset>")
+
+
+def translate(text, options=None, suns_shine=True):
+    """What the last asset becomes, and the warnings."""
+    assets, warnings = parse(text), []
+    translation = Translation({each.url: each for each in assets}, options or Options(), warnings.append, suns_shine)
+    return [translation.translate(each) for each in assets][-1], warnings
+
+
+def xyz(vector):
+    return [round(part, 5) for part in (vector.x, vector.y, vector.z)]
+
+
+class Text(unittest.TestCase):
+    def test_what_is_refused(self):
+        for text in ["", "\x01\x02", "plain words", "<Assets></Assets>", "<Asset/>", asset("A")[:-3],
+                     asset("A", x=("float", "much")), asset("A", x=("color", "")), asset("A", x=("new", "1")),
+                     '<!DOCTYPE a [<!ENTITY e SYSTEM "file:///etc/passwd">]>' + asset("A", file="&e;")]:
+            with self.subTest(text), self.assertRaises(AssetError):
+                parse(text)
+
+    def test_values(self):
+        names = ('list" listType="string', '<list><entry>A &amp; B</entry><string>"C"</string></list>')
+        inner = asset("B", on=True, size=1e-05, fov_=3, tex="", names=names, tint=("acolor", elements(r=1, g=2, b=3, a=4)))
+        first, second = parse(f'<?xml version="1.0"?>{asset("A")}<orlopt><Assets>{inner}</Assets></orlopt>')
+        self.assertEqual((first.url, second.user), ("/A", {"fov": 3}))
+        self.assertEqual(second.values, {"on": True, "size": 1e-05, "tex": "", "names": ["A & B", "C"], "tint": (1, 2, 3, 4)})
+
+    def test_component_transforms(self):
+        parts = elements(x_rotation=90, y_rotation=0, z_rotation=90, x_scale=2, y_scale=3, z_scale=4, x_offset=5,
+                         y_offset=6, z_offset=7, x_mirror=0, y_mirror=1, z_mirror=0)
+        placed = parse(asset("A", placed=("componentTransform", parts)))[0].values["placed"]
+        # x turns to y, is mirrored and stretched there, and turns on to z.
+        self.assertEqual([xyz(axis) for axis in (*placed.m.f, placed.offs)], [[0, 0, -3], [-2, 0, 0], [0, -4, 0], [5, 6, 7]])
+
+
+class Translations(unittest.TestCase):
+    def test_types_and_parameters(self):
+        red, grey = Color(1, 0, 0), Color(0.5, 0.5, 0.5)
+        sun = asset("SunLight", intensity_multiplier=2.0, size_multiplier=10.0, shadow_subdivs=3, ozone=1.0, enabled=False)
+        cases = [  # text, type, parameters, warnings
+            (asset("SettingsCamera", fov=45.0, type=1), "SettingsCamera", {"fov": -1, "type": 1}, 0),
+            (asset("SettingsCaustics", on=True, auto_save=True, auto_save_file="x"), "SettingsCaustics", {"on": True}, 0),
+            (asset("SettingsRenderChannels", zdepth_clamp=True), "SettingsKFBChannels", {"zdepth_clamp": True}, 0),
+            (asset("SettingsEnvironment", bg_tex="/sky", gi_mult=2.0, gi_tex=""), "SettingsEnvironment",
+             {"bg_tex": "/sky", "gi_tex_mult": 2, "gi_tex": NONE, "reflect_tex": NONE, "refract_tex": NONE}, 0),
+            (asset("BRDFRefraction", ior_texture="/t"), "BRDFRefraction", {"ior_tex": "/t"}, 0),
+            (asset("BRDFLight", color=red, intensity=2.0, color_tex_mult=3.0, color_tex="", transparency_tex="/t"),
+             "BRDFLight", {"color": red, "colorMultiplier": 2, "transparency": "/t"}, 0),
+            (asset("BRDFLight", color=red, intensity=2.0, color_tex_mult=3.0, color_tex="/t"),
+             "BRDFLight", {"color": "/t", "colorMultiplier": 6}, 0),
+            (sun, "MayaLightDirect",
+             {"color": (1, 1, 1), "intensity": 2, "shadowRadius": 0.047, "shadowSubdivs": 3, "enabled": False}, 1),
+            (sun + asset("TexSky", sun="/SunLight"), "TexAColor", {"texture": AColor(0.6, 0.84, 1.2, 1)}, 2),
+            (asset("LightIES", color=red, filter_color=grey, intensity=4.0, ies_file="a.ies", soft_shadows=True),
+             "LightOmni", {"color": (0.5, 0, 0), "intensity": 4, "decay": 2}, 1),
+        ]
+        for text, type_name, values, warning_count in cases:
+            with self.subTest(type_name):
+                made, warnings = translate(text)
+                self.assertEqual((made.type, made.values, len(warnings)), (type_name, values, warning_count))
+        self.assertEqual(translate(sun, suns_shine=False), (None, []))
+        self.assertEqual(translate(asset("TexRamp", colors="/c", u_wave=0.0)), (Reference("/c"), []))
+        self.assertEqual(len(translate(asset("TexRamp", colors="/c", v_wave=1.0))[1]), 1)
+
+    def test_what_the_options_say(self):
+        lens = {"film_width": 36.0, "focal_length": 9.0, "zoom_factor": 2.0, "override_focal_length_": True}
+        cases = [
+            (asset("SettingsCamera", fov=90.0, override_fov_=True), Options(fov=math.pi / 2), 0),
+            (asset("SettingsCamera", fov=90.0, override_fov_=False), Options(), 0),
+            (asset("CameraPhysical", on=True, **lens), Options(fov=math.pi / 2), 1),
+            (asset("CameraPhysical", on=False, **lens), Options(), 0),
+            (asset("SettingsColorMapping", input_gamma_=2.0, gamma_correct_rgb_=True), Options(color_gamma=2), 0),
+            (asset("SettingsColorMapping", input_gamma_=2.0, gamma_correct_ldr_textures_=True), Options(bitmap_gamma=0.5), 0),
+            (asset("SettingsDR", on=True), Options(distributed=True), 1),
+        ]
+        os.environ.pop("KELO_DR_HOSTS", None)
+        for text, expected, warning_count in cases:
+            options = Options()
+            self.assertEqual((len(translate(text, options)[1]), options), (warning_count, expected), text)
+
+    def test_input_gamma(self):
+        options = Options(color_gamma=2, bitmap_gamma=0.5)
+        self.assertEqual(translate(asset("BRDFDiffuse", color=Color(0.5, 1, -1)), options)[0].values["color"], (0.25, 1, 0))
+        with tempfile.TemporaryDirectory() as folder:
+            for name, settings in [("bytes.tif", ["-depth", "8"]),
+                                   ("floats.tif", ["-depth", "32", "-define", "quantum:format=floating-point"])]:
+                subprocess.run(["convert", "xc:red", "-type", "TrueColor", *settings, "-compress", "zip", f"{folder}/{name}"], check=True)
+            for name, gamma in [("a.png", 0.5), ("a.EXR", 1), ("bytes.tif", 0.5), ("floats.tif", 1)]:
+                made, _ = translate(asset("BitmapBuffer", file=f"{folder}/{name}", gamma=1.0), options)
+                self.assertEqual(made.values["gamma"], gamma, name)
+
+
+class Loading(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        assert PyKelo.init_kelo("")
+        cls.renderer = PyKelo.BasicKeloRenderer()
+        assert cls.renderer.load_library(f"{STAGE}/keloplugins/kelo_*.so")
+
+    def setUp(self):
+        self.renderer.clear()
+        self.warnings = []
+        self.loader = AssetLoader(self.renderer, self.warnings.append)
+
+    def scene(self):
+        """The parameters of each plug-in, by its name. A reference is the name that it leads to."""
+        with tempfile.TemporaryDirectory() as folder:
+            self.assertTrue(self.renderer.export_to_klscene(f"{folder}/a.klscene"))
+            text = pathlib.Path(f"{folder}/a.klscene").read_text()
+        names = {plugin["id"]: plugin["name"] for plugin in json.loads(text)["plugins"]}
+        scene = json.loads(text, object_hook=lambda value: names.get(value["plugin"]) if "plugin" in value else value)
+        return {plugin["name"]: plugin["params"] for plugin in scene["plugins"]}
+
+    def test_references(self):
+        text = (asset("BRDFDiffuse", "/M", color_tex="/ramp", transparency_tex="", back_color="/nowhere")
+                + asset("TexRamp", "/ramp", colors="/checker") + asset("TexChecker", "/checker")
+                + asset("TexBitmap", "/checker") + asset("MtlSingleBRDF", "/M", brdf="/M"))
+        names = [self.loader.load_material(text) for _ in range(2)]
+        scene = self.scene()
+        self.assertEqual([scene[name] for name in names], [{"brdf": "/1/M"}, {"brdf": "/2/M"}])
+        self.assertEqual(scene["/2/M"], {"color_tex": "/2/checker"})
+        self.assertEqual((len(scene), self.warnings), (6, ['"/nowhere" is named, but is no asset']))
+
+    def test_what_is_lost(self):
+        ring = asset("TexRamp", "/ring", colors="/ring")
+        self.loader.load_material(ring + asset("TexNew") + asset("MtlNew") + asset("BRDFDiffuse", color_tex="/ring", shine=1.0,
+                                  transparency_tex="/TexNew", note_=1) + asset("MtlSingleBRDF", brdf="/MtlNew"))
+        self.assertEqual(self.loader.load_material(asset("MtlNew")), self.loader.grey())
+        scene = self.scene()
+        self.assertEqual((scene["/1/BRDFDiffuse"], scene["/1/MtlSingleBRDF"]), ({}, {"brdf": self.loader.grey()}))
+        self.assertEqual(self.warnings, ['there is no plug-in of the type "TexNew"', 'there is no plug-in of the type "MtlNew"',
+                                         'BRDFDiffuse has no parameter "shine"'])
+        self.assertRaises(AssetError, self.loader.load_material, asset("TexChecker"))
+
+    def test_options_keep_their_names_and_write_no_files(self):
+        self.loader.load_options(asset("SettingsOutput", img_width=30, img_height=20, r_left=5, img_file="x.png", img_imageAspect=1.5)
+                                 + asset("SettingsEnvironment", gi_tex=""))
+        output, environment = self.scene()["/SettingsOutput"], self.scene()["/SettingsEnvironment"]
+        self.assertEqual([output.get(name) for name in ("bmp_width", "rgn_height", "r_left", "img_file")], [30, 20, 0, None])
+        self.assertIn("gi_tex", environment)
+        self.assertEqual(self.warnings, [])
+
+    def test_a_light_is_placed_from_where_it_was_stored(self):
+        axes = "".join(elements(vector=elements(x=x, y=y, z=z)) for x, y, z in [(1, 0, 0), (0, 1, 0), (0, 0, 1), (1, 0, 0)])
+        self.loader.load_lights(asset("LightOmni", transform=("transform", axes)),
+                                to_transform([0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 5, 1]))
+        self.assertEqual(self.scene()["/1/LightOmni"]["transform"]["offset"], [0, 1, 5])
+
+    def test_the_default_light(self):
+        sky = asset("SettingsEnvironment", use_gi=True)
+        for options, expected in [(sky, True), (asset("SettingsGI", on=True), True), (asset("SettingsGI", on=True) + sky, False),
+                                  (asset("SettingsOptions", light_doDefaultLights=False), False), (asset("LightOmni"), False),
+                                  (asset("LightOmni", enabled=False), True)]:
+            self.renderer.clear()
+            loader = AssetLoader(self.renderer, self.fail)
+            loader.load_options(options)
+            self.assertEqual(loader.needs_default_light(), expected, options)
+
+    def test_files_from_another_machine(self):
+        with tempfile.TemporaryDirectory() as folder:
+            for name in "maps/a.png", "b.png", "elsewhere/c.png":
+                os.makedirs(os.path.dirname(f"{folder}/{name}"), exist_ok=True)
+                open(f"{folder}/{name}", "w").close()
+            orlutils.FileFinder.addSearchPath(f"{folder}/elsewhere")
+            stored = {"maps\\a.png": f"{folder}/maps/a.png", "C:\\maps\\b.png": f"{folder}/b.png",
+                      "c.png": f"{folder}/elsewhere/c.png", "D:\\d.png": "D:/d.png"}
+            self.loader.load_options("".join(asset("BitmapBuffer", f"/{i}", file=name) for i, name in enumerate(stored)), folder)
+            self.assertEqual([bitmap["file"] for bitmap in self.scene().values()], list(stored.values()))
+
+
+class Packs(unittest.TestCase):
+    def test_nothing_lands_outside(self):
+        with tempfile.TemporaryDirectory() as top:
+            os.mkdir(f"{top}/in")
+            os.symlink(top, f"{top}/in/link")
+            with zipfile.ZipFile(f"{top}/pack.zip", "w") as pack:
+                for name in "maps/a", "../b", "link/c", f"{top}/d":
+                    pack.writestr(name, "")
+            orlutils.extractPackFileTo(f"{top}/pack.zip", f"{top}/in")
+            files = [os.path.relpath(f"{folder}/{name}", top) for folder, _, names in os.walk(top) for name in names]
+            self.assertEqual(files, ["pack.zip", "in/maps/a"])
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,197 @@
+# From a model to its picture, through both extensions and both Python modules.
+
+require "fileutils"
+require "tmpdir"
+STAGE = ENV.fetch("KELO_STAGE")
+$LOAD_PATH.unshift("#{STAGE}/ruby")
+require "modeller"
+require "minitest/autorun" # last: the tests run at exit, before the bridge ends
+require_relative "assets"
+
+class RoadTest < Minitest::Test
+  include KeloForDizuruZe
+  Product = KeloForDizuruZe
+  COLORS = { black: [0, 0, 0], red: [1, 0, 0], green: [0, 1, 0], blue: [0, 0, 1], grey: [0.5, 0.5, 0.5] }.freeze
+
+  # From above, the picture shows four places side by side, at x = -3, -1, 1 and 3.
+  def setup
+    @folder = Dir.mktmpdir
+    @model = Dizuruze.new_model
+    @model.camera.set([0, 0, 4], [0, 0, 0], [0, 1, 0])
+    @model.camera.fov = 90
+    Product.load_options(file("day.orlopt", Assets.options))
+    @red, @green, @blue = %i[red green blue].map { Product.load_material(file("#{_1}.orlmat", Assets.diffuse(color: COLORS[_1]))) }
+  end
+
+  def teardown = FileUtils.rm_rf(@folder)
+
+  def file(name, text) = "#{@folder}/#{name}".tap { File.write(_1, text) }
+  def at(x) = Geom.placement(at: [x, 0, 0])
+  def known?(type) = File.exist?("#{STAGE}/keloplugins/kelo_#{type}.so")
+
+  def tile(entities, x, material = nil, uvs: nil)
+    entities.add_face([[x - 0.8, -1, 0], [x + 0.8, -1, 0], [x + 0.8, 1, 0], [x - 0.8, 1, 0]], uvs).tap { _1.material = material }
+  end
+
+  def picture(warnings: "", **settings)
+    image = Kelo::QImage.new
+    assert_output(/\A#{@folder}.ä.png after/, warnings) { assert image.load(Product.render("#{@folder}/ä.png", **settings)) }
+    image
+  end
+
+  def places(image = picture)
+    Array.new(4) do |i|
+      seen = image.getPixel(image.width * (2 * i + 1) / 8, image.height / 2).take(3)
+      COLORS.min_by { |_, color| color.zip(seen).sum { |part, byte| (part - byte / 255.0).abs } }.first
+    end
+  end
+
+  def test_a_face_takes_its_own_material_then_the_nearest_instances
+    inner, outer = %w[Inner Outer].map { @model.define(_1) }
+    tile(inner.entities, 0)
+    outer.entities.place(inner, at(-1))
+    outer.entities.place(inner, at(1)).material = @green
+    tile(outer.entities, -3, @blue)
+    @model.entities.place(outer, Geom.placement(turn: 180)).material = @red
+    @model.entities.place(inner, at(-3))
+    assert_equal %i[grey green red blue], places
+  end
+
+  def test_each_render_shows_the_model_as_it_is_now
+    faces = [-3, -1].map { tile(@model.entities, _1, @green) }
+    @model.start_operation("Paint")
+    faces.first.material = @red
+    @model.entities.erase(faces.last)
+    @model.commit_operation
+    assert_equal %i[red black black black], places
+    @model.undo
+    assert_equal %i[green green black black], places
+  end
+
+  def test_a_bitmap_beside_its_material_follows_the_faces_coordinates
+    bitmap = Kelo::QImage.new
+    bitmap.setSize(16, 1)
+    bitmap.setPixels([[255, 0, 0, 255]] * 8 + [[0, 0, 255, 255]] * 8)
+    bitmap.save("#{@folder}/halves.png")
+    text = AssetText.bitmap("/bitmap", "C:\\maps\\halves.png") + Assets.diffuse(color_tex: "/bitmap")
+    halves = Product.load_material(file("halves.orlmat", text))
+    tile(@model.entities, -3, halves, uvs: [[0.25, 0.5]] * 4)
+    tile(@model.entities, -1, halves, uvs: [[0.75, 0.5]] * 4)
+    own = @model.define("With coordinates by the metre")
+    tile(own.entities, 0.6, halves)
+    @model.entities.place(own, Geom.transform([1, 0, 0], [0, 1, 0], [0, 0, 1], [0.9, 0, 0]))
+    assert_equal %i[red blue red black], places
+  end
+
+  def test_lights_stand_where_their_instances_do
+    Product.load_options(file("night.orlopt", Assets.options(sky: false)))
+    [-3, -1, 1, 3].each { tile(@model.entities, _1, @green) }
+    lamp = @model.define("Lamp")
+    lamp.entities.add_light(Assets.plugin("LightOmni", "light", intensity: 1.0, decay: 2.0), Geom.placement(at: [-1, 0, 0.5]))
+    [0, 4].each { @model.entities.place(lamp, at(_1)) }
+    assert_equal %i[black green black green], places
+  end
+
+  def test_a_proxy_there_and_back
+    tree = @model.define("Tree")
+    tile(tree.entities, 0, @red)
+    tree.entities.place(@model.define("Crown").tap { tile(_1.entities, 0) }, at(2)).material = @green
+    assert_equal({ 0 => @red, 1 => @green }, Product.export_proxy(tree, "#{@folder}/tree.klmesh"))
+
+    mesh = Kelo::KLMeshFile.new
+    UI.answers << "#{@folder}/tree.klmesh"
+    proxy = @model.define("Proxy")
+    proxy.proxy = mesh.load(nil)
+    assert mesh.addPreviewMeshToEntitiesObject(proxy.entities)
+    assert_equal [-0.8, 2.8], proxy.entities.flat_map(&:points).map { _1.first.round(3) }.minmax
+    multi = @model.materials[mesh.makeDefaultMultiMaterial("red")]
+    assert_equal({ 0 => "red1_ID_0", 1 => "red1_ID_1" }, multi.slots.transform_values(&:name))
+    assert_raises(Error) { Product.export_proxy(proxy, "#{@folder}/again.klmesh") }
+
+    skip "needs GeomMeshFile" unless known?("GeomMeshFile")
+    @model.entities.place(proxy, at(-3)).material = @blue
+    assert_equal %i[blue blue black black], places
+
+    skip "needs MtlMulti" unless known?("MtlMulti")
+    multi.slots = { 0 => @green, 1 => @red }
+    @model.entities.place(proxy, at(1)).material = multi
+    assert_equal %i[blue blue green red], places
+  end
+
+  def test_the_modellers_own_colours
+    paint = @model.materials.add("<Paint & \"more\">")
+    paint.color = [0, 255, 0]
+    tile(@model.entities, -3, paint)
+    return assert_equal(:green, places.first) if known?("MtlOrlith")
+
+    assert_equal :grey, places(picture(warnings: /no plug-in of the type "MtlOrlith"/)).first
+  end
+
+  def test_default_options_are_not_black
+    @model.attribute_dictionary(DICTIONARY).delete_key("xml")
+    tile(@model.entities, -3, @red)
+    image = picture(warnings: /\A(warning: there is no plug-in of the type .*\n)*\z/)
+    skip "needs MayaLightDirect" unless known?("MayaLightDirect")
+    assert_equal %i[red black black black], places(image)
+  end
+
+  def test_stored_records_that_do_not_read
+    paint = @model.materials.add("Paint")
+    paint.attribute_dictionary(DICTIONARY, true).then do |stored|
+      stored["kelo_material"] = [9, 9, 9, 9]
+      stored["kelo_material_type"] = 1
+    end
+    tile(@model.entities, -3, paint)
+    picture(warnings: /material Paint gives nothing to render/)
+    @model.attribute_dictionary(DICTIONARY)["serial_data"] = [9, 9, 9, 9]
+    assert_match(/stored in the model/, assert_raises(Error) { Product.render("#{@folder}/a.png") }.message)
+  end
+
+  def test_failures_are_ruby_errors_and_leave_the_renderer_usable
+    tile(@model.entities, -3, @red)
+    failures = {
+      /cannot read .*missing/ => -> { Product.load_material("#{@folder}/missing.orlmat") },
+      /cannot read .*junk/ => -> { Product.load_options(file("junk.orlopt", "\1\2\3")) },
+      /cannot read .*txt/ => -> { Product.load_material(file("red.txt", Assets.diffuse)) },
+      /use one of .png/ => -> { Product.render("#{@folder}/a.doc") },
+      /cannot write/ => -> { Product.render("#{@folder}/no/a.png") },
+      /no engine/ => -> { Product.render("#{@folder}/a.png", engine: :steam) },
+      /has no faces/ => -> { Product.export_proxy(@model.define("Empty"), "#{@folder}/a.klmesh") },
+      /TypeError/ => -> { Scripts.call(:poll, "too much") },
+      /do not answer/ => -> { Scripts.call(:nothing) }
+    }
+    failures.each { |message, failure| assert_match message, assert_raises(Error, &failure).message }
+    assert_equal 3, @model.materials.length
+
+    broken = tile(@model.entities, 1, Product.load_material(file("sky.orlmat", Assets.options), "Sky"))
+    assert_match(/material Sky/, assert_raises(Error) { Product.render("#{@folder}/a.png") }.message)
+    @model.entities.erase(broken)
+    assert_equal %i[red black black black], places
+  end
+
+  def test_a_render_after_an_interrupted_one
+    tile(@model.entities, -3, @red)
+    Product.load_options(file("long.orlopt", Assets.options(width: 2000, height: 1000, subdivs: 100)))
+    interrupter = Thread.new do
+      sleep 0.01 until PythonBridge.is_rendering_image
+      Thread.main.raise(Interrupt)
+    end
+    assert_raises(Interrupt) { Product.render("#{@folder}/long.png") }
+    interrupter.join
+    refute_path_exists "#{@folder}/long.png"
+    Product.load_options("#{@folder}/day.orlopt")
+    assert_equal %i[red black black black], places
+  end
+
+  def test_under_a_collector_that_never_rests
+    tile(@model.entities, -3, @red)
+    image = "#{@folder}/stress.png"
+    capture_io do
+      GC.stress = 1 # minor collections: the full ones would take minutes
+      Product.render(image)
+    ensure
+      GC.stress = false
+    end
+    assert_equal :red, places(Kelo::QImage.new.tap { _1.load(image) }).first
+  end
+end
