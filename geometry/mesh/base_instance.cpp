@@ -4,11 +4,7 @@
 
 namespace KUtils {
 
-namespace {
-
-// "key=value;key=value": ends at the first pair that is none; of two values for a key the first one counts.
-std::map<std::string, std::string, std::less<>> parseAttributes(std::string_view text) {
-    std::map<std::string, std::string, std::less<>> attributes;
+UserAttributes::UserAttributes(std::string_view text) {
     while (!text.empty()) {
         const std::string_view pair = text.substr(0, text.find(';'));
         const size_t equals = pair.find('=');
@@ -16,10 +12,13 @@ std::map<std::string, std::string, std::less<>> parseAttributes(std::string_view
         attributes.emplace(pair.substr(0, equals), pair.substr(equals + 1));
         text.remove_prefix(std::min(text.size(), pair.size() + 1));
     }
-    return attributes;
 }
 
-} // namespace
+const char* UserAttributes::find(const char* name) const {
+    if (!name) return nullptr;
+    const auto found = attributes.find(name);
+    return found == attributes.end() ? nullptr : found->second.c_str();
+}
 
 void describeRayHit(const RayQuery& ray, IntersectionData& hit) {
     hit.primitive = ray.hitPrimitive;
@@ -46,7 +45,7 @@ BaseInstance::BaseInstance(PluginBase* owner, MaterialInterface* material, BSDFI
       primaryVisibility(visibility) {
     auto* source = queryInterface<PrimaryVisibilityInterface>(owner);
     if (source && !source->getPrimaryVisibility()) primaryVisibility = 0;
-    if (attributes) userAttributes = parseAttributes(attributes);
+    if (attributes) userAttributes = UserAttributes(attributes);
 }
 
 void BaseInstance::compile(KeloRenderer*, const TraceTransform* placements, const double* when, int count) {
@@ -83,12 +82,6 @@ void BaseInstance::setInstanceInfo(MaterialInterface* newMaterial, BSDFInterface
     volume = newVolumetric;
     lights = newLights;
     objectID = newObjectID;
-}
-
-const char* BaseInstance::findUserAttribute(const char* name) const {
-    if (!name) return nullptr;
-    const auto found = userAttributes.find(name);
-    return found == userAttributes.end() ? nullptr : found->second.c_str();
 }
 
 } // namespace KUtils

@@ -38,6 +38,16 @@ struct WorldTriangle {
 // The part of a hit that the ray itself knows.
 void describeRayHit(const RayQuery&, IntersectionData&);
 
+class UserAttributes {
+public:
+    // "key=value;key=value": ends at the first pair that is none; of two values for a key the first one counts.
+    explicit UserAttributes(std::string_view text = {});
+    const char* find(const char* name) const; // null: none
+
+private:
+    std::map<std::string, std::string, std::less<>> attributes;
+};
+
 class BaseInstance : public WithInterfaces<KeloStaticGeometry, GeomParticleDataInterface> {
 public:
     // The values behind the owner are those of createInstance.
@@ -57,7 +67,7 @@ public:
     const ParticleChannels* getParticleData() override { return particleData; }
     int getParticleIndex() override { return particleIndex; }
 
-    const char* findUserAttribute(const char* name) const;
+    const char* findUserAttribute(const char* name) const { return userAttributes.find(name); }
     int getSampleCount() const { return int(times.size()); } // 0 while it is not compiled
     float getSampleFraction(int sample) const { return float(sample) / float(getSampleCount() - 1); }
 
@@ -75,6 +85,14 @@ public:
         value *= 1 - t;
         next *= t;
         return value += next;
+    }
+    // Object to world at that fraction; what stays the same along the segment stays so exactly.
+    TraceTransform getTransformAt(Segment segment, float time) const {
+        const TraceTransform& from = transforms[size_t(segment.index)];
+        if (!segment.moving) return from;
+        const TraceTransform& to = transforms[size_t(segment.index) + 1];
+        const float t = time * float(getSampleCount() - 1) - float(segment.index);
+        return {from.m + (to.m - from.m) * t, from.offs + (to.offs - from.offs) * t};
     }
 
     // Of the node; all of it may be null.
@@ -97,7 +115,7 @@ public:
     bool mirrored = false;
 
 private:
-    std::map<std::string, std::string, std::less<>> userAttributes;
+    UserAttributes userAttributes;
     const ParticleChannels* particleData = nullptr;
     int particleIndex = -1;
 };

@@ -20,12 +20,4 @@ MovingBox placeBox(const StaticBox& box, const TraceTransform& from, const Trace
     return placed;
 }
 
-bool invertBetween(const TraceTransform& from, const TraceTransform& to, float w,
-                   TraceTransform& worldToObject) {
-    const TraceTransform now(from.m + (to.m - from.m) * w, from.offs + (to.offs - from.offs) * w);
-    if (determinant(now.m) == 0) return false;
-    worldToObject = inverse(now);
-    return true;
-}
-
 } // namespace KUtils

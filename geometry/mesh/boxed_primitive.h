@@ -19,6 +19,7 @@ inline void splitBox(const MovingBox& box, int axis, float pos, MovingBox& below
     splitBox(box.*part, axis % velocityAxes, pos, below.*part, above.*part);
 }
 
+inline void merge(StaticBox& box, const StaticBox& other) { box.add(other); }
 inline void merge(MovingBox& box, const MovingBox& other) {
     box.t0 = std::min(box.t0, other.t0);
     box.t1 = std::max(box.t1, other.t1);
@@ -79,10 +80,5 @@ protected:
         return 1;
     }
 };
-
-// World to object where the share w of the way from one placement to the other is gone. false: the object is
-// flat there.
-bool invertBetween(const TraceTransform& from, const TraceTransform& to, float w,
-                   TraceTransform& worldToObject);
 
 } // namespace KUtils

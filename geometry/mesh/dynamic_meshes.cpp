@@ -107,10 +107,9 @@ int MovingDMesh::intersect(Tree& tree, RayQuery& ray) {
     const float t0 = primitive.bounds.t0, t1 = primitive.bounds.t1;
     if (!(ray.time >= t0 && ray.time < t1)) return 0;
     const float w = (ray.time - t0) / (t1 - t0);
-    const TraceTransform* placement = &instance.transforms[size_t(segment.index)];
-    TraceTransform worldToObject;
-    if (!invertBetween(placement[0], placement[1], w, worldToObject)) return 0;
-    return tree.intersectIn(worldToObject, ray,
+    const TraceTransform now = instance.getTransformAt(segment, ray.time);
+    if (determinant(now.m) == 0) return 0;
+    return tree.intersectIn(inverse(now), ray,
                             [&](RayQuery& local) { return way.intersect(local, int(tree.id), w); });
 }
 

@@ -104,6 +104,16 @@ public:
     Vector getPolygonCenter(int polygon) override { return getPolygonMesh().getCenter(polygon); }
 
 protected:
+    // For meshes that come from elsewhere than parameters. Their update begins with beginUpdate, false when there
+    // has been one, and ends with setLists. Lists may be views of what the derived class keeps.
+    struct Lists {
+        KUtils::VectorList vertices, normals;
+        KUtils::IntList faces, faceNormals, materialIDs, edgeVisibility;
+    };
+    bool beginUpdate();
+    MapChannel& addMapChannel(int number, const char* name, KUtils::VectorList uvws, KUtils::IntList faces);
+    void setLists(const Lists&, double time);
+
     void weldVertices(float threshold);
 
 private:
@@ -112,6 +122,7 @@ private:
     void readNormals(KUtils::ProgressCallback*, double time);
     void readChannels(KUtils::ProgressCallback*, double time);
     void readChannel(KUtils::ProgressCallback*, double time, int position, MapChannel&);
+    void settleLists(double time);
     void repairNormals();
     bool isFace(int face) const { return face >= 0 && face < faceCount; }
     const Vector& corner(int face, int k) const { return vertices[faces[3 * face + k]]; }

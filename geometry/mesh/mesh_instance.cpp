@@ -8,7 +8,6 @@
 namespace KUtils {
 
 PluginInterface* MeshInstance::newInterface(InterfaceID id) {
-    constexpr InterfaceID ownMaterial = 0xBAD7832AA903;
     return id == ownMaterial ? material : WithInterfaces::newInterface(id);
 }
 

@@ -15,6 +15,7 @@ class MeshInstance : public WithInterfaces<BaseMeshInstance, QueryShadeDataInter
 public:
     using WithInterfaces::WithInterfaces;
 
+    static constexpr InterfaceID ownMaterial = 0xBAD7832AA903; // is answered with the node's material
     PluginInterface* newInterface(InterfaceID) override;
 
     void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;

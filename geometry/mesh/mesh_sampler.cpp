@@ -38,14 +38,7 @@ void NormalMeshUtils::freeItem(int item) {
 
 int NormalMeshUtils::enumerateSamples(int item, int start, GeometrySampleCallback* callback) {
     if (!isItem(item)) return 0;
-    if (!callback) return getCount(item);
-    std::vector<NormalMeshGeometrySample>& samples = items[size_t(item)];
-    int given = 0;
-    for (auto i = size_t(std::max(start, 0)); i < samples.size(); i++) {
-        given++;
-        if (!callback->process(&samples[i])) break;
-    }
-    return given;
+    return callback ? handOutSamples(items[size_t(item)], start, *callback) : getCount(item);
 }
 
 void NormalMeshUtils::fillSample(BaseMeshInstance& instance, int face, const float w[3],

@@ -7,8 +7,10 @@
 
 namespace KUtils {
 
-class NormalMeshGeometrySample final : public GeometrySampleInterface {
+class NormalMeshGeometrySample : public GeometrySampleInterface {
 public:
+    virtual ~NormalMeshGeometrySample() = default;
+
     Vector getSampleNormal() override { return normal; }
     Vector getSampleGeomNormal() override { return geomNormal; }
     Vector getSamplePoint() override { return point; }
@@ -22,6 +24,16 @@ public:
     Vector weights, point, normal, geomNormal, p0, e1, e2; // in the world
     int face = 0;
 };
+
+// From start on, until the callback has enough; how many it was given.
+template<class Sample> int handOutSamples(std::vector<Sample>& samples, int start, GeometrySampleCallback& callback) {
+    int given = 0;
+    for (auto i = size_t(std::max(start, 0)); i < samples.size(); i++) {
+        given++;
+        if (!callback.process(&samples[i])) break;
+    }
+    return given;
+}
 
 class NormalMeshUtils {
 public:

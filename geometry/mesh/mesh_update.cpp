@@ -81,12 +81,10 @@ void repairTriples(IntList& list, int count) {
 } // namespace
 
 void DefMeshInfo::update(ProgressCallback* sink, double wanted) {
-    if (updated) return;
+    if (!beginUpdate()) return;
     const double base = params.velocityBaseTime;
     const bool moves = params.velocities && wanted - base > 0 && params.velocities->getCount(base) >= 1;
     const double t = moves ? base : wanted;
-    clear();
-    updated = true;
 
     readVertices(t, moves ? wanted - base : 0);
     readFaces(sink, t);
@@ -97,7 +95,42 @@ void DefMeshInfo::update(ProgressCallback* sink, double wanted) {
     if (sink && materialIDs && materialIDs.count() != faces.count() / 3)
         sink->WarningMsg("Face mtlIDs count (%i) doesn't match face count (%i) for mesh \"%s\"\n",
                          materialIDs.count(), faces.count() / 3, params.meshName);
+    settleLists(t);
+}
 
+bool DefMeshInfo::beginUpdate() {
+    if (updated) return false;
+    clear();
+    updated = true;
+    return true;
+}
+
+::MapChannel& DefMeshInfo::addMapChannel(int number, const char* name, VectorList uvws, IntList triples) {
+    if (name && *name) channelNames.emplace(name, int(channels.size()));
+    ::MapChannel& channel = channels.emplace_back();
+    channel.channel = number;
+    channel.name = name;
+    if (!uvws.count()) return channel;
+    channel.vertexList = uvws;
+    channel.vertices = uvws.data();
+    channel.vertexCount = uvws.count();
+    channel.faceList = triples;
+    channel.faces = triples.data();
+    channel.faceCount = triples.count() / 3;
+    return channel;
+}
+
+void DefMeshInfo::setLists(const Lists& lists, double t) {
+    vertices = lists.vertices;
+    normals = lists.normals;
+    faces = lists.faces;
+    faceNormals = lists.faceNormals;
+    materialIDs = lists.materialIDs;
+    edgeVisibility = lists.edgeVisibility;
+    settleLists(t);
+}
+
+void DefMeshInfo::settleLists(double t) {
     // Without vertices there is nothing that a face could show.
     if (!vertices)
         faces.freeMem();

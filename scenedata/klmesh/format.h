@@ -24,7 +24,7 @@ enum VoxelFlags : uint32_t {
     voxelPreview = 2, // a coarse form of the whole mesh, for the modeller to show
 };
 
-enum ChannelFlags : uint32_t {
+enum MeshChannelFlags : uint32_t {
     channelPerVertex = 0x1,
     channelPerFace = 0x2,
     channelBytes = 0x4,
@@ -33,7 +33,7 @@ enum ChannelFlags : uint32_t {
     channelMemoryOnly = 0x400, // means nothing in a file
 };
 
-enum ChannelID : int {
+enum MeshChannelID : int {
     vertexChannel = 0,
     faceChannel = 1,
     orientationChannel = 3, // a fifth word other than 0 turns the geometric normals around

@@ -37,9 +37,11 @@ public:
         : scene(plugins.get()) {
         plugins->registerPluginDesc(&formulaMaterial(), nullptr);
         for (PluginDesc* type : types) plugins->registerPluginDesc(type, nullptr);
-        EXPECT_TRUE(
-            plugins->loadLibrary(KELO_STAGE "/keloplugins/kelo_GeomStaticMesh.so", nullptr, &progress));
-        EXPECT_TRUE(plugins->loadLibrary(KELO_STAGE "/keloplugins/kelo_OrlithNode.so", nullptr, &progress));
+        for (const char* type : {"GeomStaticMesh", "OrlithNode", "GeomMeshFile"}) {
+            if (instances.find(type) == instances.npos) continue;
+            const std::string library = KELO_STAGE "/keloplugins/kelo_" + std::string(type) + ".so";
+            EXPECT_TRUE(plugins->loadLibrary(library.c_str(), nullptr, &progress));
+        }
         const std::string path = testing::TempDir() + "mesh_" + std::to_string(getpid()) + ".klscene";
         std::ofstream(path)
             << R"({"kelo_scene": 1, "plugins": [{"type": "FormulaMaterial", "name": "formula"},)" << instances
@@ -69,12 +71,14 @@ public:
         return queryInterface<Interface>(search.found);
     }
 
-    // Compiles the geometry; then trace, then end.
-    void begin() {
+    // Compiles the geometry; then trace, then end, or begin the next frame.
+    void begin(int frameNumber = 0) {
+        if (running) renderer.endFrame();
         frame = std::make_unique<KeloFrameData>();
         frame->frameStart = -0.5;
         frame->frameEnd = 0.5;
-        ASSERT_TRUE(renderer.beginSequence(&sequence));
+        frame->currentFrame = frameNumber;
+        ASSERT_TRUE(running || renderer.beginSequence(&sequence));
         ASSERT_TRUE(renderer.beginFrame(frame.get()));
         running = true;
     }

@@ -1,0 +1,38 @@
+#pragma once
+
+// Picks among triangles by their area, and a point in the one that it picks.
+
+#include <kelo/primitive.h>
+
+#include <vector>
+
+namespace KUtils {
+
+class DynamicPrimitiveSampler final : public EnumSubTrianglesCallback {
+public:
+    explicit DynamicPrimitiveSampler(int expectedCount);
+
+    void addFace(const GenericPrimitive*, float area); // the primitive may be null
+    double getTotalArea() const { return areaBefore.back(); }
+    // From two numbers in [0, 1): which of those that were added; -1 without any.
+    int sampleFace(float u, float v, const GenericPrimitive*& primitive, float weights[3]) const;
+
+    // What moves counts as it is when it sets out.
+    void onMovingTriangle(const SimpleMovingTriangle* one) override { add(one, one->t0); }
+    void onStaticTriangle(const SimpleStaticTriangle* one) override { add(one, 0); }
+    void onMovingSubTriangle(const GenericPrimitive* one) override { addMoving(one); }
+    void onStaticSubTriangle(const GenericPrimitive* one) override { add(one, 0); }
+    void onPlainMovingTriangle(const GenericPrimitive* one) override { addMoving(one); }
+    void onTriangleRecord(const GenericPrimitive* one) override { add(one, 0); }
+    void onMovingGridTriangle(const GenericPrimitive* one) override { addMoving(one); }
+    void onStaticGridTriangle(const GenericPrimitive* one) override { add(one, 0); }
+
+private:
+    void add(const GenericPrimitive*, float time);
+    void addMoving(const GenericPrimitive*);
+
+    std::vector<const GenericPrimitive*> primitives;
+    std::vector<double> areaBefore{0}; // of each; the total behind them
+};
+
+} // namespace KUtils

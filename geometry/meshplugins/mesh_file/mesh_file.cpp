@@ -1,0 +1,214 @@
+// A proxy: a mesh that stays in its klmesh file, and of which only the pieces are in memory that rays need. It is
+// animated by frames inside the file, by a frame number in the file's name, or by both.
+
+#include "geometry/mesh/shared_objects.h"
+#include "geometry/meshplugins/mesh_file/gpu_instance.h"
+#include "geometry/meshplugins/mesh_file/proxy_instance.h"
+#include "geometry/meshplugins/mesh_file/whole_mesh.h"
+#include "platform/file.h"
+#include "scenedata/klmesh/object_table.h"
+#include "sdk/text/format.h"
+#include "sdk/text/numbers.h"
+
+#include <kelo/core.h>
+#include <kelo/engine.h>
+#include <kelo/library.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+class GeomMeshFile : public WithInterfaces<KeloStaticGeomSource, PrimaryVisibilityInterface, MeshInfoInterface> {
+public:
+    using WithInterfaces::WithInterfaces;
+
+    void describe(Parameters& table) {
+        table.add("file", fileName, "", "fileAsset=(klmesh)"_hint);
+        table.add("anim_speed", animSpeed, 1, "Animated proxy playback speed");
+        table.add("anim_type", animType, int(animLoop),
+                  "Animated proxy playback type (0 - loop; 1 - once; 2 - ping-pong; 3 - still)");
+        table.add("anim_offset", animOffset, 0, "Animated proxy initial frame offset");
+        table.add("anim_override", animOverride, false,
+                  "Controls if anim_start and anim_length are taken in consideration. Useful only, when the file "
+                  "name contains frame filter.");
+        table.add("anim_start", animStart, 0, "Specifies the first frame of the animation sequence.");
+        table.add("anim_length", animLength, 0, "Specifies the length of the animation sequence.");
+        table.add("primary_visibility", primaryVisibility, true);
+        table.add("scale", scale, 1, "Size scaling factor");
+        table.add("flip_axis", flipAxis, false, "true to transform the proxy from Maya to Max coordinate system");
+        table.addUnbound<bool>("smooth_uv_borders", true,
+                               "true to smooth UVs at mesh borders when rendering this mesh as a subdivision surface");
+        table.addUnbound<bool>("smooth_uv", true, "true to smooth UVs when rendering this mesh as a subdivision surface");
+        table.add("compute_normals", computeNormals, true, "true to calculate smooth normals");
+        table.add("smooth_angle", smoothAngle, 30, "smooth angle in degrees");
+        table.add("compute_bbox", computeBBox, false, "true to compute the bounding box, false to read it from the file");
+        table.add("num_preview_faces", previewFaces, 10000, "number of faces in preview");
+        table.add("use_face_sets", useFaceSets, true, "turn on/off face sets");
+        table.add("visibility_lists_type", listType, int(exclude),
+                  "Specifies the type of both names and ids lists. 0 - exclude; 1 - include");
+        table.addList("visibility_list_names", paramtype_string,
+                      "Visibility list of object names. Either include or exclude");
+        table.addList("visibility_list_ids", paramtype_int, "Visibility list of object ids. Either include or exclude");
+    }
+
+    void renderBegin(KeloRenderer* renderer) override {
+        constexpr int gpuEngine = 2;
+        auto* engine = queryInterface<RTRendererInterface>(renderer);
+        onGPU = engine && engine->getEngineKind() == gpuEngine;
+        proxy = {};
+        platform::allowManyOpenFiles(); // every proxy keeps its own open
+    }
+    void renderEnd(KeloRenderer*) override { proxy = {}; }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        paramList.cacheParams(0, TracePoint()); // the file is animated, not these
+        KeloSequenceData& sequence = *renderer->getSequenceData();
+        const int frame = renderer->getFrameData()->currentFrame;
+        frameTime = renderer->getFrameData()->t;
+        gpuVoxels.reset();
+
+        const std::string name = getFrameFileName(frame);
+        link(name, sequence);
+        if (!proxy.file) return;
+        proxy.animated = name != fileName.orEmpty() || (animOverride && animLength > 1) || proxy.file->getNumFrames() > 1;
+        proxy.placement = (flipAxis ? Matrix({1, 0, 0}, {0, 0, 1}, {0, -1, 0}) : Matrix::identity()) * scale;
+        passOnSettings(sequence);
+        fileFrame = getFileFrame(frame, &proxy.playbackSpeed);
+        proxy.file->setCurrentFrame(fileFrame);
+        applyVisibilityLists(frame);
+    }
+
+    KeloStaticGeometry* createInstance(MaterialInterface* material, BSDFInterface* bsdf, int renderID,
+                                       VolumetricInterface* volumetric, Table<LightInterface*>* lights,
+                                       const TraceTransform& baseTransform, int objectID, const char* userAttributes,
+                                       int visible) override {
+        if (!proxy.file) return nullptr;
+        if (!onGPU)
+            return new MeshFileInstance(proxy, this, material, bsdf, renderID, volumetric, lights, baseTransform,
+                                        objectID, userAttributes, visible);
+        std::shared_ptr<GPUMeshFileInfos> voxels = gpuVoxels.lock();
+        if (!voxels) gpuVoxels = voxels = loadForGPU(proxy, frameTime);
+        return new GPUMeshFileInstance(voxels, proxy, this, material, bsdf, renderID, volumetric, lights,
+                                       baseTransform, objectID, userAttributes, visible);
+    }
+    void deleteInstance(KeloStaticGeometry* instance) override { delete instance; }
+
+    int getPrimaryVisibility() override { return primaryVisibility; }
+
+    MeshInfo* getMeshInfo(double time) override {
+        if (MeshInfo* mesh = meshes.find([=](MeshInfo& held) { return sameTime(held.getTime(), time); })) return mesh;
+        MeshFileParams source{{}, proxy.file, proxy.file ? getFileFrame(time) : 0, fileFrame};
+        source.mesh.smoothUVBorders = paramList.getParam("smooth_uv_borders");
+        source.mesh.smoothUV = paramList.getParam("smooth_uv");
+        source.mesh.meshName = getName() ? getName() : "";
+        return meshes.add(std::make_unique<MeshFileMeshInfo>(source, time));
+    }
+    void releaseMeshInfo(MeshInfo* mesh) override { meshes.release(mesh); }
+
+    // The first voxel speaks for all.
+    bool isMoving(double time) override {
+        MeshFile* file = proxy.file.get();
+        if (!file) return false;
+        file->setCurrentFrame(getFileFrame(time));
+        int first = 0;
+        while (first < file->getNumVoxels() && !(file->getVoxelFlags(first) & voxelGeometry)) first++;
+        const HeldVoxel voxel(*file, first);
+        file->setCurrentFrame(fileFrame);
+        return voxel && voxel->getChannel(velocityChannel);
+    }
+
+private:
+    enum ListType { exclude = 0, include = 1 };
+    static constexpr int longestName = 1024;
+
+    std::string getFrameFileName(int frame) const {
+        const int start = animOverride ? animStart : 0, length = animOverride ? animLength : INT_MAX;
+        const double shown = length < 2 ? 0 : computeAnimFrame(frame, animType, start, length, animOffset, animSpeed, nullptr);
+        char name[longestName];
+        formatInt(fileName.c_str(), std::abs(shown) <= INT_MAX ? int(std::floor(shown)) : 0, name, sizeof name);
+        return name;
+    }
+
+    float getFileFrame(double time, float* playbackSpeed = nullptr) const {
+        const int count = proxy.file->getNumFrames();
+        double frame = 0, speed = 1;
+        if (count > 1) frame = computeAnimFrame(time, animType, 0, count, animOffset, animSpeed, &speed);
+        if (playbackSpeed) *playbackSpeed = float(speed);
+        return float(frame);
+    }
+
+    // A file that failed to load is not tried again under the same name: it stays as one without voxels.
+    void link(const std::string& name, KeloSequenceData& sequence) {
+        std::unique_ptr<MeshFile> file = newMeshFile(name.c_str());
+        if (!file) {
+            proxy = {};
+            return;
+        }
+        ProgressCallback* progress = sequence.progress;
+        auto* missing = queryInterface<SequenceDataMissingAssets>(&sequence);
+        char path[longestName];
+        copyString(path, name.c_str(), sizeof path);
+        checkAssetPath(path, sizeof path, progress, missing && missing->misc_abortOnMissingAsset);
+        if (proxy.file && loadedName == path) return;
+
+        loadedName = path;
+        const bool loaded = file->loadFile(path);
+        if (progress && loaded) {
+            progress->InfoMsg("Mesh file \"%s\" linked successfully.\n", path);
+            file->onDamagedVoxel = [progress, name = loadedName, told = std::make_shared<std::once_flag>()](int voxel) {
+                std::call_once(*told, [&] {
+                    progress->WarningMsg("Could not read voxel %i of mesh file \"%s\"\n", voxel, name.c_str());
+                });
+            };
+        } else if (progress) {
+            progress->WarningMsg("Could not load mesh file \"%s\"\n", path);
+        }
+        proxy.file = std::move(file);
+    }
+
+    void passOnSettings(KeloSequenceData& sequence) {
+        auto* units = queryInterface<SequenceDataUnitsInfo>(&sequence);
+        proxy.file->setSmoothNormals(computeNormals, smoothAngle);
+        proxy.file->setComputeBBox(computeBBox);
+        proxy.file->setNumPreviewFaces(previewFaces);
+        proxy.file->setUseFaceSets(useFaceSets);
+        proxy.file->setFrameRate(units && units->seconds_scale > 1e-6f ? 1 / units->seconds_scale : 24);
+    }
+
+    void applyVisibilityLists(double frame) {
+        MeshFile& file = *proxy.file;
+        file.applyVoxelMask({});
+        KeloPluginParameter *nameList = paramList.getParam("visibility_list_names"),
+                            *idList = paramList.getParam("visibility_list_ids");
+        if (!nameList && !idList) return;
+        std::set<std::string> names;
+        std::set<int> ids;
+        for (int i = 0; nameList && i < nameList->getCount(frame); i++)
+            if (const char* name = nameList->getString(i, frame)) names.insert(name);
+        for (int i = 0; idList && i < idList->getCount(frame); i++) ids.insert(idList->getInt(i, frame));
+        if (const std::optional<MeshFileObjectTable> objects = MeshFileObjectTable::read(file))
+            file.applyVoxelMask(objects->selectVisibleVoxels(names, ids, listType == include, file.getNumVoxels()));
+    }
+
+    CharString fileName;
+    float animSpeed, animOffset, scale, smoothAngle;
+    int animType, animStart, animLength, previewFaces, listType;
+    bool animOverride, primaryVisibility, flipAxis, computeNormals, computeBBox, useFaceSets;
+
+    bool onGPU = false;
+    ProxyFrame proxy;
+    std::string loadedName;
+    float fileFrame = 0;
+    double frameTime = 0;
+    std::weak_ptr<GPUMeshFileInfos> gpuVoxels; // in memory while there are instances
+    SharedObjects<MeshInfo> meshes;
+};
+
+KeloPluginDesc& geomMeshFile() {
+    static PluginType<GeomMeshFile> type("GeomMeshFile", 2004121310, {StaticGeomSourceInterface::ID});
+    return type;
+}
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("GeomMeshFile", "Static .klmesh geometry plugin for Kelo", KUtils::geomMeshFile)

@@ -1,0 +1,67 @@
+#pragma once
+
+// One placement of a mesh file. It holds no geometry: the ray server gets one box, which opens into the boxes of
+// the voxels, which are read when rays reach them.
+
+#include "geometry/meshplugins/mesh_file/proxy_frame.h"
+#include "geometry/meshplugins/mesh_file/proxy_sampler.h"
+#include "geometry/meshplugins/mesh_file/proxy_shade.h"
+#include "geometry/meshplugins/mesh_file/voxel_primitives.h"
+
+namespace KUtils {
+
+class MeshFileInstance final : public ProxyInstance, public GeometryGenerator {
+public:
+    using ProxyInstance::ProxyInstance;
+
+    void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;
+    void clear(KeloRenderer*) override;
+    KeloShadeData* getShadeData(KeloContext&) override { return &shadeData; }
+    KeloShadeInstance* getShadeInstance(KeloContext& ctx) override { return getShadeInstanceAt(ctx.time); }
+
+    int64_t initGeometrySampler(float density) override;
+    void resetSampler() override { sampler = nullptr; }
+    int getSamplerItemCount() override { return sampler ? sampler->getItemCount() : 0; }
+    void generateSamples(int item, int) override {
+        if (sampler) sampler->generateSamples(item);
+    }
+    void freeItem(int item) override {
+        if (sampler) sampler->freeItem(item);
+    }
+    int enumerateSamples(int item, int start, GeometrySampleCallback* callback) override {
+        return sampler ? sampler->enumerateSamples(item, start, callback) : 0;
+    }
+    int canSample() override { return 1; }
+
+    // The voxel's primitive has described the face.
+    void setIntersectionData(const RayQuery&, IntersectionData&) override;
+    Shadeable* getHitShadeable() override { return &shadeData; }
+    KeloShadeInstance* getHitShadeInstance() override { return getShadeInstanceAt(0); }
+    KeloShadeData* getHitShadeData() override { return &shadeData; }
+    KeloVolume* getHitVolume() override { return volume; }
+
+    // The voxel that a shaded point lies on, for as long as this lives.
+    class HitVoxel {
+    public:
+        HitVoxel(const MeshFileInstance&, const KeloContext&);
+        const MeshVoxel* operator->() const { return voxel; }
+
+    private:
+        std::optional<HeldVoxel> held;
+        const MeshVoxel* voxel;
+    };
+    int getFirstVoxelID() const;
+
+private:
+    MeshFileShadeInstance* getShadeInstanceAt(double time);
+    GenericPrimitive* getPrimitive();
+
+    MeshFileShadeData shadeData{*this};
+    std::vector<std::unique_ptr<MeshFileShadeInstance>> shadeInstances; // one a segment
+    // From compile to clear there is one of them.
+    std::unique_ptr<StaticMeshInterfacePrimitive> still;
+    std::unique_ptr<MovingMeshInterfacePrimitive> moving;
+    std::unique_ptr<ProxyMeshUtils> sampler;
+};
+
+} // namespace KUtils
