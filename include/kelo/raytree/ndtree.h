@@ -27,7 +27,7 @@ inline bool toBounds(StaticBox box, raytree::StillBounds& bounds) {
         bounds.lo[i] = box.min[i];
         bounds.hi[i] = box.max[i];
     }
-    return true;
+    return bounds.isWithinReach();
 }
 
 inline bool toBounds(MovingBox box, raytree::MovingBounds& bounds) {
@@ -42,7 +42,7 @@ inline bool toBounds(MovingBox box, raytree::MovingBounds& bounds) {
     }
     bounds.lo[3] = box.t0;
     bounds.hi[3] = box.t1;
-    return true;
+    return bounds.isWithinReach();
 }
 
 template<class Box> struct BoundsOf;
@@ -134,6 +134,7 @@ private:
         using Node = typename BoundsOf<Box>::Node;
 
         Primitive* primitive;
+        bool onDemand;
         mutable std::atomic<Group*> below = nullptr; // what the primitive inserted
     };
     struct Subtree {
@@ -142,9 +143,13 @@ private:
 
     // What one primitive inserted, in the order in which it did.
     struct Group {
+        // All that a ray reads; the other two hold once there is a subtree.
+        std::atomic<const Subtree*> subtree = nullptr;
+        std::atomic<Primitive*> first = nullptr;
+        std::atomic<bool> firstIsAll = false; // and fills its owner's box: it is asked at once
+
         std::mutex mutex, building;
         std::vector<Primitive*> children;
-        std::atomic<const Subtree*> subtree = nullptr;
         // The last one is in use; rays may still be in the others.
         std::vector<std::unique_ptr<const Subtree>> subtrees;
 
@@ -208,8 +213,7 @@ private:
         // A hit ends the segment.
         bool operator()(const Leaf& leaf, raytree::WalkRay& walkRay) const {
             ray.segEnd = walkRay.end;
-            bool hit =
-                leaf.primitive->record ? tree.enter(leaf, ray, thread) : leaf.primitive->intersect(ray) != 0;
+            bool hit = leaf.onDemand ? tree.enter(leaf, ray, thread) : leaf.primitive->intersect(ray) != 0;
             ray.segStart = walkRay.start;
             if (hit) walkRay.end = ray.hitDistance;
             return hit;
@@ -219,9 +223,10 @@ private:
     bool enter(const Leaf& leaf, RayQuery& ray, int thread) {
         Group* below = leaf.below.load(std::memory_order_acquire);
         if (!below || !below->subtree.load(std::memory_order_acquire)) below = load(leaf, thread);
-        if (below->children.empty()) return false;
-        resourceManager->touchParent(thread, below->children.front());
-        return walk(*below, ray, thread);
+        Primitive* first = below->first.load(std::memory_order_relaxed);
+        if (!first) return false;
+        resourceManager->touchParent(thread, first);
+        return below->firstIsAll.load(std::memory_order_relaxed) ? first->intersect(ray) : walk(*below, ray, thread);
     }
 
     // No purge runs while a ray is under way: what is loaded now stays until it has passed.
@@ -254,8 +259,10 @@ private:
         std::lock_guard lock(group.mutex);
         if (const Subtree* built = group.subtree) return built;
         auto subtree = std::make_unique<Subtree>();
+        group.first = group.children.empty() ? nullptr : group.children.front();
+        group.firstIsAll = &group != &top && group.children.size() == 1 && !group.children.front()->record;
         std::vector<typename Leaf::Bounds> items;
-        for (size_t i = 0; i < group.children.size(); i++) {
+        for (size_t i = 0; i < group.children.size() && !group.firstIsAll; i++) {
             typename Leaf::Bounds bounds;
             if (!toBounds(group.children[i]->getBBox(), bounds)) continue;
             bounds.setIndex(int(i));
@@ -264,6 +271,7 @@ private:
         subtree->tree.build(items, threadManager, threadCount, progress,
                             [&](Leaf& leaf, const auto* item, int) {
                                 leaf.primitive = group.children[size_t(item->index())];
+                                leaf.onDemand = leaf.primitive->record;
                             });
         group.subtree = subtree.get();
         group.subtrees.push_back(std::move(subtree));

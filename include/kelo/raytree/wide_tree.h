@@ -205,7 +205,9 @@ private:
     template<class MakeLeaf>
     Child buildRange(const Task& task, Worker& worker, TaskPool<Task>& pool, MakeLeaf& makeLeaf) {
         worker.statistics.depth = std::max(worker.statistics.depth, task.depth);
-        if (task.count <= leafSize) {
+        // Items that have a leaf each are costly to ask: even a single one stands behind its box.
+        const bool needsBox = leafSize == 1 && task.depth == 1;
+        if (task.count <= leafSize && !needsBox) {
             worker.statistics.leaves++;
             auto* leaf = new (worker.arena.take(sizeof(Leaf), alignof(Leaf))) Leaf;
             makeLeaf(*leaf, task.items, task.count);
