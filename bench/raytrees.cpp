@@ -1,32 +1,18 @@
-// Rays a second on a million triangles, beside Embree's on the same rays. Both take turns on the same cores,
-// and each is charged for its own processor time: the ratio holds on a busy machine too.
+// Rays a second on a million triangles, and the time that their tree takes.
 
+#include "bench/ray_race.h"
 #include "sdk/threads/thread_manager.h"
 
 #include <kelo/rayserver.h>
 #include <kelo/raytree/trees.h>
 #include <kelo/resource.h>
 
-#include <benchmark/benchmark.h>
-#include <embree3/rtcore.h>
-
-#include <chrono>
 #include <cmath>
-#include <ctime>
 #include <random>
 
 using namespace KUtils;
 
 namespace {
-
-double processorTime() {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return double(now.tv_sec) + double(now.tv_nsec) * 1e-9;
-}
-double wallTime() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
 
 // Hills that bend around a sphere: some rays graze, some go far.
 struct Mesh {
@@ -57,12 +43,6 @@ struct Mesh {
     std::vector<unsigned> faces;
 };
 
-struct Ray {
-    float from[3], along[3];
-};
-
-enum Rays { coherent, incoherent };
-
 struct Scene {
     Scene() {
         for (int i = 0; i < mesh.count(); i++) {
@@ -77,17 +57,7 @@ struct Scene {
     }
 
     RTCScene buildEmbree() {
-        RTCScene scene = rtcNewScene(device);
-        RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
-        rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3,
-                                   mesh.vertices.data(), 0, 12, mesh.vertices.size() / 3);
-        rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, mesh.faces.data(), 0,
-                                   12, mesh.faces.size() / 3);
-        rtcCommitGeometry(geometry);
-        rtcAttachGeometry(scene, geometry);
-        rtcReleaseGeometry(geometry);
-        rtcCommitScene(scene);
-        return scene;
+        return newEmbreeMesh(device, mesh.vertices.data(), mesh.vertices.size() / 3, mesh.faces.data(), mesh.faces.size() / 3);
     }
 
     // An image from outside; and what leaves the surface in any direction.
@@ -130,68 +100,8 @@ Scene& scene() {
     return scene;
 }
 
-struct Nearest final : IntersectCallback {
-    bool onHit(RayQuery&, GenericPrimitive* hit, int) override {
-        hits += hit != nullptr;
-        return false;
-    }
-    int hits = 0;
-};
-
-int traceOurs(const Ray* rays, int count, int thread) {
-    Nearest nearest;
-    for (int i = 0; i < count; i++) {
-        RayQuery ray;
-        double from[3] = {rays[i].from[0], rays[i].from[1], rays[i].from[2]};
-        ray.set(from, rays[i].along, 0, 1e18, 0);
-        scene().server->intersect(ray, thread, &nearest, 0);
-    }
-    return nearest.hits;
-}
-
-int traceEmbree(const Ray* rays, int count, Rays kind) {
-    int hits = 0;
-    RTCIntersectContext context;
-    rtcInitIntersectContext(&context);
-    if (kind == coherent) context.flags = RTC_INTERSECT_CONTEXT_FLAG_COHERENT;
-    for (int i = 0; i < count; i++) {
-        RTCRayHit ray = {};
-        ray.ray.org_x = rays[i].from[0];
-        ray.ray.org_y = rays[i].from[1];
-        ray.ray.org_z = rays[i].from[2];
-        ray.ray.dir_x = rays[i].along[0];
-        ray.ray.dir_y = rays[i].along[1];
-        ray.ray.dir_z = rays[i].along[2];
-        ray.ray.tfar = INFINITY;
-        ray.ray.mask = ~0u;
-        ray.hit.geomID = RTC_INVALID_GEOMETRY_ID;
-        rtcIntersect1(scene().embree, &context, &ray);
-        hits += ray.hit.geomID != RTC_INVALID_GEOMETRY_ID;
-    }
-    return hits;
-}
-
 void traceRays(benchmark::State& state, Rays kind) {
-    constexpr int block = 4096;
-    const std::vector<Ray>& rays = scene().rays[kind];
-    size_t place = rays.size() / 8 * size_t(state.thread_index());
-    double ours = 0, embrees = 0, traced = 0, wrong = 0;
-    for (auto _ : state) {
-        const Ray* some = &rays[place];
-        place = (place + block) % rays.size();
-        double start = processorTime();
-        int hits = traceOurs(some, block, state.thread_index());
-        double middle = processorTime();
-        wrong += std::abs(hits - traceEmbree(some, block, kind));
-        ours += middle - start;
-        embrees += processorTime() - middle;
-        traced += block;
-    }
-    using benchmark::Counter;
-    state.counters["Mrays/s a thread"] = Counter(traced / ours / 1e6, Counter::kAvgThreads);
-    state.counters["Embree's"] = Counter(traced / embrees / 1e6, Counter::kAvgThreads);
-    state.counters["ratio"] = Counter(embrees / ours, Counter::kAvgThreads);
-    state.counters["hits apart"] = wrong;
+    race(state, *scene().server, scene().embree, scene().rays[kind], kind);
 }
 BENCHMARK_CAPTURE(traceRays, coherent, coherent)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK_CAPTURE(traceRays, incoherent, incoherent)->Threads(1)->Threads(8)->UseRealTime();

@@ -1,6 +1,7 @@
 // A render whose textures take 4 GB, with 400 MB for them and with all they want. KELO_BENCH_TEXTURES changes
 // the number of images, of which each takes 180 MB.
 
+#include "bench/meters.h"
 #include "bitmaps/buffers/tests/tiled_files.h"
 #include "core/textures/tests/render_images.h"
 
@@ -37,20 +38,13 @@ struct Images {
     std::vector<std::string> names;
 };
 
-double getPeakMegabytes() {
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with("VmHWM:")) return std::atof(line.c_str() + 6) / 1024;
-    return 0;
-}
-
 void renderWithin(benchmark::State& state) {
     static const Images images;
     static std::vector<Color> first;
     std::vector<Color> pixels;
     std::ofstream("/proc/self/clear_refs") << 5; // the peak from here on
     for (auto _ : state) pixels = renderImages(images.names, 1024, int(state.range(0)));
-    state.counters["peak_MB"] = getPeakMegabytes();
+    state.counters["peak_MB"] = peakMegabytes();
     if (first.empty()) first = pixels;
     if (pixels != first) state.SkipWithError("the pixels differ");
 }
