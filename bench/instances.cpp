@@ -24,8 +24,9 @@ struct Field {
         for (int i = 0; i < side * side; i++) {
             const float turn = 3 * around(numbers), c = std::cos(turn), s = std::sin(turn);
             const Matrix m({c, 0, s}, {0, 1.2f + 0.4f * around(numbers), 0}, {-s, 0.3f * around(numbers), c});
-            placements.push_back({m, {3.0f * float(i % side - side / 2) + around(numbers), around(numbers) - 20,
-                                      -3.0f * float(i / side) - 30 + around(numbers)}});
+            placements.push_back({m,
+                                  {3.0f * float(i % side - side / 2) + around(numbers), around(numbers) - 20,
+                                   -3.0f * float(i / side) - 30 + around(numbers)}});
         }
     }
 
@@ -44,8 +45,8 @@ struct Field {
     }
 
     RTCScene asEmbree(RTCDevice device) const {
-        RTCScene mesh =
-            newEmbreeMesh(device, ball.vertices.data(), ball.vertices.size(), ball.faces.data(), ball.faces.size() / 3);
+        RTCScene mesh = newEmbreeMesh(device, ball.vertices.data(), ball.vertices.size(), ball.faces.data(),
+                                      ball.faces.size() / 3);
         RTCScene scene = rtcNewScene(device);
         for (const Transform& placement : placements) {
             RTCGeometry instance = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_INSTANCE);
@@ -139,7 +140,8 @@ void writeHills(const std::string& path) {
         for (int i = 0; i < (cells + 1) * (cells + 1); i++) {
             const float x = 2.0f * float(t % tiles * cells + i % (cells + 1)) / (tiles * cells) - 1;
             const float y = 2.0f * float(t / tiles * cells + i / (cells + 1)) / (tiles * cells) - 1;
-            vertices.emplace_back(x, y, 0.05f * std::sin(19 * x) * std::cos(13 * y) + 0.002f * std::sin(400 * x * y));
+            vertices.emplace_back(
+                x, y, 0.05f * std::sin(19 * x) * std::cos(13 * y) + 0.002f * std::sin(400 * x * y));
         }
         const TestVoxel voxel = TestVoxel().withTriangles(vertices, faces);
         MeshInterface::addVoxel(voxel.voxel.get(), voxel.box, voxel.flags, *file);
@@ -158,13 +160,16 @@ void largeProxy(benchmark::State& state) {
         scene.threads = 8;
         scene.width = scene.height = 768;
         scene.setup = [=](KeloSequenceData& s) { s.raycaster.dynMemLimit = limit; };
-        scene.material->look = [](KeloContext& ctx) { return Color(ctx.normal.x, ctx.normal.y, float(ctx.faceIndex)); };
+        scene.material->look = [](KeloContext& ctx) {
+            return Color(ctx.normal.x, ctx.normal.y, float(ctx.faceIndex));
+        };
         const double start = processorTime(CLOCK_PROCESS_CPUTIME_ID);
         std::vector<Color> colors;
         scene.render([&](KLRegionData& image) {
             const Color* pixels = image.getChannel(0)->pixels<Color>();
             colors.assign(pixels, pixels + scene.width * scene.height);
-            state.counters[name + ": MB at the end"] = double(scene.sequence.resourceManager->getMemUsage() >> 20);
+            state.counters[name + ": MB at the end"] =
+                double(scene.sequence.resourceManager->getMemUsage() >> 20);
         });
         state.counters[name + ": processor seconds"] = processorTime(CLOCK_PROCESS_CPUTIME_ID) - start;
         state.counters[name + ": peak MB"] = peakMegabytes();

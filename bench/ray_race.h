@@ -1,7 +1,7 @@
 #pragma once
 
-// Our rays a second beside Embree's on the same rays. Both take turns on the same cores, and each is charged for
-// its own processor time: the ratio holds on a busy machine too.
+// Our rays a second beside Embree's on the same rays. Both take turns on the same cores, and each is charged
+// for its own processor time: the ratio holds on a busy machine too.
 
 #include "bench/meters.h"
 
@@ -59,7 +59,8 @@ inline int traceEmbree(RTCScene embree, const Ray* rays, int count, Rays kind) {
     return hits;
 }
 
-inline void race(benchmark::State& state, RayServerInterface& server, RTCScene embree, const std::vector<Ray>& rays, Rays kind) {
+inline void race(benchmark::State& state, RayServerInterface& server, RTCScene embree,
+                 const std::vector<Ray>& rays, Rays kind) {
     constexpr int block = 4096;
     size_t place = rays.size() / 8 * size_t(state.thread_index());
     double ours = 0, embrees = 0, traced = 0, wrong = 0;
@@ -86,7 +87,8 @@ inline RTCScene newEmbreeMesh(RTCDevice device, const void* vertices, size_t ver
                               size_t faceCount) {
     RTCScene scene = rtcNewScene(device);
     RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
-    rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, vertices, 0, 12, vertexCount);
+    rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, vertices, 0, 12,
+                               vertexCount);
     rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, faces, 0, 12, faceCount);
     rtcCommitGeometry(geometry);
     rtcAttachGeometry(scene, geometry);

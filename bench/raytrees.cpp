@@ -57,7 +57,8 @@ struct Scene {
     }
 
     RTCScene buildEmbree() {
-        return newEmbreeMesh(device, mesh.vertices.data(), mesh.vertices.size() / 3, mesh.faces.data(), mesh.faces.size() / 3);
+        return newEmbreeMesh(device, mesh.vertices.data(), mesh.vertices.size() / 3, mesh.faces.data(),
+                             mesh.faces.size() / 3);
     }
 
     // An image from outside; and what leaves the surface in any direction.

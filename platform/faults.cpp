@@ -20,8 +20,10 @@ struct Fault {
     FaultCode code;
     struct sigaction before = {};
 };
-Fault faults[] = {
-    {SIGSEGV, accessViolation}, {SIGBUS, accessViolation}, {SIGILL, illegalInstruction}, {SIGFPE, arithmeticFault}};
+Fault faults[] = {{SIGSEGV, accessViolation},
+                  {SIGBUS, accessViolation},
+                  {SIGILL, illegalInstruction},
+                  {SIGFPE, arithmeticFault}};
 
 void onFault(int signal, siginfo_t* info, void* context) {
     const Fault* fault = faults;

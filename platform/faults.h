@@ -17,8 +17,8 @@ using FaultTranslator = void (*)(unsigned code, const void* address);
 // them before.
 FaultTranslator setFaultTranslator(FaultTranslator);
 
-// The text and the calling thread's stack, into a new file that only the user can read. Whatever stood under that
-// name is removed, not followed.
+// The text and the calling thread's stack, into a new file that only the user can read. Whatever stood under
+// that name is removed, not followed.
 bool writeStackFile(const char* path, const char* text);
 
 } // namespace platform

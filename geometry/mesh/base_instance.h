@@ -40,7 +40,8 @@ void describeRayHit(const RayQuery&, IntersectionData&);
 
 class UserAttributes {
 public:
-    // "key=value;key=value": ends at the first pair that is none; of two values for a key the first one counts.
+    // "key=value;key=value": ends at the first pair that is none; of two values for a key the first one
+    // counts.
     explicit UserAttributes(std::string_view text = {});
     const char* find(const char* name) const; // null: none
 

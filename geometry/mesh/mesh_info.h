@@ -104,8 +104,8 @@ public:
     Vector getPolygonCenter(int polygon) override { return getPolygonMesh().getCenter(polygon); }
 
 protected:
-    // For meshes that come from elsewhere than parameters. Their update begins with beginUpdate, false when there
-    // has been one, and ends with setLists. Lists may be views of what the derived class keeps.
+    // For meshes that come from elsewhere than parameters. Their update begins with beginUpdate, false when
+    // there has been one, and ends with setLists. Lists may be views of what the derived class keeps.
     struct Lists {
         KUtils::VectorList vertices, normals;
         KUtils::IntList faces, faceNormals, materialIDs, edgeVisibility;

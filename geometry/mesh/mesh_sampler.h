@@ -26,7 +26,8 @@ public:
 };
 
 // From start on, until the callback has enough; how many it was given.
-template<class Sample> int handOutSamples(std::vector<Sample>& samples, int start, GeometrySampleCallback& callback) {
+template<class Sample>
+int handOutSamples(std::vector<Sample>& samples, int start, GeometrySampleCallback& callback) {
     int given = 0;
     for (auto i = size_t(std::max(start, 0)); i < samples.size(); i++) {
         given++;

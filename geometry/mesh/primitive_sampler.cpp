@@ -20,7 +20,8 @@ void DynamicPrimitiveSampler::add(const GenericPrimitive* triangle, float time) 
 }
 
 void DynamicPrimitiveSampler::addMoving(const GenericPrimitive* triangle) {
-    add(triangle, static_cast<DynamicPrimitive<MovingBox>*>(const_cast<GenericPrimitive*>(triangle))->getBBox().t0);
+    add(triangle,
+        static_cast<DynamicPrimitive<MovingBox>*>(const_cast<GenericPrimitive*>(triangle))->getBBox().t0);
 }
 
 int DynamicPrimitiveSampler::sampleFace(float u, float v, const GenericPrimitive*& primitive,

@@ -6,7 +6,8 @@
 namespace KUtils {
 
 VectorList GPUMesh::getMovedVertices() const {
-    const std::span<Vector> vertices = voxel.get<Vector>(vertexChannel), velocities = voxel.get<Vector>(velocityChannel);
+    const std::span<Vector> vertices = voxel.get<Vector>(vertexChannel),
+                            velocities = voxel.get<Vector>(velocityChannel);
     if (vertices.empty() || velocities.empty() || frames == 0) return viewAs<Vector>(vertices);
     VectorList moved;
     Vector* p = moved.alloc(int(vertices.size()));
@@ -56,13 +57,14 @@ std::shared_ptr<GPUMeshFileInfos> loadForGPU(const ProxyFrame& proxy, double tim
     return voxels;
 }
 
-void GPUMeshFileInstance::compile(KeloRenderer* renderer, const TraceTransform* placements, const double* when,
-                                  int count) {
+void GPUMeshFileInstance::compile(KeloRenderer* renderer, const TraceTransform* placements,
+                                  const double* when, int count) {
     clear(renderer);
     ProxyInstance::compile(renderer, placements, when, count);
     for (GPUMeshFileInfo& voxel : *voxels) {
-        instances.push_back(std::make_unique<MeshInstance>(&voxel, material, bsdf, renderID, volumetric, lights,
-                                                           baseTransform, objectID, nullptr, primaryVisibility));
+        instances.push_back(std::make_unique<MeshInstance>(&voxel, material, bsdf, renderID, volumetric,
+                                                           lights, baseTransform, objectID, nullptr,
+                                                           primaryVisibility));
         instances.back()->compile(renderer, transforms.data(), times.data(), getSampleCount());
     }
 }
@@ -73,9 +75,9 @@ void GPUMeshFileInstance::clear(KeloRenderer* renderer) {
     instances.clear();
 }
 
-void GPUMeshFileInstance::setInstanceInfo(MaterialInterface* newMaterial, BSDFInterface* newBSDF, int newRenderID,
-                                          VolumetricInterface* newVolumetric, Table<LightInterface*>* newLights,
-                                          int newObjectID) {
+void GPUMeshFileInstance::setInstanceInfo(MaterialInterface* newMaterial, BSDFInterface* newBSDF,
+                                          int newRenderID, VolumetricInterface* newVolumetric,
+                                          Table<LightInterface*>* newLights, int newObjectID) {
     ProxyInstance::setInstanceInfo(newMaterial, newBSDF, newRenderID, newVolumetric, newLights, newObjectID);
     for (auto& instance : instances)
         instance->setInstanceInfo(newMaterial, newBSDF, newRenderID, newVolumetric, newLights, newObjectID);

@@ -1,7 +1,7 @@
 #pragma once
 
-// GPU engines know only plain meshes. For them all voxels of the frame are read at once, and each becomes a mesh
-// with instances of its own.
+// GPU engines know only plain meshes. For them all voxels of the frame are read at once, and each becomes a
+// mesh with instances of its own.
 
 #include "geometry/mesh/mesh_info.h"
 #include "geometry/mesh/mesh_instance.h"
@@ -14,7 +14,8 @@ namespace KUtils {
 // Views the lists of a voxel. Its vertices have gone their velocity for so many frames.
 class GPUMesh final : public DefMeshInfo {
 public:
-    GPUMesh(double time, const MeshVoxel& voxel, float frames) : DefMeshInfo(time), voxel(voxel), frames(frames) {}
+    GPUMesh(double time, const MeshVoxel& voxel, float frames)
+        : DefMeshInfo(time), voxel(voxel), frames(frames) {}
 
     using DefMeshInfo::update;
     void update(ProgressCallback*, double time) override;

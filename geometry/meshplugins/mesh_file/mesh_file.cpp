@@ -1,5 +1,5 @@
-// A proxy: a mesh that stays in its klmesh file, and of which only the pieces are in memory that rays need. It is
-// animated by frames inside the file, by a frame number in the file's name, or by both.
+// A proxy: a mesh that stays in its klmesh file, and of which only the pieces are in memory that rays need.
+// It is animated by frames inside the file, by a frame number in the file's name, or by both.
 
 #include "geometry/mesh/shared_objects.h"
 #include "geometry/meshplugins/mesh_file/gpu_instance.h"
@@ -18,7 +18,8 @@
 
 namespace KUtils {
 
-class GeomMeshFile : public WithInterfaces<KeloStaticGeomSource, PrimaryVisibilityInterface, MeshInfoInterface> {
+class GeomMeshFile
+    : public WithInterfaces<KeloStaticGeomSource, PrimaryVisibilityInterface, MeshInfoInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 
@@ -28,27 +29,33 @@ public:
         table.add("anim_type", animType, int(animLoop),
                   "Animated proxy playback type (0 - loop; 1 - once; 2 - ping-pong; 3 - still)");
         table.add("anim_offset", animOffset, 0, "Animated proxy initial frame offset");
-        table.add("anim_override", animOverride, false,
-                  "Controls if anim_start and anim_length are taken in consideration. Useful only, when the file "
-                  "name contains frame filter.");
+        table.add(
+            "anim_override", animOverride, false,
+            "Controls if anim_start and anim_length are taken in consideration. Useful only, when the file "
+            "name contains frame filter.");
         table.add("anim_start", animStart, 0, "Specifies the first frame of the animation sequence.");
         table.add("anim_length", animLength, 0, "Specifies the length of the animation sequence.");
         table.add("primary_visibility", primaryVisibility, true);
         table.add("scale", scale, 1, "Size scaling factor");
-        table.add("flip_axis", flipAxis, false, "true to transform the proxy from Maya to Max coordinate system");
-        table.addUnbound<bool>("smooth_uv_borders", true,
-                               "true to smooth UVs at mesh borders when rendering this mesh as a subdivision surface");
-        table.addUnbound<bool>("smooth_uv", true, "true to smooth UVs when rendering this mesh as a subdivision surface");
+        table.add("flip_axis", flipAxis, false,
+                  "true to transform the proxy from Maya to Max coordinate system");
+        table.addUnbound<bool>(
+            "smooth_uv_borders", true,
+            "true to smooth UVs at mesh borders when rendering this mesh as a subdivision surface");
+        table.addUnbound<bool>("smooth_uv", true,
+                               "true to smooth UVs when rendering this mesh as a subdivision surface");
         table.add("compute_normals", computeNormals, true, "true to calculate smooth normals");
         table.add("smooth_angle", smoothAngle, 30, "smooth angle in degrees");
-        table.add("compute_bbox", computeBBox, false, "true to compute the bounding box, false to read it from the file");
+        table.add("compute_bbox", computeBBox, false,
+                  "true to compute the bounding box, false to read it from the file");
         table.add("num_preview_faces", previewFaces, 10000, "number of faces in preview");
         table.add("use_face_sets", useFaceSets, true, "turn on/off face sets");
         table.add("visibility_lists_type", listType, int(exclude),
                   "Specifies the type of both names and ids lists. 0 - exclude; 1 - include");
         table.addList("visibility_list_names", paramtype_string,
                       "Visibility list of object names. Either include or exclude");
-        table.addList("visibility_list_ids", paramtype_int, "Visibility list of object ids. Either include or exclude");
+        table.addList("visibility_list_ids", paramtype_int,
+                      "Visibility list of object ids. Either include or exclude");
     }
 
     void renderBegin(KeloRenderer* renderer) override {
@@ -70,7 +77,8 @@ public:
         const std::string name = getFrameFileName(frame);
         link(name, sequence);
         if (!proxy.file) return;
-        proxy.animated = name != fileName.orEmpty() || (animOverride && animLength > 1) || proxy.file->getNumFrames() > 1;
+        proxy.animated =
+            name != fileName.orEmpty() || (animOverride && animLength > 1) || proxy.file->getNumFrames() > 1;
         proxy.placement = (flipAxis ? Matrix({1, 0, 0}, {0, 0, 1}, {0, -1, 0}) : Matrix::identity()) * scale;
         passOnSettings(sequence);
         fileFrame = getFileFrame(frame, &proxy.playbackSpeed);
@@ -80,12 +88,12 @@ public:
 
     KeloStaticGeometry* createInstance(MaterialInterface* material, BSDFInterface* bsdf, int renderID,
                                        VolumetricInterface* volumetric, Table<LightInterface*>* lights,
-                                       const TraceTransform& baseTransform, int objectID, const char* userAttributes,
-                                       int visible) override {
+                                       const TraceTransform& baseTransform, int objectID,
+                                       const char* userAttributes, int visible) override {
         if (!proxy.file) return nullptr;
         if (!onGPU)
-            return new MeshFileInstance(proxy, this, material, bsdf, renderID, volumetric, lights, baseTransform,
-                                        objectID, userAttributes, visible);
+            return new MeshFileInstance(proxy, this, material, bsdf, renderID, volumetric, lights,
+                                        baseTransform, objectID, userAttributes, visible);
         std::shared_ptr<GPUMeshFileInfos> voxels = gpuVoxels.lock();
         if (!voxels) gpuVoxels = voxels = loadForGPU(proxy, frameTime);
         return new GPUMeshFileInstance(voxels, proxy, this, material, bsdf, renderID, volumetric, lights,
@@ -96,7 +104,8 @@ public:
     int getPrimaryVisibility() override { return primaryVisibility; }
 
     MeshInfo* getMeshInfo(double time) override {
-        if (MeshInfo* mesh = meshes.find([=](MeshInfo& held) { return sameTime(held.getTime(), time); })) return mesh;
+        if (MeshInfo* mesh = meshes.find([=](MeshInfo& held) { return sameTime(held.getTime(), time); }))
+            return mesh;
         MeshFileParams source{{}, proxy.file, proxy.file ? getFileFrame(time) : 0, fileFrame};
         source.mesh.smoothUVBorders = paramList.getParam("smooth_uv_borders");
         source.mesh.smoothUV = paramList.getParam("smooth_uv");
@@ -123,9 +132,11 @@ private:
 
     std::string getFrameFileName(int frame) const {
         const int start = animOverride ? animStart : 0, length = animOverride ? animLength : INT_MAX;
-        const double shown = length < 2 ? 0 : computeAnimFrame(frame, animType, start, length, animOffset, animSpeed, nullptr);
+        const double shown =
+            length < 2 ? 0 : computeAnimFrame(frame, animType, start, length, animOffset, animSpeed, nullptr);
         char name[longestName];
-        formatInt(fileName.c_str(), std::abs(shown) <= INT_MAX ? int(std::floor(shown)) : 0, name, sizeof name);
+        formatInt(fileName.c_str(), std::abs(shown) <= INT_MAX ? int(std::floor(shown)) : 0, name,
+                  sizeof name);
         return name;
     }
 
@@ -155,9 +166,11 @@ private:
         const bool loaded = file->loadFile(path);
         if (progress && loaded) {
             progress->InfoMsg("Mesh file \"%s\" linked successfully.\n", path);
-            file->onDamagedVoxel = [progress, name = loadedName, told = std::make_shared<std::once_flag>()](int voxel) {
+            file->onDamagedVoxel = [progress, name = loadedName,
+                                    told = std::make_shared<std::once_flag>()](int voxel) {
                 std::call_once(*told, [&] {
-                    progress->WarningMsg("Could not read voxel %i of mesh file \"%s\"\n", voxel, name.c_str());
+                    progress->WarningMsg("Could not read voxel %i of mesh file \"%s\"\n", voxel,
+                                         name.c_str());
                 });
             };
         } else if (progress) {
@@ -187,7 +200,8 @@ private:
             if (const char* name = nameList->getString(i, frame)) names.insert(name);
         for (int i = 0; idList && i < idList->getCount(frame); i++) ids.insert(idList->getInt(i, frame));
         if (const std::optional<MeshFileObjectTable> objects = MeshFileObjectTable::read(file))
-            file.applyVoxelMask(objects->selectVisibleVoxels(names, ids, listType == include, file.getNumVoxels()));
+            file.applyVoxelMask(
+                objects->selectVisibleVoxels(names, ids, listType == include, file.getNumVoxels()));
     }
 
     CharString fileName;

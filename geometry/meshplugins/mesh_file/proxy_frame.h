@@ -20,8 +20,8 @@ public:
     explicit ProxyInstance(ProxyFrame proxy, const Arguments&... arguments)
         : BaseInstance(arguments...), proxy(std::move(proxy)) {}
 
-    // Afterwards the transforms lead from the file's space to the world. An animated file moves even where its node
-    // stands still: then it gets a sample at either end of the motion interval.
+    // Afterwards the transforms lead from the file's space to the world. An animated file moves even where
+    // its node stands still: then it gets a sample at either end of the motion interval.
     void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;
 
     const ProxyFrame proxy;

@@ -1,7 +1,7 @@
 #pragma once
 
-// One placement of a mesh file. It holds no geometry: the ray server gets one box, which opens into the boxes of
-// the voxels, which are read when rays reach them.
+// One placement of a mesh file. It holds no geometry: the ray server gets one box, which opens into the boxes
+// of the voxels, which are read when rays reach them.
 
 #include "geometry/meshplugins/mesh_file/proxy_frame.h"
 #include "geometry/meshplugins/mesh_file/proxy_sampler.h"

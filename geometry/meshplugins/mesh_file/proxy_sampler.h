@@ -1,7 +1,7 @@
 #pragma once
 
-// Points spread evenly over a placed mesh file, the same ones each time. Every voxel that shows is an item, which
-// is read only while its samples are made.
+// Points spread evenly over a placed mesh file, the same ones each time. Every voxel that shows is an item,
+// which is read only while its samples are made.
 
 #include "geometry/mesh/mesh_sampler.h"
 #include "geometry/meshplugins/mesh_file/proxy_frame.h"

@@ -14,8 +14,8 @@ using HitVoxel = MeshFileInstance::HitVoxel;
 // A corner whose u lies beyond has no place on the texture.
 constexpr float unmapped = 1e29f;
 
-// The way in the world for a step of one in u, where uv alone does not span the face: along an edge on which it
-// changes.
+// The way in the world for a step of one in u, where uv alone does not span the face: along an edge on which
+// it changes.
 Vector alongAnEdge(const Vector& e1, double change1, const Vector& e2, double change2) {
     if (std::abs(change1) > 1e-6) return e1 / float(change1);
     return std::abs(change2) > 1e-6 ? e2 / float(change2) : Vector();
@@ -44,7 +44,8 @@ int MeshFileShadeData::getObjectID(KeloContext& ctx) {
 Transform MeshFileShadeData::getUVWTransform(KeloContext& ctx, int channel) {
     const HitVoxel voxel(placed, ctx);
     if (const Transform* map = voxel->getPointMap(channel, ctx.faceIndex))
-        return {map->m * instance.inverseTransforms[0].m, *map * voxel->getSurfacePoint(ctx.faceIndex, ctx.bary)};
+        return {map->m * instance.inverseTransforms[0].m,
+                *map * voxel->getSurfacePoint(ctx.faceIndex, ctx.bary)};
     const std::optional<CornerValues> corners = voxel->getMapCorners(channel, ctx.faceIndex);
     if (!corners) return Transform::identity();
     Vector uvw = corners->at(ctx.bary);
@@ -95,7 +96,9 @@ const char* MeshFileShadeData::getUserAttribute(KeloContext& ctx, const char* na
     return voxelAttributes.emplace(ctx.voxelIndex, std::move(attributes)).first->second.find(name);
 }
 
-int MeshFileShadeData::getUserAttributeSetID(KeloContext& ctx) { return placed.getFirstVoxelID() + ctx.voxelIndex; }
+int MeshFileShadeData::getUserAttributeSetID(KeloContext& ctx) {
+    return placed.getFirstVoxelID() + ctx.voxelIndex;
+}
 
 MeshFileShadeInstance::MeshFileShadeInstance(MeshFileInstance& placed, Segment segment)
     : BaseShadeInstance(placed, segment), placed(placed) {}
@@ -114,16 +117,19 @@ Vector MeshFileShadeInstance::getVelocity(KeloContext& ctx) {
     const double step = instance.getSampleCount() > 1 ? instance.times[k + 1] - instance.times[k] : 0;
     if (step == 0) return instance.transforms[k].m * (velocity * float(interval));
     const Vector p = voxel->getSurfacePoint(ctx.faceIndex, ctx.bary);
-    const TracePoint way = instance.transforms[k + 1] * (p + velocity * float(step)) - instance.transforms[k] * p;
+    const TracePoint way =
+        instance.transforms[k + 1] * (p + velocity * float(step)) - instance.transforms[k] * p;
     return Vector(way * (interval / step));
 }
 
 Vector MeshFileShadeInstance::getWorldPosition(KeloContext& ctx, int firstSample) {
-    return firstSample && !segment.moving ? Vector(ctx.hitPoint) : BaseShadeInstance::getWorldPosition(ctx, firstSample);
+    return firstSample && !segment.moving ? Vector(ctx.hitPoint)
+                                          : BaseShadeInstance::getWorldPosition(ctx, firstSample);
 }
 
 Vector MeshFileShadeInstance::fromWorld(const Vector& normal, int firstSample) const {
-    return firstSample ? normal : normalize0(instance.baseTransform.m * (instance.inverseTransforms[0].m * normal));
+    return firstSample ? normal
+                       : normalize0(instance.baseTransform.m * (instance.inverseTransforms[0].m * normal));
 }
 
 Vector MeshFileShadeInstance::fromVoxel(const KeloContext& ctx, const Vector& normal, int firstSample) const {
@@ -136,7 +142,8 @@ Vector MeshFileShadeInstance::getWorldNormal(KeloContext& ctx, int firstSample) 
 
 Vector MeshFileShadeInstance::getSmoothNormal(KeloContext& ctx, int firstSample) {
     if (!segment.moving) return fromWorld(ctx.surfaceNormal, firstSample);
-    return fromVoxel(ctx, HitVoxel(placed, ctx)->getObjectShadingNormal(ctx.faceIndex, ctx.bary), firstSample);
+    return fromVoxel(ctx, HitVoxel(placed, ctx)->getObjectShadingNormal(ctx.faceIndex, ctx.bary),
+                     firstSample);
 }
 
 Vector MeshFileShadeInstance::getGeometricNormal(KeloContext& ctx, int firstSample) {

@@ -30,7 +30,8 @@ std::optional<WorldTriangle> placeFace(const VoxelSource& source, Segment segmen
     if (!p) return std::nullopt;
     const std::vector<TraceTransform>& placements = source.instance.transforms;
     if (!segment.moving) return WorldTriangle::place(placements[0], (*p)[0], (*p)[1], (*p)[2]);
-    if (const std::optional<CornerValues> v = voxel.getCorners(velocityChannel, faceChannel, ray.hitFaceIndex))
+    if (const std::optional<CornerValues> v =
+            voxel.getCorners(velocityChannel, faceChannel, ray.hitFaceIndex))
         for (size_t c = 0; c < 3; c++) (*p)[c] += (*v)[c] * voxelTimeAt(source, ray.time);
     return WorldTriangle::place(source.instance.getTransformAt(segment, ray.time), (*p)[0], (*p)[1], (*p)[2]);
 }
@@ -54,7 +55,8 @@ template<class Box> int MeshTreePrimitive<Box>::intersect(RayQuery& ray) {
     }
 }
 
-template<class Box> void MeshTreePrimitive<Box>::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
+template<class Box>
+void MeshTreePrimitive<Box>::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
     TreePrimitive<Box>::setIntersectionData(ray, hit);
     const MeshVoxelPrimitive<Box>& own = holder();
     const BaseInstance& instance = own.source.instance;
@@ -63,7 +65,8 @@ template<class Box> void MeshTreePrimitive<Box>::setIntersectionData(const RayQu
     hit.voxelIndex = own.index;
 
     const auto toWorld = [&](const Vector& normal) {
-        return instance.blend(own.segment, ray.time, [&](int k) { return instance.normalMatrices[size_t(k)] * normal; });
+        return instance.blend(own.segment, ray.time,
+                              [&](int k) { return instance.normalMatrices[size_t(k)] * normal; });
     };
     const std::optional<WorldTriangle> triangle = placeFace(own.source, own.segment, voxel, ray);
     triangle.value_or(WorldTriangle()).describe(hit);
@@ -76,8 +79,8 @@ template<class Box> void MeshTreePrimitive<Box>::setIntersectionData(const RayQu
 }
 
 template<class Box>
-void MeshTreePrimitive<Box>::setIntersectionDataPacket(RayPacket& packet, PacketHits& hits, const uint8_t* rays,
-                                                       int count) {
+void MeshTreePrimitive<Box>::setIntersectionDataPacket(RayPacket& packet, PacketHits& hits,
+                                                       const uint8_t* rays, int count) {
     for (int ray : std::span(rays, size_t(count))) hits.setSurface(ray, describe(withHit(packet, hits, ray)));
 }
 
@@ -132,10 +135,12 @@ void MeshInterfacePrimitive<Box>::forVoxelsAndSegments(const Visit& visit) const
 template<class Box>
 MeshInterfacePrimitive<Box>::MeshInterfacePrimitive(const VoxelSource& source)
     : source(source), voxelCount(source.mesh.getNumVoxels()) {
-    forVoxelsAndSegments([&](int index, int segment) { merge(this->bounds, placeVoxel<Box>(source, index, segment)); });
+    forVoxelsAndSegments(
+        [&](int index, int segment) { merge(this->bounds, placeVoxel<Box>(source, index, segment)); });
 }
 
-template<class Box> int64_t MeshInterfacePrimitive<Box>::expand(DynamicRaycaster<Box>* collector, int thread) {
+template<class Box>
+int64_t MeshInterfacePrimitive<Box>::expand(DynamicRaycaster<Box>* collector, int thread) {
     if (firstID == -1) firstID = collector->newRayIDs(getSegmentCount() * voxelCount);
     voxels.clear();
     voxels.reserve(size_t(getSegmentCount()) * size_t(voxelCount));
@@ -147,7 +152,8 @@ template<class Box> int64_t MeshInterfacePrimitive<Box>::expand(DynamicRaycaster
 }
 
 // The collector collapses those that are still expanded.
-template<class Box> int64_t MeshInterfacePrimitive<Box>::collapse(DynamicRaycaster<Box>* collector, int thread) {
+template<class Box>
+int64_t MeshInterfacePrimitive<Box>::collapse(DynamicRaycaster<Box>* collector, int thread) {
     for (MeshVoxelPrimitive<Box>& voxel : voxels) collector->remove(thread, &voxel);
     const int64_t bytes = getArrayBytes();
     voxels = std::vector<MeshVoxelPrimitive<Box>>();

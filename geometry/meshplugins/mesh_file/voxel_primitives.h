@@ -1,8 +1,8 @@
 #pragma once
 
-// A mesh file before the rays, in three steps that each open when a ray reaches their box and close again when
-// memory is short: the whole mesh, a voxel, and the voxel's tree, which rays enter in the file's own space.
-// With MovingBox there is one voxel primitive for each voxel and segment of the motion.
+// A mesh file before the rays, in three steps that each open when a ray reaches their box and close again
+// when memory is short: the whole mesh, a voxel, and the voxel's tree, which rays enter in the file's own
+// space. With MovingBox there is one voxel primitive for each voxel and segment of the motion.
 
 #include "geometry/mesh/base_instance.h"
 #include "geometry/mesh/boxed_primitive.h"
@@ -37,7 +37,9 @@ public:
 private:
     static RayQuery withHit(const RayPacket&, const PacketHits&, int ray);
     IntersectionData describe(const RayQuery& ray) { return getIntersectionData(ray, *this); }
-    const MeshVoxelPrimitive<Box>& holder() const { return static_cast<MeshVoxelPrimitive<Box>&>(*this->parent); }
+    const MeshVoxelPrimitive<Box>& holder() const {
+        return static_cast<MeshVoxelPrimitive<Box>&>(*this->parent);
+    }
 };
 
 template<class Box> class MeshVoxelPrimitive final : public OnDemandPrimitive<Box> {

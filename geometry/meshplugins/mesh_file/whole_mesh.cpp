@@ -56,8 +56,12 @@ public:
     }
 
     Lists getLists() {
-        return {places.viewValues(), normals.viewValues(), places.viewFaces(), normals.viewFaces(),
-                viewAs<int>(std::span(materialIDs)), viewAs<int>(std::span(edgeVisibility))};
+        return {places.viewValues(),
+                normals.viewValues(),
+                places.viewFaces(),
+                normals.viewFaces(),
+                viewAs<int>(std::span(materialIDs)),
+                viewAs<int>(std::span(edgeVisibility))};
     }
 
     bool sound = true;
@@ -72,16 +76,19 @@ private:
     void begin(const MeshVoxel& voxel) {
         hasVelocities = voxel.getChannel(velocityChannel);
         for (const MeshChannel& channel : voxel.getChannels())
-            if (isAmong(channel.id, mapVertexChannels, mostListedMapChannels)) maps[channel.id - mapVertexChannels];
+            if (isAmong(channel.id, mapVertexChannels, mostListedMapChannels))
+                maps[channel.id - mapVertexChannels];
     }
 
     void check(const MeshVoxel& voxel) {
-        if (hasVelocities && voxel.get<Vector>(velocityChannel).size() != voxel.get<Vector>(vertexChannel).size())
+        if (hasVelocities &&
+            voxel.get<Vector>(velocityChannel).size() != voxel.get<Vector>(vertexChannel).size())
             refuse("Velocity count doesn't match vertex count for mesh \"%s\"\n");
         if (hadBadIndex(voxel, faceChannel)) refuse("Face vertex index out of range for mesh \"%s\".\n");
         if (hadBadIndex(voxel, faceNormalChannel))
             refuse("There are out of range face normal vertices for mesh \"%s\"\n");
-        if (std::ranges::any_of(maps, [&](auto& map) { return hadBadIndex(voxel, mapFaceChannels + map.first); }))
+        if (std::ranges::any_of(maps,
+                                [&](auto& map) { return hadBadIndex(voxel, mapFaceChannels + map.first); }))
             refuse("Face texture vertex index out of range for mesh \"%s\".\n");
         if (voxel.isDamaged()) sound = false; // the file has told
     }
@@ -107,10 +114,11 @@ private:
         materialIDs.push_back(info.materialID);
     }
 
-    // Faces that the voxel does not map lie at the texture's origin, so that those of the next voxel keep their
-    // place.
+    // Faces that the voxel does not map lie at the texture's origin, so that those of the next voxel keep
+    // their place.
     void addMap(const MeshVoxel& voxel, int number, IndexedVectors& map) {
-        map.append(voxel.get<Vector>(mapVertexChannels + number), voxel.get<IndexTriple>(mapFaceChannels + number));
+        map.append(voxel.get<Vector>(mapVertexChannels + number),
+                   voxel.get<IndexTriple>(mapFaceChannels + number));
         const auto origin = uint32_t(map.values.size());
         if (map.faces.size() < places.faces.size()) map.values.emplace_back();
         map.faces.resize(places.faces.size(), {origin, origin, origin});
@@ -120,8 +128,8 @@ private:
     void checkCounts() {
         const size_t faceCount = places.faces.size();
         if (!normals.faces.empty() && normals.faces.size() != faceCount)
-            refuse("Face normals count (%i) doesn't match face count (%i) for mesh \"%s\"\n", normals.faces.size(),
-                   faceCount);
+            refuse("Face normals count (%i) doesn't match face count (%i) for mesh \"%s\"\n",
+                   normals.faces.size(), faceCount);
         if (!materialIDs.empty() && materialIDs.size() != faceCount)
             refuse("Face info count (%i) doesn't match face count (%i) for mesh \"%s\"\n", materialIDs.size(),
                    faceCount);
@@ -152,7 +160,8 @@ void MeshFileMeshInfo::update(ProgressCallback* sink, double time) {
         return;
     }
     for (auto& [number, map] : assembly->maps)
-        addMapChannel(number, sets.getName(DefaultMeshSetsData::uvSets, number), map.viewValues(), map.viewFaces());
+        addMapChannel(number, sets.getName(DefaultMeshSetsData::uvSets, number), map.viewValues(),
+                      map.viewFaces());
     setLists(assembly->getLists(), time);
     weldVertices(0); // along the borders of the voxels
 }

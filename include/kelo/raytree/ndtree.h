@@ -226,7 +226,8 @@ private:
         Primitive* first = below->first.load(std::memory_order_relaxed);
         if (!first) return false;
         resourceManager->touchParent(thread, first);
-        return below->firstIsAll.load(std::memory_order_relaxed) ? first->intersect(ray) : walk(*below, ray, thread);
+        return below->firstIsAll.load(std::memory_order_relaxed) ? first->intersect(ray)
+                                                                 : walk(*below, ray, thread);
     }
 
     // No purge runs while a ray is under way: what is loaded now stays until it has passed.

@@ -22,16 +22,22 @@ inline std::vector<TestVoxel> inStrips(const Sheet& sheet, size_t count, bool wi
     const size_t faceCount = sheet.faces.size() / 3;
     for (size_t strip = 0; strip < count; strip++) {
         const size_t first = faceCount * strip / count, end = faceCount * (strip + 1) / count;
-        const auto [least, greatest] = std::ranges::minmax(std::span(&sheet.faces[3 * first], 3 * (end - first)));
-        const auto partOf = [=](const std::vector<Vector>& all) { return std::vector(&all[least], &all[greatest] + 1); };
+        const auto [least, greatest] =
+            std::ranges::minmax(std::span(&sheet.faces[3 * first], 3 * (end - first)));
+        const auto partOf = [=](const std::vector<Vector>& all) {
+            return std::vector(&all[least], &all[greatest] + 1);
+        };
         std::vector<IndexTriple> faces(end - first);
         std::vector<FaceInfo> infos;
         for (size_t face = first; face < end; face++) {
-            for (size_t k = 0; k < 3; k++) faces[face - first][k] = uint32_t(sheet.faces[3 * face + k] - least);
+            for (size_t k = 0; k < 3; k++)
+                faces[face - first][k] = uint32_t(sheet.faces[3 * face + k] - least);
             infos.push_back({0, uint32_t(face % 8), sheet.materialIDs[face]});
         }
         TestVoxel& voxel = voxels.emplace_back().withTriangles(partOf(sheet.vertices), faces);
-        voxel.with(normalChannel, partOf(sheet.normals)).with(faceNormalChannel, faces).with(faceInfoChannel, infos);
+        voxel.with(normalChannel, partOf(sheet.normals))
+            .with(faceNormalChannel, faces)
+            .with(faceInfoChannel, infos);
         voxel.withMap(1, partOf(sheet.uvws), faces);
         if (withVelocities) voxel.withVelocities(partOf(sheet.velocities));
     }
@@ -41,7 +47,8 @@ inline std::vector<TestVoxel> inStrips(const Sheet& sheet, size_t count, bool wi
 // How far below z = 10 the surface is there; 0: there is none.
 inline double depthAt(MeshScene& scene, float x, float y, double time = 0) {
     double depth = 0;
-    scene.trace({x, y, 10}, {0, 0, -1}, [&](KeloContext& ctx) { depth = ctx.hitDistance; }, time);
+    scene.trace(
+        {x, y, 10}, {0, 0, -1}, [&](KeloContext& ctx) { depth = ctx.hitDistance; }, time);
     return depth;
 }
 

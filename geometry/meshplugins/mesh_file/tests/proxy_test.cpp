@@ -28,7 +28,8 @@ std::vector<Seen> lookAt(const std::string& instances, bool motionBlur, bool onG
     scene.setup = [=](KeloSequenceData& s) { s.motionBlur.on = motionBlur; };
     scene.begin();
     EXPECT_TRUE(scene.trace({0.1f, 0.1f, 10}, {0, 0, -1}, [=](KeloContext& ctx) {
-        EXPECT_EQ(bool(queryInterface<MeshGeometryInfoInterface>(ctx.shadeInstance)), onGPU) << "a plain mesh";
+        EXPECT_EQ(bool(queryInterface<MeshGeometryInfoInterface>(ctx.shadeInstance)), onGPU)
+            << "a plain mesh";
     }));
     const std::vector<Seen> seen = look(scene);
     scene.end();
@@ -40,10 +41,12 @@ TEST_F(Proxies, ShowWhatTheMeshItselfShows) {
     const Sheet sheet(12);
     writeMeshFile(path, {inStrips(sheet, 5)});
     for (const Placement& placement : placements) {
-        const auto direct = look(sheet.asPlugin(plain) + "," + node("sheet", placement.params), placement.moves);
+        const auto direct =
+            look(sheet.asPlugin(plain) + "," + node("sheet", placement.params), placement.moves);
         for (const bool onGPU : {false, true}) {
             SCOPED_TRACE(std::string(placement.name) + (onGPU ? ", for a GPU" : ""));
-            expectSameSurface(lookAt(placedProxyOf(path, "", placement.params), placement.moves, onGPU), direct);
+            expectSameSurface(lookAt(placedProxyOf(path, "", placement.params), placement.moves, onGPU),
+                              direct);
         }
     }
 }
@@ -72,7 +75,8 @@ TEST_F(Proxies, RenderWhatWasExported) {
         data->addNormal(sheet.normals[i]);
         uv->tverts->table().append(sheet.uvws[i]);
     }
-    for (size_t i = 0; i < sheet.faces.size(); i += 3) data->addFace(sheet.faces[i], sheet.faces[i + 1], sheet.faces[i + 2]);
+    for (size_t i = 0; i < sheet.faces.size(); i += 3)
+        data->addFace(sheet.faces[i], sheet.faces[i + 1], sheet.faces[i + 2]);
     for (int id : sheet.materialIDs) data->addFaceMtlID(id);
     uv->faces->table() = data->faces->table();
     data->map_channels->add(uv);
@@ -86,7 +90,8 @@ TEST_F(Proxies, RenderWhatWasExported) {
         scene.width = scene.height = 16;
         scene.material->look = [](KeloContext& ctx) {
             const Vector uvw = queryInterface<MappedSurface>(ctx.shadeData)->getUVW(ctx, 1);
-            return Color(uvw.y, ctx.normal.x, float(queryInterface<SurfaceInfoInterface>(ctx.shadeData)->getMaterialID(ctx)));
+            return Color(uvw.y, ctx.normal.x,
+                         float(queryInterface<SurfaceInfoInterface>(ctx.shadeData)->getMaterialID(ctx)));
         };
         return scene.renderColors();
     };
@@ -178,8 +183,14 @@ TEST_F(Proxies, PlayTheirFrames) {
         {series, R"("anim_type": 0)", {0, 1, 2, 3, 4, 5}, 6},
         {series, R"("anim_type": 2, "anim_speed": 0.5)", {0, 0, 1, 1, 2, 2}, 3},
         {series, R"("anim_override": true, "anim_length": 1)", {0, 0, 0, 0, 0, 0}, 1},
-        {series, R"("anim_override": true, "anim_type": 1, "anim_start": 2, "anim_length": 3)", {2, 2, 2, 3, 4, 4}, 3},
-        {series, R"("anim_override": true, "anim_start": -1, "anim_length": 2, "anim_offset": 0.5)", {0, -1, 0, -1}, 4},
+        {series,
+         R"("anim_override": true, "anim_type": 1, "anim_start": 2, "anim_length": 3)",
+         {2, 2, 2, 3, 4, 4},
+         3},
+        {series,
+         R"("anim_override": true, "anim_start": -1, "anim_length": 2, "anim_offset": 0.5)",
+         {0, -1, 0, -1},
+         4},
     };
     for (const auto& one : cases) {
         MeshScene scene(placedProxyOf(one.file, "," + one.params));
@@ -197,7 +208,8 @@ TEST_F(Proxies, ShowTheObjectsOfTheirLists) {
     const auto object = [](int id, const char* name, uint32_t start, uint32_t end) {
         return Bytes(id, name, Bytes(0u).times(4), start, end);
     };
-    const Bytes objects(0u, 0u, 0u, 0u, 5u, 3u, object(1, "A", 0, 2), object(5, "B", 2, 3), object(7, "C", 3, 5));
+    const Bytes objects(0u, 0u, 0u, 0u, 5u, 3u, object(1, "A", 0, 2), object(5, "B", 2, 3),
+                        object(7, "C", 3, 5));
     std::vector<TestVoxel> voxels;
     for (int i = 0; i < 6; i++) voxels.push_back(triangleAt(float(i)));
     voxels.back().withBytes(objectTableChannel, objects.text).asPreview();
@@ -207,7 +219,8 @@ TEST_F(Proxies, ShowTheObjectsOfTheirLists) {
         {R"("visibility_list_names": [])", "11111."},
         {R"("visibility_lists_type": 1, "visibility_list_ids": [])", "......"},
         {R"("visibility_list_names": ["A", "c"], "visibility_list_ids": [5, 6])", "...11."},
-        {R"("visibility_lists_type": 1, "visibility_list_names": ["C"], "visibility_list_ids": [1])", "11.11."},
+        {R"("visibility_lists_type": 1, "visibility_list_names": ["C"], "visibility_list_ids": [1])",
+         "11.11."},
     };
     for (const auto& [params, expected] : cases) {
         MeshScene scene(placedProxyOf(path, std::string(",") + params));
@@ -225,7 +238,8 @@ TEST_F(Proxies, AnswerFromTheHitVoxel) {
     TestVoxel rich = TestVoxel().withTriangles({{0, 0, 0}, {2, 0, 0}, {0, 4, 0}}, face);
     rich.with<FaceInfo>(faceInfoChannel, {{5, 14, 9}}).with<int>(objectIDChannel, {40});
     rich.with<int>(orientationChannel, {0, 0, 0, 0, 1}).withBytes(userAttributesChannel, "a=2;b=3");
-    rich.withMap(3, {{2e29f, 0, 0}, {1, 1, 1}, {1e29f, 0, 0}}, face).withMap(1, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, face);
+    rich.withMap(3, {{2e29f, 0, 0}, {1, 1, 1}, {1e29f, 0, 0}}, face)
+        .withMap(1, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, face);
     rich.withMap(4, {{7, 7, 7}}, {{0, 0, 0}});
     writeMeshFile(path, {{triangleAt(10), rich}});
     MeshScene scene(placedProxyOf(path, "", R"("objectID": 0)"));
@@ -235,13 +249,15 @@ TEST_F(Proxies, AnswerFromTheHitVoxel) {
         auto* surface = queryInterface<SurfaceInfoInterface>(ctx.shadeData);
         auto* mapped = queryInterface<MappedSurface>(ctx.shadeData);
         auto* attributes = queryInterface<KeloSurfaceUserAttributes>(ctx.shadeData);
-        EXPECT_EQ(std::tuple(surface->getMaterialID(ctx), surface->getFaceValue(ctx), surface->getEdgeMask(ctx)),
-                  std::tuple(9, 5, 6));
+        EXPECT_EQ(
+            std::tuple(surface->getMaterialID(ctx), surface->getFaceValue(ctx), surface->getEdgeMask(ctx)),
+            std::tuple(9, 5, 6));
         EXPECT_EQ(queryInterface<DefaultKeloShadeData>(ctx.shadeData)->getObjectID(ctx), 40);
         EXPECT_STREQ(attributes->getUserAttribute(ctx, "b"), "3");
         EXPECT_STREQ(attributes->getUserAttribute(ctx, nullptr), nullptr);
         EXPECT_EQ(ctx.geomNormal, Vector(0, 0, -1));
-        EXPECT_EQ(mapped->getUVWTransform(ctx, -1), Transform({{0.5f, 0, 0}, {0, 0.25f, 0}, {0, 0, 1}}, {0.25f, 0.25f, 0}));
+        EXPECT_EQ(mapped->getUVWTransform(ctx, -1),
+                  Transform({{0.5f, 0, 0}, {0, 0.25f, 0}, {0, 0, 1}}, {0.25f, 0.25f, 0}));
         EXPECT_EQ(mapped->getUVWTransform(ctx, 4), Transform(Matrix(), {7, 7, 7}));
         EXPECT_EQ(mapped->getUVW(ctx, 3), Vector(0.25f, 0.25f, 0.25f));
         EXPECT_EQ(mapped->getLastVertexWeight(ctx, 3), 0.5);
@@ -272,14 +288,16 @@ TEST_F(Proxies, ShowPointCloudsInPlaceOfTriangles) {
     writeMeshFile(path, {{inStrips(sheet, 1)[0].onlyPoints(0.03f)}});
     for (const Placement& placement : {placements[1], placements[3]}) {
         const auto points = look(placedProxyOf(path, "", placement.params), placement.moves);
-        const auto direct = look(sheet.asPlugin(plain) + "," + node("sheet", placement.params), placement.moves);
+        const auto direct =
+            look(sheet.asPlugin(plain) + "," + node("sheet", placement.params), placement.moves);
         int hits = 0, alike = 0, stray = 0;
         for (size_t i = 0; i < direct.size(); i++) {
             const Seen &a = points[i], &b = direct[i];
             hits += b.distance > 0;
             stray += a.distance > 0 && b.distance == 0;
-            alike += b.distance > 0 && std::abs(a.distance - b.distance) < 0.05 && length(a.uvw - b.uvw) < 0.02f &&
-                     dot(a.normal, b.normal) > 0.98f && length(a.objectPoint - b.objectPoint) < 0.05f;
+            alike += b.distance > 0 && std::abs(a.distance - b.distance) < 0.05 &&
+                     length(a.uvw - b.uvw) < 0.02f && dot(a.normal, b.normal) > 0.98f &&
+                     length(a.objectPoint - b.objectPoint) < 0.05f;
         }
         EXPECT_GT(alike, 0.97 * hits) << placement.name;
         EXPECT_LT(stray, 0.06 * hits) << placement.name;
@@ -307,11 +325,13 @@ TEST_F(Proxies, ReadOnlyVoxelsThatRaysReach) {
 
 TEST_F(Proxies, RenderTheSamePixelsInLittleMemory) {
     writeMeshFile(path, {inStrips(Sheet(192), 64)});
-    const std::string second = R"(, {"type": "OrlithNode", "name": "second", "params": {"geometry": {"plugin": "proxy"},
+    const std::string second =
+        R"(, {"type": "OrlithNode", "name": "second", "params": {"geometry": {"plugin": "proxy"},
         "material": {"plugin": "formula"}, "transform": {"matrix": [0,2,0, 2,0,0, 0,0,1], "offset": [0, 0, -4]}}})";
     const auto render = [&](int limit, int64_t& used) {
-        MeshScene scene(placedProxyOf(path, "", R"("transform": {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [0,0,-3]})") +
-                        second);
+        MeshScene scene(
+            placedProxyOf(path, "", R"("transform": {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [0,0,-3]})") +
+            second);
         scene.threads = 8;
         scene.width = scene.height = 24;
         scene.setup = [&](KeloSequenceData& s) { s.raycaster.dynMemLimit = limit; };
@@ -345,7 +365,8 @@ TEST_F(Proxies, StayEmptyWithoutASoundFile) {
             scene.begin(frame);
             EXPECT_EQ(depthAt(scene, 0.2f, 0.2f), 0);
         }
-        EXPECT_EQ(countOf(scene.progress.text, "Could not load mesh file \"" + name + "\""), name.ends_with("klmesh"));
+        EXPECT_EQ(countOf(scene.progress.text, "Could not load mesh file \"" + name + "\""),
+                  name.ends_with("klmesh"));
         auto* meshes = scene.find<MeshInfoInterface>("proxy");
         MeshInfo* mesh = meshes->getMeshInfo(0);
         mesh->update(nullptr);
@@ -355,8 +376,10 @@ TEST_F(Proxies, StayEmptyWithoutASoundFile) {
 }
 
 TEST_F(Proxies, SpreadSamplesByArea) {
-    const TestVoxel two = TestVoxel().withTriangles({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-3, 0, 0}}, {{0, 1, 2}, {0, 2, 3}});
-    writeMeshFile(path, {{triangleAt(9).asPreview(), TestVoxel(two).withBytes(userAttributesChannel, "a=1")}});
+    const TestVoxel two =
+        TestVoxel().withTriangles({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-3, 0, 0}}, {{0, 1, 2}, {0, 2, 3}});
+    writeMeshFile(path,
+                  {{triangleAt(9).asPreview(), TestVoxel(two).withBytes(userAttributesChannel, "a=1")}});
     MeshScene scene(placedProxyOf(path, R"(, "scale": 2)"));
     scene.begin();
     scene.trace({0.2f, 0.2f, 1}, {0, 0, -1}, [](KeloContext& ctx) {

@@ -13,7 +13,8 @@ namespace {
 TEST_F(Proxies, GiveOneMeshOfAllVoxels) {
     const Sheet sheet(6);
     std::vector<TestVoxel> voxels = inStrips(sheet, 3, true);
-    voxels.push_back(triangleAt(5).withBytes(setNamesChannel, Bytes(2u, "first", "second", 0u, 0u).text).asPreview());
+    voxels.push_back(
+        triangleAt(5).withBytes(setNamesChannel, Bytes(2u, "first", "second", 0u, 0u).text).asPreview());
     writeMeshFile(path, {voxels, {triangleAt(0, 7)}});
     MeshScene scene(placedProxyOf(path, R"(, "smooth_uv": false)"));
     scene.begin();
@@ -33,7 +34,8 @@ TEST_F(Proxies, GiveOneMeshOfAllVoxels) {
     ASSERT_EQ(mesh->findMapChannelByName("second"), mesh->findMapChannel(1));
     for (int corner = 0; corner < 3 * 72; corner++) {
         const auto vertex = size_t(sheet.faces[size_t(corner)]);
-        expectNear(mesh->getVertices()[mesh->getFaces()[corner]], sheet.vertices[vertex] + sheet.velocities[vertex] / 2);
+        expectNear(mesh->getVertices()[mesh->getFaces()[corner]],
+                   sheet.vertices[vertex] + sheet.velocities[vertex] / 2);
         EXPECT_EQ(mesh->getCornerNormal(corner / 3, corner % 3, 0), sheet.normals[vertex]);
         EXPECT_EQ(mesh->getMapVertices(0)[mesh->getMapFaces(0)[corner]], sheet.uvws[vertex]);
         EXPECT_EQ(mesh->getFaceMtlID(corner / 3), sheet.materialIDs[size_t(corner / 3)]);
@@ -46,19 +48,24 @@ TEST_F(Proxies, GiveOneMeshOfAllVoxels) {
 TEST_F(Proxies, GiveNoMeshOfVoxelsThatDisagree) {
     const std::vector<Vector> three(3);
     const std::vector<IndexTriple> good = {{0, 1, 2}}, bad = {{0, 1, 3}};
-    const auto smooth = [&](const auto& faces) { return triangleAt(0).with(normalChannel, three).with(faceNormalChannel, faces); };
+    const auto smooth = [&](const auto& faces) {
+        return triangleAt(0).with(normalChannel, three).with(faceNormalChannel, faces);
+    };
     const struct {
         std::vector<TestVoxel> voxels;
         const char* message;
     } cases[] = {
         {{triangleAt(0).withVelocities(three), triangleAt(1).withVelocities({{}, {}})},
          "Velocity count doesn't match vertex count for mesh \"proxy\""},
-        {{triangleAt(0), TestVoxel().withTriangles(three, bad)}, "Face vertex index out of range for mesh \"proxy\"."},
+        {{triangleAt(0), TestVoxel().withTriangles(three, bad)},
+         "Face vertex index out of range for mesh \"proxy\"."},
         {{smooth(bad)}, "There are out of range face normal vertices for mesh \"proxy\""},
-        {{smooth(good), triangleAt(1)}, "Face normals count (1) doesn't match face count (2) for mesh \"proxy\""},
+        {{smooth(good), triangleAt(1)},
+         "Face normals count (1) doesn't match face count (2) for mesh \"proxy\""},
         {{triangleAt(1), triangleAt(0).with<FaceInfo>(faceInfoChannel, {{}})},
          "Face info count (1) doesn't match face count (2) for mesh \"proxy\""},
-        {{triangleAt(0).withMap(0, three, bad)}, "Face texture vertex index out of range for mesh \"proxy\"."},
+        {{triangleAt(0).withMap(0, three, bad)},
+         "Face texture vertex index out of range for mesh \"proxy\"."},
         {{triangleAt(0).with<int>(normalChannel, {1})}, "Could not read voxel 0 of mesh file"},
     };
     for (const auto& one : cases) {
