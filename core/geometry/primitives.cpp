@@ -1,3 +1,4 @@
+#include <kelo/material.h>
 #include <kelo/primitive.h>
 
 namespace KUtils {
@@ -45,6 +46,11 @@ void GeometryGenerator::setIntersectionData(const RayQuery& ray, IntersectionDat
     if (parent) owner()->setIntersectionData(ray, data);
 }
 Shadeable* GeometryGenerator::getHitShadeable() { return parent ? owner()->getHitShadeable() : nullptr; }
+bool blocksAllLight(GenericPrimitive& hit) {
+    Shadeable* surface = hit.getHitShadeable();
+    return surface && surface->blocksAllLight();
+}
+
 KeloShadeInstance* GeometryGenerator::getHitShadeInstance() {
     return parent ? owner()->getHitShadeInstance() : nullptr;
 }

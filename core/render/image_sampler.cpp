@@ -16,8 +16,6 @@ namespace KUtils {
 
 namespace {
 
-enum SamplerType { fixedRate, adaptive, subdivision };
-
 // When the shutter is open: a positive bias takes more light at the end, and a real shutter needs its time.
 float shutterTime(float u, float bias, float efficiency) {
     if (bias != 0) u = std::pow(u, bias > 0 ? 1 / (1 + bias) : 1 - bias);
@@ -92,8 +90,8 @@ bool ImageSampler::render(const Bucket& area) {
     // Samples around the bucket count for its outermost pixels.
     int margin = filtersNeighbours ? int(std::ceil(filterRadius - 0.5f)) : 0;
     const Bucket wide{area.x0 - margin, area.y0 - margin, area.x1 + margin, area.y1 + margin};
-    bool finished = settings.type == subdivision ? renderSubdivided(wide)
-                    : settings.type == adaptive  ? renderAdaptive(wide)
+    bool finished = settings.type == subdivisionSampler ? renderSubdivided(wide)
+                    : settings.type == adaptiveSampler  ? renderAdaptive(wide)
                                                  : renderFixed(wide);
     if (!finished || isAborted(sequence.progress)) return false; // shading has ended early then
     for (int y = area.y0; y < area.y1; y++)

@@ -7,6 +7,8 @@
 
 #include <cstdint>
 
+enum ImageSamplerType : int { fixedSampler, adaptiveSampler, subdivisionSampler };
+
 namespace samples {
 
 // What the camera takes of each sample; shading goes on at firstShading.

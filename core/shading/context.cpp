@@ -46,8 +46,8 @@ void setFootprint(KeloContext& ctx, double distance) {
 } // namespace
 
 void releaseResults(KeloContext& ctx) {
-    ctx.result.clear();
-    ctx.volumeResult.clear();
+    if (ctx.result.fragment) ctx.result.clear();
+    if (ctx.volumeResult.fragment) ctx.volumeResult.clear();
 }
 
 void releaseHit(KeloContext& ctx) {

@@ -65,7 +65,7 @@ void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir
 }
 
 void writeBumpNormal(KeloContext& ctx, const Vector& n, float weight) {
-    if (!ctx.result.fragment) return;
+    if (!ctx.result.fragment || !ctx.result.fragment->getValuePtr(channelBumpNormal)) return;
     const Vector x = normalize0(ctx.dOdx + ctx.dDdx), y = normalize0(ctx.dOdy + ctx.dDdy), d = ctx.rayDir;
     const float volume = mixed(y, d, x);
     Vector seen(0, 0, 1);

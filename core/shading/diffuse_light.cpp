@@ -2,7 +2,6 @@
 
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
-#include "sdk/sampling/basis.h"
 
 #include <kelo/material.h>
 
@@ -15,7 +14,10 @@ constexpr uint32_t diffuseSequence = 0x3c6ef372;
 class DiffuseRays final : public AdaptiveColorSampler {
 public:
     explicit DiffuseRays(const KeloContext& ctx) : normal(ctx.normal) {
-        std::tie(tangentU, tangentV) = makeOrthonormalBasis(normal);
+        // After Duff and others: without a root.
+        const float sign = std::copysign(1.0f, normal.z), a = -1 / (sign + normal.z), b = normal.x * normal.y * a;
+        tangentU = {1 + sign * normal.x * normal.x * a, sign * b, -sign * normal.x};
+        tangentV = {b, sign + normal.y * normal.y * a, -normal.y};
         const auto& gi = sequenceOf(ctx)->gi;
         if (gi.ray_distance_on) distance = gi.ray_distance;
     }
@@ -90,21 +92,19 @@ struct StoredLight {
     Color lit, unshadowed;
 };
 
-// Lights that are stored with the irradiance map answer only here.
+// Lights that are stored with the irradiance map answer only here. They have no bounds.
 StoredLight getStoredLight(KeloContext& ctx) {
     StoredLight sum;
-    auto* lights = queryInterface<LightSelectionInterface>(sequenceOf(ctx)->lightManager);
-    if (!lights || !takesFirstBounce(ctx)) return sum;
-    const int count = lights->gatherLights(ctx);
+    if (!takesFirstBounce(ctx)) return sum;
     ctx.giDepth++;
-    for (int i = 0; i < count; i++) {
+    forEachUnboundedLight(ctx, [&](LightInterface& light) {
         WhiteBRDF white;
         Color color;
         IrradSample sample{};
-        lights->getLight(ctx, i)->evalDirectLight(color, ctx, white, &sample);
+        light.evalDirectLight(color, ctx, white, &sample);
         sum.lit += color;
         sum.unshadowed += white.withoutShadows;
-    }
+    });
     ctx.giDepth--;
     return sum;
 }

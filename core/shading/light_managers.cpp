@@ -1,5 +1,7 @@
-// Direct light: every light that reaches the object integrates itself.
+// Direct light: the lights that reach the object integrate themselves. Of many, a point asks only a few.
 
+#include "core/render/sample_sequence.h"
+#include "core/shading/light_tree.h"
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
 
@@ -22,6 +24,8 @@ const Lights* linkedLights(KeloContext& ctx) {
     return lights && lights->count() >= 0 ? lights : nullptr;
 }
 
+bool reaches(const Lights* linked, const LightInterface& light) { return !linked || std::ranges::find(*linked, &light) != linked->end(); }
+
 const Lights& sceneLights(KeloContext& ctx) {
     static const Lights none;
     auto* all = queryInterface<LightListInterface>(sequenceOf(ctx)->lightManager);
@@ -34,17 +38,101 @@ template<class Visit> void forEachLight(KeloContext& ctx, Visit visit) {
         if (light) visit(*light);
 }
 
-Color directLight(KeloContext& ctx, BRDFSampler& brdf) {
-    Color sum;
-    if (!sequenceOf(ctx)->options.light_doLights) return sum;
-    forEachLight(ctx, [&](LightInterface& light) {
-        Color color;
-        light.evalDirectLight(color, ctx, brdf, nullptr);
-        brdf.lightFinished(1);
-        sum += color;
-    });
-    return sum;
-}
+// The scene's lights as a point asks them: those without bounds always, the others through a tree.
+class LightChooser {
+public:
+    void build(const Lights& lights, const KeloSequenceData& sequence) {
+        std::vector<LightTree::Entry> entries;
+        unbounded.clear();
+        samplesOfAll = 0;
+        for (LightInterface* light : lights) {
+            const std::optional<LightBounds> bounds = light->getBounds();
+            if (!bounds || !isFinite(*bounds)) {
+                unbounded.push_back(light);
+            } else if (bounds->intensity > 0) {
+                entries.push_back({light, *bounds});
+                samplesOfAll += std::max(1, light->getSampleCount());
+            }
+        }
+        total = lights.count();
+        bounded = int(entries.size());
+        // Few samples in a pixel make up for it by more lights each.
+        const double ofFour = 4 * samplesOfAll / std::max(bounded, 1);
+        firstDraws = std::max(ofFour, drawsInPixel / getMostSamples(sequence));
+        tree.build(std::move(entries));
+    }
+
+    // Asks visit(light, choice).
+    template<class Visit> void forEach(KeloContext& ctx, const Visit& visit) const {
+        const Lights* linked = linkedLights(ctx);
+        const int count = countDraws(ctx, linked ? linked->count() : total);
+        const bool thins = ctx.giDepth > 0 && bounded > 1 && bounded <= shortList;
+        if (!count && !thins) {
+            for (LightInterface* light : linked ? *linked : sceneLights(ctx))
+                if (light) visit(*light, LightChoice());
+            return;
+        }
+        const float u = ctx.getDMCValue();
+        forEachUnbounded(linked, [&](LightInterface& light) { visit(light, LightChoice()); });
+        const LightTree::Point point{Vector(ctx.hitPoint), ctx.isUnoriented() ? Vector() : ctx.normal};
+        if (thins) return thinOut(point, linked, u, visit);
+        tree.choose(point, count, u, [&](LightInterface& light, int times, double probability) {
+            if (reaches(linked, light)) visit(light, LightChoice{float(times / (count * probability)), times});
+        });
+    }
+
+    bool hasUnbounded() const { return !unbounded.empty(); }
+    template<class Visit> void forEachUnbounded(const Lights* linked, const Visit& visit) const {
+        for (LightInterface* light : unbounded)
+            if (reaches(linked, *light)) visit(*light);
+    }
+
+private:
+    static constexpr int shortList = 8;
+    static constexpr double drawsInPixel = 64;
+
+    // Of a short list, indirect light asks all that matter at the point, and the faint ones now and then.
+    template<class Visit> void thinOut(const LightTree::Point& point, const Lights* linked, float u, const Visit& visit) const {
+        constexpr float faint = 0.5f; // beside the brightest
+        std::pair<LightInterface*, float> guesses[shortList];
+        size_t count = 0;
+        float brightest = 0;
+        tree.guessAll(point, [&](LightInterface& light, float guess) {
+            if (!(guess > 0) || !reaches(linked, light)) return;
+            guesses[count++] = {&light, guess};
+            brightest = std::max(brightest, guess);
+        });
+        for (const auto& [light, guess] : std::span(guesses, count)) {
+            const float chance = std::min(1.0f, guess / (faint * brightest));
+            if (u < chance) visit(*light, LightChoice{1 / chance});
+        }
+    }
+
+    static bool isFinite(const LightBounds& bounds) {
+        return std::isfinite(bounds.intensity + (Vector(bounds.box.max) - Vector(bounds.box.min)).lengthSqr());
+    }
+    static double getMostSamples(const KeloSequenceData& sequence) {
+        const auto& settings = sequence.imageSampler;
+        const double side = settings.type == fixedSampler ? settings.fixed_subdivs
+                            : settings.type == adaptiveSampler ? settings.dmc_maxSubdivs : std::ldexp(1, settings.subdivision_maxRate);
+        return std::max(side * side, 1.0);
+    }
+
+    // 0: asking all of them costs no more. Where only some lights are linked to the object, draws that fall on
+    // the others are lost.
+    int countDraws(const KeloContext& ctx, int linked) const {
+        if (std::min(bounded, linked) <= shortList) return 0;
+        const bool one = ctx.takesOneSample();
+        const double share = std::min(1.0, double(linked) / total);
+        const double draws = std::ceil((one ? 1 : firstDraws) / share);
+        return draws < share * (one ? bounded : samplesOfAll) ? int(std::min(draws, 1e6)) : 0;
+    }
+
+    LightTree tree;
+    std::vector<LightInterface*> unbounded;
+    int total = 0, bounded = 0;
+    double samplesOfAll = 0, firstDraws = 0; // before the path has branched
+};
 
 class SceneLights final : public DirectLightManager,
                           public LightListInterface,
@@ -64,10 +152,35 @@ public:
     void renderEnd(KeloRenderer*) override {
         selections.clear();
         lights.setCount(0);
+        chooser = {};
     }
-    void frameBegin(KeloRenderer* renderer) override { collect(renderer); }
-    Color evalLight(KeloContext& ctx, BRDFSampler& brdf) override { return directLight(ctx, brdf); }
+    void frameBegin(KeloRenderer* renderer) override {
+        collect(renderer);
+        chooser.build(lights, *renderer->getSequenceData());
+    }
 
+    Color evalLight(KeloContext& ctx, BRDFSampler& brdf) override {
+        Color sum;
+        if (!sequenceOf(ctx)->options.light_doLights) return sum;
+        // Whichever lights answer, each of them and what comes after draws the same numbers as in the pixel's
+        // other samples: only so are they spread evenly.
+        const uint32_t first = ctx.sampleDimension;
+        uint32_t next = first;
+        const LightChoice outer = ctx.lightChoice; // a light's texture may ask for light itself
+        chooser.forEach(ctx, [&](LightInterface& light, const LightChoice& choice) {
+            ctx.sampleDimension = next += dimensionsOfLight;
+            ctx.lightChoice = choice;
+            Color color;
+            light.evalDirectLight(color, ctx, brdf, nullptr);
+            brdf.lightFinished(1);
+            sum += color;
+        });
+        ctx.lightChoice = outer;
+        ctx.sampleDimension = first + dimensionsOfAllLights;
+        return sum;
+    }
+
+    const LightChooser& getChooser() const { return chooser; }
     Lights* getLightList() override { return &lights; }
 
     int gatherLights(KeloContext& ctx) override {
@@ -85,6 +198,8 @@ public:
     }
 
 private:
+    static constexpr uint32_t dimensionsOfLight = 4, dimensionsOfAllLights = 1 << 20;
+
     struct alignas(64) Selection {
         Lights lights;
     };
@@ -103,6 +218,7 @@ private:
     }
 
     Lights lights;
+    LightChooser chooser;
     std::vector<Selection> selections;
 };
 
@@ -110,8 +226,16 @@ private:
 
 std::unique_ptr<DirectLightManager> newDirectLightManager() { return std::make_unique<SceneLights>(); }
 
+void forEachUnboundedLight(KeloContext& ctx, const std::function<void(LightInterface&)>& visit) {
+    const KeloSequenceData& sequence = *sequenceOf(ctx);
+    if (!sequence.lightManager || !sequence.options.light_doLights) return;
+    const LightChooser& chooser = static_cast<SceneLights*>(sequence.lightManager)->getChooser();
+    if (chooser.hasUnbounded()) chooser.forEachUnbounded(linkedLights(ctx), visit);
+}
+
 Color DefaultGlobalLightManager::evalLight(KeloContext& ctx, BRDFSampler& brdf) {
-    return directLight(ctx, brdf);
+    DirectLightManager* lights = sequenceOf(ctx)->lightManager;
+    return lights ? lights->evalLight(ctx, brdf) : Color();
 }
 
 // Both sides of the surface. The receiver gets what the light falls on and what comes back.

@@ -30,13 +30,21 @@ public:
     void sample(Color& out, AdaptiveColorSampler* sampler, KeloContext& ctx, KeloContext& child, int count,
                 uint32_t sequenceID) override {
         const double wanted = count * std::pow(double(settings().subdivs_mult), 2);
-        const int n = int(std::clamp(std::round(wanted), 1.0, 1e7));
-        const int enough = n > 1 ? samplesToJudge(child, n) : n;
+        child.sampleSeed = samples::hash(child.sampleSeed, sequenceID);
+        if (!(wanted >= 1.5)) { // as nearly all calls
+            float valid = 1;
+            out = Color();
+            child.sampleDimension = samples::firstShading;
+            sampler->sampleColor(out, ctx, child, sampleValue(child, 0), valid);
+            return sampler->multResult(1);
+        }
+
+        const int n = int(std::min(std::round(wanted), 1e7));
+        const int enough = samplesToJudge(child, n);
         const double tolerance = enough < n ? getTolerance(ctx) : 0;
         // Each sample of the parent takes a block of its own, which the sequence spreads evenly from its
         // start.
         const uint32_t block = child.sampleIndex * std::bit_ceil(uint32_t(n));
-        child.sampleSeed = samples::hash(child.sampleSeed, sequenceID);
         Color sum;
         double brightness = 0, squares = 0;
         int taken = 0;
@@ -51,17 +59,13 @@ public:
             squares += double(color.intensity()) * color.intensity();
             taken++;
         };
-        if (n == 1) {
+        const ContextFields start = child;
+        takeSample();
+        while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance))) {
+            releaseHit(child);
+            releaseResults(child);
+            static_cast<ContextFields&>(child) = start;
             takeSample();
-        } else {
-            const ContextFields start = child;
-            takeSample();
-            while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance)) &&
-                   !isAborted(sequence.progress)) {
-                releaseHit(child), releaseResults(child);
-                static_cast<ContextFields&>(child) = start;
-                takeSample();
-            }
         }
 
         sampler->multResult(1.0f / float(taken));

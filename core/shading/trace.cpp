@@ -29,11 +29,13 @@ public:
     }
 
     bool called = false, found = false;
+    bool stopsAtBlockers = false, blocked = false; // the context learns nothing about such a hit
 
 private:
     bool take(const RayQuery& ray, GenericPrimitive* primitive) {
         called = true;
         if (!primitive) return false;
+        if (stopsAtBlockers && (blocked = blocksAllLight(*primitive))) return false;
         IntersectionData hit = getIntersectionData(ray, *primitive);
         if (passes(hit)) return true;
 
@@ -94,6 +96,39 @@ double pastOwnEdge(const KeloContext& ctx) {
     return 1e-6 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) / ctx.traceVector.length();
 }
 
+void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nearest) {
+    if (!sequence.rayServer || ctx.rayDir == Vector()) return;
+    constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
+    const double origin[3] = {ctx.rayOrigin.x, ctx.rayOrigin.y, ctx.rayOrigin.z};
+    RayQuery ray;
+    ray.set(origin, &ctx.traceVector.x, ctx.mint + pastOwnEdge(ctx), ctx.maxt, std::min(float(ctx.time), beforeOne));
+    ray.skipFaceId = ctx.skipID;
+    ray.context = &ctx;
+    ray.threadIndex = ctx.threadIndex;
+    if (sequence.options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay())) ray.flags |= queryFrontFacesOnly;
+    if (nearest.stopsAtBlockers) ray.flags |= queryAnyBlocker;
+    sequence.rayServer->intersect(ray, ctx.threadIndex, &nearest, 0);
+    if (!nearest.called) sequence.rayServer->intersectAll(&ray, ctx.threadIndex, &nearest, 0);
+}
+
+// Most shadow rays meet nothing, or something that no light passes, and need no shading. False: this one has
+// met something else, which is its hit now.
+bool settleShadowRay(KeloContext& ctx, const KeloSequenceData& sequence) {
+    NearestHit nearest(ctx, nullptr, sequence.resourceManager);
+    nearest.stopsAtBlockers = true;
+    castRay(ctx, sequence, nearest);
+    if (nearest.found) return false;
+    ctx.hitKind = hitNothing;
+    nearest.blocked ? ctx.result.setOpaqueBlack() : ctx.result.setTransparent();
+    return true;
+}
+
+// That of a light, which asks only how much is blocked: not one of a portal, which brings light itself.
+bool isPlainShadowRay(KeloContext& ctx) {
+    return ctx.isShadowRay() && ctx.rayLight && !(ctx.flags2 & ownDiffuse) && !(ctx.rayFlags & rayEnvironment) &&
+           !ctx.currentVolume(nullptr) && !ctx.renderer->getState()->lightLinker;
+}
+
 // The fog between start and the hit.
 void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     const TracePoint origin = std::exchange(ctx.rayOrigin, start);
@@ -108,9 +143,9 @@ void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     ctx.rayOrigin = origin;
 }
 
+// Up to the hit that has been found, and the hit.
 void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     ctx.volumeResult.setTransparent();
-    ctx.renderer->findIntersection(ctx);
     shadeVolumes(ctx, start, layers);
     layers.begin();
     ctx.renderer->shadeRayResult(ctx);
@@ -139,7 +174,9 @@ void passSurfaces(KeloContext& ctx, Layers& layers) {
         ctx.mint = ctx.hitDistance;
         ctx.skipID = ctx.hitID;
         ctx.transpDepth++;
-        shadeSegment(ctx, TracePoint(ctx.hitPoint), layers);
+        const TracePoint start = ctx.hitPoint;
+        ctx.renderer->findIntersection(ctx);
+        shadeSegment(ctx, start, layers);
     } while (goesBehind(ctx, layers.total));
 }
 
@@ -159,7 +196,8 @@ void traceBehind(KeloContext& ctx, Layers& layers) {
 float getSurvival(const KeloContext& ctx) {
     if (ctx.depth < 2 || !(ctx.rayFlags & (rayGI | rayGlossy)) || ctx.isShadowRay()) return 1;
     if (ctx.giDepth == 0 && ctx.flags2 & (ownAlpha | ownAllChannels)) return 1;
-    return std::min(1.0f, 2 * ctx.pathWeight.maxComponentValue());
+    // The root spares dim paths, which a bright surface may yet make up for; measured by bench/efficiency.py.
+    return std::min(1.0f, std::sqrt(1.5f * ctx.pathWeight.maxComponentValue()));
 }
 
 } // namespace
@@ -216,20 +254,7 @@ void KeloPluginRenderer::evalEnvironment(KeloContext& ctx) {
 int KeloPluginRenderer::findIntersection(KeloContext& ctx) {
     KeloSequenceData* sequence = getSequenceData();
     NearestHit nearest(ctx, state->lightLinker, sequence->resourceManager);
-    if (sequence->rayServer && ctx.rayDir != Vector()) {
-        constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
-        const double origin[3] = {ctx.rayOrigin.x, ctx.rayOrigin.y, ctx.rayOrigin.z};
-        RayQuery ray;
-        ray.set(origin, &ctx.traceVector.x, ctx.mint + pastOwnEdge(ctx), ctx.maxt,
-                std::min(float(ctx.time), beforeOne));
-        ray.skipFaceId = ctx.skipID;
-        ray.context = &ctx;
-        ray.threadIndex = ctx.threadIndex;
-        if (sequence->options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay()))
-            ray.flags = queryFrontFacesOnly;
-        sequence->rayServer->intersect(ray, ctx.threadIndex, &nearest, 0);
-        if (!nearest.called) sequence->rayServer->intersectAll(&ray, ctx.threadIndex, &nearest, 0);
-    }
+    castRay(ctx, *sequence, nearest);
     if (!nearest.found) {
         const uint32_t serial = ctx.serial;
         ctx.setRayResult(hitNothing, nullptr, 0);
@@ -272,6 +297,11 @@ Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
         }
         ctx.pathWeight /= survival;
     }
+
+    if (!isPlainShadowRay(ctx))
+        findIntersection(ctx);
+    else if (settleShadowRay(ctx, *getSequenceData()))
+        return {};
 
     Layers layers(ctx);
     shadeSegment(ctx, ctx.rayOrigin, layers);

@@ -114,6 +114,9 @@ inline IntersectionData getIntersectionData(const RayQuery& ray, GenericPrimitiv
     return data;
 }
 
+// See Shadeable.
+KELO_API bool blocksAllLight(GenericPrimitive& hit);
+
 // A plane or a dome without bounds, tested after all finite geometry; compares with the present hit itself.
 class KELO_API InfinitePrimitive : public GenericPrimitive {};
 

@@ -54,10 +54,6 @@ template<class Change> static Color changed(Color c, Change change) {
     return c;
 }
 
-Color clamp(const Color& c, float low, float high) {
-    return changed(c, [&](float x) { return x > high ? high : std::max(x, low); });
-}
-
 Color saturate(const Color& c, float k) {
     float grey = c.intensity();
     return k == 1 ? c : changed(c, [&](float x) { return (1 - k) * grey + k * x; });

@@ -32,7 +32,10 @@ inline double lengthSqr(const AColor& c) { return lengthSqr(c.color) + double(c.
 inline AColor whiteComplement(const AColor& c) {
     return AColor(c.color.whiteComplement(), std::max(0.0f, 1 - c.alpha));
 }
-Color clamp(const Color& c, float low, float high);
+inline Color clamp(const Color& c, float low, float high) {
+    const auto limited = [=](float x) { return x > high ? high : std::max(x, low); };
+    return {limited(c.r), limited(c.g), limited(c.b)};
+}
 Color saturate(const Color& c, float k); // 0 is grey, 1 changes nothing
 Color contrast(const Color& c, float k, float center = 0.5f);
 Color makeValid(const Color& c); // 0 for what is negative or not finite

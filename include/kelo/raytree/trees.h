@@ -80,7 +80,11 @@ public:
         walkRay.start = ray.segStart;
         walkRay.end = ray.segEnd;
         raytree::TriangleHit hit;
-        auto accept = [&](int i) { return faces[i].id != ray.skipFaceId; };
+        auto accept = [&](int i) {
+            if (faces[i].id == ray.skipFaceId) return false;
+            walkRay.answered = ray.flags & queryAnyBlocker && blocksAllLight(faces[i]);
+            return true;
+        };
         if (!tree.intersect(walkRay, accept, hit, ray.nodeCount)) return 0;
         Face& face = faces[hit.face];
         ray.segEnd = ray.hitDistance = hit.distance;

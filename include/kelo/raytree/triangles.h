@@ -118,6 +118,7 @@ struct WalkRay {
     double start, end; // a hit lies strictly between
     float time;
     int side;
+    bool answered = false; // by a hit that need not be the nearest
     // boxes: distance = scale * bound + shift, on the near and on the far side
     float scale[3], nearShift[3], farScale[3], farShift[3];
     int nearRow[3];

@@ -144,6 +144,7 @@ template<class Leaf, class Accept>
             } while (met);
         }
         if (testLeaf(*reinterpret_cast<const Leaf*>(child & ~Child(1)), ray, accept, hit)) {
+            if (ray.answered) return true;
             any = true;
             end = float(ray.end * (1 + 0x1p-20));
         }

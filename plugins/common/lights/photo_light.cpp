@@ -55,7 +55,7 @@ bool PhotoLight::hasShadowColor() const {
 }
 
 std::optional<float> PhotoLight::getPeakColor() const {
-    if (colorTex || intensityTex || hasShadowColor()) return {};
+    if (colorTex || intensityTex || hasShadowColor() || storeWithIrradianceMap) return {};
     float peak = 0;
     for (const Color& key : colorKeys)
         peak = std::max(peak, (std::abs(key.r) + std::abs(key.g) + std::abs(key.b)) / 3);

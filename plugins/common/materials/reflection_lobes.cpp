@@ -76,7 +76,8 @@ public:
 } // namespace
 
 float ReflectionModel::getExponent(float glossiness) const {
-    return float(1 / std::pow(1.0 - glossiness, 3.5) - 1);
+    const double roughness = 1.0 - glossiness;
+    return float(1 / (roughness * roughness * roughness * std::sqrt(roughness)) - 1);
 }
 
 const ReflectionModel* ReflectionModel::get(int type) {

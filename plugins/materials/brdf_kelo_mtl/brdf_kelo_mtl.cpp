@@ -141,21 +141,24 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx, bool oneSided) const {
     if (!shadow && opacity >= 1e-12f)
         point.diffuse = p.diffuse ? colorOf(p.diffuse, ctx) * opacity : Color(0.5f);
     point.roughness = std::min(valueOf(p.roughness, ctx, 0), 0.999f);
-    if (!shadow && glossy) point.refractGlossiness = shareOf(p.refractGlossiness, ctx);
+    // Render channels show the values of black layers too.
+    const bool shown = ctx.result.fragment;
+    if (!shadow && glossy && (shown || params.translucency || !point.refract.isBlack())) point.refractGlossiness = shareOf(p.refractGlossiness, ctx);
 
-    if (p.reflect) {
-        point.reflect = colorOf(p.reflect, ctx) * opacity;
+    point.reflect = colorOf(p.reflect, ctx) * opacity;
+    const bool reflects = !point.reflect.isBlack();
+    if (reflects || (p.reflect && shown)) {
         if (glossy) point.reflectGlossiness = shareOf(p.reflectGlossiness, ctx);
         point.hilightGlossiness =
             p.hilightGlossinessLock ? point.reflectGlossiness : shareOf(p.hilightGlossiness, ctx);
     }
     point.refract *= opacity;
-    point.fresnelIor = valueOf(p.fresnelIor, ctx, 1.6f);
-    point.translucency = colorOf(p.translucencyColor, ctx);
+    if (reflects && p.fresnel) point.fresnelIor = valueOf(p.fresnelIor, ctx, 1.6f);
+    if (p.translucency) point.translucency = colorOf(p.translucencyColor, ctx);
     point.selfIllumination = colorOf(p.selfIllumination, ctx) * opacity;
     for (int i = 0; i < 3; i++) point.selfIllumination[i] = std::max(point.selfIllumination[i], 0.0f);
-    point.anisotropy = valueOf(p.anisotropy, ctx, 0);
-    point.rotation = valueOf(p.anisotropyRotation, ctx, 0) * 360;
+    if (reflects) point.anisotropy = valueOf(p.anisotropy, ctx, 0);
+    if (point.anisotropy != 0) point.rotation = valueOf(p.anisotropyRotation, ctx, 0) * 360;
     if (flipped) ctx.flipNormal();
 
     const auto& gi = sequence.gi;

@@ -69,6 +69,12 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
     gathers = ctx.renderer->getSequenceData()->globalLightManager->isGatheringPoint(ctx);
     const float most = ctx.rayFlags & rayGI ? 0.95f : 1; // so that light dies out between white walls
     diffuseWeight = clamp(point.diffuse, 0, most);
+    matt = point.reflect.isBlack() && point.refract.isBlack() && !material->translucency;
+    if (matt) {
+        reflectWeight = refractWeight = refractShare = Color();
+        tracesReflection = glossyReflection = glossyRefraction = hilight = false;
+        return;
+    }
     reflectWeight = clamp(point.reflect, 0, most);
     refractWeight = clamp(point.refract, 0, most);
     tracesReflection = point.tracesReflection;
@@ -89,12 +95,16 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
     setReflectivity(ctx);
     shareLight(ctx);
 
-    if (!glossyReflection && !hilight) return;
+    const bool spreadsRays = glossyReflection && tracesReflection;
+    if (reflectWeight.isBlack()) hilight = false;
+    if (!spreadsRays && !hilight) return;
     const SurfaceFrame frame = getFrame(ctx);
     const ReflectionModel& model = *material->model;
-    if (glossyReflection)
+    if (spreadsRays)
         reflectLobe = model.makeLobe(model.getExponent(point.reflectGlossiness), ctx.rayDir, mirror, frame);
-    if (hilight)
+    if (spreadsRays && point.hilightGlossiness == point.reflectGlossiness)
+        hilightLobe = reflectLobe;
+    else if (hilight)
         hilightLobe = model.makeLobe(model.getExponent(point.hilightGlossiness), ctx.rayDir, mirror, frame);
 }
 
@@ -236,7 +246,7 @@ Color DRR_BRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& uns
                      int flags) {
     Color answer;
     if (flags & evalDiffuseLight) answer += diffuseWeight * evalDiffuse(L, lightPdf);
-    if (flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
+    if (!matt && flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
         answer += reflectWeight * evalHilight(ctx, L, lightPdf);
         answer += refractWeight * evalRefractedLight(L, lightPdf);
     }
@@ -292,8 +302,11 @@ void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     Fragment* receiver = ctx.result.fragment;
     Color reflectFilter, refractFilter, reflectAlpha;
     const bool wantsAlpha = receiver && receiver->getValuePtr(channelReflectionAlpha);
-    const Color reflection = computeReflection(ctx, reflectFilter, wantsAlpha ? &reflectAlpha : nullptr);
-    const Color refraction = computeRefraction(ctx, refractFilter);
+    Color reflection, refraction;
+    if (!matt) {
+        reflection = computeReflection(ctx, reflectFilter, wantsAlpha ? &reflectAlpha : nullptr);
+        refraction = computeRefraction(ctx, refractFilter);
+    }
     const Color shine = getSelfIllumination(ctx);
     Color total = reflectWeight * reflection + refractWeight * refraction + shine;
     if (doDiffuse) total += ctx.reflectDiffuse(diffuseWeight);

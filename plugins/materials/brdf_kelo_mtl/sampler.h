@@ -125,6 +125,7 @@ private:
     Vector bendNormal;     // where the smooth normal looks away from the ray, that of the face
     bool backSide = false; // the ray comes from behind them
     bool gathers = false;  // diffuse rays may meet the same lights
+    bool matt = false;     // the diffuse layer alone: nothing is known about the others
     Color diffuseWeight, reflectWeight, refractWeight;
     Color refractShare; // of what the reflection leaves
     bool tracesReflection = false;

@@ -49,7 +49,8 @@ private:
     std::optional<std::array<float, 2>> drawOnSurface(float u, float v) const;
 
     Rectangle shape;
-    RectangleView view;
+    bool byArea = false; // else samples are even over what the point sees
+    RectangleView view;  // its halves are known only then
     Vector axis; // towards the light, against its shine
 };
 
@@ -67,6 +68,8 @@ public:
     SurfaceShade getSurfaceShade(KeloContext&) override;
     bool shinesAsItLooks() const override { return !noDecay && lobe.share == 0 && ignoreLightNormals; }
     std::optional<LightBounds> getBounds() override;
+    // Without decay, light is the mean over the solid angle.
+    bool looksSmall(const Rectangle& shape, const TracePoint& from) const { return !noDecay && shape.looksSmall(from); }
 
     void emitPhotons(KeloContext&, float powerScale) override;
     void getDistanceLimits(KeloContext&, float& position, float& direction) override;
@@ -159,7 +162,12 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     shape = rectangle().shapes.at(ctx.time);
     const bool behind = dot(Vector(ctx.hitPoint - shape.centre), shape.normal) < 0;
     if (behind && !light->shinesBack()) return 0;
-    view = shape.look(origin);
+    const bool small = rectangle().looksSmall(shape, origin);
+    byArea = small || rectangle().map.isBuilt();
+    if (small)
+        shape.glance(origin, view);
+    else
+        view = shape.look(origin);
     if (!(view.solidAngle > 0)) return 0;
     axis = behind ? shape.normal : -shape.normal;
 
@@ -191,19 +199,19 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     const auto [s, t] = *place;
     const TracePoint point = shape.at(s, t);
     sample.segment = Vector(point - origin);
-    sample.direction = normalize0(sample.segment);
+    const float distance2 = dot(sample.segment, sample.segment);
+    sample.direction = sample.segment / std::sqrt(distance2);
     sample.point = Vector(point);
     sample.normal = shape.normal;
     if (!light->isAboveSurface(ctx, sample.direction)) return false;
 
     const float cosine = std::abs(dot(sample.direction, shape.normal));
-    double covered = view.solidAngle;
+    const double covered = byArea ? shape.area() * cosine / distance2 : view.solidAngle;
     float texelArea = 1;
     sample.color = color;
     if (rectangle().map.isBuilt()) {
         const LightTexMap::Texel texel = rectangle().map.lookup(s, t);
         texelArea = texel.area;
-        covered = shape.area() * cosine / sample.segment.lengthSqr();
         sample.color = texel.color * light->unitFactorKeys.at(ctx.time);
     }
     sample.pdf = densityOf(covered * texelArea);
@@ -221,7 +229,7 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
             weight *= lobe.isRay() ? 0 : float(intensity / (1 - lobeShare) * bySurface * bySurface / sum);
         sample.pdf = float(std::min<double>(bySurface + byLobe, unlimited));
     }
-    return weight >= 1e-6f;
+    return weight > 0;
 }
 
 std::optional<std::array<float, 2>> RectSampler::drawAlongLobe(float u, float v) const {
@@ -239,6 +247,7 @@ std::optional<std::array<float, 2>> RectSampler::drawOnSurface(float u, float v)
         const LightTexMap::Texel texel = rectangle().map.sample(u, v);
         return {{texel.u, texel.v}};
     }
+    if (byArea) return {{u, v}};
     const float first = float(view.halves[0].solidAngle / view.solidAngle);
     return shape.intersect(origin, u < first ? view.halves[0].sample(u / first, v)
                                              : view.halves[1].sample((u - first) / (1 - first), v));
@@ -250,11 +259,11 @@ float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vec
     const Rectangle shape = shapes.at(time);
     const float cosine = std::abs(dot(dir, shape.normal));
     double covered = 0;
-    if (map.isBuilt()) {
+    if (map.isBuilt() || looksSmall(shape, from)) {
         if (const auto hit = shape.intersect(from, dir)) {
             const auto [s, t] = *hit;
             const double distance2 = Vector(shape.at(s, t) - from).lengthSqr();
-            covered = shape.area() * cosine / distance2 * map.lookup(s, t).area;
+            covered = shape.area() * cosine / distance2 * (map.isBuilt() ? map.lookup(s, t).area : 1);
         }
     } else {
         covered = shape.look(from).solidAngle;

@@ -26,7 +26,14 @@ struct Rectangle {
         return {tm.offs, tm.m.f[0] * uSize, tm.m.f[1] * vSize, -normalize0(tm.m.f[2])};
     }
 
-    float area() const { return 4 * u.length() * v.length(); }
+    // From there its places all look about alike, and even samples of its area do as well as those of the solid
+    // angle, which cost far more.
+    bool looksSmall(const TracePoint& from) const {
+        constexpr float radii = 2;
+        return Vector(centre - from).lengthSqr() > radii * radii * getRadius2();
+    }
+    float getRadius2() const { return dot(u, u) + dot(v, v); }
+    float area() const { return 4 * std::sqrt(dot(u, u) * dot(v, v)); }
     TracePoint at(float s, float t) const {
         return centre + u * (2 * s - 1) + v * (2 * t - 1);
     }                                                                       // from [0, 1]
@@ -44,6 +51,14 @@ struct Rectangle {
         const auto [s, t] = place;
         if (!(s >= 0 && s <= 1 && t >= 0 && t <= 1)) return {};
         return place;
+    }
+
+    // The size alone of one that looks small.
+    void glance(const TracePoint& from, RectangleView& view) const {
+        const Vector toCentre(centre - from);
+        const float nearness = 1 / dot(toCentre, toCentre);
+        view.solidAngle = area() * std::abs(dot(toCentre, normal)) * nearness * std::sqrt(nearness);
+        view.cosWidest = 1 - 2 * getRadius2() * nearness;
     }
 
     RectangleView look(const TracePoint& from) const {
