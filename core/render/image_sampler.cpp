@@ -92,7 +92,7 @@ bool ImageSampler::render(const Bucket& area) {
     const Bucket wide{area.x0 - margin, area.y0 - margin, area.x1 + margin, area.y1 + margin};
     bool finished = settings.type == subdivisionSampler ? renderSubdivided(wide)
                     : settings.type == adaptiveSampler  ? renderAdaptive(wide)
-                                                 : renderFixed(wide);
+                                                        : renderFixed(wide);
     if (!finished || isAborted(sequence.progress)) return false; // shading has ended early then
     for (int y = area.y0; y < area.y1; y++)
         for (int x = area.x0; x < area.x1; x++) finish(*findPixel(x, y), x, y);

@@ -15,7 +15,8 @@ class DiffuseRays final : public AdaptiveColorSampler {
 public:
     explicit DiffuseRays(const KeloContext& ctx) : normal(ctx.normal) {
         // After Duff and others: without a root.
-        const float sign = std::copysign(1.0f, normal.z), a = -1 / (sign + normal.z), b = normal.x * normal.y * a;
+        const float sign = std::copysign(1.0f, normal.z), a = -1 / (sign + normal.z),
+                    b = normal.x * normal.y * a;
         tangentU = {1 + sign * normal.x * normal.x * a, sign * b, -sign * normal.x};
         tangentV = {b, sign + normal.y * normal.y * a, -normal.y};
         const auto& gi = sequenceOf(ctx)->gi;

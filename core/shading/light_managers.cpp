@@ -24,7 +24,9 @@ const Lights* linkedLights(KeloContext& ctx) {
     return lights && lights->count() >= 0 ? lights : nullptr;
 }
 
-bool reaches(const Lights* linked, const LightInterface& light) { return !linked || std::ranges::find(*linked, &light) != linked->end(); }
+bool reaches(const Lights* linked, const LightInterface& light) {
+    return !linked || std::ranges::find(*linked, &light) != linked->end();
+}
 
 const Lights& sceneLights(KeloContext& ctx) {
     static const Lights none;
@@ -77,7 +79,8 @@ public:
         const LightTree::Point point{Vector(ctx.hitPoint), ctx.isUnoriented() ? Vector() : ctx.normal};
         if (thins) return thinOut(point, linked, u, visit);
         tree.choose(point, count, u, [&](LightInterface& light, int times, double probability) {
-            if (reaches(linked, light)) visit(light, LightChoice{float(times / (count * probability)), times});
+            if (reaches(linked, light))
+                visit(light, LightChoice{float(times / (count * probability)), times});
         });
     }
 
@@ -92,7 +95,8 @@ private:
     static constexpr double drawsInPixel = 64;
 
     // Of a short list, indirect light asks all that matter at the point, and the faint ones now and then.
-    template<class Visit> void thinOut(const LightTree::Point& point, const Lights* linked, float u, const Visit& visit) const {
+    template<class Visit>
+    void thinOut(const LightTree::Point& point, const Lights* linked, float u, const Visit& visit) const {
         constexpr float faint = 0.5f; // beside the brightest
         std::pair<LightInterface*, float> guesses[shortList];
         size_t count = 0;
@@ -109,17 +113,19 @@ private:
     }
 
     static bool isFinite(const LightBounds& bounds) {
-        return std::isfinite(bounds.intensity + (Vector(bounds.box.max) - Vector(bounds.box.min)).lengthSqr());
+        return std::isfinite(bounds.intensity +
+                             (Vector(bounds.box.max) - Vector(bounds.box.min)).lengthSqr());
     }
     static double getMostSamples(const KeloSequenceData& sequence) {
         const auto& settings = sequence.imageSampler;
-        const double side = settings.type == fixedSampler ? settings.fixed_subdivs
-                            : settings.type == adaptiveSampler ? settings.dmc_maxSubdivs : std::ldexp(1, settings.subdivision_maxRate);
+        const double side = settings.type == fixedSampler      ? settings.fixed_subdivs
+                            : settings.type == adaptiveSampler ? settings.dmc_maxSubdivs
+                                                               : std::ldexp(1, settings.subdivision_maxRate);
         return std::max(side * side, 1.0);
     }
 
-    // 0: asking all of them costs no more. Where only some lights are linked to the object, draws that fall on
-    // the others are lost.
+    // 0: asking all of them costs no more. Where only some lights are linked to the object, draws that fall
+    // on the others are lost.
     int countDraws(const KeloContext& ctx, int linked) const {
         if (std::min(bounded, linked) <= shortList) return 0;
         const bool one = ctx.takesOneSample();

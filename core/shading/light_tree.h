@@ -43,7 +43,7 @@ private:
         Vector axis;
         float cosSpread = -1, sinSpread = 0;
         float intensity = 0;
-        int second = 0; // the first child is the next node
+        int second = 0;                  // the first child is the next node
         LightInterface* light = nullptr; // of a leaf
 
         float guessLight(const Point&) const;
@@ -64,10 +64,12 @@ private:
     template<class Visit> void walk(const Point& point, int index, Draws draws, const Visit& visit) const {
         while (!nodes[size_t(index)].light) {
             const int second = nodes[size_t(index)].second;
-            const double a = nodes[size_t(index) + 1].guessLight(point), b = nodes[size_t(second)].guessLight(point);
+            const double a = nodes[size_t(index) + 1].guessLight(point),
+                         b = nodes[size_t(second)].guessLight(point);
             if (!(a + b > 0)) return;
             const double share = a / (a + b);
-            const double below = share < 1 ? std::ceil((share - std::max(draws.first, 0.0)) / draws.step) : draws.count;
+            const double below =
+                share < 1 ? std::ceil((share - std::max(draws.first, 0.0)) / draws.step) : draws.count;
             const int intoFirst = int(std::clamp(below, 0.0, double(draws.count)));
             if (intoFirst == draws.count) {
                 draws = draws.between(0, share, 0, intoFirst);

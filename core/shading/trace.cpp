@@ -101,11 +101,13 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
     constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
     const double origin[3] = {ctx.rayOrigin.x, ctx.rayOrigin.y, ctx.rayOrigin.z};
     RayQuery ray;
-    ray.set(origin, &ctx.traceVector.x, ctx.mint + pastOwnEdge(ctx), ctx.maxt, std::min(float(ctx.time), beforeOne));
+    ray.set(origin, &ctx.traceVector.x, ctx.mint + pastOwnEdge(ctx), ctx.maxt,
+            std::min(float(ctx.time), beforeOne));
     ray.skipFaceId = ctx.skipID;
     ray.context = &ctx;
     ray.threadIndex = ctx.threadIndex;
-    if (sequence.options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay())) ray.flags |= queryFrontFacesOnly;
+    if (sequence.options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay()))
+        ray.flags |= queryFrontFacesOnly;
     if (nearest.stopsAtBlockers) ray.flags |= queryAnyBlocker;
     sequence.rayServer->intersect(ray, ctx.threadIndex, &nearest, 0);
     if (!nearest.called) sequence.rayServer->intersectAll(&ray, ctx.threadIndex, &nearest, 0);
@@ -125,8 +127,9 @@ bool settleShadowRay(KeloContext& ctx, const KeloSequenceData& sequence) {
 
 // That of a light, which asks only how much is blocked: not one of a portal, which brings light itself.
 bool isPlainShadowRay(KeloContext& ctx) {
-    return ctx.isShadowRay() && ctx.rayLight && !(ctx.flags2 & ownDiffuse) && !(ctx.rayFlags & rayEnvironment) &&
-           !ctx.currentVolume(nullptr) && !ctx.renderer->getState()->lightLinker;
+    return ctx.isShadowRay() && ctx.rayLight && !(ctx.flags2 & ownDiffuse) &&
+           !(ctx.rayFlags & rayEnvironment) && !ctx.currentVolume(nullptr) &&
+           !ctx.renderer->getState()->lightLinker;
 }
 
 // The fog between start and the hit.

@@ -143,7 +143,8 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx, bool oneSided) const {
     point.roughness = std::min(valueOf(p.roughness, ctx, 0), 0.999f);
     // Render channels show the values of black layers too.
     const bool shown = ctx.result.fragment;
-    if (!shadow && glossy && (shown || params.translucency || !point.refract.isBlack())) point.refractGlossiness = shareOf(p.refractGlossiness, ctx);
+    if (!shadow && glossy && (shown || params.translucency || !point.refract.isBlack()))
+        point.refractGlossiness = shareOf(p.refractGlossiness, ctx);
 
     point.reflect = colorOf(p.reflect, ctx) * opacity;
     const bool reflects = !point.reflect.isBlack();

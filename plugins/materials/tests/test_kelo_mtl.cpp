@@ -116,11 +116,12 @@ TEST(KeloMtl, HighlightsAreReflectionsOfLights) {
             scene.add(lamp);
             scene.begin();
             const Vector dir = normalize0({0.1f, 0, -1});
-            const Color both = scene.trace({-0.01f, 0, 0.1f}, dir, 64);
+            const Color both = scene.trace({-0.01f, 0, 0.1f}, dir, 512);
             light.enabled = 0;
-            const Color reflected = scene.trace({-0.01f, 0, 0.1f}, dir, 64);
+            const Color reflected = scene.trace({-0.01f, 0, 0.1f}, dir, 512);
             EXPECT_GT(both.r, 0.01f);
-            expectNear(both / reflected, white, 0.02f);
+            // Rays that a wide lobe sends below the surface are folded back; highlights know nothing of them.
+            expectNear(both / reflected, white, type == blinnReflection && glossiness < 0.5f ? 0.03f : 0.01f);
         }
 }
 

@@ -51,7 +51,7 @@ private:
     Rectangle shape;
     bool byArea = false; // else samples are even over what the point sees
     RectangleView view;  // its halves are known only then
-    Vector axis; // towards the light, against its shine
+    Vector axis;         // towards the light, against its shine
 };
 
 class RectangleLight : public WithInterfaces<SampledLight<PhotoAreaLight, RectSampler>, LightRecord,
@@ -69,7 +69,9 @@ public:
     bool shinesAsItLooks() const override { return !noDecay && lobe.share == 0 && ignoreLightNormals; }
     std::optional<LightBounds> getBounds() override;
     // Without decay, light is the mean over the solid angle.
-    bool looksSmall(const Rectangle& shape, const TracePoint& from) const { return !noDecay && shape.looksSmall(from); }
+    bool looksSmall(const Rectangle& shape, const TracePoint& from) const {
+        return !noDecay && shape.looksSmall(from);
+    }
 
     void emitPhotons(KeloContext&, float powerScale) override;
     void getDistanceLimits(KeloContext&, float& position, float& direction) override;

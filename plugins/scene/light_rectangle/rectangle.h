@@ -26,8 +26,8 @@ struct Rectangle {
         return {tm.offs, tm.m.f[0] * uSize, tm.m.f[1] * vSize, -normalize0(tm.m.f[2])};
     }
 
-    // From there its places all look about alike, and even samples of its area do as well as those of the solid
-    // angle, which cost far more.
+    // From there its places all look about alike, and even samples of its area do as well as those of the
+    // solid angle, which cost far more.
     bool looksSmall(const TracePoint& from) const {
         constexpr float radii = 2;
         return Vector(centre - from).lengthSqr() > radii * radii * getRadius2();
