@@ -2,11 +2,9 @@
 
 // Environment images in any of nine layouts, seen as a panorama.
 
+#include "sdk/sampling/environment_layouts.h"
 #include "sdk/types/color.h"
 #include "sdk/types/vector.h"
-
-// Where the image shows the direction: u from the left, v from the bottom, and 0. Layouts by their index.
-KUtils::Vector environmentUV(const KUtils::Vector& direction, int layout);
 
 // A panorama camera: longitude runs with x, latitude with y.
 class SphereCamera {

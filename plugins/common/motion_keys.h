@@ -10,6 +10,7 @@
 namespace KUtils {
 
 inline float mix(float a, float b, float t) { return a + (b - a) * t; }
+inline AColor mix(const AColor& a, const AColor& b, float t) { return a * (1 - t) + b * t; }
 inline Vector mix(const Vector& a, const Vector& b, float t) { return a * (1 - t) + b * t; }
 inline TracePoint mix(const TracePoint& a, const TracePoint& b, double t) { return a * (1 - t) + b * t; }
 inline Transform mix(const Transform& a, const Transform& b, float t) {

@@ -11,6 +11,11 @@ namespace KUtils {
 class SinRandom {
 public:
     explicit SinRandom(int64_t seed) : state(uint64_t(seed)) { step(); }
+    static SinRandom from(uint64_t state) { // without the first step
+        SinRandom random(0);
+        random.state = state;
+        return random;
+    }
 
     // in [0, 1)
     double next() {

@@ -24,8 +24,9 @@ std::string getGpuIdentifier(std::string_view prefix, const Plugin& plugin) {
     return start + name + end;
 }
 
-std::string getGpuComment(const Plugin& plugin) {
-    std::string name = nameOf(plugin);
+std::string getGpuComment(const Plugin& plugin) { return toGpuComment(nameOf(plugin)); }
+
+std::string toGpuComment(std::string name) {
     std::ranges::replace_if(
         name, [](char c) { return uint8_t(c) < ' ' || c == 127 || c == '\\'; }, '_');
     return name;

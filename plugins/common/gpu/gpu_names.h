@@ -17,5 +17,6 @@ std::string getGpuIdentifier(std::string_view prefix, const Plugin&);
 
 // The plug-in's name as a comment may hold it.
 std::string getGpuComment(const Plugin&);
+std::string toGpuComment(std::string text);
 
 } // namespace KUtils

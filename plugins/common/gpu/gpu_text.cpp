@@ -49,11 +49,15 @@ int GpuText::ask(PluginBase* other, const std::string& wanted, const std::string
     return writer ? writer->writeSource(wanted.c_str(), into.c_str(), mode.c_str(), source, data) : 0;
 }
 
+// An input may be a texture of the other kind, and most answer only to the name of their own.
 int GpuText::describeTexture(PluginInterface* texture, const char* otherwise) {
     const int length = source.getLength();
-    const int answer = texture ? ask(texture->getPlugin(), "color") : 0;
-    if (source.getLength() == length) source.append(otherwise);
-    return answer;
+    for (const char* wanted : {"color", "float"}) {
+        const int answer = texture ? ask(texture->getPlugin(), wanted) : 0;
+        if (source.getLength() > length) return answer;
+    }
+    source.append(otherwise);
+    return 0;
 }
 
 int GpuText::describeColor(const char* name, const char* otherwise) {

@@ -14,7 +14,16 @@ enum TextureOperation {
     multiplyColor = -980,
     addAlpha = -981,
     multiplyAlpha = -982,
+    takeScaledAlpha = -989, // of a colour times a multiplier
+    takeScaledBlue = -990,
+    takeScaledGreen = -991,
+    takeScaledRed = -992,
+    takeScaledIntensity = -994,
     mixAsChecker = -993,
     mixByFalloff = -996,
     takeProduct = -998,
+
+    // of four
+    joinChannels = -975,
+    combineScaledColors = -995,
 };

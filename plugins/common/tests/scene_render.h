@@ -18,7 +18,7 @@ public:
     using TestRenderWith<Renderer>::plugins, TestRenderWith<Renderer>::progress;
 
     // The scene: {"type": ..., "name": ..., "params": {...}}, ...; types are the test's own.
-    SceneRenderWith(std::initializer_list<const char*> libraries, const std::string& instances,
+    SceneRenderWith(const std::vector<const char*>& libraries, const std::string& instances,
                     std::initializer_list<KeloPluginDesc*> types = {}) {
         for (KeloPluginDesc* type : types) plugins->registerPluginDesc(type, nullptr);
         for (const char* name : libraries) {

@@ -3,6 +3,8 @@
 // Space in unit cells with something by chance in each: how patterns of grains, scales and bubbles find what
 // lies nearest.
 
+#include "sdk/types/vector.h"
+
 #include <array>
 #include <cstdint>
 
@@ -16,6 +18,9 @@ constexpr uint32_t getCellSeed(int32_t x, int32_t y, int32_t z) {
 }
 constexpr uint32_t nextCellValue(uint32_t value) { return value * 1217 + 179424671; }
 
+constexpr float toFraction(uint32_t value) { return float(value * 0x1p-32); }
+inline int32_t getCell(float x) { return x > -1e9f ? int32_t(std::floor(std::min(x, 1e9f))) : -1000000000; }
+
 struct CellOffset {
     int x, y, z;
     int bound; // the squared distance that a point of the middle cell keeps from this one at least
@@ -23,5 +28,21 @@ struct CellOffset {
 
 // All cells up to three away, by bound: a search ends at the first bound beyond what it has found.
 extern const std::array<CellOffset, 343> cellsAround;
+
+// One round spot in every cell, which is strongest in its middle.
+struct SpotPattern {
+    float size, density;
+    float spottiness; // how much the spots differ in strength
+    float jitter;     // 0: in the middle of the cell, 1: anywhere in it
+};
+struct Spot {
+    float strength = 0; // at the point; about 0 to 1
+    float chance = 0;   // the spot's own number, 0 to 1
+    bool reaches = false;
+};
+std::array<Spot, 2> findNearestSpots(const SpotPattern&, const Vector& point);
+
+// Makes the edges of spots the sharper, the higher the threshold; gaps, 0 to 1, give 0 up to onset.
+float sharpenGap(float gap, float threshold, float onset);
 
 } // namespace KUtils

@@ -1,6 +1,6 @@
 #include "plugins/common/textures/common_texture.h"
 
-#include "sdk/params/parameter.h"
+#include "plugins/common/textures/inputs.h"
 
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
@@ -10,27 +10,6 @@ namespace KUtils {
 namespace {
 
 constexpr float noColorAlpha = -5e17f; // textures mark points without colour by an alpha below
-
-// The range of op(a, b) for a and b in their ranges, where op is monotonic in both.
-template<class Op> void combine(float& low, float& high, float otherLow, float otherHigh, Op op) {
-    const float ends[] = {op(low, otherLow), op(low, otherHigh), op(high, otherLow), op(high, otherHigh)};
-    low = *std::min_element(ends, ends + 4);
-    high = *std::max_element(ends, ends + 4);
-}
-
-template<class Op> void combine(Color& low, Color& high, TextureInterface* texture, Op op) {
-    if (!texture) return;
-    AColor min, max(1, 1, 1, 1);
-    texture->getTexColorBounds(min, max);
-    for (int i = 0; i < 3; i++) combine(low[i], high[i], min.color[i], max.color[i], op);
-}
-
-template<class Op> void combine(float& low, float& high, TextureFloatInterface* texture, Op op) {
-    if (!texture) return;
-    float min = 0, max = 1;
-    texture->getTexFloatBounds(min, max);
-    combine(low, high, min, max, op);
-}
 
 } // namespace
 
@@ -121,10 +100,12 @@ void CommonTexture::getTexColorBounds(AColor& min, AColor& max) {
         min.alpha = min.color.intensity();
         max.alpha = max.color.intensity();
     }
-    combine(min.color, max.color, colorMult, std::multiplies<float>());
-    combine(min.color, max.color, colorOffset, std::plus<float>());
-    combine(min.alpha, max.alpha, alphaMult, std::multiplies<float>());
-    combine(min.alpha, max.alpha, alphaOffset, std::plus<float>());
+    const Range<float> alphas = Range<float>{min.alpha, max.alpha} * FloatInput{1, alphaMult}.bounds() +
+                                FloatInput{0, alphaOffset}.bounds();
+    (Range<AColor>{min, max} * ColorInput{filled<AColor>(1), colorMult}.bounds() +
+     ColorInput{{}, colorOffset}.bounds())
+        .get(min, max);
+    alphas.get(min.alpha, max.alpha);
 }
 
 Vector CommonTexture::getTexGradient(KeloContext& ctx) {

@@ -7,7 +7,7 @@ namespace KUtils {
 int CommonTexture::FloatOutput::writeSource(const char* output, const char* variable, const char* mode,
                                             ShaderSource& source, OCLData& data) {
     if (std::strcmp(mode, "MaterialDescriptor")) return 0;
-    getRTTexInterfaceSource(static_cast<TextureInterface*>(&texture), output, variable, mode, source, data);
+    getRTTexInterfaceSource(static_cast<TextureInterface*>(&texture), "color", variable, mode, source, data);
     source.printf("subtex\nbitmap %i\n", operation);
     return 1;
 }

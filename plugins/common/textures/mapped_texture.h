@@ -4,6 +4,7 @@
 // the surface's own mapping, and crops, places or shakes the map on the way.
 
 #include "plugins/common/textures/common_texture.h"
+#include "plugins/common/textures/inputs.h"
 #include "plugins/common/textures/noise.h"
 #include "plugins/common/textures/uvwgen_base.h"
 

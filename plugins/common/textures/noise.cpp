@@ -16,11 +16,8 @@ float mixed(float a, float b, float t) { return a + (b - a) * t; }
 float fade(float t) { return t * t * t * (t * (t * 6 - 15) + 10); }
 
 // The whole number below; values a trace below 0 belong to cell 0.
-double getCell(double x) { return x >= 0 ? std::trunc(x) : std::trunc(x - 1 + 1e-9); }
-int wrap256(double cell) {
-    const int rest = int(std::fmod(cell, 256));
-    return rest < 0 ? rest + 256 : rest;
-}
+double getLatticeCell(double x) { return x >= 0 ? std::trunc(x) : std::trunc(x - 1 + 1e-9); }
+int wrap256(double cell) { return int((std::abs(cell) < 1e18 ? int64_t(cell) : 0) & 255); }
 
 struct LinearRandom {
     uint32_t state;
@@ -29,6 +26,8 @@ struct LinearRandom {
 };
 
 } // namespace
+
+int toOctaves(float count) { return count > 0 ? int(std::min(count, 64.0f)) : 0; }
 
 // Both tables begin and end as they always have; between, any order and any directions do.
 PerlinNoise::PerlinNoise() {
@@ -63,7 +62,7 @@ float PerlinNoise::noise(const NoiseParams& params, double x, double y, double z
     int cell[3];
     Vector t;
     for (int i = 0; i < 3; i++) {
-        const double low = getCell(point[i]);
+        const double low = getLatticeCell(point[i]);
         if (!std::isfinite(low)) return 0;
         cell[i] = wrap256(low);
         t[i] = float(point[i] - low);

@@ -22,6 +22,8 @@ struct NoiseParams {
     int absolute = 0; // of every octave
 };
 
+int toOctaves(float count); // more than 64 add nothing but time
+
 // Gradient noise: 0 at whole numbers, about -1 to 1 between them, repeating every 256.
 class PerlinNoise {
 public:
@@ -50,6 +52,7 @@ public:
     void take(KeloRenderer*);
     void release();
     const PerlinNoise* operator->() const { return noise; }
+    const PerlinNoise& operator*() const { return *noise; }
     explicit operator bool() const { return noise; }
 
 private:

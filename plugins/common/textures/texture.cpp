@@ -7,11 +7,14 @@
 
 namespace KUtils {
 
-Vector getMappedFootprint(const KeloContext& ctx, const Matrix& toUVW) {
-    const Vector x = toUVW * ctx.dPdx, y = toUVW * ctx.dPdy;
+Vector getSpan(const Vector& a, const Vector& b) {
     Vector size;
-    for (int i = 0; i < 3; i++) size[i] = std::max({0.0f, x[i], y[i]}) - std::min({0.0f, x[i], y[i]});
+    for (int i = 0; i < 3; i++) size[i] = std::max({0.0f, a[i], b[i]}) - std::min({0.0f, a[i], b[i]});
     return size;
+}
+
+Vector getMappedFootprint(const KeloContext& ctx, const Matrix& toUVW) {
+    return getSpan(toUVW * ctx.dPdx, toUVW * ctx.dPdy);
 }
 
 UVWGenInterface* getUVWGen(PluginBase* object) {
@@ -36,21 +39,6 @@ float evalTextureFloatOverValue(KeloContext& ctx, TextureFloatInterface* texture
     const float over = texture->getTexFloat(ctx);
     ctx.pathWeight = weight;
     return (1 - amount) * plain + amount * (over * mult);
-}
-
-void getJointBounds(std::initializer_list<TextureInterface*> textures, AColor& min, AColor& max) {
-    min = AColor(Color(INFINITY), INFINITY);
-    max = AColor(Color(-INFINITY), -INFINITY);
-    for (TextureInterface* texture : textures) {
-        AColor low(0, 0, 0, 0), high(1, 1, 1, 1);
-        texture->getTexColorBounds(low, high);
-        for (int i = 0; i < 3; i++) {
-            min.color[i] = std::min(min.color[i], low.color[i]);
-            max.color[i] = std::max(max.color[i], high.color[i]);
-        }
-        min.alpha = std::min(min.alpha, low.alpha);
-        max.alpha = std::max(max.alpha, high.alpha);
-    }
 }
 
 bool isRealTexture(PluginInterface* texture) {

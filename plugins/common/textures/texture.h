@@ -2,6 +2,7 @@
 
 // What textures and uvw generators are made of, and how others ask for them.
 
+#include "plugins/common/motion_keys.h"
 #include "sdk/plugin/with_interfaces.h"
 
 #include <kelo/parameters.h>
@@ -25,6 +26,11 @@ public:
     using WithInterfaces::WithInterfaces;
 };
 
+inline float fraction(float x) { return x - std::floor(x); }
+inline float saturated(float x) { return x > 0 ? std::min(x, 1.0f) : 0; } // 0 for what is no number
+
+// The box around the origin and two steps.
+Vector getSpan(const Vector& a, const Vector& b);
 // The size of a pixel in uvw space: the box around the origin and both steps to the next pixel.
 Vector getMappedFootprint(const KeloContext&, const Matrix& toUVW);
 
@@ -36,9 +42,6 @@ Color evalTextureOverColor(KeloContext&, TextureInterface*, const Color& plain, 
 // From the plain value at an amount of 0 to the texture, times its multiplier, at 1.
 float evalTextureFloatOverValue(KeloContext&, TextureFloatInterface*, float plain, float mult,
                                 float amount = 1);
-
-// The least bounds that hold all of these textures, none of which is null.
-void getJointBounds(std::initializer_list<TextureInterface*>, AColor& min, AColor& max);
 
 // Whether something varies: constants answer as textures too, but a parameter stands behind them.
 bool isRealTexture(PluginInterface*);

@@ -10,8 +10,6 @@ namespace KUtils {
 
 namespace {
 
-float fraction(float x) { return x - std::floor(x); }
-
 // Every other tile runs backwards; x counts in pairs of them.
 float foldPair(float x) {
     const float t = 2 * fraction(x);

@@ -22,8 +22,15 @@ float wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNum
 // A generator's transform, wrapping and cropping for the GPU: as lines of a descriptor, as numbers, and the
 // transform as a variable of code.
 void describePlacement(GpuText&);
+void describeUVWTransform(GpuText&); // its first line
 void addPlacementNumbers(GpuText&);
 void declarePlacement(GpuText&, const char* name);
+
+// The variables that a request for code wants filled; no place where it is no such request.
+struct MappingVariables {
+    std::string place, matrix;
+};
+MappingVariables getMappingVariables(const GpuText&);
 
 class UVWGenBase : public KeloUVWGen {
 public:

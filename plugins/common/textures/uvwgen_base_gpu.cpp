@@ -2,11 +2,15 @@
 
 namespace KUtils {
 
-void describePlacement(GpuText& gpu) {
+void describeUVWTransform(GpuText& gpu) {
     const auto& [m, offs] = gpu.get<TraceTransform>("uvw_transform");
     gpu.write("uvw_transform ");
     for (const Vector& v : m.f) gpu.source.printf("%f,%f,%f,", v.x, v.y, v.z);
     gpu.source.printf("%f,%f,%f\n", offs.x, offs.y, offs.z);
+}
+
+void describePlacement(GpuText& gpu) {
+    describeUVWTransform(gpu);
     gpu.source.printf("wrap %d,%d,%d\n", gpu.get<int>("wrap_u"), gpu.get<int>("wrap_v"),
                       gpu.get<int>("wrap_w"));
     gpu.source.printf("crop %d,%d,%d\n", gpu.get<int>("crop_u"), gpu.get<int>("crop_v"),
@@ -31,6 +35,13 @@ void declarePlacement(GpuText& gpu, const char* name) {
         gpu.source.printf("%s.col%d   = (float4)( %f, %f, %f, 0.0f );\n", name, i + 1, m.f[i].x, m.f[i].y,
                           m.f[i].z);
     gpu.source.printf("%s.offset = (float4)( %f, %f, %f, 0.0f );\n", name, offs.x, offs.y, offs.z);
+}
+
+MappingVariables getMappingVariables(const GpuText& gpu) {
+    if (gpu.output == "hitUVW") return {gpu.variable, ""};
+    const size_t comma = gpu.variable.find(',');
+    if (gpu.output != "hitAndMatrixUVW" || comma >= gpu.variable.size() - 1) return {};
+    return {gpu.variable.substr(0, comma), gpu.variable.substr(comma + 1)};
 }
 
 } // namespace KUtils

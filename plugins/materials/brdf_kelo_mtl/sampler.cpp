@@ -35,16 +35,6 @@ RefractedRay refract(const Vector& in, const Vector& normal, float ior) {
     return {normalize0((in - normal * cosine) * ratio + normal * cosineOut), false};
 }
 
-float getFresnel(const Vector& in, const Vector& normal, const Vector& refracted, float ior) {
-    if (std::abs(ior - 1) < 1e-6f) return 0;
-    const double cosIn = -dot(normal, in), cosOut = -dot(normal, refracted);
-    if (cosIn == 0 || cosOut == 0) return 1; // along the surface
-    auto reflected = [](double f) { return (f - 1) / (f + 1); };
-    if (cosIn >= 0.999999999999 || cosOut >= 0.999999999999) return float(std::pow(reflected(ior), 2));
-    const double across = reflected(ior * cosIn / cosOut), along = reflected(ior * cosOut / cosIn);
-    return float((across * across + along * along) / 2);
-}
-
 void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const KeloMtlPoint& values) {
     context = &ctx;
     material = &frame;

@@ -4,6 +4,7 @@
 // the lower ones lack.
 
 #include "plugins/common/materials/diffuse_rays.h"
+#include "plugins/common/materials/fresnel.h"
 #include "plugins/common/materials/material.h"
 #include "plugins/materials/brdf_kelo_mtl/params.h"
 
@@ -147,6 +148,4 @@ struct RefractedRay {
     bool totalReflection;
 };
 RefractedRay refract(const Vector& in, const Vector& normal, float ior);
-float getFresnel(const Vector& in, const Vector& normal, const Vector& refracted, float ior);
-
 } // namespace KUtils

@@ -1,0 +1,22 @@
+#pragma once
+
+// Fast Fourier transforms over sides that are powers of two.
+
+#include <complex>
+#include <span>
+
+namespace KUtils {
+
+class ThreadManager;
+
+using Complex = std::complex<float>;
+
+// Forwards the values turn by exp(+i ...) and are divided by their number; backwards by exp(-i ...),
+// undivided.
+enum FFTDirection : int { fftForwards = 1, fftBackwards = -1 };
+
+// In place, all rows and then all columns, on all threads (without a manager on this one). False, with
+// nothing changed, unless both sides are powers of two from 4 on.
+bool fft2d(std::span<Complex> values, int width, int height, FFTDirection, ThreadManager*);
+
+} // namespace KUtils

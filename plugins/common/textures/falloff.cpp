@@ -1,0 +1,75 @@
+#include "plugins/common/textures/falloff.h"
+
+#include "plugins/common/materials/fresnel.h"
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <kelo/shadedata.h>
+
+#include <numbers>
+
+namespace KUtils {
+
+namespace {
+
+float getDegreesBetween(const Vector& a, const Vector& b) {
+    const float cosine = std::clamp(dot(normalize0(a), normalize0(b)), -1.0f, 1.0f);
+    return std::abs(cosine) < 1e-6f ? 90 : std::acos(cosine) * float(180 / std::numbers::pi);
+}
+
+} // namespace
+
+Vector Falloff::getDirection(KeloContext& ctx) const {
+    constexpr Matrix axes = Matrix::identity();
+    switch (direction) {
+    case alongViewZ:
+        return -ctx.rayDir;
+    case alongViewX:
+        return normalize0(ctx.dDdx);
+    case alongViewY:
+        return -normalize0(ctx.dDdy);
+    case alongExplicit:
+        return normalize0(explicitDirection);
+    case alongLocalX:
+    case alongLocalY:
+    case alongLocalZ: {
+        auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
+        return object ? normalize0(object->objectToWorldVector(ctx, axes.f[direction - alongLocalX]))
+                      : Vector();
+    }
+    case alongWorldX:
+    case alongWorldY:
+    case alongWorldZ:
+        return axes.f[direction - alongWorldX];
+    default:
+        return {};
+    }
+}
+
+float Falloff::getAmount(KeloContext& ctx) const {
+    const Vector dir = getDirection(ctx);
+    const float cosine = dot(dir, ctx.normal);
+    switch (type) {
+    case falloffTowardsAway:
+        return 0.5f - 0.5f * cosine;
+    case falloffPerpendicular:
+        return 1 - std::abs(cosine);
+    case falloffFresnel: {
+        const Vector in = cosine < 0 ? dir : -dir;
+        return getFresnel(in, ctx.normal, refractDirection(in, ctx.normal, fresnelIor).dir, fresnelIor);
+    }
+    case falloffDistance: {
+        const double distance = (ctx.hitPoint - ctx.renderer->getFrameData()->camToWorld.offs).length();
+        if (nearDistance == farDistance) return distance < farDistance;
+        return float((distance - farDistance) / (double(nearDistance) - farDistance));
+    }
+    case falloffAngle: {
+        const auto [low, high] = std::minmax(angleStart, angleStop);
+        return low == high ? 0.5f : (getDegreesBetween(ctx.normal, dir) - low) / (high - low);
+    }
+    default:
+        return 0;
+    }
+}
+
+} // namespace KUtils

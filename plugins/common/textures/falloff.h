@@ -1,0 +1,45 @@
+#pragma once
+
+// How a surface stands to a direction, or how far it is from the camera, as a number about 0 to 1.
+
+#include "plugins/common/gpu/gpu_text.h"
+
+#include <kelo/context.h>
+
+namespace KUtils {
+
+enum FalloffType : int {
+    falloffTowardsAway,
+    falloffPerpendicular,
+    falloffFresnel,
+    falloffShadowLight,
+    falloffDistance,
+    falloffAngle
+};
+enum FalloffDirection : int {
+    alongViewZ,
+    alongViewX,
+    alongViewY,
+    alongExplicit,
+    alongLocalX,
+    alongLocalY,
+    alongLocalZ,
+    alongWorldX,
+    alongWorldY,
+    alongWorldZ
+};
+
+struct Falloff {
+    Vector getDirection(KeloContext&) const; // zero where there is none
+    float getAmount(KeloContext&) const;     // by distance it is 1 near and 0 far, and goes on beyond
+
+    int type = falloffTowardsAway, direction = alongViewZ;
+    float fresnelIor = 1.6f;
+    float nearDistance = 0, farDistance = 100;
+    float angleStart = 30, angleStop = 75; // degrees
+    Vector explicitDirection{0, 0, 1};
+};
+
+int writeFalloffForGpu(GpuText&);
+
+} // namespace KUtils

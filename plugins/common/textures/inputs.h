@@ -1,0 +1,53 @@
+#pragma once
+
+// A texture parameter without a default, together with the constant that stands in while nothing is
+// connected:
+//
+//     ColorInput vein{AColor(0.3f, 0, 0, 1)};      table.add("vein_color_tex", vein.texture);      vein(ctx)
+
+#include "plugins/common/textures/range.h"
+
+#include <kelo/texture.h>
+
+namespace KUtils {
+
+template<class Value> struct TextureKind;
+template<> struct TextureKind<float> {
+    using Interface = TextureFloatInterface;
+    static constexpr auto getValue = &Interface::getTexFloat;
+    static constexpr auto getBounds = &Interface::getTexFloatBounds;
+};
+template<> struct TextureKind<AColor> {
+    using Interface = TextureInterface;
+    static constexpr auto getValue = &Interface::getTexColor;
+    static constexpr auto getBounds = &Interface::getTexColorBounds;
+};
+template<> struct TextureKind<Vector> {
+    using Interface = TextureVectorInterface;
+    static constexpr auto getValue = &Interface::getTexVector;
+    static constexpr auto getBounds = &Interface::getTexVectorBounds;
+};
+
+template<class Value> struct Input {
+    using Kind = TextureKind<Value>;
+
+    Value operator()(KeloContext& ctx) const { return texture ? (texture->*Kind::getValue)(ctx) : fallback; }
+    Vector gradient(KeloContext& ctx) const { return texture ? texture->getTexGradient(ctx) : Vector(); }
+    Range<Value> bounds() const {
+        if (!texture) return {fallback, fallback};
+        Range<Value> range{filled<Value>(0), filled<Value>(1)};
+        (texture->*Kind::getBounds)(range.min, range.max);
+        return range;
+    }
+    Input orElse(const Value& other) const { return {other, texture}; }
+    explicit operator bool() const { return texture; }
+
+    Value fallback{};
+    typename Kind::Interface* texture = nullptr;
+};
+
+using ColorInput = Input<AColor>;
+using FloatInput = Input<float>;
+using VectorInput = Input<Vector>;
+
+} // namespace KUtils
