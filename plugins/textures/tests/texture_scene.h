@@ -58,7 +58,11 @@ inline std::string item(const std::string& type, const std::string& name, const 
 class TextureScene {
 public:
     explicit TextureScene(const std::string& instances, std::initializer_list<KeloPluginDesc*> types = {})
-        : render({"UVWGenChannel", "TexBitmap", "TexChecker"}, instances, types) {
+        : TextureScene({"UVWGenChannel", "TexBitmap", "TexChecker"}, instances, types) {}
+    TextureScene(const std::vector<const char*>& libraries, const std::string& instances,
+                 std::initializer_list<KeloPluginDesc*> types = {}, int threads = 2)
+        : render(libraries, instances, types) {
+        render.threads = threads;
         EXPECT_TRUE(render.renderer.beginSequence(&render.sequence));
         EXPECT_TRUE(render.renderer.beginFrame(&frame));
         ctx = render.renderer.getThreadData(0)->newContext();
@@ -70,6 +74,11 @@ public:
     template<class Part> Part& get(const std::string& name) {
         auto* part = queryInterface<Part>(render.find(name));
         EXPECT_TRUE(part) << name;
+        return *part;
+    }
+    template<class Part> Part& getOutput(const std::string& name, const char* output) {
+        auto* part = static_cast<Part*>(render.find(name)->paramList.getOutput(output));
+        EXPECT_TRUE(part) << name << " " << output;
         return *part;
     }
     Place& getPlace(const std::string& name) { return static_cast<Place&>(*render.find(name)); }

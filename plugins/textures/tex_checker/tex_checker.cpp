@@ -36,9 +36,9 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table);
-        table.add("white_color", whiteColor, AColor(1, 1, 1, 1), "The white checker color");
-        table.add("black_color", blackColor, AColor(0, 0, 0, 0), "The black checker color");
-        table.add("contrast", contrast, 1, "Contrast value");
+        table.add("white_color", white.texture, AColor(1, 1, 1, 1), "The white checker color");
+        table.add("black_color", black.texture, AColor(0, 0, 0, 0), "The black checker color");
+        table.add("contrast", contrast.texture, 1, "Contrast value");
     }
 
 private:
@@ -46,19 +46,17 @@ private:
     AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) override { return getMix(ctx, getWhite(p)); }
 
     AColor getMix(KeloContext& ctx, float share) {
-        const AColor white = whiteColor->getTexColor(ctx), black = blackColor->getTexColor(ctx);
-        const float k = share + (1 - contrast->getTexFloat(ctx)) * (0.5f - share);
-        return black * (1 - k) + white * k;
+        return mix(black(ctx), white(ctx), share + (1 - contrast(ctx)) * (0.5f - share));
     }
 
-    void getBounds(AColor& min, AColor& max) override { getJointBounds({whiteColor, blackColor}, min, max); }
+    void getBounds(AColor& min, AColor& max) override { (white.bounds() | black.bounds()).get(min, max); }
 
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
         return getIntensityGradient(ctx, p) * 100;
     }
 
-    TextureInterface *whiteColor, *blackColor;
-    TextureFloatInterface* contrast;
+    ColorInput white, black;
+    FloatInput contrast;
 };
 
 KeloPluginDesc& texChecker() {

@@ -25,7 +25,7 @@ float4 texedge2 = UV2 - UV0;
 constexpr char readPlace[] =
     R"(float4 tempUV_local = UV0*(1.0f-rayState->rayHit_bary_u - rayState->rayHit_bary_v) + UV1*rayState->rayHit_bary_v + UV2*rayState->rayHit_bary_u;
 )";
-constexpr char mapPlace[] = R"($variable = matPostMultVec43( &ttm, tempUV_local );
+constexpr char mapPlace[] = R"($place = matPostMultVec43( &ttm, tempUV_local );
 )";
 constexpr char mapPlaceMatrix[] = R"(Matrix33 uvwmat;
 computeUVWMatrixM( &uvwmat, rayState->rayHitEdge1, rayState->rayHitEdge2, rayState->rayHitGeomNormal, texedge1, texedge2 );
@@ -42,21 +42,18 @@ matMultMat43( &tempTransform, &ttm_local, &$variable );
 )";
 
 int writeCode(GpuText& gpu, int channel) {
-    std::string variable = gpu.variable, matrix;
+    const MappingVariables names = getMappingVariables(gpu);
     auto write = [&](auto... texts) {
         for (const char* text : {texts...})
-            gpu.write(text,
-                      {{"$channel", std::to_string(channel)}, {"$variable", variable}, {"$matrix", matrix}});
+            gpu.write(
+                text,
+                {{"$channel", std::to_string(channel)}, {"$place", names.place}, {"$matrix", names.matrix}});
     };
     if (gpu.output == "hitUVW") {
         write(readCorners, readPlace);
         declarePlacement(gpu, "ttm");
         write(mapPlace);
-    } else if (gpu.output == "hitAndMatrixUVW") {
-        const size_t comma = variable.find(',');
-        if (comma == 0 || comma >= variable.size() - 1) return 0;
-        matrix = variable.substr(comma + 1);
-        variable.resize(comma);
+    } else if (!names.place.empty()) {
         write("{\n", readCorners, readEdges, readPlace);
         if (gpu.source.getScopeParamIdent("uvwOffset")) write("tempUV_local += UVWOffset;\n");
         declarePlacement(gpu, "ttm");

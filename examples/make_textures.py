@@ -1,0 +1,56 @@
+#!/usr/bin/python3
+"""Writes the sheets of textures: each on a tile, above as colour and below as bump."""
+
+import os
+
+from scenekit import Scene, look, quad
+
+COLUMNS = 6
+
+
+def sheet(path, tiles):
+    """A tile is (type, how often the map repeats, parameters); a parameter may be a function of the scene."""
+    s = Scene()
+    rows = -(-len(tiles) // COLUMNS)
+    width, height = COLUMNS * 1.1, rows * 1.6
+    s.settings(200 * COLUMNS, round(200 * COLUMNS * height / width))
+    s.add("CameraDefault", "/camera", orthographic=True)
+    s.add("RenderView", "/view", orthographic=True, orthographicWidth=width,
+          transform=look((width / 2, -height / 2, 10), (width / 2, -height / 2, 0), up=(0, 1, 0)))
+    s.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=2)
+    s.add("SettingsColorMapping", "/colors", gamma=2.2)
+    s.add("LightOmni", "/sun", transform=look((-60, 60, 70), (0, 0, 0)), decay=0, intensity=1.5, shadows=False)
+    for i, (kind, repeat, params) in enumerate(tiles):
+        name = f"/{i}/{kind}"
+        params = {key: value(s, f"{name}/{key}") if callable(value) else value for key, value in params.items()}
+        if repeat:
+            params["uvwgen"] = s.add("UVWGenChannel", name + "/uvw", uvw_channel=1, uvw_transform={
+                "matrix": [repeat, 0, 0, 0, repeat, 0, 0, 0, 1], "offset": [-repeat / 2, -repeat / 2, 0]})
+        texture = s.add(kind, name, **params)
+        x, y = i % COLUMNS * 1.1 + 0.05, -(i // COLUMNS) * 1.6 - 1.05
+        s.mesh(name + "/color", quad([x, y, 0], [1, 0, 0], [0, 1, 0]), s.material(name + "/color/mtl", diffuse=texture))
+    s.write(path)
+
+
+SMALL_LIBRARIES = [
+    ("TexChecker", 3, {}),
+    ("TexGrid", 4, {}),
+    ("TexBulge", 4, {}),
+    ("TexCloth", 3, dict(u_color=[0.7, 0.1, 0.08, 1], v_color=[0.8, 0.7, 0.5, 1], randomness=0.1, bright_spread=0.4)),
+    ("TexMarble", 2, dict(vein_color_tex=[0.08, 0.1, 0.1, 1], filler_color_tex=[0.75, 0.73, 0.7, 1], amplitude=1)),
+    ("TexWood", 1, {}),
+    ("TexGranite", 0.6, {}),
+    ("TexRock", 0.6, dict(diffusion=0.3)),
+    ("TexLeather", 1, dict(cell_color=[0.3, 0.12, 0.05], crease_color=[0.04, 0.015, 0.01])),
+    ("TexCellular", 2, dict(density=2.5)),
+    ("TexCellular", 2, dict(density=2.5, type=1, fractal=True)),
+    ("TexCellular", 2, dict(density=2.5, type=3, spread=0.05)),
+    ("TexNoise", 6, dict(use_3d_mapping=False, noiseType=1, octaves=5, persistence=2, amplitude1=2)),
+    ("TexNoise", 20, dict(use_3d_mapping=False, noiseType=3, octaves=4, frequency1=0.3)),
+    ("TexWater", 1, dict(use_3d_mapping=False, resolution=2, wind_magnitude=8, choppy_mult=40, height_mult=40)),
+    ("TexUVW", 2, {}),
+]
+
+if __name__ == "__main__":
+    os.chdir(os.path.dirname(os.path.abspath(__file__)))
+    sheet("textures.klscene", SMALL_LIBRARIES)

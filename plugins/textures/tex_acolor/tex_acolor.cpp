@@ -1,0 +1,39 @@
+// Another texture or a plain colour, unchanged; grey without one.
+
+#include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/textures/inputs.h"
+#include "plugins/common/textures/texture.h"
+
+#include <kelo/library.h>
+
+using namespace KUtils;
+
+int writeAColorForGpu(GpuText&);
+
+namespace {
+
+class TexAColor : public WithGpuText<KeloTexture, writeAColorForGpu> {
+public:
+    using WithGpuText::WithGpuText;
+
+    void describe(Parameters& table) {
+        table.addUnbound<PluginBase*>("uvwgen", UVWGenInterface::ID);
+        table.add("texture", input.texture);
+    }
+
+    AColor getTexColor(KeloContext& ctx) override { return input(ctx); }
+    void getTexColorBounds(AColor& min, AColor& max) override { input.bounds().get(min, max); }
+    Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
+
+private:
+    ColorInput input{AColor(0.5f, 0.5f, 0.5f, 1)};
+};
+
+KeloPluginDesc& texAColor() {
+    static PluginType<TexAColor> type("TexAColor", 20051228000, {TextureInterface::ID});
+    return type;
+}
+
+} // namespace
+
+KELO_PLUGIN_LIBRARY("TexAColor", "AColor texture for Kelo", texAColor)

@@ -1,0 +1,61 @@
+// One texture faded into another, or laid over it with its alpha.
+
+#include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/textures/cached_texture.h"
+#include "plugins/common/textures/inputs.h"
+
+#include <kelo/library.h>
+
+using namespace KUtils;
+
+int writeBlendForGpu(GpuText&);
+
+namespace {
+
+class TexBlend : public WithGpuText<KeloCachedTexture, writeBlendForGpu> {
+public:
+    using WithGpuText::WithGpuText;
+
+    void describe(Parameters& table) {
+        table.add("color_a", a.texture);
+        table.add("color_b", b.texture);
+        table.add("blend_amount", amount.texture);
+        table.add("composite", composite, false,
+                  "If true, color_b will be composited over color_a with the given weight, taking its alpha "
+                  "into account");
+    }
+
+    void getTexColorBounds(AColor& min, AColor& max) override { (a.bounds() | b.bounds()).get(min, max); }
+
+    Vector getTexGradient(KeloContext& ctx) override {
+        const float cover = composite ? b(ctx).alpha : 1;
+        const Vector ofA = a.gradient(ctx), ofAmount = amount.gradient(ctx);
+        const Vector ofColors = ofA + (b.gradient(ctx) - ofA * cover) * amount(ctx);
+        if (!(ofAmount.lengthSqr() > 1e-12f)) return ofColors;
+        return ofColors + ofAmount * (b(ctx).color.intensity() - cover * a(ctx).color.intensity());
+    }
+
+private:
+    AColor computeColor(KeloContext& ctx) override {
+        const float t = amount(ctx);
+        if (std::abs(t) < 1e-6f) return a(ctx);
+        if (!composite && std::abs(t - 1) < 1e-6f) return b(ctx);
+        const AColor under = a(ctx), over = b(ctx);
+        return over * t + under * (1 - (composite ? t * over.alpha : t));
+    }
+
+    ColorInput a{AColor(0, 0, 0, 1)}, b{AColor(1, 1, 1, 1)};
+    FloatInput amount;
+    bool composite;
+};
+
+} // namespace
+
+KeloPluginDesc& texBlend() {
+    static PluginType<TexBlend> type("TexBlend", 2004120201, {TextureInterface::ID});
+    return type;
+}
+
+KeloPluginDesc& texBlendBumpNormal();
+
+KELO_PLUGIN_LIBRARY("TexBlend", "TexBlend and TexBlendBumpNormal textures.", texBlendBumpNormal, texBlend)

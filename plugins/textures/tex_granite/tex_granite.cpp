@@ -1,0 +1,71 @@
+// Granite: spots of three colours in a filler, with creases where two spots meet.
+
+#include "plugins/common/textures/cells.h"
+#include "plugins/common/textures/mapped_texture.h"
+
+#include <kelo/library.h>
+
+using namespace KUtils;
+
+namespace {
+
+class TexGranite : public MappedTexture {
+public:
+    using MappedTexture::MappedTexture;
+
+    void describe(Parameters& table) {
+        MappedTexture::describe(table, has3DMapping | hasWrap);
+        table.add("color1_tex", color1.texture);
+        table.add("color2_tex", color2.texture);
+        table.add("color3_tex", color3.texture);
+        table.add("filler_color_tex", filler.texture);
+        table.add("cell_size", cellSize.texture);
+        table.add("density", density.texture);
+        table.add("mix_ratio", mixRatio.texture);
+        table.add("spottyness", spottiness.texture);
+        table.add("randomness", randomness.texture);
+        table.add("threshold", threshold.texture);
+        table.add("creases", creases, true);
+    }
+
+private:
+    AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
+        auto [first, second] =
+            findNearestSpots({cellSize(ctx), density(ctx), spottiness(ctx), randomness(ctx)}, uvw);
+        if (creases && second.reaches)
+            first.strength = std::abs(std::exchange(second.strength, 0) - first.strength);
+
+        const float edge = threshold(ctx), onset = edge > 0.5f ? edge * edge : 0;
+        const float a = 1 - sharpenGap(1 - first.strength, edge, onset),
+                    b = 1 - sharpenGap(1 - second.strength, edge, onset);
+        const float ratio = mixRatio(ctx);
+        return pick(first, ratio)(ctx) * a + pick(second, ratio)(ctx) * b + filler(ctx) * (1 - a - b);
+    }
+
+    // Most spots have the first colour.
+    const ColorInput& pick(const Spot& spot, float ratio) const {
+        if (spot.chance < (ratio >= 0.5f ? 0.75f : 1 - ratio / 2)) return color1;
+        return spot.chance < (ratio >= 0.5f ? 0.75f + ratio / 4 : 1 - ratio / 4) ? color3 : color2;
+    }
+
+    void getBounds(AColor& min, AColor& max) override {
+        (color1.bounds() | color2.bounds() | color3.bounds() | filler.bounds()).get(min, max);
+    }
+    Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
+        return getIntensityGradient3D(ctx, p);
+    }
+
+    ColorInput color1{AColor(0, 0, 0, 1)}, color2{AColor(0.549f, 0.784f, 0.392f, 1)},
+        color3{AColor(0.627f, 0.824f, 0.823f, 1)}, filler{AColor(0.588f, 0.294f, 0.196f, 1)};
+    FloatInput cellSize{0.15f}, density{1}, mixRatio{0.5f}, spottiness{0.3f}, randomness{1}, threshold{0.5f};
+    bool creases;
+};
+
+KeloPluginDesc& texGranite() {
+    static PluginType<TexGranite> type("TexGranite", 200712140, {TextureInterface::ID});
+    return type;
+}
+
+} // namespace
+
+KELO_PLUGIN_LIBRARY("TexGranite", "Granite texture plugin for Kelo", texGranite)

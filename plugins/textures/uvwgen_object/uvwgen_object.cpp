@@ -1,0 +1,57 @@
+// Places a texture in the space of the object, so that it moves with it.
+
+#include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/textures/texture.h"
+
+#include <kelo/library.h>
+#include <kelo/shadedata.h>
+
+using namespace KUtils;
+
+int writeObjectMappingForGpu(GpuText&);
+
+namespace {
+
+class UVWGenObject : public WithGpuText<KeloUVWGen, writeObjectMappingForGpu> {
+public:
+    using WithGpuText::WithGpuText;
+
+    void describe(Parameters& table) {
+        table.add("uvw_transform", placement, Transform::identity());
+        table.add("duvw_scale", footprintScale, 1, "Additional scale factor for the texture derivatives");
+    }
+
+    Vector getUVW(KeloContext& ctx, bool& valid) override {
+        valid = true;
+        auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
+        return Vector(placement *
+                      (object ? object->worldToObjectPoint(ctx, ctx.hitPoint) : Vector(ctx.hitPoint)));
+    }
+    Vector getUVWFootprint(KeloContext& ctx, bool& valid) override {
+        valid = true;
+        return getMappedFootprint(ctx, getSteps(ctx));
+    }
+    Transform getUVWTransform(KeloContext& ctx, bool& valid) override {
+        return {getSteps(ctx), getUVW(ctx, valid)};
+    }
+
+private:
+    Matrix getSteps(KeloContext& ctx) const {
+        Matrix toObject = Matrix::identity() * footprintScale;
+        if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance))
+            for (Vector& axis : toObject.f) axis = object->worldToObjectVector(ctx, axis);
+        return placement.m * toObject;
+    }
+
+    TraceTransform placement;
+    float footprintScale;
+};
+
+KeloPluginDesc& uvwGenObject() {
+    static PluginType<UVWGenObject> type("UVWGenObject", 2006012002, {UVWGenInterface::ID});
+    return type;
+}
+
+} // namespace
+
+KELO_PLUGIN_LIBRARY("UVWGenObject", "Object space UVWGen plugin for Kelo", uvwGenObject)

@@ -1,0 +1,39 @@
+// Places a texture in the space of the world. On what moves or bends, it stays where the surface was at
+// first.
+
+#include "plugins/common/textures/uvwgen_base.h"
+
+#include <kelo/library.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <kelo/shadedata.h>
+
+using namespace KUtils;
+
+namespace {
+
+class UVWGenPlanarWorld : public UVWGenBase {
+public:
+    using UVWGenBase::UVWGenBase;
+
+    void describe(Parameters& table) { UVWGenBase::describe(table); }
+
+private:
+    Transform getLocalUVWTransform(KeloContext& ctx, bool& valid) override {
+        valid = true;
+        if (auto* reference = queryInterface<ReferencedSurface>(ctx.shadeInstance))
+            return {Matrix::identity(), reference->getReferencePoint(ctx)};
+        auto* instance = queryInterface<DefaultKeloShadeInstance>(ctx.shadeInstance);
+        const TracePoint point = instance ? TracePoint(instance->getWorldPosition(ctx, 1)) : ctx.refPoint;
+        return {Matrix::identity(), Vector(point + ctx.renderer->getFrameData()->getSceneOffset())};
+    }
+};
+
+KeloPluginDesc& uvwGenPlanarWorld() {
+    static PluginType<UVWGenPlanarWorld> type("UVWGenPlanarWorld", 2004110501, {UVWGenInterface::ID});
+    return type;
+}
+
+} // namespace
+
+KELO_PLUGIN_LIBRARY("UVWGenPlanarWorld", "Planar world UVWGen plugin for Kelo", uvwGenPlanarWorld)
