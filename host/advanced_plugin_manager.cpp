@@ -1,5 +1,6 @@
 #include "host/advanced_plugin_manager.h"
 
+#include "host/interpreter.h"
 #include "host/plugin_dump.h"
 #include "sdk/text/wide_text.h"
 
@@ -19,6 +20,16 @@ void replaceReferences(KeloPluginParameter& parameter, PluginBase* old, PluginBa
         if (parameter.getObject(i, 0) == old) settable->setUserObject(now, i, 0);
 }
 
+// A script sees its plug-ins either whole or not at all.
+void deleteAll(PluginManager& manager) {
+    std::optional<InterpreterLock> lock;
+    if (AdvancedPluginManager::pluginsGo) {
+        lock.emplace();
+        AdvancedPluginManager::pluginsGo(getKeloPlugins(manager));
+    }
+    manager.deleteAll();
+}
+
 } // namespace
 
 void (*AdvancedPluginManager::pluginsGo)(const std::vector<KeloPlugin*>&) = nullptr;
@@ -30,25 +41,27 @@ bool AdvancedPluginManager::IgnoringCase::operator()(const std::wstring& a, cons
 }
 
 AdvancedPluginManager::AdvancedPluginManager()
-    : factory(std::make_shared<Factory>()),
+    : sceneUse(std::make_shared<SceneUse>()),
+      factory(std::make_shared<Factory>()),
       pluginManager(newDefaultPluginManager(),
                     [](PluginManager* made) {
-                        made->deleteAll(); // it would leave them behind
+                        deleteAll(*made); // it would leave them behind
                         deleteDefaultPluginManager(static_cast<DefaultPluginManager*>(made));
                     }),
       ownsPluginManager(true) {}
 
 AdvancedPluginManager::AdvancedPluginManager(const AdvancedPluginManager& other)
-    : factory(other.factory),
+    : sceneUse(other.sceneUse),
+      factory(other.factory),
       pluginManager(other.pluginManager),
       ownsPluginManager(false),
       pluginsByName(other.pluginsByName) {}
 
-AdvancedPluginManager::~AdvancedPluginManager() {
-    if (ownsPluginManager && pluginsGo) pluginsGo(getPlugins());
-}
+AdvancedPluginManager::~AdvancedPluginManager() { clear(); }
 
-std::vector<KeloPlugin*> AdvancedPluginManager::getPlugins() {
+std::vector<KeloPlugin*> AdvancedPluginManager::getPlugins() { return getKeloPlugins(*pluginManager); }
+
+std::vector<KeloPlugin*> getKeloPlugins(PluginManager& manager) {
     struct : EnumPluginCallback {
         int process(Plugin* plugin) override {
             if (KeloPlugin* found = getKeloPlugin(plugin)) plugins.push_back(found);
@@ -56,7 +69,7 @@ std::vector<KeloPlugin*> AdvancedPluginManager::getPlugins() {
         }
         std::vector<KeloPlugin*> plugins;
     } callback;
-    pluginManager->enumPlugins(&callback);
+    manager.enumPlugins(&callback);
     return std::move(callback.plugins);
 }
 
@@ -69,13 +82,20 @@ KeloPlugin* AdvancedPluginManager::new_plugin(const char* type, const std::wstri
     if (!plugin) return nullptr;
     plugin->setName(wideToUtf8(name).c_str());
     KeloPlugin* made = getKeloPlugin(plugin);
-    if (made) pluginsByName.emplace(name, made);
+    if (made) indexPlugin(name, *made);
     return made;
 }
 
 KeloPlugin* AdvancedPluginManager::find_plugin(const std::wstring& name) {
-    auto found = pluginsByName.find(name);
-    return found != pluginsByName.end() ? found->second : nullptr;
+    const auto found = pluginsByName.find(name);
+    Plugin* plugin = found != pluginsByName.end() ? pluginManager->getPlugin(found->second) : nullptr;
+    if (!plugin || !plugin->getName()) return nullptr;
+    const std::wstring own = narrowToWide(plugin->getName()); // the next scene has the same ids
+    return IgnoringCase()(own, name) || IgnoringCase()(name, own) ? nullptr : getKeloPlugin(plugin);
+}
+
+void AdvancedPluginManager::indexPlugin(const std::wstring& name, KeloPlugin& plugin) {
+    if (!AdvancedPluginManager::find_plugin(name)) pluginsByName[name] = plugin.instanceID;
 }
 
 bool AdvancedPluginManager::replace_plugin_references(const std::wstring& name, PluginBase* newPlugin) {
@@ -87,10 +107,22 @@ bool AdvancedPluginManager::replace_plugin_references(const std::wstring& name, 
     return true;
 }
 
-int AdvancedPluginManager::set_plugin_parameter(KeloPlugin* plugin, KeloPluginParameter* parameter, bool) {
+int AdvancedPluginManager::set_plugin_parameter(KeloPlugin* plugin, KeloPluginParameter* parameter, bool logChange) {
     if (!plugin || !parameter) return 0;
     factory->insert(parameter);
-    return plugin->setParameter(parameter);
+    return lendParameter(*plugin, *parameter, logChange);
+}
+
+int AdvancedPluginManager::lendParameter(KeloPlugin& plugin, KeloPluginParameter& parameter, bool) {
+    return plugin.setParameter(&parameter);
+}
+
+bool AdvancedPluginManager::refersToOthers(KeloPluginParameter& parameter) {
+    if (parameter.getType(0, 0) != paramtype_object) return false;
+    for (int i = 0, count = std::abs(parameter.getCount(0)); i < count; i++)
+        if (KeloPlugin* plugin = getKeloPlugin(parameter.getObject(i, 0)))
+            if (pluginManager->getPlugin(plugin->instanceID) != plugin) return true;
+    return false;
 }
 
 std::wstring AdvancedPluginManager::generate_unique_url() {
@@ -111,15 +143,14 @@ std::set<std::wstring> AdvancedPluginManager::getPluginNames() {
 void AdvancedPluginManager::indexPlugins() {
     for (KeloPlugin* plugin : getPlugins()) {
         if (!plugin->getName()) plugin->setName(wideToUtf8(generate_unique_url()).c_str());
-        pluginsByName.emplace(narrowToWide(plugin->getName()), plugin);
+        indexPlugin(narrowToWide(plugin->getName()), *plugin);
     }
 }
 
 void AdvancedPluginManager::clear() {
     pluginsByName.clear();
     if (!ownsPluginManager) return;
-    if (pluginsGo) pluginsGo(getPlugins());
-    pluginManager->deleteAll();
+    deleteAll(*pluginManager);
     factory->deleteAll();
 }
 

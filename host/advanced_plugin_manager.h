@@ -4,6 +4,7 @@
 // parameters are kept alive until the scene is cleared.
 
 #include "host/factory.h"
+#include "host/scene_call.h"
 
 #include <kelo/plugin.h>
 
@@ -24,12 +25,18 @@ public:
     virtual KUtils::KeloPlugin* find_plugin(const std::wstring& name);
     virtual bool replace_plugin_references(const std::wstring& name, PluginBase* newPlugin);
     // The parameter is owned from here on, unless there is no plug-in to take it.
-    virtual int set_plugin_parameter(KUtils::KeloPlugin*, KUtils::KeloPluginParameter*, bool logChange);
+    int set_plugin_parameter(KUtils::KeloPlugin*, KUtils::KeloPluginParameter*, bool logChange);
+    // It stays the caller's, who keeps it for as long as the plug-in lives.
+    virtual int lendParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, bool logChange);
+
+    bool refersToOthers(KUtils::KeloPluginParameter&); // to plug-ins that no render of this scene would prepare
 
     std::wstring generate_unique_url();
     void clear();
     bool enum_libraries(const char* path);
     bool export_plugman_as_xml(const char* path);
+
+    const std::shared_ptr<SceneUse> sceneUse;
 
     // Told of all instances that are about to go: scripts may still have objects for them.
     static void (*pluginsGo)(const std::vector<KUtils::KeloPlugin*>&);
@@ -40,14 +47,17 @@ protected:
     };
 
     std::vector<KUtils::KeloPlugin*> getPlugins();
+    void indexPlugin(const std::wstring& name, KUtils::KeloPlugin&); // the first of a name stays
     std::set<std::wstring> getPluginNames();
     void indexPlugins(); // those that came from elsewhere; the nameless get a name
 
     const std::shared_ptr<Factory> factory;
     const std::shared_ptr<PluginManager> pluginManager; // goes first: its plug-ins use the parameters
     const bool ownsPluginManager;
-    std::map<std::wstring, KUtils::KeloPlugin*, IgnoringCase> pluginsByName;
+    std::map<std::wstring, InstanceID, IgnoringCase> pluginsByName; // others may delete what stands here
 };
+
+std::vector<KUtils::KeloPlugin*> getKeloPlugins(PluginManager&);
 
 // Writes an integer parameter in place; a plug-in without it stays as it is.
 void setIntParameter(KUtils::KeloPlugin*, const char* name, int value);

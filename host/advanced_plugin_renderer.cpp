@@ -6,6 +6,7 @@
 #include "platform/events.h"
 #include "sdk/params/def_params.h"
 #include "sdk/text/wide_text.h"
+#include "sdk/types/made.h"
 
 #include <QCoreApplication>
 #include <QEvent>
@@ -35,6 +36,8 @@ AdvancedPluginRenderer::AdvancedPluginRenderer()
 }
 
 AdvancedPluginRenderer::~AdvancedPluginRenderer() {
+    if (rtUtils && rtUtils->pluginManager == pluginManager.get()) rtUtils->configure(nullptr, nullptr, nullptr);
+    clear();
     scene.reset();
     deleteDefaultGlobalLightManager(lightManager);
     InterpreterUnlock unlock; // the last worker may still be on its way out
@@ -113,7 +116,11 @@ void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& s
 }
 
 int AdvancedPluginRenderer::renderOperation() {
-    const bool exported = exportPath.empty() || export_to_klscene(exportPath.c_str());
+    bool exported = false;
+    try {
+        exported = exportPath.empty() || export_to_klscene(exportPath.c_str());
+    } catch (const std::exception&) { // a parameter without a value, which the render is about to tell
+    }
     createSequenceData();
     createFrameData();
     const auto fail = [this](const char* reason) {
@@ -160,15 +167,24 @@ int AdvancedPluginRenderer::renderFrames() {
 }
 
 void AdvancedPluginRenderer::cleanUp() {
+    std::optional<InterpreterLock> lock;
+    if (pluginsGo) lock.emplace(); // scripts may be editing the scene
     if (rtUtils) rtUtils->configure(nullptr, nullptr, nullptr);
-    scene->freeMem();
     drUseLocalhost = 1;
+    setCameraPlugin(nullptr);
     clear();
+    scene->freeMem();
 }
 
 void AdvancedPluginRenderer::RenderThread::start(AdvancedPluginRenderer& renderer) {
     self = shared_from_this();
+    SceneUse& use = *renderer.sceneUse;
+    use.editable = renderer.isInteractive();
+    use.renderThreads = renderer.threadManager;
+    use.cancelled = false;
+    use.rendering = true;
     if (renderer.threadManager->startThread(this, &renderer) == 0) return;
+    use.rendering = false;
     platform::debugOutput("No thread could be started for the render\n");
     idle = finished = done = true;
     self = nullptr;
@@ -176,7 +192,9 @@ void AdvancedPluginRenderer::RenderThread::start(AdvancedPluginRenderer& rendere
 
 int AdvancedPluginRenderer::RenderThread::run(void* renderer) {
     const std::shared_ptr<RenderThread> keep = std::move(self);
-    const int result = static_cast<AdvancedPluginRenderer*>(renderer)->renderOperation();
+    auto& owner = *static_cast<AdvancedPluginRenderer*>(renderer);
+    const int result = owner.renderOperation();
+    if (!idle) owner.sceneUse->rendering = false; // else the next render may have begun
     idle = finished = done = true;
     return result;
 }
@@ -196,16 +214,9 @@ void AdvancedPluginRenderer::render() {
 
 bool AdvancedPluginRenderer::export_to_klscene(const char* path) {
     SceneInfoWithPlugMan info(pluginManager.get());
-    KeloPluginsExporterBase* exporter = KeloPluginsExporterBase::newKeloPluginsExporter(info, path, 1);
-    if (!exporter) return false;
-    int written = 0;
-    try {
-        written = exporter->exportPlugins(1, 0, 0, 1, 0);
-    } catch (const std::exception& error) { // a parameter that has no value to give
-        platform::debugOutput(error.what());
-    }
-    KeloPluginsExporterBase::deleteKeloPluginsExporter(exporter);
-    return written != 0;
+    const Made<KeloPluginsExporterBase, KeloPluginsExporterBase::deleteKeloPluginsExporter> exporter(
+        KeloPluginsExporterBase::newKeloPluginsExporter(info, path, 1));
+    return exporter && exporter->exportPlugins(1, 0, 0, 1, 0);
 }
 
 class TraceCallback : public SimplifiedProgressCallback {
@@ -245,10 +256,9 @@ KeloPlugin* AdvancedPluginRenderer::find_plugin(const std::wstring& name) {
                            : AdvancedPluginManager::find_plugin(name);
 }
 
-int AdvancedPluginRenderer::set_plugin_parameter(KeloPlugin* plugin, KeloPluginParameter* parameter,
-                                                 bool logChange) {
-    const int result = AdvancedPluginManager::set_plugin_parameter(plugin, parameter, logChange);
-    if (plugin && parameter && logChange && interactive) commandQueue.logParamChange(plugin, parameter);
+int AdvancedPluginRenderer::lendParameter(KeloPlugin& plugin, KeloPluginParameter& parameter, bool logChange) {
+    const int result = AdvancedPluginManager::lendParameter(plugin, parameter, logChange);
+    if (logChange && interactive) commandQueue.logParamChange(&plugin, &parameter);
     return result;
 }
 
@@ -284,10 +294,11 @@ void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
 void AdvancedPluginRenderer::setupNewPlugin(KeloPlugin* newPlugin, KeloPlugin* oldPlugin, bool commit) {
     if (!rtUtils) return;
     if (newPlugin) rtUtils->rescanPlugin(newPlugin, false);
-    if (newPlugin && oldPlugin)
-        rtUtils->replacePlugin(oldPlugin, newPlugin, true);
-    else if (oldPlugin)
+    if (oldPlugin && oldPlugin != newPlugin && rtUtils->pluginManager) {
+        if (newPlugin) rtUtils->replacePlugin(oldPlugin, newPlugin, false);
+        if (pluginsGo) pluginsGo({oldPlugin});
         rtUtils->deletePluginAndParams(oldPlugin, true);
+    }
     if (commit) rtUtils->commitChanges();
 }
 

@@ -46,7 +46,7 @@ public:
 
     KUtils::KeloPlugin* new_plugin(const char* type, const std::wstring& name) override;
     KUtils::KeloPlugin* find_plugin(const std::wstring& name) override;
-    int set_plugin_parameter(KUtils::KeloPlugin*, KUtils::KeloPluginParameter*, bool logChange) override;
+    int lendParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, bool logChange) override;
 
     void export_klscene_before_render(const char* path) { exportPath = path ? path : ""; }
     // What the scene lacks is told line by line where traces go, and to the listener.
@@ -73,7 +73,7 @@ protected:
         void start(AdvancedPluginRenderer&);
         int run(void* renderer) override;
 
-        std::atomic<bool> idle = false;     // the scene is gone, another render may start
+        std::atomic<bool> idle = false;     // the scene is gone, and the renderer has said so
         std::atomic<bool> finished = false; // and whoever waits for the end has been told
         std::atomic<bool> done = false;     // the worker has left the renderer
 

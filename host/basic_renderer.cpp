@@ -11,6 +11,7 @@ using namespace KUtils;
 
 static std::mutex rendererMutex;
 static std::set<BasicKeloRenderer*> renderers;
+static std::atomic<bool> isProcessEnding = false;
 
 BasicKeloRenderer::BasicKeloRenderer() {
     std::lock_guard lock(rendererMutex);
@@ -27,6 +28,7 @@ BasicKeloRenderer::~BasicKeloRenderer() {
 }
 
 void BasicKeloRenderer::endAllRenders() {
+    isProcessEnding = true;
     std::vector<std::shared_ptr<RenderThread>> threads;
     {
         std::lock_guard lock(rendererMutex);
@@ -49,11 +51,17 @@ void BasicKeloRenderer::keepCallable(PythonReference& kept, PyObject* callable) 
 // --- render
 
 void BasicKeloRenderer::startRender(ThingsInUse used) {
-    if (renderThread && !renderThread->idle) {
+    if (isProcessEnding) return;
+    if (sceneUse->rendering) {
         platform::debugOutput("A render is running: no other one is started\n");
         return;
     }
-    cancelled = renderActive = renderAborted = false;
+    if (isInteractive()) prepareInteractiveEngine(); // first what may throw
+    if (drClient) {
+        if (!isInteractive()) logSceneForServers();
+        drClient->saveScene(xmlSceneFiles);
+    }
+    cancelled = isPrepared = renderActive = renderAborted = false;
     renderResult = -1;
     inUse = std::move(used);
     if (progressWindow) inUse.push_back(progressWindow);
@@ -62,11 +70,6 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     activeProgress = progressCallback ? progressCallback : &processLog;
     if (progressWindow && showProgressWindow)
         progressWindow->postShow(is_kfb_shown() ? kfb_handle() : nullptr);
-    if (isInteractive()) prepareInteractiveEngine();
-    if (drClient) {
-        if (!isInteractive()) logSceneForServers();
-        drClient->saveScene(xmlSceneFiles);
-    }
     xmlSceneFiles.clear();
     renderThread = std::make_shared<RenderThread>();
     renderThread->start(*this);
@@ -99,6 +102,7 @@ void BasicKeloRenderer::prepareInteractiveEngine() {
 void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     sequence.regionDone = activeRegions;
     activeProgress->SetAbort(0);
+    isPrepared = true;
     activeProgress->SetDone(0);
     for (const char* line : {"", "", "----------------------------------------"})
         activeProgress->InfoMsg("%s", line);
@@ -157,15 +161,18 @@ void BasicKeloRenderer::finishRender(int result) {
     }
     ThingsInUse used = std::move(inUse);
     const std::shared_ptr<RenderThread> thread = renderThread;
-    thread->idle = true; // from here on the script may start the next render or delete the renderer
-    postRenderFinished(std::move(callable), std::move(used));
+    thread->idle = true;
+    sceneUse->rendering = false; // from here on the script may start the next render or delete the renderer
+    const std::weak_ptr<void> posted = postRenderFinished(std::move(callable), std::move(used));
     thread->finished = true;
+    wakeScript(posted);
 }
 
 void BasicKeloRenderer::cancel_render(bool wait) {
     const std::shared_ptr<RenderThread> thread = renderThread;
     if (!thread || thread->finished) return;
     cancelled = true;
+    sceneUse->cancelled = true;
     {
         std::lock_guard lock(renderMutex);
         if (activeProgress) activeProgress->SetAbort(1);
@@ -174,7 +181,14 @@ void BasicKeloRenderer::cancel_render(bool wait) {
     if (wait && !isOwnThread) waitUntil(thread->finished);
 }
 
+bool BasicKeloRenderer::isRenderAborted() {
+    std::lock_guard lock(renderMutex);
+    return activeProgress ? cancelled || (isPrepared && activeProgress->GetAbort()) : renderAborted.load();
+}
+
 void BasicKeloRenderer::endRender() {
+    if (sceneUse->rendering && threadManager->getThreadIndex() >= 0)
+        throw std::runtime_error("a callback of the render cannot wait for its end");
     cancel_render(false);
     if (renderThread) waitUntil(renderThread->done);
 }

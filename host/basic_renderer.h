@@ -27,7 +27,7 @@ public:
     bool is_render_finished() const { return !renderThread || renderThread->finished; }
     bool isRenderingImage() const { return renderActive; }
     bool renderFailed() const { return renderResult == 0; }
-    bool isRenderAborted() const { return renderAborted; }
+    bool isRenderAborted(); // the one that runs, or else the last one
 
     void set_progress_callback(SimplifiedProgressCallback* callback) { progressCallback = callback; }
     SimplifiedProgressCallback* get_progress_callback() const { return progressCallback; }
@@ -118,6 +118,7 @@ private:
     KUtils::RegionDoneCallback* activeRegions = nullptr;
     std::mutex renderMutex; // for what both threads change; never held while Python is called
     SimplifiedProgressCallback* activeProgress = nullptr;
+    std::atomic<bool> isPrepared = false; // until then the callback has the flags of the render before
     std::atomic<bool> cancelled = false, renderActive = false, renderAborted = false;
     std::atomic<int> renderResult = -1; // none yet
 };

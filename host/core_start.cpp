@@ -21,14 +21,20 @@ bool startPending = true, stopPending = true;
 std::stringstream logStream;
 OStreamProgressCallback logCallback(logStream);
 
+// Qt takes the first that works, and ends the process when none does: a display may be named and not be there.
+std::string listPlatforms() {
+    const auto get = [](const char* name) { return platform::getEnvironment(name).value_or(""); };
+    if (const std::string chosen = get("QT_QPA_PLATFORM"); !chosen.empty()) return chosen + ";offscreen";
+    const std::string x11 = get("DISPLAY").empty() ? "" : "xcb;";
+    return x11 + (get("WAYLAND_DISPLAY").empty() ? "" : "wayland;") + "offscreen";
+}
+
 // A program without windows has none: events and settings want one all the same.
 void makeApplication() {
     if (QCoreApplication::instance()) return;
-    const auto isSet = [](const char* name) { return platform::getEnvironment(name).has_value(); };
-    if (!isSet("QT_QPA_PLATFORM") && !isSet("DISPLAY") && !isSet("WAYLAND_DISPLAY"))
-        platform::setEnvironment("QT_QPA_PLATFORM", "offscreen");
-    static int argumentCount = 1;
-    static char name[] = "kelo", *arguments[] = {name, nullptr};
+    static std::string platforms = listPlatforms();
+    static int argumentCount = 3;
+    static char name[] = "kelo", option[] = "-platform", *arguments[] = {name, option, platforms.data(), nullptr};
     new QApplication(argumentCount, arguments); // its windows may outlive the interpreter: never deleted
     std::setlocale(LC_NUMERIC, "C");            // Qt has set the user's, in which a half may be written 0,5
     QCoreApplication::setOrganizationName("Orlith");

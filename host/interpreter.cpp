@@ -1,10 +1,37 @@
 #include "host/interpreter.h"
 
+#include <cxxabi.h>
+#include <thread>
+
+InterpreterLock::InterpreterLock() {
+    try {
+        if (isPossible()) state = PyGILState_Ensure();
+    } catch (const abi::__forced_unwind&) {
+        restForEver();
+    }
+}
+
+InterpreterLock::~InterpreterLock() {
+    if (state) PyGILState_Release(*state);
+}
+
+InterpreterUnlock::~InterpreterUnlock() {
+    try {
+        if (held) PyEval_RestoreThread(held);
+    } catch (const abi::__forced_unwind&) {
+        restForEver();
+    }
+}
+
+void restForEver() {
+    while (true) std::this_thread::sleep_for(std::chrono::hours(1));
+}
+
 PythonReference holdReference(PyObject* borrowed) {
     if (!borrowed) return nullptr;
     Py_INCREF(borrowed);
     return PythonReference(borrowed, [](PyObject* object) {
-        if (!Py_IsInitialized() || _Py_IsFinalizing()) return;
+        if (!InterpreterLock::isPossible()) return;
         InterpreterLock lock;
         Py_DECREF(object);
     });

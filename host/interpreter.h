@@ -5,31 +5,36 @@
 #include <Python.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 
-// For calls into Python from any thread.
+// For calls into Python from any thread. Does nothing without an interpreter.
 class InterpreterLock {
 public:
-    InterpreterLock() : state(PyGILState_Ensure()) {}
-    ~InterpreterLock() { PyGILState_Release(state); }
+    InterpreterLock();
+    ~InterpreterLock();
     InterpreterLock(const InterpreterLock&) = delete;
 
+    static bool isPossible() { return Py_IsInitialized() && !_Py_IsFinalizing(); }
+
 private:
-    PyGILState_STATE state;
+    std::optional<PyGILState_STATE> state;
 };
 
 // For whoever waits for a thread that may call Python. Does nothing where the lock is not held.
 class InterpreterUnlock {
 public:
     InterpreterUnlock() : held(Py_IsInitialized() && PyGILState_Check() ? PyEval_SaveThread() : nullptr) {}
-    ~InterpreterUnlock() {
-        if (held) PyEval_RestoreThread(held);
-    }
+    ~InterpreterUnlock();
     InterpreterUnlock(const InterpreterUnlock&) = delete;
 
 private:
     PyThreadState* held;
 };
+
+// An interpreter that is ending unwinds every thread that asks for its lock, which C++ code does not survive.
+// Whoever catches that (abi::__forced_unwind) stays here until the process ends.
+[[noreturn]] void restForEver();
 
 // A reference that any thread may let go. After the end of the interpreter it is simply forgotten.
 using PythonReference = std::shared_ptr<PyObject>;

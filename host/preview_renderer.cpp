@@ -1,8 +1,17 @@
 #include "host/preview_renderer.h"
 
+#include "host/interpreter.h"
+#include "platform/events.h"
 #include "imageio/region/region_data.h"
 
+#include <mutex>
+#include <set>
+
 using namespace KUtils;
+
+static std::mutex runningMutex;
+static std::multiset<PreviewRenderProgressCallback*> running;
+static bool isProcessEnding = false;
 
 void PreviewKFBRedirectCallback::updateRegion(KLRegionData* region, int flag) {
     RedirectRegionDoneCallback::updateRegion(region, flag);
@@ -10,6 +19,7 @@ void PreviewKFBRedirectCallback::updateRegion(KLRegionData* region, int flag) {
     region->getRegion(r);
     const int left = r[0], top = r[1], right = r[2], bottom = r[3], width = r[4];
     const std::vector<Color> colors = getRegionColors(*region, width, r[5]);
+    const InterpreterLock lock; // else a script's collector gets a new state of the interpreter for each pixel
     for (size_t i = 0; i < colors.size(); i++)
         collector.setPixel(left + int(i) % width, top + int(i) / width, colors[i]);
     regionDone(left, top, right, bottom);
@@ -18,6 +28,7 @@ void PreviewKFBRedirectCallback::updateRegion(KLRegionData* region, int flag) {
 void PreviewKFBRedirectCallback::markRegion(const Color& color, int value, int left, int top, int right,
                                             int bottom) {
     RedirectRegionDoneCallback::markRegion(color, value, left, top, right, bottom);
+    const InterpreterLock lock;
     for (int row = top; row < bottom; row++)
         for (int column = left; column < right; column++) collector.setPixel(column, row, color);
 }
@@ -44,7 +55,24 @@ void PreviewRenderer::prepareSequence(KeloSequenceData& sequence) {
 }
 
 void PreviewRenderer::render() {
-    if (kfb) AdvancedPluginRenderer::render();
+    std::unique_lock lock(runningMutex);
+    if (!kfb || isProcessEnding) return;
+    const auto entry = running.insert(progress);
+    lock.unlock();
+    AdvancedPluginRenderer::render();
+    lock.lock();
+    running.erase(entry);
+}
+
+void PreviewRenderer::endAllRenders() {
+    const auto abortAll = [] {
+        std::lock_guard lock(runningMutex);
+        isProcessEnding = true;
+        for (PreviewRenderProgressCallback* progress : running) progress->SetAbort(1);
+        return !running.empty();
+    };
+    const InterpreterUnlock unlock;
+    while (abortAll()) platform::pumpEvents();
 }
 
 int PreviewRenderer::renderOperation() {

@@ -76,6 +76,7 @@ public:
 
     virtual void init(PreviewOutputCollector*, PreviewRenderProgressCallback*);
     void render() override; // nothing without init
+    static void endAllRenders(); // and start no more
 
 protected:
     void prepareSequence(KUtils::KeloSequenceData&) override;

@@ -1,8 +1,12 @@
 #include "host/render_finished.h"
 
+#include "platform/threads.h"
+
 #include <QCoreApplication>
 #include <QEvent>
 #include <QThread>
+
+#include <thread>
 
 namespace {
 
@@ -15,6 +19,7 @@ public:
 
     const PythonReference callable;
     const ThingsInUse inUse;
+    std::shared_ptr<void> waiting = std::make_shared<char>(); // until it is handled
 };
 
 // Belongs to the thread that loads the module, which is the GUI's.
@@ -22,13 +27,16 @@ class RenderFinishedListener : public QObject {
 public:
     bool event(QEvent* event) override {
         if (event->type() != renderFinishedEventType) return false;
-        if (const auto& callable = static_cast<RenderFinishedEvent*>(event)->callable) {
+        auto& finished = *static_cast<RenderFinishedEvent*>(event);
+        finished.waiting = nullptr;
+        if (finished.callable && InterpreterLock::isPossible()) {
             InterpreterLock lock;
-            callAndReport(callable.get());
+            callAndReport(finished.callable.get());
         }
         return false;
     }
 } listener;
+const platform::Interruptible scriptThread;
 
 // A script without an event loop handles its events between two of its own steps, as it does with signals.
 int handleEventsOfScript(void*) {
@@ -39,8 +47,23 @@ int handleEventsOfScript(void*) {
 
 } // namespace
 
-void postRenderFinished(PythonReference callable, ThingsInUse inUse) {
-    if (!callable && inUse.empty()) return;
-    QCoreApplication::postEvent(&listener, new RenderFinishedEvent(std::move(callable), std::move(inUse)));
-    if (Py_IsInitialized()) Py_AddPendingCall(handleEventsOfScript, nullptr);
+std::weak_ptr<void> postRenderFinished(PythonReference callable, ThingsInUse inUse) {
+    if (!callable && inUse.empty()) return {};
+    auto* event = new RenderFinishedEvent(std::move(callable), std::move(inUse));
+    const std::weak_ptr<void> posted = event->callable ? event->waiting : nullptr;
+    QCoreApplication::postEvent(&listener, event);
+    if (!InterpreterLock::isPossible()) return {};
+    Py_AddPendingCall(handleEventsOfScript, nullptr);
+    return posted;
+}
+
+// Python looks for pending calls when its thread gets the interpreter's lock back, and when a signal ends a wait.
+// A signal that comes just before the wait does not, so there are several.
+void wakeScript(const std::weak_ptr<void>& posted) {
+    constexpr int attempts = 20;
+    for (int i = 0; i < attempts && !posted.expired(); i++) {
+        { InterpreterLock lock; }
+        std::this_thread::sleep_for(std::chrono::milliseconds(1 + i));
+        if (!posted.expired()) scriptThread.interrupt();
+    }
 }

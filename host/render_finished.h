@@ -10,5 +10,8 @@ using ThingsInUse = std::vector<std::shared_ptr<void>>;
 
 // Has the callable called on the GUI thread, without arguments. What the render used goes there too: windows
 // can end nowhere else, and a script's object may own the renderer, whose end waits for the thread that
-// calls.
-void postRenderFinished(PythonReference callable, ThingsInUse);
+// calls. The result lives until then.
+std::weak_ptr<void> postRenderFinished(PythonReference callable, ThingsInUse);
+
+// A script without an event loop gets the call between two of its steps, or while it waits for a lock.
+void wakeScript(const std::weak_ptr<void>& posted);

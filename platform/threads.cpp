@@ -1,5 +1,6 @@
 #include "platform/threads.h"
 
+#include <csignal>
 #include <algorithm>
 #include <climits>
 #include <cstdio>
@@ -39,6 +40,20 @@ bool Thread::start(Body body, size_t stackSize) {
 bool Thread::tryJoin() { return pthread_tryjoin_np(handle, nullptr) == 0; }
 
 void Thread::detach() { pthread_detach(handle); }
+
+Interruptible::Interruptible() : id(gettid()) {}
+
+// The signal for urgent data of sockets: hardly anybody uses it, and without a handler it does nothing.
+void Interruptible::interrupt() const {
+    static constexpr auto ignore = +[](int) {};
+    struct sigaction action = {};
+    sigaction(SIGURG, nullptr, &action);
+    if (action.sa_handler != SIG_DFL && action.sa_handler != ignore) return;
+    action.sa_handler = ignore;
+    action.sa_flags = 0;
+    sigaction(SIGURG, &action, nullptr);
+    tgkill(getpid(), id, SIGURG);
+}
 
 void setThreadName(const char* name) {
     char cut[16];

@@ -18,6 +18,16 @@ private:
     pthread_t handle = {};
 };
 
+// The thread that makes it. Others may end the system call in which it waits, as a signal does.
+class Interruptible {
+public:
+    Interruptible();
+    void interrupt() const; // nothing when the thread is gone, or the program has its own use for the signal
+
+private:
+    const int id;
+};
+
 // Both are for the calling thread. Debuggers and top show the first 15 characters of the name.
 void setThreadName(const char* name);
 void setLowThreadPriority(bool low);

@@ -6,6 +6,7 @@
 #include "host/bitmap_wrapper.h"
 #include "host/preview_renderer.h"
 #include "python/items.h"
+#include "python/lifetimes.h"
 #include "python/native.h"
 #include "sdk/params/animated_params.h"
 #include "sdk/params/def_params.h"
@@ -24,6 +25,13 @@ void finishModule(PyObject* names);
 
 // Native errors as Python's: no memory, or the text of whatever else it was.
 void raiseNative(const std::exception&);
+
+// What generate.py puts into every function of the bindings.
+void raiseWhatWasThrown();
+inline bool requireText(const char* text) {
+    if (!text) throw std::invalid_argument("a text is wanted, not None");
+    return true;
+}
 
 // Messages are cut at a count of bytes, and names may be in any code page: what is no UTF-8 becomes U+FFFD.
 bool callWithText(PyObject* method, const char* text);

@@ -3,6 +3,7 @@
 sip-build does the same for packages only; PyKelo and sip are modules of their own.
 """
 import os
+import re
 import sys
 
 from sipbuild.code_generator import generateCode, py2c, set_globals
@@ -13,6 +14,27 @@ from sipbuild.module import copy_sip_h
 from sipbuild.version import SIP_VERSION, SIP_VERSION_STR
 
 MAJOR, MINOR = 13, 4
+FUNCTION = re.compile(r"^(static (\w+ \*?)(meth|func|slot|init_type|varget|varset)_\w+\([^;\n]*\))\n(\{\n.*?\n\})$",
+                      re.MULTILINE | re.DOTALL)
+OVERLOAD = re.compile(r"(\n    \{\n(?:        .*;\n)*)(\n        if \(sipParse\w+\(.*\))\)\n")
+
+
+def refuse_none(overload):
+    """The run-time takes None for any text. Ours do only where they are char* or have a default."""
+    texts = re.findall(r"const char\* (a\d+);", overload[1])
+    return overload[1] + overload[2] + "".join(f" && requireText({name})" for name in texts) + ")\n"
+
+
+def make_safe(function):
+    """Whatever happens in a function, hand-written parts included, the script gets an exception."""
+    head, result, kind, body = function.groups()
+    body = OVERLOAD.sub(refuse_none, body)
+    if kind == "varset":
+        body = '{\n    if (!sipPy) throw std::invalid_argument("the attribute cannot be deleted");' + body[1:]
+    failure = "nullptr" if "*" in result else "-1"
+    return f"{head} try\n{body} catch (...) {{\n    raiseWhatWasThrown();\n    return {failure};\n}}"
+
+
 folder, parts = sys.argv[1], int(sys.argv[2])
 here = os.path.join(os.path.dirname(os.path.abspath(__file__)), "sip")
 os.makedirs(folder, exist_ok=True)
@@ -33,5 +55,8 @@ for part in range(parts):  # the build expects them all
     code = open(name).read() if os.path.exists(name) else ""
     # A call through the class passes the class, not null, since the run-time has descriptors of its own.
     code = code.replace("if (!sipOrigSelf)", "if (!sipOrigSelf || PyType_Check(sipOrigSelf))")
+    code = FUNCTION.sub(make_safe, code)
+    code = code.replace("Py_BEGIN_ALLOW_THREADS", "{ std::optional<InterpreterUnlock> unlock(std::in_place);")
+    code = code.replace("Py_BLOCK_THREADS", "unlock.reset();").replace("Py_END_ALLOW_THREADS", "}")
     with open(name, "w") as file:
         file.write(code)

@@ -7,7 +7,7 @@
 
 #include <sstream>
 
-template<class Items> bool hasItem(const Items& items, int i) {
+template<class Items> bool hasItem(Items& items, int i) {
     if (i >= 0 && i < items.count()) return true;
     PyErr_SetNone(PyExc_IndexError);
     return false;

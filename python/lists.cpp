@@ -21,7 +21,13 @@ void setElement(DefTransformListParam& list, const Transform& value, int i) {
 void setElement(DefStringListParam& list, const CharString& value, int i) {
     list.setString(value.c_str(), i, 0);
 }
-void setElement(DefPluginListParam& list, PluginBase* value, int i) { list.setPlugin(i, value); }
+void setElement(DefPluginListParam& list, const PythonReference& object, int i) {
+    if (!object) return;
+    auto* plugin = toNative<PluginBase>(object.get(), sipType_PluginBase);
+    if (!plugin) throw std::runtime_error("the table holds a plug-in that has been deleted");
+    noteReference(list, object.get());
+    list.setPlugin(i, plugin);
+}
 
 template<class Param, class Table> std::unique_ptr<Param> makeParam(const char* name, const Table& table) {
     auto param = std::make_unique<Param>(name);
@@ -63,7 +69,7 @@ const Kind kinds[] = {
     KIND("vector", VectorTable, DefVectorListParam),
     KIND("matrix", MatrixTable, DefMatrixListParam),
     KIND("transform", TransformTable, DefTransformListParam),
-    KIND("plugin", PluginTable, DefPluginListParam),
+    KIND("plugin", PluginObjectTable, DefPluginListParam),
     KIND("mapChannel", MapChannelTable, MapChannelParam),
     KIND("string", StringTable, DefStringListParam),
 #undef KIND

@@ -4,6 +4,7 @@
 #include "python/bindings.h"
 
 #include <cstring>
+#include <cxxabi.h>
 #include <set>
 #include <string>
 
@@ -47,6 +48,7 @@ static void endRendersAtExit() {
     static PyMethodDef end = {"end_renders",
                               [](PyObject*, PyObject*) -> PyObject* {
                                   BasicKeloRenderer::endAllRenders();
+PreviewRenderer::endAllRenders();
                                   Py_RETURN_NONE;
                               },
                               METH_NOARGS, nullptr};
@@ -56,15 +58,6 @@ static void endRendersAtExit() {
     Py_XDECREF(result);
     Py_XDECREF(function);
     Py_XDECREF(module);
-}
-
-// A script that still has a plug-in of an earlier scene gets an error, not whatever lies there now.
-static void forgetPlugins(const std::vector<KeloPlugin*>& plugins) {
-    if (!Py_IsInitialized() || _Py_IsFinalizing()) return;
-    InterpreterLock lock;
-    for (KeloPlugin* plugin : plugins)
-        if (PyObject* object = sipGetPyObject(plugin, sipType_KUtils_KeloPlugin))
-            sipInstanceDestroyed(reinterpret_cast<sipSimpleWrapper*>(object));
 }
 
 void finishModule(PyObject* names) {
@@ -79,6 +72,22 @@ void raiseNative(const std::exception& error) {
         PyErr_NoMemory();
     else
         PyErr_SetString(PyExc_RuntimeError, error.what());
+}
+
+void raiseWhatWasThrown() {
+    try {
+        throw;
+    } catch (const abi::__forced_unwind&) {
+        restForEver();
+    } catch (const std::invalid_argument& error) {
+        PyErr_SetString(PyExc_TypeError, error.what());
+    } catch (const std::exception& error) {
+        raiseNative(error);
+    } catch (const char* text) {
+        PyErr_SetString(PyExc_RuntimeError, text);
+    } catch (...) {
+        PyErr_SetString(PyExc_RuntimeError, "unknown native error");
+    }
 }
 
 static PyObject* decodeLeniently(const char* text) {

@@ -83,7 +83,8 @@ std::vector<InstanceID> PluginHooks::getPending(Phase phase) {
     std::ranges::stable_sort(pending, {}, rank);
     const Plugin* chosen = renderer.getState()->cameraPlugin;
     auto views = std::ranges::equal_range(pending, 1, {}, rank);
-    auto view = chosen ? std::ranges::find(views, chosen->instanceID) : std::ranges::min_element(views);
+    auto view = std::ranges::find(views, chosen, [&](InstanceID id) { return manager.getPlugin(id); });
+    if (view == views.end()) view = std::ranges::min_element(views); // none was chosen, or it is gone
     if (view != views.end()) std::rotate(view, view + 1, views.end());
     return pending;
 }

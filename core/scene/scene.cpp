@@ -94,14 +94,15 @@ void KeloScene::freeMem() { state->params.clear(); }
 
 void KeloScene::clear() {
     if (!state->manager) return;
-    std::vector<Plugin*> plugins = allPlugins(*state->manager);
-    auto engines = std::ranges::partition(plugins, [](Plugin* p) { return p->getPluginID() != engineType; });
-    std::for_each(plugins.begin(), engines.begin(),
-                  [&](Plugin* plugin) { state->manager->deletePlugin(plugin); });
+    std::vector<Plugin*> engines;
+    for (Plugin* plugin : allPlugins(*state->manager))
+        if (plugin->getPluginID() == engineType)
+            engines.push_back(plugin);
+        else
+            state->manager->deletePlugin(plugin);
     // the engine goes on with its parameters
-    std::erase_if(state->params, [&](const auto& entry) {
-        return std::ranges::find(engines, entry.first) == engines.end();
-    });
+    std::erase_if(state->params,
+                  [&](const auto& entry) { return std::ranges::find(engines, entry.first) == engines.end(); });
 }
 
 Plugin* KeloScene::newPlugin(PluginID type, const char* name, InstanceID id) {

@@ -33,6 +33,11 @@ TEST(BasicRenderer, StartsAndStopsFromManyThreads) {
         renderer.render();
         renderer.render(); // refused
         EXPECT_FALSE(renderer.is_render_finished());
+        EXPECT_FALSE(renderer.isRenderAborted());
+        if (i % 3 == 0) {
+            renderer.cancel_render(false);
+            EXPECT_TRUE(renderer.isRenderAborted()) << "at once";
+        }
         std::thread other([&] { renderer.cancel_render(i % 2); });
         renderer.cancel_render(true);
         other.join();

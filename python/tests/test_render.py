@@ -57,8 +57,6 @@ class RenderTest(unittest.TestCase):
         self.assertEqual(self.renderer.set_plugin_parameter(paint, red, False), 1)
         self.render()
         self.assertEqual(self.pixel(), (1, 0, 0))
-        with self.assertRaisesRegex(RuntimeError, "deleted"):
-            red.getColor(0, 0.0)
         self.assertEqual(len(finished), 2)
 
     def test_cancel_returns_within_a_bucket(self):
@@ -126,7 +124,7 @@ class RenderTest(unittest.TestCase):
         self.renderer.set_progress_callback(log)
         self.renderer.render()
         wait_for(lambda: log.GetProgress() > 0)
-        self.renderer.render()  # refused
+        self.assertRaises(RuntimeError, self.renderer.render)
         self.renderer.set_progress_callback(None)
         del log
         gc.collect()

@@ -3,6 +3,7 @@
 
 #include "core/render/scene_repairs.h"
 #include "core/scene/tests/test_plugins.h"
+#include "sdk/params/animated_params.h"
 
 #include <unistd.h>
 

@@ -1,0 +1,136 @@
+#include "python/bindings.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+using namespace KUtils;
+
+namespace {
+
+class Keeper;
+
+// Never destroyed: native objects may go after the end of the module.
+struct Registry {
+    std::unordered_map<PluginBase*, Keeper*> keepers;
+    std::unordered_set<KeloPluginParameter*> referring; // to plug-ins
+}& registry = *new Registry;
+
+// What a native object holds of the scripts'. It is one of the object's interfaces, and so goes with it.
+class Keeper final : public Interface<2026122611, "EXT_SCRIPT_OBJECTS"> {
+public:
+    static Keeper* find(PluginBase* owner) {
+        const auto found = registry.keepers.find(owner);
+        return found == registry.keepers.end() ? nullptr : found->second;
+    }
+    static Keeper& of(PluginBase& owner) {
+        if (Keeper* keeper = find(&owner)) return *keeper;
+        auto keeper = std::make_unique<Keeper>(owner);
+        if (!owner.addInterface(keeper.get(), 1)) throw std::bad_alloc();
+        return *(registry.keepers[&owner] = keeper.release());
+    }
+
+    explicit Keeper(PluginBase& owner) : owner(owner) {}
+    PluginBase* getPlugin() override { return nullptr; }
+    void release() override {
+        InterpreterLock lock;
+        invalidateParts();
+        registry.keepers.erase(&owner);
+        registry.referring.erase(referring);
+        delete this;
+    }
+
+    void invalidateParts() {
+        for (const auto& [part, reference] : std::exchange(parts, {})) invalidate(part);
+        for (PluginBase* part : std::exchange(nativeParts, {}))
+            if (Keeper* keeper = find(part)) keeper->invalidateParts();
+    }
+
+    static void invalidate(PyObject* object) {
+        auto* wrapper = reinterpret_cast<sipSimpleWrapper*>(object);
+        if (InterpreterLock::isPossible() && sipGetAddress(wrapper)) sipInstanceDestroyed(wrapper);
+    }
+
+    std::unordered_map<PyObject*, PythonReference> used, parts;
+    std::unordered_set<PluginBase*> nativeParts; // those of the parts that may have parts
+    std::vector<std::unique_ptr<KeloPluginParameter>> copies;
+    KeloPluginParameter* referring = nullptr; // the owner, once it has referred to a plug-in
+    bool hasLostReference = false;
+
+private:
+    PluginBase& owner;
+};
+
+bool isScripts(PyObject* object) { return sipIsOwnedByPython(reinterpret_cast<sipSimpleWrapper*>(object)); }
+
+void dropReferences(KeloPluginParameter& holder, const std::unordered_set<PluginBase*>& gone) {
+    auto* settable = queryInterface<KeloSettableParamInterface>(&holder);
+    for (int i = 0, count = std::abs(holder.getCount(0)); settable && i < count; i++) {
+        if (!gone.contains(holder.getObject(i, 0))) continue;
+        settable->setUserObject(nullptr, i, 0);
+        Keeper::of(holder).hasLostReference = true;
+    }
+}
+
+} // namespace
+
+PyObject* lendPart(PyObject* part, PyObject* wholeObject, PluginBase* whole) {
+    if (!part || part == Py_None || isScripts(part)) return part;
+    if (isScripts(wholeObject) || !whole) {
+        sipKeepReference(part, -1, wholeObject);
+        return part;
+    }
+    Keeper& keeper = Keeper::of(*whole);
+    keeper.parts.try_emplace(part, holdReference(part));
+    if (sipCanConvertToType(part, sipType_PluginBase, SIP_NO_CONVERTORS))
+        keeper.nativeParts.insert(toNative<PluginBase>(part, sipType_PluginBase));
+    return part;
+}
+
+PyObject* lendParameter(KeloPluginParameter* parameter, PyObject* pluginObject, KeloPluginInterface& plugin) {
+    return lendPart(sipConvertFromType(parameter, sipType_KUtils_KeloPluginParameter, nullptr), pluginObject,
+                    static_cast<KeloPlugin*>(&plugin));
+}
+
+void noteReference(KeloPluginParameter& holder, PyObject* target) {
+    Keeper& keeper = Keeper::of(holder);
+    keeper.hasLostReference = false;
+    if (!target || target == Py_None) return;
+    if (isScripts(target)) {
+        keeper.used.try_emplace(target, holdReference(target));
+    } else {
+        keeper.referring = &holder;
+        registry.referring.insert(&holder);
+    }
+}
+
+KeloPluginParameter* keepParameter(KeloPlugin& plugin, KeloPluginParameter& parameter, PyObject* object) {
+    if (const Keeper* keeper = Keeper::find(&parameter); keeper && keeper->hasLostReference)
+        throw std::runtime_error("the parameter refers to a plug-in that has been deleted");
+    if (isScripts(object)) {
+        Keeper::of(plugin).used.try_emplace(object, holdReference(object));
+        return &parameter;
+    }
+    if (plugin.getParameter(parameter.getName()) == &parameter) return &parameter;
+    auto* cloneable = queryInterface<KeloCloneableParamInterface>(&parameter);
+    if (!cloneable || parameter.getType(0, 0) == paramtype_object)
+        throw std::runtime_error("the parameter belongs to another plug-in and cannot be copied");
+    return Keeper::of(plugin).copies.emplace_back(cloneable->clone()).get();
+}
+
+void forgetPlugins(const std::vector<KeloPlugin*>& plugins) {
+    if (!InterpreterLock::isPossible() || plugins.empty()) return;
+    InterpreterLock lock;
+    std::unordered_set<PluginBase*> gone(plugins.begin(), plugins.end());
+    for (KeloPlugin* plugin : plugins)
+        if (const Keeper* keeper = Keeper::find(plugin)) gone.insert(keeper->nativeParts.begin(), keeper->nativeParts.end());
+    for (KeloPluginParameter* holder : registry.referring) dropReferences(*holder, gone);
+    for (KeloPlugin* plugin : plugins) {
+        if (Keeper* keeper = Keeper::find(plugin)) keeper->invalidateParts();
+        // One instance may have an object of each of these classes.
+        for (const sipTypeDef* type : {sipType_KUtils_KeloPlugin, sipType_Plugin, sipType_PluginBase})
+            if (const PythonReference object = holdReference(sipGetPyObject(plugin, type)))
+                Keeper::invalidate(object.get());
+    }
+}
+
+void forgetPlugins(PluginManager& manager) { forgetPlugins(getKeloPlugins(manager)); }

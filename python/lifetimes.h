@@ -1,0 +1,73 @@
+#pragma once
+
+// Who keeps whom alive, so that no object of a script points at something that is gone. All with the
+// interpreter's lock.
+//
+// - What a script has made stays its own. Native objects that use it hold a reference for as long as they live.
+// - Plug-ins belong to their scene. When they go, the script's objects for them and their parts say so with a
+//   RuntimeError, and parameters that refer to them lose the reference.
+
+#include "host/advanced_plugin_manager.h"
+#include "host/interpreter.h"
+#include "sdk/params/def_params.h"
+
+#include <functional>
+
+// The object for a part of another one, which is of use as long as the whole is. Null stays null.
+PyObject* lendPart(PyObject* part, PyObject* wholeObject, PluginBase* whole);
+PyObject* lendParameter(KUtils::KeloPluginParameter*, PyObject* pluginObject, KUtils::KeloPluginInterface&);
+
+// Before a parameter takes a reference to the target, which may be None.
+void noteReference(KUtils::KeloPluginParameter& holder, PyObject* target);
+
+// The parameter that the plug-in may take for the script's: that one, or a copy of one that belongs to another
+// plug-in. Throws when there is none.
+KUtils::KeloPluginParameter* keepParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, PyObject* object);
+
+// Before plug-ins are deleted.
+void forgetPlugins(const std::vector<KUtils::KeloPlugin*>&);
+void forgetPlugins(PluginManager&);
+
+namespace KUtils {
+
+using PluginObjectTable = Table<PythonReference>; // a plug-in may go while it stands here
+
+// A list with elements of its own, or the view of a table or parameter as that is now: it may have grown.
+template<class T> class LiveList : public RefList<T> {
+public:
+    LiveList() = default;
+    LiveList(PyObject* owner, std::function<RefList<T>()> look)
+        : RefList<T>(look()), owner(holdReference(owner)), look(std::move(look)), most(RefList<T>::count()) {}
+
+    int count() {
+        if (look) {
+            const RefList<T> now = look();
+            RefList<T>::operator=({now.data(), std::min(now.count(), most)});
+        }
+        return RefList<T>::count();
+    }
+    void freeMem() { *this = LiveList(); }
+
+private:
+    PythonReference owner;
+    std::function<RefList<T>()> look;
+    int most = 0;
+};
+
+using LiveIntList = LiveList<int>;
+using LiveFloatList = LiveList<float>;
+using LiveColorList = LiveList<Color>;
+using LiveVectorList = LiveList<Vector>;
+
+template<class T> LiveList<T>* viewTable(PyObject* owner, Table<T>* table) {
+    return new LiveList<T>(owner, [table] { return RefList<T>(table->data(), table->count()); });
+}
+
+template<class T> LiveList<T>* viewParameter(PyObject* owner, DefListParamBaseTyped<T>* list) {
+    return new LiveList<T>(owner, [list] {
+        const int count = std::max(list->getCount(0), 0);
+        return RefList<T>(count ? list->elementAt(0) : nullptr, count);
+    });
+}
+
+} // namespace KUtils
