@@ -107,7 +107,8 @@ bool AdvancedPluginManager::replace_plugin_references(const std::wstring& name, 
     return true;
 }
 
-int AdvancedPluginManager::set_plugin_parameter(KeloPlugin* plugin, KeloPluginParameter* parameter, bool logChange) {
+int AdvancedPluginManager::set_plugin_parameter(KeloPlugin* plugin, KeloPluginParameter* parameter,
+                                                bool logChange) {
     if (!plugin || !parameter) return 0;
     factory->insert(parameter);
     return lendParameter(*plugin, *parameter, logChange);

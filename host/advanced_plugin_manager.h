@@ -29,7 +29,8 @@ public:
     // It stays the caller's, who keeps it for as long as the plug-in lives.
     virtual int lendParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, bool logChange);
 
-    bool refersToOthers(KUtils::KeloPluginParameter&); // to plug-ins that no render of this scene would prepare
+    bool
+    refersToOthers(KUtils::KeloPluginParameter&); // to plug-ins that no render of this scene would prepare
 
     std::wstring generate_unique_url();
     void clear();

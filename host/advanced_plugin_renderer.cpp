@@ -36,7 +36,8 @@ AdvancedPluginRenderer::AdvancedPluginRenderer()
 }
 
 AdvancedPluginRenderer::~AdvancedPluginRenderer() {
-    if (rtUtils && rtUtils->pluginManager == pluginManager.get()) rtUtils->configure(nullptr, nullptr, nullptr);
+    if (rtUtils && rtUtils->pluginManager == pluginManager.get())
+        rtUtils->configure(nullptr, nullptr, nullptr);
     clear();
     scene.reset();
     deleteDefaultGlobalLightManager(lightManager);
@@ -256,7 +257,8 @@ KeloPlugin* AdvancedPluginRenderer::find_plugin(const std::wstring& name) {
                            : AdvancedPluginManager::find_plugin(name);
 }
 
-int AdvancedPluginRenderer::lendParameter(KeloPlugin& plugin, KeloPluginParameter& parameter, bool logChange) {
+int AdvancedPluginRenderer::lendParameter(KeloPlugin& plugin, KeloPluginParameter& parameter,
+                                          bool logChange) {
     const int result = AdvancedPluginManager::lendParameter(plugin, parameter, logChange);
     if (logChange && interactive) commandQueue.logParamChange(&plugin, &parameter);
     return result;

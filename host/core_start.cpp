@@ -21,7 +21,8 @@ bool startPending = true, stopPending = true;
 std::stringstream logStream;
 OStreamProgressCallback logCallback(logStream);
 
-// Qt takes the first that works, and ends the process when none does: a display may be named and not be there.
+// Qt takes the first that works, and ends the process when none does: a display may be named and not be
+// there.
 std::string listPlatforms() {
     const auto get = [](const char* name) { return platform::getEnvironment(name).value_or(""); };
     if (const std::string chosen = get("QT_QPA_PLATFORM"); !chosen.empty()) return chosen + ";offscreen";
@@ -34,7 +35,8 @@ void makeApplication() {
     if (QCoreApplication::instance()) return;
     static std::string platforms = listPlatforms();
     static int argumentCount = 3;
-    static char name[] = "kelo", option[] = "-platform", *arguments[] = {name, option, platforms.data(), nullptr};
+    static char name[] = "kelo", option[] = "-platform",
+                *arguments[] = {name, option, platforms.data(), nullptr};
     new QApplication(argumentCount, arguments); // its windows may outlive the interpreter: never deleted
     std::setlocale(LC_NUMERIC, "C");            // Qt has set the user's, in which a half may be written 0,5
     QCoreApplication::setOrganizationName("Orlith");

@@ -75,7 +75,7 @@ public:
     ~PreviewRenderer() override { releaseOutput(); }
 
     virtual void init(PreviewOutputCollector*, PreviewRenderProgressCallback*);
-    void render() override; // nothing without init
+    void render() override;      // nothing without init
     static void endAllRenders(); // and start no more
 
 protected:

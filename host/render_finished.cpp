@@ -57,8 +57,8 @@ std::weak_ptr<void> postRenderFinished(PythonReference callable, ThingsInUse inU
     return posted;
 }
 
-// Python looks for pending calls when its thread gets the interpreter's lock back, and when a signal ends a wait.
-// A signal that comes just before the wait does not, so there are several.
+// Python looks for pending calls when its thread gets the interpreter's lock back, and when a signal ends a
+// wait. A signal that comes just before the wait does not, so there are several.
 void wakeScript(const std::weak_ptr<void>& posted) {
     constexpr int attempts = 20;
     for (int i = 0; i < attempts && !posted.expired(); i++) {

@@ -14,7 +14,8 @@ SceneCall::SceneCall(std::shared_ptr<SceneUse> shared, Kind kind) : use(std::mov
         if (!isInTheWay && (use->caller == nobody || (use->caller == self && kind == beside))) break;
         const bool isCallback = rendering && use->renderThreads->getThreadIndex() >= 0;
         if (isInTheWay && (!use->cancelled || isCallback))
-            throw std::runtime_error("the scene is being rendered: wait for the end of the render, or cancel it");
+            throw std::runtime_error(
+                "the scene is being rendered: wait for the end of the render, or cancel it");
         if (use->caller == self || isCallback)
             throw std::runtime_error("the renderer is busy with the call that this callback belongs to");
         InterpreterUnlock unlock;

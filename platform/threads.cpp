@@ -1,8 +1,8 @@
 #include "platform/threads.h"
 
-#include <csignal>
 #include <algorithm>
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <memory>
 #include <sched.h>

@@ -122,7 +122,8 @@ void forgetPlugins(const std::vector<KeloPlugin*>& plugins) {
     InterpreterLock lock;
     std::unordered_set<PluginBase*> gone(plugins.begin(), plugins.end());
     for (KeloPlugin* plugin : plugins)
-        if (const Keeper* keeper = Keeper::find(plugin)) gone.insert(keeper->nativeParts.begin(), keeper->nativeParts.end());
+        if (const Keeper* keeper = Keeper::find(plugin))
+            gone.insert(keeper->nativeParts.begin(), keeper->nativeParts.end());
     for (KeloPluginParameter* holder : registry.referring) dropReferences(*holder, gone);
     for (KeloPlugin* plugin : plugins) {
         if (Keeper* keeper = Keeper::find(plugin)) keeper->invalidateParts();

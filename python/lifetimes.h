@@ -3,7 +3,8 @@
 // Who keeps whom alive, so that no object of a script points at something that is gone. All with the
 // interpreter's lock.
 //
-// - What a script has made stays its own. Native objects that use it hold a reference for as long as they live.
+// - What a script has made stays its own. Native objects that use it hold a reference for as long as they
+// live.
 // - Plug-ins belong to their scene. When they go, the script's objects for them and their parts say so with a
 //   RuntimeError, and parameters that refer to them lose the reference.
 
@@ -20,9 +21,10 @@ PyObject* lendParameter(KUtils::KeloPluginParameter*, PyObject* pluginObject, KU
 // Before a parameter takes a reference to the target, which may be None.
 void noteReference(KUtils::KeloPluginParameter& holder, PyObject* target);
 
-// The parameter that the plug-in may take for the script's: that one, or a copy of one that belongs to another
-// plug-in. Throws when there is none.
-KUtils::KeloPluginParameter* keepParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, PyObject* object);
+// The parameter that the plug-in may take for the script's: that one, or a copy of one that belongs to
+// another plug-in. Throws when there is none.
+KUtils::KeloPluginParameter* keepParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&,
+                                           PyObject* object);
 
 // Before plug-ins are deleted.
 void forgetPlugins(const std::vector<KUtils::KeloPlugin*>&);

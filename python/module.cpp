@@ -48,7 +48,7 @@ static void endRendersAtExit() {
     static PyMethodDef end = {"end_renders",
                               [](PyObject*, PyObject*) -> PyObject* {
                                   BasicKeloRenderer::endAllRenders();
-PreviewRenderer::endAllRenders();
+                                  PreviewRenderer::endAllRenders();
                                   Py_RETURN_NONE;
                               },
                               METH_NOARGS, nullptr};

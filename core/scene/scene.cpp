@@ -101,8 +101,9 @@ void KeloScene::clear() {
         else
             state->manager->deletePlugin(plugin);
     // the engine goes on with its parameters
-    std::erase_if(state->params,
-                  [&](const auto& entry) { return std::ranges::find(engines, entry.first) == engines.end(); });
+    std::erase_if(state->params, [&](const auto& entry) {
+        return std::ranges::find(engines, entry.first) == engines.end();
+    });
 }
 
 Plugin* KeloScene::newPlugin(PluginID type, const char* name, InstanceID id) {
