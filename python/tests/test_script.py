@@ -29,11 +29,11 @@ class ScriptTest(unittest.TestCase):
                                 stdout=subprocess.PIPE, stderr=subprocess.PIPE, **options,
                                 env={**os.environ, "QT_LOGGING_RULES": "default.warning=false"})
 
-    def write(self, *plugins, **view):
+    def write(self, *plugins, subdivs=1, **view):
         with open(self.path("view.klscene"), "w") as file:
             json.dump({"kelo_scene": 1, "plugins": [
                 {"type": "SettingsOutput", "name": "/output", "params": view},
-                {"type": "SettingsImageSampler", "name": "/sampler", "params": {"type": 0, "fixed_subdivs": 8}},
+                {"type": "SettingsImageSampler", "name": "/sampler", "params": {"type": 0, "fixed_subdivs": subdivs}},
                 *plugins]}, file)
         return self.path("view.klscene")
 
@@ -117,13 +117,21 @@ class ScriptTest(unittest.TestCase):
         self.assertNotEqual(*(pathlib.Path(self.path(name)).read_bytes() for name in ["white.png", "red.png"]))
 
     def test_interrupt_stops_it(self):
-        process = self.start(self.write(img_width=8000, img_height=8000), "a.png")
+        process = self.start(self.write(img_width=500, img_height=500, subdivs=1000), "a.png")
         log = pathlib.Path(self.path("render.log"))
         wait_for(lambda: log.exists() and "ResourceManager" in log.read_text())  # it renders
         start = time.time()
         process.send_signal(signal.SIGINT)
         self.assertEqual(process.communicate()[1], "error: stopped\n")
         self.assertLess(time.time() - start, 20)
+
+    def test_second_interrupt_ends_what_does_not_stop(self):
+        os.mkfifo(self.path("never.png"))
+        process = self.start(self.write({"type": "BitmapBuffer", "params": {"file": "never.png"}}), "a.png")
+        with open(self.path("never.png"), "wb"):  # the render reads it now, and gets nothing
+            wait_for(lambda: process.send_signal(signal.SIGINT) or process.poll() is not None)
+        process.communicate()
+        self.assertEqual(process.returncode, -signal.SIGINT)
 
 
 if __name__ == "__main__":
