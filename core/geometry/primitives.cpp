@@ -6,6 +6,11 @@ namespace KUtils {
 void GeometryGenerator::setIntersectionDataPacket(RayPacket& packet, PacketHits& hits, const uint8_t* rays,
                                                   int count) {
     if (parent) return owner()->setIntersectionDataPacket(packet, hits, rays, count);
+    setEachIntersectionData(packet, hits, rays, count);
+}
+
+void GeometryGenerator::setEachIntersectionData(RayPacket& packet, PacketHits& hits, const uint8_t* rays,
+                                                int count) {
     for (int i = 0; i < count; i++) {
         const int r = rays[i];
         RayQuery ray;

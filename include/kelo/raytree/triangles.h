@@ -160,7 +160,7 @@ private:
         if (!(std::abs(inverse) < largest)) inverse = std::copysign(largest, direction[i]);
         scale[i] = float(inverse);
         farScale[i] = float(inverse * wider);
-        nearRow[i] = 2 * i + (direction[i] < 0);
+        nearRow[i] = 2 * i + std::signbit(direction[i]); // as the scale, also for -0
         double margin = (std::abs(origin[i]) * 0x1p-21 + 1e-12) * std::abs(inverse);
         double near = -origin[i] * scale[i] - margin, far = -origin[i] * farScale[i] + margin;
         // Numbers out of range leave the axis untested.
