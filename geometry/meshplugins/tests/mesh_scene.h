@@ -32,10 +32,14 @@ inline PluginType<FormulaMaterial>& formulaMaterial() {
 
 class MeshScene : public TestRenderWith<KeloPluginRenderer> {
 public:
-    // types: of the test's own
-    explicit MeshScene(const std::string& instances, std::initializer_list<PluginDesc*> types = {})
+    // types: of the test's own; libraries: to load beside those of meshes and nodes
+    explicit MeshScene(const std::string& instances, std::initializer_list<PluginDesc*> types = {},
+                       std::initializer_list<std::string> libraries = {})
         : scene(plugins.get()) {
         plugins->registerPluginDesc(&formulaMaterial(), nullptr);
+        for (const std::string& name : libraries)
+            EXPECT_TRUE(plugins->loadLibrary((KELO_STAGE "/keloplugins/kelo_" + name + ".so").c_str(),
+                                             nullptr, &progress));
         for (PluginDesc* type : types) plugins->registerPluginDesc(type, nullptr);
         for (const char* type : {"GeomStaticMesh", "OrlithNode", "GeomMeshFile"}) {
             if (instances.find(type) == instances.npos) continue;

@@ -23,12 +23,13 @@ std::vector<Vector> FaceGrid::getPlaces() const {
     return places;
 }
 
-std::array<int, 3> FaceGrid::getTriangleVertices(int triangle) const {
-    const int row = quad ? triangle / 2 / segments() : int(std::sqrt(double(triangle)));
+std::array<GridIndex, 3> FaceGrid::getTriangleCorners(int triangle) const {
+    const int row = quad ? triangle >> (level + 1) : int(std::sqrt(double(triangle)));
     const int inRow = triangle - (quad ? 2 * row * segments() : row * row);
-    const int here = indexOf({row, inRow / 2}), below = indexOf({row + 1, inRow / 2});
-    if (quad) return inRow % 2 ? std::array{below + 1, here + 1, below} : std::array{here, below, here + 1};
-    return inRow % 2 ? std::array{here, below + 1, here + 1} : std::array{here, below, below + 1};
+    const GridIndex here{row, inRow / 2}, right = here + GridIndex{0, 1};
+    const GridIndex below = here + GridIndex{1, 0}, across = here + GridIndex{1, 1};
+    if (quad) return inRow % 2 ? std::array{across, right, below} : std::array{here, below, right};
+    return inRow % 2 ? std::array{here, across, right} : std::array{here, below, across};
 }
 
 TrianglePoint FaceGrid::locate(const Vector& place) const {

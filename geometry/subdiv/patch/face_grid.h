@@ -63,8 +63,12 @@ struct FaceGrid {
             for (int column = 0; column <= lastColumn(row); column++) visit(GridIndex{row, column});
     }
 
-    std::array<int, 3> getTriangleVertices(int triangle) const; // counter-clockwise
-    TrianglePoint locate(const Vector& place) const;            // what lies outside is moved in
+    std::array<GridIndex, 3> getTriangleCorners(int triangle) const; // counter-clockwise
+    std::array<int, 3> getTriangleVertices(int triangle) const {
+        const auto [a, b, c] = getTriangleCorners(triangle);
+        return {indexOf(a), indexOf(b), indexOf(c)};
+    }
+    TrianglePoint locate(const Vector& place) const; // what lies outside is moved in
     template<class T> T interpolateAt(const std::vector<T>& values, const Vector& place) const {
         const TrianglePoint at = locate(place);
         return interpolate(atCorners(values, getTriangleVertices(at.triangle)), at.weights);

@@ -1,0 +1,54 @@
+#pragma once
+
+// The heights of a map over one face, and where a ray meets them.
+
+#include "geometry/meshplugins/displaced_mesh/displacement_map.h"
+
+#include <optional>
+
+namespace KUtils {
+
+// How a face lies on the map.
+struct FaceOnMap {
+    // uvs: in units of the whole map. Nothing for a face that lies too far out to count its texels.
+    static std::optional<FaceOnMap> bind(const DisplacementMap2d&, const std::array<Vector, 3>& uvs);
+
+    MapPoint toMap(double u, double v) const {
+        return corners[0] + (corners[1] - corners[0]) * u + (corners[2] - corners[0]) * v;
+    }
+    TracePoint toWeights(MapPoint) const; // a face without area is all its last corner
+    double getArea() const {
+        return cross(corners[1] - corners[0], corners[2] - corners[0]) / 2;
+    } // negative when mirrored
+    std::vector<HeightTriangle> getTouchedTriangles() const;
+
+    const DisplacementMap2d* map;
+    std::array<MapPoint, 3> corners;
+    double lowest, highest; // a little beyond all heights over the face
+    MapRegion region;
+    std::optional<MapPoint> tile; // where the one repetition begins in which the face lies
+};
+
+// A face at one time, and the directions in which its corners rise.
+struct Prism {
+    std::array<TracePoint, 3> points, normals;
+
+    TracePoint getCorner(int k, double height) const { return points[k] + normals[k] * height; }
+    TracePoint getPoint(const TracePoint& weights, double height) const {
+        return getCorner(0, height) * weights.x + getCorner(1, height) * weights.y +
+               getCorner(2, height) * weights.z;
+    }
+};
+
+struct HeightFieldHit {
+    double distance;
+    MapPoint place;
+    HeightTriangle triangle;
+    int texelNode;
+};
+
+// The first one inside the ray's segment, but for the texel with that node.
+std::optional<HeightFieldHit> intersectHeightField(const FaceOnMap&, const Prism&, const RayQuery&,
+                                                   int skippedNode);
+
+} // namespace KUtils

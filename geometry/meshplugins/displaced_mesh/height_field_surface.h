@@ -1,0 +1,37 @@
+#pragma once
+
+// A mesh whose faces carry a map of heights. Nothing is cut up: each face is one primitive.
+
+#include "geometry/meshplugins/displaced_mesh/height_field.h"
+#include "geometry/subdiv/surface/surface.h"
+
+namespace KUtils {
+
+class HeightFieldSurface final : public Surface {
+public:
+    HeightFieldSurface(const SurfaceSource&, std::shared_ptr<const DisplacementMap2d>);
+    ~HeightFieldSurface() override;
+
+    void insert(Insertion) override;
+    int beginSampling() override { return segment.mesh().getNumFaces(); }
+    std::vector<IntersectionData> spreadSamples(int item, float density, int thread) override;
+    bool describePoint(MeshPoint, int thread, IntersectionData&) override;
+
+private:
+    struct Face;
+    template<class Box> class DisplacedTri2d;
+    template<class Box> class Triangles;
+
+    std::optional<Face> getFace(int face) const; // nothing without an area or a place on the map
+    Vector getGeometricNormal(const Face&, const HeightTriangle&, float time) const;
+    Vector getShadingNormal(const Face&, MapPoint, float time, int thread) const;
+    void describe(const Face&, MapPoint, const HeightTriangle&, float time, int thread, IntersectionData&);
+    bool describeUnmet(const Face&, MeshPoint, MapPoint, int thread, IntersectionData&);
+
+    const std::shared_ptr<const DisplacementMap2d> map;
+    const int channelPosition;
+    std::unique_ptr<Triangles<StaticBox>> still;
+    std::unique_ptr<Triangles<MovingBox>> moving;
+};
+
+} // namespace KUtils

@@ -1,0 +1,231 @@
+#include "geometry/subdiv/surface/displaced_instance.h"
+
+#include <kelo/engine.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+namespace {
+
+// Passes a question on to the mesh. Plug-ins may be connected in a ring: then nobody answers.
+template<class Ask> auto askOnward(const Ask& ask) {
+    constexpr int longestChain = 32;
+    static thread_local int depth = 0;
+    struct Step {
+        Step() { depth++; }
+        ~Step() { depth--; }
+    } step;
+    return depth > longestChain ? nullptr : ask();
+}
+
+} // namespace
+
+void DisplacingGeomSource::describeSource(Parameters& table) {
+    table.addUnbound<PluginBase*>("mesh", noDefault, "The triangle mesh that will be displaced");
+    table.add("displacement_tex_color", params.colorTexture, noDefault, "The displacement texture");
+    table.add("displacement_tex_float", params.floatTexture, noDefault, "The displacement texture");
+    table.add(
+        "displacement_amount", params.amount, 1,
+        "Determines the displacement amount for white areas in the displacement map; if use_globals is true "
+        "this is multiplied by the global displacement amount option.");
+    table.add("displacement_shift", params.shift, 0, "This constant value is added to the displacement map");
+}
+
+void DisplacingGeomSource::describeGlobals(Parameters& table) {
+    table.add("use_globals", params.useGlobals, true,
+              "If true, the global displacement quality settings will be used.");
+}
+
+void DisplacingGeomSource::describeQuality(Parameters& table) {
+    table.add("view_dep", params.viewDependent, 1,
+              "If use_globals is false, this determines if view-dependent tesselation is used");
+    table.add("edge_length", params.edgeLength, 4,
+              "If use_globals is false, this determines the approximate edge length for the sub-triangles");
+    table.add("max_subdivs", params.maxSubdivs, 256,
+              "If use_globals is false, this determines the maximum subdivisions for a triangle of the "
+              "original mesh");
+}
+
+void DisplacingGeomSource::describeRims(Parameters& table) {
+    table.add("keep_continuity", params.keepContinuity, false,
+              "If true, the plugin will attempt to keep the continuity of the displaced surface");
+    table.add("water_level", params.waterLevel, -1e30f,
+              "Geometry below this displacement level will be clipped away");
+}
+
+void DisplacingGeomSource::describeImageWidth(Parameters& table) {
+    table.add(
+        "image_width", params.imageWidth, 0,
+        "This parameter overrides the imgWidth paramter from KeloFrameData during the calculation of the "
+        "subdivision depth.");
+}
+
+void DisplacingGeomSource::describeBounds(Parameters& table) {
+    table.add("use_bounds", params.useBounds, false,
+              "If true, the min/max values for the displacement texture are specified by the min_bound and "
+              "max_bound "
+              "parameters; if false, these are calculated automatically.");
+    table.add("min_bound", params.minBound, Color(0, 0, 0), "The lowest value for the displacement texture");
+    table.add("max_bound", params.maxBound, Color(1, 1, 1), "The biggest value for the displacement texture");
+}
+
+PluginBase* DisplacingGeomSource::getConnected(const char* parameter) {
+    KeloPluginParameter* connection = paramList.getParam(parameter);
+    return connection ? connection->getObject(0, 0) : nullptr;
+}
+
+PluginInterface* DisplacingGeomSource::newInterface(InterfaceID id) {
+    if (id != MeshInfoInterface::ID) return KeloStaticGeomSource::newInterface(id);
+    return askOnward([&] { return queryInterface(getMeshPlugin(), id); });
+}
+
+void DisplacingGeomSource::renderBegin(KeloRenderer* renderer) {
+    constexpr int gpuEngine = 2;
+    auto* engine = queryInterface<RTRendererInterface>(renderer->getSequenceData()->globalLightManager);
+    gpuRenders = engine && engine->getEngineKind() == gpuEngine;
+}
+
+KeloStaticGeometry* DisplacingGeomSource::createInstance(MaterialInterface* material, BSDFInterface* bsdf,
+                                                         int renderID, VolumetricInterface* volumetric,
+                                                         Table<LightInterface*>* lights,
+                                                         const TraceTransform& baseTransform, int objectID,
+                                                         const char* userAttributes, int visible) {
+    if (!gpuRenders)
+        return newInstance(
+            {material, bsdf, renderID, volumetric, lights, baseTransform, objectID, userAttributes, visible});
+    auto* mesh = queryInterface<StaticGeomSourceInterface>(getMeshPlugin());
+    if (!mesh) return nullptr;
+    KeloStaticGeometry* instance = askOnward([&] {
+        return mesh->createInstance(material, bsdf, renderID, volumetric, lights, baseTransform, objectID,
+                                    userAttributes, visible);
+    });
+    if (instance) borrowed[instance] = mesh;
+    return instance;
+}
+
+void DisplacingGeomSource::deleteInstance(KeloStaticGeometry* instance) {
+    if (const auto loan = borrowed.extract(instance))
+        loan.mapped()->deleteInstance(instance);
+    else
+        delete instance;
+}
+
+// A node may have made this plug-in after the frame began.
+DisplacementParams DisplacingGeomSource::getDisplacementParams(KeloRenderer* renderer) {
+    const KeloFrameData& frame = *renderer->getFrameData();
+    paramList.cacheParams(frame.t, frame.getSceneOffset());
+    DisplacementParams resolved = params;
+    resolved.resolve(renderer->getSequenceData()->defaultDisplacement);
+    return resolved;
+}
+
+Insertion DisplacingGeomSource::getInsertion() const {
+    return forcedStatic             ? Insertion::indexed
+           : params.staticInsertion ? Insertion::stored
+                                    : Insertion::onDemand;
+}
+
+BaseDisplacedMeshInstance::BaseDisplacedMeshInstance(DisplacingGeomSource& plugin, const NodeInfo& node)
+    : BaseMeshInstance(plugin.getMeshPlugin(), node.material, node.bsdf, node.renderID, node.volumetric,
+                       node.lights, node.baseTransform, node.objectID, node.userAttributes,
+                       node.primaryVisibility),
+      plugin(plugin) {}
+
+const char* BaseDisplacedMeshInstance::getName() const { return plugin.getName() ? plugin.getName() : ""; }
+
+void BaseDisplacedMeshInstance::prepare(KeloRenderer* compiler, const TraceTransform* placements,
+                                        const double* when, int count) {
+    resetSampler();
+    surfaces.clear();
+    renderer = compiler;
+    params = plugin.getDisplacementParams(renderer);
+    BaseMeshInstance::compile(renderer, placements, when, count);
+}
+
+std::vector<SurfaceSource> BaseDisplacedMeshInstance::getSegments() {
+    std::vector<SurfaceSource> segments;
+    if (!getMesh(0)) return segments;
+    const bool moving = getSampleCount() > 1 && renderer->getSequenceData()->motionBlur.on;
+    for (int k = 0; k < (moving ? getSampleCount() - 1 : 1); k++)
+        if (getMesh(k)) segments.push_back({*this, {k, moving}, params, *renderer, getName()});
+    return segments;
+}
+
+void BaseDisplacedMeshInstance::compile(KeloRenderer* compiler, const TraceTransform* placements,
+                                        const double* when, int count) {
+    prepare(compiler, placements, when, count);
+    makeSurfaces();
+    for (const auto& surface : surfaces) surface->insert(plugin.getInsertion());
+}
+
+void BaseDisplacedMeshInstance::clear(KeloRenderer* compiler) {
+    resetSampler();
+    surfaces.clear();
+    BaseMeshInstance::clear(compiler);
+}
+
+Surface* BaseDisplacedMeshInstance::getStillSurface() const {
+    return surfaces.empty() || surfaces[0]->segment.moves() ? nullptr : surfaces[0].get();
+}
+
+KeloShadeData* BaseDisplacedMeshInstance::getShadeData(KeloContext&) {
+    return getStillSurface() ? &surfaces[0]->getShadeData() : nullptr;
+}
+
+KeloShadeInstance* BaseDisplacedMeshInstance::getShadeInstance(KeloContext&) {
+    return getStillSurface() ? &surfaces[0]->getShadeInstance() : nullptr;
+}
+
+int BaseDisplacedMeshInstance::invertMapping(const float uvw[3], int channel, IntersectionData& out,
+                                             float radius) {
+    out.clearHead();
+    Surface* surface = getStillSurface();
+    const int position = surface ? getMesh(0)->findMapChannel(channel) : -1;
+    if (position < 0) return 0;
+    return surface->invertMapping(uvw, position, radius,
+                                  out.context ? out.context->threadIndex : renderer->getNumThreads(), out);
+}
+
+int64_t BaseDisplacedMeshInstance::initGeometrySampler(float wanted) {
+    density = wanted;
+    samples.assign(surfaces.empty() ? 0 : size_t(surfaces[0]->beginSampling()), {});
+    return 0;
+}
+
+void BaseDisplacedMeshInstance::resetSampler() {
+    samples.clear();
+    if (!surfaces.empty()) surfaces[0]->endSampling();
+}
+
+void BaseDisplacedMeshInstance::generateSamples(int item, int thread) {
+    if (size_t(item) >= samples.size()) return;
+    const std::vector<IntersectionData> points = surfaces[0]->spreadSamples(item, density, thread);
+    samples[item] = std::vector<DisplacedMeshGeometrySample>(points.begin(), points.end());
+}
+
+void BaseDisplacedMeshInstance::freeItem(int item) {
+    if (size_t(item) < samples.size()) samples[item] = std::vector<DisplacedMeshGeometrySample>();
+}
+
+int BaseDisplacedMeshInstance::enumerateSamples(int item, int start, GeometrySampleCallback* callback) {
+    if (size_t(item) >= samples.size()) return 0;
+    if (!callback) return int(samples[item].size());
+    int given = 0;
+    for (auto i = size_t(std::max(start, 0)); i < samples[item].size(); i++) {
+        given++;
+        if (!callback->process(&samples[item][i])) break;
+    }
+    return given;
+}
+
+// A sample that cannot be found is cleared.
+void BaseDisplacedMeshInstance::sampleGeometry(int face, int thread, const float weights[3],
+                                               GeometrySampleInterface* sample) {
+    IntersectionData& point = static_cast<DisplacedMeshGeometrySample*>(sample)->point;
+    point = {};
+    Surface* surface = getStillSurface();
+    if (surface && face >= 0 && face < getMesh(0)->getNumFaces())
+        surface->describePoint({face, Vector(weights)}, thread, point);
+}
+
+} // namespace KUtils

@@ -1,0 +1,128 @@
+#pragma once
+
+// What the plug-ins that smooth or displace another plug-in's mesh have in common, and their instances.
+
+#include "geometry/subdiv/surface/surface.h"
+
+#include <kelo/parameters.h>
+
+#include <map>
+
+namespace KUtils {
+
+// The arguments of createInstance.
+struct NodeInfo {
+    MaterialInterface* material;
+    BSDFInterface* bsdf;
+    int renderID;
+    VolumetricInterface* volumetric;
+    Table<LightInterface*>* lights;
+    const TraceTransform& baseTransform;
+    int objectID;
+    const char* userAttributes;
+    int primaryVisibility;
+};
+
+// Under a GPU engine it steps aside: the mesh is rendered as it is.
+class DisplacingGeomSource : public KeloStaticGeomSource {
+public:
+    using KeloStaticGeomSource::KeloStaticGeomSource;
+
+    PluginInterface* newInterface(InterfaceID) override;
+    PluginBase* getPlugin() override { return this; }
+    void renderBegin(KeloRenderer*) override;
+
+    KeloStaticGeometry* createInstance(MaterialInterface*, BSDFInterface*, int renderID, VolumetricInterface*,
+                                       Table<LightInterface*>* lights, const TraceTransform& baseTransform,
+                                       int objectID, const char* userAttributes,
+                                       int primaryVisibility) override;
+    void deleteInstance(KeloStaticGeometry*) override;
+    void forceStaticInsertion() override { forcedStatic = true; }
+
+    virtual DisplacementParams getDisplacementParams(KeloRenderer*); // of the frame
+    Insertion getInsertion() const;
+    PluginBase* getMeshPlugin() { return getConnected("mesh"); }
+
+protected:
+    // Runs of rows that both tables have.
+    void describeSource(Parameters&);
+    void describeGlobals(Parameters&);
+    void describeQuality(Parameters&);
+    void describeRims(Parameters&);
+    void describeImageWidth(Parameters&);
+    void describeBounds(Parameters&);
+
+    PluginBase* getConnected(const char* parameter);
+
+    DisplacementParams params;
+
+private:
+    virtual KeloStaticGeometry* newInstance(const NodeInfo&) = 0;
+
+    bool forcedStatic = false, gpuRenders = false;
+    std::map<KeloStaticGeometry*, StaticGeomSourceInterface*>
+        borrowed; // instances of the mesh, and who made them
+};
+
+class DisplacedMeshGeometrySample final : public GeometrySampleInterface {
+public:
+    DisplacedMeshGeometrySample() = default;
+    explicit DisplacedMeshGeometrySample(const IntersectionData& point) : point(point) {}
+
+    Vector getSampleNormal() override { return Vector(point.smoothNormal); }
+    Vector getSampleGeomNormal() override { return Vector(point.geomNormal); }
+    Vector getSamplePoint() override { return Vector(TracePoint(point.point)); }
+    Vector getSampleWeights() override { return Vector(point.bary); }
+    int getSampleFace() override { return point.faceIndex; }
+    Vector getSampleOrigin() override { return Vector(point.p0); }
+    Vector getSampleEdge1() override { return Vector(point.e1); }
+    Vector getSampleEdge2() override { return Vector(point.e2); }
+    GenericPrimitive* getSamplePrimitive() override { return point.primitive; }
+    uint32_t getSampleExtra() override { return uint32_t(point.hitFaceId); }
+    void freeGeometrySample() override { delete this; }
+
+    IntersectionData point;
+};
+
+// Has one surface when it stands still, else one for each segment of its motion.
+class BaseDisplacedMeshInstance : public BaseMeshInstance {
+public:
+    BaseDisplacedMeshInstance(DisplacingGeomSource&, const NodeInfo&);
+
+    void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;
+    void clear(KeloRenderer*) override;
+    KeloShadeData* getShadeData(KeloContext&) override;
+    KeloShadeInstance* getShadeInstance(KeloContext&) override;
+    int invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) override;
+
+    // How many samples there are is known only item by item.
+    int64_t initGeometrySampler(float density) override;
+    void resetSampler() override;
+    int getSamplerItemCount() override { return int(samples.size()); }
+    void generateSamples(int item, int thread) override;
+    void freeItem(int item) override;
+    int enumerateSamples(int item, int start, GeometrySampleCallback*) override;
+    GeometrySampleInterface* newGeometrySample() override { return new DisplacedMeshGeometrySample; }
+    void sampleGeometry(int face, int thread, const float weights[3], GeometrySampleInterface*) override;
+    int canSample() override { return 1; }
+
+protected:
+    // All of compile but the surfaces.
+    void prepare(KeloRenderer*, const TraceTransform* transforms, const double* times, int count);
+    std::vector<SurfaceSource> getSegments(); // none without a mesh
+    const char* getName() const;
+
+    DisplacingGeomSource& plugin;
+    KeloRenderer* renderer = nullptr;
+    DisplacementParams params;
+    std::vector<std::unique_ptr<Surface>> surfaces;
+
+private:
+    virtual void makeSurfaces() = 0;
+    Surface* getStillSurface() const;
+
+    float density = 0;
+    std::vector<std::vector<DisplacedMeshGeometrySample>> samples; // by item
+};
+
+} // namespace KUtils

@@ -1,0 +1,66 @@
+#pragma once
+
+// Reads the displacement texture at points of a mesh. Any render thread may ask, with its own index.
+
+#include "geometry/subdiv/surface/displacement_params.h"
+#include "geometry/subdiv/surface/mesh_segment.h"
+
+#include <kelo/renderer.h>
+
+#include <mutex>
+
+namespace KUtils {
+
+// Takes a point p with the normal n to p + n height + lateral, in the scene's space.
+struct Offset {
+    Vector lateral;
+    float height = 0;
+
+    Offset operator+(const Offset& other) const { return {lateral + other.lateral, height + other.height}; }
+    Offset operator*(float k) const { return {lateral * k, height * k}; }
+    Vector along(const Vector& normal) const { return normal * height + lateral; }
+};
+
+// For a look at a texture in the middle of a ray's way, or outside any.
+class ScratchContext : public KeloContext {
+public:
+    ScratchContext(KeloRenderer& renderer, int thread);
+};
+
+class Displacer {
+public:
+    // name: for messages
+    Displacer(const MeshSegment&, const DisplacementParams&, KeloRenderer&, const char* name);
+
+    // Into how many pieces the edge between two points of the scene shall be cut: at least 1.
+    float countSegments(const Vector& p, const Vector& q) const;
+    float getPixelWidth(const Vector& p) const;
+    float getReach() const { return reach; } // no point moves further
+    Offset keepInReach(const Offset&) const;
+
+    Offset displace(int thread, int end, MeshPoint) const;
+    // Of the smoothed surface over the point, at the segment's start. Its shade data tell the mapping there.
+    Offset displace(int thread, MeshPoint, const Vector& unitNormal, KeloShadeData&) const;
+    // The mesh's normal, bent by the slope that the texture has within a pixel.
+    Vector getBumpedNormal(int thread, MeshPoint, float time) const;
+
+    const DisplacementParams& params;
+
+private:
+    template<class Look>
+    void visit(int thread, float time, MeshPoint, const Vector& normal, KeloShadeData&, const Look&) const;
+    void setFootprint(KeloContext&) const;
+    Matrix getMapAxes(KeloContext&, int end) const;
+    Matrix getDeformation(KeloContext&) const;
+
+    const MeshSegment& segment;
+    KeloRenderer& renderer;
+    const char* name;
+    const float reach;
+    mutable BaseMeshShadeData shadeData;
+    mutable BaseMeshShadeInstance shadeInstance;
+    mutable std::once_flag deformationsMade;
+    mutable std::vector<Matrix> deformations; // by vertex, from the rest position
+};
+
+} // namespace KUtils
