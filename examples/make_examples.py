@@ -2,8 +2,9 @@
 """Writes the example scenes and their textures beside this file."""
 import math
 import os
+import random
 
-from scenekit import Noise, Scene, box, grid, joined, lathe, look, moved, place, quad, sphere, write_png
+from scenekit import Noise, Scene, box, cage, grid, joined, lathe, look, moved, place, quad, sphere, write_png
 
 os.chdir(os.path.dirname(os.path.abspath(__file__)))
 os.makedirs("textures", exist_ok=True)
@@ -342,13 +343,67 @@ def make_motion():
     s.write("motion.klscene")
 
 
+def cobbles():
+    """Heights: each stone rises from the joints, which lie halfway between random centres."""
+    size, count, rng = 384, 6, random.Random(5)
+    centres = [[(rng.uniform(0.15, 0.85), rng.uniform(0.15, 0.85), rng.uniform(0.75, 1)) for _ in range(count)] for _ in range(count)]
+    lumps, grain = Noise(8, 20, 20), Noise(9, 70, 70)
+
+    def pixel(x, y):
+        u, v = x / size, y / size
+        near = []
+        for j in range(int(v * count) - 2, int(v * count) + 3):
+            for i in range(int(u * count) - 2, int(u * count) + 3):
+                du, dv, top = centres[j % count][i % count]
+                near.append((math.hypot(i + du - u * count, j + dv - v * count), top))
+        own, top = min(near)
+        joint = -math.log(sum(math.exp(-9 * (d - own)) for d, _ in sorted(near)[1:])) / 9
+        height = top * (1 - math.exp(-7 * max(joint - 0.03, 0)))
+        return [20 + 215 * height + 9 * lumps(u, v) + 2.5 * grain(u, v)] * 3
+    write_png("textures/cobbles.png", size, size, pixel)
+
+
+def make_stone():
+    s = Scene()
+    stage(s, eye=(0.3, -3.6, 1.55), target=(0.05, 0, 0.42), fov=0.72)
+    s.add("LightDome", "/sky", color=[0.7, 0.82, 1], intensity=0.55, subdivs=1)
+    s.add("LightRectangle", "/sun", transform=look((-9, -3.5, 6), (0, 0, 0)), u_size=0.5, v_size=0.5, color=[1, 0.88, 0.7], intensity=420, subdivs=1)
+    heights = s.add("TexBitmap", "/tex/cobbles", bitmap=s.add("BitmapBuffer", "/tex/cobbles/buffer", file="textures/cobbles.png", color_space=0),
+                    uvwgen=s.add("UVWGenChannel", "/tex/cobbles/uvw", uvw_channel=1))
+    stone = s.material("/mtl/stone", diffuse=s.add("TexBitmap", "/tex/stone", bitmap={"plugin": "/tex/cobbles/buffer"},
+                                                   uvwgen={"plugin": "/tex/cobbles/uvw"}, color_mult=[0.46, 0.41, 0.36, 1]))
+    street = s.shape("/street/flat", quad((-15, -4, 0), (30, 0, 0), (0, 30, 0), repeat=(20, 20)))
+    s.mesh("/street", s.add("GeomDisplacedMesh", "/street/mesh", mesh=street, displacement_tex_color=heights, displacement_amount=0.07,
+                            displacement_shift=-0.06, keep_continuity=True), stone)
+
+    # A post with a map of heights, which costs no triangles.
+    post = lathe([(0.24, 0.1 * i) for i in range(9)], 24)
+    post["uvs"] = [[2 * u, v, 0] for u, v, _ in post["uvs"]]
+    s.mesh("/post", s.add("GeomDisplacedMesh", "/post/mesh", mesh=s.shape("/post/tube", post), displacement_tex_color=heights,
+                          displacement_amount=0.04, displace_2d=True, map_channel=1, resolution=385), stone, place(1.15, 0.7, -0.06))
+    s.mesh("/post/cap", box(0.62, 0.62, 0.07, 0.015), s.material("/mtl/slab", diffuse=[0.4, 0.37, 0.33, 1]), place(1.15, 0.7, 0.73, 20))
+
+    # The same few cubes, as they are and smoothed.
+    legs = {(x, y, z) for x in (0, 4) for y in (0, 2) for z in (0, 1)}
+    body = {(x, y, z) for x in range(5) for y in range(3) for z in (2, 3)}
+    head = {(4, 1, 4), (4, 1, 5), (4, 0, 6), (4, 1, 6), (4, 2, 6), (5, 1, 6), (6, 1, 6), (4, 0, 7), (4, 2, 7), (-1, 1, 3), (-2, 1, 3), (-2, 1, 4)}
+    dog = s.quads("/dog/cage", cage(legs | body | head, 0.13))
+    s.mesh("/blocks", dog, s.material("/mtl/chalk", diffuse=[0.6, 0.62, 0.65, 1]), place(-1.25, 0.75, 0, -30, 0.7))
+    glaze = s.material("/mtl/glaze", diffuse=[0.55, 0.06, 0.03, 1], reflect=[1, 1, 1, 1], fresnel=True, fresnel_ior=1.6,
+                       fresnel_ior_lock=False, reflect_subdivs=1)
+    s.mesh("/dog", s.add("GeomStaticSmoothedMesh", "/dog/mesh", mesh=dog, classic_catmark=1), glaze, place(-0.45, -0.2, -0.03, -30))
+    s.write("stone.klscene")
+
+
 if __name__ == "__main__":
     wood_floor()
     wallpaper()
     painting()
     rug()
     garden()
+    cobbles()
     make_room()
     make_spheres()
     make_lights()
     make_motion()
+    make_stone()

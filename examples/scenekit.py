@@ -3,6 +3,7 @@
 Lengths are metres, z points up. A mesh is a dict of flat lists: vertices and normals (x, y, z each), faces
 (three indices each) and one uv set.
 """
+import itertools
 import json
 import math
 import random
@@ -120,6 +121,20 @@ def quad(corner, u, v, repeat=(1, 1)):
             "faces": [[0, 1, 2], [0, 2, 3]]}
 
 
+def cage(blocks, size):
+    """The outside of cubes on a lattice, as quads that share their vertices: a rough shape to be smoothed."""
+    numbers, quads = {}, []
+    for block in sorted(blocks):
+        for axis, sign in itertools.product(range(3), (1, -1)):
+            if tuple(x + sign * (k == axis) for k, x in enumerate(block)) in blocks: continue
+            corners = []
+            for u, v in ((0, 0), (1, 0), (1, 1), (0, 1))[::sign]:
+                step = {axis: int(sign > 0), (axis + 1) % 3: u, (axis + 2) % 3: v}
+                corners.append(numbers.setdefault(tuple(x + step[k] for k, x in enumerate(block)), len(numbers)))
+            quads.append(corners)
+    return {"vertices": [[x * size for x in p] for p in numbers], "quads": quads}
+
+
 def moved(mesh, x=0, y=0, z=0, turn=0):
     c, s = math.cos(math.radians(turn)), math.sin(math.radians(turn))
     rotate = lambda p: [c * p[0] - s * p[1], s * p[0] + c * p[1], p[2]]
@@ -193,6 +208,13 @@ class Scene:
         return self.add("GeomStaticMesh", name, vertices=flat(mesh["vertices"], 4), normals=flat(mesh["normals"], 3),
                         faces=flat(mesh["faces"], 0),
                         map_channels=[{"channel": 1, "vertices": flat(mesh["uvs"], 4), "faces": flat(mesh["faces"], 0)}])
+
+    def quads(self, name, mesh):
+        """Each as two triangles whose common edge is hidden: three bits a triangle, ten triangles a number."""
+        shown = [0b011, 0b110] * len(mesh["quads"])
+        return self.add("GeomStaticMesh", name, vertices=[round(x, 4) for p in mesh["vertices"] for x in p],
+                        faces=[i for a, b, c, d in mesh["quads"] for i in (a, b, c, a, c, d)],
+                        edge_visibility=[sum(bits << 3 * k for k, bits in enumerate(shown[i:i + 10])) for i in range(0, len(shown), 10)])
 
     def mesh(self, name, mesh, material, transform=None, **params):
         """A node that places a mesh, or a shape that several nodes share."""

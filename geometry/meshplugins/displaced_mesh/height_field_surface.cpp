@@ -1,6 +1,7 @@
 #include "geometry/meshplugins/displaced_mesh/height_field_surface.h"
 
 #include "geometry/mesh/boxed_primitive.h"
+#include "geometry/mesh/primitive_sampler.h"
 #include "geometry/subdiv/trimesh/precise.h"
 #include "sdk/sampling/sampler_tables.h"
 
@@ -250,15 +251,18 @@ std::vector<IntersectionData> HeightFieldSurface::spreadSamples(int item, float 
     if (!face) return samples;
     const Prism prism = face->getPrism(segment, segment.times[0]);
     const std::vector<HeightTriangle> triangles = face->onMap.getTouchedTriangles();
-    AreaSampler sampler;
+    DynamicPrimitiveSampler sampler(int(triangles.size()));
     for (const HeightTriangle& triangle : triangles) {
         const auto [a, b, c] = face->getCorners(prism, triangle);
-        sampler.add({Vector(a), Vector(b), Vector(c)});
+        sampler.addFace(nullptr, areaOf(Vector(a), Vector(b), Vector(c)));
     }
-    const double count = std::min(sampler.getArea() * density, 1e9);
+    const double count = std::min(sampler.getTotalArea() * density, 1e9);
     for (uint32_t i = 0; i + 1 <= count; i++) {
-        const TrianglePoint picked = sampler.pick(getSamplerValue(0, i, 0, 0), getSamplerValue(0, i, 0, 1));
-        const MapPoint place = interpolate(triangles[picked.triangle].getCorners(), Vector(picked.weights));
+        const auto [u, v] = getSamplerValuePair(0, i, 0, 0);
+        const GenericPrimitive* unused;
+        Vector inTexel;
+        const int picked = sampler.sampleFace(u, v, unused, &inTexel.x);
+        const MapPoint place = interpolate(triangles[picked].getCorners(), inTexel);
         const Vector weights(face->onMap.toWeights(place));
         IntersectionData sample;
         if (std::min({weights.x, weights.y, weights.z}) >= 0 &&

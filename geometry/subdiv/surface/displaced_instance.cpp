@@ -125,6 +125,18 @@ Insertion DisplacingGeomSource::getInsertion() const {
                                     : Insertion::onDemand;
 }
 
+DisplacedMeshGeometrySample::DisplacedMeshGeometrySample(const IntersectionData& found)
+    : primitive(found.primitive), id(uint32_t(found.hitFaceId)) {
+    face = found.faceIndex;
+    weights = Vector(found.bary);
+    point = Vector(TracePoint(found.point));
+    normal = Vector(found.smoothNormal);
+    geomNormal = Vector(found.geomNormal);
+    p0 = Vector(found.p0);
+    e1 = Vector(found.e1);
+    e2 = Vector(found.e2);
+}
+
 BaseDisplacedMeshInstance::BaseDisplacedMeshInstance(DisplacingGeomSource& plugin, const NodeInfo& node)
     : BaseMeshInstance(plugin.getMeshPlugin(), node.material, node.bsdf, node.renderID, node.volumetric,
                        node.lights, node.baseTransform, node.objectID, node.userAttributes,
@@ -209,23 +221,17 @@ void BaseDisplacedMeshInstance::freeItem(int item) {
 
 int BaseDisplacedMeshInstance::enumerateSamples(int item, int start, GeometrySampleCallback* callback) {
     if (size_t(item) >= samples.size()) return 0;
-    if (!callback) return int(samples[item].size());
-    int given = 0;
-    for (auto i = size_t(std::max(start, 0)); i < samples[item].size(); i++) {
-        given++;
-        if (!callback->process(&samples[item][i])) break;
-    }
-    return given;
+    return callback ? handOutSamples(samples[item], start, *callback) : int(samples[item].size());
 }
 
 // A sample that cannot be found is cleared.
 void BaseDisplacedMeshInstance::sampleGeometry(int face, int thread, const float weights[3],
                                                GeometrySampleInterface* sample) {
-    IntersectionData& point = static_cast<DisplacedMeshGeometrySample*>(sample)->point;
-    point = {};
+    IntersectionData point;
     Surface* surface = getStillSurface();
     if (surface && face >= 0 && face < getMesh(0)->getNumFaces())
         surface->describePoint({face, Vector(weights)}, thread, point);
+    static_cast<DisplacedMeshGeometrySample&>(*sample) = DisplacedMeshGeometrySample(point);
 }
 
 } // namespace KUtils

@@ -2,6 +2,7 @@
 
 // What the plug-ins that smooth or displace another plug-in's mesh have in common, and their instances.
 
+#include "geometry/mesh/mesh_sampler.h"
 #include "geometry/subdiv/surface/surface.h"
 
 #include <kelo/parameters.h>
@@ -64,24 +65,17 @@ private:
         borrowed; // instances of the mesh, and who made them
 };
 
-class DisplacedMeshGeometrySample final : public GeometrySampleInterface {
+class DisplacedMeshGeometrySample final : public NormalMeshGeometrySample {
 public:
-    DisplacedMeshGeometrySample() = default;
-    explicit DisplacedMeshGeometrySample(const IntersectionData& point) : point(point) {}
+    explicit DisplacedMeshGeometrySample(const IntersectionData& = {});
 
-    Vector getSampleNormal() override { return Vector(point.smoothNormal); }
-    Vector getSampleGeomNormal() override { return Vector(point.geomNormal); }
-    Vector getSamplePoint() override { return Vector(TracePoint(point.point)); }
-    Vector getSampleWeights() override { return Vector(point.bary); }
-    int getSampleFace() override { return point.faceIndex; }
-    Vector getSampleOrigin() override { return Vector(point.p0); }
-    Vector getSampleEdge1() override { return Vector(point.e1); }
-    Vector getSampleEdge2() override { return Vector(point.e2); }
-    GenericPrimitive* getSamplePrimitive() override { return point.primitive; }
-    uint32_t getSampleExtra() override { return uint32_t(point.hitFaceId); }
-    void freeGeometrySample() override { delete this; }
+    // The stored triangle on which it lies and its id, where there is one.
+    GenericPrimitive* getSamplePrimitive() override { return primitive; }
+    uint32_t getSampleExtra() override { return id; }
 
-    IntersectionData point;
+private:
+    GenericPrimitive* primitive;
+    uint32_t id;
 };
 
 // Has one surface when it stands still, else one for each segment of its motion.

@@ -71,18 +71,4 @@ void runOnRenderThreads(KeloSequenceData& sequence, int count, bool showProgress
                                             std::max(sequence.numThreads, 1), progress, showProgress);
 }
 
-void AreaSampler::add(const std::array<Vector, 3>& p) {
-    const float area = cross(p[1] - p[0], p[2] - p[0]).length() / 2;
-    sums.push_back(getArea() + (std::isfinite(area) ? area : 0));
-}
-
-TrianglePoint AreaSampler::pick(double u, double v) const {
-    const double wanted = u * getArea();
-    const auto found = std::upper_bound(sums.begin(), sums.end() - 1, wanted);
-    const double before = found == sums.begin() ? 0 : found[-1];
-    const auto within = float(*found > before ? (wanted - before) / (*found - before) : 0),
-               s = float(std::sqrt(v));
-    return {int(found - sums.begin()), {s * (1 - within), s * within, 1 - s}};
-}
-
 } // namespace KUtils

@@ -144,15 +144,8 @@ template<class Box> void addPrimitive(RayServerInterface& server, DynamicPrimiti
 void runOnRenderThreads(KeloSequenceData&, int count, bool showProgress,
                         const std::function<void(int, int)>& work);
 
-// Picks triangles by their areas, and points in them evenly.
-class AreaSampler {
-public:
-    void add(const std::array<Vector, 3>& corners);
-    double getArea() const { return sums.empty() ? 0 : sums.back(); }
-    TrianglePoint pick(double u, double v) const; // there has to be a triangle
-
-private:
-    std::vector<double> sums; // up to and with each
-};
+inline float areaOf(const Vector& a, const Vector& b, const Vector& c) {
+    return cross(b - a, c - a).length() / 2;
+}
 
 } // namespace KUtils

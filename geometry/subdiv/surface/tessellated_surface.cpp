@@ -1,5 +1,6 @@
 #include "geometry/subdiv/surface/tessellated_surface.h"
 
+#include "geometry/mesh/primitive_sampler.h"
 #include "geometry/subdiv/surface/on_demand.h"
 #include "sdk/sampling/frames.h"
 #include "sdk/sampling/sampler_tables.h"
@@ -215,25 +216,28 @@ int TessellatedSurface::beginSampling() {
 std::vector<IntersectionData> TessellatedSurface::spreadSamples(int item, float density, int thread) {
     Tessellations tessellations;
     tessellateAll(*sampledFaces->getPart(item, thread), thread, tessellations);
-    AreaSampler sampler;
+    DynamicPrimitiveSampler sampler(0);
     std::vector<std::pair<const Tessellation*, int>> triangles;
     for (const auto& tessellation : tessellations)
         for (int i = 0; i < tessellation->triangleCount(); i++) {
-            sampler.add(tessellation->getCornersAtEnd(i, 0));
+            const auto [a, b, c] = tessellation->getCornersAtEnd(i, 0);
+            sampler.addFace(nullptr, areaOf(a, b, c));
             triangles.emplace_back(tessellation.get(), i);
         }
 
     // A face that deserves less than one sample has that chance of one.
-    const double expected = sampler.getArea() * density;
+    const double expected = sampler.getTotalArea() * density;
     const auto number = [item](size_t i, uint32_t component) {
         return getSamplerValue(uint32_t(item), uint32_t(i), 0, component);
     };
     std::vector<IntersectionData> samples(expected >= 1 ? size_t(std::min(expected, 1e9))
                                                         : expected > number(0, 0));
     for (size_t i = 0; i < samples.size(); i++) {
-        const TrianglePoint picked = sampler.pick(number(i, 0) / std::min(expected, 1.0), number(i, 1));
-        const auto [tessellation, triangle] = triangles[picked.triangle];
-        describeUnmet(*tessellation, {triangle, picked.weights}, thread, samples[i]);
+        const auto u = float(number(i, 0) / std::min(expected, 1.0)), v = float(number(i, 1));
+        const GenericPrimitive* unused;
+        Vector weights;
+        const auto [tessellation, triangle] = triangles[sampler.sampleFace(u, v, unused, &weights.x)];
+        describeUnmet(*tessellation, {triangle, weights}, thread, samples[i]);
     }
     return samples;
 }
