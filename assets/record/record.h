@@ -91,9 +91,7 @@ struct Field {
     // Its parameter. Parameters stand in the order of their places; without places, in that of the fields.
     Field&& xml(const char* name, As as = As::itself) && { return with(parameter, name).with(form, as); }
     Field&& xml(int at, const char* name, As as = As::itself) && { return with(place, at).xml(name, as); }
-    Field&& under(const char* word) && {
-        return with(slot, word);
-    } // in the child's url, in place of the name
+    Field&& under(const char* word) && { return with(slot, word); } // in a child's url, for the name
     Field&& userData(const char* text = "") && { return with(isUserData, true).with(label, text); }
 
     Value value;
