@@ -49,12 +49,14 @@ std::wstring ownText(const std::wstring& path) {
     return narrowToWide(text);
 }
 
-template<class Write> std::wstring document(const char* root, const Write& writeContent) {
-    return assetText([&](AssetXmlWriter& writer) {
+template<class Write> std::wstring document(const char* root, size_t entries, const Write& writeEntries) {
+    constexpr size_t roomPerEntry = 1 << 15, mostRoom = 1 << 26; // characters
+    const auto write = [&](AssetXmlWriter& writer) {
         writer.beginRootElement(root);
-        writeContent(writer);
+        writeEntries(writer);
         writer.endRootElement();
-    });
+    };
+    return assetText(write, std::min(entries * roomPerEntry, mostRoom));
 }
 
 } // namespace
@@ -104,7 +106,7 @@ std::wstring OrlMatFile::toXml(const std::wstring& path) {
     const DefaultSunKeeper keeper;
     OrlMatFile file;
     if (!file.load(path)) return ownText(path);
-    return document("orlmat", [&](AssetXmlWriter& writer) {
+    return document("orlmat", file.materials.size(), [&](AssetXmlWriter& writer) {
         for (const MaterialPtr& material : file.materials) writeMaterialLayoutAssets(writer, material);
     });
 }
@@ -125,7 +127,7 @@ std::wstring OrlOptFile::getXml(const std::wstring& path) {
     const DefaultSunKeeper keeper;
     AllOptions options;
     if (!read(options, path)) return ownText(path);
-    return document("orlopt", [&](AssetXmlWriter& writer) { options.writeXML(writer, L""); });
+    return document("orlopt", 1, [&](AssetXmlWriter& writer) { options.writeXML(writer, L""); });
 }
 
 } // namespace OrlKeloCore

@@ -54,10 +54,10 @@ template<class... Families> std::optional<const StoredAsset*> heldAsset(const st
 } // namespace
 
 void AssetXmlWriter::line(std::initializer_list<std::wstring_view> pieces) {
-    std::wstring text(size_t(2 * std::max(depth, 0)), L' ');
-    for (std::wstring_view piece : pieces) text += piece;
-    text += L'\n';
-    output.write(text.data(), std::streamsize(text.size()));
+    currentLine.assign(size_t(2 * std::max(depth, 0)), L' ');
+    for (std::wstring_view piece : pieces) currentLine += piece;
+    currentLine += L'\n';
+    output.write(currentLine.data(), std::streamsize(currentLine.size()));
 }
 
 void AssetXmlWriter::element(std::wstring_view name, std::wstring_view text) {

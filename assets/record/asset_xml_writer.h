@@ -99,12 +99,15 @@ private:
 
     std::wostream& output;
     int depth = 0;
-    std::wstring rootName;
+    std::wstring rootName, currentLine;
 };
 
-// The text that a function writes with a writer of its own.
-template<class Write> std::wstring assetText(const Write& write) {
-    std::wostringstream text;
+// The text that a function writes with a writer of its own. Room that is not used costs nothing, while a text
+// that outgrows its room is copied into fresh memory again and again.
+template<class Write> std::wstring assetText(const Write& write, size_t room = 0) {
+    std::wstring storage;
+    storage.reserve(room);
+    std::wostringstream text(std::move(storage));
     text.exceptions(std::ios::badbit); // a stream would hide that memory has run out, and cut the text
     AssetXmlWriter writer(text);
     write(writer);

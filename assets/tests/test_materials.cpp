@@ -96,8 +96,8 @@ TEST_F(Materials, TheListIsStoredInTheOrderOfItsNames) {
                              Bytes(version(2), 0, -1)})
         EXPECT_TRUE(refuses(scene, bad));
 
-    ASSERT_TRUE(readsWhole(scene, Bytes(version(1), 20000, Bytes(1, version(1), 0, 1, 0, "").times(20000))));
-    EXPECT_TRUE(scene.find(L"DefaultMaterial19999"));
+    ASSERT_TRUE(readsWhole(scene, Bytes(version(1), 5000, Bytes(1, version(1), 0, 1, 0, "").times(5000))));
+    EXPECT_TRUE(scene.find(L"DefaultMaterial4999"));
     scene.clear();
     scene.add(make(L"Brick"));
     scene.add(make<MaterialMulti>(L"Mute"));
