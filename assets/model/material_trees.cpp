@@ -7,10 +7,12 @@ namespace OrlKeloCore {
 
 namespace {
 
-constexpr int maxFollowedReferences = 32;
+constexpr int maxFollowed = 256;
+constexpr size_t maxInside = 16;
 
 struct Walk {
-    std::vector<const BaseMaterial*> inside;
+    uint64_t number = 0;
+    std::vector<const BaseMaterial*> inside = {};
     int followed = 0;
     bool wasCut = false;
 };
@@ -45,9 +47,10 @@ void collect(const MaterialPtr& material, int typeId, std::vector<MaterialPtr>& 
 } // namespace
 
 FollowedReference::FollowedReference(const MaterialPtr& target) {
-    if (walk.inside.empty()) walk = {};
+    if (walk.number != nesting.walkNumber()) walk = {nesting.walkNumber()};
     if (!target) return;
-    if (walk.followed == maxFollowedReferences || std::ranges::count(walk.inside, target.get()) > 0) {
+    const bool isRing = std::ranges::count(walk.inside, target.get()) > 0;
+    if (isRing || walk.followed == maxFollowed || walk.inside.size() == maxInside) {
         walk.wasCut = true;
         return;
     }

@@ -3,6 +3,7 @@
 // Walks through the tree of a material.
 
 #include "assets/model/materials.h"
+#include "assets/record/nesting.h"
 
 namespace OrlKeloCore {
 
@@ -22,8 +23,8 @@ bool isUsableMaterial(const MaterialPtr& material);
 MaterialPtr findParentMaterial(const MaterialPtr& root, const MaterialPtr& target);
 
 // A walk's step across a reference. References can form rings, and a few of them more paths than any walk
-// could finish: a reference leads nowhere when the walk is inside its target already, or has followed many
-// since the outermost one.
+// could finish: a reference leads nowhere when the walk is inside its target already, or has followed more of
+// them than any real material has.
 class FollowedReference {
 public:
     explicit FollowedReference(const MaterialPtr& target);
@@ -31,9 +32,10 @@ public:
     ~FollowedReference();
 
     bool leadsOn() const { return isEntered; }
-    bool walkWasCut() const; // anywhere below the outermost reference
+    bool walkWasCut() const; // at any reference so far
 
 private:
+    Nesting nesting;
     bool isEntered = false;
 };
 

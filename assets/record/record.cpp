@@ -1,6 +1,7 @@
 #include "assets/record/record.h"
 
 #include "assets/record/families.h"
+#include "assets/record/nesting.h"
 
 #include <algorithm>
 
@@ -52,16 +53,14 @@ template<> constexpr auto create<BaseMaterial> = createMaterial;
 template<class Family> bool readChild(QuickArchive& archive, std::shared_ptr<Family>& child, Child form) {
     if (form == Child::optional && !archive.take<uint8_t>()) return true;
     if (form != Child::recordOnly) child = create<Family>(archive.take<int32_t>());
-    const Nesting nesting;
-    return child && !nesting.isTooDeep() && (form == Child::typeOnly || child->deserialize(archive));
+    return child && (form == Child::typeOnly || child->deserialize(archive));
 }
 
 bool writeChild(QuickArchive& archive, StoredAsset* child, Child form) {
     if (form == Child::optional) archive.writeByte(child != nullptr);
     if (!child) return form == Child::optional;
     if (form != Child::recordOnly) archive.writeInt(child->typeId());
-    const Nesting nesting;
-    return !nesting.isTooDeep() && (form == Child::typeOnly || child->serialize(archive));
+    return form == Child::typeOnly || child->serialize(archive);
 }
 
 template<class T> bool readValue(QuickArchive& archive, T& value, Child form) {
@@ -109,8 +108,7 @@ template<class T> bool writeValue(QuickArchive& archive, T& value, Child form) {
 
 template<class T> bool areEqual(const T& a, const T& b, Field::Comparison comparison) {
     if constexpr (isChild<T>) {
-        const Nesting nesting;
-        return a ? !nesting.isTooDeep() && a->isEqual(b) : !b;
+        return a ? a->isEqual(b) : !b;
     } else if constexpr (isList<T>) {
         return std::ranges::equal(a, b, [&](auto& x, auto& y) { return areEqual(x, y, comparison); });
     } else if constexpr (std::is_same_v<T, std::wstring>) {
@@ -184,6 +182,8 @@ bool writeMaterial(QuickArchive& archive, const MaterialPtr& material) {
 }
 
 bool Record::read(QuickArchive& archive) const {
+    const Nesting nesting;
+    if (nesting.isTooDeep()) return false;
     const auto word = archive.take<uint32_t>();
     const int version = int(word >> 16);
     if (word != versionWord(version, tag) || !versions.has(version)) return false;
@@ -196,6 +196,8 @@ bool Record::read(QuickArchive& archive) const {
 }
 
 bool Record::write(QuickArchive& archive) const {
+    const Nesting nesting;
+    if (nesting.isTooDeep()) return false;
     if (std::ranges::any_of(fields, lacksBareChild)) return false;
     const int version = versions.newest();
     archive.writeUInt(versionWord(version, tag));
@@ -208,6 +210,8 @@ bool Record::write(QuickArchive& archive) const {
 }
 
 bool Record::equals(const Record& other) const {
+    const Nesting nesting;
+    if (nesting.isTooDeep()) return false;
     return std::ranges::equal(fields, other.fields, [&](const Field& ours, const Field& theirs) {
         if (!isMember(ours, *this) || ours.comparison == Field::Comparison::none) return true;
         return withMember([&](auto& a, auto& b) { return areEqual(a, b, ours.comparison); }, ours, theirs);

@@ -163,20 +163,6 @@ template<class T> Field parameter(const char* name, T& value, As as = As::itself
     return field(value).xml(name, as);
 }
 
-// One level of a walk into children. A few bytes make a level, so a small file could use up the stack.
-class Nesting {
-public:
-    static constexpr int limit = 200;
-
-    Nesting() { depth++; }
-    Nesting(const Nesting&) = delete;
-    ~Nesting() { depth--; }
-    bool isTooDeep() const { return depth > limit; }
-
-private:
-    static inline thread_local int depth = 0;
-};
-
 // A material's type number and its record.
 bool readMaterial(QuickArchive&, MaterialPtr& material);
 bool writeMaterial(QuickArchive&, const MaterialPtr& material);

@@ -154,6 +154,14 @@ TEST_F(Materials, RingsAndWebsOfReferencesEndAtOnce) {
     }
 }
 
+TEST_F(Materials, AMaterialFullOfReferencesToItselfIsNotCopiedForEach) {
+    const auto multi = make<MaterialMulti>(L"Multi", L"u");
+    for (int i = 0; i < 400; i++) multi->subMaterials.push_back(referenceTo(L"u"));
+    const size_t alone = storedForm(*multi).size();
+    scene.add(multi);
+    EXPECT_LT(storedForm(*multi).size(), 300 * alone);
+}
+
 TEST_F(Materials, DeepNestingIsRefused) {
     const auto inverted = [](size_t times) {
         return Bytes(Bytes(version(1), 9).times(times), version(1), 5, version(1), 0, 0, 0, 0,

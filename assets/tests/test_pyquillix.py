@@ -126,6 +126,10 @@ class Conversions(unittest.TestCase):
         self.assertRaises(ValueError, PyQuillix.getOrlmatXml, "a.txt\0.orlmat")
         self.assertRaisesRegex(PyQuillix.error, "too long", self.material, two_sided_file("n" * 5000))
 
+    def test_a_long_path_that_is_all_escapes(self):
+        layer = pack(2, version(1), bytes(32), "&" * 500_000, "")
+        self.assertIn("&amp;" * 500_000, self.material(pack(version(2), 1, 1, version(1), 1, layer, 1, 0, "M")))
+
     def test_damaged_files_give_assets_that_parse_or_none(self):
         chance = random.Random(1)
         for convert, whole in (self.material, two_sided_file("some name")), (self.options, first_options_file()):

@@ -105,20 +105,28 @@ TEST_F(Records, Defaults) {
     const Bytes name(version(2), "DefaultMaterial", ""), zero(0.f), one(1.f), none(false);
     const Bytes white = one.times(3), black = zero.times(3);
     const Bytes unmoved(version(1), black, white, black, black);
-    const Bytes fresnel(version(2), white, Bytes(65 / 255.f).times(3), 1.55f, 1.55f, one.times(4), none.times(4));
+    const Bytes fresnel(version(2), white, Bytes(65 / 255.f).times(3), 1.55f, 1.55f, one.times(4),
+                        none.times(4));
     const auto keyed = [](float value) { return Bytes(version(1), 1, 8, true, 0.0, value); };
     const std::pair<std::shared_ptr<StoredAsset>, Bytes> cases[] = {
         {createBitmap(0), Bytes(version(1), 1, 0.15f, 1.f, "")},
         {createUVW(4), Bytes(version(2), shiftedBy(0), shiftedBy(0), 0, 0, 1, unmoved, unmoved)},
-        {createTexture(4), Bytes(version(2), 0, version(1), shiftedBy(0), unmoved, 5, version(1), white, one, 5, version(1), black, one, true, true, one, one)},
-        {createBRDF(8), Bytes(version(6), one.times(8), 0.01f, 8, 0, 5, one.times(4), none.times(3), true, 1, fresnel, zero, zero, version(4), "BRDFReflection", true, false, false)},
+        {createTexture(4), Bytes(version(2), 0, version(1), shiftedBy(0), unmoved, 5, version(1), white, one,
+                                 5, version(1), black, one, true, true, one, one)},
+        {createBRDF(8), Bytes(version(6), one.times(8), 0.01f, 8, 0, 5, one.times(4), none.times(3), true, 1,
+                              fresnel, zero, zero, version(4), "BRDFReflection", true, false, false)},
         {createMaterial(5), Bytes(version(3), none.times(3), black, one, none, none, black, one, name)},
-        {createMaterial(8), Bytes(version(1), name, none.times(5), zero.times(12), one.times(4), none.times(4))},
+        {createMaterial(8),
+         Bytes(version(1), name, none.times(5), zero.times(12), one.times(4), none.times(4))},
         {createMaterial(11), Bytes(version(1), name, none, none, one, one)},
         {createMaterial(12), Bytes(version(1), name, none, none, 75.f, 150.f)},
-        {createMaterial(14), Bytes(version(2), none, 1.5f, one, none, one, one, none, zero, one, none, black, one, none, 0.95f, 0.02f, 0.7f, one, true, false, name, false, 1.5f)},
-        {std::make_shared<PhysicalCamera>(), Bytes(version(2), 0, 36.f, keyed(40), one, zero, 8.f, zero, 30.f, 180.f, zero, zero, 200.f, 0, keyed(200), 0, 200.f, zero, 1, white, 1, 0, 5, black, 0, 0, 6)}};
-    for (const auto& [object, stored] : cases) EXPECT_EQ(storedForm(*object), stored.text) << wideToUtf8(object->pluginType());
+        {createMaterial(14), Bytes(version(2), none, 1.5f, one, none, one, one, none, zero, one, none, black,
+                                   one, none, 0.95f, 0.02f, 0.7f, one, true, false, name, false, 1.5f)},
+        {std::make_shared<PhysicalCamera>(),
+         Bytes(version(2), 0, 36.f, keyed(40), one, zero, 8.f, zero, 30.f, 180.f, zero, zero, 200.f, 0,
+               keyed(200), 0, 200.f, zero, 1, white, 1, 0, 5, black, 0, 0, 6)}};
+    for (const auto& [object, stored] : cases)
+        EXPECT_EQ(storedForm(*object), stored.text) << wideToUtf8(object->pluginType());
 }
 
 TEST_F(Records, NumbersWithoutAClassMakeNothing) {

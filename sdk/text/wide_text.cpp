@@ -73,8 +73,11 @@ bool isPlainAsciiPath(std::string_view path) { return std::ranges::none_of(path,
 
 void replaceAll(std::wstring& text, std::wstring_view pattern, std::wstring_view replacement) {
     if (pattern.empty()) return;
-    for (size_t at = 0; (at = text.find(pattern, at)) != text.npos; at += replacement.size())
-        text.replace(at, pattern.size(), replacement);
+    std::wstring result; // replacing in place would move the rest once for every match
+    size_t done = 0;
+    for (size_t at; (at = text.find(pattern, done)) != text.npos; done = at + pattern.size())
+        result.append(text, done, at - done).append(replacement);
+    if (done > 0) text = std::move(result.append(text, done));
 }
 
 void removeControlChars(std::wstring& text) {
