@@ -60,6 +60,7 @@ QtProgressWindow::QtProgressWindow(const char* title, int progress, int total, Q
     setWindowTitle(QString::fromLatin1(title));
     progressBar->setRange(0, total);
     progressBar->setValue(progress);
+    subTitle->setMinimumWidth(1); // or a long title widens the window for good
     log->setReadOnly(true);
     log->setWordWrapMode(QTextOption::NoWrap);
 

@@ -15,7 +15,14 @@ enum ControlID { idSetting, idOK, idCancel };
 void StampDialog::open(GenWnd& owner, KeloKFBNotifyCallback& settingsHost) {
     host = &settingsHost;
     SetClassName("Dialog");
-    if (!handle && Create(owner.handler, &owner, "Stamp", styleToolDialog, 0, 0) != 0) return;
+    if (!handle && Create(owner.handler, &owner, "Stamp", 0, 0, 0) != 0) return;
+    int ownerWidth, ownerHeight, width, height;
+    owner.GetSize(ownerWidth, ownerHeight);
+    GetSize(width, height);
+    Point corner{(ownerWidth - width) / 2, (ownerHeight - height) / 2};
+    owner.ClientToScreen(corner);
+    Move(corner.x, corner.y);
+
     StampSettings settings;
     host->loadStampSettings(&settings);
     text.SetWindowTextA(settings.text);
@@ -35,10 +42,21 @@ int StampDialog::OnCreate() {
     ok.create(*this, "Button", idOK, "OK");
     cancel.create(*this, "Button", idCancel, "Cancel");
 
+    const Point least = layOut(0);
+    SetMinSize(least.x, least.y);
+    return Resize(least.x, least.y);
+}
+
+int StampDialog::OnSize(int w, int) {
+    layOut(w);
+    return 0;
+}
+
+Point StampDialog::layOut(int dialogWidth) {
     const Measures measures(*this);
     const int margin = 2 * measures.gap, rowHeight = measures.controlHeight;
     const int combo = measures.comboWidth("Bottom"), button = measures.buttonWidth("Cancel");
-    const int width = 2 * combo + 4 * button;
+    const int width = std::max(2 * combo + 4 * button, dialogWidth - 2 * margin);
     const auto row = [&](int index) { return margin + index * (rowHeight + measures.gap); };
     enabled.placeAt({margin, row(0), width, rowHeight});
     text.placeAt({margin, row(1), width, rowHeight});
@@ -46,7 +64,7 @@ int StampDialog::OnCreate() {
     vertical.placeAt({margin + combo + measures.gap, row(2), combo, rowHeight});
     ok.placeAt({margin + width - 2 * button - measures.gap, row(2), button, rowHeight});
     cancel.placeAt({margin + width - button, row(2), button, rowHeight});
-    return SetClientSize(width + 2 * margin, row(2) + rowHeight + margin);
+    return {width + 2 * margin, row(2) + rowHeight + margin};
 }
 
 std::string StampDialog::listVariables() const {

@@ -17,11 +17,13 @@ public:
     void open(GenWnd& owner, KeloKFBNotifyCallback& host); // returns at once
 
     int OnCreate() override;
+    int OnSize(int w, int h) override;
     int OnClose() override { return Hide(); }
     int OnKeyDown(int key) override;
     int OnCommand(int code, int id) override;
 
 private:
+    MN_GUI::Point layOut(int dialogWidth); // the size that the controls take
     void accept();
     std::string listVariables() const;
 

@@ -162,6 +162,8 @@ TEST_F(FrameBufferWindowTest, SavesWhatItShows) {
 
     click("Stamp...");
     ASSERT_TRUE(eventually([&] { return window()->findChild<QLineEdit*>(); }));
+    for (QWidget* control : window()->findChildren<QAbstractButton*>())
+        EXPECT_TRUE(control->parentWidget()->rect().contains(control->geometry())) << "cut off";
     QTest::keyClick(window()->findChild<QCheckBox*>(), Qt::Key_Space);
     QTest::keyClicks(window()->findChild<QLineEdit*>(), "Kelo %kelocore");
     QTest::keyClick(combo(4), Qt::Key_End);
