@@ -37,15 +37,26 @@ def show_progress(callback, start):
     print(f"\r[{'#' * round(30 * share):<30}] {100 * share:3.0f} %  {time.time() - start:.0f} s ", end="", flush=True)
 
 
-def render(stage, scene, image):
+def enter(stage, scene):
+    """Before the module is loaded. Gives both paths as they are from the scene's folder."""
+    if not os.path.isfile(scene):
+        fail(f"there is no scene {scene}")
+    stage, scene = map(os.path.abspath, (stage, scene))
+    os.environ["KELO_TRACE"] = os.path.join(os.path.dirname(stage), TRACE)
+    open(os.environ["KELO_TRACE"], "w").close()
+    os.chdir(os.path.dirname(scene))  # what a scene names without a folder lies beside it
+    return stage, scene
+
+
+def new_log(on_warning=lambda line: None):
     import PyKelo
 
     class Log(PyKelo.SimplifiedProgressCallback):
         """Keeps errors and warnings, each once."""
 
-        def __init__(self, on_warning=lambda line: None):
+        def __init__(self):
             super().__init__()
-            self.errors, self.warnings, self.on_warning = [], [], on_warning
+            self.errors, self.warnings = [], []
 
         def WriteMessage(self, level, text):
             line = " ".join(text.split())
@@ -55,18 +66,24 @@ def render(stage, scene, image):
                 self.errors.append(line)
             else:
                 self.warnings.append(line)
-                self.on_warning(line)
+                on_warning(line)
+
+    return Log()
+
+
+def new_renderer(stage):
+    import PyKelo
 
     if not PyKelo.init_kelo(""):
         fail("the renderer does not start")
-    log = Log(warn)
     renderer = PyKelo.BasicKeloRenderer()
-    renderer.setup_kfb(None)
-    renderer.set_progress_callback(log)
     if not renderer.load_library(f"{stage}/keloplugins/kelo_*.so"):
         fail(f"there are no plug-ins in {stage}/keloplugins")
+    return renderer
 
-    problems = Log()
+
+def read_scene(renderer, scene):
+    problems = new_log()
     if not renderer.readKLScene(scene, problems):
         reason = problems.errors[-1].partition(scene)[2].lstrip(",: ") if problems.errors else ""
         fail(f"cannot read {scene}: {reason or 'it is no scene file'}")
@@ -75,6 +92,14 @@ def render(stage, scene, image):
         fail(f"{scene} needs plug-ins that are not there: {', '.join(match[1] for match in unknown if match)}")
     for line in problems.warnings:
         warn(line)
+
+
+def render(stage, scene, image):
+    renderer = new_renderer(stage)
+    log = new_log(warn)
+    renderer.setup_kfb(None)
+    renderer.set_progress_callback(log)
+    read_scene(renderer, scene)
 
     def stop(*_):
         signal.signal(signal.SIGINT, signal.SIG_DFL)  # the next one ends the process
@@ -98,11 +123,6 @@ def render(stage, scene, image):
 
 if __name__ == "__main__":
     stage, scene, image = sys.argv[1:]
-    if not os.path.isfile(scene):
-        fail(f"there is no scene {scene}")
     check_target(image)
-    stage, scene, image = map(os.path.abspath, (stage, scene, image))
-    os.environ["KELO_TRACE"] = os.path.join(os.path.dirname(stage), TRACE)
-    open(os.environ["KELO_TRACE"], "w").close()
-    os.chdir(os.path.dirname(scene))  # what a scene names without a folder lies beside it
-    render(stage, scene, image)
+    image = os.path.abspath(image)
+    render(*enter(stage, scene), image)

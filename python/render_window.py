@@ -1,0 +1,45 @@
+"""render_window.py STAGE SCENE   renders a scene file in a window, and again whenever the user asks"""
+import os
+import signal
+import sys
+
+from render import enter, fail, new_renderer, read_scene
+
+
+def render_in_window(stage, scene):
+    import PyKelo
+
+    os.environ.setdefault("KELO_KFB_SRGB", "2")  # the user's choice
+    if not PyKelo.init_kelo("") or not PyKelo.has_screen():
+        fail("there is no display for a window; without --window the image goes to a file")
+    renderer = new_renderer(stage)
+
+    def render_again():
+        if not renderer.is_render_finished():
+            return
+        try:
+            read_scene(renderer, scene)  # a render takes its scene along
+            renderer.render()
+        except SystemExit as problem:  # the file has changed for the worse: the image stays
+            print(problem, file=sys.stderr)
+            renderer.clear()
+
+    def close(*_):
+        signal.signal(signal.SIGINT, signal.SIG_DFL)  # the next one ends the process
+        renderer.show_kfb(False)
+
+    renderer.set_render_last_function(render_again)
+    renderer.setup_kfb(None)
+    renderer.setup_progress_window(None)
+    read_scene(renderer, scene)
+    signal.signal(signal.SIGINT, close)
+    renderer.show_kfb(True)
+    renderer.render()
+    while renderer.is_kfb_shown():
+        PyKelo.process_events(0.25)
+    renderer.show_progress_window(False)
+    renderer.cancel_render(True)
+
+
+if __name__ == "__main__":
+    render_in_window(*enter(*sys.argv[1:]))

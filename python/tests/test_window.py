@@ -1,0 +1,153 @@
+"""What ./render --window runs, on a real X server, with the mouse and keys of a user."""
+import os
+import signal
+import subprocess
+import sys
+import tempfile
+import unittest
+
+from scene import LIBRARIES, wait_for, write_scene
+
+TESTS = os.path.dirname(os.path.abspath(__file__))
+SCRIPT = os.path.join(TESTS, "..", "render_window.py")
+WIDTH, HEIGHT = 720, 40  # wider than the row of buttons: the image fills the window from side to side
+BLUE, RED = bytes((64, 128, 192)), bytes((192, 0, 0))
+FRAME_BUFFER, PROGRESS = "Kelo frame buffer", "Kelo progress window"
+FROM_RIGHT = {"Stop": 25, "Render": 85, "Save": 250}  # of the buttons' middles
+
+
+def setUpModule():
+    global DISPLAY
+    server = subprocess.Popen(["Xvfb", "-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp", "-noreset"],
+                              stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True, env=plain_environment())
+    unittest.addModuleCleanup(lambda: (server.terminate(), server.communicate()))
+    DISPLAY = ":" + server.stdout.readline().strip()
+
+
+def plain_environment(**more):
+    left_out = ("LD_PRELOAD", "DISPLAY", "WAYLAND_DISPLAY", "QT_")
+    return {**{name: value for name, value in os.environ.items() if not name.startswith(left_out)}, **more}
+
+
+def run(*command):
+    return subprocess.run(list(map(str, command)), capture_output=True, env=plain_environment(DISPLAY=DISPLAY)).stdout
+
+
+def find(title):
+    return run("xdotool", "search", "--onlyvisible", "--name", title).decode().strip()
+
+
+def window(title):
+    wait_for(lambda: find(title))
+    return find(title)
+
+
+def geometry(title):
+    lines = run("xdotool", "getwindowgeometry", "--shell", window(title)).decode().split()
+    return {name: int(value) for name, value in (line.split("=") for line in lines)}
+
+
+def mouse(title, x, y, *action):
+    run("xdotool", "mousemove", "--window", window(title), x, y, *action)
+
+
+def press(button):
+    mouse(FRAME_BUFFER, WIDTH - FROM_RIGHT[button], 15, "click", 1)
+
+
+def rows_shown():
+    data = run("import", "-silent", "-window", window(FRAME_BUFFER), "-depth", 8, "rgb:-")
+    return [data[start:start + 3 * WIDTH] for start in range(0, len(data), 3 * WIDTH)]
+
+
+def count_shown(colour):
+    return sum(row[i:i + 3] == colour for row in rows_shown() for i in range(0, len(row), 3))
+
+
+class WindowTest(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.path = lambda name: os.path.join(folder.name, name)
+        os.makedirs(self.path("stage/keloplugins"))
+        for number, library in enumerate(LIBRARIES):
+            os.symlink(library, self.path(f"stage/keloplugins/kelo_{number}.so"))
+
+    def write(self, colour, microseconds=0):
+        color = [(value + 0.5) / 256 for value in colour]
+        return write_scene(self.path("wall"), color=color, microseconds=microseconds, width=WIDTH, height=HEIGHT)
+
+    def start(self, *arguments, **display):
+        environment = plain_environment(XDG_CONFIG_HOME=self.path("settings"), KELO_NUM_THREADS="2",
+                                        QT_LOGGING_RULES="default.warning=false",
+                                        LD_PRELOAD=os.environ.get("LD_PRELOAD", ""), **display)
+        process = subprocess.Popen([sys.executable, *arguments], stderr=subprocess.PIPE, text=True, env=environment)
+        self.addCleanup(lambda: (process.kill(), process.wait(), process.stderr.close()))
+        return process
+
+    def open(self, scene):
+        process = self.start(SCRIPT, self.path("stage"), scene, DISPLAY=DISPLAY)
+        wait_for(lambda: geometry(FRAME_BUFFER)["WIDTH"] == WIDTH)
+        return process
+
+    def close(self, process):
+        process.send_signal(signal.SIGINT)
+        self.assertEqual((process.communicate(timeout=60)[1], process.returncode), ("", 0))
+
+    def save_as(self, name):
+        press("Save")
+        run("xdotool", "windowfocus", "--sync", window("Choose file"))  # there is no window manager to do it
+        run("xdotool", "type", name)
+        run("xdotool", "key", "Return")
+        wait_for(lambda: not find("Choose file"))
+
+    def test_renders_a_region_again_and_saves_what_it_shows(self):
+        process = self.open(self.write(BLUE))
+        wait_for(lambda: count_shown(BLUE) == WIDTH * HEIGHT)
+        self.assertGreater(geometry(PROGRESS)["X"], geometry(FRAME_BUFFER)["X"] + WIDTH)
+
+        top = rows_shown().index(BLUE * WIDTH)
+        mouse(FRAME_BUFFER, 100, top + 10, "mousedown", 1)
+        mouse(FRAME_BUFFER, 130, top + 30, "mouseup", 1)
+        self.write(RED)
+        wait_for(lambda: press("Render") or count_shown(RED) == 28 * 18)  # inside the region's frame
+        mouse(FRAME_BUFFER, 300, top + 20, "click", 1)
+        wait_for(lambda: count_shown(RED) == 30 * 20)
+        picture = b"".join(rows_shown()[top:top + HEIGHT])
+        self.assertEqual(picture[3 * WIDTH * 10:][:3 * WIDTH], BLUE * 100 + RED * 30 + BLUE * (WIDTH - 130))
+
+        self.save_as(self.path("shown.png"))
+        wait_for(lambda: os.path.exists(self.path("shown.png")))
+        self.assertEqual(run("convert", self.path("shown.png"), "-depth", 8, "rgb:-"), picture)
+        self.save_as(self.path("shown.doc"))
+        window("The image was not saved")
+        self.close(process)
+
+    def test_stop_and_cancel_end_the_render(self):
+        cancel = lambda: mouse(PROGRESS, geometry(PROGRESS)["WIDTH"] - 20, 22, "click", 1)
+        for stop in [lambda: press("Stop"), cancel]:
+            process = self.open(self.write(BLUE, microseconds=5000))  # more than a minute
+            wait_for(lambda: count_shown(BLUE))
+            stop()
+            self.write(RED)
+            wait_for(lambda: press("Render") or count_shown(RED) == WIDTH * HEIGHT, seconds=30)
+            self.close(process)
+
+    def test_a_script_may_end_in_the_middle_of_a_render(self):
+        scene = self.write(BLUE, microseconds=5000)
+        for ending in ["pass", "del r", "r.destroy_kfb(); r.cleanup_progress_window()", "r.show_kfb(False)"]:
+            with self.subTest(ending):
+                script = (f"import sys; sys.path.append({TESTS!r}); import PyKelo, scene; r = scene.new_renderer();"
+                          f"r.show_kfb(True); r.setup_progress_window(r.kfb_handle()); r.readKLScene({scene!r});"
+                          f"r.render(); PyKelo.process_events(0.2); assert not r.is_render_finished(); {ending}")
+                process = self.start("-c", script, DISPLAY=DISPLAY)
+                self.assertEqual((process.communicate(timeout=60)[1], process.returncode), ("", 0))
+
+    def test_says_when_there_is_no_display(self):
+        process = self.start(SCRIPT, self.path("stage"), self.write(BLUE))
+        self.assertRegex(process.communicate()[1], "^error: there is no display[^\n]*\n$")
+        self.assertEqual(process.returncode, 1)
+
+
+if __name__ == "__main__":
+    unittest.main()
