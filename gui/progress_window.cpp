@@ -137,9 +137,10 @@ bool QtProgressWindow::eventFilter(QObject* watched, QEvent* event) {
 
 void QtProgressWindow::moveBesideNeighbour() {
     constexpr int gap = 12, columns = 56;
-    const QRect other = neighbour->frameGeometry(), screen = neighbour->screen()->availableGeometry();
+    const QRect other = neighbour->geometry(), screen = neighbour->screen()->availableGeometry();
     const int room = screen.right() - other.right() - 2 * gap;
     const int wanted = std::min(columns * fontMetrics().averageCharWidth(), room);
-    resize(std::max(wanted, minimumSizeHint().width()), sizeHint().height());
-    move(std::min(other.right() + gap, screen.right() - width()), other.top());
+    const int newWidth = std::max(wanted, minimumSizeHint().width());
+    // Without the frames, which the window manager may not have told yet.
+    setGeometry(std::min(other.right() + gap, screen.right() - newWidth), other.top(), newWidth, sizeHint().height());
 }

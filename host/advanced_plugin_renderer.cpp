@@ -8,25 +8,12 @@
 #include "sdk/text/wide_text.h"
 #include "sdk/types/made.h"
 
-#include <QCoreApplication>
-#include <QEvent>
-#include <QThread>
-
 #include <climits>
 #include <strings.h>
 
 using namespace KUtils;
 
 static OrlithIntersectionShader intersectionShader;
-
-// Whoever waits for a render handles what the render wants of its thread.
-static void handleEvents() {
-    QCoreApplication::processEvents();
-    // Outside an event loop nothing else deletes the widgets of windows that have gone.
-    if (QThread::currentThread()->loopLevel() == 0)
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-}
-static const bool pumpsEvents = (platform::setEventPump(handleEvents), true);
 
 AdvancedPluginRenderer::AdvancedPluginRenderer()
     : scene(std::make_unique<KeloScene>(pluginManager.get())),

@@ -3,6 +3,7 @@
 #include "gui/progress_window.h"
 #include "gui/qt_gui_handler.h"
 #include "host/interpreter.h"
+#include "platform/events.h"
 
 #include <QEventLoop>
 #include <QGuiApplication>
@@ -28,6 +29,15 @@ void deleteOnItsThread(QtProgressWindow* window) {
     else
         window->deleteLater();
 }
+
+void handleEvents(QEventLoop::ProcessEventsFlags flags) {
+    QCoreApplication::processEvents(flags);
+    // Outside an event loop nothing else deletes the widgets of windows that have gone.
+    if (QThread::currentThread()->loopLevel() == 0) QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+}
+
+// Whoever waits for a render handles what the render wants of its thread.
+const bool pumpsEvents = (platform::setEventPump([] { handleEvents(QEventLoop::AllEvents); }), true);
 
 } // namespace
 
@@ -55,8 +65,7 @@ bool hasScreen() {
 void processEvents(double seconds) {
     if (!QCoreApplication::instance()) return;
     InterpreterUnlock unlock;
-    QEventLoop loop;
-    const int milliseconds = seconds > 0 ? int(std::min(seconds * 1000, double(INT32_MAX))) : 0;
-    QTimer::singleShot(milliseconds, &loop, &QEventLoop::quit);
-    loop.exec();
+    QTimer limit;
+    limit.start(seconds > 0 ? int(std::min(seconds * 1000, double(INT32_MAX))) : 0);
+    handleEvents(QEventLoop::WaitForMoreEvents);
 }

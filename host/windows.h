@@ -15,5 +15,5 @@ std::shared_ptr<QtProgressWindow> makeProgressWindow(void* parentWindow);
 
 bool hasScreen(); // false: windows exist, but nobody sees them
 
-// Handles the calling thread's events for that long, and sleeps between them.
+// Handles the calling thread's events; when there are none, sleeps until one comes, at most that long.
 void processEvents(double seconds);

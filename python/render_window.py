@@ -24,19 +24,15 @@ def render_in_window(stage, scene):
             print(problem, file=sys.stderr)
             renderer.clear()
 
-    def close(*_):
-        signal.signal(signal.SIGINT, signal.SIG_DFL)  # the next one ends the process
-        renderer.show_kfb(False)
-
     renderer.set_render_last_function(render_again)
     renderer.setup_kfb(None)
     renderer.setup_progress_window(None)
     read_scene(renderer, scene)
-    signal.signal(signal.SIGINT, close)
+    signal.signal(signal.SIGINT, signal.SIG_DFL)  # no handler would run while the windows sleep
     renderer.show_kfb(True)
     renderer.render()
     while renderer.is_kfb_shown():
-        PyKelo.process_events(0.25)
+        PyKelo.process_events(60)
     renderer.show_progress_window(False)
     renderer.cancel_render(True)
 

@@ -108,5 +108,5 @@ def save_image(image):
 
 
 @in_json
-def is_window_shown():
-    return product.kelo_renderer.is_kfb_shown()
+def wait_at_window():
+    return product.wait_at_window()

@@ -52,7 +52,7 @@ module KeloForDizuruZe
 
       Scripts.call(:save_image, image)
       puts format("%s after %.1f s", image, Time.now - started)
-      pump_events while window && Scripts.call(:is_window_shown)
+      nil while window && Scripts.call(:wait_at_window)
       image
     end
 

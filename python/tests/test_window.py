@@ -1,6 +1,7 @@
 """What ./render --window runs, on a real X server, with the mouse and keys of a user."""
+import ctypes
 import os
-import signal
+import struct
 import subprocess
 import sys
 import tempfile
@@ -55,6 +56,17 @@ def press(button):
     mouse(FRAME_BUFFER, WIDTH - FROM_RIGHT[button], 15, "click", 1)
 
 
+def ask_to_close(title):
+    """As a window manager does."""
+    x11, target = ctypes.CDLL("libX11.so.6"), int(window(title))
+    x11.XOpenDisplay.restype = ctypes.c_void_p
+    display = ctypes.c_void_p(x11.XOpenDisplay(DISPLAY.encode()))
+    protocols, delete = (x11.XInternAtom(display, name, False) for name in (b"WM_PROTOCOLS", b"WM_DELETE_WINDOW"))
+    client_message = struct.pack("iLiPLLil", 33, 0, 0, 0, target, protocols, 32, delete).ljust(192, b"\0")
+    x11.XSendEvent(display, ctypes.c_ulong(target), False, ctypes.c_long(0), client_message)
+    x11.XCloseDisplay(display)
+
+
 def rows_shown():
     data = run("import", "-silent", "-window", window(FRAME_BUFFER), "-depth", 8, "rgb:-")
     return [data[start:start + 3 * WIDTH] for start in range(0, len(data), 3 * WIDTH)]
@@ -79,7 +91,7 @@ class WindowTest(unittest.TestCase):
 
     def start(self, *arguments, **display):
         environment = plain_environment(XDG_CONFIG_HOME=self.path("settings"), KELO_NUM_THREADS="2",
-                                        QT_LOGGING_RULES="default.warning=false",
+                                        QT_LOGGING_RULES="default.warning=false;qt.qpa.*=false",
                                         LD_PRELOAD=os.environ.get("LD_PRELOAD", ""), **display)
         process = subprocess.Popen([sys.executable, *arguments], stderr=subprocess.PIPE, text=True, env=environment)
         self.addCleanup(lambda: (process.kill(), process.wait(), process.stderr.close()))
@@ -91,7 +103,7 @@ class WindowTest(unittest.TestCase):
         return process
 
     def close(self, process):
-        process.send_signal(signal.SIGINT)
+        ask_to_close(FRAME_BUFFER)
         self.assertEqual((process.communicate(timeout=60)[1], process.returncode), ("", 0))
 
     def save_as(self, name):
@@ -120,7 +132,8 @@ class WindowTest(unittest.TestCase):
         wait_for(lambda: os.path.exists(self.path("shown.png")))
         self.assertEqual(run("convert", self.path("shown.png"), "-depth", 8, "rgb:-"), picture)
         self.save_as(self.path("shown.doc"))
-        window("The image was not saved")
+        ask_to_close("The image was not saved")
+        wait_for(lambda: not find("The image was not saved"))
         self.close(process)
 
     def test_stop_and_cancel_end_the_render(self):
@@ -139,14 +152,20 @@ class WindowTest(unittest.TestCase):
             with self.subTest(ending):
                 script = (f"import sys; sys.path.append({TESTS!r}); import PyKelo, scene; r = scene.new_renderer();"
                           f"r.show_kfb(True); r.setup_progress_window(r.kfb_handle()); r.readKLScene({scene!r});"
-                          f"r.render(); PyKelo.process_events(0.2); assert not r.is_render_finished(); {ending}")
+                          f"r.render(); [PyKelo.process_events(0.01) for _ in range(50)];"
+                          f"assert not r.is_render_finished(); {ending}")
                 process = self.start("-c", script, DISPLAY=DISPLAY)
                 self.assertEqual((process.communicate(timeout=60)[1], process.returncode), ("", 0))
 
+    def test_closing_the_window_ends_the_render(self):
+        process = self.open(self.write(BLUE, microseconds=5000))
+        self.close(process)
+
     def test_says_when_there_is_no_display(self):
-        process = self.start(SCRIPT, self.path("stage"), self.write(BLUE))
-        self.assertRegex(process.communicate()[1], "^error: there is no display[^\n]*\n$")
-        self.assertEqual(process.returncode, 1)
+        for display in [{}, {"QT_QPA_PLATFORM": "offscreen"}]:
+            process = self.start(SCRIPT, self.path("stage"), self.write(BLUE), **display)
+            self.assertRegex(process.communicate()[1], "^error: there is no display[^\n]*\n$")
+            self.assertEqual(process.returncode, 1)
 
 
 if __name__ == "__main__":

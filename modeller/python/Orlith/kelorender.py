@@ -108,6 +108,8 @@ class KeloArchiveRenderer:
     def start_render(self, window):
         renderer = self.kelo_renderer
         if window:
+            if not PyKelo.has_screen():
+                raise RenderError("there is no display for a window")
             renderer.setup_progress_window(None)
             renderer.show_kfb(True)
         if not (window and renderer.progress_handle()):
@@ -118,6 +120,11 @@ class KeloArchiveRenderer:
             self._has_servers = True
         self.scene = None
         renderer.render()
+
+    def wait_at_window(self):
+        """For a second at most, so that Ruby hears signals. False: it has been closed."""
+        PyKelo.process_events(1)
+        return self.kelo_renderer.is_kfb_shown()
 
     def progress(self):
         total = self.log.GetTotal()
