@@ -142,5 +142,6 @@ void QtProgressWindow::moveBesideNeighbour() {
     const int wanted = std::min(columns * fontMetrics().averageCharWidth(), room);
     const int newWidth = std::max(wanted, minimumSizeHint().width());
     // Without the frames, which the window manager may not have told yet.
-    setGeometry(std::min(other.right() + gap, screen.right() - newWidth), other.top(), newWidth, sizeHint().height());
+    setGeometry(std::min(other.right() + gap, screen.right() - newWidth), other.top(), newWidth,
+                sizeHint().height());
 }

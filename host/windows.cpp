@@ -33,7 +33,8 @@ void deleteOnItsThread(QtProgressWindow* window) {
 void handleEvents(QEventLoop::ProcessEventsFlags flags) {
     QCoreApplication::processEvents(flags);
     // Outside an event loop nothing else deletes the widgets of windows that have gone.
-    if (QThread::currentThread()->loopLevel() == 0) QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    if (QThread::currentThread()->loopLevel() == 0)
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
 
 // Whoever waits for a render handles what the render wants of its thread.

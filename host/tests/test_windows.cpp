@@ -21,7 +21,8 @@ namespace {
 
 QWidget* find(void* handle) { return QWidget::find(WId(handle)); }
 
-void answerSaveDialog(const QString& name, const std::function<void()>& meanwhile = [] {}) {
+void answerSaveDialog(
+    const QString& name, const std::function<void()>& meanwhile = [] {}) {
     QTimer::singleShot(1, [=] {
         auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
         if (!dialog) return answerSaveDialog(name, meanwhile);
