@@ -100,11 +100,11 @@ bool QtProgressWindow::event(QEvent* event) {
     return true;
 }
 
+// Painted with the next update: a scene of many meshes sends lines faster than each could be.
 void QtProgressWindow::appendLine(const QByteArray& line) {
     if (line.isEmpty()) return;
     log->moveCursor(QTextCursor::End);
     log->insertPlainText(QString::fromUtf8(line).trimmed() + "\r\n");
-    log->repaint();
     QScrollBar* bar = log->verticalScrollBar();
     bar->setValue(bar->value() + bar->pageStep());
 }

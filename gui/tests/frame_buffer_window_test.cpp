@@ -271,6 +271,7 @@ TEST_F(FrameBufferWindowTest, EightThreadsUseWindowsWhileRendersAreCancelledAndW
             progress.getCallback().SetAbort(0);
             progress.postShow();
             render.render();
+            onGuiThread(gui(), [] {}); // no faster than its messages are shown
         }
         running--;
     });

@@ -162,7 +162,7 @@ class WindowTest(unittest.TestCase):
         self.close(process)
 
     def test_says_when_there_is_no_display(self):
-        for display in [{}, {"QT_QPA_PLATFORM": "offscreen"}]:
+        for display in [{}, {"DISPLAY": ":9999"}]:
             process = self.start(SCRIPT, self.path("stage"), self.write(BLUE), **display)
             self.assertRegex(process.communicate()[1], "^error: there is no display[^\n]*\n$")
             self.assertEqual(process.returncode, 1)
