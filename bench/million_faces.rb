@@ -10,7 +10,9 @@ end
 
 model = Dizuruze.active_model
 points = (0..SIDE).map do |row|
-  (0..SIDE).map { |column| [column * 8.0 / SIDE - 4, row * 8.0 / SIDE - 4, 0.2 * Math.sin(row / 20.0) * Math.sin(column / 20.0)] }
+  (0..SIDE).map do |column|
+    [column * 8.0 / SIDE - 4, row * 8.0 / SIDE - 4, 0.2 * Math.sin(row / 20.0) * Math.sin(column / 20.0)]
+  end
 end
 
 timed("modelling") do

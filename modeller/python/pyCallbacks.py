@@ -23,7 +23,8 @@ def save_proxy_klmesh():
 
 def populate_multi_material(arguments):
     name, names_by_id, _ = arguments
-    ToRuby.send_direct_message("fill_multi_material", [name, *(str(part) for slot in names_by_id.items() for part in slot)])
+    slots = [str(part) for id_and_name in names_by_id.items() for part in id_and_name]
+    ToRuby.send_direct_message("fill_multi_material", [name, *slots])
 
 
 def in_json(function):

@@ -41,8 +41,9 @@ module KeloForDizuruZe
     end
 
     # Renders the model into an image file, and gives its path. With a window it returns when that is closed.
-    def render(image = ARGV[0] || "render.png", window: ENV.key?("KELO_WINDOW"), engine: ENV.fetch("KELO_ENGINE", "buckets"))
-      mode = ENGINE_MODES.fetch(engine.to_s) { raise Error, "there is no engine #{engine}: use #{ENGINE_MODES.keys.join(" or ")}" }
+    def render(image = ARGV[0] || "render.png", window: ENV.key?("KELO_WINDOW"),
+               engine: ENV.fetch("KELO_ENGINE", "buckets"))
+      mode = ENGINE_MODES[engine.to_s] or raise Error, "there is no engine #{engine}: use #{ENGINE_MODES.keys * " or "}"
       image = Scripts.path(image)
       started = Time.now
       Scripts.call(:begin_scene, image, mode)

@@ -24,5 +24,7 @@ module Assets
       plugin("SettingsEnvironment", "settings", gi_color: [1, 1, 1], bg_color: [0, 0, 0])
   end
 
-  def self.diffuse(**values) = plugin("BRDFDiffuse", "BRDF", **values) + plugin("MtlSingleBRDF", "material", brdf: "/BRDFDiffuse")
+  def self.diffuse(**values)
+    plugin("BRDFDiffuse", "BRDF", **values) + plugin("MtlSingleBRDF", "material", brdf: "/BRDFDiffuse")
+  end
 end

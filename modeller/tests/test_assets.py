@@ -67,23 +67,27 @@ class Text(unittest.TestCase):
 
     def test_values(self):
         names = ('list" listType="string', '<list><entry>A &amp; B</entry><string>"C"</string></list>')
-        inner = asset("B", on=True, size=1e-05, fov_=3, tex="", names=names, tint=("acolor", elements(r=1, g=2, b=3, a=4)))
+        inner = asset("B", on=True, size=1e-05, fov_=3, tex="", names=names,
+                      tint=("acolor", elements(r=1, g=2, b=3, a=4)))
         first, second = parse(f'<?xml version="1.0"?>{asset("A")}<orlopt><Assets>{inner}</Assets></orlopt>')
         self.assertEqual((first.url, second.user), ("/A", {"fov": 3}))
-        self.assertEqual(second.values, {"on": True, "size": 1e-05, "tex": "", "names": ["A & B", "C"], "tint": (1, 2, 3, 4)})
+        self.assertEqual(second.values,
+                         {"on": True, "size": 1e-05, "tex": "", "names": ["A & B", "C"], "tint": (1, 2, 3, 4)})
 
     def test_component_transforms(self):
         parts = elements(x_rotation=90, y_rotation=0, z_rotation=90, x_scale=2, y_scale=3, z_scale=4, x_offset=5,
                          y_offset=6, z_offset=7, x_mirror=0, y_mirror=1, z_mirror=0)
         placed = parse(asset("A", placed=("componentTransform", parts)))[0].values["placed"]
         # x turns to y, is mirrored and stretched there, and turns on to z.
-        self.assertEqual([xyz(axis) for axis in (*placed.m.f, placed.offs)], [[0, 0, -3], [-2, 0, 0], [0, -4, 0], [5, 6, 7]])
+        self.assertEqual([xyz(axis) for axis in (*placed.m.f, placed.offs)],
+                         [[0, 0, -3], [-2, 0, 0], [0, -4, 0], [5, 6, 7]])
 
 
 class Translations(unittest.TestCase):
     def test_types_and_parameters(self):
         red, grey = Color(1, 0, 0), Color(0.5, 0.5, 0.5)
-        sun = asset("SunLight", intensity_multiplier=2.0, size_multiplier=10.0, shadow_subdivs=3, ozone=1.0, enabled=False)
+        sun = asset("SunLight", intensity_multiplier=2.0, size_multiplier=10.0, shadow_subdivs=3,
+                    ozone=1.0, enabled=False)
         cases = [  # text, type, parameters, warnings
             (asset("SettingsCamera", fov=45.0, type=1), "SettingsCamera", {"fov": -1, "type": 1}, 0),
             (asset("SettingsCaustics", on=True, auto_save=True, auto_save_file="x"), "SettingsCaustics", {"on": True}, 0),
@@ -117,7 +121,8 @@ class Translations(unittest.TestCase):
             (asset("CameraPhysical", on=True, **lens), Options(fov=math.pi / 2), 1),
             (asset("CameraPhysical", on=False, **lens), Options(), 0),
             (asset("SettingsColorMapping", input_gamma_=2.0, gamma_correct_rgb_=True), Options(color_gamma=2), 0),
-            (asset("SettingsColorMapping", input_gamma_=2.0, gamma_correct_ldr_textures_=True), Options(bitmap_gamma=0.5), 0),
+            (asset("SettingsColorMapping", input_gamma_=2.0, gamma_correct_ldr_textures_=True),
+             Options(bitmap_gamma=0.5), 0),
             (asset("SettingsDR", on=True), Options(distributed=True), 1),
         ]
         os.environ.pop("KELO_DR_HOSTS", None)
@@ -127,11 +132,13 @@ class Translations(unittest.TestCase):
 
     def test_input_gamma(self):
         options = Options(color_gamma=2, bitmap_gamma=0.5)
-        self.assertEqual(translate(asset("BRDFDiffuse", color=Color(0.5, 1, -1)), options)[0].values["color"], (0.25, 1, 0))
+        self.assertEqual(translate(asset("BRDFDiffuse", color=Color(0.5, 1, -1)), options)[0].values["color"],
+                         (0.25, 1, 0))
         with tempfile.TemporaryDirectory() as folder:
             for name, settings in [("bytes.tif", ["-depth", "8"]),
                                    ("floats.tif", ["-depth", "32", "-define", "quantum:format=floating-point"])]:
-                subprocess.run(["convert", "xc:red", "-type", "TrueColor", *settings, "-compress", "zip", f"{folder}/{name}"], check=True)
+                subprocess.run(["convert", "xc:red", "-type", "TrueColor", *settings,
+                                "-compress", "zip", f"{folder}/{name}"], check=True)
             for name, gamma in [("a.png", 0.5), ("a.EXR", 1), ("bytes.tif", 0.5), ("floats.tif", 1)]:
                 made, _ = translate(asset("BitmapBuffer", file=f"{folder}/{name}", gamma=1.0), options)
                 self.assertEqual(made.values["gamma"], gamma, name)
@@ -170,33 +177,42 @@ class Loading(unittest.TestCase):
 
     def test_what_is_lost(self):
         ring = asset("TexRamp", "/ring", colors="/ring")
-        self.loader.load_material(ring + asset("TexNew") + asset("MtlNew") + asset("BRDFDiffuse", color_tex="/ring", shine=1.0,
-                                  transparency_tex="/TexNew", note_=1) + asset("MtlSingleBRDF", brdf="/MtlNew"))
+        self.loader.load_material(ring + asset("TexNew") + asset("MtlNew")
+                                  + asset("BRDFDiffuse", color_tex="/ring", shine=1.0,
+                                          transparency_tex="/TexNew", note_=1)
+                                  + asset("MtlSingleBRDF", brdf="/MtlNew"))
         self.assertEqual(self.loader.load_material(asset("MtlNew")), self.loader.grey())
         scene = self.scene()
-        self.assertEqual((scene["/1/BRDFDiffuse"], scene["/1/MtlSingleBRDF"]), ({}, {"brdf": self.loader.grey()}))
-        self.assertEqual(self.warnings, ['there is no plug-in of the type "TexNew"', 'there is no plug-in of the type "MtlNew"',
+        self.assertEqual((scene["/1/BRDFDiffuse"], scene["/1/MtlSingleBRDF"]),
+                         ({}, {"brdf": self.loader.grey()}))
+        self.assertEqual(self.warnings, ['there is no plug-in of the type "TexNew"',
+                                         'there is no plug-in of the type "MtlNew"',
                                          'BRDFDiffuse has no parameter "shine"'])
         self.assertRaises(AssetError, self.loader.load_material, asset("TexChecker"))
 
     def test_options_keep_their_names_and_write_no_files(self):
-        self.loader.load_options(asset("SettingsOutput", img_width=30, img_height=20, r_left=5, img_file="x.png", img_imageAspect=1.5)
+        self.loader.load_options(asset("SettingsOutput", img_width=30, img_height=20, r_left=5,
+                                       img_file="x.png", img_imageAspect=1.5)
                                  + asset("SettingsEnvironment", gi_tex=""))
         output, environment = self.scene()["/SettingsOutput"], self.scene()["/SettingsEnvironment"]
-        self.assertEqual([output.get(name) for name in ("bmp_width", "rgn_height", "r_left", "img_file")], [30, 20, 0, None])
+        self.assertEqual([output.get(name) for name in ("bmp_width", "rgn_height", "r_left", "img_file")],
+                         [30, 20, 0, None])
         self.assertIn("gi_tex", environment)
         self.assertEqual(self.warnings, [])
 
     def test_a_light_is_placed_from_where_it_was_stored(self):
-        axes = "".join(elements(vector=elements(x=x, y=y, z=z)) for x, y, z in [(1, 0, 0), (0, 1, 0), (0, 0, 1), (1, 0, 0)])
+        columns = (1, 0, 0), (0, 1, 0), (0, 0, 1), (1, 0, 0)
+        axes = "".join(elements(vector=elements(x=x, y=y, z=z)) for x, y, z in columns)
         self.loader.load_lights(asset("LightOmni", transform=("transform", axes)),
                                 to_transform([0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 5, 1]))
         self.assertEqual(self.scene()["/1/LightOmni"]["transform"]["offset"], [0, 1, 5])
 
     def test_the_default_light(self):
         sky = asset("SettingsEnvironment", use_gi=True)
-        for options, expected in [(sky, True), (asset("SettingsGI", on=True), True), (asset("SettingsGI", on=True) + sky, False),
-                                  (asset("SettingsOptions", light_doDefaultLights=False), False), (asset("LightOmni"), False),
+        for options, expected in [(sky, True), (asset("SettingsGI", on=True), True),
+                                  (asset("SettingsGI", on=True) + sky, False),
+                                  (asset("SettingsOptions", light_doDefaultLights=False), False),
+                                  (asset("LightOmni"), False),
                                   (asset("LightOmni", enabled=False), True)]:
             self.renderer.clear()
             loader = AssetLoader(self.renderer, self.fail)
@@ -211,7 +227,8 @@ class Loading(unittest.TestCase):
             orlutils.FileFinder.addSearchPath(f"{folder}/elsewhere")
             stored = {"maps\\a.png": f"{folder}/maps/a.png", "C:\\maps\\b.png": f"{folder}/b.png",
                       "c.png": f"{folder}/elsewhere/c.png", "D:\\d.png": "D:/d.png"}
-            self.loader.load_options("".join(asset("BitmapBuffer", f"/{i}", file=name) for i, name in enumerate(stored)), folder)
+            text = "".join(asset("BitmapBuffer", f"/{i}", file=name) for i, name in enumerate(stored))
+            self.loader.load_options(text, folder)
             self.assertEqual([bitmap["file"] for bitmap in self.scene().values()], list(stored.values()))
 
 

@@ -20,7 +20,9 @@ class RoadTest < Minitest::Test
     @model.camera.set([0, 0, 4], [0, 0, 0], [0, 1, 0])
     @model.camera.fov = 90
     Product.load_options(file("day.orlopt", Assets.options))
-    @red, @green, @blue = %i[red green blue].map { Product.load_material(file("#{_1}.orlmat", Assets.diffuse(color: COLORS[_1]))) }
+    @red, @green, @blue = %i[red green blue].map do |name|
+      Product.load_material(file("#{name}.orlmat", Assets.diffuse(color: COLORS[name])))
+    end
   end
 
   def teardown = FileUtils.rm_rf(@folder)
@@ -30,12 +32,15 @@ class RoadTest < Minitest::Test
   def known?(type) = File.exist?("#{STAGE}/keloplugins/kelo_#{type}.so")
 
   def tile(entities, x, material = nil, uvs: nil)
-    entities.add_face([[x - 0.8, -1, 0], [x + 0.8, -1, 0], [x + 0.8, 1, 0], [x - 0.8, 1, 0]], uvs).tap { _1.material = material }
+    corners = [[x - 0.8, -1, 0], [x + 0.8, -1, 0], [x + 0.8, 1, 0], [x - 0.8, 1, 0]]
+    entities.add_face(corners, uvs).tap { _1.material = material }
   end
 
   def picture(warnings: "", **settings)
     image = Kelo::QImage.new
-    assert_output(/\A#{@folder}.ä.png after/, warnings) { assert image.load(Product.render("#{@folder}/ä.png", **settings)) }
+    assert_output(/\A#{@folder}.ä.png after/, warnings) do
+      assert image.load(Product.render("#{@folder}/ä.png", **settings))
+    end
     image
   end
 
@@ -87,7 +92,9 @@ class RoadTest < Minitest::Test
     Product.load_options(file("night.orlopt", Assets.options(sky: false)))
     [-3, -1, 1, 3].each { tile(@model.entities, _1, @green) }
     lamp = @model.define("Lamp")
-    lamp.entities.add_light(Assets.plugin("LightOmni", "light", intensity: 1.0, decay: 2.0), Geom.placement(at: [-1, 0, 0.5]))
+    # The oldest record of a point light: version, colour, bias, decay, intensity, radius, samples, and that it is on.
+    record = [0x10000, 1, 1, 1, 0, 2, 1, 0, 100, 100, 1, 1].pack("Ve7V3C").bytes
+    lamp.entities.add_light(Quillix.convert_light(record, 2), Geom.placement(at: [-1, 0, 0.5]))
     [0, 4].each { @model.entities.place(lamp, at(_1)) }
     assert_equal %i[black green black green], places
   end

@@ -30,7 +30,8 @@ class BridgeTest < Minitest::Test
     GC.stress = false
   end
 
-  def vector_list(name, vectors) = Kelo::DefVectorListParam.new(name).tap { |list| vectors.each { list.appendVector(*_1) } }
+  def with_vectors(list, vectors) = list.tap { vectors.each { |vector| list.appendVector(*vector) } }
+  def vector_list(name, vectors) = with_vectors(Kelo::DefVectorListParam.new(name), vectors)
   def int_list(name, ints) = Kelo::DefIntListParam.new(name).tap { |list| ints.each { list.appendInt(_1) } }
-  def vector_table(vectors) = Kelo::VectorTable.new.tap { |table| vectors.each { table.appendVector(*_1) } }
+  def vector_table(vectors) = with_vectors(Kelo::VectorTable.new, vectors)
 end

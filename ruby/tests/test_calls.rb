@@ -19,7 +19,7 @@ class CallsTest < BridgeTest
         assert_equal "", PythonBridge.direct_send(name, [])
         assert_equal "1/a/ü;ü,a,1", under_stress { PythonBridge.direct_send("echo", [1, :a, BasicObject.new, "ü"]) }
       end
-      [nil, "text", Class.new(Array).new([1])].each { |other| assert_equal ";", PythonBridge.direct_send("echo", other) }
+      [nil, "text", Class.new(Array).new([1])].each { assert_equal ";", PythonBridge.direct_send("echo", _1) }
     end
     assert_equal "ä", PythonBridge.direct_send("raw", [])
     python("assert 'ValueError: boom' in sys.stderr.getvalue() and \"called 'none'\" in sys.stderr.getvalue()")
@@ -55,7 +55,9 @@ class CallsTest < BridgeTest
   def test_ruby_failures_do_not_pass_through_python
     python("def ask(l):\n global after; after = ToRuby.send_direct_message('fail') + 'went on'; return after")
     with_reply(:fail, ->(_) { raise "lost" }) { assert_equal "went on", PythonBridge.direct_send("ask", []) }
-    with_reply(:fail, ->(_) { throw :out }) { assert_equal "went on", catch(:out) { PythonBridge.direct_send("ask", []) } }
+    with_reply(:fail, ->(_) { throw :out }) do
+      assert_equal "went on", catch(:out) { PythonBridge.direct_send("ask", []) }
+    end
     python("after = None")
     with_reply(:fail, ->(_) { raise Interrupt }) { assert_raises(Interrupt) { PythonBridge.direct_send("ask", []) } }
     python("assert after == 'went on'")
@@ -213,7 +215,8 @@ class RenderControlTest < BridgeTest
     python("scripts.rt_rendering = True")
     refute PythonBridge.was_render_cancelled
     PythonBridge.cancel_render
-    assert_equal [false, false, true], %i[is_rendering_image is_rt_active was_render_cancelled].map { PythonBridge.__send__(_1) }
+    assert_equal [false, false, true],
+                 %i[is_rendering_image is_rt_active was_render_cancelled].map { PythonBridge.__send__(_1) }
     render
     refute PythonBridge.was_render_cancelled
   end
@@ -222,7 +225,8 @@ class RenderControlTest < BridgeTest
     python(<<~PY)
       answers = ["", "#{SCENE}"]
       def browse(*arguments):
-          assert arguments == (None, "Choose where to save klscene", "", "klscene files (*.klscene)", "", 0, "", "klscene")
+          assert arguments == (None, "Choose where to save klscene", "", "klscene files (*.klscene)",
+                               "", 0, "", "klscene")
           return answers.pop()
       orlutils.BrowseForFile = browse
     PY
@@ -257,6 +261,7 @@ class RenderControlTest < BridgeTest
     assert_equal({ "vertices" => [*WALL[0], 1, 2, 3, *WALL[2], 4, 5, 6], "faces" => [0, 1, 2],
                    "normals" => [0, 0, 1] * 3, "face_mtlIDs" => [7, 8, 9], "dynamic_geometry" => 1,
                    "map_channels" => [{ "channel" => 1, "vertices" => [1, 2, 3] * 3, "faces" => [0, 1, 2] },
-                                      { "channel" => 2, "vertices" => [4, 5, 6, 7, 8, 9], "faces" => [0, 1, 2] }] }, mesh)
+                                      { "channel" => 2, "vertices" => [4, 5, 6, 7, 8, 9], "faces" => [0, 1, 2] }] },
+                 mesh)
   end
 end

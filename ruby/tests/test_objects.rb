@@ -11,7 +11,9 @@ class WrappingTest < BridgeTest
     assert_raises(TypeError) { vector_list("vertices", [[1, "2", 3]]) }
     assert_raises(RangeError) { int_list("faces", [2**31]) }
     [-1, 1].each { |index| assert_raises(IndexError) { vector_table([[0, 0, 0]]).setVector(index, 0, 0, 0) } }
-    [int_list("a", []), vector_list("b", []), vector_table([])].each { |list| assert_raises(ArgumentError) { list.setCount(-1) } }
+    [int_list("a", []), vector_list("b", []), vector_table([])].each do |list|
+      assert_raises(ArgumentError) { list.setCount(-1) }
+    end
   end
 end
 

@@ -36,7 +36,8 @@ class ProxyTest < BridgeTest
   end
 
   def test_lists_that_do_not_fit_are_refused
-    [{ faces: [0, 1, 3] }, { faces: [0, -1, 2] }, { normals: [[0, 0, 1]] }, { ids: [1] }, { uvws: [[0, 0, 0]] }].each do |fault|
+    [{ faces: [0, 1, 3] }, { faces: [0, -1, 2] }, { normals: [[0, 0, 1]] },
+     { ids: [1] }, { uvws: [[0, 0, 0]] }].each do |fault|
       assert_raises(ArgumentError, fault.inspect) { mesh_file(**fault) }
     end
     assert_raises(ArgumentError) { mesh_file.addPreviewMeshToEntitiesObject([]) }
@@ -68,7 +69,8 @@ class ProxyTest < BridgeTest
     python(<<~PY)
       answers = ["", "#{FILE}"]
       def browse(*arguments):
-          assert arguments == (None, "Choose a KLMesh...", "", "Kelo Mesh files (*.KLMesh)", "", 1, "", "ImportProxyObjectDialog")
+          assert arguments == (None, "Choose a KLMesh...", "", "Kelo Mesh files (*.KLMesh)",
+                               "", 1, "", "ImportProxyObjectDialog")
           return answers.pop()
       orlutils.BrowseForFile = browse
     PY

@@ -23,7 +23,8 @@ class StartTest < Minitest::Test
     PythonBridge.send_error("")
     PythonBridge.pump_message
     PythonBridge.cancel_render
-    p [PythonBridge.direct_send("run", [""]), PythonBridge.send(""), PythonBridge.is_rendering_image, Kelo.launchDRSpawner]
+    p [PythonBridge.direct_send("run", [""]), PythonBridge.send(""),
+       PythonBridge.is_rendering_image, Kelo.launchDRSpawner]
   RUBY
   NOTHING = %(["", "", false, false]\n).freeze
 

@@ -54,7 +54,8 @@ def _transform(value):
 def _component_matrix(value):
     """A texture's placement as its editor shows it: it turns about z first, then y, then x."""
     product = KUtils.Matrix(1)
-    for index, (axis, turn) in enumerate(zip("xyz", [KUtils.makeRotMatrixX, KUtils.makeRotMatrixY, KUtils.makeRotMatrixZ])):
+    turns = {"x": KUtils.makeRotMatrixX, "y": KUtils.makeRotMatrixY, "z": KUtils.makeRotMatrixZ}
+    for index, (axis, turn) in enumerate(turns.items()):
         degrees, scale, mirrored = _numbers(value, [f"{axis}_rotation", f"{axis}_scale", f"{axis}_mirror"])
         column = [0, 0, 0]
         column[index] = -scale if mirrored else scale
