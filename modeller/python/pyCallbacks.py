@@ -59,7 +59,9 @@ def read_asset_file(kind, path):
 @in_json
 def begin_scene(image, engine_mode):
     product.begin_scene(image, engine_mode != 0)
-    ToRuby.init_spawner(0, engine_mode, 0)
+    # With a mode of its own this would start a session that takes edits, and leave all work to render servers.
+    ToRuby.init_spawner(0, 0, 0)
+    product.kelo_renderer.set_rt_engine_mode(engine_mode, False)
 
 
 @in_json

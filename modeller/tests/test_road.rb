@@ -115,7 +115,6 @@ class RoadTest < Minitest::Test
     assert_equal({ 0 => "red1_ID_0", 1 => "red1_ID_1" }, multi.slots.transform_values(&:name))
     assert_raises(Error) { Product.export_proxy(proxy, "#{@folder}/again.klmesh") }
 
-    skip "needs GeomMeshFile" unless known?("GeomMeshFile")
     @model.entities.place(proxy, at(-3)).material = @blue
     assert_equal %i[blue blue black black], places
 
@@ -123,6 +122,12 @@ class RoadTest < Minitest::Test
     multi.slots = { 0 => @green, 1 => @red }
     @model.entities.place(proxy, at(1)).material = multi
     assert_equal %i[blue blue green red], places
+  end
+
+  def test_the_progressive_engine_and_the_buckets_take_turns
+    skip "needs RTEngine" unless known?("RTEngine")
+    tile(@model.entities, -1, @green)
+    %i[progressive buckets progressive].each { assert_equal %i[black green black black], places(picture(engine: _1)) }
   end
 
   def test_the_modellers_own_colours

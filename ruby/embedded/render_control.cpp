@@ -68,6 +68,7 @@ bool chooseKLSceneExport(bool choose) {
             browseForFile({L"Choose where to save klscene", L"klscene", L"klscene files (*.klscene)", false});
         if (path.empty()) return false;
     }
+    const SceneCall turn(renderer->sceneUse, SceneCall::alone);
     renderer->export_klscene_before_render(wideToUtf8(path).c_str());
     return true;
 }
@@ -75,6 +76,7 @@ bool chooseKLSceneExport(bool choose) {
 void prepareEngines(bool distributed, int engineMode, bool withoutLocalhost) {
     const CurrentRenderer renderer;
     if (!renderer) return;
+    const SceneCall turn(renderer->sceneUse, SceneCall::alone);
     renderer->configureInteractive(distributed || engineMode != 0);
     renderer->set_rt_engine_mode(engineMode, true);
     renderer->setDRUseLocalhost(withoutLocalhost);
@@ -89,7 +91,9 @@ void setRTParams(float noiseThreshold, float timeLimit, int sampleLimit, bool sh
 void createStaticMeshPlugin(const std::wstring& name, const std::function<ParameterList()>& takeLists,
                             bool dynamic) {
     const CurrentRenderer renderer;
-    KeloPlugin* mesh = renderer ? renderer->new_plugin("GeomStaticMesh", name) : nullptr;
+    if (!renderer) return;
+    const SceneCall turn(renderer->sceneUse, SceneCall::edit);
+    KeloPlugin* mesh = renderer->new_plugin("GeomStaticMesh", name);
     if (!mesh) return;
     ParameterList parameters = takeLists();
     parameters.push_back(std::make_unique<DefIntParam>("dynamic_geometry", int(dynamic)));

@@ -1,7 +1,7 @@
 #pragma once
 
 // The renderer belongs to the scripts, and is looked up anew every time. Without one, all of this gives false
-// and does nothing.
+// and does nothing. What would change a scene under its render throws.
 
 #include "sdk/params/parameter.h"
 

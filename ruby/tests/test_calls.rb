@@ -214,6 +214,8 @@ class RenderControlTest < BridgeTest
     end
     python("scripts.rt_rendering = True")
     refute PythonBridge.was_render_cancelled
+    assert_raises(RuntimeError) { Kelo.createMesh("/late", *wall_lists, false) }
+    python("raises(RuntimeError, ToRuby.init_spawner, 0, 1, 0)")
     PythonBridge.cancel_render
     assert_equal [false, false, true],
                  %i[is_rendering_image is_rt_active was_render_cancelled].map { PythonBridge.__send__(_1) }

@@ -94,7 +94,7 @@ class KeloArchiveRenderer:
         self._started_with = plugin_folder, on_finished
         self._has_servers = False
 
-    def begin_scene(self, image, interactive):
+    def begin_scene(self, image, progressive):
         if not self.kelo_renderer:
             raise RenderError("the renderer has not started")
         check_image_path(image)
@@ -102,7 +102,7 @@ class KeloArchiveRenderer:
             self.start(*self._started_with)
         self.kelo_renderer.clear()
         self.log.reset()
-        self.rt_rendering = interactive
+        self.rt_rendering = progressive
         self.scene = Scene(self.kelo_renderer, self.warnings.append)
 
     def start_render(self, window):
@@ -132,7 +132,8 @@ class KeloArchiveRenderer:
 
     def save_image(self, image):
         # After a render that failed, the frame buffer still holds the one before.
-        if self.log.errors or not self.kelo_renderer.save_kfb_image(image):
+        renderer = self.kelo_renderer
+        if renderer.render_failed() or self.log.errors or not renderer.save_kfb_image(image):
             raise RenderError("; ".join(self.log.errors) or f"no image was written to {image}")
 
 
