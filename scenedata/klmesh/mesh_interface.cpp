@@ -91,7 +91,7 @@ bool MeshInterface::saveToFile(const char* name) {
 }
 
 std::unique_ptr<MeshStreamState> MeshInterface::openStream(PStream* stream, bool append) {
-    auto state = std::make_unique<MeshStreamState>(*stream, RecordWriter(*stream), MeshDirectory());
+    auto state = std::make_unique<MeshStreamState>(*stream);
     MeshDirectory& directory = state->directory;
     RecordWriter& out = state->out;
     if (append) {

@@ -22,6 +22,8 @@ struct MeshDirectory {
 
 // A file while it is written. The stream stays the caller's.
 struct MeshStreamState {
+    explicit MeshStreamState(PStream& stream) : stream(stream), out(stream) {}
+
     PStream& stream;
     RecordWriter out;
     MeshDirectory directory;

@@ -20,7 +20,8 @@ MeshVoxel::~MeshVoxel() = default;
 
 void MeshVoxel::addChannel(const ChannelHeader& header, const void* data) {
     const size_t size = header.getByteSize();
-    MeshChannel& channel = channels.emplace_back(header, std::make_unique_for_overwrite<std::byte[]>(size));
+    MeshChannel& channel = channels.emplace_back(header);
+    channel.data = std::make_unique_for_overwrite<std::byte[]>(size);
     if (size) std::memcpy(channel.data.get(), data, size);
     sorted = false;
 }

@@ -24,6 +24,8 @@ class VoxelTrees;
 struct MeshChannel : ChannelHeader {
     enum Fault { none, unreadable, badIndex };
 
+    explicit MeshChannel(const ChannelHeader& header) : ChannelHeader(header) {}
+
     std::unique_ptr<std::byte[]> data; // null: not loaded
     Fault fault = none;                // why not
 

@@ -182,7 +182,7 @@ void MeshVoxel::fillLevelChannels() {
     });
     std::vector<LevelRecord> table;
     for (int k = 0; k < extraction->getLevelCount(); k++) {
-        LevelRecord& record = table.emplace_back(FLT_MAX, extraction->getCube());
+        LevelRecord& record = table.emplace_back(LevelRecord{FLT_MAX, extraction->getCube()});
         for (const PtCloudDisk& disk : extraction->getDisks(k))
             record.smallestArea = std::min(record.smallestArea, 3.141592f * disk.radius * disk.radius);
         addLevel(k, extraction->getDisks(k));

@@ -1,5 +1,6 @@
 #include "geometry/mesh/grids.h"
 
+#include "geometry/mesh/primitive_sampler.h"
 #include "sdk/types/made.h"
 
 #include <gmock/gmock.h>
@@ -49,6 +50,35 @@ TEST(Grids, MakeTheTrianglesThatTouchAnActiveVertex) {
     EXPECT_THAT(slotsOf(grid), ElementsAre(10, 1, 11, 3, 13, 4));
     grid.vertexMask = top;
     EXPECT_THAT(slotsOf(grid), ElementsAre(6));
+}
+
+TEST(PrimitiveSampler, PicksTrianglesByTheirArea) {
+    const Points points(2);
+    MovingGrid grid;
+    grid.resolution = 2;
+    points.give(grid);
+    grid.buildTriangles(0);
+    StaticTriangle nothing, large;
+    large.corner[1] = {1, 0, 0};
+    large.corner[2] = {0, 3, 0};
+
+    DynamicPrimitiveSampler sampler(6);
+    sampler.onTriangleRecord(&nothing);
+    for (const MovingGridTriangle& triangle : grid.getTriangles()) sampler.onMovingGridTriangle(&triangle);
+    sampler.onTriangleRecord(&large);
+    EXPECT_EQ(sampler.getTotalArea(), 2);
+    const struct {
+        float u, v;
+        int index;
+        Vector weights;
+    } cases[] = {{0, 1, 1, {1, 0, 0}}, {0.15625f, 0.25f, 3, {0.25f, 0.25f, 0.5f}}, {1, 1, 5, {0, 1, 0}}};
+    for (const auto& one : cases) {
+        const GenericPrimitive* picked;
+        float weights[3];
+        EXPECT_EQ(sampler.sampleFace(one.u, one.v, picked, weights), one.index);
+        EXPECT_EQ(Vector(weights), one.weights);
+        EXPECT_EQ(picked == &large, one.index == 5);
+    }
 }
 
 template<class Grid> struct GridRays : testing::Test {

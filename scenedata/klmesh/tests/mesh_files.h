@@ -1,9 +1,9 @@
 #pragma once
 
-// Voxels and files for tests.
+// Mesh files for tests.
 
 #include "scenedata/klmesh/mesh_file.h"
-#include "scenedata/klmesh/point_cloud.h"
+#include "scenedata/klmesh/tests/test_voxels.h"
 
 #include <gtest/gtest.h>
 
@@ -26,54 +26,6 @@ struct TestFolder {
 inline std::string contentOf(const std::string& path) {
     std::ifstream in(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(in), {}};
-}
-
-// A voxel and what its table says of it.
-struct TestVoxel {
-    template<class T> TestVoxel& with(int id, const std::vector<T>& elements, int dependentID = noChannel) {
-        voxel->addChannel<T>(id, dependentID, 0, elements);
-        return *this;
-    }
-    TestVoxel& withBytes(int id, const std::string& bytes) {
-        return with(id, std::vector(bytes.begin(), bytes.end()));
-    }
-    TestVoxel& withTriangles(const std::vector<Vector>& vertices, const std::vector<IndexTriple>& faces) {
-        for (const Vector& p : vertices) box.add(p);
-        return with(vertexChannel, vertices, faceChannel).with(faceChannel, faces);
-    }
-    TestVoxel& withMap(int number, const std::vector<Vector>& uvws, const std::vector<IndexTriple>& faces) {
-        return with(mapVertexChannels + number, uvws, mapFaceChannels + number)
-            .with(mapFaceChannels + number, faces);
-    }
-    TestVoxel& withVelocities(const std::vector<Vector>& velocities) {
-        const std::span<const Vector> vertices = voxel->get<Vector>(vertexChannel);
-        for (size_t i = 0; i < std::min(vertices.size(), velocities.size()); i++)
-            box.add(vertices[i] + velocities[i] * 2);
-        return with(velocityChannel, velocities);
-    }
-    TestVoxel& asPreview() {
-        flags = voxelPreview;
-        return *this;
-    }
-    // Its levels of detail, without the triangles that they were made from.
-    TestVoxel onlyPoints(float minSize) const {
-        voxel->buildPointCloud(minSize);
-        voxel->fillLevelChannels();
-        TestVoxel points{.box = voxel->getExtraction()->getCube()};
-        for (const MeshChannel& channel : voxel->getChannels())
-            if (channel.id > faceChannel) points.voxel->addChannel(channel, channel.data.get());
-        return points;
-    }
-
-    std::shared_ptr<MeshVoxel> voxel = std::make_shared<MeshVoxel>();
-    StaticBox box = {};
-    uint32_t flags = voxelGeometry;
-};
-using TestFrames = std::vector<std::vector<TestVoxel>>;
-
-// From (x, 0, z) one along x and one along y.
-inline TestVoxel triangleAt(float x, float z = 0) {
-    return TestVoxel().withTriangles({{x, 0, z}, {x + 1, 0, z}, {x, 1, z}}, {{0, 1, 2}});
 }
 
 inline void writeMeshFile(const std::string& path, const TestFrames& frames, bool append = false) {

@@ -375,6 +375,52 @@ TEST_F(Proxies, StayEmptyWithoutASoundFile) {
     }
 }
 
+void askEverything(KeloContext& ctx) {
+    auto* mapped = queryInterface<MappedSurface>(ctx.shadeData);
+    for (const int channel : {-1, 1}) {
+        mapped->getUVWTransform(ctx, channel);
+        mapped->getUVW(ctx, channel);
+        mapped->getLastVertexWeight(ctx, channel);
+    }
+    queryInterface<SurfaceInfoInterface>(ctx.shadeData)->getMaterialID(ctx);
+    queryInterface<DefaultKeloShadeData>(ctx.shadeData)->getObjectID(ctx);
+    queryInterface<ObjectShadeInstance>(ctx.shadeInstance)->getVelocity(ctx);
+    queryInterface<DefaultKeloShadeInstance>(ctx.shadeInstance)->getSmoothNormal(ctx, 0);
+    if (auto* attributes = queryInterface<KeloSurfaceUserAttributes>(ctx.shadeData)) attributes->getUserAttribute(ctx, "a");
+}
+
+// Every word of a file in turn, and each damaged file is a frame of its own.
+TEST_F(Proxies, SurviveAnyWordOfTheirFileGoingWrong) {
+    const std::string sound = fileOfAllKinds();
+    const uint32_t wrong[] = {0xffffffff, 0x7f7fffff, 0x7f800000, 0x15555556, 0, 1, 13, 0x03e90001, 0x6f000000};
+    const int words = int(sound.size() - 3) / 4;
+    for (const bool onGPU : {false, true}) {
+        GPUEngine engine;
+        MeshScene scene(placedProxyOf(folder / "%d", R"(, "visibility_list_names": ["B"])", R"("objectID": 0)"));
+        if (onGPU) scene.renderer.addInterface(&engine, false);
+        scene.setup = [](KeloSequenceData& s) { s.motionBlur.on = 1; };
+        int hits = 0;
+        for (int word = 0; word < words; word++) {
+            std::string bytes = sound;
+            std::memcpy(&bytes[size_t(3 + 4 * word)], &wrong[size_t(word + 4 * onGPU) % std::size(wrong)], 4);
+            std::ofstream(folder / std::to_string(word), std::ios::binary) << bytes;
+            scene.begin(word);
+            for (const float x : {0.1f, 0.5f, 0.9f})
+                for (const float z : {-9.0f, 9.0f}) hits += scene.trace({x, 0.3f, z}, {0, 0, -z}, askEverything, 0.1);
+            auto* source = scene.find<MeshInfoInterface>("proxy");
+            MeshInfo* mesh = source->getMeshInfo(word);
+            mesh->update(nullptr);
+            for (int face = 0; face < mesh->getNumFaces(); face++) mesh->getCornerNormal(face, 2, 0);
+            source->releaseMeshInfo(mesh);
+        }
+        EXPECT_GT(hits, 3 * words) << "most damage spoils only a part";
+        EXPECT_THAT(scene.progress.text, HasSubstr("Could not load mesh file"));
+        EXPECT_THAT(scene.progress.text, HasSubstr("Could not read voxel"));
+        scene.end();
+        scene.renderer.removeInterface(&engine);
+    }
+}
+
 TEST_F(Proxies, SpreadSamplesByArea) {
     const TestVoxel two =
         TestVoxel().withTriangles({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-3, 0, 0}}, {{0, 1, 2}, {0, 2, 3}});
