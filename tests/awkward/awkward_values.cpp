@@ -9,6 +9,7 @@
 // The scene of a case that fails is kept, for ./render.
 
 #include "host/advanced_plugin_renderer.h"
+#include "scenedata/klmesh/tests/test_voxels.h"
 #include "imageio/region/region_data.h"
 #include "sdk/progress/tests/messages.h"
 #include "tests/awkward/scenes.h"
@@ -176,6 +177,7 @@ void enterWorkingFolder() {
     std::ofstream(imageName, std::ios::binary)
         << "#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 2\n"
         << "\x80\x40\x20\x80\x20\x80\x40\x80\x40\x20\x80\x80\x80\x80\x80\x81";
+    std::ofstream(proxyName, std::ios::binary) << KUtils::fileOfAllKinds();
 }
 
 TEST(AwkwardValues, HarmNoPlugin) {

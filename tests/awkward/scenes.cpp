@@ -248,6 +248,7 @@ Subject::Subject(PluginManager& manager, KeloPluginDesc& desc)
         else if (usualInputs.contains(declared.name))
             connected[declared.name] = usualInputs.at(declared.name);
     }
+    if (type == "GeomMeshFile") connected["file"] = '"' + std::string(proxyName) + '"';
     for (const Instance& instance : stage)
         if (instance.type == type && instance.name != "wall")
             connected.insert(instance.params.begin(), instance.params.end());

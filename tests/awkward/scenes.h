@@ -13,7 +13,7 @@ namespace awkward {
 
 using Params = std::map<std::string, std::string>; // values as a scene file has them
 
-constexpr const char* imageName = "image.hdr"; // in the working folder
+constexpr const char *imageName = "image.hdr", *proxyName = "proxy.klmesh"; // in the working folder
 
 // What is tried: some parameters of the subject get other values.
 struct Case {

@@ -79,12 +79,6 @@ void MeshTreePrimitive<Box>::setIntersectionData(const RayQuery& ray, Intersecti
 }
 
 template<class Box>
-void MeshTreePrimitive<Box>::setIntersectionDataPacket(RayPacket& packet, PacketHits& hits,
-                                                       const uint8_t* rays, int count) {
-    for (int ray : std::span(rays, size_t(count))) hits.setSurface(ray, describe(withHit(packet, hits, ray)));
-}
-
-template<class Box>
 RayQuery MeshTreePrimitive<Box>::withHit(const RayPacket& packet, const PacketHits& hits, int index) {
     RayQuery ray = packet.getRay(index);
     static_cast<RayHit&>(ray) = hits.getHit(index);

@@ -23,7 +23,9 @@ template<class Box> class MeshTreePrimitive final : public TreePrimitive<Box> {
 public:
     int intersect(RayQuery&) override;
     void setIntersectionData(const RayQuery&, IntersectionData&) override;
-    void setIntersectionDataPacket(RayPacket&, PacketHits&, const uint8_t* rays, int count) override;
+    void setIntersectionDataPacket(RayPacket& packet, PacketHits& hits, const uint8_t* rays, int count) override {
+        this->setEachIntersectionData(packet, hits, rays, count);
+    }
 
     Vector getGeomNormal(const RayQuery& ray) override { return Vector(describe(ray).geomNormal); }
     Vector getSmoothNormal(const RayQuery& ray) override { return Vector(describe(ray).smoothNormal); }

@@ -45,6 +45,26 @@ TEST_F(Proxies, GiveOneMeshOfAllVoxels) {
     source->releaseMeshInfo(next);
 }
 
+TEST_F(Proxies, AreSmoothedAsTheMeshItselfIs) {
+    const Sheet sheet(6);
+    writeMeshFile(path, {inStrips(sheet, 3)});
+    const auto smoothed = [](const std::string& mesh, const std::string& name) {
+        MeshScene scene(mesh + R"(, {"type": "GeomStaticSmoothedMesh", "name": "smooth", "params": {"mesh": {"plugin": ")" +
+                            name + R"("}, "use_globals": false, "view_dep": false, "edge_length": 0.05}},)" +
+                            node("smooth", placements[1].params),
+                        {}, {"GeomStaticSmoothedMesh"});
+        scene.begin();
+        return look(scene);
+    };
+    std::string edges = R"("edge_visibility": [)"; // as the strips have them
+    for (int word = 0; word < 8; word++) {
+        int bits = 0;
+        for (int i = 0; i < 10; i++) bits |= (10 * word + i) % 8 << 3 * i;
+        edges += std::to_string(bits) + (word < 7 ? "," : "]");
+    }
+    expectSameSurface(smoothed(proxyOf(path), "proxy"), smoothed(sheet.asPlugin(edges), "sheet"));
+}
+
 TEST_F(Proxies, GiveNoMeshOfVoxelsThatDisagree) {
     const std::vector<Vector> three(3);
     const std::vector<IndexTriple> good = {{0, 1, 2}}, bad = {{0, 1, 3}};
