@@ -135,7 +135,7 @@ private:
         const double shown =
             length < 2 ? 0 : computeAnimFrame(frame, animType, start, length, animOffset, animSpeed, nullptr);
         char name[longestName];
-        formatInt(fileName.c_str(), std::abs(shown) <= INT_MAX ? int(std::floor(shown)) : 0, name,
+        formatInt(fileName.orEmpty(), std::abs(shown) <= INT_MAX ? int(std::floor(shown)) : 0, name,
                   sizeof name);
         return name;
     }

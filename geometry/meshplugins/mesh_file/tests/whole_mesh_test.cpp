@@ -62,7 +62,8 @@ TEST_F(Proxies, AreSmoothedAsTheMeshItselfIs) {
         for (int i = 0; i < 10; i++) bits |= (10 * word + i) % 8 << 3 * i;
         edges += std::to_string(bits) + (word < 7 ? "," : "]");
     }
-    expectSameSurface(smoothed(proxyOf(path), "proxy"), smoothed(sheet.asPlugin(edges), "sheet"));
+    const std::string straightUV = R"(, "smooth_uv": false)"; // the borders of voxels are seams of the texture
+    expectSameSurface(smoothed(proxyOf(path, straightUV), "proxy"), smoothed(sheet.asPlugin(edges + straightUV), "sheet"));
 }
 
 TEST_F(Proxies, GiveNoMeshOfVoxelsThatDisagree) {
