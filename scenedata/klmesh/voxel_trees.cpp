@@ -54,7 +54,8 @@ int64_t VoxelTrees::addUser(ThreadManager* threadManager, VoxelMotion motion) {
         return disks.addUser(
             [&] { return std::make_unique<pcDiskOctree>(voxel.getPoints(), threadManager); });
     const Triangles triangles(voxel);
-    // The other render threads have voxels of their own to build; they help only with one that they would wait for.
+    // The other render threads have voxels of their own to build; they help only with one that they would
+    // wait for.
     constexpr size_t manyFaces = 1 << 16;
     if (triangles.faces.size() < manyFaces) threadManager = nullptr;
     if (!moves)

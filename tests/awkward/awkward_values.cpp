@@ -9,8 +9,8 @@
 // The scene of a case that fails is kept, for ./render.
 
 #include "host/advanced_plugin_renderer.h"
-#include "scenedata/klmesh/tests/test_voxels.h"
 #include "imageio/region/region_data.h"
+#include "scenedata/klmesh/tests/test_voxels.h"
 #include "sdk/progress/tests/messages.h"
 #include "tests/awkward/scenes.h"
 

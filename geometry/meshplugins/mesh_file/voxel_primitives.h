@@ -23,7 +23,8 @@ template<class Box> class MeshTreePrimitive final : public TreePrimitive<Box> {
 public:
     int intersect(RayQuery&) override;
     void setIntersectionData(const RayQuery&, IntersectionData&) override;
-    void setIntersectionDataPacket(RayPacket& packet, PacketHits& hits, const uint8_t* rays, int count) override {
+    void setIntersectionDataPacket(RayPacket& packet, PacketHits& hits, const uint8_t* rays,
+                                   int count) override {
         this->setEachIntersectionData(packet, hits, rays, count);
     }
 

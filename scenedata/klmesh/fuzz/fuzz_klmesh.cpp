@@ -48,7 +48,8 @@ static void trace(MeshVoxel& voxel, VoxelMotion motion) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    std::ofstream(fileName, std::ios::binary).write(reinterpret_cast<const char*>(data), std::streamsize(size));
+    std::ofstream(fileName, std::ios::binary)
+        .write(reinterpret_cast<const char*>(data), std::streamsize(size));
     DefMeshFile file;
     file.loadFile(fileName.c_str());
     std::remove(fileName.c_str());

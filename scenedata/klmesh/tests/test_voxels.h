@@ -63,15 +63,21 @@ inline std::string fileOfAllKinds() {
     std::vector<IndexTriple> faces;
     for (uint32_t i = 0; i < 14; i++) points.emplace_back(float(i / 2) / 6, float(i % 2), float(i % 3) / 9);
     for (uint32_t i = 0; i < 12; i++) faces.push_back({i, i + 1, i + 2});
-    TestVoxel strip = TestVoxel().withTriangles(points, faces).withVelocities(points).withMap(1, points, faces);
-    strip.with(normalChannel, points).with(faceNormalChannel, faces).with(faceInfoChannel, std::vector<FaceInfo>(12));
+    TestVoxel strip =
+        TestVoxel().withTriangles(points, faces).withVelocities(points).withMap(1, points, faces);
+    strip.with(normalChannel, points)
+        .with(faceNormalChannel, faces)
+        .with(faceInfoChannel, std::vector<FaceInfo>(12));
     strip.with<int>(orientationChannel, {0, 0, 0, 0, 1}).with<int>(objectIDChannel, {4});
     strip.withBytes(userAttributesChannel, "a=1;b=2");
-    TestVoxel preview = triangleAt(0).withBytes(setNamesChannel, Bytes(1u, "uv", 1u, "set", 1u, 1u, "oak").text);
+    TestVoxel preview =
+        triangleAt(0).withBytes(setNamesChannel, Bytes(1u, "uv", 1u, "set", 1u, 1u, "oak").text);
     preview.withBytes(objectTableChannel, Bytes(0u).times(5).with(1u, 7, "A", Bytes(0u).times(5), 2u).text);
     const TestVoxel cloud = triangleAt(0).withMap(1, points, {faces[0]}).onlyPoints(0.9f);
 
-    const auto bytesOf = [](const auto& record) { return std::string(reinterpret_cast<const char*>(&record), sizeof record); };
+    const auto bytesOf = [](const auto& record) {
+        return std::string(reinterpret_cast<const char*>(&record), sizeof record);
+    };
     std::string blocks, table = Bytes(3u).text;
     for (const TestVoxel& one : {strip, cloud, preview.asPreview()}) {
         const std::span<const MeshChannel> channels = one.voxel->getChannels();
@@ -82,7 +88,8 @@ inline std::string fileOfAllKinds() {
             blocks.append(reinterpret_cast<const char*>(channel.data.get()), channel.getByteSize());
         blocks.append(4 * channels.size(), 0);
     }
-    return std::string("klmesh", 7) + Bytes(4096u, uint64_t(19 + blocks.size())).text + blocks + table + table;
+    return std::string("klmesh", 7) + Bytes(4096u, uint64_t(19 + blocks.size())).text + blocks + table +
+           table;
 }
 
 } // namespace KUtils

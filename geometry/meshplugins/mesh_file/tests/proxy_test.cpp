@@ -386,17 +386,20 @@ void askEverything(KeloContext& ctx) {
     queryInterface<DefaultKeloShadeData>(ctx.shadeData)->getObjectID(ctx);
     queryInterface<ObjectShadeInstance>(ctx.shadeInstance)->getVelocity(ctx);
     queryInterface<DefaultKeloShadeInstance>(ctx.shadeInstance)->getSmoothNormal(ctx, 0);
-    if (auto* attributes = queryInterface<KeloSurfaceUserAttributes>(ctx.shadeData)) attributes->getUserAttribute(ctx, "a");
+    if (auto* attributes = queryInterface<KeloSurfaceUserAttributes>(ctx.shadeData))
+        attributes->getUserAttribute(ctx, "a");
 }
 
 // Every word of a file in turn, and each damaged file is a frame of its own.
 TEST_F(Proxies, SurviveAnyWordOfTheirFileGoingWrong) {
     const std::string sound = fileOfAllKinds();
-    const uint32_t wrong[] = {0xffffffff, 0x7f7fffff, 0x7f800000, 0x15555556, 0, 1, 13, 0x03e90001, 0x6f000000};
+    const uint32_t wrong[] = {0xffffffff, 0x7f7fffff, 0x7f800000, 0x15555556, 0,
+                              1,          13,         0x03e90001, 0x6f000000};
     const int words = int(sound.size() - 3) / 4;
     for (const bool onGPU : {false, true}) {
         GPUEngine engine;
-        MeshScene scene(placedProxyOf(folder / "%d", R"(, "visibility_list_names": ["B"])", R"("objectID": 0)"));
+        MeshScene scene(
+            placedProxyOf(folder / "%d", R"(, "visibility_list_names": ["B"])", R"("objectID": 0)"));
         if (onGPU) scene.renderer.addInterface(&engine, false);
         scene.setup = [](KeloSequenceData& s) { s.motionBlur.on = 1; };
         int hits = 0;
@@ -406,7 +409,8 @@ TEST_F(Proxies, SurviveAnyWordOfTheirFileGoingWrong) {
             std::ofstream(folder / std::to_string(word), std::ios::binary) << bytes;
             scene.begin(word);
             for (const float x : {0.1f, 0.5f, 0.9f})
-                for (const float z : {-9.0f, 9.0f}) hits += scene.trace({x, 0.3f, z}, {0, 0, -z}, askEverything, 0.1);
+                for (const float z : {-9.0f, 9.0f})
+                    hits += scene.trace({x, 0.3f, z}, {0, 0, -z}, askEverything, 0.1);
             auto* source = scene.find<MeshInfoInterface>("proxy");
             MeshInfo* mesh = source->getMeshInfo(word);
             mesh->update(nullptr);

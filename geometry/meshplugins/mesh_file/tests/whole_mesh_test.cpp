@@ -49,10 +49,12 @@ TEST_F(Proxies, AreSmoothedAsTheMeshItselfIs) {
     const Sheet sheet(6);
     writeMeshFile(path, {inStrips(sheet, 3)});
     const auto smoothed = [](const std::string& mesh, const std::string& name) {
-        MeshScene scene(mesh + R"(, {"type": "GeomStaticSmoothedMesh", "name": "smooth", "params": {"mesh": {"plugin": ")" +
-                            name + R"("}, "use_globals": false, "view_dep": false, "edge_length": 0.05}},)" +
-                            node("smooth", placements[1].params),
-                        {}, {"GeomStaticSmoothedMesh"});
+        MeshScene scene(
+            mesh +
+                R"(, {"type": "GeomStaticSmoothedMesh", "name": "smooth", "params": {"mesh": {"plugin": ")" +
+                name + R"("}, "use_globals": false, "view_dep": false, "edge_length": 0.05}},)" +
+                node("smooth", placements[1].params),
+            {}, {"GeomStaticSmoothedMesh"});
         scene.begin();
         return look(scene);
     };
@@ -62,8 +64,10 @@ TEST_F(Proxies, AreSmoothedAsTheMeshItselfIs) {
         for (int i = 0; i < 10; i++) bits |= (10 * word + i) % 8 << 3 * i;
         edges += std::to_string(bits) + (word < 7 ? "," : "]");
     }
-    const std::string straightUV = R"(, "smooth_uv": false)"; // the borders of voxels are seams of the texture
-    expectSameSurface(smoothed(proxyOf(path, straightUV), "proxy"), smoothed(sheet.asPlugin(edges + straightUV), "sheet"));
+    const std::string straightUV =
+        R"(, "smooth_uv": false)"; // the borders of voxels are seams of the texture
+    expectSameSurface(smoothed(proxyOf(path, straightUV), "proxy"),
+                      smoothed(sheet.asPlugin(edges + straightUV), "sheet"));
 }
 
 TEST_F(Proxies, GiveNoMeshOfVoxelsThatDisagree) {
