@@ -38,7 +38,9 @@ SMALL_LIBRARIES = [
     ("TexBulge", 4, {}),
     ("TexCloth", 3, dict(u_color=[0.7, 0.1, 0.08, 1], v_color=[0.8, 0.7, 0.5, 1], randomness=0.1, bright_spread=0.4)),
     ("TexMarble", 2, dict(vein_color_tex=[0.08, 0.1, 0.1, 1], filler_color_tex=[0.75, 0.73, 0.7, 1], amplitude=1)),
-    ("TexWood", 1, {}),
+    # The rings repeat in every unit square, and only near this age are they as wide as their layer_size says.
+    ("TexWood", 1, dict(age=-0.125, layer_size=0.02, center_u=0.3, amplitude_x=0.1, amplitude_y=0.1, ripples_x=3, ripples_y=3,
+                        depth_max=4, u=0.45, v=-0.25, w=0.8, h=0.8, placement_type=1)),
     ("TexGranite", 0.6, {}),
     ("TexRock", 0.6, dict(diffusion=0.3)),
     ("TexLeather", 1, dict(cell_color=[0.3, 0.12, 0.05], crease_color=[0.04, 0.015, 0.01])),
