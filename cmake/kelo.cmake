@@ -30,6 +30,13 @@ endif()
 # A fused multiply-add rounds differently: the same scene must give the same image on every machine.
 add_compile_options(-ffp-contract=off)
 
+# Some two hundred libraries and programs are linked: quickly, and not again when only the core's code has changed.
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
+endif()
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
+
 set(KELO_SANITIZE "" CACHE STRING "sanitizers to build with, such as address,undefined or thread")
 if(KELO_SANITIZE)
     add_compile_options(-fsanitize=${KELO_SANITIZE} -fno-omit-frame-pointer -g1 -O1)
@@ -79,15 +86,15 @@ function(kelo_module name folder exports)
     set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${KELO_STAGE}/${folder}
                           LINK_DEPENDS ${list} BUILD_RPATH "\$ORIGIN/../lib" INSTALL_RPATH "\$ORIGIN/../lib")
     target_link_libraries(${name} PRIVATE ${A_LIBS})
-    target_link_options(${name} PRIVATE -Wl,--version-script=${list} -Wl,--no-undefined)
+    target_link_options(${name} PRIVATE -Wl,--version-script=${list})
     if(NOT folder MATCHES "^\\.\\.")
         if(NOT TARGET stage)
             add_custom_target(stage)
         endif()
         add_dependencies(stage ${name})
     endif()
-    if(KELO_SANITIZE)
-        target_link_options(${name} PRIVATE -Wl,--undefined-version -Wl,-z,undefs)
+    if(NOT KELO_SANITIZE) # whose own functions come with the program
+        target_link_options(${name} PRIVATE -Wl,--no-undefined)
     endif()
 endfunction()
 
@@ -108,6 +115,20 @@ function(kelo_ruby_extension name folder)
     set_target_properties(${name} PROPERTIES BUILD_RPATH "\$ORIGIN/lib" INSTALL_RPATH "\$ORIGIN/lib")
 endfunction()
 
+# Compiling the tests takes longer than running them: they are optimised less, and share the headers that never change.
+function(kelo_compile_as_test target)
+    target_compile_options(${target} PRIVATE -O1 -fPIC -fpch-preprocess)
+    set_target_properties(${target} PROPERTIES POSITION_INDEPENDENT_CODE OFF)
+    if(CCACHE)
+        set_target_properties(${target} PROPERTIES CXX_COMPILER_LAUNCHER "env;CCACHE_SLOPPINESS=pch_defines,time_macros;${CCACHE}")
+    endif()
+endfunction()
+file(CONFIGURE OUTPUT gtest_headers.cpp CONTENT "")
+add_library(gtest_headers OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/gtest_headers.cpp)
+kelo_compile_as_test(gtest_headers)
+target_link_libraries(gtest_headers PRIVATE GTest::gtest GTest::gmock)
+target_precompile_headers(gtest_headers PRIVATE <gmock/gmock.h> <gtest/gtest.h> <filesystem> <fstream> <random> <thread>)
+
 # Lets ./test FOLDER find an area by where its first source stands.
 function(kelo_label_folder area source)
     file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR}/${source})
@@ -121,6 +142,8 @@ function(kelo_test area)
     cmake_parse_arguments(A "OUTSIDE_BYTES;THREADS" "" "LIBS;NEEDS" ${ARGN})
     kelo_sources(sources ${A_UNPARSED_ARGUMENTS})
     add_executable(test_${area} ${sources})
+    kelo_compile_as_test(test_${area})
+    target_precompile_headers(test_${area} REUSE_FROM gtest_headers)
     target_link_libraries(test_${area} PRIVATE ${A_LIBS} GTest::gtest GTest::gmock GTest::gtest_main Threads::Threads)
     target_compile_definitions(test_${area} PRIVATE KELO_STAGE="${KELO_STAGE}"
                                TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/tests/data")
