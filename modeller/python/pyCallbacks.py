@@ -102,7 +102,7 @@ def start_render(window):
 
 @in_json
 def poll():
-    return product.progress()
+    return product.poll()
 
 
 @in_json

@@ -49,12 +49,13 @@ module KeloForDizuruZe
       Scripts.call(:begin_scene, image, mode)
       SceneExport.new(active_model).export
       run_render(window, started)
-      raise Error, "stopped" if PythonBridge.was_render_cancelled
-
-      Scripts.call(:save_image, image)
-      puts format("%s after %.1f s", image, Time.now - started)
+      stopped = PythonBridge.was_render_cancelled
+      unless stopped
+        Scripts.call(:save_image, image)
+        puts format("%s after %.1f s", image, Time.now - started)
+      end
       nil while window && Scripts.call(:wait_at_window)
-      image
+      stopped ? raise(Error, "stopped") : image
     end
 
     # Python may call this amid any call into it, so it does no more than take note.

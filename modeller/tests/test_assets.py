@@ -90,7 +90,8 @@ class Translations(unittest.TestCase):
                     ozone=1.0, enabled=False)
         cases = [  # text, type, parameters, warnings
             (asset("SettingsCamera", fov=45.0, type=1), "SettingsCamera", {"fov": -1, "type": 1}, 0),
-            (asset("SettingsCaustics", on=True, auto_save=True, auto_save_file="x"), "SettingsCaustics", {"on": True}, 0),
+            (asset("SettingsCaustics", on=True, auto_save=True, auto_save_file="x"), "SettingsCaustics",
+             {"on": True}, 0),
             (asset("SettingsRenderChannels", zdepth_clamp=True), "SettingsKFBChannels", {"zdepth_clamp": True}, 0),
             (asset("SettingsEnvironment", bg_tex="/sky", gi_mult=2.0, gi_tex=""), "SettingsEnvironment",
              {"bg_tex": "/sky", "gi_tex_mult": 2, "gi_tex": NONE, "reflect_tex": NONE, "refract_tex": NONE}, 0),

@@ -10,14 +10,17 @@ require_relative "assets"
 class ProcessTest < Minitest::Test
   STAGE = ENV.fetch("KELO_STAGE")
   MORDAVEL = ["#{STAGE}/data/Orlith/Common/x86/vc8/Distributed Rendering/Mordavel", "Mordavel"].freeze
+  LONG = Assets.options(width: 2000, height: 1000, subdivs: 100).freeze
+  WITH_SERVERS = Assets.plugin("SettingsDR", "settings", on: 1).freeze
   SCRIPT = <<~RUBY.freeze
     KeloForDizuruZe.load_options("options.orlopt")
     entities = Dizuruze.active_model.entities
     entities.add_face([[-9, -9, 0], [9, -9, 0], [0, 9, 0]]).material = KeloForDizuruZe.load_material("red.orlmat")
+    $stdout.sync = true
+    trap("USR1") { PythonBridge.load_file("close_window") }
     Thread.new do
       sleep 0.01 until PythonBridge.is_rendering_image
       puts "rendering"
-      $stdout.flush
     end
     KeloForDizuruZe.render("out.png")
   RUBY
@@ -53,12 +56,24 @@ class ProcessTest < Minitest::Test
     end
   end
 
+  def read_until(output, pattern)
+    said = +""
+    said << (output.gets or flunk "it has ended: #{said}") until said.match?(pattern)
+  end
+
+  def with_display
+    IO.popen(%w[Xvfb -displayfd 1 -nolisten tcp -noreset], err: File::NULL) do |server|
+      yield ":#{server.gets.chomp}"
+    ensure
+      Process.kill(:TERM, server.pid)
+    end
+  end
+
   def test_a_signal_amid_a_render_leaves_nothing_behind
     %w[INT TERM].each do |signal|
       port = free_port
-      long = Assets.options(width: 2000, height: 1000, subdivs: 100) + Assets.plugin("SettingsDR", "settings", on: 1)
-      modeller(long, "KELO_DR_PORT" => port.to_s, "KELO_DR_HOSTS" => "127.0.0.1:#{port}") do |output, process|
-        assert_equal "rendering\n", output.gets
+      modeller(LONG + WITH_SERVERS, "KELO_DR_PORT" => port.to_s, "KELO_DR_HOSTS" => "127.0.0.1:#{port}") do |output, process|
+        read_until(output, /rendering/)
         sleep 0.01 until serving?(port)
         refute_empty Dir.children("#{@folder}/tmp")
         Process.kill(signal, process.pid)
@@ -66,6 +81,27 @@ class ProcessTest < Minitest::Test
       end
       refute serving?(port)
       assert_empty Dir.children("#{@folder}/tmp") + Dir.glob("#{@folder}/out*")
+    end
+  end
+
+  def test_the_window_stays_until_it_is_closed_and_closing_it_stops_a_render
+    File.write("#{@folder}/close_window.py", <<~PY)
+      import ToRuby, pyCallbacks
+      renderer = pyCallbacks.product.kelo_renderer
+      known = ToRuby.dizuruze_window_id() in (int(renderer.kfb_handle()), int(renderer.progress_handle()))
+      ToRuby.send_error("found" if known else "lost")
+      renderer.show_kfb(False)
+    PY
+    with_display do |display|
+      [[LONG, /rendering/, /^found.*stopped/m, false], [Assets.options, /out.png after/, /^found/, true]].each do |run|
+        options, moment, ending, saved = run
+        modeller(options, "KELO_WINDOW" => "1", "DISPLAY" => display, "QT_QPA_PLATFORM" => "xcb") do |output, process|
+          read_until(output, moment)
+          Process.kill(:USR1, process.pid)
+          assert_match ending, output.read
+          assert_equal [saved, saved], [process.value.success?, File.exist?("#{@folder}/out.png")]
+        end
+      end
     end
   end
 
@@ -77,10 +113,9 @@ class ProcessTest < Minitest::Test
   def test_the_server_takes_part_in_a_render
     port = free_port
     Open3.popen2e(surroundings, MORDAVEL, port.to_s) do |_, log, server|
-      nil until (log.gets or flunk "it has ended").start_with?("serving")
+      read_until(log, /^serving/)
       assert_match(/cannot listen/, Open3.capture2e(surroundings, MORDAVEL, port.to_s).first)
-      options = Assets.options + Assets.plugin("SettingsDR", "settings", on: 1)
-      modeller(options, "KELO_DR_HOSTS" => "127.0.0.1:#{port}") do |output, process|
+      modeller(Assets.options + WITH_SERVERS, "KELO_DR_HOSTS" => "127.0.0.1:#{port}") do |output, process|
         assert_predicate process.value, :success?, output.read
       end
       Process.kill(:TERM, server.pid)

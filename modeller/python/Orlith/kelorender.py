@@ -80,7 +80,7 @@ class KeloArchiveRenderer:
         self.warnings = collections.deque()
         self.log = Log(self.warnings)
         self._started_with = None
-        self._has_servers = False
+        self._has_servers = self._has_window = False
 
     def start(self, plugin_folder, on_finished):
         renderer = PyKelo.BasicKeloRenderer()
@@ -112,13 +112,14 @@ class KeloArchiveRenderer:
                 raise RenderError("there is no display for a window")
             renderer.setup_progress_window(None)
             renderer.show_kfb(True)
-        if not (window and renderer.progress_handle()):
+        else:
             renderer.cleanup_progress_window()
             renderer.set_progress_callback(self.log)
         if self.scene.assets.options.distributed:
             renderer.setup_dr_client()
             self._has_servers = True
         self.scene = None
+        self._has_window = window
         renderer.render()
 
     def wait_at_window(self):
@@ -126,7 +127,10 @@ class KeloArchiveRenderer:
         PyKelo.process_events(1)
         return self.kelo_renderer.is_kfb_shown()
 
-    def progress(self):
+    def poll(self):
+        """The share that is done. Closing the window stops the render."""
+        if self._has_window and not self.kelo_renderer.is_kfb_shown():
+            self.kelo_renderer.cancel_render(False)
         total = self.log.GetTotal()
         return min(self.log.GetProgress() / total, 1) if total > 0 else 0
 
