@@ -318,22 +318,17 @@ struct ChangeRecord {
 };
 
 bool isInside(const std::string& path, const TrustedFolders& folders) {
-    const std::string full = platform::fullPath(path);
-    return std::ranges::any_of(folders, [&](const std::string& folder) {
-        std::string place = platform::fullPath(folder);
-        if (!place.ends_with('/')) place += '/';
-        return full.starts_with(place);
-    });
+    return std::ranges::any_of(folders, [&](const std::string& folder) { return platform::isBelow(path, folder); });
 }
 
 } // namespace
 
 int applySceneChanges(const XMLDRScene::ChangeBuffer& buffer, KeloScene* scene,
-                      const TrustedFolders& folders) {
+                      const TrustedFolders& folders, std::string* lack) {
     int head[2] = {}; // how many, and the index behind the last
     if (!scene || buffer.size() < sizeof head) return 0;
     std::memcpy(head, buffer.data(), sizeof head);
-    debugPrintf("New data index is %i\n", head[1]);
+    std::printf("New data index is %i         \r", head[1]);
     std::string_view rest(reinterpret_cast<const char*>(buffer.data()) + sizeof head,
                           buffer.size() - sizeof head);
     int ended = 0;
@@ -342,6 +337,9 @@ int applySceneChanges(const XMLDRScene::ChangeBuffer& buffer, KeloScene* scene,
     ChangeRecord record;
     for (int i = 0; i < head[0] && record.take(rest); i++) {
         if (record.kind == ChangeRecord::newPlugin) {
+            if (!scene->getPluginManager()->getPluginDesc(record.typeID) && lack)
+                *lack = "There is no plug-in library for \"" + std::string(record.name) + "\" (type " +
+                        std::to_string(record.typeID) + ")";
             scene->newPlugin(record.typeID, record.name, record.instanceID);
         } else if (record.kind == ChangeRecord::parameter) {
             uint32_t type;
@@ -351,7 +349,8 @@ int applySceneChanges(const XMLDRScene::ChangeBuffer& buffer, KeloScene* scene,
             scene->indirectParamValueChange(record.instanceID, record.name, record.value.data(),
                                             KeloParameterType(type), int(record.value.size()));
         } else if (record.kind == ChangeRecord::readFile) {
-            if (isInside(record.name, folders)) scene->readFile(record.name, nullptr);
+            if ((!isInside(record.name, folders) || scene->readFile(record.name, nullptr).error()) && lack)
+                *lack = "The scene file \"" + std::string(record.name) + "\" cannot be read";
         } else if (record.kind == ChangeRecord::end) {
             ended = 1;
         }

@@ -5,6 +5,7 @@
 #include "sdk/files/file_stream.h"
 #include "sdk/files/folders.h"
 #include "sdk/files/path_lists.h"
+#include "sdk/files/paths.h"
 #include "sdk/text/format.h"
 #include "sdk/text/wide_text.h"
 
@@ -44,8 +45,13 @@ std::wstring XMLDRSlave::getSceneDescriptionPath() {
 
 PStream* XMLDRSlave::newSceneStream(int client) {
     if (client) return nullptr;
+    debugPrintf("XMLDRSlave::newSceneStream - entering now...client=%d", client);
     const std::string name = wideToUtf8(getSceneFilePath());
     debugPrintf("[XMLDRSlave::newSceneStream] - %s\n", name.c_str());
+    if (!FileHandle(fopenUtf8(name.c_str(), "wb"))) {
+        debugPrintf("[XMLDRSlave::newSceneStream] - failed to create file stream\n");
+        return nullptr;
+    }
     auto stream = std::make_unique<PFileStream>();
     if (stream->setFile(name.c_str(), fileWrite, shareRead, openTruncated) == 0) return stream.release();
     debugPrintf("[XMLDRSlave::newSceneStream] failed to create file stream\n");
@@ -66,22 +72,28 @@ void XMLDRSlave::setScene(PStream* stream) {
     debugPrintf("[XMLDRSlave::setScene] - %s\n", wideToUtf8(path).c_str());
     stream->close();
     received = std::make_unique<XMLDRScene>(getSceneDescriptionPath(), renderer);
-    if (!received->LoadFromFile(path)) debugPrintf("[XMLDRSlave::setScene] - could not load file\n");
+    if (received->LoadFromFile(path)) return;
+    debugPrintf("[XMLDRSlave::setScene] - could not load file\n");
+    throw std::runtime_error("The scene that was sent cannot be read");
 }
 
 KeloSequenceData* XMLDRSlave::getSequenceData(void* info) {
     debugPrintf("[XMLDRSlave::getSequenceData]\n");
+    confineAssets(trustedFolders);
     int mode = 0;
     std::memcpy(&mode, static_cast<const int*>(info) + 1, sizeof mode);
     if (mode != 0) {
         // The engine asks for the scene itself. Its number leaves room for those of the workstation.
         constexpr PluginID engineType = 2007032001;
         constexpr InstanceID engineID = 1ull << 40;
-        applyRTEngineMode(getKeloPlugin(renderer->getScene()->newPlugin(engineType, "/RTEngine", engineID)),
-                          mode);
+        KeloPlugin* engine = getKeloPlugin(renderer->getScene()->newPlugin(engineType, "/RTEngine", engineID));
+        if (!engine) throw std::runtime_error("There is no plug-in library for the progressive engine");
+        applyRTEngineMode(engine, mode);
     } else if (!sceneApplied && received) {
+        std::string lack;
         for (const XMLDRScene::ChangeBuffer& buffer : received->changes)
-            applySceneChanges(buffer, renderer->getScene(), trustedFolders);
+            applySceneChanges(buffer, renderer->getScene(), trustedFolders, &lack);
+        if (!lack.empty()) throw std::runtime_error(lack); // its buckets would show less than the others
         progress.InfoMsg("[XMLDRSlave::setScene] - successfully set DR scene\n");
     }
     sceneApplied = true;
@@ -149,5 +161,6 @@ void XMLDRSlave::doneScene() {
     if (!deleteFile(description))
         debugPrintf("Failed to delete xml scene file \"%s\"", wideToUtf8(description).c_str());
     renderer->cleanUp();
+    confineAssets({});
     sceneApplied = false;
 }

@@ -27,6 +27,13 @@ std::string fullPath(std::string_view path) {
     return error ? full : resolved;
 }
 
+bool isBelow(std::string_view path, std::string_view folder) {
+    std::string place = fullPath(folder);
+    if (!place.ends_with('/')) place += '/';
+    const std::string full = fullPath(path);
+    return full.starts_with(place) && full.find("/../") == full.npos; // what could not be resolved
+}
+
 static bool matches(const char* mask, const char* name) {
     auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
     auto continues = [](char c) { return (c & 0xC0) == 0x80; }; // inside a UTF-8 character

@@ -12,6 +12,7 @@ std::string nativePath(std::string_view path);
 std::string_view folderOf(std::string_view path);
 std::string_view fileNameOf(std::string_view path);
 std::string fullPath(std::string_view path);
+bool isBelow(std::string_view path, std::string_view folder); // by their full paths
 
 // The names of the files and folders that match a mask such as "plugins/*.so", sorted, letter case ignored in
 // both. '*' stands for any text, '?' for one character, and "*.*" matches names without a dot too.

@@ -1,5 +1,6 @@
 #include "platform/socket.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
@@ -7,6 +8,7 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <thread>
@@ -37,6 +39,16 @@ void setUp(int handle) {
     setOption(handle, IPPROTO_TCP, TCP_USER_TIMEOUT, 30000);
 }
 
+// Or for the end of the connection. False: the time is over.
+bool waitForInput(int handle, Socket::Clock::time_point end) {
+    while (true) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Socket::Clock::now()).count();
+        if (handle < 0 || left <= 0) return false;
+        pollfd wanted{handle, POLLIN, 0};
+        if (const int ready = ::poll(&wanted, 1, int(left)); ready >= 0 || errno != EINTR) return ready > 0;
+    }
+}
+
 } // namespace
 
 Socket::~Socket() {
@@ -53,8 +65,9 @@ bool Socket::send(const void* data, size_t size) {
     return true;
 }
 
-bool Socket::receive(void* data, size_t size) {
+bool Socket::receive(void* data, size_t size, Clock::duration longestSilence, Clock::time_point deadline) {
     for (size_t done = 0; done < size;) {
+        if (!waitForInput(handle, std::min(Clock::now() + longestSilence, deadline))) return false;
         ssize_t got = ::recv(handle, static_cast<char*>(data) + done, size - done, 0);
         if (got < 0 && errno == EINTR) continue;
         if (got <= 0) return false;
@@ -62,8 +75,6 @@ bool Socket::receive(void* data, size_t size) {
     }
     return true;
 }
-
-void Socket::limitWaiting(int seconds) { setTimeLimit(handle, SO_RCVTIMEO, seconds); }
 
 void Socket::shutDown() {
     if (handle >= 0) ::shutdown(handle, SHUT_RDWR);

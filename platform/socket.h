@@ -2,6 +2,7 @@
 
 // Connections over TCP. Any thread may shut one down: whoever waits in it gets false then.
 
+#include <chrono>
 #include <cstddef>
 #include <string>
 #include <utility>
@@ -25,8 +26,10 @@ public:
     explicit operator bool() const { return handle >= 0; }
     // All bytes, or false.
     bool send(const void* data, size_t size);
-    bool receive(void* data, size_t size);
-    void limitWaiting(int seconds); // of receive; 0: none
+    // Also false when nothing has come for the longest silence, or not all by the deadline.
+    using Clock = std::chrono::steady_clock;
+    bool receive(void* data, size_t size, Clock::duration longestSilence = std::chrono::hours(24),
+                 Clock::time_point deadline = Clock::time_point::max());
     void shutDown();
 
 private:

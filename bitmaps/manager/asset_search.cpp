@@ -7,6 +7,7 @@
 #include "sdk/files/paths.h"
 #include "sdk/progress/progress_callback.h"
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <mutex>
@@ -18,7 +19,11 @@ namespace {
 
 using std::chrono::steady_clock;
 
+std::mutex readableMutex;
+std::vector<std::string> readableFolders;
+
 bool canOpen(const std::string& path) {
+    if (!mayReadAsset(path)) return false;
     std::FILE* file = fopenUtf8(path.c_str(), "rb");
     if (file) std::fclose(file);
     return file;
@@ -61,6 +66,22 @@ std::vector<std::string> getFolders(ProgressCallback* progress) {
 }
 
 } // namespace
+
+void setReadableFolders(std::vector<std::string> folders) {
+    std::lock_guard lock(readableMutex);
+    readableFolders = std::move(folders);
+}
+
+bool areAssetsConfined() {
+    std::lock_guard lock(readableMutex);
+    return !readableFolders.empty();
+}
+
+bool mayReadAsset(const std::string& path) {
+    std::lock_guard lock(readableMutex);
+    return readableFolders.empty() ||
+           std::ranges::any_of(readableFolders, [&](const auto& folder) { return platform::isBelow(path, folder); });
+}
 
 bool findAssetFile(std::string& path, ProgressCallback* progress) {
     path = expandEnvironmentVariables(path);

@@ -2,7 +2,14 @@
 
 #include <string>
 
+#include <vector>
+
 namespace KUtils {
+
+// Where files may be read while a stranger's scene renders. No folders: anywhere.
+void setReadableFolders(std::vector<std::string>);
+bool areAssetsConfined();
+bool mayReadAsset(const std::string& path);
 
 class AssetResolver;
 class ProgressCallback;

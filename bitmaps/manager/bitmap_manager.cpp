@@ -88,6 +88,7 @@ private:
                                            AssetResolver* resolver) {
         if (tileKind) return newMultiBuffer(fileName, resources, threads, manager, resolver);
         reportMissingAsset(fileName, progress, resolver, manager.getAbortOnMissingAsset());
+        if (!mayReadAsset(fileName)) fileName.clear();
         if (bufferKind == bufferSummedArea) return newSATBmpFloatBuf(fileName.c_str());
         if (bufferKind == bufferTileCache) return newKLImgBmpBuffer(resources, threads);
         return newMipMap(resources, threads);

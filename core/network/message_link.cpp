@@ -1,64 +1,93 @@
 #include "message_link.h"
 
+#include "platform/environment.h"
 #include "sdk/threads/thread_manager.h"
 
 #include <algorithm>
+#include <condition_variable>
 
 namespace KUtils {
 
 namespace {
 
+using namespace std::chrono_literals;
+using Clock = MessageLink::Clock;
+
 constexpr uint32_t magic = 0x52444C4B; // "KLDR"
-constexpr uint32_t longest = 1 << 30;
 constexpr size_t step = 1 << 20;
 
 struct Header {
     uint32_t magic, type, length;
 };
 
+Clock::duration readLongestSilence() {
+    constexpr int usual = 20, day = 86400;
+    const int seconds = std::atoi(platform::getEnvironment("KELO_DR_TIMEOUT").value_or("").c_str());
+    return std::chrono::seconds(seconds > 0 ? std::min(seconds, day) : usual);
+}
+
 } // namespace
+
+bool sleepFor(Clock::duration time, std::stop_token stop) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(lock, stop, time, [] { return false; });
+    return !stop.stop_requested();
+}
+
+MessageLink::MessageLink(platform::Socket socket)
+    : longestSilence(readLongestSilence()), socket(std::move(socket)) {}
+
+MessageLink::~MessageLink() { close(); } // the heart may be stuck in a message
+
+int MessageLink::greet() {
+    constexpr uint32_t version = 2, longestHello = 64, mostThreads = 1024;
+    struct Hello {
+        uint32_t version, threads;
+    } other, own{version, uint32_t(getDefaultNumThreads())};
+    Message answer;
+    if (!send(MessageType::hello, own) || !receiveAny(answer, longestHello, Clock::now() + longestSilence / 2) ||
+        answer.type != MessageType::hello || !answer.read(other) || other.version != version)
+        return 0;
+    heart = std::jthread([this](std::stop_token stop) { beat(stop); });
+    return int(std::clamp(other.threads, 1u, mostThreads));
+}
+
+void MessageLink::beat(std::stop_token stop) {
+    const Clock::duration pause = std::min<Clock::duration>(1s, longestSilence / 8);
+    while (sleepFor(pause, stop) && send(MessageType::alive)) {
+    }
+}
 
 bool MessageLink::send(MessageType type, const void* head, size_t headSize, const void* body,
                        size_t bodySize) {
-    if (headSize + bodySize > longest) return false;
+    if (headSize + bodySize > longestMessage) return false;
     const Header header{magic, uint32_t(type), uint32_t(headSize + bodySize)};
     std::lock_guard lock(sending);
     return socket.send(&header, sizeof header) && socket.send(head, headSize) && socket.send(body, bodySize);
 }
 
-bool MessageLink::receive(Message& message) {
+bool MessageLink::receive(Message& message, uint32_t longest) {
+    while (receiveAny(message, longest, Clock::time_point::max()))
+        if (message.type != MessageType::alive) return true;
+    close();
+    return false;
+}
+
+bool MessageLink::receiveAny(Message& message, uint32_t longest, Clock::time_point deadline) {
     Header header;
-    const bool known = socket.receive(&header, sizeof header) && header.magic == magic &&
+    const bool known = socket.receive(&header, sizeof header, longestSilence, deadline) && header.magic == magic &&
                        header.length <= longest && header.type >= uint32_t(MessageType::hello) &&
-                       header.type <= uint32_t(MessageType::text);
-    if (!known) {
-        close();
-        return false;
-    }
+                       header.type <= uint32_t(MessageType::alive);
+    if (!known) return false;
     message.type = MessageType(header.type);
     message.bytes.clear();
     while (message.bytes.size() < header.length) { // memory only for what has come
         const size_t done = message.bytes.size(), part = std::min(step, header.length - done);
         message.bytes.resize(done + part);
-        if (!socket.receive(message.bytes.data() + done, part)) {
-            close();
-            return false;
-        }
+        if (!socket.receive(message.bytes.data() + done, part, longestSilence, deadline)) return false;
     }
     return true;
-}
-
-int greet(MessageLink& link) {
-    constexpr uint32_t version = 1;
-    struct Hello {
-        uint32_t version, threads;
-    } other, own{version, uint32_t(getDefaultNumThreads())};
-    Message answer;
-    link.limitWaiting(10);
-    const bool good = link.send(MessageType::hello, own) && link.receive(answer) &&
-                      answer.type == MessageType::hello && answer.read(other) && other.version == version;
-    link.limitWaiting(0);
-    return good ? int(std::clamp(other.threads, 1u, 1024u)) : 0;
 }
 
 } // namespace KUtils

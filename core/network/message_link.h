@@ -1,7 +1,8 @@
 #pragma once
 
 // What a workstation and its render servers tell each other: "KLDR", u32 type, u32 length, bytes;
-// little-endian.
+// little-endian. Both sides say every second that they are alive, so a long bucket is no silence. One that is
+// silent for 20 seconds, or as many as KELO_DR_TIMEOUT says, counts as gone.
 
 #include "platform/socket.h"
 
@@ -9,6 +10,7 @@
 #include <cstring>
 #include <mutex>
 #include <string>
+#include <thread>
 
 namespace KUtils {
 
@@ -26,6 +28,7 @@ enum class MessageType : uint32_t {
     data,         // int status, then the engine's work
     samples,      // int count, int frame, then the engine's result
     text,         // int level, then the text
+    alive,        //
 };
 
 struct Message {
@@ -42,7 +45,14 @@ struct Message {
 
 class MessageLink {
 public:
-    explicit MessageLink(platform::Socket socket) : socket(std::move(socket)) {}
+    using Clock = platform::Socket::Clock;
+    static constexpr uint32_t longestMessage = 1 << 30, scenePart = 1 << 20;
+
+    explicit MessageLink(platform::Socket);
+    ~MessageLink();
+
+    // Both sides say who they are first. 0: the other one is no partner, else its number of threads.
+    int greet();
 
     // From any thread; false: the connection has ended.
     bool send(MessageType, const void* head = nullptr, size_t headSize = 0, const void* body = nullptr,
@@ -51,17 +61,22 @@ public:
     bool send(MessageType type, const T& head, const void* body = nullptr, size_t bodySize = 0) {
         return send(type, &head, sizeof head, body, bodySize);
     }
-    // From one thread. What is no message ends the connection too.
-    bool receive(Message&);
-    void limitWaiting(int seconds) { socket.limitWaiting(seconds); }
+    // From one thread. Silence and what is no message end the connection too.
+    bool receive(Message&, uint32_t longest = longestMessage);
     void close() { socket.shutDown(); }
 
+    const Clock::duration longestSilence;
+
 private:
+    bool receiveAny(Message&, uint32_t longest, Clock::time_point deadline);
+    void beat(std::stop_token);
+
     platform::Socket socket;
     std::mutex sending;
+    std::jthread heart;
 };
 
-// Both sides say who they are first. 0: the other one is no partner, else its number of threads.
-int greet(MessageLink&);
+// False: it was asked to stop.
+bool sleepFor(MessageLink::Clock::duration, std::stop_token);
 
 } // namespace KUtils

@@ -49,15 +49,39 @@ struct Server {
     std::thread reader, feeder;
 };
 
+// "host" or "host:port". Throws when nobody is there.
+std::unique_ptr<Server> callServer(const std::string& address, int port) {
+    std::string host = address, error;
+    if (size_t colon = host.find(':');
+        colon != std::string::npos && host.find(':', colon + 1) == std::string::npos) {
+        port = std::atoi(host.c_str() + colon + 1);
+        host.resize(colon);
+    }
+    platform::Socket socket = platform::Socket::connect(host, port, error);
+    if (!socket) throw std::runtime_error("No render server at " + address + ": " + error);
+    auto server = std::make_unique<Server>(address, std::move(socket));
+    server->threads = server->link.greet();
+    if (server->threads == 0) throw std::runtime_error(address + " is no render server of this version");
+    return server;
+}
+
 std::string newInfo(int (KeloDistributedRenderer::*get)(void*), KeloDistributedRenderer& host) {
     std::string info(size_t(std::max((host.*get)(nullptr), 0)), 0);
     if (!info.empty()) (host.*get)(info.data());
     return info;
 }
 
+// A stranger's text on its way to a terminal.
+std::string toPrintable(std::string text) {
+    constexpr size_t longest = 400;
+    text.resize(std::min(text.find_last_not_of('\n') + 1, longest));
+    std::ranges::replace_if(text, [](unsigned char c) { return std::iscntrl(c); }, ' ');
+    return text;
+}
+
 class Workstation : public RemoteWork {
 public:
-    Workstation(KeloRenderer& renderer, const Client& client) : renderer(renderer), client(client) {
+    Workstation(KeloRenderer& renderer, const Client& client) : renderer(renderer), client(client), progress(renderer.getSequenceData()->progress) {
         auto* local = queryInterface<SequenceDataDRUseLocalhost>(renderer.getSequenceData());
         useLocalhost = !local || local->useLocalhost;
     }
@@ -74,7 +98,8 @@ public:
     void endBuckets() override;
 
 private:
-    std::unique_ptr<Server> call(const std::string& address); // null: nobody is there
+    void watch(std::stop_token);
+    void hangUp();
     bool take(Server*, Bucket&);
     bool isFinished() const;
     bool hasServers() const {
@@ -94,7 +119,7 @@ private:
         if (!(this->*active)) return;
         calling++;
         lock.unlock();
-        guarded(renderer.getSequenceData()->progress, "render server", action);
+        guarded(progress, "render server", action);
         lock.lock();
         calling--;
         changed.notify_all();
@@ -105,14 +130,18 @@ private:
         changed.notify_all();
         changed.wait(lock, [&] { return calling == 0; });
     }
-    template<class... Args> void tell(const char* format, Args... args) {
-        if (client.progress) client.progress->InfoMsg(format, args...);
+    template<class... Args> void tell(MessageLevel level, const char* format, Args... args) {
+        if (ProgressCallback* listener = client.progress ? client.progress : progress)
+            listener->DumpMsg(0, level, format, args...);
     }
 
     KeloRenderer& renderer;
     const Client client;
+    ProgressCallback* const progress; // of the render
     bool useLocalhost;
     std::vector<std::unique_ptr<Server>> servers;
+    std::atomic<bool> isHangingUp = false;
+    std::jthread watchdog;
 
     std::mutex mutex; // of everything below and of the servers' buckets
     std::condition_variable changed;
@@ -126,45 +155,52 @@ private:
 
 // --- connections
 
-std::unique_ptr<Server> Workstation::call(const std::string& address) {
-    std::string host = address, error;
-    int port = client.port;
-    if (size_t colon = host.find(':');
-        colon != std::string::npos && host.find(':', colon + 1) == std::string::npos) {
-        port = std::atoi(host.c_str() + colon + 1);
-        host.resize(colon);
-    }
-    platform::Socket socket = platform::Socket::connect(host, port, error);
-    if (!socket) {
-        tell("No render server at %s: %s\n", address.c_str(), error.c_str());
-        return nullptr;
-    }
-    auto server = std::make_unique<Server>(address, std::move(socket));
-    server->threads = greet(server->link);
-    if (server->threads == 0) {
-        tell("%s is no render server of this version\n", address.c_str());
-        return nullptr;
-    }
-    tell("Render server %s has %d threads\n", address.c_str(), server->threads);
-    return server;
-}
-
-// All at once: a machine that is switched off takes seconds to say nothing.
+// All at once: a machine that is switched off takes seconds to say nothing. A render that is aborted meanwhile
+// leaves the calls to themselves.
 void Workstation::connect(const std::string& hosts) {
     std::vector<std::future<std::unique_ptr<Server>>> calls;
     PathCollection list;
-    for (const char* entry = list.first(hosts.c_str()); entry; entry = list.next())
-        calls.push_back(std::async(std::launch::async, &Workstation::call, this, std::string(entry)));
-    for (auto& called : calls)
-        if (auto server = called.get()) servers.push_back(std::move(server));
+    for (const char* entry = list.first(hosts.c_str()); entry; entry = list.next()) {
+        std::packaged_task call(callServer);
+        calls.push_back(call.get_future());
+        std::thread(std::move(call), std::string(entry), client.port).detach();
+    }
+    for (auto& called : calls) {
+        while (!isAborted(progress) && called.wait_for(50ms) != std::future_status::ready) {
+        }
+        if (isAborted(progress)) break;
+        try {
+            const Server& server = *servers.emplace_back(called.get());
+            tell(messageInfo, "Render server %s has %d threads\n", server.name.c_str(), server.threads);
+        } catch (const std::runtime_error& error) {
+            tell(messageWarning, "%s\n", error.what());
+        }
+    }
     for (auto& server : servers) server->reader = std::thread([this, &server = *server] { read(server); });
+    watchdog = std::jthread([this](std::stop_token stop) { watch(stop); });
+}
+
+// A server that takes no more bytes would hold whoever sends to it, also after an abort.
+void Workstation::watch(std::stop_token stop) {
+    constexpr int patience = 5; // rounds: those that listen have been told by then
+    int rounds = 0;
+    while (rounds < patience) {
+        if (!sleepFor(100ms, stop)) return;
+        rounds = isAborted(progress) ? rounds + 1 : 0;
+    }
+    hangUp();
+}
+
+void Workstation::hangUp() {
+    isHangingUp = true;
+    for (auto& server : servers) server->link.close();
 }
 
 bool Workstation::sendScene() {
     PStream* stream = servers.empty() ? nullptr : client.host->newSceneStream(1);
     if (!stream) return false;
     if (!stream->isOpen()) stream->open();
-    std::string part(1 << 20, 0);
+    std::string part(MessageLink::scenePart, 0);
     for (unsigned count = 0; stream->read(part.data(), unsigned(part.size()), count) == 0 && count > 0;) {
         sendToAll(MessageType::sceneBytes, part.substr(0, count));
         if (count < part.size()) break;
@@ -175,8 +211,9 @@ bool Workstation::sendScene() {
 }
 
 Workstation::~Workstation() {
+    isHangingUp = true;
     sendToAll(MessageType::sequenceEnd);
-    for (auto& server : servers) server->link.close();
+    hangUp();
     for (auto& server : servers) server->reader.join();
     if (currentClient().host == client.host) client.host->doneScene();
 }
@@ -185,14 +222,15 @@ void Workstation::read(Server& server) {
     try {
         for (Message message; server.link.receive(message);) handle(server, message);
     } catch (const std::exception& error) {
-        tell("Render server %s: %s\n", server.name.c_str(), error.what());
+        tell(messageWarning, "Render server %s: %s\n", server.name.c_str(), error.what());
     }
     server.link.close();
+    if (!isHangingUp && !isAborted(progress))
+        tell(messageWarning, "Render server %s is lost: the render goes on without it\n", server.name.c_str());
     std::lock_guard lock(mutex);
     server.alive = false;
     waiting.insert(waiting.begin(), server.taken.begin(), server.taken.end()); // others render them again
     server.taken.clear();
-    if (imageActive) tell("Render server %s is lost\n", server.name.c_str());
     changed.notify_all();
 }
 
@@ -219,7 +257,7 @@ void Workstation::handle(Server& server, const Message& message) {
     }
     case MessageType::text:
         if (message.bytes.size() > sizeof(int))
-            tell("%s: %.400s\n", server.name.c_str(), message.bytes.c_str() + sizeof(int));
+            tell(messageWarning, "Render server %s: %s\n", server.name.c_str(), toPrintable(message.bytes.substr(sizeof(int))).c_str());
         return;
     default:
         break;
@@ -237,7 +275,7 @@ void Workstation::beginImage() {
 
 void Workstation::endImage() {
     deactivate(&Workstation::imageActive);
-    if (isAborted(renderer.getSequenceData()->progress)) sendToAll(MessageType::abort);
+    if (isAborted(progress)) sendToAll(MessageType::abort);
     sendToAll(MessageType::frameEnd);
 }
 
@@ -273,7 +311,6 @@ bool Workstation::isFinished() const {
 
 // A bucket for a server, or for a thread of this machine. Who finds none waits: lost ones come back.
 bool Workstation::take(Server* server, Bucket& bucket) {
-    ProgressCallback* progress = renderer.getSequenceData()->progress;
     std::unique_lock lock(mutex);
     auto mayTake = [&] {
         if (waiting.empty()) return false;

@@ -8,9 +8,11 @@
 
 #include <kelo/core.h>
 #include <sdk/files/stream.h>
+#include <sdk/progress/simplified_progress.h>
 
 #include <condition_variable>
 #include <deque>
+#include <list>
 #include <optional>
 #include <thread>
 
@@ -80,11 +82,30 @@ bool isImageSize(int width, int height) {
     return width >= 0 && height >= 0 && int64_t(width) * height <= mostPixels;
 }
 
+// The host's callback, whose errors the workstation hears too.
+class Relay final : public SimplifiedProgressCallback {
+public:
+    Relay(ProgressCallback* host, MessageLink& link) : host(host), link(link) {}
+
+    int GetAbort() override { return host ? host->GetAbort() : SimplifiedProgressCallback::GetAbort(); }
+    void SetAbort(int value) override { host ? host->SetAbort(value) : SimplifiedProgressCallback::SetAbort(value); }
+    void WriteLine(const char* text) override { WriteMessage(messageInfo, text); }
+    void WriteMessage(int level, const char* text) override {
+        if (host) host->DumpMsg(0, level, "%s", text);
+        if (level <= messageError) link.send(MessageType::text, level, text, std::strlen(text));
+    }
+
+private:
+    ProgressCallback* const host;
+    MessageLink& link;
+};
+
 // One workstation, from its greeting to its end.
-class Session : public RemoteWork {
+class Session final : public RemoteWork {
 public:
     Session(const Host& host, platform::Socket socket) : host(host), link(std::move(socket)) {}
-    void run();
+    void run(std::timed_mutex& turn); // has the renderer while it holds this
+    bool isServed() const { return served; }
     void close() { link.close(); }
 
     void beginBuckets(const Table<RegionChannelCallback*>&, const std::vector<Bucket>&, Deliver) override {}
@@ -95,9 +116,10 @@ public:
 
 private:
     void read();
+    void closeInboxes();
     void abort() {
         abortWanted = true;
-        if (host.progress) host.progress->SetAbort(1);
+        progress.SetAbort(1);
     }
     bool handle(const Message&);
     bool takeScene(const Message& info);
@@ -106,29 +128,46 @@ private:
 
     const Host host;
     MessageLink link;
+    Relay progress{host.progress, link};
+    std::atomic<bool> served = false;
     Inbox<Message> orders, data;
     Inbox<BucketOrder> buckets;
     std::atomic<bool> abortWanted = false; // by the workstation
     std::mutex asking;
     PStream* stream = nullptr;
-    KeloSequenceData* sequence = nullptr; // while a scene is there
+    bool hasScene = false;
+    KeloSequenceData* sequence = nullptr; // once the scene is set up
+    ProgressCallback* ownProgress = nullptr; // of that record
 };
 
-void Session::run() {
-    if (!greet(link)) return;
+// Whoever only stands there holds nobody up: the turn is taken with the first order.
+void Session::run(std::timed_mutex& turn) {
+    Message first;
+    if (!link.greet() || !link.receive(first, MessageLink::scenePart)) return;
+    const std::unique_lock lock(turn, link.longestSilence / 4); // the scene before may be ending
+    if (!lock) return progress.ErrorMsg("The server is busy with the scene of another workstation\n");
+    served = true;
+    orders.push(std::move(first));
     std::thread reader([this] { read(); });
-    guarded(host.progress, "render server", [&] {
+    guarded(&progress, "render server", [&] {
         for (std::optional<Message> order; (order = orders.pop()) && handle(*order);) {
         }
     });
     link.close();
+    closeInboxes(); // the reader may be waiting for room
     reader.join();
-    guarded(host.progress, "render server", [&] { endScene(); });
+    guarded(&progress, "render server", [&] { endScene(); });
+}
+
+void Session::closeInboxes() {
+    buckets.close();
+    data.close();
+    orders.close();
 }
 
 // Nothing that is read here may wait for the render: an abort has to get through.
 void Session::read() {
-    guarded(host.progress, "render server", [&] {
+    guarded(&progress, "render server", [&] {
         for (Message message; link.receive(message);) {
             BucketOrder bucket;
             if (message.type == MessageType::bucket && message.read(bucket))
@@ -144,9 +183,7 @@ void Session::read() {
         }
     });
     abort();
-    buckets.close();
-    data.close();
-    orders.close();
+    closeInboxes();
 }
 
 bool Session::handle(const Message& order) {
@@ -174,6 +211,7 @@ bool Session::takeScene(const Message& info) {
     if (!stream || sequence || int(info.bytes.size()) < host.callbacks->getSequenceInfo(nullptr))
         return false;
     stream->flush();
+    hasScene = true;
     host.callbacks->setScene(stream);
     host.callbacks->deleteSceneStream(std::exchange(stream, nullptr), 0);
     std::string record = info.bytes;
@@ -181,6 +219,7 @@ bool Session::takeScene(const Message& info) {
     sequence = host.callbacks->getSequenceData(record.data());
     if (!sequence) return false;
     sequence->isServer = 1;
+    ownProgress = std::exchange(sequence->progress, &progress);
     host.renderer->getState()->remoteWork = std::shared_ptr<RemoteWork>(this, [](RemoteWork*) {});
     return host.renderer->beginSequence(sequence);
 }
@@ -203,16 +242,18 @@ bool Session::renderFrame(const Message& info) {
 
 void Session::endScene() {
     if (stream) host.callbacks->deleteSceneStream(std::exchange(stream, nullptr), 0);
-    if (!sequence) return;
-    host.renderer->endSequence();
-    std::exchange(sequence, nullptr)->isServer = 0;
-    host.callbacks->doneScene();
+    if (sequence) {
+        host.renderer->endSequence();
+        sequence->progress = ownProgress;
+        std::exchange(sequence, nullptr)->isServer = 0;
+    }
+    if (std::exchange(hasScene, false)) host.callbacks->doneScene();
 }
 
 bool Session::take(Bucket& bucket) {
     std::optional<BucketOrder> order =
         buckets.pop([](const BucketOrder& next) { return next == imageIsOver; });
-    if (!order || isAborted(host.progress)) return false;
+    if (!order || progress.GetAbort()) return false;
     const KeloFrameData& frame = *host.renderer->getFrameData();
     const bool inside = order->x0 >= 0 && order->y0 >= 0 && order->x0 < order->x1 && order->y0 < order->y1 &&
                         order->x1 <= frame.bmp_width && order->y1 <= frame.bmp_height;
@@ -252,40 +293,54 @@ int Session::sendResult(int samples, int frame, const void* block, int size) {
     return link.send(MessageType::samples, head, block, size_t(std::max(size, 0))) ? 0 : 1;
 }
 
+// Every caller has a thread, and one of them the renderer.
 class Server {
 public:
     Server(const Host& host, platform::Listener&& opened)
         : host(host), listener(std::move(opened)), thread([this] { run(); }) {}
     ~Server() {
-        {
-            std::lock_guard lock(mutex);
-            stopped = true;
-            if (session) session->close();
-        }
         listener.close();
         thread.join();
+        for (Caller& caller : callers) caller.session.close();
     }
 
 private:
+    struct Caller {
+        Caller(const Host& host, platform::Socket socket, std::timed_mutex& turn)
+            : session(host, std::move(socket)), thread([this, &turn] { run(turn); }) {}
+        void run(std::timed_mutex& turn) {
+            guarded(nullptr, "render server", [&] { session.run(turn); });
+            session.close();
+            isGone = true;
+        }
+
+        Session session;
+        std::atomic<bool> isGone = false;
+        std::jthread thread;
+    };
+
     void run() {
         while (platform::Socket socket = listener.accept()) {
-            Session next(host, std::move(socket));
-            {
-                std::lock_guard lock(mutex);
-                if (stopped) return;
-                session = &next;
-            }
-            next.run();
-            std::lock_guard lock(mutex);
-            session = nullptr;
+            callers.remove_if([](const Caller& caller) { return caller.isGone.load(); });
+            makeRoom();
+            guarded(nullptr, "render server", [&] { callers.emplace_back(host, std::move(socket), turn); });
         }
+    }
+
+    // Who has waited longest goes.
+    void makeRoom() {
+        constexpr size_t mostCallers = 64;
+        if (callers.size() < mostCallers) return;
+        const auto oldest = std::ranges::find_if(callers, [](const Caller& c) { return !c.session.isServed(); });
+        if (oldest == callers.end()) return;
+        oldest->session.close();
+        callers.erase(oldest);
     }
 
     const Host host;
     platform::Listener listener;
-    std::mutex mutex;
-    Session* session = nullptr;
-    bool stopped = false;
+    std::timed_mutex turn;
+    std::list<Caller> callers;
     std::thread thread;
 };
 

@@ -1,5 +1,6 @@
 #include "names.h"
 
+#include "bitmaps/manager/asset_search.h"
 #include "platform/environment.h"
 #include "platform/paths.h"
 
@@ -20,7 +21,7 @@ namespace fs = std::filesystem;
 
 bool isFile(const fs::path& path) {
     std::error_code error;
-    return fs::exists(path, error) && !fs::is_directory(path, error);
+    return mayReadAsset(path) && fs::exists(path, error) && !fs::is_directory(path, error);
 }
 
 // The path as the disk spells it, or an empty one.
@@ -69,6 +70,8 @@ bool isFirstMention(const std::string& name) {
 
 } // namespace
 
+void confineAssets(const std::vector<std::string>& folders) { setReadableFolders(folders); }
+
 bool checkAssetPath(char* inout, int size, ProgressCallback* progress, bool abortOnMissing) {
     if (!inout || size <= 0) return false;
     const std::string found = findAsset(platform::nativePath({inout, size_t(boundedLength(inout, size))}));
@@ -76,7 +79,10 @@ bool checkAssetPath(char* inout, int size, ProgressCallback* progress, bool abor
         copyString(inout, found.c_str(), size);
         return true;
     }
-    if (progress) {
+    if (progress && areAssetsConfined()) { // the image would differ from the workstation's
+        progress->ErrorMsg("Missing asset \"%s\"\n", inout);
+        progress->SetAbort(1);
+    } else if (progress) {
         if (isFirstMention(inout)) progress->WarningMsg("Missing asset \"%s\"\n", inout);
         if (abortOnMissing) progress->SetAbort(1);
     }

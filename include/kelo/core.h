@@ -4,6 +4,9 @@
 
 #include "kelo/forward.h"
 
+#include <string>
+#include <vector>
+
 class GUIHandler;
 
 namespace KUtils {
@@ -14,6 +17,10 @@ KELO_API void keloDone();
 
 // Replaces the name by that of the file found on KELO_ASSETS_PATH. false: there is none.
 KELO_API bool checkAssetPath(char* inout, int size, ProgressCallback*, bool abortOnMissing);
+
+// For the scenes of strangers: only files below these folders are found, and a missing one ends the render.
+// Without folders all files are found again.
+KELO_API void confineAssets(const std::vector<std::string>& folders);
 
 // Implemented by the host. The core does all networking and calls it from threads of its own.
 class KELO_API KeloDistributedRenderer {

@@ -1,4 +1,5 @@
 """A render that a second process on this machine shares."""
+import json
 import os
 import socket
 import subprocess
@@ -6,8 +7,9 @@ import tempfile
 import unittest
 
 import PyKelo
-from scene import LIBRARIES, STAGE, Log, new_renderer, wait_for, write_scene
+from scene import LIBRARIES, STAGE, Log, new_renderer, wait_for, wall
 
+SETTINGS = f"{STAGE}/keloplugins/kelo_Settings.so"
 HERE, THERE = 0.25, 0.75  # the blue of who painted the pixel
 
 
@@ -18,11 +20,11 @@ def free_port():
 
 
 class Server:
-    def __init__(self):
+    def __init__(self, libraries=LIBRARIES, **environment):
         self.port = free_port()
-        self.process = subprocess.Popen([f"{STAGE}/../test_plugins/render_server", str(self.port), *LIBRARIES],
+        self.process = subprocess.Popen([f"{STAGE}/../test_plugins/render_server", str(self.port), *libraries],
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL,
-                                        env={**os.environ, "KELO_TEST_BLUE": str(THERE)})
+                                        env={**os.environ, "KELO_TEST_BLUE": str(THERE), **environment})
         assert self.process.stdout.readline() == b"serving\n"
 
     def end(self):
@@ -36,18 +38,25 @@ class NetworkTest(unittest.TestCase):
         folder = tempfile.TemporaryDirectory()
         self.addCleanup(folder.cleanup)
         self.path = lambda name: os.path.join(folder.name, name)
-        self.server = Server()
-        self.addCleanup(self.server.end)
-        os.environ["KELO_DR_HOSTS"] = f"127.0.0.1:{self.server.port}"
         os.environ["XDG_CONFIG_HOME"] = folder.name
 
-    def render(self, meanwhile=lambda log: None):
+    def serve(self, *libraries, **environment):
+        self.server = Server(*libraries, **environment)
+        self.addCleanup(self.server.end)
+        os.environ["KELO_DR_HOSTS"] = f"127.0.0.1:{self.server.port}"
+
+    def render(self, meanwhile=lambda log: None, plugins=()):
         """The blue of every pixel."""
         renderer, log = new_renderer(), Log()
         renderer.set_progress_callback(log)
         renderer.setup_dr_client()
-        self.assertTrue(renderer.readKLScene(
-            write_scene(self.path("wall.klscene"), color=(1, 1, HERE), microseconds=20, width=400, height=300)))
+        renderer.load_library(SETTINGS)
+        scene = wall(color=(1, 1, HERE), microseconds=20, width=200, height=150)
+        scene["plugins"][:0] = plugins
+        with open(self.path("wall.klscene"), "w") as file:
+            json.dump(scene, file)
+        self.assertTrue(renderer.readKLScene(self.path("wall.klscene")))
+        self.log = log
         renderer.render()
         meanwhile(log)
         wait_for(renderer.is_render_finished)
@@ -58,8 +67,9 @@ class NetworkTest(unittest.TestCase):
         return [bitmap.getColor(x, y).color.b for y in range(bitmap.getHeight()) for x in range(bitmap.getWidth())]
 
     def test_server_takes_buckets(self):
+        self.serve()
         pixels = self.render()
-        self.assertEqual(len(pixels), 400 * 300)
+        self.assertEqual(len(pixels), 200 * 150)
         self.assertEqual(set(pixels), {HERE, THERE})
 
     def test_killed_server_loses_no_bucket(self):
@@ -67,10 +77,40 @@ class NetworkTest(unittest.TestCase):
             wait_for(lambda: log.GetProgress() > 0)
             self.server.process.kill()
 
+        self.serve()
         pixels = self.render(kill)
         self.assertLessEqual(set(pixels), {HERE, THERE})
 
+    def test_a_server_that_cannot_help_is_named(self):
+        self.serve(LIBRARIES[:1])
+        os.environ["KELO_DR_HOSTS"] += f";127.0.0.1:{free_port()}"
+        self.assertEqual(set(self.render()), {HERE})
+        self.assertRegex("".join(self.log.lines), f"(?s)No render server at.*{self.server.port}: .*no plug-in library")
+
+    def test_a_server_writes_no_image(self):
+        for name in ["here", "there"]:
+            os.mkdir(self.path(name))
+        os.environ["KELO_TEST_FOLDER"] = self.path("here")
+        self.serve([*LIBRARIES, SETTINGS], KELO_TEST_FOLDER=self.path("there"))
+        output = {"type": "SettingsOutput", "params": {"img_file": "${KELO_TEST_FOLDER}/out.png"}}
+        self.assertEqual(set(self.render(plugins=[output])), {HERE, THERE})
+        self.server.end()
+        self.assertEqual([os.listdir(self.path(name)) for name in ["here", "there"]], [["out.png"], []])
+
+    def test_a_server_reads_only_its_asset_folders(self):
+        os.mkdir(self.path("assets"))
+        for name in ["secret.hdr", "assets/shared.hdr"]:
+            with open(self.path(name), "wb") as file:
+                file.write(b"#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 1 +X 1\n\x80\x80\x80\x80")
+        self.serve(KELO_ASSETS_PATH=self.path("assets"))
+        for name, painters in [("secret.hdr", {HERE}), ("assets/../secret.hdr", {HERE}),
+                               ("assets/shared.hdr", {HERE, THERE})]:
+            texture = {"type": "BitmapBuffer", "params": {"file": self.path(name)}}
+            self.assertEqual(set(self.render(plugins=[texture])), painters, name)
+            self.assertEqual("Missing asset" in "".join(self.log.lines), THERE not in painters)
+
     def test_rubbish_harms_nobody(self):
+        self.serve()
         for rubbish in [b"GET / HTTP/1.0\r\n\r\n", os.urandom(5000), b"KLDR" + b"\xff" * 64]:
             with socket.create_connection(("127.0.0.1", self.server.port)) as peer:
                 peer.sendall(rubbish)

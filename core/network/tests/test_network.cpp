@@ -12,6 +12,7 @@
 
 using namespace KUtils;
 using testing::HasSubstr;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -87,7 +88,7 @@ struct TestHost : KeloDistributedRenderer {
     TestRender& render;
     std::unique_ptr<PMemStream> stream;
     std::string scene, calls;
-    int sequenceInfo = 0;
+    std::atomic<int> sequenceInfo = 0;
     std::atomic<int> scenes = 0;
     KeloImageData image;
 };
@@ -104,6 +105,7 @@ struct Network : testing::Test {
         doneClient();
         doneServer();
         platform::setEnvironment("KELO_DR_HOSTS", nullptr);
+        platform::setEnvironment("KELO_DR_TIMEOUT", nullptr);
     }
     void startServer() {
         EXPECT_FALSE(initServer(&server.renderer, &serverHost, port, &server.progress).error());
@@ -137,7 +139,7 @@ struct Peer {
     }
     bool greet() {
         std::string answer;
-        return send(1, std::string("\1\0\0\0\1\0\0\0", 8)) && receive(answer) == 1;
+        return send(1, std::string("\2\0\0\0\1\0\0\0", 8)) && receive(answer) == 1;
     }
     platform::Socket socket;
 };
@@ -200,6 +202,74 @@ TEST_F(Network, BucketsOfBrokenServersAreRenderedAgain) {
         broken.join();
         EXPECT_THAT(workstation.progress.text, HasSubstr("is lost"));
     }
+}
+
+TEST_F(Network, AMuteServerIsLostButALongBucketIsNot) {
+    platform::setEnvironment("KELO_DR_TIMEOUT", "2");
+    const std::vector<Color> expected = picture();
+    {
+        platform::Listener listener;
+        std::string error;
+        ASSERT_TRUE(listener.open(port, error));
+        std::jthread mute([&] {
+            Peer peer(listener.accept());
+            peer.greet();
+            for (std::string bytes; peer.receive(bytes);) {
+            }
+        });
+        EXPECT_TRUE(workstation.renderColors() == expected);
+        EXPECT_THAT(workstation.progress.text, HasSubstr(std::to_string(port) + " is lost"));
+    }
+    workstation.progress.text.clear();
+    std::once_flag once;
+    server.renderer.light = [light = server.renderer.light, &once](KeloContext& ctx) {
+        std::call_once(once, [] { std::this_thread::sleep_for(3s); });
+        return light(ctx);
+    };
+    startServer();
+    EXPECT_TRUE(workstation.renderColors() == expected);
+    EXPECT_THAT(workstation.progress.text, testing::Not(HasSubstr("is lost")));
+}
+
+TEST_F(Network, NoServerDefeatsTheAbort) {
+    platform::setEnvironment("KELO_DR_TIMEOUT", "600");
+    clientHost.scene = std::string(30 << 20, 'x'); // more than the connection holds
+    platform::Listener listener;
+    std::string error;
+    ASSERT_TRUE(listener.open(port, error));
+    for (bool greets : {false, true}) {
+        workstation.progress.SetAbort(0);
+        std::optional<Peer> peer;
+        std::jthread deaf([&] {
+            peer.emplace(listener.accept());
+            if (greets) peer->greet();
+            std::this_thread::sleep_for(200ms);
+            workstation.progress.SetAbort(1);
+        });
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_FALSE(workstation.render());
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 15s);
+    }
+}
+
+TEST_F(Network, IdleCallersHoldNobodyUpAndABusyServerSaysSo) {
+    startServer();
+    std::string error;
+    std::vector<Peer> idle;
+    for (int i = 0; i < 70; i++) {
+        idle.emplace_back(platform::Socket::connect("localhost", port, error));
+        if (i % 2) idle.back().greet();
+    }
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    EXPECT_THAT(workstation.progress.text, testing::Not(HasSubstr("is lost")));
+    EXPECT_THAT(workstation.progress.text, HasSubstr(" threads"));
+
+    Peer first(platform::Socket::connect("localhost", port, error));
+    ASSERT_TRUE(first.greet() && first.send(2, "scene") && first.send(3, std::string("\7\0\0\0", 4)));
+    while (serverHost.sequenceInfo != 7) std::this_thread::sleep_for(1ms);
+    platform::setEnvironment("KELO_DR_TIMEOUT", "2");
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    EXPECT_THAT(workstation.progress.text, HasSubstr("busy"));
 }
 
 TEST_F(Network, AServerOutlivesWhateverItIsSent) {
