@@ -222,7 +222,9 @@ ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* al
     path = platform::nativePath(fileName) + toFileName(layer) + toFileName(alpha) + ".klimg";
     if (isUpToDate(path, fileName)) return {};
     IMGINFO header;
-    if (ErrorCode error = LoadImageHeader(fileName, &header); error.error()) return error;
+    // Some files load although their header has no description, such as PNG with a palette.
+    const ErrorCode ofHeader = LoadImageHeader(fileName, &header);
+    if (ofHeader.error() && ofHeader.getErrorCode() != int(ImgErrorCode::unsupported)) return ofHeader;
 
     return catchImgErrors([&] {
         std::unique_ptr<NewFile> place;

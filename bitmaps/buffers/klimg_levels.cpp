@@ -11,6 +11,27 @@
 
 namespace KUtils {
 
+namespace {
+
+// The list of a render is missing in the file's table of tags; it stands before the first pixels.
+struct ChannelListSearch final : RIFileCallback {
+    explicit ChannelListSearch(std::vector<int>& aliases) : aliases(aliases) {}
+    int acceptTag(const KLImgTagHeader& tag) override {
+        return tag.isChannelData() ? stop : tag.type == tagChannelList ? process : skip;
+    }
+    bool channelInfo(int, int, int alias, const char*) override {
+        aliases.push_back(alias);
+        return true;
+    }
+    bool channelCount(int) override { return true; }
+    bool resolution(int, int, float) override { return true; }
+    bool channelData(std::span<const std::byte>, int, int, int, int, int, int, int, int) override { return true; }
+
+    std::vector<int>& aliases;
+};
+
+} // namespace
+
 KLImgLevels::KLImgLevels(ResourceManager* resources, ThreadManager* threads) : tiles(resources, threads) {}
 
 void KLImgLevels::close() {
@@ -74,6 +95,9 @@ bool KLImgLevels::readChannels() {
         std::vector<KLImgChannelRecord> records(size_t(size) / sizeof(KLImgChannelRecord) + 1);
         if (file.readTagData(list, records.data())) return false;
         for (int i = 0; i < count; i++) aliases.push_back(records[size_t(i)].alias);
+    } else {
+        ChannelListSearch search(aliases);
+        file.ReadTags(search);
     }
     for (int alias : aliases) {
         hasColor |= alias == channelRGBColor;

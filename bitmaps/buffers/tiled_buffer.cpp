@@ -81,12 +81,13 @@ public:
     }
     AColor getInterpolatedColor(const float uv[2], int tiling) override {
         double u, v;
-        if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
+        if (!sizes.count() || !windows.toUnit(uv, tiling != tileNone, u, v)) return {};
         return withLevels(uv, [&](const auto& fetch) { return sample(fetch, 0, u, v, tiling); });
     }
     AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
+        if (sizes.count() < 2) return getInterpolatedColor(uv, tiling);
         double u, v;
-        if (sizes.count() < 2 || !windows.toUnit(uv, tiling != tileNone, u, v)) return {};
+        if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
         const LevelChoice choice(size[0] * float(getWidth()) * size[1] * float(getHeight()), sizes.count());
         return withLevels(uv, [&](const auto& fetch) {
             Color4 color = sample(fetch, choice.level, u, v, tiling);

@@ -7,6 +7,7 @@
 #include "bitmaps/manager/multi_buffer.h"
 #include "bitmaps/manager/tile_names.h"
 #include "imageio/codec/image_error.h"
+#include "imageio/files/image_files.h"
 #include "sdk/progress/progress_callback.h"
 #include "sdk/text/format.h"
 
@@ -89,8 +90,9 @@ private:
         if (tileKind) return newMultiBuffer(fileName, resources, threads, manager, resolver);
         reportMissingAsset(fileName, progress, resolver, manager.getAbortOnMissingAsset());
         if (!mayReadAsset(fileName)) fileName.clear();
+        if (bufferKind == bufferTileCache || isKLImgFileName(fileName.c_str())) // no other one reads these
+            return newKLImgBmpBuffer(resources, threads);
         if (bufferKind == bufferSummedArea) return newSATBmpFloatBuf(fileName.c_str());
-        if (bufferKind == bufferTileCache) return newKLImgBmpBuffer(resources, threads);
         return newMipMap(resources, threads);
     }
     std::unique_ptr<BmpFloatBuf> newMipMap(ResourceManager* resources, ThreadManager* threads) {

@@ -5,6 +5,7 @@
 #include "imageio/codec/codec_io.h"
 #include "platform/paths.h"
 
+#include <algorithm>
 #include <filesystem>
 
 inline FileHandle openForReading(const char* fileName) {
@@ -21,4 +22,10 @@ inline void requireData(const char* fileName, double bytes, double ratio) {
     std::error_code error;
     const auto length = std::filesystem::file_size(platform::nativePath(fileName), error);
     if (!error && bytes > double(length) * ratio) throw ImgErrorCode::format;
+}
+
+// Tiles may be larger than a small image, but memory is taken for a whole one.
+inline void requireFittingTile(double tileBytes, double imageBytes) {
+    constexpr double harmless = 1 << 26;
+    if (tileBytes > std::max(harmless, 4 * imageBytes)) throw ImgErrorCode::format;
 }

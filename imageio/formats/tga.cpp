@@ -19,8 +19,8 @@ struct TGAHeader {
     uint8_t idLength, mapType, imageType;
     uint16_t mapLength;
     uint8_t mapBits;
-    int width, height, pixelBits;
-    bool fromRight, fromTop;
+    int width, height, pixelBits, pixelBytes, alphaBits;
+    bool isGrey, fromRight, fromTop;
 };
 
 TGAHeader readHeader(FileReader& file) {
@@ -38,7 +38,10 @@ TGAHeader readHeader(FileReader& file) {
     header.width = int16_t(file.readLE16());
     header.height = int16_t(file.readLE16());
     header.pixelBits = file.readByte();
+    header.pixelBytes = (header.pixelBits + 7) / 8;
+    header.isGrey = header.imageType == 3 || header.imageType == 11;
     int descriptor = file.readByte();
+    header.alphaBits = descriptor & 0x0F;
     header.fromRight = descriptor & 0x10;
     header.fromTop = descriptor & 0x20;
     return header;
@@ -52,24 +55,30 @@ void fillInfo(IMGINFO* info, const TGAHeader& header) {
     info->channels = info->bytesPerPixel = header.pixelBits / 8;
 }
 
-// 16-bit pixels, and what else is not known, count as transparent black.
-uint32_t readPixel(FileReader& file, int bytes) {
-    uint8_t p[32];
-    file.read(p, size_t(bytes));
-    switch (bytes) {
+// Five bits a colour. The sixteenth is alpha only where the header says so: many writers leave it at zero.
+uint32_t widen(uint32_t word, bool hasAlpha) {
+    const auto component = [&](int shift) { return ((word >> shift & 31) * 255 + 15) / 31; };
+    const uint32_t alpha = !hasAlpha || word >> 15 ? 0xFF : 0;
+    return alpha << 24 | component(10) << 16 | component(5) << 8 | component(0);
+}
+
+uint32_t readPixel(FileReader& file, const TGAHeader& header) {
+    uint8_t p[4];
+    file.read(p, size_t(header.pixelBytes));
+    switch (header.pixelBytes) {
     case 1:
         return 0xFF000000 | p[0] << 16 | p[0] << 8 | p[0];
+    case 2:
+        if (header.isGrey) return uint32_t(p[1]) << 24 | p[0] << 16 | p[0] << 8 | p[0];
+        return widen(p[1] << 8 | p[0], header.pixelBits == 16 && header.alphaBits == 1);
     case 3:
         return 0xFF000000 | p[2] << 16 | p[1] << 8 | p[0];
-    case 4:
-        return uint32_t(p[3]) << 24 | p[2] << 16 | p[1] << 8 | p[0];
     default:
-        return 0;
+        return uint32_t(p[3]) << 24 | p[2] << 16 | p[1] << 8 | p[0];
     }
 }
 
 void readPixels(FileReader& file, const TGAHeader& header, ImgBuffer* buffer) {
-    int pixelBytes = header.pixelBits / 8;
     bool packed = header.imageType >= 10;
     int left = 0; // pixels of the packet
     bool run = false;
@@ -83,7 +92,7 @@ void readPixels(FileReader& file, const TGAHeader& header, ImgBuffer* buffer) {
                 left = packet & 0x7F;
                 fresh = true;
             }
-            if (fresh) pixel = readPixel(file, pixelBytes);
+            if (fresh) pixel = readPixel(file, header);
             buffer->setPixelPacked(header.fromRight ? header.width - 1 - column : column,
                                    header.fromTop ? row : header.height - 1 - row, pixel);
         }
@@ -145,8 +154,9 @@ ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         if (int t = header.imageType; t != 2 && t != 3 && t != 10 && t != 11) throw ImgErrorCode::format;
         if (header.mapType == 1) file.skip(uint64_t(header.mapLength) * ((header.mapBits + 7) / 8));
 
-        uint64_t pixelBytes = uint64_t(header.pixelBits / 8);
-        if (!pixelBytes || header.width < 0 || header.height < 0) throw ImgErrorCode::format;
+        uint64_t pixelBytes = uint64_t(header.pixelBytes);
+        if (header.pixelBits < 8 || header.width < 0 || header.height < 0) throw ImgErrorCode::format;
+        if (header.pixelBits > 32 || (header.pixelBits % 8 && header.pixelBits != 15)) throw ImgErrorCode::unsupported;
         uint64_t count = uint64_t(header.width) * uint64_t(header.height);
         file.require(header.imageType < 10 ? count * pixelBytes : (count + 127) / 128 * (1 + pixelBytes));
         allocateImage(buffer, header.width, header.height);

@@ -73,4 +73,6 @@ TEST(SummedArea, KeepsSinglePixelsOfLargeImages) {
     buffer->initFiltering(1);
     const float uv[] = {1022.5f / 1024, 0.5f / 1024}, size[] = {0, 0};
     EXPECT_NEAR(buffer->getFilteredColor(uv, size, 0).color.r, 0.25f, 1e-6);
+    const float unknown[] = {NAN, NAN};
+    EXPECT_NEAR(buffer->getFilteredColor(uv, unknown, 1).color.r, 1, 1e-5) << "the whole image";
 }

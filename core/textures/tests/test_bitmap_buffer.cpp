@@ -67,6 +67,31 @@ TEST_F(BitmapBufferTest, GivesLinearColours) {
     }
 }
 
+TEST_F(BitmapBufferTest, ReadsEveryKindOfFileWithEveryFilter) {
+    const Color color(0.2f, 0.4f, 1);
+    TestRender render;
+    render.renderer.light = [&](KeloContext&) { return color; };
+    render.setup = [&](KeloSequenceData& sequence) {
+        queryInterface<SequenceDataOutputOptions>(&sequence)->setFileName(path("render.klimg").c_str());
+    };
+    ASSERT_TRUE(render.render());
+    convert("-size 4x4 'xc:rgb(51,102,255)' PNG8:palette.png");
+    writeTiledEXR(path("one.exr"), 1, 1, [&](int, int, int) { return AColor(color); });
+    writeTiledTIFF(path("one.tif"), 1, 1, 3, [&](int, int, int) { return AColor(color); });
+
+    for (const char* name : {"render.klimg", "palette.png", "one.exr", "one.tif"})
+        for (int kind = 0; kind < 4; kind++) {
+            DefStringParam file("file", path(name).c_str());
+            DefIntParam filter("filter_type", kind);
+            withBuffer({&file, &filter}, [&](BitmapInterface& bitmap, BitmapInterface2&, TestRender& seen) {
+                const float uv[] = {0.4f, 0.6f}, footprint[] = {2, 2};
+                AColor found;
+                bitmap.getFilteredColor(found, uv, footprint, 1);
+                for (int i = 0; i < 3; i++) EXPECT_NEAR(found.color[i], color[i], 0.01) << name << " " << kind << seen.progress.text;
+            });
+        }
+}
+
 TEST_F(BitmapBufferTest, KeepsItsImageFromFrameToFrame) {
     std::filesystem::copy_file(path("a.png"), path("b.png"));
     DefStringParam first("file", path("a.png").c_str()), second("file", path("b.png").c_str());

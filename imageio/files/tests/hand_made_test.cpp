@@ -101,7 +101,11 @@ const HandMade files[] = {
      0,
      2,
      {opaque | grey, opaque | grey, opaque | grey, opaque | 2 * grey}},
-    {"16.tga", tga(2, 1, 1, 16, 0, {1, 2}), 0, 1, {0}},
+    {"16.tga", tga(2, 1, 1, 16, 0, {0x10, 0x7C}), 0, 1, {0xFFFF0084}},
+    {"16alpha.tga", tga(2, 2, 1, 16, 1, {0xE0, 0x83, 0xE0, 0x03}), 0, 2, {0xFF00FF00, 0x0000FF00}},
+    {"15.tga", tga(2, 1, 1, 15, 0, {0x1F, 0}), 0, 1, {0xFF0000FF}},
+    {"greyalpha.tga", tga(3, 1, 1, 16, 8, {1, 2}), 0, 1, {0x02010101}},
+    {"64.tga", tga(2, 1, 1, 64, 0, Bytes(8, 1)), 5, 0, {}},
     {"map.tga",
      Bytes{1, 1, 2, 0, 0, 2, 0, 24} + zeros(4) + le16(1) + le16(1) + Bytes{24, 0} + zeros(1 + 6) +
          Bytes{1, 2, 3},

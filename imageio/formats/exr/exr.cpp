@@ -11,7 +11,9 @@
 #include <ImfInputFile.h>
 #include <ImfRgbaFile.h>
 #include <ImfThreading.h>
+#include <ImfTiledInputFile.h>
 #include <ImfTiledRgbaFile.h>
+#include <ImfVersion.h>
 
 #include <algorithm>
 #include <strings.h>
@@ -34,22 +36,85 @@ void setIMGINFOFromEXR(IMGINFO* info, const Box2i& data, const Box2i& display) {
     info->channels = 4;
 }
 
-void requireEXRData(const char* fileName, const Imf::Header& header) {
-    const Box2i& window = header.dataWindow();
-    double bytes = 0;
+static void requireData(const char* fileName, const Imf::Header& header) {
+    double pixelBytes = 0;
     for (auto i = header.channels().begin(); i != header.channels().end(); ++i) {
         const Imf::Channel& channel = i.channel();
-        bytes += (channel.type == Imf::HALF ? 2.0 : 4.0) / channel.xSampling / channel.ySampling;
+        pixelBytes += (channel.type == Imf::HALF ? 2.0 : 4.0) / channel.xSampling / channel.ySampling;
     }
-    bytes *= (double(window.max.x) - window.min.x + 1) * (double(window.max.y) - window.min.y + 1);
+    pixelBytes = std::max(pixelBytes, 1.0);
+    const Box2i& window = header.dataWindow();
+    const double bytes =
+        pixelBytes * (double(window.max.x) - window.min.x + 1) * (double(window.max.y) - window.min.y + 1);
     const Imf::Compression compression = header.compression();
     const bool unlimited = compression == Imf::DWAA_COMPRESSION || compression == Imf::DWAB_COMPRESSION;
     requireData(fileName, bytes, compression == Imf::NO_COMPRESSION ? 1 : unlimited ? 1e6 : 4096);
+    if (header.hasTileDescription())
+        requireFittingTile(pixelBytes * header.tileDescription().xSize * header.tileDescription().ySize, bytes);
+}
+
+// The headers of a file of several parts end with a zero.
+CheckedEXRStream::CheckedEXRStream(const char* fileName) : StdIFStream_PStream(fileName) {
+    int32_t start[2]; // magic number, version
+    read(reinterpret_cast<char*>(start), sizeof start);
+    for (char next = start[0] == Imf::MAGIC; next;) { // the library refuses all others itself
+        Imf::Header header;
+        header.readFrom(*this, start[1]);
+        requireData(fileName, header);
+        if (!Imf::isMultiPart(start[1])) break;
+        read(&next, 1);
+        seekg(tellg() - 1);
+    }
+    seekg(0);
+}
+
+static bool hasOnlyLuminance(const Imf::ChannelList& channels) {
+    return channels.findChannel("Y") && !channels.findChannel("R") && !channels.findChannel("G") &&
+           !channels.findChannel("B");
+}
+
+Imf::FrameBuffer EXRPixels::layOut(const Imf::Header& header, const Box2i& window) {
+    width = window.max.x - window.min.x + 1;
+    height = window.max.y - window.min.y + 1;
+    isGrey = hasOnlyLuminance(header.channels());
+    pixels.resize(size_t(width) * size_t(height));
+    Imf::FrameBuffer frame;
+    const auto add = [&](const char* name, float& first, double fill) {
+        frame.insert(name, Imf::Slice::Make(Imf::FLOAT, &first, window, sizeof(AColor), 0, 1, 1, fill));
+    };
+    add(isGrey ? "Y" : "R", pixels[0].color.r, 0);
+    add("G", pixels[0].color.g, 0);
+    add("B", pixels[0].color.b, 0);
+    add("A", pixels[0].alpha, 1);
+    return frame;
+}
+
+void EXRPixels::finish() {
+    if (isGrey)
+        for (AColor& pixel : pixels) pixel.color = KUtils::Color(pixel.color.r);
+}
+
+void EXRPixels::store(ImgBuffer& buffer, int left, int top) const {
+    for (int y = 0; y < height; y++) buffer.setPixels(left, top + y, width, &pixels[size_t(y) * size_t(width)]);
+}
+
+// Luminance with two colour differences at half the resolution, which the library puts together.
+static void readLuminanceAndChroma(const char* fileName, ImgBuffer& buffer) {
+    CheckedEXRStream stream(fileName);
+    Imf::RgbaInputFile file(stream, Imf::globalThreadCount());
+    const Box2i& window = file.dataWindow();
+    std::vector<Imf::Rgba> row(size_t(window.max.x - window.min.x + 1));
+    file.setFrameBuffer(Imf::ComputeBasePointer(row.data(), {window.min.x, 0}, 0), 1, 0);
+    for (int y = window.min.y; y <= window.max.y; y++) {
+        file.readPixels(y);
+        for (size_t x = 0; x < row.size(); x++)
+            buffer.setPixel(int(x), y - window.min.y, AColor(row[x].r, row[x].g, row[x].b, row[x].a));
+    }
 }
 
 ErrorCode LoadEXRHeader(const char* fileName, IMGINFO* info) {
     return readEXR([&] {
-        Imf::StdIFStream_PStream stream(fileName);
+        CheckedEXRStream stream(fileName);
         const Imf::InputFile file(stream, Imf::globalThreadCount());
         const Imf::Header& header = file.header();
         IMGINFO image;
@@ -64,39 +129,25 @@ ErrorCode LoadEXRHeader(const char* fileName, IMGINFO* info) {
 
 ErrorCode LoadEXRFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
     return readEXR([&] {
-        Imf::StdIFStream_PStream stream(fileName);
+        CheckedEXRStream stream(fileName);
         Imf::InputFile file(stream, Imf::globalThreadCount());
         const Imf::Header& header = file.header();
         const Box2i& window = header.dataWindow();
-        requireEXRData(fileName, header);
         IMGINFO image;
         setIMGINFOFromEXR(&image, window, header.displayWindow());
         allocateImage(buffer, image.width, image.height);
 
         const Imf::ChannelList& channels = header.channels();
-        const bool grey = channels.findChannel("Y") && !channels.findChannel("R") &&
-                          !channels.findChannel("G") && !channels.findChannel("B");
-        const int bandRows = std::clamp((8 << 20) / int(sizeof(AColor)) / image.width, 1, image.height);
-        std::vector<AColor> band(size_t(image.width) * bandRows);
-        for (int top = 0; top < image.height; top += bandRows) {
-            const int rows = std::min(bandRows, image.height - top);
-            const Box2i lines({window.min.x, window.min.y + top},
-                              {window.max.x, window.min.y + top + rows - 1});
-            Imf::FrameBuffer frame;
-            const auto add = [&](const char* name, float& first, double fill) {
-                frame.insert(name,
-                             Imf::Slice::Make(Imf::FLOAT, &first, lines, sizeof(AColor), 0, 1, 1, fill));
-            };
-            add(grey ? "Y" : "R", band[0].color.r, 0);
-            add("G", band[0].color.g, 0);
-            add("B", band[0].color.b, 0);
-            add("A", band[0].alpha, 1);
-            file.setFrameBuffer(frame);
-            file.readPixels(lines.min.y, lines.max.y);
-            if (grey)
-                for (AColor& pixel : band) pixel.color = KUtils::Color(pixel.color.r);
-            for (int y = 0; y < rows; y++)
-                buffer->setPixels(0, top + y, image.width, &band[size_t(y) * size_t(image.width)]);
+        if (hasOnlyLuminance(channels) && channels.findChannel("RY") && channels.findChannel("BY")) {
+            readLuminanceAndChroma(fileName, *buffer);
+        } else {
+            const int bandRows = std::clamp((8 << 20) / int(sizeof(AColor)) / image.width, 1, image.height);
+            EXRPixels band;
+            for (int top = 0; top < image.height; top += bandRows) {
+                const int first = window.min.y + top, last = first + std::min(bandRows, image.height - top) - 1;
+                band.take(file, Box2i({window.min.x, first}, {window.max.x, last}), [&] { file.readPixels(first, last); });
+                band.store(*buffer, 0, top);
+            }
         }
         if (info) *info = image;
     });
@@ -104,10 +155,9 @@ ErrorCode LoadEXRFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
 
 ErrorCode LoadEXRFileRGBA32(const char* fileName, uint32_t* packedPixels, IMGINFO* info) {
     return readEXR([&] {
-        Imf::StdIFStream_PStream stream(fileName);
+        CheckedEXRStream stream(fileName);
         Imf::RgbaInputFile file(stream, Imf::globalThreadCount());
         const Box2i& window = file.dataWindow();
-        requireEXRData(fileName, file.header());
         IMGINFO image;
         setIMGINFOFromEXR(&image, window, file.displayWindow());
         std::vector<Imf::Rgba> pixels(size_t(image.width) * image.height);
@@ -125,19 +175,16 @@ ErrorCode LoadEXRFileRGBA32(const char* fileName, uint32_t* packedPixels, IMGINF
 
 ErrorCode LoadEXRLevel(const char* fileName, ImgBuffer* buffer, IMGINFO* info, int level) {
     return readEXR([&] {
-        Imf::StdIFStream_PStream stream(fileName);
-        Imf::TiledRgbaInputFile file(stream, Imf::globalThreadCount());
-        requireEXRData(fileName, file.header());
+        CheckedEXRStream stream(fileName);
+        Imf::TiledInputFile file(stream, Imf::globalThreadCount());
         if (!file.isValidLevel(level, level)) throw ImgErrorCode::read;
         const int width = file.levelWidth(level), height = file.levelHeight(level);
-        std::vector<Imf::Rgba> pixels(size_t(width) * height);
-        file.setFrameBuffer(Imf::ComputeBasePointer(pixels.data(), file.dataWindow().min, width), 1,
-                            size_t(width));
-        file.readTiles(0, file.numXTiles(level) - 1, 0, file.numYTiles(level) - 1, level);
+        EXRPixels pixels;
+        pixels.take(file, file.dataWindowForLevel(level), [&] {
+            file.readTiles(0, file.numXTiles(level) - 1, 0, file.numYTiles(level) - 1, level);
+        });
         allocateImage(buffer, width, height);
-        const Imf::Rgba* p = pixels.data();
-        for (int y = 0; y < height; y++)
-            for (int x = 0; x < width; x++, p++) buffer->setPixel(x, y, AColor(p->r, p->g, p->b, p->a));
+        pixels.store(*buffer, 0, 0);
         if (info) {
             *info = {};
             info->width = width;
@@ -150,7 +197,7 @@ ErrorCode LoadEXRLevel(const char* fileName, ImgBuffer* buffer, IMGINFO* info, i
 
 ErrorCode getTiledEXRSize(const char* fileName, int* width, int* height) {
     return readEXR([&] {
-        Imf::StdIFStream_PStream stream(fileName);
+        CheckedEXRStream stream(fileName);
         const Imf::TiledRgbaInputFile file(stream, Imf::globalThreadCount());
         const Box2i& window = file.dataWindow();
         *width = window.max.x - window.min.x + 1;

@@ -5,12 +5,11 @@
 #include <ImfFloatAttribute.h>
 #include <ImfRgbaFile.h>
 #include <ImfThreading.h>
-#include <ImfTiledRgbaFile.h>
+#include <ImfTiledInputFile.h>
 #include <ImfVecAttribute.h>
 
 #include <algorithm>
 
-using Imath::Box2i;
 using KUtils::AColor;
 
 static void readValueRange(const Imf::Header& header, MipMapTileLoaderParams* params) {
@@ -33,15 +32,15 @@ ErrorCode LoadEXRTileHeader(const char* fileName, MipMapTileLoaderParams* params
         params->tiled = 0;
         params->levels.clear();
         {
-            Imf::StdIFStream_PStream stream(fileName);
+            CheckedEXRStream stream(fileName);
             const Imf::RgbaInputFile file(stream, Imf::globalThreadCount());
             const Imf::Header& header = file.header();
             setIMGINFOFromEXR(params, file.dataWindow(), file.displayWindow());
             readValueRange(header, params);
             if (!header.hasTileDescription() || header.tileDescription().mode != Imf::MIPMAP_LEVELS) return;
         }
-        Imf::StdIFStream_PStream stream(fileName);
-        const Imf::TiledRgbaInputFile file(stream, Imf::globalThreadCount());
+        CheckedEXRStream stream(fileName);
+        const Imf::TiledInputFile file(stream, Imf::globalThreadCount());
         params->tileWidth = int32_t(file.tileXSize());
         params->tileHeight = int32_t(file.tileYSize());
         params->roundUp = file.levelRoundingMode() == Imf::ROUND_UP;
@@ -53,13 +52,11 @@ ErrorCode LoadEXRTileHeader(const char* fileName, MipMapTileLoaderParams* params
 }
 
 struct EXRTileLoaderParams::File {
-    explicit File(const char* fileName) : stream(fileName), tiles(stream, Imf::globalThreadCount()) {
-        requireEXRData(fileName, tiles.header());
-    }
+    explicit File(const char* fileName) : stream(fileName), tiles(stream, Imf::globalThreadCount()) {}
 
-    Imf::StdIFStream_PStream stream;
-    Imf::TiledRgbaInputFile tiles;
-    std::vector<Imf::Rgba> pixels; // of one tile
+    CheckedEXRStream stream;
+    Imf::TiledInputFile tiles;
+    EXRPixels pixels; // of one tile
 };
 
 EXRTileLoaderParams::EXRTileLoaderParams() = default;
@@ -69,21 +66,9 @@ ErrorCode EXRTileLoaderParams::loadTile(int tileX, int tileY, int level, ImgBuff
     const std::lock_guard guard(lock);
     return readEXR([&] {
         if (!file) file = std::make_unique<File>(fileName ? fileName : "");
-        const Box2i window = file->tiles.dataWindowForTile(tileX, tileY, level);
-        const int width = window.max.x - window.min.x + 1, height = window.max.y - window.min.y + 1;
-        file->pixels.resize(size_t(width) * height);
-        file->tiles.setFrameBuffer(Imf::ComputeBasePointer(file->pixels.data(), window), 1, size_t(width));
-        file->tiles.readTile(tileX, tileY, level);
-        const Imf::Rgba* p = file->pixels.data();
-        const int left = tileX * int(file->tiles.tileXSize()), top = tileY * int(file->tiles.tileYSize());
-        std::vector<AColor> row(static_cast<size_t>(width));
-        for (int y = 0; y < height; y++) {
-            for (AColor& color : row) {
-                color = AColor(p->r, p->g, p->b, p->a);
-                p++;
-            }
-            destination->setPixels(left, top + y, width, row.data());
-        }
+        Imf::TiledInputFile& tiles = file->tiles;
+        file->pixels.take(tiles, tiles.dataWindowForTile(tileX, tileY, level), [&] { tiles.readTile(tileX, tileY, level); });
+        file->pixels.store(*destination, tileX * int(tiles.tileXSize()), tileY * int(tiles.tileYSize()));
     });
 }
 

@@ -1,6 +1,7 @@
 #include "imageio/formats/exr/exr.h"
 
 #include "imageio/codec/codecs.h"
+#include "imageio/codec/tile_loaders.h"
 #include "imageio/formats/exr/exr_files.h"
 #include "imageio/formats/tests/codec_fixture.h"
 
@@ -12,8 +13,13 @@
 #include <ImfIntAttribute.h>
 #include <ImfMatrixAttribute.h>
 #include <ImfOutputFile.h>
+#include <ImfRgbaFile.h>
 #include <ImfStringAttribute.h>
+#include <ImfTiledOutputFile.h>
 #include <ImfVecAttribute.h>
+#include <ImfVersion.h>
+#include <sys/resource.h>
+#include <tiffio.h>
 
 using ExrFiles = Codecs;
 
@@ -151,4 +157,80 @@ TEST_F(ExrFiles, BadAttributesAreRefused) {
         EXPECT_THAT(text, testing::HasSubstr(c.message));
         EXPECT_EQ(header.find("a") != header.end(), c.text[0] == 'a' && c.text[2] == '1') << c.text;
     }
+}
+
+TEST_F(ExrFiles, ChromaAndLargeValuesArrive) {
+    {
+        Imf::RgbaOutputFile file("chroma.exr", Imf::Header(Imath::Box2i({-2, 4}, {5, 11}), Imath::Box2i({-2, 4}, {5, 11})), Imf::WRITE_YC);
+        const Imf::Rgba orange(1, 0.5f, 0.25f);
+        file.setFrameBuffer(&orange, 0, 0);
+        file.writePixels(8);
+    }
+    for (const AColor& pixel : load("chroma.exr").pixels) EXPECT_LT(distance(pixel, AColor(1, 0.5f, 0.25f, 1)), 0.03f);
+
+    float sun = 1234567;
+    {
+        Imf::Header header(1, 1);
+        header.channels().insert("R", Imf::Channel(Imf::FLOAT));
+        header.setTileDescription(Imf::TileDescription(16, 16, Imf::MIPMAP_LEVELS));
+        Imf::TiledOutputFile file("sun.exr", header);
+        Imf::FrameBuffer frame;
+        frame.insert("R", Imf::Slice(Imf::FLOAT, reinterpret_cast<char*>(&sun), sizeof sun, sizeof sun));
+        file.setFrameBuffer(frame);
+        file.writeTile(0, 0);
+    }
+    LoadedImage image;
+    ASSERT_FALSE(LoadEXRLevel("sun.exr", &image, nullptr, 0).error());
+    EXPECT_EQ(std::exchange(image.pixels[0], {}), AColor(sun, 0, 0, 1));
+    EXRTileLoaderParams tiles;
+    tiles.fileName = "sun.exr";
+    ASSERT_FALSE(tiles.loadTile(0, 0, 0, &image).error());
+    EXPECT_EQ(image.pixels[0], AColor(sun, 0, 0, 1));
+
+    PixelSource bright(1, 1, [&](int, int) { return AColor(sun, 0, 0, 1); });
+    imageWriterSettings.exrBits = 16;
+    ASSERT_FALSE(SaveImageFile("half.exr", &bright, 0, 1, -1).error());
+    EXPECT_EQ(load("half.exr").pixels[0].color.r, HALF_MAX);
+}
+
+TEST_F(ExrFiles, SmallFilesWithHugeSizesTakeNoMemory) {
+    const auto writeEXRHeader = [](const char* name, int lines, unsigned tileSize) {
+        Imf::Header header(8, lines);
+        header.channels().insert("R", Imf::Channel(Imf::FLOAT));
+        if (tileSize) header.setTileDescription(Imf::TileDescription(tileSize, tileSize, Imf::MIPMAP_LEVELS));
+        Imf::StdOFStream_PStream stream(name);
+        const int32_t start[] = {Imf::MAGIC, Imf::EXR_VERSION | (tileSize ? Imf::TILED_FLAG : 0)};
+        stream.write(reinterpret_cast<const char*>(start), sizeof start);
+        header.writeTo(stream, tileSize);
+        stream.write(std::string(500, 1).data(), 500);
+    };
+    writeEXRHeader("window.exr", 200'000'000, 0);
+    writeEXRHeader("tiles.exr", 8, 20000);
+    for (uint32_t size : {8u, 20000u}) {
+        TIFF* tiff = TIFFOpen(size == 8 ? "tiles.tif" : "both.tif", "w");
+        for (auto [tag, value] : {std::pair(TIFFTAG_IMAGEWIDTH, size), {TIFFTAG_IMAGELENGTH, size}, {TIFFTAG_TILEWIDTH, 20000},
+                                  {TIFFTAG_TILELENGTH, 20000}, {TIFFTAG_BITSPERSAMPLE, 8}, {TIFFTAG_SAMPLESPERPIXEL, 3},
+                                  {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB}, {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
+                                  {TIFFTAG_COMPRESSION, COMPRESSION_LZW}})
+            TIFFSetField(tiff, tag, value);
+        TIFFSetField(tiff, TIFFTAG_PIXAR_TEXTUREFORMAT, "Plain Texture");
+        char data[100] = {};
+        TIFFWriteRawTile(tiff, 0, data, sizeof data);
+        TIFFClose(tiff);
+    }
+
+    const auto peakKilobytes = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    const long before = peakKilobytes();
+    for (const std::string name : {"window.exr", "tiles.exr", "tiles.tif", "both.tif"}) {
+        LoadedImage image;
+        EXRTileLoaderParams header;
+        const auto readHeader = name.ends_with("exr") ? LoadEXRTileHeader : LoadTIFTileHeader;
+        EXPECT_EQ(readHeader(name.c_str(), &header).getErrorCode(), int(ImgErrorCode::format)) << name;
+        EXPECT_EQ(LoadImageBuffer(name.c_str(), &image, nullptr).getErrorCode(), int(ImgErrorCode::format)) << name;
+    }
+    EXPECT_LT(peakKilobytes() - before, 100'000);
 }

@@ -1,7 +1,7 @@
 // TIFF, through libtiff.
 
 #include "imageio/codec/codecs.h"
-#include "imageio/codec/library_files.h"
+#include "imageio/codec/codec_io.h"
 #include "imageio/codec/writer_settings.h"
 #include "imageio/formats/tiff/tiff_pixels.h"
 
@@ -11,20 +11,6 @@
 #include <limits>
 
 namespace {
-
-double bestRatio(int compression) {
-    switch (compression) {
-    case COMPRESSION_NONE:
-        return 1;
-    case COMPRESSION_PACKBITS:
-    case COMPRESSION_LZW:
-    case COMPRESSION_DEFLATE:
-    case COMPRESSION_ADOBE_DEFLATE:
-        return 4096;
-    }
-    return std::numeric_limits<double>::infinity(); // an empty line of a fax takes one bit, whatever its
-                                                    // width
-}
 
 // The library's own conversion, for all that TIFFPixels does not read.
 void loadRGBA(TIFF* tiff, const IMGINFO& image, ImgBuffer* buffer) {
@@ -118,10 +104,10 @@ ErrorCode LoadTIFFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         IMGINFO image = {};
         readTIFFInfo(tiff.get(), &image);
         if (info) *info = image;
+        requireTIFFTile(fileName, tiff.get());
         TIFFPixels pixels(tiff.get());
         if (!TIFFIsCODECConfigured(uint16_t(pixels.compression))) throw ImgErrorCode::unsupported;
-        requireData(fileName, double(TIFFScanlineSize64(tiff.get())) * image.height,
-                    bestRatio(pixels.compression));
+        requireTIFFImage(fileName, tiff.get());
         if (!pixels.native) return loadRGBA(tiff.get(), image, buffer);
 
         allocateImage(buffer, image.width, image.height);

@@ -1,9 +1,10 @@
 #include "imageio/formats/tiff/tiff_pixels.h"
 
-#include "imageio/codec/codec_io.h"
+#include "imageio/codec/library_files.h"
 #include "platform/paths.h"
 
 #include <algorithm>
+#include <limits>
 #include <cmath>
 #include <cstring>
 #include <mutex>
@@ -69,6 +70,41 @@ bool TIFFPixels::isNative() const {
         return channels == 3 && logarithmic;
     }
     return false;
+}
+
+static double bestRatio(TIFF* tiff) {
+    uint16_t compression = 0;
+    TIFFGetFieldDefaulted(tiff, TIFFTAG_COMPRESSION, &compression);
+    switch (compression) {
+    case COMPRESSION_NONE:
+        return 1;
+    case COMPRESSION_PACKBITS:
+    case COMPRESSION_LZW:
+    case COMPRESSION_DEFLATE:
+    case COMPRESSION_ADOBE_DEFLATE:
+        return 4096;
+    }
+    // An empty line of a fax takes one bit, whatever its width.
+    return std::numeric_limits<double>::infinity();
+}
+
+static double getField(TIFF* tiff, ttag_t tag) {
+    uint32_t value = 0;
+    TIFFGetField(tiff, tag, &value);
+    return value;
+}
+
+void requireTIFFImage(const char* fileName, TIFF* tiff) {
+    requireData(fileName, double(TIFFScanlineSize64(tiff)) * getField(tiff, TIFFTAG_IMAGELENGTH), bestRatio(tiff));
+}
+
+// Tiles are stored whole, also where they reach beyond the image. Reading takes four bytes a pixel at least.
+void requireTIFFTile(const char* fileName, TIFF* tiff) {
+    if (!TIFFIsTiled(tiff)) return;
+    constexpr double bestOfTiles = 1e5, pixelBytes = 4;
+    requireData(fileName, double(TIFFTileSize64(tiff)), std::min(bestRatio(tiff), bestOfTiles));
+    requireFittingTile(pixelBytes * getField(tiff, TIFFTAG_TILEWIDTH) * getField(tiff, TIFFTAG_TILELENGTH),
+                       pixelBytes * getField(tiff, TIFFTAG_IMAGEWIDTH) * getField(tiff, TIFFTAG_IMAGELENGTH));
 }
 
 TIFFPixels::TIFFPixels(TIFF* tiff) : tiff(tiff) {

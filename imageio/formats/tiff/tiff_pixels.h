@@ -21,6 +21,10 @@ void initTIFFLibrary();                                      // makes libtiff si
 TIFFHandle openTIFF(const char* fileName, const char* mode); // an existing file; throws the open error
 void readTIFFInfo(TIFF* tiff, IMGINFO* info);                // throws ImgErrorCode::format
 
+// Both throw when the file is too short for what its current directory tells: for all pixels, for one tile.
+void requireTIFFImage(const char* fileName, TIFF* tiff);
+void requireTIFFTile(const char* fileName, TIFF* tiff);
+
 // The current directory of a file, and room for one strip or tile of it. What goes wrong is thrown as an
 // ImgErrorCode.
 class TIFFPixels {

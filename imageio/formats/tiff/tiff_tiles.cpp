@@ -54,6 +54,7 @@ ErrorCode LoadTIFTileHeader(const char* fileName, MipMapTileLoaderParams* params
 
         const Layout first(tiff.get());
         if (!first.tiled()) return;
+        requireTIFFTile(fileName, tiff.get());
         params->tileWidth = int32_t(first.tileWidth);
         params->tileHeight = int32_t(first.tileHeight);
         if (!isMipMapped(tiff.get())) return;
