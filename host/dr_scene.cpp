@@ -318,13 +318,14 @@ struct ChangeRecord {
 };
 
 bool isInside(const std::string& path, const TrustedFolders& folders) {
-    return std::ranges::any_of(folders, [&](const std::string& folder) { return platform::isBelow(path, folder); });
+    return std::ranges::any_of(folders,
+                               [&](const std::string& folder) { return platform::isBelow(path, folder); });
 }
 
 } // namespace
 
-int applySceneChanges(const XMLDRScene::ChangeBuffer& buffer, KeloScene* scene,
-                      const TrustedFolders& folders, std::string* lack) {
+int applySceneChanges(const XMLDRScene::ChangeBuffer& buffer, KeloScene* scene, const TrustedFolders& folders,
+                      std::string* lack) {
     int head[2] = {}; // how many, and the index behind the last
     if (!scene || buffer.size() < sizeof head) return 0;
     std::memcpy(head, buffer.data(), sizeof head);

@@ -50,7 +50,8 @@ public:
 
 // 1 when the buffer ends as it should. The first record that does not lie whole inside it is the last. lack
 // tells of something that the scene needs and this machine has not.
-int applySceneChanges(const XMLDRScene::ChangeBuffer&, KUtils::KeloScene*, const TrustedFolders&, std::string* lack = nullptr);
+int applySceneChanges(const XMLDRScene::ChangeBuffer&, KUtils::KeloScene*, const TrustedFolders&,
+                      std::string* lack = nullptr);
 
 bool writeDRSceneXml(const std::vector<std::wstring>& files, const std::wstring& path);
 

@@ -25,7 +25,9 @@ struct ChannelListSearch final : RIFileCallback {
     }
     bool channelCount(int) override { return true; }
     bool resolution(int, int, float) override { return true; }
-    bool channelData(std::span<const std::byte>, int, int, int, int, int, int, int, int) override { return true; }
+    bool channelData(std::span<const std::byte>, int, int, int, int, int, int, int, int) override {
+        return true;
+    }
 
     std::vector<int>& aliases;
 };

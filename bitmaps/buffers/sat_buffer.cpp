@@ -144,8 +144,9 @@ private:
     static constexpr AColor noImage = AColor(0, 0, 0, noImageAlpha);
     static bool repeatsU(int tiling) { return tiling == tileBoth || tiling == tileU; }
     static bool repeatsV(int tiling) { return tiling == tileBoth || tiling == tileV; }
-    static double getBoxSide(double size, int pixels) { return size <= 1 ? std::max(size, 1.0 / pixels) : 1; // also for what is no number
- }
+    static double getBoxSide(double size, int pixels) {
+        return size <= 1 ? std::max(size, 1.0 / pixels) : 1; // also for what is no number
+    }
 
     Array2D<T> image;
     Array2D<PixelSum> table;

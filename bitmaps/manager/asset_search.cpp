@@ -79,8 +79,9 @@ bool areAssetsConfined() {
 
 bool mayReadAsset(const std::string& path) {
     std::lock_guard lock(readableMutex);
-    return readableFolders.empty() ||
-           std::ranges::any_of(readableFolders, [&](const auto& folder) { return platform::isBelow(path, folder); });
+    return readableFolders.empty() || std::ranges::any_of(readableFolders, [&](const auto& folder) {
+               return platform::isBelow(path, folder);
+           });
 }
 
 bool findAssetFile(std::string& path, ProgressCallback* progress) {

@@ -46,7 +46,8 @@ int MessageLink::greet() {
         uint32_t version, threads;
     } other, own{version, uint32_t(getDefaultNumThreads())};
     Message answer;
-    if (!send(MessageType::hello, own) || !receiveAny(answer, longestHello, Clock::now() + longestSilence / 2) ||
+    if (!send(MessageType::hello, own) ||
+        !receiveAny(answer, longestHello, Clock::now() + longestSilence / 2) ||
         answer.type != MessageType::hello || !answer.read(other) || other.version != version)
         return 0;
     heart = std::jthread([this](std::stop_token stop) { beat(stop); });
@@ -76,8 +77,9 @@ bool MessageLink::receive(Message& message, uint32_t longest) {
 
 bool MessageLink::receiveAny(Message& message, uint32_t longest, Clock::time_point deadline) {
     Header header;
-    const bool known = socket.receive(&header, sizeof header, longestSilence, deadline) && header.magic == magic &&
-                       header.length <= longest && header.type >= uint32_t(MessageType::hello) &&
+    const bool known = socket.receive(&header, sizeof header, longestSilence, deadline) &&
+                       header.magic == magic && header.length <= longest &&
+                       header.type >= uint32_t(MessageType::hello) &&
                        header.type <= uint32_t(MessageType::alive);
     if (!known) return false;
     message.type = MessageType(header.type);

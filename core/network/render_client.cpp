@@ -75,13 +75,15 @@ std::string newInfo(int (KeloDistributedRenderer::*get)(void*), KeloDistributedR
 std::string toPrintable(std::string text) {
     constexpr size_t longest = 400;
     text.resize(std::min(text.find_last_not_of('\n') + 1, longest));
-    std::ranges::replace_if(text, [](unsigned char c) { return std::iscntrl(c); }, ' ');
+    std::ranges::replace_if(
+        text, [](unsigned char c) { return std::iscntrl(c); }, ' ');
     return text;
 }
 
 class Workstation : public RemoteWork {
 public:
-    Workstation(KeloRenderer& renderer, const Client& client) : renderer(renderer), client(client), progress(renderer.getSequenceData()->progress) {
+    Workstation(KeloRenderer& renderer, const Client& client)
+        : renderer(renderer), client(client), progress(renderer.getSequenceData()->progress) {
         auto* local = queryInterface<SequenceDataDRUseLocalhost>(renderer.getSequenceData());
         useLocalhost = !local || local->useLocalhost;
     }
@@ -155,8 +157,8 @@ private:
 
 // --- connections
 
-// All at once: a machine that is switched off takes seconds to say nothing. A render that is aborted meanwhile
-// leaves the calls to themselves.
+// All at once: a machine that is switched off takes seconds to say nothing. A render that is aborted
+// meanwhile leaves the calls to themselves.
 void Workstation::connect(const std::string& hosts) {
     std::vector<std::future<std::unique_ptr<Server>>> calls;
     PathCollection list;
@@ -226,7 +228,8 @@ void Workstation::read(Server& server) {
     }
     server.link.close();
     if (!isHangingUp && !isAborted(progress))
-        tell(messageWarning, "Render server %s is lost: the render goes on without it\n", server.name.c_str());
+        tell(messageWarning, "Render server %s is lost: the render goes on without it\n",
+             server.name.c_str());
     std::lock_guard lock(mutex);
     server.alive = false;
     waiting.insert(waiting.begin(), server.taken.begin(), server.taken.end()); // others render them again
@@ -257,7 +260,8 @@ void Workstation::handle(Server& server, const Message& message) {
     }
     case MessageType::text:
         if (message.bytes.size() > sizeof(int))
-            tell(messageWarning, "Render server %s: %s\n", server.name.c_str(), toPrintable(message.bytes.substr(sizeof(int))).c_str());
+            tell(messageWarning, "Render server %s: %s\n", server.name.c_str(),
+                 toPrintable(message.bytes.substr(sizeof(int))).c_str());
         return;
     default:
         break;

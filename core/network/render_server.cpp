@@ -88,7 +88,9 @@ public:
     Relay(ProgressCallback* host, MessageLink& link) : host(host), link(link) {}
 
     int GetAbort() override { return host ? host->GetAbort() : SimplifiedProgressCallback::GetAbort(); }
-    void SetAbort(int value) override { host ? host->SetAbort(value) : SimplifiedProgressCallback::SetAbort(value); }
+    void SetAbort(int value) override {
+        host ? host->SetAbort(value) : SimplifiedProgressCallback::SetAbort(value);
+    }
     void WriteLine(const char* text) override { WriteMessage(messageInfo, text); }
     void WriteMessage(int level, const char* text) override {
         if (host) host->DumpMsg(0, level, "%s", text);
@@ -136,7 +138,7 @@ private:
     std::mutex asking;
     PStream* stream = nullptr;
     bool hasScene = false;
-    KeloSequenceData* sequence = nullptr; // once the scene is set up
+    KeloSequenceData* sequence = nullptr;    // once the scene is set up
     ProgressCallback* ownProgress = nullptr; // of that record
 };
 
@@ -331,7 +333,8 @@ private:
     void makeRoom() {
         constexpr size_t mostCallers = 64;
         if (callers.size() < mostCallers) return;
-        const auto oldest = std::ranges::find_if(callers, [](const Caller& c) { return !c.session.isServed(); });
+        const auto oldest =
+            std::ranges::find_if(callers, [](const Caller& c) { return !c.session.isServed(); });
         if (oldest == callers.end()) return;
         oldest->session.close();
         callers.erase(oldest);

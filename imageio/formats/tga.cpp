@@ -156,7 +156,8 @@ ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
 
         uint64_t pixelBytes = uint64_t(header.pixelBytes);
         if (header.pixelBits < 8 || header.width < 0 || header.height < 0) throw ImgErrorCode::format;
-        if (header.pixelBits > 32 || (header.pixelBits % 8 && header.pixelBits != 15)) throw ImgErrorCode::unsupported;
+        if (header.pixelBits > 32 || (header.pixelBits % 8 && header.pixelBits != 15))
+            throw ImgErrorCode::unsupported;
         uint64_t count = uint64_t(header.width) * uint64_t(header.height);
         file.require(header.imageType < 10 ? count * pixelBytes : (count + 127) / 128 * (1 + pixelBytes));
         allocateImage(buffer, header.width, header.height);

@@ -87,7 +87,8 @@ TEST_F(BitmapBufferTest, ReadsEveryKindOfFileWithEveryFilter) {
                 const float uv[] = {0.4f, 0.6f}, footprint[] = {2, 2};
                 AColor found;
                 bitmap.getFilteredColor(found, uv, footprint, 1);
-                for (int i = 0; i < 3; i++) EXPECT_NEAR(found.color[i], color[i], 0.01) << name << " " << kind << seen.progress.text;
+                for (int i = 0; i < 3; i++)
+                    EXPECT_NEAR(found.color[i], color[i], 0.01) << name << " " << kind << seen.progress.text;
             });
         }
 }

@@ -50,7 +50,8 @@ static void requireData(const char* fileName, const Imf::Header& header) {
     const bool unlimited = compression == Imf::DWAA_COMPRESSION || compression == Imf::DWAB_COMPRESSION;
     requireData(fileName, bytes, compression == Imf::NO_COMPRESSION ? 1 : unlimited ? 1e6 : 4096);
     if (header.hasTileDescription())
-        requireFittingTile(pixelBytes * header.tileDescription().xSize * header.tileDescription().ySize, bytes);
+        requireFittingTile(pixelBytes * header.tileDescription().xSize * header.tileDescription().ySize,
+                           bytes);
 }
 
 // The headers of a file of several parts end with a zero.
@@ -95,7 +96,8 @@ void EXRPixels::finish() {
 }
 
 void EXRPixels::store(ImgBuffer& buffer, int left, int top) const {
-    for (int y = 0; y < height; y++) buffer.setPixels(left, top + y, width, &pixels[size_t(y) * size_t(width)]);
+    for (int y = 0; y < height; y++)
+        buffer.setPixels(left, top + y, width, &pixels[size_t(y) * size_t(width)]);
 }
 
 // Luminance with two colour differences at half the resolution, which the library puts together.
@@ -144,8 +146,10 @@ ErrorCode LoadEXRFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
             const int bandRows = std::clamp((8 << 20) / int(sizeof(AColor)) / image.width, 1, image.height);
             EXRPixels band;
             for (int top = 0; top < image.height; top += bandRows) {
-                const int first = window.min.y + top, last = first + std::min(bandRows, image.height - top) - 1;
-                band.take(file, Box2i({window.min.x, first}, {window.max.x, last}), [&] { file.readPixels(first, last); });
+                const int first = window.min.y + top,
+                          last = first + std::min(bandRows, image.height - top) - 1;
+                band.take(file, Box2i({window.min.x, first}, {window.max.x, last}),
+                          [&] { file.readPixels(first, last); });
                 band.store(*buffer, 0, top);
             }
         }

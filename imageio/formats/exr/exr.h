@@ -14,8 +14,8 @@
 
 void setIMGINFOFromEXR(IMGINFO* info, const Imath::Box2i& data, const Imath::Box2i& display);
 
-// The library takes memory for whatever sizes a header tells as soon as it opens a file. This stream has looked
-// at them first, and throws when the file is too short for them.
+// The library takes memory for whatever sizes a header tells as soon as it opens a file. This stream has
+// looked at them first, and throws when the file is too short for them.
 class CheckedEXRStream : public Imf::StdIFStream_PStream {
 public:
     explicit CheckedEXRStream(const char* fileName);

@@ -67,7 +67,8 @@ ErrorCode EXRTileLoaderParams::loadTile(int tileX, int tileY, int level, ImgBuff
     return readEXR([&] {
         if (!file) file = std::make_unique<File>(fileName ? fileName : "");
         Imf::TiledInputFile& tiles = file->tiles;
-        file->pixels.take(tiles, tiles.dataWindowForTile(tileX, tileY, level), [&] { tiles.readTile(tileX, tileY, level); });
+        file->pixels.take(tiles, tiles.dataWindowForTile(tileX, tileY, level),
+                          [&] { tiles.readTile(tileX, tileY, level); });
         file->pixels.store(*destination, tileX * int(tiles.tileXSize()), tileY * int(tiles.tileYSize()));
     });
 }

@@ -161,12 +161,15 @@ TEST_F(ExrFiles, BadAttributesAreRefused) {
 
 TEST_F(ExrFiles, ChromaAndLargeValuesArrive) {
     {
-        Imf::RgbaOutputFile file("chroma.exr", Imf::Header(Imath::Box2i({-2, 4}, {5, 11}), Imath::Box2i({-2, 4}, {5, 11})), Imf::WRITE_YC);
+        Imf::RgbaOutputFile file("chroma.exr",
+                                 Imf::Header(Imath::Box2i({-2, 4}, {5, 11}), Imath::Box2i({-2, 4}, {5, 11})),
+                                 Imf::WRITE_YC);
         const Imf::Rgba orange(1, 0.5f, 0.25f);
         file.setFrameBuffer(&orange, 0, 0);
         file.writePixels(8);
     }
-    for (const AColor& pixel : load("chroma.exr").pixels) EXPECT_LT(distance(pixel, AColor(1, 0.5f, 0.25f, 1)), 0.03f);
+    for (const AColor& pixel : load("chroma.exr").pixels)
+        EXPECT_LT(distance(pixel, AColor(1, 0.5f, 0.25f, 1)), 0.03f);
 
     float sun = 1234567;
     {
@@ -208,9 +211,14 @@ TEST_F(ExrFiles, SmallFilesWithHugeSizesTakeNoMemory) {
     writeEXRHeader("tiles.exr", 8, 20000);
     for (uint32_t size : {8u, 20000u}) {
         TIFF* tiff = TIFFOpen(size == 8 ? "tiles.tif" : "both.tif", "w");
-        for (auto [tag, value] : {std::pair(TIFFTAG_IMAGEWIDTH, size), {TIFFTAG_IMAGELENGTH, size}, {TIFFTAG_TILEWIDTH, 20000},
-                                  {TIFFTAG_TILELENGTH, 20000}, {TIFFTAG_BITSPERSAMPLE, 8}, {TIFFTAG_SAMPLESPERPIXEL, 3},
-                                  {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB}, {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
+        for (auto [tag, value] : {std::pair(TIFFTAG_IMAGEWIDTH, size),
+                                  {TIFFTAG_IMAGELENGTH, size},
+                                  {TIFFTAG_TILEWIDTH, 20000},
+                                  {TIFFTAG_TILELENGTH, 20000},
+                                  {TIFFTAG_BITSPERSAMPLE, 8},
+                                  {TIFFTAG_SAMPLESPERPIXEL, 3},
+                                  {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB},
+                                  {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
                                   {TIFFTAG_COMPRESSION, COMPRESSION_LZW}})
             TIFFSetField(tiff, tag, value);
         TIFFSetField(tiff, TIFFTAG_PIXAR_TEXTUREFORMAT, "Plain Texture");
@@ -230,7 +238,8 @@ TEST_F(ExrFiles, SmallFilesWithHugeSizesTakeNoMemory) {
         EXRTileLoaderParams header;
         const auto readHeader = name.ends_with("exr") ? LoadEXRTileHeader : LoadTIFTileHeader;
         EXPECT_EQ(readHeader(name.c_str(), &header).getErrorCode(), int(ImgErrorCode::format)) << name;
-        EXPECT_EQ(LoadImageBuffer(name.c_str(), &image, nullptr).getErrorCode(), int(ImgErrorCode::format)) << name;
+        EXPECT_EQ(LoadImageBuffer(name.c_str(), &image, nullptr).getErrorCode(), int(ImgErrorCode::format))
+            << name;
     }
     EXPECT_LT(peakKilobytes() - before, 100'000);
 }

@@ -1,7 +1,7 @@
 // TIFF, through libtiff.
 
-#include "imageio/codec/codecs.h"
 #include "imageio/codec/codec_io.h"
+#include "imageio/codec/codecs.h"
 #include "imageio/codec/writer_settings.h"
 #include "imageio/formats/tiff/tiff_pixels.h"
 

@@ -4,9 +4,9 @@
 #include "platform/paths.h"
 
 #include <algorithm>
-#include <limits>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <mutex>
 
 using KUtils::AColor;
@@ -95,7 +95,8 @@ static double getField(TIFF* tiff, ttag_t tag) {
 }
 
 void requireTIFFImage(const char* fileName, TIFF* tiff) {
-    requireData(fileName, double(TIFFScanlineSize64(tiff)) * getField(tiff, TIFFTAG_IMAGELENGTH), bestRatio(tiff));
+    requireData(fileName, double(TIFFScanlineSize64(tiff)) * getField(tiff, TIFFTAG_IMAGELENGTH),
+                bestRatio(tiff));
 }
 
 // Tiles are stored whole, also where they reach beyond the image. Reading takes four bytes a pixel at least.
