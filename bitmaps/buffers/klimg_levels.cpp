@@ -70,7 +70,7 @@ ErrorCode KLImgLevels::readHeader(const char* path, ProgressCallback* progress) 
     const INFOTAG* resolution = file.getTagInfo(file.findTag(tagResolution, 0));
     if (!resolution || resolution->tag.p[0] < 1 || resolution->tag.p[1] < 1)
         return fail("Cannot read resolution from", ImgErrorCode::read);
-    if (!readChannels()) return fail("Cannot read channel info from", ImgErrorCode::format);
+    if (!readChannels(path)) return fail("Cannot read channel info from", ImgErrorCode::format);
     if (!hasColor) return fail("No color information in", ImgErrorCode::format);
     if (!hasAlpha) fail("No alpha information in", ImgErrorCode::none);
 
@@ -87,7 +87,7 @@ ErrorCode KLImgLevels::readHeader(const char* path, ProgressCallback* progress) 
     return {};
 }
 
-bool KLImgLevels::readChannels() {
+bool KLImgLevels::readChannels(const char* path) {
     aliases.clear();
     hasColor = hasAlpha = false;
     if (const int list = file.findTag(tagChannelList, 0); list >= 0) {
@@ -99,7 +99,8 @@ bool KLImgLevels::readChannels() {
         for (int i = 0; i < count; i++) aliases.push_back(records[size_t(i)].alias);
     } else {
         ChannelListSearch search(aliases);
-        file.ReadTags(search);
+        // A reader of its own: levels may be appended where `file` stands.
+        if (RIFile reader; !reader.Open(path).error()) reader.ReadTags(search);
     }
     for (int alias : aliases) {
         hasColor |= alias == channelRGBColor;

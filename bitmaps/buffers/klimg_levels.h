@@ -38,7 +38,7 @@ private:
     };
 
     ErrorCode readHeader(const char* fileName, ProgressCallback*);
-    bool readChannels();
+    bool readChannels(const char* path);
     int getChannel(const KLImgTagHeader&) const; // 0 colour, 1 alpha, -1 another one
     void planLevels();
     bool findTiles(int level); // all of them

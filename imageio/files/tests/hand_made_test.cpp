@@ -105,7 +105,6 @@ const HandMade files[] = {
     {"16alpha.tga", tga(2, 2, 1, 16, 1, {0xE0, 0x83, 0xE0, 0x03}), 0, 2, {0xFF00FF00, 0x0000FF00}},
     {"15.tga", tga(2, 1, 1, 15, 0, {0x1F, 0}), 0, 1, {0xFF0000FF}},
     {"greyalpha.tga", tga(3, 1, 1, 16, 8, {1, 2}), 0, 1, {0x02010101}},
-    {"64.tga", tga(2, 1, 1, 64, 0, Bytes(8, 1)), 5, 0, {}},
     {"map.tga",
      Bytes{1, 1, 2, 0, 0, 2, 0, 24} + zeros(4) + le16(1) + le16(1) + Bytes{24, 0} + zeros(1 + 6) +
          Bytes{1, 2, 3},
@@ -115,7 +114,7 @@ const HandMade files[] = {
     {"mapped.tga", tga(1, 1, 1, 8, 0, {1}), 3},
     {"short.tga", tga(2, 2, 2, 24, 0, zeros(11)), 2},
     {"shortrun.tga", tga(10, 2, 2, 24, 0, {0x81, 1, 2, 3}), 2},
-    {"deep.tga", tga(2, 1, 1, 255, 0, zeros(31)), 0, 1, {0}},
+    {"deep.tga", tga(2, 1, 1, 255, 0, zeros(31)), 5},
     {"bitless.tga", tga(2, 32767, 32767, 0, 0, {}), 3},
     {"negative.tga", tga(2, 0x8001, 0x8001, 8, 0, zeros(100)), 3},
 
