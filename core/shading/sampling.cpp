@@ -62,6 +62,7 @@ public:
         const ContextFields start = child;
         takeSample();
         while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance))) {
+            if (isAborted(sequence.progress)) break;
             releaseHit(child);
             releaseResults(child);
             static_cast<ContextFields&>(child) = start;
