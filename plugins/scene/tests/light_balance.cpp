@@ -1,0 +1,351 @@
+// A light is found by its samples and by rays that meet it, and may be one of many that a point chooses from.
+// However the work is shared, the light counts once.
+
+#include "plugins/scene/tests/light_scene.h"
+
+#include <kelo/fragment.h>
+
+#include <deque>
+
+using namespace KUtils;
+
+namespace {
+
+const Vector down(0, 0, -1);
+constexpr float squareShare = 0.55413f; // of the sky: a square of side 2 at height 1
+
+struct MaterialSurface : Surface {
+    using Surface::Surface;
+    void shade(KeloContext& ctx) override { material->shade(ctx); }
+    bool blocksAllLight() override { return material->blocksAllLight(); }
+    MaterialInterface* material = nullptr;
+};
+
+class Stage : public LightScene {
+public:
+    using LightScene::LightScene;
+
+    TestLight& dome() { return addLight("LightDome").set("subdivs", 1); }
+    TestLight& rectangle(float height = 1) { return addLight("LightRectangle").set("subdivs", 1).place({0, 0, height}); }
+    TestLight& portal(int mode) { return rectangle().set("lightPortal", mode); }
+
+    // Its BRDF, which is black.
+    TestLight& addSurface(const Vector& corner, const Vector& u, const Vector& v, const char* type = "BRDFKeloMtl") {
+        TestLight& brdf = addLight(type).set(type == std::string("BRDFDiffuse") ? "color" : "diffuse", Color());
+        MaterialSurface& surface = surfaces.emplace_back(corner, u, v);
+        surface.material = &addLight("MtlSingleBRDF").set("brdf", &brdf.plugin).as<MaterialInterface>();
+        add(surface);
+        return brdf;
+    }
+    TestLight& addSheet(float height, bool looksUp = true, const char* type = "BRDFKeloMtl") {
+        const Vector x(200, 0, 0), y(0, 200, 0);
+        return addSurface({-100, -100, height}, looksUp ? x : y, looksUp ? y : x, type);
+    }
+    TestLight& addFloor() { return addSheet(0).set("diffuse", Color::white()); }
+    float lookDown(int samples = 2048) { return trace({0, 0, 0.1f}, down, samples).r; }
+
+    std::deque<MaterialSurface> surfaces;
+};
+
+struct Grey : WithInterfaces<PluginBase, TextureInterface> {
+    explicit Grey(std::function<float(KeloContext&)> value) : value(std::move(value)) {}
+    AColor getTexColor(KeloContext& ctx) override { return AColor(Color(value(ctx))); }
+    void getTexColorBounds(AColor&, AColor&) override {}
+    std::function<float(KeloContext&)> value;
+};
+
+TEST(OpenFloor, IsAsBrightWithGIAsWithout) {
+    static Grey slope([](KeloContext& ctx) { return 1 + ctx.rayDir.x; });
+    constexpr float unknown = -1;
+    const struct {
+        const char* what;
+        float expected;
+        void (*build)(Stage&);
+        void (*tune)(KeloSequenceData&) = [](KeloSequenceData&) {};
+    } cases[] = {
+        // clang-format off
+        {"dome", 1, [](Stage& s) { s.dome(); }},
+        {"invisible dome", 1, [](Stage& s) { s.dome().set("invisible", 1); }},
+        {"whole dome", 1, [](Stage& s) { s.dome().set("dome_spherical", 1); }},
+        {"textured dome", 1, [](Stage& s) { s.dome().set("use_dome_tex", 1).set("dome_tex", &slope).set("tex_resolution", 16); }},
+        {"two domes", 2, [](Stage& s) { s.dome(); s.dome(); }},
+        {"half a dome", 0.5f, [](Stage& s) { s.dome().set("diffuse_contribution", 0.5f); }},
+        {"dome for highlights", 0, [](Stage& s) { s.dome().set("affectDiffuse", 0); }},
+        {"stored dome", 1, [](Stage& s) { s.dome().set("storeWithIrradianceMap", 1); }},
+        {"dome without shadows", 1 + squareShare, [](Stage& s) { s.dome().set("shadows", 0); s.rectangle(); }},
+        {"dome with grey shadows", 1 + squareShare / 4, [](Stage& s) { s.dome().set("shadowColor", Color(0.5f)); s.rectangle(); }},
+        {"dome with short shadows", 1 + squareShare, [](Stage& s) { s.dome().set("dome_rayDistanceMode", 2).set("dome_rayDistance", 0.5f); s.rectangle(); }},
+        {"short diffuse rays", 1, [](Stage& s) { s.dome(); }, [](KeloSequenceData& s) { s.gi.ray_distance_on = 1; }},
+        {"stronger GI", 1, [](Stage& s) { s.dome(); }, [](KeloSequenceData& s) { s.gi.primary_multiplier = 2; }},
+        {"grey GI", 1, [](Stage& s) { s.dome().set("color", Color(1, 0, 0)); }, [](KeloSequenceData& s) { s.gi.saturation = 0; }},
+        {"no lights", 0, [](Stage& s) { s.dome(); }, [](KeloSequenceData& s) { s.options.light_doLights = 0; }},
+        {"no shadows", 1 + squareShare, [](Stage& s) { s.dome(); s.rectangle(); }, [](KeloSequenceData& s) { s.options.light_doShadows = 0; }},
+
+        {"rectangle", squareShare, [](Stage& s) { s.rectangle(); }},
+        {"far rectangle", 0.12330f, [](Stage& s) { s.rectangle(3); }},
+        {"rectangle before a dome", 1, [](Stage& s) { s.dome(); s.rectangle(); }},
+        {"invisible rectangle before a dome", 1 + squareShare, [](Stage& s) { s.dome(); s.rectangle().set("invisible", 1); }},
+        {"rectangle for highlights before a dome", 1 - squareShare, [](Stage& s) { s.dome(); s.rectangle().set("affectDiffuse", 0); }},
+        {"doubled rectangle", 2 * squareShare, [](Stage& s) { s.rectangle().set("diffuse_contribution", 2.0f); }},
+        {"directional rectangle", 1.49f, [](Stage& s) { s.rectangle().set("directional", 0.5f); }},
+        {"rectangle without decay", unknown, [](Stage& s) { s.rectangle().set("noDecay", 1); }},
+        {"rectangle that heeds its normal", unknown, [](Stage& s) { s.rectangle().set("ignoreLightNormals", 0); }},
+        {"omni", 1, [](Stage& s) { s.addLight("LightOmni").place({0, 0, 1}); }},
+
+        {"portal before a dome", 1, [](Stage& s) { s.dome(); s.portal(1); }},
+        {"portal before half a dome", 0.5f, [](Stage& s) { s.dome().set("diffuse_contribution", 0.5f); s.portal(1); }},
+        {"portal before a rectangle", 0.12330f, [](Stage& s) { s.rectangle(3); s.portal(1); }},
+        {"portal without shadows before a dome", 1, [](Stage& s) { s.dome(); s.portal(1).set("shadows", 0); }},
+        {"simple portal before a dome", 1, [](Stage& s) { s.dome(); s.portal(2); }},
+        // clang-format on
+    };
+    for (const auto& c : cases) {
+        float light[2];
+        for (const int gi : {0, 1}) {
+            Stage stage(gi);
+            stage.tune = c.tune;
+            c.build(stage);
+            stage.addFloor();
+            stage.begin();
+            light[gi] = stage.lookDown();
+        }
+        EXPECT_NEAR(light[1], light[0], 0.01f) << c.what;
+        if (c.expected != unknown) { EXPECT_NEAR(light[0], c.expected, 0.01f) << c.what; }
+    }
+}
+
+TEST(OpenFloor, ReflectsTheSkyOnceThroughAPortal) {
+    for (const bool underDome : {false, true})
+        for (const int mode : {1, 2})
+            for (const float glossiness : {0.3f, 0.7f, 1.0f}) {
+                Stage stage;
+                if (underDome)
+                    stage.dome();
+                else
+                    stage.setEnvironment(Color::white());
+                stage.portal(mode);
+                stage.addSheet(0).set("reflect", Color::white()).set("reflect_glossiness", glossiness).set("brdf_type", 0).set("reflect_subdivs", 1);
+                stage.begin();
+                EXPECT_NEAR(stage.lookDown(), 1, 0.01f) << "dome " << underDome << ", mode " << mode << ", glossiness " << glossiness;
+            }
+}
+
+TEST(OpenFloor, IsLitInAMirrorByLightsThatMirrorsDoNotShow) {
+    Stage stage(1);
+    stage.dome().set("affectReflections", 0);
+    stage.addFloor();
+    stage.addSurface({-0.01f, -0.01f, 1}, {0, 0.02f, 0}, {0.02f, 0, 0}).set("reflect", Color::white());
+    stage.begin();
+    EXPECT_NEAR(stage.trace({0, 0, 0.5f}, -down, 1024).r, 1, 0.01f);
+}
+
+TEST(MatteSurface, LosesGIOnlyWhereSomethingIsInTheWay) {
+    struct Catcher : Surface {
+        using Surface::Surface;
+        void shade(KeloContext& ctx) override {
+            Color unshadowedGI, litGI;
+            static_cast<DefaultGlobalLightManager*>(ctx.renderer->getSequenceData()->globalLightManager)->evalMatte(ctx, unshadowedGI, litGI);
+            ctx.result.set({unshadowedGI.r, litGI.r, 0}, Color(), Color::white(), Color());
+        }
+    };
+    for (const int stored : {0, 1}) {
+        Color seen[2];
+        for (const bool roofed : {false, true}) {
+            Stage stage(1);
+            stage.dome().set("storeWithIrradianceMap", stored);
+            stage.rectangle().set("invisible", 1);
+            if (roofed) stage.addSheet(0.5f);
+            Catcher floor({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+            stage.add(floor);
+            stage.begin();
+            seen[roofed] = stage.trace({0, 0, 0.1f}, down, 256);
+        }
+        EXPECT_GT(seen[0].g, 0.5f);
+        expectNear(seen[0], {seen[0].g, seen[0].g, 0}, 1e-4f);
+        expectNear(seen[1], {seen[0].g, 0, 0}, 1e-3f);
+    }
+}
+
+TEST(Shadows, TakeTheColourOfTheGlassThatTheyCross) {
+    for (const char* type : {"LightOmni", "LightRectangle"}) {
+        Color lit[2];
+        for (const bool tinted : {false, true}) {
+            Stage stage;
+            stage.addLight(type).set("intensity", 1e4f).place({0, 0, 100});
+            stage.addFloor();
+            // Two slabs, each of thickness 1, whose sides are of one material.
+            for (const float bottom : {1.0f, 3.0f}) {
+                stage.addSheet(bottom, false).set("refract", Color::white()).set("refract_affect_shadows", 1).set("fog_unit_scale_on", 0)
+                    .set("fog_color", tinted ? Color(1, 0.5f, 0.1f) : Color::white());
+                MaterialInterface* glass = stage.surfaces.back().material;
+                stage.addSheet(bottom + 1);
+                stage.surfaces.back().material = glass;
+            }
+            stage.begin();
+            lit[tinted] = stage.trace({0, 0, 0.1f}, down);
+        }
+        expectNear(lit[1] / lit[0], {1, 0.25f, 0.01f}, 1e-3f);
+    }
+}
+
+TEST(Shadows, HaveTheColourThatTheirTextureHasAtTheShadedPoint) {
+    Grey byHeight([](KeloContext& ctx) { return ctx.hitPoint.z < 0.25 ? 0.5f : 0.0f; });
+    Stage stage;
+    stage.rectangle().set("shadowColor_tex", &byHeight);
+    stage.addFloor();
+    stage.addSheet(0.5f);
+    stage.begin();
+    EXPECT_NEAR(stage.lookDown(256), 0.5f * 0.8310f, 0.01f); // the mean cosine towards the light
+}
+
+TEST(GlossyRays, KeepAlphaAndTransparency) {
+    const auto getAlpha = [](Stage& stage) {
+        float alpha = -1;
+        stage.begin();
+        stage.trace({0, 0, 2}, down, [&](KeloContext& ctx) { alpha = ctx.result.alpha.r; });
+        return alpha;
+    };
+    Stage frosted;
+    for (const bool top : {true, false})
+        frosted.addSheet(top, top).set("refract", Color(0.5f)).set("refract_glossiness", 0.95f).set("refract_affect_alpha", 1);
+    EXPECT_NEAR(getAlpha(frosted), 0.75f, 1e-3f);
+
+    Stage dull;
+    dull.addSheet(0).set("reflect_affect_alpha", 1).set("refract", Color(0.5f));
+    EXPECT_EQ(getAlpha(dull), 1);
+
+    Stage mirror;
+    mirror.setEnvironment(Color::white());
+    mirror.addSheet(0).set("reflect", Color::white()).set("reflect_glossiness", 0.99f);
+    mirror.addSheet(1, true, "BRDFDiffuse").set("transparency", Color(0.5f)).set("gi_transparency_cutoff", 0.9f);
+    mirror.begin();
+    EXPECT_NEAR(mirror.lookDown(1), 0.5f, 1e-3f);
+}
+
+TEST(Paths, ThatEndByChanceLoseNoLight) {
+    // Between two grey sheets that shine: 1 + 1/2 + 1/4 + ... for each of eight bounces.
+    Stage stage(1);
+    stage.tune = [](KeloSequenceData& s) { s.dmcGI.depth = 7; };
+    for (const float height : {0.0f, 0.2f}) stage.addSheet(height).set("diffuse", Color(0.5f)).set("self_illumination", Color::white());
+    stage.begin();
+    constexpr int samples = 8192;
+    EXPECT_NEAR(stage.lookDown(samples), 2 - 1.0f / 256, 0.01f);
+    EXPECT_LT(stage.sequence.rayServer->getRayCount(), 5u * samples);
+}
+
+// Lights of all kinds over a floor, some of which look away from it.
+std::vector<TestLight*> addLights(Stage& stage, int count) {
+    std::vector<TestLight*> lights;
+    for (int i = 0; i < count; i++) {
+        const auto chance = [&](uint32_t dimension) { return samples::value(uint32_t(i), 5, dimension); };
+        TestLight& light = stage.addLight(i % 3 ? "LightRectangle" : "LightOmni");
+        if (i % 3) light.set("u_size", 0.2f).set("v_size", 0.3f).set("subdivs", 1).set("invisible", 1).set("doubleSided", int(i % 7 == 0));
+        const float tilt = 5 * chance(3) - 2.5f;
+        light.set("intensity", 0.1f + 5 * chance(4)).set("cutoffThreshold", 0.0f)
+            .place({12 * chance(0) - 6, 12 * chance(1) - 6, 3 * chance(2) - 0.3f}, {std::cos(tilt), 0, std::sin(tilt)});
+        lights.push_back(&light);
+    }
+    return lights;
+}
+
+TEST(ManyLights, GiveByChanceWhatAllOfThemGive) {
+    struct Linker : LightLinkerInterface {
+        PluginBase* getPlugin() override { return nullptr; }
+        Table<LightInterface*>* getLights(int) override { return &lights; }
+        int castsShadow(int, LightInterface*) override { return 1; }
+        Table<LightInterface*> lights;
+    };
+    const struct {
+        int count, unlinkedStep;
+        bool indirect;
+    } cases[] = {{100, 0, false}, {100, 3, false}, {100, 0, true}, {6, 0, true}, {6, 2, true}};
+    for (const auto& [count, unlinkedStep, indirect] : cases) {
+        SCOPED_TRACE(testing::Message() << count << " lights, step " << unlinkedStep << ", indirect " << indirect);
+        Stage stage;
+        stage.tune = [](KeloSequenceData& s) { s.imageSampler.fixed_subdivs = s.imageSampler.dmc_maxSubdivs = 8; };
+        std::vector<TestLight*> lights = addLights(stage, count);
+        lights.push_back(&stage.dome().set("intensity", 0.1f));
+        Surface floor = matteFloor();
+        stage.add(floor);
+        stage.begin();
+        Linker linker;
+        for (size_t i = 0; i < lights.size(); i++)
+            if (!unlinkedStep || i % size_t(unlinkedStep)) linker.lights.append(&lights[i]->as<LightInterface>());
+        if (unlinkedStep) stage.renderer.addInterface(&linker, 0);
+
+        constexpr uint32_t samples = 1024;
+        float chosen = 0, all = 0;
+        uint64_t rays = 0;
+        for (uint32_t i = 0; i < samples; i++)
+            stage.trace({0, 0, 0.01f}, down, [&, indirect = indirect](KeloContext& ctx) {
+                    Matte white(ctx, Color::white());
+                    ctx.giDepth = indirect;
+                    ctx.oneOfMany = indirect;
+                    const uint64_t before = stage.sequence.rayServer->getRayCount();
+                    chosen += ctx.evalLight(&white).r;
+                    rays += stage.sequence.rayServer->getRayCount() - before;
+                    for (LightInterface* light : linker.lights) {
+                        Color color;
+                        light->evalDirectLight(color, ctx, white, nullptr);
+                        all += color.r;
+                    }
+                }, i);
+        EXPECT_NEAR(chosen / all, 1, 0.02f);
+        EXPECT_LE(rays, 7 * samples);
+        if (unlinkedStep) stage.renderer.removeInterface(&linker);
+    }
+}
+
+TEST(ManyLights, WriteTheirWholeLightToTheirChannels) {
+    struct Sums : Fragment {
+        void setChannelValue(int channel, const void* value) override { sums[channel] += static_cast<const Color*>(value)->r; }
+        // clang-format off
+        int getTag() override { return 0; }
+        void setTag(int) override {}
+        void add(Fragment*, const Color&, int) override {}
+        void scale(const Color&, int) override {}
+        void setColor(const Color&) override {}
+        void copyChannelValue(int, void*) override {}
+        void* getChannelValuePtr(int) override { return nullptr; }
+        int getValue(int, void*) override { return 0; }
+        void setValue(int, const void*) override {}
+        void* getValuePtr(int) override { return nullptr; }
+        void reset(int) override {}
+        void mapColor(KeloColorMapper*, int, double, double) override {}
+        void getSampleValue(float*) override {}
+        // clang-format on
+        float sums[2] = {};
+    } channels;
+    Stage stage(1);
+    stage.tune = [](KeloSequenceData& s) { s.imageSampler.fixed_subdivs = s.imageSampler.dmc_maxSubdivs = 8; };
+    const std::vector<TestLight*> lights = addLights(stage, 100);
+    Surface floor = matteFloor();
+    stage.add(floor);
+    stage.begin();
+    for (size_t i = 0; i < lights.size(); i++) lights[i]->as<LightInterface>().addChannel(int(i % 2));
+
+    float whole = 0;
+    for (uint32_t i = 0; i < 64; i++)
+        stage.trace({0, 0, 0.01f}, down, [&](KeloContext& ctx) {
+                Matte white(ctx, Color::white());
+                ctx.result.fragment = &channels;
+                whole += ctx.evalLight(&white).r + ctx.evalDiffuse().r;
+                ctx.result.fragment = nullptr;
+            }, i);
+    EXPECT_GT(std::min(channels.sums[0], channels.sums[1]), 0.1f * whole);
+    EXPECT_NEAR(channels.sums[0] + channels.sums[1], whole, 1e-4f * whole);
+}
+
+TEST(Materials, HaveTheirPlainColoursWithoutMaps) {
+    for (const int maps : {1, 0}) {
+        Stage stage;
+        stage.tune = [=](KeloSequenceData& s) { s.options.mtl_doMaps = maps; };
+        stage.addLight("LightOmni").place({0, 0, 1});
+        TestLight& checker = stage.addLight("TexChecker").set("white_color", Color(0.2f)).set("black_color", Color(0.2f)).set("nouvw_color", Color(0.2f));
+        stage.addSheet(0).set("diffuse", &checker.plugin).set("self_illumination", Color::white());
+        stage.begin();
+        EXPECT_NEAR(stage.lookDown(1), maps ? 1.2f : 1.5f, 1e-4f);
+    }
+}
+
+} // namespace
