@@ -32,6 +32,12 @@ Vector unitDirection(const Vector& v) {
     return size < 1e-12f ? Vector() : v / size;
 }
 
+// As normalize0, in single precision where that is enough.
+Vector unitNormal(const Vector& v) {
+    const float size2 = dot(v, v);
+    return size2 > 1e-30f && size2 < 1e30f ? v / std::sqrt(size2) : normalize0(v);
+}
+
 // How the hit point moves from pixel to pixel: along the ray's footprint into the tangent plane.
 void setFootprint(KeloContext& ctx, double distance) {
     ctx.dPdx = ctx.dOdx + ctx.dDdx * float(distance);
@@ -154,12 +160,12 @@ void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) 
         objectKey = data ? data->getRenderID() : 0;
     }
     if (hasHit()) {
-        geomNormal = normalize0(geomNormal);
-        normal = surfaceNormal = normalize0(surfaceNormal);
+        geomNormal = unitNormal(geomNormal);
+        normal = surfaceNormal = unitNormal(surfaceNormal);
     }
     backSide = hasHit() && dot(rayDir, geomNormal) > 0;
     slotIndex = 2 * depth + (isUnoriented() ? 0 : backSide);
-    const double distance = hitDistance * traceVector.length();
+    const double distance = hitDistance * dot(traceVector, rayDir);
     setFootprint(*this, distance);
     camDistance = (parent ? parent->camDistance : 0) + distance;
 

@@ -1,7 +1,5 @@
 // How shading changes from one image pixel to the next: bumps from textures, footprints of reflected rays.
 
-#include "sdk/sampling/lobes.h"
-
 #include <kelo/fragment.h>
 #include <kelo/material.h>
 #include <kelo/sequence.h>
@@ -55,8 +53,11 @@ void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir
     child.dOdy = parent.dPdy;
     child.dDdx = child.dDdy = Vector();
     if (mode == 0) {
-        std::tie(child.dDdx, child.dDdy) =
-            reflectVectorsAboutDirection(parent.rayDir, dir, parent.dDdx, parent.dDdy);
+        // Mirrored about the plane that turns the one direction into the other.
+        const Vector axis = dir - parent.rayDir;
+        const float size2 = dot(axis, axis), twice = size2 > 1e-30f ? 2 / size2 : 0;
+        child.dDdx = parent.dDdx - axis * (twice * dot(axis, parent.dDdx));
+        child.dDdy = parent.dDdy - axis * (twice * dot(axis, parent.dDdy));
         child.maxt = distance;
     } else if (mode == 2 && distance > 0) {
         child.dDdx = -parent.dPdx / distance;

@@ -2,6 +2,7 @@
 
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
+#include "sdk/sampling/basis.h"
 
 #include <kelo/material.h>
 
@@ -14,25 +15,21 @@ constexpr uint32_t diffuseSequence = 0x3c6ef372;
 class DiffuseRays final : public AdaptiveColorSampler {
 public:
     explicit DiffuseRays(const KeloContext& ctx) : normal(ctx.normal) {
-        // After Duff and others: without a root.
-        const float sign = std::copysign(1.0f, normal.z), a = -1 / (sign + normal.z),
-                    b = normal.x * normal.y * a;
-        tangentU = {1 + sign * normal.x * normal.x * a, sign * b, -sign * normal.x};
-        tangentV = {b, sign + normal.y * normal.y * a, -normal.y};
+        std::tie(tangentU, tangentV) = makeQuickBasis(normal);
         const auto& gi = sequenceOf(ctx)->gi;
         if (gi.ray_distance_on) distance = gi.ray_distance;
     }
 
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float& valid) override {
-        const float phi = 6.2831855f * BRDFSampler::getDMCParam(child, 1);
+        const auto [cosPhi, sinPhi] = getPointOnCircle(BRDFSampler::getDMCParam(child, 1));
         Vector dir;
         if (ctx.isUnoriented()) {
             const float z = 2 * u - 1, r = std::sqrt(std::max(0.0f, 1 - z * z));
-            dir = {r * std::cos(phi), r * std::sin(phi), z};
+            dir = {r * cosPhi, r * sinPhi, z};
             child.rayProbability = 0.5f;
         } else {
             const float cosine = std::sqrt(u), sine = std::sqrt(1 - u);
-            dir = normal * cosine + tangentU * (sine * std::cos(phi)) + tangentV * (sine * std::sin(phi));
+            dir = normal * cosine + tangentU * (sine * cosPhi) + tangentV * (sine * sinPhi);
             child.rayProbability = 2 * cosine;
             valid = dot(dir, ctx.geomNormal) > 0;
             if (!valid) return;

@@ -30,7 +30,7 @@ public:
     void sample(Color& out, AdaptiveColorSampler* sampler, KeloContext& ctx, KeloContext& child, int count,
                 uint32_t sequenceID) override {
         const double wanted = count * std::pow(double(settings().subdivs_mult), 2);
-        child.sampleSeed = samples::hash(child.sampleSeed, sequenceID);
+        child.sampleSeed ^= samples::hash(sequenceID); // which was a hash already
         if (!(wanted >= 1.5)) { // as nearly all calls
             float valid = 1;
             out = Color();

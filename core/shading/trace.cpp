@@ -93,7 +93,9 @@ void shadeVolume(KeloContext& ctx, KeloVolume& volume, Layers& layers) {
 double pastOwnEdge(const KeloContext& ctx) {
     if (!ctx.skipID) return 0;
     const TracePoint& p = ctx.rayOrigin;
-    return 1e-6 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) / ctx.traceVector.length();
+    const Vector& along = ctx.traceVector;
+    const float pace = std::max({std::abs(along.x), std::abs(along.y), std::abs(along.z)});
+    return 1e-6 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) / pace;
 }
 
 void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nearest) {

@@ -147,7 +147,12 @@ int KLFragment::getValue(int alias, void* out) {
 }
 
 void KLFragment::setValue(int alias, const void* source) {
-    if (FixedValue fixed = getFixed(alias); fixed.value) std::memcpy(fixed.value, source, fixed.size);
+    if (alias <= channelCoverage) {
+        // Colours, vectors and single numbers: copies of a known size need no call.
+        const FixedValue fixed = getFixed(alias);
+        if (fixed.size == sizeof(Color)) std::memcpy(fixed.value, source, sizeof(Color));
+        if (fixed.size == sizeof(float)) std::memcpy(fixed.value, source, sizeof(float));
+    }
     for (int i = region->getFirstWithAlias(alias); i >= 0; i = region->nextWithAlias[size_t(i)]) {
         KLRegionData::Channel& channel = region->channels[size_t(i)];
         if (channel.alias != alias) continue;

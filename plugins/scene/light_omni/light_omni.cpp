@@ -42,9 +42,10 @@ public:
         const Vector toCentre(centre - from);
         if (!softShadows) return toCentre;
         // A disc that always faces the point.
-        const auto [x, y] = makeOrthonormalBasis(normalize0(toCentre));
+        const auto [x, y] = makeQuickBasis(toCentre / std::sqrt(std::max(dot(toCentre, toCentre), 1e-30f)));
         const float r = (shadowRadiusTex ? shadowRadiusTex->getTexFloat(ctx) : shadowRadius) * std::sqrt(u);
-        return toCentre + x * (r * std::cos(twoPi * v)) + y * (r * std::sin(twoPi * v));
+        const auto [cos, sin] = getPointOnCircle(v);
+        return toCentre + x * (r * cos) + y * (r * sin);
     }
     Color getIllumination(KeloContext& ctx) override {
         const double distance2 = getLightVector(ctx).lengthSqr();
