@@ -23,6 +23,9 @@ constexpr uint32_t hash(uint32_t a, uint32_t b) {
     return hash(a ^ (hash(b) + 0x9e3779b9 + (a << 6) + (a >> 2)));
 }
 
+// The numbered offspring of a seed that is a hash already, at half the cost.
+constexpr uint32_t derive(uint32_t seed, uint32_t number) { return hash(seed + number * 0x9e3779b9); }
+
 constexpr uint32_t reverseBits(uint32_t x) {
     x = __builtin_bswap32(x);
     x = (x >> 4 & 0x0f0f0f0f) | (x & 0x0f0f0f0f) << 4;
@@ -51,8 +54,8 @@ constexpr uint32_t sobol(uint32_t index) {
 
 // In [0, 1).
 constexpr float value(uint32_t index, uint32_t seed, uint32_t dimension) {
-    uint32_t shuffled = reverseBits(scramble(reverseBits(index), hash(seed, dimension / 2)));
-    uint32_t x = scramble(dimension & 1 ? sobol(shuffled) : shuffled, hash(seed, ~dimension));
+    uint32_t shuffled = reverseBits(scramble(reverseBits(index), derive(seed, dimension / 2)));
+    uint32_t x = scramble(dimension & 1 ? sobol(shuffled) : shuffled, derive(seed, ~dimension));
     return float(reverseBits(x) >> 8) * 0x1p-24f;
 }
 

@@ -22,10 +22,11 @@ const ContextFields freshFields = [] {
 }();
 
 // For contexts that no renderer made.
-KeloThreadData& poolOf(const KeloContext& ctx) {
+[[gnu::cold, gnu::noinline]] KeloThreadData& getSparePool() {
     static thread_local KeloThreadData spare(nullptr, 0);
-    return ctx.threadData ? *ctx.threadData : spare;
+    return spare;
 }
+KeloThreadData& poolOf(const KeloContext& ctx) { return ctx.threadData ? *ctx.threadData : getSparePool(); }
 
 Vector unitDirection(const Vector& v) {
     float size = v.length();
@@ -184,7 +185,7 @@ KeloContext* KeloContext::newSameContext(int) {
     copy->result.fragment = copy->volumeResult.fragment = nullptr;
     copy->result.fragmentManager = copy->volumeResult.fragmentManager = nullptr;
     if (volumeList == &ownVolumeNode) copy->volumeList = &copy->ownVolumeNode;
-    copy->sampleSeed = samples::hash(sampleSeed, sampleDimension++);
+    copy->sampleSeed = samples::derive(~sampleSeed, sampleDimension++);
     copy->newSerial();
     return copy;
 }
@@ -233,7 +234,7 @@ void KeloContext::spawnRay(KeloContext& child, int, const Color& share, int flag
     child.skipID = hitID;
 
     child.sampleIndex = sampleIndex;
-    child.sampleSeed = samples::hash(sampleSeed, sampleDimension++);
+    child.sampleSeed = samples::derive(~sampleSeed, sampleDimension++);
     child.sampleDimension = samples::firstShading;
 
     child.volumeList = volumeList;
