@@ -25,7 +25,7 @@ sys.path.insert(0, EXAMPLES)
 from scenekit import Scene, box, look, place, quad
 
 SUBDIVS, CONVERGED_SUBDIVS = 4, 32
-ROUNDS = int(os.environ.get("R", 3))
+ROUNDS = 3
 DARK = 0.01  # added to the square of the converged value, as is usual: black pixels must not decide
 
 

@@ -59,8 +59,8 @@ public:
         total = lights.count();
         bounded = int(entries.size());
         // Few samples in a pixel make up for it by more lights each.
-        const double ofFour = 4 * samplesOfAll / std::max(bounded, 1);
-        firstDraws = std::max(ofFour, drawsInPixel / getMostSamples(sequence));
+        const double ofFew = lightsAtFirstHit * samplesOfAll / std::max(bounded, 1);
+        firstDraws = std::max(ofFew, drawsInPixel / getMostSamples(sequence));
         tree.build(std::move(entries));
     }
 
@@ -92,7 +92,8 @@ public:
 
 private:
     static constexpr int shortList = 8;
-    static constexpr double drawsInPixel = 64;
+    // Measured by bench/efficiency.py.
+    static constexpr double lightsAtFirstHit = 4, laterDraws = 2, drawsInPixel = 64;
 
     // Of a short list, indirect light asks all that matter at the point, and the faint ones now and then.
     template<class Visit>
@@ -130,7 +131,7 @@ private:
         if (std::min(bounded, linked) <= shortList) return 0;
         const bool one = ctx.takesOneSample();
         const double share = std::min(1.0, double(linked) / total);
-        const double draws = std::ceil((one ? 1 : firstDraws) / share);
+        const double draws = std::ceil((one ? laterDraws : firstDraws) / share);
         return draws < share * (one ? bounded : samplesOfAll) ? int(std::min(draws, 1e6)) : 0;
     }
 

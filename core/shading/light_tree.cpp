@@ -77,8 +77,8 @@ void LightTree::addNodes(std::span<Entry> entries) {
 float LightTree::Node::guessLight(const Point& point) const {
     const Vector toLight = centre - point.position;
     const float distance2 = toLight.lengthSqr(), radius2 = radius * radius;
-    // Near lights that are spread out, most of them are still far away.
-    const float light = intensity / std::max(distance2 + radius2 / 4, 1e-20f);
+    // In the midst of lights that are spread out, most of them are still some way off.
+    const float light = intensity / std::max({distance2, radius2 / 8, 1e-20f});
     if (distance2 <= radius2) return light;
 
     const float inverse = 1 / std::sqrt(distance2);

@@ -31,7 +31,7 @@ public:
                 uint32_t sequenceID) override {
         const double wanted = count * std::pow(double(settings().subdivs_mult), 2);
         child.sampleSeed ^= samples::hash(sequenceID); // which was a hash already
-        if (!(wanted >= 1.5)) { // as nearly all calls
+        if (!(wanted >= 1.5)) {                        // as nearly all calls
             float valid = 1;
             out = Color();
             child.sampleDimension = samples::firstShading;

@@ -23,7 +23,9 @@ inline std::pair<KUtils::Vector, KUtils::Vector> makeQuickBasis(const KUtils::Ve
 // Cosine and sine of a share of a whole turn in [0, 1], to a few millionths and without a branch.
 inline std::pair<float, float> getPointOnCircle(float turn) {
     const float x = 3.14159265f * (turn - 0.5f), x2 = x * x; // half the angle, less a right one
-    const float s = x * (1 + x2 * (-0.16666657f + x2 * (0.0083330255f + x2 * (-0.00019807419f + x2 * 2.6019031e-6f))));
-    const float c = 1 + x2 * (-0.5f + x2 * (0.04166664f + x2 * (-0.0013888378f + x2 * (2.4760495e-5f - x2 * 2.605e-7f))));
+    const float s =
+        x * (1 + x2 * (-0.16666657f + x2 * (0.0083330255f + x2 * (-0.00019807419f + x2 * 2.6019031e-6f))));
+    const float c =
+        1 + x2 * (-0.5f + x2 * (0.04166664f + x2 * (-0.0013888378f + x2 * (2.4760495e-5f - x2 * 2.605e-7f))));
     return {2 * s * s - 1, -2 * s * c};
 }

@@ -8,6 +8,7 @@
 #include "kelo/raytree/trees.h"
 
 #include <atomic>
+#include <bit>
 #include <climits>
 
 namespace KUtils {
@@ -38,11 +39,13 @@ public:
         fill(stillTree, stillPrimitives, server, threadCount, progress, threadManager);
         fill(movingTree, movingPrimitives, server, threadCount, progress, threadManager);
         infiniteNow = infinitePrimitives;
+        findFilledSources();
     }
     void buildDynamicSet(int threadCount, ProgressCallback* progress, ThreadManager* threadManager) {
         sets[1].still.build(progress, threadManager, threadCount, 0);
         sets[1].moving.build(progress, threadManager, threadCount, 0);
         infiniteNow = infinitePrimitives;
+        findFilledSources();
     }
     void resetTrees() {
         stillTree.freeMem();
@@ -137,7 +140,7 @@ public:
         HitWalk(GeometrySet& set, RayQuery& ray, int thread)
             : set(set), ray(ray), walkRay(ray, ray.getSideMode()), thread(thread), start(ray.segStart) {}
         ~HitWalk() {
-            for (Kept& one : kept) release(one);
+            for (unsigned left = found; left; left &= left - 1) release(std::countr_zero(left));
             ray.segStart = start;
             ray.segEnd = ray.maxDistance;
             ray.hitResource = nullptr;
@@ -146,15 +149,16 @@ public:
         // The kind of the next hit, which stands in the ray.
         Kind next() {
             ray.clear(std::min(ray.maxDistance, 1e18));
-            int nearest = -1;
-            for (int source = 0; source < sources; source++) {
+            nearest = -1;
+            for (unsigned left = set.filled; left; left &= left - 1) {
+                const int source = std::countr_zero(left);
                 Kept& own = kept[source];
-                if (!own.found) {
+                if (!(found & 1u << source)) {
                     ray.segStart = from;
                     ray.segEnd = ray.hitDistance;
                     if (!set.search(source, ray, walkRay, thread)) continue;
                     own.hit = ray;
-                    own.found = true;
+                    found |= 1u << source;
                     own.held = std::exchange(ray.hitResource, nullptr);
                 } else if (own.hit.hitDistance < ray.hitDistance) {
                     static_cast<RayHit&>(ray) = own.hit;
@@ -166,8 +170,7 @@ public:
             static constexpr Kind kinds[sources] = {stillTriangle,    movingTriangle, stillTriangle,
                                                     movingTriangle,   stillPrimitive, movingPrimitive,
                                                     infinitePrimitive};
-            last = &kept[nearest];
-            ray.hitResource = last->held;
+            ray.hitResource = kept[nearest].held;
             return kinds[nearest];
         }
 
@@ -176,7 +179,7 @@ public:
         void pass(double offset) {
             from = std::max({from, ray.hitDistance + offset, ray.hitDistance * (1 + 1e-12)});
             ray.hitResource = nullptr;
-            release(*last);
+            release(nearest);
         }
 
     private:
@@ -185,14 +188,12 @@ public:
             union { // every ray makes these: nothing is written before there is a hit
                 RayHit hit;
             };
-            bool found = false;
-            Resource* held = nullptr;
+            Resource* held;
         };
 
-        void release(Kept& one) {
-            if (one.held) set.resourceManager->releaseResource(thread, one.held);
-            one.held = nullptr;
-            one.found = false;
+        void release(int source) {
+            if (kept[source].held) set.resourceManager->releaseResource(thread, kept[source].held);
+            found &= ~(1u << source);
         }
 
         GeometrySet& set;
@@ -200,12 +201,23 @@ public:
         raytree::WalkRay walkRay;
         int thread;
         double start, from = start;
-        Kept kept[sources], *last = nullptr;
+        Kept kept[sources];
+        unsigned found = 0; // a bit for each source that keeps a hit
+        int nearest = -1;
     };
 
     ResourceManager* resourceManager = nullptr;
 
 private:
+    void findFilledSources() {
+        const bool empty[sources] = {sets[0].still.isEmpty(), sets[0].moving.isEmpty(),
+                                     sets[1].still.isEmpty(), sets[1].moving.isEmpty(),
+                                     stillTree.isEmpty(),     movingTree.isEmpty(),
+                                     infiniteNow.empty()};
+        filled = 0;
+        for (int source = 0; source < sources; source++) filled |= unsigned(!empty[source]) << source;
+    }
+
     // Whether one part of the geometry has something inside the ray's segment; its owner is held in the ray.
     bool search(int source, RayQuery& ray, raytree::WalkRay& walkRay, int thread) {
         Triangles& triangles = sets[source / 2 % 2];
@@ -241,6 +253,7 @@ private:
     NDTree::Tree<StaticBox> stillTree;
     NDTree::Tree<MovingBox> movingTree;
     std::vector<InfinitePrimitive*> infiniteNow;
+    unsigned filled = 0; // a bit for each source that had something at the last build
     std::atomic<int> nextID = 1;
 };
 

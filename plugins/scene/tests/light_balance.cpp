@@ -26,12 +26,16 @@ public:
     using LightScene::LightScene;
 
     TestLight& dome() { return addLight("LightDome").set("subdivs", 1); }
-    TestLight& rectangle(float height = 1) { return addLight("LightRectangle").set("subdivs", 1).place({0, 0, height}); }
+    TestLight& rectangle(float height = 1) {
+        return addLight("LightRectangle").set("subdivs", 1).place({0, 0, height});
+    }
     TestLight& portal(int mode) { return rectangle().set("lightPortal", mode); }
 
     // Its BRDF, which is black.
-    TestLight& addSurface(const Vector& corner, const Vector& u, const Vector& v, const char* type = "BRDFKeloMtl") {
-        TestLight& brdf = addLight(type).set(type == std::string("BRDFDiffuse") ? "color" : "diffuse", Color());
+    TestLight& addSurface(const Vector& corner, const Vector& u, const Vector& v,
+                          const char* type = "BRDFKeloMtl") {
+        TestLight& brdf =
+            addLight(type).set(type == std::string("BRDFDiffuse") ? "color" : "diffuse", Color());
         MaterialSurface& surface = surfaces.emplace_back(corner, u, v);
         surface.material = &addLight("MtlSingleBRDF").set("brdf", &brdf.plugin).as<MaterialInterface>();
         add(surface);
@@ -110,7 +114,9 @@ TEST(OpenFloor, IsAsBrightWithGIAsWithout) {
             light[gi] = stage.lookDown();
         }
         EXPECT_NEAR(light[1], light[0], 0.01f) << c.what;
-        if (c.expected != unknown) { EXPECT_NEAR(light[0], c.expected, 0.01f) << c.what; }
+        if (c.expected != unknown) {
+            EXPECT_NEAR(light[0], c.expected, 0.01f) << c.what;
+        }
     }
 }
 
@@ -124,9 +130,14 @@ TEST(OpenFloor, ReflectsTheSkyOnceThroughAPortal) {
                 else
                     stage.setEnvironment(Color::white());
                 stage.portal(mode);
-                stage.addSheet(0).set("reflect", Color::white()).set("reflect_glossiness", glossiness).set("brdf_type", 0).set("reflect_subdivs", 1);
+                stage.addSheet(0)
+                    .set("reflect", Color::white())
+                    .set("reflect_glossiness", glossiness)
+                    .set("brdf_type", 0)
+                    .set("reflect_subdivs", 1);
                 stage.begin();
-                EXPECT_NEAR(stage.lookDown(), 1, 0.01f) << "dome " << underDome << ", mode " << mode << ", glossiness " << glossiness;
+                EXPECT_NEAR(stage.lookDown(), 1, 0.01f)
+                    << "dome " << underDome << ", mode " << mode << ", glossiness " << glossiness;
             }
 }
 
@@ -144,7 +155,8 @@ TEST(MatteSurface, LosesGIOnlyWhereSomethingIsInTheWay) {
         using Surface::Surface;
         void shade(KeloContext& ctx) override {
             Color unshadowedGI, litGI;
-            static_cast<DefaultGlobalLightManager*>(ctx.renderer->getSequenceData()->globalLightManager)->evalMatte(ctx, unshadowedGI, litGI);
+            static_cast<DefaultGlobalLightManager*>(ctx.renderer->getSequenceData()->globalLightManager)
+                ->evalMatte(ctx, unshadowedGI, litGI);
             ctx.result.set({unshadowedGI.r, litGI.r, 0}, Color(), Color::white(), Color());
         }
     };
@@ -175,7 +187,10 @@ TEST(Shadows, TakeTheColourOfTheGlassThatTheyCross) {
             stage.addFloor();
             // Two slabs, each of thickness 1, whose sides are of one material.
             for (const float bottom : {1.0f, 3.0f}) {
-                stage.addSheet(bottom, false).set("refract", Color::white()).set("refract_affect_shadows", 1).set("fog_unit_scale_on", 0)
+                stage.addSheet(bottom, false)
+                    .set("refract", Color::white())
+                    .set("refract_affect_shadows", 1)
+                    .set("fog_unit_scale_on", 0)
                     .set("fog_color", tinted ? Color(1, 0.5f, 0.1f) : Color::white());
                 MaterialInterface* glass = stage.surfaces.back().material;
                 stage.addSheet(bottom + 1);
@@ -207,7 +222,10 @@ TEST(GlossyRays, KeepAlphaAndTransparency) {
     };
     Stage frosted;
     for (const bool top : {true, false})
-        frosted.addSheet(top, top).set("refract", Color(0.5f)).set("refract_glossiness", 0.95f).set("refract_affect_alpha", 1);
+        frosted.addSheet(top, top)
+            .set("refract", Color(0.5f))
+            .set("refract_glossiness", 0.95f)
+            .set("refract_affect_alpha", 1);
     EXPECT_NEAR(getAlpha(frosted), 0.75f, 1e-3f);
 
     Stage dull;
@@ -217,7 +235,9 @@ TEST(GlossyRays, KeepAlphaAndTransparency) {
     Stage mirror;
     mirror.setEnvironment(Color::white());
     mirror.addSheet(0).set("reflect", Color::white()).set("reflect_glossiness", 0.99f);
-    mirror.addSheet(1, true, "BRDFDiffuse").set("transparency", Color(0.5f)).set("gi_transparency_cutoff", 0.9f);
+    mirror.addSheet(1, true, "BRDFDiffuse")
+        .set("transparency", Color(0.5f))
+        .set("gi_transparency_cutoff", 0.9f);
     mirror.begin();
     EXPECT_NEAR(mirror.lookDown(1), 0.5f, 1e-3f);
 }
@@ -226,7 +246,8 @@ TEST(Paths, ThatEndByChanceLoseNoLight) {
     // Between two grey sheets that shine: 1 + 1/2 + 1/4 + ... for each of eight bounces.
     Stage stage(1);
     stage.tune = [](KeloSequenceData& s) { s.dmcGI.depth = 7; };
-    for (const float height : {0.0f, 0.2f}) stage.addSheet(height).set("diffuse", Color(0.5f)).set("self_illumination", Color::white());
+    for (const float height : {0.0f, 0.2f})
+        stage.addSheet(height).set("diffuse", Color(0.5f)).set("self_illumination", Color::white());
     stage.begin();
     constexpr int samples = 8192;
     EXPECT_NEAR(stage.lookDown(samples), 2 - 1.0f / 256, 0.01f);
@@ -239,10 +260,17 @@ std::vector<TestLight*> addLights(Stage& stage, int count) {
     for (int i = 0; i < count; i++) {
         const auto chance = [&](uint32_t dimension) { return samples::value(uint32_t(i), 5, dimension); };
         TestLight& light = stage.addLight(i % 3 ? "LightRectangle" : "LightOmni");
-        if (i % 3) light.set("u_size", 0.2f).set("v_size", 0.3f).set("subdivs", 1).set("invisible", 1).set("doubleSided", int(i % 7 == 0));
+        if (i % 3)
+            light.set("u_size", 0.2f)
+                .set("v_size", 0.3f)
+                .set("subdivs", 1)
+                .set("invisible", 1)
+                .set("doubleSided", int(i % 7 == 0));
         const float tilt = 5 * chance(3) - 2.5f;
-        light.set("intensity", 0.1f + 5 * chance(4)).set("cutoffThreshold", 0.0f)
-            .place({12 * chance(0) - 6, 12 * chance(1) - 6, 3 * chance(2) - 0.3f}, {std::cos(tilt), 0, std::sin(tilt)});
+        light.set("intensity", 0.1f + 5 * chance(4))
+            .set("cutoffThreshold", 0.0f)
+            .place({12 * chance(0) - 6, 12 * chance(1) - 6, 3 * chance(2) - 0.3f},
+                   {std::cos(tilt), 0, std::sin(tilt)});
         lights.push_back(&light);
     }
     return lights;
@@ -260,9 +288,12 @@ TEST(ManyLights, GiveByChanceWhatAllOfThemGive) {
         bool indirect;
     } cases[] = {{100, 0, false}, {100, 3, false}, {100, 0, true}, {6, 0, true}, {6, 2, true}};
     for (const auto& [count, unlinkedStep, indirect] : cases) {
-        SCOPED_TRACE(testing::Message() << count << " lights, step " << unlinkedStep << ", indirect " << indirect);
+        SCOPED_TRACE(testing::Message()
+                     << count << " lights, step " << unlinkedStep << ", indirect " << indirect);
         Stage stage;
-        stage.tune = [](KeloSequenceData& s) { s.imageSampler.fixed_subdivs = s.imageSampler.dmc_maxSubdivs = 8; };
+        stage.tune = [](KeloSequenceData& s) {
+            s.imageSampler.fixed_subdivs = s.imageSampler.dmc_maxSubdivs = 8;
+        };
         std::vector<TestLight*> lights = addLights(stage, count);
         lights.push_back(&stage.dome().set("intensity", 0.1f));
         Surface floor = matteFloor();
@@ -270,14 +301,17 @@ TEST(ManyLights, GiveByChanceWhatAllOfThemGive) {
         stage.begin();
         Linker linker;
         for (size_t i = 0; i < lights.size(); i++)
-            if (!unlinkedStep || i % size_t(unlinkedStep)) linker.lights.append(&lights[i]->as<LightInterface>());
+            if (!unlinkedStep || i % size_t(unlinkedStep))
+                linker.lights.append(&lights[i]->as<LightInterface>());
         if (unlinkedStep) stage.renderer.addInterface(&linker, 0);
 
         constexpr uint32_t samples = 1024;
         float chosen = 0, all = 0;
         uint64_t rays = 0;
         for (uint32_t i = 0; i < samples; i++)
-            stage.trace({0, 0, 0.01f}, down, [&, indirect = indirect](KeloContext& ctx) {
+            stage.trace(
+                {0, 0, 0.01f}, down,
+                [&, indirect = indirect](KeloContext& ctx) {
                     Matte white(ctx, Color::white());
                     ctx.giDepth = indirect;
                     ctx.oneOfMany = indirect;
@@ -289,7 +323,8 @@ TEST(ManyLights, GiveByChanceWhatAllOfThemGive) {
                         light->evalDirectLight(color, ctx, white, nullptr);
                         all += color.r;
                     }
-                }, i);
+                },
+                i);
         EXPECT_NEAR(chosen / all, 1, 0.02f);
         EXPECT_LE(rays, 7 * samples);
         if (unlinkedStep) stage.renderer.removeInterface(&linker);
@@ -298,7 +333,9 @@ TEST(ManyLights, GiveByChanceWhatAllOfThemGive) {
 
 TEST(ManyLights, WriteTheirWholeLightToTheirChannels) {
     struct Sums : Fragment {
-        void setChannelValue(int channel, const void* value) override { sums[channel] += static_cast<const Color*>(value)->r; }
+        void setChannelValue(int channel, const void* value) override {
+            sums[channel] += static_cast<const Color*>(value)->r;
+        }
         // clang-format off
         int getTag() override { return 0; }
         void setTag(int) override {}
@@ -317,7 +354,9 @@ TEST(ManyLights, WriteTheirWholeLightToTheirChannels) {
         float sums[2] = {};
     } channels;
     Stage stage(1);
-    stage.tune = [](KeloSequenceData& s) { s.imageSampler.fixed_subdivs = s.imageSampler.dmc_maxSubdivs = 8; };
+    stage.tune = [](KeloSequenceData& s) {
+        s.imageSampler.fixed_subdivs = s.imageSampler.dmc_maxSubdivs = 8;
+    };
     const std::vector<TestLight*> lights = addLights(stage, 100);
     Surface floor = matteFloor();
     stage.add(floor);
@@ -326,12 +365,15 @@ TEST(ManyLights, WriteTheirWholeLightToTheirChannels) {
 
     float whole = 0;
     for (uint32_t i = 0; i < 64; i++)
-        stage.trace({0, 0, 0.01f}, down, [&](KeloContext& ctx) {
+        stage.trace(
+            {0, 0, 0.01f}, down,
+            [&](KeloContext& ctx) {
                 Matte white(ctx, Color::white());
                 ctx.result.fragment = &channels;
                 whole += ctx.evalLight(&white).r + ctx.evalDiffuse().r;
                 ctx.result.fragment = nullptr;
-            }, i);
+            },
+            i);
     EXPECT_GT(std::min(channels.sums[0], channels.sums[1]), 0.1f * whole);
     EXPECT_NEAR(channels.sums[0] + channels.sums[1], whole, 1e-4f * whole);
 }
@@ -341,7 +383,10 @@ TEST(Materials, HaveTheirPlainColoursWithoutMaps) {
         Stage stage;
         stage.tune = [=](KeloSequenceData& s) { s.options.mtl_doMaps = maps; };
         stage.addLight("LightOmni").place({0, 0, 1});
-        TestLight& checker = stage.addLight("TexChecker").set("white_color", Color(0.2f)).set("black_color", Color(0.2f)).set("nouvw_color", Color(0.2f));
+        TestLight& checker = stage.addLight("TexChecker")
+                                 .set("white_color", Color(0.2f))
+                                 .set("black_color", Color(0.2f))
+                                 .set("nouvw_color", Color(0.2f));
         stage.addSheet(0).set("diffuse", &checker.plugin).set("self_illumination", Color::white());
         stage.begin();
         EXPECT_NEAR(stage.lookDown(1), maps ? 1.2f : 1.5f, 1e-4f);
