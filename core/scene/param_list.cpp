@@ -189,7 +189,8 @@ private:
     }
 
     void read(const Source& from, bool& value) {
-        int number = value;
+        if (!from.given && !from.decl.def) return;
+        int number = 0; // the member may never have been written
         read(from, number);
         value = number;
     }
