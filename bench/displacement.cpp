@@ -10,7 +10,7 @@ using namespace KUtils;
 
 namespace {
 
-constexpr int cells = 7;
+constexpr int cells = 28;
 
 // Seen from above by a camera that it just fills. Every cell is cut into 2 x 4^level triangles.
 struct Ground : DisplacedScene {
@@ -49,7 +49,7 @@ void countTriangles(benchmark::State& state, const Ground& ground) {
 
 // The argument: threads. The limit makes them collapse what they have made, too.
 void tessellate(benchmark::State& state, const char* type) {
-    Ground ground(type, 8, 256, int(state.range(0)), 200);
+    Ground ground(type, 6, 512, int(state.range(0)), 200);
     for (auto _ : state) ground.render();
     countTriangles(state, ground);
 }
@@ -69,7 +69,7 @@ BENCHMARK_CAPTURE(tessellate, smoothed, smoothed)
 // The argument: the memory limit in megabytes. All runs have to give the pixels of the first.
 void largeGround(benchmark::State& state) {
     static std::vector<Color> first;
-    Ground ground(displaced, 10, 900, getDefaultNumThreads(), int(state.range(0)));
+    Ground ground(displaced, 8, 900, getDefaultNumThreads(), int(state.range(0)));
     for (auto _ : state) {
         const std::vector<Color> pixels = ground.renderColors();
         if (first.empty()) first = pixels;
