@@ -366,8 +366,8 @@ def cobbles():
 def make_stone():
     s = Scene()
     stage(s, eye=(0.3, -3.6, 1.55), target=(0.05, 0, 0.42), fov=0.72)
-    s.add("LightDome", "/sky", color=[0.7, 0.82, 1], intensity=0.55, subdivs=1)
-    s.add("LightRectangle", "/sun", transform=look((-9, -3.5, 6), (0, 0, 0)), u_size=0.5, v_size=0.5, color=[1, 0.88, 0.7], intensity=420, subdivs=1)
+    s.add("LightDome", "/sky", color=[0.7, 0.82, 1], intensity=0.45, subdivs=1)
+    s.add("LightRectangle", "/sun", transform=look((-9, -3.5, 6), (0, 0, 0)), u_size=0.5, v_size=0.5, color=[1, 0.88, 0.7], intensity=900, subdivs=1)
     heights = s.add("TexBitmap", "/tex/cobbles", bitmap=s.add("BitmapBuffer", "/tex/cobbles/buffer", file="textures/cobbles.png", color_space=0),
                     uvwgen=s.add("UVWGenChannel", "/tex/cobbles/uvw", uvw_channel=1))
     stone = s.material("/mtl/stone", diffuse=s.add("TexBitmap", "/tex/stone", bitmap={"plugin": "/tex/cobbles/buffer"},
@@ -380,8 +380,8 @@ def make_stone():
     post = lathe([(0.24, 0.1 * i) for i in range(9)], 24)
     post["uvs"] = [[2 * u, v, 0] for u, v, _ in post["uvs"]]
     s.mesh("/post", s.add("GeomDisplacedMesh", "/post/mesh", mesh=s.shape("/post/tube", post), displacement_tex_color=heights,
-                          displacement_amount=0.04, displace_2d=True, map_channel=1, resolution=385), stone, place(1.15, 0.7, -0.06))
-    s.mesh("/post/cap", box(0.62, 0.62, 0.07, 0.015), s.material("/mtl/slab", diffuse=[0.4, 0.37, 0.33, 1]), place(1.15, 0.7, 0.73, 20))
+                          displacement_amount=0.04, displace_2d=True, map_channel=1, resolution=385), stone, place(1.1, 0.7, -0.06))
+    s.mesh("/post/cap", box(0.62, 0.62, 0.07, 0.015), s.material("/mtl/slab", diffuse=[0.4, 0.37, 0.33, 1]), place(1.1, 0.7, 0.73, 20))
 
     # The same few cubes, as they are and smoothed.
     legs = {(x, y, z) for x in (0, 4) for y in (0, 2) for z in (0, 1)}

@@ -107,7 +107,7 @@ float DisplacementMap2d::getHeight(MapPoint p) const {
 // The grid repeats, whether the texture does or not.
 MapPoint DisplacementMap2d::getSlopes(MapPoint p, int thread) const {
     MapContext ctx(renderer, thread, params);
-    const MapPoint inTile = p - MapPoint{std::floor(p.u / size), std::floor(p.v / size)} * size;
+    const MapPoint inTile = toFirstTile(p);
     const auto rise = [&](MapPoint half) {
         return readTexture(ctx, inTile + half) - readTexture(ctx, inTile - half);
     };

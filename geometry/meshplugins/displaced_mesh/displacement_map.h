@@ -52,6 +52,9 @@ public:
 
     float getHeight(int u, int v) const { return heights[wrap(u) + size_t(size) * wrap(v)]; }
     float getHeight(MapPoint) const;
+    MapPoint toFirstTile(MapPoint p) const {
+        return p - MapPoint{std::floor(p.u / size), std::floor(p.v / size)} * size;
+    }
     // Of the texture itself, which is finer than the grid: the rise over one texel along u and v.
     MapPoint getSlopes(MapPoint, int thread) const;
 
@@ -61,15 +64,19 @@ public:
     MapRegion findRegion(MapPoint low, MapPoint high) const;
     HeightRange findRange(const MapRegion&, MapPoint low, MapPoint high) const;
 
+    // Rays know a texel by the map and its node; -1: the hit was not on this map.
+    uint64_t getHitID(int node) const { return id << 32 | uint32_t(node); }
+    int findHitNode(uint64_t hitID) const { return hitID >> 32 == id ? int(uint32_t(hitID)) : -1; }
+
     const DisplacementParams& params;
     const int size; // texels a side
-    const int id;   // with a texel's node it tells what a ray has hit
 
 private:
     size_t wrap(int i) const { return size_t(i >= 0 && i < size ? i : (i % size + size) % size); }
     float readTexture(KeloContext&, MapPoint) const;
     HeightRange buildTree(const MapRegion&);
 
+    const uint64_t id;
     KeloRenderer& renderer;
     std::vector<float> heights;
     std::vector<HeightRange> ranges;

@@ -60,13 +60,12 @@ public:
     int intersect(RayQuery& ray) override {
         const MeshSegment& segment = this->surface.segment;
         if (segment.moves() && (ray.time < segment.times[0] || ray.time > segment.times[1])) return 0;
-        const auto mapID = uint64_t(face.onMap.map->id);
-        const int skipped = ray.skipFaceId >> 32 == mapID ? int(uint32_t(ray.skipFaceId)) : -1;
+        const int skipped = face.onMap.map->findHitNode(ray.skipFaceId);
         const auto hit = intersectHeightField(face.onMap, face.getPrism(segment, ray.time), ray, skipped);
         if (!hit) return 0;
         ray.hitDistance = hit->distance;
         ray.hitPrimitive = this;
-        ray.hitFaceId = mapID << 32 | uint32_t(hit->texelNode);
+        ray.hitFaceId = face.onMap.map->getHitID(hit->texelNode);
         setVector(ray.hitBary, Vector(face.onMap.toWeights(hit->place)));
         const auto [u, v, upper] = hit->triangle;
         const Extra extra{float(hit->place.u - u), float(hit->place.v - v), u, v, upper};
@@ -198,14 +197,17 @@ Vector HeightFieldSurface::getGeometricNormal(const Face& face, const HeightTria
 // The surface's tangents along u and v, tilted by the texture's slopes.
 Vector HeightFieldSurface::getShadingNormal(const Face& face, MapPoint place, float time, int thread) const {
     const Vector weights(face.onMap.toWeights(place));
-    ::MapChannel& channel = *segment.mesh().getMapChannel(channelPosition);
-    Matrix mapAxes;
-    for (int k = 0; k < 3; k++) {
-        Matrix toUVW;
-        channel.getVertexMatrix(face.number, k, &toUVW.f[0].x, &segment.mesh());
-        mapAxes += inverse0(toUVW) * weights[k];
-    }
-    mapAxes = segment.blend(time, [&](int end) { return segment.transform(end).m * mapAxes; });
+    const Matrix mapAxes = segment.blend(time, [&](int end) {
+        MeshInfo& mesh = segment.mesh(end);
+        const int position = mesh.findMapChannel(params.mapChannel);
+        Matrix axes;
+        for (int k = 0; k < 3 && position >= 0; k++) {
+            Matrix toUVW;
+            mesh.getMapChannel(position)->getVertexMatrix(face.number, k, &toUVW.f[0].x, &mesh);
+            axes += inverse0(toUVW) * weights[k];
+        }
+        return segment.transform(end).m * axes;
+    });
     const Vector n = segment.blend(time, [&](int end) { return interpolate(face.normals[end], weights); });
     const MapPoint slopes = map->getSlopes(place, thread) * map->size;
     Vector flat[2], tilted[2];
@@ -235,6 +237,8 @@ bool HeightFieldSurface::describeUnmet(const Face& face, MeshPoint point, MapPoi
     const TracePoint raised = face.getPrism(segment, time).getPoint(TracePoint(point.weights), height);
     std::copy_n(&raised.x, 3, out.point);
     out.hitDistance = 0;
+    const MapPoint inTile = map->toFirstTile(place);
+    out.hitFaceId = map->getHitID(map->findRegion(inTile, inTile).node);
     return true;
 }
 

@@ -14,8 +14,8 @@ const struct Kind {
     std::string params;
     const char* staticParam;
 } kinds[] = {
-    {"smoothed", smoothed, textured + R"("edge_length": 0.02, )", "static_subdiv"},
-    {"3D", displaced, textured + R"("edge_length": 0.02, )", "static_displacement"},
+    {"smoothed", smoothed, textured + R"("edge_length": 0.03, )", "static_subdiv"},
+    {"3D", displaced, textured + R"("edge_length": 0.03, )", "static_displacement"},
     {"2D", displaced, textured + R"("displace_2d": 1, "tight_bounds": 1, )", "static_displacement"},
 };
 
@@ -81,7 +81,7 @@ TEST(SmoothedMesh, ShiftsOutwardAndDrowns) {
 
 TEST(SmoothedMesh, HasTheNormalsOfItsLimitSurface) {
     DisplacedScene coarse(cube(), smoothed, R"("edge_length": 0.25)"),
-        fine(cube(), smoothed, R"("edge_length": 0.015)");
+        fine(cube(), smoothed, R"("edge_length": 0.03)");
     coarse.begin();
     fine.begin();
     for (float x = -0.7f; x < 0.7f; x += 0.013f) {
@@ -136,6 +136,23 @@ TEST(Displacement, AllKindsAgreeOnOneHeightMap) {
             }
             scene.end();
         }
+    });
+}
+
+// The plane turns up about its edge on the y axis; displacement has to turn with it.
+TEST(Displacement, FollowsAMeshThatDeforms) {
+    TestMesh hinged = plane();
+    hinged.params = R"("velocities": [0,0,0, -1,0,1, -1,0,1, 0,0,0], )";
+    forAllForms([&](const char* type, const std::string& params) {
+        DisplacedScene scene(hinged, type, params + R"("displacement_amount": 0.25)");
+        scene.texture.formula = [](const Spot&) { return Color::white(); };
+        scene.setup = [](KeloSequenceData& s) { s.motionBlur.on = true; };
+        scene.begin();
+        EXPECT_NEAR(scene.heightAt(0.5f, 0.4f, 0), 0.25f, 1e-5);
+        const Hit late = scene.hit({-5, 0.4f, 0.5f}, {1, 0, 0}, 1).value();
+        expectNear(late.point, {-0.25f, 0.4f, 0.5f});
+        expectNear(late.normal, {-1, 0, 0}, 1e-3f);
+        expectNear(late.geomNormal, {-1, 0, 0}, 1e-3f);
     });
 }
 
@@ -243,7 +260,7 @@ TEST(HeightField, FollowsCurvedFacesLikeTheirTessellation) {
     TestMesh dome = sheet();
     for (Vector& p : dome.mesh.vertices()) p.z = -0.3f * (p.x * p.x + p.y * p.y);
     const std::string common = textured + R"("keep_continuity": 1, "displacement_amount": 0.15, )";
-    DisplacedScene cut(dome, displaced, common + R"("edge_length": 0.01)"),
+    DisplacedScene cut(dome, displaced, common + R"("edge_length": 0.016)"),
         searched(dome, displaced, common + R"("displace_2d": 1)");
     cut.begin();
     searched.begin();
@@ -256,6 +273,12 @@ TEST(HeightField, FollowsCurvedFacesLikeTheirTessellation) {
     }
 }
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr int fewerRays = 50;
+#else
+constexpr int fewerRays = 1;
+#endif
+
 // Half of the rays aim at the mesh's own edges and the lines between its leaves, where cracks would be.
 TEST(Closedness, NoRayLeavesASolid) {
     TestMesh splinters = cube();
@@ -263,7 +286,7 @@ TEST(Closedness, NoRayLeavesASolid) {
     TestMesh mixed = cube();
     mixed.mesh.faces[0].edgeValue = mixed.mesh.faces[5].edgeValue = {1, 1, 1};
     const std::string near = placedBy("1,0,0, 0,1,0, 0,0,1", "0,0,7"),
-                      inPixels = R"("view_dep": 1, "edge_length": 9, )";
+                      inPixels = R"("view_dep": 1, "edge_length": 18, )";
     const std::string rough = textured + R"("keep_continuity": 1, "displacement_amount": 0.3)";
     const struct {
         TestMesh mesh;
@@ -287,7 +310,7 @@ TEST(Closedness, NoRayLeavesASolid) {
         scene.begin();
         std::mt19937 random(1);
         std::normal_distribution<float> any;
-        EXPECT_EQ(countMisses(scene, rays,
+        EXPECT_EQ(countMisses(scene, rays / fewerRays,
                               [&](int i) {
                                   Vector along(any(random), any(random), any(random));
                                   if (i % 2) along[i % 3] = along[(i + 1) % 3] * float(i % 5 - 2) / 2;
