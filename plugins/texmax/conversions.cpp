@@ -60,7 +60,9 @@ public:
         dropDefault(*this, "color_texture", input);
     }
 
-    float getTexFloat(KeloContext& ctx) override { return factor == 0 ? 0 : input(ctx).color.intensity() * factor; }
+    float getTexFloat(KeloContext& ctx) override {
+        return factor == 0 ? 0 : input(ctx).color.intensity() * factor;
+    }
     void getTexFloatBounds(float& min, float& max) override {
         const Range<AColor> given = input.bounds();
         min = given.min.color.intensity() * factor;
@@ -140,7 +142,8 @@ public:
     void describe(Parameters& table) {
         table.add("input", input.texture, AColor(0.5f, 0.5f, 0.5f, 1), "The input texture");
         table.add("multiplier", multiplier, 1, "The texture multiplier");
-        table.add("color_space", colorSpace, linear, "The color space (0 - linear; 1 - inverse gamma; 2 - sRGB)");
+        table.add("color_space", colorSpace, linear,
+                  "The color space (0 - linear; 1 - inverse gamma; 2 - sRGB)");
         table.add("gamma", gamma, 1, "The gamma value of the texture");
     }
 
@@ -169,7 +172,6 @@ private:
 
 } // namespace
 
-
 KeloPluginDesc& texFloatToColor() {
     static PluginType<TexFloatToColor> type("TexFloatToColor", 2009041701, {TextureInterface::ID});
     return type;
@@ -181,7 +183,8 @@ KeloPluginDesc& texColorToFloat() {
 }
 
 KeloPluginDesc& colorTextureToMono() {
-    static PluginType<ColorTextureToMono> type("ColorTextureToMono", 2009072801, {TextureInterface::ID, TextureFloatInterface::ID});
+    static PluginType<ColorTextureToMono> type("ColorTextureToMono", 2009072801,
+                                               {TextureInterface::ID, TextureFloatInterface::ID});
     return type;
 }
 

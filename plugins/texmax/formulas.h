@@ -1,6 +1,7 @@
 #pragma once
 
-// Small formulas that the textures of this library share. Where they clamp, what is no number counts as least.
+// Small formulas that the textures of this library share. Where they clamp, what is no number counts as
+// least.
 
 #include "plugins/common/textures/range.h"
 #include "plugins/common/textures/texture.h"
@@ -8,7 +9,9 @@
 namespace KUtils {
 
 inline float smoothCurve(float t) { return t * t * (3 - 2 * t); }
-inline float smoothRamp(float x, float from, float to) { return smoothCurve(saturated((x - from) / (to - from))); }
+inline float smoothRamp(float x, float from, float to) {
+    return smoothCurve(saturated((x - from) / (to - from)));
+}
 
 inline Color saturated(const Color& c) { return {saturated(c.r), saturated(c.g), saturated(c.b)}; }
 

@@ -10,7 +10,8 @@ namespace KUtils {
 // then. To be called after the parameters were read.
 inline void dropDefault(KeloPlugin& plugin, const char* name, ColorInput& input) {
     const KeloParameterListDesc& declared = *plugin.getDesc()->paramListDesc;
-    if (input.texture == queryInterface<TextureInterface>(declared.getParamDecl(declared.findParam(name)).def))
+    if (input.texture ==
+        queryInterface<TextureInterface>(declared.getParamDecl(declared.findParam(name)).def))
         input.texture = nullptr;
 }
 
