@@ -20,6 +20,7 @@ private:
         if (params.vectorMode != scalarMode || params.displace2d) checkMapChannel(*getMesh(0));
         std::shared_ptr<const DisplacementMap2d> map;
         if (params.displace2d) map = std::make_shared<DisplacementMap2d>(params, *renderer);
+        if (map && map->wasAborted()) return;
         for (const SurfaceSource& segment : getSegments()) {
             if (map)
                 surfaces.push_back(std::make_unique<HeightFieldSurface>(segment, map));

@@ -64,16 +64,21 @@ DisplacementMap2d::DisplacementMap2d(const DisplacementParams& params, KeloRende
       size(std::clamp(params.resolution, 2, largestSize + 1) - 1),
       id(renderer.getSequenceData()->rayServer->newRayID()),
       renderer(renderer),
-      heights(size_t(size) * size_t(size), params.shift),
-      ranges(2 * heights.size() - 1) {
-    runOnRenderThreads(*renderer.getSequenceData(), size, true, [&](int v, int thread) {
+      heights(new float[size_t(size * size)]),
+      ranges(new HeightRange[size_t(2 * size * size - 1)]) {
+    aborted = !runOnRenderThreads(*renderer.getSequenceData(), size, true, [&](int v, int thread) {
         MapContext ctx(renderer, thread, params);
         for (int u = 0; u < size; u++) {
             const float height = readTexture(ctx, {double(u), double(v)}) * params.amount + params.shift;
-            if (std::isfinite(height)) heights[size_t(u + size * v)] = height;
+            heights[size_t(u + size * v)] = std::isfinite(height) ? height : params.shift;
         }
     });
-    buildTree(getRoot());
+    if (!checkAbort()) buildTree(getRoot());
+}
+
+bool DisplacementMap2d::checkAbort() {
+    ProgressCallback* progress = renderer.getSequenceData()->progress;
+    return aborted = aborted || (progress && progress->GetAbort());
 }
 
 float DisplacementMap2d::readTexture(KeloContext& ctx, MapPoint p) const {
@@ -93,7 +98,9 @@ HeightRange DisplacementMap2d::buildTree(const MapRegion& region) {
             std::minmax({getHeight(u, v), getHeight(u + 1, v), getHeight(u, v + 1), getHeight(u + 1, v + 1)});
         return range = {min, max};
     }
-    range.add(buildTree(region.lowerHalf()));
+    constexpr int worthAsking = 1 << 16;
+    if (region.texelCount() > worthAsking && checkAbort()) return {};
+    range = buildTree(region.lowerHalf());
     range.add(buildTree(region.upperHalf()));
     return range;
 }
@@ -132,7 +139,7 @@ HeightRange DisplacementMap2d::findRange(const MapRegion& region, MapPoint low, 
                          high.v >= region.high[1];
     if (covered || region.isTexel()) return getRange(region);
     const bool allBelow = high[region.axis()] <= region.middle();
-    HeightRange range;
+    HeightRange range = HeightRange::empty();
     if (allBelow || low[region.axis()] < region.middle()) range.add(findRange(region.lowerHalf(), low, high));
     if (!allBelow) range.add(findRange(region.upperHalf(), low, high));
     return range;

@@ -28,8 +28,9 @@ struct HeightTriangle {
 };
 
 struct HeightRange {
-    float min = 1e20f, max = -1e20f;
+    float min, max;
 
+    static HeightRange empty() { return {1e20f, -1e20f}; }
     void add(HeightRange other) { *this = {std::min(min, other.min), std::max(max, other.max)}; }
 };
 
@@ -49,6 +50,7 @@ struct MapRegion {
 class DisplacementMap2d {
 public:
     DisplacementMap2d(const DisplacementParams&, KeloRenderer&);
+    bool wasAborted() const { return aborted; } // then it must not be asked anything else
 
     float getHeight(int u, int v) const { return heights[wrap(u) + size_t(size) * wrap(v)]; }
     float getHeight(MapPoint) const;
@@ -74,12 +76,15 @@ public:
 private:
     size_t wrap(int i) const { return size_t(i >= 0 && i < size ? i : (i % size + size) % size); }
     float readTexture(KeloContext&, MapPoint) const;
+    bool checkAbort();
     HeightRange buildTree(const MapRegion&);
 
     const uint64_t id;
     KeloRenderer& renderer;
-    std::vector<float> heights;
-    std::vector<HeightRange> ranges;
+    bool aborted = false;
+    // Not cleared beforehand: that alone could take seconds.
+    std::unique_ptr<float[]> heights;
+    std::unique_ptr<HeightRange[]> ranges;
 };
 
 } // namespace KUtils

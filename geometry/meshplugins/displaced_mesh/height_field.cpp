@@ -236,7 +236,7 @@ std::optional<FaceOnMap> FaceOnMap::bind(const DisplacementMap2d& map, const std
 
     HeightRange range = map.getRange(face.region);
     if (map.params.tightBounds && tiles.u * tiles.v <= mostTiles) {
-        range = {};
+        range = HeightRange::empty();
         for (double v = 0; v < tiles.v; v++)
             for (double u = 0; u < tiles.u; u++) {
                 const MapPoint start = (first + MapPoint{u, v}) * size;

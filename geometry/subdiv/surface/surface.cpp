@@ -55,7 +55,7 @@ Vector Surface::ShadeInstance::getOriginalPoint(const TracePoint& world, KeloCon
     });
 }
 
-void runOnRenderThreads(KeloSequenceData& sequence, int count, bool showProgress,
+bool runOnRenderThreads(KeloSequenceData& sequence, int count, bool showProgress,
                         const std::function<void(int, int)>& work) {
     struct Job final : MultiThreadedFor {
         explicit Job(const std::function<void(int, int)>& work) : work(work) {}
@@ -67,8 +67,8 @@ void runOnRenderThreads(KeloSequenceData& sequence, int count, bool showProgress
         progress->SetTotal(count);
         progress->SetProgress(0);
     }
-    static_cast<MultiThreadedFor&>(job).run(count > 1 ? sequence.threadManager : nullptr, count,
-                                            std::max(sequence.numThreads, 1), progress, showProgress);
+    return !static_cast<MultiThreadedFor&>(job).run(count > 1 ? sequence.threadManager : nullptr, count,
+                                                    std::max(sequence.numThreads, 1), progress, showProgress);
 }
 
 } // namespace KUtils

@@ -140,8 +140,9 @@ template<class Box> void addPrimitive(RayServerInterface& server, DynamicPrimiti
         server.addMovingPrimitive(&primitive, nullptr, server.newRayID());
 }
 
-// work(i, thread) for every i below count, on the render's threads, which have contexts.
-void runOnRenderThreads(KeloSequenceData&, int count, bool showProgress,
+// work(i, thread) for every i below count, on the render's threads, which have contexts. false: it was
+// aborted through the progress that it shows.
+bool runOnRenderThreads(KeloSequenceData&, int count, bool showProgress,
                         const std::function<void(int, int)>& work);
 
 inline float areaOf(const Vector& a, const Vector& b, const Vector& c) {
