@@ -202,7 +202,7 @@ float getSurvival(const KeloContext& ctx) {
     if (ctx.depth < 2 || !(ctx.rayFlags & (rayGI | rayGlossy)) || ctx.isShadowRay()) return 1;
     if (ctx.giDepth == 0 && ctx.flags2 & (ownAlpha | ownAllChannels)) return 1;
     // The root spares dim paths, which a bright surface may yet make up for; measured by bench/efficiency.py.
-    return std::min(1.0f, std::sqrt(1.5f * ctx.pathWeight.maxComponentValue()));
+    return std::min(1.0f, std::sqrt(2.5f * ctx.pathWeight.maxComponentValue()));
 }
 
 } // namespace
