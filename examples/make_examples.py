@@ -164,7 +164,7 @@ def make_room():
     s.add("SettingsUnitsInfo", "/units", meters_scale=1)
     s.add("SettingsGI", "/gi", on=True, primary_engine=2, secondary_engine=2, reflect_caustics=False)
     s.add("SettingsDMCGI", "/gi/samples", subdivs=2, depth=3)
-    s.add("SettingsImageSampler", "/sampler", type=1, dmc_minSubdivs=3, dmc_maxSubdivs=12, dmc_threshold=0.016)
+    s.add("SettingsImageSampler", "/sampler", type=1, dmc_minSubdivs=3, dmc_maxSubdivs=12, dmc_threshold=0.017)
     s.add("SettingsImageFilter", "/filter", on=True, type=5, size=1.5)
     s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2, subpixel_mapping=True)
     s.add("SettingsEnvironment", "/sky", bg_color=[1, 1.2, 1.5], gi_color=[0, 0, 0], reflect_color=[1, 1.2, 1.5],
