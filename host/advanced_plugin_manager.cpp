@@ -119,6 +119,7 @@ int AdvancedPluginManager::lendParameter(KeloPlugin& plugin, KeloPluginParameter
 }
 
 bool AdvancedPluginManager::refersToOthers(KeloPluginParameter& parameter) {
+    const auto edits = sceneUse->lockEdits();
     if (parameter.getType(0, 0) != paramtype_object) return false;
     for (int i = 0, count = std::abs(parameter.getCount(0)); i < count; i++)
         if (KeloPlugin* plugin = getKeloPlugin(parameter.getObject(i, 0)))

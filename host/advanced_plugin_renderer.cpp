@@ -19,6 +19,7 @@ AdvancedPluginRenderer::AdvancedPluginRenderer()
     : scene(std::make_unique<KeloScene>(pluginManager.get())),
       threadManager(newDefaultThreadManager()),
       lightManager(newDefaultGlobalLightManager()) {
+    sceneUse->editMutex = &commandQueue.editMutex;
     init(pluginManager.get());
 }
 
@@ -26,6 +27,7 @@ AdvancedPluginRenderer::~AdvancedPluginRenderer() {
     if (rtUtils && rtUtils->pluginManager == pluginManager.get())
         rtUtils->configure(nullptr, nullptr, nullptr);
     clear();
+    sceneUse->editMutex = nullptr;
     scene.reset();
     deleteDefaultGlobalLightManager(lightManager);
     InterpreterUnlock unlock; // the last worker may still be on its way out
@@ -156,7 +158,12 @@ int AdvancedPluginRenderer::renderFrames() {
 
 void AdvancedPluginRenderer::cleanUp() {
     std::optional<InterpreterLock> lock;
-    if (pluginsGo) lock.emplace(); // scripts may be editing the scene
+    if (pluginsGo) lock.emplace();       // scripts may be editing the scene
+    while (sceneUse->waitingEdits > 0) { // they have its plug-ins in their hands
+        InterpreterUnlock unlock;
+        std::this_thread::yield();
+    }
+    const auto edits = sceneUse->lockEdits();
     if (rtUtils) rtUtils->configure(nullptr, nullptr, nullptr);
     drUseLocalhost = 1;
     setCameraPlugin(nullptr);
@@ -207,6 +214,14 @@ bool AdvancedPluginRenderer::export_to_klscene(const char* path) {
     return exporter && exporter->exportPlugins(1, 0, 0, 1, 0);
 }
 
+// All are announced before any parameter refers to them.
+void AdvancedPluginRenderer::logPluginsBut(const std::set<KeloPlugin*>& known) {
+    std::vector<KeloPlugin*> plugins = getPlugins();
+    std::erase_if(plugins, [&](KeloPlugin* plugin) { return known.contains(plugin); });
+    for (KeloPlugin* plugin : plugins) commandQueue.logNewPlugin(plugin);
+    for (KeloPlugin* plugin : plugins) rtUtils->rescanPlugin(plugin, false);
+}
+
 class TraceCallback : public SimplifiedProgressCallback {
 public:
     explicit TraceCallback(SimplifiedProgressCallback* listener) : listener(listener) {}
@@ -221,9 +236,12 @@ private:
 };
 
 bool AdvancedPluginRenderer::readKLScene(const char* path, SimplifiedProgressCallback* listener) {
+    const auto edits = sceneUse->lockEdits();
     TraceCallback trace(listener);
+    const std::vector<KeloPlugin*> before = getPlugins();
     const ErrorCode error = scene->readFile(path, &trace);
     indexPlugins();
+    if (isInteractive() && sceneUse->rendering) logPluginsBut({before.begin(), before.end()});
     if (!error.error()) return true;
     char text[512] = "";
     error.getErrorString(text, sizeof text);
@@ -233,6 +251,7 @@ bool AdvancedPluginRenderer::readKLScene(const char* path, SimplifiedProgressCal
 }
 
 KeloPlugin* AdvancedPluginRenderer::new_plugin(const char* type, const std::wstring& name) {
+    const auto edits = sceneUse->lockEdits();
     if (!isInteractive()) return AdvancedPluginManager::new_plugin(type, name);
     bool isNew = false;
     const bool log = strcasecmp(type, "RTEngine") != 0;
@@ -240,12 +259,14 @@ KeloPlugin* AdvancedPluginRenderer::new_plugin(const char* type, const std::wstr
 }
 
 KeloPlugin* AdvancedPluginRenderer::find_plugin(const std::wstring& name) {
+    const auto edits = sceneUse->lockEdits();
     return isInteractive() ? rtUtils->getPlugin(wideToUtf8(name).c_str())
                            : AdvancedPluginManager::find_plugin(name);
 }
 
 int AdvancedPluginRenderer::lendParameter(KeloPlugin& plugin, KeloPluginParameter& parameter,
                                           bool logChange) {
+    const auto edits = sceneUse->lockEdits();
     const int result = AdvancedPluginManager::lendParameter(plugin, parameter, logChange);
     if (logChange && interactive) commandQueue.logParamChange(&plugin, &parameter);
     return result;
@@ -265,6 +286,7 @@ void AdvancedPluginRenderer::configureInteractive(bool on) {
 }
 
 void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
+    const auto edits = sceneUse->lockEdits();
     static DontExportInterface dontExport;
     if (!rtUtils) return;
     rtEngineMode = mode;
@@ -281,6 +303,7 @@ void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
 }
 
 void AdvancedPluginRenderer::setupNewPlugin(KeloPlugin* newPlugin, KeloPlugin* oldPlugin, bool commit) {
+    const auto edits = sceneUse->lockEdits();
     if (!rtUtils) return;
     if (newPlugin) rtUtils->rescanPlugin(newPlugin, false);
     if (oldPlugin && oldPlugin != newPlugin && rtUtils->pluginManager) {

@@ -82,6 +82,7 @@ protected:
     };
 
     int renderFrames();
+    void logPluginsBut(const std::set<KUtils::KeloPlugin*>& known);
     bool isInteractive() const { return rtUtils && interactive; }
 
     std::unique_ptr<KUtils::KeloScene> scene;

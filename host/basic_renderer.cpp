@@ -57,6 +57,7 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
         return;
     }
     if (isInteractive()) prepareInteractiveEngine(); // first what may throw
+    if (!isInteractive()) applyRTEngineMode(findEngine(), rtEngineMode);
     if (drClient) {
         if (!isInteractive()) logSceneForServers();
         drClient->saveScene(xmlSceneFiles);
@@ -97,6 +98,38 @@ void BasicKeloRenderer::prepareInteractiveEngine() {
     rtUtils->scanScene();
     rtUtils->logScene();
     applyRTEngineMode(engine, rtEngineMode != 0);
+}
+
+KeloPlugin* BasicKeloRenderer::findEngine() {
+    const bool isSetUp = rtUtils && rtUtils->pluginManager == pluginManager.get();
+    return isSetUp ? rtUtils->getPlugin("/RTEngine") : nullptr;
+}
+
+// An engine that nobody watches renders the picture that the scene's settings ask for.
+void BasicKeloRenderer::modifySequenceData(KeloSequenceData* sequence) {
+    KeloPlugin* plugin = isInteractive() ? nullptr : findEngine();
+    auto* engine = queryInterface<RTEngineInterface>(plugin);
+    if (!engine) return;
+    const auto& sampler = sequence->imageSampler;
+    const bool hasLimit = rtParams.sampleLimit > 0 || rtParams.timeLimit > 0;
+    engine->setSampleLimit(hasLimit ? rtParams.sampleLimit : int(std::min(sampler.getMostSamples(), 1e9)));
+    engine->setTimeLimit(rtParams.timeLimit);
+    engine->setNoiseThreshold(rtParams.noiseThreshold);
+    engine->setShowNoiseMask(rtParams.showNoiseMask);
+    engine->setStopWhenDone(true);
+    if (!plugin->paramList.isSet("gi_depth"))
+        engine->setGIDepth(std::clamp(sequence->dmcGI.depth, 0, INT_MAX - 1) + 1);
+    if (!plugin->paramList.isSet("trace_depth")) engine->setTraceDepth(INT_MAX); // materials have their own
+}
+
+void BasicKeloRenderer::renderActiveBegin() {
+    renderActive = true;
+    if (sceneIsBusy) sceneIsBusy.unlock();
+}
+
+void BasicKeloRenderer::renderActiveEnd() {
+    if (sceneIsBusy.mutex() && !sceneIsBusy) sceneIsBusy.lock();
+    renderActive = false;
 }
 
 void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
@@ -140,7 +173,9 @@ bool BasicKeloRenderer::applyDrawnRegion(KeloFrameData& frame) {
 }
 
 int BasicKeloRenderer::renderOperation() {
+    if (isInteractive()) sceneIsBusy = std::unique_lock(commandQueue.editMutex);
     const int result = AdvancedPluginRenderer::renderOperation();
+    sceneIsBusy = {};
     cleanUp();
     finishRender(result);
     return result;
@@ -276,6 +311,7 @@ bool BasicKeloRenderer::rt_recompile_geometry(bool commit) {
 
 int BasicKeloRenderer::remove_plugins_by_url_portion(const std::wstring& portion, bool commit) {
     if (rtEngineMode == 0) return -1;
+    const auto edits = sceneUse->lockEdits();
     int removed = 0;
     for (const std::wstring& name : getPluginNames()) {
         if (name != portion && name.find(portion + L"/") == std::wstring::npos) continue;

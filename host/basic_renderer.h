@@ -65,7 +65,8 @@ public:
     int get_xml_scene_count() const { return int(xmlSceneFiles.size()); }
     const char* get_xml_scene_file_at_index(int i) const;
 
-    // How the interactive engine refines an image.
+    // How the progressive engine refines an image. A render that takes no edits ends at the first limit;
+    // without one of time or samples, it has those of the scene's image sampler.
     struct RTParams {
         float noiseThreshold = 0.001f, timeLimit = 0; // minutes
         int sampleLimit = 0;
@@ -78,14 +79,16 @@ protected:
     void frameHook(KUtils::KeloFrameData&, KUtils::KeloSequenceData&) override;
     void modifyFrameData(KUtils::KeloFrameData*) override;
     int renderOperation() override;
-    void renderActiveBegin() override { renderActive = true; }
-    void renderActiveEnd() override { renderActive = false; }
+    void modifySequenceData(KUtils::KeloSequenceData*) override;
+    void renderActiveBegin() override;
+    void renderActiveEnd() override;
 
 private:
     void keepCallable(PythonReference& kept, PyObject* callable);
     bool applyDrawnRegion(KUtils::KeloFrameData&); // false: the user has drawn none
     void endRender();                              // aborts and waits
     void prepareInteractiveEngine();
+    KUtils::KeloPlugin* findEngine();
     void logSceneForServers();
     void finishRender(int result);
 
@@ -115,6 +118,7 @@ private:
     // The render that runs, with all that it uses.
     std::shared_ptr<RenderThread> renderThread;
     ThingsInUse inUse;
+    std::unique_lock<std::recursive_mutex> sceneIsBusy; // an interactive one, but while it refines the image
     KUtils::RegionDoneCallback* activeRegions = nullptr;
     std::mutex renderMutex; // for what both threads change; never held while Python is called
     SimplifiedProgressCallback* activeProgress = nullptr;

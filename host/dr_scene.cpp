@@ -9,6 +9,8 @@
 #include "sdk/text/format.h"
 #include "sdk/text/wide_text.h"
 
+#include <kelo/change_list.h>
+
 #include <QTemporaryDir>
 
 #include <algorithm>
@@ -286,37 +288,6 @@ bool DRPackFile::deserialize(QuickArchive& archive) {
 
 namespace {
 
-struct ChangeRecord {
-    enum Kind { newPlugin = 2, parameter = 3, end = 8, readFile = 10 };
-    static constexpr size_t headerSize = 33;
-
-    // False: it does not lie whole in what is left, which it takes its part of.
-    bool take(std::string_view& rest) {
-        if (rest.size() < headerSize) return false;
-        uint32_t length;
-        kind = static_cast<unsigned char>(rest[4]);
-        std::memcpy(&typeID, &rest[5], sizeof typeID);
-        std::memcpy(&instanceID, &rest[13], sizeof instanceID);
-        std::memcpy(&length, &rest[21], sizeof length);
-        rest.remove_prefix(headerSize);
-        if (length > rest.size()) return false;
-        value = rest.substr(0, length);
-        rest.remove_prefix(length);
-        if (kind != newPlugin && kind != parameter && kind != readFile) return true;
-        const size_t nameEnd = value.find('\0');
-        if (nameEnd == value.npos) return false;
-        name = value.data();
-        value.remove_prefix(nameEnd + 1);
-        return true;
-    }
-
-    int kind = 0;
-    PluginID typeID = 0;
-    InstanceID instanceID = 0;
-    const char* name = "";
-    std::string_view value;
-};
-
 bool isInside(const std::string& path, const TrustedFolders& folders) {
     return std::ranges::any_of(folders,
                                [&](const std::string& folder) { return platform::isBelow(path, folder); });
@@ -326,33 +297,24 @@ bool isInside(const std::string& path, const TrustedFolders& folders) {
 
 int applySceneChanges(const XMLDRScene::ChangeBuffer& buffer, KeloScene* scene, const TrustedFolders& folders,
                       std::string* lack) {
-    int head[2] = {}; // how many, and the index behind the last
-    if (!scene || buffer.size() < sizeof head) return 0;
-    std::memcpy(head, buffer.data(), sizeof head);
-    std::printf("New data index is %i         \r", head[1]);
-    std::string_view rest(reinterpret_cast<const char*>(buffer.data()) + sizeof head,
-                          buffer.size() - sizeof head);
+    ChangeList list(buffer.data(), buffer.size());
+    if (!scene || buffer.size() < 2 * sizeof(int)) return 0;
+    std::printf("New data index is %i         \r", list.dataIndex);
     int ended = 0;
     const bool logging = scene->getLogSceneChanges();
     scene->setLogSceneChanges(false);
-    ChangeRecord record;
-    for (int i = 0; i < head[0] && record.take(rest); i++) {
-        if (record.kind == ChangeRecord::newPlugin) {
-            if (!scene->getPluginManager()->getPluginDesc(record.typeID) && lack)
+    for (ChangeRecord record; list.next(record);) {
+        if (record.kind == ChangeRecord::createPlugin) {
+            if (!scene->getPluginManager()->getPluginDesc(record.type) && lack)
                 *lack = "There is no plug-in library for \"" + std::string(record.name) + "\" (type " +
-                        std::to_string(record.typeID) + ")";
-            scene->newPlugin(record.typeID, record.name, record.instanceID);
-        } else if (record.kind == ChangeRecord::parameter) {
-            uint32_t type;
-            if (record.value.size() < sizeof type) break;
-            std::memcpy(&type, record.value.data(), sizeof type);
-            record.value.remove_prefix(sizeof type);
-            scene->indirectParamValueChange(record.instanceID, record.name, record.value.data(),
-                                            KeloParameterType(type), int(record.value.size()));
+                        std::to_string(record.type) + ")";
+            scene->newPlugin(record.type, record.name, record.instance);
+        } else if (record.kind == ChangeRecord::changeParam) {
+            record.setParameter(*scene);
         } else if (record.kind == ChangeRecord::readFile) {
             if ((!isInside(record.name, folders) || scene->readFile(record.name, nullptr).error()) && lack)
                 *lack = "The scene file \"" + std::string(record.name) + "\" cannot be read";
-        } else if (record.kind == ChangeRecord::end) {
+        } else if (record.kind == ChangeRecord::endOfSet) {
             ended = 1;
         }
     }

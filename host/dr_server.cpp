@@ -84,10 +84,9 @@ KeloSequenceData* XMLDRSlave::getSequenceData(void* info) {
     std::memcpy(&mode, static_cast<const int*>(info) + 1, sizeof mode);
     if (mode != 0) {
         // The engine asks for the scene itself. Its number leaves room for those of the workstation.
-        constexpr PluginID engineType = 2007032001;
         constexpr InstanceID engineID = 1ull << 40;
-        KeloPlugin* engine =
-            getKeloPlugin(renderer->getScene()->newPlugin(engineType, "/RTEngine", engineID));
+        KeloPlugin* engine = getKeloPlugin(
+            renderer->getScene()->newPlugin(RTEngineInterface::pluginType, "/RTEngine", engineID));
         if (!engine) throw std::runtime_error("There is no plug-in library for the progressive engine");
         applyRTEngineMode(engine, mode);
     } else if (!sceneApplied && received) {

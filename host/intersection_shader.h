@@ -6,4 +6,5 @@
 class OrlithIntersectionShader : public KUtils::KeloIntersectionShader {
 public:
     void shade(KUtils::KeloContext&) override;
+    bool keepsResults() override { return true; }
 };

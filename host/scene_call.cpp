@@ -23,3 +23,16 @@ SceneCall::SceneCall(std::shared_ptr<SceneUse> shared, Kind kind) : use(std::mov
     }
     outer = std::exchange(use->caller, self);
 }
+
+std::unique_lock<std::recursive_mutex> SceneUse::lockEdits() {
+    if (!editMutex) return {};
+    std::unique_lock lock(*editMutex, std::try_to_lock);
+    if (lock) return lock;
+    waitingEdits++;
+    {
+        InterpreterUnlock unlock;
+        while (!lock.try_lock()) platform::pumpEvents();
+    }
+    waitingEdits--;
+    return lock;
+}

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <thread>
 
 // Who uses a scene. A manager shares it with its copies.
@@ -15,6 +16,11 @@ struct SceneUse {
     bool editable = false;                          // the render takes edits
     KUtils::ThreadManager* renderThreads = nullptr; // while it renders
     std::thread::id caller;                         // of the call that is under way
+
+    // An interactive render takes edits between its own changes of the scene. Python may run meanwhile.
+    std::unique_lock<std::recursive_mutex> lockEdits();
+    std::recursive_mutex* editMutex = nullptr; // the renderer's
+    std::atomic<int> waitingEdits = 0;
 };
 
 class SceneCall {

@@ -14,6 +14,8 @@ namespace platform {
 
 // The system keeps 15 characters of a name. A process that has ended but was not waited for has no arguments
 // left.
+int processID() { return getpid(); }
+
 bool isProcessRunning(const std::string& program) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {

@@ -6,6 +6,7 @@
 
 namespace platform {
 
+int processID();
 bool isProcessRunning(const std::string& program); // by its file name
 
 // For a server that tidies up when it is told to end (SIGTERM, SIGINT). Hold them before any thread starts.

@@ -7,6 +7,7 @@ import time
 
 TRACE = "render.log"  # beside the stage: whatever the libraries tell
 FORMATS = "png jpg jpeg exr hdr tif tiff bmp tga sgi rgb rgba pic".split()
+ENGINES = {"buckets": 0, "progressive": 1}  # the host's modes
 ERROR, WARNING = 9998, 19998  # the highest levels of such messages
 
 
@@ -92,6 +93,31 @@ def read_scene(renderer, scene):
         fail(f"{scene} needs plug-ins that are not there: {', '.join(match[1] for match in unknown if match)}")
     for line in problems.warnings:
         warn(line)
+    choose_engine(renderer)
+
+
+def read_limit(name, kind, default):
+    text = os.environ.get(f"KELO_{name.upper()}")
+    try:
+        value = default if text is None else kind(text)
+    except ValueError:
+        value = -1
+    if not 0 <= value < 2 ** 31:
+        fail(f"--{name} cannot be {text}")
+    return value
+
+
+def choose_engine(renderer):
+    """For the scene that has just been read."""
+    name = os.environ.get("KELO_ENGINE", "buckets")
+    if name not in ENGINES:
+        fail(f"there is no engine {name}: use {' or '.join(ENGINES)}")
+    if not ENGINES[name]:
+        return
+    renderer.setup_rt_engine(None)
+    renderer.configureInteractive(False)
+    renderer.set_rt_engine_mode(ENGINES[name], False)
+    renderer.set_rt_params(read_limit("noise", float, 0.001), read_limit("minutes", float, 0), read_limit("samples", int, 0))
 
 
 def render(stage, scene, image):

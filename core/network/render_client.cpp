@@ -43,6 +43,7 @@ struct Server {
 
     const std::string name;
     MessageLink link;
+    uint32_t number = 0; // from 1 on
     int threads = 1;
     bool alive = true;
     std::vector<Bucket> taken; // sent and not yet back
@@ -178,6 +179,7 @@ void Workstation::connect(const std::string& hosts) {
             tell(messageWarning, "%s\n", error.what());
         }
     }
+    for (uint32_t i = 0; i < servers.size(); i++) servers[i]->number = i + 1;
     for (auto& server : servers) server->reader = std::thread([this, &server = *server] { read(server); });
     watchdog = std::jthread([this](std::stop_token stop) { watch(stop); });
 }
@@ -230,6 +232,10 @@ void Workstation::read(Server& server) {
     if (!isHangingUp && !isAborted(progress))
         tell(messageWarning, "Render server %s is lost: the render goes on without it\n",
              server.name.c_str());
+    whileActive(&Workstation::imageActive, [&] {
+        const DRRequest from{{server.number}};
+        if (DRTask* task = renderer.getState()->engineTask) task->requesterLost(&from);
+    });
     std::lock_guard lock(mutex);
     server.alive = false;
     waiting.insert(waiting.begin(), server.taken.begin(), server.taken.end()); // others render them again
@@ -253,8 +259,8 @@ void Workstation::handle(Server& server, const Message& message) {
         if (size < blockHeader + sampleSize * size_t(head.count)) break;
         whileActive(&Workstation::imageActive, [&] {
             if (DRTask* task = renderer.getState()->engineTask)
-                task->receiveResult(0, head.count, 0, head.frame, message.bytes.data() + sizeof head,
-                                    int(size));
+                task->receiveResult(int(server.number), head.count, 0, head.frame,
+                                    message.bytes.data() + sizeof head, int(size));
         });
         return;
     }
@@ -381,7 +387,7 @@ void Workstation::answer(Server& server, const Message& message) {
     void* bundle = nullptr;
     int size = 0;
     whileActive(&Workstation::imageActive, [&] {
-        const DRRequest from{{1, 0, 0, 0}}; // all zero are threads of this machine
+        const DRRequest from{{server.number}};
         DRTask* task = renderer.getState()->engineTask;
         status = task ? task->getRenderData(&from, request.dataIndex, 0, request.frame, &bundle, &size) : 2;
     });

@@ -237,6 +237,8 @@ bool Session::renderFrame(const Message& info) {
     KeloImageData* image = host.callbacks->getImageData();
     host.renderer->renderImage(image ? *image : KeloImageData());
     host.renderer->endFrame();
+    if (isAborted(host.progress) && !abortWanted)
+        return false; // others get its work when the connection ends
     while (std::optional<BucketOrder> left = buckets.pop())
         if (*left == imageIsOver) return true;
     return false;

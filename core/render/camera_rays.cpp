@@ -1,4 +1,4 @@
-#include "core/render/camera_rays.h"
+#include <kelo/tracing.h>
 
 #include <kelo/sequence.h>
 

@@ -1,10 +1,10 @@
 #include "core/render/image_sampler.h"
 
-#include "core/render/camera_rays.h"
 #include "core/render/guard.h"
 #include "core/render/sample_sequence.h"
 #include "imageio/region/pixel_formats.h"
 #include "sdk/sampling/shutter.h"
+#include <kelo/tracing.h>
 
 #include <kelo/context.h>
 

@@ -5,6 +5,7 @@
 #include "core/renderer_state.h"
 #include "core/scene/plugin_list.h"
 
+#include <kelo/engine.h>
 #include <kelo/setup.h>
 
 #include <algorithm>
@@ -20,7 +21,7 @@ enum TypeID : PluginID {
     settingsCameraDof = 2005092117,
     settingsEXR = 2007111502,
     cameraDefault = 2012052901,
-    rtEngine = 2007032001,
+    rtEngine = RTEngineInterface::pluginType,
 };
 
 bool isView(Plugin& plugin) {
@@ -37,10 +38,11 @@ void PluginHooks::findNewPlugins() {
     std::vector<Plugin*> found;
     for (Plugin* plugin : allPlugins(manager)) {
         State& state = states[plugin->instanceID];
-        if (state.plugin == plugin) continue;
-        if (state.plugin) std::erase(order, plugin->instanceID); // an id that was used before
-        state = {plugin, 0};
-        found.push_back(plugin);
+        if (state.plugin != plugin) {
+            if (state.plugin) std::erase(order, plugin->instanceID); // an id that was used before
+            state = {plugin};
+        }
+        if (!std::exchange(state.isInOrder, true)) found.push_back(plugin);
     }
     if (found.empty()) return;
 
@@ -138,7 +140,6 @@ bool PluginHooks::call(Plugin& plugin, Phase phase) {
     });
 }
 
-// All that are there: the progressive engine makes some while it renders, and begins them itself.
 template<class Action> void PluginHooks::runEnd(const Action& action) {
     findNewPlugins();
     for (InstanceID id : std::vector(order))
@@ -149,10 +150,44 @@ void PluginHooks::frameEnd() {
     runEnd([&](auto& hooks) { hooks.frameEnd(&renderer); });
     constexpr int ofFrame = 1 << setupFrame | 1 << frameBegin;
     reached &= ~ofFrame;
+    forgetDeleted();
+    for (auto& [id, state] : states) state.done &= ~ofFrame;
+}
+
+void PluginHooks::forgetDeleted() {
     auto isGone = [&](InstanceID id) { return !manager.getPlugin(id); };
     std::erase_if(order, isGone);
     std::erase_if(states, [&](const auto& entry) { return isGone(entry.first); });
-    for (auto& [id, state] : states) state.done &= ~ofFrame;
+}
+
+std::vector<Plugin*> PluginHooks::findUnbegun() {
+    forgetDeleted();
+    std::vector<Plugin*> unbegun;
+    for (InstanceID id : getPending(renderBegin)) unbegun.push_back(manager.getPlugin(id));
+    return unbegun;
+}
+
+// They are put in order again, by what they will refer to then.
+void PluginHooks::end(const Plugins& ofFrame, const Plugins& ofRender, bool withChannels) {
+    findNewPlugins();
+    auto takeBack = [&](const Plugins& plugins, Phase phase, int alsoUndone, const auto& action) {
+        for (InstanceID id : order) {
+            Plugin* plugin = manager.getPlugin(id);
+            if (!plugins.contains(plugin)) continue;
+            State& state = states[id];
+            if (state.done & 1 << phase) forHooks(*plugin, action);
+            state.done &= ~(1 << phase | alsoUndone);
+            state.isInOrder = false;
+        }
+    };
+    takeBack(ofFrame, frameBegin, 0, [&](auto& hooks) { hooks.frameEnd(&renderer); });
+    takeBack(ofRender, renderBegin, withChannels << registerChannel,
+             [&](auto& hooks) { hooks.renderEnd(&renderer); });
+    std::erase_if(order, [&](InstanceID id) { return !states[id].isInOrder; });
+}
+
+void PluginHooks::repeatSetUp() {
+    for (auto& [id, state] : states) state.done &= ~(1 << setupSequence | 1 << setupFrame);
 }
 
 void PluginHooks::renderEnd() {

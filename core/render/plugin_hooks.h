@@ -9,6 +9,7 @@
 #include <kelo/sequence.h>
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace KUtils {
@@ -24,13 +25,22 @@ public:
     void frameEnd(); // the next frame begins with setupFrame again
     void renderEnd();
 
+    // For edits in the middle of a frame. The next runs make up for what is taken back here.
+    using Plugins = std::unordered_set<Plugin*>;
+    void end(const Plugins& ofFrame, const Plugins& ofRender, bool withChannels);
+    void repeatSetUp();
+    void undoRepairs() { repairs.undo(); }
+    std::vector<Plugin*> findUnbegun();
+
 private:
     struct State {
         Plugin* plugin = nullptr;
         int done = 0; // a bit for each phase
+        bool isInOrder = false;
     };
 
     void findNewPlugins();
+    void forgetDeleted();
     std::vector<InstanceID> getPending(Phase);
     int getRank(Plugin&, Phase);
     bool call(Plugin&, Phase);

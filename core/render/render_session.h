@@ -33,10 +33,18 @@ struct RenderSession {
     AlphaChannelCallback alphaChannel;
     KLRegionData image; // when the receiver keeps none
 
+    KeloParams givenParams; // by the host, before any plug-in has written them
+    FrameFields givenFrame;
     KeloIntersectionShader* hostShader = nullptr;
     ImageFilter* pixelFilter = nullptr; // of the set-up; a frame may have one of its own
     bool imageFinished = false;
 };
+
+// Steps of a render that edits of its scene make it take again. False: a plug-in failed.
+bool setUpSequence(KeloRenderer&);
+bool setUpFrame(KeloRenderer&);
+void layOutImage(KeloRenderer&);
+void forgetSetUp(RenderSession&, KeloSequenceData&); // all that points to plug-ins
 
 // Renders the frame's region into the sequence data's image, bucket by bucket.
 void renderBuckets(KeloRenderer&, const Table<RegionChannelCallback*>& channels);

@@ -33,6 +33,22 @@ void clearLeftovers(KeloSequenceData& sequence) {
     getChannels(sequence).setCount(0);
 }
 
+void addOwnChannels(RenderSession& session, KeloSequenceData& sequence) {
+    getChannels(sequence).append(&session.colorChannel);
+    getChannels(sequence).append(&session.alphaChannel);
+}
+
+void detachPlugins(KeloSequenceData& sequence) {
+    if (sequence.imageRegion) sequence.imageRegion->detachCallbacks();
+    if (RegionDoneCallback* receiver = sequence.regionDone) {
+        if (KLRegionData* data = receiver->getRegionData()) data->detachCallbacks();
+        receiver->setChannels(nullptr);
+    }
+    clearLeftovers(sequence);
+    if (auto* environment = queryInterface<SequenceDataBgMap>(&sequence)) environment->setDefaults();
+    if (auto* fog = queryInterface<SequenceDataEnvironmentVolumes>(&sequence)) fog->volumes.setCount(0);
+}
+
 void installServices(RenderSession& session, KeloRenderer& renderer) {
     KeloSequenceData& sequence = *renderer.getSequenceData();
     session.lightManager = newDirectLightManager();
@@ -52,17 +68,12 @@ void installServices(RenderSession& session, KeloRenderer& renderer) {
     sequence.frameBuffer = KeloKFB::fromCallback(sequence.regionDone);
     if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence))
         output->imageWriter = session.imageWriter.get();
-    getChannels(sequence).append(&session.colorChannel);
-    getChannels(sequence).append(&session.alphaChannel);
+    addOwnChannels(session, sequence);
 }
 
 // The record holds nothing of this render afterwards.
 void removeServices(RenderSession& session, KeloSequenceData& sequence) {
-    if (sequence.imageRegion) sequence.imageRegion->detachCallbacks();
-    if (RegionDoneCallback* receiver = sequence.regionDone) {
-        if (KLRegionData* data = receiver->getRegionData()) data->detachCallbacks();
-        receiver->setChannels(nullptr);
-    }
+    detachPlugins(sequence);
     if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence)) output->imageWriter = nullptr;
     sequence.intersectionShader = session.hostShader;
     sequence.resourceManager = nullptr;
@@ -72,9 +83,6 @@ void removeServices(RenderSession& session, KeloSequenceData& sequence) {
     sequence.colorMapper = nullptr;
     sequence.cameraExposure = nullptr;
     sequence.frameBuffer = nullptr;
-    clearLeftovers(sequence);
-    if (auto* environment = queryInterface<SequenceDataBgMap>(&sequence)) environment->setDefaults();
-    if (auto* fog = queryInterface<SequenceDataEnvironmentVolumes>(&sequence)) fog->volumes.setCount(0);
     sequence.renderer = nullptr;
 }
 
@@ -144,6 +152,59 @@ void prepareRayServer(RenderSession& session, const KeloSequenceData& sequence) 
 
 } // namespace
 
+void forgetSetUp(RenderSession& session, KeloSequenceData& sequence) {
+    detachPlugins(sequence);
+    addOwnChannels(session, sequence);
+}
+
+bool setUpSequence(KeloRenderer& renderer) {
+    RenderSession& session = *renderer.getState()->session;
+    KeloSequenceData& sequence = *renderer.getSequenceData();
+    const bool good = session.hooks.run(PluginHooks::setupSequence);
+    renderer.modifySequenceData(&sequence);
+    sequence.multithreaded = sequence.numThreads > 1;
+    sequence.movingGeometry = sequence.motionBlur.on;
+    sequence.diffuseSamples = sequence.dmcGI.subdivs * sequence.dmcGI.subdivs;
+    if (sequence.options.mtl_limitDepth) sequence.maxTraceDepth = sequence.options.mtl_maxDepth;
+    session.pixelFilter = sequence.pixelFilter;
+    if (!sequence.keloCamera) {
+        session.camera.reset(newDefaultCameraSampler(sequence.camera.type, 0, nullptr));
+        sequence.keloCamera = session.camera.get();
+    }
+    return good;
+}
+
+bool setUpFrame(KeloRenderer& renderer) {
+    RenderSession& session = *renderer.getState()->session;
+    KeloSequenceData& sequence = *renderer.getSequenceData();
+    KeloFrameData& frame = *renderer.getFrameData();
+    resetFrame(frame, session.givenFrame);
+    const bool good = session.hooks.run(PluginHooks::setupFrame);
+    if (sequence.isServer)
+        takeRegions(frame, session.givenFrame); // the client says what it wants of the image
+    renderer.modifyFrameData(&frame);
+    completeFrameData(sequence, frame);
+    sequence.imageWidth = frame.bmp_width;
+    sequence.imageHeight = frame.bmp_height;
+    return good;
+}
+
+void layOutImage(KeloRenderer& renderer) {
+    KeloRendererState& state = *renderer.getState();
+    KeloSequenceData& sequence = *renderer.getSequenceData();
+    const KeloFrameData& frame = *renderer.getFrameData();
+    state.imageData.width = frame.bmp_width;
+    state.imageData.height = frame.bmp_height;
+    RegionDoneCallback* receiver = sequence.regionDone;
+    if (receiver) {
+        receiver->setChannels(&getChannels(sequence));
+        receiver->beginImage(state.imageData);
+    }
+    KLRegionData* kept = receiver ? receiver->getRegionData() : nullptr;
+    sequence.imageRegion = kept ? kept : &state.session->image;
+    prepareImage(*sequence.imageRegion, frame, getChannels(sequence));
+}
+
 // --- sequence
 
 int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
@@ -160,19 +221,10 @@ int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
         installServices(session, *this);
         if (sequence->regionDone) sequence->regionDone->beginSequence(sequence);
 
-        good = session.hooks.run(PluginHooks::setupSequence);
-        modifySequenceData(sequence);
-        sequence->multithreaded = sequence->numThreads > 1;
-        sequence->movingGeometry = sequence->motionBlur.on;
-        sequence->diffuseSamples = sequence->dmcGI.subdivs * sequence->dmcGI.subdivs;
-        if (sequence->options.mtl_limitDepth) sequence->maxTraceDepth = sequence->options.mtl_maxDepth;
+        session.givenParams = *sequence;
+        good = setUpSequence(*this);
         if (sequence->threadManager)
             sequence->threadManager->setLowPriority(sequence->options.misc_lowThreadPriority);
-        session.pixelFilter = sequence->pixelFilter;
-        if (!sequence->keloCamera) {
-            session.camera.reset(newDefaultCameraSampler(sequence->camera.type, 0, nullptr));
-            sequence->keloCamera = session.camera.get();
-        }
         prepareRayServer(session, *sequence);
 
         good &= session.hooks.run(PluginHooks::registerChannel);
@@ -227,14 +279,8 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
     bool good = true;
     state->hooksFailed = false;
     const bool finished = guarded(sequence.progress, "beginFrame", [&] {
-        const FrameFields given = *frame;
-        resetFrame(*frame, given);
-        good = session.hooks.run(PluginHooks::setupFrame);
-        if (sequence.isServer) takeRegions(*frame, given); // the client says what it wants of the image
-        modifyFrameData(frame);
-        completeFrameData(sequence, *frame);
-        sequence.imageWidth = frame->bmp_width;
-        sequence.imageHeight = frame->bmp_height;
+        session.givenFrame = *frame;
+        good = setUpFrame(*this);
         if (sequence.regionDone) sequence.regionDone->beginFrame(frame);
         if (sequence.colorMapper) sequence.colorMapper->frameBegin(this);
 
@@ -257,26 +303,16 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
     KeloSequenceData& sequence = *sequenceData;
     RegionDoneCallback* receiver = sequence.regionDone;
     state->imageData = image;
-    state->imageData.width = frameData->bmp_width;
-    state->imageData.height = frameData->bmp_height;
 
     bool good = guarded(sequence.progress, "renderImage", [&] {
-        auto& channels = getChannels(sequence);
-        if (receiver) {
-            receiver->setChannels(&channels);
-            receiver->beginImage(state->imageData);
-        }
-        KLRegionData* kept = receiver ? receiver->getRegionData() : nullptr;
-        sequence.imageRegion = kept ? kept : &state->session->image;
-        prepareImage(*sequence.imageRegion, *frameData, channels);
-
+        layOutImage(*this);
         if (state->remoteWork) state->remoteWork->beginImage();
         renderActiveBegin();
         if (sequence.globalLightManager) sequence.globalLightManager->imageBegin(this);
-        if (!sequence.options.gi_dontRenderImage) renderBuckets(*this, channels);
+        if (!sequence.options.gi_dontRenderImage) renderBuckets(*this, getChannels(sequence));
         if (sequence.globalLightManager) sequence.globalLightManager->imageEnd(this);
-        renderActiveEnd();
     });
+    renderActiveEnd();
     if (state->remoteWork) state->remoteWork->endImage();
     const bool aborted = !good || isAborted(sequence.progress);
     constexpr int lightOnly = 1;

@@ -7,8 +7,6 @@
 
 #include <cstdint>
 
-enum ImageSamplerType : int { fixedSampler, adaptiveSampler, subdivisionSampler };
-
 namespace samples {
 
 // What the camera takes of each sample; shading goes on at firstShading.

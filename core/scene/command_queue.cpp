@@ -1,6 +1,6 @@
 #include "param_bytes.h"
 
-#include <kelo/scene.h>
+#include <kelo/change_list.h>
 
 #include <atomic>
 #include <climits>
@@ -12,18 +12,13 @@ namespace KUtils {
 
 namespace {
 
-enum Kind : uint8_t {
-    deletePlugin = 0,
-    createPlugin = 2,
-    changeParam = 3,
-    recompileGeometry = 4,
-    endOfSet = 8
-};
+using enum ChangeRecord::Kind;
+constexpr uint8_t localBit = 0x80;
 
 // A change as engines and render servers read it; little-endian and packed, the payload follows.
 struct [[gnu::packed]] RecordHeader {
     uint32_t reserved0 = 0;
-    uint8_t kind = 0; // bit 7 would say: made on the render's own scene and needs no re-initialisation
+    uint8_t kind = 0; // perhaps with the local bit
     uint64_t type = 0;
     uint64_t instance = 0;
     uint32_t payloadSize = 0;
@@ -40,10 +35,13 @@ struct ListHeader {
 struct CommandQueue::Log {
     std::mutex mutex;
     std::deque<std::string> records;
-    size_t committed = 0, visible = 0; // the first so many records are
+    size_t dropped = 0, committed = 0, visible = 0; // the first so many records are
     std::atomic<bool> replayed = false;
 
-    void add(Kind kind, Plugin* plugin = nullptr, const std::string& payload = {}) {
+    size_t size() const { return dropped + records.size(); }
+    const std::string& at(size_t index) const { return records[index - dropped]; }
+
+    void add(ChangeRecord::Kind kind, Plugin* plugin = nullptr, const std::string& payload = {}) {
         if (payload.size() > INT_MAX - sizeof(RecordHeader) - sizeof(ListHeader))
             return; // no reader could take it
         RecordHeader header;
@@ -84,14 +82,14 @@ void CommandQueue::logDeletePlugin(Plugin* plugin) {
 
 int CommandQueue::countPending() {
     std::lock_guard lock(log->mutex);
-    return int(log->records.size() - log->committed);
+    return int(log->size() - log->committed);
 }
 
 void CommandQueue::commit() {
     if (countPending() == 0) return;
     log->add(endOfSet);
     std::lock_guard lock(log->mutex);
-    log->committed = log->records.size();
+    log->committed = log->size();
 }
 
 int CommandQueue::flushCommit() {
@@ -108,18 +106,18 @@ int CommandQueue::getNumSceneChanges() {
 
 int CommandQueue::copySceneChangesToBuffer(void* buffer, int dataIndex, int* index) {
     std::lock_guard lock(log->mutex);
-    size_t first = std::clamp<size_t>(size_t(std::max(dataIndex, 0)), 0, log->visible), last = first;
+    size_t first = std::clamp<size_t>(size_t(std::max(dataIndex, 0)), log->dropped, log->visible),
+           last = first;
     size_t end = buffer && index ? std::min(size_t(std::max(*index, 0)), log->visible) : log->visible;
     size_t bytes = sizeof(ListHeader);
     // what does not fit into one answer comes with the next
-    while (last < end && bytes + log->records[last].size() <= INT_MAX) bytes += log->records[last++].size();
+    while (last < end && bytes + log->at(last).size() <= INT_MAX) bytes += log->at(last++).size();
     if (buffer) {
         ListHeader header{int32_t(last - first), int32_t(last)};
         char* to = static_cast<char*>(buffer);
         std::memcpy(to, &header, sizeof header);
         to += sizeof header;
-        for (size_t i = first; i < last; i++)
-            to = std::copy(log->records[i].begin(), log->records[i].end(), to);
+        for (size_t i = first; i < last; i++) to = std::ranges::copy(log->at(i), to).out;
     }
     if (index) *index = int(last);
     return int(bytes);
@@ -128,10 +126,65 @@ int CommandQueue::copySceneChangesToBuffer(void* buffer, int dataIndex, int* ind
 void CommandQueue::setReplayed(bool replayed) { log->replayed = replayed; }
 bool CommandQueue::isReplayed() const { return log->replayed; }
 
+void CommandQueue::dropApplied(int dataIndex) {
+    std::lock_guard lock(log->mutex);
+    for (; log->dropped < std::min(size_t(std::max(dataIndex, 0)), log->visible); log->dropped++)
+        log->records.pop_front();
+}
+
 void CommandQueue::clear() {
     std::lock_guard lock(log->mutex);
     log->records.clear();
-    log->committed = log->visible = 0;
+    log->dropped = log->committed = log->visible = 0;
+}
+
+// --- reading
+
+template<class T> static bool take(std::string_view& bytes, T& out) {
+    if (bytes.size() < sizeof out) return false;
+    std::memcpy(&out, bytes.data(), sizeof out);
+    bytes.remove_prefix(sizeof out);
+    return true;
+}
+
+ChangeList::ChangeList(const void* bytes, size_t size) : rest(static_cast<const char*>(bytes), size) {
+    if (ListHeader header; take(rest, header)) {
+        left = header.records;
+        dataIndex = header.dataIndex;
+    }
+}
+
+bool ChangeList::next(ChangeRecord& out) {
+    std::string_view bytes = rest;
+    RecordHeader header;
+    if (left <= 0 || !take(bytes, header) || header.payloadSize > bytes.size()) return false;
+    out = {ChangeRecord::Kind(header.kind & ~localBit), bool(header.kind & localBit), header.type,
+           header.instance};
+    out.value = bytes.substr(0, header.payloadSize);
+    if (out.kind == createPlugin || out.kind == changeParam || out.kind == readFile) {
+        const size_t nameEnd = out.value.find('\0');
+        if (nameEnd == out.value.npos) return false;
+        out.name = out.value.data();
+        out.value.remove_prefix(nameEnd + 1);
+    }
+    rest = bytes.substr(header.payloadSize);
+    left--;
+    return true;
+}
+
+bool ChangeRecord::setParameter(KeloScene& scene) const {
+    std::string_view bytes = value;
+    uint32_t valueType;
+    return take(bytes, valueType) &&
+           scene.indirectParamValueChange(instance, name, bytes.data(), KeloParameterType(valueType),
+                                          int(bytes.size()));
+}
+
+std::optional<std::pair<uint32_t, uint32_t>> ChangeRecord::getWords() const {
+    std::string_view bytes = value;
+    uint32_t words[2];
+    if (!take(bytes, words)) return {};
+    return std::pair(words[0], words[1]);
 }
 
 } // namespace KUtils

@@ -4,13 +4,14 @@
 
 #include <sdk/params/parameter.h>
 
+#include <string>
 #include <unordered_set>
 
 namespace KUtils {
 
 class ParamWithout final : public KeloPluginParameter {
 public:
-    explicit ParamWithout(KeloPluginParameter& whole) : whole(whole) {}
+    explicit ParamWithout(KeloPluginParameter& whole) : whole(whole), name(whole.getName()) {}
     void leaveOut(PluginBase* plugin) { leftOut.insert(plugin); }
 
     PluginBase* getObject(int i, double t, const char** output) override {
@@ -19,7 +20,7 @@ public:
     }
 
     PluginInterface* newInterface(InterfaceID id) override { return whole.newInterface(id); }
-    const char* getName() override { return whole.getName(); }
+    const char* getName() override { return name.c_str(); }
     int getCount(double t) override { return whole.getCount(t); }
     ListHandle openList(int i) override { return whole.openList(i); }
     void closeList(ListHandle list) override { whole.closeList(list); }
@@ -41,6 +42,7 @@ public:
 
 private:
     KeloPluginParameter& whole;
+    std::string name; // once it is replaced, it may outlive the whole
     std::unordered_set<PluginBase*> leftOut;
 };
 

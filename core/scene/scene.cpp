@@ -1,7 +1,10 @@
 #include "param_bytes.h"
 #include "param_copy.h"
+#include "param_without.h"
 #include "plugin_list.h"
 #include "scene_reader.h"
+
+#include <kelo/engine.h>
 
 #include <unordered_map>
 
@@ -9,7 +12,7 @@ namespace KUtils {
 
 namespace {
 
-constexpr PluginID renderViewType = 2004090101, engineType = 2007032001;
+constexpr PluginID renderViewType = 2004090101, engineType = RTEngineInterface::pluginType;
 
 // Writes a single value into a parameter that holds one of its kind. Placements would lose their doubles.
 bool overwrite(KeloPluginParameter& old, KeloPluginParameter& now) {
@@ -129,6 +132,24 @@ int KeloScene::indirectParamValueChange(InstanceID id, const char* name, const v
     if (!interface->setParameter(param.get())) return 0;
     state->params[plugin].push_back(std::move(param));
     return 1;
+}
+
+void KeloScene::dropReference(Plugin& holder, const char* name, Plugin* target) {
+    KeloPlugin& plugin = *getKeloPlugin(&holder);
+    KeloPluginParameter* param = plugin.paramList.getParam(name);
+    auto* without = dynamic_cast<ParamWithout*>(param);
+    if (!without) state->params[&holder].emplace_back(without = new ParamWithout(*param));
+    without->leaveOut(target);
+    plugin.setParameter(without);
+}
+
+void KeloScene::dropReplacedParams(Plugin& plugin) {
+    const auto own = state->params.find(&plugin);
+    if (own == state->params.end()) return;
+    std::erase_if(own->second, [&](const ParamPtr& param) {
+        KeloPluginParameter* now = getKeloPlugin(&plugin)->paramList.getParam(param->getName());
+        return now != param.get() && !dynamic_cast<ParamWithout*>(now);
+    });
 }
 
 bool KeloScene::getLogSceneChanges() const { return state->logChanges; }

@@ -85,13 +85,17 @@ KeloPlugin* PluginManagerUtilsBase::newPlugin(const char* name, const char* type
     return getKeloPlugin(plugin);
 }
 
+static void logParameters(CommandQueue& queue, Plugin* plugin) {
+    if (auto* interface = queryInterface<KeloPluginInterface>(plugin))
+        for (int i = 0; KeloPluginParameter* param = interface->paramList.getParam(i); i++)
+            if (!isOutputType(param->getType(0, 0))) queue.logParamChange(plugin, param);
+}
+
 void PluginManagerUtilsBase::rescanPlugin(Plugin* plugin, bool commit) {
     if (!pluginManager || !plugin) return;
     commandQueue->logNewPlugin(plugin);
     if (plugin->getName()) scene->names.insert_or_assign(plugin->getName(), plugin->instanceID);
-    if (auto* interface = queryInterface<KeloPluginInterface>(plugin))
-        for (int i = 0; KeloPluginParameter* param = interface->paramList.getParam(i); i++)
-            if (!isOutputType(param->getType(0, 0))) commandQueue->logParamChange(plugin, param);
+    logParameters(*commandQueue, plugin);
     if (commit) commitChanges();
 }
 
@@ -153,7 +157,9 @@ void PluginManagerUtilsBase::deletePluginAndParams(Plugin* plugin, bool) {
 void PluginManagerUtilsBase::logScene() {
     if (!pluginManager) return;
     commandQueue->clear();
-    for (Plugin* plugin : allPlugins(*pluginManager)) rescanPlugin(plugin, false);
+    const std::vector<Plugin*> plugins = allPlugins(*pluginManager);
+    for (Plugin* plugin : plugins) commandQueue->logNewPlugin(plugin); // before anything refers to them
+    for (Plugin* plugin : plugins) logParameters(*commandQueue, plugin);
     commandQueue->commit();
     commandQueue->flushCommit();
 }

@@ -1,6 +1,7 @@
 // What a layer of a surface does when its plug-in does not say otherwise.
 
 #include "core/shading/layers.h"
+#include "core/shading/shading.h"
 #include "core/shading/tracing.h"
 
 #include <kelo/material.h>
@@ -132,6 +133,6 @@ void KeloIntersectionShader::shade(KeloContext& ctx) {
     ctx.shadeable ? ctx.shadeable->shade(ctx) : ctx.result.setOpaqueBlack();
 }
 
-KeloIntersectionShader defaultIntersectionShader;
+DefaultIntersectionShader defaultIntersectionShader;
 
 } // namespace KUtils

@@ -182,6 +182,7 @@ KeloContext* KeloContext::newSameContext(int) {
     static_cast<ContextFields&>(*copy) = *this;
     copy->threadData = &pool;
     copy->heldResource = nullptr;
+    copy->rayCallback = nullptr;
     copy->result.fragment = copy->volumeResult.fragment = nullptr;
     copy->result.fragmentManager = copy->volumeResult.fragmentManager = nullptr;
     if (volumeList == &ownVolumeNode) copy->volumeList = &copy->ownVolumeNode;
@@ -212,6 +213,7 @@ void KeloContext::spawnRay(KeloContext& child, int, const Color& share, int flag
     child.slotIndex = 2 * child.depth;
     child.rayType = rayType;
     child.oneOfMany = oneOfMany;
+    child.limits = limits;
     child.time = time;
     child.wavelength = wavelength;
     child.imageX = imageX;

@@ -14,7 +14,7 @@ constexpr uint32_t diffuseSequence = 0x3c6ef372;
 
 class DiffuseRays final : public AdaptiveColorSampler {
 public:
-    explicit DiffuseRays(const KeloContext& ctx) : normal(ctx.normal) {
+    DiffuseRays(const KeloContext& ctx, bool mayWait) : normal(ctx.normal), mayWait(mayWait) {
         std::tie(tangentU, tangentV) = makeQuickBasis(normal);
         const auto& gi = sequenceOf(ctx)->gi;
         if (gi.ray_distance_on) distance = gi.ray_distance;
@@ -36,11 +36,12 @@ public:
         }
         child.setDir(dir);
         setReflectDerivs(ctx, child, dir, 0, distance);
-        out = child.traceCurrentRay();
+        out = mayWait ? child.traceNowOrLater() : child.traceCurrentRay();
     }
 
 private:
     Vector normal, tangentU, tangentV;
+    bool mayWait;
     float distance = unlimited;
 };
 
@@ -49,23 +50,27 @@ bool takesFirstBounce(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx.
 Color gather(KeloContext& ctx, uint32_t rayFlags) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
     const bool first = ctx.giDepth == 0;
-    KeloContext* child = ctx.newSpawnContext(dimensionsSpread, Color::white(), int(rayFlags), ctx.normal);
+    const auto& gi = sequence.gi;
+    const float multiplier = first ? gi.primary_multiplier : gi.secondary_multiplier;
+    const bool isGraded = first && (gi.saturation != 1 || gi.contrast != 1);
+    auto* surface = queryInterface<DefaultKeloSurfaceProperties>(ctx.surfaceProperties);
+    const float received = surface ? surface->receiveGI : 1;
+    KeloContext* child =
+        ctx.newSpawnContext(dimensionsSpread, Color(multiplier * received), int(rayFlags), ctx.normal);
     child->rayType = rayTypeDiffusePath;
     const int subdivs = first && !ctx.takesOneSample() ? sequence.dmcGI.subdivs : 1;
-    DiffuseRays rays(ctx);
+    DiffuseRays rays(ctx, !isGraded);
     Color light;
     sequence.samplingService->sample(light, &rays, ctx, *child, subdivs * subdivs, diffuseSequence);
     child->release();
 
-    const auto& gi = sequence.gi;
-    light *= first ? gi.primary_multiplier : gi.secondary_multiplier;
-    if (first && (gi.saturation != 1 || gi.contrast != 1)) {
+    light *= multiplier;
+    if (isGraded) {
         light = mix(Color(light.intensity()), light, gi.saturation);
         for (int i = 0; i < 3; i++)
             light[i] = std::max(0.0f, (light[i] - gi.contrast_base) * gi.contrast + gi.contrast_base);
     }
-    auto* surface = queryInterface<DefaultKeloSurfaceProperties>(ctx.surfaceProperties);
-    return surface ? light * surface->receiveGI : light;
+    return light * received;
 }
 
 // Lambert's surface without its colour, weighted against diffuse rays as every diffuse layer does it.
@@ -130,7 +135,8 @@ void DefaultGlobalLightManager::renderEnd(KeloRenderer*) {}
 int DefaultGlobalLightManager::isGatheringPoint(KeloContext& ctx) {
     const KeloSequenceData* sequence = sequenceOf(ctx);
     if (!sequence || !sequence->gi.on || ctx.rayFlags & (rayShadow | rayPhoton)) return 0;
-    return ctx.giDepth == 0 || (sequence->gi.secondary_engine && ctx.giDepth <= sequence->dmcGI.depth);
+    if (ctx.giDepth > 0 && !sequence->gi.secondary_engine) return 0;
+    return ctx.limits ? ctx.giDepth < ctx.limits->giDepth : ctx.giDepth <= std::max(sequence->dmcGI.depth, 0);
 }
 
 Color DefaultGlobalLightManager::evalDiffuse(KeloContext& ctx) {

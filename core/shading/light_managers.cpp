@@ -60,7 +60,7 @@ public:
         bounded = int(entries.size());
         // Few samples in a pixel make up for it by more lights each.
         const double ofFew = lightsAtFirstHit * samplesOfAll / std::max(bounded, 1);
-        firstDraws = std::max(ofFew, drawsInPixel / getMostSamples(sequence));
+        firstDraws = std::max(ofFew, drawsInPixel / sequence.imageSampler.getMostSamples());
         tree.build(std::move(entries));
     }
 
@@ -116,13 +116,6 @@ private:
     static bool isFinite(const LightBounds& bounds) {
         return std::isfinite(bounds.intensity +
                              (Vector(bounds.box.max) - Vector(bounds.box.min)).lengthSqr());
-    }
-    static double getMostSamples(const KeloSequenceData& sequence) {
-        const auto& settings = sequence.imageSampler;
-        const double side = settings.type == fixedSampler      ? settings.fixed_subdivs
-                            : settings.type == adaptiveSampler ? settings.dmc_maxSubdivs
-                                                               : std::ldexp(1, settings.subdivision_maxRate);
-        return std::max(side * side, 1.0);
     }
 
     // 0: asking all of them costs no more. Where only some lights are linked to the object, draws that fall

@@ -15,8 +15,7 @@ namespace {
 
 // Dimension 0 is the service's own value, 1 to 4 go with it.
 float sampleValue(const KeloContext& child, int dimension) {
-    return child.pathVertex ? child.pathVertex->sampleValue(dimension)
-                            : samples::value(child.sampleIndex, child.sampleSeed, uint32_t(dimension));
+    return samples::value(child.sampleIndex, child.sampleSeed, uint32_t(dimension));
 }
 
 class DefaultSamplingService final : public SamplingService {
@@ -59,6 +58,7 @@ public:
             squares += double(color.intensity()) * color.intensity();
             taken++;
         };
+        RTRayCallback* const callback = std::exchange(ctx.rayCallback, nullptr); // the mean is taken here
         const ContextFields start = child;
         takeSample();
         while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance))) {
@@ -68,6 +68,7 @@ public:
             static_cast<ContextFields&>(child) = start;
             takeSample();
         }
+        ctx.rayCallback = callback;
 
         sampler->multResult(1.0f / float(taken));
         out = sum / float(taken);
@@ -105,10 +106,7 @@ std::unique_ptr<SamplingService> newSamplingService(const KeloSequenceData& sequ
     return std::make_unique<DefaultSamplingService>(sequence);
 }
 
-float KeloContext::getDMCValue() {
-    return pathVertex ? pathVertex->nextSampleValue()
-                      : samples::value(sampleIndex, sampleSeed, sampleDimension++);
-}
+float KeloContext::getDMCValue() { return samples::value(sampleIndex, sampleSeed, sampleDimension++); }
 
 float BRDFSampler::getDMCParam(KeloContext& child, int dimension) { return sampleValue(child, dimension); }
 float LightSampler::getDMCParam(KeloContext& child, int dimension) { return sampleValue(child, dimension); }

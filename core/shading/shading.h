@@ -5,6 +5,8 @@
 
 #include "core/renderer_state.h"
 
+#include <kelo/material.h>
+
 namespace KUtils {
 
 void beginShading(KeloRenderer&); // thread data for every render thread and the workers of GPU engines
@@ -15,6 +17,9 @@ std::unique_ptr<DirectLightManager> newDirectLightManager();
 
 KeloPluginDesc& volumeMulti(); // a plug-in type that no library offers
 
-extern KeloIntersectionShader defaultIntersectionShader; // when the host has none
+struct DefaultIntersectionShader final : KeloIntersectionShader {
+    bool keepsResults() override { return true; }
+};
+extern DefaultIntersectionShader defaultIntersectionShader; // when the host has none
 
 } // namespace KUtils

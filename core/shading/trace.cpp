@@ -8,6 +8,7 @@
 
 #include <kelo/material.h>
 #include <kelo/shadedata.h>
+#include <kelo/tracing.h>
 
 namespace KUtils {
 
@@ -31,7 +32,7 @@ public:
     bool called = false, found = false;
     bool stopsAtBlockers = false, blocked = false; // the context learns nothing about such a hit
 
-private:
+    // True: the ray goes on.
     bool take(const RayQuery& ray, GenericPrimitive* primitive) {
         called = true;
         if (!primitive) return false;
@@ -50,6 +51,7 @@ private:
         return false;
     }
 
+private:
     bool passes(const IntersectionData& hit) const {
         if (ctx.rayFlags & rayLightsOnly) return !queryInterface<LightInterface>(hit.shadeData);
         if (!linker && !ctx.isCameraHit()) return false;
@@ -98,19 +100,25 @@ double pastOwnEdge(const KeloContext& ctx) {
     return 1e-6 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) / pace;
 }
 
-void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nearest) {
-    if (!sequence.rayServer || ctx.rayDir == Vector()) return;
+void fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
     constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
     const double origin[3] = {ctx.rayOrigin.x, ctx.rayOrigin.y, ctx.rayOrigin.z};
-    RayQuery ray;
     ray.set(origin, &ctx.traceVector.x, ctx.mint + pastOwnEdge(ctx), ctx.maxt,
             std::min(float(ctx.time), beforeOne));
     ray.skipFaceId = ctx.skipID;
     ray.context = &ctx;
     ray.threadIndex = ctx.threadIndex;
-    if (sequence.options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay()))
+    ray.flags = anyBlocker ? queryAnyBlocker : 0;
+    if (sequenceOf(ctx)->options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay()))
         ray.flags |= queryFrontFacesOnly;
-    if (nearest.stopsAtBlockers) ray.flags |= queryAnyBlocker;
+}
+
+void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nearest) {
+    const RayQuery* known = std::exchange(ctx.knownHit, nullptr);
+    if (!sequence.rayServer || ctx.rayDir == Vector()) return;
+    if (known && !nearest.take(*known, known->hitPrimitive)) return;
+    RayQuery ray;
+    fillQuery(ctx, ray, nearest.stopsAtBlockers);
     sequence.rayServer->intersect(ray, ctx.threadIndex, &nearest, 0);
     if (!nearest.called) sequence.rayServer->intersectAll(&ray, ctx.threadIndex, &nearest, 0);
 }
@@ -199,6 +207,8 @@ void traceBehind(KeloContext& ctx, Layers& layers) {
 // The chance that a ray is traced at all. Pictures of mirrors and clear glass stay free of noise, and so does
 // alpha.
 float getSurvival(const KeloContext& ctx) {
+    const bool isSpecular = ctx.rayFlags & (rayReflection | rayRefraction) && !ctx.isShadowRay();
+    if (ctx.limits && isSpecular && ctx.depth > ctx.limits->traceDepth) return 0;
     if (ctx.depth < 2 || !(ctx.rayFlags & (rayGI | rayGlossy)) || ctx.isShadowRay()) return 1;
     if (ctx.giDepth == 0 && ctx.flags2 & (ownAlpha | ownAllChannels)) return 1;
     // The root spares dim paths, which a bright surface may yet make up for; measured by bench/efficiency.py.
@@ -207,11 +217,23 @@ float getSurvival(const KeloContext& ctx) {
 
 } // namespace
 
+void makeRayQuery(KeloContext& ctx, RayQuery& ray) { fillQuery(ctx, ray, isPlainShadowRay(ctx)); }
+
+Color KeloContext::traceNowOrLater() {
+    const bool needsMore = flags2 & (ownAlpha | ownAllChannels) || rayFlags & (rayFreshWeight | rayMapSample);
+    if (!parent || !parent->rayCallback || needsMore) return traceCurrentRay();
+    result.setOpaqueBlack();
+    const float survival = getSurvival(*this);
+    if (survival < 1 && !(getDMCValue() < survival)) return {};
+    pathWeight /= survival;
+    parent->rayCallback->addRay(*this);
+    return {};
+}
+
 void beginShading(KeloRenderer& renderer) {
-    constexpr int gpuWorkers = 256;
     KeloRendererState& state = *renderer.getState();
     state.threads.clear();
-    for (int i = 0; i < renderer.getSequenceData()->numThreads + gpuWorkers; i++)
+    for (int i = 0; i < renderer.getSequenceData()->numThreads + mostGPUWorkers; i++)
         state.threads.push_back(std::make_unique<KeloThreadData>(&renderer, i));
 }
 
@@ -293,7 +315,7 @@ Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
         return {};
     }
 
-    const float survival = getSurvival(ctx);
+    const float survival = ctx.knownHit ? 1 : getSurvival(ctx); // one that has waited has had its chance
     if (survival < 1) {
         if (!(ctx.getDMCValue() < survival)) {
             ctx.hitKind = hitNothing;

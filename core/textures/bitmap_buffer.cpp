@@ -10,6 +10,7 @@
 #include "sdk/text/format.h"
 
 #include <kelo/core.h>
+#include <kelo/gpusource.h>
 #include <kelo/library.h>
 #include <kelo/shadedata.h>
 #include <kelo/texture.h>
@@ -64,7 +65,8 @@ private:
     int& valid;
 };
 
-class BitmapBuffer final : public WithInterfaces<KeloPlugin, BitmapInterface, BitmapInterface2> {
+class BitmapBuffer final
+    : public WithInterfaces<KeloPlugin, BitmapInterface, BitmapInterface2, RTTexInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 
@@ -121,6 +123,27 @@ public:
         if (!tiles) return getColor(out, uv, tile);
         TilePoint point(context, uv2, tile, valid);
         out = decode(tiles->getInterpolatedColorAt(uv, point));
+    }
+
+    // An environment map for a device: linear texels of four floats, row by row from v = 0.
+    int writeSource(const char* output, const char*, const char* mode, ShaderSource& source,
+                    OCLData& data) override {
+        const bool isAsked =
+            std::string_view(mode) == "MaterialDescriptor" && std::string_view(output) == "parameters";
+        int width, height;
+        getSize(width, height);
+        if (!isAsked || width < 1 || height < 1 || int64_t(width) * height > INT_MAX / 16) return 0;
+        std::vector<AColor> texels;
+        for (int y = 0; y < height; y++)
+            for (int x = 0; x < width; x++) {
+                const float uv[] = {(float(x) + 0.5f) / float(width), (float(y) + 0.5f) / float(height)};
+                texels.push_back(decode(buffer->getNearestColor(uv, tileNone)));
+            }
+        const std::string array = "bitmap" + std::to_string(instanceID);
+        data.addFloatArray(array.c_str(), &texels[0].color.r, 4 * width * height);
+        source.printf("width %i\nheight %i\narray_id %s\ncolor_space %i\ngamma 1\n", width, height,
+                      array.c_str(), linear);
+        return 1;
     }
 
 private:

@@ -19,6 +19,7 @@ public:
 
     void shade(KeloContext&) override;
     const char* getPluginName() override;
+    const MaterialInterface* getMaterial() override { return instance.material; }
     bool blocksAllLight() override;
 
     BSDFSampler* newBSDF(KeloContext&, int flags) override;

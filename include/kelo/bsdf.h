@@ -128,6 +128,9 @@ public:
     virtual BSDFSampler* newBSDF(KeloContext&, int flags) = 0; // BSDFFlags; null: nothing to show here
     virtual void deleteBSDF(KeloContext&, BSDFSampler*) = 0;
     virtual bool blocksAllLight() { return false; } // see Shadeable
+    // Its colour is a sum of the light that it gathers, each part times the path weight that it was asked
+    // with. Then an engine may trace the rays later.
+    virtual bool weighsItsRays() { return false; }
 };
 
 } // namespace KUtils

@@ -57,8 +57,7 @@ enum RayFlags : uint32_t {
     rayBackColour = 0x800000,
     rayAskTransparency = 0x1000000,
     rayPhotonDensities = 0x4000000,
-    rayRawTexture = 0x8000000,     // a texture's colour without modifiers
-    rayLightInWeight = 0x10000000, // the light of a portal travels in the path weight
+    rayRawTexture = 0x8000000, // a texture's colour without modifiers
     rayFrameInterpolated = 0x40000000,
     rayFramePerFace = 0x80000000,
 
@@ -112,6 +111,11 @@ enum RayLobe : int {
 struct LightChoice {
     float weight = 1;
     int samples = 0; // 0: not chosen, it takes as many as it likes
+};
+
+struct RayLimits {
+    int traceDepth = 0; // of reflected and refracted rays
+    int giDepth = 0;
 };
 
 struct ContextRay {
@@ -214,7 +218,11 @@ struct ContextFields {
     Color power;
     float positionDensity = 0, directionDensity = 0;
     Vector lightDirection;
-    PathVertex* pathVertex = nullptr; // null outside the progressive engine
+
+    // the progressive engine
+    const RayLimits* limits = nullptr;    // of the path; null: those of the settings
+    const RayQuery* knownHit = nullptr;   // the ray server's answer, until the ray is traced
+    RTRayCallback* rayCallback = nullptr; // while this point's rays may wait
 
     // results
     ShadeResult result;
@@ -269,6 +277,13 @@ public:
     virtual void setEnvironmentOverride(TextureInterface*, int priority,
                                         int mode); // the highest priority stays
 
+    // Not null where all that the material gives goes straight to the pixel. If it weighs its rays, it may
+    // make this the rayCallback while it gathers light.
+    virtual RTRayCallback* getRayCallback(const MaterialInterface& asker) { return nullptr; }
+
+    // For a sender that reads nothing but the colour, which counts just as the path weight says. Black when
+    // an engine takes the ray for later.
+    Color traceNowOrLater();
     int canContinue() const; // the ray may go on behind this transparent hit
     void newSerial();        // a new shading point at changed fields
     void copyRayState(const KeloContext& parent);
@@ -313,22 +328,13 @@ private:
     uint32_t serial = 0, rayIDs = 0, rayIDs2 = 0;
 };
 
-// Light-path state of a context of the progressive engine, which implements it.
-class KELO_API PathVertex {
-public:
-    virtual void hook0() {}
-    virtual void hook1() {}
-    virtual void setMark(int) {}
-    virtual float nextSampleValue() = 0;
-    virtual float sampleValue(int component) = 0;
-    virtual float getWeight() { return 1; }
-};
-
-// How new rays are made in the progressive engine: traced later, with their packet.
+// An engine that traces rays later, with many others, and adds to the pixel what they bring. It copies them.
 class KELO_API RTRayCallback {
 public:
-    virtual KeloContext2* allocateRay() = 0;
-    virtual ~RTRayCallback() = default;
+    virtual void addRay(const KeloContext&) = 0;
+    // light: what the sender reflects if nothing is in the way.
+    virtual void addShadowRay(const KeloContext&, const Color& light) = 0;
+    virtual bool takesShadowRays() = 0;
 };
 
 } // namespace KUtils

@@ -34,6 +34,8 @@ public:
 // Any thread may call, also during a render.
 class KELO_API RTEngineInterface : public Interface<2008031102> {
 public:
+    static constexpr PluginID pluginType = 2007032001;
+
     virtual void noOperation1() = 0;
     virtual void setDistributedMode(int) = 0; // not 0: local threads take no work
     virtual void setTraceDepth(int) = 0;
@@ -71,7 +73,7 @@ public:
 };
 
 struct DRRequest {
-    uint32_t words[4]; // all zero for local threads
+    uint32_t words[4]; // the first numbers the render server; all zero for local threads
 };
 
 // The engine's source of work for local and remote render threads.
@@ -86,8 +88,8 @@ public:
     // 0 given, 1 stop, 2 nothing now. A bundle is one malloc block; its consumer frees it.
     virtual int getRenderData(const DRRequest*, int dataIndex, int, int frameIndex, void** bundle,
                               int* size) = 0;
-    virtual int receiveResult(int, int samples, int, int frameId, const void* block, int size) = 0;
-    virtual void reserved8() {}
+    virtual int receiveResult(int requester, int samples, int, int frameId, const void* block, int size) = 0;
+    virtual void requesterLost(const DRRequest*) {} // no more results will come from it
 };
 
 } // namespace KUtils

@@ -18,6 +18,8 @@ public:
     virtual int getRenderID(KeloContext&) = 0; // taken at renderBegin, unique in the render
     virtual int getMaterialValue(KeloContext&) { return 0; }
     virtual int getObjectID(KeloContext&) { return 0; }
+    // What it has compiled would outlast frameEnd, and take its material at frameBegin.
+    virtual bool keepsGeometry() { return false; }
 };
 
 class KELO_API KeloGeomGen : public KeloPlugin, public GeomGenInterface {

@@ -36,6 +36,8 @@ public:
     virtual void getPhotonProbability(KeloContext&, float& position, float& direction) {
         position = direction = unlimited;
     }
+    // After beginSampling: a sample depends on its ray only in that the ray's alpha takes away from it.
+    virtual bool isOnlyDimmed() { return false; }
 
     bool takeSample(KeloContext&, KeloContext& ray, float u, int flags, LightSample& out); // false: no light
     static float getDMCParam(KeloContext& ray, int dimension);
@@ -77,6 +79,7 @@ public:
     virtual void getPhotonDensity(KeloContext& photon, const Vector& dir, float& out) {}
     virtual LightSampler* newLightSampler(KeloContext&) = 0; // null: adds nothing here
     virtual void releaseLightSampler(KeloContext&, LightSampler*) = 0;
+    virtual bool isPortal() { return false; } // it changes how the samples of lights behind it count
     virtual int getLightKind() { return lightKindDefault; }
     virtual void addChannel(int index, int = 0) {}
     virtual int getChannelCount() { return 0; }

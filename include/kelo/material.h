@@ -17,6 +17,7 @@ class KELO_API Shadeable {
 public:
     virtual void shade(KeloContext&) = 0;
     virtual const char* getPluginName() { return nullptr; }
+    virtual const MaterialInterface* getMaterial() { return nullptr; } // whose result is its own, unchanged
     // Everywhere and from both sides, in this frame: shadow rays end here without shading. Asked for every
     // one.
     virtual bool blocksAllLight() { return false; }
@@ -33,6 +34,7 @@ class KELO_API KeloIntersectionShader {
 public:
     virtual ~KeloIntersectionShader() = default;
     virtual void shade(KeloContext&);
+    virtual bool keepsResults() { return false; } // of surfaces as they are
 };
 
 // What a wrapper material says about a surface; null stands for the defaults.

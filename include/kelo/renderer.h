@@ -15,6 +15,8 @@ namespace KUtils {
 class DRTask;
 struct DRRequest;
 
+constexpr int mostGPUWorkers = 256;
+
 class KELO_API ImageFunction {
 public:
     virtual ~ImageFunction() = default;

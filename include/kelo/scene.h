@@ -6,6 +6,7 @@
 #include "sdk/plugin/plugin_manager.h"
 
 #include <memory>
+#include <mutex>
 
 namespace KUtils {
 
@@ -27,6 +28,8 @@ public:
     // 0: unknown instance or name, or bytes that do not hold such a value. The size bounds the decoding.
     int indirectParamValueChange(InstanceID, const char* name, const void* value, KeloParameterType,
                                  int size = -1);
+    void dropReference(Plugin& holder, const char* parameter, Plugin* target); // before the target goes
+    void dropReplacedParams(Plugin&);                                          // while it is not begun
     bool getLogSceneChanges() const;
     void setLogSceneChanges(bool);
     KeloPlugin* getRenderView();
@@ -64,6 +67,8 @@ public:
     ~CommandQueue();
 
     bool logging = true;
+    // Held by whoever changes the scene, or takes it through its hooks, while the host may edit it.
+    std::recursive_mutex editMutex;
 
     void logParamChange(Plugin*, KeloPluginParameter*);
     void logRecompileGeometry();
@@ -74,6 +79,7 @@ public:
     int getNumSceneChanges(); // visible records
     // The bytes of the records after dataIndex. Null announces, the second call copies up to *index.
     int copySceneChangesToBuffer(void* buffer, int dataIndex, int* index);
+    void dropApplied(int dataIndex); // frees the records before it, which nobody will ask for
     void clear();
     int countPending(); // logged since the last commit
     // While a progressive render applies the changes to the scene, deletions are left to it.

@@ -7,6 +7,8 @@
 
 namespace KUtils {
 
+enum ImageSamplerType : int { fixedSampler, adaptiveSampler, subdivisionSampler };
+
 struct KELO_API KeloParams {
     void setDefaults() { *this = KeloParams(); }
 
@@ -15,7 +17,7 @@ struct KELO_API KeloParams {
     } imageFilter;
 
     struct ImageSamplerParams {
-        int type = 0; // 0 fixed, 1 adaptive per pixel, 2 adaptive subdivision
+        int type = fixedSampler;
         int fixed_subdivs = 1;
         int dmc_minSubdivs = 1, dmc_maxSubdivs = 4;
         float dmc_threshold = 0.01f;
@@ -27,6 +29,13 @@ struct KELO_API KeloParams {
         float u16 = 0;
         int subdivision_show_samples = 0;
         int filtering_mode = 1; // 2: per pixel
+
+        double getMostSamples() const { // in a pixel
+            const double side = type == fixedSampler      ? fixed_subdivs
+                                : type == adaptiveSampler ? dmc_maxSubdivs
+                                                          : std::ldexp(1, subdivision_maxRate);
+            return std::max(side * side, 1.0);
+        }
     } imageSampler;
 
     // 0 default, 1 spherical, 2 cylindrical point, 3 cylindrical ortho, 4 box, 5 fish-eye,

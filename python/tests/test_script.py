@@ -24,10 +24,10 @@ class ScriptTest(unittest.TestCase):
         os.makedirs(self.path("stage"))
         os.symlink(f"{STAGE}/keloplugins", self.path("stage/keloplugins"))
 
-    def start(self, scene, image, **options):
+    def start(self, scene, image, environment={}, **options):
         return subprocess.Popen([sys.executable, SCRIPT, self.path("stage"), scene, self.path(image)], text=True,
                                 stdout=subprocess.PIPE, stderr=subprocess.PIPE, **options,
-                                env={**os.environ, "QT_LOGGING_RULES": "default.warning=false"})
+                                env={**os.environ, **environment, "QT_LOGGING_RULES": "default.warning=false"})
 
     def write(self, *plugins, subdivs=1, **view):
         with open(self.path("view.klscene"), "w") as file:
@@ -45,6 +45,15 @@ class ScriptTest(unittest.TestCase):
                 self.assertEqual((errors, out.count("\n")), ("", 1))
                 self.assertIn(self.path(image), out)
                 self.assertGreater(os.path.getsize(self.path(image)), 0)
+
+    def test_the_progressive_engine_ends_at_a_limit(self):
+        scene = self.write(img_width=16, img_height=12, subdivs=4)
+        for limits, level in [({}, "16"), ({"KELO_SAMPLES": "40"}, "40"), ({"KELO_MINUTES": "0.005"}, r"[1-9]\d*")]:
+            with self.subTest(limits):
+                process = self.start(scene, "a.png", {"KELO_ENGINE": "progressive", "KELO_NOISE": "0", **limits})
+                self.assertEqual((process.communicate()[1], process.returncode), ("", 0))
+                with open(self.path("render.log")) as trace:
+                    self.assertRegex(trace.read(), f"Sampling level reached: {level} samples")
 
     def test_says_what_is_wrong(self):
         broken = self.path("broken.klscene")

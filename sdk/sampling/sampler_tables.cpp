@@ -1,6 +1,7 @@
 #include "sdk/sampling/sampler_tables.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 namespace {
@@ -80,6 +81,11 @@ std::vector<uint16_t> buildPermutation(int digits, unsigned base, uint64_t seed)
         entries = std::move(longer);
     }
     return entries;
+}
+
+uint32_t pixelSeed(int x, int y) {
+    const double wave = std::sin(x * 12.9898 + y * 78.233) * 43758.5453;
+    return uint32_t((wave - std::floor(wave)) * 0x1p24) & 0xFFFFFF;
 }
 
 void initSamplerTables() { SamplerTables::get(); }

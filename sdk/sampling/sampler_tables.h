@@ -19,5 +19,8 @@ double getSamplerValue(uint32_t stream, uint32_t index, uint32_t dimension, uint
 std::pair<float, float> getSamplerValuePair(uint32_t stream, uint32_t index, uint32_t dimension,
                                             uint32_t component);
 
+// The stream of a pixel: 24 bits.
+uint32_t pixelSeed(int x, int y);
+
 const std::vector<uint16_t>& getSamplerBase2Entries();
 const std::vector<uint16_t>& getSamplerBase3Entries();

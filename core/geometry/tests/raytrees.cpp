@@ -553,7 +553,7 @@ TEST(RayServer, PacketsFindWhatSingleRaysFind) {
         packet->maxDistance[i] = 1e18;
     }
     packet->hits.noHit = 1;
-    EXPECT_TRUE(set.intersectPacket(*packet, 0, GeometrySet::everything, [](int, RayQuery&) {}));
+    EXPECT_TRUE(set.intersectPacket(*packet, 0));
     int hits = 0;
     for (int i = 0; i < 50; i++) {
         RayQuery ray = packet->getRay(i);

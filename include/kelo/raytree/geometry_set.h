@@ -92,29 +92,38 @@ public:
     }
     void resetIDs() { nextID = 1; }
 
-    // The nearest hits of a packet's rays, where they are nearer than those that it has. Their owners stay
-    // held in its columns until whoever shades them gives them back. complete(i, ray) adds what the columns
-    // do not hold: context and side mode. false: no ray found a nearer hit.
+    // A hit of the ray that is nearer than the one it has. Its owner stays held in the ray.
     enum Search { everything, withoutStillTriangles }; // somebody else has been through the first set's
-    template<class Complete>
-    bool intersectPacket(RayPacket& packet, int thread, Search what, const Complete& complete) {
+    bool findNearest(RayQuery& ray, int thread, Search what = everything) {
+        bool any = false;
+        ray.hitDistance = std::min(ray.maxDistance, ray.hitDistance);
+        raytree::WalkRay walkRay(ray, ray.getSideMode());
+        for (int source = what == withoutStillTriangles; source < sources; source++) {
+            ray.segStart = ray.minDistance;
+            ray.segEnd = ray.hitDistance;
+            Resource* held = std::exchange(ray.hitResource, nullptr);
+            if (search(source, ray, walkRay, thread)) {
+                if (held) resourceManager->releaseResource(thread, held);
+                any = true;
+            } else {
+                ray.hitResource = held;
+            }
+        }
+        return any;
+    }
+
+    // The same for the rays of a packet, in its columns.
+    bool intersectPacket(RayPacket& packet, int thread) {
         bool any = false;
         PacketHits& hits = packet.hits;
         for (int i = 0; i < int(packet.count); i++) {
             RayQuery ray = packet.getRay(i);
-            complete(i, ray);
-            ray.hitDistance = std::min(ray.maxDistance, hits.hitDistance[i]);
-            if (hits.hitFlag[i]) ray.hitPrimitive = hits.hitPrimitive[i];
-            raytree::WalkRay walkRay(ray, ray.getSideMode());
-            for (int source = what == withoutStillTriangles; source < sources; source++) {
-                ray.segStart = ray.minDistance;
-                ray.segEnd = ray.hitDistance;
-                if (!search(source, ray, walkRay, thread)) continue;
-                if (hits.hitResource[i]) resourceManager->releaseResource(thread, hits.hitResource[i]);
-                hits.hitResource[i] = std::exchange(ray.hitResource, nullptr);
-                hits.setHit(i, ray);
-                any = true;
-            }
+            ray.hitDistance = hits.hitDistance[i];
+            ray.hitResource = hits.hitResource[i];
+            if (!findNearest(ray, thread)) continue;
+            hits.hitResource[i] = ray.hitResource;
+            hits.setHit(i, ray);
+            any = true;
         }
         return any;
     }

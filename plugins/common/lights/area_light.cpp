@@ -34,9 +34,6 @@ bool isLightLinked(const KeloContext& ray, const LightInterface* light) {
            std::find(lights->begin(), lights->end(), light) != lights->end();
 }
 
-// The progressive engine traces later and goes on through the portal itself.
-bool goesThroughPortal(const KeloContext& ctx, int portal) { return portal && !ctx.pathVertex; }
-
 bool isAtInfinity(const KeloContext& ctx) { return ctx.hitDistance >= 0.01 * unlimited; }
 
 void letPass(KeloContext& ctx) {
@@ -115,7 +112,6 @@ KeloContext* PhotoAreaLightSampler::beginSampling(KeloContext& ctx, BRDFSampler*
 
     int kind = spawnLight;
     if (light->lightPortal) kind |= rayGI;
-    if (light->lightPortal == fullPortal && ctx.pathVertex) kind |= rayLightInWeight;
     KeloContext* ray = ctx.newSpawnContext(dimensionsSpread, most, kind, ctx.normal);
     ray->rayLight = light;
     return ray;
@@ -132,11 +128,11 @@ float PhotoAreaLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, flo
     ray.rayProbability = light->sharesWithPortals(ctx) ? sample.pdf : unlimited;
     if (!finite) {
         ray.maxt = getMaxDistance(ctx);
-    } else if (goesThroughPortal(ctx, light->lightPortal)) {
+    } else if (light->lightPortal) {
         ray.maxt = unlimited;
     } else {
         ray.traceVector = sample.segment;
-        ray.maxt = light->lightPortal ? 1 : shadowReach;
+        ray.maxt = shadowReach;
     }
     return shadows;
 }
@@ -162,6 +158,8 @@ void PhotoAreaLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
         out.shadowed = shadowColor * blocked + out.unshadowed * blocked.whiteComplement();
     }
 }
+
+bool PhotoAreaLightSampler::isOnlyDimmed() { return !light->lightPortal && shadowColor == Color(); }
 
 float PhotoAreaLightSampler::getShadowProbability(KeloContext& ctx, const Vector& dir, KeloContext&) {
     return light->getLightPdf(ctx.time, ctx.hitPoint, dir);

@@ -31,6 +31,7 @@ public:
     KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) final;
     float sampleLight(KeloContext&, KeloContext& ray, float u) final;
     void shadeSample(KeloContext& ray, LightSample& out) final;
+    bool isOnlyDimmed() final;
     float getShadowProbability(KeloContext&, const Vector& dir, KeloContext&) final;
     void getPhotonProbability(KeloContext&, float& position, float& direction) final;
 
@@ -66,6 +67,7 @@ public:
     void describe(Parameters&, int flags = 0); // AreaLightFlags
     void renderBegin(KeloRenderer*) override;
     void frameBegin(KeloRenderer*) override;
+    bool isPortal() override { return lightPortal; }
     int getShadowSubdivs() override { return subdivs; }
     void clearGeometry(KeloRenderer*) override {}
     int getRenderID(KeloContext&) override { return renderID; }

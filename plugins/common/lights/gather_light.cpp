@@ -29,6 +29,7 @@ public:
         : light(light), brdf(brdf), flags(flags), apart(apart), stored(stored) {}
 
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& ray, float u, float&) override {
+        if (mayWait && ctx.rayCallback) return sendLater(ctx, ray, u);
         LightSample sample;
         if (!light.takeSample(ctx, ray, u, flags, sample)) return;
         sum.raw += sample.shadowed * std::max(0.0f, dot(sample.direction, ctx.normal));
@@ -55,8 +56,18 @@ public:
 
     ReflectedLight sum;
     Vector gradient[3];
+    bool mayWait = false;
 
 private:
+    void sendLater(KeloContext& ctx, KeloContext& ray, float u) const {
+        if (light.sampleLight(ctx, ray, u) == 0) return;
+        LightSample sample;
+        ray.result.setTransparent();
+        light.shadeSample(ray, sample);
+        const Color reflected = sample.reflect(ctx, brdf) * ctx.lightChoice.weight;
+        if (reflected != Color()) ctx.rayCallback->addShadowRay(ray, reflected);
+    }
+
     // How the light changes when the normal turns.
     static Vector getGradient(const Vector& dir, const Vector& normal) {
         const float cosine = dot(dir, normal), slope2 = 1 / (cosine * cosine) - 1;
@@ -98,7 +109,7 @@ void LightChannels::write(KeloContext& ctx, const ReflectedLight& light) const {
 }
 
 ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, LightSampler& light, int subdivs,
-                           const LightChannels& channels, IrradSample* stored) {
+                           const LightChannels& channels, IrradSample* stored, bool mayWait) {
     uint32_t sequenceID = 0;
     int flags = 0;
     KeloContext* ray = light.beginSampling(ctx, &brdf, sequenceID, flags);
@@ -112,6 +123,8 @@ ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, LightSampler& li
 
     LightRays rays(light, brdf, flags, !channels.diffuse.empty() || !channels.specular.empty(),
                    stored != nullptr);
+    rays.mayWait = mayWait && ctx.rayCallback && flags & evalShadowRays && light.isOnlyDimmed() &&
+                   ctx.rayCallback->takesShadowRays();
     SamplingService& service = *ctx.renderer->getSequenceData()->samplingService;
     service.sample(rays.sum.all, &rays, ctx, *ray, count, sequenceID);
     ray->release();

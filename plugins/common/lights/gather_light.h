@@ -27,9 +27,10 @@ struct LightChannels {
 };
 
 // The mean of subdivs x subdivs samples, of one when subdivs is 0 or the path has branched before. A light
-// that was chosen among many takes the samples and the weight of that choice.
+// that was chosen among many takes the samples and the weight of that choice. mayWait: the caller
+// passes the light on as it is, so an engine may add it later instead.
 ReflectedLight gatherLight(KeloContext&, BRDFSampler&, LightSampler&, int subdivs, const LightChannels&,
-                           IrradSample*);
+                           IrradSample*, bool mayWait = false);
 
 // Three mantissas and their exponent.
 void colorToRGBE(const Color&, uint8_t out[4]);

@@ -62,17 +62,18 @@ std::optional<float> PhotoLight::getPeakColor() const {
     return enabled ? peak * std::max(std::abs(diffuseContribution), std::abs(specularContribution)) : 0;
 }
 
-ReflectedLight PhotoLight::gather(KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored) {
+ReflectedLight PhotoLight::gather(KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored, bool mayWait) {
     LightSampler* sampler = newLightSampler(ctx);
     if (!sampler) return {};
-    const ReflectedLight light = gatherLight(ctx, brdf, *sampler, getShadowSubdivs(), channels, stored);
+    const ReflectedLight light =
+        gatherLight(ctx, brdf, *sampler, getShadowSubdivs(), channels, stored, mayWait);
     releaseLightSampler(ctx, sampler);
     return light;
 }
 
 void PhotoLight::evalDirectLight(Color& out, KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored) {
     ReflectedLight light;
-    if (answers(ctx, stored)) light = gather(ctx, brdf, stored);
+    if (answers(ctx, stored)) light = gather(ctx, brdf, stored, !stored);
     channels.write(ctx, light);
     out = light.all;
 }

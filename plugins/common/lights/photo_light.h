@@ -52,7 +52,7 @@ protected:
     // unknown.
     std::optional<float> getPeakColor() const;
 
-    ReflectedLight gather(KeloContext&, BRDFSampler&, IrradSample*);
+    ReflectedLight gather(KeloContext&, BRDFSampler&, IrradSample*, bool mayWait = false);
     // Lights that are stored with the irradiance map leave the camera's points to it.
     bool leavesToIrradianceMap(const KeloContext& ctx) const {
         return storeWithIrradianceMap && !ctx.giDepth && !ctx.isOnDiffusePath() &&
@@ -77,6 +77,7 @@ public:
     KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) override;
     float sampleLight(KeloContext&, KeloContext& ray, float u) override;
     void shadeSample(KeloContext& ray, LightSample& out) override;
+    bool isOnlyDimmed() override { return shadowColor == Color(); }
     void getPhotonProbability(KeloContext&, float& position, float& direction) override;
 
 private:

@@ -37,6 +37,7 @@ public:
         colorTexShows = colorTex && !(min == nothing && max == nothing);
     }
 
+    bool weighsItsRays() override { return true; }
     bool blocksAllLight() override {
         return !(colorTexShows && useAlphaAsTransparency) && !transparencyTex && transparency.isBlack();
     }

@@ -39,6 +39,7 @@ public:
     }
 
     bool blocksAllLight() override { return blocksLight; }
+    bool weighsItsRays() override { return !params.dimDistanceOn; }
 
     void shadeVolume(KeloContext&) override;
     float getIOR(KeloContext& ctx) override { return valueOf(params.refractIor, ctx, 1); }

@@ -110,7 +110,7 @@ public:
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float& valid) override {
         valid = surface.aimReflection(ctx, child, u);
         if (valid == 0) return;
-        Color light = child.traceCurrentRay(), hit = child.result.alpha;
+        Color light = child.traceNowOrLater(), hit = child.result.alpha;
         dim(child, surface.material->dimDistanceFalloff, light, hit);
         color += light;
         alpha += hit;
@@ -161,7 +161,7 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& background, Color* al
         KeloContext* child = spawnReflection(ctx, flags);
         if (!child) return {};
         aimReflection(ctx, *child, 0);
-        light = child->traceCurrentRay();
+        light = child->traceNowOrLater();
         alpha = child->result.alpha;
         dim(*child, material->dimDistanceFalloff, light, alpha);
         if (child->result.fragment && ctx.result.fragment)

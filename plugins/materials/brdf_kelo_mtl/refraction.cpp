@@ -80,7 +80,7 @@ public:
             disperses ? surface.aimDispersed(ctx, child, u, weight) : surface.aimRefraction(ctx, child, u);
         if (valid == 0) return;
         child.pathWeight *= weight;
-        const Color light = child.traceCurrentRay() * weight;
+        const Color light = child.traceNowOrLater() * weight;
         color += light;
         if (!disperses) alpha += child.result.alpha;
         out = light * surface.refractWeight;
@@ -133,7 +133,7 @@ Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& background) {
         KeloContext* child = spawnRefraction(ctx, rayEnvironment, refractWeight);
         if (!child) return {};
         aimRefraction(ctx, *child, 0);
-        light = child->traceCurrentRay();
+        light = child->traceNowOrLater();
         alpha = child->result.alpha;
         if (child->result.fragment && ctx.result.fragment)
             ctx.result.fragment->add(child->result.fragment, refractWeight, mergeSamples);

@@ -80,8 +80,10 @@ private:
     }
 
     void shadeInFull(KeloContext& ctx, BSDFSampler& sampler) {
+        if (surface->weighsItsRays()) ctx.rayCallback = ctx.getRayCallback(*this);
         const Color light = ctx.evalLight(&sampler);
         sampler.traceBSDFForward(ctx, 1);
+        ctx.rayCallback = nullptr;
         ctx.result.color = (ctx.result.color + light) * filter;
     }
 

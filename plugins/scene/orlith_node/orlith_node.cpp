@@ -73,11 +73,12 @@ public:
                  "functionality is not supported.");
         auto* provider = findInMaterial<OrlVolumeProviderInterface>(material);
         if (provider && provider->hasVolumes()) effectiveVolume = provider->getProvidedVolume();
-        if (instance)
-            instance->setInstanceInfo(queryInterface<MaterialInterface>(material),
-                                      queryInterface<BSDFInterface>(material), renderID,
-                                      queryInterface<VolumetricInterface>(effectiveVolume), lights.get(),
-                                      knownObjectID());
+        if (!effectiveVolume) effectiveVolume = volume;
+        if (!instance) return;
+        readLights();
+        instance->setInstanceInfo(
+            queryInterface<MaterialInterface>(material), queryInterface<BSDFInterface>(material), renderID,
+            queryInterface<VolumetricInterface>(effectiveVolume), lights.get(), knownObjectID());
     }
     void frameEnd(KeloRenderer* renderer) override {
         if (displacedMesh) {
@@ -95,7 +96,6 @@ public:
         instance = nullptr;
         if (!geometry || !material) return;
         if (!effectiveGeometry) effectiveGeometry = geometry;
-        if (!effectiveVolume) effectiveVolume = volume;
         const double now = renderer->getFrameData()->t;
         KeloPluginParameter* visible = paramList.getParam("visible");
         if (visible && !visible->getBool(0, now)) return;
@@ -107,7 +107,7 @@ public:
         if (!source) return warn(renderer, "No geometry source specified for node \"%s\"\n", name);
         if (!shading && !bsdf) return warn(renderer, "No material or BSDF specified for node \"%s\"\n", name);
         if (objectID == -1 && !ownObjectID) ownObjectID = renderer->getSequenceData()->rayServer->newRayID();
-        if (!lights) readLights();
+        readLights();
 
         instance = source->createInstance(shading, bsdf, renderID,
                                           queryInterface<VolumetricInterface>(effectiveVolume), lights.get(),
@@ -124,6 +124,11 @@ public:
         }
         instance = nullptr;
         lights = nullptr;
+    }
+
+    bool keepsGeometry() override {
+        return instance && !displacedMesh &&
+               (queryInterface<MaterialInterface>(material) || queryInterface<BSDFInterface>(material));
     }
 
     int getRenderID(KeloContext&) override { return renderID; }
@@ -168,8 +173,7 @@ private:
     void readLights() {
         KeloPluginParameter* list = paramList.getParam("lights");
         const int count = list ? list->getCount(0) : -1;
-        if (count < 0) return;
-        lights = std::make_unique<Table<LightInterface*>>();
+        lights = count < 0 ? nullptr : std::make_unique<Table<LightInterface*>>();
         for (int i = 0; i < count; i++) lights->append(queryInterface<LightInterface>(list->getObject(i, 0)));
     }
 

@@ -1,8 +1,8 @@
 #pragma once
 
-// How contexts get the rays of the camera.
+// For engines that send the camera's rays themselves, and look for the first hits of many rays at once.
 
-#include <kelo/renderer.h>
+#include "kelo/renderer.h"
 
 namespace KUtils {
 
@@ -15,6 +15,9 @@ struct CameraSample {
 };
 
 // The frame's camera, moved to the time of the ray. False: there is no ray, the context stays as it is.
-bool setCameraRay(KeloContext&, KeloRenderer&, const CameraSample&);
+KELO_API bool setCameraRay(KeloContext&, KeloRenderer&, const CameraSample&);
+
+// What tracing the context asks the ray server first. Answered, it can be the context's knownHit.
+KELO_API void makeRayQuery(KeloContext&, RayQuery& out);
 
 } // namespace KUtils

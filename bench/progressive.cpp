@@ -1,0 +1,85 @@
+// The progressive engine beside the bucket renderer, on one thread and on many, and how soon it answers:
+// bench_progressive [SCENE [MATERIAL'S BRDF]]
+
+#include "bench/meters.h"
+#include "engines/rt/tests/engine_render.h"
+#include "platform/environment.h"
+
+using namespace KUtils;
+
+namespace {
+
+constexpr int samples = 16;
+
+struct Speed {
+    double perSecond, perProcessorSecond; // rays
+};
+
+struct Room : EngineRender {
+    Room(const std::string& path, int threadCount) : EngineRender("", R"("gi_depth": 4)") {
+        plugins->loadLibrary(KELO_STAGE "/keloplugins/kelo_*.so", nullptr, nullptr);
+        if (scene.readFile(path.c_str(), &progress).error()) throw std::runtime_error("cannot read " + path);
+        edits.scanScene();
+        threads = threadCount;
+        keepsPictures = false;
+        renderer.onActive = [this](bool begins) {
+            wall = wallTime() - wall;
+            processor = processorTime(CLOCK_PROCESS_CPUTIME_ID) - processor;
+            if (begins) sequence.imageSampler = {.type = fixedSampler, .fixed_subdivs = 4};
+        };
+    }
+    Speed measure(bool progressive) {
+        set<DefIntParam>(find("engine"), "enabled", int(progressive));
+        if (progressive) {
+            run(samples);
+        } else {
+            const std::lock_guard lock(renderer.queue.editMutex);
+            render();
+        }
+        return {double(renderer.rays) / wall, double(renderer.rays) / processor};
+    }
+    double wall = 0, processor = 0;
+};
+
+template<class Action> double timeOf(const Action& action) {
+    const double start = wallTime();
+    action();
+    return wallTime() - start;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    const std::filesystem::path path = argc > 1 ? argv[1] : SOURCE_FOLDER "/examples/room.klscene";
+    platform::setEnvironment("KELO_ASSETS_PATH", path.parent_path().c_str());
+    const int threads = getDefaultNumThreads();
+
+    const Speed buckets = Room(path, threads).measure(false), many = Room(path, threads).measure(true);
+    const Speed one = Room(path, 1).measure(true);
+    std::printf("million rays a second:           buckets %.2f, progressive %.2f (%.2f of it)\n",
+                buckets.perSecond * 1e-6, many.perSecond * 1e-6, many.perSecond / buckets.perSecond);
+    std::printf("the same a second of processor:  buckets %.2f, progressive %.2f (%.2f of it)\n",
+                buckets.perProcessorSecond * 1e-6, many.perProcessorSecond * 1e-6,
+                many.perProcessorSecond / buckets.perProcessorSecond);
+    std::printf("%d threads against one:           %.2f times (%.2f by processor time)\n", threads,
+                many.perSecond / one.perSecond, threads * many.perProcessorSecond / one.perProcessorSecond);
+
+    Room room(path, threads);
+    KeloPlugin* paint = room.find(argc > 2 ? argv[2] : "/mtl/wall/brdf");
+    if (!paint) return std::fputs("there is no such material\n", stderr);
+    room.start();
+    std::vector<double> delays;
+    for (int i = 0; i < 21; i++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        delays.push_back(timeOf([&] {
+            room.set<DefColorParam>(paint, "diffuse", Color(float(i) / 20));
+            room.commitAndWait();
+            room.waitFor([&] { return room.events.publishesSinceStart > 0; });
+        }));
+    }
+    std::ranges::sort(delays);
+    std::printf("first pass after a material edit: %.3f s (median), %.3f s (worst)\n", delays[10],
+                delays.back());
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    std::printf("stop:                             %.3f s\n", timeOf([&] { room.stop(); }));
+}

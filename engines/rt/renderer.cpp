@@ -1,0 +1,147 @@
+#include "engines/rt/renderer.h"
+
+#include "engines/rt/render_thread.h"
+#include "sdk/sampling/sampler_tables.h"
+
+#include <kelo/scene.h>
+#include <kelo/sequence.h>
+
+#include <shared_mutex>
+
+namespace KUtils {
+
+// Again after every edit of the settings.
+void RTRenderer::install(KeloSequenceData& sequence, bool separate, const GPUSettings& settings) {
+    if (sequence.globalLightManager != this) {
+        replaced = {sequence.globalLightManager, sequence.kfbOn};
+        separateWindow = separate;
+        gpuSettings = settings;
+        server.startAfresh();
+    }
+    constexpr int imageByLightManager = 2;
+    sequence.options.gi_dontRenderImage = imageByLightManager;
+    if (separateWindow) sequence.kfbOn = 0;
+    sequence.motionBlur.on = 0;
+    sequence.raycaster.dynMemLimit = 0;
+    sequence.interpolationMaps = 0;
+    sequence.rayServer = &server;
+    sequence.globalLightManager = this;
+}
+
+PluginInterface* RTRenderer::newInterface(InterfaceID id) {
+    if (id == RTRendererInterface::ID) return static_cast<RTRendererInterface*>(this);
+    return DefaultGlobalLightManager::newInterface(id);
+}
+
+void RTRenderer::renderBegin(KeloRenderer* renderer) {
+    core = renderer;
+    task = core->registerDRTask(isRemote() ? nullptr : &data);
+    gpu = gpuLoader.load(*core, gpuSettings, engine);
+    server.setGPUInterface(gpu);
+}
+
+void RTRenderer::renderEnd(KeloRenderer* renderer) {
+    server.setGPUInterface(gpu = nullptr);
+    gpuLoader.release(*renderer);
+    KeloSequenceData& sequence = *renderer->getSequenceData();
+    sequence.options.gi_dontRenderImage = 0;
+    if (replaced) {
+        sequence.globalLightManager = replaced->lightManager;
+        sequence.kfbOn = replaced->kfbOn;
+    }
+    replaced.reset();
+    core = nullptr;
+}
+
+void RTRenderer::frameBegin(KeloRenderer* renderer) {
+    data.setRenderer(renderer);
+    changes.emplace(*renderer, std::vector{&engine, gpuLoader.getInstance()}, server, gpu);
+}
+
+void RTRenderer::frameEnd(KeloRenderer*) { changes.reset(); }
+
+void RTRenderer::imageBegin(KeloRenderer*) {
+    KeloSequenceData& sequence = *core->getSequenceData();
+    ProgressCallback* progress = sequence.progress;
+    initSamplerTables();
+    sequence.threadManager->setLowPriority(true);
+    if (progress) progress->InfoMsg("Running RTEngine\n");
+
+    if (!runThreads(startGPU())) {
+        if (progress) progress->WarningMsg("A device was lost: the processor renders the image anew.\n");
+        runThreads(0);
+    }
+    if (gpu) gpu->finishRendering(core);
+
+    if (!progress) return;
+    progress->InfoMsg("Closing RTEngine%s\n", progress->GetAbort() ? " (cancelled)" : "");
+    progress->InfoMsg("Max. Mpaths per second: %f\n", data.image.getBestPathsPerSecond() * 1e-6);
+    progress->InfoMsg("Sampling level reached: %i samples per pixel\n",
+                      int(data.image.getStatistics().samples));
+}
+
+int RTRenderer::startGPU() {
+    if (!gpu) return 0;
+    const int workers = gpu->initRenderer(core, gpuSettings.engineMode);
+    gpu->uploadGeometryTree(&server);
+    gpu->uploadLights(core);
+    return std::clamp(workers, 0, mostGPUWorkers);
+}
+
+RTRenderer::ThreadCounts RTRenderer::countThreads(int gpuWorkers) const {
+    const int threads = core->getNumThreads();
+    if (controls.distributed && !isRemote()) return {1, 0};
+    if (!gpuWorkers || gpuSettings.mixedMode == mixedDevicesIntersect) return {threads, 0};
+    return {gpuSettings.mixedMode == mixedSideBySide ? std::max(threads - 1, 1) : 0, gpuWorkers};
+}
+
+bool RTRenderer::runThreads(int gpuWorkers) {
+    KeloSequenceData& sequence = *core->getSequenceData();
+    beginImage();
+    struct Handout {
+        explicit Handout(RTRendererData& data) : data(data) { data.start(); }
+        ~Handout() {
+            data.stop();
+            data.image.finish();
+        }
+        RTRendererData& data;
+    } handout(data);
+    if (RTEngineCallback* callback = controls.callback) callback->onStart();
+
+    const ThreadCounts counts = countThreads(gpuWorkers);
+    RTRenderThread job(*this, counts.processor);
+    sequence.threadManager->run(counts.processor + counts.gpu, &job, sequence.progress, 0);
+    if (!isRemote() && !job.hasFailed()) data.image.publish();
+    return !job.hasLostDevice();
+}
+
+// A render server keeps no image.
+void RTRenderer::beginImage() {
+    if (!isRemote()) data.image.begin(*core, separateWindow);
+}
+
+void RTRenderer::tick() {
+    if (isRemote()) return;
+    const std::shared_lock lock(sceneLock);
+    data.tick();
+    ProgressCallback* progress = core->getSequenceData()->progress;
+    const int limit = controls.sampleLimit,
+              samples = std::min(int(data.image.getStatistics().samples), limit);
+    if (!progress || std::exchange(samplesTold, samples) == samples) return;
+    progress->SetTotal(limit);
+    progress->SetProgress(samples);
+}
+
+void RTRenderer::applySceneChanges(Bytes list) {
+    const std::lock_guard lock(sceneLock);
+    const bool isComplete = changes->apply(list);
+    if (isComplete) beginImage();
+    data.dataIndex = changes->getDataIndex();
+    // Render servers that join later need the whole log.
+    if (data.queue && !core->getSequenceData()->distributedRenderer) data.queue->dropApplied(data.dataIndex);
+    if (!isComplete) return;
+    if (RTEngineCallback* callback = controls.callback) callback->onStart();
+    if (gpu) gpu->freeSceneData();
+}
+
+} // namespace KUtils

@@ -1,0 +1,132 @@
+"""The engine with others around it: a script that edits, a process that watches, a render server."""
+import os
+import unittest
+
+from PyKelo import KUtils
+
+import pictures
+import scenes
+from pictures import BUCKETS, PROCESSOR, STAGE, Render, blocks, disagreements, mean, wait_for
+from scenekit import look, place
+from test_network import Server
+
+
+def distance(picture, reference):
+    """Between the means of their blocks, relative to the reference."""
+    pairs = [(mean(a), mean(b)) for (key, a), (_, b) in zip(blocks(picture), blocks(reference)) if key[2] != "a"]
+    return sum(abs(a - b) for a, b in pairs) / sum(b for _, b in pairs)
+
+
+def parameter(name, value):
+    if isinstance(value, dict):
+        axes = [KUtils.Vector(*value["matrix"][i:i + 3]) for i in (0, 3, 6)]
+        return KUtils.DefTransformParam(name, KUtils.Transform(KUtils.Matrix(*axes), KUtils.Vector(*value["offset"])))
+    return KUtils.DefColorParam(name, KUtils.Color(*value)) if isinstance(value, list) else KUtils.DefFloatParam(name, value)
+
+
+class Editor:
+    """Makes each edit twice: in a running render, and in the text of its scene."""
+
+    def __init__(self, test, **how):
+        self.test, self.scene = test, scenes.Stage()
+        self.scene.mesh("/ball", self.scene.shape("/shape", scenes.sphere(0.7, 12)), self.scene.material("/paint"), place(z=0.75))
+        self.scene.add("LightRectangle", "/light", transform=look((-1.5, -1, 3), (0, 0, 0)), intensity=8, subdivs=1)
+        self.run = Render(self.scene.complete(), PROCESSOR, interactive=True, **how)
+        self.renderer, self.fresh = self.run.renderer, pictures.render(self.scene, BUCKETS)
+        test.addCleanup(self.renderer.cancel_render, True)
+
+    def set(self, name, **params):
+        self.scene[name].update(params)
+        for key, value in params.items():
+            is_link = isinstance(value, dict) and "plugin" in value
+            param = KUtils.DefPluginParam(key, self.renderer.find_plugin(value["plugin"])) if is_link else parameter(key, value)
+            self.test.assertTrue(self.renderer.set_plugin_parameter(self.renderer.find_plugin(name), param, True))
+
+    def add(self, kind, name, **params):
+        self.scene.add(kind, name)
+        self.renderer.new_plugin(kind, name)
+        self.set(name, **params)
+
+    def delete(self, name):
+        self.scene.plugins = [plugin for plugin in self.scene.plugins if plugin["name"] != name]
+        self.test.assertEqual(self.renderer.remove_plugins_by_url_portion(name, False), 1)
+
+    def reload(self, scene):
+        for plugin in self.scene.plugins:
+            self.renderer.remove_plugins_by_url_portion(plugin["name"], False)
+        self.scene = scene
+        self.run.read(scene)
+
+    def expect_fresh_picture(self):
+        self.renderer.commitChanges()
+        before, self.fresh = self.fresh, pictures.render(self.scene, BUCKETS)
+        self.test.assertGreater(distance(before, self.fresh), 0.06)
+        wait_for(lambda: distance(self.run.picture(), self.fresh) < 0.015, 60)
+
+    def edit_everything(self):
+        self.renderer.render()
+        wait_for(lambda: "Running RTEngine" in self.run.log.lines)
+        for edit in (
+                lambda: self.set("/view", transform=look((3, -2, 1.5), (0, 0, 0.6))),
+                lambda: self.set("/paint/brdf", diffuse=[0.9, 0.1, 0.1]),
+                lambda: self.add("OrlithNode", "/twin", geometry={"plugin": "/shape"}, material={"plugin": "/paint"},
+                                 transform=place(0.9, 0.9, 0.7)),
+                lambda: self.set("/ball", transform=place(-0.5, -1, 0.7)),
+                lambda: self.delete("/twin"),
+                lambda: self.add("LightOmni", "/omni", transform=place(2, -2, 2), intensity=10.0),
+                lambda: self.set("/light", transform=look((0, 1, 2), (0, 0, 0))),
+                lambda: self.delete("/light"),
+                lambda: self.reload(scenes.build("bitmap"))):
+            edit()
+            self.expect_fresh_picture()
+        self.test.assertEqual(self.run.log.problems, [])
+
+
+class Edits(unittest.TestCase):
+    def test_each_gives_the_picture_of_a_fresh_start(self):
+        Editor(self).edit_everything()
+
+    def test_a_limit_ends_the_render(self):
+        run = Render(scenes.build("mirror"), PROCESSOR, interactive=True)
+        run.renderer.set_rt_params(0, 0, 64)
+        run.renderer.render()
+        self.assertEqual(disagreements(run.finish(), pictures.render(scenes.build("mirror"), BUCKETS)), [])
+        self.assertIn("Sampling level reached: 64 samples per pixel", run.log.lines)
+
+
+class Servers(unittest.TestCase):
+    def setUp(self):
+        self.server = Server([f"{STAGE}/keloplugins/kelo_*.so"])
+        self.addCleanup(self.server.end)
+        os.environ["KELO_DR_HOSTS"] = f"127.0.0.1:{self.server.port}"
+
+    def count_busy_ticks(self):
+        with open(f"/proc/{self.server.process.pid}/stat") as status:
+            return int(status.read().split()[13])
+
+    def test_a_server_alone_follows_the_edits(self):
+        editor = Editor(self, by_servers=True)
+        editor.renderer.setup_dr_client()
+        editor.edit_everything()
+
+    def test_a_killed_server_loses_no_sample(self):
+        scene = scenes.build("glass", subdivs=40)
+        scene.plugins.reverse()  # references to what comes later
+        scene.add("RTEngine", "/RTEngine", progressive_samples_per_pixel=0, samples_per_pixel=16, gi_depth=3, trace_depth=5)
+        alone = pictures.render(scene, PROCESSOR)
+        run = Render(scene, PROCESSOR)
+        run.renderer.setup_dr_client()
+        idle = self.count_busy_ticks()
+        run.renderer.render()
+        wait_for(lambda: self.count_busy_ticks() > idle + 10 or run.renderer.is_render_finished())
+        self.server.process.kill()
+        wait_for(run.renderer.is_render_finished)
+        shared = run.picture()
+        self.assertRegex("".join(run.log.problems), "^Render server .* is lost")
+        self.assertIn("Sampling level reached: 1600 samples per pixel", run.log.lines)
+        worst = max(abs(p - q) for a, b in zip(shared, alone) for x, y in zip(a, b) for p, q in zip(x, y))
+        self.assertLess(worst, 1e-3)
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,203 @@
+"""Small scenes that every engine must render as the bucket renderer does: one for each kind of material, light
+and geometry. A new kind is one more line in SCENES.
+
+A row is a function that is given a stage; what it leaves unsaid is a grey floor, a grey ball and a lamp.
+"""
+import math
+
+from pictures import path
+from scenekit import Scene, box, look, place, quad, sphere, write_png
+
+WIDTH, HEIGHT = 32, 24
+GREY, RED, WHITE, BLACK = [0.6, 0.6, 0.6], [0.7, 0.2, 0.1], [1, 1, 1], [0, 0, 0]
+
+
+class Stage(Scene):
+    def __init__(self, subdivs=8):
+        super().__init__()
+        self.expected = None  # the colour of all pixels, where theory knows it
+        self.settings(WIDTH, HEIGHT)
+        self.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=subdivs)
+        self.add("SettingsGI", "/gi", on=True, primary_engine=2, secondary_engine=2, reflect_caustics=True)
+        self.add("SettingsDMCGI", "/bounces", subdivs=1, depth=2)
+        self.add("SettingsEnvironment", "/sky", bg_color=[0.1, 0.15, 0.2])
+        self.add("RenderView", "/view", transform=look((0.3, -4, 2), (0, 0, 0.6)), fov=0.7)
+
+    def __getitem__(self, name):
+        """The parameters of an instance, to be changed."""
+        return next(plugin["params"] for plugin in self.plugins if plugin["name"] == name)
+
+    def has(self, prefix):
+        return any(plugin["name"].startswith(prefix) for plugin in self.plugins)
+
+    def new(self, kind, prefix="/thing", **params):
+        return self.add(kind, f"{prefix}{len(self.plugins)}", **params)
+
+    def single(self, brdf, **params):
+        return self.new("MtlSingleBRDF", brdf=brdf, **params)
+
+    def matte(self, color=GREY, **params):
+        return self.single(self.new("BRDFDiffuse", color=color, **params))
+
+    def standard(self, **params):
+        return self.single(self.new("BRDFKeloMtl", **{"reflect_subdivs": 1, "refract_subdivs": 1, **params}))
+
+    def picture(self):
+        """A texture that looks different turned or mirrored."""
+        write_png(path("corner.png"), 8, 8, lambda x, y: (30 * x, 30 * y, 250 * (x < 2 and y < 4)))
+        return self.bitmap(f"/picture{len(self.plugins)}", path("corner.png"))
+
+    def ball(self, material=None, geometry=None, **params):
+        params.setdefault("transform", place(z=0.75))
+        return self.mesh(f"/ball{len(self.plugins)}", geometry or sphere(0.7, 12), material or self.matte(), **params)
+
+    def floor(self, material=None):
+        return self.mesh("/floor", quad((-3, -3, 0), (6, 0, 0), (0, 6, 0)), material or self.matte())
+
+    def light(self, kind, at=(-1.5, -1, 3), to=(0, 0, 0), **params):
+        return self.new(kind, "/light", transform=look(at, to), **params)
+
+    def lamp(self, **params):
+        return self.light("LightRectangle", **{"u_size": 0.6, "v_size": 0.6, "intensity": 20, "subdivs": 1, **params})
+
+    def complete(self):
+        if self.expected is None:
+            for prefix, make in (("/floor", self.floor), ("/ball", self.ball), ("/light", self.lamp)):
+                if not self.has(prefix):
+                    make()
+        return self
+
+
+def glass(stage, **params):
+    stage.ball(stage.standard(**{"diffuse": BLACK, "refract": WHITE, "reflect": WHITE, "fresnel": True, **params}))
+
+
+def furnace(make_material, expected):
+    """A floor that fills the view, under a white sky."""
+    def build(stage):
+        stage["/sky"]["bg_color"] = WHITE
+        stage["/view"]["transform"] = look((0, -1, 2), (0, 0, 0))
+        stage.floor(make_material(stage))
+        stage.expected = expected
+    return build
+
+
+def closed_box(stage):
+    """Walls that shine and reflect a half: 1 + 1/2 + 1/4 + 1/8 after three bounces."""
+    wall = stage.standard(diffuse=[0.5] * 3, self_illumination=[0.4] * 3, self_illumination_gi=True)
+    stage.ball(wall, box(12, 12, 12), transform=place(z=-3))
+    stage.expected = [0.4 * 1.875] * 3
+
+
+def window(portal):
+    def build(stage):
+        stage["/sky"]["bg_color"] = [2, 2, 2]
+        stage.lamp(lightPortal=portal, u_size=1, v_size=1)
+        stage.lamp(at=(-2.5, -1.7, 5))
+    return build
+
+
+def many_lights(stage):
+    for i in range(20):
+        stage.light("LightOmni", (2 * math.cos(i), 2 * math.sin(i), 1.5 + i / 20), color=[i / 20, 0.5, 1 - i / 20])
+
+
+def linked_light(stage):
+    lamp = stage.lamp()
+    stage.light("LightOmni", (2, -1, 2), color=RED, intensity=8)
+    stage.ball(lights=[lamp])
+
+
+def shadowless_ball(stage):
+    stage.add("SettingsLightLinker", "/linker", ignored_shadow_lights={"list": [{"plugins": [stage.lamp(), stage.ball()]}]})
+
+
+def instances(stage):
+    shape, paint = stage.shape("/shape", box(0.8, 0.8, 0.8)), stage.standard(diffuse=stage.picture())
+    stage.ball(paint, shape, transform=place(-0.7, turn=20))
+    stage.ball(paint, shape, transform={"matrix": [-1, 0, 0, 0, 1, 0, 0, 0, 1.5], "offset": [0.7, 0, 0]})
+
+
+def on_demand(stage):
+    stage.ball(geometry=stage.shape("/shape", sphere(0.7, 12)))
+    stage["/shape"]["dynamic_geometry"] = True
+
+
+def far_away(stage):
+    stage.complete()
+    for plugin in stage.plugins:
+        if "transform" in plugin["params"]:
+            plugin["params"]["transform"]["offset"][0] += 1e5
+
+
+def checker(stage):
+    uvw = stage.new("UVWGenChannel", uvw_channel=1)
+    return stage.new("TexChecker", white_color=WHITE + [1], black_color=RED + [1], uvwgen=uvw)
+
+
+SCENES = {
+    # what theory knows
+    "diffuse furnace": furnace(lambda s: s.matte(RED), RED),
+    "mirror furnace": furnace(lambda s: s.standard(diffuse=BLACK, reflect=RED), RED),
+    "filtered furnace": furnace(lambda s: s.single(s.new("BRDFDiffuse", color=WHITE), filter=RED), RED),
+    "closed box": closed_box,
+
+    # materials
+    "rough diffuse": lambda s: s.ball(s.matte(RED, roughness=0.7)),
+    "transparent diffuse": lambda s: s.ball(s.matte(RED, transparency=[0.6, 0.4, 0.5])),
+    "mirror": lambda s: s.ball(s.standard(diffuse=RED, reflect=GREY)),
+    **{f"glossy {kind}": lambda s, kind=kind: s.ball(s.standard(reflect=GREY, reflect_glossiness=0.7, brdf_type=kind))
+       for kind in range(3)},
+    "dimmed mirror": lambda s: s.floor(s.standard(reflect=GREY, reflect_dim_distance_on=True, reflect_dim_distance=1,
+                                                  reflect_dim_distance_falloff=0.8)),
+    "glass": glass,
+    "glass with shadow and alpha": lambda s: glass(s, refract_affect_shadows=True, refract_affect_alpha=1),
+    "frosted glass": lambda s: glass(s, refract_glossiness=0.8),
+    "coloured glass": lambda s: (glass(s, fog_color=[0.9, 0.5, 0.3]), s.ball(s.matte(), sphere(0.4, 8))),
+    "dispersion": lambda s: glass(s, dispersion_on=True, dispersion=10),
+    "translucency": lambda s: glass(s, translucency=2, refract_glossiness=0.8, fog_color=RED),
+    "half opaque": lambda s: s.ball(s.standard(diffuse=RED, reflect=[0.3] * 3, opacity=0.5)),
+    "self-illumination": lambda s: s.ball(s.standard(self_illumination=[3, 2, 1], self_illumination_gi=True)),
+
+    # textures
+    "bitmap": lambda s: s.floor(s.standard(diffuse=s.picture())),
+    "checker": lambda s: s.floor(s.standard(diffuse=checker(s))),
+
+    # lights
+    "rectangle": lambda s: None,
+    "invisible rectangle in view": lambda s: s.lamp(at=(0.5, -1.5, 1.6), invisible=True, intensity=5),
+    "textured rectangle": lambda s: s.lamp(rect_tex=s.picture(), use_rect_tex=True),
+    "stored rectangle": lambda s: s.lamp(storeWithIrradianceMap=True),
+    "portal": window(1),
+    "simple portal": window(2),
+    "omni": lambda s: s.light("LightOmni", intensity=20),
+    "soft omni with a shadow colour": lambda s: s.light("LightOmni", intensity=20, shadowRadius=0.3, shadowSubdivs=1,
+                                                        shadowColor=[0.3, 0, 0.2]),
+    "ambient": lambda s: s.light("LightAmbient", intensity=0.5),
+    "dome": lambda s: s.new("LightDome", "/light", color=[1, 0.8, 0.6], subdivs=1),
+    "two domes in a mirror": lambda s: ([s.new("LightDome", "/light", color=c, subdivs=1) for c in (RED, GREY)],
+                                        s.ball(s.standard(reflect=GREY))),
+    "many lights": many_lights,
+    "linked light": linked_light,
+    "object without shadow": shadowless_ball,
+
+    # geometry
+    "instances, one mirrored": instances,
+    "mesh on demand": on_demand,
+    "far from the origin": far_away,
+
+    # camera and settings
+    "depth of field": lambda s: s.add("SettingsCameraDof", "/lens", on=True, aperture=0.4, focal_dist=2),
+    "orthographic": lambda s: s["/view"].update(orthographic=True, orthographicWidth=3),
+    "spherical camera": lambda s: s.add("SettingsCamera", "/camera", type=1),
+    "colour mapping": lambda s: s.add("SettingsColorMapping", "/mapping", type=0, dark_mult=2, bright_mult=2),
+    "no indirect light": lambda s: s["/gi"].update(on=False),
+    "stronger indirect light": lambda s: s["/gi"].update(primary_multiplier=2, secondary_multiplier=1.5),
+    "paler indirect light": lambda s: (s["/gi"].update(saturation=0.2), s.floor(s.matte(RED))),
+}
+
+
+def build(name, subdivs=8):
+    stage = Stage(subdivs)
+    SCENES[name](stage)
+    return stage.complete()
