@@ -35,6 +35,7 @@ PluginInterface* RTRenderer::newInterface(InterfaceID id) {
 
 void RTRenderer::renderBegin(KeloRenderer* renderer) {
     core = renderer;
+    data.forgetServers();
     task = core->registerDRTask(isRemote() ? nullptr : &data);
     gpu = gpuLoader.load(*core, gpuSettings, engine);
     server.setGPUInterface(gpu);

@@ -21,7 +21,7 @@ def parameter(name, value):
     if isinstance(value, dict):
         axes = [KUtils.Vector(*value["matrix"][i:i + 3]) for i in (0, 3, 6)]
         return KUtils.DefTransformParam(name, KUtils.Transform(KUtils.Matrix(*axes), KUtils.Vector(*value["offset"])))
-    return KUtils.DefColorParam(name, KUtils.Color(*value)) if isinstance(value, list) else KUtils.DefFloatParam(name, value)
+    return KUtils.DefColorParam(name, KUtils.Color(*value))
 
 
 class Editor:
@@ -73,7 +73,7 @@ class Editor:
                                  transform=place(0.9, 0.9, 0.7)),
                 lambda: self.set("/ball", transform=place(-0.5, -1, 0.7)),
                 lambda: self.delete("/twin"),
-                lambda: self.add("LightOmni", "/omni", transform=place(2, -2, 2), intensity=10.0),
+                lambda: self.add("LightOmni", "/omni", transform=place(2, -2, 2), color=[10, 10, 5]),
                 lambda: self.set("/light", transform=look((0, 1, 2), (0, 0, 0))),
                 lambda: self.delete("/light"),
                 lambda: self.reload(scenes.build("bitmap"))):
@@ -96,7 +96,7 @@ class Edits(unittest.TestCase):
 
 class Servers(unittest.TestCase):
     def setUp(self):
-        self.server = Server([f"{STAGE}/keloplugins/kelo_*.so"])
+        self.server = Server([f"{STAGE}/keloplugins/kelo_*.so"], KELO_ASSETS_PATH=pictures.folder.name)
         self.addCleanup(self.server.end)
         os.environ["KELO_DR_HOSTS"] = f"127.0.0.1:{self.server.port}"
 
@@ -104,10 +104,13 @@ class Servers(unittest.TestCase):
         with open(f"/proc/{self.server.process.pid}/stat") as status:
             return int(status.read().split()[13])
 
-    def test_a_server_alone_follows_the_edits(self):
+    def test_a_server_alone_follows_the_edits_until_it_dies(self):
         editor = Editor(self, by_servers=True)
         editor.renderer.setup_dr_client()
         editor.edit_everything()
+        self.server.process.kill()
+        editor.set("/view", transform=look((3, -2, 1.5), (0, 0, 0.6)))
+        editor.expect_fresh_picture()
 
     def test_a_killed_server_loses_no_sample(self):
         scene = scenes.build("glass", subdivs=40)

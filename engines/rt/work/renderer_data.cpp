@@ -12,6 +12,11 @@ void RTRendererData::setRenderer(KeloRenderer* renderer) {
     done = false;
 }
 
+void RTRendererData::forgetServers() {
+    servers.clear();
+    serversAreLost = false;
+}
+
 std::vector<std::byte> RTRendererData::copyChanges(int knownChanges) const {
     if (!queue) return std::vector<std::byte>(Bundle::emptyChangeList);
     int last = knownChanges;
@@ -22,13 +27,14 @@ std::vector<std::byte> RTRendererData::copyChanges(int knownChanges) const {
 
 std::optional<Bundle> RTRendererData::makeBundle(uint32_t requester, int knownChanges) {
     std::lock_guard lock(editMutex);
+    if (requester != localThreads) servers.insert(requester);
     Bundle bundle = image.makeEmptyBundle();
     bundle.changes = copyChanges(knownChanges);
     const bool paused = controls.paused, isLocal = requester == localThreads;
     if (bundle.hasChanges()) return paused ? std::nullopt : std::optional(std::move(bundle));
     // Only this machine has the host's tables.
     if (isLocal && (bundle.pick = picks.send())) return bundle;
-    if (paused || (isLocal && controls.distributed)) return {};
+    if (paused || (isLocal && controls.distributed && !serversAreLost)) return {};
     std::optional<Bundle> work = image.fillWork(requester);
     if (work) work->changes = std::move(bundle.changes);
     return work;
@@ -59,7 +65,12 @@ int RTRendererData::receiveResult(int requester, int samples, int, int frameId, 
     return 0;
 }
 
-void RTRendererData::requesterLost(const DRRequest* request) { image.serverLost(request->words[0]); }
+void RTRendererData::requesterLost(const DRRequest* request) {
+    std::lock_guard lock(editMutex);
+    image.serverLost(request->words[0]);
+    servers.erase(request->words[0]);
+    serversAreLost = servers.empty();
+}
 
 // Edits wait for the first picture of the image before them: else one that is dragged would never show.
 void RTRendererData::tick() {
