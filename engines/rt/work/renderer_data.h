@@ -17,7 +17,7 @@ public:
     explicit RTRendererData(Controls& controls) : image(controls), controls(controls) {}
 
     void setRenderer(KeloRenderer*) override; // for the frame that it has begun
-    void forgetServers(); // of an earlier render
+    void forgetServers();                     // of an earlier render
     void start() override { started = true; }
     void stop() override { started = false; }
     void stopAgain() override { stop(); }
@@ -44,8 +44,8 @@ private:
     std::atomic<bool> started = false;
     std::atomic<bool> done = false; // a limit has been reported
     std::atomic<int> frameIndex = 0;
-    std::mutex editMutex; // no samples of the old scene are handed out for the new image
-    std::set<uint32_t> servers; // that have asked for work
+    std::mutex editMutex;        // no samples of the old scene are handed out for the new image
+    std::set<uint32_t> servers;  // that have asked for work
     bool serversAreLost = false; // then this machine renders after all
 };
 
