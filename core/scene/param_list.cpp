@@ -226,7 +226,8 @@ struct KeloParameterList::Bindings {
     explicit Bindings(KeloParameterListDesc* desc)
         : desc(desc), slots(desc ? size_t(desc->getNumParams()) : 0) {}
 
-    int find(const char* name) const { return desc ? desc->findParam(name) : -1; }
+    // The instance through which a type declares its table was made before there were parameters.
+    int find(const char* name) const { return slots.empty() ? -1 : desc->findParam(name); }
     Slot* slot(const char* name) {
         int i = find(name);
         return i < 0 ? nullptr : &slots[size_t(i)];

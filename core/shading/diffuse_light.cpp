@@ -5,6 +5,7 @@
 #include "sdk/sampling/basis.h"
 
 #include <kelo/material.h>
+#include <kelo/white_brdf.h>
 
 namespace KUtils {
 
@@ -72,24 +73,6 @@ Color gather(KeloContext& ctx, uint32_t rayFlags) {
     }
     return light * received;
 }
-
-// Lambert's surface without its colour, weighted against diffuse rays as every diffuse layer does it.
-class WhiteBRDF final : public BRDFSampler {
-public:
-    Color getDiffuseColor(Color& light) override { return std::exchange(light, Color()); }
-    Color getLightMult(Color& light) override { return std::exchange(light, Color()); }
-    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
-               int flags) override {
-        const float cosine = std::max(0.0f, dot(L, ctx.normal));
-        const float answer = flags & evalDiffuseLight ? cosine * powerHeuristic(lightPdf, 2 * cosine) : 0;
-        withoutShadows += std::exchange(unshadowed, Color()) * answer;
-        return std::exchange(light, Color()) * answer;
-    }
-    void multiplyLight(float k) override { withoutShadows *= k; }
-    void traceForward(KeloContext& ctx, int) override { ctx.result.setOpaqueBlack(); }
-
-    Color withoutShadows;
-};
 
 struct StoredLight {
     Color lit, unshadowed;

@@ -71,10 +71,12 @@ public:
     const char* getName() override { return name; }
     const char* getDescription() override { return description; }
     int enumPluginDescs(EnumPluginDescCallback* callback) override {
-        if (callback)
-            for (KeloPluginDesc* type : types)
-                if (!callback->process(type)) break;
-        return int(types.size());
+        int count = 0;
+        for (KeloPluginDesc* type : types) {
+            count++;
+            if (callback && !callback->process(type)) break;
+        }
+        return count;
     }
 
 private:

@@ -7,6 +7,7 @@ enum TextureOperation {
     // of one texture
     takeIntensity = -973,
     takeAlpha = -974,
+    convertToHSV = -987,
     invertColor = -999,
 
     // of two

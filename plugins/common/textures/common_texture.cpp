@@ -32,7 +32,7 @@ void CommonTexture::describe(Parameters& table) {
     table.add("alpha_offset", alphaOffset, 0, "An additional offset for the texture alpha");
     table.add("nouvw_color", noUVWColor, AColor(0.5f, 0.5f, 0.5f, 1),
               "The color when there are no valid uvw coordinates");
-    table.addOutput("color", *this, "The resulting color");
+    if (!takesColorParameter()) table.addOutput("color", *this, "The resulting color");
     table.addOutput("out_transparency", transparency, "The resulting transparency");
     table.addOutput("out_alpha", alpha, "The resulting alpha");
     table.addOutput("out_intensity", intensity, "The resulting intensity");
@@ -56,9 +56,15 @@ AColor CommonTexture::getTexColor(KeloContext& ctx) {
         if (compatibility == firstHost) return {};
         c.alpha = 0;
     }
+    c = modify(ctx, c, compatibility);
+    if (!(ctx.rayFlags & rayRawTexture)) cache.store(ctx, c);
+    return c;
+}
+
+AColor CommonTexture::modify(KeloContext& ctx, AColor c, int host) const {
     if (ctx.rayFlags & rayRawTexture) return invert ? AColor(-c.color, c.alpha) : c;
 
-    if (compatibility == secondHost) {
+    if (host == secondHost) {
         applyInversion(c);
         if (alphaFromIntensity) c.alpha = luminance(c.color);
     }
@@ -66,12 +72,11 @@ AColor CommonTexture::getTexColor(KeloContext& ctx) {
     if (colorOffset) c.color += colorOffset->getTexColor(ctx).color;
     if (alphaMult) c.alpha *= alphaMult->getTexFloat(ctx);
     if (alphaOffset) c.alpha += alphaOffset->getTexFloat(ctx);
-    if (compatibility == firstHost) {
+    if (host == firstHost) {
         applyInversion(c);
         if (alphaFromIntensity == 1) c.alpha = c.color.intensity();
         if (alphaFromIntensity == 2) c.alpha = 1;
     }
-    cache.store(ctx, c);
     return c;
 }
 

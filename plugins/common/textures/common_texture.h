@@ -29,6 +29,7 @@ public:
     Vector getTexGradient(KeloContext&) override;
 
 protected:
+    virtual bool takesColorParameter() const { return false; } // "color" is then no output
     // Both clear valid where the texture has no place on the surface.
     virtual AColor evalColor(KeloContext&, bool& valid) = 0;
     virtual Vector evalGradient(KeloContext&, bool& valid) = 0;
@@ -37,10 +38,12 @@ protected:
     AColor getNoUVWColor(KeloContext&);
 
     // The modifiers, for textures that apply them in an order of their own.
+    AColor modify(KeloContext&, AColor, int host) const; // all of them, in a Compatibility's order
     void applyInversion(AColor&) const;
     TextureInterface *colorMult = nullptr, *colorOffset = nullptr, *noUVWColor = nullptr;
     TextureFloatInterface *alphaMult = nullptr, *alphaOffset = nullptr;
     int alphaFromIntensity, invert, invertAlpha, compatibility;
+    ShadeCache<AColor, rayNoResultCache> cache;
 
 private:
     class Transparency : public TextureInterface {
@@ -87,7 +90,6 @@ private:
     Transparency transparency{*this};
     Alpha alpha{*this};
     Intensity intensity{*this};
-    ShadeCache<AColor, rayNoResultCache> cache;
 };
 
 } // namespace KUtils

@@ -6,6 +6,7 @@
 //     ColorInput vein{AColor(0.3f, 0, 0, 1)};      table.add("vein_color_tex", vein.texture);      vein(ctx)
 
 #include "plugins/common/textures/range.h"
+#include "plugins/common/textures/texture.h"
 
 #include <kelo/texture.h>
 
@@ -49,5 +50,18 @@ template<class Value> struct Input {
 using ColorInput = Input<AColor>;
 using FloatInput = Input<float>;
 using VectorInput = Input<Vector>;
+
+// A plain colour with a texture laid over it.
+struct TextureOverColor {
+    Color operator()(KeloContext& ctx) const { return evalTextureOverColor(ctx, over.texture, plain, mult); }
+    Range<AColor> bounds() const { // of an opaque texture
+        const Range<AColor> own{AColor(plain), AColor(plain)};
+        return over ? own * (1 - mult) + over.bounds() * mult : own;
+    }
+
+    ColorInput over;
+    Color plain;
+    float mult;
+};
 
 } // namespace KUtils

@@ -2,6 +2,10 @@
 
 #include "sdk/params/parameter.h"
 
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <kelo/shadedata.h>
+
 #include <cstring>
 #include <utility>
 
@@ -15,6 +19,13 @@ Vector getSpan(const Vector& a, const Vector& b) {
 
 Vector getMappedFootprint(const KeloContext& ctx, const Matrix& toUVW) {
     return getSpan(toUVW * ctx.dPdx, toUVW * ctx.dPdy);
+}
+
+Vector getRestPoint(KeloContext& ctx) {
+    if (auto* reference = queryInterface<ReferencedSurface>(ctx.shadeInstance)) return reference->getReferencePoint(ctx);
+    auto* instance = queryInterface<DefaultKeloShadeInstance>(ctx.shadeInstance);
+    const TracePoint point = instance ? TracePoint(instance->getWorldPosition(ctx, 1)) : ctx.refPoint;
+    return Vector(point + ctx.renderer->getFrameData()->getSceneOffset());
 }
 
 UVWGenInterface* getUVWGen(PluginBase* object) {

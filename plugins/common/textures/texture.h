@@ -34,6 +34,9 @@ Vector getSpan(const Vector& a, const Vector& b);
 // The size of a pixel in uvw space: the box around the origin and both steps to the next pixel.
 Vector getMappedFootprint(const KeloContext&, const Matrix& toUVW);
 
+// Where in the world the hit lay before its object moved or bent.
+Vector getRestPoint(KeloContext&);
+
 // Textures answer the same id as generators; null for them.
 UVWGenInterface* getUVWGen(PluginBase*);
 

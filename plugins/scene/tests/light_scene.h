@@ -41,7 +41,9 @@ public:
         };
     }
     TestLight& addLight(const char* type) {
-        const std::string library = type == std::string("LightAmbient") ? "LightOmni" : type;
+        return addLight(type, type == std::string("LightAmbient") ? "LightOmni" : type);
+    }
+    TestLight& addLight(const char* type, const std::string& library) {
         const std::string path = KELO_STAGE "/keloplugins/kelo_" + library + ".so";
         if (!loaded.count(library)) loaded[library] = plugins->loadLibrary(path.c_str(), nullptr, &progress);
         struct Find : EnumPluginDescCallback {

@@ -63,13 +63,19 @@ public:
                  std::initializer_list<KeloPluginDesc*> types = {}, int threads = 2)
         : render(libraries, instances, types) {
         render.threads = threads;
-        EXPECT_TRUE(render.renderer.beginSequence(&render.sequence));
-        EXPECT_TRUE(render.renderer.beginFrame(&frame));
-        ctx = render.renderer.getThreadData(0)->newContext();
-        ctx->shadeData = &map;
-        ctx->hitKind = hitSurface;
+        begin();
     }
     ~TextureScene() { ctx->release(); }
+
+    // Another render of the same plug-ins, whose shutter may be open from time 0 to 1.
+    void beginAgain(bool motionBlur) {
+        ctx->release();
+        render.renderer.endFrame();
+        render.renderer.endSequence();
+        frame.frameEnd = motionBlur;
+        render.setup = [=](KeloSequenceData& sequence) { sequence.motionBlur.on = motionBlur; };
+        begin();
+    }
 
     template<class Part> Part& get(const std::string& name) {
         auto* part = queryInterface<Part>(render.find(name));
@@ -99,6 +105,15 @@ public:
     KeloFrameData frame;
     Map map;
     KeloContext* ctx;
+
+private:
+    void begin() {
+        EXPECT_TRUE(render.renderer.beginSequence(&render.sequence));
+        EXPECT_TRUE(render.renderer.beginFrame(&frame));
+        ctx = render.renderer.getThreadData(0)->newContext();
+        ctx->shadeData = &map;
+        ctx->hitKind = hitSurface;
+    }
 };
 
 inline void expectNear(const AColor& found, const AColor& expected, float tolerance = 1e-5f) {

@@ -9,15 +9,6 @@ using namespace KUtils;
 
 namespace {
 
-struct Paint {
-    Color operator()(KeloContext& ctx) const { return evalTextureOverColor(ctx, over.texture, plain, mult); }
-    Range<AColor> bounds() const { return over ? over.bounds() * mult : over.orElse(AColor(plain)).bounds(); }
-
-    ColorInput over;
-    Color plain;
-    float mult;
-};
-
 class TexLeather : public MappedTexture {
 public:
     using MappedTexture::MappedTexture;
@@ -57,7 +48,7 @@ private:
         return getIntensityGradient3D(ctx, p);
     }
 
-    Paint cell, crease;
+    TextureOverColor cell, crease;
     FloatInput size{0.5f}, density{1}, spottiness{0.5f}, randomness{0.5f}, threshold{0.83f};
     bool creases;
 };

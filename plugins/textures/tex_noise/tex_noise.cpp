@@ -33,18 +33,6 @@ PerlinNoise drawLattice() {
 }
 const PerlinNoise lattice = drawLattice();
 
-struct Paint {
-    Color operator()(KeloContext& ctx) const { return evalTextureOverColor(ctx, over.texture, plain, mult); }
-    Range<AColor> bounds() const {
-        const Range<AColor> own{AColor(plain), AColor(plain)};
-        return over ? own * (1 - mult) + over.bounds() * mult : own;
-    }
-
-    ColorInput over;
-    Color plain;
-    float mult;
-};
-
 class TexNoise : public KeloTexture {
 public:
     using KeloTexture::KeloTexture;
@@ -122,7 +110,7 @@ private:
     NoiseParams params;
     int octaves, type, inflection;
     float amplitude, size, mixRatio, bias;
-    Paint color1, color2;
+    TextureOverColor color1, color2;
     bool mapsSpace;
 };
 

@@ -4,9 +4,6 @@
 #include "plugins/common/textures/uvwgen_base.h"
 
 #include <kelo/library.h>
-#include <kelo/renderer.h>
-#include <kelo/sequence.h>
-#include <kelo/shadedata.h>
 
 using namespace KUtils;
 
@@ -21,11 +18,7 @@ public:
 private:
     Transform getLocalUVWTransform(KeloContext& ctx, bool& valid) override {
         valid = true;
-        if (auto* reference = queryInterface<ReferencedSurface>(ctx.shadeInstance))
-            return {Matrix::identity(), reference->getReferencePoint(ctx)};
-        auto* instance = queryInterface<DefaultKeloShadeInstance>(ctx.shadeInstance);
-        const TracePoint point = instance ? TracePoint(instance->getWorldPosition(ctx, 1)) : ctx.refPoint;
-        return {Matrix::identity(), Vector(point + ctx.renderer->getFrameData()->getSceneOffset())};
+        return {Matrix::identity(), getRestPoint(ctx)};
     }
 };
 

@@ -1,0 +1,211 @@
+// Nodes that calculate with colours, channel by channel.
+
+#include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/textures/inputs.h"
+#include "plugins/common/textures/outputs.h"
+#include "plugins/common/textures/texture.h"
+#include "plugins/texnodes/colors.h"
+
+#include <kelo/library.h>
+
+using namespace KUtils;
+
+int writeGammaForGpu(GpuText&);
+
+namespace {
+
+class MultiplyDivide : public KeloTexture {
+public:
+    using KeloTexture::KeloTexture;
+
+    void describe(Parameters& table) {
+        table.add("color1", a.texture, noDefault, "First color");
+        table.add("color2", b.texture, noDefault, "Second color");
+        table.add("operation", operation, multiply, "Operation (1 - multiply, 2 - divide, 3 - power)");
+        table.addOutput("color", *this, "The resulting color");
+    }
+
+    AColor getTexColor(KeloContext& ctx) override { return combine(a(ctx), b(ctx)); }
+    void getTexColorBounds(AColor& min, AColor& max) override {
+        ofEnds(a.bounds(), b.bounds(), [&](const AColor& x, const AColor& y) {
+            return combine(x, y);
+        }).get(min, max);
+        // Beside a divisor of 0 the quotient has no end.
+        const Range<AColor> divisor = b.bounds();
+        for (int i = 0; i < 3 && operation == divide; i++)
+            if (divisor.min.color[i] <= 0 && divisor.max.color[i] > 0)
+                Range<float>::unbounded().get(min.color[i], max.color[i]);
+    }
+
+private:
+    enum Operation : int { multiply = 1, divide, power };
+
+    AColor combine(const AColor& first, const AColor& second) const {
+        return opaque(each(first, second, [&](float x, float y) {
+            if (operation == divide) return y == 0 || y < x * 1e-6f ? 0 : x / y;
+            return operation == multiply ? x * y : operation == power ? std::pow(x, y) : x;
+        }));
+    }
+
+    ColorInput a{AColor(1, 1, 1, 1)}, b{AColor(1, 1, 1, 1)};
+    int operation;
+};
+
+class Gamma : public WithGpuText<KeloTexture, writeGammaForGpu> {
+public:
+    using WithGpuText::WithGpuText;
+
+    void describe(Parameters& table) {
+        table.add("input", input.texture, noDefault, "The input color");
+        table.add("gamma", gamma.texture, noDefault, "Gamma values");
+        table.addOutput("color", *this, "The resulting color");
+    }
+
+    AColor getTexColor(KeloContext& ctx) override { return correct(input(ctx), gamma(ctx)); }
+    void getTexColorBounds(AColor& min, AColor& max) override {
+        ofEnds(input.bounds(), gamma.bounds(), correct).get(min, max);
+    }
+
+private:
+    static AColor correct(const AColor& color, const AColor& gamma) {
+        return opaque(each(color, gamma, [](float x, float g) {
+            return g < 1e-6f || (x < 0 && g != 1) ? 0 : std::pow(x, 1 / g);
+        }));
+    }
+
+    ColorInput input{AColor(1, 1, 1, 1)}, gamma{AColor(1, 1, 1, 1)};
+};
+
+// Sums over lists of textures; its own value is that of the third list.
+class TexPlusMinusAverage : public KeloTexture {
+public:
+    using KeloTexture::KeloTexture;
+
+    void describe(Parameters& table) {
+        table.add("operation", operation, sum,
+                  "0 - No operation; 1 - Sum; 2 - Subtract from first; 3 - Average");
+        table.add("input1D", numberList);
+        table.add("input2D", pairList);
+        table.add("input3D", colorList);
+        table.addOutput("output1D", output1D);
+        table.addOutput("output2D", output2D);
+        table.addOutput("output3D", output3D);
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        KeloTexture::frameBegin(renderer);
+        collect(numberList, numbers);
+        collect(pairList, pairs);
+        collect(colorList, colors);
+    }
+
+    AColor getTexColor(KeloContext& ctx) override { return output3D.getTexColor(ctx); }
+    void getTexColorBounds(AColor& min, AColor& max) override { output3D.getTexColorBounds(min, max); }
+
+private:
+    enum Operation : int { takeFirst, sum, subtract, average };
+
+    // What is no texture counts, as 0.
+    template<class Value>
+    static void collect(const std::vector<typename TextureKind<Value>::Interface*>& list,
+                        std::vector<Input<Value>>& inputs) {
+        inputs.clear();
+        for (auto* texture : list) inputs.push_back({{}, texture});
+    }
+
+    // read gives an input's value or its bounds.
+    template<class Value, class Read> auto fold(const std::vector<Input<Value>>& inputs, Read read) const {
+        if (inputs.empty() || operation < takeFirst || operation > average) return read(Input<Value>());
+        auto result = read(inputs[0]);
+        for (size_t i = 1; i < inputs.size() && operation != takeFirst; i++)
+            result = operation == subtract ? result - read(inputs[i]) : result + read(inputs[i]);
+        return operation == average ? result * (1 / float(inputs.size())) : result;
+    }
+
+    template<class Value> Formula<Value> formulaOf(const std::vector<Input<Value>>& inputs) const {
+        return {[&](KeloContext& ctx) {
+                    return fold(inputs, [&](const Input<Value>& input) { return input(ctx); });
+                },
+                [&] { return fold(inputs, std::mem_fn(&Input<Value>::bounds)); }};
+    }
+
+    int operation;
+    std::vector<TextureFloatInterface*> numberList;
+    std::vector<TextureInterface*> pairList, colorList;
+    std::vector<FloatInput> numbers;
+    std::vector<ColorInput> pairs, colors;
+    Output<float> output1D{formulaOf(numbers)};
+    Output<AColor> output2D{formulaOf(pairs)}, output3D{formulaOf(colors)};
+};
+
+// One of two colours, by the comparison of two numbers.
+class TexCondition2 : public KeloTexture {
+public:
+    using KeloTexture::KeloTexture;
+
+    void describe(Parameters& table) {
+        table.add("operation", operation, equal,
+                  "0 : Equal; 1 : Not equal; 2 : Greater than; 3 : Greater or equal; 4 : Less than; 5 : Less "
+                  "or equal");
+        table.add("first_term", first.texture, 0);
+        table.add("second_term", second.texture, 0);
+        table.add("color_if_true", ifTrue.texture, AColor(0, 0, 0, 1));
+        table.add("color_if_false", ifFalse.texture, AColor(1, 1, 1, 1));
+    }
+
+    AColor getTexColor(KeloContext& ctx) override {
+        return (holds(first(ctx), second(ctx)) ? ifTrue : ifFalse)(ctx);
+    }
+    void getTexColorBounds(AColor& min, AColor& max) override {
+        (ifTrue.bounds() | ifFalse.bounds()).get(min, max);
+    }
+
+private:
+    enum Comparison : int { equal, notEqual, above, atLeast, below, atMost };
+
+    bool holds(float a, float b) const {
+        constexpr float tolerance = 1e-6f;
+        switch (operation) {
+        case equal:
+            return std::abs(a - b) < tolerance;
+        case notEqual:
+            return std::abs(a - b) > tolerance;
+        case above:
+            return a - tolerance > b;
+        case atLeast:
+            return a + tolerance >= b;
+        case below:
+            return a + tolerance < b;
+        case atMost:
+            return a - tolerance <= b;
+        default:
+            return false;
+        }
+    }
+
+    int operation;
+    FloatInput first, second;
+    ColorInput ifTrue, ifFalse;
+};
+
+} // namespace
+
+KeloPluginDesc& mayaMultiplyDivide() {
+    static PluginType<MultiplyDivide> type("MayaMultiplyDivide", 0x77923E46, {TextureInterface::ID});
+    return type;
+}
+
+KeloPluginDesc& mayaGamma() {
+    static PluginType<Gamma> type("MayaGamma", 0x77923E47, {TextureInterface::ID});
+    return type;
+}
+
+KeloPluginDesc& texPlusMinusAverage() {
+    static PluginType<TexPlusMinusAverage> type("TexPlusMinusAverage", 0x77BF3A49, {TextureInterface::ID});
+    return type;
+}
+
+KeloPluginDesc& texCondition2() {
+    static PluginType<TexCondition2> type("TexCondition2", 0x77BF3B11, {TextureInterface::ID});
+    return type;
+}

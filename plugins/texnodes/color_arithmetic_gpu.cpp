@@ -1,0 +1,18 @@
+// The gamma node for the GPU engines.
+
+#include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/textures/inputs.h"
+
+using namespace KUtils;
+
+// A record has one gamma: the middle of what the texture may give.
+int writeGammaForGpu(GpuText& gpu) {
+    if (!gpu.wantsDescriptor()) return 0;
+    gpu.describeColor("input", "color 1.0 1.0 1.0\n");
+    if (const ColorInput gamma{{}, gpu.get<TextureInterface*>("gamma")}) {
+        const auto [min, max] = gamma.bounds();
+        if (const float middle = (min + max).color.intensity() / 2; middle > 0)
+            gpu.source.printf("gamma %f\n", 1 / middle);
+    }
+    return 1;
+}

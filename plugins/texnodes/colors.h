@@ -1,0 +1,22 @@
+#pragma once
+
+// What several nodes do with colours.
+
+#include "plugins/common/textures/range.h"
+
+namespace KUtils {
+
+inline Vector toVector(const AColor& c) { return {c.color.r, c.color.g, c.color.b}; }
+inline AColor toColor(const Vector& v) { return {v.x, v.y, v.z, 1}; }
+inline AColor opaque(const AColor& c) { return AColor(c.color); }
+
+// Each end for itself: the bounds of a function that rises.
+template<class From, class Convert> auto convertEnds(const Range<From>& range, Convert convert) {
+    return Range<decltype(convert(range.min))>{convert(range.min), convert(range.max)};
+}
+
+// Hue in degrees, saturation and value stand in the places of red, green and blue. The alpha stays.
+AColor toHSV(const AColor&);
+AColor fromHSV(const AColor&);
+
+} // namespace KUtils

@@ -1,0 +1,56 @@
+// Pushes what lies below a pivot towards 0 and what lies above it towards 1.
+
+#include "plugins/common/textures/cached_texture.h"
+#include "plugins/common/textures/inputs.h"
+
+#include <kelo/library.h>
+
+using namespace KUtils;
+
+namespace {
+
+float bend(double value, double contrast, double pivot) {
+    const bool above = value > pivot;
+    const double rest = above ? (1 - value) / (1 - pivot) : value / pivot;
+    const double half = std::pow(std::pow(rest, 0.5 / (above ? pivot : 1 - pivot)), contrast) / 2;
+    const float result = float(above ? 1 - half : half);
+    return std::isfinite(result) ? result : above;
+}
+
+class TexMayaContrast : public KeloCachedTexture {
+public:
+    using KeloCachedTexture::KeloCachedTexture;
+
+    void describe(Parameters& table) {
+        table.add("value", value.texture, AColor(0, 0, 0, 1));
+        table.add("contrast", contrast.texture, AColor(2, 2, 2, 1));
+        table.add("bias", bias.texture, AColor(0.5f, 0.5f, 0.5f, 1));
+    }
+
+    void getTexColorBounds(AColor& min, AColor& max) override {
+        const Range<AColor> c = contrast.bounds(), b = bias.bounds();
+        value.bounds().get(min, max);
+        for (int i = 0; i < 3; i++) {
+            float &low = min.color[i], &high = max.color[i];
+            low = bend(low, (low > b.max.color[i] ? c.min : c.max).color[i], b.max.color[i]);
+            high = bend(high, (high > b.min.color[i] ? c.max : c.min).color[i], b.min.color[i]);
+        }
+    }
+
+private:
+    AColor computeColor(KeloContext& ctx) override {
+        AColor result = value(ctx);
+        const Color c = contrast(ctx).color, b = bias(ctx).color;
+        for (int i = 0; i < 3; i++) result.color[i] = bend(result.color[i], c[i], b[i]);
+        return result;
+    }
+
+    ColorInput value, contrast, bias;
+};
+
+} // namespace
+
+KeloPluginDesc& texMayaContrast() {
+    static PluginType<TexMayaContrast> type("TexMayaContrast", 0x77BF3E31, {TextureInterface::ID});
+    return type;
+}

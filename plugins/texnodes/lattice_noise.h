@@ -1,0 +1,23 @@
+#pragma once
+
+// Noises over the library's table of random values, about -1 to 1. They have 32 cells in a unit, and repeat
+// after it.
+
+#include "sdk/types/vector.h"
+
+namespace KUtils {
+
+float randomTableValue(int index);
+
+float latticeNoise2D(const TracePoint&);
+float latticeNoise3D(const TracePoint&);
+float timeNoise4D(const TracePoint&, double time,
+                  int samplesPerUnit); // its values flicker, and repeat in time too
+
+// x less the whole number below it; 0 for what is too large to have such a part.
+inline double unitFraction(double x) {
+    const double part = std::abs(x) <= 1e9 ? x - std::floor(x) : 0;
+    return part < 1 ? part : 0;
+}
+
+} // namespace KUtils

@@ -1,0 +1,40 @@
+// The 2D placement for the GPU engines: one transform, without coverage, noise, textures or motion.
+
+#include "plugins/texnodes/place_2d.h"
+
+namespace KUtils {
+
+namespace {
+
+Transform getPlainTransform(const GpuText& gpu) {
+    auto value = [&](PlacementValue which) { return gpu.get<float>(placementNames[which]); };
+    const Transform intoFrame(Matrix::identity(), {-value(frameU), -value(frameV), 0});
+    const Transform repeat({{value(repeatU), 0, 0}, {0, value(repeatV), 0}, {0, 0, 1}},
+                           {value(offsetU), value(offsetV), 0});
+    return turnAboutMiddle(value(uvAngle)) * repeat * intoFrame * turnAboutMiddle(value(frameAngle));
+}
+
+} // namespace
+
+int writePlace2DForGpu(GpuText& gpu) {
+    const auto [m, offs] = getPlainTransform(gpu);
+    const int channel = gpu.get<int>("uvw_channel"), wrapU = gpu.get<bool>("wrap_u"),
+              wrapV = gpu.get<bool>("wrap_v");
+    if (gpu.wantsParamList()) {
+        for (int number : {channel, wrapU, wrapV, 0, 0, 0, 0}) gpu.data.addFloat(float(number));
+        gpu.data.addFloatArray("uvwtransform", &m.f[0].x, 9);
+        for (int i = 0; i < 3; i++) gpu.data.addFloat(offs[i]);
+    } else if (gpu.wantsDescriptor()) {
+        gpu.write("uvw_transform ");
+        for (const Vector& v : m.f) gpu.source.printf("%f,%f,%f,", v.x, v.y, v.z);
+        gpu.source.printf("%f,%f,%f\nwrap %d,%d,0\ncrop 0,0,0\nmap_channel %i\n", offs.x, offs.y, offs.z,
+                          wrapU, wrapV, channel);
+    } else {
+        gpu.write("//TODO: ADD SOURCE GENERATION FOR MULTI KERNEL MODE!\n");
+        std::printf("UVWGenMayaPlace2dTexture: NO SOURCE IS GENERATED FOR MULTI-KERNEL MODE!\n");
+        return 0;
+    }
+    return 1;
+}
+
+} // namespace KUtils

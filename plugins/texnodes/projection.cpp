@@ -1,0 +1,63 @@
+// Shows a texture only where its uvw generator reaches the surface.
+
+#include "plugins/common/textures/mapped_texture.h"
+#include "plugins/common/textures/outputs.h"
+
+#include <kelo/library.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+using namespace KUtils;
+
+namespace {
+
+class MayaProjectionTex : public MappedTexture {
+public:
+    using MappedTexture::MappedTexture;
+
+    void describe(Parameters& table) {
+        MappedTexture::describe(table, hasWrap);
+        table.add("base_texture", base.texture);
+        table.add("nouvw_transparency", transparencyOutside.texture);
+        table.add("transparency_mult", transparencyMult.texture);
+        table.add("transparency_offset", transparencyOffset.texture);
+        paramList.setOutputParamCache("out_transparency", &transparency); // in the place of the common one
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        MappedTexture::frameBegin(renderer);
+        ProgressCallback* progress = renderer->getSequenceData()->progress;
+        if (!base && progress)
+            progress->WarningMsg("MayaProjectionTex %s is missing its base texture parameter !",
+                                 getName() ? getName() : "");
+        alphaFromIntensity = 0;
+    }
+
+private:
+    ColorInput shown() const { return base ? base : ColorInput{{}, noUVWColor}; }
+
+    AColor evalAt(KeloContext& ctx, const Vector&) override { return shown()(ctx); }
+    void getBounds(AColor& min, AColor& max) override { shown().bounds().get(min, max); }
+    Vector evalUVWGradient(KeloContext&, const UVWPoint&) override { return {}; }
+
+    AColor getTransparency(KeloContext& ctx) {
+        if (UVWPoint place; !findPlace(ctx, place, false)) return transparencyOutside(ctx);
+        return AColor(transparencyMult(ctx).color * (1 - getTexColor(ctx).alpha) +
+                      transparencyOffset(ctx).color);
+    }
+
+    ColorInput base, transparencyOutside{AColor(1, 1, 1, 1)}, transparencyMult{AColor(1, 1, 1, 1)},
+        transparencyOffset;
+    Output<AColor> transparency{{[this](KeloContext& ctx) { return getTransparency(ctx); },
+                                 [this] {
+                                     return ColorInput{{}, this}.bounds();
+                                 },
+                                 [this](KeloContext& ctx) { return -getTexGradient(ctx); }}};
+};
+
+} // namespace
+
+KeloPluginDesc& mayaProjectionTex() {
+    static PluginType<MayaProjectionTex> type("MayaProjectionTex", 0x77B07185, {TextureInterface::ID});
+    return type;
+}

@@ -1,0 +1,60 @@
+// Carries a colour from one range into another, channel by channel, and beyond its ends too.
+
+#include "plugins/common/textures/inputs.h"
+#include "plugins/common/textures/texture.h"
+#include "plugins/texnodes/colors.h"
+
+#include <kelo/library.h>
+
+using namespace KUtils;
+
+namespace {
+
+constexpr float wideRange = 1e6f; // stands in for one without width
+
+class TexSetRange : public KeloTexture {
+public:
+    using KeloTexture::KeloTexture;
+
+    void describe(Parameters& table) {
+        table.add("value", value.texture);
+        table.add("oldMin", oldMin.texture);
+        table.add("oldMax", oldMax.texture);
+        table.add("newMin", newMin.texture);
+        table.add("newMax", newMax.texture);
+        table.addOutput("color", *this);
+    }
+
+    AColor getTexColor(KeloContext& ctx) override {
+        const AColor oldLow = oldMin(ctx), newLow = newMin(ctx);
+        const AColor width = each(oldMax(ctx), oldLow,
+                                  [](float high, float low) { return high == low ? wideRange : high - low; });
+        return opaque(newLow + (newMax(ctx) - newLow) * each(value(ctx) - oldLow, width, std::divides()));
+    }
+
+    void getTexColorBounds(AColor& min, AColor& max) override {
+        min = max = AColor(Color());
+        for (int i = 0; i < 3; i++) {
+            auto of = [i](const ColorInput& input) {
+                return convertEnds(input.bounds(), [i](const AColor& c) { return c.color[i]; });
+            };
+            const Range<float> low = of(oldMin);
+            Range<float> high = of(oldMax);
+            for (float* end : {&high.max, &high.min})
+                for (float other : {low.max, low.min})
+                    if (*end == other) *end += wideRange;
+            const Range<float> place = ofEnds(of(value) - low, high - low, std::divides());
+            (place * (of(newMax) - of(newMin)) + of(newMin)).get(min.color[i], max.color[i]);
+        }
+    }
+
+private:
+    ColorInput value, oldMin, oldMax, newMin, newMax;
+};
+
+} // namespace
+
+KeloPluginDesc& texSetRange() {
+    static PluginType<TexSetRange> type("TexSetRange", 0x77B0E90D, {TextureInterface::ID});
+    return type;
+}
