@@ -28,7 +28,8 @@ def sheet(path, tiles):
                 "matrix": [repeat, 0, 0, 0, repeat, 0, 0, 0, 1], "offset": [-repeat / 2, -repeat / 2, 0]})
         texture = s.add(kind, name, **params)
         x, y = i % COLUMNS * 1.1 + 0.05, -(i // COLUMNS) * 1.6 - 1.05
-        s.mesh(name + "/color", quad([x, y, 0], [1, 0, 0], [0, 1, 0]), s.material(name + "/color/mtl", diffuse=texture))
+        s.mesh(name + "/color", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 1, 0]), s.material(name + "/color/mtl", diffuse=texture),
+               {"matrix": [1, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [x + 0.5, y + 0.5, 0]})
     s.write(path)
 
 
@@ -53,6 +54,52 @@ SMALL_LIBRARIES = [
     ("TexUVW", 2, {}),
 ]
 
+
+def node(kind, **params):
+    return lambda s, name: s.add(kind, name, **{
+        key: value(s, f"{name}/{key}") if callable(value) else value for key, value in params.items()})
+
+
+def placed(**params):
+    return node("UVWGenMayaPlace2dTexture", **params)
+
+
+def noise(**params):
+    return ("TexNoiseMaya", 1, dict(use_3d_mapping=False, dimensions=2) | params)
+
+
+def fluid(**params):
+    colors = [[1, 0, 0], [0, 0, 0], [0, 1, 0], [0, 0, 1], [1, 1, 1], [1, 1, 0]]
+    return ("TexMayaFluidTransformed", 0,
+            dict(fluid_tex=node("TexMayaFluid", size_x=3, size_y=2, color_values=colors, **params)))
+
+
+CLOUDS = node("TexNoiseMaya", uvwgen=placed(), use_3d_mapping=False, noise_type=0)
+NODES = [
+    noise(noise_type=0),
+    noise(),
+    noise(falloff=3, depth_max=1, density=0.7, size_rand=0.5),
+    noise(noise_type=2),
+    noise(noise_type=3),
+    noise(noise_type=4, dimensions=3),
+    noise(noise_type=0, implode=0.9, implode_center=[0, 0, 0, 1]),
+    ("TexChecker", 0, dict(uvwgen=placed(repeat_u=3, repeat_v=3, rotate_uv=0.4, noise_u=0.02, noise_v=0.02))),
+    ("TexGrid", 0, dict(uvwgen=placed(repeat_u=3, repeat_v=6, stagger=True))),
+    ("TexUVW", 0, dict(uvwgen=placed(coverage_u=0.7, coverage_v=0.7, translate_frame_u=0.15, translate_frame_v=0.15,
+                                     rotate_frame=0.3))),
+    ("TexStencil", 0, dict(uvwgen=placed(repeat_u=2, repeat_v=2), image=CLOUDS, default_color=[0.5, 0.05, 0.02, 1],
+                           edge_blend=0.4)),
+    ("TexMayaContrast", 0, dict(value=CLOUDS, contrast=[8, 4, 2, 1])),
+    fluid(),
+    fluid(interpolation_type=1),
+    ("TexTemperatureToColor", 0, dict(input=CLOUDS, temperature=6000)),
+    ("TexHSVToRGB", 0, dict(inHsv=node("TexSetRange", value=CLOUDS, oldMax=[1, 1, 1, 1], newMin=[0, 0.9, 0.8, 1],
+                                       newMax=[360, 0.9, 0.8, 1]))),
+    ("MayaGamma", 0, dict(input=CLOUDS, gamma=[0.3, 0.6, 1, 1])),
+    ("TexCondition2", 0, dict(operation=2, first_term=node("TexLuminance", input=CLOUDS), second_term=0.5)),
+]
+
 if __name__ == "__main__":
     os.chdir(os.path.dirname(os.path.abspath(__file__)))
     sheet("textures.klscene", SMALL_LIBRARIES)
+    sheet("texture_nodes.klscene", NODES)

@@ -66,6 +66,7 @@ struct TextureOnPlane : TextureScene {
         map.transform.offs = p;
         ctx.shadeData = &map;
         ctx.hitKind = hitSurface;
+        std::ranges::fill(ctx.bary, 1 / 3.0f);
         ctx.hitPoint = ctx.refPoint = TracePoint(p);
         ctx.normal = ctx.surfaceNormal = ctx.geomNormal = {0, 0, 1};
         ctx.rayDir = normalize0(p - Vector(0, 0, 1));
