@@ -14,7 +14,9 @@ template<class Op> float each(float a, float b, Op op) { return op(a, b); }
 template<class Op> Vector each(const Vector& a, const Vector& b, Op op) {
     return {op(a.x, b.x), op(a.y, b.y), op(a.z, b.z)};
 }
-template<class Op> Color each(const Color& a, const Color& b, Op op) { return {op(a.r, b.r), op(a.g, b.g), op(a.b, b.b)}; }
+template<class Op> Color each(const Color& a, const Color& b, Op op) {
+    return {op(a.r, b.r), op(a.g, b.g), op(a.b, b.b)};
+}
 template<class Op> AColor each(const AColor& a, const AColor& b, Op op) {
     return {op(a.color.r, b.color.r), op(a.color.g, b.color.g), op(a.color.b, b.color.b),
             op(a.alpha, b.alpha)};

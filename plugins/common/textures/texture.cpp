@@ -22,7 +22,8 @@ Vector getMappedFootprint(const KeloContext& ctx, const Matrix& toUVW) {
 }
 
 Vector getRestPoint(KeloContext& ctx) {
-    if (auto* reference = queryInterface<ReferencedSurface>(ctx.shadeInstance)) return reference->getReferencePoint(ctx);
+    if (auto* reference = queryInterface<ReferencedSurface>(ctx.shadeInstance))
+        return reference->getReferencePoint(ctx);
     auto* instance = queryInterface<DefaultKeloShadeInstance>(ctx.shadeInstance);
     const TracePoint point = instance ? TracePoint(instance->getWorldPosition(ctx, 1)) : ctx.refPoint;
     return Vector(point + ctx.renderer->getFrameData()->getSceneOffset());
