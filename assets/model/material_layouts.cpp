@@ -10,20 +10,17 @@ namespace OrlKeloCore {
 
 namespace {
 
-// Layers of old records are all named as their plug-ins, but each needs a url of its own.
-std::vector<std::wstring> distinctNames(const std::vector<BRDFPtr>& layers) {
-    std::set<std::wstring, WideLessIgnoringCase> taken;
-    for (const BRDFPtr& layer : layers) taken.insert(layer->name);
-
+// Every asset needs a url of its own, but names repeat: old records name all layers as their plug-ins, and
+// nothing keeps the names inside a material apart. The first keeps its name, the others get numbers.
+std::vector<std::wstring> distinctNames(std::vector<std::wstring> names) {
+    std::set<std::wstring, WideLessIgnoringCase> taken(names.begin(), names.end());
     std::map<std::wstring, int, WideLessIgnoringCase> lastNumbers;
-    std::vector<std::wstring> names;
-    for (const BRDFPtr& layer : layers) {
-        std::wstring name = layer->name;
-        if (const auto [last, isFirst] = lastNumbers.emplace(name, 0); !isFirst) {
-            do name = layer->name + std::to_wstring(++last->second);
-            while (!taken.insert(name).second);
-        }
-        names.push_back(name);
+    for (std::wstring& name : names) {
+        const auto [last, isFirst] = lastNumbers.emplace(name, 0);
+        if (isFirst) continue;
+        const std::wstring stem = name;
+        do name = stem + std::to_wstring(++last->second);
+        while (!taken.insert(name).second);
     }
     return names;
 }
@@ -35,23 +32,55 @@ void append(Fields& all, Fields group) {
     all.insert(all.end(), group.begin(), group.end());
 }
 
+void writeFoldedAt(AssetXmlWriter& writer, const MaterialPtr& material, const std::wstring& url) {
+    const auto layered = firstNested<MaterialLayeredBRDF>(material);
+    if (!layered) return;
+
+    bool on = true;
+    Fields effects;
+    if (const auto bump = firstNested<MaterialBump>(material))
+        append(effects, {parameter("bump_on", on), parameter("bump_tex_mult", bump->bumpTexMult),
+                         parameter("bump_tex", bump->bumpTexture)});
+    if (const auto displaced = firstNested<MaterialDisplaced>(material)) {
+        append(effects, {parameter("displace_on", on)});
+        append(effects, displaced->record().fields);
+    }
+    if (const auto environment = firstNested<MaterialOverrideEnvironment>(material))
+        append(effects, environment->record().fields);
+    if (const auto exclusion = firstNested<MaterialObjectExclusion>(material))
+        append(effects, {parameter("ignore_objects", exclusion->mode, As::flag),
+                         parameter("short_circuit", exclusion->shortCircuit)});
+    if (const auto alpha = firstNested<MaterialAlphaContribution>(material))
+        append(effects, {parameter("alpha", alpha->alpha), parameter("alpha_tex_mult", alpha->alphaTexMult),
+                         parameter("alpha_tex", alpha->alphaTexture)});
+
+    layered->writeLayout(writer, url, distinctNames(layered->layerNames()), effects);
+}
+
 struct Child {
     const char* parameter;
     MaterialPtr material;
+    std::wstring url = {};
 };
 
 void writeCombiningLayout(AssetXmlWriter& writer, const BaseMaterial& material, const char* layout,
                           std::vector<Child> children, const Fields& parameters) {
+    for (Child& child : children) child.material = resolveMaterialReference(child.material);
+    std::erase_if(children, [](const Child& child) { return !child.material; });
+
     const std::wstring url = material.urlBelow(L"");
-    for (Child& child : children) {
-        child.material = resolveMaterialReference(child.material);
-        writeDefklmatLayout(writer, child.material);
+    std::vector<std::wstring> urls{url};
+    for (const Child& child : children) urls.push_back(child.material->urlBelow(L""));
+    urls = distinctNames(urls);
+    for (size_t i = 0; i < children.size(); i++) {
+        children[i].url = urls[i + 1];
+        writeFoldedAt(writer, resolveMaterialReference(children[i].material), children[i].url);
     }
+
     writeChildAssets(writer, parameters, url);
     writer.writeAsset(url, material.category(), layout, material.pluginType(), [&] {
         for (const Child& child : children)
-            if (isUsableMaterial(child.material))
-                writer.writeAnyParameter(child.parameter, child.material, "");
+            if (isUsableMaterial(child.material)) writer.writeReferenceParameter(child.parameter, child.url);
         writeParameters(writer, parameters, url);
     });
 }
@@ -83,29 +112,8 @@ Fields toonParameters(MaterialToon& toon) {
 } // namespace
 
 void writeDefklmatLayout(AssetXmlWriter& writer, const MaterialPtr& given) {
-    const MaterialPtr material = resolveMaterialReference(given);
-    const auto layered = firstNested<MaterialLayeredBRDF>(material);
-    if (!layered) return;
-
-    bool on = true;
-    Fields effects;
-    if (const auto bump = firstNested<MaterialBump>(material))
-        append(effects, {parameter("bump_on", on), parameter("bump_tex_mult", bump->bumpTexMult),
-                         parameter("bump_tex", bump->bumpTexture)});
-    if (const auto displaced = firstNested<MaterialDisplaced>(material)) {
-        append(effects, {parameter("displace_on", on)});
-        append(effects, displaced->record().fields);
-    }
-    if (const auto environment = firstNested<MaterialOverrideEnvironment>(material))
-        append(effects, environment->record().fields);
-    if (const auto exclusion = firstNested<MaterialObjectExclusion>(material))
-        append(effects, {parameter("ignore_objects", exclusion->mode, As::flag),
-                         parameter("short_circuit", exclusion->shortCircuit)});
-    if (const auto alpha = firstNested<MaterialAlphaContribution>(material))
-        append(effects, {parameter("alpha", alpha->alpha), parameter("alpha_tex_mult", alpha->alphaTexMult),
-                         parameter("alpha_tex", alpha->alphaTexture)});
-
-    layered->writeLayout(writer, material->urlBelow(L""), distinctNames(layered->brdfs), effects);
+    if (const MaterialPtr material = resolveMaterialReference(given))
+        writeFoldedAt(writer, material, material->urlBelow(L""));
 }
 
 void writeMaterialLayoutAssets(AssetXmlWriter& writer, const MaterialPtr& material) {

@@ -27,6 +27,7 @@ BaseMaterial& BaseMaterial::operator=(const BaseMaterial& other) {
 void BaseMaterial::resetBase() {
     name = freeName();
     uuid.clear();
+    storedName.clear();
 }
 
 MaterialPtr BaseMaterial::clone() {
@@ -48,8 +49,8 @@ Field BaseMaterial::baseRecord() {
 
 Field BaseMaterial::legacyName() {
     return step([this](QuickArchive& archive) {
-        archive.readWString(name);
-        name = freeName(name);
+        archive.readWString(storedName);
+        name = freeName(storedName);
         return true;
     });
 }
@@ -87,19 +88,23 @@ void MaterialLayeredBRDF::reset() {
 }
 
 void MaterialLayeredBRDF::writeXML(AssetXmlWriter& writer, const std::wstring& parentUrl) {
-    std::vector<std::wstring> layerNames;
-    for (const BRDFPtr& layer : brdfs) layerNames.push_back(layer->name);
-    writeLayout(writer, urlBelow(parentUrl), layerNames, {});
+    writeLayout(writer, urlBelow(parentUrl), layerNames(), {});
+}
+
+std::vector<std::wstring> MaterialLayeredBRDF::layerNames() const {
+    std::vector<std::wstring> names;
+    for (const BRDFPtr& layer : brdfs) names.push_back(layer->name);
+    return names;
 }
 
 void MaterialLayeredBRDF::writeLayout(AssetXmlWriter& writer, const std::wstring& url,
-                                      const std::vector<std::wstring>& layerNames, const Fields& further) {
+                                      const std::vector<std::wstring>& names, const Fields& further) {
     writeChildAssets(writer, further, url);
-    for (size_t i = 0; i < brdfs.size(); i++) brdfs[i]->writeAssetAt(writer, url + L"/" + layerNames[i]);
+    for (size_t i = 0; i < brdfs.size(); i++) brdfs[i]->writeAssetAt(writer, url + L"/" + names[i]);
     writer.writeAsset(url, category(), "defklmat", pluginType(), [&] {
         writer.writeIntParameter("double_sided", doubleSided);
         writer.beginListParameter("brdfs", "plugin");
-        for (const std::wstring& layerName : layerNames) writer.writeListEntry(url + L"/" + layerName);
+        for (const std::wstring& layerName : names) writer.writeListEntry(url + L"/" + layerName);
         writer.endListParameter();
         writeParameters(writer, further, url);
     });

@@ -34,8 +34,9 @@ struct MaterialLayeredBRDF : Member<MaterialLayeredBRDF, BaseMaterial, 1, "MtlOr
     void writeXML(AssetXmlWriter&, const std::wstring& parentUrl) override;
 
     // Each layer below the url by the name given for it, then the material with some further parameters.
-    void writeLayout(AssetXmlWriter&, const std::wstring& url, const std::vector<std::wstring>& layerNames,
+    void writeLayout(AssetXmlWriter&, const std::wstring& url, const std::vector<std::wstring>& names,
                      const Fields& further);
+    std::vector<std::wstring> layerNames() const;
     std::vector<BRDFPtr> getBRDFsOfType(int typeId) const;
 
     std::vector<BRDFPtr> brdfs;

@@ -89,11 +89,20 @@ void AssetXmlWriter::endElement(const Text& name) {
     depth--;
 }
 
-void AssetXmlWriter::beginAsset(const Text& url, const Text& type, const Text& layout) {
+void AssetXmlWriter::checkUrl(const std::wstring& url) {
     if (url.size() > maxUrlLength) throw std::length_error("the url of an asset is too long");
+}
+
+void AssetXmlWriter::beginAsset(const Text& url, const Text& type, const Text& layout) {
+    checkUrl(url);
+    const std::wstring urlText = escaped(url, Place::inAttribute);
+    roomForUrls += maxMeanUrlLength;
+    if (urlText.size() > roomForUrls) throw std::length_error("the urls of the assets are too long");
+    roomForUrls -= urlText.size();
+
     depth++;
-    line({L"<Asset layout=\"", layout, L"\" renderer=\"kelo\" type=\"", type, L"\" url=\"",
-          escaped(url, Place::inAttribute), L"\" >"});
+    line(
+        {L"<Asset layout=\"", layout, L"\" renderer=\"kelo\" type=\"", type, L"\" url=\"", urlText, L"\" >"});
 }
 
 void AssetXmlWriter::beginPlugin(const Text& name, const Text& type) {
@@ -223,9 +232,13 @@ void AssetXmlWriter::writeAnyParameter(const Text& name, const std::any& value, 
     const auto asset =
         heldAsset<BaseTexture, BaseMaterial, BaseUVW, BaseCamera, BaseBitmap, BaseLight>(value);
     if (!asset) throw int(notAReference);
+    if (*asset) return writeReferenceParameter(name, (*asset)->urlBelow(url), label);
     beginParameter({L"plugin", name, label});
-    if (*asset) element(L"value", escaped((*asset)->urlBelow(url)));
     endParameter();
+}
+
+void AssetXmlWriter::writeReferenceParameter(const Text& name, const Text& assetUrl, const Text& label) {
+    inlineParameter({L"plugin", name, label}, escaped(assetUrl));
 }
 
 void AssetXmlWriter::beginListParameter(const Text& name, const Text& listType, const Text& label) {

@@ -21,8 +21,10 @@ public:
     };
     using TransformComponents = OrlKeloCore::TransformComponents;
 
-    // A url is repeated in everything below it: without a bound a small file could ask for gigabytes of text.
-    static constexpr size_t maxUrlLength = 4096;
+    // A url is repeated in everything below it: without bounds a small file could ask for gigabytes. Each url
+    // has one, and so has their mean in a long text. Beyond them std::length_error is thrown.
+    static constexpr size_t maxUrlLength = 4096, maxMeanUrlLength = 512;
+    static void checkUrl(const std::wstring& url);
 
     explicit AssetXmlWriter(std::wostream& output) : output(output) {}
 
@@ -32,7 +34,7 @@ public:
     void endElement(const Text& name);
     void beginAssets() { beginElement(L"Assets"); }
     void endAssets() { endElement(L"Assets"); }
-    void beginAsset(const Text& url, const Text& type, const Text& layout); // throws std::length_error
+    void beginAsset(const Text& url, const Text& type, const Text& layout);
     void endAsset() { endElement(L"Asset"); }
     void beginPlugin(const Text& name, const Text& type);
     void endPlugin();
@@ -71,6 +73,7 @@ public:
     // the base of a family other than the BRDFs; anything else throws notAReference.
     void writeAnyParameter(const Text& name, const std::any& value, const Text& url, const Text& label = {});
     static constexpr int notAReference = 20;
+    void writeReferenceParameter(const Text& name, const Text& assetUrl, const Text& label = {});
 
     void beginListParameter(const Text& name, const Text& listType, const Text& label = {});
     void writeListEntry(const Text&);
@@ -99,6 +102,7 @@ private:
 
     std::wostream& output;
     int depth = 0;
+    size_t roomForUrls = 256 * maxUrlLength; // grows with every asset
     std::wstring rootName, currentLine;
 };
 

@@ -137,7 +137,8 @@ public:
     virtual MaterialPtr cloneKeepingName() { return deepCopy(Names::kept); }
 
     std::wstring name;
-    std::wstring uuid; // by which references find it in the scene; a copy has none
+    std::wstring uuid;       // by which references find it in the scene; a copy has none
+    std::wstring storedName; // of an old record, before reading made it unique and valid; else empty
 
 protected:
     Field baseRecord();

@@ -78,6 +78,7 @@ struct ChildOf {
 } // namespace
 
 void writeChildAssets(AssetXmlWriter& writer, const Fields& fields, const std::wstring& url) {
+    AssetXmlWriter::checkUrl(url); // before every level below makes a copy of it
     for (const Field* field : parametersOf(fields))
         if (StoredAsset* child = std::visit(ChildOf(), field->value))
             child->writeXML(writer, slotUrl(*field, url));

@@ -37,11 +37,13 @@ bool readSunKeepingItsIdentity(QuickArchive& archive) {
 }
 
 bool SkpModule::deserialize(QuickArchive& archive) {
+    SceneMaterials& materials = *SceneMaterials::getInstance();
     SkyTexture sky; // only for the default sun that it carries
     bool needsUpgrade = false;
     Fields fields = {
         nested(options),
-        nested(*SceneMaterials::getInstance()).since(2),
+        whenRead([&] { materials.clear(); }).only(1), // those of the model before are not this one's
+        nested(materials).since(2),
         step(readSunKeepingItsIdentity).since(3).until(4),
         nested(sky).only(4),
         whenRead([&] { needsUpgrade = true; }).until(5),

@@ -94,6 +94,10 @@ std::vector<MaterialPtr> materialsToUpgrade() {
     return materials;
 }
 
+std::wstring nameOnEntities(const BaseMaterial& material) {
+    return material.storedName.empty() ? material.name : material.storedName;
+}
+
 void failUnless(bool isDone, const BaseMaterial& material) {
     if (!isDone) ruby::raise(rb_eRuntimeError, "Failed to keep the material " + wideToUtf8(material.name));
 }
@@ -111,8 +115,9 @@ std::optional<FormerLink> takeLinkOut(const MaterialPtr& material) {
     const std::wstring linkText = link->idData.text();
     const Value skpMaterial = callProtected(HostObjects::instance().product, "find_skp_material", {linkText});
     resolved->uuid = scene().uuidOf(material->name);
-    if (Editor::FindSkpMaterial(material) == skpMaterial)
-        scene().remove(material->name); // the one that carries it is still needed
+    resolved->storedName = material->storedName;
+    if (!skpMaterial.isPresent() || Editor::FindSkpMaterial(material) == skpMaterial)
+        scene().remove(material->name); // nothing takes the place of the one that carries it
     else
         Editor::RemoveMaterial(material->name);
     failUnless(scene().add(resolved), *resolved);
@@ -135,7 +140,8 @@ void storeOnLinkedSkpMaterial(const FormerLink& link) {
     Editor::SetFromSkpMaterial(link.material, link.skpMaterial);
 }
 
-// Plain materials come before the former links: they make room for the names that the links take.
+// Plain materials come before the former links: they make room for the names that the links take. A tree
+// whose links cannot be taken out counts as plain.
 MaterialsByOldName upgradeSceneMaterials() {
     std::vector<FormerLink> links;
     std::set<MaterialPtr> withSkpMaterial;
@@ -147,15 +153,15 @@ MaterialsByOldName upgradeSceneMaterials() {
 
     MaterialsByOldName byOldName;
     for (const MaterialPtr& material : materialsToUpgrade()) {
-        if (withSkpMaterial.contains(material) || firstNested<MaterialLinked>(material)) continue;
-        const std::wstring oldName = material->name;
+        if (withSkpMaterial.contains(material)) continue;
+        const std::wstring oldName = nameOnEntities(*material);
         byOldName.emplace(oldName, giveNewSkpMaterial(material));
     }
 
     // One of the modeller's materials carries one record. Others that link to it keep their layers beside it.
     std::map<VALUE, MaterialPtr> carried;
     for (const FormerLink& link : links) {
-        byOldName.emplace(link.material->name, link.skpMaterial);
+        byOldName.emplace(nameOnEntities(*link.material), link.skpMaterial);
         const auto [first, isFirst] = carried.emplace(link.skpMaterial.raw(), link.material);
         if (isFirst)
             storeOnLinkedSkpMaterial(link);

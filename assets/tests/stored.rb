@@ -34,6 +34,7 @@ module Stored
 
   def named(name, uuid = "") = bytes(version(2), name, uuid)
   def layered(name, layer = diffuse, uuid: "") = bytes(1, version(2), 1, layer, 1, 0, named(name, uuid))
+  def first_layered(name, layer = diffuse) = bytes(1, version(1), 1, layer, 1, 0, name)
   def bump(name, base, uuid: "") = bytes(3, version(3), 1.0, false, base, named(name, uuid))
   def two_sided(name, front, back) = bytes(7, version(1), named(name), optional(front), optional(back), false)
   def reference(uuid) = bytes(13, version(1), named("R"), uuid)

@@ -42,6 +42,7 @@ class TestQuillix < Minitest::Test
     assert_nil convert(bytes(1, version(2), -1))
     assert_nil convert(bytes(3, version(3), 1.0, false) * 50_000)
     assert_nil convert(layered("long" * 2000))
+    assert_nil convert(bytes(1, version(2), 1000, diffuse * 1000, 1, 0, named("&" * 1000)))
   end
 
   def test_rubys_own_conversions_raise
@@ -59,6 +60,14 @@ class TestQuillix < Minitest::Test
     assert_equal ["/Glass"], urls(convert(old))
     assert load_scene(version(6), options, material_list([layered("Glass")]))
     assert_equal ["/Glass1"], urls(convert(old))
+  end
+
+  def test_sides_of_one_name_stay_apart
+    { "Both" => %w[/Side /Side1], "Side" => %w[/Side1 /Side2] }.each do |name, sides|
+      text = convert(two_sided(name, first_layered("Side1"), first_layered("Side2")))
+      assert_equal [*sides, "/#{name}"], urls(text).grep_v(/BRDF/)
+      assert_equal sides, %w[front back].map { value(text, _1) }
+    end
   end
 
   def test_references_are_followed_into_the_scene_but_not_round_a_ring

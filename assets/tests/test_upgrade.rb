@@ -115,15 +115,37 @@ class TestUpgrade < Minitest::Test
 
   def test_no_linked_material_loses_its_layers
     wood = @model.materials.add("Wood")
-    faces = %w[A B C Orphan].map { face(_1) }
+    faces = %w[A B C Orphan Pair].map { face(_1) }
     red = layered("L", diffuse(color: RED))
     pair = two_sided("Pair", linked("F", "Wood", red), linked("G", "Wood", red))
     upgrade(linked("A", "Wood", layered("L")), linked("B", "Wood", layered("L")), linked("C", "Wood", red),
             linked("Orphan", "Gone", red), pair)
 
-    assert_equal [wood, wood, wood, host("Orphan")], faces.map(&:material)
-    assert_equal({ "Wood" => false, "Orphan" => true, "C" => true }, @model.materials.to_h { [_1.name, red?(_1.name)] })
-    assert in_scene_list?("Pair")
+    assert_equal [wood, wood, wood, host("Orphan"), host("Pair")], faces.map(&:material)
+    assert_equal({ "Wood" => false, "Orphan" => true, "Pair" => true, "C" => true },
+                 @model.materials.to_h { [_1.name, red?(_1.name)] })
+
+    before = faces.map(&:material)
+    upgrade(linked("Orphan", "Gone", red))
+    assert_equal before, faces.map(&:material), "a second upgrade has deleted what the first one made"
+  end
+
+  def test_entities_find_materials_whose_names_change_in_reading
+    stone = @model.materials.add("Stone")
+    faces = ["Wall1", "Wall2", "Old Brick", "Link"].map { face(_1) }
+    upgrade(first_layered("Wall1", diffuse(color: RED)), first_layered("Wall2"), first_layered("Old Brick"),
+            linked("Link", "Stone", first_layered("Inner")))
+    assert_equal [host("Wall"), host("Wall1"), host("Old_Brick"), stone], faces.map(&:material)
+    assert red?("Wall")
+  end
+
+  def test_a_scene_without_materials_gets_none_of_the_model_before
+    upgrade(layered("Brick"), answers: [IDNO])
+    open_model("other.skp")
+    attributes(@model)["serial_data"] = bytes(version(1), options)
+    UI.answers.replace([IDYES])
+    assert_output(nil, /backed up/) { Quillix.old_deserialize(@model) }
+    assert_empty @model.materials.to_a
   end
 
   def test_only_a_stand_in_for_a_link_is_deleted
