@@ -17,6 +17,8 @@ TraceTransform inverse0(const TraceTransform& t) {
     return {m, -(m * t.offs)};
 }
 
+void append(std::vector<float>& data, const Vector& v) { data.insert(data.end(), {v.x, v.y, v.z}); }
+
 } // namespace
 
 void CommonLight::describe(Parameters& table) {
@@ -86,6 +88,10 @@ double CommonLight::getSampleTime(size_t i) const {
     return motionStart + (motionEnd - motionStart) * double(i) / (timeSampleCount - 1);
 }
 
+TraceTransform CommonLight::getInverseTransform(double time) const {
+    return transforms.moving() ? inverse0(transforms.at(time)) : inverseTransform;
+}
+
 int CommonLight::getSampleFlags(const KeloContext& ctx, int wanted) const {
     const KeloSequenceData* sequence = ctx.renderer->getSequenceData();
     int flags = lightFlags | (wanted & evalShadowRays);
@@ -136,6 +142,34 @@ RTLightData* LightRecord::newRecord(int type, std::vector<float> data) {
     float* copy = new float[data.size()];
     std::copy(data.begin(), data.end(), copy);
     return new RTLightData{type, copy, int(data.size() * sizeof(float))};
+}
+
+RTLightData* LightRecord::newDirectRecord(const PointRecord& light,
+                                          const MotionKeys<TraceTransform>& places) {
+    const auto& [color, bias, diffuse, specular] = light;
+    std::vector<float> data{0, color.r, color.g, color.b, 1, bias, float(places.size()), diffuse, specular};
+    for (const TraceTransform& place : places)
+        append(data, places.moving() ? place.m.f[2] : normalize0(place.m.f[2]));
+    return newRecord(directRecord, std::move(data));
+}
+
+RTLightData* LightRecord::newOmniRecord(const PointRecord& light, const MotionKeys<TraceTransform>& places) {
+    const auto& [color, bias, diffuse, specular] = light;
+    std::vector<float> data{0, color.r, color.g, color.b, 1, bias, float(places.size()), diffuse, specular};
+    for (const TraceTransform& place : places) append(data, Vector(place.offs));
+    return newRecord(omniRecord, std::move(data));
+}
+
+RTLightData* LightRecord::newSpotRecord(const PointRecord& light, const MotionKeys<TraceTransform>& places,
+                                        float cosEdge, float hotSpot) {
+    constexpr float firstMatrix = 13;
+    const auto& [color, bias, diffuse, specular] = light;
+    std::vector<float> data{0, color.r, color.g, color.b, 1, bias, cosEdge, hotSpot};
+    data.insert(data.end(), {0, float(places.size()), firstMatrix, diffuse, specular});
+    for (const TraceTransform& place : places)
+        for (const Vector& column : inverse0(place).m.f) append(data, column);
+    for (const TraceTransform& place : places) append(data, Vector(place.offs));
+    return newRecord(spotRecord, std::move(data));
 }
 
 void LightRecord::deleteRTLightData(RTLightData* record) {

@@ -39,8 +39,10 @@ public:
     int getSampleFlags(const KeloContext&, int wanted) const;
     bool tracesShadows(const KeloContext&, int flags) const;
     float getExposure(KeloContext&) const;
-    TracePoint getShadowOrigin(const KeloContext&) const;
+    virtual TracePoint getShadowOrigin(const KeloContext&) const;
     bool isAboveSurface(const KeloContext&, const Vector& toLight) const;
+
+    TraceTransform getInverseTransform(double time) const;
 
     int enabled = 1;
     TraceTransform transform = TraceTransform::identity(), inverseTransform = transform;
@@ -97,7 +99,20 @@ public:
     void deleteRTLightData(RTLightData*) override;
 
 protected:
+    enum RecordType : int { directRecord = 1, omniRecord = 2, spotRecord = 3, sphereRecord = 6 };
     static RTLightData* newRecord(int type, std::vector<float> data); // data[0] becomes the type
+
+    // What lights without a surface tell. Vectors and places: one for each motion sample.
+    struct PointRecord {
+        Color color;
+        float shadowBias;
+        float diffuse = 1, specular = 1;
+    };
+    static RTLightData* newDirectRecord(const PointRecord&, const MotionKeys<TraceTransform>&);
+    static RTLightData* newOmniRecord(const PointRecord&, const MotionKeys<TraceTransform>&);
+    // The edge is hard unless hotSpot is a cosine above cosEdge.
+    static RTLightData* newSpotRecord(const PointRecord&, const MotionKeys<TraceTransform>&, float cosEdge,
+                                      float hotSpot);
 };
 
 } // namespace KUtils

@@ -9,6 +9,8 @@
 #include <kelo/geometry.h>
 #include <kelo/material.h>
 
+#include <numbers>
+
 namespace KUtils {
 
 enum LightUnits : int { unitsDefault, unitsLumens, unitsLuminance, unitsWatts, unitsRadiance };
@@ -71,20 +73,25 @@ private:
 
 class PhotoPointLight;
 
+// What a point light has for one shading point, before anything casts a shadow.
+struct PointShine {
+    Color illumination, color, shadowColor;
+};
+
 class PhotoPointLightSampler final : public LightSampler {
 public:
     void init(PhotoLight&, KeloContext&);
     KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) override;
     float sampleLight(KeloContext&, KeloContext& ray, float u) override;
     void shadeSample(KeloContext& ray, LightSample& out) override;
-    bool isOnlyDimmed() override { return shadowColor == Color(); }
+    bool isOnlyDimmed() override { return shine.shadowColor == Color(); }
     void getPhotonProbability(KeloContext&, float& position, float& direction) override;
 
 private:
     PhotoPointLight* light = nullptr;
     int flags = 0;
     bool shadows = false, aboveSurface = false;
-    Color illumination, color, shadowColor;
+    PointShine shine;
     TracePoint shadowOrigin;
     Vector centerDirection;
 };
@@ -103,6 +110,9 @@ public:
     virtual Vector getLightVector(KeloContext&) = 0; // towards the light's centre
     virtual Color getIllumination(KeloContext&) = 0; // beam and attenuation at the point
     virtual void getEmissionDensity(KeloContext&, float& position, float& direction) = 0;
+    // Outside the beam no texture is read.
+    virtual PointShine getShine(KeloContext&);
+    virtual bool passesCutoff(KeloContext&, const PointShine&) const;
 
     float shadowRadius = 0;
     TextureFloatInterface* shadowRadiusTex = nullptr;
@@ -110,6 +120,13 @@ public:
     bool softShadows = false; // of the frame
     int areaSpeculars = 0;    // highlights have the light's shape
     int samplerSetting = 0;
+
+protected:
+    float getShadowRadius(KeloContext& ctx) const {
+        return shadowRadiusTex ? shadowRadiusTex->getTexFloat(ctx) : shadowRadius;
+    }
+    // For getBounds, of a light whose beam reaches so far from its negative z axis.
+    std::optional<LightBounds> getPointBounds(float halfAngle = std::numbers::pi_v<float>) const;
 };
 
 } // namespace KUtils

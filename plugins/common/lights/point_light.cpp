@@ -29,17 +29,41 @@ void PhotoPointLight::frameBegin(KeloRenderer* renderer) {
     softShadows = shadowRadiusTex || shadowRadius > 1e-6f;
 }
 
+PointShine PhotoPointLight::getShine(KeloContext& ctx) {
+    const Color illumination = getIllumination(ctx);
+    if (illumination == Color()) return {};
+    return {illumination, evalColor(ctx), evalShadowColor(ctx)};
+}
+
+bool PhotoPointLight::passesCutoff(KeloContext& ctx, const PointShine& shine) const {
+    return getExposure(ctx) * (shine.illumination * shine.color).intensity() > cutoffThreshold;
+}
+
+std::optional<LightBounds> PhotoPointLight::getPointBounds(float halfAngle) const {
+    const std::optional<float> peak = getPeakColor();
+    if (!peak || shadowRadiusTex) return {};
+    LightBounds bounds{.box = {}, .intensity = *peak};
+    const Vector reach(shadowRadius, shadowRadius, shadowRadius);
+    for (const TraceTransform& key : transforms) {
+        bounds.box.add(Vector(key.offs) - reach);
+        bounds.box.add(Vector(key.offs) + reach);
+    }
+    // It passes for a flat light, as long as that has half its brightness left at the edge of the beam.
+    if (halfAngle <= std::numbers::pi_v<float> / 3 && !transforms.moving()) {
+        bounds.axis = -normalize0(transpose(inverseTransform.m).f[2]);
+        bounds.cosSpread = 1;
+    }
+    return bounds;
+}
+
 void PhotoPointLightSampler::init(PhotoLight& source, KeloContext& ctx) {
     light = static_cast<PhotoPointLight*>(&source);
-    illumination = light->getIllumination(ctx);
-    color = source.evalColor(ctx);
-    shadowColor = source.evalShadowColor(ctx);
+    shine = light->getShine(ctx);
 }
 
 KeloContext* PhotoPointLightSampler::beginSampling(KeloContext& ctx, BRDFSampler*, uint32_t& sequenceID,
                                                    int& wanted) {
-    const float brightness = (illumination * color).intensity();
-    if (!light->enabled || !(light->getExposure(ctx) * brightness > light->cutoffThreshold)) return nullptr;
+    if (!light->enabled || !light->passesCutoff(ctx, shine)) return nullptr;
 
     flags = light->getSampleFlags(ctx, wanted);
     shadows = light->tracesShadows(ctx, flags);
@@ -48,8 +72,8 @@ KeloContext* PhotoPointLightSampler::beginSampling(KeloContext& ctx, BRDFSampler
     shadowOrigin = light->getShadowOrigin(ctx);
     if (!light->areaSpeculars) centerDirection = normalize0(light->getLightVector(ctx));
 
-    KeloContext* ray = ctx.newSpawnContext(light->softShadows ? dimensionsSpread : dimensionsSharp, color,
-                                           spawnLight, ctx.normal);
+    KeloContext* ray = ctx.newSpawnContext(light->softShadows ? dimensionsSpread : dimensionsSharp,
+                                           shine.color, spawnLight, ctx.normal);
     ray->rayLight = light;
     return ray;
 }
@@ -77,6 +101,7 @@ void PhotoPointLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
     out.specular = light->specularContribution;
     if (!aboveSurface) return;
     const Color visibility = shadows ? ray.result.alpha.whiteComplement() : Color::white();
+    const auto& [illumination, color, shadowColor] = shine;
     out.unshadowed = color * illumination;
     out.shadowed = (shadowColor * visibility.whiteComplement() + color * visibility) * illumination;
 }

@@ -2,7 +2,7 @@
 // shadows.
 
 #include "plugins/common/lights/photo_light.h"
-#include "sdk/sampling/basis.h"
+#include "plugins/common/lights/shapes.h"
 
 #include <kelo/library.h>
 
@@ -24,17 +24,7 @@ public:
     int getLightKind() override { return lightKindPoint; }
     double getUnitsNormalizer(double) override { return twoPi * twoPi; }
 
-    std::optional<LightBounds> getBounds() override {
-        const std::optional<float> peak = getPeakColor();
-        if (!peak || decay != 2 || shadowRadiusTex) return {};
-        LightBounds bounds{.box = {}, .intensity = *peak};
-        const Vector reach(shadowRadius, shadowRadius, shadowRadius);
-        for (const TraceTransform& key : transforms) {
-            bounds.box.add(Vector(key.offs) - reach);
-            bounds.box.add(Vector(key.offs) + reach);
-        }
-        return bounds;
-    }
+    std::optional<LightBounds> getBounds() override { return decay == 2 ? getPointBounds() : std::nullopt; }
 
     Vector getLightVector(KeloContext& ctx) override { return Vector(getPosition(ctx.time) - ctx.hitPoint); }
     Vector getShadowTarget(KeloContext& ctx, const TracePoint& from, float u, float v, float&) override {
@@ -43,9 +33,7 @@ public:
         if (!softShadows) return toCentre;
         // A disc that always faces the point.
         const auto [x, y] = makeQuickBasis(toCentre / std::sqrt(std::max(dot(toCentre, toCentre), 1e-30f)));
-        const float r = (shadowRadiusTex ? shadowRadiusTex->getTexFloat(ctx) : shadowRadius) * std::sqrt(u);
-        const auto [cos, sin] = getPointOnCircle(v);
-        return toCentre + x * (r * cos) + y * (r * sin);
+        return toCentre + getPointOnDisc(x, y, u, v) * getShadowRadius(ctx);
     }
     Color getIllumination(KeloContext& ctx) override {
         const double distance2 = getLightVector(ctx).lengthSqr();
@@ -59,10 +47,9 @@ public:
     }
     void getPhotonDensity(KeloContext&, const Vector&, float& out) override { out = 0.5f; }
     void emitPhotons(KeloContext& photon, float powerScale) override {
-        const float z = 1 - 2 * photon.getDMCValue(), r = std::sqrt(1 - z * z),
-                    phi = twoPi * photon.getDMCValue();
+        const float z = 1 - 2 * photon.getDMCValue(), turn = photon.getDMCValue();
         const float time = drawPhotonTime(photon);
-        emit(photon, getPosition(time), {r * std::cos(phi), r * std::sin(phi), z}, time);
+        emit(photon, getPosition(time), getDirectionAboutZ(z, turn), time);
         photon.power = evalColor(photon) * (2 * getPhotonMult(photon) * powerScale);
         setDensities(photon, 1, 0.5f, {});
     }
@@ -70,18 +57,7 @@ public:
     RTLightData* newRTLightData(OCLData*) override {
         if (!enabled) return nullptr;
         const Color light = interpolateAtTime(0, Color::white());
-        std::vector<float> data{0,
-                                light.r,
-                                light.g,
-                                light.b,
-                                1,
-                                shadowBias,
-                                float(timeSampleCount),
-                                diffuseContribution,
-                                specularContribution};
-        for (const TraceTransform& key : transforms)
-            data.insert(data.end(), {float(key.offs.x), float(key.offs.y), float(key.offs.z)});
-        return newRecord(2, std::move(data));
+        return newOmniRecord({light, shadowBias, diffuseContribution, specularContribution}, transforms);
     }
 
 private:

@@ -29,6 +29,7 @@ public:
     TestLight& rectangle(float height = 1) {
         return addLight("LightRectangle").set("subdivs", 1).place({0, 0, height});
     }
+    TestLight& sphere() { return addLight("LightSphere").set("subdivs", 1).place({0, 0, 2}); }
     TestLight& portal(int mode) { return rectangle().set("lightPortal", mode); }
 
     // Its BRDF, which is black.
@@ -95,6 +96,16 @@ TEST(OpenFloor, IsAsBrightWithGIAsWithout) {
         {"rectangle without decay", unknown, [](Stage& s) { s.rectangle().set("noDecay", 1); }},
         {"rectangle that heeds its normal", unknown, [](Stage& s) { s.rectangle().set("ignoreLightNormals", 0); }},
         {"omni", 1, [](Stage& s) { s.addLight("LightOmni").place({0, 0, 1}); }},
+        {"spot", 0.25f, [](Stage& s) { s.addLight("LightSpot").place({0, 0, 2}); }},
+        {"sun", 1, [](Stage& s) { s.addLight("MayaLightDirect"); }},
+        {"sun before a dome", 2, [](Stage& s) { s.dome(); s.addLight("MayaLightDirect"); }},
+        {"sun behind a portal", 2, [](Stage& s) { s.dome(); s.portal(1); s.addLight("MayaLightDirect"); }},
+        {"sphere", 0.25f, [](Stage& s) { s.sphere(); }},
+        {"coarse sphere", 0.25f, [](Stage& s) { s.sphere().set("sphere_segments", 3); }},
+        {"sphere before a dome", 1, [](Stage& s) { s.dome(); s.sphere(); }},
+        {"invisible sphere before a dome", 1.25f, [](Stage& s) { s.dome(); s.sphere().set("invisible", 1); }},
+        {"sphere without decay", 0.93301f, [](Stage& s) { s.sphere().set("noDecay", 1); }},
+        {"portal before a sphere", 0.25f, [](Stage& s) { s.sphere(); s.rectangle(0.5f).set("lightPortal", 1); }},
 
         {"portal before a dome", 1, [](Stage& s) { s.dome(); s.portal(1); }},
         {"portal before half a dome", 0.5f, [](Stage& s) { s.dome().set("diffuse_contribution", 0.5f); s.portal(1); }},
@@ -259,7 +270,10 @@ std::vector<TestLight*> addLights(Stage& stage, int count) {
     std::vector<TestLight*> lights;
     for (int i = 0; i < count; i++) {
         const auto chance = [&](uint32_t dimension) { return samples::value(uint32_t(i), 5, dimension); };
-        TestLight& light = stage.addLight(i % 3 ? "LightRectangle" : "LightOmni");
+        const char* others[] = {"LightOmni", "LightSpot", "LightSphere"};
+        TestLight& light = stage.addLight(i % 3 ? "LightRectangle" : others[i / 3 % 3]);
+        if (i % 9 == 3) light.set("coneAngle", 1 + 3 * chance(5));
+        if (i % 9 == 6) light.set("radius", 0.2f).set("subdivs", 1).set("invisible", 1);
         if (i % 3)
             light.set("u_size", 0.2f)
                 .set("v_size", 0.3f)

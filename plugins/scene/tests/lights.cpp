@@ -1,10 +1,7 @@
 #include "plugins/common/lights/light_tex_map.h"
 #include "plugins/scene/tests/light_scene.h"
 
-#include <kelo/gpusource.h>
 #include <kelo/setup.h>
-
-#include <bit>
 
 using namespace KUtils;
 
@@ -37,34 +34,6 @@ float skyShare(float a, float b, float height) {
         return p / edge * std::atan(q / edge);
     };
     return float(4 * (part(a, b) + part(b, a)) / 6.283185307179586);
-}
-
-// A texture that is a formula of uvw, or of the ray where nothing is hit.
-struct Pattern : WithInterfaces<PluginBase, TextureInterface> {
-    explicit Pattern(std::function<AColor(const Vector&)> color) : color(std::move(color)) {}
-    AColor getTexColor(KeloContext& ctx) override {
-        auto* mapped = queryInterface<MappedSurface>(ctx.shadeData);
-        return color(mapped ? mapped->getUVW(ctx, -1) : ctx.rayDir);
-    }
-    void getTexColorBounds(AColor&, AColor&) override {}
-    std::function<AColor(const Vector&)> color;
-};
-
-template<class Value, class Move> struct MovingParam : DefConstantParam<Value> {
-    MovingParam(const char* name, Move move) : DefConstantParam<Value>(name, move(0)), move(move) {}
-    TraceTransform getTransform(int, double time) override { return move(time); }
-    Move move;
-};
-
-std::vector<float> getRecord(TestLight& light) {
-    auto& gpu = light.as<RTLightInterface>();
-    OCLData shared;
-    RTLightData* record = gpu.newRTLightData(&shared);
-    if (!record) return {};
-    std::vector<float> data(record->data, record->data + record->byteSize / 4);
-    EXPECT_EQ(std::bit_cast<int>(data[0]), record->type);
-    gpu.deleteRTLightData(record);
-    return data;
 }
 
 TEST(OmniLight, FallsWithDistanceAndCosine) {
@@ -408,6 +377,7 @@ TEST(Lights, SendPhotonsThatBringTheSameLight) {
         std::function<void(TestLight&)> set;
     } const cases[] = {
         {"LightOmni", [](TestLight&) {}},
+        {"LightSphere", [](TestLight& light) { light.set("radius", 0.5f); }},
         {"LightRectangle", [](TestLight&) {}},
         {"LightRectangle", [](TestLight& light) { light.set("directional", 0.5f).set("doubleSided", 1); }},
         {"LightRectangle",

@@ -1,0 +1,26 @@
+#pragma once
+
+// A light that shines only inside a cone tells on which side of a plane it lies, and how far it reaches.
+
+#include <kelo/light.h>
+
+namespace KUtils {
+
+class AcceleratedSpotLightInterface : public AcceleratedLightInterface {
+public:
+    // axis: unit, where it shines; angle: from edge to edge, at most half a turn
+    virtual void getCone(Vector& apex, Vector& axis, float& angle) = 0;
+
+    void getBoundingPlanes(Table<LightPlane>&) override;
+    int classifyPlane(const LightPlane&) override;
+    void getPlaneDistanceRange(float out[2], const LightPlane&) override;
+
+private:
+    struct Cone {
+        Vector apex, axis;
+        float angle = 0;
+    };
+    Cone readCone();
+};
+
+} // namespace KUtils

@@ -1,0 +1,193 @@
+// A ball that shines evenly. A point samples the cone of directions in which it sees the ball.
+
+#include "plugins/common/lights/shapes.h"
+#include "plugins/scene/light_sphere/sphere_surface.h"
+
+#include <kelo/library.h>
+
+namespace KUtils {
+
+namespace {
+
+constexpr float pi = std::numbers::pi_v<float>;
+
+// The share of a hemisphere that a ball covers: 1 - the cosine at its rim, in a form that is exact for far
+// ones too. From inside it is all.
+double getCoverage(double radius, double distance) {
+    if (!(distance > radius)) return 1;
+    const double sin2 = radius * radius / (distance * distance);
+    return sin2 / (1 + std::sqrt(1 - sin2));
+}
+
+float densityOf(double coverage) { return coverage > 1e-6 ? float(1 / coverage) : unlimited; }
+
+class SphereSampler final : public PhotoAreaLightSampler {
+public:
+    SphereSampler() : PhotoAreaLightSampler(true) {}
+    float beginAreaSampling(KeloContext&, float& bound) override;
+    bool sampleArea(KeloContext&, float u, float v, AreaSample&) override;
+
+private:
+    Ball ball;
+    double distance = 0, coverage = 0;
+    Matrix frame; // its z axis looks at the centre
+};
+
+class SphereLight : public WithInterfaces<SampledLight<PhotoAreaLight, SphereSampler>, LightRecord,
+                                          InfiniteGeomGenInterface> {
+public:
+    using WithInterfaces::WithInterfaces;
+
+    void describe(Parameters& table) {
+        PhotoAreaLight::describe(table, withNoDecay);
+        table.add("radius", radius, 1);
+        table.add("sphere_segments", segments, 20);
+    }
+
+    void frameBeginHook(KeloRenderer*) override;
+    double getUnitsNormalizer(double time) override { return pi * getArea(time); }
+
+    int getLightKind() override { return lightKindArea; }
+    float getLightPdf(double time, const TracePoint& from, const Vector&) override {
+        const Ball ball = balls.at(time);
+        return densityOf(getCoverage(ball.radius, (ball.centre - from).length()));
+    }
+    SurfaceShade getSurfaceShade(KeloContext& ctx) override { return {evalColor(ctx), Color()}; }
+    // Its triangles are smaller than the ball, and its samples are better than any diffuse ray.
+    bool shinesAsItLooks() const override { return false; }
+    std::optional<LightBounds> getBounds() override;
+
+    void compileGeometry(KeloRenderer* renderer) override {
+        if (enabled) surface.compile(renderer, balls, segments);
+    }
+    void clearGeometry(KeloRenderer*) override { surface.clear(); }
+
+    void emitPhotons(KeloContext&, float powerScale) override;
+    void getPhotonDensity(KeloContext&, const Vector& dir, float& out) override;
+    void getDistanceLimits(KeloContext&, float& position, float& direction) override;
+    void getAreaPhotonProbability(KeloContext& ctx, float& position, float& direction) override {
+        getDistanceLimits(ctx, position, direction);
+    }
+
+    RTLightData* newRTLightData(OCLData*) override;
+
+    MotionKeys<Ball> balls;
+
+private:
+    float getArea(double time) const {
+        const float r = balls.at(time).radius;
+        return 4 * pi * r * r;
+    }
+
+    float radius = 1;
+    int segments = 20;
+    SphereSurface surface{*this};
+};
+
+void SphereLight::frameBeginHook(KeloRenderer* renderer) {
+    balls = MotionKeys(Ball{transform.offs, std::abs(radius)});
+    if (!transforms.moving() || !renderer->getSequenceData()->movingGeometry) return;
+    const MotionKeys<float> radii = sampleParam("radius", radius, &KeloPluginParameter::getFloat);
+    std::vector<Ball> keys;
+    for (size_t i = 0; i < transforms.size(); i++) keys.push_back({transforms[i].offs, std::abs(radii[i])});
+    balls = MotionKeys(std::move(keys));
+}
+
+std::optional<LightBounds> SphereLight::getBounds() {
+    const std::optional<float> peak = getPeakColor();
+    if (!peak || noDecay) return {};
+    LightBounds bounds;
+    for (const auto& [centre, r] : balls) {
+        bounds.box.add(Vector(centre) - Vector(r, r, r));
+        bounds.box.add(Vector(centre) + Vector(r, r, r));
+        bounds.intensity = std::max(bounds.intensity, *peak * r * r);
+    }
+    return bounds;
+}
+
+// --- light samples
+
+float SphereSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
+    ball = static_cast<SphereLight*>(light)->balls.at(ctx.time);
+    const TracePoint toCentre = ball.centre - origin;
+    distance = toCentre.length();
+    if (!(distance > 0)) return 0;
+    coverage = getCoverage(ball.radius, distance);
+    const Vector axis(toCentre * (1 / distance));
+    const auto [x, y] = makeQuickBasis(axis);
+    frame = {x, y, axis};
+    return bound = light->noDecay ? 1 : float(2 * coverage);
+}
+
+bool SphereSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sample) {
+    const double cosTheta = 1 - coverage * (1 - u), sin2 = (1 - cosTheta) * (1 + cosTheta);
+    const auto [cosPhi, sinPhi] = getPointOnCircle(v);
+    const auto sinTheta = float(std::sqrt(sin2));
+    sample.direction = frame * Vector(sinTheta * cosPhi, sinTheta * sinPhi, float(cosTheta));
+    if (!light->isAboveSurface(ctx, sample.direction)) return false;
+
+    const double halfChord2 = double(ball.radius) * ball.radius - distance * distance * sin2;
+    const bool meets = distance > ball.radius && halfChord2 > 0;
+    sample.segment = sample.direction * float(meets ? distance * cosTheta - std::sqrt(halfChord2) : distance);
+    const TracePoint point = origin + sample.segment;
+    sample.point = Vector(point);
+    sample.normal = normalize0(Vector(point - ball.centre));
+    sample.color = color;
+    sample.pdf = densityOf(coverage);
+    return true;
+}
+
+// --- photons
+
+void SphereLight::emitPhotons(KeloContext& photon, float powerScale) {
+    const float time = drawPhotonTime(photon);
+    const Ball ball = balls.at(time);
+    const float z = 1 - 2 * photon.getDMCValue();
+    const Vector normal = getDirectionAboutZ(z, photon.getDMCValue());
+    const float cosine = std::sqrt(photon.getDMCValue());
+    const auto [x, y] = makeOrthonormalBasis(normal);
+    const Vector dir = Matrix(x, y, normal) * getDirectionAboutZ(cosine, photon.getDMCValue());
+    emit(photon, ball.centre + normal * ball.radius, dir, time);
+    photon.power = evalColor(photon) * (2 * ball.radius * ball.radius * getPhotonMult(photon) * powerScale);
+    setDensities(photon, 1 / getArea(time), 2 * cosine, normal);
+}
+
+// The context is a hit on the sphere, or a photon that starts there.
+void SphereLight::getPhotonDensity(KeloContext& ctx, const Vector& dir, float& out) {
+    const TracePoint& point = ctx.hasHit() ? ctx.hitPoint : ctx.rayOrigin;
+    out = 2 * std::abs(dot(normalize0(Vector(point - balls.at(ctx.time).centre)), dir));
+}
+
+void SphereLight::getDistanceLimits(KeloContext& ctx, float& position, float& direction) {
+    position = 1 / getArea(ctx.time);
+    getPhotonDensity(ctx, ctx.rayDir, direction);
+}
+
+// --- for GPU engines
+
+RTLightData* SphereLight::newRTLightData(OCLData*) {
+    if (!enabled) return nullptr;
+    constexpr float firstKey = 15;
+    const auto count = float(balls.size());
+    std::vector<float> data{0, firstKey + 4 * count, color.r, color.g, color.b, shadowBias, std::abs(radius)};
+    data.insert(data.end(), {float(invisible), count, firstKey});
+    data.insert(data.end(), {float(affectDiffuse), float(affectSpecular), float(affectReflections)});
+    data.insert(data.end(), {diffuseContribution, specularContribution});
+    for (const auto& [centre, r] : balls)
+        data.insert(data.end(), {float(centre.x), float(centre.y), float(centre.z), r});
+    data.push_back(count);
+    data.resize(data.size() + std::max<size_t>(1, balls.size() - 1)); // the engine's nodes, one for each step
+    data.insert(data.end(), {-1, 0, 0, 0, -1});                       // neither a texture nor a bitmap
+    return newRecord(sphereRecord, std::move(data));
+}
+
+} // namespace
+
+KeloPluginDesc& lightSphere() {
+    static PluginType<SphereLight> type("LightSphere", 0x77928b9c, {LightInterface::ID});
+    return type;
+}
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("LightSphere", "Sphere light plugin for Kelo", KUtils::lightSphere)

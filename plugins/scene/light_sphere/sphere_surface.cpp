@@ -1,0 +1,96 @@
+#include "plugins/scene/light_sphere/sphere_surface.h"
+
+#include <array>
+
+namespace KUtils {
+
+namespace {
+
+constexpr int mostSegments =
+    1024; // of a sphere at rest: one that moves shares their triangles among its steps
+
+using Triangle = std::array<Vector, 3>;
+
+// Two triangles for each cell, from the south to the north. Neighbours have the very same corners.
+class UnitSphere {
+public:
+    explicit UnitSphere(int segments) : segments(segments) {
+        for (int i = 0; i <= segments; i++) {
+            const double latitude = std::numbers::pi * (double(i) / segments - 0.5);
+            const double radius = i % segments ? std::cos(latitude) : 0;
+            for (int j = 0; j < segments; j++) {
+                const double longitude = 2 * std::numbers::pi * j / segments;
+                corners.emplace_back(TracePoint(radius * std::cos(longitude), radius * std::sin(longitude),
+                                                std::sin(latitude)));
+            }
+        }
+    }
+    int getFaceCount() const { return 2 * segments * segments; }
+    Triangle getFace(int face) const {
+        const int i = face / 2 / segments, j = face / 2 % segments;
+        if (face % 2 == 0) return {at(i, j + 1), at(i + 1, j + 1), at(i + 1, j)};
+        return {at(i, j + 1), at(i + 1, j), at(i, j)};
+    }
+    Triangle getFace(int face, const Ball& ball) const {
+        Triangle triangle = getFace(face);
+        for (Vector& corner : triangle) corner = Vector(ball.centre + corner * ball.radius);
+        return triangle;
+    }
+
+private:
+    const Vector& at(int i, int j) const { return corners[size_t(i * segments + j % segments)]; }
+
+    int segments;
+    std::vector<Vector> corners;
+};
+
+} // namespace
+
+void SphereMesh::reset(int faceCount) {
+    vertices = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}};
+    vertices.resize(3 * size_t(faceCount));
+    normals.resize(size_t(faceCount));
+    faces.clear();
+    faceNormals.clear();
+    for (int i = 0; i < faceCount; i++) {
+        faces.insert(faces.end(), {0, 1, 2});
+        faceNormals.insert(faceNormals.end(), {i, i, i});
+    }
+}
+
+void SphereSurface::compile(KeloRenderer* renderer, const MotionKeys<Ball>& balls, int segments) {
+    const int steps = int(balls.size()) - 1, copies = std::max(1, steps);
+    const UnitSphere sphere(std::clamp(segments, 1, int(mostSegments / std::sqrt(copies))));
+    const int faceCount = sphere.getFaceCount();
+    mesh.reset(faceCount);
+    for (int face = 0; face < faceCount; face++) {
+        const auto [a, b, c] = sphere.getFace(face);
+        mesh.setNormal(face, normalize0(cross(b - a, c - a)));
+    }
+
+    RayServerInterface2& server = *renderer->getSequenceData()->rayServer;
+    const auto key = uint64_t(light.renderID);
+    constexpr TraceTransform inWorld = TraceTransform::identity();
+    firstFaceID = server.newRayIDs(copies * faceCount);
+    server.setDynamicSetMode(1);
+    if (!steps) {
+        server.beginStaticInstance(&mesh, &inWorld, firstFaceID);
+        for (int face = 0; face < faceCount; face++)
+            server.addStaticTriangle(this, firstFaceID + face, &sphere.getFace(face, balls[0])[0].x);
+        server.endStaticInstance(this, key);
+    }
+    for (int i = 0; i < steps; i++) {
+        const int firstID = firstFaceID + i * faceCount;
+        server.beginMovingInstance(&mesh, &mesh, &inWorld, &inWorld, firstID);
+        for (int face = 0; face < faceCount; face++) {
+            const Triangle start = sphere.getFace(face, balls[size_t(i)]);
+            const Triangle end = sphere.getFace(face, balls[size_t(i) + 1]);
+            server.addMovingTriangle(this, firstID + face, &start[0].x, &end[0].x, float(i) / float(steps),
+                                     float(i + 1) / float(steps));
+        }
+        server.endMovingInstance(this, key);
+    }
+    server.setDynamicSetMode(0);
+}
+
+} // namespace KUtils
