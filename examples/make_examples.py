@@ -310,7 +310,7 @@ def make_spheres():
 
 def make_lights():
     s = Scene()
-    s.mesh("/floor", stage(s, eye=(0, -5.4, 1.7), target=(0, 0.2, 0.75)), s.material("/mtl/floor", diffuse=[0.7, 0.7, 0.7, 1]))
+    s.mesh("/floor", stage(s, eye=(0, -5.9, 1.7), target=(0, 0.2, 1.05)), s.material("/mtl/floor", diffuse=[0.7, 0.7, 0.7, 1]))
     s.add("LightAmbient", "/ambient", color=[0.012, 0.014, 0.02], ambient_shade=0)
     white = s.material("/mtl/white", diffuse=[0.75, 0.75, 0.75, 1])
     for i, x in enumerate((-1.5, 0, 1.5)):
@@ -319,6 +319,16 @@ def make_lights():
     s.add("LightOmni", "/bulb", transform=place(-0.45, -0.5, 1.1), color=[0.4, 1, 0.5], intensity=0.9, shadowRadius=0.12, shadowSubdivs=1)
     s.add("LightRectangle", "/panel", transform=look((1.0, -0.75, 1.3), (1.5, 0.2, 0.4)), u_size=0.35, v_size=0.2, color=[0.35, 0.55, 1],
           intensity=9, invisible=True, subdivs=1)
+    s.add("LightSphere", "/globe", transform=place(0.75, 1.3, 0.12), radius=0.12, color=[1, 0.85, 0.6], intensity=9, subdivs=1)
+
+    # On the wall: barn doors, a slide from a projector, and a penumbra.
+    on_wall = lambda x: look((x, 0.2, 3.2), (x, 3.2, 1.95))
+    s.add("LightSpot", "/doors", transform=on_wall(-2.2), color=[1, 0.9, 0.7], intensity=9, coneAngle=0.44, penumbraAngle=0.01,
+          barnDoor=True, barnDoorLeft=0.25, barnDoorRight=0.14, barnDoorTop=0.12, barnDoorBottom=0.12)
+    slide = s.add("TexChecker", "/projector/slide", uvwgen={"plugin": "/projector"}, white_color=[1, 0.8, 0.2, 1], black_color=[0.1, 0.25, 1, 1])
+    s.add("LightSpotMax", "/projector", transform=on_wall(0), intensity=0.9, fallsize=0.38, hotspot=0.35, shape_type=1, rect_aspect=1.5,
+          projector_map=slide)
+    s.add("LightSpot", "/penumbra", transform=on_wall(2.2), color=[1, 0.5, 0.6], intensity=9, coneAngle=0.2, penumbraAngle=0.12, falloffType=1)
     s.write("lights.klscene")
 
 

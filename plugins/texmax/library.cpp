@@ -4,7 +4,8 @@ using namespace KUtils;
 
 KeloPluginDesc &texMaxGamma(), &texColorToFloat(), &texFloatToColor(), &texRGBMultiply(), &texRGBTint(),
     &colorTextureToMono();
+KeloPluginDesc &lightAmbientMax(), &lightDirectMax(), &lightSpotMax(), &lightOmniMax();
 
-// The four lights come last.
 KELO_PLUGIN_LIBRARY("MaxTex", "3dsMax-specific shaders", texMaxGamma, texColorToFloat, texFloatToColor,
-                    texRGBMultiply, texRGBTint, colorTextureToMono)
+                    texRGBMultiply, texRGBTint, colorTextureToMono, lightAmbientMax, lightDirectMax,
+                    lightSpotMax, lightOmniMax)

@@ -22,6 +22,11 @@ float getAngle(const Vector& a, const Vector& b) { return std::acos(std::clamp(d
 
 } // namespace
 
+double getConeNormalizer(float outer, float inner) {
+    const auto cosHalf = [](float angle) { return std::cos(std::clamp(angle, 0.0f, pi) / 2.0); };
+    return 2 * pi * pi * (1 - (cosHalf(outer) + cosHalf(inner)) / 2);
+}
+
 AcceleratedSpotLightInterface::Cone AcceleratedSpotLightInterface::readCone() {
     Cone cone;
     getCone(cone.apex, cone.axis, cone.angle);

@@ -6,6 +6,9 @@
 
 namespace KUtils {
 
+// What turns lumens into the colour of a spot whose edge lies between two cones with these angles.
+double getConeNormalizer(float outer, float inner);
+
 class AcceleratedSpotLightInterface : public AcceleratedLightInterface {
 public:
     // axis: unit, where it shines; angle: from edge to edge, at most half a turn

@@ -39,7 +39,9 @@ public:
     void frameBeginHook(KeloRenderer*) override;
 
     int getLightKind() override { return lightKindPoint; }
-    double getUnitsNormalizer(double) override;
+    double getUnitsNormalizer(double) override {
+        return getConeNormalizer(coneAngle + penumbraAngle, coneAngle - penumbraAngle);
+    }
     std::optional<LightBounds> getBounds() override {
         return decay == 2 ? getPointBounds(cone.outer) : std::nullopt;
     }
@@ -116,11 +118,6 @@ void SpotLight::frameBeginHook(KeloRenderer*) {
     tanHalfCone = std::tan(coneAngle / 2);
     cone = Edge::at(coneAngle / 2, penumbra);
     coneInCosines = {-std::cos(cone.inner), -std::cos(cone.outer)};
-}
-
-double SpotLight::getUnitsNormalizer(double) {
-    const auto cosHalf = [](float angle) { return std::cos(std::clamp(angle, 0.0f, pi) / 2.0); };
-    return 2 * pi * pi * (1 - (cosHalf(coneAngle + penumbraAngle) + cosHalf(coneAngle - penumbraAngle)) / 2);
 }
 
 void SpotLight::getCone(Vector& apex, Vector& axis, float& angle) {

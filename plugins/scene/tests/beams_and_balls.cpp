@@ -16,13 +16,6 @@ float atAngle(float theta) { return 2 * std::tan(theta); }
 
 Pattern uv([](const Vector& uvw) { return AColor(uvw.x, uvw.y, 1, 1); });
 
-// The type is no float: it counts as 0.
-std::vector<float> withoutType(std::vector<float> record, int type) {
-    EXPECT_EQ(std::bit_cast<int>(record.at(0)), type);
-    record[0] = 0;
-    return record;
-}
-
 TEST(SpotLight, ShapesItsBeam) {
     const auto spot = [](TestLight& light) -> TestLight& { return light.set("intensity", 4.0f); };
     const float inside = atAngle(0.49f), outside = atAngle(0.51f), quarter = atAngle(0.25f);

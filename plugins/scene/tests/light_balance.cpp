@@ -100,6 +100,10 @@ TEST(OpenFloor, IsAsBrightWithGIAsWithout) {
         {"sun", 1, [](Stage& s) { s.addLight("MayaLightDirect"); }},
         {"sun before a dome", 2, [](Stage& s) { s.dome(); s.addLight("MayaLightDirect"); }},
         {"sun behind a portal", 2, [](Stage& s) { s.dome(); s.portal(1); s.addLight("MayaLightDirect"); }},
+        {"fading omni", 0.25f, [](Stage& s) { s.addLight("LightOmniMax").set("decay_type", 2).place({0, 0, 2}); }},
+        {"spot with a hot spot", 1, [](Stage& s) { s.addLight("LightSpotMax").set("hotspot", 0.5f).place({0, 0, 2}); }},
+        {"beam before a dome", 2, [](Stage& s) { s.dome(); s.addLight("LightDirectMax").place({0, 0, 2}); }},
+        {"ambient", 0.5f, [](Stage& s) { s.addLight("LightAmbientMax"); }},
         {"sphere", 0.25f, [](Stage& s) { s.sphere(); }},
         {"coarse sphere", 0.25f, [](Stage& s) { s.sphere().set("sphere_segments", 3); }},
         {"sphere before a dome", 1, [](Stage& s) { s.dome(); s.sphere(); }},
@@ -270,10 +274,11 @@ std::vector<TestLight*> addLights(Stage& stage, int count) {
     std::vector<TestLight*> lights;
     for (int i = 0; i < count; i++) {
         const auto chance = [&](uint32_t dimension) { return samples::value(uint32_t(i), 5, dimension); };
-        const char* others[] = {"LightOmni", "LightSpot", "LightSphere"};
-        TestLight& light = stage.addLight(i % 3 ? "LightRectangle" : others[i / 3 % 3]);
-        if (i % 9 == 3) light.set("coneAngle", 1 + 3 * chance(5));
-        if (i % 9 == 6) light.set("radius", 0.2f).set("subdivs", 1).set("invisible", 1);
+        const char* others[] = {"LightOmni", "LightSpot", "LightSphere", "LightSpotMax"};
+        TestLight& light = stage.addLight(i % 3 ? "LightRectangle" : others[i / 3 % 4]);
+        if (i % 12 == 3) light.set("coneAngle", 1 + 3 * chance(5));
+        if (i % 12 == 6) light.set("radius", 0.2f).set("subdivs", 1).set("invisible", 1);
+        if (i % 12 == 9) light.set("decay_type", 2).set("fallsize", 1 + 2 * chance(5));
         if (i % 3)
             light.set("u_size", 0.2f)
                 .set("v_size", 0.3f)

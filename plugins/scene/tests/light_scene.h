@@ -157,6 +157,13 @@ inline Color collectPhotons(LightScene& scene, TestLight& light, int photons) {
     return brought;
 }
 
+// The type is no float: it counts as 0.
+inline std::vector<float> withoutType(std::vector<float> record, int type) {
+    EXPECT_EQ(std::bit_cast<int>(record.at(0)), type);
+    record[0] = 0;
+    return record;
+}
+
 inline auto areFloats(const std::vector<float>& expected) {
     return testing::Pointwise(testing::FloatNear(1e-5f), expected);
 }

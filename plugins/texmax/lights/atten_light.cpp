@@ -1,0 +1,97 @@
+#include "plugins/texmax/lights/atten_light.h"
+
+#include "plugins/common/lights/shapes.h"
+#include "plugins/texmax/formulas.h"
+
+namespace KUtils {
+
+namespace {
+
+// Two faces of the unit box lie along each pair of axes: the first at -0.5 on the third, the other at 0.5.
+constexpr struct { int first, second, across; } facePairs[] = {{0, 1, 2}, {0, 2, 1}, {1, 2, 0}};
+
+} // namespace
+
+void ProjectorLight::describe(Parameters& table) {
+    PhotoPointLight::describe(table);
+    table.add("projector_map", projectorMap);
+}
+
+Transform ProjectorLight::project(const TracePoint& point, bool& valid) const {
+    const Transform mapping = getProjectorTransform(toLocal(point));
+    valid = std::isfinite(mapping.offs.x + mapping.offs.y); // not in the light's own plane
+    return valid ? Transform(mapping.m * inverseTransform.m, mapping.offs) : Transform();
+}
+
+void AttenLight::describe(Parameters& table) {
+    ProjectorLight::describe(table);
+    table.add("decay_type", decayType, decayNone, "Decay type (0 - no decay, 1 - linear, 2 - square)");
+    table.add("decay_start", decayStart, 1);
+    table.add("near_attenuation", near.on, false, "true to use near attenuation");
+    table.add("near_attenuation_start", near.start, 0, "Near attenuation start");
+    table.add("near_attenuation_end", near.end, 0, "Near attenuation end");
+    table.add("far_attenuation", far.on, false, "true to use far attenuation");
+    table.add("far_attenuation_start", far.start, 0, "far attenuation start");
+    table.add("far_attenuation_end", far.end, 0, "far attenuation end");
+    table.add("shadowShape", shadowShape, shadowBox, "Shape for soft shadows (0 - box, 1 - sphere)");
+    table.add("shadowRadius1", boxV, 0, "V-size for box shadows");
+    table.add("shadowRadius2", boxW, 0, "W-size for box shadows");
+}
+
+void AttenLight::frameBegin(KeloRenderer* renderer) {
+    ProjectorLight::frameBegin(renderer);
+    const Vector size = vabs({shadowRadius, boxV, boxW});
+    float area = 0;
+    for (size_t i = 0; i < faceShares.size(); i++) {
+        faceShares[i] = size[facePairs[i / 2].first] * size[facePairs[i / 2].second];
+        area += faceShares[i];
+    }
+    if (area > 0 && std::isfinite(area))
+        for (float& share : faceShares) share /= area;
+    else
+        faceShares = {1}; // a line, which every face holds whole
+}
+
+float AttenLight::getAttenuation(float distance) const {
+    if ((near.on && distance < near.start) || (far.on && distance > far.end)) return 0;
+    float share = 1;
+    if (near.on && distance < near.end) share *= smoothRamp(distance, near.start, near.end);
+    if (far.on && distance > far.start) share *= smoothRamp(distance, far.end, far.start);
+    if (decayType == decayNone || distance < 1e-6f) return share;
+    const float decay = std::min(decayStart / distance, 1.0f);
+    return share * (decayType == decaySquare ? decay * decay : decay);
+}
+
+std::optional<LightBounds> AttenLight::getDecayBounds(float halfAngle) const {
+    if (decayType != decaySquare || projectorMap) return {};
+    std::optional<LightBounds> bounds = getPointBounds(halfAngle);
+    if (!bounds) return {};
+    bounds->box.add(Vector(transform.offs));
+    bounds->intensity *= decayStart * decayStart;
+    return bounds;
+}
+
+Vector AttenLight::sampleShadowShape(float u, float v) const {
+    if (!softShadows) return {};
+    if (shadowShape != shadowBox) return getDirectionAboutZ(2 * u - 1, v) * shadowRadius;
+    return transform.m * mul(sampleBox(u, v), {shadowRadius, boxV, boxW});
+}
+
+Vector AttenLight::sampleBox(float u, float v) const {
+    size_t face = 0;
+    float end = 0;
+    for (size_t i = 0; i < faceShares.size(); i++) {
+        if (faceShares[i] == 0) continue;
+        face = i;
+        end += faceShares[i];
+        if (end >= u) break;
+    }
+    const auto [first, second, across] = facePairs[face / 2];
+    Vector point;
+    point[first] = saturated((end - u) / faceShares[face]) - 0.5f;
+    point[second] = v - 0.5f;
+    point[across] = float(face % 2) - 0.5f;
+    return point;
+}
+
+} // namespace KUtils
