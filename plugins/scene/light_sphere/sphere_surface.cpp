@@ -6,8 +6,8 @@ namespace KUtils {
 
 namespace {
 
-constexpr int mostSegments =
-    1024; // of a sphere at rest: one that moves shares their triangles among its steps
+// Of a sphere at rest. One that moves shares as many triangles among its steps.
+constexpr int mostSegments = 1024;
 
 using Triangle = std::array<Vector, 3>;
 
@@ -47,26 +47,34 @@ private:
 } // namespace
 
 void SphereMesh::reset(int faceCount) {
-    vertices = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}};
-    vertices.resize(3 * size_t(faceCount));
-    normals.resize(size_t(faceCount));
-    faces.clear();
-    faceNormals.clear();
-    for (int i = 0; i < faceCount; i++) {
-        faces.insert(faces.end(), {0, 1, 2});
-        faceNormals.insert(faceNormals.end(), {i, i, i});
-    }
+    *this = {};
+    normals.reserve(size_t(faceCount));
+    vertices.reserve(3 * size_t(faceCount));
+    faces.reserve(3 * size_t(faceCount));
+    faceNormals.reserve(3 * size_t(faceCount));
+}
+
+void SphereMesh::addFace(const Vector& normal) {
+    const int face = getNumFaces();
+    normals.push_back(normal);
+    vertices.insert(vertices.end(), {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}});
+    faces.insert(faces.end(), {0, 1, 2});
+    faceNormals.insert(faceNormals.end(), {face, face, face});
 }
 
 void SphereSurface::compile(KeloRenderer* renderer, const MotionKeys<Ball>& balls, int segments) {
     const int steps = int(balls.size()) - 1, copies = std::max(1, steps);
     const UnitSphere sphere(std::clamp(segments, 1, int(mostSegments / std::sqrt(copies))));
     const int faceCount = sphere.getFaceCount();
+    ProgressCallback* progress = renderer->getSequenceData()->progress;
+    const auto forEachFace = [&](auto visit) {
+        for (int face = 0; face < faceCount && !(progress && progress->GetAbort()); face++) visit(face);
+    };
     mesh.reset(faceCount);
-    for (int face = 0; face < faceCount; face++) {
+    forEachFace([&](int face) {
         const auto [a, b, c] = sphere.getFace(face);
-        mesh.setNormal(face, normalize0(cross(b - a, c - a)));
-    }
+        mesh.addFace(normalize0(cross(b - a, c - a)));
+    });
 
     RayServerInterface2& server = *renderer->getSequenceData()->rayServer;
     const auto key = uint64_t(light.renderID);
@@ -75,19 +83,21 @@ void SphereSurface::compile(KeloRenderer* renderer, const MotionKeys<Ball>& ball
     server.setDynamicSetMode(1);
     if (!steps) {
         server.beginStaticInstance(&mesh, &inWorld, firstFaceID);
-        for (int face = 0; face < faceCount; face++)
-            server.addStaticTriangle(this, firstFaceID + face, &sphere.getFace(face, balls[0])[0].x);
+        forEachFace([&](int face) {
+            const Triangle triangle = sphere.getFace(face, balls[0]);
+            server.addStaticTriangle(this, firstFaceID + face, &triangle[0].x);
+        });
         server.endStaticInstance(this, key);
     }
     for (int i = 0; i < steps; i++) {
         const int firstID = firstFaceID + i * faceCount;
         server.beginMovingInstance(&mesh, &mesh, &inWorld, &inWorld, firstID);
-        for (int face = 0; face < faceCount; face++) {
+        forEachFace([&](int face) {
             const Triangle start = sphere.getFace(face, balls[size_t(i)]);
             const Triangle end = sphere.getFace(face, balls[size_t(i) + 1]);
             server.addMovingTriangle(this, firstID + face, &start[0].x, &end[0].x, float(i) / float(steps),
                                      float(i + 1) / float(steps));
-        }
+        });
         server.endMovingInstance(this, key);
     }
     server.setDynamicSetMode(0);

@@ -20,7 +20,7 @@ inline Ball mix(const Ball& a, const Ball& b, float t) {
 class SphereMesh : public MeshInfoBase {
 public:
     void reset(int faceCount);
-    void setNormal(int face, const Vector& normal) { normals[size_t(face)] = normal; }
+    void addFace(const Vector& normal);
 
     int getNumVertices() override { return int(vertices.size()); }
     int getNumFaces() override { return int(normals.size()); }
