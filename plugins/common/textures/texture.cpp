@@ -21,12 +21,21 @@ Vector getMappedFootprint(const KeloContext& ctx, const Matrix& toUVW) {
     return getSpan(toUVW * ctx.dPdx, toUVW * ctx.dPdy);
 }
 
-Vector getRestPoint(KeloContext& ctx) {
+static Vector askForRestPoint(KeloContext& ctx) {
     if (auto* reference = queryInterface<ReferencedSurface>(ctx.shadeInstance))
         return reference->getReferencePoint(ctx);
     auto* instance = queryInterface<DefaultKeloShadeInstance>(ctx.shadeInstance);
     const TracePoint point = instance ? TracePoint(instance->getWorldPosition(ctx, 1)) : ctx.refPoint;
     return Vector(point + ctx.renderer->getFrameData()->getSceneOffset());
+}
+
+// Planes, proxies and subdivided meshes answer for the current point, which bump mapping moves beside the
+// hit.
+Vector getRestPoint(KeloContext& ctx) {
+    const TracePoint current = std::exchange(ctx.hitPoint, ctx.refPoint);
+    const Vector point = askForRestPoint(ctx);
+    ctx.hitPoint = current;
+    return point;
 }
 
 UVWGenInterface* getUVWGen(PluginBase* object) {

@@ -87,6 +87,7 @@ TEST(Patterns, GiveTheirColors) {
         {"TexCloth", R"("gap_color": [1,0,0,1])", {0.45f, 0.45f, 0}, {1, 0, 0, 1}},
         {"TexCellular", R"("density": 0)", {}, grey(0)},
         {"TexCellular", R"("density": 0, "type": 2)", {}, grey(0)},
+        {"TexCellular", R"("density": 0, "type": 2, "spread": 2)", {}, grey(0)},
         {"TexNoise", R"("use_3d_mapping": false, "noiseType": 1, "octaves": 0)", {0.3f, 0.4f, 0}, grey(0.5f)},
         {"TexNoise",
          R"("use_3d_mapping": false, "noiseType": 3, "octaves": 0, "bias": -1, "size": 2)",
@@ -277,6 +278,53 @@ TEST(Operators, GiveValuesBoundsAndGradients) {
                {-7, -8, -9});
 }
 
+TEST(Operators, BoundColors) {
+    const std::string others =
+        item("TexAColorOp", "/edge",
+             R"("color_a": [0.5,0.5,0.5,1], "mult_a": {"plugin": "/place", "output": "facing_ratio"})") +
+        "," + item("TexSampler", "/place") + ","; // -0.5 to 0.5
+    const std::string operands = R"("color_a": [0.2,0.2,0.2,1], "color_b": {"plugin": "/edge"}, "mode": )";
+    const struct {
+        int mode;
+        float min, max;
+    } cases[] = {{1, -0.5f, 0.5f}, {2, -0.1f, 0.1f}, {3, -0.3f, 0.7f}, {6, -1e18f, 1e18f},
+                 {7, -0.5f, 0.2f}, {8, 0.2f, 0.5f},  {9, 0, 0.7f}};
+    for (const auto& c : cases) {
+        OneTexture op("TexAColorOp", operands + std::to_string(c.mode), others);
+        const auto [min, max] = ColorInput{{}, &op.get<TextureInterface>("/t")}.bounds();
+        EXPECT_FLOAT_EQ(min.color.g, c.min) << c.mode;
+        EXPECT_FLOAT_EQ(max.color.g, c.max) << c.mode;
+    }
+}
+
+TEST(Patterns, DescribeThemselvesToTheGpu) {
+    const std::string red = "color 1.000000 0.000000 0.000000\n", black = "color 0.0 0.0 0.0\n",
+                      white = "color 1.0 1.0 1.0\n";
+    const std::string next = "subtex\n", one = "color 1 1 1 1\nsubtex\n";
+    const struct {
+        const char *type, *params;
+        std::string beginning;
+    } cases[] = {
+        {"TexAColor", R"("texture": [1,0,0,1])", red},
+        {"TexInvert", R"("texture": [1,0,0,1])", red + next + "bitmap -999\n"},
+        {"TexBlend", R"("color_a": [1,0,0,1])", red},
+        {"TexAColorOp", R"("color_a": [1,0,0,1], "mult_b": 2, "mode": 3)",
+         red + next + white + next + black + next + "float 2.000000\n" + next +
+             "bitmap -995\ntexacolorop_mode 3\n"},
+        {"Float3ToAColor", R"("invert": true)",
+         one + one + one + one + "bitmap -975\nuvw_transform 1.000000 0.000000 "},
+        {"TexFalloff", R"("color2": [1,0,0,1], "type": 2, "direction_type": 7)",
+         black + next + red + next +
+             "bitmap -996\nblend_globaltype 1\nblend_dir 7\nblend_type 2\nblend_fresnel_ior 1.600000\n"},
+        {"TexFresnel", R"("white_color_tex": [1,0,0,1])",
+         "color 0.000000 0.000000 0.000000 1.000000\n" + next + red + next +
+             "bitmap -996\nblend_globaltype 3\n"},
+    };
+    for (const auto& c : cases)
+        EXPECT_THAT(OneTexture(c.type, c.params).getDescriptor("/t"), testing::StartsWith(c.beginning))
+            << c.type;
+}
+
 TEST(Sampler, TellsThePointInEachSpace) {
     OneTexture sampler("TexSampler", "");
     KeloFrameData& frame = *sampler.render.renderer.getFrameData();
@@ -333,6 +381,27 @@ TEST(Generators, MapDirectionsAndPlaces) {
         uvw.ctx->imageY = 4;
         EXPECT_NEAR(uvw().color.r, c.u, 2e-4f) << c.type << " " << c.params;
         EXPECT_NEAR(uvw().color.g, c.v, 2e-4f) << c.type << " " << c.params;
+    }
+}
+
+// Bump mapping moves the point beside the hit, and surfaces without corners answer for that point.
+TEST(Generators, CountAStepBesideTheHitOnce) {
+    struct : WithInterfaces<KeloShadeInstance, ReferencedSurface> {
+        Vector getReferencePoint(KeloContext& ctx) override { return Vector(ctx.hitPoint); }
+    } plane;
+    const std::string object = item("UVWGenObject", "/object") + ",";
+    const std::pair<const char*, const char*> cases[] = {
+        {"UVWGenObject", ""},
+        {"UVWGenPlanarWorld", ""},
+        {"UVWGenChannel", R"("uvwgen": {"plugin": "/object"})"}};
+    for (const auto& [type, params] : cases) {
+        SCOPED_TRACE(type);
+        OneTexture uvw("TexUVW", R"("uvwgen": {"plugin": "/gen"})",
+                       object + item(type, "/gen", params) + ",");
+        uvw.ctx->shadeInstance = &plane;
+        uvw.ctx->refPoint = {1, 2, 3};
+        uvw.ctx->hitPoint = {1.25, 2, 3};
+        expectNear(uvw(), {1.25f, 2, 3, 1});
     }
 }
 

@@ -101,6 +101,13 @@ public:
         return get<TextureInterface>(name).getTexColor(at(uvw, footprint));
     }
 
+    std::string getDescriptor(const std::string& name) {
+        ShaderSource source;
+        OCLData data;
+        get<RTTexInterface>(name).writeSource("color", "", "MaterialDescriptor", source, data);
+        return source.getText() ? source.getText() : "";
+    }
+
     SceneRender render;
     KeloFrameData frame;
     Map map;

@@ -50,7 +50,9 @@ public:
                 if (d.y < d.x) std::swap(d.x, d.y);
             }
         }
-        d = lesser(d * (spread > 1e-18f ? 1 / spread : 10), filled<Vector>(unlimited));
+        const float scale = spread > 1e-18f ? 1 / spread : 10;
+        for (int i = 0; i < 3; i++)
+            if (d[i] < unlimited) d[i] = std::min(d[i] * scale, unlimited);
         return found;
     }
 

@@ -26,6 +26,18 @@ AColor raised(const AColor& c, float exponent) {
     return each(c, c, [=](float x, float) { return std::pow(x, exponent); });
 }
 AColor quotient(const AColor& a, const AColor& b) { return each(a, b, std::divides()); }
+
+// Beside a divisor of 0 the quotient has no end.
+Range<AColor> quotientBounds(const Range<AColor>& a, const Range<AColor>& b) {
+    const AColor nearZero =
+        each(b.min, b.max, [](float low, float high) { return float(low <= 0 && high >= 0); });
+    auto widen = [&](const AColor& end, float farthest) {
+        return each(end, nearZero, [=](float x, float isOpen) { return isOpen != 0 ? farthest : x; });
+    };
+    const Range<AColor> ends = ofEnds(a, b, quotient);
+    return {widen(ends.min, -unlimited), widen(ends.max, unlimited)};
+}
+
 AColor absolute(const AColor& c) { return greater(c, -c); }
 
 // These treat the alpha as a fourth colour; the others leave it as their first colour has it.
@@ -119,7 +131,7 @@ private:
         case takePower:
             return ofEnds(x, b.mult.bounds(), raised);
         case takeQuotient:
-            return ofEnds(x, y, quotient);
+            return quotientBounds(x, y);
         case takeMinimum:
             return {lesser(x.min, y.min), lesser(x.max, y.max)};
         case takeMaximum:

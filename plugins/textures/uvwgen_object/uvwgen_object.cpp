@@ -23,19 +23,23 @@ public:
 
     Vector getUVW(KeloContext& ctx, bool& valid) override {
         valid = true;
-        auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
-        return Vector(placement *
-                      (object ? object->worldToObjectPoint(ctx, ctx.hitPoint) : Vector(ctx.hitPoint)));
+        return map(ctx, ctx.hitPoint);
     }
     Vector getUVWFootprint(KeloContext& ctx, bool& valid) override {
         valid = true;
         return getMappedFootprint(ctx, getSteps(ctx));
     }
     Transform getUVWTransform(KeloContext& ctx, bool& valid) override {
-        return {getSteps(ctx), getUVW(ctx, valid)};
+        valid = true;
+        return {getSteps(ctx), map(ctx, ctx.refPoint)}; // callers add the step to the current point
     }
 
 private:
+    Vector map(KeloContext& ctx, const TracePoint& point) const {
+        auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
+        return Vector(placement * (object ? object->worldToObjectPoint(ctx, point) : Vector(point)));
+    }
+
     Matrix getSteps(KeloContext& ctx) const {
         Matrix toObject = Matrix::identity() * footprintScale;
         if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance))
