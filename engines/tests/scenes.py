@@ -159,7 +159,11 @@ SCENES = {
     "half opaque": lambda s: s.ball(s.standard(diffuse=RED, reflect=[0.3] * 3, opacity=0.5)),
     "self-illumination": lambda s: s.ball(s.standard(self_illumination=[3, 2, 1], self_illumination_gi=True)),
 
+    "matte": lambda s: s.ball(s.new("MayaMtlMatte", base_mtl=s.standard(diffuse=RED, reflect=GREY), mode=0)),
+    "fading streak": lambda s: s.ball(s.new("MtlStreakFade", base_mtl=s.matte(RED), fade=0.5)),
+
     # textures
+    "surface luminance": lambda s: s.floor(s.standard(diffuse=s.new("TexSurfaceLuminance"))),
     "bitmap": lambda s: s.floor(s.standard(diffuse=s.picture())),
     "checker": lambda s: s.floor(s.standard(diffuse=checker(s))),
 

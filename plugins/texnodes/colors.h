@@ -16,7 +16,7 @@ template<class From, class Convert> auto convertEnds(const Range<From>& range, C
 }
 
 // Hue in degrees, saturation and value stand in the places of red, green and blue. The alpha stays.
-AColor toHSV(const AColor&);
-AColor fromHSV(const AColor&);
+AColor toHSVChannels(const AColor&);
+AColor fromHSVChannels(const AColor&);
 
 } // namespace KUtils

@@ -25,9 +25,9 @@ public:
         table.addOutput("color", *this);
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return toHSV(input(ctx)); }
+    AColor getTexColor(KeloContext& ctx) override { return toHSVChannels(input(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
-        convertEnds(input.bounds(), toHSV).get(min, max);
+        convertEnds(input.bounds(), toHSVChannels).get(min, max);
     }
 
 private:
@@ -43,9 +43,9 @@ public:
         table.addOutput("color", *this);
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return fromHSV(input(ctx)); }
+    AColor getTexColor(KeloContext& ctx) override { return fromHSVChannels(input(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
-        convertEnds(input.bounds(), fromHSV).get(min, max);
+        convertEnds(input.bounds(), fromHSVChannels).get(min, max);
     }
 
 private:
@@ -137,9 +137,8 @@ public:
     }
 
     float getTexFloat(KeloContext& ctx) override { return input(ctx) * factor; }
-    void getTexFloatBounds(float& min, float& max) override {
-        input.bounds().get(min, max);
-    } // without the factor, as scenes have had them
+    // Without the factor, as scenes have had them.
+    void getTexFloatBounds(float& min, float& max) override { input.bounds().get(min, max); }
 
 private:
     FloatInput input;

@@ -67,6 +67,7 @@ public:
             result.alphaTransparency = Color(mode != solidMatte && alphaTransparency(ctx) > 0.1);
         }
     }
+    bool blocksAllLight() override { return !material || material->blocksAllLight(); }
 
 private:
     enum Mode : int { blackHole, solidMatte, opacityGain, solidAlpha };

@@ -164,8 +164,9 @@ private:
     }
 
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
-        if (particles.empty()) return shiftsMap ? map(ctx) : AColor();
-        if (!shiftsMap) return blendColors(ctx, uvw);
+        if (!shiftsMap) return particles.empty() ? AColor() : blendColors(ctx, uvw);
+        if (!hasMap) return {};
+        if (particles.empty()) return map(ctx);
         const ShiftedSurface surface(ctx, getPull(uvw));
         return map(ctx);
     }

@@ -106,7 +106,7 @@ private:
     }
 
     bool hasKeyColor(KeloContext& ctx) const {
-        const Vector apart = vabs(toVector(toHSV(key(ctx)) - toHSV(image(ctx))));
+        const Vector apart = vabs(toVector(toHSVChannels(key(ctx)) - toHSVChannels(image(ctx))));
         return apart.x / 360 <= hueRange(ctx) && apart.y <= saturationRange(ctx) &&
                apart.z <= valueRange(ctx);
     }

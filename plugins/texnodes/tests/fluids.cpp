@@ -64,6 +64,7 @@ TEST(Fluid, MovesWhileTheShutterIsOpen) {
         {R"("mb_type": 0)", 16},
         {R"("mb_type": 1)", (16 + 4) / 2},
         {R"("mb_type": 1, "cache_frame": 0)", 16},
+        {R"("mb_type": 1, "dynamic_offset_x": {"keys": [[0, 0], [1, 1]]})", (16 + 1) / 2.0f},
         {R"("mb_type": 2)", (16 + 4) / 2},
         {R"("mb_type": 2)" + carried, 9},
         {R"("mb_type": 2, "cell_size": [2, 1, 1])" + carried, 12.5f},
@@ -77,6 +78,16 @@ TEST(Fluid, MovesWhileTheShutterIsOpen) {
         node.beginAgain(false);
         EXPECT_EQ(valueAt(node, fifthCell, 0.5), 16) << params;
     }
+
+    // Colours are traced where there are no values; the spline reads an eighth of each neighbour.
+    Node colored("TexMayaFluid",
+                 R"("size_x": 8, "interpolation_type": 1, "mb_type": 3, "color_values": {"keys": [
+                    [0, [[0,0,0],[1,0,0],[4,0,0],[9,0,0],[16,0,0],[25,0,0],[36,0,0],[49,0,0]]],
+                    [1, [[0,0,0],[0,0,0],[0,0,0],[1,0,0],[4,0,0],[9,0,0],[16,0,0],[25,0,0]]]]})" +
+                     carried,
+                 velocity);
+    colored.beginAgain(true);
+    EXPECT_NEAR(colored.get<MayaFluidTextureInterface>("/t").getFluidColor(fifthCell, 0.5).r, 9.25f, 0.01);
 
     Node unequal("TexMayaFluid", squares + R"(, "mb_type": 3)" + carried, velocity);
     unequal.beginAgain(true);

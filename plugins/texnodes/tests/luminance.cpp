@@ -30,9 +30,8 @@ TEST(SurfaceLuminance, CountsEachLightOnce) {
             Showing floor({-100, -100, 0}, {200, 0, 0}, {0, 200, 0}),
                 ceiling({-100, -100, 2}, {0, 200, 0}, {200, 0, 0});
             floor.value = [&](KeloContext& ctx) { return meter.getTexFloat(ctx); };
-            ceiling.value = [&](KeloContext& ctx) {
-                return 0.5f + meter.getTexFloat(ctx);
-            }; // diffuse rays read 0
+            // Diffuse rays read 0 from the meter.
+            ceiling.value = [&](KeloContext& ctx) { return 0.5f + meter.getTexFloat(ctx); };
             scene.add(floor);
             scene.add(ceiling);
             scene.begin();

@@ -107,12 +107,25 @@ TEST(Nodes, GiveTheirValues) {
         {"TexMayaHairColor", "", {}},
         {"TexUserColor", R"("user_attribute": "tint")", grey(0.5f)},
         {"ParticleTex", onMap + R"("shift_mode": false)", {}},
+        {"ParticleTex", onMap + R"("shift_mode": true)", {}},
         {"ParticleTex", onMap + R"("shift_mode": true, "map": [1,0,0,1])", red},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.type + (" " + c.params));
         expectNear(Node(c.type, c.params)(c.uvw), c.expected, 1e-4f);
     }
+}
+
+TEST(Nodes, DescribeThemselvesToTheGpu) {
+    const char* const cases[][3] = {
+        {"MayaGamma", R"("input": [1,0,0,1], "gamma": [1,2,3,1])",
+         "color 1.000000 0.000000 0.000000\ngamma 0.500000\n"},
+        {"TexRGBToHSV", "", "color 0.0 0.0 0.0 0.0\nsubtex\nbitmap -987\n"},
+        {"UVWGenMayaPlace2dTexture",
+         R"("repeat_u": 2, "translate_frame_u": 0.25, "offset_v": 3, "wrap_v": false)",
+         "uvw_transform 2.000000,0.000000,0.000000,0.000000,1.000000,0.000000,0.000000,0.000000,1.000000,"
+         "-0.500000,3.000000,0.000000\nwrap 1,0,0\ncrop 0,0,0\nmap_channel 1\n"}};
+    for (const auto& [type, params, text] : cases) EXPECT_EQ(Node(type, params).getDescriptor("/t"), text);
 }
 
 TEST(PlusMinusAverage, FoldsEachListForItself) {
