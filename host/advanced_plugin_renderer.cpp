@@ -40,21 +40,7 @@ PluginInterface* AdvancedPluginRenderer::newInterface(InterfaceID id) {
     return KeloRTPluginRenderer::newInterface(id);
 }
 
-// --- channels and hooks
-
-void AdvancedPluginRenderer::setDefaultRenderChannels(KeloContext& ctx) {
-    KeloRTPluginRenderer::setDefaultRenderChannels(ctx);
-    Fragment* fragment = ctx.result.fragment;
-    if (!fragment) return;
-    const TracePoint toHit = ctx.hitPoint - TracePoint(getCameraPosition());
-    const float depth = std::abs(dot(Vector(toHit), getViewDirection()));
-    const float depthAndCoverage[2] = {-depth, 1 - ctx.result.transparency.intensity()};
-    fragment->setValue(channelZDepth, depthAndCoverage);
-    if (auto* node = static_cast<int*>(fragment->getValuePtr(channelNodeID))) {
-        auto* object = queryInterface<DefaultKeloShadeData>(ctx.shadeData);
-        *node = object ? object->getObjectID(ctx) : -1;
-    }
-}
+// --- hooks
 
 // The core's hooks, and after them those of the environment overrides and object exclusions.
 void AdvancedPluginRenderer::renderBegin() {

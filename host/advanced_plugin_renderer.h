@@ -29,7 +29,6 @@ public:
     KUtils::CommandQueue* getCommandQueue() override { return &commandQueue; }
     KUtils::KeloScene* getScene() override { return scene.get(); }
 
-    void setDefaultRenderChannels(KUtils::KeloContext&) override;
     void renderBegin() override;
     void renderEnd() override;
     void frameBegin() override;

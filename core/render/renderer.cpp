@@ -154,6 +154,7 @@ void prepareRayServer(RenderSession& session, const KeloSequenceData& sequence) 
 
 void forgetSetUp(RenderSession& session, KeloSequenceData& sequence) {
     detachPlugins(sequence);
+    sequence.intersectionShader = session.hostShader ? session.hostShader : &defaultIntersectionShader;
     addOwnChannels(session, sequence);
 }
 

@@ -1,6 +1,7 @@
 // What a layer of a surface does when its plug-in does not say otherwise.
 
 #include "core/shading/layers.h"
+#include "core/shading/light_channels.h"
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
 
@@ -99,6 +100,7 @@ void BSDFSampler::traceBSDFForward(KeloContext& ctx, int doDiffuse) {
         total.fragment->add(ctx.result.fragment, Color::white(), mergeSamples);
     ctx.result.clear();
     ctx.result = total;
+    if (ctx.result.fragment && ctx.depth == 0) completeBumpNormal(ctx, *this);
 }
 
 Color BSDFSampler::getBSDFTransparency(KeloContext& ctx) {

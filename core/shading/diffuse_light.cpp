@@ -1,5 +1,6 @@
 // Indirect diffuse light, by rays whose hits are shaded in full. Nothing is kept between points.
 
+#include "core/shading/light_channels.h"
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
 #include "sdk/sampling/basis.h"
@@ -108,6 +109,8 @@ bool KeloContext::diffuseRaysFindLights() const {
                                !sequence->options.mtl_reflectionRefraction ||
                                renderer->getState()->lightLinker;
     if (altered || stoppedSooner) return false;
+    // Channels would take such light for indirect; and in fog, rays do not follow the way it scatters.
+    if (isUnoriented() || (depth == 0 && wantsLightApart(*this))) return false;
     auto* surface = queryInterface<DefaultKeloSurfaceProperties>(surfaceProperties);
     return !surface || surface->receiveGI == 1;
 }

@@ -1,6 +1,7 @@
 // Direct light: the lights that reach the object integrate themselves. Of many, a point asks only a few.
 
 #include "core/render/sample_sequence.h"
+#include "core/shading/light_channels.h"
 #include "core/shading/light_tree.h"
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
@@ -245,22 +246,19 @@ Color KeloContext::evalLight(BSDFSampler* sampler) {
     Fragment* channels = depth == 0 ? result.fragment : nullptr;
     diffuseFilter = Color();
     if (!sampler || !sequence || !sequence->globalLightManager) return sum;
+    const bool apart = channels && wantsLightApart(*this);
     for (int side = 0; side < 2; side++) {
         BRDFSampler* brdf = sampler->getBRDF(side);
         if (!brdf) continue;
         if (side) flipNormal();
-        sum += sequence->globalLightManager->evalLight(*this, *brdf);
+        sum += apart ? evalLightApart(*this, *brdf) : sequence->globalLightManager->evalLight(*this, *brdf);
         if (channels) {
             Color white = Color::white();
             diffuseFilter += brdf->getDiffuseColor(white);
         }
         if (side) flipNormal();
     }
-    if (channels) {
-        channels->setValue(channelDiffuse, &diffuseFilter);
-        channels->setValue(channelLighting, &sum);
-        channels->setValue(channelTotalLight, &sum);
-    }
+    if (channels) channels->setValue(channelDiffuse, &diffuseFilter);
     return sum;
 }
 
@@ -268,23 +266,22 @@ Color KeloContext::evalDiffuse() {
     const KeloSequenceData* sequence = sequenceOf(*this);
     if (!sequence || !sequence->globalLightManager) return {};
     const Color light = sequence->globalLightManager->evalDiffuse(*this);
-    if (result.fragment && depth == 0) {
-        const Color reflected = light * diffuseFilter;
-        result.fragment->setValue(channelRawGI, &light);
-        result.fragment->setValue(channelGI, &reflected);
-        result.fragment->setValue(channelTotalLight, &reflected);
-    }
+    if (result.fragment && depth == 0) writeIndirectLight(*result.fragment, light, diffuseFilter);
     return light;
 }
 
 Color KeloContext::reflectDiffuse(const Color& color) {
     const Color before = pathWeight;
-    const bool showsRawLight = depth == 0 && result.fragment && result.fragment->getValuePtr(channelRawGI);
+    Fragment* channels = depth == 0 ? result.fragment : nullptr;
+    const bool showsRawLight =
+        channels && (channels->getValuePtr(channelRawGI) || channels->getValuePtr(channelRawTotalLight));
     if (!showsRawLight) {
         if (color.isBlack()) return {};
         pathWeight *= color;
     }
+    const Color ofAllLayers = std::exchange(diffuseFilter, color);
     const Color light = evalDiffuse();
+    diffuseFilter = ofAllLayers;
     pathWeight = before;
     return light * color;
 }

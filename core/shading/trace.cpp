@@ -356,6 +356,16 @@ void KeloPluginRenderer::setDefaultRenderChannels(KeloContext& ctx) {
         Vector normal = normalize0(toCamera * (ctx.backSide ? -ctx.normal : ctx.normal));
         fragment->setValue(channelNormals, &normal);
     }
+    if (fragment->getValuePtr(channelZDepth)) {
+        const float depth = std::abs(dot(Vector(ctx.hitPoint - frame->camToWorld.offs), getViewDirection()));
+        const float zAndOpacity[2] = {-depth, 1 - ctx.result.transparency.intensity()};
+        fragment->setValue(channelZDepth, zAndOpacity);
+    }
+    if (fragment->getValuePtr(channelNodeID)) {
+        auto* object = queryInterface<DefaultKeloShadeData>(ctx.shadeData);
+        const int id = object ? object->getObjectID(ctx) : -1;
+        fragment->setValue(channelNodeID, &id);
+    }
     if (fragment->getValuePtr(channelVelocity)) {
         const auto& blur = getSequenceData()->motionBlur;
         auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);

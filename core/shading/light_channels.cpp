@@ -1,0 +1,115 @@
+#include "core/shading/light_channels.h"
+
+#include "core/shading/tracing.h"
+
+namespace KUtils {
+
+namespace {
+
+struct LightParts {
+    Color specular;
+    Color raw, rawShadow; // what a white matte surface would reflect, and what it lacks
+
+    void add(const LightParts& other, float k) {
+        specular += other.specular * k;
+        raw += other.raw * k;
+        rawShadow += other.rawShadow * k;
+    }
+};
+
+// Stands between the lights and a surface, and keeps count of what passes.
+class LightMeter final : public BRDFSampler {
+public:
+    LightMeter(KeloContext& ctx, BRDFSampler& surface)
+        : surface(surface), normal(surface.getDiffuseNormal(ctx)) {}
+
+    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+               int flags) override {
+        const Color arriving = light, whole = unshadowed;
+        const auto reflect = [&](int part) {
+            if (!(flags & part)) return Color();
+            light = arriving;
+            unshadowed = whole;
+            return surface.eval(ctx, L, light, unshadowed, lightPdf, part);
+        };
+        const Color diffuse = reflect(evalDiffuseLight);
+        const Color specular = reflect(evalSpecularLight);
+        const float cosine = flags & evalDiffuseLight ? std::max(0.0f, dot(L, normal)) : 0;
+        ofLight.add({specular, arriving * cosine, (whole - arriving) * cosine}, 1);
+        return diffuse + specular;
+    }
+    void multiplyLight(float k) override {
+        ofLight.add(std::exchange(ofLight, {}), k);
+        surface.multiplyLight(k);
+    }
+    void lightFinished(int addToChannels) override {
+        total.add(std::exchange(ofLight, {}), 1);
+        surface.lightFinished(addToChannels);
+    }
+
+    Color getDiffuseColor(Color& light) override { return surface.getDiffuseColor(light); }
+    Vector getDiffuseNormal(KeloContext&) override { return normal; }
+    Color getLightMult(Color& light) override {
+        return std::exchange(light, Color());
+    } // black has raw light too
+    int getUseIrradianceMap() override { return surface.getUseIrradianceMap(); }
+    Color getTransparency(KeloContext& ctx) override { return surface.getTransparency(ctx); }
+    void traceForward(KeloContext& ctx, int doDiffuse) override { surface.traceForward(ctx, doDiffuse); }
+
+    LightParts total;
+
+private:
+    BRDFSampler& surface;
+    Vector normal;
+    LightParts ofLight;
+};
+
+void write(Fragment& fragment, ChannelAlias alias, const Color& value) { fragment.setValue(alias, &value); }
+
+} // namespace
+
+bool wantsLightApart(const KeloContext& ctx) {
+    constexpr ChannelAlias aliases[] = {channelLighting, channelSpecular,   channelShadow,
+                                        channelGI,       channelRawLight,   channelRawShadow,
+                                        channelRawGI,    channelTotalLight, channelRawTotalLight};
+    Fragment* fragment = ctx.depth == 0 ? ctx.result.fragment : nullptr;
+    return fragment && std::ranges::any_of(aliases, [&](int alias) { return fragment->getValuePtr(alias); });
+}
+
+Color evalLightApart(KeloContext& ctx, BRDFSampler& brdf) {
+    LightMeter meter(ctx, brdf);
+    const Color light = sequenceOf(ctx)->globalLightManager->evalLight(ctx, meter);
+    const LightParts& parts = meter.total;
+    Color white = Color::white();
+    const Color diffuse = brdf.getDiffuseColor(white);
+    const Color opacity = brdf.getTransparency(ctx).whiteComplement(); // what lies behind adds its own
+
+    Fragment& fragment = *ctx.result.fragment;
+    write(fragment, channelLighting, light - parts.specular);
+    write(fragment, channelTotalLight, light - parts.specular);
+    write(fragment, channelSpecular, parts.specular);
+    write(fragment, channelShadow, parts.rawShadow * diffuse);
+    write(fragment, channelRawLight, parts.raw * opacity);
+    write(fragment, channelRawTotalLight, parts.raw * opacity);
+    write(fragment, channelRawShadow, parts.rawShadow * opacity);
+    return light;
+}
+
+void writeIndirectLight(Fragment& fragment, const Color& light, const Color& diffuse) {
+    write(fragment, channelGI, light * diffuse);
+    write(fragment, channelTotalLight, light * diffuse);
+    write(fragment, channelRawGI, light);
+    write(fragment, channelRawTotalLight, light);
+}
+
+void completeBumpNormal(KeloContext& ctx, BSDFSampler& sampler) {
+    const auto* written = static_cast<Vector*>(ctx.result.fragment->getValuePtr(channelBumpNormal));
+    if (!written || *written != Vector()) return;
+    BRDFSampler* front = sampler.getBRDF(0);
+    BRDFSampler* brdf = front ? front : sampler.getBRDF(1);
+    const Vector normal = brdf ? brdf->getDiffuseNormal(ctx) : ctx.normal;
+    const bool facesAway = dot(normal, ctx.geomNormal) * dot(ctx.rayDir, ctx.geomNormal) > 0;
+    writeBumpNormal(ctx, facesAway ? -normal : normal, 1 - ctx.result.transparency.intensity());
+}
+
+} // namespace KUtils

@@ -1,0 +1,110 @@
+#include "plugins/scene/plane/plane.h"
+
+#include "geometry/mesh/base_shade.h"
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+namespace KUtils {
+
+namespace {
+
+class PlaneShadeData : public WithInterfaces<BaseShadeData, MappedSurface> {
+public:
+    using WithInterfaces::WithInterfaces;
+
+    Transform getUVWTransform(KeloContext& ctx, int) override {
+        constexpr float uvwPerUnit = 0.01f;
+        const TraceTransform& toPlane = instance.inverseTransforms[0];
+        return {toPlane.m * uvwPerUnit, Vector(toPlane * ctx.hitPoint) * uvwPerUnit};
+    }
+};
+
+class PlanePrimitive : public InfinitePrimitive {
+public:
+    explicit PlanePrimitive(BaseInstance& instance)
+        : instance(instance), shadeData(instance), shadeInstance(instance, Segment()) {}
+
+    int intersect(RayQuery& ray) override {
+        constexpr double horizon = 1e8;
+        if (ray.skipFaceId == id) return 0;
+        const Vector& n = getNormal();
+        const auto alongNormal = [&](const TracePoint& v) { return v.x * n.x + v.y * n.y + v.z * n.z; };
+        const double height = alongNormal(TracePoint(ray.origin) - getPlacement().offs);
+        const double climb = alongNormal(TracePoint(Vector(ray.direction)));
+        const bool crosses = (height + climb * ray.segStart) * (height + climb * ray.segEnd) < -1e-12;
+        const double distance = -height / climb;
+        if (!crosses || !(distance < std::min(ray.hitDistance, horizon))) return 0;
+        ray.hitDistance = distance;
+        ray.hitPrimitive = this;
+        ray.hitFaceId = id;
+        return 1;
+    }
+
+    Vector getGeomNormal(const RayQuery&) override { return getNormal(); }
+    Vector getGeomNormalPacket(const RayPacket&, const PacketHits&, int) override { return getNormal(); }
+
+    // As a hit on the triangle of the frame's origin and its x and y axes, which goes on for ever.
+    void setIntersectionData(const RayQuery& ray, IntersectionData& hit) override {
+        describeRayHit(ray, hit);
+        const Vector local(instance.inverseTransforms[0] * TracePoint(hit.point));
+        setVector(hit.bary, {1 - local.x - local.y, local.x, local.y});
+        setVector(hit.geomNormal, getNormal());
+        setVector(hit.smoothNormal, getNormal());
+        const TraceTransform& placement = getPlacement();
+        WorldTriangle{Vector(placement.offs), placement.m.f[0], placement.m.f[1]}.describe(hit);
+        hit.shadeable = &shadeData;
+        hit.shadeData = &shadeData;
+        hit.shadeInstance = &shadeInstance;
+        hit.volume = instance.volume;
+    }
+    Shadeable* getHitShadeable() override { return &shadeData; }
+    KeloShadeData* getHitShadeData() override { return &shadeData; }
+    KeloShadeInstance* getHitShadeInstance() override { return &shadeInstance; }
+    KeloVolume* getHitVolume() override { return instance.volume; }
+
+private:
+    const TraceTransform& getPlacement() const { return instance.transforms[0]; }
+    const Vector& getNormal() const { return getPlacement().m.f[2]; } // of any length
+
+    BaseInstance& instance;
+    PlaneShadeData shadeData;
+    BaseShadeInstance shadeInstance;
+};
+
+class PlaneInstance : public BaseInstance {
+public:
+    using BaseInstance::BaseInstance;
+
+    void compile(KeloRenderer* renderer, const TraceTransform* ofNode, const double* when,
+                 int count) override {
+        std::vector<TraceTransform> placements;
+        for (int i = 0; i < count; i++) placements.push_back(ofNode[i] * frame);
+        BaseInstance::compile(renderer, placements.data(), when, count);
+        if (placements.empty()) return;
+        RayServerInterface& server = *renderer->getSequenceData()->rayServer;
+        server.addInfinitePrimitive(&primitive, nullptr, server.newRayID());
+    }
+    KeloShadeData* getShadeData(KeloContext&) override { return primitive.getHitShadeData(); }
+    KeloShadeInstance* getShadeInstance(KeloContext&) override { return primitive.getHitShadeInstance(); }
+
+    TraceTransform frame;
+
+private:
+    PlanePrimitive primitive{*this};
+};
+
+} // namespace
+
+KeloStaticGeometry* PlaneSource::createInstance(MaterialInterface* material, BSDFInterface* bsdf,
+                                                int renderID, VolumetricInterface* volume,
+                                                Table<LightInterface*>* lights,
+                                                const TraceTransform& baseTransform, int objectID,
+                                                const char* userAttributes, int primaryVisibility) {
+    auto* instance = new PlaneInstance(this, material, bsdf, renderID, volume, lights, baseTransform,
+                                       objectID, userAttributes, primaryVisibility);
+    instance->frame = getFrame();
+    return instance;
+}
+
+} // namespace KUtils

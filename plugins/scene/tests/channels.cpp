@@ -1,0 +1,177 @@
+#include "plugins/scene/tests/stage.h"
+
+using namespace KUtils;
+using testing::ElementsAre;
+
+namespace {
+
+std::string channelsNamed(const std::string& names, const std::string& more = "") {
+    return plugin("SettingsKFBChannels", "channels", R"("channel_names": [)" + names + "]" + more);
+}
+const std::string lightChannels = channelsNamed(
+    R"("Diffuse", "Lighting", "GI", "Specular", "Reflection", "Refraction", "Self-illumination", "Background",
+       "Shadow", "Raw Light", "Raw Shadow", "Raw GI", "Total Light", "Raw Total Light", "Real Color")");
+const std::string indirectLight = plugin("SettingsGI", "gi", R"("on": true)") +
+                                  plugin("SettingsDMCGI", "rays", R"("subdivs": 2, "depth": 2)");
+
+TEST(Channels, AreAddedByNameOnceEachAndInOrder) {
+    Stage stage(
+        plugin("RenderChannelColor", "own", R"("name": "Mine", "alias": 102)") +
+        channelsNamed(R"("Raw Refraction", "diffuse", "Foo", "zdepth", "Diffuse", "Reflection", "RGB color",
+                                 "Velocity", "Refraction Filter")"));
+    for (int render = 0; render < 2; render++) {
+        stage.shoot();
+        EXPECT_THAT(stage.names, ElementsAre("RGB color", "Alpha", "Mine", "ZDepth", "Diffuse",
+                                             "Raw Refraction", "Refraction Filter", "velocity"));
+    }
+}
+
+TEST(Channels, OfLightAddUpToThePicture) {
+    Stage stage(
+        view(at("0,0,2")) + lightChannels + indirectLight +
+        plugin("SettingsEnvironment", "sky", R"("bg_color": [0.1,0.2,0.3], "gi_color": [0.3,0.2,0.1],
+                                                        "reflect_color": [0.2,0.2,0.2])") +
+        material("matte", R"("color": [0.6,0.5,0.4], "transparency": [0.2,0.2,0.2])", "BRDFDiffuse") +
+        material("glossy", R"("reflect": [0.5,0.5,0.5,1], "reflect_glossiness": 0.6, "reflect_subdivs": 2)") +
+        material("glass", R"("reflect": [1,1,1,1], "fresnel": true, "refract": [0.9,0.8,0.7,1])") +
+        material("lamp", glowing("2,1,0.5") + R"(, "opacity": 0.5)") +
+        node("floor", "square", "matte", at("-2,-3,-1", "5,0,0, 0,5,0, 0,0,5")) +
+        node("a", "square", "glossy", at("0,0,0")) + node("b", "square", "glass", at("-1,0,0")) +
+        node("c", "square", "lamp", at("-1,-1,0")) +
+        plugin("LightOmni", "bulb", at("1,1,2") + R"(, "intensity": 4)") +
+        plugin("LightRectangle", "panel", at("-1,-1,3") + R"(, "intensity": 3, "subdivs": 2)"));
+    stage.subdivs = 2;
+    stage.shoot();
+    const char* parts[] = {"Lighting",          "GI",        "Specular", "Reflection", "Refraction",
+                           "Self-illumination", "Background"};
+    for (const char* part : parts) EXPECT_GT(stage.mean(part).r, 1e-3f) << part;
+    for (int y = 0; y < 8; y++)
+        for (int x = 0; x < 8; x++) {
+            Color sum;
+            for (const char* part : parts) sum += stage.get(part, x, y);
+            EXPECT_THAT(sum, IsAbout(stage.get(x, y), 1e-4f)) << x << ' ' << y;
+            EXPECT_THAT(stage.get("Total Light", x, y),
+                        IsAbout(stage.get("Lighting", x, y) + stage.get("GI", x, y), 1e-5f));
+        }
+}
+
+TEST(Channels, TellLightFromShadowAndHighlight) {
+    // The light is straight above what pixel (5, 3) sees, with the square between them and behind the camera.
+    Stage stage(
+        view(at("0,0,4")) + lightChannels +
+        material("m", R"("diffuse": [0.8,0.4,0,1], "reflect": [0.5,0.5,0.5,1], "reflect_glossiness": 0.5)") +
+        node("floor", "plane", "m") + node("screen", "square", "m", at("0.75,0,6")) +
+        plugin("LightOmni", "bulb", at("1.5,0.5,8") + R"(, "intensity": 64)"));
+    stage.shoot();
+    const Color diffuse(0.4f, 0.2f, 0);
+    EXPECT_THAT(stage.get("Diffuse", 5, 3), IsAbout(diffuse, 1e-5f));
+    EXPECT_THAT(stage.get("Raw Shadow", 5, 3), IsAbout(1.0f, 1e-4f));
+    EXPECT_THAT(stage.get("Shadow", 5, 3), IsAbout(diffuse, 1e-4f));
+    EXPECT_THAT(stage.get("Lighting", 5, 3), IsAbout(0.0f, 0));
+
+    const float slanted = 64 * 8 / std::pow(8 * 8 + 3 * 3.0f, 1.5f);
+    EXPECT_THAT(stage.get("Raw Light", 2, 3), IsAbout(slanted, 1e-4f));
+    EXPECT_THAT(stage.get("Raw Total Light", 2, 3), IsAbout(slanted, 1e-4f));
+    EXPECT_THAT(stage.get("Lighting", 2, 3), IsAbout(diffuse * slanted, 1e-4f));
+    EXPECT_THAT(stage.get("Raw Shadow", 2, 3), IsAbout(0.0f, 0));
+    EXPECT_GT(stage.get("Specular", 2, 3).b, 0.01f);
+}
+
+TEST(Channels, KeepALargeLightOutOfGIAndThePictureAsItIs) {
+    const std::string scene = view(at("0,0,1")) + indirectLight +
+                              material("m", R"("diffuse": [0.5,0.5,0.5,1])") + node("floor", "plane", "m") +
+                              plugin("LightDome", "sky", R"("subdivs": 8)");
+    Stage plain(scene), apart(scene + lightChannels);
+    plain.shoot();
+    apart.shoot();
+    EXPECT_THAT(apart.mean(), IsAbout(plain.mean(), 0.02f));
+    EXPECT_THAT(apart.mean("Lighting"), IsAbout(0.5f, 0.01f));
+    EXPECT_THAT(apart.mean("Raw Light"), IsAbout(1.0f, 0.02f));
+    EXPECT_THAT(apart.mean("GI"), IsAbout(0.0f, 1e-6f));
+}
+
+TEST(Channels, AreMappedOnlyWhereAsked) {
+    Stage stage(view(at("0,0,1")) + material("m", glowing("0.25,0.25,0.25")) + node("floor", "plane", "m") +
+                plugin("SettingsColorMapping", "mapping", R"("gamma": 2)") + lightChannels +
+                plugin("RenderChannelColor", "mapped", R"("alias": 104, "color_mapping": true)"));
+    stage.shoot();
+    EXPECT_THAT(stage.mean(), IsAbout(0.5f, 1e-5f));
+    EXPECT_THAT(stage.mean("ColorChannel"), IsAbout(0.5f, 1e-5f));
+    EXPECT_THAT(stage.mean("Real Color"), IsAbout(0.25f, 1e-5f));
+}
+
+// A square 4 units away covers three quarters of pixel (4, 3) and all to the right of it.
+TEST(Channels, DescribeTheObjectThatCoversMostOfAPixel) {
+    for (const char* brdf : {"BRDFDiffuse", "BRDFKeloMtl"}) {
+        Stage stage(
+            view(at("0,0,4") + R"(, "clipping": true, "clipping_near": 2, "clipping_far": 10)") +
+            material("m", "", brdf) +
+            node("object", "square", "m", at("0.25,0,0", "9,0,0, 0,9,0, 0,0,9") + R"(, "objectID": 17)") +
+            channelsNamed(R"("Node ID", "Bump Normal")") + plugin("RenderChannelNodeID", "id") +
+            plugin("RenderChannelRenderID", "render id") + plugin("RenderChannelCoverage", "coverage") +
+            plugin("RenderChannelNormals", "normals") + plugin("RenderChannelBumpNormals", "bump") +
+            plugin("RenderChannelNormals", "hard normals", R"("name": "Hard normals", "filtering": false)") +
+            plugin("RenderChannelZDepth", "depth", R"("depth_white": 8)") +
+            plugin("RenderChannelZDepth", "hard", R"("name": "Hard", "depth_white": 8, "filtering": false)") +
+            plugin("RenderChannelZDepth", "clamped", R"("name": "Clamped", "depth_white": 2)") +
+            plugin("RenderChannelZDepth", "camera", R"("name": "Camera", "depth_from_camera": true)") +
+            plugin("RenderChannelExtraTex", "red", R"("name": "Red", "texmap": [1,0,0,1])") +
+            plugin("RenderChannelExtraTex", "blue",
+                   R"("name": "Blue", "texmap": [0,0,1,1], "filtering": false)") +
+            plugin("RenderChannelDRBucket", "machines"));
+        stage.subdivs = 4;
+        stage.shoot();
+        stage.shoot();
+        const Color up(0, 0, 1);
+        const struct {
+            const char* channel;
+            Color atEdge, beside;
+        } cases[] = {
+            {"ObjectID", Color(17), {}},
+            {"Node ID", Color::makeIntColor(17) * 0.75f, {}},
+            {"Coverage", Color(0.75f), Color(1)},
+            {"Normals", up * 0.75f, {}},
+            {"Hard normals", up, {}},
+            {"ZDepth", Color(0.375f), {}},
+            {"Hard", Color(0.5f), {}},
+            {"Clamped", Color(0.75f), {}},
+            {"Camera", Color(0.1875f), {}},
+            {"Red", {0.75f, 0, 0}, {}},
+            {"Blue", up, {}},
+        };
+        for (const auto& c : cases) {
+            EXPECT_THAT(stage.get(c.channel, 4, 3), IsAbout(c.atEdge, 1e-4f)) << c.channel;
+            EXPECT_THAT(stage.get(c.channel, 1, 3), IsAbout(c.beside, 1e-4f)) << c.channel;
+        }
+        EXPECT_GT(stage.get("RenderID", 4, 3).r, 0);
+        EXPECT_EQ(stage.get("RenderID", 1, 3).r, -1);
+        EXPECT_THAT(stage.get("BumpNormals", 1, 3), IsAbout(up, 1e-5f));
+        const Color slanted = stage.get("BumpNormals", 7, 3);
+        EXPECT_NEAR(std::hypot(slanted.r, slanted.g, slanted.b), 1, 0.01) << brdf;
+        EXPECT_GT(std::abs(slanted.r), 0.3f) << brdf;
+        EXPECT_THAT(stage.get("Bump Normal", 7, 3), IsAbout(slanted, 1e-5f));
+        EXPECT_GT(stage.mean("DR").intensity(), 0);
+    }
+}
+
+TEST(Channels, VelocityIsScaledClampedAndReported) {
+    // Three pixels to the right while the shutter is open.
+    const std::string large = "40,0,0, 0,40,0, 0,0,40";
+    Stage stage(
+        view(at("0,0,4")) + material("m", white) + plugin("SettingsMotionBlur", "shutter", R"("on": true)") +
+        node("mover", "square", "m",
+             R"("nsamples": 2, "transform": {"keys": [[0, )" + placement("-20,-20,0", large) + "], [1, " +
+                 placement("-17,-20,0", large) + "]]}") +
+        plugin("RenderChannelVelocity", "clamped", R"("max_velocity": 2, "max_velocity_last_frame": 0)") +
+        plugin("RenderChannelVelocity", "free",
+               R"("name": "Free", "max_velocity": 2, "clamp_velocity": false)") +
+        plugin("RenderChannelVelocity", "none", R"("name": "None", "max_velocity": 0)"));
+    stage.setupFrame = [](KeloFrameData& frame) { frame.frameEnd = 1; };
+    stage.shoot();
+    EXPECT_THAT(stage.mean("Velocity"), IsAbout(Color(1, 0, 0), 1e-4f));
+    EXPECT_THAT(stage.mean("Free"), IsAbout(Color(1.5f, 0, 0), 1e-3f));
+    EXPECT_THAT(stage.mean("None"), IsAbout(0.0f, 0));
+    EXPECT_NEAR(stage.find("clamped")->getParameter("max_velocity_last_frame")->getFloat(0, 0), 3, 1e-3);
+}
+
+} // namespace
