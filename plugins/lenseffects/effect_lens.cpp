@@ -1,0 +1,233 @@
+// Bloom, a round glow about what is bright, and glare, the star of an aperture. Both spread the light of a
+// finished frame as it was before colour mapping, which is then done again.
+
+#include "imageio/region/region_data.h"
+#include "plugins/lenseffects/effect.h"
+#include "plugins/lenseffects/optics/kernels.h"
+#include "plugins/lenseffects/optics/spread.h"
+
+#include <kelo/library.h>
+#include <kelo/renderer.h>
+#include <kelo/setup.h>
+
+#include <limits>
+
+namespace KUtils {
+
+namespace {
+
+// The image of a frame that has been rendered, and those who look on.
+class FinishedFrame {
+public:
+    explicit FinishedFrame(const KeloSequenceData& sequence)
+        : sequence(sequence), image(*sequence.imageRegion) {}
+
+    template<class T> const T* getPixels(int index) const {
+        KLRegionData::Channel* channel = image.getChannel(index);
+        return channel ? channel->pixels<T>() : nullptr;
+    }
+    Picture read(int channel) const {
+        const Color* pixels = getPixels<Color>(channel);
+        if (!pixels) return {};
+        Picture picture(image.getWidth(), image.getHeight());
+        std::copy_n(pixels, picture.pixels.size(), picture.pixels.begin());
+        return picture;
+    }
+
+    void writeMapped(int channel, const Picture& picture) const {
+        constexpr float largest = std::numeric_limits<float>::max();
+        if (channel < 0 || picture.isEmpty()) return;
+        std::vector<AColor> row(size_t(picture.width));
+        for (int y = 0; y < picture.height; y++) {
+            for (int x = 0; x < picture.width; x++) {
+                Color& shown = row[size_t(x)].color;
+                shown = *sequence.colorMapper->map(&shown, picture.at(x, y), x, y);
+                for (int c = 0; c < 3; c++)
+                    shown[c] = std::isnan(shown[c]) ? 0 : std::clamp(shown[c], -largest, largest);
+            }
+            image.setRowPixels(0, y, picture.width, row.data(), channel, -1);
+        }
+    }
+    void show(const Picture& picture) const {
+        writeMapped(image.findChannelByAlias(channelRGBColor), picture);
+        if (sequence.regionDone) sequence.regionDone->updateRegion(&image, 0);
+    }
+
+    Color getEdgeCeiling() const {
+        Color ceiling = sequence.channelFactors ? sequence.channelFactors->getFactors() : Color::white();
+        for (int c = 0; c < 3; c++) ceiling[c] = ceiling[c] > 1e-12f ? 1 / ceiling[c] : 1;
+        return ceiling;
+    }
+
+    bool isAborted() const { return sequence.progress && sequence.progress->GetAbort(); }
+    void advance() const {
+        if (sequence.progress) sequence.progress->SetProgress(sequence.progress->GetProgress() + 10);
+    }
+
+    const KeloSequenceData& sequence;
+
+private:
+    KLRegionData& image;
+};
+
+} // namespace
+
+class KeloLensEffects : public KeloRenderSettings, HitObserver {
+public:
+    using KeloRenderSettings::KeloRenderSettings;
+    PluginBase* getPlugin() override { return this; }
+
+    void describe(Parameters& table) {
+        constexpr const char* targets = "0-image 1-image and buffer  2-buffer";
+        table.add("bloomWeight", bloom.weight, 20);
+        table.add("bloomSize", bloom.size, 20);
+        table.add("bloomShape", bloomShape, 4);
+        table.add("bloomFillEdges", bloom.fillEdges, true);
+        table.add("bloomBuffer", bloom.target, 0, targets);
+        table.add("bloomOn", bloom.on, false);
+        table.add("bloomMaskIntensityOn", bloom.mask.byIntensity, false);
+        table.add("bloomMaskIntensity", bloom.mask.intensity, 3);
+        table.add("bloomMaskObjIDOn", bloom.mask.byObject, false);
+        table.add("bloomMaskObjID", bloom.mask.objectID, 0);
+        table.add("bloomMaskMtlIDOn", bloom.mask.byMaterial, false);
+        table.add("bloomMaskMtlID", bloom.mask.materialID, 0);
+
+        table.add("glareWeight", glare.weight, 50);
+        table.add("glareSize", glare.size, 20);
+        table.add("glareOn", glare.on, false);
+        table.add("glareBitmap", glareBitmap, BitmapInterface::ID);
+        table.add("glareObstacleImage", obstacleBitmap, BitmapInterface::ID);
+        table.add("glareType", glareType, 0, "0- from image  1 - from Lens Effect settings");
+        table.add("glareDiffractionOn", aperture.diffraction, false);
+        table.add("glareUseObstacleImage", useObstacle, false);
+        table.add("glareFillEdges", glare.fillEdges, true);
+        table.add("glareCamSidesOn", aperture.hasSides, true);
+        table.add("glareNumSides", aperture.sides, 6);
+        table.add("glareCamRotation", aperture.rotation, 0, "Rotation in degrees from 0.0 - 360.0");
+        table.add("glareFNumber", aperture.fNumber, 8);
+        table.add("glareBuffer", glare.target, 0, targets);
+        table.add("glareMaskIntensityOn", glare.mask.byIntensity, false);
+        table.add("glareMaskIntensity", glare.mask.intensity, 3);
+        table.add("glareMaskObjIDOn", glare.mask.byObject, false);
+        table.add("glareMaskObjID", glare.mask.objectID, 0);
+        table.add("glareMaskMtlIDOn", glare.mask.byMaterial, false);
+        table.add("glareMaskMtlID", glare.mask.materialID, 0);
+    }
+
+    void setupSequence(KeloSequenceData* sequence) override {
+        paramList.cacheParams(0, TracePoint());
+        auto* list = queryInterface<SequenceDataOutputChannels>(sequence);
+        findOrAppend(bloom.on || glare.on ? list : nullptr, sourceChannel, sourcePlace);
+        bloom.registerResult(list);
+        glare.registerResult(list);
+        bloom.registerMask(list);
+        glare.registerMask(list);
+        if (bloom.hasMask() || glare.hasMask()) startObserving(*sequence);
+    }
+    void renderEnd(KeloRenderer*) override {
+        stopObserving();
+        sourcePlace.renderEnd();
+        bloom.renderEnd();
+        glare.renderEnd();
+    }
+
+    // The image is written once, at the end: whatever goes wrong before leaves it as it was rendered.
+    void frameEnd(KeloRenderer* renderer) override {
+        const KeloSequenceData& sequence = *renderer->getSequenceData();
+        // Progressive engines fill no channels, and a render server has only some of the buckets.
+        if (!sequence.imageRegion || sequence.options.gi_dontRenderImage || sequence.isServer) return;
+        const FinishedFrame frame(sequence);
+        const auto lacksMask = [&](const Effect& effect) {
+            return effect.hasMask() && !frame.getPixels<float>(effect.getMaskChannel());
+        };
+        if (frame.isAborted() || lacksMask(bloom) || lacksMask(glare)) return;
+        const Picture source = frame.read(sourcePlace.getIndex());
+        if (source.isEmpty()) return;
+
+        Picture image = source;
+        apply(bloom, "Applying bloom...", &KeloLensEffects::getBloomKernel, frame, source, image);
+        apply(glare, "Applying glare...", &KeloLensEffects::getGlareKernel, frame, source, image);
+        frame.show(image);
+        frame.advance();
+    }
+
+private:
+    using GetKernel = Picture (KeloLensEffects::*)(const Picture& source, ThreadManager*) const;
+
+    void observe(KeloContext& ctx, Fragment& fragment) override {
+        if (!ctx.isCameraHit()) return;
+        bloom.writeMask(ctx, fragment);
+        glare.writeMask(ctx, fragment);
+    }
+
+    void apply(const Effect& effect, const char* title, GetKernel getKernel, const FinishedFrame& frame,
+               const Picture& source, Picture& image) const {
+        if (!effect.on || frame.isAborted()) return;
+        ProgressCallback* progress = frame.sequence.progress;
+        if (progress) progress->SetProgTitle(title);
+        try {
+            const Picture kernel = (this->*getKernel)(source, frame.sequence.threadManager);
+            if (kernel.isEmpty()) return;
+            SpreadOptions options;
+            options.mask = frame.getPixels<float>(effect.getMaskChannel());
+            if (effect.fillEdges) options.edgeCeiling = frame.getEdgeCeiling();
+            const Picture light = spread(source, kernel, options, frame.sequence.threadManager);
+            frame.writeMapped(effect.getResultChannel(), light);
+            const float weight = effect.weight * 0.01f;
+            for (size_t i = 0; effect.target != Effect::channelOnly && i < image.pixels.size(); i++)
+                image.pixels[i] = image.pixels[i] * (1 - weight) + light.pixels[i] * weight;
+        } catch (...) { // the library's operator new throws a text, the standard's bad_alloc
+            if (progress) progress->WarningMsg("%s not enough memory: the effect is left out\n", title);
+        }
+        frame.advance();
+    }
+
+    static double getKernelWidth(const Effect& effect, const Picture& source) {
+        return std::floor(double(source.width) * effect.size / 100);
+    }
+
+    Picture getBloomKernel(const Picture& source, ThreadManager*) const {
+        const double diameter = std::max(getKernelWidth(bloom, source), 1.0);
+        checkSpreadSize(source, diameter, diameter);
+        return makeBloomKernel(int(diameter), bloomShape);
+    }
+
+    Picture getGlareKernel(const Picture& source, ThreadManager* threads) const {
+        const Picture pattern = getGlarePattern(threads);
+        if (pattern.isEmpty()) return {};
+        const double width = getKernelWidth(glare, source),
+                     height = std::floor(width * pattern.height / pattern.width);
+        if (!(width >= 1 && height >= 1)) return {};
+        checkSpreadSize(source, width, height);
+        Picture kernel = resample(pattern, int(width), int(height));
+        balanceColors(kernel);
+        return kernel;
+    }
+
+    Picture getGlarePattern(ThreadManager* threads) const {
+        constexpr int fromImage = 0;
+        if (glareType == fromImage) return readBitmap(queryInterface<BitmapInterface>(glareBitmap));
+        const Picture obstacle =
+            readBitmap(useObstacle ? queryInterface<BitmapInterface>(obstacleBitmap) : nullptr);
+        return useObstacle && obstacle.isEmpty() ? Picture() : makeLensKernel(aperture, obstacle, threads);
+    }
+
+    Effect bloom{"Bloom"}, glare{"Glare"};
+    float bloomShape;
+    int glareType;
+    PluginBase *glareBitmap, *obstacleBitmap;
+    bool useObstacle;
+    Aperture aperture;
+
+    ColorChannelCallback sourceChannel{"LensEffectsSource", channelRealColor};
+    RegisteredChannel sourcePlace;
+};
+
+KeloPluginDesc& effectLens() {
+    static PluginType<KeloLensEffects> type("EffectLens", 201107011754, {RenderSettingsInterface::ID});
+    return type;
+}
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("EffectLens", "Lens Glare / Bloom Post Effects", KUtils::effectLens)

@@ -1,0 +1,134 @@
+#include "plugins/lenseffects/optics/spread.h"
+
+#include "plugins/common/fft.h"
+#include "sdk/threads/thread_manager.h"
+
+#include <algorithm>
+#include <bit>
+#include <new>
+
+namespace KUtils {
+
+namespace {
+
+constexpr double mostCells = 1 << 28;
+constexpr float brightest = 1e20f; // sums of more would overflow, and spoil every pixel
+
+int getPaddedSize(int size) { return int(std::bit_ceil(unsigned(std::max(size, 4)))); }
+
+// One component of the kernel at a time. As that is real, each transform carries two planes of the picture:
+// one as its real and one as its imaginary part.
+class Convolution {
+public:
+    Convolution(const Picture& picture, const Picture& kernel, ThreadManager* threads)
+        : picture(picture),
+          kernel(kernel),
+          threads(threads),
+          halfX(kernel.width / 2),
+          halfY(kernel.height / 2),
+          width(getPaddedSize(picture.width + kernel.width)),
+          height(getPaddedSize(picture.height + kernel.height)),
+          spectrum(size_t(width) * size_t(height)),
+          planes(spectrum.size()) {
+        double sum = 0;
+        forEachTap([&](size_t, const Color& tap) { sum += 0.3333 * (tap.r + tap.g) + 0.3334 * tap.b; });
+        if (sum > 1e-6) scale = double(spectrum.size()) / sum;
+    }
+
+    void useComponent(int c) {
+        std::ranges::fill(spectrum, Complex());
+        forEachTap([&](size_t cell, const Color& tap) { spectrum[cell] = float(tap[c] * scale); });
+        fft2d(spectrum, width, height, fftForwards, threads);
+    }
+
+    // read(x, y) is also asked for the margin that the kernel reaches; write(x, y, value) gets every pixel.
+    template<class Read, class Write> void apply(const Read& read, const Write& write) {
+        parallelFor(threads, height, [&](int y) {
+            const int filled = y < picture.height + kernel.height ? picture.width + kernel.width : 0;
+            for (int x = 0; x < width; x++)
+                planes[getCell(x, y)] = x < filled ? read(x - halfX, y - halfY) : Complex();
+        });
+        fft2d(planes, width, height, fftForwards, threads);
+        parallelFor(threads, height, [&](int y) {
+            for (int x = 0; x < width; x++) planes[getCell(x, y)] *= spectrum[getCell(x, y)];
+        });
+        fft2d(planes, width, height, fftBackwards, threads);
+        parallelFor(threads, picture.height, [&](int y) {
+            for (int x = 0; x < picture.width; x++) write(x, y, planes[getCell(x + halfX, y + halfY)]);
+        });
+    }
+
+private:
+    size_t getCell(int x, int y) const { return size_t(y) * size_t(width) + size_t(x); }
+
+    // The centre lies on the first cell, and the rest wraps around.
+    template<class Visit> void forEachTap(const Visit& visit) const {
+        for (int y = 0; y < 2 * halfY; y++)
+            for (int x = 0; x < 2 * halfX; x++)
+                visit(getCell((x - halfX + width) % width, (y - halfY + height) % height), kernel.at(x, y));
+    }
+
+    const Picture &picture, &kernel;
+    ThreadManager* threads;
+    int halfX, halfY, width, height;
+    double scale = 1;
+    std::vector<Complex> spectrum, planes;
+};
+
+} // namespace
+
+void checkSpreadSize(const Picture& picture, double kernelWidth, double kernelHeight) {
+    const double width = picture.width + kernelWidth, height = picture.height + kernelHeight;
+    if (!(width * height <= mostCells) ||
+        double(getPaddedSize(int(width))) * getPaddedSize(int(height)) > mostCells)
+        throw std::bad_alloc();
+}
+
+Picture spread(const Picture& picture, const Picture& kernel, const SpreadOptions& options,
+               ThreadManager* threads) {
+    const auto isInside = [&](int x, int y) {
+        return x >= 0 && x < picture.width && y >= 0 && y < picture.height;
+    };
+    const auto getMask = [&](int x, int y) {
+        return options.mask && isInside(x, y) ? options.mask[size_t(y) * size_t(picture.width) + size_t(x)]
+                                              : 0;
+    };
+    const auto getLight = [&](int x, int y, int c) {
+        const bool inside = isInside(x, y);
+        if (!inside && !options.edgeCeiling) return 0.0f;
+        x = std::clamp(x, 0, picture.width - 1);
+        y = std::clamp(y, 0, picture.height - 1);
+        const float light =
+            std::clamp(picture.at(x, y)[c], -brightest, brightest) * (options.mask ? getMask(x, y) : 1);
+        return inside ? light : std::min(light, (*options.edgeCeiling)[c]);
+    };
+
+    Convolution convolution(picture, kernel, threads);
+    Picture result(picture.width, picture.height);
+    // A pixel keeps its own light as far as nothing in the mask reaches it.
+    const auto spreadWithMask = [&](int c) {
+        convolution.apply([&](int x, int y) { return Complex(getLight(x, y, c), getMask(x, y)); },
+                          [&](int x, int y, Complex value) {
+                              const float kept = options.mask ? 1 - value.imag() : 0;
+                              result.at(x, y)[c] = value.real() + kept * picture.at(x, y)[c];
+                          });
+    };
+    const auto isGrey = [](const Color& tap) { return tap.r == tap.g && tap.r == tap.b; };
+    const bool oneForAll = std::ranges::all_of(kernel.pixels, isGrey);
+    if (oneForAll && !options.mask) {
+        convolution.useComponent(0);
+        convolution.apply([&](int x, int y) { return Complex(getLight(x, y, 0), getLight(x, y, 1)); },
+                          [&](int x, int y, Complex value) {
+                              result.at(x, y) = {value.real(), value.imag(), 0};
+                          });
+        spreadWithMask(2);
+        return result;
+    }
+    for (int c = 0; c < 3; c++) {
+        if (c == 0 || !oneForAll) convolution.useComponent(c);
+        spreadWithMask(c);
+    }
+    return result;
+}
+
+} // namespace KUtils
