@@ -32,6 +32,13 @@ public:
     virtual PluginBase* getProvidedVolume() = 0;
 };
 
+// A material tells its layers whether it shows the environment in the place of excluded objects.
+class ShortCircuitReflectRefractInterface
+    : public Interface<0x2ED28F47C9, "EXT_SHORT_CIRCUIT_REFLECT_REFRACT"> {
+public:
+    virtual void setShortCircuit(int) = 0;
+};
+
 class ToonMaterialInterface : public Interface<200808251143, "EXT_TOON_MATERIAL_INTERFACE"> {
 public:
     virtual void applyToon(KUtils::KeloContext&) = 0;

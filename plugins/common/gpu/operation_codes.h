@@ -8,6 +8,7 @@ enum TextureOperation {
     takeIntensity = -973,
     takeAlpha = -974,
     convertToHSV = -987,
+    whiteOnBackSide = -976,
     invertColor = -999,
 
     // of two

@@ -7,6 +7,8 @@
 
 namespace KUtils {
 
+constexpr uint32_t noInterpolation = rayGI | rayPhoton | rayGlossy | rayPrepass; // rays that see no map
+
 struct InterpolationMapParams {
     int on, minRate, maxRate, samples;
     float colorThreshold, normalThreshold;

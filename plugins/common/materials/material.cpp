@@ -2,6 +2,28 @@
 
 namespace KUtils {
 
+TextureInterface* getColorTexture(PluginBase* plugin) {
+    return getUVWGen(plugin) ? nullptr : queryInterface<TextureInterface>(plugin);
+}
+
+Color getEnvironmentBehind(KeloContext& ctx) {
+    KeloContext* miss = ctx.newSameContext(0);
+    miss->maxt = unlimited;
+    miss->setRayResult(hitNothing, nullptr, 0);
+    ctx.renderer->evalEnvironment(*miss);
+    const Color color = miss->result.color;
+    miss->release();
+    return color;
+}
+
+Color compensateExposure(const KeloContext& ctx, Color color) {
+    CameraExposure* camera = ctx.renderer->getSequenceData()->cameraExposure;
+    const Color exposure = camera ? camera->getColor() : Color::white();
+    for (int i = 0; i < 3; i++)
+        if (std::abs(exposure[i]) > 1e-12f) color[i] /= exposure[i];
+    return color;
+}
+
 float getWorkflowGamma(const KeloContext& ctx) {
     const auto& mapping = ctx.renderer->getSequenceData()->colorMapping;
     return mapping.linearWorkflow ? mapping.gamma : 1;

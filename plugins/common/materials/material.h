@@ -59,6 +59,23 @@ private:
     SamplerPool<Sampler> samplers;
 };
 
+// What the alpha and the render channels of a traced layer show: the surface, or what its rays meet.
+enum AffectAlpha : int { alphaOpaque, alphaTraced, alphaAllChannels };
+
+// Generators answer the same id as textures; null for them.
+TextureInterface* getColorTexture(PluginBase*);
+
+// What the ray would see if it had met nothing.
+Color getEnvironmentBehind(KeloContext&);
+
+// The colour that comes out as the given one after the camera's exposure.
+Color compensateExposure(const KeloContext&, Color);
+
+template<class... Args> void warn(KeloRenderer* renderer, const char* format, Args... args) {
+    if (ProgressCallback* progress = renderer->getSequenceData()->progress)
+        progress->WarningMsg(format, args...);
+}
+
 // With a linear workflow, colours are stored as they look on the screen; 1 without.
 float getWorkflowGamma(const KeloContext&);
 

@@ -75,6 +75,56 @@ public:
 
 } // namespace
 
+SurfaceFrame makeEvenFrame(const Vector& normal) {
+    const auto [u, v] = makeOrthonormalBasis(normal);
+    return {{u, v, normal}, {u, v, normal}};
+}
+
+SurfaceFrame makeBrushedFrame(Vector u, Vector v, const Vector& normal, float anisotropy, float angle) {
+    u = normalize0(u);
+    v = normalize0(v);
+    if (angle != 0) {
+        const float c = std::cos(angle), s = std::sin(angle);
+        const Vector turned = u * c - v * s;
+        v = u * s + v * c;
+        u = turned;
+    }
+    if (!(std::abs(mixed(u, v, normal)) >= 0.001f)) std::tie(u, v) = makeOrthonormalBasis(normal);
+    const float stretch = anisotropy > 0 ? 1 / (1 - anisotropy) : 1 + anisotropy;
+    return {{u, v, normal}, {u * stretch, v / stretch, normal}};
+}
+
+Vector getBendNormal(const Vector& in, const Vector& normal, const Vector& geomNormal) {
+    return dot(in, normal) * dot(in, geomNormal) < 0 ? geomNormal : normal;
+}
+
+Vector getMirrorDirection(const Vector& in, const Vector& normal, const Vector& geomNormal) {
+    const Vector mirror = mirrored(in, getBendNormal(in, normal, geomNormal));
+    return dot(mirror, geomNormal) * dot(in, geomNormal) > 0 ? mirrored(in, geomNormal) : mirror;
+}
+
+bool ReflectionModel::keepAbove(const ReflectionLobe& lobe, const LobeGround& ground,
+                                LobeSample& sample) const {
+    Vector& dir = sample.dir;
+    if (ground.foldsUp) {
+        if (dot(dir, ground.up) < 0) {
+            dir = mirrored(dir, ground.up);
+            sample.pdf = getDensity(lobe, dir);
+        }
+        return true;
+    }
+    const Vector& axis = isAroundMirror() ? lobe.toWorld.f[2] : lobe.in;
+    if (ground.soften > 0) {
+        const float limit = std::min(std::abs(dot(ground.up, axis)), ground.soften);
+        dir = normalize0(liftAbove(liftAbove(dir, ground.smoothUp, limit), ground.up, limit));
+        return true;
+    }
+    if (!isAroundMirror()) return dot(dir, ground.smoothUp) >= 0.001f && dot(dir, ground.up) >= 0.001f;
+    for (const Vector& n : {ground.smoothUp, ground.up})
+        if (dot(dir, n) < 0) dir = -mirrored(dir, axis); // half a turn about the mirror direction
+    return true;
+}
+
 float ReflectionModel::getExponent(float glossiness) const {
     const double roughness = 1.0 - glossiness;
     return float(1 / (roughness * roughness * roughness * std::sqrt(roughness)) - 1);

@@ -5,6 +5,8 @@
 
 #include "sdk/sampling/lobes.h"
 
+#include <kelo/bsdf.h>
+
 namespace KUtils {
 
 enum ReflectionType : int { phongReflection, blinnReflection, wardReflection, keloReflection };
@@ -14,11 +16,27 @@ struct SurfaceFrame {
     Matrix plain, stretched;
 };
 
+SurfaceFrame makeEvenFrame(const Vector& normal);
+// u and v lie along the surface, of any length; anisotropy in (-1, 1), the angle in radians.
+SurfaceFrame makeBrushedFrame(Vector u, Vector v, const Vector& normal, float anisotropy, float angle);
+
+// The normal that rays are bent at: that of the face where the smooth one looks away from the ray.
+Vector getBendNormal(const Vector& in, const Vector& normal, const Vector& geomNormal);
+// It never points into the face.
+Vector getMirrorDirection(const Vector& in, const Vector& normal, const Vector& geomNormal);
+
 // Where a lobe stands at one point. The third axis is the mirror direction or the normal.
 struct ReflectionLobe {
     float exponent;
     Vector in, normal;
     Matrix toWorld, toLocal;
+};
+
+// What becomes of directions that a wide lobe on a slanted surface sends below it.
+struct LobeGround {
+    Vector up, smoothUp; // the normals of face and surface, towards the ray
+    bool foldsUp;        // they are mirrored at the face
+    float soften;        // else lifted, with all below this height; 0: they are lost
 };
 
 class ReflectionModel {
@@ -33,8 +51,15 @@ public:
     ReflectionLobe makeLobe(float exponent, const Vector& in, const Vector& mirror,
                             const SurfaceFrame&) const;
 
+    bool keepAbove(const ReflectionLobe&, const LobeGround&, LobeSample&) const; // false: it is lost
+
     static const ReflectionModel* get(int type); // null: there is no such one
 };
+
+// A light shows in the reflection too: each way of finding it counts for what the other one misses.
+inline float weighHilight(double density, float lightPdf) {
+    return float(density / 2) * powerHeuristic(lightPdf, density);
+}
 
 // Where a reflection becomes perfectly sharp.
 constexpr float sharpGlossiness = 0.99999f;

@@ -4,6 +4,7 @@
 // to where it came from (Oren and Nayar).
 
 #include "plugins/common/materials/material.h"
+#include "plugins/common/materials/textured.h"
 
 namespace KUtils {
 
@@ -35,12 +36,5 @@ private:
     Vector normal, sideNormal; // as the geometry has it, and of the side that was asked for
     Matrix frame;              // of diffuse rays
 };
-
-// A texture lies over the plain colour as far as it covers it.
-inline Color textureOver(KeloContext& ctx, TextureInterface* texture, float mult, const Color& plain) {
-    if (!texture) return plain;
-    const AColor over = texture->getTexColor(ctx);
-    return over.color * mult + plain * (1 - std::clamp(over.alpha, 0.0f, 1.0f));
-}
 
 } // namespace KUtils

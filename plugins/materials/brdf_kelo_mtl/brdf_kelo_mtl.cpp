@@ -1,5 +1,6 @@
 // The all-purpose surface: diffuse, reflecting, refracting and shining layers, with fog inside.
 
+#include "plugins/common/materials/fog.h"
 #include "plugins/materials/brdf_kelo_mtl/sampler.h"
 #include "sdk/types/value_functions.h"
 
@@ -99,7 +100,7 @@ void BRDFKeloMtl::setUpFog(KeloRenderer* renderer) {
     if (params.fogUnitScaleOn && units)
         fogExponent *= float(100 * units->meters_scale); // colours are per centimetre
     if (!params.fogColorTex) params.fogColor = clamp(pow_color(params.fogColor, fogExponent), 0, 1);
-    fogBias = params.fogBias > 0 ? 1 / (1 + params.fogBias) : 1 - params.fogBias;
+    fogBias = getFogLengthPower(params.fogBias);
     const double forward = std::min(params.translucencyScatterDir, 0.99999f);
     scatterExponent = float(1 / std::pow(1 - forward, 3.5) - 1);
 }
@@ -192,8 +193,7 @@ void BRDFKeloMtl::shadeVolume(KeloContext& ctx) {
     const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
     if (params.translucency && (ctx.rayFlags & (rayInside | rayShadow)) == rayInside)
         return scatter(ctx, length);
-    const Color fog = getFogColor(ctx);
-    ctx.result.setPassing(fog == Color::white() ? fog : pow_color(fog, std::pow(length, fogBias)));
+    ctx.result.setPassing(getFogTransmittance(getFogColor(ctx), length, fogBias));
 }
 
 // Light that has entered elsewhere and changes its way once, at a depth drawn by chance.
@@ -207,7 +207,7 @@ void BRDFKeloMtl::scatter(KeloContext& ctx, float length) {
     ray->rayFlags &= ~rayInside;
     const float chance = ray->getDMCValue(), depth = densest > 0 ? std::log(chance) / std::log(densest) : 0;
     if (depth > length) {
-        ctx.result.setPassing(pow_color(fog, std::pow(length, fogBias)));
+        ctx.result.setPassing(getFogTransmittance(fog, length, fogBias));
     } else if (depth > params.translucencyThickness || densest <= 0) {
         ctx.result.setOpaqueBlack();
     } else {

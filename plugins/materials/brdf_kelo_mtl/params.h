@@ -14,7 +14,6 @@ namespace KUtils {
 // What light does that has come through the object: it lights the surface from inside, or part of it goes on
 // through as through frosted glass. Inward: rays enter along the normal, whatever the IOR.
 enum TranslucencyMode : int { translucencyNone, translucencyInward, translucencyMixed, translucencyMatt };
-enum AffectAlpha : int { alphaOpaque, alphaTraced, alphaAllChannels };
 
 struct KeloMtlParams {
     void describe(Parameters&);

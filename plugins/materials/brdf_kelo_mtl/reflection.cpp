@@ -60,29 +60,10 @@ bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u) cons
 // A wide lobe on a slanted surface reaches below it. false: nothing comes from there.
 bool DRR_BRDF::keepAbove(const KeloContext& ctx, LobeSample& sample) const {
     const float side = dot(geomNormal, ctx.rayDir) > 0 ? -1 : 1;
-    const Vector up = geomNormal * side, smoothUp = normal * side;
-    const ReflectionModel& model = *material->model;
     const bool ownModel = material->brdfType == keloReflection;
-    Vector& dir = sample.dir;
-
-    if (material->fixDarkEdges && !ownModel) {
-        if (const float height = dot(dir, up); height < 0) {
-            dir -= up * (2 * height);
-            sample.pdf = model.getDensity(reflectLobe, dir);
-        }
-        return true;
-    }
-    const float slant = std::abs(dot(up, model.isAroundMirror() ? mirror : ctx.rayDir));
-    const float limit = std::min(slant, ownModel ? 0.1f : material->hilightSoften);
-    if (limit > 0 || ownModel) {
-        dir = normalize0(liftAbove(liftAbove(dir, smoothUp, limit), up, limit));
-        return true;
-    }
-    if (!model.isAroundMirror()) return dot(dir, smoothUp) >= 0.001f && dot(dir, up) >= 0.001f;
-    for (const Vector& n : {smoothUp, up})
-        if (dot(dir, n) < 0)
-            dir = mirror * (2 * dot(dir, mirror)) - dir; // half a turn about the mirror direction
-    return true;
+    const LobeGround ground{geomNormal * side, normal * side, material->fixDarkEdges && !ownModel,
+                            ownModel ? 0.1f : material->hilightSoften};
+    return material->model->keepAbove(reflectLobe, ground, sample);
 }
 
 // Reflections fade into the environment before the distance at which they end.
@@ -90,14 +71,7 @@ static void dim(KeloContext& ray, float falloff, Color& light, Color& alpha) {
     if (ray.maxt >= unlimited || !ray.hasHit()) return;
     const float fade = float(ray.maxt) * falloff, left = float(ray.maxt - ray.hitDistance);
     if (left >= fade) return;
-    Color environment;
-    if (ray.rayFlags & rayEnvironment) {
-        const ShadeResult traced = std::exchange(ray.result, ShadeResult());
-        ray.setRayResult(hitNothing, nullptr, 0);
-        ray.renderer->evalEnvironment(ray);
-        environment = ray.result.color;
-        ray.result = traced;
-    }
+    const Color environment = ray.rayFlags & rayEnvironment ? getEnvironmentBehind(ray) : Color();
     const float share = fade > 1e-6f ? left / fade : 1;
     light = mix(environment, light, share);
     alpha *= share;

@@ -2,7 +2,6 @@
 
 #include "plugins/materials/brdf_kelo_mtl/sampler.h"
 
-#include "sdk/sampling/basis.h"
 #include "sdk/types/value_functions.h"
 
 #include <kelo/fragment.h>
@@ -78,10 +77,8 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
         refractExponent = float(1 / std::pow(roughness, 3.5) - 1);
     }
 
-    const bool looksAway = dot(ctx.rayDir, normal) * dot(ctx.rayDir, geomNormal) < 0;
-    bendNormal = looksAway ? geomNormal : normal;
-    mirror = mirrored(ctx.rayDir, bendNormal);
-    if (dot(mirror, geomNormal) * dot(ctx.rayDir, geomNormal) > 0) mirror = mirrored(ctx.rayDir, geomNormal);
+    bendNormal = getBendNormal(ctx.rayDir, normal, geomNormal);
+    mirror = getMirrorDirection(ctx.rayDir, normal, geomNormal);
     setReflectivity(ctx);
     shareLight(ctx);
 
@@ -162,10 +159,7 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
     const Vector n = backSide ? -normal : normal; // towards the ray
     Vector u(1, 0, 0), v(0, 1, 0);
     const float a = point.anisotropy;
-    if (std::abs(a) < 1e-12f || std::abs(a) >= 0.999999f) {
-        std::tie(u, v) = makeOrthonormalBasis(n);
-        return {{u, v, n}, {u, v, n}};
-    }
+    if (std::abs(a) < 1e-12f || std::abs(a) >= 0.999999f) return makeEvenFrame(n);
     if (material->anisotropyDerivation == 0) {
         if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance)) {
             const int axis = material->anisotropyAxis;
@@ -183,17 +177,7 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
             v = cross(n, u);
         }
     }
-    u = normalize0(u);
-    v = normalize0(v);
-    if (point.rotation != 0) {
-        const float angle = point.rotation * 0.017453292f, c = std::cos(angle), s = std::sin(angle);
-        const Vector turned = u * c - v * s;
-        v = u * s + v * c;
-        u = turned;
-    }
-    if (std::abs(mixed(u, v, n)) < 0.001f) std::tie(u, v) = makeOrthonormalBasis(n);
-    const float stretch = a > 0 ? 1 / (1 - a) : 1 + a;
-    return {{u, v, n}, {u * stretch, v / stretch, n}};
+    return makeBrushedFrame(u, v, n, a, point.rotation * 0.017453292f);
 }
 
 // --- light
@@ -204,11 +188,6 @@ float DRR_BRDF::evalDiffuse(const Vector& L, float lightPdf) const {
     const float smooth = 1 - point.roughness;
     const float answer = (smooth == 1 ? cosine : std::pow(cosine, smooth)) * (1 + smooth) / 2;
     return gathers ? answer * powerHeuristic(lightPdf, 2 * cosine) : answer;
-}
-
-// A light shows in the reflection too: each way of finding it counts for what the other one misses.
-static float weighHilight(double density, float lightPdf) {
-    return float(density / 2) * powerHeuristic(lightPdf, density);
 }
 
 float DRR_BRDF::evalHilight(KeloContext& ctx, const Vector& L, float lightPdf) const {

@@ -10,8 +10,6 @@
 
 namespace KUtils {
 
-constexpr uint32_t noInterpolation = rayGI | rayPhoton | rayGlossy | rayPrepass; // rays that see no map
-
 class DRR_BRDF : public BRDFSampler, public BSDFSampler {
 public:
     DRR_BRDF() : reflectView(*this), refractView(*this), diffuseView(*this) {}

@@ -1,14 +1,13 @@
 // The material of one BRDF for the GPU engines: it is what its BRDF is.
 
-#include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/gpu/gpu_materials.h"
 
 using namespace KUtils;
 
 int writeSingleBRDFForGpu(GpuText& gpu) {
-    auto* brdf = queryInterface<RTMtlInterface>(gpu.get<PluginBase*>("brdf"));
+    PluginBase* brdf = gpu.get<PluginBase*>("brdf");
     if (gpu.wantsDescriptor()) gpu.source.printf("double_sided %i\n", gpu.get<int>("double_sided"));
-    if (gpu.wantsDescriptor() && !brdf) gpu.write("diffuse\ncolor 0.5 0.5 0.5\n");
-    const int written = brdf && brdf->writeSource(gpu.output.c_str(), gpu.variable.c_str(), gpu.mode.c_str(),
-                                                  gpu.source, gpu.data);
+    if (gpu.wantsDescriptor() && !hasGpuText(brdf)) gpu.write("diffuse\ncolor 0.5 0.5 0.5\n");
+    const int written = askMaterial(gpu, brdf);
     return gpu.wantsDescriptor() || written;
 }

@@ -1,0 +1,76 @@
+#include "plugins/common/gpu/gpu_materials.h"
+
+#include "plugins/common/materials/bump.h"
+
+#include <algorithm>
+
+namespace KUtils {
+
+int askMaterial(GpuText& gpu, PluginBase* material) {
+    auto* writer = queryInterface<RTMtlInterface>(material);
+    if (!writer) return 0;
+    return writer->writeSource(gpu.output.c_str(), gpu.variable.c_str(), gpu.mode.c_str(), gpu.source,
+                               gpu.data);
+}
+
+void describeChildren(GpuText& gpu, std::span<PluginBase* const> parts) {
+    gpu.source.printf("Num_children: %d\n", int(std::ranges::count_if(parts, hasGpuText)));
+    for (PluginBase* part : parts)
+        if (hasGpuText(part) && !askMaterial(gpu, part)) gpu.source.append("Num_children: 0\n");
+}
+
+void describeLayer(GpuText& gpu, PluginBase* part, const std::string& weight) {
+    if (!hasGpuText(part)) return;
+    gpu.source.append(("<coatlayer_begin>\n" + weight).c_str());
+    askMaterial(gpu, part);
+    gpu.source.append("<coatlayer_end>\n");
+}
+
+void describeName(GpuText& gpu) {
+    std::string name = getGpuComment(gpu.plugin);
+    std::erase(name, '"');
+    gpu.source.printf("dbgmtlname \"%s\"\n", name.c_str());
+}
+
+bool tryColor(GpuText& gpu, const char* name) {
+    const int length = gpu.source.getLength();
+    gpu.describeColor(name);
+    return gpu.source.getLength() > length;
+}
+
+bool tryFloat(GpuText& gpu, const char* name) {
+    const int length = gpu.source.getLength();
+    gpu.describeFloat(name);
+    return gpu.source.getLength() > length;
+}
+
+bool tryTexture(GpuText& gpu, PluginBase* texture) {
+    const int length = gpu.source.getLength();
+    gpu.ask(texture, "color");
+    if (gpu.source.getLength() == length) gpu.ask(texture, "float");
+    return gpu.source.getLength() > length;
+}
+
+void describeValue(GpuText& gpu, const char* keyword, const Color& color) {
+    gpu.source.printf("%s %f %f %f\n", keyword, color.r, color.g, color.b);
+}
+
+void describeGlossiness(GpuText& gpu, const char* slot, const std::string& name) {
+    gpu.source.printf("%s\n", slot);
+    gpu.describeFloat((name + "_tex").c_str());
+    gpu.source.printf("float_value %f\n", gpu.get<float>(name.c_str()));
+}
+
+void describeBumpType(GpuText& gpu) {
+    const int type = gpu.get<int>("map_type");
+    if (type == normalInTangentSpace) gpu.source.append("bumpIsNormalMap\n");
+    if (type == bumpFromHeight) gpu.source.append("bumpMaya\n");
+}
+
+void describeBumpAmount(GpuText& gpu) {
+    if (!gpu.get<TextureFloatInterface*>("bump_tex_mult_tex")) return;
+    gpu.source.append("bump_amount\n");
+    gpu.describeFloat("bump_tex_mult_tex", "float 1.0\n");
+}
+
+} // namespace KUtils

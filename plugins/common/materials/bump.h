@@ -1,0 +1,117 @@
+#pragma once
+
+// Surfaces that are shaded as if they were not flat: by a height texture, or by a texture of normals.
+
+#include "plugins/common/materials/wrapping.h"
+
+#include <optional>
+
+namespace KUtils {
+
+// What becomes of one shading point.
+struct Bump {
+    Vector normal;
+    Vector offset;
+    Vector geomNormal; // as the context had it, which may have been flipped since
+};
+
+// The context has the bumped normal and point while this lives.
+class BumpScope {
+public:
+    BumpScope(KeloContext& ctx, const std::optional<Bump>& bump)
+        : ctx(ctx), normal(ctx.normal), point(ctx.hitPoint) {
+        if (!bump) return;
+        ctx.normal = dot(ctx.geomNormal, bump->geomNormal) < 0 ? -bump->normal : bump->normal;
+        ctx.hitPoint = point + bump->offset;
+    }
+    BumpScope(const BumpScope&) = delete;
+    ~BumpScope() {
+        ctx.normal = normal;
+        ctx.hitPoint = point;
+    }
+
+private:
+    KeloContext& ctx;
+    Vector normal;
+    TracePoint point;
+};
+
+// The normal, turned about the bump vector and of the same length.
+Vector turnNormal(const Vector& normal, const Vector& bumpVector);
+
+enum BumpMapType : int {
+    bumpFromHeight,
+    normalInTangentSpace,
+    normalInObjectSpace,
+    normalInCameraSpace,
+    normalInWorldSpace,
+    bumpFromGradient,
+    normalExplicit,
+};
+
+struct BumpSettings {
+    // Rows that the materials have in common, in orders of their own.
+    void describeAmount(Parameters&);
+    void describeAmountTexture(Parameters&);
+    void describeShadows(Parameters&);
+    void describeDeltaScale(Parameters&);
+    void describeMapType(Parameters&); // and what follows it
+
+    void frameBegin() { uvwGen = getUVWGen(normalUVWGen); }
+    void setTexture(PluginBase*); // of either kind
+    bool hasTexture() const { return colorTex || floatTex; }
+    std::optional<Bump> computeBump(KeloContext&) const; // none: the point stays as it is
+
+    float amount = 1, deltaScale = 1;
+    int mapType = bumpFromHeight;
+    bool bumpShadows = false, mayaCompatible = false, computeForShadows = true;
+    TextureInterface* colorTex = nullptr;
+    TextureFloatInterface *floatTex = nullptr, *amountTex = nullptr;
+    PluginBase* normalUVWGen = nullptr;
+
+private:
+    Bump bumpByHeight(KeloContext&, float scale) const;
+    Vector getChange(KeloContext&, const Vector& front) const;
+    Vector getTangentChange(KeloContext&, const Vector& mapped, const Vector& front) const;
+
+    UVWGenInterface* uvwGen = nullptr;
+};
+
+// Puts the context's normal into its render channel, in the place of what a layer has written there.
+void replaceBumpNormal(KeloContext&);
+
+// Another sampler, as it answers at a bumped point. Its layers know the normal from when they were made; the
+// core learns it here.
+template<class Sampler> class Bumped : public Sampler {
+public:
+    Vector getDiffuseNormal(KeloContext& ctx) override {
+        const BumpScope scope(ctx, bump);
+        return Sampler::getDiffuseNormal(ctx);
+    }
+    void traceForward(KeloContext& ctx, int doDiffuse) override {
+        const BumpScope scope(ctx, bump);
+        Sampler::traceForward(ctx, doDiffuse);
+        if (bump) replaceBumpNormal(ctx);
+    }
+
+    std::optional<Bump> bump;
+};
+
+using BumpBRDFSampler = Bumped<WrappingSampler>;
+
+// Wraps a base material and changes the normal that it shades with.
+class BumpingMaterial : public WithSamplers<SamplerMaterial, BumpBRDFSampler> {
+public:
+    using WithSamplers::WithSamplers;
+
+    void frameBegin(KeloRenderer*) override;
+    bool blocksAllLight() override { return !base.material || base.blocksAllLight(); }
+
+protected:
+    BSDFSampler* newBumpedSampler(KeloContext&, int flags, const std::optional<Bump>&);
+    void finish(KeloContext& ctx, BumpBRDFSampler& sampler) override { giveBack(ctx, sampler.base); }
+
+    SubMaterial base;
+};
+
+} // namespace KUtils

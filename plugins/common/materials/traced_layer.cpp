@@ -1,0 +1,117 @@
+#include "plugins/common/materials/traced_layer.h"
+
+#include "plugins/common/materials/reflection_lobes.h"
+
+#include <kelo/fragment.h>
+
+namespace KUtils {
+
+int getMaxDepth(const KeloSequenceData& sequence, int traceDepth) {
+    return traceDepth == -1 || sequence.options.mtl_limitDepth ? sequence.options.mtl_maxDepth : traceDepth;
+}
+
+bool mayReflect(const KeloContext& ctx) {
+    const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
+    return sequence.options.mtl_reflectionRefraction &&
+           (!(ctx.rayFlags & rayGI) || sequence.gi.reflect_caustics);
+}
+
+bool mayRefract(const KeloContext& ctx) {
+    const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
+    return sequence.options.mtl_reflectionRefraction &&
+           (!(ctx.rayFlags & rayGI) || sequence.gi.refract_caustics);
+}
+
+float getCausticShare(const KeloContext& ctx) {
+    if (!(ctx.rayFlags & rayPhoton)) return 1;
+    auto* surface = queryInterface<DefaultKeloSurfaceProperties>(ctx.surfaceProperties);
+    return surface ? surface->generateCaustics : 1;
+}
+
+// --- a layer at a point
+
+bool TracedLayer::takesAlphaFromRays(const KeloContext& ctx) const {
+    return affectAlpha != alphaOpaque && !(ctx.rayFlags & (rayGI | rayPhoton | rayPrepass));
+}
+
+Color TracedLayer::getAlpha(KeloContext& ctx, const Color& traced) {
+    const Color own = getTransparency(ctx).whiteComplement();
+    return takesAlphaFromRays(ctx) ? own * traced : own;
+}
+
+int TracedLayer::getNumSamples(KeloContext& ctx, int) {
+    return ctx.rayFlags & rayPhoton || ctx.takesOneSample() ? 0 : numSamples;
+}
+
+KeloContext* TracedLayer::spawn(KeloContext& ctx, int dimensions, uint32_t flags, const Vector& dir) {
+    KeloContext* child = ctx.newSpawnContext(dimensions, filter, int(flags | mapFlags), dir);
+    if (!child) return nullptr;
+    if (getNumSamples(ctx, 0) > 1) child->oneOfMany = true;
+    if (takesAlphaFromRays(ctx)) child->flags2 |= ownAlpha;
+    if (affectAlpha == alphaAllChannels) child->flags2 |= ctx.flags2 & ownAllChannels;
+    return child;
+}
+
+void TracedLayer::traceForward(KeloContext& ctx, int doDiffuse) {
+    if (!map) return BRDFSampler::traceForward(ctx, doDiffuse);
+    FreshIrradiance fresh([&] {
+        Fragment* const receiver = std::exchange(ctx.result.fragment, nullptr);
+        mapFlags = rayMapSample;
+        BRDFSampler::traceForward(ctx, doDiffuse);
+        mapFlags = 0;
+        ctx.result.fragment = receiver;
+        Color light;
+        for (int i = 0; i < 3; i++) light[i] = filter[i] > 1e-6f ? ctx.result.color[i] / filter[i] : 0;
+        return light;
+    });
+    Color light;
+    map->lookup(light, ctx, &fresh, mapExponent, filter, 0);
+    storeResult(ctx, light);
+}
+
+void TracedLayer::storeResult(KeloContext& ctx, const Color& light) {
+    ctx.result.setPassing(getTransparency(ctx));
+    ctx.result.color = light * filter;
+    const RenderChannelsInfo* channels = getRenderChannels();
+    if (!channels || !ctx.result.fragment) return;
+    ctx.result.fragment->setValue(channels->result, &ctx.result.color);
+    ctx.result.fragment->setValue(channels->filter, &filter);
+    ctx.result.fragment->setValue(channels->raw, &light);
+}
+
+void TracedLayer::writeChannel(KeloContext& ctx, int channel, float value) const {
+    const Color grey(value);
+    if (ctx.result.fragment) ctx.result.fragment->setValue(channel, &grey);
+}
+
+void ReflectingLayer::face(const KeloContext& ctx, int flags) {
+    answeringSide = !(flags & bsdfOneSided) && ctx.backSide != ctx.normalFlipped;
+    normal = ctx.backSide ? -ctx.normal : ctx.normal;
+    geomNormal = ctx.backSide ? -ctx.geomNormal : ctx.geomNormal;
+    mirror = getMirrorDirection(ctx.rayDir, normal, geomNormal);
+}
+
+// --- its map
+
+void LayerMap::describe(Parameters& table) {
+    table.add("interpolation_on", params.on, 0);
+    table.add("imap_min_rate", params.minRate, -1);
+    table.add("imap_max_rate", params.maxRate, 1);
+    table.add("imap_color_thresh", params.colorThreshold, 0.25f);
+    table.add("imap_norm_thresh", params.normalThreshold, 0.4f);
+    table.add("imap_samples", params.samples, 20);
+}
+
+void LayerMap::renderBegin() {
+    map.reset();
+    registered = false;
+}
+
+void LayerMap::frameBegin(KeloRenderer* renderer, bool wanted, const char* name) {
+    const KeloSequenceData& sequence = *renderer->getSequenceData();
+    if (std::exchange(registered, true) || !wanted || !params.on || !sequence.interpolationMaps) return;
+    if (sequence.progress) sequence.progress->InfoMsg("Registering %s\n", name);
+    map.registerWith(renderer);
+}
+
+} // namespace KUtils

@@ -1,0 +1,86 @@
+#pragma once
+
+// What the layers share that send rays of their own: reflection, glass, measured reflection.
+
+#include "plugins/common/materials/interpolation_map.h"
+#include "plugins/common/materials/material.h"
+
+namespace KUtils {
+
+// A material's own limit, or that of the settings where it is -1 or they overrule it.
+int getMaxDepth(const KeloSequenceData&, int traceDepth);
+
+// Whether the settings let this ray be reflected or refracted further.
+bool mayReflect(const KeloContext&);
+bool mayRefract(const KeloContext&);
+
+// Photons bring as much of their light as the surface's properties say.
+float getCausticShare(const KeloContext&);
+
+// One layer at one point. It takes `filter` of what its rays see, and leaves passThrough to the layers below.
+class TracedLayer : public BRDFSampler, public BSDFSampler {
+public:
+    Color getDiffuseColor(Color& light) override {
+        light *= passThrough;
+        return {};
+    }
+    Color getTransparency(KeloContext&) override { return passThrough; }
+    Color getAlpha(KeloContext&, const Color& traced) override;
+    int getNumSamples(KeloContext&, int) override;
+    void traceForward(KeloContext&, int doDiffuse) override;
+
+protected:
+    bool isWorthARay(const KeloContext& ctx, float cutoff) const {
+        return (filter * ctx.pathWeight).intensity() > cutoff;
+    }
+    KeloContext* spawn(KeloContext&, int dimensions, uint32_t flags, const Vector& dir);
+    // The result of a layer that sees this light without tracing.
+    void storeResult(KeloContext&, const Color& light);
+    void writeChannel(KeloContext&, int channel, float value) const;
+
+    Color filter, passThrough;
+    int numSamples = 0; // 0: it is sharp, one ray will do
+    int affectAlpha = alphaOpaque;
+    IrradianceMap* map = nullptr; // null: no interpolation
+    float mapExponent = 0;
+
+private:
+    bool takesAlphaFromRays(const KeloContext&) const;
+
+    uint32_t mapFlags = 0; // of rays that are sent for the map
+};
+
+// A reflecting layer answers on the side that the ray came from, or on the front alone.
+class ReflectingLayer : public TracedLayer {
+public:
+    BRDFSampler* getBRDF(int side) override { return side == answeringSide ? this : nullptr; }
+    const RenderChannelsInfo* getRenderChannels() override { return &RenderChannelsInfo::reflectChannels; }
+
+protected:
+    void face(const KeloContext&, int flags); // BSDFFlags
+
+    Vector normal, geomNormal; // towards the ray
+    Vector mirror;
+
+private:
+    int answeringSide = 0;
+};
+
+// The interpolation map of a layer, with its parameters.
+class LayerMap {
+public:
+    void describe(Parameters&);
+    void renderBegin();
+    // name: "reflection interpolation map for ..."; wanted: the layer traces, and is not sharp
+    void frameBegin(KeloRenderer*, bool wanted, const char* name);
+    IrradianceMap* get(const KeloContext& ctx) const {
+        return ctx.rayFlags & noInterpolation ? nullptr : map.get(ctx);
+    }
+
+private:
+    InterpolationMapParams params;
+    RefIMap map{params};
+    bool registered = false;
+};
+
+} // namespace KUtils

@@ -1,0 +1,53 @@
+#include "plugins/common/materials/wrapping.h"
+
+#include <algorithm>
+
+namespace KUtils {
+
+PluginInterface* findInterface(InterfaceID id, PluginBase& material,
+                               std::initializer_list<SubMaterial> parts) {
+    if (PluginInterface* own = material.newInterface(id)) return own;
+    for (const SubMaterial& part : parts)
+        if (PluginInterface* found = queryInterface(part.plugin, id)) return found;
+    return nullptr;
+}
+
+void SamplerMaterial::frameBegin(KeloRenderer* renderer) {
+    KeloMaterial::frameBegin(renderer);
+    guard.frameBegin();
+}
+
+void SamplerMaterial::shadeWithSampler(KeloContext& ctx, int flags) {
+    BSDFSampler* sampler = newBSDF(ctx, flags);
+    if (!sampler) return;
+    shadeBSDF(ctx, sampler);
+    deleteBSDF(ctx, sampler);
+    guard.check(ctx, *this);
+}
+
+void giveBackLayers(KeloContext& ctx, const LayeredBSDF& stack) {
+    for (int i = stack.getNumBSDFs(); i-- > 0;) giveBack(ctx, stack.getBSDF(i));
+}
+
+void BRDFStack::describe(Parameters& table) {
+    table.add("brdfs", plugins, BSDFInterface::ID);
+    table.add("double_sided", doubleSided, true, "1 to make the material double-sided");
+}
+
+void BRDFStack::frameBegin() {
+    layers.clear();
+    for (PluginBase* plugin : plugins) layers.push_back(queryInterface<BSDFInterface>(plugin));
+}
+
+void BRDFStack::fill(KeloContext& ctx, LayeredBSDF& stack, int flags) const {
+    if (!doubleSided) flags |= bsdfOneSided;
+    stack.setNumBSDFs(ctx, int(layers.size()), 0);
+    for (int i = 0; BSDFInterface * layer : layers)
+        stack.setBSDF(i++, takeSampler(layer, ctx, flags), layer ? Color() : Color::white(), 0);
+}
+
+bool BRDFStack::blocksAllLight() const {
+    return std::ranges::any_of(layers, [](BSDFInterface* layer) { return layer && layer->blocksAllLight(); });
+}
+
+} // namespace KUtils

@@ -1,0 +1,152 @@
+#pragma once
+
+// What materials are made of that shade with other materials or with several BRDFs.
+
+#include "plugins/common/materials/material.h"
+
+namespace KUtils {
+
+// A sampler goes back to whoever made it: by then the context may no longer tell who was asked.
+inline BSDFSampler* takeSampler(BSDFInterface* maker, KeloContext& ctx, int flags) {
+    BSDFSampler* sampler = maker ? maker->newBSDF(ctx, flags) : nullptr;
+    if (sampler && !sampler->owner) sampler->owner = maker;
+    return sampler;
+}
+inline void giveBack(KeloContext& ctx, BSDFSampler* sampler) {
+    if (sampler) sampler->owner->deleteBSDF(ctx, sampler);
+}
+
+// A material that a parameter names, or none.
+struct SubMaterial {
+    void frameBegin() {
+        material = queryInterface<MaterialInterface>(plugin);
+        bsdf = queryInterface<BSDFInterface>(plugin);
+    }
+
+    void shadeOrBlack(KeloContext& ctx) const {
+        material ? material->shade(ctx) : ctx.result.setOpaqueBlack();
+    }
+    BSDFSampler* newBSDF(KeloContext& ctx, int flags) const { return takeSampler(bsdf, ctx, flags); }
+    int getMaterialID(KeloContext& ctx) const { return material ? material->getMaterialID(ctx) : 0; }
+    bool blocksAllLight() const { return material && material->blocksAllLight(); }
+
+    PluginBase* plugin = nullptr;
+    MaterialInterface* material = nullptr;
+    BSDFInterface* bsdf = nullptr;
+};
+
+// The answer of a material itself, else that of the first of its parts that has one.
+PluginInterface* findInterface(InterfaceID, PluginBase& material, std::initializer_list<SubMaterial> parts);
+
+// A material that shades with the sampler that it hands out. Without one, the ray passes.
+class SamplerMaterial : public KeloMaterial {
+public:
+    using KeloMaterial::KeloMaterial;
+
+    void frameBegin(KeloRenderer*) override;
+    void shade(KeloContext& ctx) override { shadeWithSampler(ctx, 0); }
+
+protected:
+    void shadeWithSampler(KeloContext&, int flags);
+
+private:
+    ColorGuard guard;
+};
+
+// A material with samplers of its own. Those of other materials may be handed on as they are.
+template<class Base, class Sampler> class WithSamplers : public Base {
+public:
+    using Base::Base;
+
+    void renderBegin(KeloRenderer* renderer) override { pool.begin(renderer->getSequenceData()->numThreads); }
+    void renderEnd(KeloRenderer*) override { pool.end(); }
+
+    void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) final {
+        if (!sampler || sampler->owner != this) return giveBack(ctx, sampler);
+        auto& own = static_cast<Sampler&>(*sampler);
+        finish(ctx, own);
+        pool.giveBack(ctx, &own);
+    }
+
+protected:
+    Sampler* newSampler(KeloContext& ctx) { // null outside a render
+        Sampler* sampler = pool.take(ctx);
+        if (sampler) sampler->owner = this;
+        return sampler;
+    }
+    // Around one of the base material; null where that has none.
+    Sampler* wrap(KeloContext& ctx, BSDFSampler* base) {
+        Sampler* sampler = base ? newSampler(ctx) : nullptr;
+        if (sampler)
+            sampler->base = base;
+        else
+            giveBack(ctx, base);
+        return sampler;
+    }
+    virtual void finish(KeloContext&, Sampler&) = 0; // gives back the samplers that it holds
+
+private:
+    SamplerPool<Sampler> pool;
+};
+
+void giveBackLayers(KeloContext&, const LayeredBSDF&);
+
+// Answers as the sampler of the base material does.
+class WrappingSampler : public BRDFSampler, public BSDFSampler {
+public:
+    BRDFSampler* getBRDF(int side) override {
+        brdf = base->getBRDF(side);
+        return brdf ? this : nullptr;
+    }
+    KeloVolume* getVolume(KeloContext& ctx) override { return base->getVolume(ctx); }
+
+    Color getDiffuseColor(Color& light) override { return brdf->getDiffuseColor(light); }
+    Vector getDiffuseNormal(KeloContext& ctx) override { return brdf->getDiffuseNormal(ctx); }
+    Color getLightMult(Color& light) override { return brdf->getLightMult(light); }
+    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+               int flags) override {
+        return brdf->eval(ctx, L, light, unshadowed, lightPdf, flags);
+    }
+    void multiplyLight(float k) override { brdf->multiplyLight(k); }
+    void lightFinished(int addToChannels) override { brdf->lightFinished(addToChannels); }
+    int getUseIrradianceMap() override { return brdf->getUseIrradianceMap(); }
+    void traceForward(KeloContext& ctx, int doDiffuse) override { brdf->traceForward(ctx, doDiffuse); }
+    int getNumSamples(KeloContext& ctx, int flags) override { return brdf->getNumSamples(ctx, flags); }
+    Color getTransparency(KeloContext& ctx) override { return brdf->getTransparency(ctx); }
+    Color getColor(KeloContext& ctx, const Color& traced) override { return brdf->getColor(ctx, traced); }
+    Color getAlpha(KeloContext& ctx, const Color& traced) override { return brdf->getAlpha(ctx, traced); }
+    KeloContext* getNewContext(KeloContext& ctx, int& sequenceID, int kind) override {
+        return brdf->getNewContext(ctx, sequenceID, kind);
+    }
+    float setupContext(KeloContext& ctx, KeloContext& child, float u, int flags) override {
+        return brdf->setupContext(ctx, child, u, flags);
+    }
+    const RenderChannelsInfo* getRenderChannels() override { return brdf->getRenderChannels(); }
+    int getNumSubBRDFs() override { return brdf->getNumSubBRDFs(); }
+    BRDFSampler* getSubBRDF(int i, float& weight) override { return brdf->getSubBRDF(i, weight); }
+    Color getSelfIllumination(KeloContext& ctx) override { return brdf->getSelfIllumination(ctx); }
+
+    BSDFSampler* base = nullptr;
+
+private:
+    BRDFSampler* brdf = nullptr; // of the side that was asked for last
+};
+
+// BRDFs one behind the other, the first nearest the ray.
+class BRDFStack {
+public:
+    void describe(Parameters&);
+    void frameBegin();
+
+    void fill(KeloContext&, LayeredBSDF&, int flags) const;
+    bool isEmpty() const { return layers.empty(); }
+    bool blocksAllLight() const;
+    const KeloPluginList& getPlugins() const { return plugins; }
+
+private:
+    KeloPluginList plugins;
+    bool doubleSided = true;
+    std::vector<BSDFInterface*> layers; // null lets all pass
+};
+
+} // namespace KUtils

@@ -1,0 +1,33 @@
+// The reflecting layer for the GPU engines. What passes on is what it does not reflect.
+
+#include "plugins/common/gpu/gpu_materials.h"
+
+using namespace KUtils;
+
+int writeReflectionForGpu(GpuText& gpu, int usualDepth) {
+    if (!gpu.wantsDescriptor()) return 0;
+    ShaderSource& source = gpu.source;
+
+    gpu.write("reflection\n");
+    describeValue(gpu, "color", gpu.get<Color>("color"));
+    const bool colorTextured = tryColor(gpu, "color_tex");
+    if (colorTextured) source.printf("bitmap_mult %f\n", gpu.get<float>("color_tex_mult"));
+    source.printReference("reference", &gpu.plugin, colorTextured ? "color_tex" : "color");
+
+    gpu.write("transparency\n");
+    const bool shareTextured = tryColor(gpu, "transparency_tex");
+    if (shareTextured)
+        source.printf("subtex\nbitmap %i\n", invertColor);
+    else
+        describeValue(gpu, "color", Color::white() - gpu.get<Color>("transparency"));
+    if (!gpu.get<bool>("back_side"))
+        source.printf("subtex\nbitmap %i\ncompatibility_with 1\n", whiteOnBackSide);
+    source.printReference("reference", &gpu.plugin, shareTextured ? "transparency_tex" : "transparency");
+
+    describeGlossiness(gpu, "hilight_glossiness", "hilightGlossiness");
+    describeGlossiness(gpu, "reflection_glossiness", "reflectionGlossiness");
+    const int depth = gpu.get<int>("trace_depth");
+    gpu.write("lock_glossiness 1\naffect_shadows 0\ndouble_sided 0\nreflect_on_backside 1\nclamp_colors 1\n");
+    source.printf("reflection_maxdepth %i\n", depth >= 0 ? depth : usualDepth);
+    return 1;
+}

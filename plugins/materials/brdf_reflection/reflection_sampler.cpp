@@ -1,0 +1,151 @@
+#include "plugins/materials/brdf_reflection/reflection_sampler.h"
+
+#include "sdk/types/value_functions.h"
+
+#include <kelo/fragment.h>
+
+namespace KUtils {
+
+constexpr int reflectionSequence = 0x5EF1EC70;
+
+bool ReflectionBRDF::init(KeloContext& ctx, const ReflectionSettings& frame, const Color& reflected,
+                          int flags) {
+    settings = &frame;
+    model = ReflectionModel::get(frame.type);
+    face(ctx, flags);
+    share = clamp(reflected, 0, 1);
+    passThrough = frame.traceReflections ? share.whiteComplement() : Color::white();
+    affectAlpha = frame.affectAlpha;
+    filter = exitColor = Color();
+    hilightExponent = reflectionExponent = sharp;
+    numSamples = 0;
+    map = nullptr;
+
+    const bool shows = !ctx.isShadowRay() && mayReflect(ctx) && (frame.backSide || !ctx.backSide);
+    atLastDepth = ctx.depth >= getMaxDepth(*ctx.renderer->getSequenceData(), frame.traceDepth);
+    reflects = shows && !atLastDepth;
+    return shows;
+}
+
+void ReflectionBRDF::setPoint(KeloContext& ctx, const ReflectionPoint& point) {
+    filter = clamp(point.color * share, 0, 1) * getCausticShare(ctx);
+    exitColor = point.exitColor;
+    if (!reflects || std::abs(point.anisotropy) > 0.999999f) return;
+    hilightExponent = getExponent(point.hilightGlossiness);
+    reflectionExponent = getExponent(point.reflectionGlossiness);
+    if (hilightExponent == sharp && reflectionExponent == sharp) return;
+
+    const SurfaceFrame frame = getFrame(ctx, point);
+    hilightLobe = reflectionLobe = model->makeLobe(reflectionExponent, ctx.rayDir, mirror, frame);
+    hilightLobe.exponent = hilightExponent;
+    if (reflectionExponent == sharp) return;
+    numSamples = settings->subdivs * settings->subdivs;
+    map = settings->map.get(ctx);
+    mapExponent = reflectionExponent;
+}
+
+float ReflectionBRDF::getExponent(float glossiness) const {
+    const float sharpest = settings->type == wardReflection ? 0.999f : 0.9999f;
+    return glossiness <= sharpest ? model->getExponent(std::max(glossiness, 0.0f)) : sharp;
+}
+
+SurfaceFrame ReflectionBRDF::getFrame(KeloContext& ctx, const ReflectionPoint& point) const {
+    if (!(std::abs(point.anisotropy) >= 1e-6f)) return makeEvenFrame(normal);
+    Vector grooves(0, 0, 1);
+    if (settings->brushing) {
+        bool valid = true;
+        const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayFrameInterpolated);
+        const Transform toUVW = settings->brushing->getUVWTransform(ctx, valid);
+        ctx.rayFlags = flags;
+        if (valid) grooves = inverse0(toUVW.m).f[1];
+    }
+    const Vector across = cross(normal, grooves);
+    return makeBrushedFrame(across, cross(across, normal), normal, point.anisotropy, point.rotation);
+}
+
+// --- light
+
+Color ReflectionBRDF::getDiffuseColor(Color& light) {
+    light *= getLightBelow();
+    return {};
+}
+
+Color ReflectionBRDF::getLightMult(Color& light) {
+    const Color answer = reflects ? light * filter : Color();
+    light *= getLightBelow();
+    return answer;
+}
+
+Color ReflectionBRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+                           int flags) {
+    Color answer;
+    if (hilightExponent != sharp && flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
+        float density = model->getDensity(hilightLobe, L);
+        const float cosine = std::max(0.0f, dot(L, normal));
+        if (cosine < settings->soften) density *= cosine / settings->soften;
+        answer = light * filter * weighHilight(density, lightPdf);
+    }
+    light *= getLightBelow();
+    unshadowed *= getLightBelow();
+    return answer;
+}
+
+// --- rays
+
+void ReflectionBRDF::traceForward(KeloContext& ctx, int doDiffuse) {
+    if (settings->traceReflections && atLastDepth) return storeResult(ctx, exitColor);
+    ReflectingLayer::traceForward(ctx, doDiffuse);
+    if (settings->type == phongReflection) return;
+    writeChannel(ctx, channelReflectionGlossiness, reflectionExponent);
+    writeChannel(ctx, channelHighlightGlossiness, hilightExponent);
+}
+
+KeloContext* ReflectionBRDF::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
+    if (kind == noRays || !settings->traceReflections || !reflects || !settings->subdivs ||
+        !isWorthARay(ctx, settings->cutoff))
+        return nullptr;
+    sequenceID = reflectionSequence;
+    if (reflectionExponent == sharp) return ray = spawn(ctx, dimensionsSharp, spawnMirror, mirror);
+
+    uint32_t flags = spawnGlossyReflection;
+    const int asGI = settings->glossyAsGI;
+    if (asGI == glossyAlwaysGI || (asGI == glossyOnGIRays && ctx.rayFlags & rayGI)) flags |= rayGI;
+    if (asGI != glossyNeverGI && !ctx.renderer->getSequenceData()->gi.reflect_caustics)
+        flags |= rayNoSpecular;
+    return ray = spawn(ctx, dimensionsSpread, flags, mirror);
+}
+
+float ReflectionBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
+    LobeSample sample = {mirror, unlimited};
+    float distance = settings->dimOn ? settings->dimDistance : unlimited;
+    if (reflectionExponent != sharp) {
+        sample = model->sample(reflectionLobe, u, getDMCParam(child, 1));
+        const bool foldsUp = settings->fixDarkEdges && settings->type != phongReflection;
+        if (!model->keepAbove(reflectionLobe, {geomNormal, normal, foldsUp, settings->soften}, sample))
+            return 0;
+        if (settings->dimOn) distance *= 1 - getDMCParam(child, 2) * settings->dimFalloff;
+    }
+    setReflectDerivs(ctx, child, sample.dir, 0, distance);
+    child.copyRayState(ctx);
+    child.setDir(sample.dir);
+    // Without a highlight the ray alone finds the lights.
+    const bool competes = hilightExponent != sharp;
+    child.rayProbability = competes ? std::max(sample.pdf, 1e-6f) : unlimited;
+    return 1;
+}
+
+// A mirror fades into the environment before the distance at which it ends. Glossy rays end by chance.
+Color ReflectionBRDF::getColor(KeloContext&, const Color& traced) {
+    if (!settings->dimOn || reflectionExponent != sharp || !ray->hasHit()) return traced;
+    const float band = settings->dimFalloff * settings->dimDistance;
+    const float left = settings->dimDistance - float(ray->hitDistance);
+    if (band <= 1e-6f || left >= band) return traced;
+    return mix(getEnvironmentBehind(*ray) * filter, traced, left / band);
+}
+
+Color ReflectionBRDF::getAlpha(KeloContext& ctx, const Color& traced) {
+    const bool keepsOwn = ctx.rayFlags & rayGlossy || settings->type == phongReflection;
+    return keepsOwn ? passThrough.whiteComplement() : ReflectingLayer::getAlpha(ctx, traced);
+}
+
+} // namespace KUtils

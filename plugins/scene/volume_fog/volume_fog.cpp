@@ -1,0 +1,46 @@
+#include "plugins/scene/volume_fog/volume_fog.h"
+
+#include "plugins/common/materials/fog.h"
+
+#include <kelo/fragment.h>
+#include <kelo/library.h>
+
+namespace KUtils {
+
+void VolumeFog::describe(Parameters& table) {
+    table.add("emission", emission, Color(), "Fog emission color");
+    table.add("color", color, Color(0.5f), "Fog color");
+    table.add("color_tex", colorTex, noDefault, "Fog color texture map");
+    table.add("color_mult", colorMult, 0.1f, "Fog color multiplier");
+    table.add("ior", ior, 1, "The IOR for the volume");
+    table.add("bias", bias, 0, "Bias for the fogging distance");
+}
+
+void VolumeFog::frameBegin(KeloRenderer* renderer) {
+    KeloVolumetric::frameBegin(renderer);
+    plainFog = pow_color(color, colorMult);
+    lengthPower = getFogLengthPower(bias);
+}
+
+Color VolumeFog::getFogColor(KeloContext& ctx) const {
+    return colorTex ? pow_color(evalTextureOverColor(ctx, colorTex, color, 1), colorMult) : plainFog;
+}
+
+void VolumeFog::shadeVolume(KeloContext& ctx) {
+    const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
+    // A colour above white would grow without bounds along a ray that leaves the scene.
+    constexpr float most = 1e6f;
+    ctx.result.setPassing(
+        clamp(makeValid(getFogTransmittance(getFogColor(ctx), length, lengthPower)), 0, most));
+    ctx.result.color = emission * ctx.result.alpha;
+    if (ctx.result.fragment) ctx.result.fragment->setValue(channelAtmosphere, &ctx.result.color);
+}
+
+KeloPluginDesc& volumeFog() {
+    static PluginType<VolumeFog> type("VolumeFog", 2005072420, {VolumetricInterface::ID});
+    return type;
+}
+
+} // namespace KUtils
+
+KELO_PLUGIN_LIBRARY("VolumeFog", "Volumetric simple and scattering fog plugins for Kelo", KUtils::volumeFog)
