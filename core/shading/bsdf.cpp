@@ -20,7 +20,7 @@ public:
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float& valid) override {
         valid = layer.setupContext(ctx, child, u, flags);
         if (valid == 0) return;
-        out = child.traceCurrentRay() * child.weight;
+        out = child.traceNowOrLater() * child.weight;
         alpha += child.result.alpha;
         if (receiver && child.result.fragment)
             receiver->add(child.result.fragment, child.weight, mergeSamples);

@@ -105,6 +105,7 @@ public:
     using WithSamplers::WithSamplers;
 
     void frameBegin(KeloRenderer*) override;
+    bool weighsItsRays() override { return base.weighsItsRays(); }
     bool blocksAllLight() override { return !base.material || base.blocksAllLight(); }
 
 protected:

@@ -4,14 +4,6 @@
 
 namespace KUtils {
 
-PluginInterface* findInterface(InterfaceID id, PluginBase& material,
-                               std::initializer_list<SubMaterial> parts) {
-    if (PluginInterface* own = material.newInterface(id)) return own;
-    for (const SubMaterial& part : parts)
-        if (PluginInterface* found = queryInterface(part.plugin, id)) return found;
-    return nullptr;
-}
-
 void SamplerMaterial::frameBegin(KeloRenderer* renderer) {
     KeloMaterial::frameBegin(renderer);
     guard.frameBegin();
@@ -20,9 +12,24 @@ void SamplerMaterial::frameBegin(KeloRenderer* renderer) {
 void SamplerMaterial::shadeWithSampler(KeloContext& ctx, int flags) {
     BSDFSampler* sampler = newBSDF(ctx, flags);
     if (!sampler) return;
+    RTRayCallback* const callback = ctx.getRayCallback(*this);
+    if (callback && weighsItsRays()) ctx.rayCallback = callback;
     shadeBSDF(ctx, sampler);
+    ctx.rayCallback = nullptr;
     deleteBSDF(ctx, sampler);
     guard.check(ctx, *this);
+}
+
+void SearchableMaterial::frameBegin(KeloRenderer* renderer) {
+    SamplerMaterial::frameBegin(renderer);
+    materialID = renderer->getSequenceData()->newMaterialID();
+}
+
+PluginInterface* SearchableMaterial::findInterface(InterfaceID id, std::initializer_list<SubMaterial> parts) {
+    if (PluginInterface* own = newInterface(id)) return own;
+    for (const SubMaterial& part : parts)
+        if (PluginInterface* found = queryInterface(part.plugin, id)) return found;
+    return nullptr;
 }
 
 void giveBackLayers(KeloContext& ctx, const LayeredBSDF& stack) {
@@ -48,6 +55,10 @@ void BRDFStack::fill(KeloContext& ctx, LayeredBSDF& stack, int flags) const {
 
 bool BRDFStack::blocksAllLight() const {
     return std::ranges::any_of(layers, [](BSDFInterface* layer) { return layer && layer->blocksAllLight(); });
+}
+
+bool BRDFStack::weighsItsRays() const {
+    return std::ranges::all_of(layers, [](BSDFInterface* layer) { return !layer || layer->weighsItsRays(); });
 }
 
 } // namespace KUtils

@@ -2,6 +2,7 @@
 
 // What materials are made of that shade with other materials or with several BRDFs.
 
+#include "plugins/common/material_interfaces.h"
 #include "plugins/common/materials/material.h"
 
 namespace KUtils {
@@ -28,15 +29,13 @@ struct SubMaterial {
     }
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) const { return takeSampler(bsdf, ctx, flags); }
     int getMaterialID(KeloContext& ctx) const { return material ? material->getMaterialID(ctx) : 0; }
+    bool weighsItsRays() const { return !bsdf || bsdf->weighsItsRays(); }
     bool blocksAllLight() const { return material && material->blocksAllLight(); }
 
     PluginBase* plugin = nullptr;
     MaterialInterface* material = nullptr;
     BSDFInterface* bsdf = nullptr;
 };
-
-// The answer of a material itself, else that of the first of its parts that has one.
-PluginInterface* findInterface(InterfaceID, PluginBase& material, std::initializer_list<SubMaterial> parts);
 
 // A material that shades with the sampler that it hands out. Without one, the ray passes.
 class SamplerMaterial : public KeloMaterial {
@@ -51,6 +50,22 @@ protected:
 
 private:
     ColorGuard guard;
+};
+
+// One in which a node may look for what its parts offer. It has an id of its own.
+class SearchableMaterial : public WithInterfaces<SamplerMaterial, RecursiveNewInterfaceProvider> {
+public:
+    using WithInterfaces::WithInterfaces;
+
+    void frameBegin(KeloRenderer*) override;
+    int getMaterialID(KeloContext&) override { return materialID; }
+
+protected:
+    // Its own answer, else that of the first part that has one.
+    PluginInterface* findInterface(InterfaceID, std::initializer_list<SubMaterial> parts);
+
+private:
+    int materialID = 0;
 };
 
 // A material with samplers of its own. Those of other materials may be handed on as they are.
@@ -141,6 +156,7 @@ public:
     void fill(KeloContext&, LayeredBSDF&, int flags) const;
     bool isEmpty() const { return layers.empty(); }
     bool blocksAllLight() const;
+    bool weighsItsRays() const;
     const KeloPluginList& getPlugins() const { return plugins; }
 
 private:

@@ -66,6 +66,7 @@ public:
         opaque = !isRealTexture(transparency.texture) && transparency.bounds().max.color.isBlack();
     }
 
+    bool weighsItsRays() override { return true; }
     bool blocksAllLight() override { return opaque; }
 
     void initBSDF(KeloContext& ctx, LightBSDF& sampler, int) override {

@@ -42,6 +42,7 @@ public:
     }
 
     void initBSDF(KeloContext&, ReflectionBRDF&, int flags) override;
+    bool weighsItsRays() override { return !settings.dimOn; }
 
     int writeSource(const char* output, const char* variable, const char* mode, ShaderSource& source,
                     OCLData& data) override {

@@ -50,6 +50,7 @@ public:
     }
 
     void initBSDF(KeloContext&, RefractionBRDF&, int flags) override;
+    bool weighsItsRays() override { return !translucencyOn; }
     bool blocksAllLight() override {
         return translucencyOn ||
                (!glass.affectShadows && !transparency.texture && transparency.plain.isBlack());

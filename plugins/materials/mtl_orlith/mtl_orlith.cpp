@@ -61,6 +61,10 @@ public:
 
     BSDFSampler* newBSDF(KeloContext&, int flags) override;
     int getMaterialID(KeloContext&) override { return materialID; }
+    // Its own surroundings count only while the sampler is out.
+    bool weighsItsRays() override {
+        return !environment.overridesAny() && !exclusion.excludesAny() && layers.weighsItsRays();
+    }
     bool blocksAllLight() override { return castShadow && layers.blocksAllLight(); }
 
 private:

@@ -1,0 +1,168 @@
+// A layer that reflects as a real surface was measured to.
+
+#include "plugins/common/materials/reflection_lobes.h"
+#include "plugins/common/materials/traced_layer.h"
+#include "plugins/materials/brdf_sampled/importance_tables.h"
+#include "sdk/types/value_functions.h"
+
+#include <kelo/library.h>
+#include <kelo/shadedata.h>
+
+using namespace KUtils;
+
+namespace {
+
+// What holds for all points of a frame.
+struct Measurement {
+    float cutoff;
+    int subdivs;
+    bool backSide, importanceOn;
+    MeasuredBitmap data;
+    ImportanceTables tables;
+};
+
+class SampledBSDF : public ReflectingLayer {
+public:
+    void init(KeloContext& ctx, const Measurement& frame, const Color& color, const Color& transparency,
+              int flags) {
+        measured = &frame;
+        face(ctx, flags);
+        passThrough = transparency;
+        filter = color * transparency.whiteComplement() * frame.tables.getNormalisation();
+        numSamples = frame.subdivs * frame.subdivs;
+        const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
+        // The cutoff is for the share that is reflected, whatever the scale of the data.
+        const float share = (color * transparency.whiteComplement() * ctx.pathWeight).intensity();
+        reflects = mayReflect(ctx) && ctx.depth < sequence.options.mtl_maxDepth && !ctx.isShadowRay() &&
+                   (frame.backSide || !ctx.backSide) && share > frame.cutoff && !filter.isBlack();
+        if (!reflects) return filter.makeZero();
+        setFrame(ctx);
+        view = -ctx.rayDir * toWorld;
+    }
+
+    Color getDiffuseColor(Color& light) override {
+        if (numSamples) light *= passThrough;
+        return {};
+    }
+    Color getLightMult(Color& light) override {
+        getDiffuseColor(light);
+        return filter;
+    }
+    Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+               int flags) override {
+        Color answer;
+        if (reflects && flags & evalSpecularLight) {
+            const Vector dir = L * toWorld;
+            const float density = measured->importanceOn ? measured->tables.getDensity(view, dir) : 1;
+            answer =
+                light * filter * evalMeasured(dir) * (powerHeuristic(lightPdf, numSamples ? density : 0) / 2);
+        }
+        getDiffuseColor(light);
+        getDiffuseColor(unshadowed);
+        return answer;
+    }
+
+    KeloContext* getNewContext(KeloContext& ctx, int& sequenceID, int kind) override {
+        if (kind == noRays || !reflects || !numSamples) return nullptr;
+        sequenceID = 0x5A3B1ED0;
+        return spawn(ctx, dimensionsSpectral, spawnGlossyReflection, mirror);
+    }
+    float setupContext(KeloContext& ctx, KeloContext& child, float u, int) override {
+        const float v = getDMCParam(child, 1);
+        const LobeSample sample = measured->importanceOn
+                                      ? measured->tables.sampleMeasured(view, getDMCParam(child, 2), u, v)
+                                      : LobeSample{sampleCosineLobe(0, u, v), 1};
+        const Vector dir = toWorld * sample.dir;
+        if (!(sample.pdf >= 1e-6f) || dot(dir, geomNormal) < 0) return 0;
+        child.weight = filter * evalMeasured(sample.dir) / sample.pdf;
+        if (measured->importanceOn) child.weight = clamp(child.weight, 0, 1);
+        child.pathWeight = ctx.pathWeight * child.weight;
+        child.rayProbability = sample.pdf;
+        setReflectDerivs(ctx, child, dir, 0, unlimited);
+        child.copyRayState(ctx);
+        child.setDir(dir);
+        return 1;
+    }
+
+private:
+    // The grain of the surface runs along the object's z.
+    void setFrame(KeloContext& ctx) {
+        auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
+        const Vector z(0, 0, 1), across = cross(object ? object->objectToWorldVector(ctx, z) : z, normal);
+        toWorld = across.lengthSqr() < 1e-6
+                      ? makeEvenFrame(normal).plain
+                      : makeBrushedFrame(across, cross(across, normal), normal, 0, 0).plain;
+    }
+    Color evalMeasured(const Vector& light) const {
+        return view.z > 0 && light.z > 0 ? makeValid(measured->data.lookupBRDF(view, light)) : Color();
+    }
+
+    const Measurement* measured = nullptr;
+    bool reflects = false;
+    Matrix toWorld;
+    Vector view; // in that frame, away from the surface
+};
+
+class BRDFSampledPlugin : public SimpleBSDF<SampledBSDF> {
+public:
+    using SimpleBSDF::SimpleBSDF;
+
+    void describe(Parameters& table) {
+        table.add("color", color, Color::white());
+        table.add("color_tex", colorTex);
+        table.add("color_tex_mult", colorTexMult, 1);
+        table.add("transparency", transparency, Color(0.5f));
+        table.add("transparency_tex", transparencyTex);
+        table.add("transparency_tex_mult", transparencyTexMult, 1);
+        table.add("cutoff", measured.cutoff, 0.01f);
+        table.add("subdivs", measured.subdivs, 8);
+        table.add("back_side", measured.backSide, false);
+        table.add("brdf_bitmap", bitmap, BitmapInterface::ID);
+        table.add("brdf_nsamples_d_theta", thetaSamples, 0, "Number of d_theta samples");
+        table.add("brdf_nsamples_d_phi", phiSamples, 1, "Number of d_phi samples (1 means isotropic BRDF)");
+        table.add("brdf_importance_sampling_on", measured.importanceOn, true,
+                  "true to use importance sampling for the reflections");
+        table.add("brdf_importance_sampling_resolution", sizes.resolution, 32,
+                  "Resolution for the resampling of the BRDF used for importance sampling of reflections");
+        table.add("brdf_importance_sampling_view_terms", sizes.viewTerms, 4,
+                  "Number of terms to decompose the view-dependent portion of the resampling matrix");
+        table.add("brdf_importance_sampling_half_terms", sizes.halfTerms, 2,
+                  "Number of terms to decompose the half-angle portion of the resampling matrix");
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        SimpleBSDF::frameBegin(renderer);
+        measured.tables.clear();
+        if (!measured.data.setUp(renderer, queryInterface<BitmapInterface>(bitmap), thetaSamples, phiSamples))
+            return;
+        ProgressCallback* progress = renderer->getSequenceData()->progress;
+        if (progress) progress->InfoMsg("Calculating data for BRDF importance sampling.\n");
+        sizes.isotropic = phiSamples < 2;
+        Factoriser factoriser([=] { return progress && progress->GetAbort(); });
+        measured.tables.build(measured.data, sizes, factoriser);
+    }
+
+    bool weighsItsRays() override { return true; }
+    void initBSDF(KeloContext& ctx, SampledBSDF& sampler, int flags) override {
+        sampler.init(ctx, measured, evalTextureOverColor(ctx, colorTex, color, colorTexMult),
+                     evalTextureOverColor(ctx, transparencyTex, transparency, transparencyTexMult), flags);
+    }
+
+private:
+    Color color, transparency;
+    TextureInterface *colorTex, *transparencyTex;
+    float colorTexMult, transparencyTexMult;
+    PluginBase* bitmap;
+    int thetaSamples, phiSamples;
+    TableSizes sizes;
+    Measurement measured;
+};
+
+KeloPluginDesc& brdfSampled() {
+    static PluginType<BRDFSampledPlugin> type("BRDFSampled", 0x77B094AD, {BSDFInterface::ID});
+    return type;
+}
+
+} // namespace
+
+KELO_PLUGIN_LIBRARY("BRDFSampled", "Measured BRDF plugin for Kelo", brdfSampled)

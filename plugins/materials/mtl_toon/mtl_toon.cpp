@@ -1,0 +1,140 @@
+// Another material, with lines along its outline and its creases as in a drawing.
+
+#include "plugins/common/materials/wrapping.h"
+#include "plugins/common/textures/shade_cache.h"
+#include "plugins/materials/mtl_toon/edge_probes.h"
+
+#include <kelo/fragment.h>
+#include <kelo/library.h>
+
+using namespace KUtils;
+
+namespace {
+
+// A texture that takes the place of a value, unless its multiplier is 0.
+template<class Interface> struct Replacement {
+    explicit operator bool() const { return texture && mult != 0; }
+    Interface* texture = nullptr;
+    float mult = 1;
+};
+
+float valueOf(const Replacement<TextureFloatInterface>& map, KeloContext& ctx, float plain) {
+    return map ? map.mult * saturated(map.texture->getTexFloat(ctx)) : plain;
+}
+
+// The lines are drawn when the sampler comes back: only then is the point shaded.
+struct ToonSampler : BSDFSampler {
+    BRDFSampler* getBRDF(int side) override { return base->getBRDF(side); }
+    KeloVolume* getVolume(KeloContext& ctx) override { return base->getVolume(ctx); }
+    BSDFSampler* base = nullptr;
+};
+
+class MtlToon : public WithSamplers<WithInterfaces<SearchableMaterial, ToonMaterialInterface>, ToonSampler> {
+public:
+    using WithSamplers::WithSamplers;
+
+    void describe(Parameters& table) {
+        table.add("base_mtl", base.plugin, MaterialInterface::ID,
+                  "The material that should have toon lines added to it");
+        table.add("lineWidth", lineWidth, 1);
+        table.add("lineWidthTex", widthMap.texture);
+        table.add("lineWidthTexMult", widthMap.mult, 1);
+        table.add("opacity", opacity, 1);
+        table.add("opacityTex", opacityMap.texture);
+        table.add("opacityTexMult", opacityMap.mult, 1);
+        table.add("distort", distort, 0);
+        table.add("distortTex", distortMap.texture);
+        table.add("distortTexMult", distortMap.mult, 1);
+        table.add("lineColor", lineColor, Color());
+        table.add("lineColorTex", colorMap.texture);
+        table.add("lineColorTexMult", colorMap.mult, 1);
+        table.add("zThreshold", limits.zThreshold, 0.01f);
+        table.add("traceBias", limits.traceBias, 0.01f);
+        table.add("normalThreshold", limits.normalThreshold, 0.01f);
+        table.add("doSecondary", doSecondary, true);
+        table.add("divideByDist", divideByDist, false);
+        table.add("doSilhouetteMult", doSilhouetteMult, false);
+        table.add("silhouetteMult", silhouetteMult, 1.5f);
+        table.add("compensateExposure", compensates, false, "Compensate for Kelo physical camera exposure");
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        SearchableMaterial::frameBegin(renderer);
+        base.frameBegin();
+        edges.begin(renderer->getSequenceData()->numThreads);
+    }
+    PluginInterface* newInterfaceRecursive(InterfaceID id) override { return findInterface(id, {base}); }
+
+    BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
+        if (base.bsdf) ctx.toonTag = toonTag;
+        return wrap(ctx, base.newBSDF(ctx, flags));
+    }
+    bool blocksAllLight() override { return base.blocksAllLight(); }
+
+    void applyToon(KeloContext& ctx) override {
+        if (!canTest(ctx) || !isEdge(ctx)) return;
+        const float cover = valueOf(opacityMap, ctx, opacity);
+        Color ink = colorMap ? colorMap.texture->getTexColor(ctx).color * colorMap.mult : lineColor;
+        if (compensates) ink = compensateExposure(ctx, ink);
+        ctx.result.transparency = Color(1 - cover);
+        ctx.result.color = mix(ctx.result.color, ink, cover);
+        if (ctx.result.fragment) ctx.result.fragment->setValue(channelAtmosphere, &ctx.result.color);
+    }
+
+private:
+    void finish(KeloContext& ctx, ToonSampler& sampler) override {
+        applyToon(ctx);
+        giveBack(ctx, sampler.base);
+    }
+
+    bool canTest(const KeloContext& ctx) const {
+        return ctx.hasHit() && !ctx.isOnDiffusePath() && !(ctx.rayFlags & (rayShadow | rayGI | rayPhoton)) &&
+               (doSecondary || ctx.depth == 0);
+    }
+
+    bool isEdge(KeloContext& ctx) {
+        if (const bool* known = edges.find(ctx)) return *known;
+        const float pixels =
+            divideByDist ? float(0.5 * ctx.renderer->getFrameData()->imgWidth / ctx.camDistance) : lineWidth;
+        const float width = valueOf(widthMap, ctx, 1) * pixels;
+        const EdgeProbes probes(ctx, limits, getShift(ctx, ctx.dPdx, &KeloContext::imageX),
+                                getShift(ctx, ctx.dPdy, &KeloContext::imageY));
+        const bool edge = std::isfinite(width) &&
+                          (probes.findSilhouette(doSilhouetteMult ? width * silhouetteMult : width) ||
+                           probes.findCrease(width));
+        edges.store(ctx, edge);
+        return edge;
+    }
+
+    // Lines are shifted along one axis of the image, by a texture's slope there.
+    float getShift(KeloContext& ctx, const Vector& pixel, double ContextFields::*axis) const {
+        if (!distortMap.texture) return distort;
+        auto valueAt = [&](float step) {
+            KeloContext* beside = ctx.newSameContext(0);
+            beside->*axis += step;
+            beside->hitPoint = ctx.hitPoint + pixel * float(step / ctx.camDistance);
+            const float value = distortMap.texture->getTexFloat(*beside);
+            beside->release();
+            return value;
+        };
+        return distortMap ? (valueAt(0.1f) - valueAt(-0.1f)) * distortMap.mult * 0.05f : 0;
+    }
+
+    SubMaterial base;
+    float lineWidth, opacity, distort, silhouetteMult;
+    Color lineColor;
+    Replacement<TextureFloatInterface> widthMap, opacityMap, distortMap;
+    Replacement<TextureInterface> colorMap;
+    EdgeLimits limits;
+    bool doSecondary, divideByDist, doSilhouetteMult, compensates;
+    ShadeCache<bool, rayNoResultCache> edges;
+};
+
+KeloPluginDesc& mtlToon() {
+    static PluginType<MtlToon> type("MtlToon", 0x2EC119D6F1, {MaterialInterface::ID});
+    return type;
+}
+
+} // namespace
+
+KELO_PLUGIN_LIBRARY("MtlToon", "A material that applies toon shading to another scene material", mtlToon)
