@@ -3,7 +3,7 @@
 
 import os
 
-from scenekit import Scene, look, quad
+from scenekit import Scene, look, place, quad
 
 COLUMNS = 6
 
@@ -20,6 +20,7 @@ def sheet(path, tiles):
     s.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=2)
     s.add("SettingsColorMapping", "/colors", gamma=2.2)
     s.add("LightOmni", "/sun", transform=look((-60, 60, 70), (0, 0, 0)), decay=0, intensity=1.5, shadows=False)
+    plaster = s.material("/plaster", diffuse=[0.45, 0.45, 0.45, 1])
     for i, (kind, repeat, params) in enumerate(tiles):
         name = f"/{i}/{kind}"
         params = {key: value(s, f"{name}/{key}") if callable(value) else value for key, value in params.items()}
@@ -30,6 +31,9 @@ def sheet(path, tiles):
         x, y = i % COLUMNS * 1.1 + 0.05, -(i // COLUMNS) * 1.6 - 1.05
         s.mesh(name + "/color", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 1, 0]), s.material(name + "/color/mtl", diffuse=texture),
                {"matrix": [1, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [x + 0.5, y + 0.5, 0]})
+        relief = s.add("MtlBump", name + "/bump/mtl", base_mtl=plaster, bump_tex_color=texture, bump_tex_mult=0.01)
+        s.mesh(name + "/bump", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 0.45, 0], repeat=(1, 0.45)), relief,
+               place(x + 0.5, y + 0.02))
     s.write(path)
 
 

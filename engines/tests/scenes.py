@@ -42,6 +42,25 @@ class Stage(Scene):
     def standard(self, **params):
         return self.single(self.new("BRDFKeloMtl", **{"reflect_subdivs": 1, "refract_subdivs": 1, **params}))
 
+    def stack(self, *layers, **params):
+        return self.new("MtlOrlith", brdfs=list(layers), **params)
+
+    def paint(self, color=RED, **params):
+        return self.new("BRDFDiffuse", color=color, **params)
+
+    def coat(self, glossiness=1, share=0.3, **params):
+        return self.new("BRDFReflection", transparency=[share] * 3, hilightGlossiness=glossiness,
+                        reflectionGlossiness=glossiness, subdivs=1, **params)
+
+    def pane(self, **params):
+        return self.new("BRDFRefraction", **{"glossiness": 1, "subdivs": 1, **params})
+
+    def measured(self):
+        """Four tiles, each bright where the half vector is near the normal."""
+        write_png(path("measured.png"), 64, 16, lambda x, y: [k * math.exp(-(x % 16 / 4) ** 2) for k in (250, 200, 100)])
+        return self.new("BRDFSampled", brdf_bitmap=self.new("BitmapBuffer", file=path("measured.png"), color_space=0),
+                        subdivs=1, brdf_importance_sampling_resolution=8)
+
     def picture(self):
         """A texture that looks different turned or mirrored."""
         write_png(path("corner.png"), 8, 8, lambda x, y: (30 * x, 30 * y, 250 * (x < 2 and y < 4)))
@@ -161,6 +180,42 @@ SCENES = {
 
     "matte": lambda s: s.ball(s.new("MayaMtlMatte", base_mtl=s.standard(diffuse=RED, reflect=GREY), mode=0)),
     "fading streak": lambda s: s.ball(s.new("MtlStreakFade", base_mtl=s.matte(RED), fade=0.5)),
+
+    # the modeller's material and its layers
+    "layered furnace": furnace(lambda s: s.stack(s.coat(0.8), s.paint(WHITE)), WHITE),
+    "layered paint": lambda s: s.ball(s.stack(s.paint())),
+    **{f"layered coat {kind}": lambda s, kind=kind: s.ball(s.stack(s.coat(0.7, shaderType=kind), s.paint()))
+       for kind in range(3)},
+    "layered brushed coat": lambda s: s.ball(s.stack(s.coat(0.7, 0.9, anisotropy=0.6), s.paint())),
+    "layered dimmed mirror": lambda s: s.floor(s.stack(s.coat(reflect_dim_distance_on=True, reflect_dim_distance=1,
+                                                              reflect_dim_distance_falloff=0.8), s.paint())),
+    "layered glass": lambda s: s.ball(s.stack(s.coat(share=0.1), s.pane(fog_color=[0.9, 0.5, 0.3]))),
+    "layered glass with shadow and alpha": lambda s: s.ball(s.stack(s.pane(affect_shadows=True, affect_alpha=True))),
+    "layered frosted glass": lambda s: s.ball(s.stack(s.pane(glossiness=0.7))),
+    "layered dispersion": lambda s: s.ball(s.stack(s.pane(dispersion_on=True, dispersion=10))),
+    "layered translucency": lambda s: s.ball(s.stack(s.pane(translucency_on=True, glossiness=0.5, fog_color=RED))),
+    "layered glow": lambda s: s.ball(s.stack(s.new("BRDFLight", color=[3, 2, 1], transparency=GREY), s.paint())),
+    "layered measured": lambda s: s.ball(s.stack(s.measured(), s.paint())),
+    "layered bump": lambda s: s.floor(s.stack(s.paint(), bump_on=True, bump_tex=s.picture(), bump_tex_mult=2)),
+    "layered own sky": lambda s: s.ball(s.stack(s.coat(), s.paint(GREY), override_bg=True, bg_color=[0, 2, 0],
+                                                override_gi=True, gi_color=[2, 0, 0])),
+    "layered alone in its mirror": lambda s: s.floor(s.stack(s.coat(share=0.8), s.paint(), ignore_objects=True)),
+
+    # materials of materials
+    "plain layers": lambda s: s.ball(s.new("MtlLayeredBRDF", brdfs=[s.coat(0.8), s.paint()])),
+    "multi-material": lambda s: s.ball(s.new("MtlMulti", mtls_list=[s.matte(), s.matte(RED)], ids_list=[5, 0])),
+    "bump": lambda s: s.floor(s.new("MtlBump", base_mtl=s.matte(), bump_tex_color=s.picture(), bump_tex_mult=2)),
+    "round edges": lambda s: s.ball(s.new("MtlRoundEdges", base_mtl=s.matte(), radius=0.3), box(1, 1, 1), transform=place(turn=30)),
+    "translucent sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.matte(), back=s.matte(RED), translucency=[0.4] * 3),
+                                          quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),
+    "two sides": lambda s: s.ball(s.new("MtlSkp2Sided", front=s.matte(), back=s.matte(RED)),
+                                  quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
+    "angle blend": lambda s: s.ball(s.new("MtlAngleBlend", mtl_one=s.matte(), mtl_two=s.matte(RED), flip_view_dir=True)),
+    "material id": lambda s: s.ball(s.new("MtlMaterialID", base_mtl=s.matte(RED))),
+    "wrapper": lambda s: s.ball(s.new("MtlWrapper", base_material=s.matte(RED), generate_gi=3, receive_gi=0.5)),
+    "matte floor": lambda s: s.floor(s.new("MtlWrapper", base_material=s.matte(), matte_surface=True, shadows=True,
+                                           alpha_contribution=-1, affect_alpha=True)),
+    "toon": lambda s: s.ball(s.new("MtlToon", base_mtl=s.matte(), lineWidth=2)),
 
     # textures
     "surface luminance": lambda s: s.floor(s.standard(diffuse=s.new("TexSurfaceLuminance"))),

@@ -1,0 +1,188 @@
+"""What materials do only in whole pictures: with meshes, the camera's footprints, and the host's services."""
+import unittest
+
+import pictures
+from pictures import BUCKETS
+from scenekit import cage, joined, look, place, quad, sphere
+from scenes import BLACK, GREY, HEIGHT, RED, WHITE, WIDTH, Stage
+
+SKY = [0.1, 0.15, 0.2]
+MIDDLE, CORNER = (WIDTH // 2, HEIGHT // 2), (1, HEIGHT - 2)
+
+
+def render(build, subdivs=2, complete=True):
+    stage = Stage(subdivs)
+    build(stage)
+    return pictures.render(stage.complete() if complete else stage, BUCKETS)
+
+
+def from_above(stage):
+    """A pixel is an eighth wide and high, and the origin lies between the four in the middle."""
+    stage["/view"].update(transform=look((0, 0, 5), (0, 0, 0), up=(0, 1, 0)), orthographic=True, orthographicWidth=4)
+    stage.add("CameraDefault", "/camera", orthographic=True)
+
+
+def glow(stage, color=WHITE):
+    return stage.stack(stage.new("BRDFLight", color=color))
+
+
+def count(picture, test):
+    return sum(test(pixel) for row in picture for pixel in row)
+
+
+class Pictures(unittest.TestCase):
+    def expect(self, picture, at, color, delta=1e-3):
+        for got, wanted in zip(picture[at[1]][at[0]], color):
+            self.assertAlmostEqual(got, wanted, delta=delta, msg=(at, picture[at[1]][at[0]]))
+
+    def test_neutral_wrappers_change_no_pixel(self):
+        def with_wrapper(wrap):
+            def build(s):
+                s.ball(wrap(s, s.stack(s.coat(0.8), s.paint(transparency=[0.3] * 3), s.pane())))
+                s.floor(wrap(s, s.stack(s.paint(GREY))))
+            return render(build)
+        plain = with_wrapper(lambda s, base: base)
+        for kind, key in (("MtlWrapper", "base_material"), ("MtlBump", "base_mtl"), ("MtlRoundEdges", "base_mtl"),
+                          ("MtlMaterialID", "base_mtl")):
+            with self.subTest(kind):
+                self.assertEqual(with_wrapper(lambda s, base: s.new(kind, **{key: base})), plain)
+
+    def test_matte_shows_the_shadow_and_nothing_else(self):
+        def build(gi, **params):
+            def scene(s):
+                s["/gi"]["on"] = gi
+                from_above(s)
+                s.floor(s.new("MtlWrapper", base_material=s.matte(RED), matte_surface=True,
+                              **{"shadows": True, "alpha_contribution": -1, "affect_alpha": True, **params}))
+                # Out of sight, and far enough to hide next to nothing of the sky.
+                s.ball(s.matte(BLACK), sphere(0.5, 12), transform=place(-10, 0, 10))
+                s.light("LightOmni", (-20, 0, 20), intensity=0.5, decay=0)
+            return render(scene, 4)
+        for gi in (False, True):
+            with self.subTest(gi=gi):
+                picture = build(gi)
+                self.expect(picture, CORNER, SKY + [0], 0.03 if gi else 1e-4)
+                # The sky's own light reaches into the shadow.
+                left = [sky / (sky + 0.5 * 0.7071) if gi else 0 for sky in SKY]
+                self.expect(picture, MIDDLE, [a * b for a, b in zip(SKY, left)] + [1 - sum(left) / 3], 0.03)
+        self.expect(build(False, shadow_brightness=0), MIDDLE, SKY + [0])
+        self.expect(build(False, shadow_brightness=0.5, shadow_tint_color=[1, 0, 0]), MIDDLE, [0.55, 0.075, 0.1, 0.5])
+        self.expect(build(False, affect_alpha=False, alpha_contribution=1), CORNER, SKY + [1])
+
+    def test_own_environment(self):
+        green, blue = [0, 1, 0], [0, 0, 1]
+        mirror, matt, glass = (lambda s: s.coat(share=1)), (lambda s: s.paint(WHITE)), (lambda s: s.pane())
+        background = dict(override_bg=True, bg_color=green, bg_tex_mult=0.5)
+        for layer, params, color in (
+                (mirror, {}, SKY),
+                (mirror, background, [0, 0.5, 0]),
+                (glass, background, [0, 0.5, 0]),
+                (matt, background, [0, 0.5, 0]),
+                (mirror, dict(background, override_reflect=True, reflect_color=blue), blue),
+                (glass, dict(override_reflect=True, reflect_color=blue), SKY),
+                (glass, dict(background, override_refract=True, refract_color=blue), blue),
+                (matt, dict(background, override_gi=True, gi_color=blue), blue),
+                (mirror, dict(override_gi=True, gi_color=blue), SKY)):
+            with self.subTest(params=params, color=color):
+                self.expect(render(lambda s: (from_above(s), s.floor(s.stack(layer(s), **params))), 1, False), MIDDLE, color)
+
+    def test_mirror_that_ignores_objects(self):
+        def build(ignores):
+            def scene(s):
+                from_above(s)
+                s.floor(s.stack(s.coat(share=1), ignore_objects=ignores))
+                s.ball(glow(s, RED), transform=place(z=7))
+            return render(scene, 1, False)
+        self.expect(build(False), MIDDLE, RED)
+        self.expect(build(True), MIDDLE, SKY)
+
+    def test_displacement_reaches_the_node(self):
+        def covered(**params):
+            def scene(s):
+                from_above(s)
+                height = s.new("TexAColor", texture=[1, 1, 1, 1])
+                s.ball(s.stack(s.paint(), displace_tex=height, displace_tex_mult=0.5, **params),
+                       sphere(0.7, 48))
+            return count(render(scene, 1, False), lambda pixel: pixel[3] > 0.5) / 64 / 3.14
+        self.assertAlmostEqual(covered(), 0.7 ** 2, delta=0.06)
+        self.assertAlmostEqual(covered(displace_on=True), 1.2 ** 2, delta=0.12)
+        self.assertEqual(covered(displace_on=True, displace_water_level=2), 0)
+
+    def test_toon_lines(self):
+        def row(shape, **params):
+            """The red of a row through the middle, from the middle to the right."""
+            def scene(s):
+                from_above(s)
+                s["/sky"]["bg_color"] = [0.5] * 3
+                s.ball(s.new("MtlToon", base_mtl=glow(s), **{"lineWidth": 2.83, **params}), shape, transform=place())
+            return [round(pixel[0], 2) for pixel in render(scene, 2, False)[HEIGHT // 2][WIDTH // 2:][:10]]
+        square = quad((-1, -1, 0), (2, 0, 0), (0, 2, 0))
+        self.assertEqual(row(square), [1] * 6 + [0] * 2 + [0.5] * 2)
+        self.assertEqual(row(square, doSilhouetteMult=True), [1] * 5 + [0] * 3 + [0.5] * 2)
+        self.assertEqual(row(square, lineColor=[0.25, 0, 0], distort=1), [1] * 5 + [0.25] * 3 + [0.5] * 2)
+        self.assertEqual(row(square, opacity=0.5)[5:8], [1, 0.75, 0.75])  # half of the surface, half of the sky
+        terrace = joined(square, quad((-3, -3, -1), (6, 0, 0), (0, 6, 0)))
+        self.assertEqual(row(terrace), [1] * 6 + [0] * 2 + [1] * 2)
+
+    def test_round_edges_lean_towards_the_next_face(self):
+        def edges(wrap):
+            def scene(s):
+                from_above(s)
+                s["/gi"]["on"] = False
+                s.light("LightOmni", (1000, 0, 1000), decay=0, shadows=False)
+                s.ball(wrap(s, s.new("MtlRoundEdges", base_mtl=s.matte(WHITE), radius=0.5)),
+                       s.quads("/cube", cage({(0, 0, 0)}, 2)), transform=place(-1, -1))
+            row = render(scene, 2, False)[HEIGHT // 2]
+            return [row[WIDTH // 2 + x][0] for x in (-8, 0, 7)]
+        for wrap in (lambda s, m: m, lambda s, m: s.new("MtlSkp2Sided", front=m)):
+            left, middle, right = edges(wrap)
+            self.assertAlmostEqual(middle, 0.707, delta=0.01)
+            self.assertLess(left, 0.2)
+            self.assertGreater(right, 0.97)
+
+    def test_heights_tilt_the_surface(self):
+        """The height is a third of u + v, and the floor 6 wide: at an amount of 18 it rises by 1 in x and in y."""
+        def brightness(material, light, below=False):
+            def scene(s):
+                from_above(s)
+                s["/gi"]["on"] = False
+                if below:
+                    s["/view"]["transform"] = look((0, 0, -5), (0, 0, 0), up=(0, 1, 0))
+                s.light("LightOmni", [1000 * x for x in light], decay=0, shadows=False)
+                s.floor(material(s, s.new("TexUVW", uvwgen=s.new("UVWGenChannel", uvw_channel=1))))
+            return render(scene, 1, False)[HEIGHT // 2][WIDTH // 2][0]
+        for material in (lambda s, t: s.stack(s.paint(WHITE), bump_on=True, bump_tex=t, bump_tex_mult=18),
+                         lambda s, t: s.new("MtlBump", base_mtl=s.matte(WHITE), bump_tex_color=t, bump_tex_mult=18),
+                         lambda s, t: s.new("MtlBump", base_mtl=s.standard(diffuse=WHITE), bump_tex=t, bump_tex_mult=18)):
+            self.assertAlmostEqual(brightness(material, (-1, -1, 1)), 1, delta=0.01)
+            self.assertAlmostEqual(brightness(material, (1, -1, 1)), 1 / 3, delta=0.01)
+            self.assertAlmostEqual(brightness(material, (1, 1, -1), below=True), 1, delta=0.01)
+
+    def test_normal_maps(self):
+        """The floor is turned, so that its own x, and u, is the world's y; the map leans that way by 45 degrees."""
+        for map_type, lean in ((1, (0, 1)), (2, (0, 1)), (3, (1, 0)), (4, (1, 0))):
+            for with_generator in (False, True)[:2 if map_type == 1 else 1]:
+                def scene(s):
+                    from_above(s)
+                    s["/gi"]["on"] = False
+                    s.light("LightOmni", (1000 * lean[0], 1000 * lean[1], 1000), decay=0, shadows=False)
+                    more = {"normal_uvwgen": s.new("UVWGenChannel", uvw_channel=1)} if with_generator else {}
+                    s.ball(s.new("MtlBump", base_mtl=s.matte(WHITE), bump_tex_color=[1, 0.5, 1, 1], map_type=map_type, **more),
+                           quad((-3, -3, 0), (6, 0, 0), (0, 6, 0)), transform=place(turn=90))
+                with self.subTest(map_type=map_type, with_generator=with_generator):
+                    self.expect(render(scene, 1, False), MIDDLE, WHITE, 0.01)
+
+    def test_old_list_of_pairs(self):
+        stage = Stage(1)
+        from_above(stage)
+        pairs = [{"id": 3, "material": glow(stage)}, {"id": 4, "material": glow(stage, RED)}]
+        stage.floor(stage.new("MtlMulti", mtls=pairs, mtlid_gen=4))
+        run = pictures.Render(stage, BUCKETS)
+        run.renderer.render()
+        pictures.wait_for(run.renderer.is_render_finished)
+        self.assertIn('"mtls" parameter is deprecated', "".join(run.log.problems))
+        self.expect(run.picture(), MIDDLE, RED)
+
+
+if __name__ == "__main__":
+    unittest.main()
