@@ -405,6 +405,26 @@ def make_stone():
     s.write("stone.klscene")
 
 
+def make_lamp():
+    """A street lamp in fog, on a ground without end, seen through an aperture of six blades."""
+    s = Scene()
+    stage(s, eye=(0, -9, 1.5), target=(0, 0, 2), fov=0.95)
+    s.mesh("/ground", s.add("GeomPlane", "/ground/plane"), s.material("/mtl/asphalt", diffuse=[0.2, 0.2, 0.21, 1]))
+    fog = s.add("VolumeScatterFog", "/fog", color_mult=0.06, environment_fog=True, scatter_direction=0.5, subdivs=4, thickness=14)
+    s.add("SettingsEnvironment", "/night", environment_volume=[fog])
+    s.add("LightAmbient", "/town", color=[0.012, 0.018, 0.04], ambient_shade=0)
+    iron = s.material("/mtl/iron", diffuse=[0.1, 0.11, 0.1, 1])
+    s.mesh("/post", joined(lathe([(0.09, 0), (0.05, 0.9), (0.035, 3.8)], 16), moved(box(1.2, 0.06, 0.06), 0.55, 0, 3.75)), iron, place(-1.6, 0, 0))
+    s.mesh("/bulb", sphere(0.035, 24), s.material("/mtl/bulb", diffuse=[0, 0, 0, 1], self_illumination=[900, 720, 450, 1],
+                                                  self_illumination_gi=False), place(-0.5, 0, 3.71))
+    s.add("LightSpot", "/lamp", transform=place(-0.5, 0, 3.66), color=[1, 0.8, 0.5], intensity=40, coneAngle=0.95, penumbraAngle=0.06)
+    s.mesh("/sign", moved(box(1.3, 0.4, 0.04), 0.65, 0, 0), iron, place(-1.6, 0, 2.2))
+    s.add("EffectLens", "/lens", bloomOn=True, bloomWeight=8, glareOn=True, glareType=1, glareSize=60, glareWeight=40, glareFNumber=2,
+          glareCamRotation=12, glareDiffractionOn=True)
+    s.add("SettingsKFBChannels", "/channels", channel_names=["Lighting", "GI", "Atmosphere", "Self-illumination", "Shadow", "ZDepth"])
+    s.write("lamp.klscene")
+
+
 if __name__ == "__main__":
     wood_floor()
     wallpaper()
@@ -417,3 +437,4 @@ if __name__ == "__main__":
     make_lights()
     make_motion()
     make_stone()
+    make_lamp()

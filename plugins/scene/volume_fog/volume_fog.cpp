@@ -26,12 +26,15 @@ Color VolumeFog::getFogColor(KeloContext& ctx) const {
     return colorTex ? pow_color(evalTextureOverColor(ctx, colorTex, color, 1), colorMult) : plainFog;
 }
 
-void VolumeFog::shadeVolume(KeloContext& ctx) {
-    const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
+void VolumeFog::absorb(KeloContext& ctx, const Color& fog, float length) const {
     // A colour above white would grow without bounds along a ray that leaves the scene.
     constexpr float most = 1e6f;
-    ctx.result.setPassing(
-        clamp(makeValid(getFogTransmittance(getFogColor(ctx), length, lengthPower)), 0, most));
+    ctx.result.setPassing(clamp(makeValid(getFogTransmittance(fog, length, lengthPower)), 0, most));
+    ctx.result.alpha = clamp(ctx.result.alpha, 0, 1);
+}
+
+void VolumeFog::shadeVolume(KeloContext& ctx) {
+    absorb(ctx, getFogColor(ctx), float((ctx.hitPoint - ctx.rayOrigin).length()));
     ctx.result.color = emission * ctx.result.alpha;
     if (ctx.result.fragment) ctx.result.fragment->setValue(channelAtmosphere, &ctx.result.color);
 }
@@ -41,6 +44,9 @@ KeloPluginDesc& volumeFog() {
     return type;
 }
 
+KeloPluginDesc& volumeScatterFog();
+
 } // namespace KUtils
 
-KELO_PLUGIN_LIBRARY("VolumeFog", "Volumetric simple and scattering fog plugins for Kelo", KUtils::volumeFog)
+KELO_PLUGIN_LIBRARY("VolumeFog", "Volumetric simple and scattering fog plugins for Kelo",
+                    KUtils::volumeScatterFog, KUtils::volumeFog)

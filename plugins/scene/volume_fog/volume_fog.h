@@ -19,6 +19,7 @@ public:
 
 protected:
     Color getFogColor(KeloContext&) const; // what a unit of length lets pass
+    void absorb(KeloContext&, const Color& fog, float length) const;
 
     float lengthPower = 1;
 

@@ -1,0 +1,114 @@
+#include "plugins/scene/tests/stage.h"
+
+using namespace KUtils;
+
+namespace {
+
+// One pixel: a single ray straight down from the camera.
+class FogStage : public Stage {
+public:
+    explicit FogStage(const std::string& scene)
+        : Stage(scene + plugin("SettingsKFBChannels", "channels", R"("channel_names": ["Atmosphere"])"),
+                {"VolumeFog"}) {
+        width = height = 1;
+        shoot();
+    }
+};
+
+std::string air(const char* type, const std::string& params, const std::string& environment = "") {
+    return plugin(type, "fog", params) + plugin("SettingsEnvironment", "around",
+                                                R"("environment_volume": [{"plugin": "fog"}])" + environment);
+}
+const std::string halving = R"("color": [0.5,0.5,0.5], "color_mult": 1)"; // in every unit of length
+
+TEST(Fog, SwallowsLightByBeersLaw) {
+    const struct {
+        const char *type, *params;
+        Color picture, atmosphere;
+    } cases[] = {
+        {"VolumeFog", R"("color_mult": 0.25)", Color(0.5f), {}},
+        {"VolumeFog",
+         R"("color": [0.5,0.25,1], "color_mult": 0.5, "emission": [2,2,2])",
+         {1.75f, 1.9375f, 1},
+         {1.5f, 1.875f, 0}},
+        {"VolumeFog", R"("color_mult": 1, "bias": 1)", Color(0.25f), {}},
+        {"VolumeFog", R"("color_mult": 0.125, "bias": -1)", Color(0.25f), {}},
+        {"VolumeFog", R"("color_tex": [0.25,1,0,1], "color_mult": 0.25)", {0.25f, 1, 0}, {}},
+        {"VolumeScatterFog",
+         R"("color_mult": 0.25, "emission": [2,2,2], "scatter_levels": 0)",
+         Color(0.5f),
+         {}},
+        {"VolumeScatterFog", R"("color": [0,0,0])", {}, {}},
+        {"VolumeScatterFog", R"("color": [1,1,1])", Color(1), {}},
+    };
+    for (const auto& c : cases) {
+        FogStage stage(view(at("0,0,4")) + material("m", glowing("1,1,1")) + node("floor", "plane", "m") +
+                       air(c.type, c.params));
+        EXPECT_THAT(stage.mean(), IsAbout(c.picture, 1e-4f)) << c.params;
+        EXPECT_THAT(stage.mean("Atmosphere"), IsAbout(c.atmosphere, 1e-4f)) << c.params;
+    }
+}
+
+// Between the heights 1 and 3.
+std::string slab(const std::string& surface, const char* type, const std::string& fog) {
+    const std::string volume = "," + refer("volume", "fog");
+    return plugin(type, "fog", fog) + material("skin", surface) +
+           node("top", "plane", "skin", at("0,0,3") + volume) +
+           node("bottom", "plane", "skin", at("0,0,1", "1,0,0, 0,-1,0, 0,0,-1") + volume);
+}
+
+TEST(Fog, InAnObjectDimsWhatIsBehindItAndItsShadow) {
+    const std::string glass = black + std::string(R"(, "refract": [1,1,1,1], "refract_ior": 1.5)");
+    FogStage behindGlass(view(at("0,0,4")) + slab(glass, "VolumeFog", halving) +
+                         material("m", glowing("1,1,1")) + node("floor", "plane", "m"));
+    EXPECT_THAT(behindGlass.mean(), IsAbout(0.25f, 1e-3f));
+
+    for (const char* type : {"VolumeFog", "VolumeScatterFog"}) {
+        FogStage shaded(view(at("0,0,0.5")) + slab(R"("opacity": 0)", type, halving) + material("m", white) +
+                        node("floor", "plane", "m") +
+                        plugin("LightOmni", "bulb", at("0,0,5") + R"(, "intensity": 25)"));
+        EXPECT_THAT(shaded.mean(), IsAbout(0.25f, 1e-3f)) << type;
+    }
+}
+
+// A far light from straight behind the camera; the fog swallows 3/4 along the ray.
+TEST(ScatterFog, SendsBackWhatItSwallowsAsItsLobesSay) {
+    const struct {
+        const char* params;
+        float light;
+    } cases[] = {
+        {R"("scatter_direction": 1)", 0.75f / 2},
+        {R"("scatter_direction": 0)", 0},
+        {R"("scatter_direction": 0.5)", 0.75f / 4},
+        {R"("scatter_coeff": 1)", 0.75f * 2 / 3},
+        {R"("thickness": 1)", 0.5f / 2},
+        {R"("light_mult": 3)", 3 * 0.75f / 2},
+    };
+    for (const auto& c : cases) {
+        FogStage stage(
+            view(at("0,0,2")) + material("m", black) + node("floor", "plane", "m") +
+            plugin("LightOmni", "sun", at("0,0,1e4") + R"(, "intensity": 1e8)") +
+            air("VolumeScatterFog", halving + R"(, "environment_fog": true, "subdivs": 48, )" + c.params));
+        EXPECT_THAT(stage.mean(), IsAbout(c.light, 0.01f)) << c.params;
+        EXPECT_THAT(stage.mean("Atmosphere"), IsAbout(stage.mean(), 1e-5f)) << c.params;
+    }
+}
+
+TEST(ScatterFog, CountsALargeLightOnce) {
+    for (const char* gi : {R"("on": false)", R"("on": true)"}) {
+        FogStage stage(view(at("0,0,2")) + plugin("LightDome", "sky", R"("dome_spherical": true)") +
+                       plugin("SettingsGI", "gi", gi) +
+                       air("VolumeScatterFog", halving + R"(, "environment_fog": true, "subdivs": 64)"));
+        EXPECT_THAT(stage.mean(), IsAbout(1.0f, 0.04f)) << gi;
+    }
+}
+
+// The rays go straight back out of the slab, through as much fog as they came.
+TEST(ScatterFog, InAnObjectFindsLightByRays) {
+    FogStage stage(
+        view(at("0,0,4")) + plugin("SettingsEnvironment", "around", R"("bg_color": [1,1,1])") +
+        slab(R"("opacity": 0)", "VolumeScatterFog", halving + R"(, "subdivs": 32, "scatter_coeff": 1e4)"));
+    EXPECT_THAT(stage.mean("Atmosphere"), IsAbout((1 - 1 / 16.0f) / 2, 0.01f));
+}
+
+} // namespace

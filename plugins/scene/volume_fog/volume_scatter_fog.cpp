@@ -1,0 +1,150 @@
+// Fog that sends some of the light which it swallows on towards the ray's origin: shafts of light in the air,
+// or the glow of wax.
+
+#include "plugins/scene/volume_fog/volume_fog.h"
+
+#include "plugins/common/materials/fog.h"
+#include "sdk/sampling/basis.h"
+
+#include <kelo/fragment.h>
+#include <kelo/library.h>
+
+namespace KUtils {
+
+namespace {
+
+// A speck of white that faces the direction from which it scatters.
+class WhiteSpeck final : public BRDFSampler {
+public:
+    Color getDiffuseColor(Color& light) override { return std::exchange(light, Color()); }
+    Color getLightMult(Color& light) override { return std::exchange(light, Color()); }
+    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float,
+               int flags) override {
+        unshadowed = Color();
+        return std::exchange(light, Color()) *
+               (flags & evalDiffuseLight ? std::max(0.0f, dot(ctx.normal, L)) : 0);
+    }
+    int getUseIrradianceMap() override { return 1; }
+    void traceForward(KeloContext& ctx, int) override { ctx.result.setOpaqueBlack(); }
+};
+
+} // namespace
+
+class VolumeScatterFog : public VolumeFog {
+public:
+    using VolumeFog::VolumeFog;
+
+    void describe(Parameters& table) {
+        VolumeFog::describe(table);
+        table.add("subdivs", subdivs, 8, "Subdivs for the scattering samples");
+        table.add("thickness", thickness, 1e18f, "Maximum distance to trace into the objects");
+        table.add("light_mult", lightMult, 1, "Multiplier for the sss effect");
+        table.add("scatter_coeff", lobeExponent, 0,
+                  "Scatter coefficient (0.0 is full scattering; 1.0 is purely directional)");
+        table.add(
+            "scatter_direction", backwardShare, 1,
+            "Scatter direction (0.0 is forward away from the viewer; 1.0 is backward towards the viewer)");
+        table.add("scatter_levels", levels, 1, "Maximum number of scattering bounces");
+        table.add("environment_fog", asksLights, false,
+                  "true if this is environment fog and false if it is inside an object");
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        VolumeFog::frameBegin(renderer);
+        auto* around = queryInterface<SequenceDataEnvironmentVolumes>(renderer->getSequenceData());
+        fillsEnvironment = around && std::ranges::count(around->volumes, static_cast<KeloVolume*>(this)) > 0;
+    }
+
+    void shadeVolume(KeloContext& ctx) override {
+        constexpr uint32_t sequenceID = 89213782;
+        if (fillsEnvironment && ctx.rayFlags & rayNoEnvironmentFog) return;
+        const Color fog = getFogColor(ctx);
+        const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
+        absorb(ctx, fog, length);
+        const float clearest = fog.maxComponentValue();
+        if (ctx.sssDepth >= levels || ctx.isShadowRay() || !(clearest >= 1e-6f && clearest <= 0.9999f))
+            return;
+
+        KeloContext* child =
+            ctx.newSpawnContext(dimensionsSpectral, Color::white(), spawnScattering, -ctx.rayDir);
+        const int count = ctx.takesOneSample() ? 0 : subdivs * subdivs;
+        if (count > 1) child->oneOfMany = true;
+        child->skipID = 0; // it does not start on the surface that ends the segment
+        ScatterSampler sampler(*this, fog, length);
+        Color light;
+        ctx.renderer->getSequenceData()->samplingService->sample(light, &sampler, ctx, *child, count,
+                                                                 sequenceID);
+        child->release();
+        ctx.result.color = light;
+        if (ctx.result.fragment) ctx.result.fragment->setValue(channelAtmosphere, &light);
+    }
+
+private:
+    // Scatters where the clearest of the three colours would be swallowed, and weighs the others against
+    // that.
+    class ScatterSampler final : public AdaptiveColorSampler {
+    public:
+        ScatterSampler(const VolumeScatterFog& volume, const Color& fog, float length)
+            : volume(volume), fog(fog), length(length), extinction(-std::log(fog.maxComponentValue())) {}
+
+        void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float&) override {
+            const float survival = BRDFSampler::getDMCParam(child, 2);
+            const float distance = -std::log(survival) / extinction;
+            if (distance > std::min(length, volume.thickness)) return;
+            const Color weight =
+                getFogTransmittance(fog, distance, volume.lengthPower) * (volume.lightMult / survival);
+            const Vector dir = volume.getDirection(ctx.rayDir, u, BRDFSampler::getDMCParam(child, 1));
+            const TracePoint point = ctx.rayOrigin + TracePoint(ctx.rayDir) * distance;
+
+            child.weight = weight;
+            child.pathWeight = ctx.pathWeight * weight;
+            child.continuedRay = {ctx.rayOrigin, ctx.rayDir * length};
+            out = weight * (volume.asksLights ? gatherLight(child, point, dir)
+                                              : child.traceUnitRay(point, dir, 0, unlimited));
+        }
+
+    private:
+        static Color gatherLight(KeloContext& child, const TracePoint& point, const Vector& dir) {
+            child.rayOrigin = child.spawnOrigin = point;
+            IntersectionData speck;
+            speck.hitDistance = 0;
+            std::copy_n(&point.x, 3, speck.point);
+            std::copy_n(&dir.x, 3, speck.smoothNormal);
+            std::copy_n(&dir.x, 3, speck.geomNormal);
+            child.setRayResult(hitUnoriented, &speck, 0);
+            KeloGlobalLightManager* lights = child.renderer->getSequenceData()->globalLightManager;
+            if (!lights) return {};
+            WhiteSpeck white;
+            const Color direct = lights->evalLight(child, white);
+            return direct + lights->evalDiffuse(child);
+        }
+
+        const VolumeScatterFog& volume;
+        Color fog;
+        float length, extinction;
+    };
+
+    // From one of two lobes, along the ray and against it.
+    Vector getDirection(const Vector& along, float u, float turn) const {
+        const bool backward = backwardShare > 0 && u <= backwardShare;
+        const float inLobe = backward ? u / backwardShare : (u - backwardShare) / (1 - backwardShare);
+        const float cosine = std::min(std::pow(inLobe, 1 / (lobeExponent + 1)), 1.0f);
+        const float sine = std::sqrt(1 - cosine * cosine);
+        const auto [cosPhi, sinPhi] = getPointOnCircle(turn);
+        const auto [x, y] = makeOrthonormalBasis(along);
+        const Vector dir = x * (sine * cosPhi) + y * (sine * sinPhi) + along * cosine;
+        return backward ? -dir : dir;
+    }
+
+    int subdivs, levels;
+    float thickness, lightMult, lobeExponent, backwardShare;
+    bool asksLights; // else rays find the light that comes through the object's surface
+    bool fillsEnvironment = false;
+};
+
+KeloPluginDesc& volumeScatterFog() {
+    static PluginType<VolumeScatterFog> type("VolumeScatterFog", 2007010201, {VolumetricInterface::ID});
+    return type;
+}
+
+} // namespace KUtils
