@@ -7,6 +7,8 @@
 
 #include <QWidget>
 
+#include <ranges>
+
 using namespace KUtils;
 
 static std::mutex rendererMutex;
@@ -57,7 +59,7 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
         return;
     }
     if (isInteractive()) prepareInteractiveEngine(); // first what may throw
-    if (!isInteractive()) applyRTEngineMode(findEngine(), rtEngineMode);
+    if (!isInteractive() && rtEngineMode != 0) applyRTEngineMode(findEngine(), rtEngineMode);
     if (drClient) {
         if (!isInteractive()) logSceneForServers();
         drClient->saveScene(xmlSceneFiles);
@@ -100,9 +102,11 @@ void BasicKeloRenderer::prepareInteractiveEngine() {
     applyRTEngineMode(engine, rtEngineMode != 0);
 }
 
+// The host's, or one that a scene file has brought.
 KeloPlugin* BasicKeloRenderer::findEngine() {
-    const bool isSetUp = rtUtils && rtUtils->pluginManager == pluginManager.get();
-    return isSetUp ? rtUtils->getPlugin("/RTEngine") : nullptr;
+    for (KeloPlugin* plugin : getPlugins() | std::views::reverse)
+        if (queryInterface<RTEngineInterface>(plugin)) return plugin;
+    return nullptr;
 }
 
 // An engine that nobody watches renders the picture that the scene's settings ask for.

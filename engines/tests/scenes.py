@@ -142,6 +142,13 @@ def on_demand(stage):
     stage["/shape"]["dynamic_geometry"] = True
 
 
+def displaced(**params):
+    def build(stage):
+        stage.ball(geometry=stage.new("GeomDisplacedMesh", mesh=stage.shape("/shape", sphere(0.5, 8)),
+                                      displacement_tex_color=stage.picture(), displacement_amount=0.4, **params))
+    return build
+
+
 def far_away(stage):
     stage.complete()
     for plugin in stage.plugins:
@@ -246,6 +253,9 @@ SCENES = {
     # geometry
     "instances, one mirrored": instances,
     "mesh on demand": on_demand,
+    "smoothed mesh": lambda s: s.ball(geometry=s.new("GeomStaticSmoothedMesh", mesh=s.shape("/shape", sphere(0.7, 6)))),
+    "displaced mesh": displaced(),
+    "map of heights": displaced(displace_2d=True, map_channel=1, resolution=17),
     "far from the origin": far_away,
 
     # camera and settings

@@ -55,6 +55,10 @@ class ScriptTest(unittest.TestCase):
                 with open(self.path("render.log")) as trace:
                     self.assertRegex(trace.read(), f"Sampling level reached: {level} samples")
 
+    def test_an_engine_in_the_scene_ends_too(self):
+        process = self.start(self.write({"type": "RTEngine"}, img_width=16, img_height=12), "a.png")
+        self.assertEqual((process.communicate(timeout=60)[1], process.returncode), ("", 0))
+
     def test_says_what_is_wrong(self):
         broken = self.path("broken.klscene")
         with open(broken, "w") as file:

@@ -98,7 +98,8 @@ public:
         bool any = false;
         ray.hitDistance = std::min(ray.maxDistance, ray.hitDistance);
         raytree::WalkRay walkRay(ray, ray.getSideMode());
-        for (int source = what == withoutStillTriangles; source < sources; source++) {
+        for (unsigned left = what == everything ? filled : filled & ~1u; left; left &= left - 1) {
+            const int source = std::countr_zero(left);
             ray.segStart = ray.minDistance;
             ray.segEnd = ray.hitDistance;
             Resource* held = std::exchange(ray.hitResource, nullptr);
