@@ -9,8 +9,6 @@ using namespace KUtils;
 
 namespace {
 
-constexpr int samples = 16;
-
 struct Speed {
     double perSecond, perProcessorSecond; // rays
 };
@@ -28,7 +26,7 @@ struct Room : EngineRender {
             if (begins) sequence.imageSampler = {.type = fixedSampler, .fixed_subdivs = 4};
         };
     }
-    Speed measure(bool progressive) {
+    Speed measure(bool progressive, int samples = 16) {
         set<DefIntParam>(find("engine"), "enabled", int(progressive));
         if (progressive) {
             run(samples);
@@ -53,9 +51,10 @@ int main(int argc, char** argv) {
     const std::filesystem::path path = argc > 1 ? argv[1] : SOURCE_FOLDER "/examples/room.klscene";
     platform::setEnvironment("KELO_ASSETS_PATH", path.parent_path().c_str());
     const int threads = getDefaultNumThreads();
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
 
     const Speed buckets = Room(path, threads).measure(false), many = Room(path, threads).measure(true);
-    const Speed one = Room(path, 1).measure(true);
+    const Speed one = Room(path, 1).measure(true, 8);
     std::printf("million rays a second:           buckets %.2f, progressive %.2f (%.2f of it)\n",
                 buckets.perSecond * 1e-6, many.perSecond * 1e-6, many.perSecond / buckets.perSecond);
     std::printf("the same a second of processor:  buckets %.2f, progressive %.2f (%.2f of it)\n",

@@ -57,10 +57,12 @@ def new_log(on_warning=lambda line: None):
 
         def __init__(self):
             super().__init__()
-            self.errors, self.warnings = [], []
+            self.errors, self.warnings, self.samples = [], [], ""
 
         def WriteMessage(self, level, text):
             line = " ".join(text.split())
+            if line.startswith("Sampling level reached:"):
+                self.samples = "," + line.partition(":")[2]
             if level > WARNING or line in self.errors or line in self.warnings:
                 return
             if level <= ERROR:
@@ -144,7 +146,7 @@ def render(stage, scene, image):
     saved = not log.GetAbort() and renderer.save_kfb_image(image)
     if log.errors or not saved:
         fail("\nerror: ".join(log.errors) or ("stopped" if log.GetAbort() else f"no image was written to {image}"))
-    print(f"{image} after {time.time() - start:.1f} s")
+    print(f"{image} after {time.time() - start:.1f} s{log.samples}")
 
 
 if __name__ == "__main__":

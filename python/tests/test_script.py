@@ -51,9 +51,9 @@ class ScriptTest(unittest.TestCase):
         for limits, level in [({}, "16"), ({"KELO_SAMPLES": "40"}, "40"), ({"KELO_MINUTES": "0.005"}, r"[1-9]\d*")]:
             with self.subTest(limits):
                 process = self.start(scene, "a.png", {"KELO_ENGINE": "progressive", "KELO_NOISE": "0", **limits})
-                self.assertEqual((process.communicate()[1], process.returncode), ("", 0))
-                with open(self.path("render.log")) as trace:
-                    self.assertRegex(trace.read(), f"Sampling level reached: {level} samples")
+                out, errors = process.communicate()
+                self.assertEqual((errors, process.returncode), ("", 0))
+                self.assertRegex(out, f", {level} samples per pixel")
 
     def test_an_engine_in_the_scene_ends_too(self):
         process = self.start(self.write({"type": "RTEngine"}, img_width=16, img_height=12), "a.png")

@@ -174,6 +174,7 @@ private:
         changed.notify_all();
     }
     void onStart() override {
+        threadManager->setLowPriority(false); // a busy machine would starve it
         const std::lock_guard lock(renderer.queue.editMutex);
         note([&] {
             if (!plugins->getPlugin(mark)) mark = 0;

@@ -94,6 +94,7 @@ TEST(Engine, LeavesTheRenderToTheCoreWhenItIsOff) {
     render.run(4);
     render.set<DefIntParam>(render.find("engine"), "enabled", 0);
     render.progress.text.clear();
+    const std::lock_guard lock(render.renderer.queue.editMutex);
     EXPECT_THAT(render.renderColors(), Each(Color(0.25f, 0.5f, 1)));
     EXPECT_THAT(render.progress.text, testing::Not(HasSubstr("RTEngine")));
 }
