@@ -9,6 +9,8 @@ using namespace KUtils;
 
 namespace {
 
+constexpr int subdivs = 2;
+
 struct Speed {
     double perSecond, perProcessorSecond; // rays
 };
@@ -21,15 +23,16 @@ struct Room : EngineRender {
         threads = threadCount;
         keepsPictures = false;
         renderer.onActive = [this](bool begins) {
+            threadManager->setLowPriority(false);
             wall = wallTime() - wall;
             processor = processorTime(CLOCK_PROCESS_CPUTIME_ID) - processor;
-            if (begins) sequence.imageSampler = {.type = fixedSampler, .fixed_subdivs = 4};
+            if (begins) sequence.imageSampler = {.type = fixedSampler, .fixed_subdivs = subdivs};
         };
     }
-    Speed measure(bool progressive, int samples = 16) {
+    Speed measure(bool progressive) {
         set<DefIntParam>(find("engine"), "enabled", int(progressive));
         if (progressive) {
-            run(samples);
+            run(subdivs * subdivs);
         } else {
             const std::lock_guard lock(renderer.queue.editMutex);
             render();
@@ -54,7 +57,7 @@ int main(int argc, char** argv) {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
 
     const Speed buckets = Room(path, threads).measure(false), many = Room(path, threads).measure(true);
-    const Speed one = Room(path, 1).measure(true, 8);
+    const Speed one = Room(path, 1).measure(true);
     std::printf("million rays a second:           buckets %.2f, progressive %.2f (%.2f of it)\n",
                 buckets.perSecond * 1e-6, many.perSecond * 1e-6, many.perSecond / buckets.perSecond);
     std::printf("the same a second of processor:  buckets %.2f, progressive %.2f (%.2f of it)\n",
