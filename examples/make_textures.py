@@ -3,9 +3,10 @@
 
 import os
 
-from scenekit import Scene, look, place, quad
+from scenekit import Scene, look, place, quad, sphere
 
 COLUMNS = 6
+BALL = None  # in the place of a tile's repeat: the texture goes by the normal, and is shown on a ball
 
 
 def sheet(path, tiles):
@@ -20,23 +21,41 @@ def sheet(path, tiles):
     s.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=2)
     s.add("SettingsColorMapping", "/colors", gamma=2.2)
     s.add("LightOmni", "/sun", transform=look((-60, 60, 70), (0, 0, 0)), decay=0, intensity=1.5, shadows=False)
-    plaster = s.material("/plaster", diffuse=[0.45, 0.45, 0.45, 1])
+    square = s.shape("/square", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 1, 0]))
+    strip = s.shape("/strip", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 0.45, 0], repeat=(1, 0.45)))
+    plaster = s.material("/plaster", diffuse=[0.4, 0.4, 0.4, 1])
+    ball = s.shape("/ball", sphere(0.5, 16)) if any(repeat is BALL for _, repeat, _ in tiles) else None
     for i, (kind, repeat, params) in enumerate(tiles):
         name = f"/{i}/{kind}"
-        params = {key: value(s, f"{name}/{key}") if callable(value) else value for key, value in params.items()}
         if repeat:
-            params["uvwgen"] = s.add("UVWGenChannel", name + "/uvw", uvw_channel=1, uvw_transform={
-                "matrix": [repeat, 0, 0, 0, repeat, 0, 0, 0, 1], "offset": [-repeat / 2, -repeat / 2, 0]})
-        texture = s.add(kind, name, **params)
-        x, y = i % COLUMNS * 1.1 + 0.05, -(i // COLUMNS) * 1.6 - 1.05
-        s.mesh(name + "/color", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 1, 0]), s.material(name + "/color/mtl", diffuse=texture),
-               {"matrix": [1, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [x + 0.5, y + 0.5, 0]})
-        relief = s.add("MtlBump", name + "/bump/mtl", base_mtl=plaster, bump_tex_color=texture, bump_tex_mult=0.01)
-        s.mesh(name + "/bump", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 0.45, 0], repeat=(1, 0.45)), relief,
-               place(x + 0.5, y + 0.02))
+            params = params | {"uvwgen": repeated(repeat)}
+        texture = node(kind, **params)(s, name)
+        x, y = i % COLUMNS * 1.1 + 0.55, -(i // COLUMNS) * 1.6 - 0.55
+        s.mesh(name + "/color", ball if repeat is BALL else square, s.material(name + "/color/mtl", diffuse=texture), place(x, y))
+        if repeat is not BALL:
+            bumped = s.add("MtlBump", name + "/bump/mtl", base_mtl=plaster, bump_tex_color=texture, bump_tex_mult=0.01)
+            s.mesh(name + "/bump", strip, bumped, place(x, y - 0.48))
     s.write(path)
 
 
+def node(kind, output=None, **params):
+    def add(s, name):
+        added = s.add(kind, name, **{key: value(s, f"{name}/{key}") if callable(value) else value for key, value in params.items()})
+        return added | {"output": output} if output else added
+    return add
+
+
+def scaled(factor, shift=0):
+    return {"matrix": [factor, 0, 0, 0, factor, 0, 0, 0, 1], "offset": [shift, shift, 0]}
+
+
+def repeated(times):
+    """Around the origin of the map, where seams would show."""
+    return node("UVWGenChannel", uvw_channel=1, uvw_transform=scaled(times, -times / 2))
+
+
+PILLOWS, LINES = node("TexBulge", uvwgen=repeated(2)), node("TexGrid", uvwgen=repeated(6), line_color=[0.8, 0.3, 0.05, 1])
+BLUE = [0.02, 0.1, 0.5, 1]
 SMALL_LIBRARIES = [
     ("TexChecker", 3, {}),
     ("TexGrid", 4, {}),
@@ -56,12 +75,19 @@ SMALL_LIBRARIES = [
     ("TexNoise", 20, dict(use_3d_mapping=False, noiseType=3, octaves=4, frequency1=0.3)),
     ("TexWater", 1, dict(use_3d_mapping=False, resolution=2, wind_magnitude=8, choppy_mult=40, height_mult=40)),
     ("TexUVW", 2, {}),
+    ("TexBlend", 0, dict(color_a=LINES, color_b=BLUE, blend_amount=PILLOWS)),
+    ("TexInvert", 0, dict(texture=node("TexAColor", texture=LINES))),
+    ("TexAColorOp", 0, dict(color_a=LINES, color_b=PILLOWS, mode=9)),
+    ("Float3ToAColor", 0, dict(float1=PILLOWS, float2=node("TexFloatOp", "sin", float_a=PILLOWS, float_b=3), float3=LINES)),
+    ("TexBlendBumpNormal", 0, dict(bumpMap1=node("TexAColorOp", color_a=PILLOWS, mult_a=0.3))),
+    ("TexBulge", 0, dict(uvwgen=node("UVWGenPlanarWorld", uvw_transform=scaled(3)))),
+    ("TexBulge", 0, dict(uvwgen=node("UVWGenObject", uvw_transform=scaled(3)))),
+    ("TexChecker", 0, dict(uvwgen=node("UVWGenEnvironment", mapping_type="screen", uvw_transform=scaled(20)))),
+    ("TexSnow", BALL, dict(threshold=0.2)),
+    ("TexFalloff", BALL, dict(type=1, color1=BLUE)),
+    ("TexFresnel", BALL, dict(white_color=BLUE, black_color=[1, 1, 1, 1], fresnel_ior=2.5)),
+    ("TexVectorOp", BALL, dict(vector_a=node("TexSampler", "normal"), mult_a=0.5, vector_b=[0.5, 0.5, 0.5])),
 ]
-
-
-def node(kind, **params):
-    return lambda s, name: s.add(kind, name, **{
-        key: value(s, f"{name}/{key}") if callable(value) else value for key, value in params.items()})
 
 
 def placed(**params):
@@ -101,6 +127,14 @@ NODES = [
                                        newMax=[360, 0.9, 0.8, 1]))),
     ("MayaGamma", 0, dict(input=CLOUDS, gamma=[0.3, 0.6, 1, 1])),
     ("TexCondition2", 0, dict(operation=2, first_term=node("TexLuminance", input=CLOUDS), second_term=0.5)),
+    ("TexMayaFluidTransformed", 0, dict(fluid_tex=node("TexMayaFluidProcedural", type=8, edge_fade_out=0.6), noise_tex_on=True,
+                                        noise_tex=node("TexNoiseMaya", use_3d_mapping=True, uvwgen=placed()), noise_gain=0.7)),
+    ("TexMeshVertexColorWithDefault", 0, dict(default_color=PILLOWS, vertex_color=node(
+        "TexMeshVertexColor", colors=[[1, 0, 0], [0, 1, 0], [0, 0, 1]], faces=[0, 1, 2, 0, 2, -1]))),
+    ("MayaProjectionTex", 0, dict(uvwgen=placed(coverage_u=0.6, rotate_frame=0.5), base_texture=LINES)),
+    ("MayaMultiplyDivide", 0, dict(color1=CLOUDS, color2=LINES)),
+    ("TexDistanceBetween", 0, dict(point1=node("TexUVWGenToTexture", input=placed()), point2=[0.3, 0.3, 0, 1])),
+    ("TexSurfaceLuminance", BALL, {}),
 ]
 
 if __name__ == "__main__":
