@@ -124,7 +124,9 @@ void SequenceDataOutputOptions::setDefaults() {
     framesPerSecond = 30;
     framePadding = 4;
     renumberOn = 0;
-    renumberStart = 0, renumberStep = 1, renumberFirstFrame = 0;
+    renumberStart = 0;
+    renumberStep = 1;
+    renumberFirstFrame = 0;
     delete[] std::exchange(frames, nullptr); // without a list, numFrames are counted from frameStart on
     numFrames = 1;
     flags = rawFile = rawFileKFB = 0;

@@ -6,9 +6,9 @@
 //     void describe(Parameters& table) {
 //         MappedTexture::describe(table);
 //         table.add("stripe_color", stripe, AColor(1, 1, 1, 1), "The color of the stripes");
-//         table.add("mask", mask);                              // no default: null until something is
-//         connected table.add("uvwgen", uvwgen, UVWGenInterface::ID);     // a plug-in, and what it should
-//         answer table.add("positions", positions);                    // a std::vector is a list
+//         table.add("mask", mask);                              // no default: null until connected
+//         table.add("uvwgen", uvwgen, UVWGenInterface::ID);     // a plug-in, and what it should answer
+//         table.add("positions", positions);                    // a std::vector is a list
 //         table.addUnbound<float>("gloss", 1);                  // read through paramList, or by nobody
 //         table.addOutput("out_alpha", alpha, "The resulting alpha");
 //     }

@@ -47,9 +47,11 @@ float4 bumpVec$id = matPostMultVec43MtxOnly( &uvwMat$id, (float4)( -fu, -fv, 100
 $variable = bumpVec$id;
 )";
 
+enum DecodingFlags : int { linear, byGamma, byScreenCurve, compatibleWithSecondHost = 4 };
+
 struct Decoding {
     float gamma = 1;
-    int flags = 1;
+    int flags = byGamma;
 };
 
 KeloPluginParameter* getImageParam(GpuText& gpu, const char* name) {
@@ -59,7 +61,6 @@ KeloPluginParameter* getImageParam(GpuText& gpu, const char* name) {
 
 // The requests know the curve of screens by different numbers.
 Decoding getDecoding(GpuText& gpu) {
-    enum { linear, byGamma, byScreenCurve, compatibleWithSecondHost = 4 };
     Decoding decoding;
     KeloPluginParameter *gamma = getImageParam(gpu, "gamma"), *space = getImageParam(gpu, "color_space");
     const int code = space ? space->getInt(0, 0) : byGamma;
