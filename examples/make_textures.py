@@ -24,7 +24,7 @@ def sheet(path, tiles):
     square = s.shape("/square", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 1, 0]))
     strip = s.shape("/strip", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 0.45, 0], repeat=(1, 0.45)))
     plaster = s.material("/plaster", diffuse=[0.4, 0.4, 0.4, 1])
-    ball = s.shape("/ball", sphere(0.5, 16)) if any(repeat is BALL for _, repeat, _ in tiles) else None
+    ball = s.shape("/ball", sphere(0.5, 32)) if any(repeat is BALL for _, repeat, _ in tiles) else None
     for i, (kind, repeat, params) in enumerate(tiles):
         name = f"/{i}/{kind}"
         if repeat:
@@ -83,10 +83,11 @@ SMALL_LIBRARIES = [
     ("TexBulge", 0, dict(uvwgen=node("UVWGenPlanarWorld", uvw_transform=scaled(3)))),
     ("TexBulge", 0, dict(uvwgen=node("UVWGenObject", uvw_transform=scaled(3)))),
     ("TexChecker", 0, dict(uvwgen=node("UVWGenEnvironment", mapping_type="screen", uvw_transform=scaled(20)))),
-    ("TexSnow", BALL, dict(threshold=0.2)),
+    ("TexSnow", BALL, dict(uvwgen=repeated(1), threshold=0.2)),
     ("TexFalloff", BALL, dict(type=1, color1=BLUE)),
     ("TexFresnel", BALL, dict(white_color=BLUE, black_color=[1, 1, 1, 1], fresnel_ior=2.5)),
-    ("TexVectorOp", BALL, dict(vector_a=node("TexSampler", "normal"), mult_a=0.5, vector_b=[0.5, 0.5, 0.5])),
+    ("TexVectorToColor", BALL, dict(input=node("TexVectorOp", vector_a=node("TexSampler", "normal"), mult_a=0.5,
+                                               vector_b=[0.5, 0.5, 0.5]))),
 ]
 
 
@@ -127,8 +128,9 @@ NODES = [
                                        newMax=[360, 0.9, 0.8, 1]))),
     ("MayaGamma", 0, dict(input=CLOUDS, gamma=[0.3, 0.6, 1, 1])),
     ("TexCondition2", 0, dict(operation=2, first_term=node("TexLuminance", input=CLOUDS), second_term=0.5)),
-    ("TexMayaFluidTransformed", 0, dict(fluid_tex=node("TexMayaFluidProcedural", type=8, edge_fade_out=0.6), noise_tex_on=True,
-                                        noise_tex=node("TexNoiseMaya", use_3d_mapping=True, uvwgen=placed()), noise_gain=0.7)),
+    ("FloatToTex", 0, dict(input=node(
+        "TexMayaFluidTransformed", fluid_tex=node("TexMayaFluidProcedural", type=8, edge_fade_out=0.6), noise_tex_on=True,
+        noise_tex=node("TexNoiseMaya", use_3d_mapping=True, uvwgen=placed()), noise_gain=0.7))),
     ("TexMeshVertexColorWithDefault", 0, dict(default_color=PILLOWS, vertex_color=node(
         "TexMeshVertexColor", colors=[[1, 0, 0], [0, 1, 0], [0, 0, 1]], faces=[0, 1, 2, 0, 2, -1]))),
     ("MayaProjectionTex", 0, dict(uvwgen=placed(coverage_u=0.6, rotate_frame=0.5), base_texture=LINES)),
