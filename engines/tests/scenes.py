@@ -156,6 +156,12 @@ def far_away(stage):
             plugin["params"]["transform"]["offset"][0] += 1e5
 
 
+def background_image(stage):
+    picture = stage["/sky"]["bg_tex"] = stage.picture()
+    stage[picture["plugin"]]["uvwgen"] = stage.new("UVWGenEnvironment", mapping_type="spherical")
+    stage.ball(stage.standard(reflect=GREY))
+
+
 def checker(stage):
     uvw = stage.new("UVWGenChannel", uvw_channel=1)
     return stage.new("TexChecker", white_color=WHITE + [1], black_color=RED + [1], uvwgen=uvw)
@@ -228,6 +234,7 @@ SCENES = {
     "surface luminance": lambda s: s.floor(s.standard(diffuse=s.new("TexSurfaceLuminance"))),
     "bitmap": lambda s: s.floor(s.standard(diffuse=s.picture())),
     "checker": lambda s: s.floor(s.standard(diffuse=checker(s))),
+    "background image": background_image,
 
     # lights
     "rectangle": lambda s: None,
