@@ -86,6 +86,20 @@ class Edits(unittest.TestCase):
     def test_each_gives_the_picture_of_a_fresh_start(self):
         Editor(self).edit_everything()
 
+    def test_layers_with_helpers_of_their_own(self):
+        editor, stage = Editor(self), scenes.Stage()
+        layers = [stage.add("BRDFReflection", "/coat", subdivs=1), stage.add("BRDFRefraction", "/glass", subdivs=1),
+                  stage.pane()]
+        stage.ball(stage.new("MtlMulti", mtls_list=[stage.stack(*layers)], ids_list=[0]), scenes.sphere(1, 12))
+        editor.renderer.render()
+        wait_for(lambda: "Running RTEngine" in editor.run.log.lines)
+        for edit in (lambda: editor.reload(stage.complete()),
+                     lambda: editor.set("/glass", fog_color=[0.05, 0.5, 0.05]),
+                     lambda: editor.set("/coat", transparency=[0.8, 0.1, 0.8])):
+            edit()
+            editor.expect_fresh_picture()
+        self.assertEqual(editor.run.log.problems, [])
+
     def test_a_limit_ends_the_render(self):
         run = Render(scenes.build("mirror"), PROCESSOR, interactive=True)
         run.renderer.set_rt_params(0, 0, 64)

@@ -16,21 +16,21 @@ public:
                   "Render channels the result of this BRDF will be written to");
     }
     void frameBegin() {
-        indices.setCount(0);
+        channelIndices.setCount(0);
         for (PluginBase* plugin : plugins)
             if (auto* channel = queryInterface<RenderChannelInterface>(plugin))
-                indices.append(channel->getChannelIndex());
+                channelIndices.append(channel->getChannelIndex());
     }
 
-    bool isEmpty() const { return indices.count() == 0; }
+    bool isEmpty() const { return channelIndices.count() == 0; }
     void write(KeloContext& ctx) const {
         if (!ctx.result.fragment) return;
-        for (int index : indices) ctx.result.fragment->setChannelValue(index, &ctx.result.color);
+        for (int index : channelIndices) ctx.result.fragment->setChannelValue(index, &ctx.result.color);
     }
 
 private:
     KeloPluginList plugins;
-    Table<int> indices;
+    Table<int> channelIndices;
 };
 
 } // namespace KUtils

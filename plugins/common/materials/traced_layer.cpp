@@ -66,10 +66,10 @@ void TracedLayer::traceForward(KeloContext& ctx, int doDiffuse) {
     });
     Color light;
     map->lookup(light, ctx, &fresh, mapExponent, filter, 0);
-    storeResult(ctx, light);
+    storeTraceResult(ctx, light);
 }
 
-void TracedLayer::storeResult(KeloContext& ctx, const Color& light) {
+void TracedLayer::storeTraceResult(KeloContext& ctx, const Color& light) {
     ctx.result.setPassing(getTransparency(ctx));
     ctx.result.color = light * filter;
     const RenderChannelsInfo* channels = getRenderChannels();
@@ -107,10 +107,10 @@ void LayerMap::renderBegin() {
     registered = false;
 }
 
-void LayerMap::frameBegin(KeloRenderer* renderer, bool wanted, const char* name) {
+void LayerMap::frameBegin(KeloRenderer* renderer, bool wanted, const char* message) {
     const KeloSequenceData& sequence = *renderer->getSequenceData();
     if (std::exchange(registered, true) || !wanted || !params.on || !sequence.interpolationMaps) return;
-    if (sequence.progress) sequence.progress->InfoMsg("Registering %s\n", name);
+    if (sequence.progress) sequence.progress->InfoMsg("%s", message);
     map.registerWith(renderer);
 }
 

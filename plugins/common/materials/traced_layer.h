@@ -35,7 +35,7 @@ protected:
     }
     KeloContext* spawn(KeloContext&, int dimensions, uint32_t flags, const Vector& dir);
     // The result of a layer that sees this light without tracing.
-    void storeResult(KeloContext&, const Color& light);
+    void storeTraceResult(KeloContext&, const Color& light);
     void writeChannel(KeloContext&, int channel, float value) const;
 
     Color filter, passThrough;
@@ -71,8 +71,8 @@ class LayerMap {
 public:
     void describe(Parameters&);
     void renderBegin();
-    // name: "reflection interpolation map for ..."; wanted: the layer traces, and is not sharp
-    void frameBegin(KeloRenderer*, bool wanted, const char* name);
+    // wanted: the layer traces, and is not sharp
+    void frameBegin(KeloRenderer*, bool wanted, const char* message);
     IrradianceMap* get(const KeloContext& ctx) const {
         return ctx.rayFlags & noInterpolation ? nullptr : map.get(ctx);
     }

@@ -132,7 +132,7 @@ void BRDFReflection::frameBegin(KeloRenderer* renderer) {
     settings.map.frameBegin(renderer,
                             settings.traceReflections &&
                                 (isGlossy(hilightGlossiness) || isGlossy(reflectionGlossiness)),
-                            "reflection interpolation map for BRDFGlossyReflectiveBase");
+                            "Registering reflection interpolation map for BRDFGlossyReflectiveBase\n");
 
     ownGenerator.end(renderer);
     settings.brushing = getUVWGen(generator);

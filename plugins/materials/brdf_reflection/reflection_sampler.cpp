@@ -31,11 +31,11 @@ void ReflectionBRDF::setPoint(KeloContext& ctx, const ReflectionPoint& point) {
     filter = clamp(point.color * share, 0, 1) * getCausticShare(ctx);
     exitColor = point.exitColor;
     if (!reflects || std::abs(point.anisotropy) > 0.999999f) return;
-    hilightExponent = getExponent(point.hilightGlossiness);
-    reflectionExponent = getExponent(point.reflectionGlossiness);
+    hilightExponent = remapGlossiness(point.hilightGlossiness);
+    reflectionExponent = remapGlossiness(point.reflectionGlossiness);
     if (hilightExponent == sharp && reflectionExponent == sharp) return;
 
-    const SurfaceFrame frame = getFrame(ctx, point);
+    const SurfaceFrame frame = buildAnisotropicFrame(ctx, point);
     hilightLobe = reflectionLobe = model->makeLobe(reflectionExponent, ctx.rayDir, mirror, frame);
     hilightLobe.exponent = hilightExponent;
     if (reflectionExponent == sharp) return;
@@ -44,12 +44,12 @@ void ReflectionBRDF::setPoint(KeloContext& ctx, const ReflectionPoint& point) {
     mapExponent = reflectionExponent;
 }
 
-float ReflectionBRDF::getExponent(float glossiness) const {
+float ReflectionBRDF::remapGlossiness(float glossiness) const {
     const float sharpest = settings->type == wardReflection ? 0.999f : 0.9999f;
     return glossiness <= sharpest ? model->getExponent(std::max(glossiness, 0.0f)) : sharp;
 }
 
-SurfaceFrame ReflectionBRDF::getFrame(KeloContext& ctx, const ReflectionPoint& point) const {
+SurfaceFrame ReflectionBRDF::buildAnisotropicFrame(KeloContext& ctx, const ReflectionPoint& point) const {
     if (!(std::abs(point.anisotropy) >= 1e-6f)) return makeEvenFrame(normal);
     Vector grooves(0, 0, 1);
     if (settings->brushing) {
@@ -93,7 +93,7 @@ Color ReflectionBRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Colo
 // --- rays
 
 void ReflectionBRDF::traceForward(KeloContext& ctx, int doDiffuse) {
-    if (settings->traceReflections && atLastDepth) return storeResult(ctx, exitColor);
+    if (settings->traceReflections && atLastDepth) return storeTraceResult(ctx, exitColor);
     ReflectingLayer::traceForward(ctx, doDiffuse);
     if (settings->type == phongReflection) return;
     writeChannel(ctx, channelReflectionGlossiness, reflectionExponent);

@@ -51,8 +51,8 @@ public:
 private:
     static constexpr float sharp = -1; // as an exponent
 
-    float getExponent(float glossiness) const;
-    SurfaceFrame getFrame(KeloContext&, const ReflectionPoint&) const;
+    float remapGlossiness(float glossiness) const;
+    SurfaceFrame buildAnisotropicFrame(KeloContext&, const ReflectionPoint&) const;
     Color getLightBelow() const { return settings->subdivs ? passThrough : Color::white(); }
 
     const ReflectionSettings* settings = nullptr;

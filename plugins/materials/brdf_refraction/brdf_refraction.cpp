@@ -126,7 +126,7 @@ void BRDFRefraction::frameBegin(KeloRenderer* renderer) {
     SimpleBSDF::frameBegin(renderer);
     glass.map.frameBegin(renderer,
                          glass.traceRefractions && (glossiness.texture || glossiness.plain < 0.999999f),
-                         "refraction interpolation map for BRDFRefraction");
+                         "Registering refraction interpolation map for BRDFRefraction\n");
     fog.set(std::make_unique<DefColorParam>("color", fogColor));
     fog.set(std::make_unique<DefFloatParam>("color_mult", fogColorMult));
     fog.set(std::make_unique<DefFloatParam>("ior", ior));

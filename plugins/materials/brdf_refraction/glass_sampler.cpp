@@ -27,15 +27,15 @@ void MyGlossyGlassBRDF::init(KeloContext& ctx, const GlassSettings& frame, const
     disperses = frame.dispersionOn && frame.abbe >= 0;
     numSamples = frame.subdivs * frame.subdivs;
     bends = ctx.depth < getMaxDepth(*ctx.renderer->getSequenceData(), frame.traceDepth);
-    castsLightShadow = frame.affectShadows && ctx.isShadowRay();
-    writesChannels = !(ctx.rayFlags & rayRefraction);
+    shadowMode = frame.affectShadows && ctx.isShadowRay();
+    writeChannels = !(ctx.rayFlags & rayRefraction);
     sharp.totalReflection = false;
     map = exponent >= 0 ? frame.map.get(ctx) : nullptr;
     mapExponent = exponent;
 }
 
 Color MyGlossyGlassBRDF::getLightMult(Color& light) {
-    light *= castsLightShadow ? filter : passThrough;
+    light *= shadowMode ? filter : passThrough;
     return {};
 }
 
@@ -45,11 +45,11 @@ Color MyGlossyGlassBRDF::eval(KeloContext&, const Vector&, Color& light, Color& 
 }
 
 const RenderChannelsInfo* MyGlossyGlassBRDF::getRenderChannels() {
-    return writesChannels ? &RenderChannelsInfo::refractChannels : nullptr;
+    return writeChannels ? &RenderChannelsInfo::refractChannels : nullptr;
 }
 
 // A ray that leaves an object it has never entered, as through a single pane, is not bent.
-float MyGlossyGlassBRDF::getRelativeIor(KeloContext& ctx) const {
+float MyGlossyGlassBRDF::relativeIor(KeloContext& ctx) const {
     if (!ctx.volume) return ownIor;
     const bool leaves = ctx.backSide != ctx.normalFlipped;
     if (leaves && ctx.currentVolume(nullptr) != ctx.volume) return 1;
@@ -58,7 +58,7 @@ float MyGlossyGlassBRDF::getRelativeIor(KeloContext& ctx) const {
 }
 
 void MyGlossyGlassBRDF::bend(KeloContext& ctx) {
-    ior = getRelativeIor(ctx);
+    ior = relativeIor(ctx);
     if (!(ior > 1e-6f && ior < 1e6f)) ior = 1;
     geomNormal = ctx.normalFlipped ? -ctx.geomNormal : ctx.geomNormal;
     normal = getBendNormal(ctx.rayDir, ctx.normalFlipped ? -ctx.normal : ctx.normal, geomNormal);
@@ -69,9 +69,9 @@ void MyGlossyGlassBRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     if (!bends && (settings->exitColorOn || !settings->reflectExitColor.isBlack())) {
         bend(ctx);
         const bool shows = settings->traceRefractions && settings->exitColorOn;
-        return storeResult(ctx, sharp.totalReflection ? settings->reflectExitColor
-                                : shows               ? settings->refractExitColor
-                                                      : Color());
+        return storeTraceResult(ctx, sharp.totalReflection ? settings->reflectExitColor
+                                     : shows               ? settings->refractExitColor
+                                                           : Color());
     }
     TracedLayer::traceForward(ctx, doDiffuse);
     writeChannel(ctx, channelRefractionGlossiness, exponent);

@@ -42,14 +42,14 @@ public:
                int flags) override;
     void traceForward(KeloContext&, int doDiffuse) override;
     int getNumSamples(KeloContext&, int flags) override;
-    Color getTransparency(KeloContext&) override { return castsLightShadow ? filter : passThrough; }
+    Color getTransparency(KeloContext&) override { return shadowMode ? filter : passThrough; }
     KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
     float setupContext(KeloContext&, KeloContext& child, float u, int flags) override;
     const RenderChannelsInfo* getRenderChannels() override;
 
 private:
     void bend(KeloContext&);
-    float getRelativeIor(KeloContext&) const;
+    float relativeIor(KeloContext&) const;
     bool spreads() const { return bends && !sharp.totalReflection && (disperses || exponent >= 0); }
     std::optional<Vector> sampleFrosted(KeloContext&, KeloContext& child, float u) const;
     std::optional<Vector> sampleDispersed(KeloContext&, KeloContext& child, float u) const;
@@ -57,9 +57,9 @@ private:
     const GlassSettings* settings = nullptr;
     float ownIor = 1, exponent = -1;
     bool iorVaries = false, disperses = false;
-    bool bends = true;             // false at the last depth: the ray goes straight on
-    bool castsLightShadow = false; // for this ray
-    bool writesChannels = true;    // not on rays that were refracted before
+    bool bends = true;         // false at the last depth: the ray goes straight on
+    bool shadowMode = false;   // for this ray
+    bool writeChannels = true; // not on rays that were refracted before
 
     // Found when rays are sent:
     float ior = 1; // relative to the other side

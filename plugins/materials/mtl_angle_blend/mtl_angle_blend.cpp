@@ -68,7 +68,7 @@ public:
 
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
         if (!one.bsdf || !two.bsdf) return nullptr;
-        const float angle = getViewAngle(ctx);
+        const float angle = viewAngle(ctx);
         if (angle < startAngle) return one.newBSDF(ctx, flags);
         if (angle > stopAngle) return two.newBSDF(ctx, flags);
 
@@ -83,7 +83,7 @@ public:
     bool blocksAllLight() override { return one.blocksAllLight() && two.blocksAllLight(); }
 
 private:
-    float getViewAngle(const KeloContext& ctx) const { // degrees
+    float viewAngle(const KeloContext& ctx) const { // degrees
         const float cosine = dot(flipsView ? -ctx.rayDir : ctx.rayDir, normalize0(ctx.normal));
         return std::acos(std::clamp(cosine, -1.0f, 1.0f)) * (180 / std::numbers::pi_v<float>);
     }

@@ -11,7 +11,7 @@ using namespace KUtils;
 
 namespace {
 
-void writeIDColor(KeloContext& ctx, TextureInterface* texture) {
+void writeMaterialIDColor(KeloContext& ctx, TextureInterface* texture) {
     if (!ctx.result.fragment || ctx.isShadowRay()) return;
     const Color color = texture ? texture->getTexColor(ctx).color : Color();
     ctx.result.fragment->setValue(channelMaterialID, &color);
@@ -20,7 +20,7 @@ void writeIDColor(KeloContext& ctx, TextureInterface* texture) {
 struct MaterialIDBSDF : WrappingSampler {
     void traceForward(KeloContext& ctx, int doDiffuse) override {
         WrappingSampler::traceForward(ctx, doDiffuse);
-        writeIDColor(ctx, idColor);
+        writeMaterialIDColor(ctx, idColor);
     }
     TextureInterface* idColor = nullptr;
 };
@@ -48,7 +48,7 @@ public:
 
     void shade(KeloContext& ctx) override {
         if (base.material) base.material->shade(ctx);
-        writeIDColor(ctx, idColor);
+        writeMaterialIDColor(ctx, idColor);
     }
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
         MaterialIDBSDF* sampler = wrap(ctx, base.newBSDF(ctx, flags));

@@ -43,7 +43,7 @@ public:
     int getNumSubMtls() override { return int(entries.size()); }
     int getSubMtlID(int i) override { return size_t(i) < entries.size() ? entries[size_t(i)].id : -1; }
     RTMtlInterface* getSubMtlByID(int id) override {
-        const Entry* entry = find(id);
+        const MultiEntry* entry = find(id);
         return entry ? queryInterface<RTMtlInterface>(entry->plugin) : nullptr;
     }
     RTMtlInterface* getSubMtl(int i) override {
@@ -58,7 +58,7 @@ public:
     }
 
 private:
-    struct Entry : SubMaterial {
+    struct MultiEntry : SubMaterial {
         int id = 0;
     };
 
@@ -66,7 +66,7 @@ private:
     void add(int id, PluginBase* material);
     void readPairs(KeloPluginParameter&, double time);
     void readLists(KeloRenderer*);
-    const Entry* find(int id) const;
+    const MultiEntry* find(int id) const;
     const SubMaterial& select(KeloContext&) const;
 
     KeloPluginList materials;
@@ -74,7 +74,7 @@ private:
     TextureIntInterface* idTexture;
     bool wraps;
 
-    std::vector<Entry> entries; // of the frame
+    std::vector<MultiEntry> entries; // of the frame
     int maxID = -1;
     bool opaque = false;
 };
@@ -94,11 +94,11 @@ void MtlMulti::frameBegin(KeloRenderer* renderer) {
         readLists(renderer);
     }
     opaque = std::ranges::all_of(
-        entries, [](const Entry& entry) { return !entry.material || entry.blocksAllLight(); });
+        entries, [](const MultiEntry& entry) { return !entry.material || entry.blocksAllLight(); });
 }
 
 void MtlMulti::add(int id, PluginBase* material) {
-    Entry& entry = entries.emplace_back();
+    MultiEntry& entry = entries.emplace_back();
     entry.id = id;
     entry.plugin = material;
     entry.frameBegin();
@@ -125,9 +125,9 @@ void MtlMulti::readLists(KeloRenderer* renderer) {
     for (int i = 0; i < materials.count; i++) add(i < numIDs ? ids[size_t(i)] : i, materials.items[i]);
 }
 
-const MtlMulti::Entry* MtlMulti::find(int id) const {
+const MtlMulti::MultiEntry* MtlMulti::find(int id) const {
     if (wraps && id > maxID && maxID >= 0) id %= maxID + 1;
-    const auto found = std::ranges::find(entries, id, &Entry::id);
+    const auto found = std::ranges::find(entries, id, &MultiEntry::id);
     return found != entries.end() ? &*found : nullptr;
 }
 
@@ -136,9 +136,9 @@ const SubMaterial& MtlMulti::select(KeloContext& ctx) const {
     static constexpr SubMaterial none;
     if (entries.empty()) return none;
     auto* surface = idTexture ? nullptr : queryInterface<SurfaceInfoInterface>(ctx.shadeData);
-    const Entry* entry = find(idTexture ? idTexture->getTexInt(ctx)
-                              : surface ? surface->getMaterialID(ctx)
-                                        : 0);
+    const MultiEntry* entry = find(idTexture ? idTexture->getTexInt(ctx)
+                                   : surface ? surface->getMaterialID(ctx)
+                                             : 0);
     return entry ? *entry : entries.front();
 }
 

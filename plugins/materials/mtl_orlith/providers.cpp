@@ -57,14 +57,14 @@ void VolumeProvider::frameBegin(KeloRenderer* renderer, const KeloPluginList& la
     count = int(volumes.size());
     provided = count == 1 ? volumes.front() : nullptr;
     if (count < 2) {
-        combiner.end(renderer);
-    } else if (combiner.create(renderer, "VolumeMulti")) {
+        volumeCombiner.end(renderer);
+    } else if (volumeCombiner.create(renderer, "VolumeMulti")) {
         auto list = std::make_unique<DefPluginListParam>("volumes");
         list->setCount(count, 0);
         for (int i = 0; i < count; i++) list->setObject(volumes[size_t(i)], nullptr, i, 0);
-        combiner.set(std::move(list));
-        combiner.frameBegin(renderer);
-        provided = combiner.get();
+        volumeCombiner.set(std::move(list));
+        volumeCombiner.frameBegin(renderer);
+        provided = volumeCombiner.get();
     }
     volume = queryInterface<VolumetricInterface>(provided);
 }
@@ -73,7 +73,7 @@ void VolumeProvider::renderEnd(KeloRenderer* renderer) {
     count = 0;
     provided = nullptr;
     volume = nullptr;
-    combiner.end(renderer);
+    volumeCombiner.end(renderer);
 }
 
 } // namespace KUtils

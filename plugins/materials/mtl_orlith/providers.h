@@ -46,7 +46,7 @@ private:
     int count = 0;
     PluginBase* provided = nullptr;
     KeloVolume* volume = nullptr;
-    HelperPlugin combiner;
+    HelperPlugin volumeCombiner;
 };
 
 } // namespace KUtils

@@ -43,14 +43,14 @@ static bool meetsToon(KeloContext& probe) {
 }
 
 // Where a toon object stands before this one, the line is that one's.
-bool EdgeProbes::findSilhouette(float width) const {
+bool EdgeProbes::probeSilhouette(float width) const {
     return anyProbe(width, [&](KeloContext& probe) {
         return !probe.hasHit() ||
                (probe.objectKey != ctx.objectKey && !(isNearer(probe) && meetsToon(probe)));
     });
 }
 
-bool EdgeProbes::findCrease(float width) const {
+bool EdgeProbes::probeCrease(float width) const {
     return anyProbe(width, [&](const KeloContext& probe) {
         return probe.hasHit() && probe.objectKey == ctx.objectKey && !isNearer(probe) && isCrease(probe);
     });

@@ -22,8 +22,8 @@ public:
     EdgeProbes(KeloContext& ctx, const EdgeLimits& limits, float shiftX, float shiftY)
         : ctx(ctx), limits(limits), shiftX(shiftX), shiftY(shiftY) {}
 
-    bool findSilhouette(float width) const;
-    bool findCrease(float width) const;
+    bool probeSilhouette(float width) const;
+    bool probeCrease(float width) const;
 
 private:
     template<class Test> bool anyProbe(float width, Test) const;

@@ -18,7 +18,7 @@ template<class Interface> struct Replacement {
     float mult = 1;
 };
 
-float valueOf(const Replacement<TextureFloatInterface>& map, KeloContext& ctx, float plain) {
+float toonTexValue(const Replacement<TextureFloatInterface>& map, KeloContext& ctx, float plain) {
     return map ? map.mult * saturated(map.texture->getTexFloat(ctx)) : plain;
 }
 
@@ -73,7 +73,7 @@ public:
 
     void applyToon(KeloContext& ctx) override {
         if (!canTest(ctx) || !isEdge(ctx)) return;
-        const float cover = valueOf(opacityMap, ctx, opacity);
+        const float cover = toonTexValue(opacityMap, ctx, opacity);
         Color ink = colorMap ? colorMap.texture->getTexColor(ctx).color * colorMap.mult : lineColor;
         if (compensates) ink = compensateExposure(ctx, ink);
         ctx.result.transparency = Color(1 - cover);
@@ -96,12 +96,12 @@ private:
         if (const bool* known = edges.find(ctx)) return *known;
         const float pixels =
             divideByDist ? float(0.5 * ctx.renderer->getFrameData()->imgWidth / ctx.camDistance) : lineWidth;
-        const float width = valueOf(widthMap, ctx, 1) * pixels;
+        const float width = toonTexValue(widthMap, ctx, 1) * pixels;
         const EdgeProbes probes(ctx, limits, getShift(ctx, ctx.dPdx, &KeloContext::imageX),
                                 getShift(ctx, ctx.dPdy, &KeloContext::imageY));
         const bool edge = std::isfinite(width) &&
-                          (probes.findSilhouette(doSilhouetteMult ? width * silhouetteMult : width) ||
-                           probes.findCrease(width));
+                          (probes.probeSilhouette(doSilhouetteMult ? width * silhouetteMult : width) ||
+                           probes.probeCrease(width));
         edges.store(ctx, edge);
         return edge;
     }

@@ -30,16 +30,17 @@ void MtlWrapper::shadeMatte(KeloContext& ctx) {
     result.setTransparent();
     if (result.fragment) result.fragment->reset(presetTransparent);
 
-    const float mayaAlpha = mayaCompatible ? alphaContributionTex->getTexFloat(ctx) : 0;
-    if (mayaCompatible) traceMayaReflection(ctx, mayaAlpha);
-    const Color uncovered = mayaCompatible ? white : catchReflections(ctx);
+    const float mayaAlpha = mayaBackgroundShaderCompatibility ? alphaContributionTex->getTexFloat(ctx) : 0;
+    if (mayaBackgroundShaderCompatibility) traceMayaReflection(ctx, mayaAlpha);
+    const Color uncovered = mayaBackgroundShaderCompatibility ? white : catchReflections(ctx);
 
-    const float strength = mayaCompatible ? shadowBrightnessTex->getTexFloat(ctx) : surface.shadowBrightness;
+    const float strength =
+        mayaBackgroundShaderCompatibility ? shadowBrightnessTex->getTexFloat(ctx) : surface.shadowBrightness;
     const Color lit = surface.shadows ? mix(white, catchShadows(ctx), strength) : white;
     const Color opacity = result.transparency.whiteComplement(), shown = lit * uncovered * opacity;
     result.color += surface.shadowTintColor * lit.whiteComplement() * opacity;
 
-    if (surface.affectAlpha && !mayaCompatible)
+    if (surface.affectAlpha && !mayaBackgroundShaderCompatibility)
         result.alpha += (white - result.alphaTransparency) * (lit * uncovered).whiteComplement();
     else if (surface.affectAlpha && result.alpha.intensity() < 1e-6f)
         result.alpha = lit.whiteComplement() * mayaAlpha;
@@ -58,7 +59,7 @@ void MtlWrapper::shadeMatte(KeloContext& ctx) {
 // Projected: as the camera sees it behind this point, whichever way the ray came.
 Color MtlWrapper::getBackground(KeloContext& ctx) const {
     const KeloFrameData* frame = ctx.renderer->getFrameData();
-    if (matteRays != matteProjected || ctx.depth == 0 || !frame) return getEnvironmentBehind(ctx);
+    if (matteForSecondaryRays != matteProjected || ctx.depth == 0 || !frame) return getEnvironmentBehind(ctx);
     KeloContext* view = ctx.newSameContext(0);
     view->rayOrigin = frame->camToWorld.offs;
     view->setDir(normalize0(Vector(ctx.hitPoint - view->rayOrigin)));

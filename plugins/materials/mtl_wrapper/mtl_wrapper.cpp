@@ -37,7 +37,7 @@ void MtlWrapper::describe(Parameters& table) {
     table.add("no_gi_on_other_mattes", surface.noGIOnOtherMattes, true,
               "This will cause the material to appear as a matte object in reflections, refractions, GI etc "
               "for other matte objects.");
-    table.add("matte_for_secondary_rays", matteRays, 0,
+    table.add("matte_for_secondary_rays", matteForSecondaryRays, 0,
               "Set this to 1 to make the material act as matte for all secondary rays (reflections and "
               "refractions); if set to 2, the material will perform automatic projection mapping of "
               "theenvironment map on the matte geometry");
@@ -45,7 +45,7 @@ void MtlWrapper::describe(Parameters& table) {
               "If two objects have different GI surface ids, the light cache samples of the two objects will "
               "not be blended");
     table.add("gi_quality_multiplier", surface.giQualityMultiplier, 1, "A multiplier for GI quality");
-    table.add("maya_background_shader_compatibility", mayaCompatible, false,
+    table.add("maya_background_shader_compatibility", mayaBackgroundShaderCompatibility, false,
               "Setting this to true will make the matte alpha opaque so that the alpha of objects behind the "
               "matte won't be seen.");
     table.add("alpha_contribution_tex", alphaContributionTex, 1.0f,
@@ -72,8 +72,8 @@ void MtlWrapper::frameBegin(KeloRenderer* renderer) {
     base.frameBegin();
     channels.frameBegin();
     constexpr int toldProjected = 2, toldForAll = 3; // as the surface's properties number them
-    if (surface.matteSurface && matteRays != matteForCamera)
-        surface.matteSurface = matteRays == matteProjected ? toldProjected : toldForAll;
+    if (surface.matteSurface && matteForSecondaryRays != matteForCamera)
+        surface.matteSurface = matteForSecondaryRays == matteProjected ? toldProjected : toldForAll;
 }
 
 void MtlWrapper::renderEnd(KeloRenderer* renderer) {
@@ -83,7 +83,7 @@ void MtlWrapper::renderEnd(KeloRenderer* renderer) {
 
 bool MtlWrapper::isMatteFor(const KeloContext& ctx) const {
     return surface.matteSurface && !(ctx.rayFlags & (rayShadow | rayPhoton | rayPrepass)) &&
-           (ctx.isCameraHit() || (matteRays != matteForCamera && ctx.giDepth == 0));
+           (ctx.isCameraHit() || (matteForSecondaryRays != matteForCamera && ctx.giDepth == 0));
 }
 
 // The photograph already shows what mattes do to each other.

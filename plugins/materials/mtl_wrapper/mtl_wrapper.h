@@ -50,8 +50,8 @@ private:
 
     SubMaterial base;
     WrapperParams surface;
-    int matteRays;
-    bool mayaCompatible;
+    int matteForSecondaryRays;
+    bool mayaBackgroundShaderCompatibility;
     TextureFloatInterface *alphaContributionTex, *shadowBrightnessTex;
     TextureInterface* reflectionFilterTex;
     int traceDepth;
