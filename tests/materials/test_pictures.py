@@ -96,6 +96,33 @@ class Pictures(unittest.TestCase):
         self.expect(build(False), MIDDLE, RED)
         self.expect(build(True), MIDDLE, SKY)
 
+    def test_short_circuit_ends_deep_rays_with_the_environment(self):
+        """Behind two panes that do not bend, half a mirror sees the sky: through a ball, or in its place."""
+        def seen(short_circuit):
+            def scene(s):
+                from_above(s)
+                s.floor(s.stack(s.coat(share=1, color=[0.5] * 3), ignore_objects=True, short_circuit=short_circuit))
+                for height in (1, 2):
+                    s.ball(s.stack(s.pane(ior=1)), quad((-3, -3, height), (6, 0, 0), (0, 6, 0)))
+            return render(scene, 1, False)
+        self.expect(seen(False), MIDDLE, [sky / 2 for sky in SKY])
+        self.expect(seen(True), MIDDLE, [sky / 4 for sky in SKY])
+
+    def test_brushing_follows_a_map_or_an_axis(self):
+        def stretch(**params):
+            def lit(light):
+                def scene(s):
+                    from_above(s)
+                    s["/gi"]["on"] = False
+                    s.light("LightOmni", light, decay=0)
+                    s.floor(s.stack(s.coat(0.6, 1, anisotropy=0.5, trace_reflections=False, **params)))
+                    s["/sky"]["bg_color"] = BLACK
+                return render(scene, 1, False)[HEIGHT // 2][WIDTH // 2][0]
+            return lit((500, 0, 1000)) / lit((0, 500, 1000))
+        self.assertGreater(stretch(), 5)
+        self.assertGreater(stretch(anisotropy_use_map_channel=False, anisotropy_local_axis=0), 5)
+        self.assertLess(stretch(anisotropy_use_map_channel=False, anisotropy_local_axis=0, anisotropy_rotation=0.25), 0.2)
+
     def test_displacement_reaches_the_node(self):
         def covered(**params):
             def scene(s):
@@ -121,6 +148,9 @@ class Pictures(unittest.TestCase):
         self.assertEqual(row(square, doSilhouetteMult=True), [1] * 5 + [0] * 3 + [0.5] * 2)
         self.assertEqual(row(square, lineColor=[0.25, 0, 0], distort=1), [1] * 5 + [0.25] * 3 + [0.5] * 2)
         self.assertEqual(row(square, opacity=0.5)[5:8], [1, 0.75, 0.75])  # half of the surface, half of the sky
+        self.assertEqual(row(square, lineWidthTex=0.25, lineWidthTexMult=2, lineColorTex=WHITE + [1], lineColorTexMult=0.25),
+                         [1] * 7 + [0.25] + [0.5] * 2)
+        self.assertEqual(row(square, divideByDist=True, lineWidth=0).count(0), 2)  # 16 pixels over a distance of 5
         terrace = joined(square, quad((-3, -3, -1), (6, 0, 0), (0, 6, 0)))
         self.assertEqual(row(terrace), [1] * 6 + [0] * 2 + [1] * 2)
 

@@ -91,6 +91,7 @@ class Edits(unittest.TestCase):
         layers = [stage.add("BRDFReflection", "/coat", subdivs=1), stage.add("BRDFRefraction", "/glass", subdivs=1),
                   stage.pane()]
         stage.ball(stage.new("MtlMulti", mtls_list=[stage.stack(*layers)], ids_list=[0]), scenes.sphere(1, 12))
+        stage.light("LightOmni", intensity=10)  # which no ray finds through the glass: that would be noise
         editor.renderer.render()
         wait_for(lambda: "Running RTEngine" in editor.run.log.lines)
         for edit in (lambda: editor.reload(stage.complete()),

@@ -126,6 +126,7 @@ TEST(Layers, HighlightsAreReflectionsOfLights) {
         {"BRDFReflection", glossy(0.8f, {{"shaderType", 2}})},
         {"BRDFReflection", glossy(0.7f, {{"hilightGlossiness", 1.0f}})},
         {"BRDFSampled", {}},
+        {"BRDFSampled", {{"brdf_nsamples_d_theta", 8}, {"brdf_nsamples_d_phi", 16}}},
         {"BRDFSampled", {{"brdf_importance_sampling_on", 0}}},
     };
     for (const Layer& layer : layers) {

@@ -2,6 +2,7 @@
 
 #include "material_scene.h"
 #include "plugins/common/material_interfaces.h"
+#include "plugins/common/textures/texture.h"
 
 #include <kelo/volume.h>
 
@@ -95,6 +96,62 @@ TEST(Materials, TellTheirIDsToTheChannel) {
                                           {&silent, black}}) {
         floor.material = queryInterface<MaterialInterface>(material);
         EXPECT_EQ(scene.traceChannels(above, down, {channelMaterialID})[channelMaterialID], color);
+    }
+}
+
+TEST(Materials, WriteTheirColourToListedChannels) {
+    struct Channel : RenderChannelBase {
+        using RenderChannelBase::RenderChannelBase;
+        PluginBase* getPlugin() override { return this; }
+        int getChannelIndex() override { return 0; }
+    };
+    static PluginType<Channel> channelType("Channel", 9404, {RenderChannelInterface::ID});
+    MaterialScene scene;
+    const ParamValue listed{"channels", Plugins{nullptr, &scene.add<Channel>(channelType)}};
+    KeloPlugin& plain = scene.glow(red);
+    Floor floor;
+    scene.show(floor, plain);
+    const Plugins materials = {&scene.stack({&scene.make("BRDFLight", {{"color", red}, listed})}),
+                               &scene.stack({&scene.make("BRDFLight", {{"color", red}})}, {listed}),
+                               &scene.make("Mtl2Sided", {{"front", &plain}, listed}),
+                               &scene.make("MtlWrapper", {{"base_material", &plain}, listed})};
+    scene.begin();
+    EXPECT_EQ(scene.traceChannels(above, down, {channelUser})[channelUser], black);
+    for (PluginBase* material : materials) {
+        floor.material = queryInterface<MaterialInterface>(material);
+        EXPECT_EQ(scene.traceChannels(above, down, {channelUser})[channelUser], red);
+    }
+}
+
+TEST(Bump, MovesTheNormalAndThePointOfRays) {
+    struct Slope : KeloTexture {
+        using KeloTexture::KeloTexture;
+        AColor getTexColor(KeloContext&) override { return AColor(white); }
+        void getTexColorBounds(AColor&, AColor&) override {}
+        Vector getTexGradient(KeloContext&) override { return {1, 0, 0}; }
+    };
+    static PluginType<Slope> slopeType("Slope", 9405, {TextureInterface::ID});
+    struct Ceiling : Surface { // tells where a ray has come from, and its way
+        Ceiling() : Surface({-10, -10, 3}, {0, 20, 0}, {20, 0, 0}) {}
+        void shade(KeloContext& ctx) override {
+            ctx.result.set({ctx.rayDir.x, float(ctx.rayOrigin.z), 0}, black, white, black);
+        }
+    };
+    const std::pair<ParamValues, Color> cases[] = {
+        {{{"map_type", 5}}, {0.8f, 0, 0}}, {{{"bump_shadows", 1}}, {0, 0.5f, 0}}, {{{"map_type", 9}}, black}};
+    for (const auto& [params, seen] : cases) {
+        MaterialScene scene;
+        Floor floor;
+        Ceiling ceiling;
+        KeloPlugin& bump = scene.make(
+            "MtlBump", {{"base_mtl", &scene.stack({&scene.make("BRDFKeloMtl", {{"reflect", white}})})},
+                        {"bump_tex", &scene.add<Slope>(slopeType)},
+                        {"bump_tex_mult_tex", 0.5f}});
+        for (const ParamValue& param : params) scene.set(bump, param);
+        scene.show(floor, bump);
+        scene.add(ceiling);
+        scene.begin();
+        expectNear(scene.trace(above, down), seen, 1e-5f);
     }
 }
 
