@@ -56,6 +56,10 @@ public:
         : Base(parent, flags), WindowLink(wnd, this) {
         this->setMouseTracking(true);
     }
+    // Qt's own event for this comes when event() is no longer ours.
+    ~QEventWrapperWindow() override {
+        if (wnd) wnd->OnDestroy();
+    }
 
 protected:
     bool event(QEvent* event) override { return handleEvent(*event) || Base::event(event); }

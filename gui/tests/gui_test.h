@@ -79,6 +79,7 @@ struct Recorder : GenWnd {
     }
 
     int OnCreate() override { return note("create"); }
+    int OnDestroy() override { return note("destroy"); }
     int OnClose() override { return note("close"); }
     int OnSize(int w, int h) override { return note("size", w, h); }
     int OnCommand(int code, int id) override { return note("command", code, id); }

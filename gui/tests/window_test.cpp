@@ -349,7 +349,7 @@ TEST(Window, HasTimers) {
 
 TEST(Window, WindowAndWidgetMayGoInEitherOrder) {
     auto parent = std::make_unique<Recorder>(normalWindow);
-    Recorder button(0, "Button", parent.get()), destroyed(normalWindow);
+    Recorder button(0, "Button", parent.get()), child(styleChild, "", parent.get()), destroyed(normalWindow);
     GenWnd borrower;
     parent->showNow();
     borrower.SetHandle(&gui(), parent->GetHandle());
@@ -363,6 +363,7 @@ TEST(Window, WindowAndWidgetMayGoInEitherOrder) {
     QTest::mouseClick(button.widget(), Qt::LeftButton); // nobody is there to hear it
     handleEvents();
     EXPECT_FALSE(widget || button.handle || borrower.handle);
+    EXPECT_THAT(child.events, testing::Contains("destroy"));
     EXPECT_EQ(button.Show(), 0);
     button.deleteTimer(timer);
 
