@@ -67,6 +67,7 @@ void RTRenderer::imageBegin(KeloRenderer*) {
     initSamplerTables();
     sequence.threadManager->setLowPriority(true);
     if (progress) progress->InfoMsg("Running RTEngine\n");
+    if (progress) progress->SetProgTitle("Rendering image...");
 
     if (!runThreads(startGPU())) {
         if (progress) progress->WarningMsg("A device was lost: the processor renders the image anew.\n");
