@@ -82,7 +82,7 @@ std::string FrameBuffer::getApplicationName() {
 ErrorCode FrameBuffer::saveImage(const char* path, int, int, int) {
     const int channel = getCurrentChannel();
     if (channel < 0 || !path) return ErrorCode("FrameBuffer::saveImage", 1, "There is no image to save");
-    const int alpha = image.findChannelByAlias(channelAlphaElement);
+    const int alpha = savesAlpha ? image.findChannelByAlias(channelAlphaElement) : -1;
     return saveExplained(path, [&] { return SaveImageFile(path, &getShownImage(), channel, alpha, -1); });
 }
 
@@ -180,6 +180,8 @@ void FrameBuffer::Receiver::beginImage(const KeloImageData&) {
         owner.start = Clock::now();
         owner.isRendering = true;
     }
+    auto* output = queryInterface<SequenceDataOutputOptions>(sequence);
+    owner.savesAlpha = !(output && output->flags & writerNoAlpha);
     awaitsLayout = true;
 }
 

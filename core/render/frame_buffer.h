@@ -84,6 +84,7 @@ private:
     std::atomic<bool> hasSequence = false;
     std::atomic<int> shownChannel = -1;
     std::atomic<bool> wantsSRGB = false;
+    std::atomic<bool> savesAlpha = true; // as the scene of its image says
 
     std::mutex textMutex; // for what follows; never held while the host is called
     std::string applicationName, sceneStamp;
