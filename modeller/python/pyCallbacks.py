@@ -96,6 +96,11 @@ def set_camera(transform, degrees):
 
 
 @in_json
+def drop_alpha():
+    product.scene.assets.change("/SettingsOutput", img_noAlpha=True)
+
+
+@in_json
 def start_render(window):
     product.start_render(window)
 

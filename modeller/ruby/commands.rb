@@ -41,13 +41,15 @@ module KeloForDizuruZe
     end
 
     # Renders the model into an image file, and gives its path. With a window it returns when that is closed.
-    def render(image = ARGV[0] || "render.png", window: ENV.key?("KELO_WINDOW"),
+    # With alpha the background is transparent in the file.
+    def render(image = ARGV[0] || "render.png", alpha: true, window: ENV.key?("KELO_WINDOW"),
                engine: ENV.fetch("KELO_ENGINE", "buckets"))
       mode = ENGINE_MODES[engine.to_s] or raise Error, "there is no engine #{engine}: use #{ENGINE_MODES.keys * " or "}"
       image = Scripts.path(image)
       started = Time.now
       Scripts.call(:begin_scene, image, mode)
       SceneExport.new(active_model).export
+      Scripts.call(:drop_alpha) unless alpha
       run_render(window, started)
       stopped = PythonBridge.was_render_cancelled
       unless stopped

@@ -4,9 +4,9 @@
 ENV["KELO_DATA_PATH"] = File.expand_path("../data", __dir__) # Python sees the environment as it is at its start
 
 require_relative "kelo_for_dizuruze"
-require_relative "commands"
 require "Tessaly"
 require "Quillix"
+require_relative "commands"
 
 PythonBridge.set_read_handler("on_message")
 PythonBridge.load_file("init")

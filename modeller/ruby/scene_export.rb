@@ -24,10 +24,11 @@ module KeloForDizuruZe
   class SceneExport
     # Quillix holds the stored scene of one model: its options, and materials that others refer to.
     module StoredScene
+      DEFAULTS = Quillix.serialize_to_xml(nil) # before any script has read a model
+
       def self.options_of(model)
-        @defaults ||= Quillix.serialize_to_xml(nil)
         data = model.attribute_dictionary(DICTIONARY)&.[]("serial_data")
-        return @defaults unless data
+        return DEFAULTS unless data
 
         unless data.equal?(@data)
           @data = nil

@@ -29,7 +29,6 @@ class RoadTest < Minitest::Test
 
   def file(name, text) = "#{@folder}/#{name}".tap { File.write(_1, text) }
   def at(x) = Geom.placement(at: [x, 0, 0])
-  def known?(type) = File.exist?("#{STAGE}/keloplugins/kelo_#{type}.so")
 
   def tile(entities, x, material = nil, uvs: nil)
     corners = [[x - 0.8, -1, 0], [x + 0.8, -1, 0], [x + 0.8, 1, 0], [x - 0.8, 1, 0]]
@@ -118,14 +117,12 @@ class RoadTest < Minitest::Test
     @model.entities.place(proxy, at(-3)).material = @blue
     assert_equal %i[blue blue black black], places
 
-    skip "needs MtlMulti" unless known?("MtlMulti")
     multi.slots = { 0 => @green, 1 => @red }
     @model.entities.place(proxy, at(1)).material = multi
     assert_equal %i[blue blue green red], places
   end
 
   def test_the_progressive_engine_and_the_buckets_take_turns
-    skip "needs RTEngine" unless known?("RTEngine")
     tile(@model.entities, -1, @green)
     %i[progressive buckets progressive].each { assert_equal %i[black green black black], places(picture(engine: _1)) }
   end
@@ -134,17 +131,40 @@ class RoadTest < Minitest::Test
     paint = @model.materials.add("<Paint & \"more\">")
     paint.color = [0, 255, 0]
     tile(@model.entities, -3, paint)
-    return assert_equal(:green, places.first) if known?("MtlOrlith")
-
-    assert_equal :grey, places(picture(warnings: /no plug-in of the type "MtlOrlith"/)).first
+    assert_equal :green, places.first
   end
 
   def test_default_options_are_not_black
     @model.attribute_dictionary(DICTIONARY).delete_key("xml")
     tile(@model.entities, -3, @red)
-    image = picture(warnings: /\A(warning: there is no plug-in of the type .*\n)*\z/)
-    skip "needs MayaLightDirect" unless known?("MayaLightDirect")
-    assert_equal %i[red black black black], places(image)
+    assert_equal %i[red black black black], places
+  end
+
+  def test_every_kind_of_stored_asset_renders
+    stand_ins = { "SunLight" => /stands in for the sun/, "TexSky" => /for the sky/, "LightIES" => /for an IES light/,
+                  "Filter" => /physical camera/ }
+    Dir.mkdir(stored = "#{@folder}/stored")
+    assert system("#{STAGE}/../modeller/write_every_asset", chdir: stored)
+    files = Dir["#{stored}/*"]
+    assert_operator files.size, :>, 40
+    FileUtils.cp("#{__dir__}/../../examples/house/brick.png", "#{stored}/map.png")
+    face = tile(@model.entities, -1)
+    files.each do |path|
+      kind, type = File.basename(path, ".*").split("_")
+      face.material = path.end_with?(".orlmat") ? Product.load_material(path) : @green
+      Product.load_options(path.end_with?(".orlopt") ? path : "#{@folder}/day.orlopt")
+      if path.end_with?(".light")
+        Product.load_options(file("night.orlopt", Assets.options(sky: false)))
+        text = Quillix.convert_light(File.binread(path).bytes, type.to_i)
+        light = @model.entities.add_light(text, Geom.placement(at: [-1, 0, 4.1])) # behind the camera
+      end
+      image = Kelo::QImage.new
+      _, warnings = capture_io { image.load(Product.render("#{@folder}/a.png")) }
+      assert_match(stand_ins[kind] ? /\A.*#{stand_ins[kind]}.*\n\z/ : /\A\z/, warnings, path)
+      shows_background = kind == "BRDFRefraction"
+      assert_equal shows_background, (10..13).sum { image.getPixel(_1, 7)[1] } < 20, path
+      @model.entities.erase(light)
+    end
   end
 
   def test_stored_records_that_do_not_read

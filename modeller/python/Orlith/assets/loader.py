@@ -76,6 +76,11 @@ class AssetLoader:
         self._set(plugin, type_name, values)
         return name
 
+    def change(self, name, **values):
+        """Of a plug-in that may have been loaded."""
+        if plugin := self.renderer.find_plugin(name):
+            self._set(plugin, name, values)
+
     def grey(self):
         """The name of the material for whatever has none."""
         if not self._grey:
