@@ -30,7 +30,8 @@ void formatInt(const char* format, int value, char* out, int size) {
             text += *format++;
             continue;
         }
-        bool zeros = *++format == '0';
+        const char* afterSign = ++format;
+        bool zeros = *format == '0';
         int width = 0;
         for (; *format >= '0' && *format <= '9'; format++) width = std::min(width * 10 + (*format - '0'), 12);
         char number[32] = "%";
@@ -39,7 +40,8 @@ void formatInt(const char* format, int value, char* out, int size) {
             safeSprintf(number, sizeof number, zeros ? "%0*i" : "%*i", width, value);
         if (kind == 'u') safeSprintf(number, sizeof number, zeros ? "%0*u" : "%*u", width, unsigned(value));
         text += number;
-        if (*format) format++;
+        const bool known = kind == 'd' || kind == 'i' || kind == 'u' || *afterSign == '%';
+        format = known ? format + 1 : afterSign;
     }
     copyString(out, text.c_str(), size);
 }

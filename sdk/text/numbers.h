@@ -10,7 +10,7 @@ void int64ToString(int64_t value, char* buffer);
 void int64ToGroupedString(int64_t value, char* buffer); // 1,234,567
 void uint64ToString(uint64_t value, char* buffer);
 
-// Knows "%%" and %d, %i, %u with a '0' and a width of at most 12; any other conversion writes '%'.
+// Knows "%%" and %d, %i, %u with a '0' and a width of at most 12; any other "%" is text.
 void formatInt(const char* format, int value, char* out, int size);
 
 // Base 2 to 16, negative only in base 10; any other base gives an empty text.

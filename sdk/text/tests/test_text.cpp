@@ -179,7 +179,11 @@ TEST(Numbers, AsText) {
     struct {
         const char* format;
         const char* text;
-    } formats[] = {{"a%04ib", "a-042b"}, {"%99d", "         -42"}, {"%%%x%", "%%%"}, {"%U", "4294967254"}};
+    } formats[] = {{"a%04ib", "a-042b"},
+                   {"%99d", "         -42"},
+                   {"%%%x%", "%%x%"},
+                   {"50% of%20all", "50% of%20all"},
+                   {"%U", "4294967254"}};
     for (auto& [format, expected] : formats) {
         formatInt(format, -42, text, 100);
         EXPECT_STREQ(text, expected) << format;
