@@ -54,6 +54,8 @@ public:
     }
 
     float getTexFloat(KeloContext& ctx) override {
+        // Displacement asks while the surface is being made: a ray from there would wait for it for ever.
+        if (ctx.rayFlags & rayEvaluation) return 0;
         const bool forGI = ctx.rayFlags & (rayGI | rayPhoton | rayPrepass) || ctx.isOnDiffusePath();
         if ((forGI && !contributesToGI) || Measurement::underWay) return 0;
         const Measurement measurement(ctx);

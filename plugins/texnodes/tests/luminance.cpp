@@ -44,4 +44,18 @@ TEST(SurfaceLuminance, CountsEachLightOnce) {
         }
 }
 
+TEST(SurfaceLuminance, SendsNoRayFromASurfaceThatIsBeingDisplaced) {
+    LightScene scene(0);
+    scene.addLight("LightRectangle").set("subdivs", 1).place({0, 0, 1});
+    auto& meter = scene.addLight("TexSurfaceLuminance", "TexMaya").as<TextureFloatInterface>();
+    Showing floor({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    floor.value = [&](KeloContext& ctx) {
+        ctx.rayFlags |= rayEvaluation;
+        return meter.getTexFloat(ctx);
+    };
+    scene.add(floor);
+    scene.begin();
+    EXPECT_EQ(scene.trace({0, 0, 0.1f}, {0, 0, -1}, 16).r, 0);
+}
+
 } // namespace
