@@ -106,7 +106,8 @@ public:
     MeshInfo* getMeshInfo(double time) override {
         if (MeshInfo* mesh = meshes.find([=](MeshInfo& held) { return sameTime(held.getTime(), time); }))
             return mesh;
-        MeshFileParams source{{}, proxy.file, proxy.file ? getFileFrame(time) : 0, fileFrame};
+        MeshFileParams source{
+            {}, proxy.file, proxy.file ? getFileFrame(time) : 0, fileFrame, proxy.placement};
         source.mesh.smoothUVBorders = paramList.getParam("smooth_uv_borders");
         source.mesh.smoothUV = paramList.getParam("smooth_uv");
         source.mesh.meshName = getName() ? getName() : "";

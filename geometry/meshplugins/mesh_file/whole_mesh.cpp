@@ -13,6 +13,9 @@ struct IndexedVectors {
         values.insert(values.end(), moreValues.begin(), moreValues.end());
         for (const auto& [a, b, c] : moreFaces) faces.push_back({base + a, base + b, base + c});
     }
+    void reverseFaces() {
+        for (IndexTriple& face : faces) std::swap(face[1], face[2]);
+    }
     bool fitsInts() const { return std::max(values.size(), faces.size()) < INT32_MAX / 3; }
     VectorList viewValues() { return viewAs<Vector>(std::span(values)); }
     IntList viewFaces() { return viewAs<int>(std::span(faces)); }
@@ -43,7 +46,8 @@ DefaultMeshSetsData readSetNames(MeshInterface& file) {
 // The first voxel says whether there are velocities, and which map channels.
 class MeshFileMeshInfo::Assembly {
 public:
-    Assembly(MeshInterface& file, ProgressCallback* sink, const char* name) : sink(sink), name(name) {
+    Assembly(MeshInterface& file, const Matrix& placement, ProgressCallback* sink, const char* name)
+        : sink(sink), name(name), mirrored(determinant(placement) < 0) {
         bool first = true;
         for (int index = 0; index < file.getNumVoxels() && sound; index++) {
             if (!(file.getVoxelFlags(index) & voxelGeometry)) continue;
@@ -53,6 +57,7 @@ public:
             if (sound) add(*voxel);
         }
         if (sound) checkCounts();
+        if (placement != Matrix::identity()) place(placement);
     }
 
     Lists getLists() {
@@ -110,7 +115,8 @@ private:
         constexpr size_t facesAWord = 10;
         const size_t place = materialIDs.size() % facesAWord;
         if (place == 0) edgeVisibility.push_back(0);
-        edgeVisibility.back() |= info.getEdgeMask() << 3 * place;
+        const int edges = info.getEdgeMask(), reversed = (edges & 1) << 2 | (edges & 2) | edges >> 2;
+        edgeVisibility.back() |= (mirrored ? reversed : edges) << 3 * place;
         materialIDs.push_back(info.materialID);
     }
 
@@ -136,8 +142,19 @@ private:
         if (normals.faces.empty()) normals.values.clear();
     }
 
+    // Mirrored faces go round the other way, so that their outside stays outside.
+    void place(const Matrix& placement) {
+        for (Vector& vertex : places.values) vertex = placement * vertex;
+        for (Vector& normal : normals.values) normal = normalize0(placement * normal);
+        if (!mirrored) return;
+        places.reverseFaces();
+        normals.reverseFaces();
+        for (auto& [number, map] : maps) map.reverseFaces();
+    }
+
     ProgressCallback* sink;
     const char* name;
+    const bool mirrored;
     bool hasVelocities = false;
     IndexedVectors places, normals;
     std::vector<int> materialIDs, edgeVisibility;
@@ -153,7 +170,7 @@ void MeshFileMeshInfo::update(ProgressCallback* sink, double time) {
     MeshFile& file = *source.file;
     file.setCurrentFrame(source.fileFrame);
     const DefaultMeshSetsData sets = readSetNames(file);
-    assembly = std::make_unique<Assembly>(file, sink, source.mesh.meshName);
+    assembly = std::make_unique<Assembly>(file, source.placement, sink, source.mesh.meshName);
     file.setCurrentFrame(source.currentFrame);
     if (!assembly->sound) {
         assembly = nullptr;

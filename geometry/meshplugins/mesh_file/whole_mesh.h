@@ -10,8 +10,9 @@ namespace KUtils {
 struct MeshFileParams {
     MeshInfoParams mesh; // its name and how its uv is smoothed
     std::shared_ptr<MeshFile> file;
-    float fileFrame = 0;    // that is read
-    float currentFrame = 0; // that the file is put back to
+    float fileFrame = 0;                   // that is read
+    float currentFrame = 0;                // that the file is put back to
+    Matrix placement = Matrix::identity(); // a turn and an even scale
 };
 
 // Anything wrong with a voxel is reported, and leaves the mesh empty.

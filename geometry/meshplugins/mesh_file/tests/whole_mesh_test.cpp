@@ -45,19 +45,20 @@ TEST_F(Proxies, GiveOneMeshOfAllVoxels) {
     source->releaseMeshInfo(next);
 }
 
+std::vector<Seen> smoothed(const std::string& mesh, const std::string& name,
+                           const std::string& placement = placements[1].params) {
+    MeshScene scene(
+        mesh + R"(, {"type": "GeomStaticSmoothedMesh", "name": "smooth", "params": {"mesh": {"plugin": ")" +
+            name + R"("}, "use_globals": false, "view_dep": false, "edge_length": 0.05}},)" +
+            node("smooth", placement),
+        {}, {"GeomStaticSmoothedMesh"});
+    scene.begin();
+    return look(scene);
+}
+
 TEST_F(Proxies, AreSmoothedAsTheMeshItselfIs) {
     const Sheet sheet(6);
     writeMeshFile(path, {inStrips(sheet, 3)});
-    const auto smoothed = [](const std::string& mesh, const std::string& name) {
-        MeshScene scene(
-            mesh +
-                R"(, {"type": "GeomStaticSmoothedMesh", "name": "smooth", "params": {"mesh": {"plugin": ")" +
-                name + R"("}, "use_globals": false, "view_dep": false, "edge_length": 0.05}},)" +
-                node("smooth", placements[1].params),
-            {}, {"GeomStaticSmoothedMesh"});
-        scene.begin();
-        return look(scene);
-    };
     std::string edges = R"("edge_visibility": [)"; // as the strips have them
     for (int word = 0; word < 8; word++) {
         int bits = 0;
@@ -68,6 +69,26 @@ TEST_F(Proxies, AreSmoothedAsTheMeshItselfIs) {
         R"(, "smooth_uv": false)"; // the borders of voxels are seams of the texture
     expectSameSurface(smoothed(proxyOf(path, straightUV), "proxy"),
                       smoothed(sheet.asPlugin(edges + straightUV), "sheet"));
+}
+
+TEST_F(Proxies, KeepTheirScaleAndAxesWhenSmoothed) {
+    writeMeshFile(path, {inStrips(Sheet(6), 3)});
+    const std::pair<const char*, const char*> cases[] = {
+        {R"(, "scale": 2, "flip_axis": true)", "2,0,0, 0,0,2, 0,-2,0"},
+        {R"(, "scale": -1.5)", "-1.5,0,0, 0,-1.5,0, 0,0,-1.5"}};
+    for (const auto& [params, matrix] : cases) {
+        SCOPED_TRACE(params);
+        const std::vector<Seen> byProxy = smoothed(proxyOf(path, params), "proxy", placements[0].params);
+        const std::vector<Seen> byNode =
+            smoothed(proxyOf(path), "proxy",
+                     R"("transform": {"offset": [0,0,0], "matrix": [)" + std::string(matrix) + "]}");
+        EXPECT_GT(std::ranges::count_if(byNode, &Seen::distance), 100);
+        for (size_t ray = 0; ray < byNode.size() && !HasFailure(); ray++) {
+            EXPECT_NEAR(byProxy[ray].distance, byNode[ray].distance, 0.01);
+            expectNear(byProxy[ray].normal, byNode[ray].normal, 0.05f);
+            expectNear(byProxy[ray].uvw, byNode[ray].uvw, 0.01f);
+        }
+    }
 }
 
 TEST_F(Proxies, GiveNoMeshOfVoxelsThatDisagree) {
