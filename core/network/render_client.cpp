@@ -22,6 +22,7 @@ namespace KUtils {
 namespace {
 
 using namespace std::chrono_literals;
+using Clock = MessageLink::Clock;
 
 struct Client {
     KeloRenderer* renderer = nullptr;
@@ -40,13 +41,16 @@ Client currentClient() {
 
 struct Server {
     Server(std::string name, platform::Socket socket) : name(std::move(name)), link(std::move(socket)) {}
+    bool isFit() const { return alive && givenUp.empty(); }
 
     const std::string name;
     MessageLink link;
     uint32_t number = 0; // from 1 on
     int threads = 1;
     bool alive = true;
-    std::vector<Bucket> taken; // sent and not yet back
+    std::vector<Bucket> taken;   // sent and not yet back
+    std::vector<Bucket> givenUp; // rendered here after all; it gets no others until it has answered these
+    Clock::time_point lastResult;
     std::thread reader, feeder;
 };
 
@@ -104,9 +108,10 @@ private:
     void watch(std::stop_token);
     void hangUp();
     bool take(Server*, Bucket&);
+    Server* findStalled() const;
     bool isFinished() const;
     bool hasServers() const {
-        return std::ranges::any_of(servers, [](const auto& server) { return server->alive; });
+        return std::ranges::any_of(servers, [](const auto& server) { return server->isFit(); });
     }
     void sendToAll(MessageType type, const std::string& bytes = {}) {
         for (auto& server : servers) server->link.send(type, bytes.data(), bytes.size());
@@ -149,6 +154,7 @@ private:
     std::mutex mutex; // of everything below and of the servers' buckets
     std::condition_variable changed;
     std::deque<Bucket> waiting;
+    Clock::time_point bucketsBegan;
     int renderedHere = 0; // taken by local threads
     int calling = 0;
     bool imageActive = false, bucketsActive = false;
@@ -297,6 +303,8 @@ void Workstation::beginBuckets(const Table<RegionChannelCallback*>& table, const
     waiting.assign(buckets.begin(), buckets.end());
     renderedHere = 0;
     bucketsActive = true;
+    bucketsBegan = Clock::now();
+    for (auto& server : servers) server->lastResult = bucketsBegan;
     for (auto& server : servers) server->feeder = std::thread([this, &server = *server] { feed(server); });
 }
 
@@ -319,15 +327,41 @@ bool Workstation::isFinished() const {
            std::ranges::all_of(servers, [](const auto& server) { return server->taken.empty(); });
 }
 
+// Heartbeats don't tell a long bucket from one that never comes. A server is stalled when it has returned
+// nothing for half of the image's time, and for some time-outs at least: many if this machine is to be
+// spared.
+Server* Workstation::findStalled() const {
+    const int timeOuts = useLocalhost ? 2 : 30;
+    const Clock::time_point now = Clock::now();
+    for (const auto& server : servers) {
+        const Clock::duration least = timeOuts * server->link.longestSilence;
+        if (!server->taken.empty() && now - server->lastResult > std::max(least, (now - bucketsBegan) / 2))
+            return server.get();
+    }
+    return nullptr;
+}
+
 // A bucket for a server, or for a thread of this machine. Who finds none waits: lost ones come back.
 bool Workstation::take(Server* server, Bucket& bucket) {
     std::unique_lock lock(mutex);
     auto mayTake = [&] {
         if (waiting.empty()) return false;
-        return server ? server->taken.size() < 2 * size_t(server->threads) : useLocalhost || !hasServers();
+        if (!server) return useLocalhost || !hasServers();
+        return server->isFit() && server->taken.size() < 2 * size_t(server->threads);
     };
     while (!mayTake()) {
         if (!bucketsActive || isFinished() || (server && !server->alive)) return false;
+        if (Server* stalled = server ? nullptr : findStalled()) {
+            const bool isNews = stalled->givenUp.empty();
+            bucket = stalled->givenUp.emplace_back(stalled->taken.back());
+            stalled->taken.pop_back();
+            renderedHere++;
+            lock.unlock();
+            if (isNews)
+                tell(messageWarning, "Render server %s returns no buckets: they are rendered here\n",
+                     stalled->name.c_str());
+            return true;
+        }
         changed.wait_for(lock, 50ms);
         lock.unlock();
         const bool aborted = isAborted(progress);
@@ -352,15 +386,20 @@ void Workstation::finish(const Bucket&, KLRegionData* region) {
 }
 
 void Workstation::takeResult(Server& server, const Message& message) {
+    KLRegionData::FlatHeader header;
+    if (!message.read(header)) return server.link.close();
+    auto isThis = [&](const Bucket& b) {
+        return b.x0 == header.region[0] && b.y0 == header.region[1] && b.x1 == header.region[2] &&
+               b.y1 == header.region[3];
+    };
+    {
+        std::lock_guard lock(mutex);
+        server.lastResult = Clock::now();
+        if (std::erase_if(server.givenUp, isThis)) return; // too late, maybe by whole images
+    }
     whileActive(&Workstation::bucketsActive, [&] {
-        KLRegionData::FlatHeader header;
         KLRegionData region;
         region.setChannels(*channels);
-        if (!message.read(header)) return server.link.close();
-        auto isThis = [&](const Bucket& b) {
-            return b.x0 == header.region[0] && b.y0 == header.region[1] && b.x1 == header.region[2] &&
-                   b.y1 == header.region[3];
-        };
         {
             std::lock_guard lock(mutex);
             if (std::ranges::none_of(server.taken, isThis)) return server.link.close();

@@ -113,6 +113,13 @@ struct Network : testing::Test {
     void useLocalhost(int use) {
         queryInterface<SequenceDataDRUseLocalhost>(&workstation.sequence)->useLocalhost = use;
     }
+    // Else the workstation may have rendered everything before a server is given its share.
+    void waitForBucketThere() {
+        workstation.renderer.light = [light = workstation.renderer.light, this](KeloContext& ctx) {
+            while (!isBucketThere) std::this_thread::sleep_for(1ms);
+            return light(ctx);
+        };
+    }
     static std::vector<Color> picture() {
         TestRender alone;
         makePicture(alone);
@@ -120,6 +127,7 @@ struct Network : testing::Test {
     }
 
     const int port = freePort();
+    std::atomic<bool> isBucketThere = false;
     TestRender server, workstation;
     TestHost serverHost{server}, clientHost{workstation};
 };
@@ -187,13 +195,16 @@ TEST_F(Network, BucketsOfBrokenServersAreRenderedAgain) {
     std::string error;
     ASSERT_TRUE(listener.open(port, error));
     const std::string answers[] = {"", "nonsense", std::string(56, 0), std::string(100000, 1)};
+    waitForBucketThere();
     for (const std::string& answer : answers) {
+        isBucketThere = false;
         std::thread broken([&] {
             Peer peer(listener.accept());
             peer.greet();
             std::string bytes;
             while (uint32_t type = peer.receive(bytes))
                 if (type == 5) break; // a bucket
+            isBucketThere = true;
             if (!answer.empty()) peer.send(6, answer);
             while (!answer.empty() && peer.receive(bytes)) {
             }
@@ -214,9 +225,10 @@ TEST_F(Network, AMuteServerIsLostButALongBucketIsNot) {
         std::jthread mute([&] {
             Peer peer(listener.accept());
             peer.greet();
-            for (std::string bytes; peer.receive(bytes);) {
-            }
+            for (std::string bytes; uint32_t type = peer.receive(bytes);)
+                if (type == 5) isBucketThere = true;
         });
+        waitForBucketThere();
         EXPECT_TRUE(workstation.renderColors() == expected);
         EXPECT_THAT(workstation.progress.text, HasSubstr(std::to_string(port) + " is lost"));
     }
@@ -229,6 +241,23 @@ TEST_F(Network, AMuteServerIsLostButALongBucketIsNot) {
     startServer();
     EXPECT_TRUE(workstation.renderColors() == expected);
     EXPECT_THAT(workstation.progress.text, testing::Not(HasSubstr("is lost")));
+    doneServer();
+}
+
+TEST_F(Network, BucketsThatALivingServerKeepsAreRenderedHere) {
+    platform::setEnvironment("KELO_DR_TIMEOUT", "2");
+    std::atomic<bool> mayGoOn = false;
+    server.renderer.light = [&](KeloContext&) {
+        isBucketThere = true;
+        while (!mayGoOn) std::this_thread::sleep_for(1ms);
+        return Color(0);
+    };
+    waitForBucketThere();
+    startServer();
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    EXPECT_THAT(workstation.progress.text, HasSubstr(std::to_string(port) + " returns no buckets"));
+    mayGoOn = true;
+    doneServer();
 }
 
 TEST_F(Network, NoServerDefeatsTheAbort) {
