@@ -46,4 +46,30 @@ template<class T> void copyElements(KeloPluginParameter& param, double time, T* 
 // The times at which an animated parameter has its values; empty for all others.
 std::vector<double> keyTimes(KeloPluginParameter&);
 
+// visit(object, output) for what a parameter holds at one time, those in nested lists included.
+template<class Visit> void forEachReference(KeloPluginParameter& parameter, double time, const Visit& visit) {
+    const auto visitElement = [&](int i) {
+        const char* output = nullptr;
+        if (PluginBase* object = parameter.getObject(i, time, &output)) visit(object, output);
+    };
+    const int count = parameter.getCount(time);
+    if (count < 0) return visitElement(0);
+    if (parameter.getType(-1, time) <= paramtype_string) return; // numbers and texts, maybe millions
+    for (int i = 0; i < count; i++) {
+        if (parameter.getType(i, time) == paramtype_list) {
+            ListHandle list = parameter.openList(i);
+            forEachReference(parameter, time, visit);
+            parameter.closeList(list);
+        } else {
+            visitElement(i);
+        }
+    }
+}
+
+// The same at all times.
+template<class Visit> void forEachReference(KeloPluginParameter& parameter, const Visit& visit) {
+    forEachReference(parameter, 0, visit);
+    for (double time : keyTimes(parameter)) forEachReference(parameter, time, visit);
+}
+
 } // namespace KUtils

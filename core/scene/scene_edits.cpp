@@ -1,5 +1,6 @@
 #include "names.h"
 #include "param_copy.h"
+#include "param_without.h"
 #include "plugin_list.h"
 
 #include <kelo/scene.h>
@@ -119,6 +120,27 @@ bool replaceIn(KeloPluginParameter& param, PluginBase* old, PluginBase* now) {
     return found;
 }
 
+bool refersTo(KeloPluginParameter& param, PluginBase* target) {
+    bool found = false;
+    forEachReference(param, [&](PluginBase* object, const char*) { found |= object == target; });
+    return found;
+}
+
+// Key frames and nested lists cannot be written to: they get a stand-in.
+void dropReferences(PluginManager& manager, Plugin* target, std::vector<ParamPtr>& standIns) {
+    for (Plugin* holder : allPlugins(manager))
+        for (KeloPluginParameter* param : givenParameters(*holder)) {
+            if (!refersTo(*param, target)) continue;
+            if (!isNestedList(*param, 0)) replaceIn(*param, target, nullptr);
+            if (refersTo(*param, target)) {
+                auto without = std::make_unique<ParamWithout>(*param);
+                without->leaveOut(target);
+                param = standIns.emplace_back(std::move(without)).get();
+            }
+            getKeloPlugin(holder)->setParameter(param); // some plug-ins read a list when they get it
+        }
+}
+
 } // namespace
 
 void PluginManagerUtilsBase::replacePlugin(Plugin* old, Plugin* now, bool deleteOld) {
@@ -149,6 +171,7 @@ void PluginManagerUtilsBase::deletePluginAndParams(Plugin* plugin, bool) {
     if (commandQueue->isReplayed()) {
         scene->leaving.insert(plugin->instanceID);
     } else {
+        dropReferences(*pluginManager, plugin, scene->params);
         pluginManager->deletePlugin(plugin);
         scene->counted--;
     }
