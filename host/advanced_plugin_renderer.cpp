@@ -8,6 +8,7 @@
 #include "sdk/text/wide_text.h"
 #include "sdk/types/made.h"
 
+#include <algorithm>
 #include <climits>
 #include <strings.h>
 
@@ -157,10 +158,17 @@ void AdvancedPluginRenderer::cleanUp() {
     scene->freeMem();
 }
 
+// Only an engine takes edits: buckets would be rendered while the scene changes under them.
+static bool isEnabledEngine(KeloPlugin* plugin) {
+    KeloPluginParameter* enabled =
+        queryInterface<RTEngineInterface>(plugin) ? plugin->getParameter("enabled") : nullptr;
+    return enabled && enabled->getBool(0, 0);
+}
+
 void AdvancedPluginRenderer::RenderThread::start(AdvancedPluginRenderer& renderer) {
     self = shared_from_this();
     SceneUse& use = *renderer.sceneUse;
-    use.editable = renderer.isInteractive();
+    use.editable = renderer.isInteractive() && std::ranges::any_of(renderer.getPlugins(), isEnabledEngine);
     use.renderThreads = renderer.threadManager;
     use.cancelled = false;
     use.rendering = true;
@@ -291,6 +299,10 @@ void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
 void AdvancedPluginRenderer::setupNewPlugin(KeloPlugin* newPlugin, KeloPlugin* oldPlugin, bool commit) {
     const auto edits = sceneUse->lockEdits();
     if (!rtUtils) return;
+    for (KeloPlugin* plugin : {newPlugin, oldPlugin})
+        if (plugin && rtUtils->pluginManager &&
+            rtUtils->pluginManager->getPlugin(plugin->instanceID) != plugin)
+            throw std::runtime_error("the plug-in belongs to another scene");
     if (newPlugin) rtUtils->rescanPlugin(newPlugin, false);
     if (oldPlugin && oldPlugin != newPlugin && rtUtils->pluginManager) {
         if (newPlugin) rtUtils->replacePlugin(oldPlugin, newPlugin, false);

@@ -17,6 +17,7 @@ MAJOR, MINOR = 13, 4
 FUNCTION = re.compile(r"^(static (\w+ \*?)(meth|func|slot|init_type|varget|varset)_\w+\([^;\n]*\))\n(\{\n.*?\n\})$",
                       re.MULTILINE | re.DOTALL)
 OVERLOAD = re.compile(r"(\n    \{\n(?:        .*;\n)*)(\n        if \(sipParse\w+\(.*\))\)\n")
+SETTER = re.compile(r"_KUtils_\w+Param(Interface)?_(set[A-Z]\w*|add[A-Z]\w*|reserve|__iadd__)\(")
 
 
 def refuse_none(overload):
@@ -29,6 +30,8 @@ def make_safe(function):
     """Whatever happens in a function, hand-written parts included, the script gets an exception."""
     head, result, kind, body = function.groups()
     body = OVERLOAD.sub(refuse_none, body)
+    if SETTER.search(head):
+        body = OVERLOAD.sub(r"\1\2 && requireChangeable(sipCpp))\n", body)
     if kind == "varset":
         body = '{\n    if (!sipPy) throw std::invalid_argument("the attribute cannot be deleted");' + body[1:]
     failure = "nullptr" if "*" in result else "-1"

@@ -1,5 +1,6 @@
 #include "python/bindings.h"
 
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -13,6 +14,8 @@ class Keeper;
 struct Registry {
     std::unordered_map<PluginBase*, Keeper*> keepers;
     std::unordered_set<KeloPluginParameter*> referring; // to plug-ins
+    std::map<std::shared_ptr<SceneUse>, std::unordered_set<PluginBase*>>
+        scenes; // the plug-ins that scripts know
 }& registry = *new Registry;
 
 // What a native object holds of the scripts'. It is one of the object's interfaces, and so goes with it.
@@ -51,6 +54,7 @@ public:
     }
 
     std::unordered_map<PyObject*, PythonReference> used, parts;
+    std::unordered_set<PluginBase*> given;       // parameters of the script's
     std::unordered_set<PluginBase*> nativeParts; // those of the parts that may have parts
     std::vector<std::unique_ptr<KeloPluginParameter>> copies;
     KeloPluginParameter* referring = nullptr; // the owner, once it has referred to a plug-in
@@ -69,6 +73,16 @@ void dropReferences(KeloPluginParameter& holder, const std::unordered_set<Plugin
         settable->setUserObject(nullptr, i, 0);
         Keeper::of(holder).hasLostReference = true;
     }
+}
+
+std::shared_ptr<SceneUse> findScene(PluginBase* plugin) {
+    for (const auto& [scene, plugins] : registry.scenes)
+        if (plugins.contains(plugin)) return scene;
+    return nullptr;
+}
+
+[[noreturn]] void refuseDuringRender() {
+    throw std::runtime_error("the scene is being rendered: wait for the end of the render");
 }
 
 } // namespace
@@ -107,7 +121,9 @@ KeloPluginParameter* keepParameter(KeloPlugin& plugin, KeloPluginParameter& para
     if (const Keeper* keeper = Keeper::find(&parameter); keeper && keeper->hasLostReference)
         throw std::runtime_error("the parameter refers to a plug-in that has been deleted");
     if (isScripts(object)) {
-        Keeper::of(plugin).used.try_emplace(object, holdReference(object));
+        Keeper& keeper = Keeper::of(plugin);
+        keeper.used.try_emplace(object, holdReference(object));
+        keeper.given.insert(&parameter);
         return &parameter;
     }
     if (plugin.getParameter(parameter.getName()) == &parameter) return &parameter;
@@ -117,9 +133,47 @@ KeloPluginParameter* keepParameter(KeloPlugin& plugin, KeloPluginParameter& para
     return Keeper::of(plugin).copies.emplace_back(cloneable->clone()).get();
 }
 
+void noteScene(KeloPlugin* plugin, const std::shared_ptr<SceneUse>& scene) {
+    if (plugin) registry.scenes[scene].insert(plugin);
+}
+
+int setParameterOf(KeloPlugin& plugin, KeloPluginParameter& parameter, PyObject* object) {
+    const std::shared_ptr<SceneUse> scene = findScene(&plugin);
+    if (!scene) return plugin.setParameter(keepParameter(plugin, parameter, object));
+    if (scene->rendering && !scene->editable) refuseDuringRender();
+    const auto edits = scene->lockEdits();
+    if (parameter.getType(0, 0) == paramtype_object)
+        for (int i = 0, count = std::abs(parameter.getCount(0)); i < count; i++)
+            if (const auto other = findScene(parameter.getObject(i, 0)); other && other != scene)
+                throw std::runtime_error("the parameter refers to a plug-in of another scene");
+    return plugin.setParameter(keepParameter(plugin, parameter, object));
+}
+
+// An interactive render bears a new value in the old place; lists and texts may move.
+void requireUnrendered(KeloPluginParameter& parameter) {
+    const auto hasIt = [&](PluginBase* plugin) {
+        const Keeper* keeper = Keeper::find(plugin);
+        return keeper && (keeper->given.contains(&parameter) || keeper->nativeParts.contains(&parameter));
+    };
+    for (const auto& [scene, plugins] : registry.scenes) {
+        if (!scene->rendering || std::ranges::none_of(plugins, hasIt)) continue;
+        const bool staysInPlace = parameter.getCount(0) < 0 && parameter.getType(0, 0) != paramtype_string;
+        if (!scene->editable || !staysInPlace) refuseDuringRender();
+    }
+}
+
+void requireAlive(std::initializer_list<PyObject*> objects) {
+    for (PyObject* object : objects)
+        if (object != Py_None && !sipGetAddress(reinterpret_cast<sipSimpleWrapper*>(object)))
+            throw std::runtime_error("the plug-in has been deleted at the end of its render");
+}
+
 void forgetPlugins(const std::vector<KeloPlugin*>& plugins) {
     if (!InterpreterLock::isPossible() || plugins.empty()) return;
     InterpreterLock lock;
+    for (auto& [scene, known] : registry.scenes)
+        for (KeloPlugin* plugin : plugins) known.erase(plugin);
+    std::erase_if(registry.scenes, [](const auto& entry) { return entry.second.empty(); });
     std::unordered_set<PluginBase*> gone(plugins.begin(), plugins.end());
     for (KeloPlugin* plugin : plugins)
         if (const Keeper* keeper = Keeper::find(plugin))

@@ -26,6 +26,23 @@ void noteReference(KUtils::KeloPluginParameter& holder, PyObject* target);
 KUtils::KeloPluginParameter* keepParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&,
                                            PyObject* object);
 
+// What a script changes without its renderer must not be in the hands of a render. These throw if it is.
+void noteScene(KUtils::KeloPlugin*, const std::shared_ptr<SceneUse>&); // before the script gets the plug-in
+int setParameterOf(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, PyObject* object);
+void requireUnrendered(KUtils::KeloPluginParameter&);
+
+// The same for whatever a setter is called on: generate.py puts it into each.
+template<class T> bool requireChangeable(T* self) {
+    if constexpr (std::derived_from<T, KUtils::KeloPluginParameter>)
+        requireUnrendered(*self);
+    else
+        requireUnrendered(*static_cast<KUtils::KeloPluginParameter*>(self->getPlugin()));
+    return true;
+}
+
+// After a call has waited for a render, whose end may have taken its arguments.
+void requireAlive(std::initializer_list<PyObject*>);
+
 // Before plug-ins are deleted.
 void forgetPlugins(const std::vector<KUtils::KeloPlugin*>&);
 void forgetPlugins(PluginManager&);

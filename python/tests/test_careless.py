@@ -1,5 +1,6 @@
 """What a careless script does: Python raises, it never dies."""
 import gc
+import json
 import os
 import subprocess
 import sys
@@ -10,7 +11,7 @@ import time
 import unittest
 
 import PyKelo
-from scene import LIBRARIES, Log, new_renderer, wait_for, write_scene
+from scene import LIBRARIES, Log, new_renderer, wait_for, wall, write_scene
 
 K = PyKelo.KUtils
 
@@ -209,6 +210,51 @@ class CarelessTest(unittest.TestCase):
         self.assertIsNone(renderer.find_plugin("/paint"))
         self.assertEqual(set(errors), {RuntimeError})
         renderer.set_progress_callback(None)
+
+    def test_parameters_are_the_render_s_too(self):
+        renderer, paint = self.renderer, self.read_slow()
+        mesh, points = renderer.find_plugin("/mesh"), K.DefVectorListParam("normals")
+        mesh.setParameter(points)
+        faces = mesh.getParameter("faces").getSettableParamInterface()
+        renderer.render()
+        for call in [lambda: paint.setParameter(K.DefIntParam("microseconds", 0)), lambda: points.setCount(1000),
+                     lambda: faces.setInt(7, -1)]:
+            self.assertRaisesRegex(RuntimeError, "being rendered", call)
+        K.DefVectorListParam("normals").setCount(1000)
+        renderer.cancel_render()
+        self.assertRaisesRegex(RuntimeError, "deleted", renderer.set_plugin_parameter, paint, points, False)
+        self.read_slow()
+        renderer.render()
+        points.setCount(1000)  # its scene is gone
+        renderer.cancel_render(True)
+
+    def test_without_an_engine_no_render_takes_edits(self):
+        self.renderer.setup_rt_engine(None)
+        self.renderer.configureInteractive(True)
+        paint = self.read_slow()
+        self.renderer.render()
+        self.assertRaisesRegex(RuntimeError, "being rendered", self.renderer.setupNewPlugin, None, paint, True)
+        self.renderer.cancel_render(True)
+
+    def test_nothing_refers_to_a_removed_plugin(self):
+        renderer, other = self.renderer, new_renderer()
+        renderer.setup_rt_engine(None)
+        for material in [{"plugin": "/paint"}, {"keys": [[0, {"plugin": "/paint"}], [1, {"plugin": "/paint"}]]}]:
+            scene = wall()
+            scene["plugins"][-1]["params"]["material"] = material
+            with open(self.path("scene"), "w") as file:
+                json.dump(scene, file)
+            renderer.configureInteractive(False)
+            self.assertTrue(renderer.readKLScene(self.path("scene")))
+            self.assertRaisesRegex(RuntimeError, "another", renderer.setupNewPlugin, None, self.read(other), True)
+            paint = renderer.find_plugin("/paint")
+            renderer.setCameraPlugin(paint)
+            renderer.setupNewPlugin(None, paint, True)
+            renderer.new_plugin("TestPaint", "/stranger")  # likely where the other one lay
+            self.assertTrue(renderer.export_to_klscene(self.path("out")))
+            with open(self.path("out")) as file:
+                self.assertNotIn('"/stranger"', json.dumps([p for p in json.load(file)["plugins"] if p["name"] == "/node"]))
+            self.assertNotEqual(self.render(), 0.25)
 
     def test_a_preview_takes_no_second_start(self):
         errors, seen, go_on = [], threading.Event(), threading.Event()
