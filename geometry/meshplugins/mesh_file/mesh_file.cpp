@@ -160,11 +160,12 @@ private:
         auto* missing = queryInterface<SequenceDataMissingAssets>(&sequence);
         char path[longestName];
         copyString(path, name.c_str(), sizeof path);
-        checkAssetPath(path, sizeof path, progress, missing && missing->misc_abortOnMissingAsset);
+        const bool found =
+            checkAssetPath(path, sizeof path, progress, missing && missing->misc_abortOnMissingAsset);
         if (proxy.file && loadedName == path) return;
 
         loadedName = path;
-        const bool loaded = file->loadFile(path);
+        const bool loaded = found && file->loadFile(path); // a render server may not read all that is there
         if (progress && loaded) {
             progress->InfoMsg("Mesh file \"%s\" linked successfully.\n", path);
             file->onDamagedVoxel = [progress, name = loadedName,

@@ -4,6 +4,7 @@
 #include "scenedata/values/tests/bytes.h"
 #include "sdk/text/wide_text.h"
 
+#include <kelo/core.h>
 #include <kelo/engine.h>
 
 using namespace KUtils;
@@ -373,6 +374,15 @@ TEST_F(Proxies, StayEmptyWithoutASoundFile) {
         EXPECT_TRUE(mesh->getNumFaces() == 0 && !meshes->isMoving(0));
         meshes->releaseMeshInfo(mesh);
     }
+}
+
+TEST_F(Proxies, AreNotOpenedOutsideTheFoldersOfAServer) {
+    writeMeshFile(path, {{triangleAt(0)}});
+    MeshScene scene(placedProxyOf(path));
+    confineAssets({folder / "shared"});
+    scene.render();
+    confineAssets({});
+    EXPECT_THAT(scene.progress.text, HasSubstr("Could not load mesh file"));
 }
 
 void askEverything(KeloContext& ctx) {
