@@ -21,6 +21,8 @@ def parameter(name, value):
     if isinstance(value, dict):
         axes = [KUtils.Vector(*value["matrix"][i:i + 3]) for i in (0, 3, 6)]
         return KUtils.DefTransformParam(name, KUtils.Transform(KUtils.Matrix(*axes), KUtils.Vector(*value["offset"])))
+    if isinstance(value, float):
+        return KUtils.DefRealParam(name, value)
     return KUtils.DefColorParam(name, KUtils.Color(*value))
 
 
@@ -63,9 +65,12 @@ class Editor:
         self.test.assertGreater(distance(before, self.fresh), 0.06)
         wait_for(lambda: distance(self.run.picture(), self.fresh) < 0.015, 60)
 
-    def edit_everything(self):
+    def start(self):
         self.renderer.render()
         wait_for(lambda: "Running RTEngine" in self.run.log.lines)
+
+    def edit_everything(self):
+        self.start()
         for edit in (
                 lambda: self.set("/view", transform=look((3, -2, 1.5), (0, 0, 0.6))),
                 lambda: self.set("/paint/brdf", diffuse=[0.9, 0.1, 0.1]),
@@ -100,6 +105,19 @@ class Edits(unittest.TestCase):
             edit()
             editor.expect_fresh_picture()
         self.assertEqual(editor.run.log.problems, [])
+
+    def test_a_displaced_surface_follows_its_parameters_and_its_texture(self):
+        editor = Editor(self)
+        editor.start()
+        editor.add("GeomDisplacedMesh", "/displaced", mesh={"plugin": "/shape"}, displacement_shift=-0.3)
+        editor.add("UVWGenChannel", "/uvw")
+        editor.add("TexChecker", "/checker", uvwgen={"plugin": "/uvw"})
+        for edit in (
+                lambda: editor.set("/ball", geometry={"plugin": "/displaced"}),
+                lambda: editor.set("/displaced", displacement_tex_color={"plugin": "/checker"}),
+                lambda: editor.set("/checker", white_color=[0.2] * 3)):
+            edit()
+            editor.expect_fresh_picture()
 
     def test_a_limit_ends_the_render(self):
         run = Render(scenes.build("mirror"), PROCESSOR, interactive=True)
