@@ -408,7 +408,8 @@ def make_stone():
 def make_lamp():
     """A street lamp in fog, on a ground without end, seen through an aperture of six blades."""
     s = Scene()
-    stage(s, eye=(0, -9, 1.5), target=(0, 0, 2), fov=0.95)
+    stage(s, samples=4, eye=(0, -9, 1.5), target=(0, 0, 2), fov=0.95)
+    s.plugins = [plugin for plugin in s.plugins if plugin["type"] != "SettingsGI"]
     s.mesh("/ground", s.add("GeomPlane", "/ground/plane"), s.material("/mtl/asphalt", diffuse=[0.2, 0.2, 0.21, 1]))
     fog = s.add("VolumeScatterFog", "/fog", color_mult=0.06, environment_fog=True, scatter_direction=0.5, subdivs=4, thickness=14)
     s.add("SettingsEnvironment", "/night", environment_volume=[fog])
@@ -421,7 +422,7 @@ def make_lamp():
     s.mesh("/sign", moved(box(1.3, 0.4, 0.04), 0.65, 0, 0), iron, place(-1.6, 0, 2.2))
     s.add("EffectLens", "/lens", bloomOn=True, bloomWeight=8, glareOn=True, glareType=1, glareSize=60, glareWeight=40, glareFNumber=2,
           glareCamRotation=12, glareDiffractionOn=True)
-    s.add("SettingsKFBChannels", "/channels", channel_names=["Lighting", "GI", "Atmosphere", "Self-illumination", "Shadow", "ZDepth"])
+    s.add("SettingsKFBChannels", "/channels", channel_names=["Lighting", "Atmosphere", "Self-illumination", "Shadow", "ZDepth"])
     s.write("lamp.klscene")
 
 

@@ -83,7 +83,11 @@ ErrorCode FrameBuffer::saveImage(const char* path, int, int, int) {
     const int channel = getCurrentChannel();
     if (channel < 0 || !path) return ErrorCode("FrameBuffer::saveImage", 1, "There is no image to save");
     const int alpha = savesAlpha ? image.findChannelByAlias(channelAlphaElement) : -1;
-    return saveExplained(path, [&] { return SaveImageFile(path, &getShownImage(), channel, alpha, -1); });
+    const bool isPicture = channel == image.findChannelByAlias(channelRGBColor);
+    return saveExplained(path, [&] {
+        return isPicture ? saveImageWithLayers(path, &getShownImage(), channel, alpha)
+                         : SaveImageFile(path, &getShownImage(), channel, alpha, -1);
+    });
 }
 
 // --- what is shown

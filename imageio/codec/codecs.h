@@ -35,6 +35,8 @@ ErrorCode LoadBMPFileRGBA32(const char* fileName, uint32_t* packedPixels, IMGINF
 
 ErrorCode SaveEXRFile(const char* fileName, PixelBufferInterface* pixels, int colorChannel, int alphaChannel,
                       int flags);
+ErrorCode saveEXRWithLayers(const char* fileName, PixelBufferInterface* pixels, int colorChannel,
+                            int alphaChannel);
 ErrorCode SaveEXRFileRGBA32(const char* fileName, const IMGINFO* info, const uint32_t* packedPixels);
 ErrorCode SaveEXRFileFloat(const char* fileName, const IMGINFO* info, const float* rgba);
 

@@ -196,4 +196,12 @@ ErrorCode SaveImageFile(const char* fileName, PixelBufferInterface* pixels, int 
     return SaveImageFileEx(fileName, pixels, colorChannel, alphaChannel, formatIndex, 0);
 }
 
+ErrorCode saveImageWithLayers(const char* fileName, PixelBufferInterface* pixels, int colorChannel,
+                              int alphaChannel) {
+    const int format = findImageFileType(fileName);
+    if (format == findImageFileType("layers.exr"))
+        return saveEXRWithLayers(fileName, pixels, colorChannel, alphaChannel);
+    return SaveImageFile(fileName, pixels, colorChannel, alphaChannel, format);
+}
+
 bool fileExists(const char* path) { return KUtils::fileExistsUtf8(path); }

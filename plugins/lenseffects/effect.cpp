@@ -18,9 +18,6 @@ void findOrAppend(SequenceDataOutputChannels* list, RegionChannelCallback& wante
     place.append(*list, wanted);
 }
 
-Effect::Effect(const std::string& name)
-    : resultChannel(name.c_str(), channelUser), maskChannel((name + "Mask").c_str()) {}
-
 void Effect::registerResult(SequenceDataOutputChannels* list) {
     findOrAppend(on && target != imageOnly ? list : nullptr, resultChannel, resultPlace);
 }

@@ -5,12 +5,10 @@
 #include "plugins/common/channels/channel_callbacks.h"
 #include "plugins/common/channels/registered.h"
 
-#include <string>
-
 namespace KUtils {
 
 // How much of a pixel an effect takes its light from. Of surfaces behind each other the last one counts.
-class MaskChannelCallback : public MeanChannelCallback<float, channelTypeFloat, channelUser> {
+class FloatChannelCallback : public MeanChannelCallback<float, channelTypeFloat, channelUser> {
 public:
     using MeanChannelCallback::MeanChannelCallback;
 
@@ -30,7 +28,8 @@ class Effect {
 public:
     enum Target : int { imageOnly = 0, imageAndChannel = 1, channelOnly = 2 };
 
-    explicit Effect(const std::string& name);
+    Effect(const char* name, const char* maskName)
+        : resultChannel(name, channelUser), maskChannel(maskName) {}
 
     void registerResult(SequenceDataOutputChannels*);
     void registerMask(SequenceDataOutputChannels*);
@@ -53,7 +52,7 @@ public:
 private:
     bool masked = false;
     ColorChannelCallback resultChannel;
-    MaskChannelCallback maskChannel;
+    FloatChannelCallback maskChannel;
     RegisteredChannel resultPlace, maskPlace;
 };
 

@@ -212,7 +212,7 @@ private:
         return useObstacle && obstacle.isEmpty() ? Picture() : makeLensKernel(aperture, obstacle, threads);
     }
 
-    Effect bloom{"Bloom"}, glare{"Glare"};
+    Effect bloom{"Bloom", "BloomMask"}, glare{"Glare", "GlareMask"};
     float bloomShape;
     int glareType;
     PluginBase *glareBitmap, *obstacleBitmap;

@@ -75,24 +75,6 @@ private:
     }
 };
 
-static std::vector<std::string> namesInFile(int type, int alias, const std::string& name, bool onlyDepth) {
-    switch (type) {
-    case channelTypeFloat:
-        return {alias == channelZDepth && onlyDepth ? "Z" : name};
-    case channelTypeInt:
-        return {name};
-    case channelTypeFloat2:
-        return {name + ".X", name + ".Y"};
-    case channelTypeVector:
-        return {name + ".X", name + ".Y", name + ".Z"};
-    case channelTypeColor:
-        if (alias == channelRGBColor) return {"R", "G", "B"};
-        if (alias == channelAlphaElement) return {"A"};
-        return {name + ".R", name + ".G", name + ".B"};
-    }
-    return {};
-}
-
 void ExrFile::Writer::recordChannels(const Table<RegionChannelCallback*>& list) {
     const auto hasPixels = [](RegionChannelCallback* channel) {
         return channel && !(channel->getFlags() & channelWithoutPixelBuffer);

@@ -36,6 +36,25 @@ Imf::Compression exrCompression(int setting, Imf::Compression otherwise) {
 
 half toHalf(float value) { return std::isinf(value) ? value : std::clamp<float>(value, -HALF_MAX, HALF_MAX); }
 
+std::vector<std::string> namesInFile(int type, int alias, const std::string& name, bool onlyDepth) {
+    using namespace KUtils;
+    switch (type) {
+    case channelTypeFloat:
+        return {alias == channelZDepth && onlyDepth ? "Z" : name};
+    case channelTypeInt:
+        return {name};
+    case channelTypeFloat2:
+        return {name + ".X", name + ".Y"};
+    case channelTypeVector:
+        return {name + ".X", name + ".Y", name + ".Z"};
+    case channelTypeColor:
+        if (alias == channelRGBColor) return {"R", "G", "B"};
+        if (alias == channelAlphaElement) return {"A"};
+        return {name + ".R", name + ".G", name + ".B"};
+    }
+    return {};
+}
+
 void toHalfInPlace(std::vector<float>& values) {
     for (float& value : values) {
         const half narrow = toHalf(value);

@@ -12,6 +12,7 @@
 #include <ImfHeader.h>
 #include <half.h>
 
+#include <string>
 #include <vector>
 
 // write gets the stream, makes the library's file over it and destroys that. Throws ErrorCode when the file
@@ -25,6 +26,9 @@ template<class Write> void writeEXR(const char* fileName, const Write& write) {
 }
 
 Imf::Compression exrCompression(int setting, Imf::Compression otherwise);
+
+// Of a render channel's components. The depth is "Z" where no other channel has one.
+std::vector<std::string> namesInFile(int type, int alias, const std::string& name, bool onlyDepth);
 
 half toHalf(float); // what is finite stays so
 

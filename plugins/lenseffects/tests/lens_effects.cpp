@@ -174,6 +174,21 @@ TEST(LensEffects, GlareMovesLightAndNeedsItsImages) {
     }
 }
 
+TEST(LensEffects, GlareTakesItsPatternFromABitmap) {
+    // 4 x 2 grey pixels, white in the first and the last column.
+    const unsigned char targa[] = {0, 0, 3, 0, 0, 0,   0, 0, 0,   0,   0, 0, 4,
+                                   0, 2, 0, 8, 0, 255, 0, 0, 255, 255, 0, 0, 255};
+    const std::string path = testing::TempDir() + "glare_" + std::to_string(getpid()) + ".tga";
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(targa), sizeof targa);
+    LensStage stage(twoLamps + plugin("BitmapBuffer", "pattern", R"("file": ")" + path + '"'),
+                    R"("glareOn": true, "glareSize": 25, "glareWeight": 100, )" +
+                        refer("glareBitmap", "pattern"));
+    stage.shoot();
+    std::filesystem::remove(path);
+    for (int x = 1; x < 7; x++)
+        EXPECT_THAT(stage.get(x, 6), IsAbout(x == 2 || x == 5 ? 11 / 4.0f : 0.0f, 1e-3f)) << x;
+}
+
 // Cancels when a title is shown.
 struct Canceller : Messages {
     void SetProgTitle(const char* title) override {

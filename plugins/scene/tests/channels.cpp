@@ -1,5 +1,10 @@
 #include "plugins/scene/tests/stage.h"
 
+#include <ImfChannelList.h>
+#include <ImfFrameBuffer.h>
+#include <ImfHeader.h>
+#include <ImfInputFile.h>
+
 using namespace KUtils;
 using testing::ElementsAre;
 
@@ -29,17 +34,25 @@ TEST(Channels, AreAddedByNameOnceEachAndInOrder) {
 TEST(Channels, OfLightAddUpToThePicture) {
     Stage stage(
         view(at("0,0,2")) + lightChannels + indirectLight +
-        plugin("SettingsEnvironment", "sky", R"("bg_color": [0.1,0.2,0.3], "gi_color": [0.3,0.2,0.1],
+            plugin("SettingsEnvironment", "sky", R"("bg_color": [0.1,0.2,0.3], "gi_color": [0.3,0.2,0.1],
                                                         "reflect_color": [0.2,0.2,0.2])") +
-        material("matte", R"("color": [0.6,0.5,0.4], "transparency": [0.2,0.2,0.2])", "BRDFDiffuse") +
-        material("glossy", R"("reflect": [0.5,0.5,0.5,1], "reflect_glossiness": 0.6, "reflect_subdivs": 2)") +
-        material("glass", R"("reflect": [1,1,1,1], "fresnel": true, "refract": [0.9,0.8,0.7,1])") +
-        material("lamp", glowing("2,1,0.5") + R"(, "opacity": 0.5)") +
-        node("floor", "square", "matte", at("-2,-3,-1", "5,0,0, 0,5,0, 0,0,5")) +
-        node("a", "square", "glossy", at("0,0,0")) + node("b", "square", "glass", at("-1,0,0")) +
-        node("c", "square", "lamp", at("-1,-1,0")) +
-        plugin("LightOmni", "bulb", at("1,1,2") + R"(, "intensity": 4)") +
-        plugin("LightRectangle", "panel", at("-1,-1,3") + R"(, "intensity": 3, "subdivs": 2)"));
+            material("matte", R"("color": [0.6,0.5,0.4], "transparency": [0.2,0.2,0.2])", "BRDFDiffuse") +
+            material("glossy",
+                     R"("reflect": [0.5,0.5,0.5,1], "reflect_glossiness": 0.6, "reflect_subdivs": 2)") +
+            material("glass", R"("reflect": [1,1,1,1], "fresnel": true, "refract": [0.9,0.8,0.7,1])") +
+            plugin("BRDFLight", "glow", R"("color": [0.3,0.2,0.1,1], "transparency": [0.8,0.8,0.8,1])") +
+            plugin("BRDFReflection", "coat", R"("transparency": [0.3,0.3,0.3], "hilightGlossiness": 0.7)") +
+            plugin("BRDFDiffuse", "dust", R"("color": [0.9,0.1,0.1], "transparency": [0.5,0.5,0.5])") +
+            plugin("MtlOrlith", "layers", R"("alpha": 0.9, "brdfs": [{"plugin": "glow"}, {"plugin": "coat"},
+                                                 {"plugin": "dust"}, {"plugin": "matte/brdf"}])") +
+            node("d", "square", "layers", at("0,-1,0")) +
+            material("lamp", glowing("2,1,0.5") + R"(, "opacity": 0.5)") +
+            node("floor", "square", "matte", at("-2,-3,-1", "5,0,0, 0,5,0, 0,0,5")) +
+            node("a", "square", "glossy", at("0,0,0")) + node("b", "square", "glass", at("-1,0,0")) +
+            node("c", "square", "lamp", at("-1,-1,0")) +
+            plugin("LightOmni", "bulb", at("1,1,2") + R"(, "intensity": 4)") +
+            plugin("LightRectangle", "panel", at("-1,-1,3") + R"(, "intensity": 3, "subdivs": 2)"),
+        {"MtlOrlith", "BRDFLight", "BRDFReflection"});
     stage.subdivs = 2;
     stage.shoot();
     const char* parts[] = {"Lighting",          "GI",        "Specular", "Reflection", "Refraction",
@@ -152,6 +165,47 @@ TEST(Channels, DescribeTheObjectThatCoversMostOfAPixel) {
         EXPECT_THAT(stage.get("Bump Normal", 7, 3), IsAbout(slanted, 1e-5f));
         EXPECT_GT(stage.mean("DR").intensity(), 0);
     }
+}
+
+TEST(Channels, AreLayersOfASavedEXRFile) {
+    const Made<KeloKFB, deleteDefaultKeloKFB> frameBuffer{newDefaultKeloKFB(nullptr, 0)};
+    Stage stage(
+        view(at("0,0,4")) + material("m", R"("diffuse": [0.25,0.5,1,1])") +
+        node("floor", "plane", "m", R"("objectID": 7)") +
+        channelsNamed(R"("Diffuse", "ZDepth", "Normals")", R"(, "zdepth_black": 0, "zdepth_white": 3)") +
+        plugin("RenderChannelNodeID", "id", R"("name": "A")"));
+    stage.sequence.regionDone = frameBuffer->getRegionDoneCallback(1);
+    stage.shoot();
+    const std::string path = testing::TempDir() + "layers_" + std::to_string(getpid()) + ".exr";
+    ASSERT_FALSE(frameBuffer->saveImage(path.c_str(), 0, 0, 0).error());
+
+    Imf::InputFile file(path.c_str());
+    std::filesystem::remove(path);
+    std::map<std::string, float> pixel;
+    const Imf::ChannelList& list = file.header().channels();
+    for (auto entry = list.begin(); entry != list.end(); ++entry) {
+        float row[8];
+        Imf::FrameBuffer frame;
+        frame.insert(entry.name(),
+                     Imf::Slice(Imf::FLOAT, reinterpret_cast<char*>(row), sizeof(float), sizeof row));
+        file.setFrameBuffer(frame);
+        file.readPixels(0);
+        pixel[entry.name()] = row[3];
+    }
+    const std::map<std::string, float> expected = {{"R", 0},
+                                                   {"G", 0},
+                                                   {"B", 0},
+                                                   {"A", 1},
+                                                   {"A5", 7},
+                                                   {"Z", 4 / 3.0f},
+                                                   {"Diffuse.R", 0.25f},
+                                                   {"Diffuse.G", 0.5f},
+                                                   {"Diffuse.B", 1},
+                                                   {"Normals.X", 0},
+                                                   {"Normals.Y", 0},
+                                                   {"Normals.Z", 1}};
+    ASSERT_EQ(pixel.size(), expected.size());
+    for (const auto& [name, value] : expected) EXPECT_NEAR(pixel.at(name), value, 1e-5) << name;
 }
 
 TEST(Channels, VelocityIsScaledClampedAndReported) {

@@ -14,7 +14,7 @@ namespace KUtils {
 namespace {
 
 // A speck of white that faces the direction from which it scatters.
-class WhiteSpeck final : public BRDFSampler {
+class MyWhiteBRDF final : public BRDFSampler {
 public:
     Color getDiffuseColor(Color& light) override { return std::exchange(light, Color()); }
     Color getLightMult(Color& light) override { return std::exchange(light, Color()); }
@@ -52,12 +52,12 @@ public:
     void frameBegin(KeloRenderer* renderer) override {
         VolumeFog::frameBegin(renderer);
         auto* around = queryInterface<SequenceDataEnvironmentVolumes>(renderer->getSequenceData());
-        fillsEnvironment = around && std::ranges::count(around->volumes, static_cast<KeloVolume*>(this)) > 0;
+        inEnvironmentList = around && std::ranges::count(around->volumes, static_cast<KeloVolume*>(this)) > 0;
     }
 
     void shadeVolume(KeloContext& ctx) override {
         constexpr uint32_t sequenceID = 89213782;
-        if (fillsEnvironment && ctx.rayFlags & rayNoEnvironmentFog) return;
+        if (inEnvironmentList && ctx.rayFlags & rayNoEnvironmentFog) return;
         const Color fog = getFogColor(ctx);
         const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
         absorb(ctx, fog, length);
@@ -114,7 +114,7 @@ private:
             child.setRayResult(hitUnoriented, &speck, 0);
             KeloGlobalLightManager* lights = child.renderer->getSequenceData()->globalLightManager;
             if (!lights) return {};
-            WhiteSpeck white;
+            MyWhiteBRDF white;
             const Color direct = lights->evalLight(child, white);
             return direct + lights->evalDiffuse(child);
         }
@@ -139,7 +139,7 @@ private:
     int subdivs, levels;
     float thickness, lightMult, lobeExponent, backwardShare;
     bool asksLights; // else rays find the light that comes through the object's surface
-    bool fillsEnvironment = false;
+    bool inEnvironmentList = false;
 };
 
 KeloPluginDesc& volumeScatterFog() {
