@@ -51,6 +51,8 @@ struct Server {
     std::vector<Bucket> taken;   // sent and not yet back
     std::vector<Bucket> givenUp; // rendered here after all; it gets no others until it has answered these
     Clock::time_point lastResult;
+    std::atomic<Clock::time_point> sceneDeadline =
+        Clock::time_point::max(); // for the part that is on its way
     std::thread reader, feeder;
 };
 
@@ -197,6 +199,8 @@ void Workstation::watch(std::stop_token stop) {
     while (rounds < patience) {
         if (!sleepFor(100ms, stop)) return;
         rounds = isAborted(progress) ? rounds + 1 : 0;
+        for (auto& server : servers)
+            if (Clock::now() > server->sceneDeadline.load()) server->link.close();
     }
     hangUp();
 }
@@ -212,7 +216,11 @@ bool Workstation::sendScene() {
     if (!stream->isOpen()) stream->open();
     std::string part(MessageLink::scenePart, 0);
     for (unsigned count = 0; stream->read(part.data(), unsigned(part.size()), count) == 0 && count > 0;) {
-        sendToAll(MessageType::sceneBytes, part.substr(0, count));
+        for (auto& server : servers) {
+            server->sceneDeadline = Clock::now() + 2 * server->link.longestSilence;
+            server->link.send(MessageType::sceneBytes, part.data(), size_t(count), nullptr, 0);
+            server->sceneDeadline = Clock::time_point::max();
+        }
         if (count < part.size()) break;
     }
     client.host->deleteSceneStream(stream, 1);

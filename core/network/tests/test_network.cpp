@@ -260,6 +260,21 @@ TEST_F(Network, BucketsThatALivingServerKeepsAreRenderedHere) {
     doneServer();
 }
 
+TEST_F(Network, AServerThatTalksButTakesNoSceneIsLost) {
+    platform::setEnvironment("KELO_DR_TIMEOUT", "1");
+    clientHost.scene = std::string(30 << 20, 'x'); // more than the connection holds
+    platform::Listener listener;
+    std::string error;
+    ASSERT_TRUE(listener.open(port, error));
+    std::jthread deaf([&](std::stop_token stop) {
+        Peer peer(listener.accept());
+        peer.greet();
+        while (!stop.stop_requested() && peer.send(14)) std::this_thread::sleep_for(50ms); // alive
+    });
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    EXPECT_THAT(workstation.progress.text, HasSubstr(std::to_string(port)));
+}
+
 TEST_F(Network, NoServerDefeatsTheAbort) {
     platform::setEnvironment("KELO_DR_TIMEOUT", "600");
     clientHost.scene = std::string(30 << 20, 'x'); // more than the connection holds
