@@ -54,8 +54,8 @@ public:
     }
 
     std::unordered_map<PyObject*, PythonReference> used, parts;
-    std::unordered_set<PluginBase*> given;       // parameters of the script's
-    std::unordered_set<PluginBase*> nativeParts; // those of the parts that may have parts
+    std::unordered_set<KeloPluginParameter*> given; // parameters of the script's
+    std::unordered_set<PluginBase*> nativeParts;    // those of the parts that may have parts
     std::vector<std::unique_ptr<KeloPluginParameter>> copies;
     KeloPluginParameter* referring = nullptr; // the owner, once it has referred to a plug-in
     bool hasLostReference = false;
@@ -160,6 +160,19 @@ void requireUnrendered(KeloPluginParameter& parameter) {
         const bool staysInPlace = parameter.getCount(0) < 0 && parameter.getType(0, 0) != paramtype_string;
         if (!scene->editable || !staysInPlace) refuseDuringRender();
     }
+}
+
+void requireUnrendered(KUtils::MapChannel& channel) {
+    const auto holdsIt = [&](KeloPluginParameter* parameter) {
+        auto* channels = dynamic_cast<MapChannelParam*>(parameter);
+        return channels && channels->getChannel(channel.idx) == &channel;
+    };
+    const auto hasIt = [&](PluginBase* plugin) {
+        const Keeper* keeper = Keeper::find(plugin);
+        return keeper && std::ranges::any_of(keeper->given, holdsIt);
+    };
+    for (const auto& [scene, plugins] : registry.scenes)
+        if (scene->rendering && std::ranges::any_of(plugins, hasIt)) refuseDuringRender();
 }
 
 void requireAlive(std::initializer_list<PyObject*> objects) {

@@ -11,6 +11,7 @@
 #include "host/advanced_plugin_manager.h"
 #include "host/interpreter.h"
 #include "sdk/params/def_params.h"
+#include "sdk/params/nested_params.h"
 
 #include <functional>
 
@@ -30,6 +31,7 @@ KUtils::KeloPluginParameter* keepParameter(KUtils::KeloPlugin&, KUtils::KeloPlug
 void noteScene(KUtils::KeloPlugin*, const std::shared_ptr<SceneUse>&); // before the script gets the plug-in
 int setParameterOf(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, PyObject* object);
 void requireUnrendered(KUtils::KeloPluginParameter&);
+void requireUnrendered(KUtils::MapChannel&);
 
 // The same for whatever a setter is called on: generate.py puts it into each.
 template<class T> bool requireChangeable(T* self) {
@@ -55,8 +57,12 @@ using PluginObjectTable = Table<PythonReference>; // a plug-in may go while it s
 template<class T> class LiveList : public RefList<T> {
 public:
     LiveList() = default;
-    LiveList(PyObject* owner, std::function<RefList<T>()> look)
-        : RefList<T>(look()), owner(holdReference(owner)), look(std::move(look)), most(RefList<T>::count()) {}
+    LiveList(PyObject* owner, std::function<RefList<T>()> look, KeloPluginParameter* parameter = nullptr)
+        : RefList<T>(look()),
+          owner(holdReference(owner)),
+          look(std::move(look)),
+          most(RefList<T>::count()),
+          parameter(parameter) {}
 
     int count() {
         if (look) {
@@ -65,12 +71,17 @@ public:
         }
         return RefList<T>::count();
     }
+    void set(int i, const T& value) {
+        if (parameter) requireUnrendered(*parameter); // meshes are rendered from their parameters' own memory
+        (*this)[i] = value;
+    }
     void freeMem() { *this = LiveList(); }
 
 private:
     PythonReference owner;
     std::function<RefList<T>()> look;
     int most = 0;
+    KeloPluginParameter* parameter = nullptr; // the owner, if it is one
 };
 
 using LiveIntList = LiveList<int>;
@@ -83,10 +94,11 @@ template<class T> LiveList<T>* viewTable(PyObject* owner, Table<T>* table) {
 }
 
 template<class T> LiveList<T>* viewParameter(PyObject* owner, DefListParamBaseTyped<T>* list) {
-    return new LiveList<T>(owner, [list] {
+    const auto look = [list] {
         const int count = std::max(list->getCount(0), 0);
         return RefList<T>(count ? list->elementAt(0) : nullptr, count);
-    });
+    };
+    return new LiveList<T>(owner, look, list);
 }
 
 } // namespace KUtils

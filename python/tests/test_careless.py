@@ -216,9 +216,14 @@ class CarelessTest(unittest.TestCase):
         mesh, points = renderer.find_plugin("/mesh"), K.DefVectorListParam("normals")
         mesh.setParameter(points)
         faces = mesh.getParameter("faces").getSettableParamInterface()
+        ids, channels = PyKelo.createListParam("face_mtlIDs", "integer", K.IntTable(2)), K.MapChannelParam("map_channels")
+        channels.addChannel(K.MapChannel())
+        for parameter in [ids, channels]:
+            renderer.set_plugin_parameter(mesh, parameter, False)
         renderer.render()
         for call in [lambda: paint.setParameter(K.DefIntParam("microseconds", 0)), lambda: points.setCount(1000),
-                     lambda: faces.setInt(7, -1)]:
+                     lambda: faces.setInt(7, -1), lambda: ids.getIntList(0.0).__setitem__(0, 7),
+                     lambda: setattr(channels.getChannel(0), "faces", K.IntTable(1000))]:
             self.assertRaisesRegex(RuntimeError, "being rendered", call)
         K.DefVectorListParam("normals").setCount(1000)
         renderer.cancel_render()
