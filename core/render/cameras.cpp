@@ -1,6 +1,8 @@
 // The cameras of the core. All look along -Z with Y up, stand in the frame's pose and have the field of view
 // across the width of the image.
 
+#include "core/render/cameras.h"
+
 #include <kelo/camera.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
@@ -214,6 +216,22 @@ KeloCamera* newDefaultCameraSampler(int type, int orthographic, void*) {
 }
 
 void deleteDefaultCameraSampler(KeloCamera* camera) { delete camera; }
+
+float findPixelAngle(int cameraType, float fov, float zoom) {
+    switch (cameraType) {
+    case spherical:
+    case cylindrical:
+    case cylindricalOrtho:
+    case warpedSpherical:
+        return fov;
+    case box:
+        return 6; // three sides of the cube
+    case fishEye:
+        return 4; // the ball's width, which its reflection doubles
+    default:
+        return 2 * std::tan(fov / 2) / (zoom > 0 ? zoom : 1);
+    }
+}
 
 // --- projections outside a render
 

@@ -1,3 +1,4 @@
+#include "core/render/cameras.h"
 #include "core/render/render_session.h"
 #include "sdk/params/animated_params.h"
 
@@ -44,7 +45,7 @@ void completeFrameData(const KeloSequenceData& sequence, KeloFrameData& frame) {
     clip(frame.r_left, frame.r_width, frame.bmp_width);
     clip(frame.r_top, frame.r_height, frame.bmp_height);
 
-    frame.pixelAngle = 2 * std::tan(frame.fov / 2);
+    frame.pixelAngle = findPixelAngle(sequence.camera.type, frame.fov, frame.zoomFractor);
     frame.offsetX = frame.rgn_left;
     frame.scaleX = frame.rgn_width;
     frame.sizeX = float(frame.bmp_width);

@@ -69,12 +69,21 @@ Displacer::Displacer(const MeshSegment& segment, const DisplacementParams& param
       shadeData(segment.instance, segment.segment),
       shadeInstance(segment.instance, segment.segment) {}
 
+// An orthographic camera shows everything as large as it would be in the plane of focus.
+double Displacer::getViewDistance(const Vector& p) const {
+    constexpr int defaultCamera = 0, orthogonalCamera = 7;
+    const KeloFrameData& frame = *renderer.getFrameData();
+    const int type = renderer.getSequenceData()->camera.type;
+    if (type == orthogonalCamera || (type == defaultCamera && frame.projType && frame.infiniteProj))
+        return frame.focal_dist > 0 ? frame.focal_dist : 1;
+    return (frame.camToWorld.offs - p).length();
+}
+
 float Displacer::countSegments(const Vector& p, const Vector& q) const {
     double size = (TracePoint(p) - q).length();
     if (params.viewDependent) {
         const KeloFrameData& frame = *renderer.getFrameData();
-        const double distance =
-            std::min((frame.camToWorld.offs - p).length(), (frame.camToWorld.offs - q).length());
+        const double distance = std::min(getViewDistance(p), getViewDistance(q));
         if (distance < 1e-12) return 1;
         size *= (params.imageWidth ? params.imageWidth : frame.imgWidth) / (distance * frame.pixelAngle);
     }
@@ -84,8 +93,7 @@ float Displacer::countSegments(const Vector& p, const Vector& q) const {
 
 float Displacer::getPixelWidth(const Vector& p) const {
     const KeloFrameData& frame = *renderer.getFrameData();
-    return float((frame.camToWorld.offs - p).length()) * frame.pixelAngle /
-           float(std::max(frame.imgWidth, 1));
+    return float(getViewDistance(p)) * frame.pixelAngle / float(std::max(frame.imgWidth, 1));
 }
 
 // One pixel in the surface's plane, counter-clockwise around the normal: the camera's axes, turned the

@@ -49,6 +49,7 @@ public:
 private:
     template<class Look>
     void visit(int thread, float time, MeshPoint, const Vector& normal, KeloShadeData&, const Look&) const;
+    double getViewDistance(const Vector& p) const;
     void setFootprint(KeloContext&) const;
     Matrix getMapAxes(KeloContext&, int end) const;
     Matrix getDeformation(KeloContext&) const;

@@ -233,6 +233,33 @@ TEST(Displacement, CutsAsFinelyAsTheViewAsks) {
               2 * 4 * 4);
 }
 
+// In each view the plane's sides are about 100 pixels long.
+TEST(Displacement, CountsThePixelsOfEveryKindOfCamera) {
+    constexpr float pi = std::numbers::pi_v<float>;
+    constexpr int usual = 0, spherical = 1, box = 4, orthogonal = 7;
+    const struct {
+        int type;
+        bool orthographic;
+        float fov, distance, zoom = 1;
+    } views[] = {{spherical, false, 2 * pi, 1.6f},  {spherical, false, 1.5f * pi, 2.1f},
+                 {spherical, false, pi, 3.2f},      {box, false, 1, 1.6f},
+                 {usual, true, pi / 2, 1000},       {usual, true, pi / 2, 0.1f},
+                 {orthogonal, false, pi / 2, 1000}, {usual, false, pi / 2, 50, 10}};
+    for (const auto& view : views) {
+        DisplacedScene scene(plane(), smoothed, R"("view_dep": 1, "edge_length": 13, "static_subdiv": 1)");
+        scene.sequence.camera.type = view.type;
+        scene.setupFrame = [&](KeloFrameData& frame) {
+            frame.camToWorld.offs = {0, 0, view.distance};
+            frame.fov = view.fov;
+            frame.zoomFractor = view.zoom;
+            frame.projType = frame.infiniteProj = view.orthographic;
+            frame.focal_dist = 5;
+        };
+        scene.begin();
+        EXPECT_EQ(scene.sequence.rayServer->getNumStaticTriangles(), 2 * 8 * 8) << &view - views;
+    }
+}
+
 TEST(HeightField, MeetsRaysWhereItsTexelsAre) {
     TestMesh triangle = plane(2);
     triangle.mesh.faces = {{{0, 1, 3}}};
