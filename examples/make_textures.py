@@ -38,9 +38,18 @@ def sheet(path, tiles):
     s.write(path)
 
 
+def build(s, name, value):
+    """A parameter, or an entry of one, may be a function of the scene that adds a plug-in."""
+    if isinstance(value, dict):
+        return {key: build(s, f"{name}/{key}", entry) for key, entry in value.items()}
+    if isinstance(value, list):
+        return [build(s, f"{name}/{i}", entry) for i, entry in enumerate(value)]
+    return value(s, name) if callable(value) else value
+
+
 def node(kind, output=None, **params):
     def add(s, name):
-        added = s.add(kind, name, **{key: value(s, f"{name}/{key}") if callable(value) else value for key, value in params.items()})
+        added = s.add(kind, name, **build(s, name, params))
         return added | {"output": output} if output else added
     return add
 
@@ -139,7 +148,56 @@ NODES = [
     ("TexSurfaceLuminance", BALL, {}),
 ]
 
+SQUARE = node("UVWGenChannel", uvw_channel=1)
+SUNSET = dict(uvwgen=SQUARE, positions=[0, 0.4, 0.7, 1],
+              colors=[[0.01, 0.02, 0.2, 1], [0.6, 0.03, 0.05, 1], [0.9, 0.4, 0.03, 1], [0.9, 0.85, 0.6, 1]])
+BRICKS = dict(uvwgen=SQUARE, color_tiles=[0.35, 0.08, 0.04, 1], horizontal_count=4, vertical_count=10, horizontal_gap=0.6,
+              vertical_gap=0.6, color_variance=0.8)
+SMOKE = node("TexSmoke", uvwgen=SQUARE, size=0.3, exponent=0.7)
+
+
+def fractal(**params):
+    return ("TexOstrelNoise", 100, dict(noise_color2=[0.8, 0.8, 0.8], uvw_dist=0, fractal_lacunarity=2, fractal_H=0.7) | params)
+
+
+def wood(**params):
+    return ("TexOstrelWood", 60, dict(noise_color1=[0.6, 0.35, 0.14], noise_color2=[0.15, 0.05, 0.015], grain_str=0.4) | params)
+
+
+def paving(**params):
+    return ("TexOstrelTile", 400, dict(noise_color1=[0.4, 0.35, 0.3], noise_color2=[0.03, 0.03, 0.03], soften_rad=0.25) | params)
+
+
+MAX_LIBRARY = [
+    ("TexNoiseMax", 6, dict(type=1, iterations=5, low=0.3, high=0.7)),
+    ("TexSmoke", 4, {}),
+    ("TexSplat", 6, dict(color1=[0.7, 0.7, 0.6, 1], color2=[0.02, 0.1, 0.3, 1])),
+    ("TexStucco", 10, dict(threshold=0.5, thickness=0.1)),
+    ("TexSpeckle", 3, {}),
+    ("TexMarbleMax", 300, {}),
+    ("TexSwirl", 0, dict(uvwgen=SQUARE, color1=[0.8, 0.5, 0.1, 1], color2=[0.05, 0, 0, 1], twist=3, swirl_intensity=4)),
+    ("TexGradient", 0, dict(uvwgen=SQUARE, type=1, color2=[0.6, 0.05, 0.02, 1], noise_amount=0.2, noise_size=2, noise_type=1)),
+    ("TexGradRamp", 0, SUNSET | dict(gradient_type=7)),
+    ("TexGradRamp", 0, SUNSET | dict(gradient_type=10, noise_amount=0.1, noise_type=2)),
+    ("TexGradRamp", 0, SUNSET | dict(gradient_type=9, interpolation=4)),
+    ("TexOstrelGrad", 0, SUNSET | dict(gradient_type=7)),
+    ("TexTiles", 0, BRICKS | dict(pattern_type=1, edge_roughness=6)),
+    ("TexTiles", 0, BRICKS | dict(pattern_type=3, holes=8)),
+    paving(),
+    paving(tile_style=1),
+    paving(tile_style=6, tile_width2=60, tile_height2=60, edge_width2=80),
+    ("TexLayeredMax", 0, dict(textures=[node("TexTiles", pattern_type=2, **BRICKS), SMOKE], blend_modes=[0, 14])),
+    fractal(noise_function=4, fractal_type=3, fractal_levels=5),
+    fractal(noise_function=6, noise_size=7, worley_F1=-1, worley_F2=1, worley_spread=1),
+    fractal(fractal_type=7, fractal_offset=0.7, fractal_levels=5),
+    wood(),
+    wood(wood_type=1),
+    ("TexOstrelDistortion", 1, dict(map_source=node("TexTiles", **BRICKS), use_dist=True, dist_str=0.05,
+                                    dist_map=node("TexNoiseMax", uvwgen=SQUARE, size=0.3))),
+]
+
 if __name__ == "__main__":
     os.chdir(os.path.dirname(os.path.abspath(__file__)))
     sheet("textures.klscene", SMALL_LIBRARIES)
     sheet("texture_nodes.klscene", NODES)
+    sheet("texture_max.klscene", MAX_LIBRARY)

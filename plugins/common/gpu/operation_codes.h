@@ -7,11 +7,15 @@ enum TextureOperation {
     // of one texture
     takeIntensity = -973,
     takeAlpha = -974,
+    multiplyByLightColor = -978,
+    correctColorAdvanced = -985, // the next record holds more of its numbers
+    correctColor = -986,
     convertToHSV = -987,
     whiteOnBackSide = -976,
     invertColor = -999,
 
     // of two
+    blendByNoise = -977, // the next record holds its numbers
     addColor = -979,
     multiplyColor = -980,
     addAlpha = -981,
@@ -24,6 +28,9 @@ enum TextureOperation {
     mixAsChecker = -993,
     mixByFalloff = -996,
     takeProduct = -998,
+
+    // of three
+    mixByMap = -984,
 
     // of four
     joinChannels = -975,

@@ -2,7 +2,8 @@
 
 // How a surface stands to a direction, or how far it is from the camera, as a number about 0 to 1.
 
-#include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/textures/blending_texture.h"
+#include "plugins/common/textures/outputs.h"
 
 #include <kelo/context.h>
 
@@ -41,5 +42,25 @@ struct Falloff {
 };
 
 int writeFalloffForGpu(GpuText&);
+
+// Two colours blended by a falloff. Two libraries offer it under one name, with types that differ a little.
+class FalloffTexture : public WithGpuText<Blending_Texture_3d, writeFalloffForGpu> {
+public:
+    using WithGpuText::WithGpuText;
+
+protected:
+    void describe(Parameters&, const char* types);
+    virtual float getFalloff(KeloContext& ctx) const { return falloff.getAmount(ctx); }
+
+    Falloff falloff;
+
+private:
+    float amount(KeloContext&, bool& clamp) override;
+    Range<float> getFalloffBounds() const;
+
+    bool extrapolates, usesInput;
+    FloatInput blendInput;
+    Output<float> blendOutput{{[this](KeloContext& ctx) { return getFalloff(ctx); }, [this] { return getFalloffBounds(); }}};
+};
 
 } // namespace KUtils

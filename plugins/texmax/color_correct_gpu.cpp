@@ -1,0 +1,15 @@
+// Of all the stages of ColorCorrect, the GPU engines know the gamma alone.
+
+#include "plugins/common/gpu/gpu_text.h"
+
+using namespace KUtils;
+
+int writeColorCorrectForGpu(GpuText& gpu) {
+    if (!gpu.wantsDescriptor()) return 0;
+    const Color& plain = gpu.get<AColor>("source_color").color;
+    const float gamma = gpu.get<float>("pre_gamma");
+    gpu.source.printf("color %g %g %g\n", std::pow(plain.r, gamma), std::pow(plain.g, gamma), std::pow(plain.b, gamma));
+    gpu.describeColor("texture_map");
+    if (gamma != 1) gpu.source.printf("gamma %g\n", gamma);
+    return 1;
+}

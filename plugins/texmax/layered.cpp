@@ -1,0 +1,137 @@
+// Textures stacked like the layers of an image editor, the first at the bottom, each with its mask, opacity
+// and blend mode.
+
+#include "plugins/common/textures/common_texture.h"
+#include "plugins/common/textures/inputs.h"
+#include "plugins/texmax/blend_modes.h"
+#include "plugins/texmax/formulas.h"
+
+#include <kelo/library.h>
+
+using namespace KUtils;
+
+namespace {
+
+struct Layer {
+    // Not premultiplied; the alpha is how much of the layer there is.
+    AColor read(KeloContext& ctx) const {
+        const AColor c = texture(ctx);
+        return AColor(c.alpha == 0 ? c.color : c.color / c.alpha, c.alpha * mask(ctx).color.intensity() * opacity);
+    }
+
+    ColorInput texture, mask;
+    BlendMode mode;
+    float opacity;
+};
+
+// How a layer and what lies below it share a point: each shows alone in one part, and they blend in a third.
+struct Overlap {
+    Overlap(float layer, float base)
+        : cover(layer + base * (1 - layer)), layerAlone(layer * (1 - base)), baseAlone(base * (1 - layer)), both(layer * base) {}
+
+    template<class Value> Value join(const Value& layer, const Value& base, const Value& blended) const {
+        return cover == 0 ? Value() : (layer * layerAlone + base * baseAlone + blended * both) / cover;
+    }
+
+    float cover, layerAlone, baseAlone, both;
+};
+
+// Bounds read a layer's mode by these numbers, which are not those of its colour.
+enum BoundsMode : int { boundsReplace, boundsOver, boundsIn, boundsOut, boundsAdd, boundsSubtract };
+
+Range<AColor> widenBounds(const Range<AColor>& below, const Range<AColor>& layer, int mode) {
+    if (mode == boundsReplace) return layer;
+    if (mode < boundsOver || mode > boundsSubtract) return below | layer;
+    Range<AColor> widened = below;
+    for (const float a : {layer.min.alpha, layer.max.alpha})
+        widened = widened | ofEnds(below, layer, [&](const AColor& base, const AColor& top) {
+            if (mode == boundsOver) return AColor(top.color + base.color * (1 - a), 1 - (1 - base.alpha) * (1 - a));
+            if (mode == boundsIn) return base * a;
+            if (mode == boundsOut) return base * (1 - a);
+            return AColor(base.color + top.color * (mode == boundsAdd ? a : -a), base.alpha);
+        });
+    return widened;
+}
+
+class TexLayeredMax : public CommonTexture {
+public:
+    using CommonTexture::CommonTexture;
+
+    void describe(Parameters& table) {
+        CommonTexture::describe(table);
+        table.add("textures", textures);
+        table.add("masks", masks);
+        table.add("blend_modes", modes, int(usualMode),
+                  "0:None, 1:Over, 2:In, 3:Out, 4:Add, 5:Subtract, 6:Multiply, 7:Difference, 8:Lighten, 9:Darken, "
+                  "10:Saturate, 11:Desaturate, 12:Illuminate");
+        table.add("opacities", opacities, 1, "The opacity of each texture");
+        table.add("alpha", overallAlpha.texture);
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        CommonTexture::frameBegin(renderer);
+        masks.resize(textures.size());
+        modes.resize(textures.size(), int(usualMode));
+        opacities.resize(textures.size(), 1);
+        layers.clear();
+        for (size_t i = 0; i < textures.size(); i++)
+            if (textures[i])
+                layers.push_back({{{}, textures[i]}, {AColor(1, 1, 1, 1), masks[i]}, BlendMode(modes[i]), opacities[i]});
+    }
+
+    void frameEnd(KeloRenderer*) override { layers.clear(); }
+
+private:
+    static constexpr BlendMode usualMode = BlendMode::average;
+
+    AColor evalColor(KeloContext& ctx, bool&) override {
+        AColor stack;
+        for (const Layer& layer : layers) {
+            const AColor top = layer.read(ctx);
+            const Overlap overlap(top.alpha, stack.alpha);
+            stack = AColor(overlap.join(top.color, stack.color, blendLayer(top.color, stack.color, layer.mode)), overlap.cover);
+        }
+        return AColor(greater(stack, AColor()).color * stack.alpha, stack.alpha) * overallAlpha(ctx);
+    }
+
+    void getColorBounds(AColor& min, AColor& max) override {
+        Range<AColor> bounds = textures.empty() ? Range<AColor>() : getEmptyRange<AColor>();
+        for (const Layer& layer : layers) bounds = widenBounds(bounds, layer.texture.bounds(), int(layer.mode));
+        bounds.get(min, max);
+    }
+
+    // The slope of a blend is found by a step down the slopes of both its colours.
+    Vector evalGradient(KeloContext& ctx, bool&) override {
+        constexpr float step = 0.1f;
+        AColor stack;
+        Vector slope;
+        for (const Layer& layer : layers) {
+            const AColor top = layer.read(ctx);
+            const Color blended = blendLayer(top.color, stack.color, layer.mode);
+            const Vector topSlope = layer.texture.gradient(ctx);
+            Vector blendedSlope;
+            for (int i = 0; i < 3; i++) {
+                const Color lower = blendLayer(saturated(top.color - Color(step * topSlope[i])),
+                                               saturated(stack.color - Color(step * slope[i])), layer.mode);
+                blendedSlope[i] = (blended.intensity() - lower.intensity()) / step;
+            }
+            const Overlap overlap(top.alpha, stack.alpha);
+            slope = overlap.join(topSlope, slope, blendedSlope);
+            stack = AColor(overlap.join(top.color, stack.color, blended), overlap.cover);
+        }
+        return stack.color.intensity() < 0 ? Vector() : slope;
+    }
+
+    std::vector<TextureInterface*> textures, masks;
+    std::vector<int> modes;
+    std::vector<float> opacities;
+    FloatInput overallAlpha{1};
+    std::vector<Layer> layers;
+};
+
+} // namespace
+
+KeloPluginDesc& texLayeredMax() {
+    static PluginType<TexLayeredMax> type("TexLayeredMax", 2008072702, {TextureInterface::ID});
+    return type;
+}

@@ -1,0 +1,145 @@
+// Two colours blended by solid noise. Octaves finer than a pixel are left out, and far away the pattern fades
+// into its average.
+
+#include "plugins/texmax/noise_max.h"
+
+#include "plugins/common/textures/blending_texture.h"
+#include "plugins/texmax/formulas.h"
+#include "plugins/texmax/ramp_noise.h"
+
+#include <kelo/library.h>
+
+using namespace KUtils;
+
+int writeNoiseForGpu(GpuText&);
+
+namespace {
+
+constexpr float fadedLevels = -3; // with fewer octaves to a pixel than this, only the average is left
+
+// Each whole phase has a place of its own in the noise.
+float phaseNoise(const PerlinNoise& noise, const Vector& p, float phase) {
+    auto atPhase = [&](float whole) {
+        const Vector q = p + Vector(9, 17, 51) * whole;
+        return noise.noise({}, q.x, q.y, q.z);
+    };
+    const float start = std::floor(phase);
+    return phase == start ? atPhase(start) : mix(atPhase(start), atPhase(start + 1), phase - start);
+}
+
+// The weight of the octaves that a filter has cut, from the one that is fading out.
+float getCutWeight(float shown, float wanted) {
+    const float whole = std::floor(shown);
+    if (wanted - whole <= 1) return 0;
+    const float following = sumOctaves(wanted - whole - 1, [](float) { return 0.5f; });
+    return (1 - (shown - whole) + following) / std::exp2(whole);
+}
+
+float applyThresholds(float x, float low, float high) { return saturated(low < high ? (x - low) / (high - low) : x); }
+
+class TexNoise : public WithGpuText<Blending_Texture, writeNoiseForGpu> {
+public:
+    using WithGpuText::WithGpuText;
+
+    void describe(Parameters& table) {
+        Blending_Texture::describe(table, has3DMapping);
+        table.add("size", size.texture, 1, "Size");
+        table.add("phase", phase.texture, 0, "Phase");
+        table.add("iterations", iterations.texture, 3, "Number of iterations for the fractal generator");
+        table.add("low", low.texture, 0, "Low threshold");
+        table.add("high", high.texture, 1, "High threshold");
+        table.add("type", type, noiseRegular);
+    }
+
+    void frameBegin(KeloRenderer* renderer) override {
+        Blending_Texture::frameBegin(renderer);
+        average = TypicalNoise(paramList).getAverage();
+        if (type == noiseTurbulence) meanOctave = getMeanAbsoluteNoise();
+    }
+
+private:
+    float getSize(KeloContext& ctx) const {
+        const float given = size(ctx);
+        return given == 0 ? 1 : given;
+    }
+
+    float pattern(KeloContext& ctx, const UVWPoint& p, bool) override {
+        const float cell = getSize(ctx), wanted = std::min(iterations(ctx), mostOctaves);
+        const Vector extent = vabs(p.footprint);
+        const float pixel = (extent.x + extent.y + extent.z) / (3 * std::abs(cell));
+        const bool filtered = pixel > 0;
+        const float levels = filtered ? std::min(wanted, -std::log2(pixel)) : wanted;
+        if (levels < fadedLevels) return average;
+
+        const float shown = std::max(levels, 1.0f);
+        float value = sumNoise(p.uvw / cell, phase(ctx), shown);
+        if (!filtered) return applyThresholds(value, low(ctx), high(ctx));
+
+        if (type == noiseTurbulence) value += meanOctave * getCutWeight(shown, wanted);
+        if (const float from = low(ctx), to = high(ctx); from < to)
+            value = float(softThreshold(value, from, to, std::min(0.2f * pixel, 0.4f)));
+        return mix(average, saturated(value), std::min((levels - fadedLevels) / (1 - fadedLevels), 1.0f));
+    }
+
+    float sumNoise(const Vector& p, float atPhase, float levels) const {
+        auto octave = [&](float scale) { return phaseNoise(*noise, p * scale, atPhase); };
+        switch (type) {
+        case noiseRegular: return (octave(1) + 1) / 2;
+        case noiseFractal: return (sumOctaves(levels, octave) + 1) / 2;
+        case noiseTurbulence: return sumOctaves(levels, [&](float scale) { return std::abs(octave(scale)); });
+        default: return 0;
+        }
+    }
+
+    Vector patternGradient(KeloContext& ctx, const UVWPoint& p) override {
+        return Blending_Texture::patternGradient(ctx, p) * getSize(ctx);
+    }
+
+    FloatInput size, phase, iterations, low, high;
+    int type;
+    float average = 0, meanOctave = 0;
+};
+
+} // namespace
+
+TypicalNoise::TypicalNoise(const KeloParameterList& params) : type(params.getBound<int>("type")) {
+    auto middleOf = [&](const char* name) {
+        const Range<float> range = FloatInput{0, params.getBound<TextureFloatInterface*>(name)}.bounds();
+        return (range.min + range.max) / 2;
+    };
+    size = middleOf("size");
+    if (size == 0) size = 1;
+    phase = middleOf("phase");
+    levels = std::min(middleOf("iterations"), mostOctaves);
+    low = middleOf("low");
+    high = middleOf("high");
+}
+
+float TypicalNoise::getAverage() const {
+    if (levels < fadedLevels) return 0.5f;
+    constexpr float ofTurbulentOctave = 0.1554252f;
+    float average = type == noiseRegular || type == noiseFractal ? 0.5f : 0;
+    if (type == noiseTurbulence) average = sumOctaves(std::max(levels, 1.0f), [](float) { return ofTurbulentOctave; });
+    return applyThresholds(average, low, high);
+}
+
+float KUtils::getMeanAbsoluteNoise() {
+    static const float mean = [] {
+        constexpr int count = 10000;
+        const PerlinNoise noise;
+        SinRandom random(1);
+        auto draw = [&] { return 327.67f * float(random.next()); };
+        float sum = 0;
+        for (int i = 0; i < count; i++) {
+            const Vector p{draw(), draw(), draw()};
+            sum += std::abs(phaseNoise(noise, p, draw()));
+        }
+        return sum / count;
+    }();
+    return mean;
+}
+
+KeloPluginDesc& texNoiseMax() {
+    static PluginType<TexNoise> type("TexNoiseMax", 2007110104, {TextureInterface::ID});
+    return type;
+}

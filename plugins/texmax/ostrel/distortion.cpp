@@ -1,0 +1,45 @@
+// A texture as it is a little way off, up the slope of another one.
+
+#include "plugins/texmax/ostrel/ostrel_texture.h"
+
+#include <kelo/library.h>
+
+#include <utility>
+
+using namespace KUtils;
+
+namespace {
+
+class TexOstrelDistortion : public OstrelTexture {
+public:
+    using OstrelTexture::OstrelTexture;
+
+    void describe(Parameters& table) {
+        MappedTexture::describe(table);
+        table.add("map_source", source.texture, noDefault, "map to be distorted");
+        distortion.describe(table);
+    }
+
+private:
+    // What textures remember of the shading point is not true of the moved one, nor the other way round.
+    AColor evalAt(KeloContext& ctx, const Vector&) override {
+        const Vector step = distortion(ctx);
+        if (step == Vector()) return source(ctx);
+        const TracePoint hit = std::exchange(ctx.hitPoint, ctx.hitPoint + step);
+        const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayNoResultCache);
+        const AColor color = source(ctx);
+        ctx.rayFlags = flags;
+        ctx.hitPoint = hit;
+        return color;
+    }
+
+    ColorInput source;
+    Distortion distortion;
+};
+
+} // namespace
+
+KeloPluginDesc& texOstrelDistortion() {
+    static PluginType<TexOstrelDistortion> type("TexOstrelDistortion", 201112141, {TextureInterface::ID});
+    return type;
+}

@@ -1,0 +1,181 @@
+// A ramp of colours, driven by a shape on the map, by the normal, by the place or by another texture.
+
+#include "plugins/texmax/formulas.h"
+#include "plugins/texmax/ostrel/ostrel_texture.h"
+#include "plugins/texmax/ramp_keys.h"
+
+#include <kelo/library.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <kelo/shadedata.h>
+
+#include <numbers>
+
+using namespace KUtils;
+
+namespace {
+
+enum Source : int { fromUVW, fromNormal, fromPlace, fromLight, fromMap };
+enum Shape : int { linear, radial, rectangle, diagonal, pong, spiral, sweep, tartan, spherical, box };
+enum Axis : int { view, localX, localY, localZ, worldX, worldY, worldZ, cameraX, cameraY, cameraZ };
+enum Interpolation : int { straight, smooth, nearest, left, right };
+
+// From the direction of v, to either side, in right angles.
+float getAngle(float u, float v) { return std::atan2(std::abs(u), v) * (2 / std::numbers::pi_v<float>); }
+
+float getShape(int shape, const Vector& p) {
+    const Vector d = vabs(p - Vector(0.5f, 0.5f, 0.5f)) * 2;
+    switch (shape) {
+    case linear:
+        return p.x;
+    case radial:
+        return 1 - std::hypot(d.x, d.y);
+    case rectangle:
+        return 1 - std::max(d.x, d.y);
+    case diagonal:
+        return 1 - std::abs(p.x - p.y);
+    case pong:
+        return 1 - std::abs(2 * getAngle(p.x, p.y) - 1);
+    case spiral: {
+        const float turns = getAngle(p.x - 0.5f, p.y - 0.5f) / 4;
+        return p.x > 0.5f ? turns : 1 - turns;
+    }
+    case sweep:
+        return getAngle(p.x, p.y);
+    case tartan:
+        return 1 - std::min(d.x, d.y);
+    case spherical:
+        return 1 - d.length();
+    case box:
+        return 1 - std::max({d.x, d.y, d.z});
+    default:
+        return 0;
+    }
+}
+
+// Of a direction or a point of the world. The camera's axes count, but not where it stands.
+template<class ToObject>
+float getCoordinate(KeloContext& ctx, int axis, const Vector& inWorld, ToObject toObject) {
+    if (axis < localX || axis > cameraZ) return 0;
+    if (axis >= cameraX) return (ctx.renderer->getFrameData()->worldToCam.m * inWorld)[axis - cameraX];
+    if (axis >= worldX) return inWorld[axis - worldX];
+    auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
+    return (object ? toObject(*object) : inWorld)[axis - localX];
+}
+
+float getFacing(KeloContext& ctx, int axis) {
+    if (axis == view) return std::abs(dot(ctx.rayDir, ctx.normal));
+    return std::abs(getCoordinate(ctx, axis, ctx.normal, [&](ObjectShadeInstance& object) {
+        return object.worldToObjectVector(ctx, ctx.normal);
+    }));
+}
+
+float getPlace(KeloContext& ctx, int axis) {
+    const float coordinate = getCoordinate(
+        ctx, axis == view ? worldZ : axis, Vector(ctx.hitPoint),
+        [&](ObjectShadeInstance& object) { return object.worldToObjectPoint(ctx, ctx.hitPoint); });
+    return axis == cameraZ ? -coordinate : coordinate;
+}
+
+class TexOstrelGrad : public OstrelTexture {
+public:
+    using OstrelTexture::OstrelTexture;
+
+    void describe(Parameters& table) {
+        MappedTexture::describe(table);
+        keys.describe(table);
+        table.add("texture_map", map.texture, noDefault, "the texture used for mapped gradient ramp");
+        table.add(
+            "gradient_type", shape, linear,
+            "0:1D linear, 1:2D radial, 2:2D rectangle, 3:2D diagonal, 4:2D Pong, 5:2D Spiral, 6:2D Sweep, "
+            "7:2D tartan, 8:3D Spherical, 9:3D Box");
+        table.add("interpolation", interpolation, straight,
+                  "0:linear, 1:smooth, 2:solid nearest, 3:solid left, 4:solid right");
+        table.addUnbound<float>("noise_amount", 0, "Distortion noise amount");
+        table.addUnbound<int>("noise_type", 0, "0:regular, 1:fractal, 2:turbulence");
+        table.addUnbound<float>("noise_size", 1, "default = 1.0");
+        table.addUnbound<float>("noise_phase", 0, "default = 0.0");
+        table.addUnbound<float>("noise_levels", 4, "default = 4.0");
+        table.addUnbound<float>("noise_treshold_low", 0, "default = 0.0f");
+        table.addUnbound<float>("noise_treshold_high", 1, "default = 1.0f");
+        table.addUnbound<float>("noise_smooth", 0, "default = 0.0f");
+        table.add("type", source, fromUVW,
+                  "0:UVW, 1:Normal, 2:Distance, 3:Light, 4:Map, 5:Random, 6:Particle age, 7:Particle speed, "
+                  "8:Particle size");
+        table.add("normal_type", axis, view,
+                  "0:View, 1:Local X, 2:Local Y, 3:Local Z, 4:World X, 5:World Y, 6:World Z, 7:Camera X, "
+                  "8:Camera Y, "
+                  "9:Camera Z, 10:To Object, 11:Object Z");
+        table.add("normal_function", normalFunction, perpendicular, "0:Perpendicular, 1:Towards, 2:Fresnel");
+        curve.describe(table, "If curve is used the gradient value will be taken from this texture");
+    }
+
+    void renderBegin(KeloRenderer* renderer) override {
+        MappedTexture::renderBegin(renderer);
+        latestUVW.begin(renderer->getSequenceData()->numThreads);
+    }
+    void frameBegin(KeloRenderer* renderer) override {
+        MappedTexture::frameBegin(renderer);
+        keys.frameBegin({interpolation});
+    }
+
+private:
+    static constexpr int perpendicular = 0; // the other functions of the normal give 0
+
+    float getValue(KeloContext& ctx) const {
+        switch (source) {
+        case fromUVW:
+            return getShape(shape, latestUVW.get(ctx));
+        case fromNormal:
+            return normalFunction == perpendicular ? getFacing(ctx, axis) : 0;
+        case fromPlace:
+            return getPlace(ctx, axis);
+        case fromMap:
+            return map(ctx).color.intensity();
+        default:
+            return 0;
+        }
+    }
+
+    AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
+        latestUVW.put(ctx, uvw);
+        return keys.size() < 2 ? keys.getOnlyColor(ctx) : lookUp(ctx, curve(ctx));
+    }
+
+    // Between the last key and 1 the last stretch goes on.
+    AColor lookUp(KeloContext& ctx, float v) const {
+        if (!(v > 0) || v < keys[0].position) return keys[0].color(ctx);
+        if (v >= 1) return keys.back().color(ctx);
+        size_t upper = 1;
+        while (upper + 1 < keys.size() && v >= keys[upper].position) upper++;
+        const RampKey &a = keys[upper - 1], &b = keys[upper];
+        const float t = b.position > a.position ? (v - a.position) / (b.position - a.position) : 1;
+        switch (interpolation) {
+        case straight:
+            return mix(a.color(ctx), b.color(ctx), t);
+        case smooth:
+            return mix(a.color(ctx), b.color(ctx), smoothCurve(saturated(t)));
+        case nearest:
+            return (v - a.position >= b.position - v ? b : a).color(ctx);
+        case right:
+            return b.color(ctx);
+        default:
+            return a.color(ctx);
+        }
+    }
+
+    void getBounds(AColor& min, AColor& max) override { keys.getBounds(alphaFromIntensity).get(min, max); }
+
+    RampKeys keys;
+    ColorInput map;
+    int source, shape, axis, normalFunction, interpolation;
+    HandOff<Vector> latestUVW;
+    CurveDetour curve{[this](KeloContext& ctx) { return getValue(ctx); }};
+};
+
+} // namespace
+
+KeloPluginDesc& texOstrelGrad() {
+    static PluginType<TexOstrelGrad> type("TexOstrelGrad", 201108241, {TextureInterface::ID});
+    return type;
+}

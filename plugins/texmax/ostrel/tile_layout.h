@@ -1,0 +1,45 @@
+#pragma once
+
+// Which tile a point lies on, mortar not counted.
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+namespace KUtils {
+
+struct Tile {
+    float left, right, bottom, top;
+    int64_t seed;
+    bool upright = false;
+};
+
+// The size of a plain tile along an axis, and by which share of a tile's size its joints may move.
+struct TileMeasure {
+    float unit, variation;
+};
+
+// Rows of tiles that repeat in both directions.
+class TilePattern {
+public:
+    TilePattern() = default;
+    // "offset, height, width, width... / offset, ...", in plain tiles. A negative offset grows from row to
+    // row. The first row without a width ends the pattern; what is no number counts as 0.
+    explicit TilePattern(std::string_view text);
+
+    std::optional<Tile> find(float x, float y, const TileMeasure& width, const TileMeasure& height) const;
+
+private:
+    struct Row {
+        float offset;
+        std::vector<float> widths;
+    };
+    std::vector<Row> rows;
+    std::vector<float> heights;
+};
+
+// Tiles twice as long as wide.
+std::optional<Tile> findInHerringbone(float x, float y, float length);
+
+} // namespace KUtils
