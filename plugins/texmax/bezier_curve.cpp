@@ -17,7 +17,9 @@ struct ControlPoint {
     float x, y;
     Handle left, right;
 
-    float extend(const Handle& along, float to) const { return along.dx == 0 ? y : y + (to - x) / along.dx * along.dy; }
+    float extend(const Handle& along, float to) const {
+        return along.dx == 0 ? y : y + (to - x) / along.dx * along.dy;
+    }
 };
 
 float getCubic(float t, float p0, float p1, float p2, float p3) {
@@ -34,9 +36,11 @@ public:
     void describe(Parameters& table) {
         table.add("input_float", input.texture, noDefault, "The input texture");
         table.add("points", numbers, 0,
-                  "The control points; 6 floats for each point: 2D coords of the point itself, and 2D coords of the "
+                  "The control points; 6 floats for each point: 2D coords of the point itself, and 2D coords "
+                  "of the "
                   "left and right tangent.");
-        table.add("types", hasHandles, 0, "The type of the control points: 0 - free, 1 - bezier, 2- bezier smooth");
+        table.add("types", hasHandles, 0,
+                  "The type of the control points: 0 - free, 1 - bezier, 2- bezier smooth");
         table.add("num_bezier_points", samplesPerUnit, 256,
                   "The number of precisely calculated points from bezier curves: default 256");
         table.add("use_end_tangents", extendsEnds, true, "true to extrapolate beyound the control points");
@@ -44,7 +48,8 @@ public:
 
     void frameBegin(KeloRenderer* renderer) override {
         KeloTextureFloat::frameBegin(renderer);
-        const float largestInput = input ? input.bounds().max : 1; // in a ring it may ask this curve, as it was
+        const float largestInput =
+            input ? input.bounds().max : 1; // in a ring it may ask this curve, as it was
         sampledTo = largestInput > 0.1f ? std::min(largestInput, 50.0f) : 0.1f;
         readPoints();
         takeSamples();
@@ -62,7 +67,8 @@ private:
         span = getEmptyRange<float>();
         for (size_t i = 0; i < points.size(); i++) {
             const float* n = &numbers[i * numbersPerPoint];
-            points[i] = hasHandles[i] ? ControlPoint{n[0], n[1], {n[2], n[3]}, {n[4], n[5]}} : ControlPoint{n[0], n[1], {}, {}};
+            points[i] = hasHandles[i] ? ControlPoint{n[0], n[1], {n[2], n[3]}, {n[4], n[5]}}
+                                      : ControlPoint{n[0], n[1], {}, {}};
             span = span | Range<float>{n[0], n[0]};
         }
     }
@@ -99,7 +105,8 @@ private:
     float evalExact(float x) const {
         if (points.size() == 1 || isBeforeStart(x)) return points.front().y;
         if (isBeyondEnd(x)) return points.back().y;
-        const auto next = std::find_if(points.begin() + 1, points.end() - 1, [x](const ControlPoint& p) { return x <= p.x; });
+        const auto next = std::find_if(points.begin() + 1, points.end() - 1,
+                                       [x](const ControlPoint& p) { return x <= p.x; });
         const ControlPoint &a = next[-1], &b = *next;
 
         float low = 0, high = 1, t = 0;
@@ -117,7 +124,7 @@ private:
     bool extendsEnds;
 
     std::vector<ControlPoint> points;
-    Range<float> span{}; // of their x
+    Range<float> span{};        // of their x
     std::vector<float> samples; // evenly from 0 on
     float sampledTo = 1;
     Range<float> bounds{0, 1};

@@ -7,9 +7,31 @@
 namespace KUtils {
 
 enum class BlendMode : int {
-    normal, average, add, subtract, darken, multiply, colorBurn, linearBurn, lighten, screen, colorDodge,
-    linearDodge, spotlight, spotlightBlend, overlay, softLight, hardLight, pinLight, hardMix, difference,
-    exclusion, hue, saturation, color, value
+    normal,
+    average,
+    add,
+    subtract,
+    darken,
+    multiply,
+    colorBurn,
+    linearBurn,
+    lighten,
+    screen,
+    colorDodge,
+    linearDodge,
+    spotlight,
+    spotlightBlend,
+    overlay,
+    softLight,
+    hardLight,
+    pinLight,
+    hardMix,
+    difference,
+    exclusion,
+    hue,
+    saturation,
+    color,
+    value
 };
 
 Color blendLayer(const Color& layer, const Color& base, BlendMode); // black for a mode that is none

@@ -1,5 +1,5 @@
-// A colour that passes five stages, each with a switch of its own: preparation, changes in HSL and in HSV, new
-// channels from any of these, and a finish.
+// A colour that passes five stages, each with a switch of its own: preparation, changes in HSL and in HSV,
+// new channels from any of these, and a finish.
 
 #include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/textures/color_models.h"
@@ -91,10 +91,11 @@ struct HueStage {
 
 struct NewChannel {
     void describe(Parameters& table, const char* name, const char* offsetName, const char* gainName) {
-        table.add(name, source, 0,
-                  "0-red, 1-green, 2-blue, 3-alpha, 4-intensity, 5-in_red, 6-in_green, 7-in_blue, 8-in_alpha, "
-                  "9-in_intensity, 10-hsl_hue, 11-hsl_saturation, 12-hsl_lightness, 13-hsv_hue, "
-                  "14-hsv_saturation, 15-hsv_value");
+        table.add(
+            name, source, 0,
+            "0-red, 1-green, 2-blue, 3-alpha, 4-intensity, 5-in_red, 6-in_green, 7-in_blue, 8-in_alpha, "
+            "9-in_intensity, 10-hsl_hue, 11-hsl_saturation, 12-hsl_lightness, 13-hsv_hue, "
+            "14-hsv_saturation, 15-hsv_value");
         scaling.describe(table, offsetName, gainName);
     }
 
@@ -120,7 +121,8 @@ public:
         table.add("pre_clamp", prepare.clamp.on, false, "true to clamp the input color");
         table.add("pre_clamp_min", prepare.clamp.min, 0, "low clamp value");
         table.add("pre_clamp_max", prepare.clamp.max, 1, "high clamp value");
-        table.add("pre_clamp_normalize", prepare.clamp.normalizes, false, "true to normalize the clamped input to 0.0-1.0");
+        table.add("pre_clamp_normalize", prepare.clamp.normalizes, false,
+                  "true to normalize the clamped input to 0.0-1.0");
 
         table.add("hsl_on", inHSL.on, false);
         table.add("hsl_hue_offset", inHSL.hueOffset, 0);
@@ -162,7 +164,8 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:
-    AColor recombine(KeloContext& ctx, const AColor& c, const AColor& given, const HSL& hsl, const HSV& hsv) const {
+    AColor recombine(KeloContext& ctx, const AColor& c, const AColor& given, const HSL& hsl,
+                     const HSV& hsv) const {
         // clang-format off
         const float sources[] = {c.color.r,     c.color.g,      c.color.b,     c.alpha,     c.color.intensity(),
                                  given.color.r, given.color.g,  given.color.b, given.alpha, given.color.intensity(),
@@ -170,7 +173,8 @@ private:
                                  hsv.hue / 360, hsv.saturation, hsv.value};
         // clang-format on
         auto make = [&](const NewChannel& channel) {
-            return channel.scaling(ctx, size_t(channel.source) < std::size(sources) ? sources[channel.source] : 0);
+            return channel.scaling(ctx,
+                                   size_t(channel.source) < std::size(sources) ? sources[channel.source] : 0);
         };
         AColor made{make(red), make(green), make(blue), make(alpha)};
         if (premultiplies) made.color *= made.alpha;

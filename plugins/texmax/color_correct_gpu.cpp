@@ -8,7 +8,8 @@ int writeColorCorrectForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
     const Color& plain = gpu.get<AColor>("source_color").color;
     const float gamma = gpu.get<float>("pre_gamma");
-    gpu.source.printf("color %g %g %g\n", std::pow(plain.r, gamma), std::pow(plain.g, gamma), std::pow(plain.b, gamma));
+    gpu.source.printf("color %g %g %g\n", std::pow(plain.r, gamma), std::pow(plain.g, gamma),
+                      std::pow(plain.b, gamma));
     gpu.describeColor("texture_map");
     if (gamma != 1) gpu.source.printf("gamma %g\n", gamma);
     return 1;

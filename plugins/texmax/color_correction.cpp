@@ -49,9 +49,12 @@ public:
         table.add("adv_contrast", ofAll.contrast, 1, "Color contrast");
         table.add("adv_base", ofAll.base, 1, "Contrast base");
         table.add("adv_offset", ofAll.offset, 0, "Color offset");
-        table.add("adv_use_red", hasOwnCurve[0], false, "true to use the red component ov the adv_rgb_* parameters");
-        table.add("adv_use_green", hasOwnCurve[1], false, "true to use the green component ov the adv_rgb_* parameters");
-        table.add("adv_use_blue", hasOwnCurve[2], false, "true to use the blue component ov the adv_rgb_* parameters");
+        table.add("adv_use_red", hasOwnCurve[0], false,
+                  "true to use the red component ov the adv_rgb_* parameters");
+        table.add("adv_use_green", hasOwnCurve[1], false,
+                  "true to use the green component ov the adv_rgb_* parameters");
+        table.add("adv_use_blue", hasOwnCurve[2], false,
+                  "true to use the blue component ov the adv_rgb_* parameters");
         table.add("adv_rgb_brightness", ofEach.brightness, Color(1, 1, 1), "Color multiplier rgb");
         table.add("adv_rgb_contrast", ofEach.contrast, Color(1, 1, 1), "Color contrast rgb");
         table.add("adv_rgb_base", ofEach.base, Color(1, 1, 1), "Contrast base rgb");
@@ -65,7 +68,8 @@ public:
 
     AColor getTexColor(KeloContext& ctx) override {
         const AColor given = input(ctx);
-        HSL hsl = toHSL({pickChannel(given, wires[0]), pickChannel(given, wires[1]), pickChannel(given, wires[2])});
+        HSL hsl =
+            toHSL({pickChannel(given, wires[0]), pickChannel(given, wires[1]), pickChannel(given, wires[2])});
         hsl.saturation = saturated(hsl.saturation + saturation);
         hsl.hue = tintStrength * tintHue + (1 - tintStrength) * (hueShift + hsl.hue);
         Color c = toRGB(hsl);
@@ -83,9 +87,7 @@ private:
         return applyCurve(x, ofEach.brightness[i], ofEach.contrast[i], ofEach.base[i], ofEach.offset[i]);
     }
 
-    template<class Value> struct Curve {
-        Value brightness, contrast, base, offset;
-    };
+    template<class Value> struct Curve { Value brightness, contrast, base, offset; };
 
     ColorInput input;
     int wires[4];

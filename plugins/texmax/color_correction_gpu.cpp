@@ -12,8 +12,8 @@ void describeCorrection(GpuText& gpu, bool advanced) {
     auto wire = [&](const char* name) { return float(gpu.get<int>(name)); };
     const int switches = 8 * gpu.get<bool>("adv_use_blue") + 4 * gpu.get<bool>("adv_use_green") +
                          2 * gpu.get<bool>("adv_use_red") + advanced;
-    const float wires =
-        4096 * wire("rewire_alpha") + 256 * wire("rewire_blue") + 16 * wire("rewire_green") + wire("rewire_red");
+    const float wires = 4096 * wire("rewire_alpha") + 256 * wire("rewire_blue") + 16 * wire("rewire_green") +
+                        wire("rewire_red");
     gpu.source.printf("subtex\nbitmap %i\n", advanced ? correctColorAdvanced : correctColor);
     describeNumbers(gpu, {number("hue_shift"), number("saturation"), number("tint_strength"),
                           getHue(gpu.get<AColor>("hue_tint").color), number("brightness"), number("contrast"),

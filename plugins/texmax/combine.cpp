@@ -29,8 +29,9 @@ public:
         table.add("value", plain, 0, "The scalar value");
         table.add("texture", input.texture, AColor(0, 0, 0, 1), "The texture");
         table.add("texture_multiplier", share, 1, blendsBetween);
-        table.add("texture_clamp", clamps, false,
-                  "true if the texture should be clamped to 1 from above (it is always clamped to 0 from below)");
+        table.add(
+            "texture_clamp", clamps, false,
+            "true if the texture should be clamped to 1 from above (it is always clamped to 0 from below)");
     }
 
     void frameBegin(KeloRenderer* renderer) override {
@@ -43,13 +44,18 @@ public:
     }
     void getTexFloatBounds(float& min, float& max) override {
         min = max = plain;
-        if (input) mapEnds(getChannelRange(input.bounds()), [this](float x) { return combine(x); }).get(min, max);
+        if (input)
+            mapEnds(getChannelRange(input.bounds()), [this](float x) { return combine(x); }).get(min, max);
     }
-    Vector getTexGradient(KeloContext& ctx) override { return isTextured() ? input.gradient(ctx) * share : Vector(); }
+    Vector getTexGradient(KeloContext& ctx) override {
+        return isTextured() ? input.gradient(ctx) * share : Vector();
+    }
 
 private:
     bool isTextured() const { return input && share != 0; }
-    float combine(float x) const { return (1 - share) * plain + share * (clamps ? saturated(x) : std::max(0.0f, x)); }
+    float combine(float x) const {
+        return (1 - share) * plain + share * (clamps ? saturated(x) : std::max(0.0f, x));
+    }
 
     float plain, share;
     ColorInput input;
@@ -74,7 +80,9 @@ public:
         dropDefault(*this, "texture", input);
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return isTextured() ? combine(input(ctx)) : getUntextured(); }
+    AColor getTexColor(KeloContext& ctx) override {
+        return isTextured() ? combine(input(ctx)) : getUntextured();
+    }
     void getTexColorBounds(AColor& min, AColor& max) override {
         min = max = getUntextured();
         if (isTextured())
@@ -92,7 +100,9 @@ private:
         return AColor((inverts ? c.whiteComplement() : c) * multiplier);
     }
     // Here alone the alpha is inverted and multiplied too.
-    AColor getUntextured() const { return (inverts ? AColor(plain.whiteComplement(), 0) : AColor(plain)) * multiplier; }
+    AColor getUntextured() const {
+        return (inverts ? AColor(plain.whiteComplement(), 0) : AColor(plain)) * multiplier;
+    }
 
     Color plain;
     ColorInput input;
@@ -118,12 +128,15 @@ public:
     AColor getTexColor(KeloContext& ctx) override { return combine(input(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
         min = max = AColor(plain);
-        if (input) getCombinedBounds(input.bounds(), [this](const AColor& c) { return combine(c); }).get(min, max);
+        if (input)
+            getCombinedBounds(input.bounds(), [this](const AColor& c) { return combine(c); }).get(min, max);
     }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx) * multiplier; }
 
 private:
-    AColor combine(const AColor& over) const { return AColor(mix(plain, over.color, over.alpha) * multiplier); }
+    AColor combine(const AColor& over) const {
+        return AColor(mix(plain, over.color, over.alpha) * multiplier);
+    }
 
     Color plain;
     ColorInput input; // transparent while empty
@@ -143,6 +156,7 @@ KeloPluginDesc& texCombineColor() {
 }
 
 KeloPluginDesc& texCombineColorLightMtl() {
-    static PluginType<TexCombineColorLightMtl> type("TexCombineColorLightMtl", 2009052002, {TextureInterface::ID});
+    static PluginType<TexCombineColorLightMtl> type("TexCombineColorLightMtl", 2009052002,
+                                                    {TextureInterface::ID});
     return type;
 }

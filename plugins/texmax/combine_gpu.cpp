@@ -1,7 +1,7 @@
 // The combining textures for the GPU engines.
 
-#include "plugins/common/textures/inputs.h"
 #include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/textures/inputs.h"
 #include "plugins/texmax/formulas.h"
 
 #include <strings.h>
@@ -17,7 +17,8 @@ bool isTextured(GpuText& gpu) {
 // The texture's code with what must stand before it; nothing where it has none.
 bool writeInput(GpuText& gpu, const std::string& opening, const std::string& variable) {
     ShaderSource aside;
-    if (!GpuText(gpu.plugin, "color", "", "OCL", aside, gpu.data).writeColor("texture", variable)) return false;
+    if (!GpuText(gpu.plugin, "color", "", "OCL", aside, gpu.data).writeColor("texture", variable))
+        return false;
     gpu.write(opening);
     gpu.source.append(aside);
     gpu.source.appendShaderSourceFunctions(aside);
@@ -48,7 +49,8 @@ int writeFloatCode(GpuText& gpu) {
 
 void describeColor(GpuText& gpu) {
     const ColorInput input{{}, gpu.get<TextureInterface*>("texture")};
-    const float share = gpu.get<float>("texture_multiplier"), multiplier = gpu.get<float>("result_multiplier");
+    const float share = gpu.get<float>("texture_multiplier"),
+                multiplier = gpu.get<float>("result_multiplier");
     Color plain = gpu.get<Color>("color");
     if (isRealTexture(input.texture)) {
         gpu.describeColor("texture");
@@ -60,7 +62,8 @@ void describeColor(GpuText& gpu) {
     if (gpu.get<bool>("result_invert")) gpu.write("invert_color 1\n");
     gpu.write("blendColor\n");
     if (std::abs(multiplier - 1) > 1e-6f)
-        gpu.source.printf("subtex\ncolor %f %f %f\nsubtex\nbitmap %i\n", multiplier, multiplier, multiplier, takeProduct);
+        gpu.source.printf("subtex\ncolor %f %f %f\nsubtex\nbitmap %i\n", multiplier, multiplier, multiplier,
+                          takeProduct);
 }
 
 int writeColorCode(GpuText& gpu) {
@@ -73,8 +76,10 @@ int writeColorCode(GpuText& gpu) {
     const std::string name = "tempColor" + std::to_string(getGpuID(gpu.plugin));
     const char* const temp = name.c_str();
     if (!writeInput(gpu, "float4 tempColor$id;\n", name)) return 0;
-    gpu.source.printf("%s=(float4)(%ff, %ff, %ff, 1.0f)*(1.0f-%ff*%s.w)+%s*%ff;\n", temp, r, g, b, share, temp, temp, share);
-    if (gpu.get<bool>("result_invert")) gpu.write("tempColor$id=(float4)(1.0f, 1.0f, 1.0f, 1.0f)-tempColor$id;\n");
+    gpu.source.printf("%s=(float4)(%ff, %ff, %ff, 1.0f)*(1.0f-%ff*%s.w)+%s*%ff;\n", temp, r, g, b, share,
+                      temp, temp, share);
+    if (gpu.get<bool>("result_invert"))
+        gpu.write("tempColor$id=(float4)(1.0f, 1.0f, 1.0f, 1.0f)-tempColor$id;\n");
     gpu.write("$variable=tempColor$id;\n");
     return 1;
 }
@@ -119,7 +124,8 @@ int writeCombineLightColorForGpu(GpuText& gpu) {
         const Color c = plain * multiplier;
         gpu.source.printf("color %f %f %f %f\n", c.r, c.g, c.b, 1.0);
     } else if (plain != Color::white() || multiplier != 1) {
-        gpu.source.printf("subtex\ncolor %f %f %f %f\nbitmap_mult %f\n", plain.r, plain.g, plain.b, 1.0, multiplier);
+        gpu.source.printf("subtex\ncolor %f %f %f %f\nbitmap_mult %f\n", plain.r, plain.g, plain.b, 1.0,
+                          multiplier);
         gpu.source.printf("bitmap %i\ncompatibility_with 1\n", multiplyByLightColor);
     }
     return 1;

@@ -12,7 +12,8 @@ namespace {
 float getReflectance(float cosine, float ior) {
     const float g = std::sqrt(std::max(ior * ior + cosine * cosine - 1, 0.0f));
     if (g + cosine == 0) return 0;
-    const float a = (g - cosine) / (g + cosine), b = (cosine * (g + cosine) - 1) / (cosine * (g - cosine) + 1);
+    const float a = (g - cosine) / (g + cosine),
+                b = (cosine * (g + cosine) - 1) / (cosine * (g - cosine) + 1);
     return std::isfinite(b) ? a * a * (1 + b * b) / 2 : 1;
 }
 
@@ -21,7 +22,8 @@ public:
     using FalloffTexture::FalloffTexture;
 
     void describe(Parameters& table) {
-        FalloffTexture::describe(table, "Type (0 - towards/away, 1 - perpendicular/parallel, 2 - Fresnel, 3 - shadow/light, 4 - distance blend)");
+        FalloffTexture::describe(table, "Type (0 - towards/away, 1 - perpendicular/parallel, 2 - Fresnel, 3 "
+                                        "- shadow/light, 4 - distance blend)");
     }
 
 private:

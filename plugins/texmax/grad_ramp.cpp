@@ -18,7 +18,20 @@ namespace {
 
 constexpr float rightAngle = std::numbers::pi_v<float> / 2;
 
-enum Shape : int { fourCorner, box, diagonal, lighting, linear, mapped, normal, pong, radial, spiral, sweep, tartan };
+enum Shape : int {
+    fourCorner,
+    box,
+    diagonal,
+    lighting,
+    linear,
+    mapped,
+    normal,
+    pong,
+    radial,
+    spiral,
+    sweep,
+    tartan
+};
 enum Interpolation : int { stepped, straight, expUp, expDown, smooth, bump, spike };
 
 class TexGradRamp : public MappedTexture {
@@ -29,10 +42,12 @@ public:
         MappedTexture::describe(table);
         keys.describe(table);
         table.add("texture_map", map.texture, noDefault, "the texture used for mapped gradient ramp");
-        table.add("gradient_type", shape, fourCorner,
-                  "0:four corner, 1:box, 2:diagonal, 3:lighting, 4:linear, 5:mapped, 6:normal, 7:pong, 8:radial, "
-                  "9:spiral, 10:sweep, 11:tartan");
-        table.add("interpolation", interpolations, straight, "0:none, 1:linear, 2:expUp, 3:expDown, 4:smooth, 5:bump, 6:spike");
+        table.add(
+            "gradient_type", shape, fourCorner,
+            "0:four corner, 1:box, 2:diagonal, 3:lighting, 4:linear, 5:mapped, 6:normal, 7:pong, 8:radial, "
+            "9:spiral, 10:sweep, 11:tartan");
+        table.add("interpolation", interpolations, straight,
+                  "0:none, 1:linear, 2:expUp, 3:expDown, 4:smooth, 5:bump, 6:spike");
         table.add("noise_amount", shift.amount, 0, "Distortion noise amount");
         table.add("noise_type", shift.type, noiseRegular, "0:regular, 1:fractal, 2:turbulence");
         table.add("noise_size", shift.size, 1, "default = 1.0");
@@ -71,15 +86,24 @@ private:
         const float x = 2 * std::abs(u - 0.5f), y = 2 * std::abs(v - 0.5f);
         auto ending = [this](float distance) { return distance > 1 ? !repeats() : distance; };
         switch (shape) {
-        case fourCorner: return u * u;
-        case box: return std::max(x, y);
-        case diagonal: return ending(std::abs(v - u) * std::numbers::sqrt2_v<float>);
-        case mapped: return map(ctx).color.intensity();
-        case normal: return -dot(ctx.rayDir, ctx.normal);
-        case radial: return ending(std::sqrt(x * x + y * y));
-        case spiral: return std::atan2(u - 0.5f, 0.5f - v) / (4 * rightAngle) + 0.5f;
-        case tartan: return 1 - std::min(x, y);
-        default: return u;
+        case fourCorner:
+            return u * u;
+        case box:
+            return std::max(x, y);
+        case diagonal:
+            return ending(std::abs(v - u) * std::numbers::sqrt2_v<float>);
+        case mapped:
+            return map(ctx).color.intensity();
+        case normal:
+            return -dot(ctx.rayDir, ctx.normal);
+        case radial:
+            return ending(std::sqrt(x * x + y * y));
+        case spiral:
+            return std::atan2(u - 0.5f, 0.5f - v) / (4 * rightAngle) + 0.5f;
+        case tartan:
+            return 1 - std::min(x, y);
+        default:
+            return u;
         }
     }
 
@@ -134,7 +158,9 @@ private:
     }
 
     void getBounds(AColor& min, AColor& max) override { keys.getBounds(alphaFromIntensity).get(min, max); }
-    Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override { return getIntensityGradient(ctx, p); }
+    Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
+        return getIntensityGradient(ctx, p);
+    }
 
     RampKeys keys;
     std::vector<int> interpolations;

@@ -26,7 +26,8 @@ public:
         table.add("type", radial, 0, "Gradient type (0 - linear, 1 - radial)");
         table.add("noise_amount", shift.amount, 0, "Noise amount");
         table.add("noise_size", shift.size, 1, "Noise size");
-        table.add("noise_type", shift.type, noiseRegular, "Noise type (0 - regular, 1 - fractal, 2 - turbulence)");
+        table.add("noise_type", shift.type, noiseRegular,
+                  "Noise type (0 - regular, 1 - fractal, 2 - turbulence)");
         table.add("noise_iterations", shift.levels, 4, "Noise iterations");
         table.add("noise_phase", shift.phase, 0, "Noise phase");
         table.add("noise_low", shift.low, 0, "Noise low threshold");
@@ -57,13 +58,16 @@ private:
         return share < 1e-6f ? from(ctx) : share > 0.999999f ? to(ctx) : mix(from(ctx), to(ctx), share);
     }
 
-    void getBounds(AColor& min, AColor& max) override { (top.bounds() | middle.bounds() | bottom.bounds()).get(min, max); }
+    void getBounds(AColor& min, AColor& max) override {
+        (top.bounds() | middle.bounds() | bottom.bounds()).get(min, max);
+    }
 
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
         const Vector own = getIntensityGradient(ctx, p) * 100;
         if (!hasTextures) return own;
         const auto [from, to, share] = findStretch(p.uvw);
-        return mix(from.gradient(ctx), to.gradient(ctx), share) + own * (to(ctx).color.intensity() - from(ctx).color.intensity());
+        return mix(from.gradient(ctx), to.gradient(ctx), share) +
+               own * (to(ctx).color.intensity() - from(ctx).color.intensity());
     }
 
     ColorInput top, middle, bottom;

@@ -1,5 +1,5 @@
-// The gradient as code for the GPU engines. Its thresholds spread the noise to its full range, unlike those on
-// the processor.
+// The gradient as code for the GPU engines. Its thresholds spread the noise to its full range, unlike those
+// on the processor.
 
 #include "plugins/texmax/formulas.h"
 #include "plugins/texmax/noise_code.h"
@@ -41,8 +41,12 @@ void writeNoiseFunction(GpuText& gpu) {
     declareNoiseParams(gpu.source);
     if (type >= noiseRegular && type <= noiseTurbulence) {
         if (!single) gpu.source.printf("float noiseIterations = %f;\n", levels);
-        gpu.source.printf("int noisePermOffset = %d;\nint noiseGradOffset = %d;\n", tables.permutation, tables.gradients);
-        gpu.write(single ? singleOctave : type == noiseFractal ? fractalSum : turbulentSum, {{"$octave", octave}});
+        gpu.source.printf("int noisePermOffset = %d;\nint noiseGradOffset = %d;\n", tables.permutation,
+                          tables.gradients);
+        gpu.write(single                 ? singleOctave
+                  : type == noiseFractal ? fractalSum
+                                         : turbulentSum,
+                  {{"$octave", octave}});
     }
     if (high > low) gpu.source.printf(thresholds, low, high, gpu.get<float>("noise_smooth"));
     gpu.write("return res;\n}\n");
@@ -100,12 +104,15 @@ constexpr char colorFunction[] = R"(float4 getColor$id( float f, float4 color1, 
 }
 )";
 
-void writeColorFunction(GpuText& gpu) { gpu.write(colorFunction, {{"$middle", toLiteral(gpu.get<float>("middle"))}}); }
+void writeColorFunction(GpuText& gpu) {
+    gpu.write(colorFunction, {{"$middle", toLiteral(gpu.get<float>("middle"))}});
+}
 
 constexpr const char* inputs[] = {"color1", "color2", "color3"};
 
 void declareColors(GpuText& gpu, std::span<const char* const> names) {
-    for (const char* name : names) gpu.write("float4 $color_$id = (float4)(0.0f,0.0f,0.0f,0.0f);\n", {{"$color", name}});
+    for (const char* name : names)
+        gpu.write("float4 $color_$id = (float4)(0.0f,0.0f,0.0f,0.0f);\n", {{"$color", name}});
 }
 
 void readInputs(GpuText& gpu) {
@@ -142,7 +149,8 @@ $variable = matPostMultVec43MtxOnly( &uvwMat, df );
 
 void writeBump(GpuText& gpu) {
     constexpr const char* samples[] = {"colorTex", "colorDX", "colorDY"};
-    constexpr const char* steps[] = {"", "+(float4)(duvw.x,0.0f,0.0f,0.0f)", "+(float4)(0.0f,duvw.y,0.0f,0.0f)"};
+    constexpr const char* steps[] = {"", "+(float4)(duvw.x,0.0f,0.0f,0.0f)",
+                                     "+(float4)(0.0f,duvw.y,0.0f,0.0f)"};
     declareColors(gpu, inputs);
     declareColors(gpu, samples);
     gpu.write("Matrix43 uvwMat;\nfloat4 hitTexUV_base = (float4)( 0.0f, 0.0f, 0.0f, 0.0f );\n");

@@ -16,7 +16,8 @@ struct Layer {
     // Not premultiplied; the alpha is how much of the layer there is.
     AColor read(KeloContext& ctx) const {
         const AColor c = texture(ctx);
-        return AColor(c.alpha == 0 ? c.color : c.color / c.alpha, c.alpha * mask(ctx).color.intensity() * opacity);
+        return AColor(c.alpha == 0 ? c.color : c.color / c.alpha,
+                      c.alpha * mask(ctx).color.intensity() * opacity);
     }
 
     ColorInput texture, mask;
@@ -27,7 +28,10 @@ struct Layer {
 // How a layer and what lies below it share a point: each shows alone in one part, and they blend in a third.
 struct Overlap {
     Overlap(float layer, float base)
-        : cover(layer + base * (1 - layer)), layerAlone(layer * (1 - base)), baseAlone(base * (1 - layer)), both(layer * base) {}
+        : cover(layer + base * (1 - layer)),
+          layerAlone(layer * (1 - base)),
+          baseAlone(base * (1 - layer)),
+          both(layer * base) {}
 
     template<class Value> Value join(const Value& layer, const Value& base, const Value& blended) const {
         return cover == 0 ? Value() : (layer * layerAlone + base * baseAlone + blended * both) / cover;
@@ -45,11 +49,12 @@ Range<AColor> widenBounds(const Range<AColor>& below, const Range<AColor>& layer
     Range<AColor> widened = below;
     for (const float a : {layer.min.alpha, layer.max.alpha})
         widened = widened | ofEnds(below, layer, [&](const AColor& base, const AColor& top) {
-            if (mode == boundsOver) return AColor(top.color + base.color * (1 - a), 1 - (1 - base.alpha) * (1 - a));
-            if (mode == boundsIn) return base * a;
-            if (mode == boundsOut) return base * (1 - a);
-            return AColor(base.color + top.color * (mode == boundsAdd ? a : -a), base.alpha);
-        });
+                      if (mode == boundsOver)
+                          return AColor(top.color + base.color * (1 - a), 1 - (1 - base.alpha) * (1 - a));
+                      if (mode == boundsIn) return base * a;
+                      if (mode == boundsOut) return base * (1 - a);
+                      return AColor(base.color + top.color * (mode == boundsAdd ? a : -a), base.alpha);
+                  });
     return widened;
 }
 
@@ -61,9 +66,10 @@ public:
         CommonTexture::describe(table);
         table.add("textures", textures);
         table.add("masks", masks);
-        table.add("blend_modes", modes, int(usualMode),
-                  "0:None, 1:Over, 2:In, 3:Out, 4:Add, 5:Subtract, 6:Multiply, 7:Difference, 8:Lighten, 9:Darken, "
-                  "10:Saturate, 11:Desaturate, 12:Illuminate");
+        table.add(
+            "blend_modes", modes, int(usualMode),
+            "0:None, 1:Over, 2:In, 3:Out, 4:Add, 5:Subtract, 6:Multiply, 7:Difference, 8:Lighten, 9:Darken, "
+            "10:Saturate, 11:Desaturate, 12:Illuminate");
         table.add("opacities", opacities, 1, "The opacity of each texture");
         table.add("alpha", overallAlpha.texture);
     }
@@ -76,7 +82,8 @@ public:
         layers.clear();
         for (size_t i = 0; i < textures.size(); i++)
             if (textures[i])
-                layers.push_back({{{}, textures[i]}, {AColor(1, 1, 1, 1), masks[i]}, BlendMode(modes[i]), opacities[i]});
+                layers.push_back(
+                    {{{}, textures[i]}, {AColor(1, 1, 1, 1), masks[i]}, BlendMode(modes[i]), opacities[i]});
     }
 
     void frameEnd(KeloRenderer*) override { layers.clear(); }
@@ -89,14 +96,17 @@ private:
         for (const Layer& layer : layers) {
             const AColor top = layer.read(ctx);
             const Overlap overlap(top.alpha, stack.alpha);
-            stack = AColor(overlap.join(top.color, stack.color, blendLayer(top.color, stack.color, layer.mode)), overlap.cover);
+            stack =
+                AColor(overlap.join(top.color, stack.color, blendLayer(top.color, stack.color, layer.mode)),
+                       overlap.cover);
         }
         return AColor(greater(stack, AColor()).color * stack.alpha, stack.alpha) * overallAlpha(ctx);
     }
 
     void getColorBounds(AColor& min, AColor& max) override {
         Range<AColor> bounds = textures.empty() ? Range<AColor>() : getEmptyRange<AColor>();
-        for (const Layer& layer : layers) bounds = widenBounds(bounds, layer.texture.bounds(), int(layer.mode));
+        for (const Layer& layer : layers)
+            bounds = widenBounds(bounds, layer.texture.bounds(), int(layer.mode));
         bounds.get(min, max);
     }
 

@@ -60,7 +60,8 @@ public:
 
     AColor getTexColor(KeloContext& ctx) override { return input(ctx) * getCover(ctx); }
     void getTexColorBounds(AColor& min, AColor& max) override {
-        const Range<float> covers = mapEnds(getChannelRange(mask.bounds()), [this](float m) { return toCover(m); });
+        const Range<float> covers =
+            mapEnds(getChannelRange(mask.bounds()), [this](float m) { return toCover(m); });
         (input.bounds() * covers).get(min, max);
     }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx) * getCover(ctx); }
@@ -81,7 +82,8 @@ public:
         CommonTexture::describe(table);
         table.add("sourceA", left.texture, noDefault, "Left hand side texture.");
         table.add("sourceB", right.texture, noDefault, "Right hand side texture.");
-        table.add("operator", operation, add, "0:Add, 1:Subtract, 2:Difference, 3:Multiply, 4:Divide, 5:Minimum, 6:Maximum");
+        table.add("operator", operation, add,
+                  "0:Add, 1:Subtract, 2:Difference, 3:Multiply, 4:Divide, 5:Minimum, 6:Maximum");
     }
 
 private:
@@ -92,14 +94,22 @@ private:
 
     float combine(float a, float b) const {
         switch (operation) {
-        case add: return a + b;
-        case subtract: return a - b;
-        case difference: return std::abs(a - b);
-        case multiply: return a * b;
-        case divide: return hasQuotient(a, b) ? a / b : 1;
-        case minimum: return lesser(a, b);
-        case maximum: return greater(a, b);
-        default: return 0;
+        case add:
+            return a + b;
+        case subtract:
+            return a - b;
+        case difference:
+            return std::abs(a - b);
+        case multiply:
+            return a * b;
+        case divide:
+            return hasQuotient(a, b) ? a / b : 1;
+        case minimum:
+            return lesser(a, b);
+        case maximum:
+            return greater(a, b);
+        default:
+            return 0;
         }
     }
     AColor combine(const AColor& a, const AColor& b) const {
@@ -122,14 +132,22 @@ private:
         const float a = left(ctx).color.intensity(), b = right(ctx).color.intensity();
         const Vector da = left.gradient(ctx), db = right.gradient(ctx);
         switch (operation) {
-        case add: return da + db;
-        case subtract: return da - db;
-        case difference: return a <= b ? db - da : da - db;
-        case multiply: return da * b + db * a;
-        case divide: return hasQuotient(a, b) ? (da * b - db * a) / (b * b) : Vector();
-        case minimum: return b <= a ? db : da;
-        case maximum: return b >= a ? db : da;
-        default: return {};
+        case add:
+            return da + db;
+        case subtract:
+            return da - db;
+        case difference:
+            return a <= b ? db - da : da - db;
+        case multiply:
+            return da * b + db * a;
+        case divide:
+            return hasQuotient(a, b) ? (da * b - db * a) / (b * b) : Vector();
+        case minimum:
+            return b <= a ? db : da;
+        case maximum:
+            return b >= a ? db : da;
+        default:
+            return {};
         }
     }
 

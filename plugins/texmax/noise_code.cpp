@@ -11,8 +11,8 @@ float4 dTDdy = $product( &uvwMat, rayState->dPdy );
 float4 pmin = (float4)(0.0f,0.0f,0.0f,0.0f);
 float4 pmax = (float4)(0.0f,0.0f,0.0f,0.0f);
 )";
-constexpr char includeStep[] =
-    "$end.x = $pick( $step.x, $end.x ); $end.y = $pick( $step.y, $end.y ); $end.z = $pick( $step.z, $end.z );\n";
+constexpr char includeStep[] = "$end.x = $pick( $step.x, $end.x ); $end.y = $pick( $step.y, $end.y ); $end.z "
+                               "= $pick( $step.z, $end.z );\n";
 constexpr char inversion[] = R"(matInvertSelf43( &uvwMat );
 uvwMat.col1 = normalize( uvwMat.col1 );
 uvwMat.col2 = normalize( uvwMat.col2 );

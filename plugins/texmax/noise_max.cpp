@@ -35,7 +35,9 @@ float getCutWeight(float shown, float wanted) {
     return (1 - (shown - whole) + following) / std::exp2(whole);
 }
 
-float applyThresholds(float x, float low, float high) { return saturated(low < high ? (x - low) / (high - low) : x); }
+float applyThresholds(float x, float low, float high) {
+    return saturated(low < high ? (x - low) / (high - low) : x);
+}
 
 class TexNoise : public WithGpuText<Blending_Texture, writeNoiseForGpu> {
 public:
@@ -53,7 +55,7 @@ public:
 
     void frameBegin(KeloRenderer* renderer) override {
         Blending_Texture::frameBegin(renderer);
-        average = TypicalNoise(paramList).getAverage();
+        average = TypicalNoise(paramList).averageValue();
         if (type == noiseTurbulence) meanOctave = getMeanAbsoluteNoise();
     }
 
@@ -84,10 +86,14 @@ private:
     float sumNoise(const Vector& p, float atPhase, float levels) const {
         auto octave = [&](float scale) { return phaseNoise(*noise, p * scale, atPhase); };
         switch (type) {
-        case noiseRegular: return (octave(1) + 1) / 2;
-        case noiseFractal: return (sumOctaves(levels, octave) + 1) / 2;
-        case noiseTurbulence: return sumOctaves(levels, [&](float scale) { return std::abs(octave(scale)); });
-        default: return 0;
+        case noiseRegular:
+            return (octave(1) + 1) / 2;
+        case noiseFractal:
+            return (sumOctaves(levels, octave) + 1) / 2;
+        case noiseTurbulence:
+            return sumOctaves(levels, [&](float scale) { return std::abs(octave(scale)); });
+        default:
+            return 0;
         }
     }
 
@@ -115,11 +121,12 @@ TypicalNoise::TypicalNoise(const KeloParameterList& params) : type(params.getBou
     high = middleOf("high");
 }
 
-float TypicalNoise::getAverage() const {
+float TypicalNoise::averageValue() const {
     if (levels < fadedLevels) return 0.5f;
     constexpr float ofTurbulentOctave = 0.1554252f;
     float average = type == noiseRegular || type == noiseFractal ? 0.5f : 0;
-    if (type == noiseTurbulence) average = sumOctaves(std::max(levels, 1.0f), [](float) { return ofTurbulentOctave; });
+    if (type == noiseTurbulence)
+        average = sumOctaves(std::max(levels, 1.0f), [](float) { return ofTurbulentOctave; });
     return applyThresholds(average, low, high);
 }
 

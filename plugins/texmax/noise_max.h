@@ -9,7 +9,7 @@ namespace KUtils {
 // The texture's parameters, those that may vary at the middle of their bounds.
 struct TypicalNoise {
     explicit TypicalNoise(const KeloParameterList&);
-    float getAverage() const; // of the pattern
+    float averageValue() const; // of the pattern
 
     int type;
     float size, phase, levels, low, high;

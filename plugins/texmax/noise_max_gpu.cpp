@@ -19,7 +19,7 @@ void writeDescriptor(GpuText& gpu) {
     gpu.ask(gpu.get<PluginBase*>("uvwgen"), gpu.output);
     gpu.write("subtex\n");
     describeNumbers(gpu, {noise.size, noise.phase, noise.low, noise.high, noise.levels, float(noise.type),
-                          noise.getAverage(), NoiseParams().frequency, getMeanAbsoluteNoise()});
+                          noise.averageValue(), NoiseParams().frequency, getMeanAbsoluteNoise()});
 }
 
 constexpr char opening[] = R"(float4 p = uvw * (1.0f / %ff);
@@ -73,11 +73,14 @@ void writeNoiseFunction(GpuText& gpu) {
     const auto [permutation, gradients] = ensureNoiseTables(gpu.data);
     const std::string tables = "mtlData, " + std::to_string(permutation) + ", " + std::to_string(gradients);
     gpu.write("float getNoise$id( NoiseParams *noiseParams, float4 uvw, __global float *mtlData )\n{\n");
-    gpu.source.printf(opening, noise.size, noise.levels, noise.phase, noise.getAverage());
+    gpu.source.printf(opening, noise.size, noise.levels, noise.phase, noise.averageValue());
     if (noise.type == noiseRegular) gpu.write(singleOctave, {{"$tables", tables}});
     if (noise.type == noiseFractal) gpu.write(fractalSum, {{"$tables", tables}});
-    if (noise.type == noiseTurbulence) gpu.write(turbulentSum, {{"$tables", tables}, {"$levels", toLiteral(noise.levels)}});
-    gpu.write(closing, {{"$low", toLiteral(noise.low)}, {"$high", toLiteral(noise.high)}, {"$gap", std::signbit(noise.low) ? " " : ""}});
+    if (noise.type == noiseTurbulence)
+        gpu.write(turbulentSum, {{"$tables", tables}, {"$levels", toLiteral(noise.levels)}});
+    gpu.write(closing, {{"$low", toLiteral(noise.low)},
+                        {"$high", toLiteral(noise.high)},
+                        {"$gap", std::signbit(noise.low) ? " " : ""}});
 }
 
 void prepareNoise(GpuText& gpu, const char* wanted, const char* variables) {

@@ -1,4 +1,5 @@
-// The handing-on textures for the GPU engines. Only descriptors have modifiers, and neither form has the flips.
+// The handing-on textures for the GPU engines. Only descriptors have modifiers, and neither form has the
+// flips.
 
 #include "plugins/common/textures/common_texture.h"
 
@@ -12,7 +13,8 @@ int writeOutputForGpu(GpuText& gpu) {
         return 1;
     }
     if (!gpu.plugin.paramList.isSet("texmap")) return 0;
-    if (!gpu.wantsDescriptor()) return gpu.wantsCode() && gpu.writeColor("texmap", gpu.variable, gpu.output.c_str());
+    if (!gpu.wantsDescriptor())
+        return gpu.wantsCode() && gpu.writeColor("texmap", gpu.variable, gpu.output.c_str());
 
     const int length = gpu.source.getLength();
     gpu.describeColor("texmap");
@@ -24,7 +26,8 @@ int writeOutputForGpu(GpuText& gpu) {
 int writeNormalMapForGpu(GpuText& gpu) {
     if (gpu.wantsParamList()) {
         gpu.write("texmap\n");
-        for (const char* name : {"flip_red", "flip_green", "swap_redgreen"}) gpu.data.addFloat(gpu.get<bool>(name));
+        for (const char* name : {"flip_red", "flip_green", "swap_redgreen"})
+            gpu.data.addFloat(gpu.get<bool>(name));
     } else if (gpu.output == "bumpVector") {
         gpu.ask(gpu.get<TextureInterface*>("texmap")->getPlugin(), "normalVector", gpu.variable);
     } else if (gpu.output == "color" && gpu.wantsDescriptor()) {

@@ -35,7 +35,8 @@ private:
         const float angle = (x * x + y * y) * twist * 2 * std::numbers::pi_v<float>;
         const float cos = std::cos(angle), sin = std::sin(angle);
         const NoiseParams fractal{.gain = octaveGain, .octaves = toOctaves(float(octaves))};
-        return noise->fractalNoise(fractal, cos * y - sin * x, cos * x + sin * y, seed, false) * strength * amount;
+        return noise->fractalNoise(fractal, cos * y - sin * x, cos * x + sin * y, seed, false) * strength *
+               amount;
     }
 
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
@@ -44,7 +45,9 @@ private:
     }
 
     void getBounds(AColor& min, AColor& max) override { Range<AColor>::between(0, 1).get(min, max); }
-    Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override { return getIntensityGradient(ctx, p) * 2; }
+    Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
+        return getIntensityGradient(ctx, p) * 2;
+    }
 
     ColorInput color1, color2;
     float strength, octaveGain, amount;

@@ -27,14 +27,22 @@ enum BondType : int { custom, running, flemish, english, halfRunning, stack, fin
 Bond getBond(int type, const Bond& own) {
     constexpr Change none{}, halfInEveryOther{1, 2, 0.5f};
     switch (type) {
-    case running: return {none, none, 0};
-    case flemish: return {halfInEveryOther, {1, 2, 1}, own.lineShift};
-    case english: return {halfInEveryOther, {1, 1, 1}, 0};
-    case halfRunning: return {none, none, 0.25f};
-    case stack: return {none, none, 0.5f};
-    case fineRunning: return {halfInEveryOther, {1, 1, 0.5f}, 0};
-    case fineStack: return {halfInEveryOther, {1, 1, 0.5f}, 0.5f};
-    default: return own;
+    case running:
+        return {none, none, 0};
+    case flemish:
+        return {halfInEveryOther, {1, 2, 1}, own.lineShift};
+    case english:
+        return {halfInEveryOther, {1, 1, 1}, 0};
+    case halfRunning:
+        return {none, none, 0.25f};
+    case stack:
+        return {none, none, 0.5f};
+    case fineRunning:
+        return {halfInEveryOther, {1, 1, 0.5f}, 0};
+    case fineStack:
+        return {halfInEveryOther, {1, 1, 0.5f}, 0.5f};
+    default:
+        return own;
     }
 }
 
@@ -42,7 +50,8 @@ constexpr float leastChange = 1e-6f;
 
 // A place along u or v, counted in tiles.
 struct Course {
-    Course(float place, float count, float gapPercent) : gap(gapPercent / 100), tiles(count + gap), at(place * tiles) {}
+    Course(float place, float count, float gapPercent)
+        : gap(gapPercent / 100), tiles(count + gap), at(place * tiles) {}
 
     bool resize(float size) {
         if (!(size >= leastChange)) return false;
@@ -71,9 +80,10 @@ public:
         table.add("color_variance", colorVariance, 0, "Color variance");
         table.add("horizontal_gap", columnGap, 0, "Horizontal gap between tiles");
         table.add("vertical_gap", rowGap, 0, "Vertical gap between tiles");
-        table.add("pattern_type", bondType, custom,
-                  "Tiles pattern: 0-Custom Tiles, 1-Running Bond, 2-Common Flemish Bond, 3-English Bond, 4-1/2 "
-                  "Running Bond, 5-Stack Bond, 6-Fine Running Bond, 7-Fine Stack Bond");
+        table.add(
+            "pattern_type", bondType, custom,
+            "Tiles pattern: 0-Custom Tiles, 1-Running Bond, 2-Common Flemish Bond, 3-English Bond, 4-1/2 "
+            "Running Bond, 5-Stack Bond, 6-Fine Running Bond, 7-Fine Stack Bond");
         table.add("line_shift", ownBond.lineShift, 0.5f, "Line shift");
         table.add("random_shift", randomShift, 0, "Random shift");
         table.add("edge_roughness", roughness, 0, "Edge roughness");
@@ -82,10 +92,14 @@ public:
         table.add("fade_variance", fadeVariance, 0, "Fade variance");
         table.add("row_modify", ownBond.rows.on, 0, "if 1 - custom row parameters");
         table.add("column_modify", ownBond.columns.on, 0, "if 1 - custom column parameters");
-        table.add("per_row", ownBond.rows.period, 1, "every per_row row is modified by corresponding change value");
-        table.add("row_change", ownBond.rows.size, 1, "row change value modifying the number of tiles in affected rows");
-        table.add("per_column", ownBond.columns.period, 1, "every per_column column is modified by corresponding change value");
-        table.add("column_change", ownBond.columns.size, 1, "column change value modifying the number of tiles in affected columns");
+        table.add("per_row", ownBond.rows.period, 1,
+                  "every per_row row is modified by corresponding change value");
+        table.add("row_change", ownBond.rows.size, 1,
+                  "row change value modifying the number of tiles in affected rows");
+        table.add("per_column", ownBond.columns.period, 1,
+                  "every per_column column is modified by corresponding change value");
+        table.add("column_change", ownBond.columns.size, 1,
+                  "column change value modifying the number of tiles in affected columns");
     }
 
     void frameBegin(KeloRenderer* renderer) override {
@@ -145,7 +159,8 @@ private:
 
     float getFray(float u, float v, float depth) const {
         if (roughness == 0) return 0;
-        return noise->noise({.frequency = 2 * std::min(columnCount, rowCount)}, 10 * u, 10 * v, depth) * roughness / 1000;
+        return noise->noise({.frequency = 2 * std::min(columnCount, rowCount)}, 10 * u, 10 * v, depth) *
+               roughness / 1000;
     }
 
     AColor vary(const AColor& tile, float chance) const {
@@ -160,8 +175,11 @@ private:
     }
 
     void getBounds(AColor& min, AColor& max) override {
-        auto factors = [](float variance) { return Range<float>{1 - std::abs(variance), 1 + std::abs(variance)}; };
-        const Range<AColor> varied = tiles.bounds() * factors(colorVariance), faded = varied * factors(fadeVariance);
+        auto factors = [](float variance) {
+            return Range<float>{1 - std::abs(variance), 1 + std::abs(variance)};
+        };
+        const Range<AColor> varied = tiles.bounds() * factors(colorVariance),
+                            faded = varied * factors(fadeVariance);
         const Range<AColor> ofTiles{AColor(saturated(faded.min.color), varied.min.alpha),
                                     AColor(saturated(faded.max.color), varied.max.alpha)};
         (ofTiles | mortar.bounds()).get(min, max);
@@ -174,7 +192,8 @@ private:
         for (int i = 0; i < 2; i++) {
             Vector beside = p.uvw;
             beside[i] += p.footprint[i];
-            if (classify(beside).onTile != here.onTile) edge[i] = (here.onTile ? 0.01f : -0.01f) / p.footprint[i];
+            if (classify(beside).onTile != here.onTile)
+                edge[i] = (here.onTile ? 0.01f : -0.01f) / p.footprint[i];
         }
         return (here.onTile ? tiles : mortar).gradient(ctx) +
                edge * (tiles(ctx).color.intensity() - mortar(ctx).color.intensity());

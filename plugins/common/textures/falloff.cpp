@@ -75,20 +75,20 @@ float Falloff::getAmount(KeloContext& ctx) const {
 void FalloffTexture::describe(Parameters& table, const char* types) {
     Blending_Texture_3d::describe(table);
     table.add("type", falloff.type, falloffTowardsAway, types);
-        table.add("direction_type", falloff.direction, alongViewZ,
-                  "Direction type (0 - viewZ, 1 - viewX, 2 - viewY, 3 - explicit, 4 - localX, 5 - localY, 6 "
-                  "- localZ, 7 - worldX, 8 - worldY, 9 - worldZ)");
-        table.add("fresnel_ior", falloff.fresnelIor, 1.6f, "IOR for the Fresnel falloff type");
-        table.add("dist_extrapolate", extrapolates, false, "Extrapolate for the distance blend falloff type");
-        table.add("dist_near", falloff.nearDistance, 0, "Near distance for the distance blend falloff type");
-        table.add("dist_far", falloff.farDistance, 100, "Far distance for the distance blend falloff type");
-        table.add("explicit_dir", falloff.explicitDirection, Vector(0, 0, 1),
-                  "Direction for the explicit direction type");
-        table.addOutput("blend_output", blendOutput, "The blending amount, based on the parameters");
-        table.add("use_blend_input", usesInput, false);
-        table.add("blend_input", blendInput.texture, 0.5f,
-                  "If specified and use_blend_input is true, the final blending amount will be taken from "
-                  "this texture");
+    table.add("direction_type", falloff.direction, alongViewZ,
+              "Direction type (0 - viewZ, 1 - viewX, 2 - viewY, 3 - explicit, 4 - localX, 5 - localY, 6 "
+              "- localZ, 7 - worldX, 8 - worldY, 9 - worldZ)");
+    table.add("fresnel_ior", falloff.fresnelIor, 1.6f, "IOR for the Fresnel falloff type");
+    table.add("dist_extrapolate", extrapolates, false, "Extrapolate for the distance blend falloff type");
+    table.add("dist_near", falloff.nearDistance, 0, "Near distance for the distance blend falloff type");
+    table.add("dist_far", falloff.farDistance, 100, "Far distance for the distance blend falloff type");
+    table.add("explicit_dir", falloff.explicitDirection, Vector(0, 0, 1),
+              "Direction for the explicit direction type");
+    table.addOutput("blend_output", blendOutput, "The blending amount, based on the parameters");
+    table.add("use_blend_input", usesInput, false);
+    table.add("blend_input", blendInput.texture, 0.5f,
+              "If specified and use_blend_input is true, the final blending amount will be taken from "
+              "this texture");
 }
 
 float FalloffTexture::amount(KeloContext& ctx, bool& clamp) {

@@ -60,7 +60,8 @@ private:
 
     bool extrapolates, usesInput;
     FloatInput blendInput;
-    Output<float> blendOutput{{[this](KeloContext& ctx) { return getFalloff(ctx); }, [this] { return getFalloffBounds(); }}};
+    Output<float> blendOutput{
+        {[this](KeloContext& ctx) { return getFalloff(ctx); }, [this] { return getFalloffBounds(); }}};
 };
 
 } // namespace KUtils

@@ -253,7 +253,8 @@ TEST(OstrelTile, ShapesItsEdges) {
                   {"soften: 0", mortar, {0.1f, 0.1f, 0}},
                   {"soften: 0, round: false", face, {0.1f, 0.1f, 0}}});
 
-    // By chance the joints at 2 and 4 lie at 1.851 and 4.173, and a joint of 1 takes 0.454 from a tile.
+    // By chance the joint at 2 sinks by 0.149 and that at 4 rises by 0.173; a joint of 1 takes 0.454 of a
+    // tile.
     expectValues("TexOstrelTile", hardPaving + "tile_style: 2",
                  {{"tile_height2: 80", mortar, {2, 1.85f, 0}},
                   {"tile_height2: 80", face, {2, 2, 0}},

@@ -13,7 +13,8 @@ public:
     using FalloffTexture::FalloffTexture;
 
     void describe(Parameters& table) {
-        FalloffTexture::describe(table, "Type (0 - towards/away, 1 - perpendicular/parallel, 2 - Fresnel, 3 - shadow/light, 4 - distance blend) 5 - Angular blend");
+        FalloffTexture::describe(table, "Type (0 - towards/away, 1 - perpendicular/parallel, 2 - Fresnel, 3 "
+                                        "- shadow/light, 4 - distance blend) 5 - Angular blend");
         table.add("angle_start", falloff.angleStart, 30, "Start angle, in degrees, for blend");
         table.add("angle_stop", falloff.angleStop, 75, "Stop angle, in degrees, for blend");
     }
