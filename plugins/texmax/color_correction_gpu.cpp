@@ -1,7 +1,7 @@
 // The colour correction for the GPU engines.
 
 #include "plugins/common/textures/color_models.h"
-#include "plugins/texmax/descriptor_numbers.h"
+#include "plugins/texmax/gpu_numbers.h"
 
 using namespace KUtils;
 

@@ -1,8 +1,8 @@
 // The combining textures for the GPU engines.
 
-#include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/textures/inputs.h"
 #include "plugins/texmax/formulas.h"
+#include "plugins/texmax/gpu_numbers.h"
 
 #include <strings.h>
 
@@ -43,7 +43,8 @@ int writeFloatCode(GpuText& gpu) {
     if (!writeInput(gpu, "{\n  float4 temp;\n", "temp")) return 0;
     gpu.write("  float intens=(temp.x+temp.y+temp.z)/3.0f;\n  if (intens<0.0f) intens=0.0f;\n");
     if (gpu.get<bool>("texture_clamp")) gpu.write("  if (intens>1.0f) intens=1.0f;\n");
-    gpu.source.printf("  %s=%ff*(1.0f-%ff)+intens*%ff;\n}\n", gpu.variable.c_str(), plain, share, share);
+    gpu.source.printf("  %s=%ff*(1.0f-%sf)+intens*%ff;\n}\n", gpu.variable.c_str(), plain,
+                      toSubtrahend(share).c_str(), share);
     return 1;
 }
 
@@ -76,8 +77,8 @@ int writeColorCode(GpuText& gpu) {
     const std::string name = "tempColor" + std::to_string(getGpuID(gpu.plugin));
     const char* const temp = name.c_str();
     if (!writeInput(gpu, "float4 tempColor$id;\n", name)) return 0;
-    gpu.source.printf("%s=(float4)(%ff, %ff, %ff, 1.0f)*(1.0f-%ff*%s.w)+%s*%ff;\n", temp, r, g, b, share,
-                      temp, temp, share);
+    gpu.source.printf("%s=(float4)(%ff, %ff, %ff, 1.0f)*(1.0f-%sf*%s.w)+%s*%ff;\n", temp, r, g, b,
+                      toSubtrahend(share).c_str(), temp, temp, share);
     if (gpu.get<bool>("result_invert"))
         gpu.write("tempColor$id=(float4)(1.0f, 1.0f, 1.0f, 1.0f)-tempColor$id;\n");
     gpu.write("$variable=tempColor$id;\n");

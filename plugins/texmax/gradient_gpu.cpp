@@ -2,6 +2,7 @@
 // on the processor.
 
 #include "plugins/texmax/formulas.h"
+#include "plugins/texmax/gpu_numbers.h"
 #include "plugins/texmax/noise_code.h"
 #include "plugins/texmax/ramp_noise.h"
 

@@ -2,7 +2,7 @@
 
 #include "plugins/common/textures/inputs.h"
 #include "plugins/common/textures/texture.h"
-#include "plugins/texmax/descriptor_numbers.h"
+#include "plugins/texmax/gpu_numbers.h"
 
 using namespace KUtils;
 

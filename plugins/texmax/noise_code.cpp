@@ -61,10 +61,4 @@ void addFunction(GpuText& gpu, const char* name, void writeText(GpuText&)) {
     gpu.source.addFunction(numbered.c_str(), text);
 }
 
-std::string toLiteral(float number) {
-    ShaderSource text;
-    text.printf("%f", number);
-    return text.getText();
-}
-
 } // namespace KUtils

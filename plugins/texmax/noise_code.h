@@ -22,6 +22,4 @@ void invertMapping(GpuText&);
 // Adds a function of the plug-in, the name followed by its number, unless the source has it already.
 void addFunction(GpuText&, const char* name, void writeText(GpuText&));
 
-std::string toLiteral(float); // without the suffix
-
 } // namespace KUtils

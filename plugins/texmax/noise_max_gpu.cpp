@@ -1,7 +1,7 @@
 // The noise for the GPU engines: with constant parameters, and never filtered.
 
 #include "plugins/common/textures/noise.h"
-#include "plugins/texmax/descriptor_numbers.h"
+#include "plugins/texmax/gpu_numbers.h"
 #include "plugins/texmax/noise_code.h"
 #include "plugins/texmax/noise_max.h"
 #include "plugins/texmax/ramp_noise.h"
@@ -57,11 +57,10 @@ constexpr char turbulentSum[] = R"(		float sum=0.0f;
 		if (l>0.0f) sum+=l*fabs(noise4( noiseParams, p*f, phase, $tables))/f;
 		res=sum;
 )";
-// The blank after the minus keeps it apart from that of a negative threshold.
 constexpr char closing[] = R"(if ($low<$high)
 	if (res<$low) res = 0.0f;
 	else if (res>$high) res  = 1.0f;
-	else res = (res-$gap$low)/($high-$gap$low);
+	else res = (res-$start)/($high-$start);
 res = clamp(res, 0.0f, 1.0f);
 return res;
 }
@@ -80,7 +79,7 @@ void writeNoiseFunction(GpuText& gpu) {
         gpu.write(turbulentSum, {{"$tables", tables}, {"$levels", toLiteral(noise.levels)}});
     gpu.write(closing, {{"$low", toLiteral(noise.low)},
                         {"$high", toLiteral(noise.high)},
-                        {"$gap", std::signbit(noise.low) ? " " : ""}});
+                        {"$start", toSubtrahend(noise.low)}});
 }
 
 void prepareNoise(GpuText& gpu, const char* wanted, const char* variables) {

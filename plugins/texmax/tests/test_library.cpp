@@ -214,8 +214,9 @@ TEST(TexMaxForGpu, WritesDescriptors) {
 
 TEST(TexMaxForGpu, SharesNoiseTablesAndFunctions) {
     TexMaxScene scene("TexGradient",
-                      "uvwgen: @uvw, color1: @noise, color3: @noise, noise_amount: 1, noise_size: 4",
-                      another("TexNoiseMax", "/noise", "uvwgen: @uvw, type: 2, low: -0.5"));
+                      "uvwgen: @uvw, color1: @noise, color3: @combined, noise_amount: 1, noise_size: 4",
+                      another("TexNoiseMax", "/noise", "uvwgen: @uvw, type: 2, low: -0.5") +
+                          another("TexCombineColor", "/combined", "texture: @noise, texture_multiplier: -1"));
     ShaderSource source;
     OCLData data;
     data.addFloat(0);

@@ -3,8 +3,20 @@
 #include "plugins/common/gpu/gpu_text.h"
 
 #include <array>
+#include <cmath>
 
 namespace KUtils {
+
+inline std::string toLiteral(float number) { // without the suffix
+    ShaderSource text;
+    text.printf("%f", number);
+    return text.getText();
+}
+
+// To stand behind a minus: two in a row would be another operator.
+inline std::string toSubtrahend(float number) {
+    return (std::signbit(number) ? " " : "") + toLiteral(number);
+}
 
 // An operation's numbers travel in the place of a record's transform.
 inline void describeNumbers(GpuText& gpu, const std::array<float, 12>& numbers) {
