@@ -124,6 +124,8 @@ void BasicKeloRenderer::modifySequenceData(KeloSequenceData* sequence) {
     if (!plugin->paramList.isSet("gi_depth"))
         engine->setGIDepth(std::clamp(sequence->dmcGI.depth, 0, INT_MAX - 1) + 1);
     if (!plugin->paramList.isSet("trace_depth")) engine->setTraceDepth(INT_MAX); // materials have their own
+    if (!plugin->paramList.isSet("progressive_samples_per_pixel"))
+        engine->setProgressiveSamplesPerPixel(false); // its thin first passes would stay in the picture
 }
 
 void BasicKeloRenderer::renderActiveBegin() {

@@ -8,6 +8,10 @@ namespace KUtils {
 
 constexpr float noiseTint = 0.7f;
 
+KeloColorMapper* getPixelMapper(const KeloSequenceData& sequence) {
+    return sequence.colorMapping.subpixel_mapping ? nullptr : sequence.colorMapper;
+}
+
 void Display::begin(KeloRenderer& renderer, bool separateWindow) {
     sequence = renderer.getSequenceData();
     separate = separateWindow;
@@ -25,9 +29,10 @@ void Display::show(const AccumulationImage& image, int spacing, const PixelMask*
         for (uint32_t i : mask->getMarks())
             marked[indexOf(schedule.pixelOrder[i].x, schedule.pixelOrder[i].y)] = true;
 
+    KeloColorMapper* mapper = getPixelMapper(*sequence);
     shared.beginUpdate();
     image.resolve(spacing, [&](int y, std::span<AColor> row) {
-        if (sequence->colorMapper) sequence->colorMapper->mapPixels(row.data(), row.data(), region.width, 0);
+        if (mapper) mapper->mapPixels(row.data(), row.data(), region.width, 0);
         for (int x = 0; mask && x < region.width; x++)
             if (marked[indexOf(x, y)]) row[size_t(x)].color.r += noiseTint;
         writeRow(region.x, region.y + y, row);

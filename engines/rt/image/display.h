@@ -10,6 +10,9 @@
 
 namespace KUtils {
 
+// Null where the sums need no colour mapping: there is none, or each pass has had it.
+KeloColorMapper* getPixelMapper(const KeloSequenceData&);
+
 class Display {
 public:
     void begin(KeloRenderer&, bool separateWindow); // again when the frame's size may have changed

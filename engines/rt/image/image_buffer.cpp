@@ -15,9 +15,24 @@ int getSpacingAfter(int pass) {
     return pass == 0 ? 8 : pass == 3 ? 4 : pass == 15 ? 2 : 0;
 }
 
+// How many pictures the passes before this one make.
+int countPicturesBefore(int pass) {
+    int pictures = std::max(pass - coarsePasses, 0);
+    for (int earlier = 0; earlier < std::min(pass, coarsePasses); earlier++)
+        if (getSpacingAfter(earlier)) pictures++;
+    return pictures;
+}
+
 Region intersection(const Region& a, const Region& b) {
     const int x = std::max(a.x, b.x), y = std::max(a.y, b.y);
     return {x, y, std::min(a.x + a.width, b.x + b.width) - x, std::min(a.y + a.height, b.y + b.height) - y};
+}
+
+// A scene asks for this so that a rare bright path does not outweigh all others of its pixel. What is mapped
+// is a pass's mean: single paths scatter more than the bucket renderer's samples, and would come out darker.
+void mapSubpixels(std::span<PixelSample> samples, const KeloSequenceData& sequence) {
+    if (!sequence.colorMapper || !sequence.colorMapping.subpixel_mapping) return;
+    for (PixelSample& sample : samples) sequence.colorMapper->mapPixels(&sample.color, &sample.color, 1, 0);
 }
 
 uint8_t toDepthByte(int depth) { return uint8_t(std::clamp(depth, 0, 255)); }
@@ -125,10 +140,11 @@ Bundle RTImageBuffer::makeBundle() const {
     return bundle;
 }
 
-// Few at first, for a picture that comes soon; twice as many with each one that is shown.
+// Few at first, for a picture that comes soon; twice as many for each further one. It goes by the pass, not
+// by what has been shown: while one thread lags with an early bundle, the others are many passes ahead.
 uint32_t RTImageBuffer::getBundleSamplesPerPixel() const {
     const int wanted = controls.getSamplesPerPixel();
-    const int doublings = std::min(progress.published, 30);
+    const int doublings = std::min(countPicturesBefore(schedule->passOf(progress.counter)), 30);
     return uint32_t(controls.progressiveSampling ? std::min(1 << doublings, wanted) : wanted);
 }
 
@@ -221,8 +237,9 @@ bool RTImageBuffer::publish() {
     bool wantsMask = progress.mask && maskThreshold != controls.noiseThreshold;
     // However fast the passes come, the picture is shown in between.
     for (int taken = 0; taken < slotCount; taken++) {
-        const std::optional<SubSamplesBufferRing::Pass> pass = takeCompletePass();
+        std::optional<SubSamplesBufferRing::Pass> pass = takeCompletePass();
         if (!pass) break;
+        mapSubpixels(pass->samples, *renderer->getSequenceData());
         sums.add(pass->samples);
         if (!getSpacingAfter(pass->number)) continue;
         spacing = getSpacingAfter(pass->number);
@@ -261,7 +278,8 @@ void RTImageBuffer::countPass(int pass) {
 // Noise counts as it shows after the colour mapping.
 void RTImageBuffer::rebuildMask() {
     Color multiplier = Color::white();
-    if (KeloColorMapper* mapper = renderer->getSequenceData()->colorMapper) mapper->getMultiplier(multiplier);
+    if (KeloColorMapper* mapper = getPixelMapper(*renderer->getSequenceData()))
+        mapper->getMultiplier(multiplier);
     const float most = multiplier.maxComponentValue();
     maskThreshold = controls.noiseThreshold;
     auto mask =

@@ -67,22 +67,27 @@ private:
 } // namespace
 
 TEST(Engine, TakesAsManySamplesAsItIsTold) {
+    const std::string wall = whiteSky + square("wall", 0, -5, 100, "[0.5, 0.25, 0.125]");
     struct {
         std::string scene;
+        int threads;
         AColor color;
         uint64_t rays;
     } cases[] = {
-        {blueSky, {0.25f, 0.5f, 1, 0}, 49688},
-        {whiteSky + square("wall", 0, -5, 100, "[0.5, 0.25, 0.125]"), {0.5f, 0.25f, 0.125f, 1}, 2 * 49688},
+        {blueSky, 1, {0.25f, 0.5f, 1, 0}, 49688},
+        {blueSky, 8, {0.25f, 0.5f, 1, 0}, 49688}, // they run ahead of what is shown
+        {wall, 1, {0.5f, 0.25f, 0.125f, 1}, 2 * 49688},
     };
-    for (const auto& [scene, color, rays] : cases) {
+    for (const auto& [scene, threads, color, rays] : cases) {
         EngineRender render(scene);
-        render.threads = 1;
+        render.threads = threads;
         render.width = 100;
         render.height = 60;
         EXPECT_THAT(render.run(8).pixels, Each(color));
         EXPECT_EQ(render.renderer.rays, rays);
-        EXPECT_EQ(render.events.publishes, 5);
+        if (threads == 1) {
+            EXPECT_EQ(render.events.publishes, 5);
+        }
         EXPECT_THAT(render.events.limits, ElementsAre(sampleLimitReached));
         EXPECT_THAT(render.progress.text, HasSubstr("Closing RTEngine\n"));
         EXPECT_THAT(render.progress.text, HasSubstr("Sampling level reached: 8 samples per pixel"));
@@ -111,6 +116,20 @@ TEST(Engine, TheFirstPicturesAreCoarseAndWhole) {
             EXPECT_FLOAT_EQ(picture.at(x, 13).alpha,
                             std::clamp(float(x - 16 + spacing) / float(spacing), 0.0f, 1.0f));
         spacing /= 2;
+    }
+}
+
+// The edge halves the middle pixel: light 8 on one side, none on the other.
+TEST(Engine, MapsEachPassWhereTheSceneAsksForIt) {
+    const std::string scene = underSky("[8, 8, 8]") + square("wall", 100, -5, 100, "[0, 0, 0]");
+    for (const auto& [subpixel, brightness] : {std::pair("false", 4.0 / 5), {"true", 8.0 / 9 / 2}}) {
+        const std::string mapping = R"("type": 6, "bright_mult": 0, "subpixel_mapping": )";
+        EngineRender render(scene + instance("SettingsColorMapping", "mapping", mapping + subpixel));
+        render.width = 15;
+        render.engine.setSamplesPerPixel(1);
+        const Picture picture = render.run(256);
+        EXPECT_NEAR(picture.at(7, 5).color.g, brightness, 0.02) << subpixel;
+        EXPECT_NEAR(picture.at(2, 5).color.g, 8.0 / 9, 1e-5) << subpixel;
     }
 }
 
