@@ -105,7 +105,7 @@ HeightRange DisplacementMap2d::buildTree(const MapRegion& region) {
     return range;
 }
 
-float DisplacementMap2d::getHeight(MapPoint p) const {
+float DisplacementMap2d::heightAt(MapPoint p) const {
     const auto [a, b, c] = HeightTriangle::at(p).getCorners();
     const auto at = [this](MapPoint corner) { return getHeight(int(corner.u), int(corner.v)); };
     return float(at(a) + std::abs(p.u - a.u) * (at(b) - at(a)) + std::abs(p.v - a.v) * (at(c) - at(a)));
@@ -134,14 +134,15 @@ MapRegion DisplacementMap2d::findRegion(MapPoint low, MapPoint high) const {
     return region;
 }
 
-HeightRange DisplacementMap2d::findRange(const MapRegion& region, MapPoint low, MapPoint high) const {
+HeightRange DisplacementMap2d::queryRange(const MapRegion& region, MapPoint low, MapPoint high) const {
     const bool covered = low.u <= region.low[0] && low.v <= region.low[1] && high.u >= region.high[0] &&
                          high.v >= region.high[1];
     if (covered || region.isTexel()) return getRange(region);
     const bool allBelow = high[region.axis()] <= region.middle();
     HeightRange range = HeightRange::empty();
-    if (allBelow || low[region.axis()] < region.middle()) range.add(findRange(region.lowerHalf(), low, high));
-    if (!allBelow) range.add(findRange(region.upperHalf(), low, high));
+    if (allBelow || low[region.axis()] < region.middle())
+        range.add(queryRange(region.lowerHalf(), low, high));
+    if (!allBelow) range.add(queryRange(region.upperHalf(), low, high));
     return range;
 }
 

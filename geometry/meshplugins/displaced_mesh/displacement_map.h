@@ -53,7 +53,7 @@ public:
     bool wasAborted() const { return aborted; } // then it must not be asked anything else
 
     float getHeight(int u, int v) const { return heights[wrap(u) + size_t(size) * wrap(v)]; }
-    float getHeight(MapPoint) const;
+    float heightAt(MapPoint) const;
     MapPoint toFirstTile(MapPoint p) const {
         return p - MapPoint{std::floor(p.u / size), std::floor(p.v / size)} * size;
     }
@@ -64,7 +64,7 @@ public:
     HeightRange getRange(const MapRegion& region) const { return ranges[region.node]; }
     // A box of places inside the unit square: the least region that holds it, and the heights near it.
     MapRegion findRegion(MapPoint low, MapPoint high) const;
-    HeightRange findRange(const MapRegion&, MapPoint low, MapPoint high) const;
+    HeightRange queryRange(const MapRegion&, MapPoint low, MapPoint high) const;
 
     // Rays know a texel by the map and its node; -1: the hit was not on this map.
     uint64_t getHitID(int node) const { return id << 32 | uint32_t(node); }

@@ -33,9 +33,9 @@ struct Crossing {
     bool isOverFace() const { return u >= -slack && v >= -slack && u + v <= 1 + slack; }
 };
 
-class HeightFieldSearch {
+class HeightFieldQuery {
 public:
-    HeightFieldSearch(const FaceOnMap& face, const Prism& prism, const RayQuery& ray, int skippedNode)
+    HeightFieldQuery(const Tri2dMapData& face, const Prism& prism, const RayQuery& ray, int skippedNode)
         : face(face),
           map(*face.map),
           prism(prism),
@@ -117,10 +117,10 @@ private:
 
     void followPiece(const RayPoint& from, const RayPoint& to) {
         if (to.distance < nearest || from.distance > farthest) return;
-        if (face.tile) return followInTile(*face.tile, from, to);
+        if (face.tile) return walkTile(*face.tile, from, to);
         cutAtTiles(0, from, to, [&](double u, const RayPoint& a, const RayPoint& b) {
             cutAtTiles(1, a, b, [&](double v, const RayPoint& c, const RayPoint& d) {
-                followInTile({u, v}, c, d);
+                walkTile({u, v}, c, d);
             });
         });
     }
@@ -142,14 +142,14 @@ private:
         if (!hit) visit(tile * map.size, rest, to);
     }
 
-    void followInTile(MapPoint start, RayPoint from, RayPoint to) {
+    void walkTile(MapPoint start, RayPoint from, RayPoint to) {
         tile = start;
         from.place = from.place - tile;
         to.place = to.place - tile;
-        walk(face.region, from, to);
+        walkTree(face.region, from, to);
     }
 
-    void walk(const MapRegion& region, const RayPoint& from, const RayPoint& to) {
+    void walkTree(const MapRegion& region, const RayPoint& from, const RayPoint& to) {
         const HeightRange range = map.getRange(region);
         const auto [low, high] = std::minmax(from.height, to.height);
         if (high < range.min - rounding || low > range.max + rounding || to.distance < nearest ||
@@ -158,19 +158,19 @@ private:
         if (region.isTexel()) {
             if (region.node == skippedNode) return;
             for (bool upper : {false, true})
-                meet({region.low[0], region.low[1], upper}, region.node, from, to);
+                intersectCell({region.low[0], region.low[1], upper}, region.node, from, to);
             return;
         }
         const double start = from.place[region.axis()] - region.middle(),
                      end = to.place[region.axis()] - region.middle();
-        if (start <= 0 && end <= 0) return walk(region.lowerHalf(), from, to);
-        if (start >= 0 && end >= 0) return walk(region.upperHalf(), from, to);
+        if (start <= 0 && end <= 0) return walkTree(region.lowerHalf(), from, to);
+        if (start >= 0 && end >= 0) return walkTree(region.upperHalf(), from, to);
         const RayPoint border = between(from, to, start / (start - end));
-        walk(start < 0 ? region.lowerHalf() : region.upperHalf(), from, border);
-        if (!hit) walk(start < 0 ? region.upperHalf() : region.lowerHalf(), border, to);
+        walkTree(start < 0 ? region.lowerHalf() : region.upperHalf(), from, border);
+        if (!hit) walkTree(start < 0 ? region.upperHalf() : region.lowerHalf(), border, to);
     }
 
-    void meet(const HeightTriangle& triangle, int node, const RayPoint& from, const RayPoint& to) {
+    void intersectCell(const HeightTriangle& triangle, int node, const RayPoint& from, const RayPoint& to) {
         const int u = triangle.u + triangle.upper, v = triangle.v + triangle.upper,
                   step = triangle.upper ? -1 : 1;
         const double base = map.getHeight(u, v), riseU = map.getHeight(u + step, v) - base,
@@ -193,7 +193,7 @@ private:
                node};
     }
 
-    const FaceOnMap& face;
+    const Tri2dMapData& face;
     const DisplacementMap2d& map;
     const Prism& prism;
     const TracePoint origin, direction;
@@ -214,14 +214,15 @@ std::pair<MapPoint, MapPoint> getBounds(const std::array<MapPoint, 3>& p) {
 
 } // namespace
 
-std::optional<HeightFieldHit> intersectHeightField(const FaceOnMap& face, const Prism& prism,
+std::optional<HeightFieldHit> intersectHeightField(const Tri2dMapData& face, const Prism& prism,
                                                    const RayQuery& ray, int skippedNode) {
-    return HeightFieldSearch(face, prism, ray, skippedNode).run();
+    return HeightFieldQuery(face, prism, ray, skippedNode).run();
 }
 
-std::optional<FaceOnMap> FaceOnMap::bind(const DisplacementMap2d& map, const std::array<Vector, 3>& uvs) {
+std::optional<Tri2dMapData> Tri2dMapData::bindTriangle(const DisplacementMap2d& map,
+                                                       const std::array<Vector, 3>& uvs) {
     const double size = map.size;
-    FaceOnMap face{&map, {}, 0, 0, map.getRoot(), {}};
+    Tri2dMapData face{&map, {}, 0, 0, map.getRoot(), {}};
     for (int k = 0; k < 3; k++) {
         face.corners[k] = MapPoint{uvs[k].x, uvs[k].y} * size;
         if (!(std::abs(face.corners[k].u) + std::abs(face.corners[k].v) < 1e9)) return {};
@@ -240,7 +241,7 @@ std::optional<FaceOnMap> FaceOnMap::bind(const DisplacementMap2d& map, const std
         for (double v = 0; v < tiles.v; v++)
             for (double u = 0; u < tiles.u; u++) {
                 const MapPoint start = (first + MapPoint{u, v}) * size;
-                range.add(map.findRange(map.getRoot(), low - start, high - start));
+                range.add(map.queryRange(map.getRoot(), low - start, high - start));
             }
     }
     face.lowest = range.min - slack * (1 + std::abs(range.min));
@@ -248,7 +249,7 @@ std::optional<FaceOnMap> FaceOnMap::bind(const DisplacementMap2d& map, const std
     return face;
 }
 
-TracePoint FaceOnMap::toWeights(MapPoint p) const {
+TracePoint Tri2dMapData::baryInUV(MapPoint p) const {
     const double twiceArea = 2 * getArea();
     if (twiceArea == 0) return {0, 0, 1};
     const double u = cross(p - corners[0], corners[2] - corners[0]) / twiceArea;
@@ -257,7 +258,7 @@ TracePoint FaceOnMap::toWeights(MapPoint p) const {
 }
 
 // Column by column, between the lowest and the highest point that the face's edges have in it.
-std::vector<HeightTriangle> FaceOnMap::getTouchedTriangles() const {
+std::vector<HeightTriangle> Tri2dMapData::enumerateCells() const {
     constexpr double mostTexels = 1 << 26;
     std::vector<HeightTriangle> touched;
     const auto [low, high] = getBounds(corners);

@@ -9,18 +9,19 @@
 namespace KUtils {
 
 // How a face lies on the map.
-struct FaceOnMap {
+struct Tri2dMapData {
     // uvs: in units of the whole map. Nothing for a face that lies too far out to count its texels.
-    static std::optional<FaceOnMap> bind(const DisplacementMap2d&, const std::array<Vector, 3>& uvs);
+    static std::optional<Tri2dMapData> bindTriangle(const DisplacementMap2d&,
+                                                    const std::array<Vector, 3>& uvs);
 
     MapPoint toMap(double u, double v) const {
         return corners[0] + (corners[1] - corners[0]) * u + (corners[2] - corners[0]) * v;
     }
-    TracePoint toWeights(MapPoint) const; // a face without area is all its last corner
+    TracePoint baryInUV(MapPoint) const; // a face without area is all its last corner
     double getArea() const {
         return cross(corners[1] - corners[0], corners[2] - corners[0]) / 2;
     } // negative when mirrored
-    std::vector<HeightTriangle> getTouchedTriangles() const;
+    std::vector<HeightTriangle> enumerateCells() const;
 
     const DisplacementMap2d* map;
     std::array<MapPoint, 3> corners;
@@ -48,7 +49,7 @@ struct HeightFieldHit {
 };
 
 // The first one inside the ray's segment, but for the texel with that node.
-std::optional<HeightFieldHit> intersectHeightField(const FaceOnMap&, const Prism&, const RayQuery&,
+std::optional<HeightFieldHit> intersectHeightField(const Tri2dMapData&, const Prism&, const RayQuery&,
                                                    int skippedNode);
 
 } // namespace KUtils

@@ -13,7 +13,7 @@ namespace KUtils {
 
 struct HeightFieldSurface::Face {
     int number;
-    FaceOnMap onMap;
+    Tri2dMapData onMap;
     Ends<std::array<Vector, 3>> points, normals;
 
     Prism getPrism(const MeshSegment& segment, float time) const {
@@ -26,7 +26,7 @@ struct HeightFieldSurface::Face {
     }
     std::array<TracePoint, 3> getCorners(const Prism& prism, const HeightTriangle& triangle) const {
         const auto raise = [&](MapPoint p) {
-            return prism.getPoint(onMap.toWeights(p), onMap.map->getHeight(int(p.u), int(p.v)));
+            return prism.getPoint(onMap.baryInUV(p), onMap.map->getHeight(int(p.u), int(p.v)));
         };
         const auto [a, b, c] = triangle.getCorners();
         return {raise(a), raise(b), raise(c)};
@@ -66,7 +66,7 @@ public:
         ray.hitDistance = hit->distance;
         ray.hitPrimitive = this;
         ray.hitFaceId = face.onMap.map->getHitID(hit->texelNode);
-        setVector(ray.hitBary, Vector(face.onMap.toWeights(hit->place)));
+        setVector(ray.hitBary, Vector(face.onMap.baryInUV(hit->place)));
         const auto [u, v, upper] = hit->triangle;
         const Extra extra{float(hit->place.u - u), float(hit->place.v - v), u, v, upper};
         std::memcpy(ray.hitExtra, &extra, sizeof extra);
@@ -74,17 +74,17 @@ public:
     }
 
     Vector getGeomNormal(const RayQuery& ray) override {
-        return own().getGeometricNormal(face, Extra::of(ray).triangle(), ray.time);
+        return own().geometricNormalAt(face, Extra::of(ray).triangle(), ray.time);
     }
     Vector getSmoothNormal(const RayQuery& ray) override {
-        return own().getShadingNormal(face, Extra::of(ray).place(), ray.time, ray.threadIndex);
+        return own().shadingNormalAt(face, Extra::of(ray).place(), ray.time, ray.threadIndex);
     }
     Vector getGeomNormalPacket(const RayPacket& packet, const PacketHits& hits, int ray) override {
-        return own().getGeometricNormal(face, Extra::of(hits.getHit(ray)).triangle(), packet.time[ray]);
+        return own().geometricNormalAt(face, Extra::of(hits.getHit(ray)).triangle(), packet.time[ray]);
     }
     Vector getSmoothNormalPacket(const RayPacket& packet, const PacketHits& hits, int ray) override {
-        return own().getShadingNormal(face, Extra::of(hits.getHit(ray)).place(), packet.time[ray],
-                                      packet.threadIndex);
+        return own().shadingNormalAt(face, Extra::of(hits.getHit(ray)).place(), packet.time[ray],
+                                     packet.threadIndex);
     }
     void setIntersectionData(const RayQuery& ray, IntersectionData& hit) override {
         describeRayHit(ray, hit);
@@ -175,7 +175,7 @@ std::optional<HeightFieldSurface::Face> HeightFieldSurface::getFace(int f) const
     const ::MapChannel& channel = *segment.mesh().getMapChannel(channelPosition);
     if (f >= channel.faceCount) return {};
     const int* corner = channel.faces + 3 * f;
-    const auto onMap = FaceOnMap::bind(
+    const auto onMap = Tri2dMapData::bindTriangle(
         *map, {channel.vertices[corner[0]], channel.vertices[corner[1]], channel.vertices[corner[2]]});
     if (!onMap) return {};
     Face face{f, *onMap, {}, {}};
@@ -186,8 +186,8 @@ std::optional<HeightFieldSurface::Face> HeightFieldSurface::getFace(int f) const
     return face;
 }
 
-Vector HeightFieldSurface::getGeometricNormal(const Face& face, const HeightTriangle& triangle,
-                                              float time) const {
+Vector HeightFieldSurface::geometricNormalAt(const Face& face, const HeightTriangle& triangle,
+                                             float time) const {
     const Prism prism = face.getPrism(segment, time);
     const double area = face.onMap.getArea();
     const auto [a, b, c] = area == 0 ? prism.points : face.getCorners(prism, triangle);
@@ -195,8 +195,8 @@ Vector HeightFieldSurface::getGeometricNormal(const Face& face, const HeightTria
 }
 
 // The surface's tangents along u and v, tilted by the texture's slopes.
-Vector HeightFieldSurface::getShadingNormal(const Face& face, MapPoint place, float time, int thread) const {
-    const Vector weights(face.onMap.toWeights(place));
+Vector HeightFieldSurface::shadingNormalAt(const Face& face, MapPoint place, float time, int thread) const {
+    const Vector weights(face.onMap.baryInUV(place));
     const Matrix mapAxes = segment.blend(time, [&](int end) {
         MeshInfo& mesh = segment.mesh(end);
         const int position = mesh.findMapChannel(params.mapChannel);
@@ -222,15 +222,15 @@ Vector HeightFieldSurface::getShadingNormal(const Face& face, MapPoint place, fl
 
 void HeightFieldSurface::describe(const Face& face, MapPoint place, const HeightTriangle& triangle,
                                   float time, int thread, IntersectionData& hit) {
-    describeBase({face.number, Vector(face.onMap.toWeights(place))}, time, hit);
-    setVector(hit.geomNormal, getGeometricNormal(face, triangle, time));
-    setVector(hit.smoothNormal, getShadingNormal(face, place, time, thread));
+    describeBase({face.number, Vector(face.onMap.baryInUV(place))}, time, hit);
+    setVector(hit.geomNormal, geometricNormalAt(face, triangle, time));
+    setVector(hit.smoothNormal, shadingNormalAt(face, place, time, thread));
 }
 
 // false: it lies under water.
 bool HeightFieldSurface::describeUnmet(const Face& face, MeshPoint point, MapPoint place, int thread,
                                        IntersectionData& out) {
-    const float height = map->getHeight(place), time = segment.times[0];
+    const float height = map->heightAt(place), time = segment.times[0];
     if (height < params.waterLevel) return false;
     describe(face, place, HeightTriangle::at(place), time, thread, out);
     setVector(out.bary, point.weights);
@@ -254,7 +254,7 @@ std::vector<IntersectionData> HeightFieldSurface::spreadSamples(int item, float 
     const std::optional<Face> face = getFace(item);
     if (!face) return samples;
     const Prism prism = face->getPrism(segment, segment.times[0]);
-    const std::vector<HeightTriangle> triangles = face->onMap.getTouchedTriangles();
+    const std::vector<HeightTriangle> triangles = face->onMap.enumerateCells();
     DynamicPrimitiveSampler sampler(int(triangles.size()));
     for (const HeightTriangle& triangle : triangles) {
         const auto [a, b, c] = face->getCorners(prism, triangle);
@@ -267,7 +267,7 @@ std::vector<IntersectionData> HeightFieldSurface::spreadSamples(int item, float 
         Vector inTexel;
         const int picked = sampler.sampleFace(u, v, unused, &inTexel.x);
         const MapPoint place = interpolate(triangles[picked].getCorners(), inTexel);
-        const Vector weights(face->onMap.toWeights(place));
+        const Vector weights(face->onMap.baryInUV(place));
         IntersectionData sample;
         if (std::min({weights.x, weights.y, weights.z}) >= 0 &&
             describeUnmet(*face, {item, weights}, place, thread, sample))

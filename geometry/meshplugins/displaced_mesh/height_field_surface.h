@@ -23,8 +23,8 @@ private:
     template<class Box> class Triangles;
 
     std::optional<Face> getFace(int face) const; // nothing without an area or a place on the map
-    Vector getGeometricNormal(const Face&, const HeightTriangle&, float time) const;
-    Vector getShadingNormal(const Face&, MapPoint, float time, int thread) const;
+    Vector geometricNormalAt(const Face&, const HeightTriangle&, float time) const;
+    Vector shadingNormalAt(const Face&, MapPoint, float time, int thread) const;
     void describe(const Face&, MapPoint, const HeightTriangle&, float time, int thread, IntersectionData&);
     bool describeUnmet(const Face&, MeshPoint, MapPoint, int thread, IntersectionData&);
 

@@ -7,7 +7,7 @@ ControlMesh::ControlMesh(TriMesh source) : mesh(std::move(source)) {
     mesh.buildEdges();
     splitCrowdedEdges();
     findFaces();
-    findManifoldVertices();
+    markManifoldVertices();
 }
 
 void ControlMesh::removeBadTriangles() {
@@ -81,7 +81,7 @@ void ControlMesh::findFaces() {
 }
 
 // One ring of the vertex has to meet all its edges.
-void ControlMesh::findManifoldVertices() {
+void ControlMesh::markManifoldVertices() {
     std::vector<int> valences(mesh.vertices().size());
     for (const TriMeshEdge& edge : mesh.edges) {
         valences[edge.from] += edge.visible;
@@ -98,10 +98,10 @@ void ControlMesh::findManifoldVertices() {
 }
 
 // Fine edges raise the edges of their triangles, and these once more theirs: levels change gradually.
-void ControlMesh::chooseLevels(const std::function<float(int, int)>& countSegments) {
+void ControlMesh::computeEdgeLevels(const std::function<float(int, int)>& edgeSegmentCount) {
     edgeLevels.clear();
     for (const TriMeshEdge& edge : mesh.edges) {
-        const float segments = std::min(countSegments(edge.from, edge.to), float(1 << deepestLevel));
+        const float segments = std::min(edgeSegmentCount(edge.from, edge.to), float(1 << deepestLevel));
         edgeLevels.push_back(uint8_t(levelFor(std::trunc(segments))));
     }
     for (int pass = 0; pass < 2; pass++) {
@@ -132,8 +132,8 @@ bool ControlMesh::isSeam(const TriMeshEdge& edge, const int* mapFaces) const {
     return !edge.isBoundary() && (parts(edge.from) || parts(edge.to));
 }
 
-ControlMesh::MapLayout ControlMesh::getMapLayout(const int* mapFaces, int mapVertexCount,
-                                                 MapBorders borders) const {
+ControlMesh::MapLayout ControlMesh::buildMapSeams(const int* mapFaces, int mapVertexCount,
+                                                  MapBorders borders) const {
     const std::vector<bool> none(size_t(mapVertexCount), false);
     MapLayout layout{mapFaces, none, none};
     for (int t = 0; t < mesh.faceCount(); t++)
@@ -153,7 +153,7 @@ ControlMesh::MapLayout ControlMesh::getMapLayout(const int* mapFaces, int mapVer
 
 // Leaves the face of the edge across it, and goes round the vertex. false: a border or a seam ended the way
 // before it came back.
-bool ControlMesh::walkAround(int vertex, Corner way, const int* mapFaces, std::vector<Neighbour>& out) const {
+bool ControlMesh::walkRing(int vertex, Corner way, const int* mapFaces, std::vector<Neighbour>& out) const {
     const int home = faceOfTriangle[way.triangle];
     out.push_back({{way.triangle, vertexAt(way) == vertex ? nextCorner(way.slot) : way.slot}, true});
     while (true) {
@@ -178,9 +178,9 @@ ControlMesh::Ring ControlMesh::gatherRing(int f, int k, const int* mapFaces) con
     const Face& face = faces[f];
     const int vertex = vertexAt(face[k]);
     Ring ring;
-    if (!walkAround(vertex, face[k - 1], mapFaces, ring.around)) {
+    if (!walkRing(vertex, face[k - 1], mapFaces, ring.around)) {
         ring.border = int(ring.around.size());
-        walkAround(vertex, face[k], mapFaces, ring.around);
+        walkRing(vertex, face[k], mapFaces, ring.around);
         std::reverse(ring.around.begin() + ring.border, ring.around.end());
     }
     if (face.quad) ring.around.push_back({face[k + 2], false});
@@ -197,8 +197,8 @@ FaceGrid ControlMesh::getGrid(int f) const {
 SubdivPatch ControlMesh::getPatch(int f, const PointOf& pointOf, const MapLayout* layout) const {
     const auto describe = [&](Corner corner, bool joined) {
         const int vertex = vertexAt(corner), mapVertex = layout ? mapVertexAt(corner, layout->faces) : -1;
-        return OneRing::Entry{pointOf(vertex, mapVertex), joined,
-                              !manifold[vertex] || (layout && layout->held[mapVertex])};
+        return RingEntry{pointOf(vertex, mapVertex), joined,
+                         !manifold[vertex] || (layout && layout->held[mapVertex])};
     };
     SubdivPatch patch;
     patch.grid = getGrid(f);
@@ -208,7 +208,7 @@ SubdivPatch ControlMesh::getPatch(int f, const PointOf& pointOf, const MapLayout
         patch.sideLevels[k] = edgeLevels[edgeAt(corner)];
         patch.cornerLevels[k] = vertexLevels[vertexAt(corner)];
         const Ring ring = gatherRing(f, k, layout ? layout->faces : nullptr);
-        const OneRing::Entry centre = describe(corner, false);
+        const RingEntry centre = describe(corner, false);
         patch.rings[k] = {centre.point, centre.held, {}, ring.border};
         patch.rings[k].around.reserve(ring.around.size());
         for (const Neighbour& next : ring.around)
@@ -234,7 +234,7 @@ bool ControlMesh::isOnSeam(MeshPoint point, const MapLayout& layout) const {
     return false;
 }
 
-MeshPoint ControlMesh::toMesh(FacePoint point) const {
+MeshPoint ControlMesh::mapToMeshTriangle(FacePoint point) const {
     const Face& face = faces[point.face];
     float u = std::clamp(point.place.y, 0.0f, 1.0f), v = std::clamp(point.place.z, 0.0f, 1.0f);
     const bool farHalf = face.quad && u + v > 1;
@@ -250,7 +250,7 @@ MeshPoint ControlMesh::toMesh(FacePoint point) const {
     return {sourceFaces[origin.triangle], weights};
 }
 
-FacePoint ControlMesh::toFace(MeshPoint point) const {
+FacePoint ControlMesh::faceParamFromMesh(MeshPoint point) const {
     const int triangle = size_t(point.face) < triangles.size() ? triangles[point.face] : -1;
     if (triangle < 0) return {-1, {}};
     const int f = faceOfTriangle[triangle];

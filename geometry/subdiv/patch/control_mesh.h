@@ -36,9 +36,9 @@ public:
 
     // Leaves out triangles that repeat an earlier one, and those without three different, finite vertices.
     explicit ControlMesh(TriMesh source);
-    // countSegments(a, b): wanted between two vertices
-    void chooseLevels(const std::function<float(int, int)>& countSegments);
-    MapLayout getMapLayout(const int* mapFaces, int mapVertexCount, MapBorders) const;
+    // edgeSegmentCount(a, b): wanted between two vertices
+    void computeEdgeLevels(const std::function<float(int, int)>& edgeSegmentCount);
+    MapLayout buildMapSeams(const int* mapFaces, int mapVertexCount, MapBorders) const;
 
     int faceCount() const { return int(faces.size()); } // the quads come first
     bool hasTriangles() const { return !faces.empty() && !faces.back().quad; }
@@ -51,8 +51,8 @@ public:
     bool hasMapArea(int face, const MapLayout&) const; // no triangle of it has one map vertex at all corners
     bool isOnSeam(MeshPoint, const MapLayout&) const;
 
-    MeshPoint toMesh(FacePoint) const;
-    FacePoint toFace(MeshPoint) const; // face -1: the triangle was left out
+    MeshPoint mapToMeshTriangle(FacePoint) const;
+    FacePoint faceParamFromMesh(MeshPoint) const; // face -1: the triangle was left out
 
     bool classic = false; // see masks.h
     int duplicateCount = 0, degenerateCount = 0;
@@ -81,7 +81,7 @@ private:
     void removeBadTriangles();
     void splitCrowdedEdges();
     void findFaces();
-    void findManifoldVertices();
+    void markManifoldVertices();
 
     int vertexAt(Corner c) const { return mesh.faces[c.triangle].vertex[c.slot]; }
     int edgeAt(Corner c) const { return mesh.faces[c.triangle].edge[c.slot]; }
@@ -90,7 +90,7 @@ private:
     }
     Corner findCorner(int triangle, int vertex) const;
     bool isSeam(const TriMeshEdge&, const int* mapFaces) const;
-    bool walkAround(int vertex, Corner edge, const int* mapFaces, std::vector<Neighbour>& out) const;
+    bool walkRing(int vertex, Corner edge, const int* mapFaces, std::vector<Neighbour>& out) const;
     Ring gatherRing(int face, int corner, const int* mapFaces) const;
 
     TriMesh mesh;

@@ -11,7 +11,7 @@ int levelFor(float segments) {
     return exponent - powerOfTwo;
 }
 
-Vector FaceGrid::placeOf(GridIndex p) const {
+Vector FaceGrid::getGridParams(GridIndex p) const {
     const float step = 1 / float(segments());
     return placeAt(float(quad ? p.row : p.row - p.column) * step, float(p.column) * step);
 }
@@ -19,7 +19,7 @@ Vector FaceGrid::placeOf(GridIndex p) const {
 std::vector<Vector> FaceGrid::getPlaces() const {
     std::vector<Vector> places;
     places.reserve(size_t(vertexCount()));
-    forVertices([&](GridIndex p) { places.push_back(placeOf(p)); });
+    forVertices([&](GridIndex p) { places.push_back(getGridParams(p)); });
     return places;
 }
 

@@ -45,7 +45,7 @@ struct FaceGrid {
     int indexOf(GridIndex p) const {
         return (quad ? p.row * (segments() + 1) : p.row * (p.row + 1) / 2) + p.column;
     }
-    Vector placeOf(GridIndex) const;
+    Vector getGridParams(GridIndex) const;
     std::vector<Vector> getPlaces() const; // of all vertices
 
     // In a grid of one segment; k counts round.
@@ -75,7 +75,7 @@ struct FaceGrid {
     }
 
     // Puts the values between the sides' own vertices on straight lines.
-    template<class T> void conformSides(std::vector<T>& values, const SideLevels& levels) const {
+    template<class T> void conformEdges(std::vector<T>& values, const SideLevels& levels) const {
         for (int side = 0; side < sideCount(); side++) {
             const int stride = 1 << (level - levels[side]);
             const auto at = [&](int step) -> T& { return values[indexOf(onSide(side, step))]; };

@@ -16,17 +16,19 @@ VertexMask loopMask(int neighbours, int farCorners, double (*weight)(double)) {
 TracePoint apply(const OneRing& ring, VertexMask (*makeMask)(int, int, bool), bool classic) {
     TracePoint neighbours, farCorners;
     int joined = 0;
-    for (const OneRing::Entry& entry : ring.around) {
+    for (const RingEntry& entry : ring.around) {
         (entry.joined ? neighbours : farCorners) += entry.point;
         joined += entry.joined;
     }
     return makeMask(joined, ring.size() - joined, classic)(ring.centre, neighbours, farCorners);
 }
 
-// The cubic B-spline of the border: the vertex counts 6 times in a step, 4 times in the limit.
-TracePoint borderRule(const OneRing& ring, double ownWeight) {
-    const TracePoint sum = ring[ring.border].point + ring[ring.border - 1].point;
-    return (sum + ring.centre * ownWeight) * (1 / (ownWeight + 2));
+// The border is a cubic B-spline.
+TracePoint borderVertexRule(const OneRing& ring) {
+    return (ring[ring.border].point + ring[ring.border - 1].point + ring.centre * 6.0) * (1.0 / 8);
+}
+TracePoint borderLimit(const OneRing& ring) {
+    return (ring[ring.border].point + ring[ring.border - 1].point + ring.centre * 4.0) * (1.0 / 6);
 }
 
 TracePoint refineEntry(const OneRing& ring, int i) {
@@ -35,7 +37,7 @@ TracePoint refineEntry(const OneRing& ring, int i) {
     if (onBorder || (ring.held && ring[i].held && ring[i].joined)) return midpoint(ring.centre, point);
     if (!ring[i].joined) return quadFaceRule(ring.centre, point, ring[i + 1].point, ring[i - 1].point);
     const auto beside = [&](int way) {
-        const OneRing::Entry& next = ring[i + way];
+        const RingEntry& next = ring[i + way];
         return next.joined ? next.point : midpoint(next.point, ring[i + 2 * way].point);
     };
     return edgeRule(ring.centre, point, beside(1), beside(-1));
@@ -51,6 +53,24 @@ TracePoint inwardTangent(const OneRing& ring) {
     TracePoint inner;
     for (int k = 1; k < n - 1; k++) inner += spoke(k) * std::sin(k * theta);
     return inner * (2 - 2 * std::cos(theta)) - (spoke(0) + spoke(n - 1)) * std::sin(theta);
+}
+
+std::pair<TracePoint, TracePoint> limitTangents(const OneRing& ring) {
+    if (ring.border != OneRing::closed)
+        return {ring[ring.border].point - ring[ring.border - 1].point, inwardTangent(ring)};
+    const std::complex<double> turn = std::polar(1.0, 2 * pi / ring.size());
+    std::complex<double> phase = 1;
+    TracePoint u, v;
+    for (const RingEntry& entry : ring.around) {
+        u += (entry.point - ring.centre) * phase.real();
+        v += (entry.point - ring.centre) * phase.imag();
+        phase *= turn;
+    }
+    return {u, v};
+}
+
+TracePoint cornerLimitPosition(const OneRing& ring, bool classic) {
+    return ring.border == OneRing::closed ? apply(ring, VertexMask::limit, classic) : borderLimit(ring);
 }
 
 } // namespace
@@ -70,24 +90,14 @@ VertexMask VertexMask::limit(int neighbours, int farCorners, bool classic) {
 void OneRing::refineInto(OneRing& finer, bool classic) const {
     finer = *this;
     if (!held)
-        finer.centre = border == closed ? apply(*this, VertexMask::refining, classic) : borderRule(*this, 6);
+        finer.centre =
+            border == closed ? apply(*this, VertexMask::refining, classic) : borderVertexRule(*this);
     for (int i = 0; i < size(); i++) finer.around[i].point = refineEntry(*this, i);
 }
 
 LimitPoint OneRing::getLimit(bool classic) const {
-    if (border != closed) {
-        const TracePoint along = (*this)[border].point - (*this)[border - 1].point;
-        return {held ? centre : borderRule(*this, 4), along, inwardTangent(*this)};
-    }
-    LimitPoint limit{held ? centre : apply(*this, VertexMask::limit, classic), {}, {}};
-    const std::complex<double> turn = std::polar(1.0, 2 * pi / size());
-    std::complex<double> phase = 1;
-    for (const Entry& entry : around) {
-        limit.tangentU += (entry.point - centre) * phase.real();
-        limit.tangentV += (entry.point - centre) * phase.imag();
-        phase *= turn;
-    }
-    return limit;
+    const auto [tangentU, tangentV] = limitTangents(*this);
+    return {held ? centre : cornerLimitPosition(*this, classic), tangentU, tangentV};
 }
 
 } // namespace KUtils

@@ -52,23 +52,23 @@ struct LimitPoint {
     TracePoint point, tangentU, tangentV;
 };
 
+struct RingEntry {
+    TracePoint point;
+    bool joined = true; // to the centre by an edge; else it is the far corner of a quad
+    bool held = false;
+};
+
 // A vertex and what surrounds it, counter-clockwise.
 struct OneRing {
     static constexpr int closed = -1;
 
-    struct Entry {
-        TracePoint point;
-        bool joined = true; // by an edge; else it is the far corner of a quad
-        bool held = false;
-    };
-
     TracePoint centre;
     bool held = false; // it stays where it is, and an edge between two such vertices stays straight
-    std::vector<Entry> around;
+    std::vector<RingEntry> around;
     int border = closed; // no face lies between this entry and the one before
 
     int size() const { return int(around.size()); }
-    const Entry& operator[](int i) const { return around[(i + 2 * size()) % size()]; }
+    const RingEntry& operator[](int i) const { return around[(i + 2 * size()) % size()]; }
 
     void refineInto(OneRing& finer, bool classic) const;
     LimitPoint getLimit(bool classic) const;

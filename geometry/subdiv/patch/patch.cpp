@@ -67,7 +67,7 @@ public:
         for (int side = 0; side < sides; side++) {
             const OneRing& end = patch.rings[(side + 1) % sides];
             across[side] = end.border == 1 ? Across::border : end[1].joined ? Across::triangle : Across::quad;
-            makeStencil(side);
+            setupStencil(side);
         }
         net.rings = patch.rings;
         publishRings(net);
@@ -77,7 +77,7 @@ public:
         limit.resize(size_t(patch.grid.vertexCount()));
         takeLimitsOfRim();
         while (net.grid.level < patch.grid.level) {
-            refine();
+            refineStep();
             takeLimitsOfRim();
         }
         takeLimitsInside();
@@ -89,14 +89,14 @@ private:
         if (across[side] == Across::border) return {};
         return across[side] == Across::quad ? std::span<const Tap>(outerQuads) : outerTriangles;
     }
-    void makeStencil(int side) {
+    void setupStencil(int side) {
         std::vector<Tap>& taps = stencils[side];
         taps.push_back({-1, sideLine});
         for (const Tap& tap : outerTaps(side)) taps.push_back(tap);
         taps.push_back({1, sideLine});
         for (const Tap& tap : quad ? std::span<const Tap>(innerQuads) : innerTriangles) taps.push_back(tap);
     }
-    const OneRing& gatherRing(int side, int step) {
+    const OneRing& gatherStencil(int side, int step) {
         gathered.centre = net.at(side, step, sideLine);
         gathered.border = across[side] == Across::border ? 1 : OneRing::closed;
         gathered.around.clear();
@@ -125,7 +125,7 @@ private:
         }
     }
 
-    void refine() {
+    void refineStep() {
         Net finer({quad, net.grid.level + 1});
         for (int side = 0; side < sides; side++) {
             net.rings[side].refineInto(finer.rings[side], patch.classic);
@@ -145,7 +145,7 @@ private:
             finer.at(side, 2 * step + 1, sideLine) = midpoint(point, net.at(side, step + 1, sideLine));
             return;
         }
-        gatherRing(side, step).refineInto(refined, patch.classic);
+        gatherStencil(side, step).refineInto(refined, patch.classic);
         finer.at(side, 2 * step, sideLine) = refined.centre;
         for (int i = 0; i < refined.size(); i++) {
             const Tap& tap = stencils[side][i];
@@ -180,7 +180,7 @@ private:
                 if (patch.isStraight(side))
                     at(step).point = net.at(side, step, sideLine);
                 else
-                    at(step) = gatherRing(side, step).getLimit(patch.classic);
+                    at(step) = gatherStencil(side, step).getLimit(patch.classic);
             }
         }
     }

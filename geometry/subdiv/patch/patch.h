@@ -19,7 +19,7 @@ struct SubdivPatch {
     std::array<OneRing, 4> rings;
     bool classic = false;
 
-    // For the vertices of the grid; those between the sides' own steps are left to conformSides. Tangents of
+    // For the vertices of the grid; those between the sides' own steps are left to conformEdges. Tangents of
     // different rings do not blend: make of them what is wanted, then conform that to getFrameLevels().
     std::vector<LimitPoint> subdivide() const;
     // The steps at which the sides have tangents.

@@ -120,7 +120,7 @@ DisplacementParams DisplacingGeomSource::getDisplacementParams(KeloRenderer* ren
 }
 
 Insertion DisplacingGeomSource::getInsertion() const {
-    return forcedStatic             ? Insertion::indexed
+    return keepStaticFlag           ? Insertion::indexed
            : params.staticInsertion ? Insertion::stored
                                     : Insertion::onDemand;
 }

@@ -38,7 +38,7 @@ public:
                                        int objectID, const char* userAttributes,
                                        int primaryVisibility) override;
     void deleteInstance(KeloStaticGeometry*) override;
-    void forceStaticInsertion() override { forcedStatic = true; }
+    void forceStaticInsertion() override { keepStaticFlag = true; }
 
     virtual DisplacementParams getDisplacementParams(KeloRenderer*); // of the frame
     Insertion getInsertion() const;
@@ -60,7 +60,7 @@ protected:
 private:
     virtual KeloStaticGeometry* newInstance(const NodeInfo&) = 0;
 
-    bool forcedStatic = false, gpuRenders = false;
+    bool keepStaticFlag = false, gpuRenders = false;
     std::map<KeloStaticGeometry*, StaticGeomSourceInterface*>
         borrowed; // instances of the mesh, and who made them
 };

@@ -74,10 +74,10 @@ public:
     BaseFace(const DisplacedFaces&, int face);
 
     Vector getPoint(int end, const Vector& place) const { return interpolate(points[end], place); }
-    Vector getDisplaced(int end, const Vector& place, const Offset& offset) const {
+    Vector displacedPoint(int end, const Vector& place, const Offset& offset) const {
         return getPoint(end, place) + offset.along(interpolate(normals[end], place));
     }
-    Sample sample(int thread, const Vector& place) const;
+    Sample sampleDisplacement(int thread, const Vector& place) const;
     Side measure(const Vector& from, const Vector& to, int depth) const;
     MovingBox getBox(std::initializer_list<Vector> places) const; // of whatever lies over their hull
 
@@ -123,7 +123,7 @@ BaseFace::BaseFace(const DisplacedFaces& faces, int face)
     }
 }
 
-Sample BaseFace::sample(int thread, const Vector& place) const {
+Sample BaseFace::sampleDisplacement(int thread, const Vector& place) const {
     MeshPoint point{faces.meshFaces[face], place};
     if (faces.rims) point = faces.rims->toOwner(point);
     Sample sample;
@@ -136,7 +136,7 @@ Sample BaseFace::sample(int thread, const Vector& place) const {
 Side BaseFace::measure(const Vector& from, const Vector& to, int depth) const {
     const float most = leafSegments * float(1 << (deepestSplit - depth));
     const float segments =
-        std::min(faces.surface.displacer.countSegments(getPoint(0, from), getPoint(0, to)), most);
+        std::min(faces.surface.displacer.getEdgeSegmentCount(getPoint(0, from), getPoint(0, to)), most);
     return {segments, segments <= leafSegments || segment.moves()};
 }
 
@@ -148,14 +148,15 @@ MovingBox BaseFace::getBox(std::initializer_list<Vector> places) const {
     for (const Vector& place : places)
         for (const Offset& start : limits)
             for (const Offset& end : segment.moves() ? std::span<const Offset>(limits) : std::span(&start, 1))
-                segment.add(box, getDisplaced(0, place, start), getDisplaced(segment.lastEnd(), place, end));
+                segment.add(box, displacedPoint(0, place, start),
+                            displacedPoint(segment.lastEnd(), place, end));
     return widen(box, byVectors ? faces.surface.displacer.getReach() : 0);
 }
 
 Corner findMiddle(const BaseFace& base, int thread, const Side& side, const Corner& from, const Corner& to) {
     const Vector place = midpoint(from.place, to.place);
     if (side.segments <= 1) return {place, from.anchor, from.sample};
-    const Sample own = base.sample(thread, place);
+    const Sample own = base.sampleDisplacement(thread, place);
     return {place, place, side.segments < 2 ? fadeIn(side.segments, own, from.sample, to.sample) : own};
 }
 
@@ -211,7 +212,7 @@ public:
         samples.resize(places.size());
         grid.forVertices([&](GridIndex p) {
             const bool corner = p.row == 0 || (p.row == grid.segments() && p.column % p.row == 0);
-            if (!corner) samples[grid.indexOf(p)] = base.sample(thread, places[grid.indexOf(p)]);
+            if (!corner) samples[grid.indexOf(p)] = base.sampleDisplacement(thread, places[grid.indexOf(p)]);
         });
         for (int k = 0; k < 3; k++) {
             places[onSide(k, 0)] = leaf.corners[k].anchor;
@@ -234,11 +235,12 @@ public:
         std::vector<Sample> faded = samples;
         for (int row = 2; row < grid.segments(); row++)
             for (int column = 1; column < row; column++) {
-                const Vector weights = grid.placeOf({row, column});
-                const float segments = getLocalSegments(weights), share = fineShare(segments);
+                const Vector weights = grid.getGridParams({row, column});
+                const float segments = localSegments(weights), share = fineShare(segments);
                 const int level = std::min(levelFor(segments), grid.level);
                 faded[grid.indexOf({row, column})] =
-                    seenAt(level, weights) * share + seenAt(std::max(level - 1, 0), weights) * (1 - share);
+                    coarseDisplacement(level, weights) * share +
+                    coarseDisplacement(std::max(level - 1, 0), weights) * (1 - share);
             }
         for (int k = 0; k < 3; k++) {
             const int stride = grid.segments() >> sideLevels[k];
@@ -270,7 +272,7 @@ public:
 
 private:
     // Inside the leaf each side pulls by the inverse of its distance.
-    float getLocalSegments(const Vector& weights) const {
+    float localSegments(const Vector& weights) const {
         float sum = 0, pulls = 0;
         for (int k = 0; k < 3; k++) {
             const float pull = 1 / weights[previousCorner(k)];
@@ -281,7 +283,7 @@ private:
     }
 
     // As a coarser grid over the same samples interpolates them.
-    Sample seenAt(int level, const Vector& weights) const {
+    Sample coarseDisplacement(int level, const Vector& weights) const {
         const FaceGrid coarse{false, level};
         const TrianglePoint at = coarse.locate(weights);
         const auto sampleAt = [&](GridIndex p) {
@@ -317,7 +319,7 @@ DisplacedGrid::DisplacedGrid(const BaseFace& base, const Triangle& triangle, int
     for (int end = 0; end < segment.endCount(); end++) {
         points[end].resize(places.size());
         for (size_t v = 0; v < places.size(); v++)
-            points[end][v] = base.getDisplaced(end, places[v], faded[v].offsets[end]);
+            points[end][v] = base.displacedPoint(end, places[v], faded[v].offsets[end]);
     }
     // A triangle goes when all its corners are under water.
     const auto isDry = [&](int vertex) {
@@ -330,7 +332,7 @@ DisplacedGrid::DisplacedGrid(const BaseFace& base, const Triangle& triangle, int
 Vector DisplacedGrid::getShadingNormal(TrianglePoint at, const Viewer& viewer) const {
     const Vector place = getPlace(at);
     if (faces.surface.params.displacesByVectors()) return getNormalByDifferences(place, viewer);
-    return faces.surface.displacer.getBumpedNormal(viewer.thread, toMesh(place), viewer.time);
+    return faces.surface.displacer.evalDisplacementNormal(viewer.thread, toMesh(place), viewer.time);
 }
 
 // Over the ray's width, along two tangents.
@@ -405,7 +407,7 @@ std::unique_ptr<SurfacePart> DisplacedFaces::getPart(int face, int thread) const
     const BaseFace base(*this, face);
     Triangle whole;
     for (int k = 0; k < 3; k++) {
-        whole.corners[k] = {faceCorners[k], faceCorners[k], base.sample(thread, faceCorners[k])};
+        whole.corners[k] = {faceCorners[k], faceCorners[k], base.sampleDisplacement(thread, faceCorners[k])};
         whole.sides[k] = base.measure(faceCorners[k], faceCorners[nextCorner(k)], 0);
     }
     return std::make_unique<DisplacedTriangle>(base, whole);

@@ -6,9 +6,9 @@ namespace KUtils {
 
 namespace {
 
-template<class Look> class MeshShader final : public Shadeable {
+template<class Look> class DisplacementMeshShader final : public Shadeable {
 public:
-    explicit MeshShader(const Look& look) : look(look) {}
+    explicit DisplacementMeshShader(const Look& look) : look(look) {}
     void shade(KeloContext& ctx) override { look(ctx); }
 
 private:
@@ -79,7 +79,7 @@ double Displacer::getViewDistance(const Vector& p) const {
     return (frame.camToWorld.offs - p).length();
 }
 
-float Displacer::countSegments(const Vector& p, const Vector& q) const {
+float Displacer::getEdgeSegmentCount(const Vector& p, const Vector& q) const {
     double size = (TracePoint(p) - q).length();
     if (params.viewDependent) {
         const KeloFrameData& frame = *renderer.getFrameData();
@@ -114,7 +114,7 @@ void Displacer::visit(int thread, float time, MeshPoint point, const Vector& nor
         setFootprint(ctx);
         look(ctx);
     };
-    MeshShader shader(filtered);
+    DisplacementMeshShader shader(filtered);
     ScratchContext ctx(renderer, thread);
     const float* weights = &point.weights.x;
     const TracePoint place = segment.blend(time, [&](int end) {
@@ -200,7 +200,7 @@ Offset Displacer::displace(int thread, MeshPoint point, const Vector& normal, Ke
     return keepInReach({way - normal * dot(way, normal), dot(way, normal) + d.z});
 }
 
-Vector Displacer::getBumpedNormal(int thread, MeshPoint point, float time) const {
+Vector Displacer::evalDisplacementNormal(int thread, MeshPoint point, float time) const {
     Vector normal = segment.blend(time, [&](int end) { return segment.getNormal(end, point); });
     if (!params.hasTexture()) return normal;
     visit(thread, time, point, Vector(normal), shadeData, [&](KeloContext& ctx) {

@@ -33,7 +33,7 @@ public:
     Displacer(const MeshSegment&, const DisplacementParams&, KeloRenderer&, const char* name);
 
     // Into how many pieces the edge between two points of the scene shall be cut: at least 1.
-    float countSegments(const Vector& p, const Vector& q) const;
+    float getEdgeSegmentCount(const Vector& p, const Vector& q) const;
     float getPixelWidth(const Vector& p) const;
     float getReach() const { return reach; } // no point moves further
     Offset keepInReach(const Offset&) const;
@@ -42,7 +42,7 @@ public:
     // Of the smoothed surface over the point, at the segment's start. Its shade data tell the mapping there.
     Offset displace(int thread, MeshPoint, const Vector& unitNormal, KeloShadeData&) const;
     // The mesh's normal, bent by the slope that the texture has within a pixel.
-    Vector getBumpedNormal(int thread, MeshPoint, float time) const;
+    Vector evalDisplacementNormal(int thread, MeshPoint, float time) const;
 
     const DisplacementParams& params;
 

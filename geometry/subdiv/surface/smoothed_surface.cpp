@@ -35,7 +35,7 @@ std::vector<Matrix> mapTangents(const SubdivPatch& patch, const std::vector<Limi
                                 const std::vector<LimitPoint>& to) {
     std::vector<Matrix> maps(from.size());
     for (size_t v = 0; v < maps.size(); v++) maps[v] = mapTangents(from[v], to[v]);
-    patch.grid.conformSides(maps, patch.getFrameLevels());
+    patch.grid.conformEdges(maps, patch.getFrameLevels());
     return maps;
 }
 
@@ -55,9 +55,9 @@ public:
     SmoothedFaces(const Surface& surface, const SmoothingParams& smoothing)
         : surface(surface), segment(surface.segment), control(segment.toTriMesh()) {
         control.classic = smoothing.classic && !control.hasTriangles();
-        control.chooseLevels([this](int a, int b) {
-            return this->surface.displacer.countSegments(Vector(segment.getVertex(0, a)),
-                                                         Vector(segment.getVertex(0, b)));
+        control.computeEdgeLevels([this](int a, int b) {
+            return this->surface.displacer.getEdgeSegmentCount(Vector(segment.getVertex(0, a)),
+                                                               Vector(segment.getVertex(0, b)));
         });
         if (surface.params.keepContinuity && surface.params.hasTexture()) rims.emplace(segment);
 
@@ -70,12 +70,12 @@ public:
             const ::MapChannel& channel = *mesh.getMapChannel(i);
             layouts.emplace_back();
             if (channel.faceCount >= mesh.getNumFaces())
-                layouts.back() = control.getMapLayout(channel.faces, channel.vertexCount, borders);
+                layouts.back() = control.buildMapSeams(channel.faces, channel.vertexCount, borders);
         }
     }
 
     int faceCount() const override { return control.faceCount(); }
-    FacePoint toFace(MeshPoint point) const override { return control.toFace(point); }
+    FacePoint toFace(MeshPoint point) const override { return control.faceParamFromMesh(point); }
     int64_t getMemUsage() const override { return control.getMemUsage() + (rims ? rims->getMemUsage() : 0); }
     std::unique_ptr<SurfacePart> getPart(int face, int thread) const override;
 
@@ -107,8 +107,10 @@ class SmoothedGrid final : public Tessellation {
 public:
     SmoothedGrid(const SmoothedFaces&, int face, int thread);
 
-    MeshPoint toMesh(const Vector& place) const override { return faces.control.toMesh({face, place}); }
-    Vector toPlace(MeshPoint point) const override { return faces.control.toFace(point).place; }
+    MeshPoint toMesh(const Vector& place) const override {
+        return faces.control.mapToMeshTriangle({face, place});
+    }
+    Vector toPlace(MeshPoint point) const override { return faces.control.faceParamFromMesh(point).place; }
     Vector getShadingNormal(TrianglePoint, const Viewer&) const override;
     std::optional<Transform> findMapping(const Vector& place, int channelPosition) const override;
     const std::vector<Vector>* findMapVertices(int channelPosition) const override;
@@ -123,15 +125,16 @@ private:
     };
     class Mapping;
 
-    const Channel* findChannel(int position) const;
+    const Channel* prepareChannel(int position) const;
     void displace(int thread);
     Offset getOffset(int thread, const Vector& place, const Vector& normal) const;
     Vector getDisplacedNormal(TrianglePoint, const Viewer&) const;
 
     const SmoothedFaces& faces;
     const FaceGrid grid;
-    Ends<std::vector<Vector>> normals, basePoints; // of the limit surface; the points only where they differ
-    std::vector<Matrix> turns;                     // from start to end, where vectors have to follow
+    Ends<std::vector<Vector>> normals,
+        originalPoints;        // of the limit surface; the points only where they differ
+    std::vector<Matrix> turns; // from start to end, where vectors have to follow
     mutable std::vector<Channel> channels;
 };
 
@@ -146,7 +149,7 @@ private:
     std::optional<Transform> findMapping(KeloContext&, int channel) override {
         const int position = grid.segment.mesh().findMapChannel(channel);
         const SmoothedFaces& faces = grid.faces;
-        if (!grid.findChannel(position)) return {};
+        if (!grid.prepareChannel(position)) return {};
         if (faces.rims && faces.control.isOnSeam(grid.toMesh(place), *faces.layouts[position])) return {};
         return grid.findMapping(place, position);
     }
@@ -170,7 +173,7 @@ SmoothedGrid::SmoothedGrid(const SmoothedFaces& faces, int face, int thread)
         normals[end].reserve(places.size());
         for (const LimitPoint& p : limits[end])
             normals[end].push_back(Vector(unitNormal(p)) * segment.outside());
-        grid.conformSides(normals[end], patch.getFrameLevels());
+        grid.conformEdges(normals[end], patch.getFrameLevels());
         if (end == 0) triangles = grid.getWeldedTriangles(patch.sideLevels);
         if (end == 1 && faces.surface.params.displacesByVectors())
             turns = mapTangents(patch, limits[0], limits[1]);
@@ -187,11 +190,11 @@ Offset SmoothedGrid::getOffset(int thread, const Vector& place, const Vector& no
 
 // A triangle goes when one of its corners is under water.
 void SmoothedGrid::displace(int thread) {
-    basePoints = points;
-    std::vector<bool> drowned(places.size());
+    originalPoints = points;
+    std::vector<bool> clipBits(places.size());
     for (size_t v = 0; v < places.size(); v++) {
         Offset offset = getOffset(thread, places[v], normalize0(normals[0][v]));
-        drowned[v] = offset.height < faces.surface.params.waterLevel;
+        clipBits[v] = offset.height < faces.surface.params.waterLevel;
         for (int end = 0; end < segment.endCount(); end++) {
             if (end == 1 && !turns.empty())
                 offset = faces.surface.displacer.keepInReach({turns[v] * offset.lateral, offset.height});
@@ -199,7 +202,7 @@ void SmoothedGrid::displace(int thread) {
         }
     }
     std::erase_if(triangles, [&](const std::array<int, 3>& t) {
-        return drowned[t[0]] || drowned[t[1]] || drowned[t[2]];
+        return clipBits[t[0]] || clipBits[t[1]] || clipBits[t[2]];
     });
 }
 
@@ -234,7 +237,7 @@ Vector SmoothedGrid::getDisplacedNormal(TrianglePoint at, const Viewer& viewer) 
     const Vector d1 = q1 - q0, d2 = q2 - q0;
     const float perArea = 1 / (d1.y * d2.z - d1.z * d2.y);
     return segment.blend(viewer.time, [&](int end) {
-        const auto [p0, p1, p2] = atCorners(basePoints[end], corners);
+        const auto [p0, p1, p2] = atCorners(originalPoints[end], corners);
         const Vector n = normalAt(end), e1 = (p1 - p0) * perArea, e2 = (p2 - p0) * perArea;
         const auto tangent = [&](const Vector& flat, Offset slope) {
             if (end == 1 && !turns.empty()) slope.lateral = turns[corners[0]] * slope.lateral;
@@ -246,7 +249,7 @@ Vector SmoothedGrid::getDisplacedNormal(TrianglePoint at, const Viewer& viewer) 
     });
 }
 
-const SmoothedGrid::Channel* SmoothedGrid::findChannel(int position) const {
+const SmoothedGrid::Channel* SmoothedGrid::prepareChannel(int position) const {
     if (size_t(position) >= channels.size() || !faces.layouts[position]) return nullptr;
     Channel& channel = channels[position];
     std::call_once(channel.made, [&] {
@@ -258,13 +261,13 @@ const SmoothedGrid::Channel* SmoothedGrid::findChannel(int position) const {
         const std::vector<LimitPoint> mapped = patch.subdivide();
         channel.axes = mapTangents(patch, mapped, faces.getPatch(face, 0, &layout).subdivide());
         channel.uvws = getPoints(mapped);
-        grid.conformSides(channel.uvws, patch.sideLevels);
+        grid.conformEdges(channel.uvws, patch.sideLevels);
     });
     return &channel;
 }
 
 std::optional<Transform> SmoothedGrid::findMapping(const Vector& place, int channelPosition) const {
-    const Channel* channel = findChannel(channelPosition);
+    const Channel* channel = prepareChannel(channelPosition);
     if (!channel) return {};
     if (channel->uvws.empty()) return Transform();
     return Transform(inverse0(grid.interpolateAt(channel->axes, place)),
@@ -272,7 +275,7 @@ std::optional<Transform> SmoothedGrid::findMapping(const Vector& place, int chan
 }
 
 const std::vector<Vector>* SmoothedGrid::findMapVertices(int channelPosition) const {
-    const Channel* channel = findChannel(channelPosition);
+    const Channel* channel = prepareChannel(channelPosition);
     return channel && !channel->uvws.empty() ? &channel->uvws : nullptr;
 }
 
@@ -281,7 +284,7 @@ int64_t SmoothedGrid::getMemUsage() const {
     size_t bytes =
         turns.size() * sizeof(Matrix) + channels.size() * places.size() * (sizeof(Vector) + sizeof(Matrix));
     for (int end = 0; end < 2; end++)
-        bytes += (normals[end].size() + basePoints[end].size()) * sizeof(Vector);
+        bytes += (normals[end].size() + originalPoints[end].size()) * sizeof(Vector);
     return Tessellation::getMemUsage() + int64_t(bytes);
 }
 

@@ -71,8 +71,8 @@ protected:
     virtual MeshPoint findBasePoint(const TracePoint& world, KeloContext& ctx) {
         return {ctx.faceIndex, Vector(ctx.bary)};
     }
-    virtual bool findSubTriangle(MeshPoint, const GenericPrimitive& hit, float time, float weights[3],
-                                 Vector corners[3]) {
+    virtual bool getHitTriangle(MeshPoint, const GenericPrimitive& hit, float time, float weights[3],
+                                Vector corners[3]) {
         return false;
     }
 
@@ -83,7 +83,7 @@ private:
             : RemappedShadeData(surface.segment.instance, surface.segment.segment), surface(surface) {}
         int getSubTriangle(int face, const float bary[3], const GenericPrimitive* hit, float time,
                            float weights[3], Vector corners[3]) override {
-            return hit && surface.findSubTriangle({face, Vector(bary)}, *hit, time, weights, corners);
+            return hit && surface.getHitTriangle({face, Vector(bary)}, *hit, time, weights, corners);
         }
 
     private:

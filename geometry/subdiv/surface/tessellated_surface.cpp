@@ -197,8 +197,8 @@ MeshPoint TessellatedSurface::findBasePoint(const TracePoint& world, KeloContext
     return tessellation.toMesh(tessellation.getPlace({triangle, placeAt(u, v)}));
 }
 
-bool TessellatedSurface::findSubTriangle(MeshPoint point, const GenericPrimitive& hit, float time,
-                                         float weights[3], Vector corners[3]) {
+bool TessellatedSurface::getHitTriangle(MeshPoint point, const GenericPrimitive& hit, float time,
+                                        float weights[3], Vector corners[3]) {
     const Tessellation& tessellation = getTessellation(hit);
     const std::optional<TrianglePoint> at = tessellation.locate(tessellation.toPlace(point));
     if (!at) return false;

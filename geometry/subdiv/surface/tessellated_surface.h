@@ -48,8 +48,8 @@ private:
 
     std::optional<Transform> findMapping(KeloContext&, int channel) override;
     MeshPoint findBasePoint(const TracePoint& world, KeloContext&) override;
-    bool findSubTriangle(MeshPoint, const GenericPrimitive& hit, float time, float weights[3],
-                         Vector corners[3]) override;
+    bool getHitTriangle(MeshPoint, const GenericPrimitive& hit, float time, float weights[3],
+                        Vector corners[3]) override;
     const Tessellation& getTessellation(const GenericPrimitive& hit) const;
 
     bool store(bool withIndex);

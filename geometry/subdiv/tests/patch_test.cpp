@@ -64,8 +64,8 @@ TEST(Patch, RegularRegionsEqualTheirSplines) {
         for (Vector& p : mesh.vertices()) p.z = p.x * p.x + p.x * p.y * p.y;
         ControlMesh control(mesh);
         control.classic = !control.hasTriangles();
-        control.chooseLevels([](int, int) { return 8.0f; });
-        const int middle = control.toFace({2 * 12, {}}).face;
+        control.computeEdgeLevels([](int, int) { return 8.0f; });
+        const int middle = control.faceParamFromMesh({2 * 12, {}}).face;
         for (const auto& [p, u, v] : control.getPatch(middle, pointsOf(mesh)).subdivide()) {
             ASSERT_NEAR(p.z, p.x * p.x + xx + p.x * p.y * p.y + p.x * yy + 2 * p.y * xy, 1e-12);
             const TracePoint normal = cross(u, v);
@@ -85,7 +85,7 @@ TEST(Patch, AgreesWithRefiningTheWholeMesh) {
     projectToLimit(whole);
 
     ControlMesh control(mesh);
-    control.chooseLevels([](int, int) { return 8.0f; });
+    control.computeEdgeLevels([](int, int) { return 8.0f; });
     for (int face = 0; face < control.faceCount(); face++)
         for (const LimitPoint& limit : control.getPatch(face, pointsOf(mesh)).subdivide())
             ASSERT_TRUE(std::ranges::any_of(
@@ -106,7 +106,7 @@ TEST(Patch, NeighboursShareTheirVerticesAtAnyLevels) {
         for (Vector& p : mesh.vertices()) p += Vector(7, 7, 7 + open * std::sin(3 * p.x + p.y));
         mesh = withQuads(mesh, round / 2 % 3 * 0.2, random);
         ControlMesh control(mesh);
-        control.chooseLevels([&](int, int) { return float(random() % 12 ? 1 : 1 << random() % 5); });
+        control.computeEdgeLevels([&](int, int) { return float(random() % 12 ? 1 : 1 << random() % 5); });
 
         std::map<std::pair<Key, Key>, int> edges;
         std::map<Key, Vector> normals;
@@ -145,12 +145,12 @@ TEST(ControlMesh, LeavesOutBadTrianglesAndHoldsVerticesOfSeveralFans) {
     ControlMesh control(mesh);
     EXPECT_EQ(std::tuple(control.faceCount(), control.duplicateCount, control.degenerateCount),
               std::tuple(3, 1, 3));
-    EXPECT_EQ(control.toFace({1, {}}).face, -1);
-    EXPECT_EQ(control.toMesh({1, placeAt(0, 0)}).face, 5);
+    EXPECT_EQ(control.faceParamFromMesh({1, {}}).face, -1);
+    EXPECT_EQ(control.mapToMeshTriangle({1, placeAt(0, 0)}).face, 5);
 
-    control.chooseLevels([](int, int) { return 1e30f; });
+    control.computeEdgeLevels([](int, int) { return 1e30f; });
     EXPECT_EQ(control.getGrid(0).level, ControlMesh::deepestLevel);
-    control.chooseLevels([](int, int) { return 4.9f; });
+    control.computeEdgeLevels([](int, int) { return 4.9f; });
     const SubdivPatch patch = control.getPatch(0, pointsOf(mesh));
     const std::vector<LimitPoint> limit = patch.subdivide();
     for (int step = 0; step <= 4; step++)
