@@ -53,6 +53,23 @@ template<class Action> double timeOf(const Action& action) {
     return wallTime() - start;
 }
 
+// Leaves the render running.
+void timeEdits(Room& room, const char* paint, const char* kind, double (*clock)()) {
+    room.start();
+    std::vector<double> delays;
+    for (int i = 0; i < 21; i++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        const double start = clock();
+        room.set<DefColorParam>(room.find(paint), "diffuse", Color(float(i) / 20));
+        room.commitAndWait();
+        room.waitFor([&] { return room.events.publishesSinceStart > 0; });
+        delays.push_back(clock() - start);
+    }
+    std::ranges::sort(delays);
+    std::printf("first pass after a material edit: %.3f s %s (median), %.3f s (worst)\n", delays[10], kind,
+                delays.back());
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -71,22 +88,13 @@ int main(int argc, char** argv) {
     std::printf("%d threads against one:           %.2f times (%.2f by processor time)\n", threads,
                 many.perSecond / one.perSecond, threads * many.perProcessorSecond / one.perProcessorSecond);
 
+    const char* paint = argc > 2 ? argv[2] : "/mtl/wall/brdf";
+    if (Room alone(path, 1); alone.find(paint))
+        timeEdits(alone, paint, "of one thread", [] { return processorTime(CLOCK_PROCESS_CPUTIME_ID); });
+    else
+        return std::fputs("there is no such material\n", stderr);
     Room room(path, threads);
-    KeloPlugin* paint = room.find(argc > 2 ? argv[2] : "/mtl/wall/brdf");
-    if (!paint) return std::fputs("there is no such material\n", stderr);
-    room.start();
-    std::vector<double> delays;
-    for (int i = 0; i < 21; i++) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        delays.push_back(timeOf([&] {
-            room.set<DefColorParam>(paint, "diffuse", Color(float(i) / 20));
-            room.commitAndWait();
-            room.waitFor([&] { return room.events.publishesSinceStart > 0; });
-        }));
-    }
-    std::ranges::sort(delays);
-    std::printf("first pass after a material edit: %.3f s (median), %.3f s (worst)\n", delays[10],
-                delays.back());
+    timeEdits(room, paint, "by the clock", wallTime);
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     std::printf("stop:                             %.3f s\n", timeOf([&] { room.stop(); }));
 }
