@@ -49,9 +49,8 @@ public:
 
     Color getDiffuseColor(Color& light) override { return surface.getDiffuseColor(light); }
     Vector getDiffuseNormal(KeloContext&) override { return normal; }
-    Color getLightMult(Color& light) override {
-        return std::exchange(light, Color());
-    } // black has raw light too
+    // A black surface has raw light too.
+    Color getLightMult(Color& light) override { return std::exchange(light, Color()); }
     int getUseIrradianceMap() override { return surface.getUseIrradianceMap(); }
     Color getTransparency(KeloContext& ctx) override { return surface.getTransparency(ctx); }
     void traceForward(KeloContext& ctx, int doDiffuse) override { surface.traceForward(ctx, doDiffuse); }

@@ -23,6 +23,8 @@ def parameter(name, value):
         return KUtils.DefTransformParam(name, KUtils.Transform(KUtils.Matrix(*axes), KUtils.Vector(*value["offset"])))
     if isinstance(value, float):
         return KUtils.DefRealParam(name, value)
+    if isinstance(value, tuple):
+        return KUtils.DefVectorParam(name, KUtils.Vector(*value))
     return KUtils.DefColorParam(name, KUtils.Color(*value))
 
 
@@ -118,6 +120,26 @@ class Edits(unittest.TestCase):
                 lambda: editor.set("/checker", white_color=[0.2] * 3)):
             edit()
             editor.expect_fresh_picture()
+
+    def test_a_plane_comes_moves_and_goes_and_fog_thickens(self):
+        editor = Editor(self)
+        editor.start()
+        editor.add("GeomInfinitePlane", "/plane")
+        in_fog = scenes.Stage()
+        in_fog["/sky"]["environment_volume"] = [in_fog.add("VolumeFog", "/fog", emission=[0.1] * 3)]
+        for edit in (
+                lambda: editor.add("OrlithNode", "/ground", geometry={"plugin": "/plane"}, material={"plugin": "/paint"},
+                                   transform=place(z=0.9)),
+                lambda: editor.set("/ground", transform=place(z=1.7)),
+                lambda: editor.set("/plane", origin=(0.0, 0.0, -1.5)),
+                lambda: editor.set("/ground", geometry={"plugin": "/shape"}),
+                lambda: editor.set("/ground", geometry={"plugin": "/plane"}, transform=place(z=3)),
+                lambda: editor.delete("/ground"),
+                lambda: editor.reload(in_fog.complete()),
+                lambda: editor.set("/fog", color_mult=0.5)):
+            edit()
+            editor.expect_fresh_picture()
+        self.assertEqual(editor.run.log.problems, [])
 
     def test_a_limit_ends_the_render(self):
         run = Render(scenes.build("mirror"), PROCESSOR, interactive=True)

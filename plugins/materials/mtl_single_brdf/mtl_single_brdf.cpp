@@ -3,6 +3,7 @@
 #include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/materials/material.h"
 
+#include <kelo/fragment.h>
 #include <kelo/library.h>
 
 using namespace KUtils;
@@ -10,6 +11,19 @@ using namespace KUtils;
 int writeSingleBRDFForGpu(GpuText&);
 
 namespace {
+
+// So that the light channels still add up to the picture. The raw ones are the light before any surface.
+void filterChannels(Fragment& fragment, const Color& filter) {
+    for (const ChannelAlias alias :
+         {channelDiffuse, channelLighting, channelGI, channelTotalLight, channelShadow, channelSpecular,
+          channelReflection, channelReflectionFilter, channelRefraction, channelRefractionFilter,
+          channelSelfIllumination}) {
+        const auto* written = static_cast<const Color*>(fragment.getValuePtr(alias));
+        if (!written) continue;
+        const Color change = *written * filter - *written;
+        fragment.setValue(alias, &change); // adds to every channel of that alias
+    }
+}
 
 class MtlSingleBRDF : public WithGpuText<KeloMaterial, writeSingleBRDFForGpu> {
 public:
@@ -85,6 +99,7 @@ private:
         sampler.traceBSDFForward(ctx, 1);
         ctx.rayCallback = nullptr;
         ctx.result.color = (ctx.result.color + light) * filter;
+        if (ctx.result.fragment && filter != Color::white()) filterChannels(*ctx.result.fragment, filter);
     }
 
     Color filter;

@@ -90,6 +90,38 @@ TEST(Channels, TellLightFromShadowAndHighlight) {
     EXPECT_GT(stage.get("Specular", 2, 3).b, 0.01f);
 }
 
+TEST(Channels, PartRawLightFromWhatTheSurfaceMakesOfIt) {
+    Stage stage(
+        view(at("0,0,1")) + indirectLight +
+            plugin("SettingsEnvironment", "sky", R"("bg_color": [2,2,2], "gi_color": [2,2,2],
+                                                    "reflect_color": [2,2,2], "refract_color": [2,2,2])") +
+            plugin("BRDFKeloMtl", "brdf", R"("diffuse": [1,1,1,1], "reflect": [0.5,0.5,0.5,1],
+                                             "refract": [0.25,0.25,0.25,1], "refract_ior": 1)") +
+            plugin("MtlSingleBRDF", "tinted", refer("brdf", "brdf") + R"(, "filter": [1,0.5,0])") +
+            plugin("MtlMaterialID", "m",
+                   refer("base_mtl", "tinted") + R"(, "material_id_color": [0,1,0,1])") +
+            node("floor", "plane", "m") +
+            channelsNamed(R"("Diffuse", "GI", "Raw GI", "Reflection", "Reflection Filter", "Raw Reflection",
+                             "Refraction", "Refraction Filter", "Raw Refraction", "Material ID", "Sample Rate")"),
+        {"MtlMaterialID"});
+    stage.shoot();
+    const Color tint(1, 0.5f, 0);
+    const struct {
+        const char *light, *filter, *raw;
+        float share;
+    } parts[] = {{"GI", "Diffuse", "Raw GI", 0.375f},
+                 {"Reflection", "Reflection Filter", "Raw Reflection", 0.5f},
+                 {"Refraction", "Refraction Filter", "Raw Refraction", 0.125f}};
+    for (const auto& part : parts) {
+        EXPECT_THAT(stage.mean(part.raw), IsAbout(2.0f, 1e-4f)) << part.raw;
+        EXPECT_THAT(stage.mean(part.filter), IsAbout(tint * part.share, 1e-4f)) << part.filter;
+        EXPECT_THAT(stage.mean(part.light), IsAbout(tint * part.share * 2, 1e-4f)) << part.light;
+    }
+    EXPECT_THAT(stage.mean(), IsAbout(tint * 2, 1e-4f));
+    EXPECT_THAT(stage.mean("Material ID"), IsAbout(Color(0, 1, 0), 1e-5f));
+    EXPECT_THAT(stage.mean("Sample Rate"), IsAbout(1.0f, 1e-5f));
+}
+
 TEST(Channels, KeepALargeLightOutOfGIAndThePictureAsItIs) {
     const std::string scene = view(at("0,0,1")) + indirectLight +
                               material("m", R"("diffuse": [0.5,0.5,0.5,1])") + node("floor", "plane", "m") +
