@@ -38,6 +38,9 @@ TEST(SpotLight, ShapesItsBeam) {
         {"turned", [&](TestLight& l) { spot(l).place({0, 0, 2}, {0.6f, 0, 0.8f}); }, {{0, 0, 0}, {8.0f / 3, 0, bare(8.0f / 3)}}},
         {"slide", [&](TestLight& l) { spot(l).set("coneAngle", 1.5707963f).set("color_tex", &uv); }, {{1, 0, Color(0.25f, 0.5f, 1) * bare(1)}, {0, -1, Color(0.5f, 0.75f, 1) * bare(1)}}},
         {"lumens", [&](TestLight& l) { l.set("units", 1).set("intensity", 1000.0f); }, {{0, 0, 1 / (0.122417f * 19.73921f) / 4}}},
+        {"luminance", [&](TestLight& l) { l.set("units", 2).set("intensity", 4000.0f); }, {{0, 0, 1}}},
+        {"watts", [&](TestLight& l) { l.set("units", 3).set("intensity", 1000 / 683.0f); }, {{0, 0, 1 / (0.122417f * 19.73921f) / 4}}},
+        {"radiance", [&](TestLight& l) { l.set("units", 4).set("intensity", 4000 / 683.0f); }, {{0, 0, 1}}},
         {"lumens without a cone", [&](TestLight& l) { l.set("units", 1).set("coneAngle", 0.0f); }, {{0, 0, 0}}},
         {"cut off", [&](TestLight& l) { spot(l).set("cutoffThreshold", 0.95f); }, {{0, 0, 1}, {quarter, 0, 0}}},
     });
@@ -119,6 +122,9 @@ TEST(SphereLight, LightsLikeAPointOfItsSize) {
         {"plain", [](TestLight& l) { l.set("intensity", 4.0f); }, {{0, 0, 1}, {2, 0, bare(2)}}},
         {"tiny", [](TestLight& l) { l.set("radius", 1e-4f).set("intensity", 4e8f); }, {{0, 0, 1}, {2, 0, bare(2)}}},
         {"lumens", [](TestLight& l) { l.set("radius", 0.5f).set("units", 1).set("intensity", 4 * 39478.42f); }, {{0, 0, 1}}},
+        {"luminance", [](TestLight& l) { l.set("radius", 0.5f).set("units", 2).set("intensity", 16000.0f); }, {{0, 0, 1}}},
+        {"watts", [](TestLight& l) { l.set("radius", 0.5f).set("units", 3).set("intensity", 4 * 39478.42f / 683); }, {{0, 0, 1}}},
+        {"radiance", [](TestLight& l) { l.set("radius", 0.5f).set("units", 4).set("intensity", 16000 / 683.0f); }, {{0, 0, 1}}},
         {"lumens without a size", [](TestLight& l) { l.set("radius", 0.0f).set("units", 1); }, {{0, 0, 0}}},
         {"around the point", [](TestLight& l) { l.set("radius", 3.0f); }, {{0, 0, 1}}},
     }, Screen::none, 16, 0.005f);
