@@ -99,7 +99,7 @@ void BasicKeloRenderer::prepareInteractiveEngine() {
     }
     rtUtils->scanScene();
     rtUtils->logScene();
-    applyRTEngineMode(engine, rtEngineMode != 0);
+    if (drClient) applyRTEngineMode(engine, rtEngineMode != 0); // devices are the servers' business
 }
 
 // The host's, or one that a scene file has brought.

@@ -7,7 +7,7 @@ import time
 
 TRACE = "render.log"  # beside the stage: whatever the libraries tell
 FORMATS = "png jpg jpeg exr hdr tif tiff bmp tga sgi rgb rgba pic".split()
-ENGINES = {"buckets": 0, "progressive": 1}  # the host's modes
+ENGINES = {"buckets": 0, "progressive": 1, "opencl": 3, "cuda": 5}  # the host's modes
 ERROR, WARNING = 9998, 19998  # the highest levels of such messages
 
 
@@ -16,6 +16,10 @@ def fail(reason):
 
 
 def warn(text):
+    if text.startswith("Could not obtain a list of OpenCL"):  # the next one says what follows from it
+        return
+    if text == "initDevices() failed.":
+        text = f"no {os.environ.get('KELO_ENGINE')} device can render: the processor does"
     over_progress = "\r\033[K" if sys.stderr.isatty() else ""
     print(f"{over_progress}warning: {text}", file=sys.stderr)
 

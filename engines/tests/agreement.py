@@ -6,7 +6,7 @@ import pictures
 import scenes
 
 
-def agreement_test(engine, left_out=()):
+def agreement_test(engine, left_out=(), render=pictures.render):
     """left_out: the rows that the engine is not meant to render."""
     class Agreement(unittest.TestCase):
         def test_scenes(self):
@@ -17,7 +17,7 @@ def agreement_test(engine, left_out=()):
                         self.check(scenes.build(name))
 
         def check(self, scene):
-            picture = pictures.render(scene, engine)
+            picture = render(scene, engine)
             self.assertEqual(pictures.disagreements(picture, pictures.render(scene, pictures.BUCKETS)), [])
             if scene.expected:
                 known = [[(*scene.expected, 1)] * scenes.WIDTH] * scenes.HEIGHT

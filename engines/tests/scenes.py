@@ -167,6 +167,34 @@ def checker(stage):
     return stage.new("TexChecker", white_color=WHITE + [1], black_color=RED + [1], uvwgen=uvw)
 
 
+def linear_picture(stage, **params):
+    """Engines may decode its colours before or after they blend them."""
+    picture = stage.picture()
+    stage[picture["plugin"] + "/buffer"]["color_space"] = 0
+    stage[picture["plugin"]].update(params)
+    return picture
+
+
+def panorama(stage, layout):
+    return linear_picture(stage, uvwgen=stage.new("UVWGenEnvironment", mapping_type=layout))
+
+
+def sky_image(layout):
+    def build(stage):
+        image = panorama(stage, layout)
+        stage["/sky"].update(bg_tex=image, gi_tex=image, reflect_tex=image)
+        stage.ball(stage.standard(diffuse=BLACK, reflect=WHITE), sphere(1.2, 12))
+    return build
+
+
+def painted(kind, **inputs):
+    """A ball with such a texture; inputs that are functions make theirs."""
+    def build(stage):
+        params = {name: value(stage) if callable(value) else value for name, value in inputs.items()}
+        stage.ball(stage.standard(diffuse=stage.new(kind, **params)), sphere(1.2, 12))
+    return build
+
+
 SCENES = {
     # what theory knows
     "diffuse furnace": furnace(lambda s: s.matte(RED), RED),
@@ -233,6 +261,16 @@ SCENES = {
     # textures
     "surface luminance": lambda s: s.floor(s.standard(diffuse=s.new("TexSurfaceLuminance"))),
     "bitmap": lambda s: s.floor(s.standard(diffuse=s.picture())),
+    "linear bitmap": lambda s: s.floor(s.standard(diffuse=linear_picture(s))),
+    "texture noise": painted("TexNoiseMax", size=0.7, type=1, color1=RED + [1], uvwgen=lambda s: s.new("UVWGenObject")),
+    "texture falloff": painted("TexFalloff", type=1, color1=RED + [1], color2=linear_picture),
+    "texture fresnel": painted("TexFresnel", white_color=RED + [1], black_color=[0, 0, 1, 1]),
+    "texture inverted": painted("TexInvert", texture=linear_picture),
+    "texture mix": painted("TexMix", color1=RED + [1], color2=[0, 0.5, 1, 1], mix_map=linear_picture),
+    "texture correction": painted("ColorCorrection", texture_map=linear_picture, hue_shift=70, saturation=-0.2),
+    "texture arithmetic": painted("TexAColorOp", color_a=linear_picture, color_b=RED + [1], mult_a=0.5, mode=9),
+    "texture as HSV": painted("TexRGBToHSV", inRgb=[0.8, 0.403, 0.4, 1]),
+    **{f"sky image {layout}": sky_image(layout) for layout in ("spherical", "cubic", "angular", "max_cylindrical")},
     "checker": lambda s: s.floor(s.standard(diffuse=checker(s))),
     "background image": background_image,
 
@@ -253,6 +291,8 @@ SCENES = {
     "dome": lambda s: s.new("LightDome", "/light", color=[1, 0.8, 0.6], subdivs=1),
     "two domes in a mirror": lambda s: ([s.new("LightDome", "/light", color=c, subdivs=1) for c in (RED, GREY)],
                                         s.ball(s.standard(reflect=GREY))),
+    "textured dome": lambda s: s.new("LightDome", "/light", dome_tex=panorama(s, "spherical"), use_dome_tex=True,
+                                     tex_resolution=64, subdivs=1),
     "many lights": many_lights,
     "linked light": linked_light,
     "object without shadow": shadowless_ball,

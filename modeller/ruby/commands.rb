@@ -5,7 +5,7 @@ require_relative "scene_export"
 require_relative "scripts"
 
 module KeloForDizuruZe
-  ENGINE_MODES = { "buckets" => 0, "progressive" => 1 }.freeze
+  ENGINE_MODES = { "buckets" => 0, "progressive" => 1, "opencl" => 3, "cuda" => 5 }.freeze
   RESTING_TIME = 0.02 # seconds between two rounds of events
 
   class << self

@@ -1,21 +1,23 @@
-#pragma once
-
 // A texture's descriptor is a postfix program: "bitmap N" with one of these in the place of an image takes
-// the textures that were described before it. Plain C, as device code includes it too.
+// the textures that were described before it. Plain C, as device code includes it too, and with a guard,
+// because there it is pasted into the text.
+
+#ifndef KELO_OPERATION_CODES
+#define KELO_OPERATION_CODES
 
 enum TextureOperation {
     // of one texture
     takeIntensity = -973,
     takeAlpha = -974,
+    whiteOnBackSide = -976,
     multiplyByLightColor = -978,
-    correctColorAdvanced = -985, // the next record holds more of its numbers
+    correctColorAdvanced = -985, // the next record is its data
     correctColor = -986,
     convertToHSV = -987,
-    whiteOnBackSide = -976,
     invertColor = -999,
 
     // of two
-    blendByNoise = -977, // the next record holds its numbers
+    blendByNoise = -977, // the next record is its data
     addColor = -979,
     multiplyColor = -980,
     addAlpha = -981,
@@ -36,3 +38,5 @@ enum TextureOperation {
     joinChannels = -975,
     combineScaledColors = -995,
 };
+
+#endif

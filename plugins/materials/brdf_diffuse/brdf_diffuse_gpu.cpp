@@ -20,7 +20,7 @@ if (renderData->linearWorkflow) {
 }
 int backSide_$id=backSide;
 int hasRefraction_$id=0;
-int doubleSided_$id=0;
+int doubleSided_$id=1;
 int realBack_$id=backSide_$id;
 int flipNormal_$id=(backSide_$id && (RAY_STATE_GET_FLAG(RT_TRANSP_SHADOW) || doubleSided_$id));
 float nrmMult_$id=(flipNormal_$id? -1.0f : 1.0f);
@@ -43,7 +43,7 @@ lightAmount.w = 0.0f;
 )";
 const char traceForward[] = R"(//BRDFDiffuse::traceForward()
 {
-	  if (RAY_STATE_GI_DEPTH>=renderData->numGIBounces) {
+	  if (RAY_STATE_GI_DEPTH>=renderData->numGIBounces && RAY_STATE_PATH_CHOOSER < 1.0f - ($transparency.x + $transparency.y + $transparency.z) / 3.0f) {
 	    $variable=false;
 	  } else {
 		float transpProbD = ($transparency.x + $transparency.y + $transparency.z) / 3.0f;
@@ -75,7 +75,7 @@ const char traceForward[] = R"(//BRDFDiffuse::traceForward()
 		  }
 		else {
 		    RAY_STATE_PATH_CHOOSER = (RAY_STATE_PATH_CHOOSER-transpProbD) / (1.0f-transpProbD);
-		    rayState->rayMultResult *= ((float4)(1.0f, 1.0f, 1.0f, 0.0f) - $diffuse) / (1.0f-transpProbD);
+		    rayState->rayMultResult *= $transparency / (1.0f-transpProbD);
 		  $variable=2;
 		}
 	}

@@ -1,5 +1,6 @@
 // The all-purpose surface: diffuse, reflecting, refracting and shining layers, with fog inside.
 
+#include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/materials/fog.h"
 #include "plugins/materials/brdf_kelo_mtl/sampler.h"
 #include "sdk/types/value_functions.h"
@@ -7,6 +8,8 @@
 #include <kelo/library.h>
 
 using namespace KUtils;
+
+int writeKeloMtlForGpu(GpuText&);
 
 namespace {
 
@@ -20,9 +23,9 @@ Color colorOf(TextureInterface* texture, KeloContext& ctx) {
     return texture ? texture->getTexColor(ctx).color : Color();
 }
 
-class BRDFKeloMtl : public SimpleBSDF<DRR_BRDF>, public KeloVolume {
+class BRDFKeloMtl : public WithGpuText<SimpleBSDF<DRR_BRDF>, writeKeloMtlForGpu>, public KeloVolume {
 public:
-    using SimpleBSDF::SimpleBSDF;
+    using WithGpuText::WithGpuText;
     void describe(Parameters& table) { params.describe(table); }
 
     void renderBegin(KeloRenderer* renderer) override {

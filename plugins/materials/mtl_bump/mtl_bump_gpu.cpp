@@ -15,7 +15,7 @@ int writeBumpForGpu(GpuText& gpu) {
     describeName(gpu);
     gpu.source.printf("bump\nbitmap_mult %f\n", gpu.get<float>("bump_tex_mult"));
     if (!tryColor(gpu, "bump_tex_color")) tryFloat(gpu, "bump_tex_float");
-    if (gpu.plugin.paramList.isSet("map_type")) describeBumpType(gpu);
+    describeBumpType(gpu);
     gpu.write("bump\n");
     const char* texture = gpu.get<PluginBase*>("bump_tex") ? "bump_tex"
                           : hasColor                       ? "bump_tex_color"

@@ -31,9 +31,10 @@ private:
     ::MapChannel mapping;
 } square;
 
+// It shines along its negative z axis, also where it is mirrored.
 TraceTransform placeSquare(const Rectangle& shape) {
     const Vector u = shape.u * 2, v = shape.v * 2;
-    return {{u, v, cross(u, v)}, shape.corner(0)};
+    return {{u, v, -shape.normal * cross(u, v).length()}, shape.corner(0)};
 }
 
 void getCorners(const Rectangle& shape, int half, float out[9]) {

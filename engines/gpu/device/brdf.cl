@@ -1,0 +1,284 @@
+// A material's records at a hit. They shade like the standard BRDF: reflection takes its share of the light
+// first, then refraction, and the diffuse layer has the rest. Of several layers a path sees one, by chance.
+
+#ifndef KELO_BRDF
+#define KELO_BRDF
+#include "get_colors.cl"
+#include "interpreter_bump.cl"
+
+typedef __global const MaterialRecord* Material;
+
+#define SHARP 0.99999f // a glossiness from here on is a mirror's
+
+// --- glossy lobes
+
+enum { phongModel, blinnModel }; // all others are Ward's
+
+typedef struct {
+    int model;
+    float4 view, normal, mirror; // the normal faces the ray
+} Lobe;
+
+float getPhongExponent(float glossiness) { return power(1.0f - glossiness, -3.5f) - 1.0f; }
+float getWardWidth(float glossiness) { return fmax(squared(1.0f - glossiness), 1e-6f); }
+
+float getLobeDensity(const Lobe* lobe, float glossiness, float4 dir) {
+    if (lobe->model == phongModel) return getSpecularDensity(dir, lobe->mirror, getPhongExponent(glossiness));
+    const float4 halfway = unit(dir - lobe->view);
+    if (lobe->model == blinnModel) {
+        const float spread = -4.0f * dot(halfway, lobe->view);
+        return spread < 2e-6f ? 0.0f : getSpecularDensity(halfway, lobe->normal, getPhongExponent(glossiness)) / spread;
+    }
+    const float cosine = fmax(dot(lobe->normal, dir), -dot(lobe->normal, lobe->view));
+    const float height = dot(halfway, lobe->normal), width = getWardWidth(glossiness);
+    if (cosine < 1e-3f || height < 1e-3f) return 0.0f;
+    const float tangent = length(cross(halfway, lobe->normal)) / height;
+    return exp(-tangent * tangent / width) / (2.0f * width * cosine);
+}
+
+float4 drawFromLobe(const Lobe* lobe, float glossiness, float2 uv) {
+    if (lobe->model == phongModel) return turnTo(lobe->mirror, getSpecularDir(uv.x, uv.y, getPhongExponent(glossiness)));
+    const float tangentSqr = getWardWidth(glossiness) * fabs(log(1.0f - uv.x));
+    const float4 halfway = lobe->model == blinnModel ? getSpecularDir(uv.x, uv.y, getPhongExponent(glossiness))
+                                                     : getDirBySine(tangentSqr / (1.0f + tangentSqr), uv.y);
+    return getReflectDir(lobe->view, turnTo(lobe->normal, halfway));
+}
+
+// --- one layer
+
+typedef struct {
+    Material material; // null: plain grey
+    float4 diffuse, reflection, refraction;
+    float reflectionGlossiness, hilightGlossiness, refractionGlossiness;
+    float4 view, normal, geomNormal; // the normals of the side that is lit
+    int isBehind;                    // the ray comes from the other one
+    int isTotal;                     // its reflection is the refraction that cannot leave
+    Lobe lobe;
+    float4 refracted;
+} Layer;
+
+typedef struct {
+    Scene scene;
+    Texels tiles;
+    const RayState* rayState;
+} Hit;
+
+float4 getColor(const Hit* hit, Material material, int slot) {
+    return evalColorTexture(hit->scene, hit->tiles, hit->rayState, material->slots + slot);
+}
+float getShare(const Hit* hit, Material material, int slot) {
+    return clamp(intensity(getColor(hit, material, slot)), 0.0f, 1.0f);
+}
+float4 getRest(float4 taken) { return clamp(WHITE - taken, 0.0f, 1.0f); }
+
+float4 getLinearColor(const Hit* hit, Material material, int slot, float4 scale) {
+    __global const CameraBlock* camera = hit->scene->camera;
+    float4 color = getColor(hit, material, slot) * scale;
+    if (camera->linearWorkflow) pow_color(&color, camera->workflowGamma);
+    const int fades = material->flags & mtlClampsColors && hit->rayState->flags & RT_PATH_GI;
+    return clamp(color, 0.0f, fades ? 0.95f : 1.0f); // so that light dies out between white walls
+}
+
+// Finds where the ray would go on inside, and from that how much the surface reflects at this angle.
+void setReflectivity(Layer* layer, const RayState* rayState, float outerIor) {
+    Material material = layer->material;
+    const float4 view = layer->view;
+    const int looksAway = dot(view, layer->normal) * dot(view, layer->geomNormal) < 0.0f;
+    const float4 normal = looksAway ? layer->geomNormal : layer->normal;
+    float4 mirror = getReflectDir(view, normal);
+    if (dot(mirror, layer->geomNormal) * dot(view, layer->geomNormal) > 0.0f) mirror = getReflectDir(view, layer->geomNormal);
+    const Lobe lobe = {material->brdfType, view, layer->isBehind ? -layer->normal : layer->normal, mirror};
+    layer->lobe = lobe;
+
+    int isTotal;
+    layer->refracted = getRefractDir(view, normal, material->refractionIor / outerIor, &isTotal);
+    const int bends = material->refractionDepth < 0 || RAY_STATE_DEPTH < material->refractionDepth;
+    if (isTotal && (largest(layer->refraction) > 0.0f || material->flags & mtlFresnel)) {
+        layer->reflection = bends ? layer->refraction : ZERO; // all that would leave stays inside
+        if (bends) layer->refraction = ZERO;
+        layer->reflectionGlossiness = layer->hilightGlossiness = 1.0f;
+        layer->isTotal = bends;
+    } else if (layer->isBehind && !(material->flags & mtlReflectsOnBack)) {
+        layer->reflection = ZERO;
+    } else if (material->flags & mtlFresnel) {
+        layer->reflection *= getFresnel(view, normal, layer->refracted, material->reflectionIor / outerIor);
+    }
+    if (!bends) {
+        layer->refracted = view;
+        layer->refractionGlossiness = 1.0f;
+    }
+}
+
+// The layer's normals are those of the front until here.
+void readLayer(const Hit* hit, Layer* layer, float outerIor) {
+    const RayState* rayState = hit->rayState;
+    Material material = layer->material;
+    layer->isTotal = 0;
+    layer->diffuse = 0.5f * WHITE;
+    layer->reflection = layer->refraction = ZERO;
+    layer->reflectionGlossiness = layer->hilightGlossiness = layer->refractionGlossiness = 1.0f;
+    if (material) {
+        const float opacity = getShare(hit, material, opacitySlot);
+        const float4 shown = getRest(getColor(hit, material, transparencySlot)) * opacity;
+        layer->diffuse = getLinearColor(hit, material, diffuseSlot, shown);
+        layer->reflection = getLinearColor(hit, material, reflectionSlot, shown);
+        layer->refraction = getLinearColor(hit, material, refractionSlot, WHITE * opacity);
+    }
+    layer->isBehind = dot(layer->view, layer->geomNormal) > 0.0f;
+    // Objects that light goes through have an inside.
+    if (layer->isBehind && (!material || material->flags & mtlDoubleSided) && intensity(layer->refraction) <= 0.001f) {
+        layer->normal = -layer->normal;
+        layer->geomNormal = -layer->geomNormal;
+        layer->isBehind = 0;
+    }
+    if (largest(layer->reflection + layer->refraction) <= 0.0f) return;
+
+    layer->reflectionGlossiness = getShare(hit, material, reflectionGlossinessSlot);
+    layer->hilightGlossiness = material->flags & mtlLocksGlossiness ? layer->reflectionGlossiness
+                                                                    : getShare(hit, material, hilightGlossinessSlot);
+    layer->refractionGlossiness = getShare(hit, material, refractionGlossinessSlot);
+    setReflectivity(layer, rayState, outerIor);
+    layer->refraction *= getRest(layer->reflection);
+    layer->diffuse *= getRest(layer->reflection + layer->refraction);
+}
+
+// With the weights against the rays that may find the same light.
+float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, const LightSample* light, int sharesDiffuse) {
+    const float cosine = dot(layer->normal, light->dir);
+    if (dot(layer->geomNormal, light->dir) < 1e-6f) return ZERO;
+    const float ofSample = sharesDiffuse ? powerHeuristic(light->density, 2.0f * cosine) : 1.0f;
+    float4 answer = layer->diffuse * (fmax(cosine, 0.0f) * ofSample * light->diffuse);
+    if (RAY_STATE_GET_FLAG(RT_PATH_NOSPECULAR)) return answer * light->amount;
+
+    if (layer->hilightGlossiness < SHARP && (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics)) {
+        const float density = getLobeDensity(&layer->lobe, layer->hilightGlossiness, light->dir);
+        answer += layer->reflection * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
+    }
+    if (layer->refractionGlossiness < SHARP && layer->isBehind && !(layer->material->flags & mtlAffectsShadows)) {
+        const float density = getSpecularDensity(light->dir, layer->refracted, getPhongExponent(layer->refractionGlossiness)) *
+                              clamp(10.0f * cosine, 0.0f, 1.0f);
+        answer += layer->refraction * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
+    }
+    return answer * light->amount;
+}
+
+// --- all layers
+
+enum { deepestLayer = 8 };
+
+// Goes through the records of a material that have no children, the nearest to the ray first.
+typedef struct {
+    Material first;
+    int next[deepestLayer]; // on each level; -1: there is no more
+    float4 normals[deepestLayer];
+    int level;
+    int isFlipped; // the other side of a thin sheet was chosen
+} LayerWalk;
+
+void beginLayers(const Hit* hit, LayerWalk* walk) {
+    walk->first = hit->scene->materials + hit->rayState->material;
+    walk->next[0] = walk->level = walk->isFlipped = 0;
+    walk->normals[0] = hit->rayState->rayHitNormal;
+}
+
+// The side that the ray is on, or by the chance of its translucency the other one. The front is the first child.
+int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
+    const int back = walk->first[front].nextLayer;
+    if (choice && decide(choice, getShare(hit, walk->first + front, weightSlot))) walk->isFlipped ^= 1;
+    return hit->rayState->backSide != walk->isFlipped && back > 0 ? back : front;
+}
+
+// Null behind the last. Without a choice, for shadows, normals and sides stay as they are.
+Material nextLayer(const Hit* hit, LayerWalk* walk, float* choice, float4* normal) {
+    while (walk->level >= 0) {
+        int index = walk->next[walk->level];
+        if (index < 0) {
+            walk->level--;
+            continue;
+        }
+        walk->next[walk->level] = index > 0 ? walk->first[index].nextLayer : -1;
+        *normal = walk->normals[walk->level];
+        for (;; index = chooseSide(hit, walk, index + 1, choice)) {
+            if (choice && !isConstant(walk->first[index].slots + bumpSlot))
+                *normal = applyBump(hit->scene, hit->tiles, hit->rayState, walk->first + index, *normal);
+            if (walk->first[index].layerKind != twoSidedLayer) break;
+        }
+        if (walk->first[index].layerKind == singleLayer) return walk->first + index;
+        if (walk->level + 1 == deepestLayer) continue;
+        walk->next[++walk->level] = index + 1;
+        walk->normals[walk->level] = *normal;
+    }
+    return 0;
+}
+
+int isVisible(const RayState* rayState, Material material) {
+    return material->flags & (RAY_STATE_GET_FLAG(RT_TRANSP_SHADOW) ? mtlVisibleToShadows
+                              : RAY_STATE_GET_FLAG(RT_GI)          ? mtlVisibleToGI
+                              : RAY_STATE_GET_FLAG(RT_REFLECTION)  ? mtlVisibleToReflections
+                              : RAY_STATE_GET_FLAG(RT_REFRACTION)  ? mtlVisibleToRefractions
+                                                                   : mtlVisibleToCamera);
+}
+
+float4 getPassing(const Hit* hit, Material material, float opacity) {
+    return WHITE - getRest(getColor(hit, material, transparencySlot)) * opacity;
+}
+
+// Adds what the layers shine, down to the one that the path is to see. False: it passes them all.
+int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) {
+    layer->material = 0;
+    layer->view = rayState->rayDir;
+    layer->normal = rayState->rayHitNormal;
+    layer->geomNormal = rayState->rayHitGeomNormal;
+    if (rayState->material == noMaterial) return 1;
+    LayerWalk walk;
+    beginLayers(hit, &walk);
+    if (!isVisible(rayState, walk.first)) return 0;
+    for (Material material; (material = nextLayer(hit, &walk, &choice, &layer->normal));) {
+        const float opacity = getShare(hit, material, opacitySlot);
+        const float refracting = intensity(getColor(hit, material, refractionSlot));
+        const int isHidden = rayState->backSide && (!(material->flags & mtlDoubleSided) || refracting > 0.001f);
+        if (!isHidden && !(material->flags & mtlEmissionNoGI && RAY_STATE_GET_FLAG(RT_PATH_GI)))
+            addLight(rayState, fmax(getColor(hit, material, emissionSlot), ZERO) * opacity);
+
+        const float4 passing = getPassing(hit, material, opacity);
+        const float share = intensity(passing);
+        const float chance = share / (share + fmax(1.0f - share, refracting * opacity));
+        if (!decide(&choice, chance)) {
+            rayState->rayMultResult /= 1.0f - chance;
+            layer->material = material;
+            if (walk.isFlipped) layer->view = getReflectDir(layer->view, layer->geomNormal);
+            return 1;
+        }
+        rayState->rayMultResult *= passing / chance;
+    }
+    return 0;
+}
+
+// What a shadow ray keeps. Refracting objects may cast light shadows, as if they did not bend the light.
+float4 getShadowPassing(const Hit* hit, float4* fog) {
+    const RayState* rayState = hit->rayState;
+    if (rayState->material == noMaterial) return ZERO;
+    LayerWalk walk;
+    beginLayers(hit, &walk);
+    float4 left = WHITE, normal;
+    if (!isVisible(rayState, walk.first)) return left;
+    for (Material material; largest(left) > 0.0f && (material = nextLayer(hit, &walk, 0, &normal));) {
+        const float opacity = getShare(hit, material, opacitySlot);
+        float4 passing = getPassing(hit, material, opacity);
+        if (material->flags & mtlAffectsShadows) {
+            float4 reflected = getColor(hit, material, reflectionSlot) * opacity;
+            if (material->flags & mtlFresnel) {
+                if (rayState->backSide) normal = -normal;
+                int isTotal;
+                const float4 bent = getRefractDir(rayState->rayDir, normal, material->reflectionIor, &isTotal);
+                if (!isTotal) reflected *= getFresnel(rayState->rayDir, normal, bent, material->reflectionIor);
+            }
+            passing += getRest(passing) * getColor(hit, material, refractionSlot) * opacity * getRest(reflected);
+        }
+        if (material->flags & mtlHasFog) *fog = rayState->backSide ? WHITE : loadVector(material->fogColor);
+        left *= passing;
+    }
+    return left;
+}
+
+#endif

@@ -1,0 +1,115 @@
+// A path from the camera: its ray, what that has met, and the light so far. The code of plug-ins knows the
+// fields and macros whose names begin with "ray", "RAY" and "RT", and the differentials.
+
+#ifndef KELO_RAYSTATE
+#define KELO_RAYSTATE
+#include "mega_kernel_params.cl"
+#include "nmc.cl"
+
+enum RayFlags {
+    RT_CAMERA = 0x1,
+    RT_GI = 0x2,
+    RT_REFLECTION = 0x4,
+    RT_REFRACTION = 0x8,
+    RT_TRANSP_SHADOW = 0x10,
+    RT_SHADED_PER_ITER = 0x20,
+    RT_INACTIVE = 0x40,
+    RT_NO_LIGHTS = 0x80, // the light sample at its start has brought all that lights would
+    // These last for the path; the first two until its next diffuse bounce.
+    RT_PATH_REFLECTION = 0x100,
+    RT_PATH_REFRACTION = 0x200,
+    RT_PATH_GI = 0x400,
+    RT_PATH_NOSPECULAR = 0x800,
+    RT_PATH_FLAGS = 0xF00,
+};
+
+// What a triangle belongs to: one of these, or the instance of a mesh on demand with this number.
+enum { nothingHit = -3, movingSet = -2, staticSet = -1 };
+
+typedef struct {
+    int owner, triangle;
+} TriangleId;
+
+typedef struct {
+    float4 rayOrigin, rayDir, rayViewDir;
+    float4 rayHitPoint, rayHitNormal, rayHitGeomNormal, rayHitEdge1, rayHitEdge2; // the normals of the front
+    float4 dPdx, dPdy, dDdx, dDdy;
+    float4 rayMultResult;
+    float4 rayMiscParams2, rayMiscParams3;
+    float4 lastScatter; // where the path has last drawn a light sample
+    float4 result;      // with alpha
+    float rayHit_bary_v, rayHit_bary_u; // the weights of corner 1 and corner 2
+    float mint, maxt, hitDistance;
+    float lift; // how far from the hit a ray must start to be clear of it
+    float screenU, screenV;
+    int flags;
+    int surfaces; // how many it has met
+    TriangleId hit;
+    int node, face;
+    int material, light; // -1: none
+    int backSide;
+} RayState;
+
+#define RAY_STATE_DEPTH (rayState->rayMiscParams2.x)
+#define RAY_STATE_GI_DEPTH (rayState->rayMiscParams2.y)
+#define RAY_STATE_SEED (rayState->rayMiscParams2.z)
+#define RAY_STATE_TRACE_INDEX (rayState->rayMiscParams2.w)
+#define RAY_STATE_PATH_CHOOSER (rayState->rayMiscParams3.x)
+#define RAY_STATE_DENSITY_SQR (rayState->rayMiscParams3.y) // UNLIMITED for a mirror
+#define RAY_STATE_GET_FLAG(f) (rayState->flags & (f))
+#define RAY_STATE_SET_FLAG(f) (rayState->flags |= (f))
+
+int checkRayFlag(const RayState* rayState, int flags) { return RAY_STATE_GET_FLAG(flags) != 0; }
+
+float4 leaveSurface(const RayState* rayState, float4 dir) {
+    const float4 normal = rayState->rayHitGeomNormal;
+    return rayState->rayHitPoint + normal * (dot(dir, normal) < 0.0f ? -rayState->lift : rayState->lift);
+}
+
+void makeSpawnedRay(RayState* rayState, int flags, float4 dir, float mint, float maxt) {
+    const int lasting = flags & RT_GI ? RT_PATH_GI | RT_PATH_NOSPECULAR : RT_PATH_FLAGS;
+    rayState->flags = (rayState->flags & lasting) | flags;
+    rayState->rayDir = unit(withAlpha(dir, 0.0f));
+    rayState->rayOrigin = leaveSurface(rayState, rayState->rayDir);
+    rayState->lastScatter = rayState->rayHitPoint;
+    rayState->mint = mint;
+    rayState->maxt = maxt;
+}
+
+// The same ray behind its hit.
+void goStraightOn(RayState* rayState) {
+    rayState->rayOrigin = leaveSurface(rayState, rayState->rayDir);
+    rayState->mint = 0.0f;
+    rayState->maxt -= rayState->hitDistance;
+}
+
+void addLight(RayState* rayState, float4 light) {
+    rayState->result += withAlpha(rayState->rayMultResult * light, 0.0f);
+}
+
+// The pairs of numbers of a hit. Those below firstOwnDimension belong to the code of plug-ins, one a bounce.
+enum { firstOwnDimension = 64, lensDimension = 63 };
+enum Draw { drawChoices, drawLightPlace, drawDirection, drawLayers, drawsPerHit };
+
+float2 drawAt(Scene scene, const RayState* rayState, int dimension) {
+    return nmcFast2_cl((uint)RAY_STATE_SEED, (uint)RAY_STATE_TRACE_INDEX, dimension, 0, scene->samplerBase2,
+                       scene->samplerBase3);
+}
+float2 draw(Scene scene, const RayState* rayState, int what) {
+    return drawAt(scene, rayState, firstOwnDimension + rayState->surfaces * drawsPerHit + what);
+}
+
+// Whether u falls within the chance; then it is a fresh number again.
+int decide(float* u, float chance) {
+    const int within = *u < chance;
+    *u = fmin(within ? *u / chance : (*u - chance) / (1.0f - chance), ALMOST_ONE);
+    return within;
+}
+
+// A sample that has gone wrong must not spoil its pixel for good.
+float4 getPathResult(const RayState* rayState) {
+    const float4 size = fabs(rayState->result);
+    return size.x + size.y + size.z + size.w < 1e30f ? rayState->result : (float4)(0.0f, 0.0f, 0.0f, 1.0f);
+}
+
+#endif

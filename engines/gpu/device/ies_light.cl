@@ -1,0 +1,1 @@
+// Lights with measured distributions. No plug-in gives a record of one.

@@ -1,0 +1,1 @@
+../../../plugins/common/gpu/operation_codes.h

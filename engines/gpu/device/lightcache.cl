@@ -1,0 +1,1 @@
+// Stored indirect light. Devices follow every path to its end.

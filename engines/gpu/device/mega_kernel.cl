@@ -1,0 +1,184 @@
+// The one program for all scenes: a work item follows a whole path, and reads materials from their records.
+
+#include "brdf.cl"
+#include "camera.cl"
+
+KELO_PARAMS_KERNEL
+
+// The refracting objects that a path is inside of, above the air.
+enum { mostMedia = 4 };
+typedef struct {
+    float4 fog[mostMedia]; // what is left of light after one unit
+    float ior[mostMedia];
+    int top;
+} Media;
+
+void crossSurface(Media* media, const Layer* layer) {
+    if (layer->isBehind) {
+        media->top = max(media->top - 1, 0);
+    } else {
+        media->top = min(media->top + 1, mostMedia - 1);
+        media->fog[media->top] = layer->material->flags & mtlHasFog ? loadVector(layer->material->fogColor) : WHITE;
+        media->ior[media->top] = layer->material->refractionIor;
+    }
+}
+
+float4 passFog(float4 fog, float distance) {
+    if (intensity(fog) != 1.0f) pow_color(&fog, distance);
+    return fog;
+}
+
+float4 traceShadow(const Hit* from, Texels lightTiles, const LightSample* light, float4 fog) {
+    RayState shadow = *from->rayState;
+    const Hit hit = {from->scene, from->tiles, &shadow};
+    makeShadowRay(&shadow, light);
+    float4 left = WHITE;
+    for (int i = 0; i < hit.scene->render->mostPassedSurfaces && largest(left) > 0.0f; i++) {
+        const int hasHit = traceRay(hit.scene, &shadow);
+        left *= passFog(fog, shadow.hitDistance);
+        if (!hasHit) return left;
+        if (shadow.light >= 0)
+            left *= passLight(hit.scene, lightTiles, &shadow, light->light);
+        else
+            left *= getShadowPassing(&hit, &fog);
+        goStraightOn(&shadow);
+    }
+    return ZERO;
+}
+
+// --- the next ray; false: there is none
+
+int scatterDiffusely(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
+    const int later = RAY_STATE_GI_DEPTH > 0.0f;
+    const float4 inFrame = getDiffuseDir(uv.x, uv.y), dir = turnTo(layer->normal, inFrame);
+    makeSpawnedRay(rayState, RT_GI | RT_PATH_GI | (scene->camera->giFindsLights[later] ? 0 : RT_NO_LIGHTS), dir, 0.0f, UNLIMITED);
+    rayState->rayMultResult *= scene->camera->giMultiplier[later];
+    RAY_STATE_DENSITY_SQR = squared(2.0f * inFrame.z);
+    RAY_STATE_GI_DEPTH += 1.0f;
+    return dot(dir, layer->geomNormal) > 0.0f;
+}
+
+int reflect(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
+    const float4 up = layer->isBehind ? -layer->geomNormal : layer->geomNormal;
+    float4 dir = layer->lobe.mirror;
+    int flags = RT_REFLECTION | RT_PATH_REFLECTION;
+    RAY_STATE_DENSITY_SQR = UNLIMITED;
+    if (layer->reflectionGlossiness < SHARP) {
+        dir = drawFromLobe(&layer->lobe, layer->reflectionGlossiness, uv);
+        if (dot(dir, up) < 0.0f && layer->material->flags & mtlFixesDarkEdges) dir = getReflectDir(dir, up);
+        const float density = getLobeDensity(&layer->lobe, layer->reflectionGlossiness, dir);
+        RAY_STATE_DENSITY_SQR = clamp(squared(density), 1e-12f, 0.5f * UNLIMITED);
+        if (layer->material->glossyAsDiffuse && !scene->camera->reflectCaustics) flags |= RT_PATH_NOSPECULAR;
+    }
+    makeSpawnedRay(rayState, flags, dir, 0.0f, UNLIMITED);
+    return dot(dir, up) > 0.0f;
+}
+
+int refract(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
+    float4 dir = layer->refracted;
+    float density = UNLIMITED;
+    int flags = RT_REFRACTION | RT_PATH_REFRACTION;
+    if (layer->refractionGlossiness < SHARP) {
+        dir = turnTo(dir, getSpecularDirEx(uv.x, uv.y, getPhongExponent(layer->refractionGlossiness), &density));
+        if (dot(dir, layer->geomNormal) * (layer->isBehind ? 1.0f : -1.0f) < 0.0f) return 0;
+        if (layer->material->glossyAsDiffuse && !scene->camera->refractCaustics) flags |= RT_PATH_NOSPECULAR;
+    }
+    const float4 lastScatter = rayState->lastScatter;
+    const int before = RAY_STATE_GET_FLAG(RT_GI | RT_NO_LIGHTS);
+    makeSpawnedRay(rayState, flags, dir, 0.0f, UNLIMITED);
+    if (layer->material->flags & mtlAffectsShadows) { // lights count behind it as for the ray before
+        rayState->lastScatter = lastScatter;
+        RAY_STATE_SET_FLAG(before);
+    } else { // only a ray that leaves the object competes with highlights
+        RAY_STATE_DENSITY_SQR = layer->isBehind && density < UNLIMITED ? fmin(squared(density), 0.5f * UNLIMITED) : UNLIMITED;
+    }
+    return 1;
+}
+
+int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media, float choice) {
+    __global const CameraBlock* camera = hit->scene->camera;
+    Material material = layer->material;
+    const float depth = RAY_STATE_DEPTH;
+    const int isIndirect = RAY_STATE_GET_FLAG(RT_PATH_GI), goesOn = material && depth < camera->numBounces;
+    int refracts = goesOn && (!isIndirect || camera->refractCaustics);
+    const int reflects = layer->isTotal ? refracts
+                                        : goesOn && (!isIndirect || camera->reflectCaustics) &&
+                                              (material->reflectionDepth < 0 || depth < material->reflectionDepth);
+    if (material && material->flags & mtlHasExitColor && material->refractionDepth >= 0 && depth >= material->refractionDepth) {
+        addLight(rayState, layer->refraction * getColor(hit, material, exitColorSlot));
+        refracts = 0;
+    }
+
+    const float diffuse = RAY_STATE_GI_DEPTH < camera->numGIBounces ? largest(layer->diffuse) : 0.0f;
+    const float reflection = reflects ? largest(layer->reflection) : 0.0f;
+    const float refraction = refracts ? largest(layer->refraction) : 0.0f;
+    const float sum = diffuse + reflection + refraction;
+    // Russian roulette; pictures of mirrors and clear glass stay free of its noise.
+    const float survival = isIndirect ? fmin(sqrt(1.5f * sum * largest(rayState->rayMultResult)), 1.0f) : 1.0f;
+    if (!(sum > 0.0f) || !decide(&choice, survival)) return 0;
+
+    const float2 uv = draw(hit->scene, rayState, drawDirection);
+    rayState->rayMultResult *= sum / survival;
+    RAY_STATE_DEPTH += 1.0f;
+    if (decide(&choice, diffuse / sum)) {
+        rayState->rayMultResult *= layer->diffuse / diffuse;
+        return scatterDiffusely(hit->scene, rayState, layer, uv);
+    }
+    if (decide(&choice, reflection / (reflection + refraction))) {
+        rayState->rayMultResult *= layer->reflection / reflection;
+        return reflect(hit->scene, rayState, layer, uv);
+    }
+    rayState->rayMultResult *= layer->refraction / refraction;
+    crossSurface(media, layer);
+    return refract(hit->scene, rayState, layer, uv);
+}
+
+// Emission, one light sample and the next ray. False: the path ends.
+int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* media) {
+    Scene scene = hit->scene;
+    Layer layer;
+    if (!chooseLayer(hit, rayState, draw(scene, rayState, drawLayers).x, &layer)) {
+        goStraightOn(rayState);
+        return 1;
+    }
+    const int outside = rayState->backSide ? max(media->top - 1, 0) : media->top;
+    readLayer(hit, &layer, media->ior[outside]);
+
+    const float2 choices = draw(scene, rayState, drawChoices);
+    const LightSample light = drawLightSample(scene, rayState, choices.x);
+    const int shares = RAY_STATE_GI_DEPTH < scene->camera->numGIBounces && scene->camera->giFindsLights[RAY_STATE_GI_DEPTH > 0.0f];
+    const float4 lit = reflectLight(scene, rayState, &layer, &light, shares);
+    if (largest(fabs(lit)) > 0.0f)
+        addLight(rayState, lit * traceShadow(hit, lightTiles, &light, media->fog[layer.isBehind ? outside : media->top]));
+    return scatter(hit, rayState, &layer, media, choices.y);
+}
+
+float4 followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Texels background) {
+    RayState path;
+    beginPath(scene, &path, sample);
+    const Hit hit = {scene, tiles, &path};
+    Media media = {{WHITE}, {1.0f}, 0};
+    const int mostSurfaces = scene->render->mostPassedSurfaces + scene->render->mostBounces;
+    for (int goesOn = 1; goesOn && path.surfaces < mostSurfaces; path.surfaces++) {
+        const int hasHit = traceRay(scene, &path);
+        path.rayMultResult *= passFog(media.fog[media.top], path.hitDistance);
+        if (hasHit) {
+            goesOn = path.light >= 0 ? meetLight(scene, lightTiles, &path) : shadeSurface(&hit, lightTiles, &path, &media);
+        } else {
+            if (!meetDomes(scene, &path)) meetSky(scene, &path, lookUpSky(scene, background, &path));
+            goesOn = 0;
+        }
+    }
+    return getPathResult(&path);
+}
+
+// A sample is x, y and its number, which is -1 for those that only fill the last work group.
+__kernel void simpleRaytraceKernel(__global const void* params,
+#ifndef USE_LOCAL_RAYSTATE
+                                   __global void* rayStates, // a path lives in its work item all the same
+#endif
+                                   __global const float4* samples, __global float4* results, Texels tiles,
+                                   Texels lightTiles, Texels background) {
+    const int i = get_global_id(0);
+    results[i] = samples[i].z < 0.0f ? ZERO : followPath((Scene)params, samples[i], tiles, lightTiles, background);
+}

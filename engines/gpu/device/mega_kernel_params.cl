@@ -1,0 +1,166 @@
+// All that kernels know of a render, as host and device see it: two blocks, and the addresses of the buffers,
+// which setMegaKernelParams gathers in one record.
+
+#ifndef KELO_MEGA_KERNEL_PARAMS
+#define KELO_MEGA_KERNEL_PARAMS
+#include "scene_node_mesh.cl"
+#include "tex_instructions.cl"
+
+enum { noFocus = 0, focusOfFrame = 2 };
+
+typedef struct {
+    float clipNear, clipFar;
+    int isOrthographic, unused3;
+    int width, height;
+    int bitmapWidth, bitmapHeight;
+    int region[4]; // left, top, width, height
+    float up[4], right[4], forward[4];
+    float camPos[3], unused27;
+    float fov, pixelAspect;
+    int motionBlur;
+    int linearWorkflow;
+    float shutterStart[12], shutterEnd[12];
+    int numBounces, numGIBounces, reflectCaustics, refractCaustics;
+    float filmOffset[2], filmScale[2]; // from a sample's place to pixels of the image
+    float halfWidth;                   // of the view: at the distance 1, or of an orthographic one
+    float lensBias, lensRotation, lensAnisotropy;
+    int lensSides;         // 0: round
+    float giMultiplier[2]; // of the first bounce and of the later ones
+    int giFindsLights[2];  // 0: at such bounces light samples bring all direct light
+    int unused73[11];
+    int focusMode;
+    float aperture, focusDistance;
+    int unused87[6];
+    float workflowGamma;
+    float three;
+    int two, unused96[3];
+} CameraBlock;
+
+// What rays of one kind see that leave the scene: the image times its weight, over the colour.
+typedef struct {
+    float color[3];
+    float imageWeight;
+} SkyColor;
+enum { backgroundSky, giSky, reflectionSky, refractionSky, skyKinds };
+
+typedef struct {
+    int triangleCount;
+    float box[8], movingBox[8]; // two corners, each followed by 1
+    int movingTriangleCount;
+    int hasLights;
+    int tileWidth, tileHeight;
+    int lightCount;
+    SkyColor sky[skyKinds];
+    int mapping, hasImage;
+    float mapTransform[3][4];
+    float flipsAndMult[4], flips[2];
+    int domeCount;
+    int mostPassedSurfaces, mostBounces;
+    int mapWidth;
+    float frameRandom;
+    float mapMult;
+    int mapColorSpace;
+    float mapGamma;
+    int mapHeight;
+} RenderBlock;
+
+// The noise's tables follow the second table of the sampler.
+enum { samplerTableSize = 65536, noisePermutation = samplerTableSize, noiseGradients = noisePermutation + 256 };
+// Of the kernels that keep their paths in a buffer.
+enum { rayStateBytes = 672 };
+
+// The arguments of setMegaKernelParams but the last. Every joined list of map channels begins with three zeros,
+// which stand for a channel that a mesh has not.
+#define KELO_SCENE_ARGUMENTS(BUFFER, COUNT) \
+    BUFFER(CameraBlock, camera) \
+    BUFFER(float, samplerBase2) \
+    BUFFER(float, samplerBase3) \
+    BUFFER(RenderBlock, render) \
+    BUFFER(StaticTriangle, triangles) \
+    BUFFER(TreeNode, treeNodes) \
+    BUFFER(int, leafFaces) \
+    BUFFER(int, triangleNodes) \
+    BUFFER(int, triangleIds) \
+    BUFFER(NodeRecord, nodes) \
+    BUFFER(MeshRecord, meshes) \
+    BUFFER(int, normalIndices) \
+    BUFFER(float, normals) \
+    BUFFER(int, triangleKernels) \
+    BUFFER(int, movingTriangleKernels) \
+    BUFFER(int, movingTriangleNodes) \
+    BUFFER(int, movingTriangleIds) \
+    BUFFER(NodeRecord, movingNodes) \
+    BUFFER(MeshRecord, movingMeshes) \
+    BUFFER(int, movingNormalIndices) \
+    BUFFER(float, movingNormals) \
+    BUFFER(int, endNormalIndices) \
+    BUFFER(float, endNormals) \
+    BUFFER(int, movingUVWIndices) \
+    BUFFER(float, movingUVWs) \
+    BUFFER(int, movingUVWIndexStarts) \
+    BUFFER(int, movingUVWStarts) \
+    BUFFER(int, endUVWIndices) \
+    BUFFER(float, endUVWs) \
+    BUFFER(int, endUVWIndexStarts) \
+    BUFFER(int, endUVWStarts) \
+    BUFFER(MotionTreeNode, motionNodes) \
+    BUFFER(MovingTriangle, movingTriangles) \
+    BUFFER(int, motionLeafFaces) \
+    BUFFER(MaterialRecord, materials) \
+    BUFFER(int, triangleMaterials) /* the static ones, then the moving ones */ \
+    BUFFER(int, lightOffsets) \
+    BUFFER(float, lightData) \
+    BUFFER(int, nodeLights) \
+    BUFFER(int, movingNodeLights) \
+    BUFFER(float, lightSelection) \
+    BUFFER(BitmapEntry, bitmaps) \
+    BUFFER(BitmapEntry, lightBitmaps) \
+    BUFFER(int, uvwIndexStarts) \
+    BUFFER(int, uvwStarts) \
+    BUFFER(int, uvwIndices) \
+    BUFFER(float, uvws) \
+    BUFFER(int, revision) \
+    BUFFER(int, domeOffsets) \
+    BUFFER(float, cameraMotion) \
+    BUFFER(TextureSlot, textureSlots) \
+    COUNT(stillInstanceCount) \
+    COUNT(movingInstanceCount) \
+    BUFFER(DynamicMesh, dynamicMeshes) \
+    BUFFER(DynamicInstance, instances) \
+    BUFFER(BoxNode, boxNodes) \
+    BUFFER(int, boxInstances) \
+    BUFFER(StaticTriangle, dynamicTriangles) \
+    BUFFER(MovingTriangle, dynamicMovingTriangles) \
+    BUFFER(TreeNode, dynamicNodes) \
+    BUFFER(MotionTreeNode, dynamicMotionNodes) \
+    BUFFER(int, dynamicLeafFaces) \
+    BUFFER(int, dynamicNormalIndices) \
+    BUFFER(float, dynamicNormals) \
+    BUFFER(int, dynamicUVWIndices) \
+    BUFFER(float, dynamicUVWs) \
+    BUFFER(int, dynamicFaceMaterials) \
+    COUNT(boxNodeCount)
+
+#ifndef __cplusplus
+
+#define KELO_BUFFER_FIELD(type, name) __global const type* name;
+#define KELO_COUNT_FIELD(name) int name;
+typedef struct {
+    KELO_SCENE_ARGUMENTS(KELO_BUFFER_FIELD, KELO_COUNT_FIELD)
+} clMegaKernelParams;
+typedef __global const clMegaKernelParams* Scene;
+
+// The record is passed as bytes: no kernel's argument may be declared to hold addresses.
+#define KELO_BUFFER_ARGUMENT(type, name) __global const type* name,
+#define KELO_COUNT_ARGUMENT(name) int name,
+#define KELO_KEEP_BUFFER(type, name) scene->name = name;
+#define KELO_KEEP_COUNT(name) scene->name = name;
+#define KELO_PARAMS_KERNEL \
+    __kernel void setMegaKernelParams(KELO_SCENE_ARGUMENTS(KELO_BUFFER_ARGUMENT, KELO_COUNT_ARGUMENT) \
+                                      __global void* params) { \
+        __global clMegaKernelParams* scene = (__global clMegaKernelParams*)params; \
+        KELO_SCENE_ARGUMENTS(KELO_KEEP_BUFFER, KELO_KEEP_COUNT) \
+    }
+
+#endif
+#endif

@@ -1,0 +1,33 @@
+// The engines' scrambled sequence, from the same two tables as on the processor.
+
+#ifndef KELO_NMC
+#define KELO_NMC
+#include "matrix.cl"
+
+uint reverseBits(uint v) {
+    v = v >> 16 | v << 16;
+    v = (v >> 8 & 0x00FF00FFu) | (v & 0x00FF00FFu) << 8;
+    v = (v >> 4 & 0x0F0F0F0Fu) | (v & 0x0F0F0F0Fu) << 4;
+    v = (v >> 2 & 0x33333333u) | (v & 0x33333333u) << 2;
+    return (v >> 1 & 0x55555555u) | (v & 0x55555555u) << 1;
+}
+
+float2 nmcFast2_cl(uint seed, uint index, uint dimension, uint component, __global const float* base2,
+                   __global const float* base3) {
+    const uint size = 59049; // 3^10
+    const uint x = seed * 256 + index + ((index >> 16) * 239 + 1024) * (dimension + component / 2);
+    const uint point = (uint)base2[x & 0xFFFF] << 16 | (uint)base2[x >> 16];
+    const uint mirrored = reverseBits(point);
+    const float second = (base3[mirrored % size] + base3[mirrored / size % size] / size) / size;
+    return (float2)(fmin(point * 0x1p-32f, ALMOST_ONE), fmin(second, ALMOST_ONE));
+}
+
+// The stream of a pixel: 24 bits, which a float holds. No sine, as these differ between devices.
+uint hashPixel(int x, int y) {
+    uint h = (uint)x * 0x9E3779B1u ^ (uint)y * 0x85EBCA77u;
+    h = (h ^ h >> 16) * 0x7FEB352Du;
+    h = (h ^ h >> 15) * 0x846CA68Bu;
+    return h >> 8;
+}
+
+#endif

@@ -1,0 +1,85 @@
+// The records of geometry, as host and device see them. Matrices are three columns, transforms these and an
+// offset.
+
+#ifndef KELO_SCENE_NODE_MESH
+#define KELO_SCENE_NODE_MESH
+
+enum { mapChannels = 5, noMaterial = -1 };
+
+// Trees of planes. The second child of a node follows its first.
+enum { leafAxis = 3, timeAxis = 3, motionLeafMark = -0x800000 }; // the mark is 0xFF800000
+typedef struct {
+    int split; // the bits of a float; of a leaf: its first entry in the list of faces
+    int child; // times 4, plus the axis; of a leaf: its count of faces times 4, plus leafAxis
+} TreeNode;
+typedef struct {
+    int split; // of a leaf: its count of faces, with motionLeafMark
+    int child; // of a leaf: its first entry
+    float velocity[3];
+} MotionTreeNode;
+
+typedef struct {
+    float corner[3], edge1[3], edge2[3], zeros[3];
+} StaticTriangle;
+typedef struct {
+    float x, zero, y, z;
+} SpacedVector;
+typedef struct {
+    float startTime, endTime;
+    SpacedVector start[3], end[3]; // a corner and its two edges
+} MovingTriangle;
+
+typedef struct {
+    int firstTriangle, triangleCount;
+    int firstId; // a triangle's id minus this is its face
+    int mesh, materialId;
+    int mirrored;
+    float normalMatrix[9];
+    int endMirrored;
+    float endNormalMatrix[9];
+    float worldToObjectTransform[12], endWorldToObjectTransform[12];
+    float rotation[4], endRotation[4];
+    float transform[12], endTransform[12];
+} NodeRecord;
+
+// Where a mesh's indices begin; -1: it has none.
+typedef struct {
+    int normalOffset, mapChannelOffset[mapChannels];
+    int channelCount;
+    int endNormalOffset, endMapChannelOffset[mapChannels];
+} MeshRecord;
+
+// Meshes on demand stand in their own space, below a hierarchy over the boxes of their instances.
+typedef struct {
+    int moving; // which kind of nodes and triangles it has
+    int faceCount, firstTriangle, firstNode, firstLeafFace;
+    int firstNormalIndex, firstNormal; // of indices and floats, as the next
+    int firstUVWIndex[mapChannels];    // -1: it has no such channel
+    int firstUVW[mapChannels];
+    int unused;
+    float box[6];
+    int normalStride; // in floats
+} DynamicMesh;
+
+typedef struct {
+    int mesh; // -1: it is not there
+    int isMulti, material;
+    int faceMaterials; // with isMulti: where the materials of its faces begin
+    int mirrored;
+    float normalMatrix[9];
+    int endMirrored;
+    float endNormalMatrix[9];
+    int moving;
+    float startTime, endTime;
+    float worldToObjectTransform[12], endWorldToObjectTransform[12];
+    float transform[12], endTransform[12];
+    int unused[13];
+} DynamicInstance;
+
+typedef struct {
+    int child;   // times 4, plus the axis; of a leaf: its first entry times 4, plus leafAxis
+    float split; // of a leaf: its count of instances
+    float box[6];
+} BoxNode;
+
+#endif

@@ -1,0 +1,1 @@
+// Light of one wavelength. Descriptors do not tell of dispersion.

@@ -1,0 +1,147 @@
+// Set-up, launches and release. What goes to the devices in between is in engine_uploads.cpp.
+
+#include "engines/gpu/engine.h"
+
+#include "engines/gpu/scene/blocks.h"
+
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+
+namespace KUtils::gpu {
+
+namespace {
+
+constexpr const char* failedBuild = "Failed to compile OpenCL kernels, falling back to CPU code.";
+
+} // namespace
+
+void RTOpenCL_impl::announce(int engineMode) const {
+    if (engineMode == engineSingleKernel)
+        log.info("Initializing %s renderer (single kernel version)...", backend.name);
+    else if (engineMode == engineMultiKernel)
+        log.info("Initializing OpenCL renderer (multi-kernel version)...");
+    else if (engineMode == engineIntersectionOnly)
+        log.info("Initializing OpenCL renderer (intersection only)...");
+    else if (engineMode != engineProcessor)
+        log.warn("Unknown OpenCL renderer (%i)", engineMode);
+}
+
+void RTOpenCL_impl::openDevices() {
+    devices.clear();
+    try {
+        for (std::unique_ptr<Device>& device : backend.openDevices(*mode, log))
+            devices.push_back(std::make_unique<OCLTraceDevice>(std::move(device), *mode, log));
+    } catch (const DeviceError& error) {
+        if (dynamic_cast<const BuildError*>(&error)) log.warn(failedBuild);
+        devices.clear();
+    }
+}
+
+int RTOpenCL_impl::initRenderer(KeloRenderer* renderer, int engineMode) {
+    releaseScene();
+    log = {renderer->getSequenceData()->progress};
+    if (engineMode == backend.ownMode) engineMode = engineSingleKernel;
+    announce(engineMode);
+    const bool isKnown = engineMode == engineSingleKernel || engineMode == engineIntersectionOnly;
+    const EngineMode wanted = isKnown ? EngineMode(engineMode) : engineMultiKernel;
+    // One that was lost may have a context that is of no use any more.
+    const bool anyLost =
+        std::ranges::any_of(devices, [](const auto& device) { return device->isLost.load(); });
+    if (std::exchange(mode, wanted) != wanted || devices.empty() || anyLost) openDevices();
+    if (devices.empty()) {
+        log.warn("initDevices() failed.");
+        return 0;
+    }
+
+    scene.emplace(*renderer, wanted == engineMultiKernel);
+    scene->block.mostPassedSurfaces = 50;
+    scene->block.mostBounces = 20;
+    scene->block.tileWidth = scene->block.tileHeight = tileSize;
+    onAllDevices("Error %d setting up device %i", [](OCLTraceDevice& device, int) { device.beginScene(); });
+    if (shades()) {
+        log.info("Initializing material kernels");
+        send(packConstants(), "Error %d transferring sampling tables to device %i");
+    }
+    log.info("Number of %s devices: %i\n", backend.name, int(devices.size()));
+    for (const auto& device : devices)
+        for (int i = 0; !device->isLost && i < device->device->workerSlots; i++)
+            workers.push_back({device.get(), {}});
+    return int(workers.size());
+}
+
+void RTOpenCL_impl::finishRendering(KeloRenderer*) {
+    for (int i = 0; const auto& device : devices) device->printStatistics(i++, log);
+    releaseScene();
+    log = {};
+}
+
+void RTOpenCL_impl::releaseScene() {
+    workers.clear();
+    for (const auto& device : devices) device->releaseScene();
+    scene.reset();
+}
+
+// --- failures
+
+bool RTOpenCL_impl::attempt(OCLTraceDevice& device, const char* failure,
+                            const std::function<void()>& action) {
+    if (device.isLost) return false;
+    try {
+        action();
+        return true;
+    } catch (const BuildError&) {
+        device.isLost = true;
+        log.warn(failedBuild);
+    } catch (const DeviceError& error) {
+        const auto place = std::ranges::find(devices, &device, &std::unique_ptr<OCLTraceDevice>::get);
+        if (!device.isLost.exchange(true)) log.warn(failure, error.status, int(place - devices.begin()));
+    }
+    return false;
+}
+
+void RTOpenCL_impl::onAllDevices(const char* failure,
+                                 const std::function<void(OCLTraceDevice&, int)>& action) {
+    for (size_t i = 0; i < devices.size(); i++)
+        attempt(*devices[i], failure, [&] { action(*devices[i], int(i)); });
+}
+
+void RTOpenCL_impl::send(const Uploads& uploads, const char* failure, const std::string& success) {
+    onAllDevices(failure, [&](OCLTraceDevice& device, int index) {
+        device.upload(uploads);
+        if (!success.empty()) log.info("%s to device %i", success.c_str(), index);
+    });
+}
+
+// --- work
+
+int RTOpenCL_impl::renderSamplePacket(const RTBundleHeader* bundle, RTSample* samples, int count, int slot) {
+    if (count <= 0 || size_t(slot) >= workers.size() || !hasGeometry() || !scene->hasLights) return 0;
+    Worker& worker = workers[size_t(slot)];
+    RenderBlock block = scene->block;
+    if (scene->renderer.getSequenceData()->dmcSampler.time_dependent)
+        block.frameRandom = getFrameRandom(scene->renderer.getFrameData()->currentFrame);
+    int done = 0;
+    attempt(*worker.device, "Error %d rendering on device %i", [&] {
+        done = worker.device->renderSamples(worker.record, makeCameraBlock(scene->renderer, *bundle), block,
+                                            {samples, size_t(count)});
+    });
+    return done;
+}
+
+bool RTOpenCL_impl::isMixedTraceMode() {
+    return mixedMode == mixedDevicesIntersect && mode == engineIntersectionOnly && scene && scene->server &&
+           std::ranges::none_of(devices, [](const auto& device) { return device->isLost.load(); });
+}
+
+void RTOpenCL_impl::traceRayPacket(const float* origins, const float* directions, const float* minDistances,
+                                   const float* maxDistances, int, int, int, int, const int* skipIndices,
+                                   float* results, int, int count, int thread) {
+    if (count <= 0 || !isMixedTraceMode()) return;
+    OCLTraceDevice& device = *devices[size_t(thread / threadSlotsPerDevice) % devices.size()];
+    attempt(device, "Error %d tracing rays on device %i", [&] {
+        device.tracePacket({origins, directions, minDistances, maxDistances, skipIndices, results, count},
+                           scene->block);
+    });
+}
+
+} // namespace KUtils::gpu

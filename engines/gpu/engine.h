@@ -1,0 +1,110 @@
+#pragma once
+
+// The GPU engine as the progressive engine drives it: takes the scene from the ray server to all devices,
+// keeps it up to date there, and hands them the work. A device on which anything fails is lost for this
+// render.
+
+#include "engines/gpu/scene/environment.h"
+#include "engines/gpu/scene/materials.h"
+#include "engines/gpu/trace_device.h"
+
+#include <functional>
+
+namespace KUtils::gpu {
+
+class RTOpenCL_impl final : public RTOpenCLInterface {
+public:
+    explicit RTOpenCL_impl(const Backend& backend) : backend(backend) {}
+    PluginBase* getPlugin() override { return nullptr; }
+
+    int initRenderer(KeloRenderer*, int engineMode) override;
+    void finishRendering(KeloRenderer*) override;
+    int renderSamplePacket(const RTBundleHeader*, RTSample*, int count, int slot) override;
+    void traceRayPacket(const float* origins, const float* directions, const float* minDistances,
+                        const float* maxDistances, int, int, int, int, const int* skipIndices, float* results,
+                        int, int count, int thread) override;
+
+    void uploadGeometryTree(RTRayserver*) override;
+    void uploadGeometry(KeloRenderer*) override;
+    void uploadLights(KeloRenderer*) override;
+    void uploadBitmaps(int force) override;
+    void updateNodes(int skip) override;
+    void addMaterial(RTMtlInterface*) override;
+    void removeMaterial(RTMtlInterface*) override;
+    void materialPluginChanged(PluginBase*) override;
+    void materialPluginRemoved(PluginBase*) override;
+    void clearMaterialsChanged() override;
+    void freeSceneData() override;
+
+    bool hasMeshLights() override { return scene && scene->hasMeshLights; }
+    bool isMixedTraceMode() override;
+    int getMaxThreadSlots() override { return int(devices.size()) * threadSlotsPerDevice; }
+    void setTextureOptions(int size, int resize, int format) override {
+        textureOptions = {size, resize != 0, format};
+    }
+    void setMixedMode(int given) override {
+        mixedMode = given;
+        isTaken = true;
+    }
+
+    std::atomic<bool> isTaken = false; // by a render, which begins with setMixedMode
+
+private:
+    static constexpr int threadSlotsPerDevice = 8;
+
+    // What lasts for one render.
+    struct Scene {
+        Scene(KeloRenderer& renderer, bool asCode) : renderer(renderer), materials(bitmaps.table, asCode) {}
+
+        KeloRenderer& renderer;
+        RTRayserver* server = nullptr;
+        RenderBlock block{};
+        Bitmaps bitmaps, lightBitmaps;
+        Materials materials;
+        TriangleIds triangleIds;
+        std::vector<RTMtlInterface*> nodeMaterials; // as devices know them
+        std::optional<Environment> environment;     // likewise
+        std::vector<int> skyBitmaps;
+        bool haveMaterialsChanged = false, hasLights = false, hasMeshLights = false;
+    };
+    struct Worker {
+        OCLTraceDevice* device;
+        WorkerRecord record;
+    };
+
+    void announce(int engineMode) const;
+    void openDevices();
+    void releaseScene();
+    bool shades() const {
+        return scene && mode != engineIntersectionOnly && mixedMode != mixedDevicesIntersect;
+    }
+    bool hasGeometry() const { return shades() && scene->server; }
+
+    // failure is a format for the status and the device's number.
+    bool attempt(OCLTraceDevice&, const char* failure, const std::function<void()>&);
+    void onAllDevices(const char* failure, const std::function<void(OCLTraceDevice&, int index)>&);
+    void send(const Uploads&, const char* failure, const std::string& success = "");
+
+    void uploadMotionTree();
+    void uploadDynamicMeshes();
+    void rebuildMaterialTable();
+    void uploadEnvironment();
+    void uploadMaterialBitmaps();
+    void uploadTiles(const Bitmaps&, OCLTraceDevice::ImageSlot);
+    ImageSizes getImageSizes() const;
+
+    const Backend backend;
+    Log log;
+    std::optional<EngineMode> mode; // of the devices' programs; nothing before set-up
+    int mixedMode = mixedDevicesAlone;
+    struct {
+        int size = 0;
+        bool resizes = false;
+        int format = floatTexels;
+    } textureOptions;
+    std::vector<std::unique_ptr<OCLTraceDevice>> devices;
+    std::vector<Worker> workers;
+    std::optional<Scene> scene;
+};
+
+} // namespace KUtils::gpu

@@ -1,0 +1,24 @@
+#pragma once
+
+// The render's messages. Nothing is said where nobody listens.
+
+#include "sdk/progress/progress_callback.h"
+
+namespace KUtils::gpu {
+
+struct Log {
+    template<class... Args> void info(const char* format, Args... args) const {
+        if (progress) progress->InfoMsg(format, args...);
+    }
+    template<class... Args> void detail(const char* format, Args... args) const {
+        if (progress) progress->DetailMsg(format, args...);
+    }
+    // Whatever fails on a device is no more than this: the processor makes the picture.
+    template<class... Args> void warn(const char* format, Args... args) const {
+        if (progress) progress->WarningMsg(format, args...);
+    }
+
+    ProgressCallback* progress = nullptr;
+};
+
+} // namespace KUtils::gpu

@@ -1,0 +1,89 @@
+#include "engines/gpu/path_kernels.h"
+
+#include "engines/gpu/source/kernel_source.h"
+
+namespace KUtils::gpu {
+
+PathKernels::PathKernels(Device& device)
+    : traceCurrentRay(device.getKernel("traceCurrentRay")),
+      device(device),
+      generatePrimaryRay(device.getKernel("generatePrimaryRay")),
+      chooseLighting(device.getKernel("chooseLighting")),
+      getResult(device.getKernel("getResult")),
+      shadeDefaultMtl(device.getKernel("shadeDefaultMtl")),
+      pointLightsShade(device.buildKernel(loadKernelModule("pointlights_kernel.hker"), "pointLightsShade")),
+      lightHitShade(device.buildKernel(loadKernelModule("lighthit_kernel.hker"), "lightHitShade")),
+      busy(device.allocate(sizeof(int), Device::readWrite)) {}
+
+PathKernels::Module PathKernels::makeModule(const KernelCode& code, std::span<Module> old, Queue& queue) {
+    const auto same =
+        std::ranges::find_if(old, [&](const Module& m) { return m.kernel && m.code.source == code.source; });
+    Module module{code,
+                  same != old.end() ? std::move(same->kernel) : device.buildKernel(code.source, code.name),
+                  nullptr};
+    if (const size_t bytes = code.floats.size() * sizeof(float)) {
+        module.floats = device.allocate(bytes, Device::readOnly);
+        queue.write(*module.floats, code.floats.data(), bytes);
+        queue.finish();
+    }
+    return module;
+}
+
+void PathKernels::setSky(const KernelCode& code, Queue& queue, const Log& log) {
+    log.info("BUILDING skyHit kernel source!\n");
+    sky = makeModule(code, {&sky, 1}, queue);
+    log.info("Done building skyHit kernel!\n");
+}
+
+void PathKernels::setMaterials(const std::vector<const KernelCode*>& codes, Queue& queue) {
+    std::vector<Module> old = std::exchange(materials, {});
+    for (const KernelCode* code : codes) materials.push_back(code ? makeModule(*code, old, queue) : Module());
+}
+
+void PathKernels::setImages(const std::map<int, Image>& wanted) {
+    std::erase_if(images, [&](const auto& entry) { return !wanted.contains(entry.first); });
+    for (const auto& [index, image] : wanted)
+        if (!images.contains(index)) images.emplace(index, device.newImage(toTexels(image)));
+}
+
+// The sky's kernel is mostly the same for the next render.
+void PathKernels::releaseScene() {
+    sky.floats.reset();
+    materials.clear();
+    images.clear();
+}
+
+std::vector<KernelArgument> PathKernels::withOwnArguments(const Module& module,
+                                                          std::vector<KernelArgument> arguments) const {
+    if (module.floats) arguments.emplace_back(*module.floats);
+    for (int bitmap : module.code.bitmaps) arguments.emplace_back(*images.at(bitmap));
+    return arguments;
+}
+
+// The kernels bound the surfaces that a path and each of its shadow rays may meet, so the rounds end.
+void PathKernels::run(Queue& queue, const Launch& all) {
+    auto launch = [&](Kernel& kernel, const std::vector<KernelArgument>& arguments) {
+        queue.launch(kernel, arguments, all.count, all.groupSize);
+    };
+    launch(*generatePrimaryRay, {all.paths, all.params, all.samples});
+    for (int isBusy = 1; isBusy;) {
+        static constexpr int no = 0;
+        queue.write(*busy, &no, sizeof no);
+        launch(*traceCurrentRay, {all.paths, all.params});
+        launch(*sky.kernel, withOwnArguments(sky, {all.paths, all.params}));
+        launch(*lightHitShade, {all.paths, all.params, all.lightTiles});
+        launch(*pointLightsShade, {all.paths, all.params});
+        for (int number = 0; const Module& material : materials) {
+            if (material.kernel)
+                launch(*material.kernel, withOwnArguments(material, {all.paths, all.params, number}));
+            number++;
+        }
+        launch(*shadeDefaultMtl, {all.paths, all.params});
+        launch(*chooseLighting, {all.paths, all.params, *busy});
+        queue.read(*busy, &isBusy, sizeof isBusy);
+        queue.finish();
+    }
+    launch(*getResult, {all.paths, all.results});
+}
+
+} // namespace KUtils::gpu

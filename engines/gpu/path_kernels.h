@@ -1,0 +1,48 @@
+#pragma once
+
+// The kernels of the mode in which each material has its own, on one device, and the rounds in which they
+// follow paths.
+
+#include "engines/gpu/device.h"
+#include "engines/gpu/scene/bitmaps.h"
+#include "engines/gpu/source/compose.h"
+
+namespace KUtils::gpu {
+
+class PathKernels {
+public:
+    explicit PathKernels(Device&);
+
+    // Only code that is new is compiled.
+    void setSky(const KernelCode&, Queue&, const Log&);
+    void setMaterials(const std::vector<const KernelCode*>&, Queue&);
+    void setImages(const std::map<int, Image>&);
+    void releaseScene();
+
+    struct Launch {
+        const Memory &paths, &params, &samples, &results, &lightTiles;
+        int count, groupSize;
+    };
+    void run(Queue&, const Launch&);
+
+    const std::unique_ptr<Kernel> traceCurrentRay;
+
+private:
+    struct Module {
+        KernelCode code;
+        std::unique_ptr<Kernel> kernel;
+        std::unique_ptr<Memory> floats;
+    };
+    Module makeModule(const KernelCode&, std::span<Module> old, Queue&);
+    std::vector<KernelArgument> withOwnArguments(const Module&, std::vector<KernelArgument>) const;
+
+    Device& device;
+    const std::unique_ptr<Kernel> generatePrimaryRay, chooseLighting, getResult, shadeDefaultMtl,
+        pointLightsShade, lightHitShade;
+    const std::unique_ptr<Memory> busy;
+    Module sky;
+    std::vector<Module> materials; // by number; those without code have no kernel
+    std::map<int, std::unique_ptr<Memory>> images;
+};
+
+} // namespace KUtils::gpu

@@ -1,0 +1,171 @@
+#include "engines/gpu/scene/bitmaps.h"
+
+#include "bitmaps/manager/bitmap_manager.h"
+#include "sdk/types/made.h"
+
+#include <kelo/resource.h>
+
+#include <bit>
+#include <optional>
+#include <set>
+
+namespace KUtils::gpu {
+
+namespace {
+
+// --- loading
+
+enum ColorTransform { curveBits = 3, byGamma = 1, byScreenCurve = 2, alphaFromLuminance = 4 };
+
+AColor decode(AColor c, const OCLBitmap& record) {
+    const int curve = record.colorTransform & curveBits;
+    for (int i = 0; i < 3; i++) {
+        float& x = c.color[i];
+        if (curve == byGamma && record.gamma != 1 && record.gamma > 0)
+            x = x > 0 ? std::pow(x, 1 / record.gamma) : 0;
+        if (curve == byScreenCurve) x = x < 0.04045f ? x / 12.92f : std::pow((x + 0.055f) / 1.055f, 2.4f);
+    }
+    return c;
+}
+
+// lookUp(uv, footprint); the footprint is null where texels and pixels are the same.
+template<class LookUp>
+Image resample(const OCLBitmap& record, int width, int height, const ImageSizes& sizes,
+               const LookUp& lookUp) {
+    Image image{sizes.fixed ? sizes.fixed : std::min(width, sizes.largest[0]),
+                sizes.fixed ? sizes.fixed : std::min(height, sizes.largest[1]),
+                {}};
+    const float footprint[] = {1 / float(image.width), 1 / float(image.height)};
+    const bool keepsSize = image.width == width && image.height == height;
+    image.texels.reserve(size_t(image.width) * size_t(image.height));
+    for (int y = 0; y < image.height; y++)
+        for (int x = 0; x < image.width; x++) {
+            const float uv[] = {(float(x) + 0.5f) * footprint[0], (float(y) + 0.5f) * footprint[1]};
+            image.texels.push_back(decode(lookUp(uv, keepsSize ? nullptr : footprint), record));
+        }
+    return image;
+}
+
+// Baked textures are smooth, and as large as devices usually take them: the nearest pixel does.
+std::optional<Image> loadFromMemory(const OCLBitmap& record, const ImageSizes& sizes) {
+    const int width = record.bufferWidth, height = record.bufferHeight;
+    if (!width) return {};
+    return resample(record, width, height, sizes, [&](const float* uv, const float*) {
+        const uint32_t argb =
+            record.buffer[int((1 - uv[1]) * float(height)) * width + int(uv[0] * float(width))];
+        auto channel = [&](int shift) { return float(argb >> shift & 255) / 255; };
+        return AColor(channel(16), channel(8), channel(0), channel(24));
+    });
+}
+
+std::optional<Image> loadFromFile(const OCLBitmap& record, const ImageSizes& sizes) {
+    const Made<ResourceManager, deleteDefaultResourceManager> resources{newDefaultResourceManager()};
+    resources->init(1, 0, nullptr, nullptr);
+    const Made<BmpManager, deleteDefaultBmpManager> manager{newDefaultBmpManager()};
+    BitmapLoadParams params;
+    params.fileName = record.fileName.orEmpty();
+    params.useLuminanceAlpha = (record.colorTransform & alphaFromLuminance) != 0;
+    BitmapHandle* handle = manager->getBitmapHandle(&params);
+    if (!handle) return {};
+    manager->loadBitmap(handle, resources.get(), nullptr, nullptr);
+    std::optional<Image> image;
+    if (BmpFloatBuf* buffer = manager->getBitmapBuffer(handle); buffer && buffer->getWidth() > 0)
+        image = resample(record, buffer->getWidth(), buffer->getHeight(), sizes,
+                         [&](const float* uv, const float* footprint) {
+                             return footprint ? buffer->getFilteredColor(uv, footprint, tileBoth)
+                                              : buffer->getNearestColor(uv, tileBoth);
+                         });
+    manager->releaseBitmapHandle(handle);
+    return image;
+}
+
+Image load(const OCLBitmap& record, const ImageSizes& sizes, const Log& log) {
+    const char* name = record.fileName.orEmpty();
+    log.info("Loading bitmap \"%s\"", name);
+    std::optional<Image> image =
+        record.inMemory ? loadFromMemory(record, sizes) : loadFromFile(record, sizes);
+    if (image)
+        log.info("Loaded bitmap \"%s\"", name);
+    else
+        log.warn("Failed to load bitmap \"%s\"", name);
+    return std::move(image).value_or(Image());
+}
+
+// --- tiles
+
+// The mantissa is cut, and there are no numbers between 0 and the least normal one.
+uint16_t toHalf(float value) {
+    const auto bits = std::bit_cast<uint32_t>(value);
+    const uint32_t sign = bits >> 16 & 0x8000, infinity = 0x7C00;
+    if (std::isnan(value)) return uint16_t(sign | infinity | 0x200);
+    if (std::abs(value) >= 65536) return uint16_t(sign | infinity);
+    if (std::abs(value) < 0x1p-14f) return uint16_t(sign);
+    return uint16_t(sign | ((bits & 0x7FFFFFFF) - ((127 - 15) << 23)) >> 13);
+}
+
+void storeTexel(const AColor& color, TexelFormat format, std::byte* out) {
+    const float channels[] = {color.color.r, color.color.g, color.color.b, color.alpha};
+    for (int i = 0; i < 4; i++)
+        if (format == floatTexels) {
+            std::memcpy(out + 4 * i, channels + i, 4);
+        } else if (format == halfTexels) {
+            const uint16_t half = toHalf(channels[i]);
+            std::memcpy(out + 2 * i, &half, 2);
+        } else {
+            out[i] = std::byte(channels[i] > 0 ? std::lround(std::min(256 * channels[i], 255.0f)) : 0);
+        }
+}
+
+int countTiles(int texels) { return (texels + tileStep - 1) / tileStep; }
+
+// Behind its last column and row an image has the first ones again.
+void fillTile(const Image& image, int left, int bottom, int tile, Texels& out) {
+    for (int y = 0; y < tileSize && bottom + y <= image.height; y++)
+        for (int x = 0; x < tileSize && left + x <= image.width; x++) {
+            const size_t from =
+                size_t((bottom + y) % image.height) * size_t(image.width) + size_t((left + x) % image.width);
+            const size_t to = (size_t(tile) * tileSize + size_t(y)) * tileSize + size_t(x);
+            storeTexel(image.texels[from], out.format, &out.bytes[to * out.getTexelBytes()]);
+        }
+}
+
+} // namespace
+
+bool Bitmaps::keep(const std::vector<int>& used, const ImageSizes& sizes, const Log& log) {
+    const std::set<int> wanted(used.begin(), used.end());
+    bool hasChanged =
+        std::erase_if(images, [&](const auto& entry) { return !wanted.contains(entry.first); }) > 0;
+    for (int i = 0; i < table.count(); i++)
+        if (!wanted.contains(i)) {
+            if (table[i].inMemory) table[i] = {}; // every edit of a baked texture leaves one behind
+        } else if (!images.contains(i)) {
+            images[i] = load(table[i], sizes, log);
+            hasChanged = true;
+        }
+    return hasChanged;
+}
+
+Tiles cutIntoTiles(const std::map<int, Image>& images, int tableSize, TexelFormat format) {
+    Tiles tiles{{}, std::vector(size_t(tableSize), BitmapEntry{-1, 0, 0, 0})};
+    int count = 0;
+    for (const auto& [index, image] : images) {
+        tiles.directory[size_t(index)] = {count, image.width, image.height, 0};
+        count += countTiles(image.width) * countTiles(image.height);
+    }
+    if (!count) return tiles;
+    tiles.texels = {tileSize, tileSize, count, format, {}};
+    tiles.texels.bytes.resize(size_t(count) * tileSize * tileSize * tiles.texels.getTexelBytes());
+    int tile = 0;
+    for (const auto& [index, image] : images)
+        for (int bottom = 0; bottom < image.height; bottom += tileStep)
+            for (int left = 0; left < image.width; left += tileStep)
+                fillTile(image, left, bottom, tile++, tiles.texels);
+    return tiles;
+}
+
+Texels toTexels(const Image& image) {
+    const auto bytes = std::as_bytes(std::span(image.texels));
+    return {image.width, image.height, 1, floatTexels, {bytes.begin(), bytes.end()}};
+}
+
+} // namespace KUtils::gpu

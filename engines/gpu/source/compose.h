@@ -1,0 +1,24 @@
+#pragma once
+
+// Kernels around the code that plug-ins write.
+
+#include <kelo/environment.h>
+#include <kelo/gpusource.h>
+
+#include <optional>
+
+namespace KUtils::gpu {
+
+struct KernelCode {
+    std::string source, name;
+    // Its last arguments: one for all floats, if there are any, and one for each image of the engine's table.
+    std::vector<float> floats;
+    std::vector<int> bitmaps;
+};
+
+std::optional<KernelCode> composeMaterialKernel(RTMtlInterface&, OCLBitmapTable&); // nothing: it has no code
+KernelCode composeSkyKernel(const EnvironmentSource& gi, OCLBitmapTable&);
+
+std::vector<int> getBitmapsOf(const OCLData&);
+
+} // namespace KUtils::gpu

@@ -1,0 +1,86 @@
+#pragma once
+
+// One device with the scene on it, and the launches that render it. Operations throw what the device throws.
+
+#include "engines/gpu/path_kernels.h"
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <shared_mutex>
+
+namespace KUtils::gpu {
+
+// What one thread needs to send samples to a device. Its buffers only grow.
+struct WorkerRecord {
+    std::unique_ptr<Queue> queue;
+    std::unique_ptr<HostMemory> hostSamples, hostResults;
+    std::unique_ptr<Memory> samples, results;
+    int capacity = 0;
+};
+
+struct RayPacketArrays {
+    const float *origins, *directions, *minDistances, *maxDistances;
+    const int* skipIndices;
+    float* results;
+    int count;
+};
+
+class OCLTraceDevice {
+public:
+    enum ImageSlot { materialTiles, lightTiles, backgroundMap };
+
+    OCLTraceDevice(std::unique_ptr<Device>, EngineMode, const Log&);
+
+    // None of these while it renders. Between the first two every argument has a buffer, if an empty one.
+    void beginScene();
+    void releaseScene();
+    void upload(const Uploads&);
+    void uploadImages(ImageSlot, const Texels&);
+
+    // By several threads, each with a record of its own. Answers how many of the first samples it has
+    // rendered.
+    int renderSamples(WorkerRecord&, const CameraBlock&, const RenderBlock&, std::span<RTSample>);
+    void tracePacket(const RayPacketArrays&, const RenderBlock&);
+    void printStatistics(int index, const Log&);
+
+    const std::unique_ptr<Device> device;
+    const std::unique_ptr<Queue> queue;
+    std::unique_ptr<PathKernels> pathKernels; // of the mode with a kernel for each material
+    std::atomic<bool> isLost = false;         // for the rest of the render
+
+private:
+    using Clock = std::chrono::steady_clock;
+    using Times = std::array<Clock::time_point, 4>; // the start, and the ends of writing, tracing and reading
+
+    bool reserve(std::unique_ptr<Memory>&, size_t bytes, Device::Access); // true: it is a new one
+    void reserve(WorkerRecord&, int count);
+    void write(Argument, std::span<const std::byte>);
+    bool knows(const CameraBlock&, const RenderBlock&) const;
+    void runMegaKernelParams(const CameraBlock&, const RenderBlock&);
+    void launch(WorkerRecord&, int count);
+    void count(const Times&);
+
+    const EngineMode mode;
+    std::unique_ptr<Kernel> paramsKernel, mainKernel;
+    int groupSize, mostRays;
+
+    std::shared_mutex launchLock; // held alone to change what launches read
+    std::array<std::unique_ptr<Memory>, sceneArguments> buffers;
+    std::array<int, sceneArguments> counts{};
+    std::array<std::unique_ptr<Memory>, 3> images;
+    std::unique_ptr<Memory> params, rayStates;
+    std::array<std::unique_ptr<Memory>, 6> packet;
+    bool areParamsStale = true;
+    CameraBlock sentCamera{};
+    RenderBlock sentRender{};
+
+    std::mutex statisticsLock;
+    struct Statistics {
+        Clock::duration busy{}, idle{}, writing{}, tracing{}, reading{};
+        Clock::time_point lastEnd;
+        uint64_t samples = 0, rays = 0;
+    } statistics;
+};
+
+} // namespace KUtils::gpu
