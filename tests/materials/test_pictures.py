@@ -86,6 +86,16 @@ class Pictures(unittest.TestCase):
             with self.subTest(params=params, color=color):
                 self.expect(render(lambda s: (from_above(s), s.floor(s.stack(layer(s), **params))), 1, False), MIDDLE, color)
 
+    def test_each_side_of_a_sheet_has_its_own_environment(self):
+        for height, color in ((5, [0, 1, 0]), (-5, SKY)):
+            def scene(s):
+                from_above(s)
+                s["/view"]["transform"] = look((0, 0, height), (0, 0, 0), up=(0, 1, 0))
+                s.floor(s.new("Mtl2Sided", front=s.stack(s.coat(share=1), override_reflect=True, reflect_color=[0, 1, 0]),
+                              back=s.stack(s.coat(share=1, back_side=True))))
+            with self.subTest(height=height):
+                self.expect(render(scene, 1, False), MIDDLE, color)
+
     def test_mirror_that_ignores_objects(self):
         def build(ignores):
             def scene(s):
@@ -136,11 +146,13 @@ class Pictures(unittest.TestCase):
         self.assertEqual(covered(displace_on=True, displace_water_level=2), 0)
 
     def test_toon_lines(self):
-        def row(shape, **params):
+        def row(shape, distortion=None, **params):
             """The red of a row through the middle, from the middle to the right."""
             def scene(s):
                 from_above(s)
                 s["/sky"]["bg_color"] = [0.5] * 3
+                if distortion:
+                    params["distortTex"] = distortion(s)
                 s.ball(s.new("MtlToon", base_mtl=glow(s), **{"lineWidth": 2.83, **params}), shape, transform=place())
             return [round(pixel[0], 2) for pixel in render(scene, 2, False)[HEIGHT // 2][WIDTH // 2:][:10]]
         square = quad((-1, -1, 0), (2, 0, 0), (0, 2, 0))
@@ -151,6 +163,9 @@ class Pictures(unittest.TestCase):
         self.assertEqual(row(square, lineWidthTex=0.25, lineWidthTexMult=2, lineColorTex=WHITE + [1], lineColorTexMult=0.25),
                          [1] * 7 + [0.25] + [0.5] * 2)
         self.assertEqual(row(square, divideByDist=True, lineWidth=0).count(0), 2)  # 16 pixels over a distance of 5
+        slope = lambda s: s.new("TexUVW", uvwgen=s.new("UVWGenChannel", uvw_channel=1))
+        self.assertEqual(row(square, slope, distortTexMult=0), row(square))
+        self.assertGreater(row(square, slope, distortTexMult=1e5).count(0), 4)
         terrace = joined(square, quad((-3, -3, -1), (6, 0, 0), (0, 6, 0)))
         self.assertEqual(row(terrace), [1] * 6 + [0] * 2 + [1] * 2)
 
@@ -201,6 +216,22 @@ class Pictures(unittest.TestCase):
                            quad((-3, -3, 0), (6, 0, 0), (0, 6, 0)), transform=place(turn=90))
                 with self.subTest(map_type=map_type, with_generator=with_generator):
                     self.expect(render(scene, 1, False), MIDDLE, WHITE, 0.01)
+
+    def test_normal_maps_on_a_stretched_floor_and_from_behind(self):
+        """The map leans towards x by 45 degrees; the light stands where the bumped normal should point."""
+        wide = {"matrix": [2, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [0, 0, 0]}
+        for params, transform, normal in (({"map_type": 2}, wide, (1, 0, 2)),
+                                          ({"map_type": 1}, place(), (-1, 0, -1)),
+                                          ({"map_type": 1, "maya_compatible": True}, place(), (1, 0, -1))):
+            def scene(s):
+                from_above(s)
+                s["/gi"]["on"] = False
+                s["/view"]["transform"] = look((0, 0, 5 * normal[2]), (0, 0, 0), up=(0, 1, 0))
+                s.light("LightOmni", [1000 * x for x in normal], decay=0, shadows=False)
+                s.ball(s.new("MtlBump", base_mtl=s.matte(WHITE), bump_tex_color=[1, 0.5, 1, 1], **params),
+                       quad((-3, -3, 0), (6, 0, 0), (0, 6, 0)), transform=transform)
+            with self.subTest(params=params):
+                self.expect(render(scene, 1, False), MIDDLE, WHITE, 0.01)
 
     def test_old_list_of_pairs(self):
         stage = Stage(1)

@@ -7,6 +7,12 @@ namespace KUtils {
 
 static Vector toVector(const Color& c) { return {c.r, c.g, c.b}; }
 
+// By the transposed inverse, which keeps it upright on a stretched object.
+static Vector normalToWorld(KeloContext& ctx, ObjectShadeInstance& object, const Vector& normal) {
+    auto along = [&](const Vector& axis) { return dot(normal, object.worldToObjectVector(ctx, axis)); };
+    return {along({1, 0, 0}), along({0, 1, 0}), along({0, 0, 1})};
+}
+
 Vector turnNormal(const Vector& normal, const Vector& bumpVector) {
     const Vector turned = normal + cross(normal, bumpVector);
     const float length = turned.length();
@@ -98,7 +104,7 @@ Vector BumpSettings::getChange(KeloContext& ctx, const Vector& front) const {
     if (mapType == normalInCameraSpace) mapped = ctx.renderer->getFrameData()->camToWorld.m * mapped;
     if (mapType == normalInObjectSpace)
         if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance))
-            mapped = object->objectToWorldVector(ctx, mapped);
+            mapped = normalToWorld(ctx, *object, mapped);
     return normalize0(mapped) - front;
 }
 

@@ -1,8 +1,22 @@
 #include "plugins/common/materials/wrapping.h"
 
+#include <kelo/fragment.h>
+
 #include <algorithm>
 
 namespace KUtils {
+
+Color* findIDColor(KeloContext& ctx) {
+    Fragment* receiver = ctx.result.fragment;
+    return receiver ? static_cast<Color*>(receiver->getValuePtr(channelMaterialID)) : nullptr;
+}
+
+void giveBackWithoutID(KeloContext& ctx, BSDFSampler* sampler) {
+    Color* const id = findIDColor(ctx);
+    const Color before = id ? *id : Color();
+    giveBack(ctx, sampler);
+    if (id) *id = before;
+}
 
 void SamplerMaterial::frameBegin(KeloRenderer* renderer) {
     KeloMaterial::frameBegin(renderer);
@@ -34,6 +48,11 @@ PluginInterface* SearchableMaterial::findInterface(InterfaceID id, std::initiali
 
 void giveBackLayers(KeloContext& ctx, const LayeredBSDF& stack) {
     for (int i = stack.getNumBSDFs(); i-- > 0;) giveBack(ctx, stack.getBSDF(i));
+}
+
+void giveBackPair(KeloContext& ctx, const LayeredBSDF& pair) {
+    giveBackWithoutID(ctx, pair.getBSDF(1));
+    giveBack(ctx, pair.getBSDF(0));
 }
 
 void BRDFStack::describe(Parameters& table) {

@@ -17,6 +17,11 @@ inline void giveBack(KeloContext& ctx, BSDFSampler* sampler) {
     if (sampler) sampler->owner->deleteBSDF(ctx, sampler);
 }
 
+// What the channel of material ids has so far; null where it is not wanted.
+Color* findIDColor(KeloContext&);
+// Materials add their id colour to that channel as their sampler comes back, and the sum of two is no id.
+void giveBackWithoutID(KeloContext&, BSDFSampler*);
+
 // A material that a parameter names, or none.
 struct SubMaterial {
     void frameBegin() {
@@ -105,6 +110,7 @@ private:
 };
 
 void giveBackLayers(KeloContext&, const LayeredBSDF&);
+void giveBackPair(KeloContext&, const LayeredBSDF&); // of two materials: the point has the first one's id
 
 // Answers as the sampler of the base material does.
 class WrappingSampler : public BRDFSampler, public BSDFSampler {

@@ -20,6 +20,8 @@ bool ReflectionBRDF::init(KeloContext& ctx, const ReflectionSettings& frame, con
     hilightExponent = reflectionExponent = sharp;
     numSamples = 0;
     map = nullptr;
+    ray = nullptr;
+    onMatte = ctx.surfaceFlags & surfaceMatte;
 
     const bool shows = !ctx.isShadowRay() && mayReflect(ctx) && (frame.backSide || !ctx.backSide);
     atLastDepth = ctx.depth >= getMaxDepth(*ctx.renderer->getSequenceData(), frame.traceDepth);
@@ -40,7 +42,7 @@ void ReflectionBRDF::setPoint(KeloContext& ctx, const ReflectionPoint& point) {
     hilightLobe.exponent = hilightExponent;
     if (reflectionExponent == sharp) return;
     numSamples = settings->subdivs * settings->subdivs;
-    map = settings->map.get(ctx);
+    map = onMatte ? nullptr : settings->map.get(ctx);
     mapExponent = reflectionExponent;
 }
 
@@ -105,14 +107,20 @@ KeloContext* ReflectionBRDF::getNewContext(KeloContext& ctx, int& sequenceID, in
         !isWorthARay(ctx, settings->cutoff))
         return nullptr;
     sequenceID = reflectionSequence;
-    if (reflectionExponent == sharp) return ray = spawn(ctx, dimensionsSharp, spawnMirror, mirror);
+    if (reflectionExponent == sharp) return sendRay(ctx, dimensionsSharp, spawnMirror);
 
     uint32_t flags = spawnGlossyReflection;
     const int asGI = settings->glossyAsGI;
     if (asGI == glossyAlwaysGI || (asGI == glossyOnGIRays && ctx.rayFlags & rayGI)) flags |= rayGI;
     if (asGI != glossyNeverGI && !ctx.renderer->getSequenceData()->gi.reflect_caustics)
         flags |= rayNoSpecular;
-    return ray = spawn(ctx, dimensionsSpread, flags, mirror);
+    return sendRay(ctx, dimensionsSpread, flags);
+}
+
+KeloContext* ReflectionBRDF::sendRay(KeloContext& ctx, int dimensions, uint32_t flags) {
+    ray = spawn(ctx, dimensions, onMatte ? flags & ~uint32_t(rayEnvironment) : flags, mirror);
+    if (ray && onMatte) ray->flags2 |= ownAlpha;
+    return ray;
 }
 
 float ReflectionBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
@@ -144,6 +152,10 @@ Color ReflectionBRDF::getColor(KeloContext&, const Color& traced) {
 }
 
 Color ReflectionBRDF::getAlpha(KeloContext& ctx, const Color& traced) {
+    if (onMatte && ray && ctx.result.fragment) {
+        const Color covered = filter * traced; // of the background, by reflected objects
+        ctx.result.fragment->setValue(channelReflectionAlpha, &covered);
+    }
     const bool keepsOwn = ctx.rayFlags & rayGlossy || settings->type == phongReflection;
     return keepsOwn ? passThrough.whiteComplement() : ReflectingLayer::getAlpha(ctx, traced);
 }

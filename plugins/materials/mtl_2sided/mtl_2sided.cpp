@@ -60,8 +60,9 @@ public:
         const Color through =
             chooseSide(ctx, evalTextureOverColor(ctx, translucencyTex, translucency, translucencyTexMult));
         sheet->setNumBSDFs(ctx, 2, 0);
-        sheet->setBSDF(0, newSide(ctx, near, flags), through, near);
+        // The near side last: rays see the environment of the sampler that was made last.
         sheet->setBSDF(1, newSide(ctx, far, flags), Color(), far);
+        sheet->setBSDF(0, newSide(ctx, near, flags), through, near);
 
         if (flipped) ctx.flipNormal();
         return sheet;
@@ -79,7 +80,7 @@ private:
         ctx.normalFlipped = 0;
         return sampler;
     }
-    void finish(KeloContext& ctx, LayeredBSDF& sheet) override { giveBackLayers(ctx, sheet); }
+    void finish(KeloContext& ctx, LayeredBSDF& sheet) override { giveBackPair(ctx, sheet); }
 
     SubMaterial front, back;
     Color translucency;

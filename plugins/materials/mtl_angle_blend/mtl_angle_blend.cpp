@@ -87,7 +87,7 @@ private:
         const float cosine = dot(flipsView ? -ctx.rayDir : ctx.rayDir, normalize0(ctx.normal));
         return std::acos(std::clamp(cosine, -1.0f, 1.0f)) * (180 / std::numbers::pi_v<float>);
     }
-    void finish(KeloContext& ctx, LayeredBSDF& both) override { giveBackLayers(ctx, both); }
+    void finish(KeloContext& ctx, LayeredBSDF& both) override { giveBackPair(ctx, both); }
 
     SubMaterial one, two;
     float startAngle, stopAngle;

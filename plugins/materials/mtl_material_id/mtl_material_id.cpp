@@ -48,6 +48,7 @@ public:
 
     void shade(KeloContext& ctx) override {
         if (base.material) base.material->shade(ctx);
+        if (Color* ofBase = findIDColor(ctx)) ofBase->makeZero();
         writeMaterialIDColor(ctx, idColor);
     }
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
@@ -59,7 +60,7 @@ public:
     bool blocksAllLight() override { return base.blocksAllLight(); }
 
 private:
-    void finish(KeloContext& ctx, MaterialIDBSDF& sampler) override { giveBack(ctx, sampler.base); }
+    void finish(KeloContext& ctx, MaterialIDBSDF& sampler) override { giveBackWithoutID(ctx, sampler.base); }
 
     SubMaterial base;
     TextureInterface* idColor;

@@ -19,8 +19,7 @@ namespace {
 struct MtlOrlithBRDFSampler : Bumped<LayeredBSDF> {
     // Most materials are one plain layer, which can answer for itself.
     BRDFSampler* getBRDF(int side) override {
-        BSDFSampler* only =
-            getNumBSDFs() == 1 && !bump && alpha == 1 && channels->isEmpty() ? getBSDF(0) : nullptr;
+        BSDFSampler* only = getNumBSDFs() == 1 && !bump && alpha == 1 && !channels ? getBSDF(0) : nullptr;
         return only ? only->getBRDF(side) : Bumped::getBRDF(side);
     }
     KeloVolume* getVolume(KeloContext& ctx) override {
@@ -29,14 +28,14 @@ struct MtlOrlithBRDFSampler : Bumped<LayeredBSDF> {
     }
     void traceForward(KeloContext& ctx, int doDiffuse) override {
         Bumped::traceForward(ctx, doDiffuse);
-        channels->write(ctx);
+        if (channels) channels->write(ctx);
         if (ctx.rayFlags & rayGI) return;
         ctx.result.alpha *= alpha;
         ctx.result.alphaTransparency *= alpha;
     }
 
     float alpha = 1;
-    const ChannelList* channels = nullptr;
+    const ChannelList* channels = nullptr; // null: it has none to write
     const VolumeProvider* volumes = nullptr;
 };
 
@@ -59,6 +58,11 @@ public:
         materialID = 0;
     }
 
+    // The channels get their colour here, where the direct light is part of it.
+    void shade(KeloContext& ctx) override {
+        shadeWithSampler(ctx, withoutChannels);
+        if (!ctx.isShadowRay()) channels.write(ctx);
+    }
     BSDFSampler* newBSDF(KeloContext&, int flags) override;
     int getMaterialID(KeloContext&) override { return materialID; }
     // Its own surroundings count only while the sampler is out.
@@ -68,6 +72,8 @@ public:
     bool blocksAllLight() override { return castShadow && layers.blocksAllLight(); }
 
 private:
+    static constexpr int withoutChannels = 1 << 30; // beside the BSDFFlags, from shade to newBSDF
+
     void finish(KeloContext&, MtlOrlithBRDFSampler&) override;
 
     BRDFStack layers;
@@ -154,11 +160,11 @@ BSDFSampler* MtlOrlith::newBSDF(KeloContext& ctx, int flags) {
     if (!sampler) return nullptr;
     sampler->bump = bump.hasTexture() ? bump.computeBump(ctx) : std::nullopt;
     sampler->alpha = alphaTex ? textureOver(ctx, alphaTex, alphaTexMult, Color(alpha)).intensity() : alpha;
-    sampler->channels = &channels;
+    sampler->channels = flags & withoutChannels || channels.isEmpty() ? nullptr : &channels;
     sampler->volumes = &volumes;
 
     const BumpScope scope(ctx, sampler->bump);
-    layers.fill(ctx, *sampler, flags);
+    layers.fill(ctx, *sampler, flags & ~withoutChannels);
     environment.enter(ctx);
     exclusion.enter(ctx);
     return sampler;

@@ -76,12 +76,16 @@ TEST(Orlith, HelpersLiveAsLongAsTheRender) {
 TEST(Materials, TellTheirIDsToTheChannel) {
     MaterialScene scene;
     Floor floor;
-    KeloPlugin &numbered = scene.glow(red), &named = scene.stack({}, {{"material_id_color", green}});
+    KeloPlugin &numbered = scene.glow(red), &named = scene.glow(red);
+    scene.set(named, {"material_id_color", green});
     KeloPlugin& tagged = scene.make(
         "MtlMaterialID",
         {{"base_mtl", &scene.make("MtlLayeredBRDF", {{"brdfs", Plugins{&scene.make("BRDFDiffuse", {})}}})},
          {"material_id_color", blue}});
     KeloPlugin& bySampler = scene.make("MtlSkp2Sided", {{"front", &tagged}});
+    KeloPlugin& overruled = scene.make("MtlMaterialID", {{"base_mtl", &named}, {"material_id_color", blue}});
+    KeloPlugin& overruledBySampler = scene.make("MtlSkp2Sided", {{"front", &overruled}});
+    KeloPlugin& sheet = scene.make("Mtl2Sided", {{"front", &named}, {"back", &numbered}});
     KeloPlugin& silent =
         scene.make("MtlWrapper", {{"base_material", &tagged}, {"generate_render_elements", 0}});
     scene.show(floor, numbered);
@@ -93,6 +97,9 @@ TEST(Materials, TellTheirIDsToTheChannel) {
                                           {&named, green},
                                           {&tagged, blue},
                                           {&bySampler, blue},
+                                          {&overruled, blue},
+                                          {&overruledBySampler, blue},
+                                          {&sheet, green},
                                           {&silent, black}}) {
         floor.material = queryInterface<MaterialInterface>(material);
         EXPECT_EQ(scene.traceChannels(above, down, {channelMaterialID})[channelMaterialID], color);
@@ -109,17 +116,22 @@ TEST(Materials, WriteTheirColourToListedChannels) {
     MaterialScene scene;
     const ParamValue listed{"channels", Plugins{nullptr, &scene.add<Channel>(channelType)}};
     KeloPlugin& plain = scene.glow(red);
+    scene.add<PointLight>(pointLight);
     Floor floor;
     scene.show(floor, plain);
-    const Plugins materials = {&scene.stack({&scene.make("BRDFLight", {{"color", red}, listed})}),
-                               &scene.stack({&scene.make("BRDFLight", {{"color", red}})}, {listed}),
-                               &scene.make("Mtl2Sided", {{"front", &plain}, listed}),
-                               &scene.make("MtlWrapper", {{"base_material", &plain}, listed})};
+    const Plugins materials = {
+        &scene.stack({&scene.make("BRDFLight", {{"color", red}, listed})}),
+        &scene.stack({&scene.make("BRDFLight", {{"color", red}})}, {listed}),
+        &scene.stack({&scene.make("BRDFDiffuse", {{"color", red}})}, {listed}),
+        &scene.make("MtlSkp2Sided",
+                    {{"front", &scene.stack({&scene.make("BRDFLight", {{"color", red}})}, {listed})}}),
+        &scene.make("Mtl2Sided", {{"front", &plain}, listed}),
+        &scene.make("MtlWrapper", {{"base_material", &plain}, listed})};
     scene.begin();
     EXPECT_EQ(scene.traceChannels(above, down, {channelUser})[channelUser], black);
     for (PluginBase* material : materials) {
         floor.material = queryInterface<MaterialInterface>(material);
-        EXPECT_EQ(scene.traceChannels(above, down, {channelUser})[channelUser], red);
+        expectNear(scene.traceChannels(above, down, {channelUser})[channelUser], red, 1e-6f);
     }
 }
 
@@ -367,6 +379,23 @@ TEST(Wrapper, MatteCatchesReflections) {
         expectNear(channels[channelColor] + channels[channelBackgroundColor], c.seen, 1e-6f);
         EXPECT_EQ(channels[channelBackground], channels[channelBackgroundColor]);
         expectNear(scene.shade(above, down, spawnMirror, 1).color, c.inMirror, 1e-6f);
+    }
+}
+
+TEST(Wrapper, MatteWithAReflectingLayerShowsObjectsInPlaceOfTheBackground) {
+    for (float glossiness : {1.0f, 0.99f}) {
+        MaterialScene scene;
+        Floor floor;
+        MaterialSurface overhead({-1, -1, 3}, {0, 2, 0}, {2, 0, 0});
+        KeloPlugin& coat = scene.make("BRDFReflection",
+                                      {{"transparency", Color(0.25f)}, {"reflectionGlossiness", glossiness}});
+        KeloPlugin& base = scene.stack({&coat, &scene.make("BRDFDiffuse", {})});
+        scene.show(floor, scene.make("MtlWrapper", {{"base_material", &base}, {"matte_surface", 1}}));
+        scene.show(overhead, scene.glow(red));
+        scene.setEnvironment(blue);
+        scene.begin();
+        expectNear(scene.trace(above, down), red * 0.25f + blue * 0.75f, 1e-5f);
+        expectNear(scene.trace({5, 0, 1}, down), blue, 1e-5f);
     }
 }
 
