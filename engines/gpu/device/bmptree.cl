@@ -11,7 +11,9 @@ float4 readTile(Texels tiles, int x, int y, int tile) { return readTexture(tiles
 float4 readMap(Texels map, int x, int y, int width) { return readTexture(map, x, y); }
 #else
 typedef __global const float4* Texels;
-float4 readTile(Texels tiles, int x, int y, int tile) { return tiles[((ulong)tile * tileSize + y) * tileSize + x]; }
+float4 readTile(Texels tiles, int x, int y, int tile) {
+    return tiles[((ulong)tile * tileSize + y) * tileSize + x];
+}
 float4 readMap(Texels map, int x, int y, int width) { return map[1 + y * width + x]; } // behind its size
 #endif
 

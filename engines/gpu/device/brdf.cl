@@ -27,7 +27,9 @@ float getLobeDensity(const Lobe* lobe, float glossiness, float4 dir) {
     const float4 halfway = unit(dir - lobe->view);
     if (lobe->model == blinnModel) {
         const float spread = -4.0f * dot(halfway, lobe->view);
-        return spread < 2e-6f ? 0.0f : getSpecularDensity(halfway, lobe->normal, getPhongExponent(glossiness)) / spread;
+        return spread < 2e-6f
+                   ? 0.0f
+                   : getSpecularDensity(halfway, lobe->normal, getPhongExponent(glossiness)) / spread;
     }
     const float cosine = fmax(dot(lobe->normal, dir), -dot(lobe->normal, lobe->view));
     const float height = dot(halfway, lobe->normal), width = getWardWidth(glossiness);
@@ -37,10 +39,12 @@ float getLobeDensity(const Lobe* lobe, float glossiness, float4 dir) {
 }
 
 float4 drawFromLobe(const Lobe* lobe, float glossiness, float2 uv) {
-    if (lobe->model == phongModel) return turnTo(lobe->mirror, getSpecularDir(uv.x, uv.y, getPhongExponent(glossiness)));
+    if (lobe->model == phongModel)
+        return turnTo(lobe->mirror, getSpecularDir(uv.x, uv.y, getPhongExponent(glossiness)));
     const float tangentSqr = getWardWidth(glossiness) * fabs(log(1.0f - uv.x));
-    const float4 halfway = lobe->model == blinnModel ? getSpecularDir(uv.x, uv.y, getPhongExponent(glossiness))
-                                                     : getDirBySine(tangentSqr / (1.0f + tangentSqr), uv.y);
+    const float4 halfway = lobe->model == blinnModel
+                               ? getSpecularDir(uv.x, uv.y, getPhongExponent(glossiness))
+                               : getDirBySine(tangentSqr / (1.0f + tangentSqr), uv.y);
     return getReflectDir(lobe->view, turnTo(lobe->normal, halfway));
 }
 
@@ -86,7 +90,8 @@ void setReflectivity(Layer* layer, const RayState* rayState, float outerIor) {
     const int looksAway = dot(view, layer->normal) * dot(view, layer->geomNormal) < 0.0f;
     const float4 normal = looksAway ? layer->geomNormal : layer->normal;
     float4 mirror = getReflectDir(view, normal);
-    if (dot(mirror, layer->geomNormal) * dot(view, layer->geomNormal) > 0.0f) mirror = getReflectDir(view, layer->geomNormal);
+    if (dot(mirror, layer->geomNormal) * dot(view, layer->geomNormal) > 0.0f)
+        mirror = getReflectDir(view, layer->geomNormal);
     const Lobe lobe = {material->brdfType, view, layer->isBehind ? -layer->normal : layer->normal, mirror};
     layer->lobe = lobe;
 
@@ -126,7 +131,8 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     }
     layer->isBehind = dot(layer->view, layer->geomNormal) > 0.0f;
     // Objects that light goes through have an inside.
-    if (layer->isBehind && (!material || material->flags & mtlDoubleSided) && intensity(layer->refraction) <= 0.001f) {
+    if (layer->isBehind && (!material || material->flags & mtlDoubleSided) &&
+        intensity(layer->refraction) <= 0.001f) {
         layer->normal = -layer->normal;
         layer->geomNormal = -layer->geomNormal;
         layer->isBehind = 0;
@@ -134,8 +140,9 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     if (largest(layer->reflection + layer->refraction) <= 0.0f) return;
 
     layer->reflectionGlossiness = getShare(hit, material, reflectionGlossinessSlot);
-    layer->hilightGlossiness = material->flags & mtlLocksGlossiness ? layer->reflectionGlossiness
-                                                                    : getShare(hit, material, hilightGlossinessSlot);
+    layer->hilightGlossiness = material->flags & mtlLocksGlossiness
+                                   ? layer->reflectionGlossiness
+                                   : getShare(hit, material, hilightGlossinessSlot);
     layer->refractionGlossiness = getShare(hit, material, refractionGlossinessSlot);
     setReflectivity(layer, rayState, outerIor);
     layer->refraction *= getRest(layer->reflection);
@@ -143,21 +150,27 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
 }
 
 // With the weights against the rays that may find the same light.
-float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, const LightSample* light, int sharesDiffuse) {
+float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, const LightSample* light,
+                    int sharesDiffuse) {
     const float cosine = dot(layer->normal, light->dir);
     if (dot(layer->geomNormal, light->dir) < 1e-6f) return ZERO;
     const float ofSample = sharesDiffuse ? powerHeuristic(light->density, 2.0f * cosine) : 1.0f;
     float4 answer = layer->diffuse * (fmax(cosine, 0.0f) * ofSample * light->diffuse);
     if (RAY_STATE_GET_FLAG(RT_PATH_NOSPECULAR)) return answer * light->amount;
 
-    if (layer->hilightGlossiness < SHARP && (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics)) {
+    if (layer->hilightGlossiness < SHARP &&
+        (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics)) {
         const float density = getLobeDensity(&layer->lobe, layer->hilightGlossiness, light->dir);
-        answer += layer->reflection * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
+        answer +=
+            layer->reflection * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
     }
-    if (layer->refractionGlossiness < SHARP && layer->isBehind && !(layer->material->flags & mtlAffectsShadows)) {
-        const float density = getSpecularDensity(light->dir, layer->refracted, getPhongExponent(layer->refractionGlossiness)) *
-                              clamp(10.0f * cosine, 0.0f, 1.0f);
-        answer += layer->refraction * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
+    if (layer->refractionGlossiness < SHARP && layer->isBehind &&
+        !(layer->material->flags & mtlAffectsShadows)) {
+        const float density =
+            getSpecularDensity(light->dir, layer->refracted, getPhongExponent(layer->refractionGlossiness)) *
+            clamp(10.0f * cosine, 0.0f, 1.0f);
+        answer +=
+            layer->refraction * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
     }
     return answer * light->amount;
 }
@@ -181,7 +194,8 @@ void beginLayers(const Hit* hit, LayerWalk* walk) {
     walk->normals[0] = hit->rayState->rayHitNormal;
 }
 
-// The side that the ray is on, or by the chance of its translucency the other one. The front is the first child.
+// The side that the ray is on, or by the chance of its translucency the other one. The front is the first
+// child.
 int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
     const int back = walk->first[front].nextLayer;
     if (choice && decide(choice, getShare(hit, walk->first + front, weightSlot))) walk->isFlipped ^= 1;
@@ -236,7 +250,8 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
     for (Material material; (material = nextLayer(hit, &walk, &choice, &layer->normal));) {
         const float opacity = getShare(hit, material, opacitySlot);
         const float refracting = intensity(getColor(hit, material, refractionSlot));
-        const int isHidden = rayState->backSide && (!(material->flags & mtlDoubleSided) || refracting > 0.001f);
+        const int isHidden =
+            rayState->backSide && (!(material->flags & mtlDoubleSided) || refracting > 0.001f);
         if (!isHidden && !(material->flags & mtlEmissionNoGI && RAY_STATE_GET_FLAG(RT_PATH_GI)))
             addLight(rayState, fmax(getColor(hit, material, emissionSlot), ZERO) * opacity);
 
@@ -270,10 +285,13 @@ float4 getShadowPassing(const Hit* hit, float4* fog) {
             if (material->flags & mtlFresnel) {
                 if (rayState->backSide) normal = -normal;
                 int isTotal;
-                const float4 bent = getRefractDir(rayState->rayDir, normal, material->reflectionIor, &isTotal);
-                if (!isTotal) reflected *= getFresnel(rayState->rayDir, normal, bent, material->reflectionIor);
+                const float4 bent =
+                    getRefractDir(rayState->rayDir, normal, material->reflectionIor, &isTotal);
+                if (!isTotal)
+                    reflected *= getFresnel(rayState->rayDir, normal, bent, material->reflectionIor);
             }
-            passing += getRest(passing) * getColor(hit, material, refractionSlot) * opacity * getRest(reflected);
+            passing +=
+                getRest(passing) * getColor(hit, material, refractionSlot) * opacity * getRest(reflected);
         }
         if (material->flags & mtlHasFog) *fog = rayState->backSide ? WHITE : loadVector(material->fogColor);
         left *= passing;

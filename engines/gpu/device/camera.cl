@@ -23,7 +23,8 @@ void beginPath(Scene scene, RayState* rayState, float4 sample) {
     __global const CameraBlock* camera = scene->camera;
     const RayState fresh = {ZERO};
     *rayState = fresh;
-    RAY_STATE_SEED = hashPixel((int)floor(sample.x), (int)floor(sample.y)) ^ (uint)(scene->render->frameRandom * 0x1p24f);
+    RAY_STATE_SEED =
+        hashPixel((int)floor(sample.x), (int)floor(sample.y)) ^ (uint)(scene->render->frameRandom * 0x1p24f);
     RAY_STATE_TRACE_INDEX = sample.z;
     RAY_STATE_DENSITY_SQR = UNLIMITED;
     rayState->flags = RT_CAMERA;

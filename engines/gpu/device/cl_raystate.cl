@@ -36,8 +36,8 @@ typedef struct {
     float4 dPdx, dPdy, dDdx, dDdy;
     float4 rayMultResult;
     float4 rayMiscParams2, rayMiscParams3;
-    float4 lastScatter; // where the path has last drawn a light sample
-    float4 result;      // with alpha
+    float4 lastScatter;                 // where the path has last drawn a light sample
+    float4 result;                      // with alpha
     float rayHit_bary_v, rayHit_bary_u; // the weights of corner 1 and corner 2
     float mint, maxt, hitDistance;
     float lift; // how far from the hit a ray must start to be clear of it

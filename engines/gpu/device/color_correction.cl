@@ -45,12 +45,14 @@ float applyCurve(float x, float brightness, float contrast, float base, float of
 float4 correct(float4 given, __global const float* values, __global const float* curves) {
     enum { hueShift, saturation, tintStrength, tintHue, brightness, contrast, curve, switches = 10, wiring };
     const int codes = (int)values[wiring];
-    const float4 c = (float4)(rewire(given, codes & 15), rewire(given, codes >> 4 & 15), rewire(given, codes >> 8 & 15),
-                              rewire(given, codes >> 12 & 15));
+    const float4 c = (float4)(rewire(given, codes & 15), rewire(given, codes >> 4 & 15),
+                              rewire(given, codes >> 8 & 15), rewire(given, codes >> 12 & 15));
     const float spread = largest(c) + largest(-c), lightness = largest(c) - 0.5f * spread;
-    const float own = spread == 0.0f ? 0.0f : spread / (lightness > 0.5f ? 2.0f - 2.0f * lightness : 2.0f * lightness);
+    const float own =
+        spread == 0.0f ? 0.0f : spread / (lightness > 0.5f ? 2.0f - 2.0f * lightness : 2.0f * lightness);
     const float s = clamp(own + values[saturation], 0.0f, 1.0f);
-    const float hue = mix(values[hueShift] / 360.0f + getHue(c), values[tintHue] / 360.0f, values[tintStrength]);
+    const float hue =
+        mix(values[hueShift] / 360.0f + getHue(c), values[tintHue] / 360.0f, values[tintStrength]);
     const float most = lightness >= 0.5f ? s + lightness - s * lightness : (s + 1.0f) * lightness;
 
     float rgb[3];

@@ -17,7 +17,8 @@ void intersectHierarchy(Scene scene, Query* query) {
         if (!(span.x <= span.y)) continue;
         const int axis = node->child & 3, child = node->child >> 2;
         if (axis == leafAxis) {
-            for (int i = 0; i < node->split; i++) intersectInstance(scene, scene->boxInstances[child + i], query);
+            for (int i = 0; i < node->split; i++)
+                intersectInstance(scene, scene->boxInstances[child + i], query);
         } else if (depth + 2 <= deepestHierarchy) {
             const int backwards = component(inverse, axis) < 0.0f;
             waiting[depth++] = child + !backwards;

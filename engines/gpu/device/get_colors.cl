@@ -21,7 +21,7 @@ typedef struct {
     int isReflected;
     Record map;    // of its texture, or null
     float mapMult; // the colour of a light holds its intensity, those of the map do not
-    Record place;  // a point, a direction or a matrix, as its type has it; null for a rectangle without a node
+    Record place; // a point, a direction or a matrix, as its type has it; null for a rectangle without a node
     int bitmap;
 } Light;
 
@@ -48,7 +48,8 @@ void readRectangle(Scene scene, int index, Light* light) {
 }
 
 SHARED Light readLight(Scene scene, Record record, int index) {
-    Light light = {as_int(record[0]), 0, record, loadVector(record + 1), record[5], 1.0f, 1.0f, 1, 0, 1.0f, 0, -1};
+    Light light = {
+        as_int(record[0]), 0, record, loadVector(record + 1), record[5], 1.0f, 1.0f, 1, 0, 1.0f, 0, -1};
     if (light.type == directLight || light.type == omniLight) {
         light.diffuse = record[7];
         light.specular = record[8];
@@ -75,7 +76,9 @@ SHARED Light readLight(Scene scene, Record record, int index) {
     }
     return light;
 }
-Light getLight(Scene scene, int index) { return readLight(scene, scene->lightData + scene->lightOffsets[index], index); }
+Light getLight(Scene scene, int index) {
+    return readLight(scene, scene->lightData + scene->lightOffsets[index], index);
+}
 
 float getLightChance(Scene scene, int index) {
     return scene->lightSelection[index] - (index ? scene->lightSelection[index - 1] : 0.0f);
@@ -109,7 +112,8 @@ LightTexel readCell(const Light* light, int x, int y) {
     Record map = light->map, row = getRow(map, y);
     const float ofRow = getShareOf(getRow(map, y + 1)[1] - row[1], map[0]) * map[2];
     const float inRow = getShareOf(row[3 + x] - row[2 + x], row[0]) * map[1];
-    const LightTexel texel = {0.0f, 0.0f, loadVector(row + 3 + (int)map[1] + 3 * x) * light->mapMult, ofRow * inRow};
+    const LightTexel texel = {0.0f, 0.0f, loadVector(row + 3 + (int)map[1] + 3 * x) * light->mapMult,
+                              ofRow * inRow};
     return texel;
 }
 
@@ -117,7 +121,8 @@ LightTexel lookUpLight(const Light* light, float u, float v) {
     const LightTexel plain = {u, v, light->color, 1.0f};
     if (!light->map) return plain;
     const float width = light->map[1], height = light->map[2];
-    return readCell(light, (int)clamp(u * width, 0.0f, width - 1.0f), (int)clamp(v * height, 0.0f, height - 1.0f));
+    return readCell(light, (int)clamp(u * width, 0.0f, width - 1.0f),
+                    (int)clamp(v * height, 0.0f, height - 1.0f));
 }
 
 LightTexel drawOnLight(const Light* light, float2 uv) {
@@ -194,7 +199,8 @@ void sampleRectangle(const Light* light, float4 from, float2 uv, LightSample* sa
     if (light->flags & lightHasNoDecay)
         sample->amount = texel.color * getShareOf(1.0f, texel.density);
     else
-        setRadiance(sample, texel.color, getRectangleDensity(light, sample->dir, sample->distance) * texel.density);
+        setRadiance(sample, texel.color,
+                    getRectangleDensity(light, sample->dir, sample->distance) * texel.density);
 }
 
 // The sky as a square: the height over the horizon and the way around.
@@ -261,7 +267,8 @@ float2 locateOnRectangle(Scene scene, const RayState* rayState) {
 float getLightTransparency(Scene scene, Texels lightTiles, const RayState* rayState, const Light* light) {
     if (!light->map || light->bitmap < 0 || scene->lightBitmaps[light->bitmap].firstTile < 0) return 0.0f;
     const float2 place = locateOnRectangle(scene, rayState);
-    const float alpha = lookUpBitmap(lightTiles, scene->lightBitmaps + light->bitmap, 1.0f - place.x, place.y).w;
+    const float alpha =
+        lookUpBitmap(lightTiles, scene->lightBitmaps + light->bitmap, 1.0f - place.x, place.y).w;
     return clamp(1.0f - alpha, 0.0f, 1.0f);
 }
 
@@ -280,9 +287,10 @@ int isSeen(const RayState* rayState, const Light* light) {
 
 // What the light's samples leave to this ray.
 float getRayShare(const RayState* rayState, const Light* light, float density) {
-    const float contribution = RAY_STATE_GET_FLAG(RT_GI)           ? light->diffuse
-                               : RAY_STATE_GET_FLAG(RT_REFLECTION) && light->specular != 0.0f ? light->specular
-                                                                   : 1.0f;
+    const float contribution = RAY_STATE_GET_FLAG(RT_GI) ? light->diffuse
+                               : RAY_STATE_GET_FLAG(RT_REFLECTION) && light->specular != 0.0f
+                                   ? light->specular
+                                   : 1.0f;
     if (RAY_STATE_DENSITY_SQR >= UNLIMITED) return contribution;
     if (RAY_STATE_GET_FLAG(RT_NO_LIGHTS) || light->flags & lightHasNoDecay) return 0.0f;
     return contribution * powerHeuristic(sqrt(RAY_STATE_DENSITY_SQR), density);
@@ -292,15 +300,18 @@ float getRayShare(const RayState* rayState, const Light* light, float density) {
 SHARED int meetLight(Scene scene, Texels lightTiles, RayState* rayState) {
     const Light light = getLight(scene, rayState->light);
     const int isRectangle = light.type == rectangleLight;
-    const int faces = light.place && (isRectangle ? shinesAlong(&light, rayState->rayDir) : !rayState->backSide);
+    const int faces =
+        light.place && (isRectangle ? shinesAlong(&light, rayState->rayDir) : !rayState->backSide);
     const int shines = faces && !(light.flags & lightIsPortal) && isSeen(rayState, &light);
     if (shines) {
         const float4 way = rayState->rayHitPoint - rayState->lastScatter;
         const float2 place = locateOnRectangle(scene, rayState);
         const LightTexel texel = lookUpLight(&light, place.x, place.y);
-        const float density = isRectangle ? getRectangleDensity(&light, unit(way), length(way)) * texel.density
-                                          : 1.0f / getSphereCap(&light, rayState->lastScatter);
-        addLight(rayState, texel.color * getRayShare(rayState, &light, density * getLightChance(scene, rayState->light)));
+        const float density = isRectangle
+                                  ? getRectangleDensity(&light, unit(way), length(way)) * texel.density
+                                  : 1.0f / getSphereCap(&light, rayState->lastScatter);
+        addLight(rayState, texel.color * getRayShare(rayState, &light,
+                                                     density * getLightChance(scene, rayState->light)));
     }
     // It hides other lights from diffuse rays just as from their shadow rays.
     const int isDiffuse = RAY_STATE_GET_FLAG(RT_GI);
@@ -319,14 +330,17 @@ int meetDomes(Scene scene, RayState* rayState) {
     int hides = 0;
     for (int i = 0; i < scene->render->domeCount && rayState->maxt > 0.01f * UNLIMITED; i++) {
         const Light light = readLight(scene, scene->lightData + scene->domeOffsets[i], -1);
-        Matrix33 toDome = {loadVector(light.place), loadVector(light.place + 3), loadVector(light.place + 6), ZERO};
+        Matrix33 toDome = {loadVector(light.place), loadVector(light.place + 3), loadVector(light.place + 6),
+                           ZERO};
         matInvertSelf(&toDome);
         const float4 inFrame = unit(matPostMultVec(&toDome, rayState->rayDir));
         const float u = 1.0f - (1.0f - inFrame.z) / getDomeSize(&light);
         if (u < 0.0f || !isSeen(rayState, &light)) continue;
-        const LightTexel texel = lookUpLight(&light, u, fraction(atan2(inFrame.y, inFrame.x) / (2.0f * pi())));
+        const LightTexel texel =
+            lookUpLight(&light, u, fraction(atan2(inFrame.y, inFrame.x) / (2.0f * pi())));
         int index = 0;
-        while (index + 1 < scene->render->lightCount && scene->lightOffsets[index] != scene->domeOffsets[i]) index++;
+        while (index + 1 < scene->render->lightCount && scene->lightOffsets[index] != scene->domeOffsets[i])
+            index++;
         const float density = texel.density / getDomeSize(&light) * getLightChance(scene, index);
         addLight(rayState, texel.color * getRayShare(rayState, &light, density));
         hides = 1;
@@ -345,11 +359,22 @@ __global const SkyColor* getSkyColor(Scene scene, const RayState* rayState) {
 // image: what the sky's image shows there, where this kind of ray sees it.
 void meetSky(Scene scene, RayState* rayState, float4 image) {
     __global const SkyColor* sky = getSkyColor(scene, rayState);
-    addLight(rayState, image * sky->imageWeight + loadVector(sky->color) * (1.0f - clamp(image.w, 0.0f, 1.0f)));
+    addLight(rayState,
+             image * sky->imageWeight + loadVector(sky->color) * (1.0f - clamp(image.w, 0.0f, 1.0f)));
     if (RAY_STATE_GET_FLAG(RT_CAMERA)) rayState->result.w = 1.0f - intensity(rayState->rayMultResult);
 }
 
-enum { angularMap, cubicMap, sphericalMap, mirrorBallMap, screenMap, maxSphericalMap, keloSphericalMap, cylindricalMap, shrinkWrapMap };
+enum {
+    angularMap,
+    cubicMap,
+    sphericalMap,
+    mirrorBallMap,
+    screenMap,
+    maxSphericalMap,
+    keloSphericalMap,
+    cylindricalMap,
+    shrinkWrapMap
+};
 
 // A cross of six faces, three wide and four high.
 float2 mapCubic(float4 d) {
@@ -372,10 +397,12 @@ float2 mapCubic(float4 d) {
 // Where an image shows a direction: from the left and from the top.
 float2 mapDirection(float4 d, int layout) {
     const float fromUp = acos(clamp(d.z, -1.0f, 1.0f)) / pi();
-    const float longitude = atan2(d.y, d.x) / (2.0f * pi()), fromFront = atan2(d.x, -d.y) / (2.0f * pi()) + 0.5f;
+    const float longitude = atan2(d.y, d.x) / (2.0f * pi()),
+                fromFront = atan2(d.x, -d.y) / (2.0f * pi()) + 0.5f;
     switch (layout) {
     case angularMap: {
-        const float scale = getShareOf(acos(clamp(d.y, -1.0f, 1.0f)) / (2.0f * pi()), sqrt(d.x * d.x + d.z * d.z));
+        const float scale =
+            getShareOf(acos(clamp(d.y, -1.0f, 1.0f)) / (2.0f * pi()), sqrt(d.x * d.x + d.z * d.z));
         return (float2)(0.5f + d.x * scale, 0.5f - d.z * scale);
     }
     case cubicMap:
@@ -395,7 +422,8 @@ float2 mapDirection(float4 d, int layout) {
         return (float2)(fromFront, start + 0.25f * tan((fromUp - start) * pi()));
     }
     case shrinkWrapMap:
-        return (float2)(0.5f - 0.5f * fromUp * cos(2.0f * pi() * fromFront), 0.5f + 0.5f * fromUp * sin(2.0f * pi() * fromFront));
+        return (float2)(0.5f - 0.5f * fromUp * cos(2.0f * pi() * fromFront),
+                        0.5f + 0.5f * fromUp * sin(2.0f * pi() * fromFront));
     default:
         return (float2)(0.0f);
     }
@@ -405,7 +433,8 @@ float4 lookUpSky(Scene scene, Texels map, const RayState* rayState) {
     __global const RenderBlock* render = scene->render;
     if (!render->hasImage || getSkyColor(scene, rayState)->imageWeight == 0.0f) return ZERO;
     const float4 d = rayState->rayDir;
-    const float4 turned = loadVector(render->mapTransform[0]) * d.x + loadVector(render->mapTransform[1]) * d.y +
+    const float4 turned = loadVector(render->mapTransform[0]) * d.x +
+                          loadVector(render->mapTransform[1]) * d.y +
                           loadVector(render->mapTransform[2]) * d.z;
     const float2 uv = render->mapping == screenMap ? (float2)(rayState->screenU, rayState->screenV)
                                                    : mapDirection(unit(turned), render->mapping);

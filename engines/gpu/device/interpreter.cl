@@ -8,7 +8,9 @@
 #include "interpreter_evals.cl"
 
 Step getNextStep(Scene scene, Step step) { return step->next >= 0 ? scene->textureSlots + step->next : 0; }
-int isMapped(Step step) { return step->bitmap >= 0 || step->bitmap == mixAsChecker || step->bitmap == blendByNoise; }
+int isMapped(Step step) {
+    return step->bitmap >= 0 || step->bitmap == mixAsChecker || step->bitmap == blendByNoise;
+}
 
 float4 evalMapped(Scene scene, Texels tiles, const RayState* rayState, Step step, const float4* in) {
     float4 uvw;

@@ -33,21 +33,23 @@ void findBumpAxes(Scene scene, const RayState* rayState, Step mapped, float2* ax
 }
 
 // The front normal under the bump of this record.
-SHARED float4 applyBump(Scene scene, Texels tiles, const RayState* rayState, __global const MaterialRecord* material,
-                        float4 normal) {
+SHARED float4 applyBump(Scene scene, Texels tiles, const RayState* rayState,
+                        __global const MaterialRecord* material, float4 normal) {
     Step bump = material->slots + bumpSlot, mapped = bump;
     while (mapped && !isMapped(mapped)) mapped = getNextStep(scene, mapped);
     if (!mapped) return normal;
     float2 axes[2];
     findBumpAxes(scene, rayState, mapped, axes);
     float4 tangents[2];
-    for (int i = 0; i < 2; i++) tangents[i] = rayState->rayHitEdge1 * axes[i].x + rayState->rayHitEdge2 * axes[i].y;
+    for (int i = 0; i < 2; i++)
+        tangents[i] = rayState->rayHitEdge1 * axes[i].x + rayState->rayHitEdge2 * axes[i].y;
 
     float strength = intensity(evalColorTexture(scene, tiles, rayState, material->slots + bumpAmountSlot));
     const float4 here = runProgram(scene, tiles, rayState, bump, &strength);
     if (bump->flags & slotIsNormalMap) {
         const float4 inFrame = here * 2.0f - 1.0f;
-        const float4 mapped = unit(tangents[0]) * inFrame.x + unit(tangents[1]) * inFrame.y + normal * inFrame.z;
+        const float4 mapped =
+            unit(tangents[0]) * inFrame.x + unit(tangents[1]) * inFrame.y + normal * inFrame.z;
         return unit(mix(normal, unit(mapped), strength));
     }
 
@@ -67,7 +69,8 @@ SHARED float4 applyBump(Scene scene, Texels tiles, const RayState* rayState, __g
     }
     // Heights are lengths in the scene, or else count on the map, where images are a hundredth as high.
     const float area = dot(cross(tangents[0], tangents[1]), normal);
-    float4 tilt = (unit(tangents[0]) * falls[0] + unit(tangents[1]) * falls[1]) * (mapped->bitmap >= 0 ? 0.01f : 1.0f);
+    float4 tilt =
+        (unit(tangents[0]) * falls[0] + unit(tangents[1]) * falls[1]) * (mapped->bitmap >= 0 ? 0.01f : 1.0f);
     if (bump->flags & slotIsMayaBump && area != 0.0f)
         tilt = (cross(tangents[1], normal) * falls[0] + cross(normal, tangents[0]) * falls[1]) / area;
     return unit(normal + (tilt - normal * dot(tilt, normal)) * strength);

@@ -11,10 +11,11 @@ typedef __global const TextureSlot* Step;
 // The hit on the step's map, before it is wrapped.
 float4 getPlacedUVW(Scene scene, const RayState* rayState, Step step) {
     if (step->mapChannel == objectSpaceChannel)
-        return transformPoint(step->transform, transformPoint(getWorldToObject(scene, rayState), rayState->rayHitPoint));
+        return transformPoint(step->transform,
+                              transformPoint(getWorldToObject(scene, rayState), rayState->rayHitPoint));
     const MapFace face = getMapFace(scene, rayState, step->mapChannel);
-    return transformPoint(step->transform,
-                          interpolate(rayState, face.indices + face.firstIndex, face.vertices + face.firstVertex, 3));
+    return transformPoint(step->transform, interpolate(rayState, face.indices + face.firstIndex,
+                                                       face.vertices + face.firstVertex, 3));
 }
 
 // As generators do by default, around 0.
@@ -31,7 +32,8 @@ float wrapCoordinate(float x, int addressing, int* valid) {
 SHARED int findUVW(Scene scene, const RayState* rayState, Step step, float4* uvw) {
     const float4 placed = getPlacedUVW(scene, rayState, step);
     int valid = 1;
-    *uvw = vector(wrapCoordinate(placed.x, step->addressing, &valid), wrapCoordinate(placed.y, step->addressing >> 2, &valid),
+    *uvw = vector(wrapCoordinate(placed.x, step->addressing, &valid),
+                  wrapCoordinate(placed.y, step->addressing >> 2, &valid),
                   wrapCoordinate(placed.z, step->addressing >> 4, &valid));
     return valid;
 }
@@ -45,7 +47,8 @@ float getNoiseAmount(Scene scene, float4 uvw, __global const float* values) {
     const NoiseParams params = {values[frequency]};
     const int kind = (int)values[type];
     float sum = 0.0f, scale = 1.0f;
-    for (float left = kind == regular ? 1.0f : clamp(values[iterations], 1.0f, 64.0f); left > 0.0f; left -= 1.0f) {
+    for (float left = kind == regular ? 1.0f : clamp(values[iterations], 1.0f, 64.0f); left > 0.0f;
+         left -= 1.0f) {
         const float n = noise4(&params, uvw * (scale / values[size]), values[phase], scene->samplerBase3,
                                noisePermutation, noiseGradients);
         sum += (kind == turbulence ? fabs(n) : n) * fmin(left, 1.0f) / scale;
@@ -78,7 +81,8 @@ float getFalloffAmount(Scene scene, const RayState* rayState, __global const flo
     if (type == fresnel) {
         const float4 view = cosine < 0.0f ? dir : -dir;
         int internal;
-        const float4 bent = getRefractDir(view, normal, values[isFresnelTexture ? blendRefractIor : blendFresnelIor], &internal);
+        const float4 bent = getRefractDir(
+            view, normal, values[isFresnelTexture ? blendRefractIor : blendFresnelIor], &internal);
         const float reflected = getFresnel(view, normal, bent, values[blendFresnelIor]);
         return isFresnelTexture ? 1.0f - reflected : reflected;
     }

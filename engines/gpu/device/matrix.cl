@@ -83,7 +83,8 @@ void matMultMat43(const Matrix43* first, const Matrix43* then, Matrix43* out) {
 void makeNormalMatrixM(float4 normal, Matrix33* out, float4 edge) {
     float4 bitangent = cross(normal, unit(edge));
     if (dot(bitangent, bitangent) < 1e-4f)
-        bitangent = cross(normal, fabs(normal.x) < 0.5f ? vector(1.0f, 0.0f, 0.0f) : vector(0.0f, 1.0f, 0.0f));
+        bitangent =
+            cross(normal, fabs(normal.x) < 0.5f ? vector(1.0f, 0.0f, 0.0f) : vector(0.0f, 1.0f, 0.0f));
     out->col2 = unit(bitangent);
     out->col1 = cross(out->col2, normal);
     out->col3 = normal;
@@ -91,7 +92,8 @@ void makeNormalMatrixM(float4 normal, Matrix33* out, float4 edge) {
 }
 
 // From the world to a map: the edges of a face become those on the map, its normal becomes w.
-void computeUVWMatrixM(Matrix33* out, float4 edge1, float4 edge2, float4 normal, float4 mapped1, float4 mapped2) {
+void computeUVWMatrixM(Matrix33* out, float4 edge1, float4 edge2, float4 normal, float4 mapped1,
+                       float4 mapped2) {
     Matrix33 face = {edge1, edge2, normal, ZERO};
     const Matrix33 map = {mapped1, mapped2, vector(0.0f, 0.0f, 1.0f), ZERO};
     matInvertSelf(&face);

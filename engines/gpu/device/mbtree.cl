@@ -38,7 +38,8 @@ float4 loadSpaced(__global const SpacedVector* v) { return vector(v->x, v->y, v-
 Triangle getTriangle(const Tree* tree, int face) {
     if (!tree->isMoving) {
         __global const StaticTriangle* record = tree->triangles + face;
-        const Triangle still = {loadVector(record->corner), loadVector(record->edge1), loadVector(record->edge2)};
+        const Triangle still = {loadVector(record->corner), loadVector(record->edge1),
+                                loadVector(record->edge2)};
         return still;
     }
     __global const SpacedVector* start = tree->movingTriangles[face].start;
@@ -58,7 +59,8 @@ void intersectTriangle(const Tree* tree, int face, Query* query) {
     if (!(weight1 >= -overlap && weight1 <= 1.0f + overlap)) return;
     const float4 q = cross(from, triangle.edge1);
     const float weight2 = dot(query->dir, q) * scale, t = dot(triangle.edge2, q) * scale;
-    if (!(weight2 >= -overlap && weight1 + weight2 <= 1.0f + overlap && t > query->mint && t < query->maxt)) return;
+    if (!(weight2 >= -overlap && weight1 + weight2 <= 1.0f + overlap && t > query->mint && t < query->maxt))
+        return;
     query->maxt = t;
     query->hit.owner = tree->owner;
     query->hit.triangle = face;
@@ -78,7 +80,8 @@ float4 getInverse(float4 dir) {
 // The part of the ray within a box; it is empty where x > y.
 float2 clipToBox(const Query* query, float4 inverse, float4 low, float4 high) {
     const float4 a = (low - query->origin) * inverse, b = (high - query->origin) * inverse;
-    return (float2)(fmax(largest(fmin(a, b)) / SLACK, query->mint), fmin(-largest(-fmax(a, b)) * SLACK, query->maxt));
+    return (float2)(fmax(largest(fmin(a, b)) / SLACK, query->mint),
+                    fmin(-largest(-fmax(a, b)) * SLACK, query->maxt));
 }
 
 typedef struct {
@@ -112,7 +115,8 @@ SHARED void intersectTree(const Tree* tree, Query* query) {
     for (;;) { // children stand behind their parents, so the walk ends
         const Plane plane = getPlane(tree, node);
         if (plane.isLeaf) {
-            for (int i = 0; i < plane.count; i++) intersectTriangle(tree, tree->leafFaces[plane.first + i], query);
+            for (int i = 0; i < plane.count; i++)
+                intersectTriangle(tree, tree->leafFaces[plane.first + i], query);
             do {
                 if (depth == 0) return;
                 node = waiting[--depth];
@@ -135,15 +139,23 @@ SHARED void intersectTree(const Tree* tree, Query* query) {
 
 Tree getStaticTree(Scene scene) {
     __global const float* box = scene->render->box;
-    const Tree tree = {staticSet, 0, scene->treeNodes, scene->triangles, 0, 0,
-                       scene->leafFaces, loadVector(box), loadVector(box + 4)};
+    const Tree tree = {
+        staticSet,          0, scene->treeNodes, scene->triangles, 0, 0, scene->leafFaces, loadVector(box),
+        loadVector(box + 4)};
     return tree;
 }
 
 Tree getMotionTree(Scene scene) {
     __global const float* box = scene->render->movingBox;
-    const Tree tree = {movingSet, 1, 0, 0, scene->motionNodes, scene->movingTriangles,
-                       scene->motionLeafFaces, loadVector(box), loadVector(box + 4)};
+    const Tree tree = {movingSet,
+                       1,
+                       0,
+                       0,
+                       scene->motionNodes,
+                       scene->movingTriangles,
+                       scene->motionLeafFaces,
+                       loadVector(box),
+                       loadVector(box + 4)};
     return tree;
 }
 

@@ -6,8 +6,15 @@
 
 Tree getInstanceTree(Scene scene, int instance) {
     __global const DynamicMesh* mesh = scene->dynamicMeshes + scene->instances[instance].mesh;
-    Tree tree = {instance, mesh->moving, 0, 0, 0, 0, scene->dynamicLeafFaces + mesh->firstLeafFace,
-                 loadVector(mesh->box), loadVector(mesh->box + 3)};
+    Tree tree = {instance,
+                 mesh->moving,
+                 0,
+                 0,
+                 0,
+                 0,
+                 scene->dynamicLeafFaces + mesh->firstLeafFace,
+                 loadVector(mesh->box),
+                 loadVector(mesh->box + 3)};
     if (mesh->moving) {
         tree.motionNodes = scene->dynamicMotionNodes + mesh->firstNode;
         tree.movingTriangles = scene->dynamicMovingTriangles + mesh->firstTriangle;

@@ -18,7 +18,8 @@ void crossSurface(Media* media, const Layer* layer) {
         media->top = max(media->top - 1, 0);
     } else {
         media->top = min(media->top + 1, mostMedia - 1);
-        media->fog[media->top] = layer->material->flags & mtlHasFog ? loadVector(layer->material->fogColor) : WHITE;
+        media->fog[media->top] =
+            layer->material->flags & mtlHasFog ? loadVector(layer->material->fogColor) : WHITE;
         media->ior[media->top] = layer->material->refractionIor;
     }
 }
@@ -51,7 +52,8 @@ float4 traceShadow(const Hit* from, Texels lightTiles, const LightSample* light,
 int scatterDiffusely(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     const int later = RAY_STATE_GI_DEPTH > 0.0f;
     const float4 inFrame = getDiffuseDir(uv.x, uv.y), dir = turnTo(layer->normal, inFrame);
-    makeSpawnedRay(rayState, RT_GI | RT_PATH_GI | (scene->camera->giFindsLights[later] ? 0 : RT_NO_LIGHTS), dir, 0.0f, UNLIMITED);
+    makeSpawnedRay(rayState, RT_GI | RT_PATH_GI | (scene->camera->giFindsLights[later] ? 0 : RT_NO_LIGHTS),
+                   dir, 0.0f, UNLIMITED);
     rayState->rayMultResult *= scene->camera->giMultiplier[later];
     RAY_STATE_DENSITY_SQR = squared(2.0f * inFrame.z);
     RAY_STATE_GI_DEPTH += 1.0f;
@@ -79,7 +81,8 @@ int refract(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     float density = UNLIMITED;
     int flags = RT_REFRACTION | RT_PATH_REFRACTION;
     if (layer->refractionGlossiness < SHARP) {
-        dir = turnTo(dir, getSpecularDirEx(uv.x, uv.y, getPhongExponent(layer->refractionGlossiness), &density));
+        dir = turnTo(dir,
+                     getSpecularDirEx(uv.x, uv.y, getPhongExponent(layer->refractionGlossiness), &density));
         if (dot(dir, layer->geomNormal) * (layer->isBehind ? 1.0f : -1.0f) < 0.0f) return 0;
         if (layer->material->glossyAsDiffuse && !scene->camera->refractCaustics) flags |= RT_PATH_NOSPECULAR;
     }
@@ -90,7 +93,8 @@ int refract(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
         rayState->lastScatter = lastScatter;
         RAY_STATE_SET_FLAG(before);
     } else { // only a ray that leaves the object competes with highlights
-        RAY_STATE_DENSITY_SQR = layer->isBehind && density < UNLIMITED ? fmin(squared(density), 0.5f * UNLIMITED) : UNLIMITED;
+        RAY_STATE_DENSITY_SQR =
+            layer->isBehind && density < UNLIMITED ? fmin(squared(density), 0.5f * UNLIMITED) : UNLIMITED;
     }
     return 1;
 }
@@ -101,10 +105,12 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
     const float depth = RAY_STATE_DEPTH;
     const int isIndirect = RAY_STATE_GET_FLAG(RT_PATH_GI), goesOn = material && depth < camera->numBounces;
     int refracts = goesOn && (!isIndirect || camera->refractCaustics);
-    const int reflects = layer->isTotal ? refracts
-                                        : goesOn && (!isIndirect || camera->reflectCaustics) &&
-                                              (material->reflectionDepth < 0 || depth < material->reflectionDepth);
-    if (material && material->flags & mtlHasExitColor && material->refractionDepth >= 0 && depth >= material->refractionDepth) {
+    const int reflects = layer->isTotal
+                             ? refracts
+                             : goesOn && (!isIndirect || camera->reflectCaustics) &&
+                                   (material->reflectionDepth < 0 || depth < material->reflectionDepth);
+    if (material && material->flags & mtlHasExitColor && material->refractionDepth >= 0 &&
+        depth >= material->refractionDepth) {
         addLight(rayState, layer->refraction * getColor(hit, material, exitColorSlot));
         refracts = 0;
     }
@@ -114,7 +120,8 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
     const float refraction = refracts ? largest(layer->refraction) : 0.0f;
     const float sum = diffuse + reflection + refraction;
     // Russian roulette; pictures of mirrors and clear glass stay free of its noise.
-    const float survival = isIndirect ? fmin(sqrt(1.5f * sum * largest(rayState->rayMultResult)), 1.0f) : 1.0f;
+    const float survival =
+        isIndirect ? fmin(sqrt(1.5f * sum * largest(rayState->rayMultResult)), 1.0f) : 1.0f;
     if (!(sum > 0.0f) || !decide(&choice, survival)) return 0;
 
     const float2 uv = draw(hit->scene, rayState, drawDirection);
@@ -146,10 +153,12 @@ int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* m
 
     const float2 choices = draw(scene, rayState, drawChoices);
     const LightSample light = drawLightSample(scene, rayState, choices.x);
-    const int shares = RAY_STATE_GI_DEPTH < scene->camera->numGIBounces && scene->camera->giFindsLights[RAY_STATE_GI_DEPTH > 0.0f];
+    const int shares = RAY_STATE_GI_DEPTH < scene->camera->numGIBounces &&
+                       scene->camera->giFindsLights[RAY_STATE_GI_DEPTH > 0.0f];
     const float4 lit = reflectLight(scene, rayState, &layer, &light, shares);
     if (largest(fabs(lit)) > 0.0f)
-        addLight(rayState, lit * traceShadow(hit, lightTiles, &light, media->fog[layer.isBehind ? outside : media->top]));
+        addLight(rayState, lit * traceShadow(hit, lightTiles, &light,
+                                             media->fog[layer.isBehind ? outside : media->top]));
     return scatter(hit, rayState, &layer, media, choices.y);
 }
 
@@ -163,7 +172,8 @@ float4 followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, T
         const int hasHit = traceRay(scene, &path);
         path.rayMultResult *= passFog(media.fog[media.top], path.hitDistance);
         if (hasHit) {
-            goesOn = path.light >= 0 ? meetLight(scene, lightTiles, &path) : shadeSurface(&hit, lightTiles, &path, &media);
+            goesOn = path.light >= 0 ? meetLight(scene, lightTiles, &path)
+                                     : shadeSurface(&hit, lightTiles, &path, &media);
         } else {
             if (!meetDomes(scene, &path)) meetSky(scene, &path, lookUpSky(scene, background, &path));
             goesOn = 0;
@@ -180,5 +190,6 @@ __kernel void simpleRaytraceKernel(__global const void* params,
                                    __global const float4* samples, __global float4* results, Texels tiles,
                                    Texels lightTiles, Texels background) {
     const int i = get_global_id(0);
-    results[i] = samples[i].z < 0.0f ? ZERO : followPath((Scene)params, samples[i], tiles, lightTiles, background);
+    results[i] =
+        samples[i].z < 0.0f ? ZERO : followPath((Scene)params, samples[i], tiles, lightTiles, background);
 }

@@ -65,80 +65,84 @@ typedef struct {
 } RenderBlock;
 
 // The noise's tables follow the second table of the sampler.
-enum { samplerTableSize = 65536, noisePermutation = samplerTableSize, noiseGradients = noisePermutation + 256 };
+enum {
+    samplerTableSize = 65536,
+    noisePermutation = samplerTableSize,
+    noiseGradients = noisePermutation + 256
+};
 // Of the kernels that keep their paths in a buffer.
 enum { rayStateBytes = 672 };
 
-// The arguments of setMegaKernelParams but the last. Every joined list of map channels begins with three zeros,
-// which stand for a channel that a mesh has not.
-#define KELO_SCENE_ARGUMENTS(BUFFER, COUNT) \
-    BUFFER(CameraBlock, camera) \
-    BUFFER(float, samplerBase2) \
-    BUFFER(float, samplerBase3) \
-    BUFFER(RenderBlock, render) \
-    BUFFER(StaticTriangle, triangles) \
-    BUFFER(TreeNode, treeNodes) \
-    BUFFER(int, leafFaces) \
-    BUFFER(int, triangleNodes) \
-    BUFFER(int, triangleIds) \
-    BUFFER(NodeRecord, nodes) \
-    BUFFER(MeshRecord, meshes) \
-    BUFFER(int, normalIndices) \
-    BUFFER(float, normals) \
-    BUFFER(int, triangleKernels) \
-    BUFFER(int, movingTriangleKernels) \
-    BUFFER(int, movingTriangleNodes) \
-    BUFFER(int, movingTriangleIds) \
-    BUFFER(NodeRecord, movingNodes) \
-    BUFFER(MeshRecord, movingMeshes) \
-    BUFFER(int, movingNormalIndices) \
-    BUFFER(float, movingNormals) \
-    BUFFER(int, endNormalIndices) \
-    BUFFER(float, endNormals) \
-    BUFFER(int, movingUVWIndices) \
-    BUFFER(float, movingUVWs) \
-    BUFFER(int, movingUVWIndexStarts) \
-    BUFFER(int, movingUVWStarts) \
-    BUFFER(int, endUVWIndices) \
-    BUFFER(float, endUVWs) \
-    BUFFER(int, endUVWIndexStarts) \
-    BUFFER(int, endUVWStarts) \
-    BUFFER(MotionTreeNode, motionNodes) \
-    BUFFER(MovingTriangle, movingTriangles) \
-    BUFFER(int, motionLeafFaces) \
-    BUFFER(MaterialRecord, materials) \
-    BUFFER(int, triangleMaterials) /* the static ones, then the moving ones */ \
-    BUFFER(int, lightOffsets) \
-    BUFFER(float, lightData) \
-    BUFFER(int, nodeLights) \
-    BUFFER(int, movingNodeLights) \
-    BUFFER(float, lightSelection) \
-    BUFFER(BitmapEntry, bitmaps) \
-    BUFFER(BitmapEntry, lightBitmaps) \
-    BUFFER(int, uvwIndexStarts) \
-    BUFFER(int, uvwStarts) \
-    BUFFER(int, uvwIndices) \
-    BUFFER(float, uvws) \
-    BUFFER(int, revision) \
-    BUFFER(int, domeOffsets) \
-    BUFFER(float, cameraMotion) \
-    BUFFER(TextureSlot, textureSlots) \
-    COUNT(stillInstanceCount) \
-    COUNT(movingInstanceCount) \
-    BUFFER(DynamicMesh, dynamicMeshes) \
-    BUFFER(DynamicInstance, instances) \
-    BUFFER(BoxNode, boxNodes) \
-    BUFFER(int, boxInstances) \
-    BUFFER(StaticTriangle, dynamicTriangles) \
-    BUFFER(MovingTriangle, dynamicMovingTriangles) \
-    BUFFER(TreeNode, dynamicNodes) \
-    BUFFER(MotionTreeNode, dynamicMotionNodes) \
-    BUFFER(int, dynamicLeafFaces) \
-    BUFFER(int, dynamicNormalIndices) \
-    BUFFER(float, dynamicNormals) \
-    BUFFER(int, dynamicUVWIndices) \
-    BUFFER(float, dynamicUVWs) \
-    BUFFER(int, dynamicFaceMaterials) \
+// The arguments of setMegaKernelParams but the last. Every joined list of map channels begins with three
+// zeros, which stand for a channel that a mesh has not.
+#define KELO_SCENE_ARGUMENTS(BUFFER, COUNT)                                                                  \
+    BUFFER(CameraBlock, camera)                                                                              \
+    BUFFER(float, samplerBase2)                                                                              \
+    BUFFER(float, samplerBase3)                                                                              \
+    BUFFER(RenderBlock, render)                                                                              \
+    BUFFER(StaticTriangle, triangles)                                                                        \
+    BUFFER(TreeNode, treeNodes)                                                                              \
+    BUFFER(int, leafFaces)                                                                                   \
+    BUFFER(int, triangleNodes)                                                                               \
+    BUFFER(int, triangleIds)                                                                                 \
+    BUFFER(NodeRecord, nodes)                                                                                \
+    BUFFER(MeshRecord, meshes)                                                                               \
+    BUFFER(int, normalIndices)                                                                               \
+    BUFFER(float, normals)                                                                                   \
+    BUFFER(int, triangleKernels)                                                                             \
+    BUFFER(int, movingTriangleKernels)                                                                       \
+    BUFFER(int, movingTriangleNodes)                                                                         \
+    BUFFER(int, movingTriangleIds)                                                                           \
+    BUFFER(NodeRecord, movingNodes)                                                                          \
+    BUFFER(MeshRecord, movingMeshes)                                                                         \
+    BUFFER(int, movingNormalIndices)                                                                         \
+    BUFFER(float, movingNormals)                                                                             \
+    BUFFER(int, endNormalIndices)                                                                            \
+    BUFFER(float, endNormals)                                                                                \
+    BUFFER(int, movingUVWIndices)                                                                            \
+    BUFFER(float, movingUVWs)                                                                                \
+    BUFFER(int, movingUVWIndexStarts)                                                                        \
+    BUFFER(int, movingUVWStarts)                                                                             \
+    BUFFER(int, endUVWIndices)                                                                               \
+    BUFFER(float, endUVWs)                                                                                   \
+    BUFFER(int, endUVWIndexStarts)                                                                           \
+    BUFFER(int, endUVWStarts)                                                                                \
+    BUFFER(MotionTreeNode, motionNodes)                                                                      \
+    BUFFER(MovingTriangle, movingTriangles)                                                                  \
+    BUFFER(int, motionLeafFaces)                                                                             \
+    BUFFER(MaterialRecord, materials)                                                                        \
+    BUFFER(int, triangleMaterials) /* the static ones, then the moving ones */                               \
+    BUFFER(int, lightOffsets)                                                                                \
+    BUFFER(float, lightData)                                                                                 \
+    BUFFER(int, nodeLights)                                                                                  \
+    BUFFER(int, movingNodeLights)                                                                            \
+    BUFFER(float, lightSelection)                                                                            \
+    BUFFER(BitmapEntry, bitmaps)                                                                             \
+    BUFFER(BitmapEntry, lightBitmaps)                                                                        \
+    BUFFER(int, uvwIndexStarts)                                                                              \
+    BUFFER(int, uvwStarts)                                                                                   \
+    BUFFER(int, uvwIndices)                                                                                  \
+    BUFFER(float, uvws)                                                                                      \
+    BUFFER(int, revision)                                                                                    \
+    BUFFER(int, domeOffsets)                                                                                 \
+    BUFFER(float, cameraMotion)                                                                              \
+    BUFFER(TextureSlot, textureSlots)                                                                        \
+    COUNT(stillInstanceCount)                                                                                \
+    COUNT(movingInstanceCount)                                                                               \
+    BUFFER(DynamicMesh, dynamicMeshes)                                                                       \
+    BUFFER(DynamicInstance, instances)                                                                       \
+    BUFFER(BoxNode, boxNodes)                                                                                \
+    BUFFER(int, boxInstances)                                                                                \
+    BUFFER(StaticTriangle, dynamicTriangles)                                                                 \
+    BUFFER(MovingTriangle, dynamicMovingTriangles)                                                           \
+    BUFFER(TreeNode, dynamicNodes)                                                                           \
+    BUFFER(MotionTreeNode, dynamicMotionNodes)                                                               \
+    BUFFER(int, dynamicLeafFaces)                                                                            \
+    BUFFER(int, dynamicNormalIndices)                                                                        \
+    BUFFER(float, dynamicNormals)                                                                            \
+    BUFFER(int, dynamicUVWIndices)                                                                           \
+    BUFFER(float, dynamicUVWs)                                                                               \
+    BUFFER(int, dynamicFaceMaterials)                                                                        \
     COUNT(boxNodeCount)
 
 #ifndef __cplusplus
@@ -151,15 +155,15 @@ typedef struct {
 typedef __global const clMegaKernelParams* Scene;
 
 // The record is passed as bytes: no kernel's argument may be declared to hold addresses.
-#define KELO_BUFFER_ARGUMENT(type, name) __global const type* name,
+#define KELO_BUFFER_ARGUMENT(type, name) __global const type *name,
 #define KELO_COUNT_ARGUMENT(name) int name,
 #define KELO_KEEP_BUFFER(type, name) scene->name = name;
 #define KELO_KEEP_COUNT(name) scene->name = name;
-#define KELO_PARAMS_KERNEL \
-    __kernel void setMegaKernelParams(KELO_SCENE_ARGUMENTS(KELO_BUFFER_ARGUMENT, KELO_COUNT_ARGUMENT) \
-                                      __global void* params) { \
-        __global clMegaKernelParams* scene = (__global clMegaKernelParams*)params; \
-        KELO_SCENE_ARGUMENTS(KELO_KEEP_BUFFER, KELO_KEEP_COUNT) \
+#define KELO_PARAMS_KERNEL                                                                                   \
+    __kernel void setMegaKernelParams(KELO_SCENE_ARGUMENTS(KELO_BUFFER_ARGUMENT, KELO_COUNT_ARGUMENT)        \
+                                          __global void* params) {                                           \
+        __global clMegaKernelParams* scene = (__global clMegaKernelParams*)params;                           \
+        KELO_SCENE_ARGUMENTS(KELO_KEEP_BUFFER, KELO_KEEP_COUNT)                                              \
     }
 
 #endif

@@ -16,10 +16,12 @@ __global const float* getObjectToWorld(Scene scene, const RayState* rayState) {
                                     : getHitNode(scene, rayState)->transform;
 }
 
-float4 interpolate(const RayState* rayState, __global const int* corners, __global const float* values, int stride) {
+float4 interpolate(const RayState* rayState, __global const int* corners, __global const float* values,
+                   int stride) {
     const float weight1 = rayState->rayHit_bary_v, weight2 = rayState->rayHit_bary_u;
     return loadVector(values + stride * corners[0]) * (1.0f - weight1 - weight2) +
-           loadVector(values + stride * corners[1]) * weight1 + loadVector(values + stride * corners[2]) * weight2;
+           loadVector(values + stride * corners[1]) * weight1 +
+           loadVector(values + stride * corners[2]) * weight2;
 }
 
 // The corners of the hit face on a map: indices[firstIndex + k] counts vertices from vertices[firstVertex].
@@ -31,8 +33,13 @@ typedef struct {
 
 MapFace getMapFace(Scene scene, const RayState* rayState, int channel) {
     const int owner = rayState->hit.owner, moving = owner == movingSet;
-    MapFace face = {owner >= 0 ? scene->dynamicUVWIndices : moving ? scene->movingUVWIndices : scene->uvwIndices,
-                    owner >= 0 ? scene->dynamicUVWs : moving ? scene->movingUVWs : scene->uvws, 0, 0};
+    MapFace face = {owner >= 0 ? scene->dynamicUVWIndices
+                    : moving   ? scene->movingUVWIndices
+                               : scene->uvwIndices,
+                    owner >= 0 ? scene->dynamicUVWs
+                    : moving   ? scene->movingUVWs
+                               : scene->uvws,
+                    0, 0};
     if (owner == nothingHit || channel < 0 || channel >= mapChannels) return face;
     if (owner >= 0) {
         __global const DynamicMesh* mesh = scene->dynamicMeshes + scene->instances[owner].mesh;
@@ -50,7 +57,8 @@ MapFace getMapFace(Scene scene, const RayState* rayState, int channel) {
     return face;
 }
 
-// These two answer the triangle in the world, with the smooth normal in the state, and whether it is mirrored.
+// These two answer the triangle in the world, with the smooth normal in the state, and whether it is
+// mirrored.
 int describeStoredFace(Scene scene, RayState* rayState, Triangle* triangle) {
     const int moving = rayState->hit.owner == movingSet, index = rayState->hit.triangle;
     const Tree tree = moving ? getMotionTree(scene) : getStaticTree(scene);
@@ -83,8 +91,9 @@ int describeInstanceFace(Scene scene, RayState* rayState, Triangle* triangle) {
     rayState->material =
         instance->isMulti ? scene->dynamicFaceMaterials[instance->faceMaterials + face] : instance->material;
     rayState->light = -1;
-    const float4 normal = interpolate(rayState, scene->dynamicNormalIndices + mesh->firstNormalIndex + 3 * face,
-                                      scene->dynamicNormals + mesh->firstNormal, mesh->normalStride);
+    const float4 normal =
+        interpolate(rayState, scene->dynamicNormalIndices + mesh->firstNormalIndex + 3 * face,
+                    scene->dynamicNormals + mesh->firstNormal, mesh->normalStride);
     rayState->rayHitNormal = transformVector(instance->normalMatrix, normal);
     return instance->mirrored;
 }
@@ -99,9 +108,11 @@ float4 carryToSurface(const RayState* rayState, float4 origin, float4 dir) {
 
 // False: the ray has met nothing.
 SHARED int traceRay(Scene scene, RayState* rayState) {
-    Query query = makeQuery(rayState->rayOrigin, rayState->rayDir, rayState->mint, rayState->maxt, rayState->hit);
+    Query query =
+        makeQuery(rayState->rayOrigin, rayState->rayDir, rayState->mint, rayState->maxt, rayState->hit);
     const float4 size = fabs(query.origin + query.dir);
-    if (size.x + size.y + size.z < UNLIMITED) intersectScene(scene, &query); // no number would visit every leaf
+    if (size.x + size.y + size.z < UNLIMITED)
+        intersectScene(scene, &query); // no number would visit every leaf
     rayState->hit = query.hit;
     rayState->hitDistance = query.maxt;
     rayState->rayViewDir = rayState->rayDir;

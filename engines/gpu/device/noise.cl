@@ -10,9 +10,9 @@ typedef struct {
     float frequency;
 } NoiseParams;
 
-void NoiseParams_set(NoiseParams* params, float amplitudeDivisor, float gain, float lacunarity, float frequency,
-                     float reserved4, int octaves, int kind, float reserved7, float reserved8, float weight,
-                     int absolute, float middle, float phase) {
+void NoiseParams_set(NoiseParams* params, float amplitudeDivisor, float gain, float lacunarity,
+                     float frequency, float reserved4, int octaves, int kind, float reserved7,
+                     float reserved8, float weight, int absolute, float middle, float phase) {
     params->frequency = frequency;
 }
 
@@ -31,7 +31,8 @@ SHARED float PerlinNoise_noise(const NoiseParams* params, float4 point, __global
         const int row = (int)data[permutation + ((wrap256(low.z) + k) & 255)];
         const int line = (int)data[permutation + ((wrap256(low.y) + j + row) & 255)];
         const float4 gradient = loadVector(data + gradients + 3 * ((wrap256(low.x) + i + line) & 255));
-        sum += dot(gradient, t - vector(i, j, k)) * (i ? u : 1.0f - u) * (j ? v : 1.0f - v) * (k ? w : 1.0f - w);
+        sum +=
+            dot(gradient, t - vector(i, j, k)) * (i ? u : 1.0f - u) * (j ? v : 1.0f - v) * (k ? w : 1.0f - w);
     }
     return sum;
 }

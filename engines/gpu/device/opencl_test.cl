@@ -1,5 +1,5 @@
-// The main program of the other two kinds: rays for the processor, and the steps of paths whose materials each
-// have a kernel of their own. The templates include it for what they share, with KELO_TEMPLATE defined.
+// The main program of the other two kinds: rays for the processor, and the steps of paths whose materials
+// each have a kernel of their own. The templates include it for what they share, with KELO_TEMPLATE defined.
 //
 // Paths wait in a buffer. Every round traces their rays, lets the kernel of what was met do its part, and
 // chooses the next ray: that towards a light, where the hit has a sample of one, else that of the path.
@@ -38,7 +38,8 @@ typedef struct {
 
 void viewMesh(Scene scene, const RayState* rayState, MeshView* view) {
     for (int i = 0; i < 12; i++)
-        view->worldToObjectTransform[i] = rayState->hit.owner == nothingHit ? i % 4 == 0 : getWorldToObject(scene, rayState)[i];
+        view->worldToObjectTransform[i] =
+            rayState->hit.owner == nothingHit ? i % 4 == 0 : getWorldToObject(scene, rayState)[i];
     for (int channel = 0; channel < mapChannels; channel++) {
         const MapFace face = getMapFace(scene, rayState, channel);
         view->indices = face.indices;
@@ -49,22 +50,23 @@ void viewMesh(Scene scene, const RayState* rayState, MeshView* view) {
     }
 }
 
-#define KELO_PLUGIN_VARIABLES \
-    __global const CameraBlock* renderData = scene->camera; \
-    __global const float *prms0 = scene->samplerBase2, *prms1 = scene->samplerBase3; \
-    MeshView meshView; \
-    viewMesh(scene, rayState, &meshView); \
-    const MeshView *node = &meshView, *mesh = &meshView; \
-    __global const int* uvwIndices = meshView.indices; \
-    __global const float* uvwVertices = meshView.vertices; \
-    const int *uvwIndicesPtrs = meshView.indexStarts, *uvwVerticesPtrs = meshView.vertexStarts; \
-    float4 normal = rayState->rayHitNormal, viewDir = rayState->rayViewDir; \
-    int backSide = rayState->backSide; \
+#define KELO_PLUGIN_VARIABLES                                                                                \
+    __global const CameraBlock* renderData = scene->camera;                                                  \
+    __global const float *prms0 = scene->samplerBase2, *prms1 = scene->samplerBase3;                         \
+    MeshView meshView;                                                                                       \
+    viewMesh(scene, rayState, &meshView);                                                                    \
+    const MeshView *node = &meshView, *mesh = &meshView;                                                     \
+    __global const int* uvwIndices = meshView.indices;                                                       \
+    __global const float* uvwVertices = meshView.vertices;                                                   \
+    const int *uvwIndicesPtrs = meshView.indexStarts, *uvwVerticesPtrs = meshView.vertexStarts;              \
+    float4 normal = rayState->rayHitNormal, viewDir = rayState->rayViewDir;                                  \
+    int backSide = rayState->backSide;                                                                       \
     const int reflectCaustics = renderData->reflectCaustics, refractCaustics = renderData->refractCaustics;
 
 // Whether the ray that leaves the hit will look for the lights that the sample has.
 int sharesLights(Scene scene, const RayState* rayState) {
-    return RAY_STATE_GI_DEPTH < scene->camera->numGIBounces && scene->camera->giFindsLights[RAY_STATE_GI_DEPTH > 0.0f];
+    return RAY_STATE_GI_DEPTH < scene->camera->numGIBounces &&
+           scene->camera->giFindsLights[RAY_STATE_GI_DEPTH > 0.0f];
 }
 
 // After a surface has made its ray. giDepth: as it was before.
@@ -90,7 +92,8 @@ __kernel void traceRayPacket(__global const float4* origins, __global const floa
     if (i >= count) return;
     const Tree tree = {staticSet, 0, nodes, triangles, 0, 0, leafFaces, low, high};
     const TriangleId skip = {staticSet, skipped[i]};
-    Query query = makeQuery(withAlpha(origins[i], 0.0f), withAlpha(directions[i], 0.0f), minDistances[i], maxDistances[i], skip);
+    Query query = makeQuery(withAlpha(origins[i], 0.0f), withAlpha(directions[i], 0.0f), minDistances[i],
+                            maxDistances[i], skip);
     intersectTree(&tree, &query);
     results[i] = query.maxt;
     results[count + i] = query.weight2;
@@ -98,7 +101,8 @@ __kernel void traceRayPacket(__global const float4* origins, __global const floa
     results[3 * count + i] = query.hit.triangle;
 }
 
-__kernel void generatePrimaryRay(__global void* paths, __global const void* params, __global const float4* samples) {
+__kernel void generatePrimaryRay(__global void* paths, __global const void* params,
+                                 __global const float4* samples) {
     __global Path* path = getPath(paths);
     const float4 sample = samples[get_global_id(0)];
     RayState ray;
@@ -112,7 +116,9 @@ __kernel void traceCurrentRay(__global void* paths, __global const void* params)
     __global Path* path = getPath(paths);
     if (path->stage != pathTraces) return;
     RayState ray = path->ray;
-    path->stage = !traceRay((Scene)params, &ray) ? pathMetSky : ray.light >= 0 ? pathMetLight : pathMetSurface;
+    path->stage = !traceRay((Scene)params, &ray) ? pathMetSky
+                  : ray.light >= 0               ? pathMetLight
+                                                 : pathMetSurface;
     path->ray = ray;
 }
 
@@ -128,7 +134,8 @@ __kernel void shadeDefaultMtl(__global void* paths, __global const void* params)
     RayState ray = path->ray, *rayState = &ray;
     const float side = ray.backSide ? -1.0f : 1.0f, giDepth = RAY_STATE_GI_DEPTH;
     const float4 normal = ray.rayHitNormal * side, geomNormal = ray.rayHitGeomNormal * side;
-    const float cosine = dot(geomNormal, path->light.dir) > 0.0f ? fmax(dot(normal, path->light.dir), 0.0f) : 0.0f;
+    const float cosine =
+        dot(geomNormal, path->light.dir) > 0.0f ? fmax(dot(normal, path->light.dir), 0.0f) : 0.0f;
     const int shared = sharesLights(scene, rayState);
     ray.rayMultResult *= 0.5f;
     path->lightOnItsWay = ray.rayMultResult * path->light.amount * (cosine * path->light.diffuse) *
@@ -140,7 +147,8 @@ __kernel void shadeDefaultMtl(__global void* paths, __global const void* params)
     RAY_STATE_DENSITY_SQR = squared(2.0f * inFrame.z);
     RAY_STATE_DEPTH += 1.0f;
     RAY_STATE_GI_DEPTH += 1.0f;
-    finishSurface(scene, rayState, giDepth < scene->camera->numGIBounces && dot(dir, geomNormal) > 0.0f, shared, giDepth);
+    finishSurface(scene, rayState, giDepth < scene->camera->numGIBounces && dot(dir, geomNormal) > 0.0f,
+                  shared, giDepth);
     path->ray = ray;
 }
 
@@ -180,7 +188,8 @@ __kernel void chooseLighting(__global void* paths, __global const void* params, 
     if (!isShadowRay(path)) {
         if (++ray.surfaces >= render->mostPassedSurfaces + render->mostBounces) ray.flags |= RT_INACTIVE;
         if (hasLight) beginShadow(path, &ray);
-    } else if (path->stage == pathMetSky || !hasLight || ++path->passedSurfaces >= render->mostPassedSurfaces) {
+    } else if (path->stage == pathMetSky || !hasLight ||
+               ++path->passedSurfaces >= render->mostPassedSurfaces) {
         endShadow(path, &ray);
     } else {
         goStraightOn(&ray);

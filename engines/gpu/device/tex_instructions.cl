@@ -119,6 +119,8 @@ static inline int countInputs(int bitmap) {
         return bitmap < ownColor ? 2 : 0;
     }
 }
-static inline int takesNextAsData(int bitmap) { return bitmap == blendByNoise || bitmap == correctColorAdvanced; }
+static inline int takesNextAsData(int bitmap) {
+    return bitmap == blendByNoise || bitmap == correctColorAdvanced;
+}
 
 #endif

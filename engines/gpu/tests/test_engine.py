@@ -3,6 +3,7 @@ import ctypes
 import gc
 import glob
 import os
+import shutil
 import subprocess
 import sys
 import unittest
@@ -19,15 +20,13 @@ from test_scripts import Editor
 OUT_OF_MEMORY, LAUNCH_FAILED = 2, 719
 
 
-def in_fresh_process(test, **environment):
-    """What a process reads or loads only once."""
+def in_fresh_process(**environment):
+    """For what a process reads or loads only once."""
     def run(self):
-        if os.environ.get("KELO_FRESH"):
-            return test(self)
-        result = subprocess.run([sys.executable, __file__, self.id().removeprefix("__main__.")], text=True, capture_output=True,
-                                env={**os.environ, **environment, "KELO_FRESH": "1"})
+        result = subprocess.run([sys.executable, __file__, self.id().removeprefix("__main__.")], text=True,
+                                capture_output=True, env={**os.environ, **environment, "KELO_FRESH": "1"})
         self.assertEqual(result.returncode, 0, result.stderr)
-    return run
+    return lambda test: test if os.environ.get("KELO_FRESH") else run
 
 
 class Case(unittest.TestCase):
@@ -85,6 +84,10 @@ class OnCUDA(Case):
         run = self.render(CUDA, "WARNING - not using device Card 0 since it does not support a minimum of 2_0 architecture")
         self.assertIn("Number of CUDA devices: 2", run.log.lines)
 
+    @unittest.skipUnless(shutil.which("ptxas"), "there is no CUDA toolkit")
+    def test_the_image_assembles(self):
+        subprocess.run(["ptxas", "-O0", "-arch", "sm_75", f"{devices.BUILD}/mega_kernel.ptx", "-o", os.devnull], check=True)
+
 
 class OnOpenCL(Case):
     def test_a_cut_cache_file_is_replaced(self):
@@ -95,20 +98,20 @@ class OnOpenCL(Case):
         self.assertGreater(devices.work_of_devices(self.render(OPENCL))[0], 0)
         self.assertGreater(os.path.getsize(cached), 100)
 
+    @in_fresh_process(POCL_EXTRA_BUILD_FLAGS="-Dfloat4=")
     def test_code_that_does_not_compile(self):
         os.environ["TMPDIR"] = pictures.folder.name  # where no program is cached
         for engine in OPENCL, OPENCL_MULTI_KERNEL:
             self.render(engine, "Failed to compile OpenCL kernels, falling back to CPU code.")
-    test_code_that_does_not_compile = in_fresh_process(test_code_that_does_not_compile, POCL_EXTRA_BUILD_FLAGS="-Dfloat4=")
 
+    @in_fresh_process(OCL_ICD_VENDORS="/nonexistent")
     def test_without_a_platform(self):
         self.render(OPENCL, "initDevices() failed.")
-    test_without_a_platform = in_fresh_process(test_without_a_platform, OCL_ICD_VENDORS="/nonexistent")
 
+    @in_fresh_process(KELO_OPENCL_MIXED_MODE="2")
     def test_devices_trace_for_the_processor(self):
         run = self.render(OPENCL)
         self.assertGreater(devices.work_of_devices(run)[1], scenes.WIDTH * scenes.HEIGHT)
-    test_devices_trace_for_the_processor = in_fresh_process(test_devices_trace_for_the_processor, KELO_OPENCL_MIXED_MODE="2")
 
 
 if __name__ == "__main__":
