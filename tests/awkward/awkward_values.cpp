@@ -119,9 +119,14 @@ double getProcessorSeconds() { return double(std::clock()) / CLOCKS_PER_SEC; }
     _exit(passed);
 }
 
-void tryCases(const Subject& subject, const std::vector<Case>& cases) {
+// Child processes count on it too.
+std::atomic<size_t>& newSharedCounter() {
     void* shared = mmap(nullptr, sizeof(size_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    auto& current = *new (shared) std::atomic<size_t>(0);
+    return *new (shared) std::atomic<size_t>(0);
+}
+
+void tryCases(const Subject& subject, const std::vector<Case>& cases) {
+    std::atomic<size_t>& current = newSharedCounter();
     for (int failures = 0; current < cases.size() && failures < mostFailures; current++, failures++) {
         std::fflush(nullptr);
         const pid_t child = fork();
@@ -135,7 +140,7 @@ void tryCases(const Subject& subject, const std::vector<Case>& cases) {
         ADD_FAILURE() << subject.type << " " << explain(status) << "\n    with "
                       << toText(cases[current].params).substr(0, 400) << "\n    in " << kept.string();
     }
-    munmap(shared, sizeof(size_t));
+    munmap(&current, sizeof current);
 }
 
 // Evenly spread, so that most parameters have a part in it.
@@ -169,10 +174,8 @@ std::vector<KeloPluginDesc*> findTypes(PluginManager& manager) {
 }
 
 // Whatever the scenes write goes there too.
-void enterWorkingFolder() {
-    const std::filesystem::path folder = KELO_STAGE "/../awkward";
-    std::filesystem::remove_all(folder);
-    std::filesystem::create_directory(folder);
+void enterWorkingFolder(const std::filesystem::path& folder) {
+    std::filesystem::create_directories(folder);
     std::filesystem::current_path(folder);
     std::ofstream(imageName, std::ios::binary)
         << "#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 2\n"
@@ -180,23 +183,39 @@ void enterWorkingFolder() {
     std::ofstream(proxyName, std::ios::binary) << KUtils::fileOfAllKinds();
 }
 
-TEST(AwkwardValues, HarmNoPlugin) {
-    const char* named = std::getenv("KELO_AWKWARD_TYPES");
-    const bool whole = named || std::getenv("KELO_AWKWARD_ALL");
-    enterWorkingFolder();
+// Takes up the types that no other worker has.
+void tryTypes(const char* named, bool whole, std::atomic<size_t>& next, std::atomic<size_t>& tried) {
     TinyRenderer renderer;
     PluginManager& manager = *renderer.getPluginManager();
-    size_t types = 0, tried = 0;
-    for (KeloPluginDesc* type : findTypes(manager)) {
-        if (named && !isNamed(type->getName(), named)) continue;
-        const Subject subject(manager, *type);
+    std::vector<KeloPluginDesc*> types = findTypes(manager);
+    std::ranges::sort(types, {}, [](KeloPluginDesc* type) { return type->getPluginID(); });
+    for (size_t i = next++; i < types.size(); i = next++) {
+        if (named && !isNamed(types[i]->getName(), named)) continue;
+        const Subject subject(manager, *types[i]);
         const std::vector<Case> cases = whole ? subject.makeCases() : takeSample(subject.makeCases());
         tryCases(subject, cases);
-        types++;
         tried += cases.size();
     }
-    std::cout << tried << " cases of " << types << " types\n";
-    EXPECT_GT(types, 0u);
+}
+
+TEST(AwkwardValues, HarmNoPlugin) {
+    const char* named = std::getenv("KELO_AWKWARD_TYPES");
+    const bool all = std::getenv("KELO_AWKWARD_ALL");
+    const std::filesystem::path folder = KELO_STAGE "/../awkward";
+    std::filesystem::remove_all(folder);
+    std::atomic<size_t>& next = newSharedCounter();
+    std::atomic<size_t>& tried = newSharedCounter();
+    std::fflush(nullptr);
+    for (unsigned worker = 0; worker < (all ? std::thread::hardware_concurrency() : 2); worker++) {
+        if (fork() != 0) continue;
+        enterWorkingFolder(folder / std::to_string(worker));
+        tryTypes(named, named || all, next, tried);
+        std::fflush(nullptr);
+        _exit(HasFailure());
+    }
+    for (int status; wait(&status) > 0;) EXPECT_EQ(status, 0) << "a worker has told why";
+    std::cout << tried << " cases\n";
+    EXPECT_GT(tried, 0u);
 }
 
 } // namespace
