@@ -203,6 +203,7 @@ TEST(AwkwardValues, HarmNoPlugin) {
     const bool all = std::getenv("KELO_AWKWARD_ALL");
     const std::filesystem::path folder = KELO_STAGE "/../awkward";
     std::filesystem::remove_all(folder);
+    setenv("OCL_ICD_VENDORS", folder.c_str(), 1); // no devices: their compilers cannot be interrupted
     std::atomic<size_t>& next = newSharedCounter();
     std::atomic<size_t>& tried = newSharedCounter();
     std::fflush(nullptr);
