@@ -82,10 +82,18 @@ void BSDFSampler::traceBSDFForward(KeloContext& ctx, int doDiffuse) {
     ShadeResult own = newResult(ctx);
     ShadeResult total = std::exchange(ctx.result, own);
     total.setTransparent();
+    auto takeChannels = [&] {
+        if (total.fragment && ctx.result.fragment)
+            total.fragment->add(ctx.result.fragment, Color::white(), mergeSamples);
+    };
     bool answered = false;
     for (int side = 0; side < 2; side++) {
         BRDFSampler* brdf = getBRDF(side);
         if (!brdf) continue;
+        if (answered && ctx.result.fragment) { // a layer scales all that its receiver holds
+            takeChannels();
+            ctx.result.fragment->reset(presetTransparent);
+        }
         if (side) ctx.flipNormal();
         brdf->traceForward(ctx, doDiffuse);
         if (side) ctx.flipNormal();
@@ -96,8 +104,7 @@ void BSDFSampler::traceBSDFForward(KeloContext& ctx, int doDiffuse) {
         total.alphaTransparency = ctx.result.alphaTransparency;
     }
     for (int i = 0; i < 3; i++) total.alpha[i] = std::min(total.alpha[i], 1.0f);
-    if (total.fragment && ctx.result.fragment)
-        total.fragment->add(ctx.result.fragment, Color::white(), mergeSamples);
+    takeChannels();
     ctx.result.clear();
     ctx.result = total;
     if (ctx.result.fragment && ctx.depth == 0) completeBumpNormal(ctx, *this);

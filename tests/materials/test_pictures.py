@@ -97,14 +97,16 @@ class Pictures(unittest.TestCase):
                 self.expect(render(scene, 1, False), MIDDLE, color)
 
     def test_mirror_that_ignores_objects(self):
-        def build(ignores):
+        def build(ignores, wrap=lambda s, mirror: mirror):
             def scene(s):
                 from_above(s)
-                s.floor(s.stack(s.coat(share=1), ignore_objects=ignores))
+                s.floor(wrap(s, s.stack(s.coat(share=1), ignore_objects=ignores)))
                 s.ball(glow(s, RED), transform=place(z=7))
             return render(scene, 1, False)
         self.expect(build(False), MIDDLE, RED)
         self.expect(build(True), MIDDLE, SKY)
+        self.expect(build(True, lambda s, m: s.new("Mtl2Sided", front=m, back=s.stack(s.coat(share=1)))), MIDDLE, SKY)
+        self.expect(build(True, lambda s, m: s.new("Mtl2Sided", back=m, front=s.stack(s.coat(share=1)))), MIDDLE, RED)
 
     def test_short_circuit_ends_deep_rays_with_the_environment(self):
         """Behind two panes that do not bend, half a mirror sees the sky: through a ball, or in its place."""
@@ -168,6 +170,16 @@ class Pictures(unittest.TestCase):
         self.assertGreater(row(square, slope, distortTexMult=1e5).count(0), 4)
         terrace = joined(square, quad((-3, -3, -1), (6, 0, 0), (0, 6, 0)))
         self.assertEqual(row(terrace), [1] * 6 + [0] * 2 + [1] * 2)
+
+    def test_toon_draws_no_line_around_what_the_camera_does_not_see(self):
+        def lines(hidden):
+            def scene(s):
+                from_above(s)
+                s.floor(s.new("MtlToon", base_mtl=glow(s), lineWidth=2.83))
+                s.ball(s.stack(s.new("BRDFLight", color=WHITE), only_visible_in_secondary=hidden), transform=place(z=1))
+            return count(render(scene, 1, False), lambda pixel: pixel[0] < 0.5)
+        self.assertGreater(lines(False), 20)
+        self.assertEqual(lines(True), 0)
 
     def test_round_edges_lean_towards_the_next_face(self):
         def edges(wrap):

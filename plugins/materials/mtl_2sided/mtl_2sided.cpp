@@ -43,6 +43,7 @@ public:
         front.frameBegin();
         back.frameBegin();
         channels.frameBegin();
+        exclusions = queryInterface<ObjectExclusionHostInterface>(renderer->getSequenceData());
     }
 
     void shade(KeloContext& ctx) override {
@@ -60,8 +61,9 @@ public:
         const Color through =
             chooseSide(ctx, evalTextureOverColor(ctx, translucencyTex, translucency, translucencyTexMult));
         sheet->setNumBSDFs(ctx, 2, 0);
-        // The near side last: rays see the environment of the sampler that was made last.
+        // The near side last: it says which environment and which objects the rays see.
         sheet->setBSDF(1, newSide(ctx, far, flags), Color(), far);
+        if (exclusions) exclusions->releaseExclusion(ctx);
         sheet->setBSDF(0, newSide(ctx, near, flags), through, near);
 
         if (flipped) ctx.flipNormal();
@@ -88,6 +90,7 @@ private:
     float translucencyTexMult;
     bool forceOneSided;
     ChannelList channels;
+    ObjectExclusionHostInterface* exclusions = nullptr;
 };
 
 KeloPluginDesc& mtl2Sided() {

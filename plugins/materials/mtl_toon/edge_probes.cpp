@@ -8,6 +8,18 @@
 
 namespace KUtils {
 
+constexpr int mostUnseen = 64; // surfaces that one probe passes
+
+// A material without a sampler does not show. Asked as by a diffuse ray, it draws no lines itself.
+static bool isUnseen(KeloContext& probe) {
+    auto* surface = queryInterface<BSDFInterface>(probe.shadeData);
+    const uint32_t flags = std::exchange(probe.rayFlags, probe.rayFlags | rayGI);
+    BSDFSampler* sampler = takeSampler(surface, probe, 0);
+    giveBack(probe, sampler);
+    probe.rayFlags = flags;
+    return surface && !sampler;
+}
+
 // The corners of a square of this width that stands on its tip.
 template<class Test> bool EdgeProbes::anyProbe(float width, Test test) const {
     const float reach = width / std::numbers::sqrt2_v<float>;
@@ -23,7 +35,12 @@ template<class Test> bool EdgeProbes::anyProbe(float width, Test test) const {
         probe->setDir(normalize0(ctx.rayDir + ctx.dDdx * x + ctx.dDdy * y));
         probe->mint = nearest;
         probe->maxt = unlimited;
-        ctx.renderer->findIntersection(*probe);
+        while (ctx.renderer->findIntersection(*probe) && probe->objectKey != ctx.objectKey &&
+               isNearer(*probe) && isUnseen(*probe)) {
+            probe->mint = probe->hitDistance;
+            probe->skipID = probe->hitID;
+            if (++probe->transpDepth > mostUnseen) break;
+        }
         const bool found = test(*probe);
         probe->release();
         if (found) return true;

@@ -270,6 +270,21 @@ TEST(TwoSided, ShowsTheFarSideAsFarAsItIsTranslucent) {
     EXPECT_EQ(scene.trace(down, above), green);
 }
 
+TEST(TwoSided, TellsTheChannelsOfBothSidesByTheirShares) {
+    MaterialScene scene;
+    Floor floor;
+    scene.show(floor, scene.make("Mtl2Sided", {{"front", &scene.glow(red)},
+                                               {"back", &scene.glow(green)},
+                                               {"translucency", Color(0.25f)}}));
+    scene.begin();
+    for (const auto& [from, seen] :
+         {std::pair(above, mix(red, green, 0.25f)), {down, mix(green, red, 0.25f)}}) {
+        auto channels = scene.traceChannels(from, -from, {channelSelfIllumination});
+        expectNear(channels[channelColor], seen, 1e-6f);
+        expectNear(channels[channelSelfIllumination], seen, 1e-6f);
+    }
+}
+
 TEST(AngleBlend, FollowsItsCurve) {
     const struct {
         float degrees;
