@@ -90,8 +90,9 @@ TEST_F(Windows, SaveOrSayWhyNot) {
     press("Save all...");
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "all-Alpha.tga all.tga");
 
+    // The next dialog looks into the files of that folder: in /proc itself one of them blocks.
     for (const auto& [name, reason] : {std::pair{folder.filePath("a.doc"), "format is not supported"},
-                                       {"/proc/a.png", "No such file or directory"}}) {
+                                       {"/proc/sys/kernel/random/a.png", "No such file or directory"}}) {
         answerSaveDialog(name);
         press("Save...");
         auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
