@@ -268,6 +268,7 @@ SCENES = {
     "texture inverted": painted("TexInvert", texture=linear_picture),
     "texture mix": painted("TexMix", color1=RED + [1], color2=[0, 0.5, 1, 1], mix_map=linear_picture),
     "texture correction": painted("ColorCorrection", texture_map=linear_picture, hue_shift=70, saturation=-0.2),
+    "texture gamma": painted("ColorCorrect", texture_map=linear_picture, preprocess=True, pre_gamma=2),
     "texture arithmetic": painted("TexAColorOp", color_a=linear_picture, color_b=RED + [1], mult_a=0.5, mode=9),
     "texture as HSV": painted("TexRGBToHSV", inRgb=[0.8, 0.403, 0.4, 1]),
     **{f"sky image {layout}": sky_image(layout) for layout in ("spherical", "cubic", "angular", "max_cylindrical")},

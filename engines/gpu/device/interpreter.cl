@@ -75,7 +75,7 @@ float4 evalStep(Scene scene, Texels tiles, const RayState* rayState, Step step, 
 
 // strength: null but for a bump, which is scaled by its multipliers as a whole and not in its colours.
 float4 applyModifiers(Step step, float4 c, float* strength) {
-    if (step->gamma != 0.0f) pow_color(&c, 1.0f / step->gamma);
+    if (step->gamma != 0.0f) pow_color(&c, step->gamma);
     if (!strength || step->colorMult != 0.0f) c = withAlpha(c * step->colorMult, c.w);
     if (step->flags & slotInvertsColor)
         c = withAlpha(WHITE - c, step->flags & slotInvertsAlpha ? fmax(1.0f - c.w, 0.0f) : c.w);
