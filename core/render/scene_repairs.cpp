@@ -24,7 +24,7 @@ constexpr struct {
     int most;
 } countLimits[] = {
     {"subdivs", 10000},     {"nsamples", 1000},    {"frame_samples", 1000},
-    {"geom_samples", 1000}, {"frame_padding", 32},
+    {"geom_samples", 1000}, {"frame_padding", 32}, {"tex_resolution", 4096},
 };
 
 int findLimit(std::string_view name) {
