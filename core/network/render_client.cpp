@@ -169,23 +169,34 @@ private:
 // All at once: a machine that is switched off takes seconds to say nothing. A render that is aborted
 // meanwhile leaves the calls to themselves.
 void Workstation::connect(const std::string& hosts) {
-    std::vector<std::future<std::unique_ptr<Server>>> calls;
+    struct Answer {
+        std::unique_ptr<Server> server;
+        std::string failure;
+    };
+    std::vector<std::future<Answer>> calls;
     PathCollection list;
     for (const char* entry = list.first(hosts.c_str()); entry; entry = list.next()) {
-        std::packaged_task call(callServer);
+        std::packaged_task call([name = std::string(entry), port = client.port]() -> Answer {
+            try {
+                return {callServer(name, port), ""};
+            } catch (const std::runtime_error& error) {
+                return {nullptr, error.what()};
+            }
+        });
         calls.push_back(call.get_future());
-        std::thread(std::move(call), std::string(entry), client.port).detach();
+        std::thread(std::move(call)).detach();
     }
     for (auto& called : calls) {
         while (!isAborted(progress) && called.wait_for(50ms) != std::future_status::ready) {
         }
         if (isAborted(progress)) break;
-        try {
-            const Server& server = *servers.emplace_back(called.get());
-            tell(messageInfo, "Render server %s has %d threads\n", server.name.c_str(), server.threads);
-        } catch (const std::runtime_error& error) {
-            tell(messageWarning, "%s\n", error.what());
+        auto [server, failure] = called.get();
+        if (!server) {
+            tell(messageWarning, "%s\n", failure.c_str());
+            continue;
         }
+        tell(messageInfo, "Render server %s has %d threads\n", server->name.c_str(), server->threads);
+        servers.push_back(std::move(server));
     }
     for (uint32_t i = 0; i < servers.size(); i++) servers[i]->number = i + 1;
     for (auto& server : servers) server->reader = std::thread([this, &server = *server] { read(server); });

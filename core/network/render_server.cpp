@@ -146,7 +146,8 @@ private:
 void Session::run(std::timed_mutex& turn) {
     Message first;
     if (!link.greet() || !link.receive(first, MessageLink::scenePart)) return;
-    const std::unique_lock lock(turn, link.longestSilence / 4); // the scene before may be ending
+    // The scene before may be ending. Not by the steady clock, whose waits the thread sanitizer misses.
+    const std::unique_lock lock(turn, std::chrono::system_clock::now() + link.longestSilence / 4);
     if (!lock) return progress.ErrorMsg("The server is busy with the scene of another workstation\n");
     served = true;
     orders.push(std::move(first));
