@@ -24,8 +24,8 @@ struct BuildError : DeviceError {
 };
 
 // A buffer or an image.
-struct Memory {
-    virtual ~Memory() = default;
+struct DeviceBuffer {
+    virtual ~DeviceBuffer() = default;
     uint64_t handle = 0; // as kernels take it
     size_t bytes = 0;
 };
@@ -42,7 +42,7 @@ struct Kernel {
 };
 
 struct KernelArgument {
-    KernelArgument(const Memory& memory) : KernelArgument(&memory.handle, sizeof memory.handle) {}
+    KernelArgument(const DeviceBuffer& memory) : KernelArgument(&memory.handle, sizeof memory.handle) {}
     KernelArgument(int value) : KernelArgument(&value, sizeof value) {}
     KernelArgument(const void* value, size_t size) : size(size) { std::memcpy(bytes.data(), value, size); }
 
@@ -55,8 +55,8 @@ struct KernelArgument {
 class Queue {
 public:
     virtual ~Queue() = default;
-    virtual void write(const Memory&, const void* data, size_t bytes) = 0;
-    virtual void read(const Memory&, void* data, size_t bytes) = 0;
+    virtual void write(const DeviceBuffer&, const void* data, size_t bytes) = 0;
+    virtual void read(const DeviceBuffer&, void* data, size_t bytes) = 0;
     virtual void launch(Kernel&, const std::vector<KernelArgument>&, int items, int groupSize) = 0;
     virtual void finish() = 0;
 };
@@ -77,12 +77,13 @@ public:
 
     virtual ~Device() = default;
     virtual std::unique_ptr<Queue> newQueue() = 0;
-    virtual std::unique_ptr<Memory> allocate(size_t bytes, Access) = 0; // also of no bytes it has a handle
+    virtual std::unique_ptr<DeviceBuffer> allocate(size_t bytes,
+                                                   Access) = 0; // also of no bytes it has a handle
     virtual std::unique_ptr<HostMemory> allocateHost(size_t bytes) = 0;
     // As the render kernel reads them, and the last as the code of plug-ins does.
-    virtual std::unique_ptr<Memory> newTiles(const Texels&) = 0;
-    virtual std::unique_ptr<Memory> newMap(const Texels&) = 0;
-    virtual std::unique_ptr<Memory> newImage(const Texels&) = 0;
+    virtual std::unique_ptr<DeviceBuffer> newTiles(const Texels&) = 0;
+    virtual std::unique_ptr<DeviceBuffer> newMap(const Texels&) = 0;
+    virtual std::unique_ptr<DeviceBuffer> newImage(const Texels&) = 0;
 
     virtual std::unique_ptr<Kernel> getKernel(const char* name) = 0; // of the program of the engine's mode
     virtual std::unique_ptr<Kernel> buildKernel(const std::string& source, const std::string& name) = 0;

@@ -15,12 +15,13 @@ PathKernels::PathKernels(Device& device)
       lightHitShade(device.buildKernel(loadKernelModule("lighthit_kernel.hker"), "lightHitShade")),
       busy(device.allocate(sizeof(int), Device::readWrite)) {}
 
-PathKernels::Module PathKernels::makeModule(const KernelCode& code, std::span<Module> old, Queue& queue) {
-    const auto same =
-        std::ranges::find_if(old, [&](const Module& m) { return m.kernel && m.code.source == code.source; });
-    Module module{code,
-                  same != old.end() ? std::move(same->kernel) : device.buildKernel(code.source, code.name),
-                  nullptr};
+PathKernels::KernelPlugin PathKernels::makeModule(const KernelCode& code, std::span<KernelPlugin> old,
+                                                  Queue& queue) {
+    const auto same = std::ranges::find_if(
+        old, [&](const KernelPlugin& m) { return m.kernel && m.code.source == code.source; });
+    KernelPlugin module{
+        code, same != old.end() ? std::move(same->kernel) : device.buildKernel(code.source, code.name),
+        nullptr};
     if (const size_t bytes = code.floats.size() * sizeof(float)) {
         module.floats = device.allocate(bytes, Device::readOnly);
         queue.write(*module.floats, code.floats.data(), bytes);
@@ -36,8 +37,9 @@ void PathKernels::setSky(const KernelCode& code, Queue& queue, const Log& log) {
 }
 
 void PathKernels::setMaterials(const std::vector<const KernelCode*>& codes, Queue& queue) {
-    std::vector<Module> old = std::exchange(materials, {});
-    for (const KernelCode* code : codes) materials.push_back(code ? makeModule(*code, old, queue) : Module());
+    std::vector<KernelPlugin> old = std::exchange(materials, {});
+    for (const KernelCode* code : codes)
+        materials.push_back(code ? makeModule(*code, old, queue) : KernelPlugin());
 }
 
 void PathKernels::setImages(const std::map<int, Image>& wanted) {
@@ -53,7 +55,7 @@ void PathKernels::releaseScene() {
     images.clear();
 }
 
-std::vector<KernelArgument> PathKernels::withOwnArguments(const Module& module,
+std::vector<KernelArgument> PathKernels::withOwnArguments(const KernelPlugin& module,
                                                           std::vector<KernelArgument> arguments) const {
     if (module.floats) arguments.emplace_back(*module.floats);
     for (int bitmap : module.code.bitmaps) arguments.emplace_back(*images.at(bitmap));
@@ -73,7 +75,7 @@ void PathKernels::run(Queue& queue, const Launch& all) {
         launch(*sky.kernel, withOwnArguments(sky, {all.paths, all.params}));
         launch(*lightHitShade, {all.paths, all.params, all.lightTiles});
         launch(*pointLightsShade, {all.paths, all.params});
-        for (int number = 0; const Module& material : materials) {
+        for (int number = 0; const KernelPlugin& material : materials) {
             if (material.kernel)
                 launch(*material.kernel, withOwnArguments(material, {all.paths, all.params, number}));
             number++;

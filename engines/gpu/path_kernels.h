@@ -20,7 +20,7 @@ public:
     void releaseScene();
 
     struct Launch {
-        const Memory &paths, &params, &samples, &results, &lightTiles;
+        const DeviceBuffer &paths, &params, &samples, &results, &lightTiles;
         int count, groupSize;
     };
     void run(Queue&, const Launch&);
@@ -28,21 +28,21 @@ public:
     const std::unique_ptr<Kernel> traceCurrentRay;
 
 private:
-    struct Module {
+    struct KernelPlugin {
         KernelCode code;
         std::unique_ptr<Kernel> kernel;
-        std::unique_ptr<Memory> floats;
+        std::unique_ptr<DeviceBuffer> floats;
     };
-    Module makeModule(const KernelCode&, std::span<Module> old, Queue&);
-    std::vector<KernelArgument> withOwnArguments(const Module&, std::vector<KernelArgument>) const;
+    KernelPlugin makeModule(const KernelCode&, std::span<KernelPlugin> old, Queue&);
+    std::vector<KernelArgument> withOwnArguments(const KernelPlugin&, std::vector<KernelArgument>) const;
 
     Device& device;
     const std::unique_ptr<Kernel> generatePrimaryRay, chooseLighting, getResult, shadeDefaultMtl,
         pointLightsShade, lightHitShade;
-    const std::unique_ptr<Memory> busy;
-    Module sky;
-    std::vector<Module> materials; // by number; those without code have no kernel
-    std::map<int, std::unique_ptr<Memory>> images;
+    const std::unique_ptr<DeviceBuffer> busy;
+    KernelPlugin sky;
+    std::vector<KernelPlugin> materials; // by number; those without code have no kernel
+    std::map<int, std::unique_ptr<DeviceBuffer>> images;
 };
 
 } // namespace KUtils::gpu

@@ -35,7 +35,7 @@ void OCLTraceDevice::beginScene() {
     params = device->allocate(paramsBytes, Device::readWrite);
     reserve(rayStates, 0, Device::readWrite);
     for (size_t i = 0; i < sceneArguments; i++)
-        if (!isCountArgument[i]) write(Argument(i), {});
+        if (!isCountArgument[i]) uploadBuffer(Argument(i), {});
     for (ImageSlot slot : {materialTiles, lightTiles, backgroundMap}) uploadImages(slot, {});
 }
 
@@ -49,15 +49,15 @@ void OCLTraceDevice::releaseScene() {
     if (pathKernels) pathKernels->releaseScene();
 }
 
-bool OCLTraceDevice::reserve(std::unique_ptr<Memory>& memory, size_t bytes, Device::Access access) {
+bool OCLTraceDevice::reserve(std::unique_ptr<DeviceBuffer>& memory, size_t bytes, Device::Access access) {
     if (memory && memory->bytes >= bytes) return false;
     memory.reset();
     memory = device->allocate(bytes, access);
     return true;
 }
 
-void OCLTraceDevice::write(Argument argument, std::span<const std::byte> bytes) {
-    std::unique_ptr<Memory>& buffer = buffers[size_t(argument)];
+void OCLTraceDevice::uploadBuffer(Argument argument, std::span<const std::byte> bytes) {
+    std::unique_ptr<DeviceBuffer>& buffer = buffers[size_t(argument)];
     if (buffer && buffer->bytes != bytes.size()) buffer.reset();
     areParamsStale |= reserve(buffer, bytes.size(), Device::readOnly);
     if (bytes.empty()) return;
@@ -71,7 +71,7 @@ void OCLTraceDevice::upload(const Uploads& uploads) {
             std::memcpy(&counts[size_t(upload.argument)], upload.bytes.data(), sizeof(int));
             areParamsStale = true;
         } else {
-            write(upload.argument, upload.bytes);
+            uploadBuffer(upload.argument, upload.bytes);
         }
 }
 
@@ -89,8 +89,8 @@ bool OCLTraceDevice::knows(const CameraBlock& camera, const RenderBlock& render)
 
 void OCLTraceDevice::runMegaKernelParams(const CameraBlock& camera, const RenderBlock& render) {
     areParamsStale = true; // until all has arrived
-    write(Argument::camera, std::as_bytes(std::span(&camera, 1)));
-    write(Argument::render, std::as_bytes(std::span(&render, 1)));
+    uploadBuffer(Argument::camera, std::as_bytes(std::span(&camera, 1)));
+    uploadBuffer(Argument::render, std::as_bytes(std::span(&render, 1)));
     std::vector<KernelArgument> arguments;
     for (size_t i = 0; i < sceneArguments; i++)
         arguments.push_back(isCountArgument[i] ? KernelArgument(counts[i]) : KernelArgument(*buffers[i]));

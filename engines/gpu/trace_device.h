@@ -15,7 +15,7 @@ namespace KUtils::gpu {
 struct WorkerRecord {
     std::unique_ptr<Queue> queue;
     std::unique_ptr<HostMemory> hostSamples, hostResults;
-    std::unique_ptr<Memory> samples, results;
+    std::unique_ptr<DeviceBuffer> samples, results;
     int capacity = 0;
 };
 
@@ -53,9 +53,9 @@ private:
     using Clock = std::chrono::steady_clock;
     using Times = std::array<Clock::time_point, 4>; // the start, and the ends of writing, tracing and reading
 
-    bool reserve(std::unique_ptr<Memory>&, size_t bytes, Device::Access); // true: it is a new one
+    bool reserve(std::unique_ptr<DeviceBuffer>&, size_t bytes, Device::Access); // true: it is a new one
     void reserve(WorkerRecord&, int count);
-    void write(Argument, std::span<const std::byte>);
+    void uploadBuffer(Argument, std::span<const std::byte>);
     bool knows(const CameraBlock&, const RenderBlock&) const;
     void runMegaKernelParams(const CameraBlock&, const RenderBlock&);
     void launch(WorkerRecord&, int count);
@@ -66,11 +66,11 @@ private:
     int groupSize, mostRays;
 
     std::shared_mutex launchLock; // held alone to change what launches read
-    std::array<std::unique_ptr<Memory>, sceneArguments> buffers;
+    std::array<std::unique_ptr<DeviceBuffer>, sceneArguments> buffers;
     std::array<int, sceneArguments> counts{};
-    std::array<std::unique_ptr<Memory>, 3> images;
-    std::unique_ptr<Memory> params, rayStates;
-    std::array<std::unique_ptr<Memory>, 6> packet;
+    std::array<std::unique_ptr<DeviceBuffer>, 3> images;
+    std::unique_ptr<DeviceBuffer> params, rayStates;
+    std::array<std::unique_ptr<DeviceBuffer>, 6> packet;
     bool areParamsStale = true;
     CameraBlock sentCamera{};
     RenderBlock sentRender{};

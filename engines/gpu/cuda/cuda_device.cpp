@@ -87,8 +87,8 @@ template<class T, Result (*Driver::*destroy)(T)> struct Made {
     T value{};
 };
 
-struct Buffer final : Memory {
-    Buffer(const Context& context, size_t size) : address(context) {
+struct Allocation final : DeviceBuffer {
+    Allocation(const Context& context, size_t size) : address(context) {
         check(context.call(&Driver::cuMemAlloc_v2, &address.value, std::max<size_t>(size, 4)));
         handle = address.value;
         bytes = size;
@@ -112,8 +112,9 @@ struct LockedMemory final : HostMemory {
     std::vector<std::byte> plain;
 };
 
-struct Texture final : Memory {
-    Texture(const Context& context, const Texels& texels, bool isVolume) : array(context), object(context) {
+struct DeviceArray final : DeviceBuffer {
+    DeviceArray(const Context& context, const Texels& texels, bool isVolume)
+        : array(context), object(context) {
         constexpr ArrayFormat formats[] = {floatChannels, halfChannels, byteChannels};
         const auto width = size_t(texels.width), height = size_t(texels.height), depth = size_t(texels.depth);
         const ArrayShape shape{
@@ -149,10 +150,10 @@ public:
         check(context.call(&Driver::cuStreamCreate, &stream.value, 0u));
     }
 
-    void write(const Memory& memory, const void* data, size_t bytes) override {
+    void write(const DeviceBuffer& memory, const void* data, size_t bytes) override {
         settle(context.call(&Driver::cuMemcpyHtoDAsync_v2, memory.handle, data, bytes, stream.value));
     }
-    void read(const Memory& memory, void* data, size_t bytes) override {
+    void read(const DeviceBuffer& memory, void* data, size_t bytes) override {
         settle(context.call(&Driver::cuMemcpyDtoHAsync_v2, data, memory.handle, bytes, stream.value));
     }
     void launch(Kernel& kernel, const std::vector<KernelArgument>& arguments, int items,
@@ -191,19 +192,19 @@ public:
     }
 
     std::unique_ptr<Queue> newQueue() override { return std::make_unique<Stream>(context); }
-    std::unique_ptr<Memory> allocate(size_t bytes, Access) override {
-        return std::make_unique<Buffer>(context, bytes);
+    std::unique_ptr<DeviceBuffer> allocate(size_t bytes, Access) override {
+        return std::make_unique<Allocation>(context, bytes);
     }
     std::unique_ptr<HostMemory> allocateHost(size_t bytes) override {
         return std::make_unique<LockedMemory>(context, bytes);
     }
-    std::unique_ptr<Memory> newTiles(const Texels& texels) override {
-        return std::make_unique<Texture>(context, texels, true);
+    std::unique_ptr<DeviceBuffer> newTiles(const Texels& texels) override {
+        return std::make_unique<DeviceArray>(context, texels, true);
     }
-    std::unique_ptr<Memory> newMap(const Texels& texels) override {
-        return std::make_unique<Texture>(context, texels, false);
+    std::unique_ptr<DeviceBuffer> newMap(const Texels& texels) override {
+        return std::make_unique<DeviceArray>(context, texels, false);
     }
-    std::unique_ptr<Memory> newImage(const Texels& texels) override { return newMap(texels); }
+    std::unique_ptr<DeviceBuffer> newImage(const Texels& texels) override { return newMap(texels); }
 
     std::unique_ptr<Kernel> getKernel(const char* name) override {
         auto kernel = std::make_unique<Function>();

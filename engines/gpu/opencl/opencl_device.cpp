@@ -12,14 +12,14 @@ namespace {
 
 using CommandQueue = Owned<cl_command_queue, clReleaseCommandQueue>;
 
-struct CLMemory final : Memory {
-    CLMemory(cl_mem memory, size_t size) : memory(memory) {
+struct CLBuffer final : DeviceBuffer {
+    CLBuffer(cl_mem memory, size_t size) : memory(memory) {
         handle = uintptr_t(memory);
         bytes = size;
     }
     Owned<cl_mem, clReleaseMemObject> memory;
 };
-cl_mem getBuffer(const Memory& memory) { return static_cast<const CLMemory&>(memory).memory.get(); }
+cl_mem getBuffer(const DeviceBuffer& memory) { return static_cast<const CLBuffer&>(memory).memory.get(); }
 
 // A buffer that no kernel gets, mapped for all its life.
 struct CLHostMemory final : HostMemory {
@@ -48,12 +48,12 @@ class CLQueue final : public Queue {
 public:
     explicit CLQueue(CommandQueue queue) : queue(std::move(queue)) {}
 
-    void write(const Memory& memory, const void* data, size_t bytes) override {
+    void write(const DeviceBuffer& memory, const void* data, size_t bytes) override {
         settle(clEnqueueWriteBuffer(queue.get(), getBuffer(memory), CL_FALSE, 0, bytes, data, 0, nullptr,
                                     nullptr));
     }
     // It waits, for only so a kernel that has failed is heard of.
-    void read(const Memory& memory, void* data, size_t bytes) override {
+    void read(const DeviceBuffer& memory, void* data, size_t bytes) override {
         cl_event after = lastLaunch.get();
         const cl_int status = clEnqueueReadBuffer(queue.get(), getBuffer(memory), CL_TRUE, 0, bytes, data,
                                                   after != nullptr, after ? &after : nullptr, nullptr);
@@ -156,7 +156,7 @@ public:
         return std::make_unique<CLQueue>(std::move(queue));
     }
 
-    std::unique_ptr<Memory> allocate(size_t bytes, Access access) override {
+    std::unique_ptr<DeviceBuffer> allocate(size_t bytes, Access access) override {
         constexpr cl_mem_flags flags[] = {CL_MEM_READ_WRITE, CL_MEM_WRITE_ONLY, CL_MEM_READ_ONLY};
         return newBuffer(flags[access], bytes, nullptr);
     }
@@ -164,15 +164,17 @@ public:
         return std::make_unique<CLHostMemory>(context.get(), ownQueue.get(), bytes);
     }
 
-    std::unique_ptr<Memory> newTiles(const Texels& texels) override { return copyToBuffer(texels.bytes); }
-    std::unique_ptr<Memory> newMap(const Texels& texels) override {
+    std::unique_ptr<DeviceBuffer> newTiles(const Texels& texels) override {
+        return copyToBuffer(texels.bytes);
+    }
+    std::unique_ptr<DeviceBuffer> newMap(const Texels& texels) override {
         const float size[] = {float(texels.width), float(texels.height), 0, 0};
         const auto header = std::as_bytes(std::span(size));
         std::vector<std::byte> bytes(header.begin(), header.end());
         bytes.insert(bytes.end(), texels.bytes.begin(), texels.bytes.end());
         return copyToBuffer(bytes);
     }
-    std::unique_ptr<Memory> newImage(const Texels& texels) override {
+    std::unique_ptr<DeviceBuffer> newImage(const Texels& texels) override {
         const cl_image_format format{CL_RGBA, CL_FLOAT};
         cl_image_desc shape{};
         shape.image_type = CL_MEM_OBJECT_IMAGE2D;
@@ -182,7 +184,7 @@ public:
         cl_mem image = clCreateImage(context.get(), CL_MEM_READ_ONLY | CL_MEM_COPY_HOST_PTR, &format, &shape,
                                      const_cast<std::byte*>(texels.bytes.data()), &status);
         check(status);
-        return std::make_unique<CLMemory>(image, texels.bytes.size());
+        return std::make_unique<CLBuffer>(image, texels.bytes.size());
     }
 
     std::unique_ptr<Kernel> getKernel(const char* kernelName) override {
@@ -211,14 +213,14 @@ public:
 private:
     std::string getFact(cl_device_info what) const { return getText(clGetDeviceInfo, device.get(), what); }
 
-    std::unique_ptr<Memory> newBuffer(cl_mem_flags flags, size_t bytes, const void* data) {
+    std::unique_ptr<DeviceBuffer> newBuffer(cl_mem_flags flags, size_t bytes, const void* data) {
         cl_int status;
         cl_mem buffer = clCreateBuffer(context.get(), flags, std::max<size_t>(bytes, 1),
                                        const_cast<void*>(data), &status);
         check(status);
-        return std::make_unique<CLMemory>(buffer, bytes);
+        return std::make_unique<CLBuffer>(buffer, bytes);
     }
-    std::unique_ptr<Memory> copyToBuffer(const std::vector<std::byte>& bytes) {
+    std::unique_ptr<DeviceBuffer> copyToBuffer(const std::vector<std::byte>& bytes) {
         return newBuffer(CL_MEM_READ_ONLY | CL_MEM_COPY_HOST_PTR, bytes.size(), bytes.data());
     }
 
