@@ -84,8 +84,8 @@ public:
         height = std::max(frame.imgHeight, 1);
         pixelAspect = frame.devAspect > 0 ? frame.devAspect : 1;
         tangent = std::tan(frame.fov * 0.5) / (frame.zoomFractor > 0 ? frame.zoomFractor : 1);
-        isOrthographic = type == orthogonal || (type == perspective &&
-                                                (asksOrthographic || (frame.projType && frame.infiniteProj)));
+        isOrthographic =
+            isAlwaysOrthographic() || (type == perspective && frame.projType && frame.infiniteProj);
         lens = sequence ? sequence->cameraDof : KeloParams::CameraDofParams();
     }
 
@@ -135,6 +135,9 @@ public:
     }
 
     int getType() override { return type; }
+    bool isAlwaysOrthographic() const {
+        return type == orthogonal || (type == perspective && asksOrthographic);
+    }
 
 private:
     bool project(double x, double y, CameraSpaceRay& out) const {
@@ -216,6 +219,11 @@ KeloCamera* newDefaultCameraSampler(int type, int orthographic, void*) {
 }
 
 void deleteDefaultCameraSampler(KeloCamera* camera) { delete camera; }
+
+bool isAlwaysOrthographic(const KeloCamera* camera) {
+    const auto* own = dynamic_cast<const DefaultCamera*>(camera);
+    return own && own->isAlwaysOrthographic();
+}
 
 float findPixelAngle(int cameraType, float fov, float zoom) {
     switch (cameraType) {

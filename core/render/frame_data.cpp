@@ -45,6 +45,7 @@ void completeFrameData(const KeloSequenceData& sequence, KeloFrameData& frame) {
     clip(frame.r_left, frame.r_width, frame.bmp_width);
     clip(frame.r_top, frame.r_height, frame.bmp_height);
 
+    if (isAlwaysOrthographic(sequence.keloCamera)) frame.projType = frame.infiniteProj = 1;
     frame.pixelAngle = findPixelAngle(sequence.camera.type, frame.fov, frame.zoomFractor);
     frame.offsetX = frame.rgn_left;
     frame.scaleX = frame.rgn_width;

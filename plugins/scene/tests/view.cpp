@@ -184,6 +184,13 @@ TEST(CameraDefault, TakesTheTypeOfTheSettings) {
     RayQuery ray;
     ASSERT_TRUE(render.sequence.keloCamera->getRay(ray, 0, 0, 0, 0, 0));
     EXPECT_THAT(ray.direction, ElementsAre(0, 0, -1));
+    // Whoever measures in pixels asks the frame: it has to see the scene as the camera does.
+    const double far[] = {ray.origin[0], ray.origin[1], -50};
+    double x, y;
+    frame.focal_dist = 1;
+    ASSERT_TRUE(frame.project(far, x, y));
+    EXPECT_NEAR(x, 0, 1e-3);
+    EXPECT_NEAR(y, 0, 1e-3);
     render.renderer.endSequence();
     EXPECT_EQ(render.sequence.keloCamera, nullptr);
 }
