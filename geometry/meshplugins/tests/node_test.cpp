@@ -103,6 +103,18 @@ TEST(OrlithNode, PutsADisplacedMeshAroundItsGeometry) {
         EXPECT_GE(Displaced::ended, 2);
         EXPECT_EQ(scene.progress.text.find("failed"), std::string::npos);
     }
+    {
+        // An endless plane has no triangles to displace.
+        MeshScene scene(R"({"type": "GeomPlane", "name": "plane"}, {"type": "RichMaterial", "name": "rich"},
+            {"type": "OrlithNode", "name": "ground",
+             "params": {"geometry": {"plugin": "plane"}, "material": {"plugin": "rich"}}})",
+                        {&material, &displaced}, {"GeomPlane"});
+        Displaced::begun = 0;
+        scene.begin();
+        checkVolume(scene);
+        EXPECT_EQ(Displaced::begun, 0);
+        EXPECT_THAT(scene.progress.text, HasSubstr("node \"ground\" is no mesh"));
+    }
     // Without such a plug-in the node shows its own geometry.
     MeshScene scene(instances, {&material});
     scene.begin();

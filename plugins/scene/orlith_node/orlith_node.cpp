@@ -8,6 +8,7 @@
 #include <kelo/gpusource.h>
 #include <kelo/library.h>
 #include <kelo/material.h>
+#include <kelo/mesh.h>
 #include <kelo/sequence.h>
 
 namespace KUtils {
@@ -103,7 +104,7 @@ public:
         source = queryInterface<StaticGeomSourceInterface>(effectiveGeometry);
         auto* shading = queryInterface<MaterialInterface>(material);
         auto* bsdf = queryInterface<BSDFInterface>(material);
-        const char* name = getName() ? getName() : "";
+        const char* name = nameForMessages();
         if (!source) return warn(renderer, "No geometry source specified for node \"%s\"\n", name);
         if (!shading && !bsdf) return warn(renderer, "No material or BSDF specified for node \"%s\"\n", name);
         if (objectID == -1 && !ownObjectID) ownObjectID = renderer->getSequenceData()->rayServer->newRayID();
@@ -149,6 +150,7 @@ private:
         if (ProgressCallback* progress = renderer->getSequenceData()->progress)
             progress->WarningMsg(format, args...);
     }
+    const char* nameForMessages() { return getName() ? getName() : ""; }
     int knownObjectID() const { return objectID == -1 ? ownObjectID : objectID; }
 
     Placements readPlacements(KeloRenderer* renderer) {
@@ -181,6 +183,9 @@ private:
     void createDisplacedMesh(KeloRenderer* renderer) {
         auto* provider = findInMaterial<OrlDisplacementProviderInterface>(material);
         if (!provider || !provider->hasDisplacement()) return;
+        if (geometry && !queryInterface<MeshInfoInterface>(geometry))
+            return warn(renderer, "The geometry of node \"%s\" is no mesh; it is not displaced.",
+                        nameForMessages());
         OrlDisplacementSettings settings;
         provider->getDisplacementSettings(&settings);
         displacedMesh = createScenePlugin("GeomDisplacedMesh", manager);
