@@ -41,6 +41,7 @@ public:
           prism(prism),
           origin(ray.origin),
           direction(Vector(ray.direction)),
+          rayStart(ray.minDistance),
           nearest(ray.segStart),
           farthest(std::min(ray.segEnd, ray.hitDistance)),
           skippedNode(skippedNode) {}
@@ -156,7 +157,7 @@ private:
             from.distance > farthest)
             return;
         if (region.isTexel()) {
-            if (region.node == skippedNode) return;
+            if (region.node == skippedNode && !isFarFromStart(region, from)) return;
             for (bool upper : {false, true})
                 intersectCell({region.low[0], region.low[1], upper}, region.node, from, to);
             return;
@@ -168,6 +169,18 @@ private:
         const RayPoint border = between(from, to, start / (start - end));
         walkTree(start < 0 ? region.lowerHalf() : region.upperHalf(), from, border);
         if (!hit) walkTree(start < 0 ? region.upperHalf() : region.lowerHalf(), border, to);
+    }
+
+    // A texel lies on a mesh in many places: in each repetition, and on faces that share their uvs.
+    bool isFarFromStart(const MapRegion& texel, const RayPoint& p) const {
+        if (face.getArea() == 0) return false;
+        const auto inScene = [&](MapPoint step) {
+            return prism.getPoint(face.baryInUV(p.place + tile + step), p.height);
+        };
+        const HeightRange range = map.getRange(texel);
+        const double extent = (inScene({1, 0}) - inScene({})).length() +
+                              (inScene({0, 1}) - inScene({})).length() + (range.max - range.min);
+        return (p.distance - rayStart) * direction.length() > extent;
     }
 
     void intersectCell(const HeightTriangle& triangle, int node, const RayPoint& from, const RayPoint& to) {
@@ -197,6 +210,7 @@ private:
     const DisplacementMap2d& map;
     const Prism& prism;
     const TracePoint origin, direction;
+    const double rayStart;
     double nearest, farthest;
     const int skippedNode;
 

@@ -48,7 +48,7 @@ struct HeightFieldHit {
     int texelNode;
 };
 
-// The first one inside the ray's segment, but for the texel with that node.
+// The first one inside the ray's segment, but for the texel with that node where the ray starts.
 std::optional<HeightFieldHit> intersectHeightField(const Tri2dMapData&, const Prism&, const RayQuery&,
                                                    int skippedNode);
 

@@ -56,7 +56,7 @@ public:
         splitBox(getBBox(), axis, pos, below, above);
     }
 
-    // A ray that leaves a texel does not meet that texel again, whichever face it lies on.
+    // A ray that leaves a texel does not meet it again in that place, whichever face it lies on.
     int intersect(RayQuery& ray) override {
         const MeshSegment& segment = this->surface.segment;
         if (segment.moves() && (ray.time < segment.times[0] || ray.time > segment.times[1])) return 0;
@@ -132,7 +132,8 @@ public:
     int64_t getMemUsage() override { return sizeof *this; }
     int64_t expand(DynamicRaycaster<Box>* collector, int thread) override {
         makeTriangles();
-        int id = collector->newRayIDs(int(triangles.size()));
+        if (!firstID) firstID = collector->newRayIDs(int(triangles.size()));
+        int id = *firstID;
         for (DisplacedTri2d<Box>& triangle : triangles) collector->insert(thread, &triangle, this, id++);
         return getSize();
     }
@@ -154,6 +155,7 @@ private:
     int64_t getSize() const { return int64_t(triangles.size() * sizeof triangles[0]); }
 
     std::vector<DisplacedTri2d<Box>> triangles;
+    std::optional<int> firstID; // they get the same ones each time
 };
 
 HeightFieldSurface::HeightFieldSurface(const SurfaceSource& source,

@@ -300,6 +300,43 @@ TEST(HeightField, FollowsCurvedFacesLikeTheirTessellation) {
     }
 }
 
+// Two floors, mapped from above: a ray that leaves a texel of the one meets the same texel of the other.
+TEST(HeightField, ARaySkipsOnlyThePlaceThatItLeaves) {
+    TestMesh floors = plane(), lower = plane();
+    for (Vector& p : lower.mesh.vertices()) p.z = -0.5f;
+    floors.mesh.append(lower.mesh);
+    floors.uvs.insert(floors.uvs.end(), lower.uvs.begin(), lower.uvs.end());
+    DisplacedScene scene(floors, displaced,
+                         textured + R"("displace_2d": 1, "resolution": 33, "displacement_amount": 0.1)");
+    scene.begin();
+    struct : IntersectCallback {
+        bool onHit(RayQuery& ray, GenericPrimitive*, int) override {
+            found = ray;
+            return false;
+        }
+        RayHit found;
+    } first;
+    // It starts a little above the surface that it leaves, as rounding may have it.
+    const auto fall = [&](TracePoint& at, uint64_t& left) {
+        const TracePoint from = at + TracePoint(0, 0, 1e-4);
+        const Vector down(0, 0, -1);
+        RayQuery ray;
+        ray.set(&from.x, &down.x, 0, unlimited, 0);
+        ray.skipFaceId = left;
+        if (!scene.sequence.rayServer->intersect(ray, 0, &first, 0)) return false;
+        at.z = from.z - first.found.hitDistance;
+        left = first.found.hitFaceId;
+        return true;
+    };
+    TracePoint at(0.3, 0.6, 1);
+    uint64_t left = 0;
+    ASSERT_TRUE(fall(at, left));
+    const double upper = at.z;
+    ASSERT_TRUE(fall(at, left));
+    EXPECT_NEAR(at.z, upper - 0.5, 1e-6);
+    EXPECT_FALSE(fall(at, left));
+}
+
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr int fewerRays = 50;
 #else
