@@ -10,8 +10,9 @@
 
 namespace KUtils {
 
-class MeshInstance : public WithInterfaces<BaseMeshInstance, QueryShadeDataInterface, RTMeshFaceMtlInterface,
-                                           DynamicGeometryInterface> {
+class MeshInstance
+    : public WithInterfaces<WithSampler<BaseMeshInstance, NormalMeshUtils>, QueryShadeDataInterface,
+                            RTMeshFaceMtlInterface, DynamicGeometryInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 
@@ -44,20 +45,8 @@ public:
     void releaseStaticDynamicMesh(KeloRenderer*, int thread, DynamicRaycaster<StaticBox>*) override;
 
     int64_t initGeometrySampler(float density) override;
-    void resetSampler() override { sampler = nullptr; }
-    int getSamplerItemCount() override { return sampler ? sampler->getItemCount() : 0; }
-    void generateSamples(int item, int) override {
-        if (sampler) sampler->generateSamples(item);
-    }
-    void freeItem(int item) override {
-        if (sampler) sampler->freeItem(item);
-    }
-    int enumerateSamples(int item, int start, GeometrySampleCallback* callback) override {
-        return sampler ? sampler->enumerateSamples(item, start, callback) : 0;
-    }
     GeometrySampleInterface* newGeometrySample() override { return new NormalMeshGeometrySample; }
     void sampleGeometry(int face, int thread, const float weights[3], GeometrySampleInterface*) override;
-    int canSample() override { return 1; }
 
     int getFaceCount() override { return getMesh(0) ? getMesh(0)->getNumFaces() : 0; }
     int getFaceMaterialID(int face) override { return getMesh(0) ? getMesh(0)->getFaceMtlID(face) : 0; }
@@ -77,7 +66,6 @@ private:
     std::vector<std::unique_ptr<BaseMeshShadeData>> shadeData;
     std::vector<std::unique_ptr<MeshGenerator>> generators;
     bool inCollector = false; // they are on-demand meshes inside another primitive
-    std::unique_ptr<NormalMeshUtils> sampler;
 };
 
 } // namespace KUtils

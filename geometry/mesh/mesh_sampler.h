@@ -5,6 +5,8 @@
 
 #include "geometry/mesh/base_mesh_instance.h"
 
+#include <memory>
+
 namespace KUtils {
 
 class NormalMeshGeometrySample : public GeometrySampleInterface {
@@ -35,6 +37,28 @@ int handOutSamples(std::vector<Sample>& samples, int start, GeometrySampleCallba
     }
     return given;
 }
+
+// An instance that leaves its samples to a sampler, which its initGeometrySampler makes.
+template<class Instance, class Sampler> class WithSampler : public Instance {
+public:
+    using Instance::Instance;
+
+    void resetSampler() override { sampler = nullptr; }
+    int getSamplerItemCount() override { return sampler ? sampler->getItemCount() : 0; }
+    void generateSamples(int item, int) override {
+        if (sampler) sampler->generateSamples(item);
+    }
+    void freeItem(int item) override {
+        if (sampler) sampler->freeItem(item);
+    }
+    int enumerateSamples(int item, int start, GeometrySampleCallback* callback) override {
+        return sampler ? sampler->enumerateSamples(item, start, callback) : 0;
+    }
+    int canSample() override { return 1; }
+
+protected:
+    std::unique_ptr<Sampler> sampler;
+};
 
 class NormalMeshUtils {
 public:

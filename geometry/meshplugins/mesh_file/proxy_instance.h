@@ -10,9 +10,9 @@
 
 namespace KUtils {
 
-class MeshFileInstance final : public ProxyInstance, public GeometryGenerator {
+class MeshFileInstance final : public WithSampler<ProxyInstance, ProxyMeshUtils>, public GeometryGenerator {
 public:
-    using ProxyInstance::ProxyInstance;
+    using WithSampler::WithSampler;
 
     void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;
     void clear(KeloRenderer*) override;
@@ -20,18 +20,6 @@ public:
     KeloShadeInstance* getShadeInstance(KeloContext& ctx) override { return getShadeInstanceAt(ctx.time); }
 
     int64_t initGeometrySampler(float density) override;
-    void resetSampler() override { sampler = nullptr; }
-    int getSamplerItemCount() override { return sampler ? sampler->getItemCount() : 0; }
-    void generateSamples(int item, int) override {
-        if (sampler) sampler->generateSamples(item);
-    }
-    void freeItem(int item) override {
-        if (sampler) sampler->freeItem(item);
-    }
-    int enumerateSamples(int item, int start, GeometrySampleCallback* callback) override {
-        return sampler ? sampler->enumerateSamples(item, start, callback) : 0;
-    }
-    int canSample() override { return 1; }
 
     // The voxel's primitive has described the face.
     void setIntersectionData(const RayQuery&, IntersectionData&) override;
@@ -61,7 +49,6 @@ private:
     // From compile to clear there is one of them.
     std::unique_ptr<StaticMeshInterfacePrimitive> still;
     std::unique_ptr<MovingMeshInterfacePrimitive> moving;
-    std::unique_ptr<ProxyMeshUtils> sampler;
 };
 
 } // namespace KUtils
