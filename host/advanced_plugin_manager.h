@@ -26,7 +26,7 @@ public:
     virtual bool replace_plugin_references(const std::wstring& name, PluginBase* newPlugin);
     // The parameter is owned from here on, unless there is no plug-in to take it.
     int set_plugin_parameter(KUtils::KeloPlugin*, KUtils::KeloPluginParameter*, bool logChange);
-    // It stays the caller's, who keeps it for as long as the plug-in lives.
+    // It stays the caller's, who keeps it for as long as the plug-in may use it.
     virtual int lendParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, bool logChange);
 
     bool

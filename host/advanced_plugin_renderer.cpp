@@ -38,7 +38,14 @@ AdvancedPluginRenderer::~AdvancedPluginRenderer() {
 PluginInterface* AdvancedPluginRenderer::newInterface(InterfaceID id) {
     if (id == KeloRendererSceneAccess::ID) return static_cast<KeloRendererSceneAccess*>(this);
     if (id == CommandQueueInterface::ID) return static_cast<CommandQueueInterface*>(this);
+    if (id == ParameterKeeperInterface::ID) return static_cast<ParameterKeeperInterface*>(this);
     return KeloRTPluginRenderer::newInterface(id);
+}
+
+void (*AdvancedPluginRenderer::dropScriptParams)(const std::vector<Plugin*>&) = nullptr;
+
+void AdvancedPluginRenderer::dropReplacedParams(const std::vector<Plugin*>& plugins) {
+    if (dropScriptParams) dropScriptParams(plugins);
 }
 
 // --- hooks

@@ -9,6 +9,7 @@
 
 #include <kelo/engine.h>
 #include <kelo/lightmanager.h>
+#include <kelo/parameter_keeper.h>
 #include <kelo/renderer.h>
 #include <kelo/scene.h>
 
@@ -19,6 +20,7 @@
 class AdvancedPluginRenderer : public KUtils::KeloRTPluginRenderer,
                                public KUtils::CommandQueueInterface,
                                public KUtils::KeloRendererSceneAccess,
+                               public KUtils::ParameterKeeperInterface,
                                public AdvancedPluginManager {
 public:
     AdvancedPluginRenderer();
@@ -28,6 +30,8 @@ public:
     PluginBase* getPlugin() override { return this; }
     KUtils::CommandQueue* getCommandQueue() override { return &commandQueue; }
     KUtils::KeloScene* getScene() override { return scene.get(); }
+    void dropReplacedParams(const std::vector<Plugin*>&) override;
+    static void (*dropScriptParams)(const std::vector<Plugin*>&); // the same, for those that scripts gave
 
     void renderBegin() override;
     void renderEnd() override;

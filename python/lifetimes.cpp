@@ -1,6 +1,9 @@
 #include "python/bindings.h"
 
+#include <kelo/parameter_keeper.h>
+
 #include <map>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -54,8 +57,8 @@ public:
     }
 
     std::unordered_map<PyObject*, PythonReference> used, parts;
-    std::unordered_set<KeloPluginParameter*> given; // parameters of the script's
-    std::unordered_set<PluginBase*> nativeParts;    // those of the parts that may have parts
+    std::unordered_map<KeloPluginParameter*, PythonReference> given; // parameters of the script's
+    std::unordered_set<PluginBase*> nativeParts;                     // those of the parts that may have parts
     std::vector<std::unique_ptr<KeloPluginParameter>> copies;
     KeloPluginParameter* referring = nullptr; // the owner, once it has referred to a plug-in
     bool hasLostReference = false;
@@ -121,9 +124,7 @@ KeloPluginParameter* keepParameter(KeloPlugin& plugin, KeloPluginParameter& para
     if (const Keeper* keeper = Keeper::find(&parameter); keeper && keeper->hasLostReference)
         throw std::runtime_error("the parameter refers to a plug-in that has been deleted");
     if (isScripts(object)) {
-        Keeper& keeper = Keeper::of(plugin);
-        keeper.used.try_emplace(object, holdReference(object));
-        keeper.given.insert(&parameter);
+        Keeper::of(plugin).given.try_emplace(&parameter, holdReference(object));
         return &parameter;
     }
     if (plugin.getParameter(parameter.getName()) == &parameter) return &parameter;
@@ -131,6 +132,24 @@ KeloPluginParameter* keepParameter(KeloPlugin& plugin, KeloPluginParameter& para
     if (!cloneable || parameter.getType(0, 0) == paramtype_object)
         throw std::runtime_error("the parameter belongs to another plug-in and cannot be copied");
     return Keeper::of(plugin).copies.emplace_back(cloneable->clone()).get();
+}
+
+void dropReplacedParameters(const std::vector<Plugin*>& plugins) {
+    if (!InterpreterLock::isPossible()) return;
+    InterpreterLock lock;
+    std::vector<PythonReference> dropped; // at the end: their last moment may run a script's code
+    for (Plugin* plugin : plugins) {
+        Keeper* keeper = Keeper::find(plugin);
+        KeloPlugin* holder = getKeloPlugin(plugin);
+        if (!keeper || !holder) continue;
+        const auto inUse = findParamsInUse(*holder);
+        for (const auto& [parameter, reference] : keeper->given)
+            if (!inUse.contains(parameter)) dropped.push_back(reference);
+        std::erase_if(keeper->given, [&](const auto& entry) { return !inUse.contains(entry.first); });
+        std::erase_if(keeper->copies, [&](const auto& copy) {
+            return !inUse.contains(copy.get()) && !keeper->nativeParts.contains(copy.get());
+        });
+    }
 }
 
 void noteScene(KeloPlugin* plugin, const std::shared_ptr<SceneUse>& scene) {
@@ -169,7 +188,7 @@ void requireUnrendered(KUtils::MapChannel& channel) {
     };
     const auto hasIt = [&](PluginBase* plugin) {
         const Keeper* keeper = Keeper::find(plugin);
-        return keeper && std::ranges::any_of(keeper->given, holdsIt);
+        return keeper && std::ranges::any_of(keeper->given | std::views::keys, holdsIt);
     };
     for (const auto& [scene, plugins] : registry.scenes)
         if (scene->rendering && std::ranges::any_of(plugins, hasIt)) refuseDuringRender();

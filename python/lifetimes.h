@@ -4,7 +4,7 @@
 // interpreter's lock.
 //
 // - What a script has made stays its own. Native objects that use it hold a reference for as long as they
-// live.
+//   live; a plug-in lets go of a replaced parameter once an interactive render has taken the new one.
 // - Plug-ins belong to their scene. When they go, the script's objects for them and their parts say so with a
 //   RuntimeError, and parameters that refer to them lose the reference.
 
@@ -23,9 +23,12 @@ PyObject* lendParameter(KUtils::KeloPluginParameter*, PyObject* pluginObject, KU
 void noteReference(KUtils::KeloPluginParameter& holder, PyObject* target);
 
 // The parameter that the plug-in may take for the script's: that one, or a copy of one that belongs to
-// another plug-in. Throws when there is none.
+// another plug-in. Throws when there is none. The scene's edits stay locked until the plug-in has it.
 KUtils::KeloPluginParameter* keepParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&,
                                            PyObject* object);
+
+// What they were given and have no more. None of them may be in the middle of a frame.
+void dropReplacedParameters(const std::vector<Plugin*>&);
 
 // What a script changes without its renderer must not be in the hands of a render. These throw if it is.
 void noteScene(KUtils::KeloPlugin*, const std::shared_ptr<SceneUse>&); // before the script gets the plug-in

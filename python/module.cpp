@@ -63,6 +63,7 @@ static void endRendersAtExit() {
 void finishModule(PyObject* names) {
     PyDict_DelItemString(names, "exception"); // native errors come as Python's own
     AdvancedPluginManager::pluginsGo = forgetPlugins;
+    AdvancedPluginRenderer::dropScriptParams = dropReplacedParameters;
     spreadParameterTypes();
     endRendersAtExit();
 }

@@ -4,6 +4,7 @@
 
 #include <kelo/light.h>
 #include <kelo/live_scene.h>
+#include <kelo/parameter_keeper.h>
 #include <kelo/scene.h>
 #include <kelo/setup.h>
 
@@ -57,6 +58,14 @@ void keepSceneOffset(KeloFrameData& frame, const TracePoint& offset) {
     frame.worldToCam = inverse(frame.camToWorld);
     frame.camStart = frame.camEnd = frame.camToWorld;
     std::copy_n(&offset.x, 3, frame.sceneOffset);
+}
+
+// Where scripts edit, the scene's own parameters stay: they are no more than its files had, and a script may
+// have one in its hands.
+void dropReplacedParams(KeloRenderer& renderer, KeloScene& scene, const std::vector<Plugin*>& plugins) {
+    auto* keeper = queryInterface<ParameterKeeperInterface>(&renderer);
+    if (keeper && !renderer.getSequenceData()->isServer) return keeper->dropReplacedParams(plugins);
+    for (Plugin* plugin : plugins) scene.dropReplacedParams(*plugin);
 }
 
 } // namespace
@@ -199,7 +208,9 @@ LiveScene::Outcome LiveScene::apply(KeloScene& scene, const Edits& edits,
     const Plugins left = find(touched);
     for (Plugins* some : {&plan.anew, &plan.reshaped, &plan.sameShape})
         std::erase_if(*some, [&](Plugin* plugin) { return !left.contains(plugin); });
-    for (Plugin* plugin : plan.anew) scene.dropReplacedParams(*plugin);
+    Plugins edited = find(edits.repainted);
+    edited.insert(plan.anew.begin(), plan.anew.end());
+    dropReplacedParams(renderer, scene, {edited.begin(), edited.end()});
 
     begin(plan);
     rememberReferences();

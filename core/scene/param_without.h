@@ -13,6 +13,7 @@ class ParamWithout final : public KeloPluginParameter {
 public:
     explicit ParamWithout(KeloPluginParameter& whole) : whole(whole), name(whole.getName()) {}
     void leaveOut(PluginBase* plugin) { leftOut.insert(plugin); }
+    KeloPluginParameter& getWhole() const { return whole; }
 
     PluginBase* getObject(int i, double t, const char** output) override {
         PluginBase* object = whole.getObject(i, t, output);

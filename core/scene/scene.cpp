@@ -5,6 +5,7 @@
 #include "scene_reader.h"
 
 #include <kelo/engine.h>
+#include <kelo/parameter_keeper.h>
 
 #include <unordered_map>
 
@@ -146,10 +147,20 @@ void KeloScene::dropReference(Plugin& holder, const char* name, Plugin* target) 
 void KeloScene::dropReplacedParams(Plugin& plugin) {
     const auto own = state->params.find(&plugin);
     if (own == state->params.end()) return;
-    std::erase_if(own->second, [&](const ParamPtr& param) {
-        KeloPluginParameter* now = getKeloPlugin(&plugin)->paramList.getParam(param->getName());
-        return now != param.get() && !dynamic_cast<ParamWithout*>(now);
-    });
+    const auto inUse = findParamsInUse(*getKeloPlugin(&plugin));
+    std::erase_if(own->second, [&](const ParamPtr& param) { return !inUse.contains(param.get()); });
+}
+
+std::unordered_set<KeloPluginParameter*> findParamsInUse(KeloPlugin& plugin) {
+    std::unordered_set<KeloPluginParameter*> inUse;
+    for (KeloPluginParameter* param : givenParameters(plugin)) {
+        inUse.insert(param);
+        while (auto* without = dynamic_cast<ParamWithout*>(param)) {
+            param = &without->getWhole();
+            inUse.insert(param);
+        }
+    }
+    return inUse;
 }
 
 bool KeloScene::getLogSceneChanges() const { return state->logChanges; }

@@ -1,6 +1,7 @@
 """The engine with others around it: a script that edits, a process that watches, a render server."""
 import os
 import unittest
+import weakref
 
 from PyKelo import KUtils
 
@@ -140,6 +141,28 @@ class Edits(unittest.TestCase):
             edit()
             editor.expect_fresh_picture()
         self.assertEqual(editor.run.log.problems, [])
+
+    def test_replaced_parameters_go_but_stay_good_in_a_script_s_hands(self):
+        editor = Editor(self)
+        editor.start()
+        renderer, paint = editor.renderer, editor.renderer.find_plugin("/paint")
+        read_from_file = renderer.find_plugin("/light").getParameter("intensity")
+        for name, make in (("/light", lambda: parameter("intensity", 20.0)),
+                           ("/ball", lambda: parameter("transform", place(x=1, z=0.75))),
+                           ("/ball", lambda: KUtils.DefPluginParam("material", paint))):
+            given = []
+            for _ in range(3):
+                param = make()
+                renderer.set_plugin_parameter(renderer.find_plugin(name), param, True)
+                given.append(weakref.ref(param))
+            del param
+            self.assertTrue(all(one() for one in given))
+            renderer.commitChanges()
+            wait_for(lambda: not given[0]() and not given[1](), 20)
+            self.assertTrue(given[2]())
+        renderer.set_plugin_parameter(renderer.find_plugin("/light"), read_from_file, True)
+        editor.scene["/ball"]["transform"] = place(x=1, z=0.75)
+        editor.expect_fresh_picture()
 
     def test_a_limit_ends_the_render(self):
         run = Render(scenes.build("mirror"), PROCESSOR, interactive=True)
