@@ -2,6 +2,7 @@
 #include "core/textures/tests/render_images.h"
 #include "imageio/files/tests/file_test.h"
 
+#include <kelo/gpusource.h>
 #include <kelo/shadedata.h>
 #include <kelo/texture.h>
 
@@ -177,4 +178,28 @@ TEST_F(BitmapBufferTest, RendersTheSameWithLittleMemory) {
         EXPECT_GT(reds.size(), 200u) << "the images are seen";
         EXPECT_EQ(plenty, renderImages(names, 64, 1, filter));
     }
+}
+
+TEST_F(BitmapBufferTest, DescribesItsLinearTexelsToDevices) {
+    DefStringParam file("file", path("a.png").c_str());
+    DefIntParam space("color_space", 2);
+    withBuffer({&file, &space}, [](BitmapInterface& bitmap, BitmapInterface2&, TestRender&) {
+        auto* texture = queryInterface<RTTexInterface>(bitmap.getPlugin());
+        ASSERT_TRUE(texture);
+        ShaderSource text;
+        OCLData data;
+        EXPECT_FALSE(texture->writeSource("color", "", "MaterialDescriptor", text, data));
+        ASSERT_TRUE(texture->writeSource("parameters", "", "MaterialDescriptor", text, data));
+        char array[32];
+        int colorSpace = -1, count = 0;
+        ASSERT_EQ(
+            std::sscanf(text.getText(), "width 4 height 4 array_id %31s color_space %i", array, &colorSpace),
+            2);
+        EXPECT_EQ(colorSpace, 0); // or a device would decode them again
+        const float* texels = data.getFloatArray(array, count);
+        ASSERT_EQ(count, 4 * 4 * 4);
+        EXPECT_NEAR(texels[0], 0.0331, 1e-4);
+        EXPECT_NEAR(texels[4 * 3], 0.6038, 1e-4);
+        EXPECT_NEAR(texels[4 * 3 + 3], 0.502, 1e-3);
+    });
 }
