@@ -58,7 +58,7 @@ private:
         } else if (bundle) {
             const std::shared_lock use(job.sceneInUse);
             turn.unlock();
-            bundle->pick ? answerPick(*bundle) : render(*bundle);
+            callSurvivingCrashes([&] { bundle->pick ? answerPick(*bundle) : render(*bundle); });
         }
         return status;
     }

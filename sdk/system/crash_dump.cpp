@@ -4,7 +4,9 @@
 #include "sdk/text/format.h"
 
 #include <atomic>
+#include <csetjmp>
 #include <cstdio>
+#include <utility>
 
 using namespace KUtils;
 
@@ -15,11 +17,51 @@ const std::string& getDumpFolder() {
     return folder;
 }
 
+constexpr const char* dumpName = "Kelo";
+
+[[noreturn]] void throwCrash(unsigned code) {
+    thread_local char text[64]; // stays readable while the exception is under way
+    safeSprintf(text, sizeof text, "Unhandled exception %x", code);
+    throw static_cast<const char*>(text);
+}
+
+// While it lives, the thread's crashes jump to its place.
+class Landing {
+public:
+    Landing() : outer(std::exchange(innermost, this)), before(platform::setFaultTranslator(jump)) {}
+    ~Landing() {
+        platform::setFaultTranslator(before);
+        innermost = outer;
+    }
+    Landing(const Landing&) = delete;
+
+    std::jmp_buf place;
+    volatile unsigned code = 0;
+
+private:
+    static void jump(unsigned code, const void* address) {
+        writeCrashDump(dumpName, code, address);
+        innermost->code = code;
+        std::longjmp(innermost->place, 1);
+    }
+
+    static inline thread_local Landing* innermost = nullptr;
+    Landing* const outer;
+    const platform::FaultTranslator before;
+};
+
 } // namespace
 
 platform::FaultTranslator installCrashDumpTranslator() {
     getDumpFolder(); // while memory can still be taken
     return platform::setFaultTranslator(translateStructuredException);
+}
+
+void callSurvivingCrashes(const std::function<void()>& call) {
+    getDumpFolder();
+    Landing landing;
+    if (setjmp(landing.place)) throwCrash(landing.code);
+    call();
 }
 
 void writeCrashDump(const char* name, unsigned code, const void* address) {
@@ -34,8 +76,6 @@ void writeCrashDump(const char* name, unsigned code, const void* address) {
 }
 
 void translateStructuredException(unsigned code, const void* address) {
-    writeCrashDump("Kelo", code, address);
-    thread_local char text[64]; // stays readable while the exception is under way
-    safeSprintf(text, sizeof text, "Unhandled exception %x", code);
-    throw static_cast<const char*>(text);
+    writeCrashDump(dumpName, code, address);
+    throwCrash(code);
 }

@@ -1,6 +1,7 @@
 #include "engines/rt/controls.h"
 #include "engines/rt/image/shared_image.h"
 #include "engines/rt/tests/engine_render.h"
+#include "scenedata/klmesh/tests/mesh_files.h"
 
 #include <kelo/material.h>
 
@@ -264,4 +265,32 @@ TEST(Engine, AMaterialThatThrowsEndsTheRenderWithAnError) {
     render.run(1000);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "Unhandled exception occured, will exit render loop\n");
     EXPECT_THAT(render.progress.text, HasSubstr("out of paint"));
+}
+
+TEST(EngineDeathTest, AMaterialThatCrashesLeavesADumpAndTheHostLives) {
+    // It has something to clean up, so no exception could leave it from that instruction.
+    struct Crashing : KeloIntersectionShader {
+        __attribute__((no_sanitize("address", "undefined", "thread"))) void shade(KeloContext& ctx) override {
+            const std::string name = std::to_string(ctx.threadIndex);
+            const volatile uintptr_t nowhere = 16;
+            *reinterpret_cast<volatile int*>(nowhere);
+            std::printf("%s", name.c_str());
+        }
+    } shader;
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto crashAndRenderAgain = [&] {
+        {
+            const TestFolder folder;
+            setenv("TMP", folder.path.c_str(), 1);
+            EngineRender render(whiteSky + rightHalf);
+            KeloIntersectionShader* sound = std::exchange(render.sequence.intersectionShader, &shader);
+            render.run(1000);
+            render.sequence.intersectionShader = sound;
+            const float red = render.run(4).at(12, 8).color.r;
+            std::cerr << render.progress.text << contentOf(folder / "Kelo.dmp") << "red " << red;
+        }
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(crashAndRenderAgain(), testing::ExitedWithCode(0),
+                "Unhandled exception c0000005.*Exception c0000005, address 0x10.*red 0.5$");
 }
