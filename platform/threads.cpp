@@ -55,6 +55,8 @@ void Interruptible::interrupt() const {
     tgkill(getpid(), id, SIGURG);
 }
 
+bool isMainThread() { return gettid() == getpid(); }
+
 void setThreadName(const char* name) {
     char cut[16];
     std::snprintf(cut, sizeof cut, "%s", name);

@@ -32,6 +32,7 @@ private:
 void setThreadName(const char* name);
 void setLowThreadPriority(bool low);
 
+bool isMainThread();
 int processorCount();
 
 } // namespace platform

@@ -15,6 +15,9 @@
 
 namespace KUtils::gpu {
 
+constexpr const char* failedSetUp = "Error %d setting up device %i";
+constexpr const char* failedBuild = "Failed to compile OpenCL kernels, falling back to CPU code.";
+
 struct DeviceError : std::runtime_error {
     explicit DeviceError(int status) : runtime_error("A call to a device has failed"), status(status) {}
     int status;
@@ -22,6 +25,8 @@ struct DeviceError : std::runtime_error {
 struct BuildError : DeviceError {
     using DeviceError::DeviceError;
 };
+// With the render, while a runtime was compiling: there is nothing to tell.
+struct BuildCancelled {};
 
 // A buffer or an image.
 struct DeviceBuffer {
@@ -51,7 +56,7 @@ struct KernelArgument {
 };
 
 // Does its work in order, for one thread at a time. The host's memory is in use until finish() has returned
-// or any operation has thrown.
+// or any operation has thrown. Only finish() tells that the work has succeeded.
 class Queue {
 public:
     virtual ~Queue() = default;
@@ -86,7 +91,8 @@ public:
     virtual std::unique_ptr<DeviceBuffer> newImage(const Texels&) = 0;
 
     virtual std::unique_ptr<Kernel> getKernel(const char* name) = 0; // of the program of the engine's mode
-    virtual std::unique_ptr<Kernel> buildKernel(const std::string& source, const std::string& name) = 0;
+    virtual std::unique_ptr<Kernel> buildKernel(const std::string& source, const std::string& name,
+                                                const Log&) = 0;
     // Of all launches; the kernel is the one that does the most work.
     virtual int chooseGroupSize(const Kernel&, EngineMode, const Log&) = 0;
 

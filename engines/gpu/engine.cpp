@@ -9,12 +9,6 @@
 
 namespace KUtils::gpu {
 
-namespace {
-
-constexpr const char* failedBuild = "Failed to compile OpenCL kernels, falling back to CPU code.";
-
-} // namespace
-
 void RTOpenCL_impl::announce(int engineMode) const {
     if (engineMode == engineSingleKernel)
         log.info("Initializing %s renderer (single kernel version)...", backend.name);
@@ -26,14 +20,18 @@ void RTOpenCL_impl::announce(int engineMode) const {
         log.warn("Unknown OpenCL renderer (%i)", engineMode);
 }
 
+// One that cannot be set up leaves the work to the others.
 void RTOpenCL_impl::openDevices() {
     devices.clear();
-    try {
-        for (std::unique_ptr<Device>& device : backend.openDevices(*mode, log))
-            devices.push_back(std::make_unique<OCLTraceDevice>(std::move(device), *mode, log));
-    } catch (const DeviceError& error) {
-        if (dynamic_cast<const BuildError*>(&error)) log.warn(failedBuild);
-        devices.clear();
+    std::vector<std::unique_ptr<Device>> opened = backend.openDevices(*mode, log);
+    for (size_t i = 0; i < opened.size(); i++) {
+        try {
+            devices.push_back(std::make_unique<OCLTraceDevice>(std::move(opened[i]), *mode, log));
+        } catch (const BuildError&) {
+            log.warn(failedBuild);
+        } catch (const DeviceError& error) {
+            log.warn(failedSetUp, error.status, int(i));
+        }
     }
 }
 
@@ -47,7 +45,12 @@ int RTOpenCL_impl::initRenderer(KeloRenderer* renderer, int engineMode) {
     // One that was lost may have a context that is of no use any more.
     const bool anyLost =
         std::ranges::any_of(devices, [](const auto& device) { return device->isLost.load(); });
-    if (std::exchange(mode, wanted) != wanted || devices.empty() || anyLost) openDevices();
+    try {
+        if (std::exchange(mode, wanted) != wanted || devices.empty() || anyLost) openDevices();
+    } catch (const BuildCancelled&) {
+        devices.clear();
+        return 0;
+    }
     if (devices.empty()) {
         log.warn("initDevices() failed.");
         return 0;
@@ -57,7 +60,7 @@ int RTOpenCL_impl::initRenderer(KeloRenderer* renderer, int engineMode) {
     scene->block.mostPassedSurfaces = 50;
     scene->block.mostBounces = 20;
     scene->block.tileWidth = scene->block.tileHeight = tileSize;
-    onAllDevices("Error %d setting up device %i", [](OCLTraceDevice& device, int) { device.beginScene(); });
+    onAllDevices(failedSetUp, [](OCLTraceDevice& device, int) { device.beginScene(); });
     if (shades()) {
         log.info("Initializing material kernels");
         send(packConstants(), "Error %d transferring sampling tables to device %i");
@@ -89,6 +92,8 @@ bool RTOpenCL_impl::attempt(OCLTraceDevice& device, const char* failure,
     try {
         action();
         return true;
+    } catch (const BuildCancelled&) {
+        device.isLost = true;
     } catch (const BuildError&) {
         device.isLost = true;
         log.warn(failedBuild);

@@ -133,7 +133,7 @@ void RTOpenCL_impl::rebuildMaterialTable() {
     send(scene->materials.getTables(), failure);
     if (mode == engineMultiKernel)
         onAllDevices(failure, [&](OCLTraceDevice& device, int) {
-            device.pathKernels->setMaterials(scene->materials.getKernels(), *device.queue);
+            device.pathKernels->setMaterials(scene->materials.getKernels(), *device.queue, log);
         });
     uploadMaterialBitmaps();
     scene->nodeMaterials = getNodeMaterials(*scene->server);
@@ -157,6 +157,7 @@ void RTOpenCL_impl::uploadEnvironment() {
     if (mode == engineMultiKernel) {
         now.describeForCode(scene->block);
         const KernelCode code = composeSkyKernel(now.sources[giSky], scene->bitmaps.table);
+        log.info("... done building skyHitKernel\n");
         scene->skyBitmaps = code.bitmaps;
         onAllDevices(failure, [&](OCLTraceDevice& device, int) {
             device.pathKernels->setSky(code, *device.queue, log);

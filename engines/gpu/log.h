@@ -17,6 +17,7 @@ struct Log {
     template<class... Args> void warn(const char* format, Args... args) const {
         if (progress) progress->WarningMsg(format, args...);
     }
+    bool isCancelled() const { return progress && progress->CheckForAbort(); }
 
     ProgressCallback* progress = nullptr;
 };

@@ -1,26 +1,38 @@
 #include "engines/gpu/path_kernels.h"
 
 #include "engines/gpu/source/kernel_source.h"
+#include "sdk/text/format.h"
 
 namespace KUtils::gpu {
 
-PathKernels::PathKernels(Device& device)
+namespace {
+
+std::unique_ptr<Kernel> buildAsItIs(Device& device, const char* module, const char* name, const char* title,
+                                    const Log& log) {
+    debugPrintf("BUILDING %s kernel!\n", title);
+    return device.buildKernel(loadKernelModule(module), name, log);
+}
+
+} // namespace
+
+PathKernels::PathKernels(Device& device, const Log& log)
     : traceCurrentRay(device.getKernel("traceCurrentRay")),
       device(device),
       generatePrimaryRay(device.getKernel("generatePrimaryRay")),
       chooseLighting(device.getKernel("chooseLighting")),
       getResult(device.getKernel("getResult")),
       shadeDefaultMtl(device.getKernel("shadeDefaultMtl")),
-      pointLightsShade(device.buildKernel(loadKernelModule("pointlights_kernel.hker"), "pointLightsShade")),
-      lightHitShade(device.buildKernel(loadKernelModule("lighthit_kernel.hker"), "lightHitShade")),
+      pointLightsShade(
+          buildAsItIs(device, "pointlights_kernel.hker", "pointLightsShade", "pointLights", log)),
+      lightHitShade(buildAsItIs(device, "lighthit_kernel.hker", "lightHitShade", "lightHit", log)),
       busy(device.allocate(sizeof(int), Device::readWrite)) {}
 
 PathKernels::KernelPlugin PathKernels::makeModule(const KernelCode& code, std::span<KernelPlugin> old,
-                                                  Queue& queue) {
+                                                  Queue& queue, const Log& log) {
     const auto same = std::ranges::find_if(
         old, [&](const KernelPlugin& m) { return m.kernel && m.code.source == code.source; });
     KernelPlugin module{
-        code, same != old.end() ? std::move(same->kernel) : device.buildKernel(code.source, code.name),
+        code, same != old.end() ? std::move(same->kernel) : device.buildKernel(code.source, code.name, log),
         nullptr};
     if (const size_t bytes = code.floats.size() * sizeof(float)) {
         module.floats = device.allocate(bytes, Device::readOnly);
@@ -31,15 +43,16 @@ PathKernels::KernelPlugin PathKernels::makeModule(const KernelCode& code, std::s
 }
 
 void PathKernels::setSky(const KernelCode& code, Queue& queue, const Log& log) {
+    log.info("Getting skyHit kernel source!\n");
     log.info("BUILDING skyHit kernel source!\n");
-    sky = makeModule(code, {&sky, 1}, queue);
+    sky = makeModule(code, {&sky, 1}, queue, log);
     log.info("Done building skyHit kernel!\n");
 }
 
-void PathKernels::setMaterials(const std::vector<const KernelCode*>& codes, Queue& queue) {
+void PathKernels::setMaterials(const std::vector<const KernelCode*>& codes, Queue& queue, const Log& log) {
     std::vector<KernelPlugin> old = std::exchange(materials, {});
     for (const KernelCode* code : codes)
-        materials.push_back(code ? makeModule(*code, old, queue) : KernelPlugin());
+        materials.push_back(code ? makeModule(*code, old, queue, log) : KernelPlugin());
 }
 
 void PathKernels::setImages(const std::map<int, Image>& wanted) {

@@ -11,11 +11,11 @@ namespace KUtils::gpu {
 
 class PathKernels {
 public:
-    explicit PathKernels(Device&);
+    PathKernels(Device&, const Log&);
 
     // Only code that is new is compiled.
     void setSky(const KernelCode&, Queue&, const Log&);
-    void setMaterials(const std::vector<const KernelCode*>&, Queue&);
+    void setMaterials(const std::vector<const KernelCode*>&, Queue&, const Log&);
     void setImages(const std::map<int, Image>&);
     void releaseScene();
 
@@ -33,7 +33,7 @@ private:
         std::unique_ptr<Kernel> kernel;
         std::unique_ptr<DeviceBuffer> floats;
     };
-    KernelPlugin makeModule(const KernelCode&, std::span<KernelPlugin> old, Queue&);
+    KernelPlugin makeModule(const KernelCode&, std::span<KernelPlugin> old, Queue&, const Log&);
     std::vector<KernelArgument> withOwnArguments(const KernelPlugin&, std::vector<KernelArgument>) const;
 
     Device& device;

@@ -42,15 +42,19 @@ void addNew(std::vector<int>& list, const std::vector<int>& devices) {
 
 std::vector<int> readSelection(const std::string& text, const std::vector<PlatformDevices>& platforms,
                                const Log& log) {
+    auto fail = [&](const char* reason) {
+        log.warn("Error: %s while parsing environment string!", reason);
+        return std::vector<int>();
+    };
+    if (platforms.empty()) return fail("no platforms found");
+    if (std::ranges::count(platforms, "", &PlatformDevices::name))
+        return fail("platform name does not exist");
+
     std::vector<int> chosen;
     const std::vector<std::string_view> items = split(text);
     for (auto start = items.begin(); start != items.end();) {
         const auto end = std::find(start, items.end(), ";");
-        if (end == items.end() || platforms.empty()) {
-            log.warn("Error: %s while parsing environment string!",
-                     platforms.empty() ? "no platforms found" : "missing semicolon");
-            return {};
-        }
+        if (end == items.end()) return fail("missing semicolon");
         addNew(chosen, readGroup({start, end}, platforms));
         start = end + 1;
     }

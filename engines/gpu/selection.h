@@ -13,7 +13,7 @@ namespace KUtils::gpu {
 constexpr const char* selectionVariable = "KELO_OPENCL_PLATFORMS_x86";
 
 struct PlatformDevices {
-    std::string name;
+    std::string name;                   // empty: it does not tell
     std::vector<int> processors, cards; // any numbers that stand for them
 };
 

@@ -15,7 +15,7 @@ OCLTraceDevice::OCLTraceDevice(std::unique_ptr<Device> given, EngineMode mode, c
     : device(std::move(given)), queue(device->newQueue()), mode(mode) {
     paramsKernel = device->getKernel("setMegaKernelParams");
     if (mode == engineMultiKernel)
-        pathKernels = std::make_unique<PathKernels>(*device);
+        pathKernels = std::make_unique<PathKernels>(*device, log);
     else
         mainKernel =
             device->getKernel(mode == engineSingleKernel ? "simpleRaytraceKernel" : "traceRayPacket");

@@ -69,7 +69,7 @@ void RTRenderer::imageBegin(KeloRenderer*) {
     if (progress) progress->InfoMsg("Running RTEngine\n");
     if (progress) progress->SetProgTitle("Rendering image...");
 
-    if (!runThreads(startGPU())) {
+    if (!runThreads(startGPU()) && !(progress && progress->GetAbort())) {
         if (progress) progress->WarningMsg("A device was lost: the processor renders the image anew.\n");
         runThreads(0);
     }

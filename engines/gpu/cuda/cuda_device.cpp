@@ -213,7 +213,7 @@ public:
                             kernel->function));
         return kernel;
     }
-    std::unique_ptr<Kernel> buildKernel(const std::string&, const std::string&) override {
+    std::unique_ptr<Kernel> buildKernel(const std::string&, const std::string&, const Log&) override {
         throw BuildError(notSupported);
     }
 
@@ -256,16 +256,26 @@ std::vector<std::unique_ptr<Device>> openCUDADevices(EngineMode, const Log& log)
     const std::optional<Driver> driver = loadDriver();
     if (!driver || driver->cuInit(0) != success) return {};
     log.info("Querying for CUDA devices...");
-    const std::vector<int> chosen = findSelectedDevices(*driver, log);
+    std::vector<int> chosen = findSelectedDevices(*driver, log);
     if (chosen.empty()) {
         std::printf("There is no device supporting CUDA.\n");
         return {};
     }
+    std::erase_if(chosen, [&](int device) { return !isNewEnough(*driver, device, log); });
+    if (chosen.empty()) {
+        log.warn("There is no device supporting at least CUDA 2.0.\n");
+        return {};
+    }
+    log.info("Bindless textures not supported.");
+    // One whose memory is full, or that is too old for the image, leaves the work to the others.
     std::vector<std::unique_ptr<Device>> devices;
-    for (int device : chosen)
-        if (isNewEnough(*driver, device, log))
-            devices.push_back(std::make_unique<CUDADevice>(*driver, device));
-    if (devices.empty()) log.warn("There is no device supporting at least CUDA 2.0.\n");
+    for (size_t i = 0; i < chosen.size(); i++) {
+        try {
+            devices.push_back(std::make_unique<CUDADevice>(*driver, chosen[i]));
+        } catch (const DeviceError& error) {
+            log.warn(failedSetUp, error.status, int(i));
+        }
+    }
     return devices;
 }
 

@@ -1,6 +1,6 @@
 #include "engines/gpu/opencl/opencl_device.h"
 
-#include "engines/gpu/opencl/program_cache.h"
+#include "engines/gpu/opencl/program_build.h"
 #include "engines/gpu/source/kernel_source.h"
 
 #include <chrono>
@@ -11,6 +11,7 @@ namespace KUtils::gpu {
 namespace {
 
 using CommandQueue = Owned<cl_command_queue, clReleaseCommandQueue>;
+using Event = Owned<cl_event, clReleaseEvent>;
 
 struct CLBuffer final : DeviceBuffer {
     CLBuffer(cl_mem memory, size_t size) : memory(memory) {
@@ -49,16 +50,16 @@ public:
     explicit CLQueue(CommandQueue queue) : queue(std::move(queue)) {}
 
     void write(const DeviceBuffer& memory, const void* data, size_t bytes) override {
+        cl_event event = nullptr;
         settle(clEnqueueWriteBuffer(queue.get(), getBuffer(memory), CL_FALSE, 0, bytes, data, 0, nullptr,
-                                    nullptr));
+                                    &event));
+        commands.emplace_back(event);
     }
-    // It waits, for only so a kernel that has failed is heard of.
     void read(const DeviceBuffer& memory, void* data, size_t bytes) override {
-        cl_event after = lastLaunch.get();
-        const cl_int status = clEnqueueReadBuffer(queue.get(), getBuffer(memory), CL_TRUE, 0, bytes, data,
-                                                  after != nullptr, after ? &after : nullptr, nullptr);
-        lastLaunch.reset();
-        settle(status);
+        cl_event event = nullptr;
+        settle(clEnqueueReadBuffer(queue.get(), getBuffer(memory), CL_FALSE, 0, bytes, data, 0, nullptr,
+                                   &event));
+        commands.emplace_back(event);
     }
     void launch(Kernel& given, const std::vector<KernelArgument>& arguments, int items,
                 int groupSize) override {
@@ -70,9 +71,19 @@ public:
         cl_event event = nullptr;
         settle(clEnqueueNDRangeKernel(queue.get(), kernel.kernel.get(), 1, nullptr, &global, &group, 0,
                                       nullptr, &event));
-        lastLaunch.reset(event);
+        commands.emplace_back(event);
     }
-    void finish() override { check(clFinish(queue.get())); }
+    // A queue is finished too when its commands have failed: only their events tell.
+    void finish() override {
+        const std::vector<Event> done = std::exchange(commands, {});
+        check(clFinish(queue.get()));
+        for (const Event& command : done) {
+            cl_int status;
+            check(clGetEventInfo(command.get(), CL_EVENT_COMMAND_EXECUTION_STATUS, sizeof status, &status,
+                                 nullptr));
+            if (status < 0) check(status);
+        }
+    }
 
 private:
     void settle(cl_int status, std::source_location place = std::source_location::current()) {
@@ -81,7 +92,7 @@ private:
     }
 
     CommandQueue queue;
-    Owned<cl_event, clReleaseEvent> lastLaunch;
+    std::vector<Event> commands; // since it was last finished
 };
 
 enum Vendor { otherVendor, amd, nvidia, intel };
@@ -96,12 +107,13 @@ Vendor findVendor(const std::string& platformName, const std::string& deviceName
 
 class OpenCLDevice final : public Device {
 public:
-    explicit OpenCLDevice(cl_device_id id)
-        : device(id),
-          platform(getDeviceInfo<cl_platform_id>(id, CL_DEVICE_PLATFORM)),
+    explicit OpenCLDevice(DeviceId given)
+        : device(std::move(given)),
+          platform(getDeviceInfo<cl_platform_id>(device.get(), CL_DEVICE_PLATFORM)),
           platformName(getText(clGetPlatformInfo, platform, cl_platform_info(CL_PLATFORM_NAME))),
           name(getFact(CL_DEVICE_NAME)),
           vendor(findVendor(platformName, name)) {
+        cl_device_id id = device.get();
         workerSlots = isOfType(id, CL_DEVICE_TYPE_CPU) ? 1 : 8;
         mostRays = 500000;
         largestAllocation = getDeviceInfo<cl_ulong>(id, CL_DEVICE_MAX_MEM_ALLOC_SIZE);
@@ -136,13 +148,9 @@ public:
         log.info("Building OpenCL trace program for device %s...", tag.c_str());
         const auto start = std::chrono::steady_clock::now();
 
-        const ProgramCache cache(tag, getFact(CL_DRIVER_VERSION), source + options);
-        if (const auto binary = isCached ? cache.load() : std::nullopt)
-            program = buildBinary(*binary, options);
-        if (!program) {
-            program = buildSource(source, options);
-            if (program && isCached) cache.store(getBinary());
-        }
+        ProgramRecipe recipe{source, options};
+        if (isCached) recipe.cache.emplace(tag, getFact(CL_DRIVER_VERSION), source + options);
+        program = buildProgram(context.get(), device.get(), std::move(recipe), log);
         if (program)
             log.info("OpenCL program built in %g s",
                      std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
@@ -190,8 +198,10 @@ public:
     std::unique_ptr<Kernel> getKernel(const char* kernelName) override {
         return newKernel(program, kernelName);
     }
-    std::unique_ptr<Kernel> buildKernel(const std::string& source, const std::string& kernelName) override {
-        const Program own = buildSource(source, "-cl-denorms-are-zero -w");
+    std::unique_ptr<Kernel> buildKernel(const std::string& source, const std::string& kernelName,
+                                        const Log& log) override {
+        const Program own =
+            buildProgram(context.get(), device.get(), {source, "-cl-denorms-are-zero -w"}, log);
         if (!own) throw BuildError(CL_BUILD_PROGRAM_FAILURE);
         return newKernel(own, kernelName.c_str());
     }
@@ -224,41 +234,6 @@ private:
         return newBuffer(CL_MEM_READ_ONLY | CL_MEM_COPY_HOST_PTR, bytes.size(), bytes.data());
     }
 
-    // These two answer null where it fails.
-    Program buildSource(const std::string& source, const std::string& options) {
-        const char* text = source.c_str();
-        cl_int status;
-        Program built(clCreateProgramWithSource(context.get(), 1, &text, nullptr, &status));
-        if (status == CL_SUCCESS)
-            status = clBuildProgram(built.get(), 0, nullptr, options.c_str(), nullptr, nullptr);
-        if (status == CL_SUCCESS) return built;
-        printCLError(status);
-        if (built) printBuildLog(built.get(), device.get());
-        return nullptr;
-    }
-    Program buildBinary(const std::string& binary, const std::string& options) {
-        const auto* bytes = reinterpret_cast<const unsigned char*>(binary.data());
-        const size_t size = binary.size();
-        cl_device_id id = device.get();
-        Program built(clCreateProgramWithBinary(context.get(), 1, &id, &size, &bytes, nullptr, nullptr));
-        if (built && clBuildProgram(built.get(), 0, nullptr, options.c_str(), nullptr, nullptr) != CL_SUCCESS)
-            built.reset();
-        return built;
-    }
-
-    std::string getBinary() const {
-        size_t size = 0;
-        if (clGetProgramInfo(program.get(), CL_PROGRAM_BINARY_SIZES, sizeof size, &size, nullptr) !=
-            CL_SUCCESS)
-            return "";
-        std::string binary(size, '\0');
-        char* place = binary.data();
-        return clGetProgramInfo(program.get(), CL_PROGRAM_BINARIES, sizeof place, &place, nullptr) ==
-                       CL_SUCCESS
-                   ? binary
-                   : "";
-    }
-
     std::unique_ptr<Kernel> newKernel(const Program& from, const char* kernelName) {
         auto kernel = std::make_unique<CLKernel>();
         cl_int status;
@@ -271,7 +246,7 @@ private:
         return kernel;
     }
 
-    const Owned<cl_device_id, clReleaseDevice> device; // which does nothing to a whole one
+    const DeviceId device;
     const cl_platform_id platform;
     const std::string platformName, name;
     const Vendor vendor;
@@ -287,15 +262,15 @@ bool isOfType(cl_device_id device, cl_device_type type) {
             ~cl_device_type(CL_DEVICE_TYPE_DEFAULT)) == type;
 }
 
-std::unique_ptr<Device> newOpenCLDevice(cl_device_id id, int index, EngineMode mode, bool allHaveImages,
+std::unique_ptr<Device> newOpenCLDevice(DeviceId id, int index, EngineMode mode, bool allHaveImages,
                                         const Log& log) {
-    auto device = std::make_unique<OpenCLDevice>(id);
+    auto device = std::make_unique<OpenCLDevice>(std::move(id));
     if (const cl_int status = device->createContext()) {
         log.warn("clCreateContext() failed for device %i (%i)", index, status);
         return nullptr;
     }
     if (device->buildMainProgram(mode, allHaveImages, log)) return device;
-    log.warn("Failed to compile OpenCL kernels, falling back to CPU code.");
+    log.warn(failedBuild);
     log.warn("buildProgram() failed for device %i", index);
     return nullptr;
 }

@@ -4,9 +4,11 @@
 
 namespace KUtils::gpu {
 
+using DeviceId = std::shared_ptr<std::remove_pointer_t<cl_device_id>>; // a sub-device goes with the last
+
 // With a context of its own and the program of the mode. Null where either cannot be made, which has been
-// told. Takes over a sub-device.
-std::unique_ptr<Device> newOpenCLDevice(cl_device_id, int index, EngineMode, bool allHaveImages, const Log&);
+// told.
+std::unique_ptr<Device> newOpenCLDevice(DeviceId, int index, EngineMode, bool allHaveImages, const Log&);
 
 bool isOfType(cl_device_id, cl_device_type);
 

@@ -24,7 +24,7 @@ template<class T, class Query, class... Args> std::vector<T> getAll(Query query,
     return query(args..., count, all.data(), nullptr) == CL_SUCCESS ? all : std::vector<T>();
 }
 
-std::vector<cl_device_id> findSelectedDevices(const Log& log) {
+std::vector<DeviceId> findSelectedDevices(const Log& log) {
     std::vector<PlatformDevices> platforms;
     std::vector<cl_device_id> all;
     std::vector<std::string> lines;
@@ -48,42 +48,46 @@ std::vector<cl_device_id> findSelectedDevices(const Log& log) {
     }
     log.info("Found %d OpenCL platforms", int(platforms.size()));
     log.info("Using the following OpenCL devices:");
-    std::vector<cl_device_id> devices;
+    std::vector<DeviceId> devices;
     for (int i : chosen) {
         log.info("%s", lines[size_t(i)].c_str());
-        devices.push_back(all[size_t(i)]);
+        devices.emplace_back(all[size_t(i)], [](cl_device_id) {});
     }
     if (devices.empty()) log.warn("Could not obtain a list of OpenCL devices!");
     return devices;
 }
 
-bool canBeDivided(cl_device_id device) {
-    const std::string extensions = getText(clGetDeviceInfo, device, cl_device_info(CL_DEVICE_EXTENSIONS));
-    return isOfType(device, CL_DEVICE_TYPE_CPU) &&
+bool canBeDivided(const DeviceId& device) {
+    const std::string extensions =
+        getText(clGetDeviceInfo, device.get(), cl_device_info(CL_DEVICE_EXTENSIONS));
+    return isOfType(device.get(), CL_DEVICE_TYPE_CPU) &&
            extensions.find("cl_ext_device_fission") != extensions.npos;
 }
 
 // The whole device where that fails.
-cl_device_id takePartOf(cl_device_id device, int units) {
+DeviceId takePartOf(const DeviceId& device, int units) {
     debugPrintf("CPU TUPLE SIZE = %d\n", units);
-    const auto divide = reinterpret_cast<clCreateSubDevicesEXT_fn>(clGetExtensionFunctionAddressForPlatform(
-        getDeviceInfo<cl_platform_id>(device, CL_DEVICE_PLATFORM), "clCreateSubDevicesEXT"));
-    if (!divide) return device;
+    auto find = [platform = getDeviceInfo<cl_platform_id>(device.get(), CL_DEVICE_PLATFORM)](
+                    const char* name) { return clGetExtensionFunctionAddressForPlatform(platform, name); };
+    const auto divide = reinterpret_cast<clCreateSubDevicesEXT_fn>(find("clCreateSubDevicesEXT"));
+    const auto release = reinterpret_cast<clReleaseDeviceEXT_fn>(find("clReleaseDeviceEXT"));
+    if (!divide || !release) return device;
     const cl_device_partition_property_ext properties[] = {CL_DEVICE_PARTITION_BY_COUNTS_EXT, cl_ulong(units),
                                                            0, 0};
     cl_device_id part;
-    const cl_int status = divide(device, properties, 1, &part, nullptr);
-    if (status != CL_SUCCESS) printCLError(status);
-    return status == CL_SUCCESS ? part : device;
+    const cl_int status = divide(device.get(), properties, 1, &part, nullptr);
+    if (status == CL_SUCCESS) return {part, release};
+    printCLError(status);
+    return device;
 }
 
-void divideProcessors(std::vector<cl_device_id>& devices) {
+void divideProcessors(std::vector<DeviceId>& devices) {
     const auto processors = std::ranges::stable_partition(devices, std::not_fn(canBeDivided));
     std::vector<int> units;
-    for (cl_device_id device : processors)
-        units.push_back(int(getDeviceInfo<cl_uint>(device, CL_DEVICE_MAX_COMPUTE_UNITS, 1)));
+    for (const DeviceId& device : processors)
+        units.push_back(int(getDeviceInfo<cl_uint>(device.get(), CL_DEVICE_MAX_COMPUTE_UNITS, 1)));
     units = shareComputeUnits(units, getDefaultNumThreads(), int(devices.size() - processors.size()));
-    for (size_t i = 0; cl_device_id & device : processors) device = takePartOf(device, units[i++]);
+    for (size_t i = 0; i < units.size(); i++) processors[i] = takePartOf(processors[i], units[i]);
 }
 
 } // namespace
@@ -100,12 +104,12 @@ std::vector<int> shareComputeUnits(const std::vector<int>& units, int threads, i
 
 std::vector<std::unique_ptr<Device>> openOpenCLDevices(EngineMode mode, const Log& log) {
     log.info("Querying for OpenCL devices...");
-    std::vector<cl_device_id> ids = findSelectedDevices(log);
+    std::vector<DeviceId> ids = findSelectedDevices(log);
     if (ids.empty()) return {};
     divideProcessors(ids);
     bool allHaveImages = true;
     for (size_t i = 0; i < ids.size(); i++)
-        if (!getDeviceInfo<cl_bool>(ids[i], CL_DEVICE_IMAGE_SUPPORT)) {
+        if (!getDeviceInfo<cl_bool>(ids[i].get(), CL_DEVICE_IMAGE_SUPPORT)) {
             log.info("!!WARNING!! Device %i: device does not support images!", int(i));
             allHaveImages = false;
         }
@@ -113,7 +117,7 @@ std::vector<std::unique_ptr<Device>> openOpenCLDevices(EngineMode mode, const Lo
     log.info("Using global ray states");
 
     std::vector<std::unique_ptr<Device>> devices;
-    for (cl_device_id id : ids)
+    for (const DeviceId& id : ids)
         if (!devices.emplace_back(newOpenCLDevice(id, int(devices.size()), mode, allHaveImages, log)))
             return {};
     return devices;

@@ -2,6 +2,7 @@
 
 #include "engines/gpu/source/kernel_source.h"
 #include "plugins/common/gpu/gpu_names.h"
+#include "sdk/text/format.h"
 
 #include <kelo/plugin.h>
 #include <kelo/texture.h>
@@ -58,7 +59,10 @@ std::optional<KernelCode> composeMaterialKernel(RTMtlInterface& material, OCLBit
     Composer composer(bitmaps);
     composer.ask("$transparencyCodeTag", &material, "getTransparencyColor", "transpMult");
     composer.ask("$getModifyNormalCodeTag", &material, "modifyNormal", "addToNormal");
-    if (!composer.ask("$initBRDFTag", &material, "initBRDF", "")) return {};
+    if (!composer.ask("$initBRDFTag", &material, "initBRDF", "")) {
+        debugPrintf("Grey Material Kernel has no source! Skipping kernel build!\n");
+        return {};
+    }
     composer.ask("$evalBRDFTag", &material, "evalBRDF", "brdfContrib");
     composer.ask("$traceForwardTag", &material, "traceForward", "rayGenerated");
     const std::string id = std::to_string(getGpuID(*getKeloPlugin(material.getPlugin()))) + "_inst";

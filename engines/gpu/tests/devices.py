@@ -2,8 +2,12 @@
 import ctypes
 import os
 import re
+import subprocess
+import sys
+import unittest
 
 import pictures
+import scenes
 
 BUILD = os.environ["KELO_GPU_BUILD"]
 os.makedirs(os.environ["POCL_CACHE_DIR"], exist_ok=True)
@@ -35,3 +39,25 @@ def render(scene, engine):
     picture = last.finish()
     assert work_of_devices(last)[0] >= len(picture) * len(picture[0]), last.log.lines
     return picture
+
+
+def in_fresh_process(**environment):
+    """For what a process reads or loads only once."""
+    def run(self):
+        result = subprocess.run([sys.executable, sys.argv[0], self.id().removeprefix("__main__.")], text=True,
+                                capture_output=True, env={**os.environ, **environment, "KELO_FRESH": "1"})
+        self.assertEqual(result.returncode, 0, result.stderr)
+    return lambda test: test if os.environ.get("KELO_FRESH") else run
+
+
+class Case(unittest.TestCase):
+    def setUp(self):
+        self.scene = scenes.build("bitmap")
+
+    def render(self, engine, message=None):
+        """The right picture, whoever has made it."""
+        run = start(self.scene, engine)
+        pictures.wait_for(run.renderer.is_render_finished)
+        self.assertEqual(pictures.disagreements(run.picture(), pictures.render(self.scene, pictures.BUCKETS)), [])
+        self.assertIn(message, run.log.problems) if message else self.assertEqual(run.log.problems, [])
+        return run

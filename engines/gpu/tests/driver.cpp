@@ -5,6 +5,7 @@
 
 #include "engines/gpu/cuda/driver_api.h"
 #include "engines/gpu/records.h"
+#include "engines/gpu/tests/planned_failure.h"
 
 #include <algorithm>
 #include <bit>
@@ -17,7 +18,6 @@
 using namespace KUtils::gpu;
 using namespace KUtils::gpu::cuda;
 
-#define EXPORTED extern "C" [[gnu::visibility("default")]]
 #define KELO_DECLARE(name, ...) EXPORTED Result name(__VA_ARGS__);
 KELO_CUDA_FUNCTIONS(KELO_DECLARE)
 
@@ -36,16 +36,13 @@ struct Object {
 
 std::mutex mutex;
 std::map<uintptr_t, Object> objects; // by the address of their bytes
-std::string failingCall;
-int callsBeforeFailure = 0;
-Result failure = success;
+PlannedFailure planned;
 std::vector<int> capabilities{75};
 thread_local std::vector<Handle> currentContexts;
 thread_local int threadIndex;
 
 Result enter(const char* call, bool needsContext = true) {
-    const std::lock_guard lock(mutex);
-    if (call == failingCall && callsBeforeFailure-- <= 0) return failure;
+    if (const int failure = planned.getStatus(call)) return Result(failure);
     return needsContext && currentContexts.empty() ? invalidContext : success;
 }
 #define ENTER(...)                                                                                           \
@@ -109,17 +106,12 @@ std::vector<size_t> readParameterSizes(const std::string& image, const std::stri
 
 // --- for tests
 
-// The call fails from then on, after so many that succeed.
-EXPORTED void driverFail(const char* call, int after, Result result) {
-    const std::lock_guard lock(mutex);
-    failingCall = call;
-    callsBeforeFailure = after;
-    failure = result;
+EXPORTED void planFailure(const char* call, int after, int times, int status) {
+    planned.plan(call, after, times, status);
 }
-EXPORTED void driverSetDevices(const int* versions, int count) {
-    capabilities.assign(versions, versions + count);
-}
-EXPORTED int driverCountObjects() {
+EXPORTED int countPlannedCalls() { return planned.countCalls(); }
+EXPORTED void setDevices(const int* versions, int count) { capabilities.assign(versions, versions + count); }
+EXPORTED int countObjects() {
     const std::lock_guard lock(mutex);
     return int(objects.size());
 }
