@@ -37,6 +37,8 @@ public:
                     "[RTRenderThread::threadProc] Thread %i exiting loop; getRenderData() returned %i\n",
                     thread, status);
                 job.ended = true;
+            } else if (isEnded()) {
+                debugPrintf("[RTRenderThread::threadProc] Thread %i aborted, exiting render loop\n", thread);
             }
         }
         debugPrintf("[RTRenderThread::threadProc] Thread %i exiting loop because of abort\n", thread);
