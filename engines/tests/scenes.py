@@ -142,6 +142,17 @@ def on_demand(stage):
     stage["/shape"]["dynamic_geometry"] = True
 
 
+def by_faces(on_demand):
+    """Stripes with the ids 0 to 4, of which the last two wrap; one part chooses by the id again."""
+    def build(stage):
+        shape = sphere(1.2, 12)
+        inner = stage.new("MtlMulti", mtls_list=[stage.matte(), stage.matte([0.1, 0.2, 0.8])], ids_list=[1, 4])
+        parts = [stage.matte(RED), inner, stage.matte([0.1, 0.7, 0.1])]
+        stage.ball(stage.new("MtlMulti", mtls_list=parts, ids_list=[2, 1, 0], wrap_id=True), stage.shape("/shape", shape))
+        stage["/shape"].update(dynamic_geometry=on_demand, face_mtlIDs=[i // 6 % 5 for i in range(len(shape["faces"]))])
+    return build
+
+
 def displaced(**params):
     def build(stage):
         stage.ball(geometry=stage.new("GeomDisplacedMesh", mesh=stage.shape("/shape", sphere(0.5, 8)),
@@ -154,6 +165,16 @@ def far_away(stage):
     for plugin in stage.plugins:
         if "transform" in plugin["params"]:
             plugin["params"]["transform"]["offset"][0] += 1e5
+
+
+def camera(kind, **params):
+    """Near the ball and askew, so that every side shows something else. None of them has depth of field."""
+    def build(stage):
+        stage["/view"]["transform"] = look((0.6, -1.3, 0.7), (-0.4, 0, 0.4), up=(0.3, 0, 1))
+        stage.add("SettingsCamera", "/camera", type=kind, **params)
+        stage.add("SettingsCameraDof", "/lens", on=True, aperture=0.8, focal_dist=3)
+        stage.lamp(invisible=True)
+    return build
 
 
 def background_image(stage):
@@ -245,6 +266,8 @@ SCENES = {
     # materials of materials
     "plain layers": lambda s: s.ball(s.new("MtlLayeredBRDF", brdfs=[s.coat(0.8), s.paint()])),
     "multi-material": lambda s: s.ball(s.new("MtlMulti", mtls_list=[s.matte(), s.matte(RED)], ids_list=[5, 0])),
+    "materials by face": by_faces(False),
+    "materials by face on demand": by_faces(True),
     "bump": lambda s: s.floor(s.new("MtlBump", base_mtl=s.matte(), bump_tex_color=s.picture(), bump_tex_mult=2)),
     "round edges": lambda s: s.ball(s.new("MtlRoundEdges", base_mtl=s.matte(), radius=0.3), box(1, 1, 1), transform=place(turn=30)),
     "translucent sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.matte(), back=s.matte(RED), translucency=[0.4] * 3),
@@ -309,7 +332,17 @@ SCENES = {
     # camera and settings
     "depth of field": lambda s: s.add("SettingsCameraDof", "/lens", on=True, aperture=0.4, focal_dist=2),
     "orthographic": lambda s: s["/view"].update(orthographic=True, orthographicWidth=3),
-    "spherical camera": lambda s: s.add("SettingsCamera", "/camera", type=1),
+    "shaped aperture": lambda s: s.add("SettingsCameraDof", "/lens", on=True, aperture=0.8, focal_dist=2, sides_on=True,
+                                       sides_num=3, rotation=1, anisotropy=0.5, center_bias=1),
+    "clipping planes": lambda s: s["/view"].update(clipping=True, clipping_near=3.8, clipping_far=6, zoom=1.5),
+    "crop of wide pixels": lambda s: s["/output"].update(img_width=64, img_height=48, rgn_left=20, rgn_top=8, img_pixelAspect=2),
+    "spherical camera": camera(1, fov=5),
+    "cylindrical camera": camera(2, fov=3),
+    "cylindrical ortho camera": camera(3, fov=3, height=3),
+    "box camera": camera(4),
+    "fish-eye camera": camera(5, curve=0.7),
+    "warped spherical camera": camera(6, fov=6),
+    "pinhole camera": camera(8, fov=1.5),
     "colour mapping": lambda s: s.add("SettingsColorMapping", "/mapping", type=0, dark_mult=2, bright_mult=2),
     "no indirect light": lambda s: s["/gi"].update(on=False),
     "stronger indirect light": lambda s: s["/gi"].update(primary_multiplier=2, secondary_multiplier=1.5),

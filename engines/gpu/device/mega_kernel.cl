@@ -164,7 +164,7 @@ int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* m
 
 float4 followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Texels background) {
     RayState path;
-    beginPath(scene, &path, sample);
+    if (!beginPath(scene, &path, sample)) return ZERO;
     const Hit hit = {scene, tiles, &path};
     Media media = {{WHITE}, {1.0f}, 0};
     const int mostSurfaces = scene->render->mostPassedSurfaces + scene->render->mostBounces;

@@ -8,9 +8,22 @@
 
 enum { noFocus = 0, focusOfFrame = 2 };
 
+// As the camera settings number them.
+enum {
+    perspectiveCamera,
+    sphericalCamera,
+    cylindricalCamera,
+    cylindricalOrthoCamera,
+    boxCamera,
+    fishEyeCamera,
+    warpedSphericalCamera,
+    orthographicCamera,
+    pinholeCamera
+};
+
 typedef struct {
     float clipNear, clipFar;
-    int isOrthographic, unused3;
+    int projection, isStereo;
     int width, height;
     int bitmapWidth, bitmapHeight;
     int region[4]; // left, top, width, height
@@ -24,13 +37,15 @@ typedef struct {
     float filmOffset[2], filmScale[2]; // from a sample's place to pixels of the image
     float halfWidth;                   // of the view: at the distance 1, or of an orthographic one
     float lensBias, lensRotation, lensAnisotropy;
-    int lensSides;         // 0: round
-    float giMultiplier[2]; // of the first bounce and of the later ones
-    int giFindsLights[2];  // 0: at such bounces light samples bring all direct light
-    int unused73[11];
+    int lensSides; // 0: round
+    float cylinderHeight;
+    float ballDistance, ballCurve; // of the fish-eye
+    float leftEye[12];             // in the camera's space; the right one is its mirror image
     int focusMode;
     float aperture, focusDistance;
-    int unused87[6];
+    float giMultiplier[2]; // of the first bounce and of the later ones
+    int giFindsLights[2];  // 0: at such bounces light samples bring all direct light
+    int unused91[2];
     float workflowGamma;
     float three;
     int two, unused96[3];

@@ -106,10 +106,10 @@ __kernel void generatePrimaryRay(__global void* paths, __global const void* para
     __global Path* path = getPath(paths);
     const float4 sample = samples[get_global_id(0)];
     RayState ray;
-    beginPath((Scene)params, &ray, sample);
+    const int hasRay = beginPath((Scene)params, &ray, sample);
     path->ray = ray;
     path->lightOnItsWay = ZERO;
-    path->stage = sample.z < 0.0f ? pathDone : pathTraces;
+    path->stage = hasRay && sample.z >= 0.0f ? pathTraces : pathDone;
 }
 
 __kernel void traceCurrentRay(__global void* paths, __global const void* params) {

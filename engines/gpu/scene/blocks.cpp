@@ -1,6 +1,7 @@
 #include "engines/gpu/scene/blocks.h"
 
 #include "plugins/common/textures/noise.h"
+#include "sdk/sampling/frames.h"
 #include "sdk/sampling/sampler_tables.h"
 
 #include <kelo/renderer.h>
@@ -14,18 +15,41 @@ namespace {
 
 void store(const Vector& v, float* out) { std::copy_n(&v.x, 3, out); }
 
-// Whoever has made the camera: its rays are parallel.
-bool isOrthographic(KeloCamera* camera, const KeloFrameData& frame) {
+// One of the perspective type may have been made orthographic: then its rays are parallel.
+int findProjection(KeloCamera* camera, const KeloFrameData& frame) {
+    if (!camera) return perspectiveCamera;
+    if (camera->getType() != perspectiveCamera) return camera->getType();
     RayQuery left, right;
-    return camera && camera->getRay(left, 0, 0, 0, 0, 0) &&
-           camera->getRay(right, frame.imgWidth, 0, 0, 0, 0) &&
-           Vector(left.direction) == Vector(right.direction);
+    const bool isParallel = camera->getRay(left, 0, 0, 0, 0, 0) &&
+                            camera->getRay(right, frame.imgWidth, 0, 0, 0, 0) &&
+                            Vector(left.direction) == Vector(right.direction);
+    return isParallel ? orthographicCamera : perspectiveCamera;
 }
 
-void tellOfView(const KeloSequenceData& sequence, const KeloFrameData& frame, CameraBlock& block) {
+void tellOfProjection(KeloCamera* camera, const KeloFrameData& frame, CameraBlock& block) {
+    block.projection = findProjection(camera, frame);
+    block.fov = frame.fov;
+    block.halfWidth = std::tan(frame.fov / 2) / (frame.zoomFractor > 0 ? frame.zoomFractor : 1);
+    if (block.projection == orthographicCamera && frame.focal_dist > 0) block.halfWidth *= frame.focal_dist;
+    block.cylinderHeight = frame.height;
+    // A ball that fits touches the left and right edge of the image.
+    block.ballDistance =
+        std::max(frame.auto_fit ? 1 / std::sin(std::atan(block.halfWidth)) : frame.dist, 1.0f);
+    block.ballCurve = frame.curve;
+}
+
+void tellOfEyes(const RTBundleHeader& bundle, const KeloFrameData& frame, CameraBlock& block) {
+    block.isStereo = bundle.stereoMode != 0;
+    Transform eye = Transform::identity();
+    if (block.isStereo)
+        eye = offsetFrameOrigin(eye, bundle.stereoEyeDistance, int(bundle.stereoFocus), frame.focal_dist);
+    for (int i = 0; i < 3; i++) store(eye.m.f[i], block.leftEye + 3 * i);
+    store(eye.offs, block.leftEye + 9);
+}
+
+void tellOfView(const KeloFrameData& frame, CameraBlock& block) {
     block.clipNear = frame.clippingPlanes ? frame.clipNear : 0;
     block.clipFar = frame.clippingPlanes ? frame.clipFar : unlimited;
-    block.isOrthographic = isOrthographic(sequence.keloCamera, frame);
     block.width = std::max(frame.imgWidth, 1);
     block.height = std::max(frame.imgHeight, 1);
     block.bitmapWidth = frame.bmp_width;
@@ -35,19 +59,16 @@ void tellOfView(const KeloSequenceData& sequence, const KeloFrameData& frame, Ca
     store(frame.camToWorld.m.f[1], block.up);
     store(-frame.camToWorld.m.f[2], block.forward);
     store(Vector(frame.camToWorld.offs), block.camPos);
-    block.fov = frame.fov;
     block.pixelAspect = frame.devAspect > 0 ? frame.devAspect : 1;
     block.filmOffset[0] = frame.offsetX;
     block.filmOffset[1] = frame.offsetY;
     block.filmScale[0] = frame.scaleX / frame.sizeX;
     block.filmScale[1] = frame.scaleY / frame.sizeY;
-    block.halfWidth = std::tan(frame.fov / 2) / (frame.zoomFractor > 0 ? frame.zoomFractor : 1);
-    if (block.isOrthographic && frame.focal_dist > 0) block.halfWidth *= frame.focal_dist;
 }
 
 void tellOfLens(const KeloParams::CameraDofParams& lens, const KeloFrameData& frame, CameraBlock& block) {
     block.focusDistance = unlimited;
-    if (!lens.on || !(frame.focal_dist > 0)) return;
+    if (block.projection != perspectiveCamera || !lens.on || !(frame.focal_dist > 0)) return;
     block.focusMode = focusOfFrame;
     block.aperture = frame.aperture;
     block.focusDistance = frame.focal_dist;
@@ -76,7 +97,9 @@ CameraBlock makeCameraBlock(KeloRenderer& renderer, const RTBundleHeader& bundle
     const KeloSequenceData& sequence = *renderer.getSequenceData();
     const KeloFrameData& frame = *renderer.getFrameData();
     CameraBlock block{};
-    tellOfView(sequence, frame, block);
+    tellOfView(frame, block);
+    tellOfProjection(sequence.keloCamera, frame, block);
+    tellOfEyes(bundle, frame, block);
     tellOfLens(sequence.cameraDof, frame, block);
     tellOfBounces(sequence, bundle, block);
     block.linearWorkflow = sequence.colorMapping.linearWorkflow;

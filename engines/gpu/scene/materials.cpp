@@ -5,6 +5,7 @@
 #include <kelo/material.h>
 #include <kelo/plugin.h>
 
+#include <cstdio>
 #include <map>
 
 namespace KUtils::gpu {
@@ -119,11 +120,18 @@ public:
     FaceMaterials(RTMtlInterface& material, Materials& all) : material(material), all(all) {}
     int operator()(int id) {
         const auto [known, isNew] = numbers.try_emplace(id);
-        if (isNew) known->second = all.getNumber(material.getSubMtlByID(id));
+        if (isNew) known->second = all.getNumber(findPart(id));
         return known->second;
     }
 
 private:
+    // A part that goes by face too chooses by the same id. The core lets no material be a part of itself.
+    RTMtlInterface* findPart(int id) const {
+        RTMtlInterface* part = &material;
+        while (goesByFace(part)) part = part->getSubMtlByID(id);
+        return part;
+    }
+
     RTMtlInterface& material;
     Materials& all;
     std::unordered_map<int, int> numbers;
@@ -132,14 +140,26 @@ private:
 void bindNode(const GPUInstance& node, const std::vector<int>& ids, Materials& all, int* numbers,
               const Log& log) {
     RTMtlInterface* material = getMaterial(node);
-    if (!goesByFace(material))
-        return void(std::fill_n(numbers + node.firstTriangle, node.triangleCount, all.getNumber(material)));
+    if (!goesByFace(material)) {
+        std::fill_n(numbers + node.firstTriangle, node.triangleCount, all.getNumber(material));
+        return;
+    }
     auto* faces = queryInterface<RTMeshFaceMtlInterface>(node.instance);
     if (!faces) return log.warn("Node plugin doesn't implement EXT_RTMESH_FACE_MTL, skipping");
     FaceMaterials byId(*material, all);
     for (int i = node.firstTriangle; i < node.firstTriangle + node.triangleCount; i++)
         if (const int face = ids[size_t(i)] - node.firstId; face >= 0 && face < faces->getFaceCount())
             numbers[i] = byId(faces->getFaceMaterialID(face));
+}
+
+// Those without a material for devices are grey, as stored triangles are.
+void tellWhatIsMissing(const DynamicInstance& instance, const DynamicGeometryRecord& record) {
+    if (instance.mesh < 0)
+        std::puts("WARNING: dynamic mesh not found!");
+    else if (!queryInterface(record.instance, materialOfInstance))
+        std::puts("WARNING: dynamic mesh has no material!");
+    else if (!getMaterial(record))
+        std::puts("WARNING: dynamic mesh has unsupported material!");
 }
 
 } // namespace
@@ -161,10 +181,11 @@ Uploads bindMaterials(RTRayserver& server, const TriangleIds& ids, Materials& al
 
     std::vector<DynamicInstance> instances;
     std::vector<int> faceNumbers;
-    std::map<std::pair<int, RTMtlInterface*>, int>
-        starts; // instances of a mesh with the same material share them
+    // Instances of a mesh with the same material share them.
+    std::map<std::pair<int, RTMtlInterface*>, int> starts;
     for (const Placement& placement : getPlacements(*server.dynamicTree)) {
         DynamicInstance& instance = instances.emplace_back(makeInstance(*server.dynamicTree, placement));
+        tellWhatIsMissing(instance, *placement.record);
         RTMtlInterface* material = getMaterial(*placement.record);
         instance.isMulti = instance.mesh >= 0 && goesByFace(material);
         instance.material = instance.isMulti ? noMaterial : all.getNumber(material);

@@ -15,12 +15,11 @@ WITHOUT_FORM = (
     # plug-ins that show as grey, as their base or not at all
     "matte", "fading streak", "surface luminance", "layered measured", "plain layers", "round edges", "two sides",
     "angle blend", "wrapper", "matte floor", "toon", "smoothed mesh", "displaced mesh", "map of heights",
-    "spherical camera",
     # eight texels across, decoded before they are blended; the rows "sky image" have linear ones
     "background image")
 # Each of their materials takes seconds to compile.
 WITH_CODE = ("diffuse furnace", "transparent diffuse", "glossy 1", "glass", "linear bitmap", "omni", "dome",
-             "mesh on demand")
+             "mesh on demand", "fish-eye camera")
 
 OnCUDA = agreement_test(CUDA, WITHOUT_FORM, devices.render)
 OnOpenCL = agreement_test(OPENCL, WITHOUT_FORM, devices.render)
