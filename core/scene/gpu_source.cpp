@@ -230,17 +230,6 @@ int RTTexInterface::getRTTexInterfaceSource(PluginInterface* texture, const char
 
 } // namespace KUtils
 
-// No renderer writes such files any more, so there is none to load.
-int LightMap::loadLightMap(const char*) {
-    freeMem();
-    return 1;
-}
-
-void LightMap::freeMem() {
-    samples.freeMem();
-    nodes.freeMem();
-}
-
 const KeloRevision* getKeloRevision1() {
     static constexpr KeloRevision revision = {{1, 0, 0, 1, 0, 0, 0, 0}};
     return &revision;

@@ -45,8 +45,9 @@ int RTOpenCL_impl::initRenderer(KeloRenderer* renderer, int engineMode) {
     // One that was lost may have a context that is of no use any more.
     const bool anyLost =
         std::ranges::any_of(devices, [](const auto& device) { return device->isLost.load(); });
+    const bool isNew = std::exchange(mode, wanted) != wanted || devices.empty() || anyLost;
     try {
-        if (std::exchange(mode, wanted) != wanted || devices.empty() || anyLost) openDevices();
+        if (isNew) openDevices();
     } catch (const BuildCancelled&) {
         devices.clear();
         return 0;
@@ -60,7 +61,8 @@ int RTOpenCL_impl::initRenderer(KeloRenderer* renderer, int engineMode) {
     scene->block.mostPassedSurfaces = 50;
     scene->block.mostBounces = 20;
     scene->block.tileWidth = scene->block.tileHeight = tileSize;
-    onAllDevices(failedSetUp, [](OCLTraceDevice& device, int) { device.beginScene(); });
+    onAllDevices(failedSetUp, &OCLTraceDevice::beginScene);
+    if (isNew) uploadLightCache();
     if (shades()) {
         log.info("Initializing material kernels");
         send(packConstants(), "Error %d transferring sampling tables to device %i");
@@ -86,11 +88,10 @@ void RTOpenCL_impl::releaseScene() {
 
 // --- failures
 
-bool RTOpenCL_impl::attempt(OCLTraceDevice& device, const char* failure,
-                            const std::function<void()>& action) {
+bool RTOpenCL_impl::attempt(OCLTraceDevice& device, const Failure& failure, const Action& action) {
     if (device.isLost) return false;
     try {
-        action();
+        action(device);
         return true;
     } catch (const BuildCancelled&) {
         device.isLost = true;
@@ -98,37 +99,40 @@ bool RTOpenCL_impl::attempt(OCLTraceDevice& device, const char* failure,
         device.isLost = true;
         log.warn(failedBuild);
     } catch (const DeviceError& error) {
+        if (device.isLost.exchange(true)) return false; // another worker has told
         const auto place = std::ranges::find(devices, &device, &std::unique_ptr<OCLTraceDevice>::get);
-        if (!device.isLost.exchange(true)) log.warn(failure, error.status, int(place - devices.begin()));
+        const int number = int(place - devices.begin());
+        if (failure.tellsStatus)
+            log.warn(failure.format, error.status, number);
+        else
+            log.warn(failure.format, number);
     }
     return false;
 }
 
-void RTOpenCL_impl::onAllDevices(const char* failure,
-                                 const std::function<void(OCLTraceDevice&, int)>& action) {
+std::vector<int> RTOpenCL_impl::onAllDevices(const Failure& failure, const Action& action) {
+    std::vector<int> succeeded;
     for (size_t i = 0; i < devices.size(); i++)
-        attempt(*devices[i], failure, [&] { action(*devices[i], int(i)); });
+        if (attempt(*devices[i], failure, action)) succeeded.push_back(int(i));
+    return succeeded;
 }
 
-void RTOpenCL_impl::send(const Uploads& uploads, const char* failure, const std::string& success) {
-    onAllDevices(failure, [&](OCLTraceDevice& device, int index) {
-        device.upload(uploads);
-        if (!success.empty()) log.info("%s to device %i", success.c_str(), index);
-    });
+std::vector<int> RTOpenCL_impl::send(const Uploads& uploads, const Failure& failure) {
+    return onAllDevices(failure, [&](OCLTraceDevice& device) { device.upload(uploads); });
 }
 
 // --- work
 
 int RTOpenCL_impl::renderSamplePacket(const RTBundleHeader* bundle, RTSample* samples, int count, int slot) {
-    if (count <= 0 || size_t(slot) >= workers.size() || !hasGeometry() || !scene->hasLights) return 0;
+    if (count <= 0 || size_t(slot) >= workers.size() || !hasGeometry() || !scene->areLightsCurrent) return 0;
     Worker& worker = workers[size_t(slot)];
     RenderBlock block = scene->block;
     if (scene->renderer.getSequenceData()->dmcSampler.time_dependent)
         block.frameRandom = getFrameRandom(scene->renderer.getFrameData()->currentFrame);
     int done = 0;
-    attempt(*worker.device, "Error %d rendering on device %i", [&] {
-        done = worker.device->renderSamples(worker.record, makeCameraBlock(scene->renderer, *bundle), block,
-                                            {samples, size_t(count)});
+    attempt(*worker.device, "Error %d rendering on device %i", [&](OCLTraceDevice& device) {
+        done = device.renderSamples(worker.record, makeCameraBlock(scene->renderer, *bundle), block,
+                                    {samples, size_t(count)});
     });
     return done;
 }
@@ -142,8 +146,8 @@ void RTOpenCL_impl::traceRayPacket(const float* origins, const float* directions
                                    const float* maxDistances, int, int, int, int, const int* skipIndices,
                                    float* results, int, int count, int thread) {
     if (count <= 0 || !isMixedTraceMode()) return;
-    OCLTraceDevice& device = *devices[size_t(thread / threadSlotsPerDevice) % devices.size()];
-    attempt(device, "Error %d tracing rays on device %i", [&] {
+    const size_t number = size_t(thread / threadSlotsPerDevice) % devices.size();
+    attempt(*devices[number], "Error %d tracing rays on device %i", [&](OCLTraceDevice& device) {
         device.tracePacket({origins, directions, minDistances, maxDistances, skipIndices, results, count},
                            scene->block);
     });

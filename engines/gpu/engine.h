@@ -5,6 +5,7 @@
 // render.
 
 #include "engines/gpu/scene/environment.h"
+#include "engines/gpu/scene/lights.h"
 #include "engines/gpu/scene/materials.h"
 #include "engines/gpu/trace_device.h"
 
@@ -65,7 +66,7 @@ private:
         std::vector<RTMtlInterface*> nodeMaterials; // as devices know them
         std::optional<Environment> environment;     // likewise
         std::vector<int> skyBitmaps;
-        bool haveMaterialsChanged = false, hasLights = false, hasMeshLights = false;
+        bool haveMaterialsChanged = false, areLightsCurrent = false, hasMeshLights = false;
     };
     struct Worker {
         OCLTraceDevice* device;
@@ -80,17 +81,34 @@ private:
     }
     bool hasGeometry() const { return shades() && scene->server; }
 
-    // failure is a format for the status and the device's number.
-    bool attempt(OCLTraceDevice&, const char* failure, const std::function<void()>&);
-    void onAllDevices(const char* failure, const std::function<void(OCLTraceDevice&, int index)>&);
-    void send(const Uploads&, const char* failure, const std::string& success = "");
+    // What is said of a device that fails: a format for the status, if it tells that, and the device's
+    // number.
+    struct Failure {
+        Failure(const char* format, bool tellsStatus = true) : format(format), tellsStatus(tellsStatus) {}
+        const char* format;
+        bool tellsStatus;
+    };
+    using Action = std::function<void(OCLTraceDevice&)>;
+    bool attempt(OCLTraceDevice&, const Failure&, const Action&);
+    // These two answer the numbers of the devices on which it went well.
+    std::vector<int> onAllDevices(const Failure&, const Action&);
+    std::vector<int> send(const Uploads&, const Failure&);
 
+    void uploadLightCache();
+    void uploadStaticTree();
     void uploadMotionTree();
+    void uploadNormals(ScenePackage& still);
+    void uploadMovingNormals(ScenePackage& moving);
+    void uploadNodes(const ScenePackage& still, const ScenePackage& moving);
+    void uploadMapChannels(const ScenePackage& still, const ScenePackage& moving);
+    void uploadMovingTriangles();
     void uploadDynamicMeshes();
     void rebuildMaterialTable();
+    void uploadMaterials();
     void uploadEnvironment();
     void uploadMaterialBitmaps();
-    void uploadTiles(const Bitmaps&, OCLTraceDevice::ImageSlot);
+    void uploadBitmapVolume(const Bitmaps&, OCLTraceDevice::ImageSlot);
+    void uploadLightLists(const PackedLights&);
     ImageSizes getImageSizes() const;
 
     const Backend backend;

@@ -2,29 +2,58 @@
 
 #include "engines/gpu/engine.h"
 #include "engines/gpu/scene/geometry.h"
-#include "engines/gpu/scene/lights.h"
+#include "engines/gpu/scene/light_cache.h"
+#include "sdk/files/paths.h"
 
 #include <kelo/plugin.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
+#include <cstdio>
+
 namespace KUtils::gpu {
+
+// --- the light cache
+
+// Mostly there is no such file, which is no reason to warn.
+void RTOpenCL_impl::uploadLightCache() {
+    constexpr const char* path = "c:\\cornell.kllmap";
+    constexpr const char* notLoaded = "Lightmap failed to load. Filling arrays with default data\n";
+    GPULightCache cache;
+    const bool isLoaded = cache.load(path);
+    if (isLoaded)
+        std::printf("Lightmap successfuly loaded\n");
+    else if (fileExistsUtf8(path))
+        log.warn(notLoaded);
+    else
+        log.info(notLoaded);
+    onAllDevices("Error %d transferring the light cache to device %i",
+                 [&](OCLTraceDevice& device) { device.uploadLightCache(cache.samples, cache.nodes); });
+    if (!isLoaded) return;
+    std::printf("GPU light cache: %d samples stored\n", int(cache.samples.size()));
+    std::printf("GPU light cache: %d nodes stored\n", int(cache.nodes.size()));
+}
 
 // --- geometry
 
 void RTOpenCL_impl::uploadGeometryTree(RTRayserver* server) {
     if (!scene) return;
     scene->server = server;
-    log.info("Transferring SD tree to %s devices...", backend.name);
-    send(packStaticTree(*server, scene->block), "Error transferring SD tree to device %2$i (%1$d)",
-         "SD tree transferred");
+    uploadStaticTree();
     if (!shades()) return;
     uploadMotionTree();
     uploadGeometry(&scene->renderer);
     uploadDynamicMeshes();
     uploadEnvironment();
     rebuildMaterialTable();
-    if (scene->hasLights) uploadLights(&scene->renderer); // they know their nodes by number
+    scene->areLightsCurrent = false; // they know their nodes by number
+}
+
+void RTOpenCL_impl::uploadStaticTree() {
+    log.info("Transferring SD tree to %s devices...", backend.name);
+    const Failure failure("Error transferring SD tree to device %i", false);
+    for (int device : send(packStaticTree(*scene->server, scene->block), failure))
+        log.info("SD tree transferred to device %i", device);
 }
 
 void RTOpenCL_impl::uploadMotionTree() {
@@ -33,40 +62,64 @@ void RTOpenCL_impl::uploadMotionTree() {
     log.info("numNodeFaces=%d\n", server.getNumMBLeafRefs());
     log.info("numNodes=%d\n", server.getNumMBNodes());
     log.info("numFaces=%d\n", server.getNumMovingTriangles());
-    send(packMotionTree(server, scene->block), "Error %d transferring MB tree to device %i");
-    log.info("Successfuly transferred MB tree to %s devices...", backend.name);
+    if (!send(packMotionTree(server, scene->block, log), "Error %d transferring MB tree to device %i")
+             .empty())
+        log.info("Successfuly transferred MB tree to %s devices...", backend.name);
 }
 
 void RTOpenCL_impl::uploadGeometry(KeloRenderer*) {
     if (!hasGeometry()) return;
     log.info("Transferring geometric data");
-    const auto still = scene->server->getStaticScenePackage(0),
-               moving = scene->server->getMovingScenePackage(0);
+    const auto still = scene->server->getStaticScenePackage(0);
+    const auto moving = scene->server->getMovingScenePackage(0);
     scene->hasMeshLights = !still->lights.empty() || !moving->lights.empty();
-    auto countNormals = [](const ScenePackage& package) {
-        return std::to_string(package.mesh.vertices.size() / 3);
-    };
-    const std::string stillNormals = countNormals(*still), movingNormals = countNormals(*moving);
-
-    log.info("Transferring vertex normals");
-    send(packNormals(*still, false), "Error %d transferring vertex normals to device %i",
-         stillNormals + " vertex normals transferred");
-    log.info("Transferring MOVING vertex normals");
-    send(packNormals(*moving, true), "Error %d transferring MOVING vertex normals to device %i",
-         movingNormals + " MOVING vertex normals transferred");
-    log.info("Transferring nodes and meshes");
-    send(packNodes(*still, false), "Error %d transferring nodes and meshes to device %i",
-         "Nodes and meshes transferred");
-    log.info("Transferring MOVING nodes, meshes and perface node indices");
-    send(packNodes(*moving, true), "Error %i in MOVING nodes and meshes to device %i",
-         "Successfuly transferred MOVING nodes and meshes");
-    log.info("Transferring map channels");
-    send(packMapChannels(*still, false), "Error %d transferring map channels to device %i");
-    log.info("Map channels transferred");
-    log.info("Transferring moving map channels");
-    send(packMapChannels(*moving, true), "Error %d transferring moving map channels to device %i");
-    log.info("Moving Map channels transferred");
+    uploadNormals(*still);
+    uploadMovingNormals(*moving);
+    uploadNodes(*still, *moving);
+    uploadMapChannels(*still, *moving);
+    uploadMovingTriangles();
     scene->triangleIds = {std::move(still->triangleId), std::move(moving->triangleId)};
+}
+
+void RTOpenCL_impl::uploadNormals(ScenePackage& still) {
+    log.info("Transferring vertex normals");
+    const int count = int(still.mesh.vertices.size() / 3);
+    for (int device : send(packNormals(still, false), "Error %d transferring vertex normals to device %i"))
+        log.info("%d vertex normals transferred to device %i", count, device);
+}
+
+void RTOpenCL_impl::uploadMovingNormals(ScenePackage& moving) {
+    log.info("Transferring MOVING vertex normals");
+    const int count = int(moving.mesh.vertices.size() / 3);
+    for (int device :
+         send(packNormals(moving, true), "Error %d transferring MOVING vertex normals to device %i"))
+        log.info("%d MOVING vertex normals transferred to device %i", count, device);
+}
+
+void RTOpenCL_impl::uploadNodes(const ScenePackage& still, const ScenePackage& moving) {
+    log.info("Transferring nodes and meshes");
+    for (int device : send(packNodes(still, false), "Error %d transferring nodes and meshes to device %i"))
+        log.info("Nodes and meshes transferred to device %i", device);
+    log.info("Transferring MOVING nodes, meshes and perface node indices");
+    for (int device : send(packNodes(moving, true), "Error %i in MOVING nodes and meshes to device %i"))
+        log.info("Successfuly transferred MOVING nodes and meshes to device %i", device);
+}
+
+void RTOpenCL_impl::uploadMapChannels(const ScenePackage& still, const ScenePackage& moving) {
+    log.info("Transferring map channels");
+    if (!send(packMapChannels(still, false), "Error %d transferring map channels to device %i").empty())
+        log.info("Map channels transferred");
+    log.info("Transferring moving map channels");
+    if (!send(packMapChannels(moving, true), "Error %d transferring moving map channels to device %i")
+             .empty())
+        log.info("Moving Map channels transferred");
+}
+
+void RTOpenCL_impl::uploadMovingTriangles() {
+    log.info("Transferring moving triangles");
+    log.info("Moving triangles count = %d", scene->server->getNumMovingTriangles());
+    send(packMovingTriangles(*scene->server, scene->block),
+         "Error %d transferring moving triangles to device %i");
 }
 
 void RTOpenCL_impl::uploadDynamicMeshes() {
@@ -128,16 +181,20 @@ void RTOpenCL_impl::freeSceneData() {
 }
 
 void RTOpenCL_impl::rebuildMaterialTable() {
+    uploadMaterials();
+    uploadMaterialBitmaps();
+    scene->nodeMaterials = getNodeMaterials(*scene->server);
+    scene->haveMaterialsChanged = false;
+}
+
+void RTOpenCL_impl::uploadMaterials() {
     constexpr const char* failure = "Error %d transferring materials to device %i";
     send(bindMaterials(*scene->server, scene->triangleIds, scene->materials, log), failure);
     send(scene->materials.getTables(), failure);
     if (mode == engineMultiKernel)
-        onAllDevices(failure, [&](OCLTraceDevice& device, int) {
+        onAllDevices(failure, [&](OCLTraceDevice& device) {
             device.pathKernels->setMaterials(scene->materials.getKernels(), *device.queue, log);
         });
-    uploadMaterialBitmaps();
-    scene->nodeMaterials = getNodeMaterials(*scene->server);
-    scene->haveMaterialsChanged = false;
 }
 
 // --- images
@@ -159,12 +216,11 @@ void RTOpenCL_impl::uploadEnvironment() {
         const KernelCode code = composeSkyKernel(now.sources[giSky], scene->bitmaps.table);
         log.info("... done building skyHitKernel\n");
         scene->skyBitmaps = code.bitmaps;
-        onAllDevices(failure, [&](OCLTraceDevice& device, int) {
-            device.pathKernels->setSky(code, *device.queue, log);
-        });
+        onAllDevices(failure,
+                     [&](OCLTraceDevice& device) { device.pathKernels->setSky(code, *device.queue, log); });
     } else {
         const Texels texels = now.describe(scene->block);
-        onAllDevices(failure, [&](OCLTraceDevice& device, int) {
+        onAllDevices(failure, [&](OCLTraceDevice& device) {
             device.uploadImages(OCLTraceDevice::backgroundMap, texels);
         });
     }
@@ -185,19 +241,19 @@ void RTOpenCL_impl::uploadMaterialBitmaps() {
     std::vector<int> used = scene->materials.getBitmaps();
     used.insert(used.end(), scene->skyBitmaps.begin(), scene->skyBitmaps.end());
     if (!scene->bitmaps.keep(used, getImageSizes(), log)) return;
-    if (mode == engineSingleKernel) return uploadTiles(scene->bitmaps, OCLTraceDevice::materialTiles);
+    if (mode == engineSingleKernel) return uploadBitmapVolume(scene->bitmaps, OCLTraceDevice::materialTiles);
     onAllDevices("Error %d transferring bitmaps to device %i",
-                 [&](OCLTraceDevice& device, int) { device.pathKernels->setImages(scene->bitmaps.images); });
+                 [&](OCLTraceDevice& device) { device.pathKernels->setImages(scene->bitmaps.images); });
 }
 
 // Bytes would cut the brightness of lights.
-void RTOpenCL_impl::uploadTiles(const Bitmaps& bitmaps, OCLTraceDevice::ImageSlot slot) {
+void RTOpenCL_impl::uploadBitmapVolume(const Bitmaps& bitmaps, OCLTraceDevice::ImageSlot slot) {
     const bool ofLights = slot == OCLTraceDevice::lightTiles;
     TexelFormat format = floatTexels;
     if (backend.takesAnyTexelFormat && textureOptions.format != floatTexels)
         format = ofLights || textureOptions.format == halfTexels ? halfTexels : byteTexels;
     const Tiles tiles = cutIntoTiles(bitmaps.images, bitmaps.table.count(), format);
-    onAllDevices("Error %d transferring bitmaps to device %i", [&](OCLTraceDevice& device, int) {
+    onAllDevices("Error %d transferring bitmaps to device %i", [&](OCLTraceDevice& device) {
         device.uploadImages(slot, tiles.texels);
         device.upload({{ofLights ? Argument::lightBitmaps : Argument::bitmaps, tiles.directory}});
     });
@@ -209,14 +265,18 @@ void RTOpenCL_impl::uploadLights(KeloRenderer*) {
     if (!hasGeometry()) return;
     const PackedLights lights = packLights(scene->renderer, *scene->server, scene->lightBitmaps.table, log);
     if (scene->lightBitmaps.keep(lights.bitmaps, getImageSizes(), log))
-        uploadTiles(scene->lightBitmaps, OCLTraceDevice::lightTiles);
-    send(lights.uploads, "Error %d transferring point lights to device %i",
-         std::to_string(lights.count) + " point lights transferred");
+        uploadBitmapVolume(scene->lightBitmaps, OCLTraceDevice::lightTiles);
+    uploadLightLists(lights);
     log.info("Total number of lights added by updateLights(): %i", lights.count);
+}
+
+void RTOpenCL_impl::uploadLightLists(const PackedLights& lights) {
+    for (int device : send(lights.uploads, "Error %d transferring point lights to device %i"))
+        log.info("%d point lights transferred to device %i", lights.count, device);
     scene->block.hasLights = lights.count > 0;
     scene->block.lightCount = lights.count;
     scene->block.domeCount = lights.domeCount;
-    scene->hasLights = true;
+    scene->areLightsCurrent = true;
 }
 
 } // namespace KUtils::gpu

@@ -11,6 +11,7 @@
 
 namespace KUtils::gpu {
 
+#include "engines/gpu/device/lightcache.cl"
 #include "engines/gpu/device/mega_kernel_params.cl"
 
 static_assert(sizeof(TreeNode) == 8 && sizeof(MotionTreeNode) == 20 && sizeof(BoxNode) == 32);
@@ -19,6 +20,7 @@ static_assert(sizeof(NodeRecord) == 324 && sizeof(MeshRecord) == 52);
 static_assert(sizeof(DynamicMesh) == 100 && sizeof(DynamicInstance) == 352);
 static_assert(sizeof(TextureSlot) == 100 && sizeof(BitmapEntry) == 16);
 static_assert(sizeof(MaterialRecord) == 2876 && offsetof(MaterialRecord, subMaterials) == 4 * 463);
+static_assert(sizeof(LightCacheSample) == 64 && sizeof(LightCacheNode) == 48);
 static_assert(sizeof(CameraBlock) == 396 && offsetof(CameraBlock, focusMode) == 4 * 84);
 static_assert(sizeof(RenderBlock) == 268 && offsetof(RenderBlock, frameRandom) == 4 * 62);
 

@@ -9,6 +9,18 @@ using SampleEntry = std::array<float, 4>; // x, y and its number; then its colou
 
 int roundUp(int count, int step) { return (count + step - 1) / step * step; }
 
+// Entries beyond the samples only fill the last work group.
+void packSamples(std::span<const RTSample> samples, std::span<SampleEntry> entries) {
+    std::ranges::fill(entries, SampleEntry{0, 0, -1, 0});
+    std::ranges::transform(samples, entries.begin(), [](const RTSample& sample) {
+        return SampleEntry{float(sample.x), float(sample.y), float(sample.index), 0};
+    });
+}
+
+void unpackResults(const AColor* colors, std::span<RTSample> samples) {
+    for (RTSample& sample : samples) sample.color = *colors++;
+}
+
 } // namespace
 
 OCLTraceDevice::OCLTraceDevice(std::unique_ptr<Device> given, EngineMode mode, const Log& log)
@@ -33,7 +45,7 @@ OCLTraceDevice::OCLTraceDevice(std::unique_ptr<Device> given, EngineMode mode, c
 void OCLTraceDevice::beginScene() {
     statistics = {};
     params = device->allocate(paramsBytes, Device::readWrite);
-    reserve(rayStates, 0, Device::readWrite);
+    ensureRayStates(0);
     for (size_t i = 0; i < sceneArguments; i++)
         if (!isCountArgument[i]) uploadBuffer(Argument(i), {});
     for (ImageSlot slot : {materialTiles, lightTiles, backgroundMap}) uploadImages(slot, {});
@@ -44,6 +56,7 @@ void OCLTraceDevice::releaseScene() {
     counts = {};
     images = {};
     packet = {};
+    lightCache = {};
     params.reset();
     rayStates.reset();
     if (pathKernels) pathKernels->releaseScene();
@@ -80,6 +93,16 @@ void OCLTraceDevice::uploadImages(ImageSlot slot, const Texels& texels) {
     images[slot] = slot == backgroundMap ? device->newMap(texels) : device->newTiles(texels);
 }
 
+void OCLTraceDevice::uploadLightCache(std::span<const LightCacheSample> samples,
+                                      std::span<const LightCacheNode> nodes) {
+    const std::span<const std::byte> arrays[] = {std::as_bytes(samples), std::as_bytes(nodes)};
+    for (size_t i = 0; i < lightCache.size(); i++) {
+        lightCache[i] = device->allocate(arrays[i].size(), Device::readOnly);
+        if (!arrays[i].empty()) queue->write(*lightCache[i], arrays[i].data(), arrays[i].size());
+    }
+    queue->finish();
+}
+
 // --- launches
 
 bool OCLTraceDevice::knows(const CameraBlock& camera, const RenderBlock& render) const {
@@ -114,9 +137,13 @@ void OCLTraceDevice::reserve(WorkerRecord& worker, int count) {
     worker.capacity = count;
 }
 
+void OCLTraceDevice::ensureRayStates(int count) {
+    reserve(rayStates, size_t(count) * rayStateBytes, Device::readWrite);
+}
+
 void OCLTraceDevice::launch(WorkerRecord& worker, int count) {
     if (pathKernels) {
-        reserve(rayStates, size_t(count) * rayStateBytes, Device::readWrite);
+        ensureRayStates(count);
         return pathKernels->run(*worker.queue, {*rayStates, *params, *worker.samples, *worker.results,
                                                 *images[lightTiles], count, groupSize});
     }
@@ -136,10 +163,7 @@ int OCLTraceDevice::renderSamples(WorkerRecord& worker, const CameraBlock& camer
     Times times{Clock::now()};
     reserve(worker, padded);
     const std::span entries(static_cast<SampleEntry*>(worker.hostSamples->data), size_t(padded));
-    std::ranges::fill(entries, SampleEntry{0, 0, -1, 0});
-    std::ranges::transform(samples, entries.begin(), [](const RTSample& sample) {
-        return SampleEntry{float(sample.x), float(sample.y), float(sample.index), 0};
-    });
+    packSamples(samples, entries);
 
     // Launches go side by side, unless they share the buffer of paths or one has news for the device.
     std::shared_lock beside(launchLock);
@@ -157,8 +181,7 @@ int OCLTraceDevice::renderSamples(WorkerRecord& worker, const CameraBlock& camer
     worker.queue->finish();
     times[3] = Clock::now();
 
-    const auto* colors = static_cast<const AColor*>(worker.hostResults->data);
-    for (RTSample& sample : samples) sample.color = *colors++;
+    unpackResults(static_cast<const AColor*>(worker.hostResults->data), samples);
     const std::lock_guard lock(statisticsLock);
     count(times);
     statistics.samples += samples.size();

@@ -37,6 +37,7 @@ public:
     void releaseScene();
     void upload(const Uploads&);
     void uploadImages(ImageSlot, const Texels&);
+    void uploadLightCache(std::span<const LightCacheSample>, std::span<const LightCacheNode>);
 
     // By several threads, each with a record of its own. Answers how many of the first samples it has
     // rendered.
@@ -58,6 +59,7 @@ private:
     void uploadBuffer(Argument, std::span<const std::byte>);
     bool knows(const CameraBlock&, const RenderBlock&) const;
     void runMegaKernelParams(const CameraBlock&, const RenderBlock&);
+    void ensureRayStates(int count);
     void launch(WorkerRecord&, int count);
     void count(const Times&);
 
@@ -71,6 +73,7 @@ private:
     std::array<std::unique_ptr<DeviceBuffer>, 3> images;
     std::unique_ptr<DeviceBuffer> params, rayStates;
     std::array<std::unique_ptr<DeviceBuffer>, 6> packet;
+    std::array<std::unique_ptr<DeviceBuffer>, 2> lightCache;
     bool areParamsStale = true;
     CameraBlock sentCamera{};
     RenderBlock sentRender{};

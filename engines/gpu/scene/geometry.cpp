@@ -1,6 +1,7 @@
 #include "engines/gpu/scene/geometry.h"
 
 #include <bit>
+#include <cstdio>
 
 namespace KUtils::gpu {
 
@@ -55,6 +56,17 @@ MovingTriangle makeMovingTriangle(const float* start, const float* end, int stri
     return triangle;
 }
 
+// A leaf adds its faces to the list.
+MotionTreeNode makeMotionNode(RTRayserver& server, const MBNode& node, std::vector<int>& faces) {
+    if (node.child) {
+        const Vector& v = node.velocity;
+        return {std::bit_cast<int>(node.split), 4 * node.child->index + node.axis, {v.x, v.y, v.z}};
+    }
+    const int first = int(faces.size());
+    for (int j = 0; j < node.count; j++) faces.push_back(server.getMBLeafFaceIndex(&node, j));
+    return {motionLeafMark | node.count, first, {}};
+}
+
 // Arrays of several channels as one pair, behind the zeros that stand for a missing one.
 struct JoinedChannels {
     void add(const ScenePackage::Arrays& channel) {
@@ -106,23 +118,29 @@ Uploads packStaticTree(RTRayserver& server, RenderBlock& block) {
             {Argument::treeNodes, std::move(nodes)}};
 }
 
-Uploads packMotionTree(RTRayserver& server, RenderBlock& block) {
+Uploads packMotionTree(RTRayserver& server, RenderBlock& block, const Log& log) {
     constexpr int noFaces = 66;
     std::vector<int> faces;
     std::vector<MotionTreeNode> nodes(size_t(std::max(server.getNumMBNodes(), 1)), {motionLeafMark, 0, {}});
     for (int i = 0; i < server.getNumMBNodes(); i++) {
-        const MBNode& node = *server.getMBNode(i);
         MotionTreeNode& record = nodes[size_t(i)];
-        if (node.child) {
-            record = {std::bit_cast<int>(node.split), 4 * node.child->index + node.axis, {}};
-            store(node.velocity, record.velocity);
-        } else {
-            record = {motionLeafMark | node.count, int(faces.size()), {}};
-            for (int j = 0; j < node.count; j++) faces.push_back(server.getMBLeafFaceIndex(&node, j));
-        }
+        if (const MBNode* node = server.getMBNode(i))
+            record = makeMotionNode(server, *node, faces);
+        else
+            log.warn("NULL NODE AT INDEX %d\n", i);
+        if (record.child >> 2 != 0) continue;
+        log.info("ZERO LEFT child for node %d\n", i);
+        log.info("MASK = %d\n", (record.split & motionLeafMark) == motionLeafMark);
     }
+    if (int(faces.size()) != server.getNumMBLeafRefs()) std::puts("BRUTAL FAIL");
     if (faces.empty()) faces.push_back(noFaces);
+    float box[6];
+    server.getMBTreeBox(box);
+    storeCorners(box, block.movingBox);
+    return {{Argument::motionLeafFaces, std::move(faces)}, {Argument::motionNodes, std::move(nodes)}};
+}
 
+Uploads packMovingTriangles(RTRayserver& server, RenderBlock& block) {
     block.movingTriangleCount = server.getNumMovingTriangles();
     std::vector<MovingTriangle> triangles;
     for (int i = 0; i < block.movingTriangleCount; i++) {
@@ -130,12 +148,7 @@ Uploads packMotionTree(RTRayserver& server, RenderBlock& block) {
         RTRayserver::getMovingTriangleData(server.getMovingTriangle(i), start, end, times);
         triangles.push_back(makeMovingTriangle(start, end, 3, times));
     }
-    float box[6];
-    server.getMBTreeBox(box);
-    storeCorners(box, block.movingBox);
-    return {{Argument::motionLeafFaces, std::move(faces)},
-            {Argument::motionNodes, std::move(nodes)},
-            {Argument::movingTriangles, std::move(triangles)}};
+    return {{Argument::movingTriangles, std::move(triangles)}};
 }
 
 Uploads packNormals(ScenePackage& package, bool moving) {

@@ -3,13 +3,15 @@
 // The ray server's geometry as the records of devices.
 
 #include "engines/common/ray_server.h"
+#include "engines/gpu/log.h"
 #include "engines/gpu/records.h"
 
 namespace KUtils::gpu {
 
-// These two also tell the render block of their tree.
+// These also tell the render block of what they pack.
 Uploads packStaticTree(RTRayserver&, RenderBlock&);
-Uploads packMotionTree(RTRayserver&, RenderBlock&);
+Uploads packMotionTree(RTRayserver&, RenderBlock&, const Log&);
+Uploads packMovingTriangles(RTRayserver&, RenderBlock&);
 
 // The parts of a package; the first takes its normals away. Triangles of no instance get one more node, a
 // plain one.
