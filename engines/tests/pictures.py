@@ -43,6 +43,10 @@ class Render:
         self.renderer.setup_kfb(None)
         self.renderer.set_progress_callback(self.log)
         self.read(scene)
+        self.choose(engine, interactive, by_servers)
+
+    def choose(self, engine, interactive=False, by_servers=False):
+        """For one render: the engine goes with its scene."""
         if engine != BUCKETS:
             self.renderer.setup_rt_engine(PyKelo.PluginManagerUtilsBase())
             self.renderer.configureInteractive(interactive)

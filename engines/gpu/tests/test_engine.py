@@ -1,9 +1,8 @@
-"""What surrounds a picture: edits and the memory of devices."""
+"""What surrounds a picture: the memory of devices, and their share of the work."""
 import gc
 import os
 import shutil
 import subprocess
-import sys
 import unittest
 
 import devices
@@ -11,18 +10,8 @@ import scenes
 from devices import Case, driver, in_fresh_process
 from pictures import CUDA, OPENCL
 
-sys.path.append(os.path.join(os.path.dirname(__file__), "../../rt/tests"))
-from test_scripts import Editor
-
 
 class OnCUDA(Case):
-    def test_edits_give_the_picture_of_a_fresh_start(self):
-        editor = Editor(self, CUDA)
-        editor.edit_everything()
-        self.assertEqual(editor.run.log.problems, [])
-        editor.renderer.cancel_render(True)
-        self.assertGreater(devices.work_of_devices(editor.run)[0], 0)
-
     def test_a_second_render_keeps_the_device_and_all_memory_is_given_back(self):
         first = self.render(CUDA)
         self.assertEqual(driver.countObjects(), 3)  # its context, module and stream

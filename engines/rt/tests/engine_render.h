@@ -21,6 +21,7 @@ struct EditedRenderer : KeloRTPluginRenderer, CommandQueueInterface, KeloRendere
     PluginBase* getPlugin() override { return this; }
     CommandQueue* getCommandQueue() override { return &queue; }
     KeloScene* getScene() override { return scene; }
+    void modifySequenceData(KeloSequenceData* sequence) override { modify(*sequence); }
     void renderActiveBegin() override {
         onActive(true);
         queue.editMutex.unlock();
@@ -35,6 +36,7 @@ struct EditedRenderer : KeloRTPluginRenderer, CommandQueueInterface, KeloRendere
     KeloScene* scene = nullptr;
     uint64_t rays = 0;
     std::function<void(bool begins)> onActive = [](bool) {};
+    std::function<void(KeloSequenceData&)> modify = [](KeloSequenceData&) {};
 };
 
 inline std::string instance(const std::string& type, const std::string& name,
@@ -75,8 +77,8 @@ class EngineRender : public SceneRenderWith<EditedRenderer>, public RTEngineCall
 public:
     explicit EngineRender(const std::string& instances, const std::string& engineParams = "")
         : SceneRenderWith({"RTEngine", "Settings", "RenderView", "GeomStaticMesh", "GeomMeshFile",
-                           "OrlithNode", "BRDFDiffuse", "BRDFKeloMtl", "MtlSingleBRDF", "TexChecker",
-                           "LightOmni", "LightRectangle", "LightDome"},
+                           "OrlithNode", "BRDFDiffuse", "BRDFKeloMtl", "MtlSingleBRDF", "MtlMulti",
+                           "TexChecker", "LightOmni", "LightRectangle", "LightDome"},
                           instances + R"({"type": "RTEngine", "name": "engine", "params": {)" + engineParams +
                               "}}"),
           engine(*queryInterface<RTEngineInterface>(find("engine"))) {

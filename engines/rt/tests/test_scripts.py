@@ -22,6 +22,10 @@ def parameter(name, value):
     if isinstance(value, dict):
         axes = [KUtils.Vector(*value["matrix"][i:i + 3]) for i in (0, 3, 6)]
         return KUtils.DefTransformParam(name, KUtils.Transform(KUtils.Matrix(*axes), KUtils.Vector(*value["offset"])))
+    if isinstance(value, int):
+        return KUtils.DefIntParam(name, value)
+    if isinstance(value, str):
+        return KUtils.DefStringParam(name, value)
     if isinstance(value, float):
         return KUtils.DefRealParam(name, value)
     if isinstance(value, tuple):
@@ -84,7 +88,7 @@ class Editor:
                 lambda: self.add("LightOmni", "/omni", transform=place(2, -2, 2), color=[10, 10, 5]),
                 lambda: self.set("/light", transform=look((0, 1, 2), (0, 0, 0))),
                 lambda: self.delete("/light"),
-                lambda: self.reload(scenes.build("bitmap"))):
+                lambda: self.reload(scenes.build("linear bitmap"))):
             edit()
             self.expect_fresh_picture()
         self.test.assertEqual(self.run.log.problems, [])
