@@ -173,12 +173,20 @@ endfunction()
 
 # What the two functions below share: the test that an interpreter runs.
 function(kelo_script_test area)
-    cmake_parse_arguments(A "OUTSIDE_BYTES" "" "COMMAND;NEEDS;ENVIRONMENT" ${ARGN})
+    cmake_parse_arguments(A "OUTSIDE_BYTES;SPAWNER" "" "COMMAND;NEEDS;ENVIRONMENT" ${ARGN})
     add_custom_target(test_${area} ALL)
     if(A_NEEDS)
         add_dependencies(test_${area} ${A_NEEDS})
     endif()
-    add_test(NAME ${area} COMMAND ${A_COMMAND})
+    if(A_SPAWNER)
+        # Any Mordavel on the machine counts as running, so these tests take turns with those of other build trees
+        # too: by a lock on their interpreter, which all of them know.
+        list(GET A_COMMAND 0 interpreter)
+        add_test(NAME ${area} COMMAND flock --close ${interpreter} ${A_COMMAND})
+        set_tests_properties(${area} PROPERTIES RESOURCE_LOCK Mordavel)
+    else()
+        add_test(NAME ${area} COMMAND ${A_COMMAND})
+    endif()
     set(environment ${A_ENVIRONMENT} PYTHONDONTWRITEBYTECODE=1 KELO_STAGE=${KELO_STAGE})
     if(KELO_SANITIZE)
         # The interpreter itself is built without: the sanitizer has to be there before it starts.
@@ -186,7 +194,8 @@ function(kelo_script_test area)
                         OUTPUT_STRIP_TRAILING_WHITESPACE)
         execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libstdc++.so OUTPUT_VARIABLE stdcxx
                         OUTPUT_STRIP_TRAILING_WHITESPACE)
-        list(APPEND environment "LD_PRELOAD=${asan} ${stdcxx}" ASAN_OPTIONS=detect_leaks=0)
+        # Ruby gives its threads signal stacks of its own, which the sanitizer would try to free.
+        list(APPEND environment "LD_PRELOAD=${asan} ${stdcxx}" ASAN_OPTIONS=detect_leaks=0:use_sigaltstack=0)
     endif()
     set_tests_properties(${area} PROPERTIES ENVIRONMENT "${environment}")
     if(A_OUTSIDE_BYTES)
@@ -202,8 +211,8 @@ function(kelo_python_test area script)
     kelo_label_folder(${area} ${script})
 endfunction()
 
-# kelo_ruby_test(area SCRIPT [NEEDS targets that the test loads] [OUTSIDE_BYTES])   runs the minitest script, which
-# can require the staged extensions and the modeller's files, as ./test area
+# kelo_ruby_test(area SCRIPT [NEEDS targets that the test loads] [OUTSIDE_BYTES] [SPAWNER])   runs the minitest script,
+# which can require the staged extensions and the modeller's files, as ./test area; SPAWNER: it starts Mordavel
 function(kelo_ruby_test area script)
     kelo_script_test(${area} ${ARGN} COMMAND /usr/bin/ruby -w -I ${KELO_STAGE} -I ${CMAKE_SOURCE_DIR}/modeller/ruby
                      ${CMAKE_CURRENT_SOURCE_DIR}/${script})

@@ -28,7 +28,7 @@ struct Assets : testing::Environment {
                                  ("/nowhere;" + folder + ";" + folder + "second/").c_str());
     }
     void TearDown() override { fs::remove_all(folder); }
-    const std::string folder = "/tmp/kelo_assets_" + std::to_string(getpid()) + "/";
+    const std::string folder = testing::TempDir() + "kelo_assets_" + std::to_string(getpid()) + "/";
 };
 const Assets& assets = *static_cast<Assets*>(testing::AddGlobalTestEnvironment(new Assets));
 
