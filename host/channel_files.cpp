@@ -87,7 +87,9 @@ ErrorCode saveChannel(int channel, PixelBufferInterface* pixels, const std::wstr
             replaceFile(file.filePath(), wanted.absolutePath() + "/" + name + "." + wanted.suffix());
         if (moved.error()) error = moved;
     }
-    if (error.error()) folder.setAutoRemove(false); // the only copy
+    if (!error.error()) return {};
+    folder.setAutoRemove(false); // the only copy
+    error.addError(nullptr, error.getErrorCode(), "The image is kept in %s", qUtf8Printable(folder.path()));
     return error;
 }
 

@@ -7,6 +7,7 @@
 #include <QApplication>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QRegularExpression>
 #include <QTimer>
 
 #include <gmock/gmock.h>
@@ -59,8 +60,15 @@ TEST_F(Image, FailedSavesLeaveTheOldFile) {
     EXPECT_EQ(fs::file_size(folder / "old.xyz"), 3u);
     EXPECT_TRUE(saveChannel(-1, &region, path("new.png"), false).error());
     EXPECT_TRUE(saveChannel(0, nullptr, path("new.png"), false).error());
-    EXPECT_TRUE(saveChannel(0, &region, path("no/folder/new.png"), false).error());
     EXPECT_THAT(getFiles(), UnorderedElementsAre("old.xyz"));
+}
+
+TEST_F(Image, AnImageThatCannotBeMovedIsKeptAndTheErrorSaysWhere) {
+    char reason[1024];
+    saveChannel(0, &region, path("no/folder/new.png"), false).getErrorString(reason, sizeof reason);
+    const fs::path kept = QRegularExpression("kept in (.*)").match(reason).captured(1).toStdString();
+    ASSERT_TRUE(fs::remove(kept / "keloRenderOutput.png")) << reason;
+    fs::remove(kept);
 }
 
 TEST_F(Image, RedirectPaintsIntoTheDeviceContext) {
