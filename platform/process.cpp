@@ -40,10 +40,13 @@ void holdEndSignals() {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
-void waitForEndSignal() {
+int parentProcessID() { return getppid(); }
+
+void waitForEndSignal(std::optional<int> parent) {
     const sigset_t signals = endSignals();
-    int received = 0;
-    sigwait(&signals, &received);
+    const timespec betweenLooks = {.tv_sec = 0, .tv_nsec = 250'000'000};
+    while (!parent || parent == parentProcessID())
+        if (sigtimedwait(&signals, nullptr, &betweenLooks) > 0) return;
 }
 
 void discardOutput() {

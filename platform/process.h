@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <sys/types.h>
 #include <vector>
@@ -7,12 +8,13 @@
 namespace platform {
 
 int processID();
+int parentProcessID();
 bool isProcessRunning(const std::string& program); // by its file name
 
 // For a server that tidies up when it is told to end (SIGTERM, SIGINT). Hold them before any thread starts.
 void holdEndSignals();
-void waitForEndSignal();
-void discardOutput(); // and let go of whoever reads it
+void waitForEndSignal(std::optional<int> parent); // or until that process has ended
+void discardOutput();                             // and let go of whoever reads it
 
 // A program that this process starts. Its end is noticed by asking; nothing ends it but terminate.
 class Process {

@@ -1,7 +1,7 @@
 // Mordavel [PORT]   a render server, until it is told to end
 //
 // Every start of the modeller starts it, without a port. A server listens on all addresses and lets anyone
-// in, so it then serves only if KELO_DR_PORT names one.
+// in, so it then serves only if KELO_DR_PORT names one, and no longer than the modeller lives.
 
 #include "host/dr_server.h"
 #include "platform/environment.h"
@@ -28,6 +28,7 @@ int main(int argc, char** argv) {
     if (argc > 2 || std::from_chars(portText.data(), end, port).ptr != end || port == 0)
         return fail("use Mordavel [PORT]");
 
+    const auto modeller = argc == 1 ? std::optional(platform::parentProcessID()) : std::nullopt;
     platform::holdEndSignals();
     const std::string program = platform::executablePath();
     const std::string plugins = platform::fullPath(std::string(platform::folderOf(program)) + PLUGIN_FOLDER);
@@ -39,6 +40,6 @@ int main(int argc, char** argv) {
     if (!server.isServing()) return fail("cannot listen on port " + portText);
     std::printf("serving on port %d\n", port);
     std::fflush(stdout);
-    platform::waitForEndSignal();
+    platform::waitForEndSignal(modeller);
     return 0;
 }

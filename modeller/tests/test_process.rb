@@ -84,6 +84,15 @@ class ProcessTest < Minitest::Test
     end
   end
 
+  def test_the_server_does_not_outlive_a_modeller_that_is_killed
+    port = free_port
+    modeller(LONG, "KELO_DR_PORT" => port.to_s) do |_, process|
+      sleep 0.01 until serving?(port)
+      Process.kill(:KILL, process.pid)
+      sleep 0.01 while serving?(port)
+    end
+  end
+
   def test_the_window_stays_until_it_is_closed_and_closing_it_stops_a_render
     File.write("#{@folder}/close_window.py", <<~PY)
       import ToRuby, pyCallbacks
