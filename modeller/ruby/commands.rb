@@ -29,7 +29,7 @@ module KeloForDizuruZe
         raise Error, "#{placement.definition.name} is a proxy already" if placement.proxy
 
         placement.faces_by_material.each do |own, faces|
-          proxy.addMesh(nil, *MeshLists.of(faces, ids[own || placement.material]), placement.transform)
+          proxy.addMesh(nil, *MeshLists.of(faces, ids[own || placement.material], placement.transform), nil)
         end
       end
       raise Error, "#{definition.name} has no faces" if ids.empty?
@@ -48,16 +48,13 @@ module KeloForDizuruZe
       image = Scripts.path(image)
       started = Time.now
       Scripts.call(:begin_scene, image, mode)
+      set_limits
       SceneExport.new(active_model).export
       Scripts.call(:drop_alpha) unless alpha
       run_render(window, started)
-      stopped = PythonBridge.was_render_cancelled
-      unless stopped
-        Scripts.call(:save_image, image)
-        puts format("%s after %.1f s", image, Time.now - started)
-      end
-      nil while window && Scripts.call(:wait_at_window)
-      stopped ? raise(Error, "stopped") : image
+      failure = save_image(image, started)
+      nil while window && Scripts.call(:wait_at_window) # also after a failure: its reason is shown there
+      failure ? raise(failure) : image
     end
 
     # Python may call this amid any call into it, so it does no more than take note.
@@ -77,12 +74,33 @@ module KeloForDizuruZe
       end
     end
 
+    # What ./render was told about the end of a render in passes.
+    def set_limits
+      noise, minutes, samples = { "noise" => 0.001, "minutes" => 0, "samples" => 0 }.map do |name, default|
+        given = ENV.fetch("KELO_#{name.upcase}", default)
+        limit = Float(given, exception: false)
+        (0...2**31).cover?(limit) ? limit : raise(Error, "--#{name} cannot be #{given}")
+      end
+      PythonBridge.set_rt_params(noise, minutes, samples.ceil, false, true)
+    end
+
+    # Gives the error that kept it from doing so, or nil.
+    def save_image(image, started)
+      raise Error, "stopped" if PythonBridge.was_render_cancelled
+
+      Scripts.call(:save_image, image)
+      puts format("%s after %.1f s", image, Time.now - started)
+    rescue Error => e
+      e
+    end
+
     def run_render(window, started)
       @finished = false
       Scripts.call(:start_render, window)
       until @finished
         pump_events
-        show_progress(Scripts.call(:poll), started)
+        share = Scripts.call(:poll)
+        show_progress(share, started) unless window # which has a bar of its own
       end
     ensure
       PythonBridge.cancel_render # after Ctrl-C, or any other signal or error

@@ -1,6 +1,7 @@
 # The modeller: a model of faces, placed definitions and lights, with materials, a camera and undo.
 # Metres, z up. A transform is 16 numbers: the three axes and the offset, each followed by one that is not read.
 
+require "set"
 require_relative "geom"
 
 MB_OK = 0
@@ -22,6 +23,9 @@ end
 module Dizuruze
   def self.active_model = @active_model ||= Model.new
   def self.new_model(path = "") = @active_model = Model.new(path)
+
+  # Names of materials and files are UTF-8, whatever the locale says.
+  def self.utf8(name) = String.new(name, encoding: Encoding::UTF_8)
 
   class AttributeDictionary
     def initialize(model)
@@ -190,7 +194,7 @@ module Dizuruze
     end
 
     def texture=(path)
-      change(:@texture, path && Texture.new(path))
+      change(:@texture, path && Texture.new(Dizuruze.utf8(File.path(path))))
     end
 
     def slots=(materials_by_id)
@@ -217,10 +221,11 @@ module Dizuruze
     end
 
     def add(name)
-      free = name
+      taken = to_set { |material| material.name.downcase(:fold) }
+      free = name = Dizuruze.utf8(name).scrub
       number = 0
-      free = "#{name}#{number += 1}" while any? { |material| material.name.casecmp?(free) }
-      change(:@list, @list + [Material.new(model, free.dup)]).last
+      free = "#{name}#{number += 1}" while taken.include?(free.downcase(:fold))
+      change(:@list, @list + [Material.new(model, free)]).last
     end
 
     def remove(material)
@@ -313,7 +318,8 @@ module Dizuruze
     def add_face(points, uvs = nil)
       raise ArgumentError, "a face needs one uv for each point" if uvs && uvs.size != points.size
 
-      add_face_with_area(points, uvs) or raise ArgumentError, "a face needs an area"
+      add_face_with_area(points.map { Geom.point(_1) }, uvs&.map { |u, v| [Float(u), Float(v)] }) or
+        raise ArgumentError, "a face needs an area"
     end
 
     def fill_from_mesh(mesh)
@@ -367,7 +373,7 @@ module Dizuruze
     end
 
     def proxy=(file)
-      change(:@proxy, file)
+      change(:@proxy, file && Dizuruze.utf8(File.path(file)))
     end
 
     # Whether it is the other or has it placed inside, at any depth.

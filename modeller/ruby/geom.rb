@@ -18,7 +18,7 @@ module Geom
   def point(numbers)
     raise ArgumentError, "a point is three numbers" unless numbers.size == 3
 
-    numbers.map { |number| Float(number) }
+    [Float(numbers[0]), Float(numbers[1]), Float(numbers[2])]
   end
 
   def difference(a, b) = [a[0] - b[0], a[1] - b[1], a[2] - b[2]]
@@ -31,21 +31,26 @@ module Geom
     [vector[0] / length, vector[1] / length, vector[2] / length] if length > 0 && length.finite?
   end
 
-  # Of a flat, convex polygon; nil when it has no area.
-  def normal(points)
-    corner = 2
-    while corner < points.size
-      found = unit(cross(difference(points[corner - 1], points[0]), difference(points[corner], points[0])))
-      return found if found
+  # Upright on a triangle, and twice as long as its area is large.
+  def area_vector(a, b, c) = cross(difference(b, a), difference(c, a))
 
-      corner += 1
-    end
+  # Of a polygon; nil when it has no area. It is rendered as a fan about its first point, which must not fold over.
+  def normal(points)
+    return if points.size < 3
+    return unit(area_vector(*points)) if points.size == 3
+
+    triangles = (2...points.size).map { |last| area_vector(points[0], points[last - 1], points[last]) }
+    whole = triangles.reduce { |a, b| [a[0] + b[0], a[1] + b[1], a[2] + b[2]] }
+    rounding = 1e-6 * dot(whole, whole)
+    raise ArgumentError, "a face must be convex, and without holes" if triangles.any? { dot(_1, whole) < -rounding }
+
+    unit(whole)
   end
 
   def transform(x_axis, y_axis, z_axis, offset) = [*x_axis, 0, *y_axis, 0, *z_axis, 0, *offset, 1]
 
   def checked_transform(numbers)
-    raise ArgumentError, "a transform is 16 numbers" unless numbers.size == 16
+    raise ArgumentError, "a transform is 16 finite numbers" unless numbers.size == 16 && numbers.all? { Float(_1).finite? }
 
     numbers.map { |number| Float(number) }
   end
@@ -63,6 +68,18 @@ module Geom
       Array.new(3) { |i| x * outer[i] + y * outer[4 + i] + z * outer[8 + i] }
     end
     transform(x_axis, y_axis, z_axis, Array.new(3) { |i| offset[i] + outer[12 + i] })
+  end
+
+  def apply(transform, (x, y, z))
+    Array.new(3) { |i| x * transform[i] + y * transform[4 + i] + z * transform[8 + i] + transform[12 + i] }
+  end
+
+  # Normals stay upright on their faces, and on the same side of them, however these are stretched or mirrored.
+  def for_normals(placement)
+    x, y, z = placement.each_slice(4).to_a
+    axes = [cross(y, z), cross(z, x), cross(x, y)]
+    axes.map! { |axis| axis.map(&:-@) } if dot(x, axes.first).negative?
+    transform(*axes, [0, 0, 0])
   end
 
   IDENTITY = placement.freeze

@@ -2,14 +2,16 @@ module KeloForDizuruZe
   # Faces as the six lists that Kelo.createMesh and Kelo::KLMeshFile#addMesh take. Every face has vertices of its
   # own, each with a normal and a place on the texture.
   class MeshLists
-    def self.of(faces, material_id = 0)
-      lists = new(material_id)
+    def self.of(faces, material_id = 0, transform = nil)
+      lists = new(material_id, transform)
       faces.each { |face| lists.add(face) }
       lists.to_a
     end
 
-    def initialize(material_id)
+    def initialize(material_id, transform)
       @material_id = material_id
+      @transform = transform
+      @normal_transform = transform && Geom.for_normals(transform)
       @vertices = Kelo::DefVectorListParam.new("vertices")
       @triangles = Kelo::DefIntListParam.new("faces")
       @normals = Kelo::DefVectorListParam.new("normals")
@@ -22,19 +24,28 @@ module KeloForDizuruZe
 
     def add(face)
       points = face.points
-      nx, ny, nz = face.normal
-      points.each do |x, y, z|
-        @vertices.appendVector(x, y, z)
-        @normals.appendVector(nx, ny, nz)
-      end
-      face.uvs ? face.uvs.each { |u, v| @uvws.appendVector(u, v, 0) } : add_plane_uvs(points, nx, ny, nz)
+      @transform ? add_placed_vertices(points, face.normal) : add_vertices(points, face.normal)
+      face.uvs ? face.uvs.each { |u, v| @uvws.appendVector(u, v, 0) } : add_plane_uvs(points, face.normal)
       add_fan(points.size)
     end
 
     private
 
+    def add_vertices(points, (nx, ny, nz))
+      points.each do |x, y, z|
+        @vertices.appendVector(x, y, z)
+        @normals.appendVector(nx, ny, nz)
+      end
+    end
+
+    # addMesh could place them, but it stretches normals like edges, which tilts them.
+    def add_placed_vertices(points, normal)
+      placed_normal = Geom.unit(Geom.apply(@normal_transform, normal)) || normal
+      add_vertices(points.map { Geom.apply(@transform, _1) }, placed_normal)
+    end
+
     # One period a metre in the face's plane: u runs level, v uphill. On the level u is x.
-    def add_plane_uvs(points, nx, ny, nz)
+    def add_plane_uvs(points, (nx, ny, nz))
       slope = Math.hypot(nx, ny)
       ux = slope > 1e-6 ? -ny / slope : 1.0
       uy = slope > 1e-6 ? nx / slope : 0.0

@@ -19,7 +19,6 @@ module KeloForDizuruZe
     # It takes the place of a progress bar.
     def self.warn(line) = $stderr.puts("#{"\r\e[K" if $stderr.tty?}warning: #{line}")
 
-    # Names of files are UTF-8, whatever the locale says.
-    def self.path(file) = File.expand_path(file).force_encoding(Encoding::UTF_8)
+    def self.path(file) = Dizuruze.utf8(File.expand_path(file))
   end
 end

@@ -75,6 +75,36 @@ class ModelTest < Minitest::Test
     assert_raises(ArgumentError) { entities.add_face(TRIANGLE.take(2)) }
   end
 
+  def test_faces_that_would_render_wrongly_are_refused
+    square = [[0, 0], [4, 0], [4, 4], [0, 4]]
+    { /convex/ => [[4, 2], [2, 2], [2, 4], [0, 4], [0, 0], [4, 0]],
+      /holes/ => [*square, [0, 0], [1, 1], [1, 2], [2, 2], [1, 1]],
+      /area/ => [*square, [Float::NAN, 2]] }.each do |message, outline|
+      assert_match message, assert_raises(ArgumentError) { @model.entities.add_face(outline.map { [*_1, 0] }) }.message
+    end
+  end
+
+  def test_a_point_on_an_edge_has_no_say_in_the_normal
+    slanted = Geom.compose(Geom.placement(turn: 33), Geom.transform([0.6, 0, 0.8], [0, 1, 0], [-0.8, 0, 0.6], [1, 2, 3]))
+    points = [[0, 0, 0], [0.3, 0, 0], [1, 0, 0], [0, 1, 0]].map { Geom.apply(slanted, _1) }
+    assert_in_delta 1, Geom.dot(slanted[8, 3], @model.entities.add_face(points).normal)
+  end
+
+  def test_a_face_keeps_its_points_when_the_script_reuses_them
+    points = TRIANGLE.map(&:dup)
+    face = @model.entities.add_face(points)
+    points.each { _1[2] += 1 }
+    assert_equal TRIANGLE, face.points
+  end
+
+  def test_names_from_a_locale_without_utf8
+    name = "Zä".dup.force_encoding(Encoding::US_ASCII)
+    material = @model.materials.add(name)
+    material.texture = name
+    proxy = @model.define("Proxy").tap { _1.proxy = name }
+    assert_equal %w[Zä Zä Zä], [material.name, material.texture.filename, proxy.proxy]
+  end
+
   def test_the_inner_transform_acts_first
     placed = Geom.compose(Geom.placement(at: [10, 0, 0], turn: 90), Geom.placement(at: [1, 0, 0], scale: 2))
     assert_equal [0, 2, 0, 10, 1, 0], placed.values_at(0..2, 12..14).map { |number| number.round(9) }

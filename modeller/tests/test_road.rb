@@ -122,6 +122,32 @@ class RoadTest < Minitest::Test
     assert_equal %i[blue blue green red], places
   end
 
+  def test_a_stretched_and_mirrored_slope_is_as_bright_in_a_proxy_as_in_the_model
+    Product.load_options(file("headlight.orlopt", Assets.options(sky: false)))
+    slope, group, proxy = %w[Slope Group Proxy].map { @model.define(_1) }
+    slope.entities.add_face([[-4, -1, -0.3], [4, -1, -0.3], [4, 1, 0.3], [-4, 1, 0.3]])
+    group.entities.place(slope, Geom.transform([-0.2, 0, 0], [0, 1, 0], [0, 0, 3], [0, 0, 0]))
+    Product.export_proxy(group, proxy.proxy = "#{@folder}/slope.klmesh")
+    { group => -1, proxy => 1 }.each { |definition, x| @model.entities.place(definition, at(x)).material = @red }
+    direct, stored = picture.then { |image| [12, 19].map { image.getPixel(_1, 8).first } }
+    assert_operator direct, :>, 40
+    assert_in_delta direct, stored, 2
+  end
+
+  def test_the_sample_limit_of_the_command_line
+    tile(@model.entities, -1, @green)
+    Product.load_options(file("fine.orlopt", Assets.options(subdivs: 4)))
+    coarse, fine = %w[4 64].map do |samples|
+      ENV["KELO_SAMPLES"] = samples
+      picture(engine: :progressive).getPixels
+    end
+    refute_equal coarse, fine
+    ENV["KELO_SAMPLES"] = "many"
+    assert_match(/--samples cannot be/, assert_raises(Error) { Product.render("#{@folder}/a.png") }.message)
+  ensure
+    ENV.delete("KELO_SAMPLES")
+  end
+
   def test_the_progressive_engine_and_the_buckets_take_turns
     tile(@model.entities, -1, @green)
     %i[progressive buckets progressive].each { assert_equal %i[black green black black], places(picture(engine: _1)) }

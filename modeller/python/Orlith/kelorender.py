@@ -9,6 +9,7 @@ from Orlith.assets import AssetLoader, to_transform
 
 ERROR, WARNING = 9998, 19998  # the highest levels of such messages
 IMAGE_FORMATS = "png jpg jpeg exr hdr tif tiff bmp tga sgi rgb rgba pic".split()
+PLAIN_WORDS = {"initDevices() failed.": "no device can render: the processor does"}
 
 
 class RenderError(Exception):
@@ -32,7 +33,8 @@ class Log(PyKelo.SimplifiedProgressCallback):
     def WriteMessage(self, level, text):
         if level <= WARNING and text not in self.seen:
             self.seen.add(text)
-            (self.errors if level <= ERROR else self.warnings).append(" ".join(text.split()))
+            line = " ".join(text.split())
+            (self.errors if level <= ERROR else self.warnings).append(PLAIN_WORDS.get(line, line))
 
 
 class Scene:
