@@ -17,6 +17,7 @@ namespace {
 PlannedFailure planned;
 std::atomic<int> objects, dividedUnits;
 std::atomic<bool> offersFission, holdsBuilds;
+std::atomic<cl_ulong> largestAllocation; // 0: the real one
 std::string spoiledWord;
 
 #define REAL(name) reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name))
@@ -85,6 +86,7 @@ EXPORTED int countPlannedCalls() { return planned.countCalls(); }
 EXPORTED int countObjects() { return objects; }
 EXPORTED void offerFission(bool offers) { offersFission = offers; }
 EXPORTED int getDividedUnits() { return dividedUnits; }
+EXPORTED void setLargestAllocation(int bytes) { largestAllocation = cl_ulong(bytes); }
 EXPORTED void holdBuilds(bool holds) { holdsBuilds = holds; }
 EXPORTED void spoilSourcesWith(const char* word) { spoiledWord = word; }
 
@@ -92,6 +94,10 @@ EXPORTED void spoilSourcesWith(const char* word) { spoiledWord = word; }
 
 EXPORTED cl_int clGetDeviceInfo(cl_device_id device, cl_device_info what, size_t size, void* value,
                                 size_t* needed) {
+    if (what == CL_DEVICE_MAX_MEM_ALLOC_SIZE && largestAllocation) {
+        *static_cast<cl_ulong*>(value) = largestAllocation;
+        return CL_SUCCESS;
+    }
     if (what != CL_DEVICE_EXTENSIONS || !offersFission)
         ATTEMPT(clGetDeviceInfo, device, what, size, value, needed);
     constexpr char extensions[] = "cl_ext_device_fission";

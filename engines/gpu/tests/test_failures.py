@@ -114,6 +114,17 @@ class OnOpenCL(Failing):
     def test_a_command_that_was_accepted_may_fail(self):
         self.fail_each_once(runtime, OPENCL, ["command"], OUT_OF_RESOURCES, places=4)
 
+    def test_little_memory_takes_more_launches_and_too_little_none(self):
+        self.addCleanup(runtime.setLargestAllocation, 0)
+        runtime.setLargestAllocation(300_000)  # for 256 paths
+        runtime.planFailure(b"clEnqueueNDRangeKernel", 0, 0, 0)
+        samples = work_of_devices(self.render(OPENCL))[0]
+        self.assertGreaterEqual(runtime.countPlannedCalls() * 256, samples)
+        self.assertGreater(samples, 0)
+        gc.collect()
+        runtime.setLargestAllocation(30_000)
+        self.render(OPENCL, NO_SET_UP)
+
     @in_fresh_process(KELO_OPENCL_MIXED_MODE="2")
     def test_the_processor_traces_the_rays_that_a_device_has_lost(self):
         runtime.planFailure(b"command", 40, 1, OUT_OF_RESOURCES)
@@ -174,6 +185,15 @@ class Builds(Failing):
                 runtime.spoilSourcesWith(word)
                 self.assertEqual(work_of_devices(self.render(engine, NO_BUILD))[0], 0)
                 self.expect_all_given_back()
+
+    def test_names_are_no_part_of_a_program(self):
+        name, stage = "<coatlayer_end>??/", scenes.Stage()
+        paint = stage.add("BRDFKeloMtl", "/paint" + name, diffuse=scenes.RED)
+        stage.floor(stage.single(paint))
+        self.scene = stage.complete()
+        self.render(OPENCL_MULTI_KERNEL)
+        stage.ball(stage.add("MtlOrlith", "/layers" + name, brdfs=[stage.coat(), paint]), transform=scenes.place(x=1, z=0.75))
+        self.render(CUDA)
 
     def test_a_cancel_does_not_wait_for_the_compiler(self):
         runtime.planFailure(b"clBuildProgram", 0, 0, 0)

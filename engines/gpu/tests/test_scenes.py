@@ -19,7 +19,7 @@ WITHOUT_FORM = (
     "background image")
 # Each of their materials takes seconds to compile.
 WITH_CODE = ("diffuse furnace", "transparent diffuse", "glossy 1", "glass", "linear bitmap", "omni", "dome",
-             "mesh on demand", "fish-eye camera")
+             "mesh on demand", "sky image spherical", "fish-eye camera")
 
 OnCUDA = agreement_test(CUDA, WITHOUT_FORM, devices.render)
 OnOpenCL = agreement_test(OPENCL, WITHOUT_FORM, devices.render)

@@ -26,9 +26,13 @@ std::string getGpuIdentifier(std::string_view prefix, const Plugin& plugin) {
 
 std::string getGpuComment(const Plugin& plugin) { return toGpuComment(nameOf(plugin)); }
 
+// Two question marks and a slash are a backslash to a compiler, and '<' begins the markers of a descriptor's
+// layers.
 std::string toGpuComment(std::string name) {
-    std::ranges::replace_if(
-        name, [](char c) { return uint8_t(c) < ' ' || c == 127 || c == '\\'; }, '_');
+    auto hasMeaning = [](char c) {
+        return uint8_t(c) < ' ' || c == 127 || c == '\\' || c == '?' || c == '<';
+    };
+    std::ranges::replace_if(name, hasMeaning, '_');
     return name;
 }
 
