@@ -89,6 +89,19 @@ void ReflectingLayer::face(const KeloContext& ctx, int flags) {
     normal = ctx.backSide ? -ctx.normal : ctx.normal;
     geomNormal = ctx.backSide ? -ctx.geomNormal : ctx.geomNormal;
     mirror = getMirrorDirection(ctx.rayDir, normal, geomNormal);
+    onMatte = ctx.surfaceFlags & surfaceMatte;
+    ray = nullptr;
+}
+
+KeloContext* ReflectingLayer::sendRay(KeloContext& ctx, int dimensions, uint32_t flags) {
+    ray = spawn(ctx, dimensions, onMatte ? flags & ~uint32_t(rayEnvironment) : flags, mirror);
+    if (ray && onMatte) ray->flags2 |= ownAlpha;
+    return ray;
+}
+
+void ReflectingLayer::coverMatte(KeloContext& ctx, const Color& covered) const {
+    if (onMatte && ray && ctx.result.fragment)
+        ctx.result.fragment->setValue(channelReflectionAlpha, &covered);
 }
 
 // --- its map

@@ -58,9 +58,13 @@ public:
 
 protected:
     void face(const KeloContext&, int flags); // BSDFFlags
+    KeloContext* sendRay(KeloContext&, int dimensions, uint32_t flags);
+    void coverMatte(KeloContext&, const Color& covered) const; // of its background, by reflected objects
 
     Vector normal, geomNormal; // towards the ray
     Vector mirror;
+    bool onMatte = false;       // whose photograph has the environment's reflection already
+    KeloContext* ray = nullptr; // while it is traced; null where none was sent
 
 private:
     int answeringSide = 0;

@@ -20,8 +20,6 @@ bool ReflectionBRDF::init(KeloContext& ctx, const ReflectionSettings& frame, con
     hilightExponent = reflectionExponent = sharp;
     numSamples = 0;
     map = nullptr;
-    ray = nullptr;
-    onMatte = ctx.surfaceFlags & surfaceMatte;
 
     const bool shows = !ctx.isShadowRay() && mayReflect(ctx) && (frame.backSide || !ctx.backSide);
     atLastDepth = ctx.depth >= getMaxDepth(*ctx.renderer->getSequenceData(), frame.traceDepth);
@@ -117,12 +115,6 @@ KeloContext* ReflectionBRDF::getNewContext(KeloContext& ctx, int& sequenceID, in
     return sendRay(ctx, dimensionsSpread, flags);
 }
 
-KeloContext* ReflectionBRDF::sendRay(KeloContext& ctx, int dimensions, uint32_t flags) {
-    ray = spawn(ctx, dimensions, onMatte ? flags & ~uint32_t(rayEnvironment) : flags, mirror);
-    if (ray && onMatte) ray->flags2 |= ownAlpha;
-    return ray;
-}
-
 float ReflectionBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
     LobeSample sample = {mirror, unlimited};
     float distance = settings->dimOn ? settings->dimDistance : unlimited;
@@ -152,10 +144,7 @@ Color ReflectionBRDF::getColor(KeloContext&, const Color& traced) {
 }
 
 Color ReflectionBRDF::getAlpha(KeloContext& ctx, const Color& traced) {
-    if (onMatte && ray && ctx.result.fragment) {
-        const Color covered = filter * traced; // of the background, by reflected objects
-        ctx.result.fragment->setValue(channelReflectionAlpha, &covered);
-    }
+    coverMatte(ctx, filter * traced);
     const bool keepsOwn = ctx.rayFlags & rayGlossy || settings->type == phongReflection;
     return keepsOwn ? passThrough.whiteComplement() : ReflectingLayer::getAlpha(ctx, traced);
 }

@@ -53,17 +53,14 @@ private:
 
     float remapGlossiness(float glossiness) const;
     SurfaceFrame buildAnisotropicFrame(KeloContext&, const ReflectionPoint&) const;
-    KeloContext* sendRay(KeloContext&, int dimensions, uint32_t flags);
     Color getLightBelow() const { return settings->subdivs ? passThrough : Color::white(); }
 
     const ReflectionSettings* settings = nullptr;
     const ReflectionModel* model = nullptr;
     Color share, exitColor;
     bool reflects = false, atLastDepth = false;
-    bool onMatte = false; // whose photograph has the environment's reflection already
     float hilightExponent = sharp, reflectionExponent = sharp;
     ReflectionLobe hilightLobe, reflectionLobe;
-    KeloContext* ray = nullptr; // while it is traced; null where none was sent
 };
 
 } // namespace KUtils

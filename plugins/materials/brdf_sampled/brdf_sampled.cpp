@@ -65,7 +65,9 @@ public:
     KeloContext* getNewContext(KeloContext& ctx, int& sequenceID, int kind) override {
         if (kind == noRays || !reflects || !numSamples) return nullptr;
         sequenceID = 0x5A3B1ED0;
-        return spawn(ctx, dimensionsSpectral, spawnGlossyReflection, mirror);
+        weightOfRays = Color();
+        rayCount = 0;
+        return sendRay(ctx, dimensionsSpectral, spawnGlossyReflection);
     }
     float setupContext(KeloContext& ctx, KeloContext& child, float u, int) override {
         const float v = getDMCParam(child, 1);
@@ -81,7 +83,13 @@ public:
         setReflectDerivs(ctx, child, dir, 0, unlimited);
         child.copyRayState(ctx);
         child.setDir(dir);
+        weightOfRays += child.weight;
+        rayCount++;
         return 1;
+    }
+    Color getAlpha(KeloContext& ctx, const Color& traced) override {
+        if (rayCount) coverMatte(ctx, weightOfRays / float(rayCount) * traced);
+        return ReflectingLayer::getAlpha(ctx, traced);
     }
 
 private:
@@ -101,6 +109,8 @@ private:
     bool reflects = false;
     Matrix toWorld;
     Vector view; // in that frame, away from the surface
+    Color weightOfRays;
+    int rayCount = 0;
 };
 
 class BRDFSampledPlugin : public SimpleBSDF<SampledBSDF> {

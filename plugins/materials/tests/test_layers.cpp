@@ -364,6 +364,24 @@ TEST(Measured, BitmapsThatDoNotFitAreToldOfAndReflectNothing) {
     }
 }
 
+TEST(Measured, ReflectsObjectsAloneOnAMatte) {
+    Color seen[2];
+    for (const bool roofed : {false, true}) {
+        MaterialScene scene;
+        Floor floor;
+        MaterialSurface roof({-1000, -1000, 3}, {0, 2000, 0}, {2000, 0, 0});
+        KeloPlugin& base = scene.stack({&make(scene, {"BRDFSampled", {}}), &scene.make("BRDFDiffuse", {})});
+        scene.show(floor, scene.make("MtlWrapper", {{"base_material", &base}, {"matte_surface", 1}}));
+        if (roofed) scene.show(roof, scene.glow(red));
+        scene.setEnvironment(Color(0, 1, 0));
+        scene.begin();
+        seen[roofed] = scene.trace(above, down);
+    }
+    EXPECT_EQ(seen[0], Color(0, 1, 0));
+    EXPECT_GT(seen[1].r, 0.2f);
+    EXPECT_NEAR(seen[1].r + seen[1].g, 1, 0.05f);
+}
+
 TEST(Layers, GlossyOnesRegisterTheirMapsOnce) {
     MaterialScene scene;
     Floor floor;
