@@ -251,6 +251,7 @@ void KeloContext::copyRayState(const KeloContext& from) {
 }
 
 void KeloContext::continueRay(const KeloContext& before) {
+    flags2 |= ownContinued;
     rayProbability = before.rayProbability;
     lobe = before.lobe;
     portalProbability = before.portalProbability;

@@ -107,8 +107,9 @@ bool KeloContext::diffuseRaysFindLights() const {
     // Shadow rays may pass glass, and objects that cast no shadow for their light.
     const bool stoppedSooner = gi.ray_distance_on || !gi.refract_caustics || sequence->noGISpecular ||
                                !sequence->options.mtl_reflectionRefraction ||
+                               sequence->options.geom_backfaceCull || sequence->hasShadowlessMaterials ||
                                renderer->getState()->lightLinker;
-    if (altered || stoppedSooner) return false;
+    if (altered || stoppedSooner || surfaceFlags & surfaceRough) return false;
     // Channels would take such light for indirect; and in fog, rays do not follow the way it scatters.
     if (isUnoriented() || (depth == 0 && wantsLightApart(*this))) return false;
     auto* surface = queryInterface<DefaultKeloSurfaceProperties>(surfaceProperties);

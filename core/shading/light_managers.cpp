@@ -125,7 +125,9 @@ private:
         if (std::min(bounded, linked) <= shortList) return 0;
         const bool one = ctx.takesOneSample();
         const double share = std::min(1.0, double(linked) / total);
-        const double draws = std::ceil((one ? laterDraws : firstDraws) / share);
+        // A matte divides its light by the light without shadows: more samples would not mend a poor ratio.
+        const double least = ctx.surfaceFlags & surfaceMatte ? drawsInPixel : 0;
+        const double draws = std::ceil(std::max(least, one ? laterDraws : firstDraws) / share);
         return draws < share * (one ? bounded : samplesOfAll) ? int(std::min(draws, 1e6)) : 0;
     }
 

@@ -1,5 +1,6 @@
 #include "core/shading/tracing.h"
 
+#include <kelo/fragment.h>
 #include <kelo/light.h>
 
 namespace KUtils {
@@ -27,12 +28,43 @@ private:
     int flags;
 };
 
+bool showsShadows(const KeloContext& ctx) {
+    if (ctx.surfaceFlags & surfaceMatte) return true;
+    Fragment* channels = ctx.depth == 0 ? ctx.result.fragment : nullptr;
+    return channels && (channels->getValuePtr(channelShadow) || channels->getValuePtr(channelRawShadow));
+}
+
+// What a sample would bring without objects is not always the light's own colour: a portal brings what lies
+// behind it, and takes its share of other lights. So the ray is sent once more, past all but lights.
+void traceWithAndWithoutObjects(LightSampler& light, KeloContext& ray, LightSample& out) {
+    const ContextFields aimed = ray;
+    ray.traceCurrentRay();
+    light.shadeSample(ray, out);
+    const bool ofPortal = ray.flags2 & ownDiffuse;
+    if (!ofPortal && ray.result.alpha == Color()) return;
+
+    releaseHit(ray);
+    releaseResults(ray);
+    static_cast<ContextFields&>(ray) = aimed;
+    ray.rayFlags |= rayLightsOnly;
+    ray.traceCurrentRay();
+    ray.rayFlags = aimed.rayFlags;
+    LightSample open;
+    light.shadeSample(ray, open);
+    out.unshadowed = open.shadowed;
+    out.foundByDiffuseRays = open.foundByDiffuseRays;
+}
+
 } // namespace
 
 bool LightSampler::takeSample(KeloContext& ctx, KeloContext& ray, float u, int flags, LightSample& out) {
     const bool hasRay = sampleLight(ctx, ray, u) != 0;
     if (flags & evalShadowRays) {
         if (!hasRay) return false;
+        if (showsShadows(ctx)) {
+            traceWithAndWithoutObjects(*this, ray, out);
+            return true;
+        }
         ray.traceCurrentRay();
     }
     shadeSample(ray, out);

@@ -138,7 +138,7 @@ bool settleShadowRay(KeloContext& ctx, const KeloSequenceData& sequence) {
 // That of a light, which asks only how much is blocked: not one of a portal, which brings light itself.
 bool isPlainShadowRay(KeloContext& ctx) {
     return ctx.isShadowRay() && ctx.rayLight && !(ctx.flags2 & ownDiffuse) &&
-           !(ctx.rayFlags & rayEnvironment) && !ctx.currentVolume(nullptr) &&
+           !(ctx.rayFlags & (rayEnvironment | rayLightsOnly)) && !ctx.currentVolume(nullptr) &&
            !ctx.renderer->getState()->lightLinker;
 }
 
@@ -210,7 +210,8 @@ float getSurvival(const KeloContext& ctx) {
     const bool isSpecular = ctx.rayFlags & (rayReflection | rayRefraction) && !ctx.isShadowRay();
     if (ctx.limits && isSpecular && ctx.depth > ctx.limits->traceDepth) return 0;
     if (ctx.depth < 2 || !(ctx.rayFlags & (rayGI | rayGlossy)) || ctx.isShadowRay()) return 1;
-    if (ctx.giDepth == 0 && ctx.flags2 & (ownAlpha | ownAllChannels)) return 1;
+    const bool isBeforeGI = ctx.parent && ctx.parent->giDepth == 0; // a glossy ray may itself count as GI
+    if (isBeforeGI && ctx.flags2 & (ownAlpha | ownAllChannels)) return 1;
     // The root spares dim paths, which a bright surface may yet make up for; measured by bench/efficiency.py.
     return std::min(1.0f, std::sqrt(2.5f * ctx.pathWeight.maxComponentValue()));
 }

@@ -76,10 +76,14 @@ enum OwnRayFlags : uint32_t {
     ownAllChannels = rayCamera, // what it meets counts in all render channels
     ownReflection = rayReflection,
     ownDiffuse = rayGI,
-    ownAlpha = 0x100, // its sender reads its alpha: it is never ended by chance
+    ownAlpha = 0x100,     // its sender reads its alpha: it is never ended by chance
+    ownContinued = 0x200, // it goes on from where its parent has met glass that shadow rays pass
 };
 
-enum SurfaceFlags : uint32_t { surfaceMatte = 0x8 };
+enum SurfaceFlags : uint32_t {
+    surfaceMatte = 0x8,
+    surfaceRough = 0x10, // it answers to light samples by another law than its diffuse rays follow
+};
 
 enum RayType : int { rayTypeNormal = 0, rayTypeDiffusePath = 3 };
 

@@ -60,6 +60,7 @@ struct KELO_API SequenceFields {
     float pathWeightCutoff = 0.001f;
     int gatheringPoints = 0;
     int noGISpecular = 0;
+    bool hasShadowlessMaterials = false; // [materials] which stop diffuse rays, but no shadow ray
     int backFaceTranslucency = 1;
     struct {
         int compression = 3, half = 0;

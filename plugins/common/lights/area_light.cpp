@@ -11,9 +11,16 @@ namespace {
 constexpr double shadowReach = 1 - 1e-4;
 constexpr int deepestPortal = 50;
 
+// The ray as it began, before any glass that shadow rays pass.
+const KeloContext& getFirstLeg(const KeloContext& ray) {
+    const KeloContext* leg = &ray;
+    while (leg->flags2 & ownContinued && leg->parent) leg = leg->parent;
+    return *leg;
+}
+
 // The point for which the ray looks for light.
 const KeloContext* getSender(const KeloContext& ray) {
-    const KeloContext* step = &ray;
+    const KeloContext* step = &getFirstLeg(ray);
     if (ray.lobe == lobePortal)
         while (step->parent && !step->isShadowRay()) step = step->parent;
     return step->parent;
@@ -35,6 +42,13 @@ bool isLightLinked(const KeloContext& ray, const LightInterface* light) {
 }
 
 bool isAtInfinity(const KeloContext& ctx) { return ctx.hitDistance >= 0.01 * unlimited; }
+
+// With which the light's samples go to the ray's hit, from where the ray began.
+float getSampleDensity(PhotoAreaLight& light, const KeloContext& ray) {
+    const TracePoint& from = getFirstLeg(ray).rayOrigin;
+    const bool isBent = ray.flags2 & ownContinued && !isAtInfinity(ray);
+    return light.getLightPdf(ray.time, from, isBent ? normalize0(Vector(ray.hitPoint - from)) : ray.rayDir);
+}
 
 void letPass(KeloContext& ctx) {
     if (ctx.isShadowRay() || ctx.depth < ctx.renderer->getSequenceData()->options.mtl_transpMaxLevels)
@@ -210,7 +224,7 @@ PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx) const {
 // lights' samples; the portal has dimmed the ray for its own part, which is made good for the other.
 float PhotoAreaLight::getRayShare(KeloContext& ctx) {
     if (ctx.rayProbability >= unlimited) return 1; // mirrors meet no samples
-    const float density = getLightPdf(ctx.time, ctx.rayOrigin, ctx.rayDir);
+    const float density = getSampleDensity(*this, ctx);
     const bool competes = ctx.lobe == lobeSpecular || (ctx.lobe == lobeDiffuse && sharesWithDiffuseRays(ctx));
     const float ofRay = competes ? 1 - powerHeuristic(density, ctx.rayProbability) : 0;
     const float ofPortal = sharesWithPortals(ctx) ? powerHeuristic(ctx.portalProbability, density) : 0;
@@ -222,7 +236,7 @@ void PhotoAreaLight::shadeSeen(KeloContext& ctx) {
     ctx.result.setPassing(invisible && ctx.lobe != lobeSpecular && !isAtInfinity(ctx) ? Color::white()
                                                                                       : surface.transparency);
     ctx.result.color = surface.emitted * getRayShare(ctx);
-    if (ctx.flags2 & ownReflection) ctx.result.color *= specularContribution;
+    if (getFirstLeg(ctx).flags2 & ownReflection) ctx.result.color *= specularContribution;
     if (ctx.result.fragment) ctx.result.fragment->setValue(channelSelfIllumination, &ctx.result.color);
 }
 
@@ -264,7 +278,7 @@ void PhotoAreaLight::shadePortal(KeloContext& ctx) {
 
     const bool simple = lightPortal == simplePortal;
     const bool findsLights = !simple && sharesWithPortals(ctx);
-    const float density = getLightPdf(ctx.time, ctx.rayOrigin, ctx.rayDir);
+    const float density = getSampleDensity(*this, ctx);
     float share = ctx.rayProbability < unlimited ? powerHeuristic(ctx.rayProbability, density) : 1;
     if (ctx.isShadowRay()) {
         if (simple || !sharesWithDiffuseRays(ctx)) ctx.portalShare = 0;

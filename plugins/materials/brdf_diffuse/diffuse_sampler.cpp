@@ -16,6 +16,7 @@ void MyDiffuseBRDF::init(KeloContext& ctx, const Color& color, const Color& pass
     useIrradianceMap = useMap;
 
     rough = roughness > 0;
+    if (rough) ctx.surfaceFlags |= surfaceRough;
     const float variance = roughness * roughness;
     roughA = rough ? 1 - 0.5f * variance / (variance + 0.33f) : 1;
     roughB = rough ? 0.45f * variance / (variance + 0.09f) : 0;

@@ -65,7 +65,7 @@ bool DRR_BRDF::aimDispersed(KeloContext& ctx, KeloContext& child, float u, Color
     const float height = dot(ray.dir, bendNormal);
     if (backSide ? (height < 0) != ray.totalReflection : height > 0) return false;
     aim(ctx, child, ray.dir);
-    child.continueRay(ctx);
+    if (material->refractAffectShadows) child.continueRay(ctx);
     return true;
 }
 

@@ -42,6 +42,7 @@ void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const Kelo
     frontGeomNormal = ctx.normalFlipped ? -ctx.geomNormal : ctx.geomNormal;
     onBack = ctx.backSide != ctx.normalFlipped;
     weighedSide = -1;
+    if (point.roughness != 0) ctx.surfaceFlags |= surfaceRough;
 }
 
 BRDFSampler* DRR_BRDF::getBRDF(int side) {

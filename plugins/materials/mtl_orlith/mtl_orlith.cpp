@@ -139,7 +139,8 @@ PluginInterface* MtlOrlith::newInterface(InterfaceID id) {
 
 void MtlOrlith::frameBegin(KeloRenderer* renderer) {
     SamplerMaterial::frameBegin(renderer);
-    const KeloSequenceData& sequence = *renderer->getSequenceData();
+    KeloSequenceData& sequence = *renderer->getSequenceData();
+    if (!castShadow) sequence.hasShadowlessMaterials = true;
     layers.frameBegin();
     volumes.frameBegin(renderer, layers.getPlugins());
     bump.frameBegin();

@@ -93,10 +93,12 @@ bool MtlWrapper::isHiddenFrom(const KeloContext& ctx) const {
     return sender && sender->matteSurface;
 }
 
+static bool looksForLight(const KeloContext& ctx) { return ctx.isShadowRay() || ctx.lobe != lobeSpecular; }
+
 void MtlWrapper::shade(KeloContext& ctx) {
     ctx.surfaceProperties = &surface;
     if (isHiddenFrom(ctx))
-        return ctx.isShadowRay() ? ctx.result.setTransparent() : MatteBSDF::showNothing(ctx);
+        return looksForLight(ctx) ? ctx.result.setTransparent() : MatteBSDF::showNothing(ctx);
     if (isMatteFor(ctx)) return shadeMatte(ctx);
 
     base.shadeOrBlack(ctx);
@@ -118,7 +120,7 @@ void MtlWrapper::applyAlphaContribution(KeloContext& ctx) const {
 BSDFSampler* MtlWrapper::newBSDF(KeloContext& ctx, int flags) {
     ctx.surfaceProperties = &surface;
     const bool hidden = isHiddenFrom(ctx), matte = !hidden && isMatteFor(ctx);
-    if (!base.bsdf || (hidden && ctx.isShadowRay())) return nullptr;
+    if (!base.bsdf || (hidden && looksForLight(ctx))) return nullptr;
     MatteBSDF* sampler = hidden || matte ? newSampler(ctx) : wrap(ctx, base.newBSDF(ctx, flags));
     if (!sampler) return nullptr;
     if (hidden || matte) sampler->base = matte ? base.newBSDF(ctx, flags) : nullptr;

@@ -90,6 +90,15 @@ TEST(Channels, TellLightFromShadowAndHighlight) {
     EXPECT_GT(stage.get("Specular", 2, 3).b, 0.01f);
 }
 
+TEST(Channels, ShowNoShadowUnderAnOpenPortal) {
+    Stage stage(view(at("0,0,1")) + lightChannels + material("m", white) + node("floor", "plane", "m") +
+                plugin("LightDome", "sky", R"("intensity": 3, "subdivs": 2)") +
+                plugin("LightRectangle", "window", at("0,0,2") + R"(, "lightPortal": 1, "subdivs": 2)"));
+    stage.shoot();
+    EXPECT_GT(stage.mean("Raw Light").r, 2);
+    EXPECT_THAT(stage.mean("Raw Shadow"), IsAbout(0.0f, 1e-4f));
+}
+
 TEST(Channels, PartRawLightFromWhatTheSurfaceMakesOfIt) {
     Stage stage(
         view(at("0,0,1")) + indirectLight +

@@ -47,6 +47,30 @@ public:
         return addSurface({-100, -100, height}, looksUp ? x : y, looksUp ? y : x, type);
     }
     TestLight& addFloor() { return addSheet(0).set("diffuse", Color::white()); }
+    // A sheet that bends nothing, as both sides of a thin pane do.
+    TestLight& addPane(float height) {
+        return addSheet(height)
+            .set("refract", Color::white())
+            .set("refract_ior", 1.0f)
+            .set("refract_affect_shadows", 1);
+    }
+    // Gives the last surface another material.
+    TestLight& cover(const char* type) {
+        TestLight& material = addLight(type);
+        surfaces.back().material = &material.as<MaterialInterface>();
+        return material;
+    }
+    void addShadowlessSheet(float height) {
+        TestLight& brdf = addSheet(height);
+        auto& material = cover("MtlOrlith").set("cast_shadow", 0);
+        material.give<DefPluginListParam>("brdfs");
+        auto* layers = static_cast<DefPluginListParam*>(material.plugin.getParameter("brdfs"));
+        layers->setCount(1, 0);
+        layers->setObject(&brdf.plugin, nullptr, 0, 0);
+    }
+    // A matte that shows the share of the light that reaches it, before a white background.
+    void makeMatte() { cover("MtlWrapper").set("matte_surface", 1).set("shadows", 1); }
+    void addHalfRoof() { addSurface({0, -1000, 0.5f}, {1000, 0, 0}, {0, 2000, 0}); }
     float lookDown(int samples = 2048) { return trace({0, 0, 0.1f}, down, samples).r; }
 
     std::deque<MaterialSurface> surfaces;
@@ -85,9 +109,12 @@ TEST(OpenFloor, IsAsBrightWithGIAsWithout) {
         {"grey GI", 1, [](Stage& s) { s.dome().set("color", Color(1, 0, 0)); }, [](KeloSequenceData& s) { s.gi.saturation = 0; }},
         {"no lights", 0, [](Stage& s) { s.dome(); }, [](KeloSequenceData& s) { s.options.light_doLights = 0; }},
         {"no shadows", 1 + squareShare, [](Stage& s) { s.dome(); s.rectangle(); }, [](KeloSequenceData& s) { s.options.light_doShadows = 0; }},
+        {"roof without a shadow", 1, [](Stage& s) { s.dome(); s.addShadowlessSheet(1); }},
+        {"culled roof", 1, [](Stage& s) { s.dome(); s.addSheet(1); }, [](KeloSequenceData& s) { s.options.geom_backfaceCull = 1; }},
 
         {"rectangle", squareShare, [](Stage& s) { s.rectangle(); }},
         {"far rectangle", 0.12330f, [](Stage& s) { s.rectangle(3); }},
+        {"rectangle behind glass", 0.12330f, [](Stage& s) { s.rectangle(3); s.addPane(2.9f); }},
         {"rectangle before a dome", 1, [](Stage& s) { s.dome(); s.rectangle(); }},
         {"invisible rectangle before a dome", 1 + squareShare, [](Stage& s) { s.dome(); s.rectangle().set("invisible", 1); }},
         {"rectangle for highlights before a dome", 1 - squareShare, [](Stage& s) { s.dome(); s.rectangle().set("affectDiffuse", 0); }},
@@ -133,6 +160,74 @@ TEST(OpenFloor, IsAsBrightWithGIAsWithout) {
             EXPECT_NEAR(light[0], c.expected, 0.01f) << c.what;
         }
     }
+}
+
+TEST(OpenFloor, IsAsBrightWithGIAsWithoutWhenRough) {
+    for (const std::string type : {"BRDFKeloMtl", "BRDFDiffuse"}) {
+        float light[2];
+        for (const int gi : {0, 1}) {
+            Stage stage(gi);
+            stage.dome();
+            stage.addSheet(0, true, type.c_str())
+                .set(type == "BRDFDiffuse" ? "color" : "diffuse", Color::white())
+                .set("roughness", 0.8f);
+            stage.begin();
+            light[gi] = stage.lookDown();
+        }
+        EXPECT_NEAR(light[1], light[0], 0.01f) << type;
+    }
+}
+
+TEST(OpenFloor, ReflectsALightBehindGlassAsAnOpenOne) {
+    float light[2];
+    for (const bool glazed : {false, true}) {
+        Stage stage;
+        stage.rectangle(3).set("specular_contribution", 2.0f);
+        if (glazed) stage.addPane(2.9f);
+        stage.addSheet(0)
+            .set("reflect", Color::white())
+            .set("reflect_glossiness", 0.6f)
+            .set("reflect_subdivs", 1);
+        stage.begin();
+        light[glazed] = stage.lookDown();
+    }
+    EXPECT_NEAR(light[1] / light[0], 1, 0.01f);
+}
+
+TEST(OpenFloor, GetsNoUnlinkedLightThroughGlass) {
+    struct NoLights : WithInterfaces<KeloShadeData, LightListInterface> {
+        Table<LightInterface*>* getLightList() override { return &lights; }
+        Table<LightInterface*> lights;
+    };
+    struct Unlit : MaterialSurface {
+        using MaterialSurface::MaterialSurface;
+        void shade(KeloContext& ctx) override {
+            ctx.shadeData = &none;
+            material->shade(ctx);
+        }
+        NoLights none;
+    } floor({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    Stage stage(1);
+    stage.rectangle();
+    stage.addPane(0.5f);
+    TestLight& white = stage.addLight("BRDFDiffuse").set("color", Color::white());
+    floor.material = &stage.addLight("MtlSingleBRDF").set("brdf", &white.plugin).as<MaterialInterface>();
+    stage.add(floor);
+    stage.begin();
+    EXPECT_EQ(stage.lookDown(64), 0);
+}
+
+TEST(OpenFloor, IsAsBrightUnderGlassThatDisperses) {
+    float light[2];
+    for (const int disperses : {0, 1}) {
+        Stage stage(1);
+        stage.dome();
+        stage.addPane(1).set("refract_affect_shadows", 0).set("dispersion_on", disperses);
+        stage.addFloor();
+        stage.begin();
+        light[disperses] = stage.trace({0, 0, 0.1f}, down, 4096).intensity();
+    }
+    EXPECT_NEAR(light[1], light[0], 0.03f);
 }
 
 TEST(OpenFloor, ReflectsTheSkyOnceThroughAPortal) {
@@ -193,6 +288,53 @@ TEST(MatteSurface, LosesGIOnlyWhereSomethingIsInTheWay) {
     }
 }
 
+TEST(MatteSurface, IsDarkenedByObjectsAlone) {
+    const struct {
+        const char* what;
+        void (*build)(Stage&);
+    } cases[] = {
+        // clang-format off
+        {"portal", [](Stage& s) { s.portal(1).set("subdivs", 8); }},
+        {"simple portal", [](Stage& s) { s.portal(2).set("subdivs", 8); }},
+        {"portal before a dome", [](Stage& s) { s.portal(1).set("subdivs", 8); s.dome().set("subdivs", 8); }},
+        {"rectangle before a dome", [](Stage& s) { s.rectangle().set("subdivs", 8); s.dome().set("subdivs", 8); }},
+        // clang-format on
+    };
+    constexpr float sky = 0.3f;
+    enum Roof { noRoof, blackRoof, matteRoof };
+    for (const auto& c : cases)
+        for (const int gi : {0, 1})
+            for (const Roof roof : {noRoof, blackRoof, matteRoof}) {
+                Stage stage(gi);
+                stage.tune = [](KeloSequenceData& s) { s.dmcGI.subdivs = 8; };
+                stage.setEnvironment(Color(sky));
+                c.build(stage);
+                if (roof != noRoof) stage.addHalfRoof();
+                if (roof == matteRoof) stage.makeMatte();
+                stage.addFloor();
+                stage.makeMatte();
+                stage.begin();
+                EXPECT_NEAR(stage.lookDown(16) / sky, roof == blackRoof ? 0.5f : 1, 0.02f)
+                    << c.what << ", GI " << gi << ", roof " << roof;
+            }
+}
+
+TEST(MatteSurface, ShowsTheShadowOfOneAmongManyLights) {
+    Stage stage;
+    stage.tune = [](KeloSequenceData& s) {
+        s.imageSampler.fixed_subdivs = s.imageSampler.dmc_maxSubdivs = 8;
+    };
+    stage.setEnvironment(Color::white());
+    for (int i = 0; i < 18; i++) stage.addLight("LightOmni").set("color", Color(0, 1, 0)).place({-1, 0, 1});
+    for (const float x : {-1.0f, 1.0f})
+        stage.addLight("LightOmni").set("color", Color(1, 0, 0)).place({x, 0, 1});
+    stage.addHalfRoof();
+    stage.addFloor();
+    stage.makeMatte();
+    stage.begin();
+    EXPECT_NEAR(stage.lookDown(256), 0.5f, 0.02f);
+}
+
 TEST(Shadows, TakeTheColourOfTheGlassThatTheyCross) {
     for (const char* type : {"LightOmni", "LightRectangle"}) {
         Color lit[2];
@@ -246,6 +388,17 @@ TEST(GlossyRays, KeepAlphaAndTransparency) {
     Stage dull;
     dull.addSheet(0).set("reflect_affect_alpha", 1).set("refract", Color(0.5f));
     EXPECT_EQ(getAlpha(dull), 1);
+
+    Stage dim; // its rays are too faint to be traced for their light
+    dim.addSurface({-0.01f, -0.01f, 1.9f}, {0.02f, 0, 0}, {0, 0.02f, 0})
+        .set("refract", Color::white())
+        .set("refract_affect_alpha", 1);
+    dim.addSheet(0)
+        .set("reflect", Color(0.05f))
+        .set("reflect_glossiness", 0.9f)
+        .set("reflect_affect_alpha", 1)
+        .set("option_glossy_rays_as_gi", 2);
+    EXPECT_NEAR(getAlpha(dim), 0.95f, 1e-3f);
 
     Stage mirror;
     mirror.setEnvironment(Color::white());
