@@ -16,6 +16,7 @@ void RTRenderer::install(KeloSequenceData& sequence, bool separate, const GPUSet
         replaced = {sequence.globalLightManager, sequence.kfbOn};
         separateWindow = separate;
         gpuSettings = settings;
+        hasGivenUpGPU = hasFormsForGPU = false;
         server.startAfresh();
     }
     constexpr int imageByLightManager = 2;
@@ -31,6 +32,15 @@ void RTRenderer::install(KeloSequenceData& sequence, bool separate, const GPUSet
 PluginInterface* RTRenderer::newInterface(InterfaceID id) {
     if (id == RTRendererInterface::ID) return static_cast<RTRendererInterface*>(this);
     return DefaultGlobalLightManager::newInterface(id);
+}
+
+// For devices that only trace, geometry is what it is for the processor.
+int RTRenderer::getEngineKind() {
+    enum { processorKind = 1, gpuKind = 2 };
+    const int mode = gpuSettings.engineMode;
+    if (mode == engineProcessor || mode == engineIntersectionOnly || hasGivenUpGPU) return processorKind;
+    hasFormsForGPU = true;
+    return gpuKind;
 }
 
 void RTRenderer::renderBegin(KeloRenderer* renderer) {
@@ -71,9 +81,10 @@ void RTRenderer::imageBegin(KeloRenderer*) {
 
     if (!runThreads(startGPU()) && !(progress && progress->GetAbort())) {
         if (progress) progress->WarningMsg("A device was lost: the processor renders the image anew.\n");
+        giveUpGPU();
         runThreads(0);
     }
-    if (gpu) gpu->finishRendering(core);
+    if (gpu && !hasGivenUpGPU) gpu->finishRendering(core);
 
     if (!progress) return;
     progress->InfoMsg("Closing RTEngine%s\n", progress->GetAbort() ? " (cancelled)" : "");
@@ -83,11 +94,24 @@ void RTRenderer::imageBegin(KeloRenderer*) {
 }
 
 int RTRenderer::startGPU() {
-    if (!gpu) return 0;
-    const int workers = gpu->initRenderer(core, gpuSettings.engineMode);
+    const int workers = gpu && !hasGivenUpGPU ? gpu->initRenderer(core, gpuSettings.engineMode) : 0;
+    if (workers < 1) {
+        giveUpGPU();
+        return 0;
+    }
     gpu->uploadGeometryTree(&server);
     gpu->uploadLights(core);
-    return std::clamp(workers, 0, mostGPUWorkers);
+    return std::min(workers, mostGPUWorkers);
+}
+
+// Displaced meshes have given devices only their base: the processor can do better.
+void RTRenderer::giveUpGPU() {
+    if (std::exchange(hasGivenUpGPU, true)) return;
+    if (gpu) gpu->finishRendering(core);
+    ProgressCallback* progress = core->getSequenceData()->progress;
+    if (!hasFormsForGPU || (progress && progress->GetAbort())) return;
+    const std::lock_guard lock(sceneLock);
+    changes->beginAnew();
 }
 
 RTRenderer::ThreadCounts RTRenderer::countThreads(int gpuWorkers) const {

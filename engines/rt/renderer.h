@@ -29,7 +29,7 @@ public:
     void frameEnd(KeloRenderer*) override;
     void imageBegin(KeloRenderer*) override;
 
-    int getEngineKind() override { return gpuSettings.engineMode == engineProcessor ? 1 : 2; }
+    int getEngineKind() override;
     void lockScene(int shared) override { shared ? sceneLock.lock_shared() : sceneLock.lock(); }
     void unlockScene(int shared) override { shared ? sceneLock.unlock_shared() : sceneLock.unlock(); }
 
@@ -49,6 +49,7 @@ private:
 
     bool isRemote() const { return core->getSequenceData()->isServer; }
     int startGPU();
+    void giveUpGPU();
     ThreadCounts countThreads(int gpuWorkers) const;
     bool runThreads(int gpuWorkers); // false: a device was lost
     void beginImage();
@@ -66,7 +67,9 @@ private:
     GPUSettings gpuSettings;
     GPULoader gpuLoader;
     RTOpenCLInterface* gpu = nullptr;
-    std::optional<SceneChanges> changes; // of the frame
+    bool hasGivenUpGPU = false;               // for the rest of the render
+    std::atomic<bool> hasFormsForGPU = false; // a plug-in has heard that devices render
+    std::optional<SceneChanges> changes;      // of the frame
     SceneLock sceneLock;
 };
 

@@ -40,6 +40,16 @@ bool SceneChanges::apply(Bytes bytes) {
     return true;
 }
 
+void SceneChanges::beginAnew() {
+    auto* access = queryInterface<CommandQueueInterface>(&core);
+    if (!scene || !access) return;
+    const std::lock_guard lock(access->getCommandQueue()->editMutex);
+    LiveScene::Edits all;
+    all.devices = gpu != nullptr;
+    for (Plugin* plugin : live.getPlugins()) all.changed.insert(plugin->instanceID);
+    live.apply(*scene, all, [](Plugin&) {});
+}
+
 // On the host's machine the edits have been made already, but for deletions.
 void SceneChanges::take(const ChangeRecord& record) {
     if (record.isLocal && !isRemote) return void(std::puts("SKIPPING CHANGE BECAUSE IT IS LOCAL"));

@@ -20,6 +20,7 @@ public:
 
     // True: a set has ended, and the scene is another. Throws where the list does not make a scene.
     bool apply(Bytes list);
+    void beginAnew(); // all plug-ins, as they are
     int getDataIndex() const { return dataIndex; }
 
 private:

@@ -15,15 +15,9 @@ namespace {
 
 void store(const Vector& v, float* out) { std::copy_n(&v.x, 3, out); }
 
-// One of the perspective type may have been made orthographic: then its rays are parallel.
 int findProjection(KeloCamera* camera, const KeloFrameData& frame) {
-    if (!camera) return perspectiveCamera;
-    if (camera->getType() != perspectiveCamera) return camera->getType();
-    RayQuery left, right;
-    const bool isParallel = camera->getRay(left, 0, 0, 0, 0, 0) &&
-                            camera->getRay(right, frame.imgWidth, 0, 0, 0, 0) &&
-                            Vector(left.direction) == Vector(right.direction);
-    return isParallel ? orthographicCamera : perspectiveCamera;
+    const int type = camera ? camera->getType() : perspectiveCamera;
+    return type == perspectiveCamera && frame.projType && frame.infiniteProj ? orthographicCamera : type;
 }
 
 void tellOfProjection(KeloCamera* camera, const KeloFrameData& frame, CameraBlock& block) {

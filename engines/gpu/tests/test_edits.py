@@ -43,6 +43,17 @@ class Edits(unittest.TestCase):
     def test_while_devices_trace_for_the_processor(self):
         self.edit_everything(OPENCL)
 
+    def test_after_the_device_is_lost(self):
+        self.addCleanup(devices.driver.planFailure, b"", 0, 0, 0)
+        editor = Editor(self, CUDA)
+        editor.start()
+        editor.add("GeomDisplacedMesh", "/displaced", mesh={"plugin": "/shape"}, displacement_shift=-0.3)
+        editor.set("/ball", geometry={"plugin": "/displaced"})
+        devices.driver.planFailure(b"cuLaunchKernel", 5, 1, 719)
+        editor.expect_fresh_picture()
+        editor.set("/light", transform=look((0, 1, 2), (0, 0, 0)))
+        editor.expect_fresh_picture()
+
     def test_of_images_and_of_who_has_which_material(self):
         editor, stage = Editor(self, CUDA), scenes.Stage()
         red, blue = write_stripes("red.png", (255, 40, 40)), write_stripes("blue.png", (40, 40, 255))

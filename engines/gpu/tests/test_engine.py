@@ -30,8 +30,13 @@ class OnCUDA(Case):
 class OnOpenCL(Case):
     @in_fresh_process(KELO_OPENCL_MIXED_MODE="2")
     def test_devices_trace_for_the_processor(self):
-        run = self.render(OPENCL)
-        self.assertGreater(devices.work_of_devices(run)[1], scenes.WIDTH * scenes.HEIGHT)
+        """The processor shades, so what has no form for devices shows too."""
+        for name in ("bitmap", "glass", "toon", "sphere light", "linked light", "object without shadow", "mesh on demand",
+                     "instances, one mirrored", "smoothed mesh", "displaced mesh", "map of heights", "far from the origin"):
+            with self.subTest(name):
+                self.scene = scenes.build(name)
+                run = self.render(OPENCL)
+                self.assertGreater(devices.work_of_devices(run)[1], scenes.WIDTH * scenes.HEIGHT)
 
 
 if __name__ == "__main__":

@@ -59,6 +59,14 @@ class OnCUDA(Failing):
         driver.setDevices((ctypes.c_int * len(capabilities))(*capabilities), len(capabilities))
         self.addCleanup(driver.setDevices, (ctypes.c_int * 1)(75), 1)
 
+    def test_the_processor_displaces_what_devices_would_not(self):
+        self.scene = scenes.build("displaced mesh")
+        for call, after, message in ("cuInit", 0, NO_SET_UP), ("cuLaunchKernel", 3, LOST):
+            with self.subTest(call):
+                driver.planFailure(call.encode(), after, ALWAYS, LAUNCH_FAILED)
+                self.render(CUDA, message)
+                self.expect_all_given_back()
+
     def test_the_user_is_told_what_has_failed(self):
         for call, after, status, message in (
                 ("cuInit", 0, NO_DEVICE, NO_SET_UP),
