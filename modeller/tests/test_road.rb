@@ -7,6 +7,7 @@ $LOAD_PATH.unshift("#{STAGE}/ruby")
 require "modeller"
 require "minitest/autorun" # last: the tests run at exit, before the bridge ends
 require_relative "assets"
+require_relative "../../assets/tests/stored"
 
 class RoadTest < Minitest::Test
   include KeloForDizuruZe
@@ -141,7 +142,7 @@ class RoadTest < Minitest::Test
       ENV["KELO_SAMPLES"] = samples
       picture(engine: :progressive).getPixels
     end
-    refute_equal coarse, fine
+    refute coarse == fine, "the edges are the same"
     ENV["KELO_SAMPLES"] = "many"
     assert_match(/--samples cannot be/, assert_raises(Error) { Product.render("#{@folder}/a.png") }.message)
   ensure
@@ -191,6 +192,18 @@ class RoadTest < Minitest::Test
       assert_equal shows_background, (10..13).sum { image.getPixel(_1, 7)[1] } < 20, path
       @model.entities.erase(light)
     end
+  end
+
+  def test_a_model_of_an_old_version_is_upgraded_once_and_shows_its_stored_materials
+    materials = [Stored.layered("Brick", Stored.diffuse(color: [1.0, 0.0, 0.0])),
+                 Stored.layered("Ivy", Stored.diffuse(texture: Stored.plain_color(0.0, 1.0, 0.0)))]
+    @model.attribute_dictionary(DICTIONARY)["serial_data"] =
+      Stored.bytes(Stored.version(5), Stored.options, Stored.material_list(materials))
+    { -3 => "Brick", 1 => "Ivy" }.each do |x, name|
+      tile(@model.entities, x).attribute_dictionary(DICTIONARY, true)["kelo_material"] = name
+    end
+    UI.answers.push(IDYES, IDYES) # upgrade it, though there is no file to back up
+    [/./, ""].each { |question| assert_equal %i[red black green black], places(picture(warnings: question)) }
   end
 
   def test_stored_records_that_do_not_read
