@@ -99,6 +99,27 @@ TEST(Channels, ShowNoShadowUnderAnOpenPortal) {
     EXPECT_THAT(stage.mean("Raw Shadow"), IsAbout(0.0f, 1e-4f));
 }
 
+TEST(Channels, OfOneAmongManyLightsShowItAsIfItWereAlone) {
+    std::string scene = view(at("0,0,1")) + material("m", "") + node("floor", "plane", "m");
+    std::string lists;
+    for (int alias = 1000; const char* name : {"channels", "channels_raw", "channels_diffuse"}) {
+        const std::string quoted = '"' + std::string(name) + '"';
+        scene += plugin("RenderChannelColor", name,
+                        R"("name": )" + quoted + R"(, "alias": )" + std::to_string(alias++));
+        lists += "," + quoted + R"(: [{"plugin": )" + quoted + "}]";
+    }
+    scene += plugin("LightOmni", "own", at("0,0,2") + lists);
+    Stage alone(scene);
+    for (int i = 0; i < 30; i++)
+        scene += plugin("LightOmni", "other" + std::to_string(i), at(std::to_string(i - 15) + ",1,2"));
+    Stage among(scene);
+    alone.subdivs = among.subdivs = 8;
+    alone.shoot();
+    among.shoot();
+    for (const char* name : {"channels", "channels_raw", "channels_diffuse"})
+        EXPECT_NEAR(among.mean(name).r / alone.mean(name).r, 1, 0.02f) << name;
+}
+
 TEST(Channels, PartRawLightFromWhatTheSurfaceMakesOfIt) {
     Stage stage(
         view(at("0,0,1")) + indirectLight +
