@@ -10,7 +10,7 @@ using namespace KUtils;
 
 namespace {
 
-// Devices take no texture for it. The frame has dropped the input of a surface that is only partly there.
+// None for a texture. The frame has dropped the input of a surface that is only partly there.
 std::optional<float> getIor(GpuText& gpu, const char* name) {
     TextureFloatInterface* input = gpu.get<TextureFloatInterface*>(name);
     if (isRealTexture(input)) return {};
@@ -81,9 +81,14 @@ void writeDescriptor(GpuText& gpu) {
 
     describeSwitch(gpu, "reflection_fresnel", "fresnel");
     for (const auto& [slot, name] :
-         {std::pair("reflection_ior", "fresnel_ior"), {"refraction_ior", "refract_ior"}})
-        if (const auto ior = getIor(gpu, name); ior && hasInputs)
+         {std::pair("reflection_ior", "fresnel_ior"), {"refraction_ior", "refract_ior"}}) {
+        if (const auto ior = getIor(gpu, name); !ior) {
+            gpu.source.printf("%s\n", slot);
+            gpu.describeFloat(name); // of which a record keeps only a plain number
+        } else if (hasInputs) {
             gpu.source.printf("%s\nfloat %f\n", slot, *ior);
+        }
+    }
     describeSwitch(gpu, "reflection_maxdepth", "reflect_depth");
     describeSwitch(gpu, "refraction_maxdepth", "refract_depth");
     if (gpu.get<int>("refract_exit_color_on"))
@@ -98,10 +103,9 @@ constexpr char declareLayers[] = R"(// Initialize BRDF for plugin $name
 float4 diffuseColor_$id=(float4)(0.5f, 0.5f, 0.5f, 0.0f);
 float4 reflectionColor_$id = (float4)(0.f,0.f,0.f,0.f);
 float4 refractionColor_$id = (float4)(0.f,0.f,0.f,0.f);
+float traceReflection_$id = 1.0f; // TODO: set from the material properties
+float4 refractNormal_$id;
 float ior_$id=1.6f;
-float fresnelIOR_$id = 1.6f;
-float hilightGlossiness_$id=1.0f;
-float reflectGlossiness_$id=1.0f;
 )";
 constexpr char initSides[] = R"(if (renderData->linearWorkflow) {
   float gamma=2.2f;
@@ -109,33 +113,40 @@ constexpr char initSides[] = R"(if (renderData->linearWorkflow) {
   pow_color(&reflectionColor_$id, gamma);
   pow_color(&refractionColor_$id, gamma);
 }
-{
-  float most=checkRayFlag(rayState, RT_GI)? 0.95f : 1.0f;
-  clamp_color(&diffuseColor_$id, most);
-  clamp_color(&reflectionColor_$id, most);
-  clamp_color(&refractionColor_$id, most);
-}
+  {
+    float fmax=checkRayFlag(rayState, RT_GI)? 0.95f : 1.0f;
+    clamp_color(&diffuseColor_$id, fmax);
+    clamp_color(&reflectionColor_$id, fmax);
+    clamp_color(&refractionColor_$id, fmax);
+  }
 int backSide_$id=backSide;
 int hasRefraction_$id=max(refractionColor_$id.x, max(refractionColor_$id.y, refractionColor_$id.z))>1e-6f;
 int doubleSided_$id=($twoSides && !hasRefraction_$id);
+int realBack_$id=backSide_$id;
 int flipNormal_$id=(backSide_$id && (RAY_STATE_GET_FLAG(RT_TRANSP_SHADOW) || doubleSided_$id));
 float nrmMult_$id=(flipNormal_$id? -1.0f : 1.0f);
 float4 normal_$id=nrmMult_$id*normal;
 float4 gnormal_$id=nrmMult_$id*rayState->rayHitGeomNormal;
 if (flipNormal_$id) backSide_$id=!backSide_$id;
+float hilightGlossiness_$id=-1.0f;
+float reflectGlossiness_$id=-1.0f;
 )";
 // From here on a glossiness is what the model makes of it, and -1 for a mirror.
-constexpr char toExponent[] = R"(if ($g>1.0f-1e-6f) $g = -1.0f;
-else $g=(1.0f/pow(1.0f-$g, 3.5f)-1.0f);
+constexpr char convertGlossiness[] = R"(if ($g>1.0f-1e-6f) $g = -1.0f;
+else {
+  $g=$converted;
+}
 )";
-constexpr char toWidth[] = R"(if ($g>1.0f-1e-6f) $g = -1.0f;
-else $g=(1.0f-$g)*(1.0f-$g);
-)";
-constexpr char shareLight[] = R"(float4 refractDir_$id=-normal_$id;
+constexpr char toExponent[] = "(1.0f/pow(1.0f-$g, 3.5f)-1.0f)", toWidth[] = "(1.0f-$g)*(1.0f-$g)";
+constexpr char shareLight[] = R"(float4 refractDir_$id;
 int internalReflection_$id=false;
 float fresnelCoeff_$id=1.0f;
-if (hasRefraction_$id || $fresnel!=0)
+if (hasRefraction_$id || $fresnel!=0) {
   refractDir_$id=getRefractDir(viewDir, normal_$id, ior_$id, &internalReflection_$id);
+} else {
+  internalReflection_$id=false;
+  refractDir_$id=-normal_$id;
+}
 if (internalReflection_$id) {
   reflectionColor_$id=refractionColor_$id;
   refractionColor_$id=(float4)(0.0f, 0.0f, 0.0f, 0.0f);
@@ -143,7 +154,9 @@ if (internalReflection_$id) {
   hilightGlossiness_$id=-1.0f;
 } else {
   if (backSide_$id && $onBack==0) fresnelCoeff_$id=0.0f;
-  else if ($fresnel) fresnelCoeff_$id=getFresnel(viewDir, normal_$id, refractDir_$id, fresnelIOR_$id);
+  else if ($fresnel) {
+    fresnelCoeff_$id=getFresnel(viewDir, normal_$id, refractDir_$id, fresnelIOR_$id);
+  }
 }
 reflectionColor_$id*=fresnelCoeff_$id;
 float4 ones_$id=(float4)(1.f,1.f,1.f,0.f);
@@ -151,110 +164,219 @@ refractionColor_$id *= (ones_$id-reflectionColor_$id);
 diffuseColor_$id *= (ones_$id-reflectionColor_$id-refractionColor_$id);
 )";
 
-// Each model gives k, the density of its lobe towards lightDir; and reflectDir, drawn with uv, with its
-// density.
+// hilight adds what the lobe makes of the light sample; ray draws reflectDir with uv, and tells its density.
 struct Model {
     const char *exponent, *hilight, *ray;
 };
-constexpr Model phong{toExponent, R"(  float cs=dot(getReflectDir(viewDir, normal_$id), lightDir);
-  if (cs>1e-6f) k=pow(cs, hilightGlossiness_$id)*(hilightGlossiness_$id+1.0f);
+constexpr Model phong{toExponent, R"(  float4 reflectDir=viewDir-2.0f*normal_$id*dot(normal_$id, viewDir);
+  float cs=dot(reflectDir, lightDir);
+  if (cs>1e-6f) {
+    float k=pow(cs, hilightGlossiness_$id)*(hilightGlossiness_$id+1.0f);
+    float probReflectionSqr=k*k;
+    k*=probLightSqr/(probReflectionSqr+probLightSqr);
+    $variable+=reflectionColor_$id*(k*0.5f)*lightAmount;
+  }
 )",
-                      R"(      makeNormalMatrixM(reflectDir, &nm, rayState->rayHitEdge1);
-      reflectDir=matPostMultVec(&nm, getSpecularDirEx(uv.x, uv.y, reflectGlossiness_$id, &probRay));
+                      R"(    float4 rdir = getReflectDir(viewDir, normal_$id);
+    Matrix33 nm;
+    makeNormalMatrixM( rdir, &nm, rayState->rayHitEdge1 );
+    float4 ndir=getSpecularDirEx(uv.x, uv.y, reflectGlossiness_$id, &probRaySqr);
+    probRaySqr*=probRaySqr;
+	reflectDir = matPostMultVec( &nm, ndir );
 )"};
-constexpr Model blinn{toExponent, R"(  float4 h=normalize(lightDir-viewDir);
-  float cs1=min(dot(h, normal_$id), 1.0f), cs=-2.0f*dot(h, viewDir);
-  if (cs1>1e-6f && cs>1e-6f) k=pow(cs1, hilightGlossiness_$id)*(hilightGlossiness_$id+1.0f)*0.5f/cs;
+constexpr Model blinn{toExponent, R"(  float4 hw=lightDir-viewDir;
+  float4 hn=matPostMultVec( &nm, hw );
+  hn=normalize(hn);
+  float cs1=hn.z;
+  if (cs1>1e-6f) {
+    if (cs1>1.0f) cs1=1.0f;
+    float cs=-2.0f*dot(normalize(hw), viewDir);
+    if (cs>1e-6f) {
+      float k=pow(cs1, hilightGlossiness_$id)*(hilightGlossiness_$id+1.0f)*0.5f/cs;
+      float probReflectionSqr=k*k;
+      k*=probLightSqr/(probReflectionSqr+probLightSqr);
+      $variable+=reflectionColor_$id*(k*0.5f)*lightAmount;
+    }
+  }
 )",
-                      R"(      makeNormalMatrixM(normal_$id, &nm, rayState->rayHitEdge1);
-      float4 h=matPostMultVec(&nm, getSpecularDirEx(uv.x, uv.y, reflectGlossiness_$id, &probRay));
-      probRay/=max(4.0f*fabs(dot(h, viewDir)), 1e-6f);
-      reflectDir=getReflectDir(viewDir, h);
+                      R"(    Matrix33 nm;
+    makeNormalMatrixM(normal_$id, &nm, rayState->rayHitEdge1);
+    float4 nn=getSpecularDir(uv.x, uv.y, reflectGlossiness_$id);
+    float4 h=normalize(matPostMultVec( &nm, nn ));
+    float cs=-2.0f*dot(h, viewDir);
+    probRaySqr=pow(nn.z, reflectGlossiness_$id)*(reflectGlossiness_$id+1.0f)*0.5f/fabs(cs);
+    probRaySqr*=probRaySqr;
+    reflectDir=viewDir+cs*h;
 )"};
-constexpr Model ward{toWidth, R"(  float cs=max(dot(lightDir, normal_$id), -dot(viewDir, normal_$id));
-  float csh=dot(normalize(lightDir-viewDir), normal_$id);
-  if (cs>1e-3f && csh>1e-3f) k=exp((1.0f-1.0f/(csh*csh))/hilightGlossiness_$id)/(cs*2.0f*hilightGlossiness_$id);
+constexpr Model ward{toWidth, R"(  float cs=dot(lightDir, normal_$id);
+  if (cs>1e-3f) {
+    float cs1=-dot(viewDir, normal_$id);
+    if (cs1>1e-3f) {
+      float4 h=normalize(lightDir-viewDir);
+      float cosh=dot(h, normal_$id);
+      if (cosh>1e-3f) {
+        float tanhSqr=(1.0f/(cosh*cosh)-1.0f);
+        float divd=sqrt(cs1*cs)*2.0f*hilightGlossiness_$id;
+        float k=(exp(-tanhSqr/hilightGlossiness_$id)/divd);
+        float probReflectionSqr=k*k;
+        k*=probLightSqr/(probReflectionSqr+probLightSqr);
+        $variable+=reflectionColor_$id*(k*0.5f)*lightAmount;
+      }
+    }
+  }
 )",
-                     R"(      makeNormalMatrixM(normal_$id, &nm, rayState->rayHitEdge1);
-      float thetaCos=sqrt(1.0f/(1.0f-reflectGlossiness_$id*log(1.0f-uv.x)));
-      reflectDir=getReflectDir(viewDir, matPostMultVec(&nm, getSphereDir(thetaCos, uv.y)));
-      float cs=max(dot(reflectDir, normal_$id), -dot(viewDir, normal_$id));
-      probRay=(1.0f-uv.x)/max(cs*2.0f*reflectGlossiness_$id, 1e-8f);
+                     R"(    Matrix33 nm;
+    makeNormalMatrixM(normal_$id, &nm, rayState->rayHitEdge1);
+    float k=-log(1.0f-uv.x);
+    if (k>=0.0f) {
+      float thetaCos=sqrt(1.0f/(reflectGlossiness_$id*k+1.0f));
+      float4 hn=getSphereDir(thetaCos, uv.y);
+      float4 hw=normalize(matPostMultVec(&nm, hn));
+      reflectDir=getReflectDir(viewDir, hw);
+      float cs=dot(reflectDir, normal_$id);
+      float cs1=-dot(viewDir, normal_$id);
+      float t=cs*cs1;
+      if (t<1e-6f) probRaySqr=1e18f;
+      else {
+        float divd=sqrt(t)*2.0f*reflectGlossiness_$id;
+        probRaySqr=(1.0f-uv.x)/divd;
+        probRaySqr*=probRaySqr;
+      }
+    }
 )"};
 
 constexpr char evalBRDF[] = R"(// Eval BRDF for plugin $name
-if (dot(gnormal_$id, lightDir)<1e-6f) lightAmount=(float4)(0.0f, 0.0f, 0.0f, 0.0f);
 {
   float cs=max(0.0f, dot(normal_$id, lightDir));
-  $variable=diffuseColor_$id*lightAmount*(cs*probLightSqr/(4.0f*cs*cs+probLightSqr));
+  float k=cs;
+  float probReflectionSqr=2.0f*cs;
+  probReflectionSqr*=probReflectionSqr;
+  k*=probLightSqr/(probReflectionSqr+probLightSqr);
+  $variable=diffuseColor_$id*k*lightAmount;
 }
-if (hilightGlossiness_$id>=0.0f && RAY_STATE_GET_FLAG(RT_PATH_NOSPECULAR | (reflectCaustics? 0 : RT_PATH_GI))==0) {
-  float k=0.0f;
-$hilight  $variable+=reflectionColor_$id*lightAmount*(k*0.5f*(probLightSqr/(k*k+probLightSqr)));
-}
+int checkFlags_$id=RT_PATH_NOSPECULAR;
+checkFlags_$id|=(reflectCaustics? 0 : RT_PATH_GI);
+if (hilightGlossiness_$id>=0.0f && RAY_STATE_GET_FLAG(checkFlags_$id)==0) {
+  Matrix33 nm;
+  makeNormalMatrixM(normal_$id, &nm, rayState->rayHitEdge1);
+  matInvertSelf( &nm );
+$hilight}
+if (dot(gnormal_$id, lightDir)<1e-6f) $variable=(float4)(0.0f, 0.0f, 0.0f, 0.0f);
 lightAmount=(float4)(0.0f, 0.0f, 0.0f, 0.0f);
 )";
 
+// A total reflection is light that was refracted into the object, and a mirror shows highlights.
 constexpr char traceForward[] = R"(// Generate rays for plugin $name
 {
-  float maxR = max(reflectionColor_$id.x, max(reflectionColor_$id.y, reflectionColor_$id.z));
-  float maxT = max(refractionColor_$id.x, max(refractionColor_$id.y, refractionColor_$id.z));
-  float maxD = max(diffuseColor_$id.x, max(diffuseColor_$id.y, diffuseColor_$id.z));
-  if (RAY_STATE_GET_FLAG(RT_PATH_GI)!=0) {
-    if (!reflectCaustics && !internalReflection_$id) maxR=0.0f;
-    if (!refractCaustics) maxT=0.0f;
+float maxD=1.0f;
+float maxR=1.0f;
+float maxT=1.0f;
+maxR = max(reflectionColor_$id.x, max(reflectionColor_$id.y, reflectionColor_$id.z));
+maxT = max(refractionColor_$id.x, max(refractionColor_$id.y, refractionColor_$id.z));
+maxD = max(diffuseColor_$id.x, max(diffuseColor_$id.y, diffuseColor_$id.z));
+if (RAY_STATE_GET_FLAG(RT_PATH_GI)!=0) {
+  if (!internalReflection_$id || !refractCaustics)
+  if (!reflectCaustics) maxR=0.0f;
+  if (!refractCaustics) maxT=0.0f;
+}
+float componentsSum = maxR+maxT+maxD; // max(R+T+G, 1.0f);
+if (RAY_STATE_DEPTH>0) componentsSum=max(1.0f, componentsSum);
+if( componentsSum < 1e-8f ) 
+{
+	RAY_STATE_SET_FLAG(RT_INACTIVE);
+	return;
+}
+const float componentsLen = 1.0f / componentsSum;
+maxR *= componentsLen;
+maxT *= componentsLen;
+maxD *= componentsLen;
+float t = RAY_STATE_PATH_CHOOSER;
+if( t < maxR )
+{
+  if (RAY_STATE_DEPTH>=renderData->numBounces) {
+    $variable=false;
+  } else {
+  if (backSide_$id) {
+    normal_$id=-normal_$id;
+    gnormal_$id=-gnormal_$id;
+    backSide_$id=!backSide_$id;
   }
-  if (RAY_STATE_DEPTH>=renderData->numBounces) maxR=maxT=0.0f;
-  if (RAY_STATE_GI_DEPTH>=renderData->numGIBounces) maxD=0.0f;
-  float componentsSum = maxR+maxT+maxD;
-  if (RAY_STATE_DEPTH>0) componentsSum=max(1.0f, componentsSum);
-  if( componentsSum < 1e-8f ) {
-    RAY_STATE_SET_FLAG(RT_INACTIVE);
-    return;
-  }
-  maxR /= componentsSum;
-  maxT /= componentsSum;
-  maxD /= componentsSum;
-  float t = RAY_STATE_PATH_CHOOSER;
-  float2 uv=nmcFast2_cl((int) RAY_STATE_SEED, (int) RAY_STATE_TRACE_INDEX, (int) RAY_STATE_DEPTH, 0, prms0, prms1);
-  Matrix33 nm;
-  RAY_STATE_DEPTH+=1.0f;
-  $variable=0;
-  if( t < maxR ) {
-    if (backSide_$id) {
-      normal_$id=-normal_$id;
-      gnormal_$id=-gnormal_$id;
-    }
-    float4 reflectDir=getReflectDir(viewDir, normal_$id);
+  float4 reflectDir;
+  float probRaySqr=1e18f;
+  if (reflectGlossiness_$id<0.0f) {
+    const float IdotN = dot( viewDir, normal_$id );
+    reflectDir = viewDir - normal_$id*(2.0f*IdotN);
+    reflectDir.w=0.0f;
+    reflectDir=normalize(reflectDir);
     if (dot(gnormal_$id, reflectDir)<0.0f) reflectDir=getReflectDir(viewDir, gnormal_$id);
-    int flags=RT_REFLECTION | RT_PATH_REFLECTION | RT_SHADED_PER_ITER;
-    rayState->rayMiscParams3.y=1e18f;
-    if (reflectGlossiness_$id>=0.0f) {
-      float probRay;
-$ray      rayState->rayMiscParams3.y=min(probRay*probRay, 1e17f);
-      if ($fixesEdges && dot(gnormal_$id, reflectDir)<0.0f) reflectDir=getReflectDir(reflectDir, gnormal_$id);
-      if (!reflectCaustics) flags|=RT_PATH_NOSPECULAR;
-    }
-    makeSpawnedRay(rayState, flags, reflectDir, 0.0f, 1e18f);
+  } else {
+    int seed = (int) RAY_STATE_SEED;
+    int currentDepth = (int) RAY_STATE_DEPTH;
+    int traceIndex = (int) RAY_STATE_TRACE_INDEX;
+    float2 uv=nmcFast2_cl(seed, traceIndex, currentDepth, 0, prms0, prms1);
+$ray    if ($fixesEdges && dot(gnormal_$id, reflectDir)<0.0f) reflectDir=getReflectDir(reflectDir, gnormal_$id);
+  }
+  if (dot(gnormal_$id, reflectDir)<1e-6f) {
+    $variable=0;
+  } else {
+    int flags=(reflectCaustics? 0 : RT_PATH_NOSPECULAR);
+    if (reflectGlossiness_$id<0.0f) flags=0;
+    makeSpawnedRay(rayState, RT_REFLECTION | RT_PATH_REFLECTION | RT_SHADED_PER_ITER | flags, reflectDir, 0.0f, 1e18f);
+    RAY_STATE_DEPTH+=1.0f;
     rayState->rayMultResult *= reflectionColor_$id/maxR;
-    $variable=dot(gnormal_$id, reflectDir)>=1e-6f;
-  } else if( t < (maxR+maxT) ) {
-    makeSpawnedRay(rayState, RT_REFRACTION | RT_PATH_REFRACTION | RT_SHADED_PER_ITER, refractDir_$id, 0.0f, 1e18f);
-    rayState->rayMultResult *= refractionColor_$id/maxT;
-    if (!$passesShadows) rayState->rayMiscParams3.y=1e18f;
+    RAY_STATE_PATH_CHOOSER/=maxR;
+    rayState->rayMiscParams3.y=probRaySqr;
     $variable=1;
-  } else if( t < (maxR+maxT+maxD) ) {
-    makeNormalMatrixM(normal_$id, &nm, rayState->rayHitEdge1);
-    float4 dir = matPostMultVec( &nm, getDiffuseDir(uv.x, uv.y) );
-    makeSpawnedRay(rayState, RT_GI | RT_PATH_GI | RT_SHADED_PER_ITER, dir, 0.0f, 1e18f);
-    RAY_STATE_GI_DEPTH+=1.0f;
+  }
+  }
+}
+else if( t < (maxR+maxT) )
+{
+  if (RAY_STATE_DEPTH>=renderData->numBounces) {
+    $variable=false;
+  } else {
+    makeSpawnedRay(rayState, RT_REFRACTION | RT_PATH_REFRACTION | RT_SHADED_PER_ITER, refractDir_$id, 0.0f, 1e18f);
+    RAY_STATE_DEPTH+=1.0f;
+    rayState->rayMultResult *= refractionColor_$id/maxT;
+    RAY_STATE_PATH_CHOOSER=(t-maxR)/maxT;
+$findsLights    $variable=1;
+  }
+}
+else if( t < (maxR+maxT+maxD) )
+{
+  if (RAY_STATE_GI_DEPTH>=renderData->numGIBounces) {
+    $variable=false;
+  } else {
+  float4 rayMiscParams2 = rayState->rayMiscParams2;
+  int seed = (int) RAY_STATE_SEED;
+  int currentDepth = (int) RAY_STATE_DEPTH;
+  int traceIndex = (int) RAY_STATE_TRACE_INDEX;
+  float2 uv=nmcFast2_cl(seed, traceIndex, currentDepth, 0, prms0, prms1);
+  Matrix33 nm;
+  makeNormalMatrixM(normal_$id, &nm, rayState->rayHitEdge1);
+  float4 ndir=getDiffuseDir(uv.x, uv.y);
+  float4 dir = matPostMultVec( &nm, ndir );
+  makeSpawnedRay(rayState, RT_GI | RT_PATH_GI | RT_SHADED_PER_ITER, dir, 0.0f, 1e18f);
+  RAY_STATE_DEPTH+=1.0f;
+  RAY_STATE_GI_DEPTH+=1.0f;
+  if( dot(gnormal_$id, dir ) < 1e-6f ) {
+    $variable=false;
+  } else {
     float probRay = 2.0f * dot( dir, normal_$id );
     rayState->rayMiscParams3.y = probRay*probRay;
     rayState->rayMultResult *= diffuseColor_$id/maxD;
-    $variable=dot(gnormal_$id, dir)>=1e-6f;
+    RAY_STATE_PATH_CHOOSER=(t-maxR-maxT)/maxD;
+    $variable=true;
+  }
   }
 }
+else
+{
+  $variable=false;
+}
+}
 )";
+constexpr char findLightsInFull[] = "    rayState->rayMiscParams3.y=1e18f;\n";
 
 const Model& getModel(GpuText& gpu) {
     const int type = gpu.get<int>("brdf_type");
@@ -268,23 +390,38 @@ bool writeIor(GpuText& gpu, const char* name, const std::string& variable) {
     return ior || gpu.writeFloat(name, variable);
 }
 
+bool writeDiffuse(GpuText& gpu, const std::string& variable) {
+    ShaderSource aside;
+    if (!GpuText(gpu.plugin, "color", "", "OCL", aside, gpu.data).writeColor("diffuse", variable))
+        return false;
+    gpu.write("// BRDFKeloMtl $id: BEGIN \"getDiffuseColor\"\n");
+    gpu.source.append(aside);
+    gpu.source.appendShaderSourceFunctions(aside);
+    gpu.write("// BRDFKeloMtl $id: END \"getDiffuseColor\"\n");
+    return true;
+}
+
+void writeGlossiness(GpuText& gpu, const char* name, const std::string& variable) {
+    if (gpu.writeFloat(name, variable))
+        gpu.write(convertGlossiness, {{"$converted", getModel(gpu).exponent}, {"$g", variable}});
+}
+
 void writeInit(GpuText& gpu) {
     const std::string id = "_" + std::to_string(getGpuID(gpu.plugin));
     gpu.write(declareLayers);
     writeIor(gpu, "refract_ior", "ior" + id);
-    writeIor(gpu, "fresnel_ior", "fresnelIOR" + id);
-    gpu.writeColor("diffuse", "diffuseColor" + id);
+    gpu.write("float fresnelIOR_$id = ior_$id;\n");
+    if (!gpu.get<int>("fresnel_ior_lock") || !gpu.get<TextureFloatInterface*>("refract_ior"))
+        writeIor(gpu, "fresnel_ior", "fresnelIOR" + id);
+    writeDiffuse(gpu, "diffuseColor" + id);
     gpu.writeColor("reflect", "reflectionColor" + id);
     gpu.writeColor("refract", "refractionColor" + id);
     gpu.write(initSides, {{"$twoSides", getSwitch(gpu, "option_double_sided")}});
-    gpu.writeFloat("reflect_glossiness", "reflectGlossiness" + id);
-    gpu.write(getModel(gpu).exponent, {{"$g", "reflectGlossiness" + id}});
-    if (gpu.get<int>("hilight_glossiness_lock")) {
+    writeGlossiness(gpu, "reflect_glossiness", "reflectGlossiness" + id);
+    if (gpu.get<int>("hilight_glossiness_lock"))
         gpu.write("hilightGlossiness_$id=reflectGlossiness_$id;\n");
-    } else {
-        gpu.writeFloat("hilight_glossiness", "hilightGlossiness" + id);
-        gpu.write(getModel(gpu).exponent, {{"$g", "hilightGlossiness" + id}});
-    }
+    else
+        writeGlossiness(gpu, "hilight_glossiness", "hilightGlossiness" + id);
     gpu.write(shareLight, {{"$fresnel", getSwitch(gpu, "fresnel")},
                            {"$onBack", getSwitch(gpu, "option_reflect_on_back")}});
 }
@@ -299,14 +436,15 @@ int writeKeloMtlForGpu(GpuText& gpu) {
     else if (gpu.output == "evalBRDF")
         gpu.write(evalBRDF, {{"$hilight", getModel(gpu).hilight}});
     else if (gpu.output == "traceForward")
-        gpu.write(traceForward, {{"$ray", getModel(gpu).ray},
-                                 {"$fixesEdges", getSwitch(gpu, "option_fix_dark_edges")},
-                                 {"$passesShadows", getSwitch(gpu, "refract_affect_shadows")}});
+        gpu.write(traceForward,
+                  {{"$ray", getModel(gpu).ray},
+                   {"$fixesEdges", getSwitch(gpu, "option_fix_dark_edges")},
+                   {"$findsLights", gpu.get<int>("refract_affect_shadows") ? "" : findLightsInFull}});
     else if (gpu.output == "getTransparencyColor")
         gpu.write(gpu.get<int>("refract_affect_shadows") ? "$variable=refractionColor_$id;\n"
                                                          : "$variable=(float4) (0.0f, 0.0f, 0.0f, 0.0f);\n");
     else if (gpu.output == "getDiffuseColor")
-        return gpu.writeColor("diffuse", gpu.variable);
+        return writeDiffuse(gpu, gpu.variable);
     else if (gpu.output == "getReflectionColor")
         return gpu.writeColor("reflect", gpu.variable);
     else if (gpu.output == "getRefractionColor")
