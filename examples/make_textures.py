@@ -20,7 +20,7 @@ def sheet(path, tiles):
           transform=look((width / 2, -height / 2, 10), (width / 2, -height / 2, 0), up=(0, 1, 0)))
     s.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=2)
     s.add("SettingsColorMapping", "/colors", gamma=2.2)
-    s.add("LightOmni", "/sun", transform=look((-60, 60, 70), (0, 0, 0)), decay=0, intensity=1.5, shadows=False)
+    s.add("MayaLightDirect", "/sun", transform=look((-60, 60, 70), (0, 0, 0)), intensity=1.5, shadows=False)
     square = s.shape("/square", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 1, 0]))
     strip = s.shape("/strip", quad([-0.5, -0.5, 0], [1, 0, 0], [0, 0.45, 0], repeat=(1, 0.45)))
     plaster = s.material("/plaster", diffuse=[0.4, 0.4, 0.4, 1])
