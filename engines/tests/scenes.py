@@ -208,6 +208,14 @@ def sky_image(layout):
     return build
 
 
+def sky_images(*kinds):
+    """Each with a texture of its own, as the modeller has them."""
+    def build(stage):
+        stage["/sky"].update({f"{kind}_tex": panorama(stage, "spherical") for kind in kinds})
+        stage.ball(stage.standard(reflect=GREY))
+    return build
+
+
 def painted(kind, **inputs):
     """A ball with such a texture; inputs that are functions make theirs."""
     def build(stage):
@@ -257,6 +265,19 @@ SCENES = {
     "layered dispersion": lambda s: s.ball(s.stack(s.pane(dispersion_on=True, dispersion=10))),
     "layered translucency": lambda s: s.ball(s.stack(s.pane(translucency_on=True, glossiness=0.5, fog_color=RED))),
     "layered glow": lambda s: s.ball(s.stack(s.new("BRDFLight", color=[3, 2, 1], transparency=GREY), s.paint())),
+    "layered glow from behind": lambda s: s.ball(s.stack(s.new("BRDFLight", color=[3, 2, 1])),
+                                                 quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
+    "layered textured glass": lambda s: s.ball(s.stack(s.pane(color=BLACK, color_tex=linear_picture(s), transparency=[0.3] * 3))),
+    "layered thin fog": lambda s: s.ball(s.stack(s.pane(fog_color=RED, fog_color_mult=0.3))),
+    "layered cut-out": lambda s: s.ball(s.stack(s.paint(color_tex=linear_picture(s, alpha_from_intensity=1),
+                                                        use_color_tex_alpha_as_transparency=True))),
+    "layered in a linear workflow": lambda s: (s.add("SettingsColorMapping", "/mapping", gamma=2.2, linearWorkflow=True),
+                                               s.ball(s.stack(s.coat(share=0.5), s.paint(GREY)))),
+    "layered Fresnel coat": lambda s: s.ball(s.stack(s.coat(0.9, transparency_tex=s.new("TexFresnel", invert=True),
+                                                            transparency_tex_mult=0.5), s.paint())),
+    "layered without shadow": lambda s: s.ball(s.stack(s.paint(), cast_shadow=False)),
+    "layered seen in mirrors alone": lambda s: (s.ball(s.stack(s.paint(), only_visible_in_secondary=True)),
+                                                s.floor(s.standard(reflect=GREY))),
     "layered measured": lambda s: s.ball(s.stack(s.measured(), s.paint())),
     "layered bump": lambda s: s.floor(s.stack(s.paint(), bump_on=True, bump_tex=s.picture(), bump_tex_mult=2)),
     "layered own sky": lambda s: s.ball(s.stack(s.coat(), s.paint(GREY), override_bg=True, bg_color=[0, 2, 0],
@@ -272,6 +293,11 @@ SCENES = {
     "round edges": lambda s: s.ball(s.new("MtlRoundEdges", base_mtl=s.matte(), radius=0.3), box(1, 1, 1), transform=place(turn=30)),
     "translucent sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.matte(), back=s.matte(RED), translucency=[0.4] * 3),
                                           quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),
+    "tinting sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.stack(s.coat(0.8), s.paint(GREY)), translucency=RED,
+                                            translucency_tex=linear_picture(s), translucency_tex_mult=0.5),
+                                      quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),
+    "one side, from behind": lambda s: s.ball(s.single(s.new("BRDFKeloMtl"), double_sided=False),
+                                              quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "two sides": lambda s: s.ball(s.new("MtlSkp2Sided", front=s.matte(), back=s.matte(RED)),
                                   quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "angle blend": lambda s: s.ball(s.new("MtlAngleBlend", mtl_one=s.matte(), mtl_two=s.matte(RED), flip_view_dir=True)),
@@ -295,6 +321,8 @@ SCENES = {
     "texture arithmetic": painted("TexAColorOp", color_a=linear_picture, color_b=RED + [1], mult_a=0.5, mode=9),
     "texture as HSV": painted("TexRGBToHSV", inRgb=[0.8, 0.403, 0.4, 1]),
     **{f"sky image {layout}": sky_image(layout) for layout in ("spherical", "cubic", "angular", "max_cylindrical")},
+    "sky image thrice": sky_images("bg", "gi", "reflect"),
+    "sky image for indirect light alone": sky_images("gi"),
     "checker": lambda s: s.floor(s.standard(diffuse=checker(s))),
     "background image": background_image,
 

@@ -11,6 +11,8 @@ int writeColorCorrectForGpu(GpuText& gpu) {
     gpu.source.printf("color %g %g %g\n", std::pow(plain.r, gamma), std::pow(plain.g, gamma),
                       std::pow(plain.b, gamma));
     gpu.describeColor("texture_map");
-    if (gamma != 1) gpu.source.printf("gamma %g\n", gamma);
+    if (gamma == 1) return 1;
+    gpu.makeRoomForModifiers();
+    gpu.source.printf("gamma %g\n", gamma);
     return 1;
 }

@@ -55,13 +55,17 @@ void describeColor(GpuText& gpu) {
     Color plain = gpu.get<Color>("color");
     if (isRealTexture(input.texture)) {
         gpu.describeColor("texture");
+        gpu.makeRoomForColor();
     } else { // a record has room for one constant
         const AColor over = input.bounds().min;
         plain = plain * (1 - share * saturated(over.alpha)) + over.color * share;
     }
     gpu.source.printf("color_value %f %f %f\nbitmap_mult %f\n", plain.r, plain.g, plain.b, share);
-    if (gpu.get<bool>("result_invert")) gpu.write("invert_color 1\n");
     gpu.write("blendColor\n");
+    if (gpu.get<bool>("result_invert")) {
+        gpu.makeRoomForModifiers();
+        gpu.write("invert_color 1\n");
+    }
     if (std::abs(multiplier - 1) > 1e-6f)
         gpu.source.printf("subtex\ncolor %f %f %f\nsubtex\nbitmap %i\n", multiplier, multiplier, multiplier,
                           takeProduct);

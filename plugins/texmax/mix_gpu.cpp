@@ -59,6 +59,7 @@ int writeMaskForGpu(GpuText& gpu) {
         gpu.source.printf("subtex\nbitmap %i\n", invertColor);
         describeNumbers(gpu, {1});
     }
+    gpu.source.printf("subtex\nbitmap %i\nalpha_from_intensity 1\n", takeIntensity);
     gpu.source.printf("subtex\nbitmap %i\n", takeProduct);
     return 1;
 }

@@ -19,6 +19,7 @@ int writeOutputForGpu(GpuText& gpu) {
     const int length = gpu.source.getLength();
     gpu.describeColor("texmap");
     if (gpu.source.getLength() == length) return 0;
+    if (gpu.get<int>("invert")) gpu.source.printf("subtex\nbitmap %i\n", passOn); // inversions toggle
     describeModifiers(gpu);
     return 1;
 }

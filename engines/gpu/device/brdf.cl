@@ -75,9 +75,9 @@ float getShare(const Hit* hit, Material material, int slot) {
 }
 float4 getRest(float4 taken) { return clamp(WHITE - taken, 0.0f, 1.0f); }
 
-float4 getLinearColor(const Hit* hit, Material material, int slot, float4 scale) {
+float4 getLinearColor(const Hit* hit, Material material, int slot, float opacity) {
     __global const CameraBlock* camera = hit->scene->camera;
-    float4 color = getColor(hit, material, slot) * scale;
+    float4 color = getColor(hit, material, slot) * opacity;
     if (camera->linearWorkflow) pow_color(&color, camera->workflowGamma);
     const int fades = material->flags & mtlClampsColors && hit->rayState->flags & RT_PATH_GI;
     return clamp(color, 0.0f, fades ? 0.95f : 1.0f); // so that light dies out between white walls
@@ -124,10 +124,10 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     layer->reflectionGlossiness = layer->hilightGlossiness = layer->refractionGlossiness = 1.0f;
     if (material) {
         const float opacity = getShare(hit, material, opacitySlot);
-        const float4 shown = getRest(getColor(hit, material, transparencySlot)) * opacity;
-        layer->diffuse = getLinearColor(hit, material, diffuseSlot, shown);
-        layer->reflection = getLinearColor(hit, material, reflectionSlot, shown);
-        layer->refraction = getLinearColor(hit, material, refractionSlot, WHITE * opacity);
+        const float4 shown = getRest(getColor(hit, material, transparencySlot));
+        layer->diffuse = getLinearColor(hit, material, diffuseSlot, opacity) * shown;
+        layer->reflection = getLinearColor(hit, material, reflectionSlot, opacity) * shown;
+        layer->refraction = getLinearColor(hit, material, refractionSlot, opacity);
     }
     layer->isBehind = dot(layer->view, layer->geomNormal) > 0.0f;
     // Objects that light goes through have an inside.
@@ -186,11 +186,13 @@ typedef struct {
     float4 normals[deepestLayer];
     int level;
     int isFlipped; // the other side of a thin sheet was chosen
+    float4 filter; // what such choices leave of each colour
 } LayerWalk;
 
 void beginLayers(const Hit* hit, LayerWalk* walk) {
     walk->first = hit->scene->materials + hit->rayState->material;
     walk->next[0] = walk->level = walk->isFlipped = 0;
+    walk->filter = WHITE;
     walk->normals[0] = hit->rayState->rayHitNormal;
 }
 
@@ -198,7 +200,13 @@ void beginLayers(const Hit* hit, LayerWalk* walk) {
 // child.
 int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
     const int back = walk->first[front].nextLayer;
-    if (choice && decide(choice, getShare(hit, walk->first + front, weightSlot))) walk->isFlipped ^= 1;
+    if (choice) {
+        const float4 through = clamp(getColor(hit, walk->first + front, weightSlot), 0.0f, 1.0f);
+        const float chance = intensity(through);
+        const int passes = decide(choice, chance);
+        walk->isFlipped ^= passes;
+        walk->filter *= passes ? through / chance : getRest(through) / (1.0f - chance);
+    }
     return hit->rayState->backSide != walk->isFlipped && back > 0 ? back : front;
 }
 
@@ -248,6 +256,8 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
     beginLayers(hit, &walk);
     if (!isVisible(rayState, walk.first)) return 0;
     for (Material material; (material = nextLayer(hit, &walk, &choice, &layer->normal));) {
+        rayState->rayMultResult *= walk.filter;
+        walk.filter = WHITE;
         const float opacity = getShare(hit, material, opacitySlot);
         const float refracting = intensity(getColor(hit, material, refractionSlot));
         const int isHidden =

@@ -41,6 +41,8 @@ float4 evalStep(Scene scene, Texels tiles, const RayState* rayState, Step step, 
         return toHSV(in[0]);
     case invertColor:
         return withAlpha(WHITE - in[0], in[0].w);
+    case passOn:
+        return in[0];
     case addColor:
         return withAlpha(in[0] + in[1], in[0].w);
     case multiplyColor:
@@ -73,10 +75,15 @@ float4 evalStep(Scene scene, Texels tiles, const RayState* rayState, Step step, 
     }
 }
 
+float decodeScreen(float x) { return x < 0.04045f ? x / 12.92f : power((x + 0.055f) / 1.055f, 2.4f); }
+
 // strength: null but for a bump, which is scaled by its multipliers as a whole and not in its colours.
 float4 applyModifiers(Step step, float4 c, float* strength) {
-    if (step->gamma != 0.0f) pow_color(&c, step->gamma);
     if (!strength || step->colorMult != 0.0f) c = withAlpha(c * step->colorMult, c.w);
+    if (step->colorSpace == screenSpace)
+        c = (float4)(decodeScreen(c.x), decodeScreen(c.y), decodeScreen(c.z), c.w);
+    else if (step->colorSpace == gammaSpace && step->gamma != 0.0f)
+        pow_color(&c, step->gamma);
     if (step->flags & slotInvertsColor)
         c = withAlpha(WHITE - c, step->flags & slotInvertsAlpha ? fmax(1.0f - c.w, 0.0f) : c.w);
     if (step->flags & slotAlphaIsIntensity) c.w = intensity(c);
@@ -109,7 +116,7 @@ int isConstant(Step slot) { return slot->bitmap == ownColor && slot->next < 0; }
 
 float4 evalColorTexture(Scene scene, Texels tiles, const RayState* rayState, Step slot) {
     const int isPlain = isConstant(slot) && !(slot->flags & ~slotHasValue) && slot->bitmapMult == 1.0f &&
-                        slot->colorMult == 1.0f && slot->gamma == 0.0f;
+                        slot->colorMult == 1.0f && slot->gamma == 0.0f && slot->colorSpace != screenSpace;
     return isPlain ? loadVector(slot->color) : withAlpha(runProgram(scene, tiles, rayState, slot, 0), 0.0f);
 }
 

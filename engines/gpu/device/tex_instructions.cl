@@ -18,6 +18,8 @@ enum SlotFlags {
     slotBlendsColor = 0x400,
 };
 
+enum ColorSpace { linearSpace, gammaSpace, screenSpace };
+
 // What an operation's record has in the place of a transform.
 enum { blendKind, blendDirection, blendType, blendFresnelIor, blendNear, blendFar, blendRefractIor };
 
@@ -109,6 +111,7 @@ static inline int countInputs(int bitmap) {
     case correctColor:
     case convertToHSV:
     case invertColor:
+    case passOn:
         return 1;
     case mixByMap:
         return 3;

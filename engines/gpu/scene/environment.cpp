@@ -10,36 +10,51 @@ namespace KUtils::gpu {
 
 namespace {
 
-struct EnvironmentMap {
+struct SkyImage {
+    bool operator==(const SkyImage&) const = default;
+
     int width = 0, height = 0, mapping = 0;
-    float color[3];
     float transform[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, flips[2] = {1, 1};
     float colorMult = 1, gamma = 0;
     int colorSpace = 1;
-    std::string array = {};
+    std::vector<float> texels = {}; // empty: there is none
+};
+
+struct EnvironmentMap {
+    float color[3];
+    SkyImage image = {};
 };
 
 // A texture that is no image may still tell a colour.
-EnvironmentMap readMap(const EnvironmentSource& source, OCLData& data) {
+EnvironmentMap readMap(const EnvironmentSource& source) {
     ShaderSource text;
+    OCLData data;
     for (const char* output : {"parameters", "color"})
         if (RTTexInterface::getRTTexInterfaceSource(source.texture, output, "", "MaterialDescriptor", text,
                                                     data))
             break;
-    EnvironmentMap map{.color = {source.color.r, source.color.g, source.color.b}};
+    EnvironmentMap map{{source.color.r, source.color.g, source.color.b}};
+    SkyImage& image = map.image;
+    std::string array;
     for (DescriptorLines lines(text.getText() ? text.getText() : ""); lines.next();) {
         const std::string_view keyword = lines.keyword;
-        if (keyword == "width") map.width = lines.number(0);
-        if (keyword == "height") map.height = lines.number(0);
-        if (keyword == "array_id") map.array = lines.word();
+        if (keyword == "subtex" && !array.empty()) break; // what follows tells of its modifiers
+        if (keyword == "width") image.width = lines.number(0);
+        if (keyword == "height") image.height = lines.number(0);
+        if (keyword == "array_id") array = lines.word();
         if (keyword == "color" || keyword == "env_color") lines.read(map.color);
-        if (keyword == "env_mapping") map.mapping = lines.number(0);
-        if (keyword == "env_hvflips") lines.read(map.flips);
-        if (keyword == "env_tex_transform") lines.read(map.transform);
-        if (keyword == "gamma") map.gamma = lines.number(0.0f);
-        if (keyword == "color_space") map.colorSpace = lines.number(1);
-        if (keyword == "color_mult") map.colorMult = lines.number(1.0f);
+        if (keyword == "env_mapping") image.mapping = lines.number(0);
+        if (keyword == "env_hvflips") lines.read(image.flips);
+        if (keyword == "env_tex_transform") lines.read(image.transform);
+        if (keyword == "gamma") image.gamma = lines.number(0.0f);
+        if (keyword == "color_space") image.colorSpace = lines.number(1);
+        if (keyword == "color_mult") image.colorMult = lines.number(1.0f);
     }
+    int count = 0;
+    const float* texels = data.getFloatArray(array.c_str(), count);
+    const int64_t size = int64_t(image.width) * image.height;
+    if (texels && image.width > 0 && size > 0 && size <= count / 4)
+        image.texels.assign(texels, texels + 4 * size);
     return map;
 }
 
@@ -47,7 +62,7 @@ SkyColor makeSky(const Color& color, float mult, bool showsImage) {
     return {{color.r * mult, color.g * mult, color.b * mult}, showsImage ? mult : 0};
 }
 
-void tellOfImage(const EnvironmentMap& map, RenderBlock& block) {
+void tellOfImage(const SkyImage& map, RenderBlock& block) {
     block.mapping = map.mapping;
     for (int i = 0; i < 3; i++) std::copy_n(map.transform + 3 * i, 3, block.mapTransform[i]);
     std::copy_n(map.flips, 2, block.flipsAndMult);
@@ -79,25 +94,22 @@ bool Environment::uses(const PluginBase* texture) const {
     });
 }
 
+// Devices have one image: the first one, for all kinds of rays that see the same.
 Texels Environment::describe(RenderBlock& block) const {
-    OCLData data;
-    const EnvironmentMap background = readMap(sources[backgroundSky], data);
-    int count = 0;
-    const float* texels = data.getFloatArray(background.array.c_str(), count);
-    block.hasImage = texels && background.width > 0 && background.height > 0 &&
-                     int64_t(background.width) * background.height <= count / 4;
-    tellOfImage(background, block);
+    SkyImage shown;
     for (size_t kind = 0; kind < skyKinds; kind++) {
         const EnvironmentSource& source = sources[kind];
-        const bool showsImage = block.hasImage && source.texture == sources[backgroundSky].texture;
-        OCLData unused;
-        const EnvironmentMap map = readMap({source.color, showsImage ? nullptr : source.texture}, unused);
-        block.sky[kind] = makeSky({map.color[0], map.color[1], map.color[2]}, source.mult, showsImage);
+        EnvironmentMap map = readMap(source);
+        const Color color(map.color[0], map.color[1], map.color[2]);
+        const bool showsImage = !map.image.texels.empty() && (shown.texels.empty() || map.image == shown);
+        block.sky[kind] = makeSky(color, source.mult, showsImage);
+        if (showsImage) shown = std::move(map.image);
     }
+    block.hasImage = !shown.texels.empty();
+    tellOfImage(shown, block);
     if (!block.hasImage) return {};
-    const auto bytes =
-        std::as_bytes(std::span(texels, 4 * size_t(background.width) * size_t(background.height)));
-    return {background.width, background.height, 1, floatTexels, {bytes.begin(), bytes.end()}};
+    const auto bytes = std::as_bytes(std::span(shown.texels));
+    return {shown.width, shown.height, 1, floatTexels, {bytes.begin(), bytes.end()}};
 }
 
 void Environment::describeForCode(RenderBlock& block) const {

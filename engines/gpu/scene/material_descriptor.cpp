@@ -163,7 +163,10 @@ private:
         if (is("bitmap")) slot->bitmap = lines.number(0);
         if (is("bitmap_mult")) slot->bitmapMult = lines.number(1.0f);
         if (is("map_channel")) slot->mapChannel = lines.number(0);
-        if (is("gamma")) slot->gamma = lines.number(0.0f);
+        if (is("gamma")) {
+            slot->gamma = lines.number(0.0f);
+            slot->colorSpace = gammaSpace; // a bump begins as linear
+        }
         if (is("color_space")) slot->colorSpace = lines.number(0);
         if (is("color_mult")) slot->colorMult = lines.number(1.0f);
         if (is("crop")) readAddressing(0);

@@ -10,6 +10,7 @@ import pictures
 import scenes
 
 BUILD = os.environ["KELO_GPU_BUILD"]
+WHOLE_TABLE = "KELO_WHOLE_TABLE" in os.environ  # also the rows that each take seconds to compile
 os.makedirs(os.environ["POCL_CACHE_DIR"], exist_ok=True)
 os.environ["TMPDIR"] = os.environ["POCL_CACHE_DIR"]  # for the cache of programs
 os.environ.pop("KELO_OPENCL_PLATFORMS_x86", None)

@@ -1,4 +1,4 @@
-"""The table of scenes on devices."""
+"""The table of scenes on devices. KELO_WHOLE_TABLE=1 runs all of it in the engine's other two kinds too."""
 import unittest
 
 import devices
@@ -6,24 +6,55 @@ import scenes
 from agreement import agreement_test
 from pictures import CUDA, OPENCL, OPENCL_MULTI_KERNEL
 
-WITHOUT_FORM = (
+WITHOUT_FORM = {
     # parameters that no descriptor or record tells
     "filtered furnace", "rough diffuse", "glass with shadow and alpha", "layered glass with shadow and alpha",
-    "layered translucency", "layered glow", "layered own sky", "layered alone in its mirror", "dimmed mirror",
+    "layered translucency", "layered own sky", "layered alone in its mirror", "dimmed mirror",
     "layered dimmed mirror", "dispersion", "layered dispersion", "translucency", "layered brushed coat",
     "soft omni with a shadow colour", "ambient", "linked light", "object without shadow", "paler indirect light",
     # plug-ins that show as grey, as their base or not at all
     "matte", "fading streak", "surface luminance", "layered measured", "plain layers", "round edges", "two sides",
     "angle blend", "wrapper", "matte floor", "toon", "smoothed mesh", "displaced mesh", "map of heights",
     # eight texels across, decoded before they are blended; the rows "sky image" have linear ones
-    "background image")
-# Each of their materials takes seconds to compile.
-WITH_CODE = ("diffuse furnace", "transparent diffuse", "glossy 1", "glass", "linear bitmap", "omni", "dome",
-             "mesh on demand", "sky image spherical", "fish-eye camera")
+    "background image"}
+
+# With a kernel for each material.
+TYPES_WITH_CODE = {"MtlSingleBRDF", "MtlMulti", "MtlMaterialID", "BRDFDiffuse", "BRDFKeloMtl", "TexBitmap", "TexChecker",
+                   "TexNoiseMax", "TexFalloff", "TexInvert"}
+LOST_IN_CODE = {"closed box", "self-illumination", "half opaque", "frosted glass", "coloured glass"}
+
+
+def has_code(name):
+    types = {plugin["type"] for plugin in scenes.build(name).plugins}
+    shading = {kind for kind in types if kind.startswith(("Mtl", "BRDF", "Tex", "ColorCorrect"))}
+    return shading <= TYPES_WITH_CODE and name not in WITHOUT_FORM | LOST_IN_CODE
+
+
+def all_but(*usual):
+    return set() if devices.WHOLE_TABLE else set(scenes.SCENES) - set(usual)
+
+
+def trace(scene, engine):
+    devices.last = devices.start(scene, engine)
+    picture = devices.last.finish()
+    assert devices.work_of_devices(devices.last)[1] >= len(picture) * len(picture[0]), devices.last.log.lines
+    return picture
+
 
 OnCUDA = agreement_test(CUDA, WITHOUT_FORM, devices.render)
 OnOpenCL = agreement_test(OPENCL, WITHOUT_FORM, devices.render)
-WithCode = agreement_test(OPENCL_MULTI_KERNEL, set(scenes.SCENES) - set(WITH_CODE), devices.render)
+WithCode = agreement_test(
+    OPENCL_MULTI_KERNEL,
+    all_but("diffuse furnace", "transparent diffuse", "glossy 1", "glass", "linear bitmap", "omni", "dome", "mesh on demand",
+            "fish-eye camera") | {name for name in scenes.SCENES if not has_code(name)},
+    devices.render)
+
+
+class TracingAlone(agreement_test(OPENCL, all_but("toon", "layered glass", "mesh on demand", "linked light"), trace)):
+    @devices.in_fresh_process(KELO_OPENCL_MIXED_MODE="2")
+    def test_scenes(self):
+        super().test_scenes()
+
 
 if __name__ == "__main__":
     unittest.main()

@@ -55,9 +55,24 @@ void describeValue(GpuText& gpu, const char* keyword, const Color& color) {
     gpu.source.printf("%s %f %f %f\n", keyword, color.r, color.g, color.b);
 }
 
+// "bitmap_mult" would multiply the alpha too.
+bool tryColorOver(GpuText& gpu, const std::string& name, const Color& plain) {
+    if (!tryColor(gpu, (name + "_tex").c_str())) return false;
+    gpu.makeRoomForColor();
+    if (const float mult = gpu.get<float>((name + "_tex_mult").c_str()); mult != 1)
+        gpu.source.printf("color_mult %f\n", mult);
+    gpu.source.printf("bitmap_mult %f\nblendColor\n", 1.0);
+    describeValue(gpu, "color_value", plain);
+    return true;
+}
+
 void describeGlossiness(GpuText& gpu, const char* slot, const std::string& name) {
     gpu.source.printf("%s\n", slot);
-    gpu.describeFloat((name + "_tex").c_str());
+    const float mult = gpu.get<float>((name + "_tex_mult").c_str());
+    if (tryFloat(gpu, (name + "_tex").c_str()) && mult != 1) {
+        gpu.makeRoomForModifiers();
+        gpu.source.printf("bitmap_mult %f\n", mult);
+    }
     gpu.source.printf("float_value %f\n", gpu.get<float>(name.c_str()));
 }
 

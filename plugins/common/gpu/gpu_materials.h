@@ -27,6 +27,9 @@ bool tryTexture(GpuText&, PluginBase* texture);
 
 // "keyword r g b"
 void describeValue(GpuText&, const char* keyword, const Color&);
+// The texture of the parameter's "_tex", times its "_tex_mult", over the plain colour as far as it covers it;
+// false: it has written nothing.
+bool tryColorOver(GpuText&, const std::string& name, const Color& plain);
 // The glossiness of a layer, from the parameter and its "_tex".
 void describeGlossiness(GpuText&, const char* slot, const std::string& name);
 void describeBumpType(GpuText&);

@@ -2,6 +2,8 @@
 
 #include "plugins/common/textures/texture.h"
 
+#include <algorithm>
+
 namespace KUtils {
 
 namespace {
@@ -64,8 +66,10 @@ int GpuText::describeColor(const char* name, const char* otherwise) {
     TextureInterface* input = get<TextureInterface*>(name);
     if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
         return describeTexture(input, otherwise);
-    const Color color = constantOf(*input).color;
-    source.printf("color %f %f %f\n", color.r, color.g, color.b);
+    const auto [color, alpha] = constantOf(*input);
+    source.printf("color %f %f %f", color.r, color.g, color.b);
+    if (alpha != 1) source.printf(" %f", alpha);
+    source.append("\n");
     return 0;
 }
 
@@ -75,6 +79,30 @@ int GpuText::describeFloat(const char* name, const char* otherwise) {
         return describeTexture(input, otherwise);
     source.printf("float %f\n", constantOf(*input));
     return 0;
+}
+
+// A step begins at "subtex" or at the name of a slot: lines of one word.
+bool GpuText::lastStepHasAny(std::initializer_list<std::string_view> keywords) const {
+    for (std::string_view text = orEmpty(source.getText()); !text.empty();) {
+        text.remove_suffix(1);
+        const std::string_view line = text.substr(text.rfind('\n') + 1),
+                               keyword = line.substr(0, line.find(' '));
+        if (std::ranges::count(keywords, keyword)) return true;
+        if (keyword == line && keyword != "invert_alpha") return false;
+        text.remove_suffix(line.size());
+    }
+    return false;
+}
+
+void GpuText::makeRoomForModifiers() {
+    if (lastStepHasAny(
+            {"color_mult", "gamma", "invert_color", "alpha_from_intensity", "bitmap_mult", "blendColor"}))
+        source.printf("subtex\nbitmap %i\n", passOn);
+}
+
+void GpuText::makeRoomForColor() {
+    makeRoomForModifiers();
+    if (lastStepHasAny({"color", "float"})) source.printf("subtex\nbitmap %i\n", passOn);
 }
 
 // Textures declare variables of their own, and some give up half-way: each writes aside and gets its own

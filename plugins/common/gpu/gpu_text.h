@@ -46,6 +46,12 @@ public:
     int describeColor(const char* name, const char* otherwise = "");
     int describeFloat(const char* name, const char* otherwise = "");
 
+    // A record has one place for each modifier and applies them in a fixed order. Before more are put on an
+    // input that has just been described, these begin a new step where its last one has any; before it is
+    // laid over a colour, also where that has a colour.
+    void makeRoomForModifiers();
+    void makeRoomForColor();
+
     // Code in braces that gives a float4 or float variable the input's value, or with "bumpVector" its bump.
     // Writes nothing and answers false where the input is empty or has no code.
     bool writeColor(const char* name, const std::string& variable, const char* output = "color");
@@ -57,6 +63,7 @@ public:
     OCLData& data;
 
 private:
+    bool lastStepHasAny(std::initializer_list<std::string_view> keywords) const;
     int describeTexture(PluginInterface* texture, const char* otherwise);
     bool writeTexture(PluginInterface* texture, const char* output, const std::string& variable,
                       const char* value);

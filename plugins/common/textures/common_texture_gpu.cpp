@@ -1,4 +1,5 @@
 #include "plugins/common/textures/common_texture.h"
+#include "plugins/common/textures/inputs.h"
 
 #include <cstring>
 
@@ -12,26 +13,43 @@ int CommonTexture::FloatOutput::writeSource(const char* output, const char* vari
     return 1;
 }
 
-void describeModifiers(GpuText& gpu) {
-    ShaderSource& source = gpu.source;
-    if (gpu.get<int>("compatibility_with") == secondHost) source.append("compatibility_with 1\n");
-    if (gpu.get<int>("invert")) source.append("invert_color\n");
-    if (gpu.get<int>("invert_alpha")) source.append("invert_alpha\n");
-    if (const int mode = gpu.get<int>("alpha_from_intensity"))
-        source.printf("alpha_from_intensity %i\n", mode);
+static bool isNeutral(GpuText& gpu, const char* name, bool isOfColor, float neutral) {
+    if (!isOfColor) {
+        const FloatInput input{neutral, gpu.get<TextureFloatInterface*>(name)};
+        return !isRealTexture(input.texture) && input.bounds().min == neutral;
+    }
+    const ColorInput input{filled<AColor>(neutral), gpu.get<TextureInterface*>(name)};
+    return !isRealTexture(input.texture) && input.bounds().min.color == Color(neutral);
+}
 
+static void describeScaling(GpuText& gpu) {
     constexpr std::pair<const char*, TextureOperation> modifiers[] = {{"color_mult", multiplyColor},
                                                                       {"color_offset", addColor},
                                                                       {"alpha_mult", multiplyAlpha},
                                                                       {"alpha_offset", addAlpha}};
     for (const auto& [name, operation] : modifiers) {
-        KeloPluginParameter* param = gpu.plugin.paramList.getParam(name);
-        PluginBase* modifier = param ? param->getObject(0, 0) : nullptr;
-        if (!queryInterface<RTTexInterface>(modifier)) continue;
-        source.append("subtex\n");
-        gpu.ask(modifier, "color");
-        source.printf("subtex\nbitmap %i\n", operation);
+        const bool isOfColor = operation == multiplyColor || operation == addColor;
+        const bool multiplies = operation == multiplyColor || operation == multiplyAlpha;
+        if (isNeutral(gpu, name, isOfColor, multiplies)) continue;
+        const char* const neutral = multiplies ? "float 1.0\n" : "float 0.0\n";
+        gpu.write("subtex\n");
+        isOfColor ? gpu.describeColor(name, neutral) : gpu.describeFloat(name, neutral);
+        gpu.source.printf("subtex\nbitmap %i\n", operation);
     }
+}
+
+// The first host inverts what it has scaled, the second scales what it has inverted.
+void describeModifiers(GpuText& gpu) {
+    const bool scalesLast = gpu.get<int>("compatibility_with") == secondHost;
+    const int inverts = gpu.get<int>("invert"), alphaMode = gpu.get<int>("alpha_from_intensity");
+    const bool scalesFirst = !scalesLast && (inverts || alphaMode);
+    if (scalesFirst) describeScaling(gpu);
+    gpu.makeRoomForModifiers();
+    if (scalesLast) gpu.write("compatibility_with 1\n");
+    if (inverts) gpu.write("invert_color\n");
+    if (gpu.get<int>("invert_alpha")) gpu.write("invert_alpha\n");
+    if (alphaMode) gpu.source.printf("alpha_from_intensity %i\n", alphaMode);
+    if (!scalesFirst) describeScaling(gpu);
 }
 
 } // namespace KUtils

@@ -52,6 +52,8 @@ int MappedTexture::writeSource(const char* output, const char*, const char* mode
     const int image = data.addBitmapFile(pixels.data(), size, size, 1, getName(), 1);
     getRTTexInterfaceSource(uvwGenerator, output, "", mode, source, data);
     source.printf("bitmap %i\n", image);
+    GpuText gpu(*this, output, "", mode, source, data);
+    describeModifiers(gpu);
     return 1;
 }
 

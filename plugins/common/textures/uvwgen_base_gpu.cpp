@@ -2,8 +2,18 @@
 
 namespace KUtils {
 
+// Devices have one transform, before they crop and mirror: the final one joins it where they do neither.
+static TraceTransform getPlacement(const GpuText& gpu) {
+    const TraceTransform& initial = gpu.get<TraceTransform>("uvw_transform");
+    if (!gpu.plugin.paramList.isSet("tex_transform")) return initial;
+    for (const std::string axis : {"u", "v", "w"})
+        if (gpu.get<int>(("crop_" + axis).c_str()) || gpu.get<int>(("wrap_" + axis).c_str()) == wrapMirror)
+            return initial;
+    return gpu.get<TraceTransform>("tex_transform") * initial;
+}
+
 void describeUVWTransform(GpuText& gpu) {
-    const auto& [m, offs] = gpu.get<TraceTransform>("uvw_transform");
+    const auto [m, offs] = getPlacement(gpu);
     gpu.write("uvw_transform ");
     for (const Vector& v : m.f) gpu.source.printf("%f,%f,%f,", v.x, v.y, v.z);
     gpu.source.printf("%f,%f,%f\n", offs.x, offs.y, offs.z);
@@ -29,7 +39,7 @@ void addPlacementNumbers(GpuText& gpu) {
 }
 
 void declarePlacement(GpuText& gpu, const char* name) {
-    const auto& [m, offs] = gpu.get<TraceTransform>("uvw_transform");
+    const auto [m, offs] = getPlacement(gpu);
     gpu.source.printf("Matrix43 %s;\n", name);
     for (int i = 0; i < 3; i++)
         gpu.source.printf("%s.col%d   = (float4)( %f, %f, %f, 0.0f );\n", name, i + 1, m.f[i].x, m.f[i].y,

@@ -1,6 +1,6 @@
 // The matt surface for the GPU engines.
 
-#include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/gpu/gpu_materials.h"
 #include "plugins/common/textures/texture.h"
 
 using namespace KUtils;
@@ -84,17 +84,19 @@ const char traceForward[] = R"(//BRDFDiffuse::traceForward()
 
 // Each of the two colours has a plain value, a texture and its multiplier.
 void describeColor(GpuText& gpu, const std::string& name) {
-    const std::string textureName = name + "_tex";
-    const int length = gpu.source.getLength();
-    gpu.describeColor(textureName.c_str());
-    const bool textured = gpu.source.getLength() > length;
-    if (textured) {
-        gpu.source.printf("bitmap_mult %f\nblendColor\n", gpu.get<float>((textureName + "_mult").c_str()));
-    } else {
-        const Color& plain = gpu.get<Color>(name.c_str());
-        gpu.source.printf("color %f %f %f\n", plain.r, plain.g, plain.b);
-    }
-    gpu.source.printReference("reference", &gpu.plugin, (textured ? textureName : name).c_str());
+    const Color& plain = gpu.get<Color>(name.c_str());
+    const bool textured = tryColorOver(gpu, name, plain);
+    if (!textured) describeValue(gpu, "color", plain);
+    gpu.source.printReference("reference", &gpu.plugin, (textured ? name + "_tex" : name).c_str());
+}
+
+// The surface is there as far as its texture covers it.
+void describeCutOut(GpuText& gpu) {
+    gpu.write("diffuse\n");
+    if (!tryColorOver(gpu, "color", Color())) return describeValue(gpu, "color", gpu.get<Color>("color"));
+    gpu.write("transparency\n");
+    gpu.describeColor("color_tex");
+    gpu.source.printf("subtex\nbitmap %i\ninvert_color\n", takeAlpha);
 }
 
 void writeColor(GpuText& gpu, const char* function, const std::string& name, const std::string& variable) {
@@ -112,7 +114,11 @@ int writeDiffuseForGpu(GpuText& gpu) {
     const std::string diffuse = getGpuIdentifier("diffuseColor", gpu.plugin),
                       passing = getGpuIdentifier("transparencyColor", gpu.plugin);
     const GpuText::Values colors = {{"$diffuse", diffuse}, {"$transparency", passing}};
-    if (gpu.wantsDescriptor()) {
+    const bool cutsOut =
+        gpu.get<int>("use_color_tex_alpha_as_transparency") && gpu.get<TextureInterface*>("color_tex");
+    if (gpu.wantsDescriptor() && cutsOut) {
+        describeCutOut(gpu);
+    } else if (gpu.wantsDescriptor()) {
         gpu.write("diffuse\n");
         describeColor(gpu, "color");
         gpu.write("transparency\n");

@@ -4,15 +4,28 @@
 
 using namespace KUtils;
 
-int writeLightForGpu(GpuText& gpu) {
-    if (!gpu.wantsDescriptor()) return 0;
-    gpu.source.printf("double_sided %i\nemission\n", gpu.get<bool>("doubleSided"));
-    if (!gpu.get<TextureInterface*>("color")) {
-        gpu.write("color 0.0 0.0 0.0\n");
-    } else if (tryColor(gpu, "color") && gpu.plugin.paramList.isSet("colorMultiplier")) {
+static void describeEmission(GpuText& gpu) {
+    if (!gpu.get<TextureInterface*>("color")) return gpu.write("color 0.0 0.0 0.0\n");
+    if (!tryColor(gpu, "color")) return;
+    if (gpu.plugin.paramList.isSet("colorMultiplier")) {
         gpu.write("subtex\n");
         gpu.describeFloat("colorMultiplier", "float 1.0\n");
         gpu.source.printf("subtex\nbitmap %i\n", multiplyColor);
+    }
+    if (gpu.get<bool>("multiplyByOpacity")) {
+        gpu.write("subtex\n");
+        gpu.describeColor("transparency");
+        gpu.source.printf("subtex\nbitmap %i\nsubtex\nbitmap %i\n", invertColor, multiplyColor);
+    }
+}
+
+int writeLightForGpu(GpuText& gpu) {
+    if (!gpu.wantsDescriptor()) return 0;
+    gpu.source.printf("double_sided %i\nemission\n", gpu.get<bool>("emitOnBackSide")); // what shows of it
+    describeEmission(gpu);
+    if (gpu.get<TextureInterface*>("transparency")) {
+        gpu.write("transparency\n");
+        gpu.describeColor("transparency");
     }
     return 1;
 }

@@ -13,7 +13,7 @@
 
 using namespace KUtils;
 
-int writeReflectionForGpu(GpuText&, int usualDepth);
+int writeReflectionForGpu(GpuText&, int usualDepth, int model);
 
 namespace {
 
@@ -47,7 +47,7 @@ public:
     int writeSource(const char* output, const char* variable, const char* mode, ShaderSource& source,
                     OCLData& data) override {
         GpuText text(*this, output, variable, mode, source, data);
-        return writeReflectionForGpu(text, usualDepth);
+        return writeReflectionForGpu(text, usualDepth, settings.type);
     }
 
 private:

@@ -4,18 +4,17 @@
 
 using namespace KUtils;
 
-int writeReflectionForGpu(GpuText& gpu, int usualDepth) {
+int writeReflectionForGpu(GpuText& gpu, int usualDepth, int model) {
     if (!gpu.wantsDescriptor()) return 0;
     ShaderSource& source = gpu.source;
 
     gpu.write("reflection\n");
-    describeValue(gpu, "color", gpu.get<Color>("color"));
-    const bool colorTextured = tryColor(gpu, "color_tex");
-    if (colorTextured) source.printf("bitmap_mult %f\n", gpu.get<float>("color_tex_mult"));
+    const bool colorTextured = tryColorOver(gpu, "color", gpu.get<Color>("color"));
+    if (!colorTextured) describeValue(gpu, "color", gpu.get<Color>("color"));
     source.printReference("reference", &gpu.plugin, colorTextured ? "color_tex" : "color");
 
     gpu.write("transparency\n");
-    const bool shareTextured = tryColor(gpu, "transparency_tex");
+    const bool shareTextured = tryColorOver(gpu, "transparency", gpu.get<Color>("transparency"));
     if (shareTextured)
         source.printf("subtex\nbitmap %i\n", invertColor);
     else
@@ -26,8 +25,9 @@ int writeReflectionForGpu(GpuText& gpu, int usualDepth) {
 
     describeGlossiness(gpu, "hilight_glossiness", "hilightGlossiness");
     describeGlossiness(gpu, "reflection_glossiness", "reflectionGlossiness");
+    source.printf("brdf_type %i\n", model);
     const int depth = gpu.get<int>("trace_depth");
-    gpu.write("lock_glossiness 1\naffect_shadows 0\ndouble_sided 0\nreflect_on_backside 1\nclamp_colors 1\n");
+    gpu.write("lock_glossiness 0\naffect_shadows 0\ndouble_sided 0\nreflect_on_backside 1\nclamp_colors 1\n");
     source.printf("reflection_maxdepth %i\n", depth >= 0 ? depth : usualDepth);
     return 1;
 }

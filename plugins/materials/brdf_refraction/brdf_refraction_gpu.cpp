@@ -1,22 +1,34 @@
 // Glass for the GPU engines.
 
 #include "plugins/common/gpu/gpu_materials.h"
+#include "sdk/types/value_functions.h"
 
 using namespace KUtils;
+
+static void describeOver(GpuText& gpu, const char* name) {
+    if (!tryColorOver(gpu, name, gpu.get<Color>(name)))
+        describeValue(gpu, "color_value", gpu.get<Color>(name));
+}
+
+// Its colour, of the light that does not go straight on.
+static void describeRefracted(GpuText& gpu) {
+    if (!gpu.get<TextureInterface*>("color_tex") && !gpu.get<TextureInterface*>("transparency_tex"))
+        return describeValue(gpu, "color_value",
+                             gpu.get<Color>("color") * gpu.get<Color>("transparency").whiteComplement());
+    describeOver(gpu, "color");
+    gpu.write("subtex\n");
+    describeOver(gpu, "transparency");
+    gpu.source.printf("subtex\nbitmap %i\nsubtex\nbitmap %i\n", invertColor, multiplyColor);
+}
 
 int writeRefractionForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
     ShaderSource& source = gpu.source;
-    const Color& transparency = gpu.get<Color>("transparency");
 
     gpu.write("refraction\n");
-    if (tryColor(gpu, "color_tex"))
-        source.printf("bitmap_mult %f\nblendColor\n", gpu.get<float>("color_tex_mult"));
-    describeValue(gpu, "color_value", gpu.get<Color>("color") * (Color::white() - transparency));
+    describeRefracted(gpu);
     gpu.write("transparency\n");
-    if (tryColor(gpu, "transparency_tex"))
-        source.printf("bitmap_mult %f\nblendColor\n", gpu.get<float>("transparency_tex_mult"));
-    describeValue(gpu, "color_value", transparency);
+    describeOver(gpu, "transparency");
 
     source.printf("lock_glossiness 1\naffect_shadows %i\n", gpu.get<bool>("affect_shadows"));
     gpu.write("double_sided 0\nreflect_on_backside 0\nclamp_colors 1\n");
@@ -24,7 +36,8 @@ int writeRefractionForGpu(GpuText& gpu) {
     source.printf("refraction_ior\nfloat %f\n", gpu.get<float>("ior"));
     if (gpu.get<bool>("exit_color_on"))
         describeValue(gpu, "refraction_exitcolor\ncolor", gpu.get<Color>("refract_exit_color"));
-    describeValue(gpu, "fog\ncolor", gpu.get<Color>("fog_color"));
+    describeValue(gpu, "fog\ncolor",
+                  pow_color(gpu.get<Color>("fog_color"), gpu.get<float>("fog_color_mult")));
     describeGlossiness(gpu, "refraction_glossiness", "glossiness");
     return 1;
 }

@@ -13,8 +13,10 @@ int writeBumpForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return wantsHierarchy(gpu);
 
     describeName(gpu);
-    gpu.source.printf("bump\nbitmap_mult %f\n", gpu.get<float>("bump_tex_mult"));
+    gpu.write("bump\n");
     if (!tryColor(gpu, "bump_tex_color")) tryFloat(gpu, "bump_tex_float");
+    gpu.makeRoomForModifiers();
+    gpu.source.printf("bitmap_mult %f\n", gpu.get<float>("bump_tex_mult"));
     describeBumpType(gpu);
     gpu.write("bump\n");
     const char* texture = gpu.get<PluginBase*>("bump_tex") ? "bump_tex"

@@ -12,11 +12,15 @@ int writeOrlithForGpu(GpuText& gpu) {
 
     if (gpu.get<bool>("bump_on")) {
         gpu.write("bump\n");
-        if (tryTexture(gpu, gpu.get<PluginBase*>("bump_tex")))
+        if (tryTexture(gpu, gpu.get<PluginBase*>("bump_tex"))) {
+            gpu.makeRoomForModifiers();
             gpu.source.printf("bitmap_mult %f\n", gpu.get<float>("bump_tex_mult"));
+        }
         describeBumpType(gpu);
         describeBumpAmount(gpu);
     }
+    if (!gpu.get<bool>("cast_shadow")) gpu.write("visible_to_shadows 0\n");
+    if (gpu.get<bool>("only_visible_in_secondary")) gpu.write("visible_to_camera 0\n");
     for (PluginBase* layer : layers) describeLayer(gpu, layer, "weight_map\ncolor -1.0 -1.0 -1.0\n");
     return 1;
 }

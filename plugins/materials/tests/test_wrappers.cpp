@@ -452,7 +452,7 @@ TEST(Materials, DescribeThemselvesToTheGpu) {
     scene.begin();
 
     const std::string layer =
-        "<coatlayer_begin>\nweight_map\ncolor -1.0 -1.0 -1.0\ndouble_sided 0\nemission\n"
+        "<coatlayer_begin>\nweight_map\ncolor -1.0 -1.0 -1.0\ndouble_sided 1\nemission\n"
         "color 1.000000 0.000000 0.000000\n<coatlayer_end>\n";
     EXPECT_EQ(getGpuText(stack), layer);
     for (KeloPlugin* wrapper : seeThrough) EXPECT_EQ(getGpuText(*wrapper), layer);
@@ -464,7 +464,7 @@ TEST(Materials, DescribeThemselvesToTheGpu) {
                   layer + "<coatlayer_end>\n<coatlayer_begin>\nweight_map\ncolor 1.0 1.0 1.0\n" + layer +
                   "<coatlayer_end>\n");
     EXPECT_THAT(getGpuText(bump),
-                HasSubstr("bump\nbitmap_mult 1.000000\nfloat 0.500000\nbumpIsNormalMap\nbump\n"));
+                HasSubstr("bump\nfloat 0.500000\nbitmap_mult 1.000000\nbumpIsNormalMap\nbump\n"));
     EXPECT_THAT(getGpuText(coat),
                 HasSubstr("transparency\ncolor 0.000000 1.000000 1.000000\nsubtex\nbitmap -976\n"));
     EXPECT_THAT(getGpuText(coat), testing::EndsWith("reflection_maxdepth 5\n"));

@@ -165,18 +165,19 @@ TEST(TexMaxForGpu, WritesDescriptors) {
     const std::string others = another("ColorCorrection", "/in", "source_color: [0.25, 0.5, 1, 1]") +
                                another("TexMaskMax", "/mask", "mask: @in, invert_mask: true") +
                                another("TexRGBTintMax", "/mute", "");
-    const std::string in = "color 0.25 0.5 1\n";
+    const std::string in = "color 0.25 0.5 1\n",
+                      masked = "subtex\nbitmap -973\nalpha_from_intensity 1\nsubtex\nbitmap -998\n";
     const struct {
         const char *type, *params;
         std::string text;
     } cases[] = {
         {"TexOutput", "texmap: @mask, invert: true",
          "color 1.000000 1.000000 1.000000 1.000000\nsubtex\n" + in + "subtex\nbitmap -999\n" + numbers({1}) +
-             "subtex\nbitmap -998\ninvert_color\ninvert_alpha\n"},
+             masked + "subtex\nbitmap -1000\ninvert_color\ninvert_alpha\n"},
         {"TexOutput", "texmap: @mute", ""},
         {"TexMaskMax", "", "color 1.000000 1.000000 1.000000 1.000000\n"},
         {"TexMaskMax", "texture: @in, mask: @mute",
-         in + "subtex\ncolor 0.000000 0.000000 0.000000 0.000000\nsubtex\nbitmap -998\n"},
+         in + "subtex\ncolor 0.000000 0.000000 0.000000 0.000000\n" + masked},
         {"TexMix", "color1: @in, mix_amount: 0.5, use_curve: 1",
          in + "subtex\ncolor 1.0 1.0 1.0\nsubtex\ncolor 0.500000 0.500000 0.500000\nsubtex\nbitmap -984\n" +
              numbers({0.3f, 0.7f})},
@@ -193,8 +194,10 @@ TEST(TexMaxForGpu, WritesDescriptors) {
         {"TexCombineFloat", "texture: @in, value: 2",
          in + "subtex\nbitmap -973\nfloat 2.000000\nbitmap_mult 1.000000\nblendColor\n"},
         {"TexCombineColor", "texture: @in, result_invert: true, result_multiplier: 2",
-         in + "color_value 0.000000 0.000000 0.000000\nbitmap_mult 1.000000\ninvert_color "
-              "1\nblendColor\nsubtex\ncolor 2.000000 2.000000 2.000000\nsubtex\nbitmap -998\n"},
+         in + "subtex\nbitmap -1000\ncolor_value 0.000000 0.000000 0.000000\nbitmap_mult "
+              "1.000000\nblendColor\n"
+              "subtex\nbitmap -1000\ninvert_color 1\nsubtex\ncolor 2.000000 2.000000 "
+              "2.000000\nsubtex\nbitmap -998\n"},
         {"TexCombineColorLightMtl", "texture: @in, result_multiplier: 2",
          in + "subtex\ncolor 0.000000 0.000000 0.000000 1.000000\nbitmap_mult 2.000000\nbitmap "
               "-978\ncompatibility_with 1\n"},

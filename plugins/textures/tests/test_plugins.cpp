@@ -153,15 +153,15 @@ TEST(GPUTexture, DescribesMaterials) {
         {"/checker", "float", "MaterialDescriptor", "", 0},
         {"/checker", "", "ParamList", "white_color\nblack_color\nuvwgen\n", 1},
         {"/both", "color", "MaterialDescriptor",
-         checker + "subtex\ncolor 0.500000 0.000000 0.000000\nsubtex\nbitmap -993\n" + map +
-             "invert_color\nsubtex\n" + checker + "subtex\nbitmap -982\n",
+         checker + "subtex\ncolor 0.500000 0.000000 0.000000\nsubtex\nbitmap -993\n" + map + "subtex\n" +
+             checker + "subtex\nbitmap -974\nsubtex\nbitmap -982\ninvert_color\n",
          0},
         {"/bitmap", "color", "MaterialDescriptor", map + "bitmap 0\ninvert_alpha\n", 1},
         {"/bitmap", "", "ParamList", "uvwgen\n", 1},
         {"/bitmap", "", "ParamList_SubtexPairs", "out_intensity 1\n", 1},
         {"/bitmap", "color", "materialdescriptor", "", 0},
         {"/empty", "color", "MaterialDescriptor", "", 1},
-        {"/place", "color", "MaterialDescriptor", map + "bitmap 0\n", 1},
+        {"/place", "color", "MaterialDescriptor", map + "bitmap 0\ninvert_alpha\n", 1},
         {"/place", "out_alpha", "MaterialDescriptor", "", 0},
         {"/place", "", "ParamList", "", 0},
     };

@@ -4,9 +4,14 @@
 
 using namespace KUtils;
 
-// There is no operation for it: both describe one record, in which the first colour has the last word.
+// A composite is a mix here too.
 int writeBlendForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor() || gpu.output != "color") return 0;
-    const int b = gpu.describeColor("color_b");
-    return gpu.describeColor("color_a") | b;
+    const int a = gpu.describeColor("color_a", "color 0.0 0.0 0.0\n");
+    gpu.write("subtex\n");
+    const int b = gpu.describeColor("color_b", "color 1.0 1.0 1.0\n");
+    gpu.write("subtex\n");
+    gpu.describeFloat("blend_amount", "float 0.0\n");
+    gpu.source.printf("subtex\nbitmap %i\n", mixByMap);
+    return a | b;
 }

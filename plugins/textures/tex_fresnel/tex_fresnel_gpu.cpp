@@ -11,6 +11,12 @@ int describeSide(GpuText& gpu, const char* texture, const char* plain) {
     ShaderSource line;
     line.printf("color %f %f %f %f\n", c.color.r, c.color.g, c.color.b, c.alpha);
     const int written = gpu.describeColor(texture, line.getText());
+    const float mult = gpu.get<float>((texture + std::string("_mult")).c_str());
+    if (gpu.get<TextureInterface*>(texture) && mult != 1) {
+        gpu.makeRoomForModifiers();
+        gpu.source.printf(gpu.get<bool>("use_multiplier_as_exponent") ? "gamma %f\n" : "color_mult %f\n",
+                          mult);
+    }
     gpu.write("subtex\n");
     return written;
 }
@@ -25,5 +31,6 @@ int writeFresnelForGpu(GpuText& gpu) {
     gpu.source.printf("bitmap %i\nblend_globaltype 3\nblend_type 2\nblend_direction_type 0\n", mixByFalloff);
     gpu.source.printf("blend_fresnel_ior %f\nblend_refract_ior %f\n", gpu.get<float>("fresnel_ior"),
                       gpu.get<float>("refract_ior"));
+    if (gpu.get<bool>("invert")) gpu.write("invert_color\ninvert_alpha\n");
     return black | white;
 }

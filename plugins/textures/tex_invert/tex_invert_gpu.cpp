@@ -10,7 +10,10 @@ int writeInvertForGpu(GpuText& gpu) {
         gpu.data.addFloat(gpu.get<bool>("invert_alpha"));
     } else if (gpu.wantsDescriptor() && gpu.output == "color") {
         gpu.describeColor("texture", "color 1.0 1.0 1.0\n");
-        gpu.source.printf("subtex\nbitmap %i\n", invertColor);
+        if (gpu.get<bool>("invert_alpha"))
+            gpu.source.printf("subtex\nbitmap %i\ninvert_color\ninvert_alpha\n", passOn);
+        else
+            gpu.source.printf("subtex\nbitmap %i\n", invertColor);
     } else if (gpu.wantsCode() && gpu.output == "color" && gpu.writeColor("texture", gpu.variable)) {
         gpu.write("$variable = (float4)(1.f,1.f,1.f,0.f) - $variable;\n");
     } else {
