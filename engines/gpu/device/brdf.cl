@@ -50,6 +50,9 @@ float4 drawFromLobe(const Lobe* lobe, float glossiness, float2 uv) {
 
 // --- one layer
 
+// Both sides of a thin sheet are fronts. Of the far one only diffuse light comes through.
+enum { noSheet, nearSide, farSide };
+
 typedef struct {
     Material material; // null: plain grey
     float4 diffuse, reflection, refraction;
@@ -57,6 +60,7 @@ typedef struct {
     float4 view, normal, geomNormal; // the normals of the side that is lit
     int isBehind;                    // the ray comes from the other one
     int isTotal;                     // its reflection is the refraction that cannot leave
+    int side;                        // of a sheet
     Lobe lobe;
     float4 refracted;
 } Layer;
@@ -103,7 +107,7 @@ void setReflectivity(Layer* layer, const RayState* rayState, float outerIor) {
         if (bends) layer->refraction = ZERO;
         layer->reflectionGlossiness = layer->hilightGlossiness = 1.0f;
         layer->isTotal = bends;
-    } else if (layer->isBehind && !(material->flags & mtlReflectsOnBack)) {
+    } else if ((layer->isBehind || layer->side == farSide) && !(material->flags & mtlReflectsOnBack)) {
         layer->reflection = ZERO;
     } else if (material->flags & mtlFresnel) {
         layer->reflection *= getFresnel(view, normal, layer->refracted, material->reflectionIor / outerIor);
@@ -131,8 +135,9 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     }
     layer->isBehind = dot(layer->view, layer->geomNormal) > 0.0f;
     // Objects that light goes through have an inside.
-    if (layer->isBehind && (!material || material->flags & mtlDoubleSided) &&
-        intensity(layer->refraction) <= 0.001f) {
+    const int hasTwoFronts =
+        (!material || material->flags & mtlDoubleSided) && intensity(layer->refraction) <= 0.001f;
+    if (layer->isBehind && (hasTwoFronts || layer->side != noSheet)) {
         layer->normal = -layer->normal;
         layer->geomNormal = -layer->geomNormal;
         layer->isBehind = 0;
@@ -147,6 +152,7 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     setReflectivity(layer, rayState, outerIor);
     layer->refraction *= getRest(layer->reflection);
     layer->diffuse *= getRest(layer->reflection + layer->refraction);
+    if (layer->side == farSide) layer->reflection = layer->refraction = ZERO;
 }
 
 // With the weights against the rays that may find the same light.
@@ -185,13 +191,14 @@ typedef struct {
     int next[deepestLayer]; // on each level; -1: there is no more
     float4 normals[deepestLayer];
     int level;
-    int isFlipped; // the other side of a thin sheet was chosen
+    int side;      // that was chosen of a sheet
     float4 filter; // what such choices leave of each colour
 } LayerWalk;
 
 void beginLayers(const Hit* hit, LayerWalk* walk) {
     walk->first = hit->scene->materials + hit->rayState->material;
-    walk->next[0] = walk->level = walk->isFlipped = 0;
+    walk->next[0] = walk->level = 0;
+    walk->side = noSheet;
     walk->filter = WHITE;
     walk->normals[0] = hit->rayState->rayHitNormal;
 }
@@ -204,10 +211,10 @@ int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
         const float4 through = clamp(getColor(hit, walk->first + front, weightSlot), 0.0f, 1.0f);
         const float chance = intensity(through);
         const int passes = decide(choice, chance);
-        walk->isFlipped ^= passes;
+        walk->side = passes != (walk->side == farSide) ? farSide : nearSide;
         walk->filter *= passes ? through / chance : getRest(through) / (1.0f - chance);
     }
-    return hit->rayState->backSide != walk->isFlipped && back > 0 ? back : front;
+    return hit->rayState->backSide != (walk->side == farSide) && back > 0 ? back : front;
 }
 
 // Null behind the last. Without a choice, for shadows, normals and sides stay as they are.
@@ -248,6 +255,7 @@ float4 getPassing(const Hit* hit, Material material, float opacity) {
 // Adds what the layers shine, down to the one that the path is to see. False: it passes them all.
 int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) {
     layer->material = 0;
+    layer->side = noSheet;
     layer->view = rayState->rayDir;
     layer->normal = rayState->rayHitNormal;
     layer->geomNormal = rayState->rayHitGeomNormal;
@@ -258,10 +266,13 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
     for (Material material; (material = nextLayer(hit, &walk, &choice, &layer->normal));) {
         rayState->rayMultResult *= walk.filter;
         walk.filter = WHITE;
+        layer->side = walk.side;
+        if (walk.side != noSheet) rayState->backSide = 0;
         const float opacity = getShare(hit, material, opacitySlot);
         const float refracting = intensity(getColor(hit, material, refractionSlot));
         const int isHidden =
-            rayState->backSide && (!(material->flags & mtlDoubleSided) || refracting > 0.001f);
+            walk.side == farSide ||
+            (rayState->backSide && (!(material->flags & mtlDoubleSided) || refracting > 0.001f));
         if (!isHidden && !(material->flags & mtlEmissionNoGI && RAY_STATE_GET_FLAG(RT_PATH_GI)))
             addLight(rayState, fmax(getColor(hit, material, emissionSlot), ZERO) * opacity);
 
@@ -271,7 +282,7 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
         if (!decide(&choice, chance)) {
             rayState->rayMultResult /= 1.0f - chance;
             layer->material = material;
-            if (walk.isFlipped) layer->view = getReflectDir(layer->view, layer->geomNormal);
+            if (walk.side == farSide) layer->view = getReflectDir(layer->view, layer->geomNormal);
             return 1;
         }
         rayState->rayMultResult *= passing / chance;
