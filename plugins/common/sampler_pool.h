@@ -19,7 +19,7 @@ public:
     Sampler* take(const KeloContext& ctx) {
         if (size_t(ctx.threadIndex) >= pools.size()) return nullptr;
         Pool& pool = pools[size_t(ctx.threadIndex)];
-        if (pool.free.empty()) return &pool.all.emplace_back();
+        if (pool.free.empty()) return &pool.all.emplace_back().sampler;
         Sampler* sampler = pool.free.back();
         pool.free.pop_back();
         return sampler;
@@ -30,8 +30,13 @@ public:
     }
 
 private:
-    struct alignas(64) Pool {
-        std::deque<Sampler> all; // never moves them
+    // On cache lines of their own: those of other threads may lie next to them, and all are written at every
+    // hit.
+    struct alignas(128) Slot {
+        Sampler sampler;
+    };
+    struct alignas(128) Pool {
+        std::deque<Slot> all; // never moves them
         std::vector<Sampler*> free;
     };
     std::vector<Pool> pools;
