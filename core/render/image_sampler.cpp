@@ -170,9 +170,8 @@ ImageSampler::Sample& ImageSampler::takeInPixel(int x, int y, int index, bool ce
     Sample& sample = newSample();
     const uint32_t seed = getSeed(x, y);
     uint32_t i = uint32_t(index);
-    double dx = centred ? 0.5 : samples::value(i, seed, samples::pixelX);
-    double dy = centred ? 0.5 : samples::value(i, seed, samples::pixelY);
-    take(sample, x + dx, y + dy, seed, i);
+    const auto [dx, dy] = centred ? std::pair(0.5f, 0.5f) : samples::latticePoint(i, seed);
+    take(sample, x + double(dx), y + double(dy), seed, i);
     if (Pixel* pixel = findPixel(x, y)) pixel->samples++;
     return sample;
 }

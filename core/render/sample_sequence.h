@@ -6,6 +6,7 @@
 // dimension and in each pair (0, 1), (2, 3), ...
 
 #include <cstdint>
+#include <utility>
 
 namespace samples {
 
@@ -50,11 +51,22 @@ constexpr uint32_t sobol(uint32_t index) {
     return index ^ index >> 16;
 }
 
+constexpr float toUnit(uint32_t fraction) { return float(fraction >> 8) * 0x1p-24f; }
+
 // In [0, 1).
 constexpr float value(uint32_t index, uint32_t seed, uint32_t dimension) {
     uint32_t shuffled = reverseBits(scramble(reverseBits(index), derive(seed, dimension / 2)));
     uint32_t x = scramble(dimension & 1 ? sobol(shuffled) : shuffled, derive(seed, ~dimension));
-    return float(reverseBits(x) >> 8) * 0x1p-24f;
+    return toUnit(reverseBits(x));
+}
+
+// In place of dimensions 0 and 1, where what is sampled has edges: a lattice, shifted by the seed. Any first
+// 2^n indices keep their distance from each other, which Sobol's do not. On smooth slopes those are better.
+constexpr std::pair<float, float> latticePoint(uint32_t index, uint32_t seed) {
+    constexpr uint32_t step = 9881817; // over every power of two, its continued fraction has small terms
+    const uint32_t x = scramble(reverseBits(index), derive(seed, 0));
+    const uint32_t y = x * step + derive(seed, ~1u);
+    return {toUnit(x), toUnit(y)};
 }
 
 constexpr uint32_t pixelSeed(int x, int y, int frame = 0) {

@@ -1,5 +1,6 @@
 // Indirect diffuse light, by rays whose hits are shaded in full. Nothing is kept between points.
 
+#include "core/render/sample_sequence.h"
 #include "core/shading/light_channels.h"
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
@@ -22,8 +23,9 @@ public:
         if (gi.ray_distance_on) distance = gi.ray_distance;
     }
 
-    void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float& valid) override {
-        const auto [cosPhi, sinPhi] = getPointOnCircle(BRDFSampler::getDMCParam(child, 1));
+    void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float, float& valid) override {
+        const auto [u, turn] = samples::latticePoint(child.sampleIndex, child.sampleSeed);
+        const auto [cosPhi, sinPhi] = getPointOnCircle(turn);
         Vector dir;
         if (ctx.isUnoriented()) {
             const float z = 2 * u - 1, r = std::sqrt(std::max(0.0f, 1 - z * z));
@@ -49,6 +51,16 @@ private:
 
 bool takesFirstBounce(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx.isOnDiffusePath(); }
 
+// Most of a picture's noise is that of the first bounce. Where that counts for much, a second ray takes away
+// more of it than a second sample of the pixel, and costs less. Measured by bench/efficiency.py.
+int countDiffuseRays(const KeloContext& ctx) {
+    constexpr float bright = 0.25f;
+    if (ctx.giDepth > 0 || ctx.takesOneSample()) return 1;
+    const int subdivs = sequenceOf(ctx)->dmcGI.subdivs;
+    const int least = ctx.isCameraHit() && ctx.pathWeight.intensity() > bright ? 2 : 1;
+    return std::max(subdivs * subdivs, least);
+}
+
 Color gather(KeloContext& ctx, uint32_t rayFlags) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
     const bool first = ctx.giDepth == 0;
@@ -60,10 +72,9 @@ Color gather(KeloContext& ctx, uint32_t rayFlags) {
     KeloContext* child =
         ctx.newSpawnContext(dimensionsSpread, Color(multiplier * received), int(rayFlags), ctx.normal);
     child->rayType = rayTypeDiffusePath;
-    const int subdivs = first && !ctx.takesOneSample() ? sequence.dmcGI.subdivs : 1;
     DiffuseRays rays(ctx, !isGraded);
     Color light;
-    sequence.samplingService->sample(light, &rays, ctx, *child, subdivs * subdivs, diffuseSequence);
+    sequence.samplingService->sample(light, &rays, ctx, *child, countDiffuseRays(ctx), diffuseSequence);
     child->release();
 
     light *= multiplier;

@@ -69,7 +69,8 @@ public:
     template<class Visit> void forEach(KeloContext& ctx, const Visit& visit) const {
         const Lights* linked = linkedLights(ctx);
         const int count = countDraws(ctx, linked ? linked->count() : total);
-        const bool thins = ctx.giDepth > 0 && bounded > 1 && bounded <= shortList;
+        const bool isBlurred = ctx.giDepth > 0 || ctx.rayFlags & rayGlossy;
+        const bool thins = isBlurred && bounded > 1 && bounded <= shortList;
         if (!count && !thins) {
             for (LightInterface* light : linked ? *linked : sceneLights(ctx))
                 if (light) visit(*light, LightChoice());

@@ -204,6 +204,28 @@ TEST(Surfaces, SamplesAreSpreadAndEndWhenTheyAgree) {
     ctx.release();
 }
 
+TEST(Surfaces, LatticePointsKeepTheirDistanceAndFavourNoPlace) {
+    for (const uint32_t count : {16u, 64u, 256u}) {
+        float nearest = 1;
+        for (uint32_t i = count; i < 2 * count; i++) // a later block is as good as the first
+            for (uint32_t k = count; k < i; k++) {
+                const auto [x, y] = samples::latticePoint(i, samples::hash(count));
+                const auto [u, v] = samples::latticePoint(k, samples::hash(count));
+                nearest = std::min(nearest, std::hypot(x - u, y - v));
+            }
+        EXPECT_GT(nearest, 0.65f / std::sqrt(float(count))) << count;
+    }
+    constexpr int pixels = 128, cells = 4, expected = pixels * pixels / (cells * cells);
+    for (const uint32_t index : {0u, 1u, 6u}) {
+        std::vector<int> hits(cells * cells);
+        for (int i = 0; i < pixels * pixels; i++) {
+            const auto [u, v] = samples::latticePoint(index, samples::pixelSeed(i % pixels, i / pixels));
+            hits[size_t(int(u * cells) * cells + int(v * cells))]++;
+        }
+        for (const int n : hits) EXPECT_NEAR(n, expected, 4 * std::sqrt(expected)) << index;
+    }
+}
+
 // Rises along x.
 struct Ramp : TextureInterface {
     PluginBase* getPlugin() override { return nullptr; }

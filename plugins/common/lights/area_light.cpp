@@ -131,6 +131,15 @@ KeloContext* PhotoAreaLightSampler::beginSampling(KeloContext& ctx, BRDFSampler*
     return ray;
 }
 
+// The few points that a light fills with much of the pixel's colour make much of its noise, and further
+// samples there are cheap. Not those of a portal: each is a whole path. Measured by bench/efficiency.py.
+int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
+    constexpr float samplesOfFullView = 30, most = 4;
+    if (!finite || light->lightPortal || light->noDecay) return 1;
+    const float further = samplesOfFullView * weight * ctx.pathWeight.intensity();
+    return further >= 1 ? int(std::min(1 + further, most)) : 1;
+}
+
 float PhotoAreaLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, float u) {
     hasSample = sampleArea(ctx, u, getDMCParam(ray, 1), sample);
     if (!hasSample) return 0;

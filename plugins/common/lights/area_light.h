@@ -29,6 +29,7 @@ class PhotoAreaLightSampler : public LightSampler {
 public:
     void init(PhotoAreaLight& source, KeloContext&) { light = &source; }
     KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) final;
+    int getNumSamples(KeloContext&, int) final; // the least, whatever the subdivs
     float sampleLight(KeloContext&, KeloContext& ray, float u) final;
     void shadeSample(KeloContext& ray, LightSample& out) final;
     bool isOnlyDimmed() final;

@@ -119,7 +119,8 @@ ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, LightSampler& li
     else if (ctx.takesOneSample())
         subdivs = 0;
     const LightChoice choice = ctx.lightChoice;
-    const int count = choice.samples && subdivs ? choice.samples : subdivs * subdivs;
+    const int wanted = choice.samples && subdivs ? choice.samples : subdivs * subdivs;
+    const int count = std::max(wanted, light.getNumSamples(ctx, 0));
 
     LightRays rays(light, brdf, flags, !channels.diffuse.empty() || !channels.specular.empty(),
                    stored != nullptr);

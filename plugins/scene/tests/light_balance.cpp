@@ -417,9 +417,40 @@ TEST(Paths, ThatEndByChanceLoseNoLight) {
     for (const float height : {0.0f, 0.2f})
         stage.addSheet(height).set("diffuse", Color(0.5f)).set("self_illumination", Color::white());
     stage.begin();
-    constexpr int samples = 8192;
+    constexpr int samples = 8192, paths = 2 * samples; // so bright a first hit sends two
     EXPECT_NEAR(stage.lookDown(samples), 2 - 1.0f / 256, 0.01f);
-    EXPECT_LT(stage.sequence.rayServer->getRayCount(), 5u * samples);
+    EXPECT_LT(stage.sequence.rayServer->getRayCount(), samples + 4u * paths);
+}
+
+TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
+    const struct {
+        const char* what;
+        unsigned rays; // beside the camera's
+        float floor;
+        int gi; // subdivs; 0: off
+        void (*build)(Stage&) = [](Stage&) {};
+    } cases[] = {
+        {"dark floor", 1, 0.1f, 1},
+        {"bright floor", 2, 0.8f, 1},
+        {"bright floor with subdivs", 9, 0.8f, 3},
+        {"far light", 1, 1, 0, [](Stage& s) { s.rectangle(20); }},
+        {"near light", 4, 1, 0, [](Stage& s) { s.rectangle(); }},
+        {"near light with subdivs", 9, 1, 0, [](Stage& s) { s.rectangle().set("subdivs", 3); }},
+        {"near portal, and the ray behind it", 2, 1, 0, [](Stage& s) { s.portal(1); }},
+        {"dome", 1, 1, 0, [](Stage& s) { s.dome(); }},
+    };
+    for (const auto& c : cases) {
+        Stage stage(c.gi > 0);
+        stage.tune = [&](KeloSequenceData& s) {
+            s.dmcGI.subdivs = c.gi;
+            s.dmcSampler.adaptive_amount = 0;
+        };
+        stage.addSheet(0).set("diffuse", Color(c.floor));
+        c.build(stage);
+        stage.begin();
+        stage.lookDown(1);
+        EXPECT_EQ(stage.sequence.rayServer->getRayCount(), 1 + c.rays) << c.what;
+    }
 }
 
 // Lights of all kinds over a floor, some of which look away from it.
