@@ -1,9 +1,13 @@
-# Sourced by ./test and ./render: installs what is missing, configures and builds.
+# Sourced by ./render, ./test and ./list-plugins: installs what is missing, configures and builds.
 #   configure_tree DIR [cmake options...]
 #   build_tree DIR [targets...]          no targets: everything
 # Both end the script with one line that says why when something fails. KELO_JOBS limits the jobs at a time.
 
 fail() { echo "error: $*" >&2; exit 1; }
+
+# The comment at the top of the command, by a path that holds in any folder.
+command_file=$(readlink -f "$0")
+show_help() { sed -n '1d; /^#/!q; s/^# //p' "$command_file"; exit; }
 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
 

@@ -34,7 +34,8 @@ struct Room : EngineRender {
         if (KeloPlugin* output = find("/output"))
             for (const char* name :
                  {"img_width", "img_height", "bmp_width", "bmp_height", "rgn_width", "rgn_height"})
-                set<DefIntParam>(output, name, output->getParameter(name)->getInt(0, 0) / 2);
+                if (output->paramList.isSet(name))
+                    set<DefIntParam>(output, name, output->getParameter(name)->getInt(0, 0) / 2);
         set<DefIntParam>(find("engine"), "enabled", int(progressive));
         if (progressive) {
             run(subdivs * subdivs);

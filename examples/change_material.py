@@ -1,6 +1,6 @@
 """Renders a scene, paints one of its things anew and renders again.
 
-PYTHONPATH=build/stage/python QT_QPA_PLATFORM=offscreen /usr/bin/python3 examples/change_material.py
+PYTHONPATH=build/stage/python /usr/bin/python3 examples/change_material.py
 """
 import time
 

@@ -192,8 +192,7 @@ class Scene:
         return {"plugin": name}
 
     def settings(self, width, height, **params):
-        self.add("SettingsOutput", "/output", img_width=width, img_height=height, bmp_width=width, bmp_height=height,
-                 rgn_width=width, rgn_height=height, r_width=width, r_height=height, **params)
+        self.add("SettingsOutput", "/output", img_width=width, img_height=height, **params)
 
     def material(self, name, **params):
         return self.add("MtlSingleBRDF", name, brdf=self.add("BRDFKeloMtl", name + "/brdf", **params))

@@ -366,7 +366,9 @@ SCENES = {
     "shaped aperture": lambda s: s.add("SettingsCameraDof", "/lens", on=True, aperture=0.8, focal_dist=2, sides_on=True,
                                        sides_num=3, rotation=1, anisotropy=0.5, center_bias=1),
     "clipping planes": lambda s: s["/view"].update(clipping=True, clipping_near=3.8, clipping_far=6, zoom=1.5),
-    "crop of wide pixels": lambda s: s["/output"].update(img_width=64, img_height=48, rgn_left=20, rgn_top=8, img_pixelAspect=2),
+    "crop of wide pixels": lambda s: s["/output"].update(
+        img_width=64, img_height=48, img_pixelAspect=2, bmp_width=WIDTH, bmp_height=HEIGHT,
+        rgn_left=20, rgn_top=8, rgn_width=WIDTH, rgn_height=HEIGHT),
     "spherical camera": camera(1, fov=5),
     "cylindrical camera": camera(2, fov=3),
     "cylindrical ortho camera": camera(3, fov=3, height=3),

@@ -4,6 +4,7 @@ import os
 import pathlib
 import resource
 import signal
+import struct
 import subprocess
 import sys
 import tempfile
@@ -121,13 +122,29 @@ class ScriptTest(unittest.TestCase):
         os.makedirs(self.path("examples"))
         with open(f"{EXAMPLES}/lights.klscene") as file:
             scene = json.load(file)
-        scene["plugins"][0]["params"] = {"img_width": 16, "img_height": 9}
+        scene["plugins"][0]["params"].update(img_width=16, img_height=9)
         with open(self.path("examples/lights.klscene"), "w") as file:
             json.dump(scene, file)
         done = subprocess.run([sys.executable, f"{EXAMPLES}/change_material.py"], cwd=self.path(""), text=True,
                               capture_output=True, env={**os.environ, "QT_LOGGING_RULES": "default.warning=false"})
         self.assertEqual((done.stderr, done.stdout.count("buckets, finished")), ("", 2))
         self.assertNotEqual(*(pathlib.Path(self.path(name)).read_bytes() for name in ["white.png", "red.png"]))
+        self.assertEqual(struct.unpack_from(">II", pathlib.Path(self.path("red.png")).read_bytes(), 16), (16, 9))
+
+    def test_the_command_line_is_judged_before_anything_is_built(self):
+        for arguments, status, text in [
+            (["-h"], 0, "./render --window [SCENE]"),
+            (["a.klscene", "--help"], 0, "--samples N"),
+            (["a.klscene", "--quick"], 1, "there is no option --quick"),
+            (["a.klscene", "--samples"], 1, "--samples needs a value"),
+            (["a.klscene", "a.png", "--window"], 1, "name no image"),
+            (["--engine", "buckets", "--noise", "0.1", "a.klscene"], 1, "--noise is for engines"),
+            (["my scene.rb", "--engine", "cuda"], 1, f"there is no scene {self.path('my scene.rb')}"),
+        ]:
+            with self.subTest(arguments):
+                done = subprocess.run([f"{EXAMPLES}/../render", *arguments], cwd=self.path(""), text=True, capture_output=True)
+                self.assertEqual(done.returncode, status)
+                self.assertIn(text, done.stderr if status else done.stdout)
 
     def test_interrupt_stops_it(self):
         process = self.start(self.write(img_width=500, img_height=500, subdivs=1000), "a.png")
