@@ -132,7 +132,7 @@ def shadowless_ball(stage):
 
 
 def instances(stage):
-    shape, paint = stage.shape("/shape", box(0.8, 0.8, 0.8)), stage.standard(diffuse=stage.picture())
+    shape, paint = stage.shape("/shape", box(0.8, 0.8, 0.8)), stage.standard(diffuse=linear_picture(stage))
     stage.ball(paint, shape, transform=place(-0.7, turn=20))
     stage.ball(paint, shape, transform={"matrix": [-1, 0, 0, 0, 1, 0, 0, 0, 1.5], "offset": [0.7, 0, 0]})
 
@@ -348,6 +348,8 @@ SCENES = {
                                         s.ball(s.standard(reflect=GREY))),
     "textured dome": lambda s: s.new("LightDome", "/light", dome_tex=panorama(s, "spherical"), use_dome_tex=True,
                                      tex_resolution=64, subdivs=1),
+    "lights that are off": lambda s: (s.lamp(), [s.light(kind, enabled=False) for kind in (
+        "LightOmni", "LightSpot", "MayaLightDirect", "LightDirectMax", "LightSphere", "LightDome")]),
     "many lights": many_lights,
     "linked light": linked_light,
     "object without shadow": shadowless_ball,

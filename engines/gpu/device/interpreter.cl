@@ -104,10 +104,12 @@ SHARED float4 runProgram(Scene scene, Texels tiles, const RayState* rayState, St
         if (size < inputs || size - inputs == textureStackSize) return (float4)(0.0f, 0.0f, 0.0f, 1.0f);
         size -= inputs;
         stack[size] = applyModifiers(step, evalStep(scene, tiles, rayState, step, stack + size), strength);
+        if (takesNextAsData(step->bitmap) && step->next >= 0) { // modifiers of its result have landed there
+            step = getNextStep(scene, step);
+            stack[size] = applyModifiers(step, stack[size], strength);
+        }
         size++;
-        const int hasData = takesNextAsData(step->bitmap);
         step = getNextStep(scene, step);
-        if (step && hasData) step = getNextStep(scene, step);
     }
     return stack[size - 1];
 }

@@ -1,9 +1,11 @@
 #include "engines/gpu/scene/lights.h"
 
 #include "engines/gpu/source/compose.h"
+#include "sdk/params/parameter.h"
 
 #include <kelo/light.h>
 #include <kelo/lightmanager.h>
+#include <kelo/plugin.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
@@ -44,11 +46,18 @@ void tieToNodes(std::span<float> record, const std::vector<int>& nodes, bool has
     if (hasBitmap && !nodes.empty()) write(5 + nodes.size(), bitmap);
 }
 
+// Spots and directional lights have a record even while they are off.
+RTLightInterface* getGpuForm(LightInterface* light, double time) {
+    KeloPlugin* plugin = light ? getKeloPlugin(light->getPlugin()) : nullptr;
+    KeloPluginParameter* enabled = plugin ? plugin->getParameter("enabled") : nullptr;
+    return enabled && !enabled->getBool(0, time) ? nullptr : queryInterface<RTLightInterface>(plugin);
+}
+
 std::vector<RTLightInterface*> findLights(KeloRenderer& renderer) {
     std::vector<RTLightInterface*> found;
     if (auto* all = queryInterface<LightListInterface>(renderer.getSequenceData()->lightManager))
         for (LightInterface* light : *all->getLightList())
-            found.push_back(light ? queryInterface<RTLightInterface>(light->getPlugin()) : nullptr);
+            found.push_back(getGpuForm(light, renderer.getFrameData()->t));
     return found;
 }
 

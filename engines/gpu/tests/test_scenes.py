@@ -21,7 +21,11 @@ WITHOUT_FORM = {
 # With a kernel for each material.
 TYPES_WITH_CODE = {"MtlSingleBRDF", "MtlMulti", "MtlMaterialID", "BRDFDiffuse", "BRDFKeloMtl", "TexBitmap", "TexChecker",
                    "TexNoiseMax", "TexFalloff", "TexInvert"}
-LOST_IN_CODE = {"closed box", "self-illumination", "half opaque", "frosted glass", "coloured glass"}
+LOST_IN_CODE = {
+    "closed box", "self-illumination", "half opaque", "frosted glass", "coloured glass", "one side, from behind",
+    "sky image thrice",
+    # its eight texels keep their size here, and are decoded before they are blended
+    "bitmap"}
 
 
 def has_code(name):

@@ -120,10 +120,14 @@ TEXTURES = {
     "baked": node("TexBulge", uvwgen=channel(uvw_transform=TURNED), color_mult=RED),
 }
 
+ONLY_CODE = {f"gradient {kind}": standard(diffuse=node("TexGradient", type=kind, color1=RED, color2=IMAGE, color3=BLUE,
+                                                       uvwgen=channel(uvw_transform=TURNED))) for kind in range(2)}
+
 MATERIALS = {
     **{name: standard(diffuse=texture) for name, texture in TEXTURES.items()},
     **{f"paint under {name}": layers(node("BRDFDiffuse", color=BLUE[:3], color_tex=texture, color_tex_mult=0.5))
-       for name, texture in (("a veil", VEIL), ("a combination", FADED), ("a colour", node("TexAColor", texture=[1, 0, 0, 0.5])),
+       for name, texture in (("a veil", VEIL), ("a combination", FADED), ("noise", noise()),
+                             ("a colour", node("TexAColor", texture=[1, 0, 0, 0.5])),
                              ("a negative", node("TexInvert", texture=VEIL, invert_alpha=True)))},
     "glow": layers(node("BRDFLight", color=IMAGE, colorMultiplier=0.7, transparency=CHECKER, multiplyByOpacity=True)),
     **{f"highlight {kind}": layers(node("BRDFReflection", transparency=GREY, shaderType=kind, reflectionGlossiness=1,
@@ -131,8 +135,8 @@ MATERIALS = {
        for kind in range(3)},
     "bump": bumped(image(uvwgen=channel(uvw_transform=TURNED)), bump_tex_mult=0.5),
     "bump of a combination": node("MtlBump", base_mtl=standard(), bump_tex_color=FADED, bump_tex_mult=2),
-    "bump of noise": bumped(noise(color1=[0, 0, 0, 1]), bump_tex_mult=0.5, bump_tex_mult_tex=output(IMAGE, "out_intensity")),
-    "bump by gradients": bumped(IMAGE, map_type=5, bump_tex_mult=30),
+    "bump of noise": bumped(noise(size=2, color1=[0, 0, 0, 1]), bump_tex_mult=4, bump_tex_mult_tex=output(IMAGE, "out_intensity")),
+    "bump by gradients": bumped(IMAGE, map_type=5, bump_tex_mult=15),
     "normal map": bumped(image(uvwgen=channel(uvw_transform=TURNED), color_mult=[1, 1, 0.2, 1], color_offset=[0, 0, 0.8, 0]),
                          map_type=1, bump_tex_mult=0.8, normal_uvwgen=channel(uvw_transform=TURNED)),
 }
@@ -165,7 +169,7 @@ def distance(picture, reference):
     return max(pictures.mean([abs(a[i] - b[i]) for a, b in pairs]) for i in range(3))
 
 
-def pixel_test(engine, names, layouts):
+def pixel_test(engine, materials, layouts):
     class Pixels(unittest.TestCase):
         def check(self, name, scene):
             if any(part in name for part in os.environ.get("KELO_SCENES", "").split(",")):
@@ -173,8 +177,8 @@ def pixel_test(engine, names, layouts):
                     self.assertLess(distance(devices.render(scene, engine), pictures.render(scene, BUCKETS)), 0.01)
 
         def test_materials(self):
-            for name in names:
-                self.check(name, floor(MATERIALS[name]))
+            for name, material in materials.items():
+                self.check(name, floor(material))
 
         def test_skies(self):
             for layout in layouts:
@@ -186,9 +190,9 @@ def pixel_test(engine, names, layouts):
 OnCUDA = pixel_test(CUDA, MATERIALS, LAYOUTS)
 if devices.WHOLE_TABLE:
     OnOpenCL = pixel_test(OPENCL, MATERIALS, LAYOUTS)
-    WithCode = pixel_test(OPENCL_MULTI_KERNEL, WITH_CODE, LAYOUTS)
+    WithCode = pixel_test(OPENCL_MULTI_KERNEL, {name: MATERIALS[name] for name in WITH_CODE} | ONLY_CODE, LAYOUTS)
 else:
-    WithCode = pixel_test(OPENCL_MULTI_KERNEL, ["checker"], ["spherical"])
+    WithCode = pixel_test(OPENCL_MULTI_KERNEL, {"checker": MATERIALS["checker"]}, ["spherical"])
 
 if __name__ == "__main__":
     unittest.main()

@@ -36,6 +36,7 @@ const char evalBRDF[] = R"(//BRDFDiffuse::evalBRDF()
   float probReflectionSqr=2.0f*cs;
   probReflectionSqr*=probReflectionSqr;
   k*=probLightSqr/(probReflectionSqr+probLightSqr);
+  if (dot(gnormal_$id, lightDir)<1e-6f) k=0.0f;
   $variable=$diffuse*k*lightAmount;
 lightAmount = /*((float4)( 1.0f, 1.0f, 1.0f, 0.0f ) - $diffuse)* */$transparency*lightAmount;
 lightAmount.w = 0.0f;

@@ -216,7 +216,7 @@ constexpr Model ward{toWidth, R"(  float cs=dot(lightDir, normal_$id);
       float cosh=dot(h, normal_$id);
       if (cosh>1e-3f) {
         float tanhSqr=(1.0f/(cosh*cosh)-1.0f);
-        float divd=sqrt(cs1*cs)*2.0f*hilightGlossiness_$id;
+        float divd=max(cs1, cs)*2.0f*hilightGlossiness_$id;
         float k=(exp(-tanhSqr/hilightGlossiness_$id)/divd);
         float probReflectionSqr=k*k;
         k*=probLightSqr/(probReflectionSqr+probLightSqr);
@@ -238,7 +238,7 @@ constexpr Model ward{toWidth, R"(  float cs=dot(lightDir, normal_$id);
       float t=cs*cs1;
       if (t<1e-6f) probRaySqr=1e18f;
       else {
-        float divd=sqrt(t)*2.0f*reflectGlossiness_$id;
+        float divd=max(cs1, cs)*2.0f*reflectGlossiness_$id;
         probRaySqr=(1.0f-uv.x)/divd;
         probRaySqr*=probRaySqr;
       }
