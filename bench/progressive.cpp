@@ -3,7 +3,6 @@
 
 #include "bench/meters.h"
 #include "engines/rt/tests/engine_render.h"
-#include "platform/environment.h"
 
 using namespace KUtils;
 
@@ -74,8 +73,8 @@ void timeEdits(Room& room, const char* paint, const char* kind, double (*clock)(
 } // namespace
 
 int main(int argc, char** argv) {
-    const std::filesystem::path path = argc > 1 ? argv[1] : SOURCE_FOLDER "/examples/room.klscene";
-    platform::setEnvironment("KELO_ASSETS_PATH", path.parent_path().c_str());
+    const auto path = std::filesystem::absolute(argc > 1 ? argv[1] : SOURCE_FOLDER "/examples/room.klscene");
+    std::filesystem::current_path(path.parent_path()); // its files are named from there
     const int threads = getDefaultNumThreads();
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
 

@@ -3,7 +3,6 @@
 
 #include "imageio/region/region_data.h"
 #include "platform/debug.h"
-#include "platform/environment.h"
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/progress/simplified_progress.h"
 
@@ -105,10 +104,12 @@ int fail(const ErrorCode& error) {
 } // namespace
 
 int main(int argc, char** argv) {
-    const std::filesystem::path scenePath = argc > 1 ? argv[1] : SOURCE_FOLDER "/examples/room.klscene";
+    const auto scenePath =
+        std::filesystem::absolute(argc > 1 ? argv[1] : SOURCE_FOLDER "/examples/room.klscene");
+    const auto imagePath = argc > 2 ? std::filesystem::absolute(argv[2]) : "";
     const int subdivs = argc > 3 ? std::atoi(argv[3]) : 4;
     platform::setDebugOutput([](const char*) {});
-    platform::setEnvironment("KELO_ASSETS_PATH", scenePath.parent_path().c_str());
+    std::filesystem::current_path(scenePath.parent_path()); // its files are named from there
 
     keloInit(0, nullptr);
     Messages progress;
@@ -132,7 +133,7 @@ int main(int argc, char** argv) {
         sequence.imageSampler.fixed_subdivs = subdivs;
         if (argc > 2)
             if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence))
-                output->setFileName(argv[2]);
+                output->setFileName(imagePath.c_str());
         renderer.beginFrame(&frame);
 
         timespec before, after;
