@@ -150,12 +150,21 @@ void RTRenderer::tick() {
     if (isRemote()) return;
     const std::shared_lock lock(sceneLock);
     data.tick();
+    tellProgress();
+}
+
+// Towards the nearer one of the limits of samples and time.
+void RTRenderer::tellProgress() {
+    constexpr int steps = 1000;
+    const RTStatistics done = data.image.getStatistics();
+    const int sampleLimit = controls.sampleLimit;
+    const double ofSamples = sampleLimit > 0 ? double(done.samples) / sampleLimit : 0;
+    const double ofTime = done.milliseconds / 60000.0 / controls.timeLimit;
+    const int step = int(steps * std::min(std::max(ofSamples, ofTime), 1.0));
     ProgressCallback* progress = core->getSequenceData()->progress;
-    const int limit = controls.sampleLimit,
-              samples = std::min(int(data.image.getStatistics().samples), limit);
-    if (!progress || std::exchange(samplesTold, samples) == samples) return;
-    progress->SetTotal(limit);
-    progress->SetProgress(samples);
+    if (!progress || std::exchange(stepTold, step) == step) return;
+    progress->SetTotal(steps);
+    progress->SetProgress(step);
 }
 
 void RTRenderer::applySceneChanges(Bytes list) {

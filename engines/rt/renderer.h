@@ -54,13 +54,14 @@ private:
     bool runThreads(int gpuWorkers); // false: a device was lost
     void beginImage();
     void tick();
+    void tellProgress();
     void applySceneChanges(Bytes list); // while nobody renders
 
     Plugin& engine;
     KeloRenderer* core = nullptr;
     std::optional<Replaced> replaced;
     bool separateWindow = true;
-    int samplesTold = 0;
+    int stepTold = 0;
     void* task = nullptr; // the core's name for the source of work
 
     RTServer server;

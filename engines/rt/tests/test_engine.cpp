@@ -171,6 +171,22 @@ TEST(Engine, RestsAtALimitAndGoesOnWhenThatMoves) {
     EXPECT_THAT(render.progress.text, HasSubstr("Closing RTEngine (cancelled)"));
 }
 
+TEST(Engine, ShowsProgressTowardsTheNearerLimit) {
+    for (const auto& [samples, minutes] : {std::pair{8, 60.0f}, {0, 0.001f}, {1 << 30, 0.001f}}) {
+        EngineRender render(whiteSky + rightHalf);
+        render.engine.setNoiseThreshold(0);
+        render.engine.setSampleLimit(samples);
+        render.engine.setTimeLimit(minutes);
+        render.start();
+        render.waitForLimit();
+        const auto isFull = [&] { return render.progress.GetProgress() == 1000; };
+        for (int i = 0; i < 1000 && !isFull(); i++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_TRUE(isFull()) << samples << " samples, " << minutes << " minutes";
+        render.stop();
+    }
+}
+
 TEST(Engine, TakesNoSamplesWhilePausedAndOnlyThoseOfItsRegion) {
     EngineRender render(blueSky);
     render.engine.setPaused(true);
