@@ -164,7 +164,7 @@ def make_room():
     s.add("SettingsUnitsInfo", "/units", meters_scale=1)
     s.add("SettingsGI", "/gi", on=True, primary_engine=2, secondary_engine=2, reflect_caustics=False)
     s.add("SettingsDMCGI", "/gi/samples", subdivs=2, depth=3)
-    s.add("SettingsImageSampler", "/sampler", type=1, dmc_minSubdivs=3, dmc_maxSubdivs=12, dmc_threshold=0.017)
+    s.add("SettingsImageSampler", "/sampler", type=1, dmc_minSubdivs=4, dmc_maxSubdivs=12, dmc_threshold=0.019)
     s.add("SettingsImageFilter", "/filter", on=True, type=5, size=1.5)
     s.add("SettingsColorMapping", "/colors", type=6, dark_mult=1, bright_mult=0.35, gamma=2.2, subpixel_mapping=True)
     s.add("SettingsEnvironment", "/sky", bg_color=[1, 1.2, 1.5], gi_color=[0, 0, 0], reflect_color=[1, 1.2, 1.5],
@@ -239,7 +239,7 @@ def make_room():
     y0, y1, z0, z1 = WINDOW
     middle = (-WALL_X - 0.17, (y0 + y1) / 2, (z0 + z1) / 2)
     daylight = s.add("LightRectangle", "/window/light", transform=look(middle, (0, middle[1], middle[2])), u_size=(y1 - y0) / 2,
-          v_size=(z1 - z0) / 2, color=[0.82, 0.92, 1], intensity=12, invisible=True, subdivs=3)
+          v_size=(z1 - z0) / 2, color=[0.82, 0.92, 1], intensity=12, invisible=True, subdivs=2)
 
     lamp = on_board(0.42)
     s.mesh("/lamp", lathe([(0, 0), (0.075, 0), (0.08, 0.012), (0.05, 0.03), (0.03, 0.06), (0.06, 0.13), (0.065, 0.17), (0.04, 0.23), (0.014, 0.26), (0.01, 0.34), (0, 0.34)], 48), brass, lamp)
