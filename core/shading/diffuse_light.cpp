@@ -51,14 +51,13 @@ private:
 
 bool takesFirstBounce(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx.isOnDiffusePath(); }
 
-// Most of a picture's noise is that of the first bounce. Where that counts for much, a second ray takes away
-// more of it than a second sample of the pixel, and costs less. Measured by bench/efficiency.py.
+// Most of a picture's noise is that of the first bounce. A second ray takes away more of it than a second
+// sample of the pixel, and costs less (bench/efficiency.py). Dark surfaces get it too: where single samples
+// are colour mapped, a change in their noise would show as an edge.
 int countDiffuseRays(const KeloContext& ctx) {
-    constexpr float bright = 0.25f;
     if (ctx.giDepth > 0 || ctx.takesOneSample()) return 1;
     const int subdivs = sequenceOf(ctx)->dmcGI.subdivs;
-    const int least = ctx.isCameraHit() && ctx.pathWeight.intensity() > bright ? 2 : 1;
-    return std::max(subdivs * subdivs, least);
+    return std::max(subdivs * subdivs, ctx.isCameraHit() ? 2 : 1);
 }
 
 Color gather(KeloContext& ctx, uint32_t rayFlags) {

@@ -136,6 +136,8 @@ KeloContext* PhotoAreaLightSampler::beginSampling(KeloContext& ctx, BRDFSampler*
 int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
     constexpr float samplesOfFullView = 30, most = 4;
     if (!finite || light->lightPortal || light->noDecay) return 1;
+    // Mapped one by one, noisier samples come out darker: each step in their count would show as a ring.
+    if (ctx.giDepth == 0 && ctx.renderer->getSequenceData()->colorMapping.subpixel_mapping) return 1;
     const float further = samplesOfFullView * weight * ctx.pathWeight.intensity();
     return further >= 1 ? int(std::min(1 + further, most)) : 1;
 }

@@ -417,7 +417,7 @@ TEST(Paths, ThatEndByChanceLoseNoLight) {
     for (const float height : {0.0f, 0.2f})
         stage.addSheet(height).set("diffuse", Color(0.5f)).set("self_illumination", Color::white());
     stage.begin();
-    constexpr int samples = 8192, paths = 2 * samples; // so bright a first hit sends two
+    constexpr int samples = 8192, paths = 2 * samples; // the first hit sends two
     EXPECT_NEAR(stage.lookDown(samples), 2 - 1.0f / 256, 0.01f);
     EXPECT_LT(stage.sequence.rayServer->getRayCount(), samples + 4u * paths);
 }
@@ -429,12 +429,14 @@ TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
         float floor;
         int gi; // subdivs; 0: off
         void (*build)(Stage&) = [](Stage&) {};
+        bool mapsSamples = false;
     } cases[] = {
-        {"dark floor", 1, 0.1f, 1},
+        {"dark floor", 2, 0.1f, 1},
         {"bright floor", 2, 0.8f, 1},
         {"bright floor with subdivs", 9, 0.8f, 3},
         {"far light", 1, 1, 0, [](Stage& s) { s.rectangle(20); }},
         {"near light", 4, 1, 0, [](Stage& s) { s.rectangle(); }},
+        {"near light, samples mapped one by one", 1, 1, 0, [](Stage& s) { s.rectangle(); }, true},
         {"near light with subdivs", 9, 1, 0, [](Stage& s) { s.rectangle().set("subdivs", 3); }},
         {"near portal, and the ray behind it", 2, 1, 0, [](Stage& s) { s.portal(1); }},
         {"dome", 1, 1, 0, [](Stage& s) { s.dome(); }},
@@ -444,6 +446,7 @@ TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
         stage.tune = [&](KeloSequenceData& s) {
             s.dmcGI.subdivs = c.gi;
             s.dmcSampler.adaptive_amount = 0;
+            s.colorMapping.subpixel_mapping = c.mapsSamples;
         };
         stage.addSheet(0).set("diffuse", Color(c.floor));
         c.build(stage);
