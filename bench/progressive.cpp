@@ -8,7 +8,7 @@ using namespace KUtils;
 
 namespace {
 
-constexpr int subdivs = 2;
+constexpr int subdivs = 8; // some seconds, beside which the wait for the last bundles (0.2 s) is small
 
 struct Speed {
     double perSecond, perProcessorSecond; // rays
