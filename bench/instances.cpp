@@ -4,8 +4,6 @@
 #include "bench/ray_race.h"
 #include "geometry/meshplugins/mesh_file/tests/proxy_scene.h"
 
-#include <numbers>
-
 using namespace KUtils;
 
 namespace {
@@ -16,7 +14,7 @@ struct Field {
 
     Field() {
         for (size_t i = 0; i < ball.vertices.size(); i++) {
-            const float a = ball.vertices[i].x * std::numbers::pi_v<float>, b = ball.vertices[i].y * 1.55f;
+            const float a = ball.vertices[i].x * pi, b = ball.vertices[i].y * 1.55f;
             ball.normals[i] = {std::cos(a) * std::cos(b), std::sin(a) * std::cos(b), std::sin(b)};
             ball.vertices[i] = ball.normals[i] * (1 + 0.15f * std::sin(7 * a) * std::sin(9 * b));
         }

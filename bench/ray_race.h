@@ -5,7 +5,7 @@
 
 #include "bench/meters.h"
 
-#include <kelo/rayserver.h>
+#include <kelo/ray_server.h>
 
 #include <benchmark/benchmark.h>
 #include <embree3/rtcore.h>

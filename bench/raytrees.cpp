@@ -3,7 +3,7 @@
 #include "bench/ray_race.h"
 #include "sdk/threads/thread_manager.h"
 
-#include <kelo/rayserver.h>
+#include <kelo/ray_server.h>
 #include <kelo/raytree/trees.h>
 #include <kelo/resource.h>
 

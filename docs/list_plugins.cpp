@@ -1,10 +1,10 @@
 // Prints, as Markdown, every plug-in type of the stage with the parameters that it declares.
 
-#include "core/scene/typed_params.h"
+#include "core/params/typed_params.h"
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/types/made.h"
 
-#include <kelo/paramlist.h>
+#include <kelo/param_list.h>
 
 #include <filesystem>
 #include <iostream>

@@ -8,7 +8,7 @@
 #include "sdk/progress/simplified_progress.h"
 
 #include <kelo/engine.h>
-#include <kelo/lightmanager.h>
+#include <kelo/light_manager.h>
 #include <kelo/parameter_keeper.h>
 #include <kelo/renderer.h>
 #include <kelo/scene.h>

@@ -10,7 +10,7 @@
 #include "host/render_finished.h"
 #include "host/windows.h"
 
-#include <kelo/framebuffer.h>
+#include <kelo/frame_buffer.h>
 
 #include <mutex>
 

@@ -2,7 +2,7 @@
 
 // The channels of a frame buffer in image files.
 
-#include <kelo/framebuffer.h>
+#include <kelo/frame_buffer.h>
 
 #include <string>
 

@@ -78,7 +78,7 @@ XMLDRScene::XMLDRScene(std::wstring descriptionPath, AdvancedPluginRenderer* ren
     : descriptionPath(std::move(descriptionPath)), renderer(renderer) {}
 
 bool XMLDRScene::serialize(QuickArchive& archive) {
-    archive.writeUInt(0x40000);
+    archive.writeUInt(versionWord(4));
     archive.writeInt(int(changes.size()));
     for (const ChangeBuffer& buffer : changes) {
         archive.writeInt(int(buffer.size()));
@@ -251,14 +251,14 @@ static bool staysInFolder(const std::wstring& zip) {
 }
 
 bool DRPackFile::serialize(QuickArchive& archive) {
-    archive.writeUInt(0x20000);
+    archive.writeUInt(versionWord(2));
     return true;
 }
 
 bool DRPackFile::deserialize(QuickArchive& archive) {
     uint32_t version = 0;
     archive.readUInt(version);
-    if (version != 0x10000) return true;
+    if (version != versionWord(1)) return true;
     enum { zipFile = 1, searchPath = 2 };
     int kind = 0;
     archive.readInt(kind);

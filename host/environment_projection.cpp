@@ -6,11 +6,7 @@
 
 using namespace KUtils;
 
-namespace {
-
-constexpr float pi = std::numbers::pi_v<float>;
-
-} // namespace
+namespace {} // namespace
 
 void SphereCamera::update(float newWidth, float newHeight, float horizontalAngle, float verticalAngle) {
     width = newWidth;

@@ -3,7 +3,7 @@
 // The host's answers to a frame buffer: files to save to, stored settings, what the stamp can tell, and a
 // stop of the render.
 
-#include <kelo/framebuffer.h>
+#include <kelo/frame_buffer.h>
 
 #include <functional>
 #include <memory>

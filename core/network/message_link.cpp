@@ -1,4 +1,4 @@
-#include "message_link.h"
+#include "core/network/message_link.h"
 
 #include "platform/environment.h"
 #include "sdk/threads/thread_manager.h"

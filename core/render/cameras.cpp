@@ -14,7 +14,7 @@ namespace KUtils {
 
 namespace {
 
-constexpr double pi = std::numbers::pi;
+using std::numbers::pi; // not in single precision: panoramas are wide
 
 enum CameraType {
     perspective,

@@ -1,7 +1,7 @@
 // Colours that shading adds to, as render channels.
 
 #include <kelo/channel.h>
-#include <kelo/imagesampling.h>
+#include <kelo/image_sampling.h>
 
 #include <cstring>
 

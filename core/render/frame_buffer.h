@@ -4,7 +4,7 @@
 
 #include "core/render/shown_image.h"
 
-#include <kelo/framebuffer.h>
+#include <kelo/frame_buffer.h>
 
 #include <atomic>
 #include <chrono>

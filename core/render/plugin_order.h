@@ -2,7 +2,7 @@
 
 // Which plug-in refers to which, and an order in which everything comes after what it refers to.
 
-#include "core/scene/param_copy.h"
+#include "core/params/param_copy.h"
 
 #include <vector>
 

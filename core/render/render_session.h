@@ -8,8 +8,8 @@
 #include "imageio/region/region_data.h"
 #include "sdk/types/made.h"
 
-#include <kelo/lightmanager.h>
-#include <kelo/rayserver.h>
+#include <kelo/light_manager.h>
+#include <kelo/ray_server.h>
 
 #include <functional>
 #include <memory>

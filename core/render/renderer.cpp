@@ -8,7 +8,7 @@
 #include "core/scene/edit_replay.h"
 #include "core/shading/shading.h"
 
-#include <kelo/framebuffer.h>
+#include <kelo/frame_buffer.h>
 
 namespace KUtils {
 

@@ -1,8 +1,8 @@
 #include "core/render/scene_repairs.h"
 
+#include "core/params/guarded_outputs.h"
+#include "core/params/param_without.h"
 #include "core/render/guard.h"
-#include "core/scene/guarded_outputs.h"
-#include "core/scene/param_without.h"
 #include "core/scene/plugin_list.h"
 
 #include <algorithm>

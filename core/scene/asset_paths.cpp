@@ -1,4 +1,4 @@
-#include "names.h"
+#include "core/params/names.h"
 
 #include "bitmaps/manager/asset_search.h"
 #include "platform/environment.h"

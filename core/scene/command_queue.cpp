@@ -1,4 +1,4 @@
-#include "param_bytes.h"
+#include "core/params/param_bytes.h"
 
 #include <kelo/change_list.h>
 

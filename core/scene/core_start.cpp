@@ -1,4 +1,4 @@
-#include "core_start.h"
+#include "core/scene/core_start.h"
 
 #include <kelo/core.h>
 #include <kelo/gui.h>

@@ -1,6 +1,6 @@
-#include "edit_replay.h"
+#include "core/scene/edit_replay.h"
 
-#include "plugin_list.h"
+#include "core/scene/plugin_list.h"
 
 #include <kelo/engine.h>
 #include <kelo/scene.h>

@@ -1,5 +1,5 @@
-#include "param_copy.h"
-#include "plugin_list.h"
+#include "core/params/param_copy.h"
+#include "core/scene/plugin_list.h"
 
 #include <kelo/scene.h>
 #include <sdk/files/paths.h>

@@ -1,7 +1,7 @@
-#include "json_params.h"
+#include "core/scene/json_params.h"
 
-#include "keyed_params.h"
-#include "nested_list_param.h"
+#include "core/params/keyed_params.h"
+#include "core/params/nested_list_param.h"
 
 #include <climits>
 #include <limits>

@@ -2,10 +2,10 @@
 
 // Makes parameters from what a scene file says about them.
 
-#include "json_value.h"
-#include "typed_params.h"
+#include "core/params/typed_params.h"
+#include "core/scene/json_value.h"
 
-#include <kelo/paramlist.h>
+#include <kelo/param_list.h>
 
 #include <functional>
 

@@ -1,4 +1,4 @@
-#include "json_scene.h"
+#include "core/scene/json_scene.h"
 
 #include "platform/paths.h"
 #include "sdk/files/paths.h"

@@ -2,7 +2,7 @@
 
 // Reads a scene file as a stream: one instance at a time is in memory as text said it.
 
-#include "json_value.h"
+#include "core/scene/json_value.h"
 
 #include <sdk/text/error_code.h>
 

@@ -1,8 +1,8 @@
-#include "param_bytes.h"
-#include "param_copy.h"
-#include "param_without.h"
-#include "plugin_list.h"
-#include "scene_reader.h"
+#include "core/params/param_bytes.h"
+#include "core/params/param_copy.h"
+#include "core/params/param_without.h"
+#include "core/scene/plugin_list.h"
+#include "core/scene/scene_reader.h"
 
 #include <kelo/engine.h>
 #include <kelo/parameter_keeper.h>

@@ -1,7 +1,7 @@
-#include "names.h"
-#include "param_copy.h"
-#include "param_without.h"
-#include "plugin_list.h"
+#include "core/params/names.h"
+#include "core/params/param_copy.h"
+#include "core/params/param_without.h"
+#include "core/scene/plugin_list.h"
 
 #include <kelo/scene.h>
 

@@ -1,8 +1,8 @@
-#include "scene_reader.h"
+#include "core/scene/scene_reader.h"
 
-#include "json_params.h"
-#include "json_scene.h"
-#include "param_copy.h"
+#include "core/params/param_copy.h"
+#include "core/scene/json_params.h"
+#include "core/scene/json_scene.h"
 
 #include <sdk/progress/progress_callback.h>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "typed_params.h"
+#include "core/params/typed_params.h"
 
 #include <kelo/scene.h>
 

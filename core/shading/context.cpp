@@ -4,7 +4,7 @@
 #include "core/shading/tracing.h"
 
 #include <kelo/material.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 

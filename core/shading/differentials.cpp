@@ -15,7 +15,8 @@ template<class Height> Vector bump(KeloContext& ctx, int mode, float deltaScale,
     if (deltaScale == 0 || !(area > 1e-6f * ctx.dPdx.length() * ctx.dPdy.length())) return {};
 
     const TracePoint point = ctx.hitPoint;
-    const uint32_t serial = ctx.serial;
+    const Temporarily moved(ctx.hitPoint);
+    const Temporarily elsewhere(ctx.serial);
     auto heightAt = [&](const Vector& offset) {
         ctx.newSerial(); // caches hold what belongs to the last place
         ctx.hitPoint = point + offset;
@@ -24,8 +25,6 @@ template<class Height> Vector bump(KeloContext& ctx, int mode, float deltaScale,
     const float h = heightAt({});
     const float hx = (heightAt(ctx.dPdx * deltaScale) - h) / deltaScale;
     const float hy = (heightAt(ctx.dPdy * deltaScale) - h) / deltaScale;
-    ctx.hitPoint = point;
-    ctx.serial = serial;
 
     const Vector b = (ctx.dPdx * hy - ctx.dPdy * hx) / area;
     return mode == 0 && dot(frame, ctx.rayDir) < 0 ? -b : b;

@@ -10,9 +10,8 @@ Color SequenceDataBgMap::getEnvironmentColor(KeloContext& ctx) const {
                                       : ctx.rayFlags & rayReflection ? reflection
                                                                      : background;
     if (!source.texture) return source.color * source.mult;
-    const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayEnvironmentTexture);
+    const Temporarily forTexture(ctx.rayFlags, ctx.rayFlags | rayEnvironmentTexture);
     const AColor over = source.texture->getTexColor(ctx);
-    ctx.rayFlags = flags;
     return (over.color + source.color * (1 - std::clamp(over.alpha, 0.0f, 1.0f))) * source.mult;
 }
 

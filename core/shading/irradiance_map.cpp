@@ -1,4 +1,4 @@
-#include <kelo/lightmanager.h>
+#include <kelo/light_manager.h>
 
 namespace KUtils {
 

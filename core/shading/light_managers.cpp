@@ -7,7 +7,7 @@
 #include "core/shading/tracing.h"
 
 #include <kelo/fragment.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 
@@ -170,7 +170,7 @@ public:
         // other samples: only so are they spread evenly.
         const uint32_t first = ctx.sampleDimension;
         uint32_t next = first;
-        const LightChoice outer = ctx.lightChoice; // a light's texture may ask for light itself
+        const Temporarily chosen(ctx.lightChoice); // a light's texture may ask for light itself
         chooser.forEach(ctx, [&](LightInterface& light, const LightChoice& choice) {
             ctx.sampleDimension = next += dimensionsOfLight;
             ctx.lightChoice = choice;
@@ -179,7 +179,6 @@ public:
             brdf.lightFinished(1);
             sum += color;
         });
-        ctx.lightChoice = outer;
         ctx.sampleDimension = first + dimensionsOfAllLights;
         return sum;
     }

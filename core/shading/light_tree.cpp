@@ -54,12 +54,11 @@ void LightTree::addNodes(std::span<Entry> entries) {
     node.radius = getSize(box).length() / 2;
     node.axis = normalize0(node.axis);
 
-    constexpr float halfTurn = 3.1415927f;
     const auto getAngle = [](float cosine) { return std::acos(std::clamp(cosine, -1.0f, 1.0f)); };
-    float spread = node.axis == Vector() ? halfTurn : 0;
+    float spread = node.axis == Vector() ? pi : 0;
     for (const auto& [light, bounds] : entries)
         spread = std::max(spread, getAngle(dot(bounds.axis, node.axis)) + getAngle(bounds.cosSpread));
-    node.cosSpread = spread < halfTurn ? std::cos(spread) : -1;
+    node.cosSpread = spread < pi ? std::cos(spread) : -1;
     node.sinSpread = Angle::fromCos(node.cosSpread).sin;
 
     const size_t index = nodes.size();

@@ -58,7 +58,7 @@ public:
             squares += double(color.intensity()) * color.intensity();
             taken++;
         };
-        RTRayCallback* const callback = std::exchange(ctx.rayCallback, nullptr); // the mean is taken here
+        const Temporarily atOnce(ctx.rayCallback, nullptr); // the mean is taken here
         const ContextFields start = child;
         takeSample();
         while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance))) {
@@ -68,7 +68,6 @@ public:
             static_cast<ContextFields&>(child) = start;
             takeSample();
         }
-        ctx.rayCallback = callback;
 
         sampler->multResult(1.0f / float(taken));
         out = sum / float(taken);

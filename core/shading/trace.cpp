@@ -7,7 +7,7 @@
 #include "core/shading/tracing.h"
 
 #include <kelo/material.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 #include <kelo/tracing.h>
 
 namespace KUtils {
@@ -144,7 +144,7 @@ bool isPlainShadowRay(KeloContext& ctx) {
 
 // The fog between start and the hit.
 void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
-    const TracePoint origin = std::exchange(ctx.rayOrigin, start);
+    const Temporarily fromStart(ctx.rayOrigin, start);
     if (ctx.currentVolume(nullptr)) {
         for (VolumeNode* node = ctx.volumeList; node; node = node->next)
             if (ctx.isInside(*node)) shadeVolume(ctx, *node->volume, layers);
@@ -153,7 +153,6 @@ void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
         if (around)
             for (KeloVolume* volume : around->volumes) shadeVolume(ctx, *volume, layers);
     }
-    ctx.rayOrigin = origin;
 }
 
 // Up to the hit that has been found, and the hit.
@@ -182,7 +181,7 @@ void passSurfaces(KeloContext& ctx, Layers& layers) {
             ctx.volumeList = node.next;
             return;
         }
-        const bool atInfinity = ctx.hitDistance >= 0.01 * unlimited;
+        const bool atInfinity = ctx.hitDistance >= infinitelyFar;
         if (!atInfinity) ctx.newSerial();
         ctx.mint = ctx.hitDistance;
         ctx.skipID = ctx.hitID;

@@ -10,9 +10,9 @@
 #include "sdk/text/format.h"
 
 #include <kelo/core.h>
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 #include <kelo/library.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 #include <kelo/texture.h>
 
 #include <algorithm>

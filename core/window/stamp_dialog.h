@@ -4,7 +4,7 @@
 
 #include "core/window/layout.h"
 
-#include <kelo/framebuffer.h>
+#include <kelo/frame_buffer.h>
 
 #include <functional>
 

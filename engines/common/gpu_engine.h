@@ -2,7 +2,7 @@
 
 // A GPU engine as the progressive engine drives it, and the work that it is given.
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 
 #include <cstddef>
 

@@ -3,7 +3,7 @@
 // The scene as GPU engines take it along: instances of meshes whose triangles the ray server stores, and
 // meshes on demand, each with a tree of its own below a hierarchy of boxes. Matrices are three columns.
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 #include <kelo/mesh.h>
 
 #include <array>

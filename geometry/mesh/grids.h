@@ -10,7 +10,7 @@
 #include "geometry/mesh/boxed_primitive.h"
 #include "geometry/mesh/triangles.h"
 
-#include <kelo/rayserver.h>
+#include <kelo/ray_server.h>
 
 #include <span>
 #include <vector>

@@ -4,7 +4,7 @@
 
 #include "geometry/mesh/base_mesh_instance.h"
 
-#include <kelo/rayserver.h>
+#include <kelo/ray_server.h>
 
 namespace KUtils {
 

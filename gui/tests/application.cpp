@@ -1,6 +1,6 @@
 // One Qt application and one started core for all tests of the area.
 
-#include "gui_test.h"
+#include "gui/tests/gui_test.h"
 
 #include <kelo/core.h>
 

@@ -1,6 +1,6 @@
 // The core's window on this backend, with real renders behind it.
 
-#include "gui_test.h"
+#include "gui/tests/gui_test.h"
 
 #include "core/render/tests/test_render.h"
 #include "gui/progress_window.h"

@@ -1,4 +1,4 @@
-#include "gui_test.h"
+#include "gui/tests/gui_test.h"
 
 #include "gui/painting.h"
 

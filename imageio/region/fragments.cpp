@@ -1,6 +1,7 @@
 #include "imageio/region/region_data.h"
+#include "sdk/types/value_functions.h"
 
-#include <kelo/imagesampling.h>
+#include <kelo/image_sampling.h>
 
 #include <cstring>
 #include <new>
@@ -8,12 +9,6 @@
 using namespace KUtils;
 
 namespace {
-
-Color clamp01(const Color& c) {
-    return {std::clamp(c.r, 0.0f, 1.0f), std::clamp(c.g, 0.0f, 1.0f), std::clamp(c.b, 0.0f, 1.0f)};
-}
-
-float mean(const Color& c) { return (c.r + c.g + c.b) * 0.33333334f; }
 
 // Maps a colour as if it covered the whole pixel.
 Color mapCovered(KeloColorMapper& mapper, Color c, const Color& coverage, double x, double y) {
@@ -73,13 +68,13 @@ void KLFragment::add(Fragment* fragment, const Color& w, int mode) {
         });
     preset = -1;
 
-    if (mode != 0) {
+    if (mode != mergeSamples) {
         color += transparency * other.color;
         background += transparency * other.background;
         alpha += alphaTransparency * other.alpha;
         transparency *= other.transparency;
         alphaTransparency *= other.alphaTransparency;
-        if (mode != 1 || hasGeometry) return;
+        if (mode != mergeLayers || hasGeometry) return;
         renderID = other.renderID;
         normal = other.normal;
         depth = other.depth;
@@ -91,7 +86,7 @@ void KLFragment::add(Fragment* fragment, const Color& w, int mode) {
         transparency += other.transparency * w;
         alphaTransparency += other.alphaTransparency * w;
         if (!hasGeometry) renderID = other.renderID;
-        float m = mean(w);
+        float m = w.intensity();
         normal += other.normal * m;
         depth += other.depth * m;
         weight += other.weight * m;
@@ -104,7 +99,7 @@ void KLFragment::scale(const Color& w, int mode) {
         [&](RegionChannelCallback& callback, void* value, int) { callback.scaleValue(value, w, mode); });
     preset = -1;
     for (Color* c : {&color, &background, &alpha, &transparency, &alphaTransparency}) *c *= w;
-    float m = mean(w);
+    float m = w.intensity();
     normal *= m;
     depth *= m;
     weight *= m;
@@ -196,20 +191,20 @@ void KLFragment::mapColor(KeloColorMapper* mapper, int mode, double x, double y)
     preset = -1;
     if (!mapper) return;
     bool mapsBackground = mapper->mapsBackground();
-    if (mapsBackground && mode != 1) {
+    if (mapsBackground && mode != mergeLayers) {
         Color sum = color + background;
         color = *mapper->map(&color, sum, x, y);
         background.makeZero();
         return;
     }
-    Color seenThrough = clamp01(transparency);
+    Color seenThrough = clamp(transparency, 0, 1);
     color = mapCovered(*mapper, color, seenThrough.whiteComplement(), x, y);
     if (mapsBackground) background = mapCovered(*mapper, background, seenThrough, x, y);
 }
 
 void KLFragment::getSampleValue(float out[4]) {
     for (int i = 0; i < 3; i++) out[i] = color[i] + background[i];
-    out[3] = mean(alpha);
+    out[3] = alpha.intensity();
     forEachValue([&](RegionChannelCallback& callback, void* value, int) {
         out[3] += callback.getValueColor(value).color.maxComponentValue();
     });

@@ -41,7 +41,7 @@ PixelSample readElement(int type, const void* element, int format) {
         break;
     case channelTypeVector:
         out.color = {(f[0] + 1) * 0.5f, (f[1] + 1) * 0.5f, (f[2] + 1) * 0.5f};
-        out.grey = (out.color.r + out.color.g + out.color.b) * 0.33333334f;
+        out.grey = out.color.intensity();
         break;
     }
     return out;

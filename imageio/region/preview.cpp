@@ -131,7 +131,7 @@ private:
         case channelTypeColor: {
             Color color = sample(x, y, column, row);
             forEachFilter([&](PixelFilter& filter) { filter.apply(&color, 1, style.filterArgument); });
-            std::fill_n(out, 3, byte((color.r + color.g + color.b) * 0.33333334f));
+            std::fill_n(out, 3, byte(color.intensity()));
             break;
         }
         case channelTypeInt: {

@@ -1,27 +1,13 @@
 #include "imageio/region/region_data.h"
 
-#include "imageio/region/label.h"
 #include "imageio/region/pixel_formats.h"
-#include "platform/debug.h"
+#include "imageio/region/rect.h"
 #include "platform/host.h"
 
 #include <cstring>
 #include <strings.h>
 
 using namespace KUtils;
-
-namespace {
-
-struct Rect {
-    int x0, y0, x1, y1;
-    bool empty() const { return x0 >= x1 || y0 >= y1; }
-};
-
-Rect intersect(const Rect& a, const Rect& b) {
-    return {std::max(a.x0, b.x0), std::max(a.y0, b.y0), std::min(a.x1, b.x1), std::min(a.y1, b.y1)};
-}
-
-} // namespace
 
 void KLRegionData::Channel::setName(const char* text) {
     size_t length = text ? strnlen(text, sizeof name - 1) : 0;
@@ -343,7 +329,7 @@ int KLRegionData::getPixelsEx(int channelIndex, int alphaChannel, const int rect
             PixelSample sample = readElement(channel->type, element, format);
             if (alpha) {
                 const Color& a = alpha->pixels<Color>()[index];
-                sample.alpha = (a.r + a.g + a.b) * 0.33333334f;
+                sample.alpha = a.intensity();
             }
             writePixel(channel->type, sample, format, bgr, out);
         }
@@ -382,188 +368,4 @@ void KLRegionData::copyChannelRect(const void* source, int elementSize, int i, i
         std::memcpy(getElement(*channel, int64_t(row - y0) * width + part.x0 - x0), from,
                     size_t(part.x1 - part.x0) * size_t(elementSize));
     }
-}
-
-// --- the flat form: magic, host name, region, channel count; for each channel its type and its pixels
-
-namespace {
-
-constexpr int flatMagic = 0x0F000001;
-using FlatHeader = KLRegionData::FlatHeader;
-
-} // namespace
-
-int KLRegionData::getBuffer(uint8_t* buffer, int size) {
-    int64_t required = int64_t(sizeof(FlatHeader));
-    for (const Channel& channel : channels)
-        required += 4 + getPixelCount() * getChannelElementSize(channel.type);
-    if (required > INT32_MAX) return 0;
-    if (!buffer) return int(required);
-    if (size < required) {
-        platform::debugOutput("[KLRegionData::getBuffer] buffer not large enough\n");
-        return 0;
-    }
-    FlatHeader header{flatMagic, {}, {x0, y0, x1, y1}, getNumChannels()};
-    hostName.copy(header.hostName, sizeof header.hostName - 1);
-    auto write = [&buffer](const void* data, int64_t bytes) {
-        std::memcpy(buffer, data, size_t(bytes));
-        buffer += bytes;
-    };
-    write(&header, sizeof header);
-    for (const Channel& channel : channels) {
-        write(&channel.type, sizeof channel.type);
-        if (channel.buffer)
-            write(channel.buffer.get(), getPixelCount() * getChannelElementSize(channel.type));
-    }
-    return 1;
-}
-
-int KLRegionData::setBuffer(const uint8_t* buffer, int size) {
-    FlatHeader header;
-    if (size < int(sizeof header)) return 0;
-    std::memcpy(&header, buffer, sizeof header);
-    header.hostName[sizeof header.hostName - 1] = 0;
-    const int* r = header.region;
-    int64_t w = int64_t(r[2]) - r[0], h = int64_t(r[3]) - r[1];
-    if (header.magic != flatMagic || std::min(w, h) < 0 || std::max(w, h) > INT32_MAX || w * h > INT32_MAX)
-        return 0;
-
-    // Find all that will be copied before anything changes.
-    struct Copy {
-        size_t channel;
-        int64_t offset;
-    };
-    std::vector<Copy> copies;
-    bool labelled = false;
-    int64_t offset = sizeof header;
-    for (size_t i = 0; i < channels.size() && int64_t(i) < header.channelCount; i++) {
-        int type;
-        labelled |= channels[i].alias == channelDRBucket;
-        if (offset + int64_t(sizeof type) > size) return 0;
-        std::memcpy(&type, buffer + offset, sizeof type);
-        offset += sizeof type;
-        if (type != channels[i].type) break;
-        if (channels[i].flags & channelWithoutPixelBuffer) continue;
-        copies.push_back({i, offset});
-        offset += w * h * getChannelElementSize(type);
-        if (offset > size) return 0;
-    }
-
-    setRegion(r);
-    allocBuffers();
-    for (const Copy& copy : copies) {
-        Channel& channel = channels[copy.channel];
-        std::memcpy(channel.buffer.get(), buffer + copy.offset,
-                    size_t(w * h * getChannelElementSize(channel.type)));
-    }
-    if (labelled) labelBucket(header.hostName);
-    return 1;
-}
-
-// --- drawing
-
-namespace {
-
-// Dark, and the same for one name wherever it is drawn.
-Color getNameColor(const char* name) {
-    uint32_t h = 0x71E0FC17, b = 0;
-    for (; *name; name++) {
-        b = b << 8 | uint32_t(int32_t(static_cast<signed char>(*name)));
-        h = (((b >> 7 | b << 3) ^ h) * (b + 0x2370CEFC)) + 0x7761001F;
-    }
-    constexpr float value = 0.18f;
-    double hue = (h & 0xFFFF) * double(0.0054931640625f) * double(0.016666668f);
-    int sector = int(hue);
-    float up = value * float(hue - sector), down = value * float(1 - (hue - sector));
-    switch (sector) {
-    case 0:
-        return {value, up, 0};
-    case 1:
-        return {down, value, 0};
-    case 2:
-        return {0, value, up};
-    case 3:
-        return {0, down, value};
-    case 4:
-        return {up, 0, value};
-    default:
-        return {value, 0, down};
-    }
-}
-
-} // namespace
-
-void KLRegionData::labelBucket(const char* text) {
-    const int index = findChannelByAlias(channelDRBucket);
-    Color* pixel = getColors(index);
-    if (!pixel) return;
-    if (!text) text = hostName.c_str();
-    auto* alignment = queryInterface<DRBucketChannelSettings>(channels[size_t(index)].callback);
-    int mode = alignment ? alignment->getTextAlignment() : 1;
-    TextBitmap bitmap = drawText(text, mode == 3 ? width - 4 : 0xFFFFFF);
-    Color background = getNameColor(text);
-    for (int y = 0; y < height; y++)
-        for (int x = 0; x < width; x++)
-            *pixel++ = bitmap.isSet(mode == 1 ? x + bitmap.width - width + 1 : x - 2, y - 2) ? Color::white()
-                                                                                             : background;
-}
-
-Color* KLRegionData::getColors(int i) {
-    Channel* channel = getChannel(i);
-    bool drawable = channel && (channel->type == channelTypeColor || channel->type == channelTypeVector);
-    return drawable ? channel->pixels<Color>() : nullptr;
-}
-
-void KLRegionData::fillRect(int left, int top, int right, int bottom, const Color& a, const Color& b,
-                            int channelA, int channelB) {
-    std::shared_lock lock(drawing);
-    Rect part = intersect({left, top, right, bottom}, {0, 0, width, height});
-    if (part.empty()) return;
-    auto fill = [&](Color* pixels, const Color& color) {
-        for (int y = part.y0; pixels && y < part.y1; y++)
-            std::fill_n(pixels + int64_t(y) * width + part.x0, part.x1 - part.x0, color);
-    };
-    fill(getColors(channelA), a);
-    fill(getColors(channelB), b);
-}
-
-void KLRegionData::setRowPixels(int x, int y, int count, const AColor* pixels, int colorChannel,
-                                int alphaChannel) {
-    std::shared_lock lock(drawing);
-    if (y < 0 || y >= height) return;
-    int64_t row = int64_t(y) * width;
-    Color *color = getColors(colorChannel), *alpha = getColors(alphaChannel);
-    int end = int(std::min<int64_t>(int64_t(x) + count, width));
-    for (int i = std::max(x, 0); i < end; i++) {
-        if (color) color[row + i] = pixels[i - x].color;
-        if (alpha) alpha[row + i] = Color(pixels[i - x].alpha);
-    }
-}
-
-void KLRegionData::overlayPattern(int left, int top, int right, int bottom, int mode) {
-    const int channel = findChannelByAlias(channelRGBColor);
-    std::shared_lock lock(drawing);
-    Color* pixels = getColors(channel);
-    Rect part = intersect({left, top, right, bottom}, {0, 0, width, height});
-    for (int y = part.y0; pixels && y < part.y1; y++)
-        for (int x = part.x0; x < part.x1; x++) {
-            Color& c = pixels[int64_t(y) * width + x];
-            switch (mode) {
-            case 1:
-                if ((x + y) % 2 == 0) c.makeZero();
-                break;
-            case 2:
-                if (y % 2 == 0) c.makeZero();
-                break;
-            case 3:
-                c *= 0.5f;
-                break;
-            case 4:
-                c = {c.r / 2, c.g / 2, 1 - (1 - c.b) / 2};
-                break;
-            case 5:
-                c.makeZero();
-                break;
-            }
-        }
 }

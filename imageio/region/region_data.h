@@ -105,8 +105,8 @@ public:
                   int channelA, int channelB);
     void setRowPixels(int x, int y, int count, const KUtils::AColor* pixels, int colorChannel,
                       int alphaChannel);
-    // 1 checkered with black, 2 every other row black, 3 darker, 4 bluer, 5 black
-    void overlayPattern(int x0, int y0, int x1, int y1, int mode);
+    enum OverlayPattern { checkeredWithBlack = 1, everyOtherRowBlack, darker, bluer, black };
+    void overlayPattern(int x0, int y0, int x1, int y1, OverlayPattern);
 
     struct Settings {
         // what makes neighbouring samples differ

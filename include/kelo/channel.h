@@ -60,9 +60,11 @@ public:
     AColor getValueColor(const void* value) override { return AColor(*static_cast<const Color*>(value)); }
 };
 
+enum TextAlignment : int { textAtRight = 1, textWrapped = 3 }; // any other: at the left
+
 class KELO_API DRBucketChannelSettings : public Interface<2010110401, "EXT_DRBUCKET_CHANNEL_SETTINGS"> {
 public:
-    virtual int getTextAlignment() { return 1; } // 3 wraps
+    virtual int getTextAlignment() { return textAtRight; } // TextAlignment
 };
 
 } // namespace KUtils

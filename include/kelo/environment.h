@@ -2,7 +2,7 @@
 
 // What a ray sees that leaves the scene, and the plug-ins that change that, or hide objects, for some rays.
 
-#include "kelo/rayserver.h"
+#include "kelo/ray_server.h"
 #include "kelo/volume.h"
 
 namespace KUtils {

@@ -32,6 +32,8 @@ using tchar = char;
 
 // Stands for "no limit" in distances and probabilities.
 constexpr float unlimited = 1e18f;
+// What a ray meets at this distance or beyond is the sky, or a light as far as it.
+constexpr double infinitelyFar = 0.01 * unlimited;
 
 class BRDFSampler;
 class BSDFInterface;

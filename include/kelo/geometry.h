@@ -4,8 +4,8 @@
 // server. Compile and clear run alone; render threads only read instances.
 
 #include "kelo/plugin.h"
-#include "kelo/rayserver.h"
-#include "kelo/shadedata.h"
+#include "kelo/ray_server.h"
+#include "kelo/shade_data.h"
 #include "kelo/volume.h"
 
 namespace KUtils {

@@ -2,7 +2,7 @@
 
 // What every plug-in of a render derives from: a named instance with parameters and the four render hooks.
 
-#include "kelo/paramlist.h"
+#include "kelo/param_list.h"
 
 namespace KUtils {
 

@@ -5,8 +5,8 @@
 
 #include "kelo/camera.h"
 #include "kelo/environment.h"
-#include "kelo/imagesampling.h"
-#include "kelo/lightmanager.h"
+#include "kelo/image_sampling.h"
+#include "kelo/light_manager.h"
 #include "kelo/output.h"
 #include "kelo/sampling.h"
 #include "kelo/settings.h"

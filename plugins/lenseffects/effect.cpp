@@ -1,6 +1,6 @@
 #include "plugins/lenseffects/effect.h"
 
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 #include <strings.h>
 

@@ -2,7 +2,7 @@
 
 #include "plugins/common/settings_table.h"
 
-#include <kelo/framebuffer.h>
+#include <kelo/frame_buffer.h>
 
 namespace KUtils {
 

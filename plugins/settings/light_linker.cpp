@@ -6,7 +6,7 @@
 
 #include <kelo/geometry.h>
 #include <kelo/light.h>
-#include <kelo/lightmanager.h>
+#include <kelo/light_manager.h>
 #include <kelo/renderer.h>
 
 #include <algorithm>

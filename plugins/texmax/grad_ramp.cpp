@@ -16,7 +16,7 @@ using namespace KUtils;
 
 namespace {
 
-constexpr float rightAngle = std::numbers::pi_v<float> / 2;
+constexpr float rightAngle = pi / 2;
 
 enum Shape : int {
     fourCorner,

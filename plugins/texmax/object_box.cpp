@@ -7,7 +7,7 @@
 #include "plugins/common/textures/uvwgen_base.h"
 
 #include <kelo/library.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 using namespace KUtils;
 

@@ -5,8 +5,6 @@
 
 #include <kelo/library.h>
 
-#include <numbers>
-
 using namespace KUtils;
 
 namespace {
@@ -32,7 +30,7 @@ public:
 private:
     float swirlValue(const Vector& uvw) const {
         const float x = uvw.x + shiftU, y = uvw.y + shiftV;
-        const float angle = (x * x + y * y) * twist * 2 * std::numbers::pi_v<float>;
+        const float angle = (x * x + y * y) * twist * 2 * pi;
         const float cos = std::cos(angle), sin = std::sin(angle);
         const NoiseParams fractal{.gain = octaveGain, .octaves = toOctaves(float(octaves))};
         return noise->fractalNoise(fractal, cos * y - sin * x, cos * x + sin * y, seed, false) * strength *

@@ -52,11 +52,7 @@ private:
 
     float fade(float t) const { return std::pow(t, edge / (1 - edge)); }
     float soften(float t) const {
-        return edge == 0
-                   ? 1
-                   : (std::sin((saturated((1 - 2 * std::abs(t)) / edge) - 0.5f) * std::numbers::pi_v<float>) +
-                      1) /
-                         2;
+        return edge == 0 ? 1 : (std::sin((saturated((1 - 2 * std::abs(t)) / edge) - 0.5f) * pi) + 1) / 2;
     }
     // How deep a point lies in the cone that opens along z, twice as long as its radius.
     static float getConeDepth(const Vector& p) {

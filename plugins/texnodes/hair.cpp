@@ -5,7 +5,7 @@
 #include "sdk/sampling/sin_random.h"
 
 #include <kelo/library.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 using namespace KUtils;
 

@@ -75,9 +75,8 @@ private:
     // Only the base's transparency is left, which is all that it tells a shadow ray.
     void shadeHole(KeloContext& ctx) {
         if (!material) return ctx.result.clear();
-        const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayShadow);
+        const Temporarily inShadow(ctx.rayFlags, ctx.rayFlags | rayShadow);
         material->shade(ctx);
-        ctx.rayFlags = flags;
         ctx.result.set(Color(), ctx.result.transparency, Color(), Color());
     }
 

@@ -9,27 +9,16 @@ namespace KUtils {
 class MovedContext {
 public:
     explicit MovedContext(KeloContext& ctx)
-        : ctx(ctx),
-          flags(ctx.rayFlags),
+        : flags(ctx.rayFlags, ctx.rayFlags | rayNoResultCache | rayNoMappingCache),
           point(ctx.hitPoint),
           data(ctx.shadeData),
-          instance(ctx.shadeInstance) {
-        ctx.rayFlags |= rayNoResultCache | rayNoMappingCache;
-    }
-    MovedContext(const MovedContext&) = delete;
-    ~MovedContext() {
-        ctx.rayFlags = flags;
-        ctx.hitPoint = point;
-        ctx.shadeData = data;
-        ctx.shadeInstance = instance;
-    }
+          instance(ctx.shadeInstance) {}
 
 private:
-    KeloContext& ctx;
-    uint32_t flags;
-    TracePoint point;
-    KeloShadeData* data;
-    KeloShadeInstance* instance;
+    Temporarily<uint32_t> flags;
+    Temporarily<TracePoint> point;
+    Temporarily<KeloShadeData*> data;
+    Temporarily<KeloShadeInstance*> instance;
 };
 
 } // namespace KUtils

@@ -6,7 +6,7 @@
 #include "plugins/common/textures/texture.h"
 
 #include <kelo/library.h>
-#include <kelo/lightmanager.h>
+#include <kelo/light_manager.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 #include <kelo/white_brdf.h>
@@ -19,19 +19,13 @@ namespace {
 // shadows ask for start no measurement of their own.
 class Measurement {
 public:
-    explicit Measurement(KeloContext& ctx) : ctx(ctx), fragment(std::exchange(ctx.result.fragment, nullptr)) {
-        underWay = true;
-    }
-    ~Measurement() {
-        ctx.result.fragment = fragment;
-        underWay = false;
-    }
+    explicit Measurement(KeloContext& ctx) : colorAlone(ctx.result.fragment, nullptr) { underWay = true; }
+    ~Measurement() { underWay = false; }
 
     static inline thread_local bool underWay = false;
 
 private:
-    KeloContext& ctx;
-    Fragment* fragment;
+    Temporarily<Fragment*> colorAlone;
 };
 
 class TexSurfaceLuminance : public KeloTextureFloat {

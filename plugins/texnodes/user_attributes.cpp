@@ -4,7 +4,7 @@
 #include "plugins/common/textures/texture.h"
 
 #include <kelo/library.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 #include <charconv>
 

@@ -3,13 +3,9 @@
 #include "plugins/common/textures/noise.h"
 #include "plugins/texnodes/lattice_noise.h"
 
-#include <numbers>
-
 namespace KUtils {
 
 namespace {
-
-constexpr float pi = std::numbers::pi_v<float>;
 
 // Each octave lies a little aside, so that they don't all agree at the origin.
 constexpr TracePoint latticeShift(0.02, 0.3, 0.01), blobShift(0.021, 0.33, 0.011);

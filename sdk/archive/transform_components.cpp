@@ -12,7 +12,7 @@ bool TransformComponents::operator==(const TransformComponents& other) const {
 }
 
 bool TransformComponents::serialize(QuickArchive& archive) {
-    archive.writeUInt(0x10000);
+    archive.writeUInt(versionWord(1));
     for (auto& vector : {rotation, scale, offset}) archive.writeVector(vector);
     for (int32_t flag : mirror) archive.writeInt(flag);
     return true;
@@ -22,7 +22,7 @@ bool TransformComponents::deserialize(QuickArchive& archive) {
     uint32_t version = 0;
     archive.readUInt(version);
     setIdentity();
-    if (version != 0x10000) return false;
+    if (version != versionWord(1)) return false;
     for (auto* vector : {&rotation, &scale, &offset}) archive.readVector(*vector);
     for (int32_t& flag : mirror) archive.readInt(flag);
     return true;

@@ -1,12 +1,8 @@
 #include "sdk/sampling/environment_layouts.h"
 
-#include <numbers>
-
 using namespace KUtils;
 
 namespace {
-
-constexpr float pi = std::numbers::pi_v<float>;
 
 constexpr std::string_view layoutNames[] = {"angular",        "cubic",           "spherical",
                                             "mirror_ball",    "screen",          "max_spherical",

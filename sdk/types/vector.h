@@ -5,8 +5,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace KUtils {
+
+inline constexpr float pi = std::numbers::pi_v<float>;
 
 struct Vector {
     float x = 0, y = 0, z = 0;

@@ -1,6 +1,6 @@
 // Geometry that exists only while rays need it.
 
-#include <kelo/rayserver.h>
+#include <kelo/ray_server.h>
 #include <kelo/resource.h>
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "test_render.h"
+#include "core/render/tests/test_render.h"
 
 #include <numbers>
 

@@ -1,4 +1,4 @@
-#include "test_render.h"
+#include "core/render/tests/test_render.h"
 
 #include "core/render/frame_buffer.h"
 #include "imageio/files/image_files.h"

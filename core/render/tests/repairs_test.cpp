@@ -1,6 +1,6 @@
-#include "test_render.h"
+#include "core/render/tests/test_render.h"
 
-#include "core/scene/typed_params.h"
+#include "core/params/typed_params.h"
 
 using namespace KUtils;
 using testing::HasSubstr;

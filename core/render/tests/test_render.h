@@ -8,7 +8,7 @@
 #include "sdk/progress/tests/messages.h"
 #include "sdk/types/made.h"
 
-#include <kelo/framebuffer.h>
+#include <kelo/frame_buffer.h>
 #include <kelo/library.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>

@@ -1,4 +1,4 @@
-#include "test_plugins.h"
+#include "core/scene/tests/test_plugins.h"
 
 #include "platform/environment.h"
 

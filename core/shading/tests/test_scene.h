@@ -7,7 +7,7 @@
 #include "core/render/tests/test_render.h"
 
 #include <kelo/material.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 

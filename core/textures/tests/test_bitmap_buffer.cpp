@@ -2,8 +2,8 @@
 #include "core/textures/tests/render_images.h"
 #include "imageio/files/tests/file_test.h"
 
-#include <kelo/gpusource.h>
-#include <kelo/shadedata.h>
+#include <kelo/gpu_source.h>
+#include <kelo/shade_data.h>
 #include <kelo/texture.h>
 
 #include <set>

@@ -5,7 +5,7 @@
 #include "engines/gpu/device.h"
 #include "engines/gpu/records.h"
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 
 #include <map>
 

@@ -2,7 +2,7 @@
 
 #include "engines/gpu/scene/descriptor_lines.h"
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 #include <kelo/sequence.h>
 #include <kelo/texture.h>
 

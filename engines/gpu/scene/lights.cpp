@@ -4,7 +4,7 @@
 #include "sdk/params/parameter.h"
 
 #include <kelo/light.h>
-#include <kelo/lightmanager.h>
+#include <kelo/light_manager.h>
 #include <kelo/plugin.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>

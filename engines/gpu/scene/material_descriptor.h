@@ -4,7 +4,7 @@
 
 #include "engines/gpu/records.h"
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 
 namespace KUtils::gpu {
 

@@ -3,7 +3,7 @@
 // Kernels around the code that plug-ins write.
 
 #include <kelo/environment.h>
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 
 #include <optional>
 

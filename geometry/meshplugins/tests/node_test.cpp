@@ -1,4 +1,4 @@
-#include "mesh_scene.h"
+#include "geometry/meshplugins/tests/mesh_scene.h"
 
 #include "plugins/common/material_interfaces.h"
 

@@ -1,7 +1,7 @@
 // Nodes that share one tree of their mesh show what their own triangles would.
 
-#include "mesh_scene.h"
-#include "surfaces.h"
+#include "geometry/meshplugins/tests/mesh_scene.h"
+#include "geometry/meshplugins/tests/surfaces.h"
 
 #include "geometry/mesh/boxed_primitive.h"
 

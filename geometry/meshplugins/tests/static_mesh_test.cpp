@@ -1,4 +1,4 @@
-#include "mesh_scene.h"
+#include "geometry/meshplugins/tests/mesh_scene.h"
 
 #include <kelo/environment.h>
 #include <kelo/geometry.h>

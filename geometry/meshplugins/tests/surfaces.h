@@ -2,7 +2,7 @@
 
 // Two ways to bring one surface into a scene, compared ray by ray.
 
-#include "mesh_scene.h"
+#include "geometry/meshplugins/tests/mesh_scene.h"
 
 #include <random>
 #include <sstream>

@@ -1,6 +1,7 @@
 #include "geometry/subdiv/patch/masks.h"
 
 #include <complex>
+#include <numbers>
 
 namespace KUtils {
 

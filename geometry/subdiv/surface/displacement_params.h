@@ -5,7 +5,7 @@
 #include "sdk/params/texture.h"
 
 #include <kelo/settings.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 

@@ -3,13 +3,11 @@
 #include "sdk/sampling/sin_random.h"
 
 #include <cstdlib>
-#include <numbers>
 
 namespace KUtils {
 
 namespace {
 
-constexpr float pi = std::numbers::pi_v<float>;
 constexpr float noArea = 1e-12f;
 
 Vector onCircle(float radius, int k, int n, float z) {

@@ -343,7 +343,7 @@ TEST_F(RegionTest, CopiesWhereBothHavePixels) {
     region.fillRect(-5, 3, 2, 9, Color(9), Color(1), 0, 1);
     const AColor pixels[] = {AColor(1, 1, 1, 0.25f), AColor(2, 2, 2, 0.5f), AColor(3, 3, 3, 1)};
     region.setRowPixels(-1, 0, 3, pixels, 0, 1);
-    region.overlayPattern(0, 0, 4, 1, 1);
+    region.overlayPattern(0, 0, 4, 1, KLRegionData::checkeredWithBlack);
     red.clear();
     for (int i : {0, 1, 2, 3, 12, 13, 14}) red.push_back(region.getChannel(0)->pixels<Color>()[i].r);
     EXPECT_THAT(red, ElementsAre(0, 3, 0, 3, 9, 9, 0));

@@ -3,7 +3,7 @@
 // What a ray server holds: triangles and primitives, the trees over them, and the hits along a ray in their
 // order.
 
-#include "kelo/rayserver.h"
+#include "kelo/ray_server.h"
 #include "kelo/raytree/ndtree.h"
 #include "kelo/raytree/trees.h"
 

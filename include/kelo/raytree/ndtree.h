@@ -5,7 +5,7 @@
 // when they are unloaded. So a ray finds the same whatever is loaded, and reads without a lock.
 
 #include "kelo/primitive.h"
-#include "kelo/rayserver.h"
+#include "kelo/ray_server.h"
 #include "kelo/raytree/triangle_tree.h"
 
 #include <unordered_map>

@@ -13,7 +13,7 @@
 #include "sdk/plugin/with_interfaces.h"
 
 #include <kelo/bsdf.h>
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 #include <kelo/plugin.h>
 
 #include <initializer_list>

@@ -1,7 +1,7 @@
 #include "plugins/common/lights/area_light.h"
 
 #include <kelo/fragment.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 
@@ -41,7 +41,7 @@ bool isLightLinked(const KeloContext& ray, const LightInterface* light) {
            std::find(lights->begin(), lights->end(), light) != lights->end();
 }
 
-bool isAtInfinity(const KeloContext& ctx) { return ctx.hitDistance >= 0.01 * unlimited; }
+bool isAtInfinity(const KeloContext& ctx) { return ctx.hitDistance >= infinitelyFar; }
 
 // With which the light's samples go to the ray's hit, from where the ray began.
 float getSampleDensity(PhotoAreaLight& light, const KeloContext& ray) {

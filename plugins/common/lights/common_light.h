@@ -6,7 +6,7 @@
 #include "plugins/common/motion_keys.h"
 #include "sdk/plugin/with_interfaces.h"
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 

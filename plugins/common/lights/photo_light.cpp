@@ -81,14 +81,13 @@ void PhotoLight::evalDirectLight(Color& out, KeloContext& ctx, BRDFSampler& brdf
 Color PhotoLight::evalColor(KeloContext& ctx) {
     Color light;
     if (colorTex || intensityTex) {
-        const uint32_t flags = ctx.rayFlags;
+        const Temporarily flags(ctx.rayFlags);
         if (bypassTextureCaches) ctx.rayFlags |= rayNoMappingCache | rayNoResultCache;
         light = colorTex ? colorTex->getTexColor(ctx).color : color;
         if (intensityTex)
             light *= intensityTex->getTexFloat(ctx);
         else
             light *= intensity;
-        ctx.rayFlags = flags;
     } else {
         light = colorKeys.at(ctx.time);
     }

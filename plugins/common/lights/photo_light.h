@@ -9,8 +9,6 @@
 #include <kelo/geometry.h>
 #include <kelo/material.h>
 
-#include <numbers>
-
 namespace KUtils {
 
 enum LightUnits : int { unitsDefault, unitsLumens, unitsLuminance, unitsWatts, unitsRadiance };
@@ -126,7 +124,7 @@ protected:
         return shadowRadiusTex ? shadowRadiusTex->getTexFloat(ctx) : shadowRadius;
     }
     // For getBounds, of a light whose beam reaches so far from its negative z axis.
-    std::optional<LightBounds> getPointBounds(float halfAngle = std::numbers::pi_v<float>) const;
+    std::optional<LightBounds> getPointBounds(float halfAngle = pi) const;
 };
 
 } // namespace KUtils

@@ -49,7 +49,7 @@ std::optional<LightBounds> PhotoPointLight::getPointBounds(float halfAngle) cons
         bounds.box.add(Vector(key.offs) + reach);
     }
     // It passes for a flat light, as long as that has half its brightness left at the edge of the beam.
-    if (halfAngle <= std::numbers::pi_v<float> / 3 && !transforms.moving()) {
+    if (halfAngle <= pi / 3 && !transforms.moving()) {
         bounds.axis = -normalize0(transpose(inverseTransform.m).f[2]);
         bounds.cosSpread = 1;
     }

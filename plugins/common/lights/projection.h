@@ -6,7 +6,7 @@
 #include "sdk/plugin/with_interfaces.h"
 
 #include <kelo/context.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 
@@ -23,14 +23,10 @@ inline Transform projectFromPoint(const Vector& local, float halfWidth, float ha
 template<class Project> class ProjectedSurface final : public WithInterfaces<KeloShadeData, MappedSurface> {
 public:
     ProjectedSurface(KeloContext& ctx, const TraceTransform& toLight, Project project)
-        : ctx(ctx), toLight(toLight), project(project), hidden(ctx.shadeData), flags(ctx.rayFlags) {
-        ctx.shadeData = this;
-        ctx.rayFlags |= rayNoMappingCache | rayNoResultCache;
-    }
-    ~ProjectedSurface() override {
-        ctx.shadeData = hidden;
-        ctx.rayFlags = flags;
-    }
+        : toLight(toLight),
+          project(project),
+          surface(ctx.shadeData, this),
+          flags(ctx.rayFlags, ctx.rayFlags | rayNoMappingCache | rayNoResultCache) {}
 
     Transform getUVWTransform(KeloContext& at, int) override {
         const Transform mapping = project(Vector(toLight * at.refPoint));
@@ -39,11 +35,10 @@ public:
     Vector getUVW(KeloContext& at, int) override { return project(Vector(toLight * at.hitPoint)).offs; }
 
 private:
-    KeloContext& ctx;
     const TraceTransform toLight;
     const Project project;
-    KeloShadeData* const hidden;
-    const uint32_t flags;
+    const Temporarily<KeloShadeData*> surface;
+    const Temporarily<uint32_t> flags;
 };
 
 } // namespace KUtils

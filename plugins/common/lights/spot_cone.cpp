@@ -2,13 +2,10 @@
 
 #include "sdk/sampling/basis.h"
 
-#include <numbers>
-
 namespace KUtils {
 
 namespace {
 
-constexpr float pi = std::numbers::pi_v<float>;
 constexpr float onPlane = 1e-5f;
 
 // Through the apex and along a and b; the axis points to its positive side.

@@ -1,7 +1,7 @@
 #include "plugins/common/materials/bump.h"
 
 #include <kelo/fragment.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 
@@ -114,10 +114,9 @@ Vector BumpSettings::getTangentChange(KeloContext& ctx, const Vector& mapped, co
     auto* surface = uvwGen ? nullptr : queryInterface<MappedSurface>(ctx.shadeData);
     if (!uvwGen && !surface) return {};
     bool valid = true;
-    const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayFramePerFace);
+    const Temporarily perFace(ctx.rayFlags, ctx.rayFlags | rayFramePerFace);
     const Transform toUVW =
         uvwGen ? uvwGen->getUVWTransform(ctx, valid) : surface->getUVWTransform(ctx, defaultChannel);
-    ctx.rayFlags = flags;
     if (!valid) return {};
 
     const Matrix axes = inverse0(toUVW.m);

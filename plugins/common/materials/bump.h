@@ -18,22 +18,15 @@ struct Bump {
 // The context has the bumped normal and point while this lives.
 class BumpScope {
 public:
-    BumpScope(KeloContext& ctx, const std::optional<Bump>& bump)
-        : ctx(ctx), normal(ctx.normal), point(ctx.hitPoint) {
+    BumpScope(KeloContext& ctx, const std::optional<Bump>& bump) : normal(ctx.normal), point(ctx.hitPoint) {
         if (!bump) return;
         ctx.normal = dot(ctx.geomNormal, bump->geomNormal) < 0 ? -bump->normal : bump->normal;
-        ctx.hitPoint = point + bump->offset;
-    }
-    BumpScope(const BumpScope&) = delete;
-    ~BumpScope() {
-        ctx.normal = normal;
-        ctx.hitPoint = point;
+        ctx.hitPoint = ctx.hitPoint + bump->offset;
     }
 
 private:
-    KeloContext& ctx;
-    Vector normal;
-    TracePoint point;
+    Temporarily<Vector> normal;
+    Temporarily<TracePoint> point;
 };
 
 // The normal, turned about the bump vector and of the same length.

@@ -2,7 +2,7 @@
 
 // Glossy layers may be computed at few points and interpolated between them. The core keeps the maps.
 
-#include <kelo/lightmanager.h>
+#include <kelo/light_manager.h>
 #include <kelo/renderer.h>
 
 namespace KUtils {

@@ -55,11 +55,10 @@ KeloContext* TracedLayer::spawn(KeloContext& ctx, int dimensions, uint32_t flags
 void TracedLayer::traceForward(KeloContext& ctx, int doDiffuse) {
     if (!map) return BRDFSampler::traceForward(ctx, doDiffuse);
     FreshIrradiance fresh([&] {
-        Fragment* const receiver = std::exchange(ctx.result.fragment, nullptr);
+        const Temporarily colorAlone(ctx.result.fragment, nullptr);
         mapFlags = rayMapSample;
         BRDFSampler::traceForward(ctx, doDiffuse);
         mapFlags = 0;
-        ctx.result.fragment = receiver;
         Color light;
         for (int i = 0; i < 3; i++) light[i] = filter[i] > 1e-6f ? ctx.result.color[i] / filter[i] : 0;
         return light;

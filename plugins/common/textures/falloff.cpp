@@ -4,7 +4,7 @@
 
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 #include <numbers>
 

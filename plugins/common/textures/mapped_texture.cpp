@@ -2,7 +2,7 @@
 
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 

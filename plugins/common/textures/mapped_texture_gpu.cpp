@@ -1,7 +1,7 @@
 #include "plugins/common/textures/mapped_texture.h"
 
 #include <kelo/renderer.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 #include <cstring>
 

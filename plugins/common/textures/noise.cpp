@@ -6,7 +6,6 @@
 #include <cstdlib>
 #include <iterator>
 #include <memory>
-#include <numbers>
 
 namespace KUtils {
 
@@ -46,7 +45,7 @@ PerlinNoise::PerlinNoise() {
     std::copy(std::begin(last), std::end(last), end);
 
     for (Vector& g : gradients) {
-        const float z = random.nextSigned(), angle = random.nextSigned() * std::numbers::pi_v<float>;
+        const float z = random.nextSigned(), angle = random.nextSigned() * pi;
         const float r = std::sqrt(1 - z * z);
         g = {r * std::cos(angle), r * std::sin(angle), z};
     }

@@ -4,7 +4,7 @@
 
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 #include <cstring>
 #include <utility>
@@ -32,10 +32,8 @@ static Vector askForRestPoint(KeloContext& ctx) {
 // Planes, proxies and subdivided meshes answer for the current point, which bump mapping moves beside the
 // hit.
 Vector getRestPoint(KeloContext& ctx) {
-    const TracePoint current = std::exchange(ctx.hitPoint, ctx.refPoint);
-    const Vector point = askForRestPoint(ctx);
-    ctx.hitPoint = current;
-    return point;
+    const Temporarily atHit(ctx.hitPoint, ctx.refPoint);
+    return askForRestPoint(ctx);
 }
 
 UVWGenInterface* getUVWGen(PluginBase* object) {
@@ -47,18 +45,16 @@ UVWGenInterface* getUVWGen(PluginBase* object) {
 // While a texture is read, rays that it may send count by its share of the result.
 Color evalTextureOverColor(KeloContext& ctx, TextureInterface* texture, const Color& plain, float mult) {
     if (!texture || mult < 1e-12f) return plain;
-    const Color weight = std::exchange(ctx.pathWeight, ctx.pathWeight * mult);
+    const Temporarily share(ctx.pathWeight, ctx.pathWeight * mult);
     const AColor over = texture->getTexColor(ctx);
-    ctx.pathWeight = weight;
     return over.color * mult + plain * (1 - mult * std::clamp(over.alpha, 0.0f, 1.0f));
 }
 
 float evalTextureFloatOverValue(KeloContext& ctx, TextureFloatInterface* texture, float plain, float mult,
                                 float amount) {
     if (!texture || amount < 1e-12f) return plain;
-    const Color weight = std::exchange(ctx.pathWeight, ctx.pathWeight * amount);
+    const Temporarily share(ctx.pathWeight, ctx.pathWeight * amount);
     const float over = texture->getTexFloat(ctx);
-    ctx.pathWeight = weight;
     return (1 - amount) * plain + amount * (over * mult);
 }
 

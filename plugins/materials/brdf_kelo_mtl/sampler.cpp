@@ -5,7 +5,7 @@
 #include "sdk/types/value_functions.h"
 
 #include <kelo/fragment.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 
@@ -170,9 +170,8 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
         }
     } else if (material->anisotropyDerivation == 1 && material->uvwGen) {
         bool valid = true;
-        const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayFrameInterpolated);
+        const Temporarily interpolated(ctx.rayFlags, ctx.rayFlags | rayFrameInterpolated);
         const Transform toUVW = material->uvwGen->getUVWTransform(ctx, valid);
-        ctx.rayFlags = flags;
         if (valid) {
             u = cross(n, inverse0(toUVW.m).f[1]);
             v = cross(n, u);

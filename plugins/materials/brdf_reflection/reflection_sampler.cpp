@@ -54,9 +54,8 @@ SurfaceFrame ReflectionBRDF::buildAnisotropicFrame(KeloContext& ctx, const Refle
     Vector grooves(0, 0, 1);
     if (settings->brushing) {
         bool valid = true;
-        const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayFrameInterpolated);
+        const Temporarily interpolated(ctx.rayFlags, ctx.rayFlags | rayFrameInterpolated);
         const Transform toUVW = settings->brushing->getUVWTransform(ctx, valid);
-        ctx.rayFlags = flags;
         if (valid) grooves = inverse0(toUVW.m).f[1];
     }
     const Vector across = cross(normal, grooves);

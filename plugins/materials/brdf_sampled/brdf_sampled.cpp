@@ -6,7 +6,7 @@
 #include "sdk/types/value_functions.h"
 
 #include <kelo/library.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 using namespace KUtils;
 

@@ -2,11 +2,7 @@
 
 #include "plugins/common/materials/material.h"
 
-#include <numbers>
-
 namespace KUtils {
-
-constexpr float pi = std::numbers::pi_v<float>;
 
 float getAzimuth(const Vector& v) { return saturated(fraction(std::atan2(v.y, v.x) / (2 * pi))); }
 

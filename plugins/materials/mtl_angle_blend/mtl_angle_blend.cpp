@@ -5,8 +5,6 @@
 
 #include <kelo/library.h>
 
-#include <numbers>
-
 using namespace KUtils;
 
 namespace {
@@ -19,7 +17,7 @@ float getBlendWeight(int function, float t) {
     case linear:
         return t;
     case normalDistribution: {
-        const float bell = std::exp(-(1 - t) * (1 - t) / 2) / std::sqrt(2 * std::numbers::pi_v<float>);
+        const float bell = std::exp(-(1 - t) * (1 - t) / 2) / std::sqrt(2 * pi);
         return t < 1 ? bell : 1 - bell;
     }
     case sigmoid:
@@ -85,7 +83,7 @@ public:
 private:
     float viewAngle(const KeloContext& ctx) const { // degrees
         const float cosine = dot(flipsView ? -ctx.rayDir : ctx.rayDir, normalize0(ctx.normal));
-        return std::acos(std::clamp(cosine, -1.0f, 1.0f)) * (180 / std::numbers::pi_v<float>);
+        return std::acos(std::clamp(cosine, -1.0f, 1.0f)) * (180 / pi);
     }
     void finish(KeloContext& ctx, LayeredBSDF& both) override { giveBackPair(ctx, both); }
 

@@ -4,7 +4,7 @@
 #include "sdk/params/parameter.h"
 
 #include <kelo/fragment.h>
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 #include <kelo/library.h>
 
 using namespace KUtils;

@@ -3,9 +3,9 @@
 #include "plugins/common/materials/wrapping.h"
 #include "sdk/params/parameter.h"
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 #include <kelo/library.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 using namespace KUtils;
 

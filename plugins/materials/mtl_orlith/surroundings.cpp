@@ -1,6 +1,6 @@
 #include "plugins/materials/mtl_orlith/surroundings.h"
 
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 
@@ -69,9 +69,8 @@ int OwnEnvironment::evalOverride(KeloContext& ctx, Color& out) {
                                       : ownBackground.on                                 ? &background
                                                                                          : nullptr;
     if (!source) return 0;
-    const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayEnvironmentTexture);
+    const Temporarily forTexture(ctx.rayFlags, ctx.rayFlags | rayEnvironmentTexture);
     out = (source->texture ? source->texture->getTexColor(ctx).color : source->color) * source->mult;
-    ctx.rayFlags = flags;
     return 1;
 }
 

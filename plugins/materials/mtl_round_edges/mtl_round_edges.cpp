@@ -3,7 +3,7 @@
 #include "plugins/common/materials/bump.h"
 
 #include <kelo/library.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 using namespace KUtils;
 
@@ -19,14 +19,12 @@ public:
     }
 
     void shade(KeloContext& ctx) override {
-        const Vector normal = ctx.normal, surfaceNormal = ctx.surfaceNormal;
+        const Temporarily normal(ctx.normal), surfaceNormal(ctx.surfaceNormal);
         if (const std::optional<Vector> rounding = getRounding(ctx)) {
-            ctx.normal = turnNormal(normal, *rounding);
-            ctx.surfaceNormal = turnNormal(surfaceNormal, *rounding);
+            ctx.normal = turnNormal(ctx.normal, *rounding);
+            ctx.surfaceNormal = turnNormal(ctx.surfaceNormal, *rounding);
         }
         base.shadeOrBlack(ctx);
-        ctx.normal = normal;
-        ctx.surfaceNormal = surfaceNormal;
     }
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
         if (!radius) return base.newBSDF(ctx, flags);

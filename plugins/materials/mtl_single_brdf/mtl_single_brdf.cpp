@@ -49,9 +49,8 @@ public:
 
     void shade(KeloContext& ctx) override {
         if (!surface) return ctx.result.setOpaqueBlack();
-        const Color pathWeight = ctx.pathWeight, weight = ctx.weight;
-        ctx.pathWeight *= filter;
-        ctx.weight *= filter;
+        const Temporarily pathWeight(ctx.pathWeight, ctx.pathWeight * filter);
+        const Temporarily weight(ctx.weight, ctx.weight * filter);
         if (BSDFSampler* sampler = newBSDF(ctx, 0)) {
             const bool takesVolume = !ctx.volume;
             if (takesVolume) ctx.volume = sampler->getVolume(ctx);
@@ -61,8 +60,6 @@ public:
         } else {
             ctx.result.setTransparent();
         }
-        ctx.pathWeight = pathWeight;
-        ctx.weight = weight;
         guard.check(ctx, *this, allowNegativeColors);
     }
 

@@ -2,7 +2,7 @@
 
 #include "plugins/common/materials/wrapping.h"
 
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 #include <numbers>
 
@@ -13,10 +13,9 @@ constexpr int mostUnseen = 64; // surfaces that one probe passes
 // A material without a sampler does not show. Asked as by a diffuse ray, it draws no lines itself.
 static bool isUnseen(KeloContext& probe) {
     auto* surface = queryInterface<BSDFInterface>(probe.shadeData);
-    const uint32_t flags = std::exchange(probe.rayFlags, probe.rayFlags | rayGI);
+    const Temporarily diffuse(probe.rayFlags, probe.rayFlags | rayGI);
     BSDFSampler* sampler = takeSampler(surface, probe, 0);
     giveBack(probe, sampler);
-    probe.rayFlags = flags;
     return surface && !sampler;
 }
 

@@ -5,7 +5,7 @@
 #include "core/shading/tests/lights.h"
 #include "sdk/params/def_params.h"
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 
 #include <map>
 #include <set>

@@ -1,6 +1,6 @@
-#include "material_scene.h"
+#include "plugins/materials/tests/material_scene.h"
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 
 using namespace KUtils;
 

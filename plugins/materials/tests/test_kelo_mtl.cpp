@@ -1,6 +1,6 @@
-#include "material_scene.h"
 #include "plugins/common/materials/material.h"
 #include "plugins/common/materials/reflection_lobes.h"
+#include "plugins/materials/tests/material_scene.h"
 
 using namespace KUtils;
 

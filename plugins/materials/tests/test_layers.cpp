@@ -1,7 +1,7 @@
 // The BRDFs that the modeller's material is made of, and the measured one.
 
-#include "material_scene.h"
 #include "plugins/common/materials/material.h"
+#include "plugins/materials/tests/material_scene.h"
 
 #include <kelo/texture.h>
 

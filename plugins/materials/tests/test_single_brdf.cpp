@@ -1,5 +1,5 @@
-#include "material_scene.h"
 #include "plugins/common/materials/material.h"
+#include "plugins/materials/tests/material_scene.h"
 
 using namespace KUtils;
 

@@ -1,8 +1,8 @@
 // The materials that are made of BRDFs or of other materials.
 
-#include "material_scene.h"
 #include "plugins/common/material_interfaces.h"
 #include "plugins/common/textures/texture.h"
+#include "plugins/materials/tests/material_scene.h"
 
 #include <kelo/volume.h>
 

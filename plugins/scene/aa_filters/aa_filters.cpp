@@ -13,7 +13,7 @@ struct Shape {
 using Weight = double(const Shape&, double x, double y); // pixels from the centre
 
 double sinc(double x) { return x > 1e-6 ? std::sin(x) / x : 1; }
-constexpr double pi = 3.1415927410125732; // in single precision, as the images that exist have it
+// Filters take pi in single precision, as the images that exist have it.
 
 // Within the radius d is less than or equal to it.
 template<auto inside> double disc(const Shape& shape, double x, double y) {

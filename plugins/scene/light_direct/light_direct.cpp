@@ -48,7 +48,7 @@ public:
     Vector getShadowTarget(KeloContext& ctx, const TracePoint&, float u, float v, float& reach) override {
         reach = unlimited;
         if (!softShadows) return getAxis(ctx.time);
-        constexpr float degree = std::numbers::pi_v<float> / 180;
+        constexpr float degree = pi / 180;
         const float size = getShadowRadius(ctx);
         const float radius = shadowRadiusMode == radiusInDegrees ? std::tan(size * degree) : size;
         const Matrix axes = transforms.at(ctx.time).m;

@@ -6,16 +6,13 @@
 #include "sdk/sampling/basis.h"
 
 #include <kelo/library.h>
-#include <kelo/lightmanager.h>
+#include <kelo/light_manager.h>
 
 #include <array>
 
 namespace KUtils {
 
 namespace {
-
-constexpr float pi = 3.1415927f;
-constexpr double farthest = 0.01 * unlimited; // rays that end before it have an end
 
 class DomeLight;
 
@@ -188,10 +185,10 @@ void DomeLight::compileGeometry(KeloRenderer* renderer) {
 }
 
 int DomePrimitive::intersect(RayQuery& ray) {
-    if (ray.hitPrimitive || ray.maxDistance < farthest) return 0;
+    if (ray.hitPrimitive || ray.maxDistance < infinitelyFar) return 0;
     if (!light.spherical && dot(Vector(ray.direction), light.lightNormal) > 0) return 0;
     // A ray that went through a dome goes on to those that were added after it.
-    if (ray.minDistance >= farthest && ray.skipFaceId >= id) return 0;
+    if (ray.minDistance >= infinitelyFar && ray.skipFaceId >= id) return 0;
     if (ray.context && (ray.context->rayFlags & rayShadow || !light.isSeenBy(*ray.context))) return 0;
     ray.hitPrimitive = this;
     ray.hitFaceId = id;

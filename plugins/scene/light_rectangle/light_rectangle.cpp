@@ -14,8 +14,6 @@ namespace KUtils {
 
 namespace {
 
-constexpr float pi = 3.1415927f;
-
 // How light narrows around the normal. The share of samples that follow it grows with its exponent.
 struct Lobe {
     float share = 0;    // 0: none, 1: all light goes along the normal

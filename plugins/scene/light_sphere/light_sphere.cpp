@@ -9,8 +9,6 @@ namespace KUtils {
 
 namespace {
 
-constexpr float pi = std::numbers::pi_v<float>;
-
 // The share of a hemisphere that a ball covers: 1 - the cosine at its rim, in a form that is exact for far
 // ones too. From inside it is all.
 double getCoverage(double radius, double distance) {

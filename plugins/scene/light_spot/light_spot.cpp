@@ -12,8 +12,6 @@ namespace KUtils {
 
 namespace {
 
-constexpr float pi = std::numbers::pi_v<float>;
-
 enum FalloffType : int { falloffLinear, falloffCubic };
 
 // All light up to the inner value, none beyond the outer one.

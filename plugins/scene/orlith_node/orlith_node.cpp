@@ -5,7 +5,7 @@
 #include "sdk/params/def_params.h"
 #include "sdk/plugin/plugin_manager.h"
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 #include <kelo/library.h>
 #include <kelo/material.h>
 #include <kelo/mesh.h>

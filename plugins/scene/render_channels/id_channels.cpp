@@ -41,7 +41,7 @@ public:
     int getTextAlignment() override { return textAlignment; }
 
     CharString name;
-    int textAlignment = 1;
+    int textAlignment = textAtRight;
 };
 
 class RenderChannelRenderID : public RenderChannel<RenderIDChannelCallback> {
@@ -68,7 +68,7 @@ public:
 
     void describe(Parameters& table) {
         table.add("name", callback.name, "DR");
-        table.add("text_alignment", callback.textAlignment, 1);
+        table.add("text_alignment", callback.textAlignment, textAtRight);
     }
 };
 

@@ -2,16 +2,12 @@
 
 #include <kelo/camera.h>
 
-#include <numbers>
-
 using namespace KUtils;
 using testing::ElementsAre;
 using testing::FloatEq;
 using testing::FloatNear;
 
 namespace {
-
-constexpr float pi = std::numbers::pi_v<float>;
 
 // A view that looks along -Z, with more parameters after the placement.
 std::string view(const std::string& params) {

@@ -1,6 +1,6 @@
 #include "plugins/common/tests/scene_render.h"
 
-#include <kelo/imagesampling.h>
+#include <kelo/image_sampling.h>
 
 using namespace KUtils;
 

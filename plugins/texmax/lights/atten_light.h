@@ -53,7 +53,7 @@ public:
 protected:
     float getAttenuation(float distance) const;
     Vector sampleShadowShape(float u, float v) const; // from its centre; zero for hard shadows
-    std::optional<LightBounds> getDecayBounds(float halfAngle = std::numbers::pi_v<float>) const;
+    std::optional<LightBounds> getDecayBounds(float halfAngle = pi) const;
 
 private:
     enum DecayType : int { decayNone, decayLinear, decaySquare };

@@ -9,8 +9,6 @@ using namespace KUtils;
 
 namespace {
 
-constexpr float pi = std::numbers::pi_v<float>;
-
 class DirectLightMax : public ShapedLight {
 public:
     using ShapedLight::ShapedLight;

@@ -12,8 +12,6 @@ using namespace KUtils;
 
 namespace {
 
-constexpr float pi = std::numbers::pi_v<float>;
-
 class SpotLightMax : public WithInterfaces<ShapedLight, AcceleratedSpotLightInterface> {
 public:
     using WithInterfaces::WithInterfaces;

@@ -25,12 +25,9 @@ private:
     AColor evalAt(KeloContext& ctx, const Vector&) override {
         const Vector step = distortion(ctx);
         if (step == Vector()) return source(ctx);
-        const TracePoint hit = std::exchange(ctx.hitPoint, ctx.hitPoint + step);
-        const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayNoResultCache);
-        const AColor color = source(ctx);
-        ctx.rayFlags = flags;
-        ctx.hitPoint = hit;
-        return color;
+        const Temporarily moved(ctx.hitPoint, ctx.hitPoint + step);
+        const Temporarily uncached(ctx.rayFlags, ctx.rayFlags | rayNoResultCache);
+        return source(ctx);
     }
 
     ColorInput source;

@@ -7,9 +7,7 @@
 #include <kelo/library.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
-#include <kelo/shadedata.h>
-
-#include <numbers>
+#include <kelo/shade_data.h>
 
 using namespace KUtils;
 
@@ -21,7 +19,7 @@ enum Axis : int { view, localX, localY, localZ, worldX, worldY, worldZ, cameraX,
 enum Interpolation : int { straight, smooth, nearest, left, right };
 
 // From the direction of v, to either side, in right angles.
-float getAngle(float u, float v) { return std::atan2(std::abs(u), v) * (2 / std::numbers::pi_v<float>); }
+float getAngle(float u, float v) { return std::atan2(std::abs(u), v) * (2 / pi); }
 
 float getShape(int shape, const Vector& p) {
     const Vector d = vabs(p - Vector(0.5f, 0.5f, 0.5f)) * 2;

@@ -6,8 +6,6 @@
 
 #include <kelo/library.h>
 
-#include <numbers>
-
 using namespace KUtils;
 
 namespace {
@@ -91,7 +89,7 @@ private:
 
     Vector getTrunkShift(KeloContext& ctx, float height) const {
         const float z = height * trunk.frequency(ctx);
-        const float angle = std::numbers::pi_v<float> * simplexNoise2(z, seed + 3);
+        const float angle = pi * simplexNoise2(z, seed + 3);
         return Vector(std::cos(angle), std::sin(angle), 0) *
                (simplexNoise2(z, seed - 5.5f) * trunk.strength(ctx));
     }

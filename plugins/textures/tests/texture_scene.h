@@ -5,7 +5,7 @@
 #include "plugins/common/tests/scene_render.h"
 #include "plugins/common/textures/mapped_texture.h"
 
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 namespace KUtils {
 

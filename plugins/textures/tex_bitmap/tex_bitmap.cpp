@@ -78,10 +78,9 @@ private:
     // Which image of a set a point belongs to does not change while somebody looks around it.
     Vector getHitUVW(KeloContext& ctx, const Vector& uvw) {
         if (!tiledImage->needsSecondUV()) return uvw;
-        const TracePoint point = std::exchange(ctx.hitPoint, ctx.refPoint);
+        const Temporarily atHit(ctx.hitPoint, ctx.refPoint);
         UVWPoint hit;
         findPlace(ctx, hit, false);
-        ctx.hitPoint = point;
         return hit.uvw;
     }
 

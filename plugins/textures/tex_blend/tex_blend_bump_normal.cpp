@@ -5,7 +5,7 @@
 
 #include <kelo/library.h>
 #include <kelo/material.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 using namespace KUtils;
 

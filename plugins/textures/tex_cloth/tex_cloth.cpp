@@ -5,13 +5,9 @@
 
 #include <kelo/library.h>
 
-#include <numbers>
-
 using namespace KUtils;
 
 namespace {
-
-constexpr float pi = std::numbers::pi_v<float>;
 
 struct Thread {
     bool isU = false;

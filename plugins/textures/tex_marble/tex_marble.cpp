@@ -4,8 +4,6 @@
 
 #include <kelo/library.h>
 
-#include <numbers>
-
 using namespace KUtils;
 
 namespace {
@@ -30,7 +28,6 @@ public:
 
 private:
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
-        constexpr float pi = std::numbers::pi_v<float>;
         const float width = std::min(saturated(veinWidth(ctx)), 0.99999f);
         const float fromVein = std::sin(fraction(uvw.y + getBend(ctx, uvw)) * pi);
         if (!(fromVein >= width)) return vein(ctx);

@@ -5,10 +5,10 @@
 
 #include <kelo/camera.h>
 #include <kelo/library.h>
-#include <kelo/rayserver.h>
+#include <kelo/ray_server.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 #include <atomic>
 #include <mutex>

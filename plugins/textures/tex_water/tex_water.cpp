@@ -8,8 +8,6 @@
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
-#include <numbers>
-
 using namespace KUtils;
 
 namespace {
@@ -45,7 +43,7 @@ public:
     void frameBegin(KeloRenderer* renderer) override {
         KeloTexture::frameBegin(renderer);
         generator = getUVWGen(uvwgen);
-        const float angle = windDegrees * std::numbers::pi_v<float> / 180;
+        const float angle = windDegrees * pi / 180;
         grid.buildSpectrum(
             {std::cos(angle) * windSpeed, std::sin(angle) * windSpeed, windAlignment, patchSize}, seed);
         grid.animate(renderer->getFrameData()->t * 0.1 * rate, renderer->getSequenceData()->threadManager);

@@ -3,8 +3,6 @@
 #include "plugins/common/textures/noise.h"
 #include "plugins/common/textures/texture.h"
 
-#include <numbers>
-
 namespace KUtils {
 
 namespace {
@@ -39,8 +37,7 @@ std::array<float, 4> getCatmullRomWeights(float t) {
 
 Complex WaterGrid::getWaveVector(size_t cell) const {
     const int row = int(cell) / side, column = int(cell) % side;
-    return Complex(float(row - side / 2), float(column - side / 2)) *
-           (2 * std::numbers::pi_v<float> / weather->patchSize);
+    return Complex(float(row - side / 2), float(column - side / 2)) * (2 * pi / weather->patchSize);
 }
 
 void WaterGrid::buildSpectrum(const Weather& now, int seed) {

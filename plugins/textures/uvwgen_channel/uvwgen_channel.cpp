@@ -4,7 +4,7 @@
 
 #include <kelo/geometry.h>
 #include <kelo/library.h>
-#include <kelo/shadedata.h>
+#include <kelo/shade_data.h>
 
 using namespace KUtils;
 

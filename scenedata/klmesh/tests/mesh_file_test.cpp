@@ -1,4 +1,4 @@
-#include "mesh_files.h"
+#include "scenedata/klmesh/tests/mesh_files.h"
 
 #include "scenedata/klmesh/mesh_sets.h"
 #include "scenedata/klmesh/object_table.h"

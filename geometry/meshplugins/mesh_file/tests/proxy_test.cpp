@@ -1,4 +1,4 @@
-#include "proxy_scene.h"
+#include "geometry/meshplugins/mesh_file/tests/proxy_scene.h"
 
 #include "scenedata/export/kelo_mesh_file.h"
 #include "scenedata/values/tests/bytes.h"

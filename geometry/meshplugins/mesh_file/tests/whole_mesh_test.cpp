@@ -1,6 +1,6 @@
 // The proxy as the plug-ins see it that smooth or displace it.
 
-#include "proxy_scene.h"
+#include "geometry/meshplugins/mesh_file/tests/proxy_scene.h"
 
 #include "scenedata/values/tests/bytes.h"
 

@@ -1,6 +1,6 @@
 // What smoothed and displaced instances tell without a ray, and to whom they give way.
 
-#include "displaced_scene.h"
+#include "geometry/meshplugins/tests/displacement/displaced_scene.h"
 
 #include <kelo/engine.h>
 #include <kelo/raytree/ndtree.h>

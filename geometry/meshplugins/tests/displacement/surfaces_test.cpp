@@ -1,6 +1,6 @@
 // What rays find of smoothed and displaced meshes.
 
-#include "displaced_scene.h"
+#include "geometry/meshplugins/tests/displacement/displaced_scene.h"
 #include "plugins/common/material_interfaces.h"
 
 #include <thread>
@@ -235,7 +235,6 @@ TEST(Displacement, CutsAsFinelyAsTheViewAsks) {
 
 // In each view the plane's sides are about 100 pixels long.
 TEST(Displacement, CountsThePixelsOfEveryKindOfCamera) {
-    constexpr float pi = std::numbers::pi_v<float>;
     constexpr int usual = 0, spherical = 1, box = 4, orthogonal = 7;
     const struct {
         int type;

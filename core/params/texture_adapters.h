@@ -3,7 +3,7 @@
 // Lets a parameter of one texture kind take a texture of another kind: a colour counts as its mean, a number
 // as a grey.
 
-#include <kelo/paramlist.h>
+#include <kelo/param_list.h>
 
 #include <cstring>
 

@@ -1,6 +1,6 @@
-#include "guarded_outputs.h"
-#include "texture_adapters.h"
-#include "typed_params.h"
+#include "core/params/guarded_outputs.h"
+#include "core/params/texture_adapters.h"
+#include "core/params/typed_params.h"
 
 #include <kelo/plugin.h>
 

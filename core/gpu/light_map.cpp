@@ -3,7 +3,7 @@
 
 #include "sdk/files/file_stream.h"
 
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 
 #include <cstring>
 

@@ -1,4 +1,4 @@
-#include "nested_list_param.h"
+#include "core/params/nested_list_param.h"
 
 namespace KUtils {
 

@@ -7,7 +7,7 @@
 // none) and the text of its output, an element of a nested list is u32 type, data, one of a texture u32 type,
 // element.
 
-#include "typed_params.h"
+#include "core/params/typed_params.h"
 
 #include <sdk/plugin/plugin_manager.h>
 

@@ -2,7 +2,7 @@
 
 // A parameter that moves from one value to the next. Each key frame is a parameter of its own.
 
-#include "typed_params.h"
+#include "core/params/typed_params.h"
 
 #include <sdk/params/animated_params.h>
 

@@ -1,6 +1,6 @@
-#include "names.h"
+#include "core/params/names.h"
 
-#include <kelo/paramlist.h>
+#include <kelo/param_list.h>
 #include <sdk/params/def_params.h>
 
 #include <map>

@@ -1,4 +1,4 @@
-#include <kelo/gpusource.h>
+#include <kelo/gpu_source.h>
 
 #include <algorithm>
 #include <clocale>

@@ -2,7 +2,7 @@
 
 // A list whose elements are parameters themselves, lists included.
 
-#include "typed_params.h"
+#include "core/params/typed_params.h"
 
 #include <sdk/params/nested_params.h>
 

@@ -1,4 +1,4 @@
-#include "keyed_params.h"
+#include "core/params/keyed_params.h"
 
 namespace KUtils {
 

@@ -1,4 +1,4 @@
-#include "param_copy.h"
+#include "core/params/param_copy.h"
 
 namespace KUtils {
 

@@ -2,7 +2,7 @@
 
 // Reads parameters of any maker, for those who write them down.
 
-#include "nested_list_param.h"
+#include "core/params/nested_list_param.h"
 
 #include <kelo/plugin.h>
 

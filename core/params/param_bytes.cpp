@@ -1,7 +1,7 @@
-#include "param_bytes.h"
+#include "core/params/param_bytes.h"
 
-#include "keyed_params.h"
-#include "param_copy.h"
+#include "core/params/keyed_params.h"
+#include "core/params/param_copy.h"
 
 #include <cstdint>
 #include <cstring>
