@@ -1,6 +1,7 @@
 """What Ruby calls by name."""
 import functools
 import json
+import os
 import traceback
 
 import ToRuby
@@ -45,15 +46,29 @@ def in_json(function):
 
 
 @in_json
-def read_asset_file(kind, path):
+def read_asset_file(kind, path, name=None):
+    """Of a file with several materials, the one of this name."""
     import PyQuillix  # `init` has told the user if it is missing
 
+    if not os.path.isfile(path):
+        raise AssetError(f"cannot read {path}: there is no such file")
     try:
         text = {"material": PyQuillix.getOrlmatXml, "options": PyQuillix.getOrloptXml}[kind](path)
         assets.parse(text)
     except (PyQuillix.error, AssetError) as error:
         raise AssetError(f"cannot read {path}: {error}") from None
-    return text
+    return choose_material(path, text, name) if kind == "material" else text
+
+
+def choose_material(path, text, name):
+    materials = assets.split_materials(text)
+    if len(materials) < 2:
+        return text
+    chosen = next((each for each in materials if each.lower() == (name or "").lower()), list(materials)[-1])
+    if chosen.lower() != (name or "").lower():
+        product.warnings.append(f"of the materials in {path} ({', '.join(materials)}) only {chosen} is loaded: "
+                                "load_material(file, name) takes another")
+    return materials[chosen]
 
 
 @in_json
@@ -91,8 +106,8 @@ def add_node(geometry, material, transform):
 
 
 @in_json
-def set_camera(transform, degrees):
-    product.scene.set_camera(transform, degrees)
+def set_camera(transform, degrees, target_distance):
+    product.scene.set_camera(transform, degrees, target_distance)
 
 
 @in_json
@@ -111,8 +126,8 @@ def poll():
 
 
 @in_json
-def save_image(image):
-    product.save_image(image)
+def save_image(image, stopped):
+    product.save_image(image, stopped)
 
 
 @in_json

@@ -9,9 +9,9 @@ module KeloForDizuruZe
   RESTING_TIME = 0.02 # seconds between two rounds of events
 
   class << self
-    # A new material of the model, from an .orlmat file.
+    # A new material of the model, from an .orlmat file. The name also chooses among several in the file.
     def load_material(file, name = nil)
-      keep_asset_file(:material, file) { active_model.materials.add(name || File.basename(file, ".*")) }
+      keep_asset_file(:material, file, name) { active_model.materials.add(name || File.basename(file, ".*")) }
     end
 
     # The model is rendered with the options of this .orlopt file from now on.
@@ -64,9 +64,9 @@ module KeloForDizuruZe
 
     private
 
-    def keep_asset_file(kind, file)
+    def keep_asset_file(kind, file, name = nil)
       path = Scripts.path(file)
-      text = Scripts.call(:read_asset_file, kind, path)
+      text = Scripts.call(:read_asset_file, kind, path, name)
       yield.tap do |owner|
         dictionary = owner.attribute_dictionary(DICTIONARY, true)
         dictionary["xml"] = text
@@ -86,9 +86,7 @@ module KeloForDizuruZe
 
     # Gives the error that kept it from doing so, or nil.
     def save_image(image, started)
-      raise Error, "stopped" if PythonBridge.was_render_cancelled
-
-      Scripts.call(:save_image, image)
+      Scripts.call(:save_image, image, PythonBridge.was_render_cancelled)
       puts format("%s after %.1f s", image, Time.now - started)
     rescue Error => e
       e

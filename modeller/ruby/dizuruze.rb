@@ -158,6 +158,8 @@ module Dizuruze
       change(:@fov, degrees.to_f)
     end
 
+    def target_distance = Geom.length(Geom.difference(target, eye))
+
     # It looks down its own -z, with y up.
     def transform
       back = Geom.unit(Geom.difference(eye, target))
@@ -333,7 +335,10 @@ module Dizuruze
       add(Instance.new(self, definition, Geom.checked_transform(transform))).tap { |placed| @instances << placed }
     end
 
+    # The converter gives no text for a light of a kind that it does not know.
     def add_light(xml, transform = Geom::IDENTITY)
+      raise ArgumentError, "this is no asset text of a light" unless xml.to_s.include?("<Asset ")
+
       add(Light.new(self, xml.to_str, Geom.checked_transform(transform)))
     end
 

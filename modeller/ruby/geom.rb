@@ -25,9 +25,11 @@ module Geom
   def cross(a, b) = [a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]]
   def dot(a, b) = a[0] * b[0] + a[1] * b[1] + a[2] * b[2]
 
+  def length(vector) = Math.sqrt(dot(vector, vector))
+
   # Nil for what has no direction.
   def unit(vector)
-    length = Math.sqrt(dot(vector, vector))
+    length = length(vector)
     [vector[0] / length, vector[1] / length, vector[2] / length] if length > 0 && length.finite?
   end
 

@@ -49,7 +49,8 @@ module KeloForDizuruZe
       stored_options = StoredScene.options_of(@model)
       Scripts.call(:load_assets, :options, attribute(@model, "xml") || stored_options, attribute(@model, "xml_folder"))
       Placement.of(@model).group_by(&:definition).each_value { |placements| export_definition(placements) }
-      Scripts.call(:set_camera, @model.camera.transform, @model.camera.fov)
+      camera = @model.camera
+      Scripts.call(:set_camera, camera.transform, camera.fov, camera.target_distance)
     end
 
     private

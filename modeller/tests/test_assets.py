@@ -103,6 +103,11 @@ class Translations(unittest.TestCase):
             (sun, "MayaLightDirect",
              {"color": (1, 1, 1), "intensity": 2, "shadowRadius": 0.047, "shadowSubdivs": 3, "enabled": False}, 1),
             (sun + asset("TexSky", sun="/SunLight"), "TexAColor", {"texture": AColor(0.6, 0.84, 1.2, 1)}, 2),
+            (asset("BRDFLight", transparency_tex_mult=0.5, transparency_tex="/t"),
+             "BRDFLight", {"colorMultiplier": 1, "transparency": "/BRDFLight/transparency_mix"}, 0),
+            (asset("BRDFReflection", color=red), "BRDFReflection",
+             {"color": red, "reflectionGlossiness": 1, "hilightGlossiness": 1}, 0),
+            (asset("BRDFReflection", reflectionGlossiness=0.5), "BRDFReflection", {"reflectionGlossiness": 0.5}, 0),
             (asset("LightIES", color=red, filter_color=grey, intensity=4.0, ies_file="a.ies", soft_shadows=True),
              "LightOmni", {"color": (0.5, 0, 0), "intensity": 4, "decay": 2}, 1),
         ]
@@ -125,6 +130,12 @@ class Translations(unittest.TestCase):
             (asset("SettingsColorMapping", input_gamma_=2.0, gamma_correct_ldr_textures_=True),
              Options(bitmap_gamma=0.5), 0),
             (asset("SettingsDR", on=True), Options(distributed=True), 1),
+            (asset("SettingsCameraDof", override_focal_dist_=True, focal_dist=3.0), Options(), 0),
+            (asset("SettingsCameraDof", override_focal_dist_=False), Options(focus_on_target="/SettingsCameraDof"), 0),
+            (asset("SettingsOptions", mtl_override_on=True, mtl_override_color=Color(1, 0, 0)),
+             Options(material_color=(1, 0, 0)), 0),
+            (asset("SettingsOptions", mtl_override_on=False, mtl_override_color=Color(1, 0, 0)), Options(), 0),
+            (asset("SettingsOutput", img_width=0, img_height=20), Options(), 1),
         ]
         os.environ.pop("KELO_DR_HOSTS", None)
         for text, expected, warning_count in cases:
@@ -135,6 +146,8 @@ class Translations(unittest.TestCase):
         options = Options(color_gamma=2, bitmap_gamma=0.5)
         self.assertEqual(translate(asset("BRDFDiffuse", color=Color(0.5, 1, -1)), options)[0].values["color"],
                          (0.25, 1, 0))
+        color = ("acolor", elements(r=0.5, g=1, b=0, a=0.5))
+        self.assertEqual(translate(asset("TexAColor", texture=color), options)[0].values["texture"], (0.25, 1, 0, 0.5))
         with tempfile.TemporaryDirectory() as folder:
             for name, settings in [("bytes.tif", ["-depth", "8"]),
                                    ("floats.tif", ["-depth", "32", "-define", "quantum:format=floating-point"])]:
@@ -190,6 +203,10 @@ class Loading(unittest.TestCase):
                                          'there is no plug-in of the type "MtlNew"',
                                          'BRDFDiffuse has no parameter "shine"'])
         self.assertRaises(AssetError, self.loader.load_material, asset("TexChecker"))
+
+    def test_sides_without_an_asset_are_grey(self):
+        self.loader.load_material(asset("MtlSkp2Sided", front="/nowhere"))
+        self.assertEqual(self.scene()["/1/MtlSkp2Sided"], {"front": self.loader.grey(), "back": self.loader.grey()})
 
     def test_options_keep_their_names_and_write_no_files(self):
         self.loader.load_options(asset("SettingsOutput", img_width=30, img_height=20, r_left=5,

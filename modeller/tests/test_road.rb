@@ -161,6 +161,28 @@ class RoadTest < Minitest::Test
     assert_equal :green, places.first
   end
 
+  def test_options_may_override_all_materials
+    options = Assets.options + Assets.plugin("SettingsOptions", "settings", mtl_override_on: 1,
+                                                                            mtl_override_color: [0.0, 0.0, 1.0])
+    Product.load_options(file("override.orlopt", options))
+    [@red, nil].zip([-3, 1]) { |material, x| tile(@model.entities, x, material) }
+    assert_equal %i[blue black blue black], places
+  end
+
+  def test_one_of_several_materials_in_a_file
+    several = %w[Red Green Blue].map do |name|
+      color = COLORS[name.downcase.to_sym]
+      "<Assets>#{Assets.plugin("BRDFDiffuse", "BRDF", "/#{name}/BRDFDiffuse", color:)}" \
+        "#{Assets.plugin("MtlSingleBRDF", "material", "/#{name}", brdf: "/#{name}/BRDFDiffuse")}</Assets>"
+    end
+    path = file("several.orlmat", several.join)
+    named = Product.load_material(path, "green")
+    last = nil
+    assert_output(nil, /Red, Green, Blue.* only Blue is loaded/) { last = Product.load_material(path) }
+    [named, last].zip([-3, 1]) { |material, x| tile(@model.entities, x, material) }
+    assert_equal %i[green black blue black], places
+  end
+
   def test_default_options_are_not_black
     @model.attribute_dictionary(DICTIONARY).delete_key("xml")
     tile(@model.entities, -3, @red)
@@ -221,17 +243,23 @@ class RoadTest < Minitest::Test
   def test_failures_are_ruby_errors_and_leave_the_renderer_usable
     tile(@model.entities, -3, @red)
     failures = {
-      /cannot read .*missing/ => -> { Product.load_material("#{@folder}/missing.orlmat") },
+      /missing.orlmat: there is no such file/ => -> { Product.load_material("#{@folder}/missing.orlmat") },
       /cannot read .*junk/ => -> { Product.load_options(file("junk.orlopt", "\1\2\3")) },
       /cannot read .*txt/ => -> { Product.load_material(file("red.txt", Assets.diffuse)) },
       /use one of .png/ => -> { Product.render("#{@folder}/a.doc") },
       /cannot write/ => -> { Product.render("#{@folder}/no/a.png") },
       /no engine/ => -> { Product.render("#{@folder}/a.png", engine: :steam) },
+      /image is too large/ => lambda do
+        Product.load_options(file("huge.orlopt", Assets.options(width: 1_000_000, height: 1_000_000)))
+        Product.render("#{@folder}/a.png")
+      end,
       /has no faces/ => -> { Product.export_proxy(@model.define("Empty"), "#{@folder}/a.klmesh") },
       /TypeError/ => -> { Scripts.call(:poll, "too much") },
       /do not answer/ => -> { Scripts.call(:nothing) }
     }
     failures.each { |message, failure| assert_match message, assert_raises(Error, &failure).message }
+    assert_raises(ArgumentError) { @model.entities.add_light(Quillix.convert_light([9] * 60, 8)) }
+    Product.load_options("#{@folder}/day.orlopt")
     assert_equal 3, @model.materials.length
 
     broken = tile(@model.entities, 1, Product.load_material(file("sky.orlmat", Assets.options), "Sky"))

@@ -52,11 +52,14 @@ class Scene:
         return self.assets.add("GeomMeshFile", file=self.assets.locate(file))
 
     def add_node(self, geometry, material, transform):
-        self.assets.add("OrlithNode", geometry=self.find(geometry), material=self._material(material),
+        self.assets.add("OrlithNode", geometry=self.find(geometry),
+                        material=self._material(self.assets.override() or material),
                         transform=to_transform(transform))
 
-    def set_camera(self, transform, degrees):
+    def set_camera(self, transform, degrees, target_distance):
         transform = to_transform(transform)
+        if self.assets.options.focus_on_target:
+            self.assets.change(self.assets.options.focus_on_target, focal_dist=target_distance)
         self.assets.add("CameraDefault")
         self.assets.add("RenderView", transform=transform, fov=self.assets.options.fov or math.radians(degrees))
         if self.assets.needs_default_light():
@@ -136,10 +139,12 @@ class KeloArchiveRenderer:
         total = self.log.GetTotal()
         return min(self.log.GetProgress() / total, 1) if total > 0 else 0
 
-    def save_image(self, image):
+    def save_image(self, image, stopped):
         # After a render that failed, the frame buffer still holds the one before.
         renderer = self.kelo_renderer
-        if renderer.render_failed() or self.log.errors or not renderer.save_kfb_image(image):
+        if self.log.errors or stopped:  # an error stops the render too
+            raise RenderError("; ".join(self.log.errors) or "stopped")
+        if renderer.render_failed() or not renderer.save_kfb_image(image):
             raise RenderError("; ".join(self.log.errors) or f"no image was written to {image}")
 
 

@@ -5,10 +5,13 @@ import PyKelo
 from PyKelo import KUtils
 
 from Orlith.assets.text import AColor, Asset, AssetError, Color, File, Reference, parse
-from Orlith.assets.translation import NONE, Options, Translation
+from Orlith.assets.translation import NONE, Options, Translation, corrected
 from Orlith.orlutils import FileFinder
 
 GREY = Color(0.5, 0.5, 0.5)
+
+# Sides that would be invisible without a material. Mtl2Sided shows its front on both sides if it has no back.
+_SIDES = {"MtlSkp2Sided": ("front", "back"), "Mtl2Sided": ("front",)}
 
 _PARAMETER_TYPES = [
     (int, KUtils.DefIntParam),
@@ -42,7 +45,7 @@ class AssetLoader:
         self.options = Options()
         self._tell, self._told = warn, set()
         self._numbers = itertools.count(1)
-        self._grey = None
+        self._grey = self._override = None
         self._has_light = False
 
     def load_options(self, text, folder=None):
@@ -83,10 +86,14 @@ class AssetLoader:
 
     def grey(self):
         """The name of the material for whatever has none."""
-        if not self._grey:
-            brdf = self.renderer.find_plugin(self.add("BRDFDiffuse", color=GREY))
-            self._grey = self.add("MtlSingleBRDF", brdf=brdf)
+        self._grey = self._grey or self._plain_material(GREY)
         return self._grey
+
+    def override(self):
+        """The name of the material that the options give to every object, or None."""
+        if self.options.material_color and not self._override:
+            self._override = self._plain_material(corrected(self.options.material_color, self.options.color_gamma))
+        return self._override
 
     def locate(self, name, folder=None):
         """What is not found keeps its name: the renderer has places of its own to look, and tells if it fails."""
@@ -95,6 +102,10 @@ class AssetLoader:
     def needs_default_light(self):
         options = self.options
         return options.default_lights and not self._has_light and not (options.gi and options.gi_environment)
+
+    def _plain_material(self, color):
+        brdf = self.renderer.find_plugin(self.add("BRDFDiffuse", color=color))
+        return self.add("MtlSingleBRDF", brdf=brdf)
 
     def _warn(self, text):
         if text not in self._told:
@@ -124,7 +135,7 @@ class AssetLoader:
             asset.values |= {name: self.locate(value, folder) for name, value in asset.values.items()
                              if isinstance(value, File) and value}
         translation = Translation(stored, self.options, self._warn, suns_shine)
-        translated = {url: translation.translate(asset) for url, asset in stored.items()}
+        translated = {url: translation.translate(asset) for url, asset in stored.items()} | translation.added
         plugins = {url: plugin for url, asset in translated.items()
                    if isinstance(asset, Asset) and (plugin := self._new_plugin(asset.type, prefix + url))}
 
@@ -133,9 +144,9 @@ class AssetLoader:
                 if not isinstance(translated.get(url), Reference):
                     break
                 url = translated[url]
-            if url and url not in stored:
+            if url and url not in translated:
                 self._warn(f'"{url}" is named, but is no asset')
-            elif url and url not in plugins and stored[url].category == "material":
+            elif url in stored and url not in plugins and stored[url].category == "material":
                 return self.renderer.find_plugin(self.grey())
             return plugins.get(url)
 
@@ -147,6 +158,8 @@ class AssetLoader:
         for url, plugin in plugins.items():
             asset = translated[url]
             values = {name: resolved(value) for name, value in asset.values.items()}
+            for side in _SIDES.get(asset.type, ()):
+                values[side] = values.get(side) or self.renderer.find_plugin(self.grey())
             self._set(plugin, asset.type, {name: value for name, value in values.items() if value not in (None, [])})
             if asset.type == "BRDFLight" or (asset.category == "light" and values.get("enabled", True)):
                 self._has_light = True

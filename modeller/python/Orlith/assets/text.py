@@ -116,14 +116,23 @@ def _asset(element):
     return asset
 
 
-def parse(text):
-    """Every asset at any depth, in the text's order. There is at least one."""
+def _root(text):
     body = re.sub(r"\A\ufeff?\s*<\?xml.*?\?>", "", text, flags=re.DOTALL)
     try:
-        root = ElementTree.fromstring(f"<text>{body}</text>")  # that of a light has no root of its own
+        return ElementTree.fromstring(f"<text>{body}</text>")  # that of a light has no root of its own
     except ElementTree.ParseError as error:
         raise AssetError(f"this is no asset text ({error})") from None
-    assets = [_asset(element) for element in root.iter("Asset")]
+
+
+def split_materials(text):
+    """The materials of a file, each with all that it is made of: their texts by their names."""
+    blocks = [block for block in _root(text).iter("Assets") if len(block)]
+    return {block[-1].get("url", "").removeprefix("/"): ElementTree.tostring(block, "unicode") for block in blocks}
+
+
+def parse(text):
+    """Every asset at any depth, in the text's order. There is at least one."""
+    assets = [_asset(element) for element in _root(text).iter("Asset")]
     if not assets:
         raise AssetError("there is no asset in it")  # the converters answer a bad file with its own text
     return assets

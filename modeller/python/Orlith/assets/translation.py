@@ -4,10 +4,10 @@ import math
 import os
 import struct
 
-from Orlith.assets.text import AColor, Color, Reference
+from Orlith.assets.text import AColor, Asset, Color, Reference
 
 NONE = object()  # a reference that is set to nothing; one that is left out may be inherited
-WHITE = Color(1, 1, 1)
+WHITE, BLACK = Color(1, 1, 1), Color(0, 0, 0)
 SUN_RADIUS = 0.0047  # radians, as seen from here
 SKY = Color(0.3, 0.42, 0.6)
 
@@ -15,7 +15,7 @@ SKY = Color(0.3, 0.42, 0.6)
 _UNDECLARED = {
     "SettingsGI": ["save_maps_per_frame"],
     "SettingsLightCache": ["min_paths_per_sample", "adaptive_dirs_only"],
-    "SettingsOptions": ["show_progress_window", "batch_render", "mtl_override_color"],
+    "SettingsOptions": ["show_progress_window", "batch_render"],
     "SettingsOutput": ["img_imageAspect", "img_pixelAspectLocked"],
 }
 # Only the script that renders names what is written.
@@ -27,12 +27,27 @@ class Options:
     """What the render options say about the rest of the scene."""
 
     fov: float = None  # radians, in place of the modeller's
+    focus_on_target: str = None  # the depth of field that does, by its url
+    material_color: Color = None  # of every object, in place of its own material
     color_gamma: float = 1
     bitmap_gamma: float = None
     default_lights: bool = True
     gi: bool = False
     gi_environment: bool = False
     distributed: bool = False
+
+
+def corrected(color, gamma):
+    """As a user has picked it on a screen of this gamma."""
+    r, g, b, *alpha = color
+    return type(color)(*(max(part, 0) ** gamma for part in (r, g, b)), *alpha)
+
+
+def _picked_colors(asset):
+    """The parameters that hold what is to be seen. The colours of a falloff are weights."""
+    if asset.category == "BRDF":
+        return {"color"} & asset.values.keys()
+    return asset.values if asset.category == "texture" and asset.type != "TexFresnel" else ()
 
 
 def _pick(values, *names, **renamed):
@@ -71,14 +86,16 @@ class Translation:
 
     def __init__(self, stored_assets, options, warn, suns_shine):
         self.stored, self.options, self.warn, self.suns_shine = stored_assets, options, warn, suns_shine
+        self.added = {}  # assets that no text names, by their urls
 
     def translate(self, stored):
         """An asset of a type that the renderer may know, a Reference, or None."""
         dropped = _UNDECLARED.get(stored.type, []) + (_OUTPUT_FILES if stored.category == "settings" else [])
         values = {name: value for name, value in stored.values.items() if name not in dropped}
         asset = dataclasses.replace(stored, values=values)
-        if asset.category == "BRDF" and isinstance(values.get("color"), Color):
-            values["color"] = Color(*(max(part, 0) ** self.options.color_gamma for part in values["color"]))
+        for name in _picked_colors(asset):
+            if isinstance(values[name], (Color, AColor)):
+                values[name] = corrected(values[name], self.options.color_gamma)
         rule = getattr(self, f"_{asset.type}", None) if asset.type.isalnum() else None
         replacement = rule(asset, values) if rule else None
         if replacement is not None:
@@ -101,8 +118,16 @@ class Translation:
         if asset.user.get("override_focal_length") and length > 0:
             self.options.fov = 2 * math.atan(values.get("film_width", 36) / (2 * length))
 
+    def _SettingsCameraDof(self, asset, values):
+        if not asset.user.get("override_focal_dist"):
+            self.options.focus_on_target = asset.url
+
     def _SettingsOutput(self, asset, values):
-        width, height = values.setdefault("img_width", 640), values.setdefault("img_height", 480)
+        width, height = values.get("img_width", 640), values.get("img_height", 480)
+        if min(width, height) < 1:
+            self.warn(f"a picture cannot be {width} x {height} pixels: it is rendered at 640 x 480")
+            width, height = 640, 480
+        values.update(img_width=width, img_height=height)
         values.update(rgn_left=0.0, rgn_top=0.0, rgn_width=float(width), rgn_height=float(height), bmp_width=width,
                       bmp_height=height, r_left=0, r_top=0, r_width=width, r_height=height)
 
@@ -118,6 +143,8 @@ class Translation:
 
     def _SettingsOptions(self, asset, values):
         self.options.default_lights = values.get("light_doDefaultLights", True)
+        color = values.pop("mtl_override_color", WHITE)
+        self.options.material_color = color if values.get("mtl_override_on") else None
 
     def _SettingsRenderChannels(self, asset, values):
         asset.type = "SettingsKFBChannels"
@@ -142,7 +169,24 @@ class Translation:
         if values.get("color_tex"):
             multiplier *= values.get("color_tex_mult", 1)
         asset.values = _pick(values, "color", "transparency", "doubleSided") | {"colorMultiplier": multiplier}
-        asset.values |= {name: values[f"{name}_tex"] for name in ("color", "transparency") if values.get(f"{name}_tex")}
+        if values.get("color_tex"):
+            asset.values["color"] = values["color_tex"]
+        if values.get("transparency_tex"):
+            asset.values["transparency"] = self._over(
+                values.get("transparency", BLACK), values["transparency_tex"], values.get("transparency_tex_mult", 1),
+                f"{asset.url}/transparency_mix")
+
+    def _over(self, color, texture, amount, url):
+        """What shows of the texture over the plain colour."""
+        if amount == 1:
+            return texture
+        self.added[url] = Asset(url, "TexBlend", "texture", {"color_a": AColor(*color, 1), "color_b": texture,
+                                                             "blend_amount": float(amount), "composite": True})
+        return Reference(url)
+
+    def _BRDFReflection(self, asset, values):
+        if "reflectionGlossiness" not in values:  # a mirror
+            values |= {"reflectionGlossiness": 1.0, "hilightGlossiness": 1.0}
 
     def _BRDFRefraction(self, asset, values):
         if "ior_texture" in values:
