@@ -64,6 +64,7 @@ template<class Write> std::wstring document(const char* root, size_t entries, co
 bool OrlMatFile::write(std::ostream& out) {
     QuickArchive archive;
     for (const MaterialPtr& material : materials) {
+        archive.references = {};
         if (writeMaterial(archive, material)) continue;
         if (material)
             KUtils::debugPrintf(

@@ -1,22 +1,13 @@
 #include "assets/model/material_trees.h"
 
+#include "assets/record/nesting.h"
+
 #include <algorithm>
 #include <set>
 
 namespace OrlKeloCore {
 
 namespace {
-
-constexpr int maxFollowed = 256;
-constexpr size_t maxInside = 16;
-
-struct Walk {
-    uint64_t number = 0;
-    std::vector<const BaseMaterial*> inside = {};
-    int followed = 0;
-    bool wasCut = false;
-};
-thread_local Walk walk;
 
 MaterialPtr firstChildOf(BaseMaterial* material) {
     if (auto* wrapper = dynamic_cast<WrapperMaterial*>(material)) return wrapper->baseMaterial;
@@ -25,50 +16,52 @@ MaterialPtr firstChildOf(BaseMaterial* material) {
     return nullptr;
 }
 
-void collect(const MaterialPtr& material, int typeId, std::vector<MaterialPtr>& found) {
-    if (!material) return;
-    if (material->typeId() == typeId) return found.push_back(material);
-    const Nesting nesting;
-    if (nesting.isTooDeep()) return;
-
+// Calls visit for each child until it answers true. Of two children the second comes first.
+template<class Visit> bool anyChild(const MaterialPtr& material, ReferenceWalk& walk, const Visit& visit) {
     if (auto* reference = dynamic_cast<MaterialReference*>(material.get())) {
         const MaterialPtr target = reference->target();
-        if (const FollowedReference followed(target); followed.leadsOn()) collect(target, typeId, found);
-    } else if (auto* sides = dynamic_cast<TwoSidedMaterial*>(material.get())) {
-        collect(sides->back, typeId, found);
-        collect(sides->front, typeId, found);
-    } else {
-        if (auto* blend = dynamic_cast<MaterialAngleBlend*>(material.get()))
-            collect(blend->mtlTwo, typeId, found);
-        collect(firstChildOf(material.get()), typeId, found);
+        bool found = false;
+        if (target) walk.follow(target.get(), [&] { found = visit(target); });
+        return found;
     }
+    if (auto* sides = dynamic_cast<TwoSidedMaterial*>(material.get()))
+        return visit(sides->back) || visit(sides->front);
+    auto* blend = dynamic_cast<MaterialAngleBlend*>(material.get());
+    return (blend && visit(blend->mtlTwo)) || visit(firstChildOf(material.get()));
+}
+
+bool collect(const MaterialPtr& material, int typeId, ReferenceWalk& walk, std::vector<MaterialPtr>& found) {
+    const Nesting nesting;
+    if (!material || nesting.isTooDeep()) return false;
+    if (material->typeId() == typeId)
+        found.push_back(material);
+    else
+        anyChild(material, walk,
+                 [&](const MaterialPtr& child) { return collect(child, typeId, walk, found); });
+    return false;
+}
+
+bool holdsInstance(const MaterialPtr& material, ReferenceWalk& walk) {
+    const Nesting nesting;
+    if (!material || nesting.isTooDeep()) return false;
+    if (material->typeId() == MaterialInstance::classId) return true;
+    const auto isIn = [&](const MaterialPtr& child) { return holdsInstance(child, walk); };
+    auto* multi = dynamic_cast<MaterialMulti*>(material.get());
+    return multi ? std::ranges::any_of(multi->subMaterials, isIn) : anyChild(material, walk, isIn);
 }
 
 } // namespace
 
-FollowedReference::FollowedReference(const MaterialPtr& target) {
-    if (walk.number != nesting.walkNumber()) walk = {nesting.walkNumber()};
-    if (!target) return;
-    const bool isRing = std::ranges::count(walk.inside, target.get()) > 0;
-    if (isRing || walk.followed == maxFollowed || walk.inside.size() == maxInside) {
-        walk.wasCut = true;
-        return;
-    }
-    walk.inside.push_back(target.get());
-    walk.followed++;
-    isEntered = true;
-}
-
-FollowedReference::~FollowedReference() {
-    if (isEntered) walk.inside.pop_back();
-}
-
-bool FollowedReference::walkWasCut() const { return walk.wasCut; }
-
 std::vector<MaterialPtr> collectNestedMaterials(const MaterialPtr& material, int typeId) {
     std::vector<MaterialPtr> found;
-    collect(material, typeId, found);
+    ReferenceWalk walk;
+    collect(material, typeId, walk, found);
     return found;
+}
+
+bool holdsInstance(const MaterialPtr& material) {
+    ReferenceWalk walk;
+    return holdsInstance(material, walk);
 }
 
 MaterialPtr resolveMaterialReference(const MaterialPtr& material) {

@@ -336,22 +336,24 @@ MaterialPtr MaterialReference::target() const {
 
 bool MaterialReference::writeTarget(QuickArchive& archive) {
     const MaterialPtr material = target();
-    const FollowedReference followed(material);
-    archive.writeByte(followed.leadsOn());
-    if (!followed.leadsOn()) return true;
-    const bool isWritten = writeMaterial(archive, material);
-    if (!followed.walkWasCut()) referenced = material; // materials in a ring must not own each other
-    return isWritten;
+    bool isWritten = true;
+    const auto writeCopy = [&] {
+        archive.writeByte(true);
+        isWritten = writeMaterial(archive, material);
+    };
+    const auto step =
+        material ? archive.references.follow(material.get(), writeCopy) : ReferenceWalk::backInRing;
+    if (step == ReferenceWalk::backInRing) archive.writeByte(false);
+    // Materials in a ring must not own each other.
+    if (step == ReferenceWalk::followed && !archive.references.hasMetRing()) referenced = material;
+    return isWritten && step != ReferenceWalk::tooFar;
 }
 
+// Both name one material; of all materials only an instance differs from itself.
 bool MaterialReference::isEqual(const MaterialPtr& other) {
-    if (!sameType(other)) return false;
-    if (!equalIgnoringCase(referenceUuid, static_cast<MaterialReference&>(*other).referenceUuid))
-        return false;
-    // Both name one material, but not every material equals itself.
-    const MaterialPtr material = SceneMaterials::getInstance()->findByUuid(referenceUuid);
-    const FollowedReference followed(material);
-    return !followed.leadsOn() || material->isEqual(material);
+    return sameType(other) &&
+           equalIgnoringCase(referenceUuid, static_cast<MaterialReference&>(*other).referenceUuid) &&
+           !holdsInstance(SceneMaterials::getInstance()->findByUuid(referenceUuid));
 }
 
 Record MaterialToon::record() {

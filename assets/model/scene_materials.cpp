@@ -30,8 +30,10 @@ const std::shared_ptr<SceneMaterials>& SceneMaterials::getInstance() {
 bool SceneMaterials::serialize(QuickArchive& archive) {
     archive.writeUInt(versionWord(2));
     archive.writeUInt(uint32_t(materials.size()));
-    for (const auto& [name, material] : materials)
+    for (const auto& [name, material] : materials) {
+        archive.references = {};
         if (!writeMaterial(archive, material)) return false;
+    }
     archive.writeUInt(uint32_t(uuids.size()));
     for (const auto& [uuid, name] : uuids) {
         archive.writeWString(uuid);

@@ -146,20 +146,28 @@ TEST_F(Materials, RingsAndWebsOfReferencesEndAtOnce) {
         const std::weak_ptr first = scene.find(L"M0");
         EXPECT_THAT(collectNestedMaterials(first.lock(), 1), ElementsAre());
         EXPECT_TRUE(first.lock()->isEqual(first.lock()));
-        Bytes stored;
-        stored.text = storedForm(*first.lock());
-        EXPECT_TRUE(readsWhole(*createMaterial(12), stored));
+        QuickArchive archive;
+        EXPECT_EQ(first.lock()->serialize(archive), count < 500); // rather than with some of them missing
+        if (count < 500) {
+            Bytes stored;
+            stored.text = storedForm(*first.lock());
+            EXPECT_TRUE(readsWhole(*createMaterial(12), stored));
+        }
         scene.clear();
         EXPECT_TRUE(first.expired());
     }
 }
 
-TEST_F(Materials, AMaterialFullOfReferencesToItselfIsNotCopiedForEach) {
-    const auto multi = make<MaterialMulti>(L"Multi", L"u");
-    for (int i = 0; i < 400; i++) multi->subMaterials.push_back(referenceTo(L"u"));
-    const size_t alone = storedForm(*multi).size();
-    scene.add(multi);
-    EXPECT_LT(storedForm(*multi).size(), 300 * alone);
+TEST_F(Materials, AFileIsNotWrittenWithoutSomeOfItsReferences) {
+    scene.add(make(L"Wood", L"u"));
+    const auto multi = make<MaterialMulti>(L"Multi");
+    OrlMatFile file;
+    for (int count : {200, 400}) {
+        multi->subMaterials.resize(size_t(count), referenceTo(L"u"));
+        file.materials = {multi, multi};
+        std::ostringstream out;
+        EXPECT_EQ(file.write(out), count == 200);
+    }
 }
 
 TEST_F(Materials, DeepNestingIsRefused) {

@@ -3,6 +3,7 @@
 // The bytes of stored objects, in pages of 4096: one cursor writes, one reads, and nothing stands between the
 // values. Every stored object begins with a version word, so that readers can refuse what they don't know.
 
+#include "sdk/archive/reference_walk.h"
 #include "sdk/types/color.h"
 #include "sdk/types/vector.h"
 
@@ -116,6 +117,9 @@ public:
     bool saveToFile(const std::wstring& name) const;
     bool loadFromFile(const std::string& name); // a file that does not open changes nothing
     bool loadFromFile(const std::wstring& name);
+
+    // For objects that carry copies of those they refer to: across them while they are written.
+    ReferenceWalk references;
 
 private:
     std::vector<std::shared_ptr<Page>> pages;
