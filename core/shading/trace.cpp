@@ -44,9 +44,7 @@ public:
             resources->useResource(ctx.threadIndex, ray.hitResource);
             hit.heldResource = ray.hitResource;
         }
-        const uint32_t serial = ctx.serial; // a dome knows by it the ray that it has met
-        ctx.setRayResult(hitSurface, &hit, 0);
-        ctx.serial = serial;
+        ctx.setRayResult(hitSurface, &hit);
         found = true;
         return false;
     }
@@ -181,8 +179,6 @@ void passSurfaces(KeloContext& ctx, Layers& layers) {
             ctx.volumeList = node.next;
             return;
         }
-        const bool atInfinity = ctx.hitDistance >= infinitelyFar;
-        if (!atInfinity) ctx.newSerial();
         ctx.mint = ctx.hitDistance;
         ctx.skipID = ctx.hitID;
         ctx.transpDepth++;
@@ -230,36 +226,6 @@ Color KeloContext::traceNowOrLater() {
     return {};
 }
 
-void beginShading(KeloRenderer& renderer) {
-    KeloRendererState& state = *renderer.getState();
-    state.threads.clear();
-    for (int i = 0; i < renderer.getSequenceData()->numThreads + mostGPUWorkers; i++)
-        state.threads.push_back(std::make_unique<KeloThreadData>(&renderer, i));
-}
-
-void endShading(KeloRenderer& renderer) {
-    KeloRendererState& state = *renderer.getState();
-    for (auto& entry : state.irradianceMaps) entry.owner->deleteMap(entry.map);
-    state.irradianceMaps.clear();
-    state.threads.clear();
-}
-
-KeloThreadData* KeloPluginRenderer::getThreadData(int thread) {
-    return size_t(thread) < state->threads.size() ? state->threads[size_t(thread)].get() : nullptr;
-}
-
-bool KeloPluginRenderer::addInterface(PluginInterface* interface, int owned) {
-    if (!KeloRenderer::addInterface(interface, owned)) return false;
-    if (interface && interface->getInterfaceID() == LightLinkerInterface::ID)
-        state->lightLinker = static_cast<LightLinkerInterface*>(interface);
-    return true;
-}
-
-bool KeloPluginRenderer::removeInterface(PluginInterface* interface) {
-    if (interface == state->lightLinker) state->lightLinker = nullptr;
-    return KeloRenderer::removeInterface(interface);
-}
-
 void KeloPluginRenderer::resetAtmosphere(KeloContext& ctx) {
     ctx.volumeResult.setTransparent();
     if (ctx.result.fragment) ctx.result.fragment->reset(presetTransparent);
@@ -282,11 +248,7 @@ int KeloPluginRenderer::findIntersection(KeloContext& ctx) {
     KeloSequenceData* sequence = getSequenceData();
     NearestHit nearest(ctx, state->lightLinker, sequence->resourceManager);
     castRay(ctx, *sequence, nearest);
-    if (!nearest.found) {
-        const uint32_t serial = ctx.serial;
-        ctx.setRayResult(hitNothing, nullptr, 0);
-        ctx.serial = serial;
-    }
+    if (!nearest.found) ctx.setRayResult(hitNothing, nullptr);
     return nearest.found;
 }
 
@@ -340,55 +302,6 @@ Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
     }
     if (ctx.result.fragment && ctx.isCameraHit() && ctx.hasHit()) setDefaultRenderChannels(ctx);
     return ctx.result.color;
-}
-
-void KeloPluginRenderer::setResult(KeloContext& ctx, const Color& color) {
-    ctx.result.set(color, Color(), Color::white(), Color());
-    if (ctx.result.fragment) ctx.result.fragment->setColor(color);
-}
-
-void KeloPluginRenderer::setDefaultRenderChannels(KeloContext& ctx) {
-    Fragment* fragment = ctx.result.fragment;
-    const KeloFrameData* frame = getFrameData();
-    if (!fragment || !frame) return;
-    const Matrix& toCamera = frame->worldToCam.m;
-    if (fragment->getValuePtr(channelNormals)) {
-        Vector normal = normalize0(toCamera * (ctx.backSide ? -ctx.normal : ctx.normal));
-        fragment->setValue(channelNormals, &normal);
-    }
-    if (fragment->getValuePtr(channelZDepth)) {
-        const float depth = std::abs(dot(Vector(ctx.hitPoint - frame->camToWorld.offs), getViewDirection()));
-        const float zAndOpacity[2] = {-depth, 1 - ctx.result.transparency.intensity()};
-        fragment->setValue(channelZDepth, zAndOpacity);
-    }
-    if (fragment->getValuePtr(channelNodeID)) {
-        auto* object = queryInterface<DefaultKeloShadeData>(ctx.shadeData);
-        const int id = object ? object->getObjectID(ctx) : -1;
-        fragment->setValue(channelNodeID, &id);
-    }
-    if (fragment->getValuePtr(channelVelocity)) {
-        const auto& blur = getSequenceData()->motionBlur;
-        auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
-        Vector move = object ? object->getVelocity(ctx) : Vector();
-        if (blur.on && blur.duration > 0) move /= blur.duration;
-        const TracePoint from = ctx.hitPoint, to = from + move;
-        double x0, y0, x1, y1;
-        Vector velocity(0, 0, (toCamera * move).z);
-        if (frame->project(&from.x, x0, y0) && frame->project(&to.x, x1, y1)) {
-            velocity.x = float(x1 - x0);
-            velocity.y = float(y1 - y0);
-        }
-        fragment->setValue(channelVelocity, &velocity);
-    }
-}
-
-int KeloPluginRenderer::registerIrradianceMap(IrradianceMapOwner* owner) {
-    state->irradianceMaps.push_back({owner, owner->createMap()});
-    return int(state->irradianceMaps.size()) - 1;
-}
-
-IrradianceMap* KeloRenderer::getIrradianceMap(int index) {
-    return size_t(index) < state->irradianceMaps.size() ? state->irradianceMaps[size_t(index)].map : nullptr;
 }
 
 } // namespace KUtils
