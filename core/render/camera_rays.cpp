@@ -72,7 +72,7 @@ int KeloCameraSampler::traceCamera(KeloContext& ctx, double x, double y, double 
     return 1;
 }
 
-void KeloCameraSampler::initRayContext(KeloContext& ctx) { ctx.clear(1); }
+void KeloCameraSampler::initRayContext(KeloContext& ctx) { ctx.clear(); }
 void KeloCameraSampler::renderBegin(KeloRenderer*) {}
 void KeloCameraSampler::renderEnd(KeloRenderer*) {}
 void KeloCameraSampler::frameBegin(KeloRenderer*) {}

@@ -77,9 +77,9 @@ void KeloContext::init(KeloThreadData* data) {
     threadIndex = data->threadIndex;
 }
 
-void KeloContext::clear(int wantSerial, int, int, int, int) {
+void KeloContext::clear() {
     KeloContext::init(threadData);
-    if (wantSerial) newSerial();
+    newSerial();
 }
 
 void KeloContext::release() {
@@ -112,17 +112,14 @@ void KeloContext::setRay(double x, double y, const ContextRay& ray, int flags, d
     rayProbability = unlimited;
 }
 
-void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) {
+void KeloContext::setRayResult(int kind, const IntersectionData* hit) {
     releaseHit(*this);
     newSerial();
     hitKind = kind;
-    rayResultMode = mode;
     surfaceProperties = nullptr;
     surfaceFlags = 0;
     toonTag = 0;
     normalFlipped = 0;
-    fadeWeight = 1;
-    texFilterCount = texFilterWeight = 0;
     result.setTransparent();
 
     if (!hasHit()) {
@@ -176,7 +173,7 @@ void KeloContext::setRayResult(int kind, const IntersectionData* hit, int mode) 
     }
 }
 
-KeloContext* KeloContext::newSameContext(int) {
+KeloContext* KeloContext::newSameContext() {
     KeloThreadData& pool = poolOf(*this);
     KeloContext* copy = pool.newContext();
     static_cast<ContextFields&>(*copy) = *this;
@@ -191,13 +188,13 @@ KeloContext* KeloContext::newSameContext(int) {
     return copy;
 }
 
-KeloContext* KeloContext::newSpawnContext(int dimensions, const Color& share, int flags, const Vector& dir) {
+KeloContext* KeloContext::newSpawnContext(const Color& share, int flags, const Vector& dir) {
     KeloContext* child = poolOf(*this).newContext();
-    spawnRay(*child, dimensions, share, flags, dir);
+    spawnRay(*child, share, flags, dir);
     return child;
 }
 
-void KeloContext::spawnRay(KeloContext& child, int, const Color& share, int flags, const Vector& dir) {
+void KeloContext::spawnRay(KeloContext& child, const Color& share, int flags, const Vector& dir) {
     child.renderer = renderer;
     child.threadIndex = threadIndex;
     child.parent = this;
@@ -223,9 +220,7 @@ void KeloContext::spawnRay(KeloContext& child, int, const Color& share, int flag
     child.environmentPriority = environmentPriority;
 
     child.weight = share;
-    bool fresh = flags & rayFreshWeight;
-    child.pathWeight = fresh ? Color::white() : pathWeight * share;
-    child.pathWeightProduct = fresh ? 1 : pathWeightProduct;
+    child.pathWeight = flags & rayFreshWeight ? Color::white() : pathWeight * share;
 
     const KeloSequenceData* sequence = sequenceOf(*this);
     float bias = sequence ? sequence->options.ray_bias : 0;
@@ -330,7 +325,7 @@ void KeloContext::enterLeaveVolume(KeloVolume* medium, int step, int flag) {
         volumeList = volumeList->next;
     } else if (step >= 1 || currentVolume(nullptr)) {
         ownVolumeNode = {medium, volumeList == &ownVolumeNode ? ownVolumeNode.next : volumeList,
-                         step < 1 ? -1 : 1, 0};
+                         step < 1 ? -1 : 1};
         volumeList = &ownVolumeNode;
     }
 }

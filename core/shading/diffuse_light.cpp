@@ -68,8 +68,7 @@ Color gather(KeloContext& ctx, uint32_t rayFlags) {
     const bool isGraded = first && (gi.saturation != 1 || gi.contrast != 1);
     auto* surface = queryInterface<DefaultKeloSurfaceProperties>(ctx.surfaceProperties);
     const float received = surface ? surface->receiveGI : 1;
-    KeloContext* child =
-        ctx.newSpawnContext(dimensionsSpread, Color(multiplier * received), int(rayFlags), ctx.normal);
+    KeloContext* child = ctx.newSpawnContext(Color(multiplier * received), int(rayFlags), ctx.normal);
     child->rayType = rayTypeDiffusePath;
     DiffuseRays rays(ctx, !isGraded);
     Color light;

@@ -29,7 +29,4 @@ KeloContext* KeloThreadData::newContext() {
 
 void KeloThreadData::releaseContext(KeloContext* context) { pool->free.push_back(context); }
 
-uint32_t KeloThreadData::reserveRayIDs(int count) { return std::exchange(rayIDs, rayIDs + count); }
-uint32_t KeloThreadData::reserveRayIDs2(int count) { return std::exchange(rayIDs2, rayIDs2 + count); }
-
 } // namespace KUtils

@@ -46,7 +46,7 @@ void DefMeshInfo::shadePoint(KeloContext& ctx, int face, const float w[3], int f
     }
     KeloRenderer* renderer = ctx.renderer;
     const int threadIndex = ctx.threadIndex;
-    ctx.clear(1);
+    ctx.clear();
     ctx.renderer = renderer;
     ctx.threadIndex = threadIndex;
     ctx.setRay(0, 0, ray, rayFlags, time, 0, 1e18, nullptr, Color::white());
@@ -61,7 +61,7 @@ void DefMeshInfo::shadePoint(KeloContext& ctx, int face, const float w[3], int f
     std::copy_n(&point.x, 3, hit.point);
     copy(normal, hit.smoothNormal);
     copy(faceNormal, hit.geomNormal);
-    ctx.setRayResult(hitSurface, &hit, 0);
+    ctx.setRayResult(hitSurface, &hit);
     if (shader) shader->shade(ctx);
     ctx.shadeData = nullptr; // it ends here
 }

@@ -110,15 +110,6 @@ enum HitKind : int {
     hitKindMask = 3,
 };
 
-// How many random numbers a child takes to find its way.
-enum SpawnDimensions : int {
-    dimensionsNone = 0,
-    dimensionsSharp = 1,    // mirror, glass, hard shadow
-    dimensionsSpread = 2,   // diffuse, glossy, soft shadow
-    dimensionsSpectral = 3, // dispersion, scattering
-    dimensionsWalk = 5,     // through a translucent object
-};
-
 // A light is found twice: by its own samples and by rays that meet it. This says who sent such a ray.
 enum RayLobe : int {
     lobeSpecular,
@@ -152,12 +143,10 @@ struct VolumeNode {
     KeloVolume* volume = nullptr;
     VolumeNode* next = nullptr;
     int count = 0;
-    int word = 0;
 };
 
-// What a context knows, in one block: cleared, copied and put back as a whole.
-struct ContextFields {
-    // who and where
+// The way from the camera, and how much of what comes back along it counts.
+struct PathFields {
     KeloRenderer* renderer = nullptr;
     KeloThreadData* threadData = nullptr;
     int threadIndex = 0;
@@ -165,21 +154,16 @@ struct ContextFields {
     int depth = 0;                 // 0 for camera rays
     int giDepth = 0;               // diffuse bounces
     int sssDepth = 0, transpDepth = 0;
-    int slotIndex = 0;   // 2 * depth + side: index of per-thread caches
-    uint32_t serial = 0; // of the shading point, the key of every cache; 0: nothing evaluated yet
     uint32_t rayFlags = 0;
-    uint32_t flags2 = 0;       // OwnRayFlags
-    uint32_t surfaceFlags = 0; // SurfaceFlags
+    uint32_t flags2 = 0; // OwnRayFlags
     int rayType = rayTypeNormal;
     bool oneOfMany = false; // the path has branched into many rays, and does not branch again
-    int hitKind = hitNothing, rayResultMode = 0;
 
-    // weights
     Color weight = Color::white();     // as given at spawning
     Color pathWeight = Color::white(); // the share of the camera's pixel
-    float pathWeightProduct = 1, fadeWeight = 1;
+};
 
-    // ray
+struct RayFields {
     TracePoint rayOrigin;
     TracePoint spawnOrigin; // the parent's hit, moved by the ray bias
     Vector rayDir;          // unit, towards the surface
@@ -195,10 +179,17 @@ struct ContextFields {
     float wavelength = 0; // micrometres; 0: none
     double time = 0;      // [0, 1) over the motion interval
     double imageX = 0, imageY = 0;
+    LightInterface* rayLight = nullptr; // of a shadow ray
+};
 
-    // hit
-    TracePoint hitPoint; // textures move and restore it
-    TracePoint refPoint; // the hit itself
+// The point that is shaded.
+struct HitFields {
+    int hitKind = hitNothing;
+    int slotIndex = 0;         // 2 * depth + side: index of per-thread caches
+    uint32_t serial = 0;       // of the shading point, the key of every cache; 0: nothing evaluated yet
+    uint32_t surfaceFlags = 0; // SurfaceFlags
+    TracePoint hitPoint;       // textures move and restore it
+    TracePoint refPoint;       // the hit itself
     double hitDistance = 0, camDistance = 0;
     Vector dPdx, dPdy;
     Vector normal;        // bumped by materials
@@ -219,20 +210,31 @@ struct ContextFields {
     int objectKey = 0;                                  // render id of the hit object; 0: none
     KeloSurfaceProperties* surfaceProperties = nullptr; // null: the defaults
     Resource* heldResource = nullptr;
+    int filteredTextures = 0;
+    uint32_t toonTag = 0;
+    LightChoice lightChoice; // while a light is asked about this point
+};
 
-    // media, light, environment, filtering
+// What the ray runs through, and what it sees where it leaves the scene.
+struct MediaFields {
     KeloVolume* volume = nullptr;     // inside the hit surface
     VolumeNode* volumeList = nullptr; // the path is in them, innermost first; a negative count takes one back
     VolumeNode ownVolumeNode;
-    LightInterface* rayLight = nullptr; // of a shadow ray
-    LightChoice lightChoice;            // while a light is asked about this point
     TextureInterface* environmentTex = nullptr;
     int environmentPriority = INT32_MIN;
-    int filteredTextures = 0;
-    float texFilterCount = 0, texFilterWeight = 0;
-    uint32_t toonTag = 0;
-    ContextRay continuedRay;
-    float continuedA = 0, continuedB = 0;
+};
+
+// The random numbers of this sample depend on these alone. The image loop sets them for camera rays.
+struct SampleFields {
+    uint32_t sampleIndex = 0, sampleSeed = 0, sampleDimension = 0;
+};
+
+// What a context knows, in one block: cleared, copied and put back as a whole.
+struct ContextFields : PathFields, RayFields, HitFields, MediaFields, SampleFields {
+    ShadeResult result;
+    ShadeResult volumeResult; // fog between rayOrigin and the hit
+    FragmentList* fragmentList = nullptr;
+    Color diffuseFilter; // of a camera hit with channels: its diffuse answer to white
 
     // photons
     Color power;
@@ -243,15 +245,6 @@ struct ContextFields {
     const RayLimits* limits = nullptr;    // of the path; null: those of the settings
     const RayQuery* knownHit = nullptr;   // the ray server's answer, until the ray is traced
     RTRayCallback* rayCallback = nullptr; // while this point's rays may wait
-
-    // results
-    ShadeResult result;
-    ShadeResult volumeResult; // fog between rayOrigin and the hit
-    FragmentList* fragmentList = nullptr;
-    Color diffuseFilter; // of a camera hit with channels: its diffuse answer to white
-
-    // The numbers of this sample depend on these alone. The image loop sets them for camera rays.
-    uint32_t sampleIndex = 0, sampleSeed = 0, sampleDimension = 0;
 };
 
 class KELO_API KeloContext : public ContextFields {
@@ -262,17 +255,16 @@ public:
 
     virtual void init(KeloThreadData*);
     // Makes this the hit, of a HitKind. Null takes the fields that are there.
-    virtual void setRayResult(int hitKind, const IntersectionData* hit, int mode);
+    virtual void setRayResult(int hitKind, const IntersectionData* hit);
     virtual void release(); // back to the thread data
-    virtual void clear(int newSerial, int = 0, int = 0, int = 0, int = 0);
+    virtual void clear();   // and gives it a serial
     // Sets up, never traces; flags are OR-ed in.
     virtual void setRay(double imageX, double imageY, const ContextRay&, int flags, double time, double mint,
                         double maxt, const RayDerivs*, const Color& weight);
-    virtual KeloContext* newSameContext(int); // a scratch copy; release() it
-    // A child ray from this hit; dimensions: SpawnDimensions. Behind a diffuse or glossy bounce, tracing ends
-    // a ray by chance where its weight is small, and makes up for it in those that go on.
-    virtual KeloContext* newSpawnContext(int dimensions, const Color& weight, int rayFlags,
-                                         const Vector& dir);
+    virtual KeloContext* newSameContext(); // a scratch copy; release() it
+    // A child ray from this hit. Behind a diffuse or glossy bounce, tracing ends a ray by chance where its
+    // weight is small, and makes up for it in those that go on.
+    virtual KeloContext* newSpawnContext(const Color& weight, int rayFlags, const Vector& dir);
     virtual Color traceCurrentRay(); // fills result and hit, returns the colour
     virtual Color traceRay(const TracePoint& origin, const Vector& dir, double mint, double maxt,
                            uint64_t skipID);
@@ -292,8 +284,7 @@ public:
     virtual float getRelativeIOR();
     virtual int isFilteringRequired() { return filteredTextures; }
     virtual void flipNormal(); // to shade the other side; called in pairs
-    virtual void spawnRay(KeloContext& child, int dimensions, const Color& weight, int rayFlags,
-                          const Vector& dir);
+    virtual void spawnRay(KeloContext& child, const Color& weight, int rayFlags, const Vector& dir);
     virtual void setEnvironmentOverride(TextureInterface*, int priority,
                                         int mode); // the highest priority stays
 
@@ -339,13 +330,11 @@ public:
     KeloContext* newContext(); // cleared; release() gives it back
     void releaseContext(KeloContext*);
     uint32_t newSerial() { return ++serial ? serial : ++serial; }
-    uint32_t reserveRayIDs(int count);
-    uint32_t reserveRayIDs2(int count);
 
 private:
     struct Pool;
     Pool* pool;
-    uint32_t serial = 0, rayIDs = 0, rayIDs2 = 0;
+    uint32_t serial = 0;
 };
 
 // An engine that traces rays later, with many others, and adds to the pixel what they bring. It copies them.

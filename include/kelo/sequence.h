@@ -57,8 +57,6 @@ struct KELO_API SequenceFields {
     int imageWidth = 0, imageHeight = 0;
     int diffuseSamples = 0;
     int interpolationMaps = 0; // glossy layers may register maps
-    float pathWeightCutoff = 0.001f;
-    int gatheringPoints = 0;
     int noGISpecular = 0;
     bool hasShadowlessMaterials = false; // [materials] which stop diffuse rays, but no shadow ray
     int backFaceTranslucency = 1;
@@ -116,9 +114,6 @@ struct KELO_API FrameFields {
     float pixelAngle = 0;       // a pixel at distance d is d * pixelAngle / imgWidth wide
     float offsetX = 0, scaleX = 1, sizeX = 1, offsetY = 0, scaleY = 1, sizeY = 1;
     TraceTransform camStart = TraceTransform::identity(), camEnd = TraceTransform::identity();
-    int focusSwitch = 0;
-    float focusValues[2] = {};
-    Vector gpuVectors[3];
 };
 
 class KELO_API KeloFrameData : public PluginBase, public FrameFields {

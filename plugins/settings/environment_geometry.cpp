@@ -19,7 +19,7 @@ public:
     bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override {
         if (!hit) return false;
         const IntersectionData data = getIntersectionData(ray, *hit);
-        ctx.setRayResult(hitSurface, &data, 0);
+        ctx.setRayResult(hitSurface, &data);
         ctx.renderer->shadeRayResult(ctx);
         total.composite(ctx.result);
         ctx.transpDepth++;
@@ -55,7 +55,7 @@ public:
 
     void shadeEnvironment(KeloContext& ctx) override {
         constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
-        KeloContext* seen = ctx.newSameContext(0);
+        KeloContext* seen = ctx.newSameContext();
         SeeThrough through(*seen, sequence.options);
         RayQuery ray;
         ray.set(&ctx.rayOrigin.x, &ctx.traceVector.x, 1e-6, unlimited, std::min(float(ctx.time), beforeOne));
@@ -63,7 +63,7 @@ public:
         server->intersect(ray, ctx.threadIndex, &through, 0);
 
         Color color = through.total.color;
-        seen->setRayResult(hitNothing, nullptr, 0);
+        seen->setRayResult(hitNothing, nullptr);
         if (auto* background = queryInterface<SequenceDataBgMap>(&sequence))
             color += background->getEnvironmentColor(*seen) * through.total.transparency;
         seen->release();

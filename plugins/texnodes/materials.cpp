@@ -99,7 +99,7 @@ public:
         else
             ctx.volumeResult.setTransparent();
         if (kept >= 1) return;
-        const float gone = (1 - saturated(kept)) * ctx.fadeWeight;
+        const float gone = 1 - saturated(kept);
         ctx.result.scale(Color(std::max(0.0f, 1 - gone)));
         ctx.result.transparency += Color(gone);
         ctx.result.alphaTransparency += Color(gone);

@@ -71,7 +71,7 @@ private:
     Color gather(KeloContext& ctx) const {
         DiffuseReflectionSampler rays;
         rays.init(ctx.normal, Color::white(), ctx.geomNormal);
-        KeloContext* child = ctx.newSpawnContext(dimensionsSpread, Color::white(), spawnDiffuse, ctx.normal);
+        KeloContext* child = ctx.newSpawnContext(Color::white(), spawnDiffuse, ctx.normal);
         child->lobe = lobeIndirect;
         Color mean;
         sequence->samplingService->sample(mean, &rays, ctx, *child, samples, samplingId);

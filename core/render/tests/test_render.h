@@ -37,7 +37,7 @@ public:
         hit.point[1] = p.y;
         hit.point[2] = p.z;
         hit.geomNormal[2] = hit.smoothNormal[2] = 1;
-        ctx.setRayResult(id ? hitSurface : hitNothing, id ? &hit : nullptr, 0);
+        ctx.setRayResult(id ? hitSurface : hitNothing, id ? &hit : nullptr);
         ctx.objectKey = id;
         return id != 0;
     }

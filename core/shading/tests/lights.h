@@ -32,7 +32,7 @@ public:
     virtual ~TestSampler() = default;
     KeloContext* beginSampling(KeloContext& ctx, BRDFSampler*, uint32_t&, int& flags) override {
         flags = evalDiffuseLight | evalSpecularLight | evalShadowRays;
-        KeloContext* ray = ctx.newSpawnContext(dimensionsSpread, Color::white(), spawnLight, ctx.normal);
+        KeloContext* ray = ctx.newSpawnContext(Color::white(), spawnLight, ctx.normal);
         ray->rayLight = &light;
         return ray;
     }

@@ -59,7 +59,7 @@ TEST(Shading, RaysLeaveTheFacesAroundTheirStart) {
         const TracePoint hit = ctx.hitPoint;
         for (double beside : {-1e-5, 1e-5}) {
             ctx.hitPoint = hit + TracePoint(beside, 0, -1e-6); // as inexact as a hit may be
-            KeloContext* child = ctx.newSpawnContext(dimensionsNone, white, spawnMirror, up);
+            KeloContext* child = ctx.newSpawnContext(white, spawnMirror, up);
             expectNear(child->traceCurrentRay(), white, 0);
             child->release();
         }
@@ -160,7 +160,7 @@ TEST(Shading, VolumesActWhereThePathIsInThem) {
     struct Boundary : Mirror {
         using Mirror::Mirror;
         KeloContext* getNewContext(KeloContext& ctx, int&, int) override {
-            return ctx.newSpawnContext(dimensionsSharp, white, spawnRefraction, ctx.rayDir);
+            return ctx.newSpawnContext(white, spawnRefraction, ctx.rayDir);
         }
         float setupContext(KeloContext& ctx, KeloContext& child, float, int) override {
             child.setDir(ctx.rayDir);
@@ -230,7 +230,7 @@ TEST(Shading, ChildrenTakeWhatTheyInherit) {
     ctx.pathWeight = Color(0.5f);
     ctx.hitPoint = {1, 2, 3};
     ctx.hitID = 77;
-    KeloContext& child = *ctx.newSpawnContext(dimensionsSpread, Color(0.5f), spawnDiffuse, up);
+    KeloContext& child = *ctx.newSpawnContext(Color(0.5f), spawnDiffuse, up);
     EXPECT_EQ(child.rayFlags, uint32_t(rayInside | spawnDiffuse | rayTraced)); // and is no reflection
     EXPECT_EQ(child.flags2, uint32_t(ownDiffuse));
     EXPECT_EQ(child.depth, 1);
@@ -239,7 +239,7 @@ TEST(Shading, ChildrenTakeWhatTheyInherit) {
     EXPECT_EQ(child.skipID, 77u);
     EXPECT_EQ(child.spawnOrigin, TracePoint(1, 2, 3.5));
     EXPECT_EQ(child.pathWeight, Color(0.25f));
-    KeloContext& fresh = *ctx.newSpawnContext(dimensionsSpread, Color(0.5f), rayFreshWeight, up);
+    KeloContext& fresh = *ctx.newSpawnContext(Color(0.5f), rayFreshWeight, up);
     EXPECT_EQ(fresh.pathWeight, white);
     EXPECT_NE(fresh.sampleSeed, child.sampleSeed);
     child.release();
@@ -250,7 +250,7 @@ TEST(Shading, ChildrenTakeWhatTheyInherit) {
     expectNear(alone.traceUnitDir(up, 0, 1), Color(), 0);
     alone.newSerial();
     EXPECT_NE(alone.serial, 0u);
-    alone.newSameContext(0)->release();
+    alone.newSameContext()->release();
 }
 
 void look(KeloFrameData& frame, const TracePoint& from) { // along -z

@@ -78,7 +78,7 @@ public:
     }
     void traceForward(KeloContext& ctx, int doDiffuse) override { BRDFSampler::traceForward(ctx, doDiffuse); }
     KeloContext* getNewContext(KeloContext& ctx, int&, int) override {
-        return ctx.newSpawnContext(dimensionsSharp, filter, spawnMirror, ctx.normal);
+        return ctx.newSpawnContext(filter, spawnMirror, ctx.normal);
     }
     float setupContext(KeloContext& ctx, KeloContext& child, float, int) override {
         child.setDir(reflected(ctx.rayDir, ctx.normal));

@@ -178,7 +178,7 @@ TEST(Surfaces, SamplesAreSpreadAndEndWhenTheyAgree) {
     auto run = [&](int n, int flags, bool noise) {
         Counter counter;
         counter.noise = noise;
-        KeloContext* child = ctx.newSpawnContext(dimensionsSpread, white, flags, up);
+        KeloContext* child = ctx.newSpawnContext(white, flags, up);
         Color mean;
         scene.sequence.samplingService->sample(mean, &counter, ctx, *child, n, 5);
         child->release();
@@ -246,7 +246,7 @@ TEST(Surfaces, BumpsLeanAwayFromTheSlope) {
     IntersectionData hit;
     hit.hitDistance = 2;
     hit.geomNormal[2] = hit.smoothNormal[2] = 1;
-    ctx.setRayResult(hitSurface, &hit, 0);
+    ctx.setRayResult(hitSurface, &hit);
     for (int mirrored = 0; mirrored < 2; mirrored++) {
         const Vector b = getAutoBump(ctx, &ramp, 0, 0.5f), bumped = up + cross(up, b);
         EXPECT_NEAR(bumped.x, -0.5f, 1e-4f);

@@ -27,7 +27,7 @@ public:
         setRay(0, 0, {{}, {0, 0, -1}}, rayEvaluation | rayCamera, 0, 0, unlimited, &footprint,
                Color::white());
         shadeData = &surface;
-        setRayResult(hitSurface, nullptr, 0);
+        setRayResult(hitSurface, nullptr);
     }
 
 private:

@@ -126,7 +126,7 @@ KeloContext* PhotoAreaLightSampler::beginSampling(KeloContext& ctx, BRDFSampler*
 
     int kind = spawnLight;
     if (light->lightPortal) kind |= rayGI;
-    KeloContext* ray = ctx.newSpawnContext(dimensionsSpread, most, kind, ctx.normal);
+    KeloContext* ray = ctx.newSpawnContext(most, kind, ctx.normal);
     ray->rayLight = light;
     return ray;
 }
@@ -262,7 +262,7 @@ void PhotoAreaLight::shadeOwnShadowRay(KeloContext& ctx) {
         ctx.giDepth--;
         light = ctx.result.color;
     } else if (lightPortal && ctx.depth < deepestPortal) {
-        KeloContext* behind = ctx.newSpawnContext(dimensionsNone, Color::white(), spawnDiffuse, ctx.rayDir);
+        KeloContext* behind = ctx.newSpawnContext(Color::white(), spawnDiffuse, ctx.rayDir);
         behind->rayFlags &= ~(rayShadow | rayKeepSubdivs);
         behind->rayType = rayTypeDiffusePath;
         behind->lobe = lobePortal;

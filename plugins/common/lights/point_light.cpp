@@ -72,8 +72,7 @@ KeloContext* PhotoPointLightSampler::beginSampling(KeloContext& ctx, BRDFSampler
     shadowOrigin = light->getShadowOrigin(ctx);
     if (!light->areaSpeculars) centerDirection = normalize0(light->getLightVector(ctx));
 
-    KeloContext* ray = ctx.newSpawnContext(light->softShadows ? dimensionsSpread : dimensionsSharp,
-                                           shine.color, spawnLight, ctx.normal);
+    KeloContext* ray = ctx.newSpawnContext(shine.color, spawnLight, ctx.normal);
     ray->rayLight = light;
     return ray;
 }

@@ -7,9 +7,9 @@ TextureInterface* getColorTexture(PluginBase* plugin) {
 }
 
 Color getEnvironmentBehind(KeloContext& ctx) {
-    KeloContext* miss = ctx.newSameContext(0);
+    KeloContext* miss = ctx.newSameContext();
     miss->maxt = unlimited;
-    miss->setRayResult(hitNothing, nullptr, 0);
+    miss->setRayResult(hitNothing, nullptr);
     ctx.renderer->evalEnvironment(*miss);
     const Color color = miss->result.color;
     miss->release();

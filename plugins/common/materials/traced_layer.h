@@ -33,7 +33,7 @@ protected:
     bool isWorthARay(const KeloContext& ctx, float cutoff) const {
         return (filter * ctx.pathWeight).intensity() > cutoff;
     }
-    KeloContext* spawn(KeloContext&, int dimensions, uint32_t flags, const Vector& dir);
+    KeloContext* spawn(KeloContext&, uint32_t flags, const Vector& dir);
     // The result of a layer that sees this light without tracing.
     void storeTraceResult(KeloContext&, const Color& light);
     void writeChannel(KeloContext&, int channel, float value) const;
@@ -58,7 +58,7 @@ public:
 
 protected:
     void face(const KeloContext&, int flags); // BSDFFlags
-    KeloContext* sendRay(KeloContext&, int dimensions, uint32_t flags);
+    KeloContext* sendRay(KeloContext&, uint32_t flags);
     void coverMatte(KeloContext&, const Color& covered) const; // of its background, by reflected objects
 
     Vector normal, geomNormal; // towards the ray

@@ -44,7 +44,7 @@ int MappedTexture::writeSource(const char* output, const char*, const char* mode
             ctx->surfaceS = uvw.x;
             ctx->surfaceT = uvw.y;
             ctx->hitPoint = ctx->refPoint = TracePoint(uvw);
-            ctx->setRayResult(hitSurface, nullptr, 0);
+            ctx->setRayResult(hitSurface, nullptr);
             pixels.push_back(packARGB(evalAtFiltered(*ctx, {uvw, {pixel, pixel, 0}})));
         }
     ctx->release();

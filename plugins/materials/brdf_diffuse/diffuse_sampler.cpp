@@ -73,7 +73,7 @@ void MyDiffuseBRDF::traceForward(KeloContext& ctx, int doDiffuse) {
 KeloContext* MyDiffuseBRDF::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
     if (kind != diffuseRaysToo || backSide) return nullptr;
     sequenceID = int(0x894032AC);
-    KeloContext* child = ctx.newSpawnContext(dimensionsSpread, diffuse, spawnDiffuse, ctx.normal);
+    KeloContext* child = ctx.newSpawnContext(diffuse, spawnDiffuse, ctx.normal);
     if (!child) return nullptr;
     const auto [u, v] = makeOrthonormalBasis(ctx.normal);
     frame = {u, v, ctx.normal};

@@ -205,7 +205,7 @@ void BRDFKeloMtl::scatter(KeloContext& ctx, float length) {
     const float densest = fog.maxComponentValue();
     if (densest > 0.9999f) return ctx.result.setTransparent();
 
-    KeloContext* ray = ctx.newSpawnContext(dimensionsNone, Color::white(), rayEnvironment, -ctx.geomNormal);
+    KeloContext* ray = ctx.newSpawnContext(Color::white(), rayEnvironment, -ctx.geomNormal);
     if (!ray) return ctx.result.setOpaqueBlack();
     ray->rayFlags &= ~rayInside;
     const float chance = ray->getDMCValue(), depth = densest > 0 ? std::log(chance) / std::log(densest) : 0;

@@ -10,14 +10,14 @@ constexpr uint32_t reflectionSequence = 159729069;
 
 // --- what all traced layers share
 
-KeloContext* DRR_BRDF::spawn(KeloContext& ctx, int dimensions, const Color& weight, uint32_t flags,
-                             const Vector& dir, int affectAlpha, bool seesHilights) const {
+KeloContext* DRR_BRDF::spawn(KeloContext& ctx, const Color& weight, uint32_t flags, const Vector& dir,
+                             int affectAlpha, bool seesHilights) const {
     if (flags & rayGlossy) {
         if (!seesHilights) flags |= rayNoSpecular;
         const int asGI = material->glossyRaysAsGI;
         if (asGI == 2 || (asGI && ctx.giDepth > 0)) flags |= rayGI;
     }
-    KeloContext* child = ctx.newSpawnContext(dimensions, weight, int(flags), dir);
+    KeloContext* child = ctx.newSpawnContext(weight, int(flags), dir);
     if (!child) return nullptr;
     if (affectAlpha != alphaOpaque || !(flags & rayEnvironment)) child->flags2 |= ownAlpha;
     if (affectAlpha == alphaAllChannels) child->flags2 |= ctx.flags2 & ownAllChannels;
@@ -38,9 +38,8 @@ bool DRR_BRDF::tracesReflectionFrom(const KeloContext& ctx) const {
 }
 
 KeloContext* DRR_BRDF::spawnReflection(KeloContext& ctx, uint32_t flags) {
-    return spawn(ctx, glossyReflection ? dimensionsSpread : dimensionsNone, reflectWeight,
-                 flags | rayReflection | (glossyReflection ? uint32_t(rayGlossy) : 0), mirror,
-                 material->reflectAffectAlpha, point.reflectionSeesHilights);
+    return spawn(ctx, reflectWeight, flags | rayReflection | (glossyReflection ? uint32_t(rayGlossy) : 0),
+                 mirror, material->reflectAffectAlpha, point.reflectionSeesHilights);
 }
 
 bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u) const {

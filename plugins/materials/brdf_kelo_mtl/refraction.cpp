@@ -17,13 +17,11 @@ bool DRR_BRDF::tracesRefractionFrom(const KeloContext& ctx) const {
 
 KeloContext* DRR_BRDF::spawnRefraction(KeloContext& ctx, uint32_t flags, const Color& weight) {
     const bool bends = ctx.depth < point.refractDepth, glossy = bends && glossyRefraction;
-    const bool choosesWavelength = material->dispersionOn && ctx.wavelength == 0;
     flags |= rayRefraction;
     if (glossy) flags |= rayGlossy;
     if (bends && material->translucency) flags |= rayInside;
-    const int spread = choosesWavelength ? dimensionsSpectral : dimensionsSpread;
-    return spawn(ctx, glossy ? spread : dimensionsNone, weight, flags, bends ? refracted : ctx.rayDir,
-                 material->refractAffectAlpha, point.refractionSeesHilights);
+    return spawn(ctx, weight, flags, bends ? refracted : ctx.rayDir, material->refractAffectAlpha,
+                 point.refractionSeesHilights);
 }
 
 static void aim(KeloContext& ctx, KeloContext& child, const Vector& dir) {

@@ -356,7 +356,7 @@ int DRR_BRDF::DiffuseView::getNumSamples(KeloContext& ctx, int) {
 KeloContext* DRR_BRDF::DiffuseView::getNewContext(KeloContext& ctx, int&, int kind) {
     if (kind != diffuseRaysToo) return nullptr;
     rays.init(all.normal, all.point.diffuse, all.geomNormal);
-    return ctx.newSpawnContext(dimensionsSpread, all.point.diffuse, spawnDiffuse, all.normal);
+    return ctx.newSpawnContext(all.point.diffuse, spawnDiffuse, all.normal);
 }
 
 float DRR_BRDF::DiffuseView::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {

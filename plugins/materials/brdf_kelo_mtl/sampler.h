@@ -108,8 +108,8 @@ private:
     bool aimDispersed(KeloContext&, KeloContext& child, float u, Color& weight) const;
     bool keepAbove(const KeloContext&, LobeSample&) const;
 
-    KeloContext* spawn(KeloContext&, int dimensions, const Color& weight, uint32_t flags, const Vector& dir,
-                       int affectAlpha, bool seesHilights) const;
+    KeloContext* spawn(KeloContext&, const Color& weight, uint32_t flags, const Vector& dir, int affectAlpha,
+                       bool seesHilights) const;
     int getNumSamples(const KeloContext&, int subdivs, bool wantsAlpha) const;
 
     const KeloMtlFrame* material = nullptr;

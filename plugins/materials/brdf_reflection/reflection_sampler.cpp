@@ -104,14 +104,14 @@ KeloContext* ReflectionBRDF::getNewContext(KeloContext& ctx, int& sequenceID, in
         !isWorthARay(ctx, settings->cutoff))
         return nullptr;
     sequenceID = reflectionSequence;
-    if (reflectionExponent == sharp) return sendRay(ctx, dimensionsSharp, spawnMirror);
+    if (reflectionExponent == sharp) return sendRay(ctx, spawnMirror);
 
     uint32_t flags = spawnGlossyReflection;
     const int asGI = settings->glossyAsGI;
     if (asGI == glossyAlwaysGI || (asGI == glossyOnGIRays && ctx.rayFlags & rayGI)) flags |= rayGI;
     if (asGI != glossyNeverGI && !ctx.renderer->getSequenceData()->gi.reflect_caustics)
         flags |= rayNoSpecular;
-    return sendRay(ctx, dimensionsSpread, flags);
+    return sendRay(ctx, flags);
 }
 
 float ReflectionBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {

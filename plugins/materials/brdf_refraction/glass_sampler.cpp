@@ -94,11 +94,7 @@ KeloContext* MyGlossyGlassBRDF::getNewContext(KeloContext& ctx, int& sequenceID,
     const uint32_t flags = sharp.totalReflection     ? spawnMirror
                            : spreads() && !disperses ? spawnGlossyRefraction
                                                      : spawnRefraction;
-    return spawn(ctx,
-                 !spreads()  ? dimensionsSharp
-                 : disperses ? dimensionsSpectral
-                             : dimensionsSpread,
-                 flags, sharp.dir);
+    return spawn(ctx, flags, sharp.dir);
 }
 
 float MyGlossyGlassBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {

@@ -68,7 +68,7 @@ private:
     }
 
     static bool meetsSurfaceWithin(KeloContext& ray, float distance) {
-        KeloContext* probe = ray.newSameContext(0);
+        KeloContext* probe = ray.newSameContext();
         probe->maxt = distance;
         const bool found = ray.renderer->findIntersection(*probe);
         probe->release();
@@ -122,8 +122,7 @@ Color SSSBRDF::eval(KeloContext&, const Vector& L, Color& light, Color& unshadow
 
 void SSSBRDF::traceForward(KeloContext& ctx, int) {
     TranslucentSampler walks(*this, ctx);
-    if (KeloContext* child =
-            ctx.newSpawnContext(dimensionsWalk, filter, spawnGlossyRefraction, walks.getOnward())) {
+    if (KeloContext* child = ctx.newSpawnContext(filter, spawnGlossyRefraction, walks.getOnward())) {
         const int n = ctx.rayFlags & rayPhoton || ctx.takesOneSample() ? 0 : subdivs * subdivs;
         if (n > 1) child->oneOfMany = true;
         Color mean;

@@ -67,7 +67,7 @@ public:
         sequenceID = 0x5A3B1ED0;
         weightOfRays = Color();
         rayCount = 0;
-        return sendRay(ctx, dimensionsSpectral, spawnGlossyReflection);
+        return sendRay(ctx, spawnGlossyReflection);
     }
     float setupContext(KeloContext& ctx, KeloContext& child, float u, int) override {
         const float v = getDMCParam(child, 1);

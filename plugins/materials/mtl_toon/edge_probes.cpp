@@ -29,7 +29,7 @@ template<class Test> bool EdgeProbes::anyProbe(float width, Test test) const {
 
     for (const auto& [dx, dy] : corners) {
         const float x = shiftX + dx, y = shiftY + dy;
-        KeloContext* probe = ctx.newSameContext(0);
+        KeloContext* probe = ctx.newSameContext();
         probe->rayOrigin = ctx.rayOrigin + (ctx.dOdx * x + ctx.dOdy * y);
         probe->setDir(normalize0(ctx.rayDir + ctx.dDdx * x + ctx.dDdy * y));
         probe->mint = nearest;

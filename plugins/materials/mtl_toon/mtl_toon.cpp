@@ -110,7 +110,7 @@ private:
     float getShift(KeloContext& ctx, const Vector& pixel, double ContextFields::*axis) const {
         if (!distortMap.texture) return distort;
         auto valueAt = [&](float step) {
-            KeloContext* beside = ctx.newSameContext(0);
+            KeloContext* beside = ctx.newSameContext();
             beside->*axis += step;
             beside->hitPoint = ctx.hitPoint + pixel * float(step / ctx.camDistance);
             const float value = distortMap.texture->getTexFloat(*beside);

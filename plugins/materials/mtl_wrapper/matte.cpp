@@ -60,7 +60,7 @@ void MtlWrapper::shadeMatte(KeloContext& ctx) {
 Color MtlWrapper::getBackground(KeloContext& ctx) const {
     const KeloFrameData* frame = ctx.renderer->getFrameData();
     if (matteForSecondaryRays != matteProjected || ctx.depth == 0 || !frame) return getEnvironmentBehind(ctx);
-    KeloContext* view = ctx.newSameContext(0);
+    KeloContext* view = ctx.newSameContext();
     view->rayOrigin = frame->camToWorld.offs;
     view->setDir(normalize0(Vector(ctx.hitPoint - view->rayOrigin)));
     frame->project(&ctx.hitPoint.x, view->imageX, view->imageY);
@@ -91,7 +91,7 @@ Color MtlWrapper::catchReflections(KeloContext& ctx) {
 void MtlWrapper::traceMayaReflection(KeloContext& ctx, float alpha) const {
     if (!mayReflect(ctx) || ctx.depth >= getMaxDepth(*ctx.renderer->getSequenceData(), traceDepth)) return;
     const Vector mirror = getMirrorDirection(ctx.rayDir, ctx.normal, ctx.geomNormal);
-    KeloContext* ray = ctx.newSpawnContext(dimensionsSharp, Color::white(), spawnMirror, mirror);
+    KeloContext* ray = ctx.newSpawnContext(Color::white(), spawnMirror, mirror);
     if (!ray) return;
     setReflectDerivs(ctx, *ray, mirror, 0, unlimited);
     const Color light = ray->traceCurrentRay() * reflectionFilterTex->getTexColor(ctx).color;

@@ -101,9 +101,9 @@ void DomeLight::describe(Parameters& table) {
 
 void DomeLight::frameBeginHook(KeloRenderer* renderer) {
     const bool built = useTexture && texture && map.build(renderer, [&](KeloContext& ctx, float u, float v) {
-        ctx.clear(1);
+        ctx.clear();
         ctx.setRay(0, 0, {{}, getDirection(u, v)}, 0, 0, 0, unlimited, nullptr, Color::white());
-        ctx.setRayResult(hitNothing, nullptr, 0);
+        ctx.setRayResult(hitNothing, nullptr);
         return texture->getTexColor(ctx).color;
     });
     if (!built) return map.clear();

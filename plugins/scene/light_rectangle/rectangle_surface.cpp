@@ -96,9 +96,9 @@ void RectangleSurface::setHit(KeloContext& ctx, float s, float t) {
     hit.bary[0] = 1 - s - t;
     hit.bary[1] = s;
     hit.bary[2] = t;
-    ctx.clear(1);
+    ctx.clear();
     ctx.setRay(0, 0, {point + shape.normal, -shape.normal}, 0, 0, 0, unlimited, nullptr, Color::white());
-    ctx.setRayResult(hitSurface, &hit, 0);
+    ctx.setRayResult(hitSurface, &hit);
 }
 
 // The texture is mirrored: who looks at the light sees it the right way round.

@@ -18,7 +18,7 @@ public:
     Color eval(KeloContext&, const Vector&, Color&, Color&, float, int) override { return {}; }
     void traceForward(KeloContext& ctx, int doDiffuse) override { BRDFSampler::traceForward(ctx, doDiffuse); }
     KeloContext* getNewContext(KeloContext& ctx, int&, int) override {
-        return ctx.newSpawnContext(dimensionsSpread, Color::white(), spawnDiffuse, ctx.normal);
+        return ctx.newSpawnContext(Color::white(), spawnDiffuse, ctx.normal);
     }
     float setupContext(KeloContext&, KeloContext& child, float u, int) override {
         const float phi = 6.2831853f * getDMCParam(child, 1), r = std::sqrt(1 - u);

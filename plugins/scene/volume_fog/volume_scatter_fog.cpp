@@ -65,8 +65,7 @@ public:
         if (ctx.sssDepth >= levels || ctx.isShadowRay() || !(clearest >= 1e-6f && clearest <= 0.9999f))
             return;
 
-        KeloContext* child =
-            ctx.newSpawnContext(dimensionsSpectral, Color::white(), spawnScattering, -ctx.rayDir);
+        KeloContext* child = ctx.newSpawnContext(Color::white(), spawnScattering, -ctx.rayDir);
         const int count = ctx.takesOneSample() ? 0 : subdivs * subdivs;
         if (count > 1) child->oneOfMany = true;
         child->skipID = 0; // it does not start on the surface that ends the segment
@@ -98,7 +97,6 @@ private:
 
             child.weight = weight;
             child.pathWeight = ctx.pathWeight * weight;
-            child.continuedRay = {ctx.rayOrigin, ctx.rayDir * length};
             out = weight * (volume.asksLights ? gatherLight(child, point, dir)
                                               : child.traceUnitRay(point, dir, 0, unlimited));
         }
@@ -111,7 +109,7 @@ private:
             std::copy_n(&point.x, 3, speck.point);
             std::copy_n(&dir.x, 3, speck.smoothNormal);
             std::copy_n(&dir.x, 3, speck.geomNormal);
-            child.setRayResult(hitUnoriented, &speck, 0);
+            child.setRayResult(hitUnoriented, &speck);
             KeloGlobalLightManager* lights = child.renderer->getSequenceData()->globalLightManager;
             if (!lights) return {};
             MyWhiteBRDF white;

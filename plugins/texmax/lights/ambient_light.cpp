@@ -64,7 +64,7 @@ public:
     }
     KeloContext* beginSampling(KeloContext& ctx, BRDFSampler*, uint32_t&, int& flags) override {
         flags = (flags & ~evalShadowRays) | evalDiffuseLight;
-        return ctx.newSpawnContext(dimensionsNone, Color::white(), spawnLight, normal);
+        return ctx.newSpawnContext(Color::white(), spawnLight, normal);
     }
     float sampleLight(KeloContext& ctx, KeloContext& ray, float) override {
         ray.rayOrigin = ctx.hitPoint;

@@ -216,7 +216,6 @@ TEST(Materials, ChangeWhatTheirBaseHasShaded) {
                   item("Veil", "/base") + ",", {&Veil::type()});
         node.ctx->rayFlags = rayCamera;
         node.ctx->depth = c.depth;
-        node.ctx->fadeWeight = 1;
         node.get<MaterialInterface>("/t").shade(*node.ctx);
         const ShadeResult& r = node.ctx->result;
         EXPECT_THAT((std::array{r.color.r, r.transparency.r, r.alpha.r, r.alphaTransparency.r}),

@@ -100,15 +100,12 @@ TEST(Bitmap, ScalesTheFootprintOfDiffuseRays) {
         queryInterface<SequenceDataGITexFiltering>(&scene.render.sequence)->gi_texFilteringMultiplier;
     struct Case {
         uint32_t flags;
-        float multiplier, count, weight, expected;
-    } cases[] = {{0, 0, 0, 0, 1},         {rayGI, 1, 0, 0, 1},    {rayGI, 0, 0, 0, 0},
-                 {rayGlossy, 3, 0, 0, 3}, {rayGI, 0, 2, 1, 0.5f}, {rayGI, 3, 2, 0.5f, 2.5f}};
+        float multiplier, expected;
+    } cases[] = {{0, 0, 1}, {rayGI, 1, 1}, {rayGI, 0, 0}, {rayGlossy, 3, 3}};
     for (const Case& c : cases) {
         multiplier = c.multiplier;
         scene.render.find("/texture")->frameBegin(&scene.render.renderer);
         scene.ctx->rayFlags = c.flags;
-        scene.ctx->texFilterCount = c.count;
-        scene.ctx->texFilterWeight = c.weight;
         scene.colorAt("/texture", {}, {0.5f, 0.25f, 0});
         expectNear(image.footprint, Vector(0.5f, 0.25f, 0) * c.expected);
     }

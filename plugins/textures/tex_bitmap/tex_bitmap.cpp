@@ -69,10 +69,7 @@ private:
 
     // Diffuse and glossy rays may see a blurred or a sharpened image.
     float getFootprintScale(const KeloContext& ctx) const {
-        if (!(ctx.rayFlags & (rayGI | rayGlossy))) return 1;
-        const float count = ctx.texFilterCount;
-        const float kept = count >= 1 ? (count - 1) / count * ctx.texFilterWeight : 0;
-        return kept + (1 - kept) * diffuseFootprint;
+        return ctx.rayFlags & (rayGI | rayGlossy) ? diffuseFootprint : 1;
     }
 
     // Which image of a set a point belongs to does not change while somebody looks around it.

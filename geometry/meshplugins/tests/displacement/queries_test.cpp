@@ -157,7 +157,7 @@ TEST(Hits, TellTheirSmallTriangleAndThePointBelow) {
             expectNear(interpolate(corners, weights), Vector(ctx.hitPoint));
             EXPECT_LT(length(corners[1] - corners[0]), 0.03f);
 
-            KeloContext* back = ctx.newSpawnContext(0, Color::white(), spawnLight, {0, 0, 1});
+            KeloContext* back = ctx.newSpawnContext(Color::white(), spawnLight, {0, 0, 1});
             back->rayOrigin = ctx.hitPoint - Vector(0, 0, 0.001f);
             EXPECT_FALSE(scene.renderer.findIntersection(*back))
                 << "a ray never meets the triangle that it leaves";
