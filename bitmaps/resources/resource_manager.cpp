@@ -64,6 +64,7 @@ public:
 
     void init(int threads, int64_t memoryLimit, ProgressCallback* callback, ThreadManager*) override {
         total = largestTotal = checkedTotal = ownSize;
+        largestPiece = 0;
         clock = 0;
         warned = false;
         purgeEnd = {};
@@ -164,6 +165,7 @@ public:
         if (resource->parent && resource->parent->record) resource->parent->record->loadedChildren++;
         record.loadedChildren = 0;
         record.wasLoaded = true;
+        raise(largestPiece, record.size);
         addMemUsage(record.size);
         release(record, idle + 1);
         if (const int slot = getSlot(thread); slot >= 0) slots[size_t(slot)].loaded = true;
@@ -179,10 +181,7 @@ public:
 
     int64_t getMemUsage() override { return total; }
     void addMemUsage(int64_t delta) override {
-        if (!delta) return;
-        int64_t now = total += delta, largest = largestTotal;
-        while (now > largest && !largestTotal.compare_exchange_weak(largest, now)) {
-        }
+        if (delta) raise(largestTotal, total += delta);
     }
     void subMemUsage(int64_t bytes) override { total -= bytes; }
     void updateMemUsage(int64_t size, int64_t* last) override {
@@ -259,10 +258,24 @@ private:
             record.lastUse.store(now, std::memory_order_relaxed);
     }
 
+    static void raise(std::atomic<int64_t>& largest, int64_t value) {
+        int64_t known = largest;
+        while (value > known && !largest.compare_exchange_weak(known, value)) {
+        }
+    }
+
+    // A piece that takes more than half of the limit comes on top of it: nothing else could stand in its
+    // place, and it would be loaded and unloaded again and again.
+    int64_t getAllowed() const {
+        const int64_t allowed = limit.load(std::memory_order_relaxed);
+        const int64_t piece = largestPiece.load(std::memory_order_relaxed);
+        return allowed > 0 && piece > allowed / 2 ? allowed + piece : allowed;
+    }
+
     // limit above 0: bytes that may be taken; below 0: bytes of the machine's memory that shall stay free,
     // which is looked up when something has changed.
     bool overLimit() {
-        int64_t now = total.load(std::memory_order_relaxed), allowed = limit.load(std::memory_order_relaxed);
+        const int64_t now = total.load(std::memory_order_relaxed), allowed = getAllowed();
         if (allowed >= 0) return allowed && now > allowed;
         if (checkedTotal.load(std::memory_order_relaxed) == now) return false;
         checkedTotal = now;
@@ -303,8 +316,10 @@ private:
             now - purgeEnd <= std::chrono::seconds(1)) {
             warned = true;
             progress->WarningMsg("Performance loss: dynamic memory limit too low\n");
+            progress->WarningMsg("It is dynMemLimit of SettingsRaycaster, now %i MB\n",
+                                 int(limit / megabyte));
         }
-        int64_t base = limit >= 0 ? limit.load() : total.load();
+        const int64_t base = limit >= 0 ? getAllowed() : total.load();
         if (purgesOldestFirst())
             purgeOldest(thread, base - std::max(total - base * 70 / 100, 50 * megabyte));
         else
@@ -340,6 +355,7 @@ private:
     std::deque<ResourceRecord> records; // each stays where it is: other threads hold pointers
     std::vector<ResourceRecord*> unused;
     std::atomic<int64_t> total = ownSize, largestTotal = ownSize, checkedTotal = ownSize, limit = 0;
+    std::atomic<int64_t> largestPiece = 0;
     std::atomic<int64_t> clock = 0;
     ProgressCallback* progress = nullptr;
     ThreadSlotLock access;

@@ -111,6 +111,17 @@ TEST_F(Manager, KeepsWhatIsUsedAndTheParentsOfWhatIsLoaded) {
     EXPECT_EQ(manager->getMemUsage(), 208);
 }
 
+TEST_F(Manager, KeepsAPieceThatIsLargerThanTheLimit) {
+    manager->init(1, 25 * megabyte, nullptr, nullptr);
+    Block& heavy = add(40 * megabyte);
+    for (int i = 0; i < 20; i++) {
+        use(heavy);
+        use(add(8 * megabyte));
+    }
+    EXPECT_EQ(heavy.loads, 1);
+    EXPECT_LT(manager->getMemUsage(), (40 + 25 + 9) * megabyte) << "the others keep to their limit";
+}
+
 TEST_F(Manager, AFailedLoadLeavesTheResourceUsable) {
     Block& block = add();
     block.fails = true;
