@@ -3,6 +3,10 @@
 #include "scenedata/klmesh/mesh_file.h"
 #include "sdk/text/wide_text.h"
 
+#include <numeric>
+#include <ranges>
+#include <unordered_map>
+
 using namespace KUtils;
 
 namespace OrlKeloCore {
@@ -122,6 +126,61 @@ void copyFace(const KeloMeshData& source, int face, KeloMeshData& preview) {
     preview.addFace(first, first + 1, first + 2);
 }
 
+// The groups of at most so many faces that lie close together.
+template<class Visit>
+void forGroups(std::span<int> faces, size_t most, const std::vector<Vector>& centres, const Visit& visit) {
+    if (faces.size() <= most) return visit(faces);
+    StaticBox box;
+    for (int face : faces) box.add(centres[size_t(face)]);
+    const Vector size = Vector(box.max) - Vector(box.min);
+    const int axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
+    const size_t half = faces.size() / 2;
+    std::ranges::nth_element(faces, faces.begin() + ptrdiff_t(half), {},
+                             [&](int face) { return centres[size_t(face)][axis]; });
+    forGroups(faces.first(half), most, centres, visit);
+    forGroups(faces.subspan(half), most, centres, visit);
+}
+
+// The indices of these faces, and only the values that they need.
+void takeFaces(std::span<const int> faces, std::span<const Vector> values, std::span<const int> indices,
+               DefSerialVectorListParam& outValues, DefSerialIntListParam& outIndices) {
+    std::unordered_map<int, int> numbers;
+    std::vector<Vector> taken;
+    std::vector<int> renumbered;
+    for (int face : faces)
+        for (int index : indices.subspan(3 * size_t(face), 3)) {
+            const auto [known, isNew] = numbers.emplace(index, int(taken.size()));
+            if (isNew) taken.push_back(values[size_t(index)]);
+            renumbered.push_back(known->second);
+        }
+    assign(outValues, std::span<const Vector>(taken));
+    assign(outIndices, std::span<const int>(renumbered));
+}
+
+// Of sound data.
+std::shared_ptr<KeloMeshData> takePiece(const KeloMeshData& all, std::span<const int> faces) {
+    auto piece = std::make_shared<KeloMeshData>();
+    const bool smooth = !itemsOf(all.normals).empty();
+    piece->setup(all.map_channels != nullptr, smooth, all.face_mtlIDs != nullptr, smooth);
+    piece->name = all.name;
+    const std::span<const int> corners = itemsOf(all.faces), normals = itemsOf(all.face_normals),
+                               ids = itemsOf(all.face_mtlIDs);
+    takeFaces(faces, itemsOf(all.vertices), corners, *piece->vertices, *piece->faces);
+    if (smooth)
+        takeFaces(faces, itemsOf(all.normals), normals.empty() ? corners : normals, *piece->normals,
+                  *piece->face_normals);
+    if (piece->face_mtlIDs)
+        for (int face : faces) piece->addFaceMtlID(size_t(face) < ids.size() ? ids[size_t(face)] : 0);
+    for (int i = 0; all.map_channels && i < all.map_channels->getCount(0); i++) {
+        const GeomMapChannel& from = *all.map_channels->getChannel(i);
+        if (itemsOf(from.tverts).empty()) continue;
+        auto channel = std::make_shared<GeomMapChannel>(from.number);
+        takeFaces(faces, itemsOf(from.tverts), itemsOf(from.faces), *channel->tverts, *channel->faces);
+        piece->map_channels->add(channel);
+    }
+    return piece;
+}
+
 bool hasMaterialIDs(const VoxelRecord& record) {
     return record.flags == voxelGeometry && record.data && record.data->face_mtlIDs;
 }
@@ -228,6 +287,11 @@ void KeloMeshFile::importVoxel(const MeshVoxel& voxel, VoxelRecord& out, const S
 bool KeloMeshFile::load(const std::wstring& path) {
     DefMeshFile file;
     if (!file.loadFile(wideToUtf8(path).c_str())) return false;
+    const auto isEmpty = [&] { // an empty frame has a voxel that is nothing
+        return std::ranges::all_of(std::views::iota(0, file.getNumVoxels()),
+                                   [&](int i) { return file.getVoxelFlags(i) == 0; });
+    };
+    for (int frame = 1; frame < file.getNumFrames() && isEmpty(); frame++) file.setCurrentFrame(float(frame));
     for (int i = 0; i < file.getNumVoxels(); i++) {
         const StaticBox box = file.getVoxelBBox(i);
         const int flags = int(file.getVoxelFlags(i));
@@ -236,12 +300,39 @@ bool KeloMeshFile::load(const std::wstring& path) {
     return true;
 }
 
+// Rays load the pieces that they reach, and memory need never hold the whole mesh.
+void KeloMeshFile::cutLargeMeshes() {
+    constexpr int mostFaces = 250'000;
+    for (VoxelRecord& record : std::exchange(records, {})) {
+        const int faceCount = countFaces(record.data.get());
+        if (faceCount <= mostFaces || !exportVoxel(record)) {
+            records.push_back(std::move(record));
+            continue;
+        }
+        const std::span<const Vector> vertices = itemsOf(record.data->vertices);
+        const std::span<const int> corners = itemsOf(record.data->faces);
+        std::vector<int> faces(static_cast<size_t>(faceCount));
+        std::iota(faces.begin(), faces.end(), 0);
+        std::vector<Vector> centres;
+        for (int face : faces) {
+            Vector sum;
+            for (int vertex : corners.subspan(3 * size_t(face), 3)) sum += vertices[size_t(vertex)];
+            centres.push_back(std::isfinite(sum.lengthSqr()) ? sum : Vector());
+        }
+        forGroups(std::span(faces), mostFaces, centres, [&](std::span<const int> group) {
+            const std::shared_ptr<KeloMeshData> piece = takePiece(*record.data, group);
+            addVoxelRecord({piece, record.name, boxOf(*piece), record.flags, record.names});
+        });
+    }
+}
+
 bool KeloMeshFile::save(const MeshExportSettings& settings) {
     KeloMeshFile file;
     file.records = records;
     std::erase_if(file.records, [](const VoxelRecord& record) { return record.flags == voxelPreview; });
     VoxelRecord preview;
     if (!file.makePreviewRecord(preview, settings)) return false;
+    file.cutLargeMeshes();
     file.addVoxelRecord(std::move(preview));
     return file.saveToFile(wideToUtf8(settings.outputPath).c_str());
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-// The meshes of the modeller on their way into a mesh file, or back from one: each is one voxel.
+// The meshes of the modeller on their way into a mesh file, or back from one: each is one voxel, a large one
+// several.
 
 #include "scenedata/export/kelo_mesh_data.h"
 #include "scenedata/klmesh/mesh_interface.h"
@@ -46,7 +47,7 @@ public:
     int findVoxel(const VoxelRecord&) const; // -1: none
     void clear() { records.clear(); }
 
-    bool load(const std::wstring& path); // appends the voxels of its first frame
+    bool load(const std::wstring& path); // appends the voxels of its first frame that has any
     // All meshes and a new preview of them. After a failure a file of that name is as it was.
     bool save(const MeshExportSettings&);
     bool makePreviewRecord(VoxelRecord& out, const MeshExportSettings&) const;
@@ -69,6 +70,7 @@ public:
 
 private:
     bool has(int index) const { return size_t(index) < records.size(); }
+    void cutLargeMeshes();
 
     std::vector<VoxelRecord> records;
     std::vector<std::unique_ptr<KUtils::MeshVoxel>> handedOut;

@@ -84,6 +84,54 @@ TEST_F(ProxyExport, ReadsBackWhatItWrote) {
     EXPECT_FALSE(read.load(L"/no/such.klmesh"));
 }
 
+TEST_F(ProxyExport, SavesWhatComesAfterAnEmptyFrame) {
+    writeMeshFile(path, {{}, {triangleAt(0)}});
+    ASSERT_TRUE(file.load(settings.outputPath));
+    EXPECT_EQ(file.getNumVoxels(), 1);
+    EXPECT_TRUE(file.save(settings));
+}
+
+TEST_F(ProxyExport, CutsALargeMeshIntoPieces) {
+    constexpr int side = 400; // 320,000 faces
+    const auto data = std::make_shared<KeloMeshData>();
+    data->setup(true, false, true, true);
+    const auto uv = std::make_shared<GeomMapChannel>(1);
+    for (int i = 0; i < (side + 1) * (side + 1); i++) {
+        data->addVertex({float(i % (side + 1)), float(i / (side + 1)), 0});
+        data->addNormal({0, 0, 1});
+        uv->tverts->table().append({float(i), 0, 0});
+    }
+    for (int i = 0; i < side * side; i++) {
+        const int corner = i / side * (side + 1) + i % side, above = corner + side + 1;
+        data->addFace(corner, corner + 1, above + 1);
+        data->addFace(corner, above + 1, above);
+        data->addFaceMtlID(i % 7);
+        data->addFaceMtlID(i % 7);
+    }
+    uv->faces->table() = data->faces->table();
+    data->map_channels->add(uv);
+    file.addMesh(data, "field");
+    ASSERT_TRUE(file.save(settings));
+
+    DefMeshFile written;
+    ASSERT_TRUE(written.loadFile(path.c_str()));
+    ASSERT_EQ(written.getNumVoxels(), 3);
+    std::vector<bool> found(side * side * 2);
+    for (int piece = 0; piece < 2; piece++) {
+        const HeldVoxel voxel(written, piece);
+        EXPECT_EQ(voxel->getNumFaces(), side * side);
+        EXPECT_LT(voxel->get<Vector>(vertexChannel).size(), 1.01 * side * side / 2);
+        for (int face = 0; face < voxel->getNumFaces(); face++) {
+            const CornerValues p = *voxel->getCorners(vertexChannel, faceChannel, face);
+            const int cell = int(p[0].y) * side + int(p[0].x);
+            found[size_t(2 * cell + (p[1].y > p[0].y))] = true;
+            ASSERT_EQ((*voxel->getMapCorners(1, face))[2].x, p[2].y * (side + 1) + p[2].x);
+            ASSERT_EQ(voxel->getFaceInfo(face).materialID, cell % 7);
+        }
+    }
+    EXPECT_EQ(std::ranges::count(found, false), 0);
+}
+
 TEST_F(ProxyExport, WritesTheChannelsThatAMeshHas) {
     const auto channelsOf = [&](const std::shared_ptr<KeloMeshData>& data) {
         file.clear();
