@@ -1,12 +1,12 @@
 #include "core/render/render_session.h"
 #include "core/renderer_state.h"
 #include "core/scene/plugin_list.h"
+#include "core/scene/plugin_roles.h"
 
 #include <kelo/light.h>
 #include <kelo/live_scene.h>
 #include <kelo/parameter_keeper.h>
 #include <kelo/scene.h>
-#include <kelo/setup.h>
 
 #include <cstring>
 
@@ -16,13 +16,6 @@ namespace {
 
 template<class Interface> bool answers(Plugin* plugin) { return queryInterface<Interface>(plugin); }
 
-bool isSettings(Plugin* plugin) {
-    return answers<RenderSettingsInterface>(plugin) || answers<RenderViewExtension>(plugin);
-}
-bool isCamera(Plugin* plugin) {
-    const char* type = plugin->getPluginTypeName();
-    return isSettings(plugin) && (std::strstr(type, "Camera") || std::strstr(type, "RenderView"));
-}
 bool isEnvironment(Plugin* plugin) {
     return !std::strcmp(plugin->getPluginTypeName(), "SettingsEnvironment");
 }
@@ -30,7 +23,7 @@ bool isEnvironment(Plugin* plugin) {
 // Any plug-in may have looked at these when it began.
 bool concernsAll(Plugin* plugin) {
     return answers<RenderChannelInterface>(plugin) ||
-           (isSettings(plugin) && !isCamera(plugin) && !isEnvironment(plugin));
+           (isSettings(*plugin) && !isCamera(*plugin) && !isEnvironment(plugin));
 }
 
 bool keepsGeometry(Plugin* plugin) { return queryInterface<GeomGenInterface>(plugin)->keepsGeometry(); }
@@ -163,11 +156,11 @@ LiveScene::Plan LiveScene::makePlan(const Edits& edits, const Plugins& deleted,
     plan.lights =
         any_of(plan.touched, answers<LightInterface>) || any_of(plan.touched, answers<LightLinkerInterface>);
 
-    plan.settings = any_of(plan.touched, isSettings) ||
+    plan.settings = any_of(plan.touched, [](Plugin* plugin) { return isSettings(*plugin); }) ||
                     any_of(kept, [&](Plugin* plugin) { return edits.changed.contains(plugin->instanceID); });
     for (Plugin* plugin : all) {
         const bool again =
-            plan.settings && (isCamera(plugin) || (isSettings(plugin) && plan.touched.contains(plugin)));
+            plan.settings && (isCamera(*plugin) || (isSettings(*plugin) && plan.touched.contains(plugin)));
         if (!again) continue;
         plan.anew.insert(plugin);
         plan.touched.insert(plugin);

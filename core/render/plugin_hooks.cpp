@@ -4,9 +4,7 @@
 #include "core/render/plugin_order.h"
 #include "core/renderer_state.h"
 #include "core/scene/plugin_list.h"
-
-#include <kelo/engine.h>
-#include <kelo/setup.h>
+#include "core/scene/plugin_roles.h"
 
 #include <algorithm>
 
@@ -14,22 +12,36 @@ namespace KUtils {
 
 namespace {
 
-enum TypeID : PluginID {
-    settingsUnitsInfo = 2007041202,
-    settingsCurrentFrame = 2012021701,
-    settingsCamera = 2005092101,
-    settingsCameraDof = 2005092117,
-    settingsEXR = 2007111502,
-    cameraDefault = 2012052901,
-    rtEngine = RTEngineInterface::pluginType,
+// In this order plug-ins set up the render and each frame: later ones write over earlier ones.
+enum SetupRank : int {
+    timeRank,
+    lensRank,
+    viewRank,
+    projectionRank,
+    otherRank,
+    cameraRank,
+    engineRank,
+    exrRank
 };
 
-bool isView(Plugin& plugin) {
-    return plugin.getPluginID() != settingsEXR && queryInterface<RenderViewExtension>(&plugin);
-}
-
-bool isSettings(Plugin& plugin) {
-    return queryInterface<RenderSettingsInterface>(&plugin) || queryInterface<RenderViewExtension>(&plugin);
+SetupRank getSetupRank(Plugin& plugin) {
+    if (isRenderView(plugin)) return viewRank;
+    switch (plugin.getPluginID()) {
+    case settingsCurrentFrame:
+        return timeRank;
+    case settingsCameraDof: // what the view says of its lens is nearer to the camera
+        return lensRank;
+    case settingsCamera:
+        return projectionRank;
+    case cameraDefault: // made for the projection
+        return cameraRank;
+    case rtEngine:
+        return engineRank;
+    case settingsEXR: // tells files about the camera
+        return exrRank;
+    default:
+        return otherRank;
+    }
 }
 
 } // namespace
@@ -53,27 +65,7 @@ void PluginHooks::findNewPlugins() {
     for (Plugin* plugin : orderByReference(found)) order.push_back(plugin->instanceID);
 }
 
-// Later ones override what earlier ones wrote. Of several views the chosen one, or the first, counts.
-int PluginHooks::getRank(Plugin& plugin, Phase phase) {
-    const PluginID type = plugin.getPluginID();
-    const bool view = isView(plugin);
-    if (phase == setupSequence) return type == rtEngine ? 4 : type == cameraDefault ? 3 : view ? 1 : 2;
-    if (phase != setupFrame) return 0;
-    if (view) return 1;
-    switch (type) {
-    case settingsCurrentFrame:
-        return 0;
-    case settingsCameraDof:
-        return 2;
-    case settingsCamera:
-        return 3;
-    case settingsEXR:
-        return 5;
-    default:
-        return 4;
-    }
-}
-
+// Of several views the chosen one, or the first, is set up last.
 std::vector<InstanceID> PluginHooks::getPending(Phase phase) {
     findNewPlugins();
     std::vector<InstanceID> pending;
@@ -81,10 +73,10 @@ std::vector<InstanceID> PluginHooks::getPending(Phase phase) {
         if (!(states[id].done & 1 << phase) && manager.getPlugin(id)) pending.push_back(id);
     if (phase != setupSequence && phase != setupFrame) return pending;
 
-    auto rank = [&](InstanceID id) { return getRank(*manager.getPlugin(id), phase); };
+    auto rank = [&](InstanceID id) { return getSetupRank(*manager.getPlugin(id)); };
     std::ranges::stable_sort(pending, {}, rank);
     const Plugin* chosen = renderer.getState()->cameraPlugin;
-    auto views = std::ranges::equal_range(pending, 1, {}, rank);
+    auto views = std::ranges::equal_range(pending, viewRank, {}, rank);
     auto view = std::ranges::find(views, chosen, [&](InstanceID id) { return manager.getPlugin(id); });
     if (view == views.end()) view = std::ranges::min_element(views); // none was chosen, or it is gone
     if (view != views.end()) std::rotate(view, view + 1, views.end());

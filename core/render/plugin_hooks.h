@@ -42,7 +42,6 @@ private:
     void findNewPlugins();
     void forgetDeleted();
     std::vector<InstanceID> getPending(Phase);
-    int getRank(Plugin&, Phase);
     bool call(Plugin&, Phase);
     template<class Action> bool forHooks(Plugin&, const Action&);
     template<class Action> void runEnd(const Action&);

@@ -2,6 +2,7 @@
 #include "core/params/param_copy.h"
 #include "core/params/param_without.h"
 #include "core/scene/plugin_list.h"
+#include "core/scene/plugin_roles.h"
 #include "core/scene/scene_reader.h"
 
 #include <kelo/engine.h>
@@ -12,8 +13,6 @@
 namespace KUtils {
 
 namespace {
-
-constexpr PluginID renderViewType = 2004090101, engineType = RTEngineInterface::pluginType;
 
 // Writes a single value into a parameter that holds one of its kind. Placements would lose their doubles.
 bool overwrite(KeloPluginParameter& old, KeloPluginParameter& now) {
@@ -100,7 +99,7 @@ void KeloScene::clear() {
     if (!state->manager) return;
     std::vector<Plugin*> engines;
     for (Plugin* plugin : allPlugins(*state->manager))
-        if (plugin->getPluginID() == engineType)
+        if (plugin->getPluginID() == rtEngine)
             engines.push_back(plugin);
         else
             state->manager->deletePlugin(plugin);
@@ -169,7 +168,7 @@ void KeloScene::setLogSceneChanges(bool log) { state->logChanges = log; }
 KeloPlugin* KeloScene::getRenderView() {
     if (state->manager)
         for (Plugin* plugin : allPlugins(*state->manager))
-            if (plugin->getPluginID() == renderViewType) return getKeloPlugin(plugin);
+            if (isRenderView(*plugin)) return getKeloPlugin(plugin);
     return nullptr;
 }
 

@@ -103,10 +103,10 @@ TEST_F(Hooks, FollowReferencesAndOverrides) {
     render.add<View>(type<View>(2004090101), 59).setName("second view");
 
     ASSERT_TRUE(render.render());
-    EXPECT_THAT(callsOf("sequence"), ElementsAre("second view", "first view", "units", "camera", "lens",
-                                                 "options", "time", "exr", "default camera", "engine"));
-    EXPECT_THAT(callsOf("frame"), ElementsAre("time", "second view", "first view", "lens", "camera", "units",
-                                              "engine", "default camera", "options", "exr"));
+    for (const char* hook : {"sequence", "frame"})
+        EXPECT_THAT(callsOf(hook), ElementsAre("time", "lens", "second view", "first view", "camera", "units",
+                                               "options", "default camera", "engine", "exr"))
+            << hook;
     const std::vector<std::string> order = {"units",   "engine", "default camera", "camera",   "lens",
                                             "options", "time",   "texture",        "material", "node",
                                             "ring 43", "user",   "ring 42",        "ring 41"};

@@ -1,0 +1,36 @@
+#pragma once
+
+// What a plug-in does when a render is set up.
+
+#include <kelo/engine.h>
+#include <kelo/setup.h>
+
+namespace KUtils {
+
+enum SetupType : PluginID {
+    settingsUnitsInfo = 2007041202,
+    settingsCurrentFrame = 2012021701,
+    settingsCamera = 2005092101,
+    settingsCameraDof = 2005092117,
+    settingsEXR = 2007111502,
+    cameraDefault = 2012052901,
+    rtEngine = RTEngineInterface::pluginType,
+};
+
+inline bool isSettings(Plugin& plugin) {
+    return queryInterface<RenderSettingsInterface>(&plugin) || queryInterface<RenderViewExtension>(&plugin);
+}
+
+// Where the camera stands and looks. The EXR settings only use the interface to read it.
+inline bool isRenderView(Plugin& plugin) {
+    return plugin.getPluginID() != settingsEXR && queryInterface<RenderViewExtension>(&plugin);
+}
+
+// These write over one another.
+inline bool isCamera(Plugin& plugin) {
+    const PluginID type = plugin.getPluginID();
+    return isRenderView(plugin) || type == settingsCamera || type == settingsCameraDof ||
+           type == cameraDefault;
+}
+
+} // namespace KUtils
