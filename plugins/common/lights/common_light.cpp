@@ -115,7 +115,9 @@ TracePoint CommonLight::getShadowOrigin(const KeloContext& ctx) const {
 
 bool CommonLight::isAboveSurface(const KeloContext& ctx, const Vector& toLight) const {
     if (ctx.isUnoriented()) return true;
-    return dot(toLight, bumpedBelowSurfaceCheck ? ctx.normal : ctx.geomNormal) >= 1e-6f;
+    // The face decides also where the bumped normal does: light would pass through single sheets.
+    return dot(toLight, ctx.geomNormal) >= 1e-6f &&
+           (!bumpedBelowSurfaceCheck || dot(toLight, ctx.normal) >= 1e-6f);
 }
 
 float CommonLight::drawPhotonTime(KeloContext& photon) {
