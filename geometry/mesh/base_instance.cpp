@@ -1,5 +1,7 @@
 #include "geometry/mesh/base_instance.h"
 
+#include <kelo/engine.h>
+
 #include <string_view>
 
 namespace KUtils {
@@ -18,6 +20,12 @@ const char* UserAttributes::find(const char* name) const {
     if (!name) return nullptr;
     const auto found = attributes.find(name);
     return found == attributes.end() ? nullptr : found->second.c_str();
+}
+
+bool isRenderingOnGPU(PluginBase* renderer) {
+    constexpr int gpuEngine = 2;
+    auto* engine = queryInterface<RTRendererInterface>(renderer);
+    return engine && engine->getEngineKind() == gpuEngine;
 }
 
 void describeRayHit(const RayQuery& ray, IntersectionData& hit) {

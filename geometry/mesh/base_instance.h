@@ -35,6 +35,9 @@ struct WorldTriangle {
     }
 };
 
+// GPU engines know only plain meshes.
+bool isRenderingOnGPU(PluginBase* renderer);
+
 // The part of a hit that the ray itself knows.
 void describeRayHit(const RayQuery&, IntersectionData&);
 
@@ -44,6 +47,8 @@ public:
     // counts.
     explicit UserAttributes(std::string_view text = {});
     const char* find(const char* name) const; // null: none
+    void addMissing(UserAttributes others) { attributes.merge(others.attributes); }
+    auto operator<=>(const UserAttributes&) const = default;
 
 private:
     std::map<std::string, std::string, std::less<>> attributes;
@@ -69,6 +74,7 @@ public:
     int getParticleIndex() override { return particleIndex; }
 
     const char* findUserAttribute(const char* name) const { return userAttributes.find(name); }
+    const UserAttributes& getUserAttributes() const { return userAttributes; }
     int getSampleCount() const { return int(times.size()); } // 0 while it is not compiled
     float getSampleFraction(int sample) const { return float(sample) / float(getSampleCount() - 1); }
 

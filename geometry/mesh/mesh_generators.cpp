@@ -28,14 +28,15 @@ void MeshGeomGen::registerGeometry(KeloRenderer* renderer) {
     auto* environment = source && source->isEnvironmentGeometry()
                             ? queryInterface<SequenceDataEnvironmentGeometry>(sequence)
                             : nullptr;
+    // What stands before the background is met only by rays that leave the scene; devices see it in the
+    // scene.
+    RayServerInterface2* around =
+        environment && !isRenderingOnGPU(renderer) ? environment->getRayServer() : nullptr;
     beginInstance(*rayServer);
-    addFaces(*rayServer, sequence->threadManager);
-    if (environment) {
-        if (RayServerInterface2* around = environment->getRayServer())
-            addFaces(*around, sequence->threadManager);
-        environment->objectAdded();
-    }
+    addFaces(around ? *around : *rayServer, sequence->threadManager);
     endInstance(*rayServer);
+    const bool isLastSegment = segment.index + 2 >= instance.getSampleCount();
+    if (environment && isLastSegment) environment->objectAdded();
 }
 
 void MeshGeomGen::placeCorners(MeshInfo& from, int sample, int face, float out[9]) const {

@@ -26,7 +26,8 @@ double BaseMeshShadeData::getLastVertexWeight(KeloContext& ctx, int channel) {
     return mesh.getMesh(0)->getLastMapVertexWeight(ctx, channel);
 }
 int BaseMeshShadeData::getMapChannelByName(const char* name) {
-    return mesh.getMesh(0)->findMapChannelByName(name);
+    const int position = mesh.getMesh(0)->findMapChannelByName(name);
+    return position < 0 ? -1 : mesh.getMesh(0)->getMapChannel(position)->channel;
 }
 int BaseMeshShadeData::getMaterialID(KeloContext& ctx) { return meshAt(segment.index).getHitMaterialID(ctx); }
 int BaseMeshShadeData::getFaceValue(KeloContext& ctx) { return meshAt(segment.index).reserved(&ctx); }

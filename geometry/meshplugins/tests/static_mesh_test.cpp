@@ -14,8 +14,9 @@ TEST(StaticMesh, RendersFromASceneFile) {
     scene.width = scene.height = 4;
     scene.material->look = [](KeloContext& ctx) {
         auto* uvw = queryInterface<MappedSurface>(ctx.shadeData);
+        auto* names = queryInterface<MappedSurface2>(ctx.shadeData);
         auto* surface = queryInterface<SurfaceInfoInterface>(ctx.shadeData);
-        const Vector uv = uvw->getUVW(ctx, 1);
+        const Vector uv = uvw->getUVW(ctx, names->getMapChannelByName("uv"));
         return Color(uv.x, uv.y, float(surface->getMaterialID(ctx)));
     };
     const std::vector<Color> image = scene.renderColors();
@@ -209,29 +210,6 @@ TEST(StaticMesh, DescribesPacketsAsItDoesSingleRays) {
         EXPECT_EQ(packet->hits.e1[0][r], 2);
         EXPECT_TRUE(packet->hits.shadeData[r] && packet->hits.shadeInstance[r] && packet->hits.shadeable[r]);
     }
-}
-
-TEST(StaticMesh, JoinsTheEnvironment) {
-    struct Around : SequenceDataEnvironmentGeometry {
-        PluginBase* getPlugin() override { return nullptr; }
-        RayServerInterface2* getRayServer() override { return server.get(); }
-        void objectAdded() override { added++; }
-        void shadeEnvironment(KeloContext&) override {}
-        void reset() override {}
-        std::unique_ptr<DefaultRayServer, decltype(&deleteDefaultRayServer)> server{newDefaultRayServer(),
-                                                                                    deleteDefaultRayServer};
-        int added = 0;
-    } around;
-    MeshScene scene(R"({"type": "GeomStaticMesh", "name": "sky", "params": {"environment_geometry": true,
-        "vertices": [0,0,0, 1,0,0, 0,1,0], "faces": [0,1,2]}},)" +
-                    node("sky", R"("visible": true)"));
-    scene.sequence.addInterface(&around, 0);
-    scene.begin();
-    EXPECT_EQ(around.added, 1);
-    EXPECT_EQ(around.server->getNumStaticTriangles(), 1);
-    EXPECT_TRUE(scene.trace({0.2f, 0.2f, 1}, {0, 0, -1}));
-    scene.end();
-    scene.sequence.removeInterface(&around);
 }
 
 TEST(StaticMesh, SpreadsSamplesByArea) {

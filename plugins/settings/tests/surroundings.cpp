@@ -1,7 +1,6 @@
 #include "plugins/common/tests/scene_render.h"
 
 #include <kelo/environment.h>
-#include <kelo/geometry.h>
 #include <kelo/material.h>
 
 using namespace KUtils;
@@ -63,43 +62,28 @@ struct Object : WithInterfaces<KeloPlugin, GeomGenInterface> {
     int id = 0;
 };
 
-// A plane that only rays see which leave the scene; half of what lies behind it shows.
-struct ImagePlane : Object, GeometryGenerator, Shadeable {
-    explicit ImagePlane(KeloPluginDesc* desc) : Object(desc) {
-        paramList.setParamCache("color", &color);
-        paramList.setParamCache("z", &z);
-    }
-    void compileGeometry(KeloRenderer* renderer) override {
-        auto* surroundings = queryInterface<SequenceDataEnvironmentGeometry>(renderer->getSequenceData());
-        const float corners[9] = {-100, -100, z, 100, -100, z, 0, 100, z};
-        surroundings->getRayServer()->addStaticTriangle(this, Object::id, corners);
-        surroundings->objectAdded();
-    }
-    void setIntersectionData(const RayQuery&, IntersectionData& hit) override {
-        hit.shadeable = this;
-        hit.geomNormal[2] = hit.smoothNormal[2] = 1;
-    }
+// Half of what lies behind it shows.
+struct Veil : WithInterfaces<KeloPlugin, MaterialInterface> {
+    explicit Veil(KeloPluginDesc* desc) : WithInterfaces(desc) { paramList.setParamCache("color", &color); }
     void shade(KeloContext& ctx) override {
         const Color half(0.5f);
         ctx.result.set(color, half, half, half);
     }
     Color color;
-    float z;
 };
 
 // Real shading, and types of the test's own beside those of the library.
 struct Surroundings : SceneRenderWith<KeloRTPluginRenderer> {
     explicit Surroundings(const std::string& instances)
-        : SceneRenderWith({"Settings"}, instances, {&fog, &lamp, &object, &imagePlane}) {}
+        : SceneRenderWith({"Settings", "GeomStaticMesh", "OrlithNode"}, instances,
+                          {&fog, &lamp, &object, &veil}) {}
     template<class T> T* get(const char* name) { return static_cast<T*>(find(name)); }
 
     static inline PluginType<Fog> fog{"Fog", 9201, {}, [](auto&) {}};
     static inline PluginType<Lamp> lamp{"Lamp", 9202, {}, [](auto&) {}};
     static inline PluginType<Object> object{"Object", 9203, {}, [](auto&) {}};
-    static inline PluginType<ImagePlane> imagePlane{"ImagePlane", 9204, {}, [](auto& params) {
-                                                        params.addParamColor("color", {});
-                                                        params.addParamFloat("z", 0);
-                                                    }};
+    static inline PluginType<Veil> veil{
+        "Veil", 9204, {}, [](auto& params) { params.addParamColor("color", {}); }};
 };
 
 TEST(Environment, TakesOneVolumeOrMany) {
@@ -116,14 +100,27 @@ TEST(Environment, TakesOneVolumeOrMany) {
 }
 
 TEST(Environment, ObjectsStandBeforeTheBackground) {
-    Surroundings render(
-        R"({"type": "ImagePlane", "params": {"z": -2, "color": [0, 0.25, 0]}},
-           {"type": "ImagePlane", "params": {"z": -1, "color": [0.5, 0, 0]}}, )" +
-        environment(R"("num_environment_objects": 2, "bg_color": [1, 1, 1])"));
-    for (int frame = 0; frame < 2; frame++)
-        for (const Color& color : render.renderColors())
-            EXPECT_THAT((std::vector{color.r, color.g, color.b}), testing::ElementsAre(0.75f, 0.375f, 0.25f));
-    EXPECT_EQ(queryInterface<SequenceDataEnvironmentGeometry>(&render.sequence), nullptr);
+    const auto plane = [](const std::string& name, const char* z, const char* color) {
+        return R"({"type": "GeomStaticMesh", "name": "mesh)" + name +
+               R"(", "params": {"environment_geometry": true, "faces": [0, 1, 2],
+                   "vertices": [-100, -100, 0, 100, -100, 0, 0, 100, 0]}}, {"type": "Veil", "name": "veil)" +
+               name + R"(", "params": {"color": )" + color +
+               R"(}}, {"type": "OrlithNode", "params": {"geometry": {"plugin": "mesh)" + name +
+               R"("}, "material": {"plugin": "veil)" + name +
+               R"("}, "transform": {"matrix": [1, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [0, 0, )" + z + "]}}}, ";
+    };
+    for (const char* shutter : {"false", "true"}) {
+        Surroundings render(plane("A", "-2", "[0, 0.25, 0]") + plane("B", "-1", "[0.5, 0, 0]") +
+                            R"({"type": "SettingsMotionBlur", "params": {"geom_samples": 3, "on": )" +
+                            shutter + "}}, " +
+                            environment(R"("num_environment_objects": 2, "bg_color": [1, 1, 1])"));
+        for (int frame = 0; frame < 2; frame++)
+            for (const Color& color : render.renderColors())
+                EXPECT_THAT((std::vector{color.r, color.g, color.b}),
+                            testing::ElementsAre(0.75f, 0.375f, 0.25f))
+                    << shutter;
+        EXPECT_EQ(queryInterface<SequenceDataEnvironmentGeometry>(&render.sequence), nullptr);
+    }
 }
 
 TEST(LightLinker, KnowsLightsAndShadowsOfObjects) {
