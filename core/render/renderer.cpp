@@ -375,9 +375,13 @@ void KeloRenderer::reopenFrameData(KeloFrameData* frame) { frameData = frame; }
 KeloSequenceData* KeloRenderer::releaseSequenceData() { return std::exchange(sequenceData, nullptr); }
 void KeloRenderer::reopenSequenceData(KeloSequenceData* sequence) { sequenceData = sequence; }
 
+// Times of whole frames are rounded sums: they give whole numbers.
 double KeloPluginRenderer::getTimeInFrames(double time) {
     auto* output = queryInterface<SequenceDataOutputOptions>(sequenceData);
-    return output ? time * output->framesPerSecond : time;
+    if (!output || !(output->framesPerSecond > 0)) return time;
+    const double frame = output->frameStart + (time - sequenceData->animStart) * output->framesPerSecond;
+    const double whole = std::round(frame);
+    return std::abs(frame - whole) < 1e-6 ? whole : frame;
 }
 
 const double* KeloRenderer::getCameraPosition() {

@@ -11,7 +11,6 @@
 #include "sdk/text/numbers.h"
 
 #include <kelo/core.h>
-#include <kelo/engine.h>
 #include <kelo/library.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
@@ -59,31 +58,36 @@ public:
     }
 
     void renderBegin(KeloRenderer* renderer) override {
-        constexpr int gpuEngine = 2;
-        auto* engine = queryInterface<RTRendererInterface>(renderer);
-        onGPU = engine && engine->getEngineKind() == gpuEngine;
-        proxy = {};
+        onGPU = isRenderingOnGPU(renderer);
+        forget();
         platform::allowManyOpenFiles(); // every proxy keeps its own open
     }
-    void renderEnd(KeloRenderer*) override { proxy = {}; }
+    void renderEnd(KeloRenderer*) override { forget(); }
 
     void frameBegin(KeloRenderer* renderer) override {
         paramList.cacheParams(0, TracePoint()); // the file is animated, not these
         KeloSequenceData& sequence = *renderer->getSequenceData();
-        const int frame = renderer->getFrameData()->currentFrame;
-        frameTime = renderer->getFrameData()->t;
+        const KeloFrameData& frame = *renderer->getFrameData();
+        frameTime = frame.t;
         gpuVoxels.reset();
 
-        const std::string name = getFrameFileName(frame);
+        const double frameNumber = renderer->getTimeInFrames(frameTime);
+        const std::string name = getFrameFileName(frameNumber);
         link(name, sequence);
         if (!proxy.file) return;
         proxy.animated =
             name != fileName.orEmpty() || (animOverride && animLength > 1) || proxy.file->getNumFrames() > 1;
         proxy.placement = (flipAxis ? Matrix({1, 0, 0}, {0, 0, 1}, {0, -1, 0}) : Matrix::identity()) * scale;
         passOnSettings(sequence);
-        fileFrame = getFileFrame(frame, &proxy.playbackSpeed);
-        proxy.file->setCurrentFrame(fileFrame);
-        applyVisibilityLists(frame);
+        play(frameNumber, renderer->getTimeInFrames(frameTime + 1) - frameNumber);
+        loadedTime = sequence.motionBlur.on ? frame.frameStart : frameTime;
+        loadedFrame = getFileFrame(loadedTime);
+        // Played backwards, vertices go from the end of their velocity to its beginning: that of the frame
+        // before ends here.
+        if (sequence.motionBlur.on && !onGPU && proxy.playbackSpeed < 0)
+            loadedFrame = std::max(loadedFrame - 1, 0.0f);
+        proxy.file->setCurrentFrame(loadedFrame);
+        applyVisibilityLists(frameTime);
     }
 
     KeloStaticGeometry* createInstance(MaterialInterface* material, BSDFInterface* bsdf, int renderID,
@@ -95,7 +99,7 @@ public:
             return new MeshFileInstance(proxy, this, material, bsdf, renderID, volumetric, lights,
                                         baseTransform, objectID, userAttributes, visible);
         std::shared_ptr<GPUMeshFileInfos> voxels = gpuVoxels.lock();
-        if (!voxels) gpuVoxels = voxels = loadForGPU(proxy, frameTime);
+        if (!voxels) gpuVoxels = voxels = loadForGPU(proxy, loadedTime);
         return new GPUMeshFileInstance(voxels, proxy, this, material, bsdf, renderID, volumetric, lights,
                                        baseTransform, objectID, userAttributes, visible);
     }
@@ -107,7 +111,7 @@ public:
         if (MeshInfo* mesh = meshes.find([=](MeshInfo& held) { return sameTime(held.getTime(), time); }))
             return mesh;
         MeshFileParams source{
-            {}, proxy.file, proxy.file ? getFileFrame(time) : 0, fileFrame, proxy.placement};
+            {}, proxy.file, proxy.file ? getFileFrame(time) : 0, loadedFrame, proxy.placement};
         source.mesh.smoothUVBorders = paramList.getParam("smooth_uv_borders");
         source.mesh.smoothUV = paramList.getParam("smooth_uv");
         source.mesh.meshName = getName() ? getName() : "";
@@ -123,7 +127,7 @@ public:
         int first = 0;
         while (first < file->getNumVoxels() && !(file->getVoxelFlags(first) & voxelGeometry)) first++;
         const HeldVoxel voxel(*file, first);
-        file->setCurrentFrame(fileFrame);
+        file->setCurrentFrame(loadedFrame);
         return voxel && voxel->getChannel(velocityChannel);
     }
 
@@ -131,7 +135,12 @@ private:
     enum ListType { exclude = 0, include = 1 };
     static constexpr int longestName = 1024;
 
-    std::string getFrameFileName(int frame) const {
+    void forget() {
+        proxy = {};
+        linkedName.reset();
+    }
+
+    std::string getFrameFileName(double frame) const {
         const int start = animOverride ? animStart : 0, length = animOverride ? animLength : INT_MAX;
         const double shown =
             length < 2 ? 0 : computeAnimFrame(frame, animType, start, length, animOffset, animSpeed, nullptr);
@@ -141,34 +150,42 @@ private:
         return name;
     }
 
-    float getFileFrame(double time, float* playbackSpeed = nullptr) const {
+    // The frame of the file that shows at one of the scene, and how fast it plays there.
+    void play(double frame, double framesPerUnit) {
         const int count = proxy.file->getNumFrames();
-        double frame = 0, speed = 1;
-        if (count > 1) frame = computeAnimFrame(time, animType, 0, count, animOffset, animSpeed, &speed);
-        if (playbackSpeed) *playbackSpeed = float(speed);
-        return float(frame);
+        double speed = 1;
+        const auto playedAt = [&](double when) {
+            return computeAnimFrame(when, animType, 0, count, animOffset, animSpeed, &speed);
+        };
+        playedFrame = count > 1 ? playedAt(frame) : 0;
+        const bool hasStopped = animType == animOnce && count > 1 && playedAt(frame + 1e-3) == playedFrame;
+        proxy.playbackSpeed = hasStopped ? 0 : float(speed * framesPerUnit);
+    }
+
+    // Around the frame's time the file plays on evenly: a loop does not blur from its end to its beginning.
+    float getFileFrame(double time) const {
+        const float last = std::nextafter(float(proxy.file->getNumFrames()), 0.0f);
+        return std::clamp(float(playedFrame + (time - frameTime) * proxy.playbackSpeed), 0.0f,
+                          std::max(last, 0.0f));
     }
 
     // A file that failed to load is not tried again under the same name: it stays as one without voxels.
+    // There is none at all without a name or a reader for its format.
     void link(const std::string& name, KeloSequenceData& sequence) {
         std::unique_ptr<MeshFile> file = newMeshFile(name.c_str());
-        if (!file) {
-            proxy = {};
-            return;
-        }
         ProgressCallback* progress = sequence.progress;
         auto* missing = queryInterface<SequenceDataMissingAssets>(&sequence);
         char path[longestName];
         copyString(path, name.c_str(), sizeof path);
         const bool found =
-            checkAssetPath(path, sizeof path, progress, missing && missing->misc_abortOnMissingAsset);
-        if (proxy.file && loadedName == path) return;
+            file && checkAssetPath(path, sizeof path, progress, missing && missing->misc_abortOnMissingAsset);
+        if (linkedName == path) return;
 
-        loadedName = path;
+        linkedName = path;
         const bool loaded = found && file->loadFile(path); // a render server may not read all that is there
         if (progress && loaded) {
             progress->InfoMsg("Mesh file \"%s\" linked successfully.\n", path);
-            file->onDamagedVoxel = [progress, name = loadedName,
+            file->onDamagedVoxel = [progress, name = *linkedName,
                                     told = std::make_shared<std::once_flag>()](int voxel) {
                 std::call_once(*told, [&] {
                     progress->WarningMsg("Could not read voxel %i of mesh file \"%s\"\n", voxel,
@@ -190,7 +207,7 @@ private:
         proxy.file->setFrameRate(units && units->seconds_scale > 1e-6f ? 1 / units->seconds_scale : 24);
     }
 
-    void applyVisibilityLists(double frame) {
+    void applyVisibilityLists(double time) {
         MeshFile& file = *proxy.file;
         file.applyVoxelMask({});
         KeloPluginParameter *nameList = paramList.getParam("visibility_list_names"),
@@ -198,9 +215,9 @@ private:
         if (!nameList && !idList) return;
         std::set<std::string> names;
         std::set<int> ids;
-        for (int i = 0; nameList && i < nameList->getCount(frame); i++)
-            if (const char* name = nameList->getString(i, frame)) names.insert(name);
-        for (int i = 0; idList && i < idList->getCount(frame); i++) ids.insert(idList->getInt(i, frame));
+        for (int i = 0; nameList && i < nameList->getCount(time); i++)
+            if (const char* name = nameList->getString(i, time)) names.insert(name);
+        for (int i = 0; idList && i < idList->getCount(time); i++) ids.insert(idList->getInt(i, time));
         if (const std::optional<MeshFileObjectTable> objects = MeshFileObjectTable::read(file))
             file.applyVoxelMask(
                 objects->selectVisibleVoxels(names, ids, listType == include, file.getNumVoxels()));
@@ -213,9 +230,10 @@ private:
 
     bool onGPU = false;
     ProxyFrame proxy;
-    std::string loadedName;
-    float fileFrame = 0;
-    double frameTime = 0;
+    std::optional<std::string> linkedName; // of this render
+    double frameTime = 0, playedFrame = 0; // the frame of the file that shows at that time
+    double loadedTime = 0;                 // when the file's vertices are where instances read them
+    float loadedFrame = 0;
     std::weak_ptr<GPUMeshFileInfos> gpuVoxels; // in memory while there are instances
     SharedObjects<MeshInfo> meshes;
 };

@@ -10,7 +10,7 @@ namespace KUtils {
 struct ProxyFrame {
     std::shared_ptr<MeshFile> file;        // at the frame that shows; null: none
     Matrix placement = Matrix::identity(); // of the file's points in the node's space
-    float playbackSpeed = 1;               // frames of the file for one of the scene
+    float playbackSpeed = 1;               // frames of the file in a unit of time
     bool animated = false;                 // other frames show something else
 };
 

@@ -17,7 +17,9 @@ void MeshFileInstance::compile(KeloRenderer* renderer, const TraceTransform* pla
     for (int k = 0; k < (moves ? getSampleCount() - 1 : 1); k++)
         shadeInstances.push_back(std::make_unique<MeshFileShadeInstance>(*this, Segment{k, moves}));
 
-    const float velocityScale = std::clamp(proxy.playbackSpeed * sequence.motionBlur.duration, -1.0f, 1.0f);
+    const KeloFrameData& frame = *renderer->getFrameData();
+    const auto interval = float(frame.frameEnd - frame.frameStart);
+    const float velocityScale = std::clamp(proxy.playbackSpeed * interval, -1.0f, 1.0f);
     const VoxelSource source{*proxy.file, *this, sequence.threadManager, velocityScale};
     if (moves) {
         moving = std::make_unique<MovingMeshInterfacePrimitive>(source);
@@ -43,10 +45,6 @@ MeshFileShadeInstance* MeshFileInstance::getShadeInstanceAt(double time) {
 
 GenericPrimitive* MeshFileInstance::getPrimitive() {
     return moving ? static_cast<GenericPrimitive*>(moving.get()) : still.get();
-}
-
-int MeshFileInstance::getFirstVoxelID() const {
-    return moving ? moving->getFirstID() : still ? still->getFirstID() : 0;
 }
 
 int64_t MeshFileInstance::initGeometrySampler(float density) {

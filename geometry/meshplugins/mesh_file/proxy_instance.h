@@ -38,7 +38,6 @@ public:
         std::optional<HeldVoxel> held;
         const MeshVoxel* voxel;
     };
-    int getFirstVoxelID() const;
 
 private:
     MeshFileShadeInstance* getShadeInstanceAt(double time);

@@ -84,21 +84,29 @@ int MeshFileShadeData::getEdgeMask(KeloContext& ctx) {
     return HitVoxel(placed, ctx)->getFaceInfo(ctx.faceIndex).getEdgeMask();
 }
 
-const char* MeshFileShadeData::getUserAttribute(KeloContext& ctx, const char* name) {
-    if (const char* own = instance.findUserAttribute(name)) return own;
-    {
-        std::shared_lock lock(mutex);
-        const auto known = voxelAttributes.find(ctx.voxelIndex);
-        if (known != voxelAttributes.end()) return known->second.find(name);
-    }
-    UserAttributes attributes(HitVoxel(placed, ctx)->getText(userAttributesChannel));
+MeshFileShadeData::UserAttributeSet::UserAttributeSet(UserAttributes all) : attributes(std::move(all)) {
+    static std::mutex mutex;
+    static std::map<UserAttributes, int> numbers{{UserAttributes(), 0}};
     std::lock_guard lock(mutex);
-    return voxelAttributes.emplace(ctx.voxelIndex, std::move(attributes)).first->second.find(name);
+    number = numbers.emplace(attributes, int(numbers.size())).first->second;
 }
 
-int MeshFileShadeData::getUserAttributeSetID(KeloContext& ctx) {
-    return placed.getFirstVoxelID() + ctx.voxelIndex;
+const MeshFileShadeData::UserAttributeSet& MeshFileShadeData::getUserAttributes(const KeloContext& ctx) {
+    {
+        std::shared_lock lock(mutex);
+        const auto known = attributeSets.find(ctx.voxelIndex);
+        if (known != attributeSets.end()) return known->second;
+    }
+    UserAttributes all = instance.getUserAttributes();
+    all.addMissing(UserAttributes(HitVoxel(placed, ctx)->getText(userAttributesChannel)));
+    std::lock_guard lock(mutex);
+    return attributeSets.emplace(ctx.voxelIndex, std::move(all)).first->second;
 }
+
+const char* MeshFileShadeData::getUserAttribute(KeloContext& ctx, const char* name) {
+    return getUserAttributes(ctx).attributes.find(name);
+}
+int MeshFileShadeData::getUserAttributeSetID(KeloContext& ctx) { return getUserAttributes(ctx).number; }
 
 MeshFileShadeInstance::MeshFileShadeInstance(MeshFileInstance& placed, Segment segment)
     : BaseShadeInstance(placed, segment), placed(placed) {}

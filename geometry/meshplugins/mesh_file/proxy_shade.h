@@ -26,13 +26,22 @@ public:
     int getEdgeMask(KeloContext&) override;
 
     const char* getUserAttribute(KeloContext&, const char* name) override; // the node's, or else the voxel's
-    int getUserAttributeSetID(KeloContext&) override;
-    void forgetAttributes() { voxelAttributes.clear(); }
+    int getUserAttributeSetID(KeloContext&) override;                      // see UserAttributeSet
+    void forgetAttributes() { attributeSets.clear(); }
 
 private:
+    // All attributes at a hit. Equal ones have one small number, in every proxy and frame: textures keep the
+    // images that attributes choose by it.
+    struct UserAttributeSet {
+        explicit UserAttributeSet(UserAttributes);
+        UserAttributes attributes;
+        int number;
+    };
+    const UserAttributeSet& getUserAttributes(const KeloContext&);
+
     const MeshFileInstance& placed;
     std::shared_mutex mutex;
-    std::map<int, UserAttributes> voxelAttributes; // of those that were asked; they outlive their voxel
+    std::map<int, UserAttributeSet> attributeSets; // of the voxels that were asked; they outlive their voxel
 };
 
 class MeshFileShadeInstance final : public BaseShadeInstance {

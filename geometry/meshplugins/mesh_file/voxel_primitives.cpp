@@ -19,8 +19,9 @@ template<class Box> Box placeVoxel(const VoxelSource& source, int index, int seg
 
 // How much of their velocity the vertices have gone. Played backwards, they come from its end.
 float voxelTimeAt(const VoxelSource& source, float rayTime) {
+    constexpr float beforeOne = 0x1.fffffep-1f;
     const float time = source.velocityScale * rayTime;
-    return time < 0 ? time + 1 : time;
+    return source.velocityScale < 0 ? std::min(time + 1, beforeOne) : time;
 }
 
 // Where the hit face is at the ray's time; nothing for a disk.

@@ -69,8 +69,6 @@ public:
     int64_t expand(DynamicRaycaster<Box>*, int thread) override;
     int64_t collapse(DynamicRaycaster<Box>*, int thread) override;
 
-    // Voxel v has this id + v + segment * voxel count; reserved at the first expansion.
-    int getFirstID() const { return firstID; }
     // Null for anything but an expanded voxel primitive of this mesh.
     const MeshVoxel* getVoxelOf(const Resource* primitive) const {
         if (!primitive || primitive->parent != this) return nullptr;
@@ -84,7 +82,7 @@ private:
 
     const VoxelSource source;
     const int voxelCount;
-    int firstID = -1;
+    int firstID = -1; // voxel v has this + v + segment * voxel count; reserved at the first expansion
     std::vector<MeshVoxelPrimitive<Box>> voxels; // while it is expanded
 };
 

@@ -78,9 +78,11 @@ public:
     // Compiles the geometry; then trace, then end, or begin the next frame.
     void begin(int frameNumber = 0) {
         if (running) renderer.endFrame();
+        queryInterface<SequenceDataOutputOptions>(&sequence)->framesPerSecond = framesPerSecond;
         frame = std::make_unique<KeloFrameData>();
-        frame->frameStart = -0.5;
-        frame->frameEnd = 0.5;
+        frame->t = frameNumber / framesPerSecond;
+        frame->frameStart = (frameNumber + shutter[0]) / framesPerSecond;
+        frame->frameEnd = (frameNumber + shutter[1]) / framesPerSecond;
         frame->currentFrame = frameNumber;
         ASSERT_TRUE(running || renderer.beginSequence(&sequence));
         ASSERT_TRUE(renderer.beginFrame(frame.get()));
@@ -105,6 +107,8 @@ public:
 
     KeloScene scene;
     FormulaMaterial* material;
+    float framesPerSecond = 1;
+    double shutter[2] = {-0.5, 0.5}; // opens and closes, in frames
 
 private:
     bool running = false;

@@ -16,6 +16,15 @@ inline std::string placedProxyOf(const std::string& path, const std::string& par
     return proxyOf(path, params) + "," + node("proxy", nodeParams);
 }
 
+// The mesh of that name, smoothed.
+inline std::string smoothedOf(const std::string& mesh, const std::string& name,
+                              const std::string& nodeParams = R"("visible": true)") {
+    return mesh +
+           R"(, {"type": "GeomStaticSmoothedMesh", "name": "smooth", "params": {"mesh": {"plugin": ")" +
+           name + R"("}, "use_globals": false, "view_dep": false, "edge_length": 0.05}},)" +
+           node("smooth", nodeParams);
+}
+
 // The sheet in strips, each a voxel with vertices of its own.
 inline std::vector<TestVoxel> inStrips(const Sheet& sheet, size_t count, bool withVelocities = false) {
     std::vector<TestVoxel> voxels;

@@ -57,13 +57,8 @@ TEST_F(Proxies, MoveAsTheMeshItselfDoes) {
     writeMeshFile(path, {inStrips(sheet, 5, true), inStrips(sheet, 2, true)});
     const std::string alone = R"("nsamples": 1)";
     const auto direct = look(sheet.asPlugin(plain, true) + "," + node("sheet", alone), true);
-    expectSameSurface(lookAt(placedProxyOf(path, "", alone), true, false), direct);
-
-    // For a GPU the file holds the middle of the interval.
-    Sheet later = sheet;
-    for (size_t i = 0; i < later.vertices.size(); i++) later.vertices[i] += later.velocities[i] * 0.5f;
-    writeMeshFile(path, {inStrips(later, 5, true), inStrips(later, 2, true)});
-    expectSameSurface(lookAt(placedProxyOf(path, "", alone), true, true), direct);
+    for (const bool onGPU : {false, true})
+        expectSameSurface(lookAt(placedProxyOf(path, "", alone), true, onGPU), direct);
 }
 
 TEST_F(Proxies, RenderWhatWasExported) {
@@ -127,16 +122,14 @@ TEST_F(Proxies, FollowTheirVelocities) {
                  {"", 3, 0.25f, 9.375f, 1},
                  {"", 3, 0.75f, 9.125f, 1},
                  {R"(, "anim_speed": 4)", 1, 0.5f, 9, 4},
-                 {R"(, "anim_speed": -1)", 1, 0.4f, 8.7f, -1},
+                 {R"(, "anim_speed": -1)", 1, 0.4f, 9.2f, -1},
                  {R"(, "anim_type": 3)", 2, 0.5f, 9.5f, 0}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         MeshScene scene(placedProxyOf(path, R"(, "anim_offset": 0.5)" + std::string(one.params),
                                       R"("nsamples": )" + std::to_string(one.samples)));
-        scene.setup = [](KeloSequenceData& s) {
-            s.motionBlur.on = 1;
-            s.motionBlur.duration = 0.5f;
-        };
+        scene.setup = [](KeloSequenceData& s) { s.motionBlur.on = 1; };
+        scene.shutter[0] = 0;
         scene.begin();
         const auto check = [&](KeloContext& ctx) {
             EXPECT_NEAR(ctx.hitDistance, one.depth, 1e-6);
@@ -160,6 +153,41 @@ TEST_F(Proxies, FollowTheirVelocities) {
         };
         EXPECT_TRUE(scene.trace({0.25f, 0.25f, 10}, {0, 0, -1}, check, one.time));
     }
+}
+
+// The height of the triangle tells the frame, which its velocity leads to the next one.
+TEST_F(Proxies, MoveInTheScenesTime) {
+    TestFrames frames;
+    for (int i = 0; i < 4; i++)
+        frames.push_back({triangleAt(0, float(i)).withVelocities({{0, 0, 1}, {0, 0, 1}, {0, 0, 1}})});
+    writeMeshFile(path, frames);
+    const struct {
+        const char* params;
+        int frame;
+        double open, close;
+        float time, height;
+    } cases[] = {{"", 2, 0, 1, 0.25f, 2.25f},
+                 {"", 2, 0.25, 0.75, 0.5f, 2.5f},
+                 {"", 2, -0.5, 0.5, 0.25f, 1.75f},
+                 {"", 3, 0, 1, 0.5f, 3.5f}, // not on its way back to the first
+                 {R"(, "anim_speed": 0.5)", 5, 0, 1, 0.5f, 2.75f},
+                 {R"(, "anim_type": 2)", 4, 0, 1, 0.25f, 1.75f},
+                 {R"(, "anim_type": 1)", 7, 0, 1, 0.5f, 3}};
+    for (const bool smooth : {false, true})
+        for (const float rate : {1.0f, 24.0f})
+            for (const auto& one : cases) {
+                SCOPED_TRACE(std::string(smooth ? "smoothed, " : "") + std::to_string(rate) + ", case " +
+                             std::to_string(&one - cases));
+                MeshScene scene(smooth ? smoothedOf(proxyOf(path, one.params), "proxy")
+                                       : placedProxyOf(path, one.params),
+                                {}, {"GeomStaticSmoothedMesh"});
+                scene.setup = [](KeloSequenceData& s) { s.motionBlur.on = 1; };
+                scene.framesPerSecond = rate;
+                scene.shutter[0] = one.open;
+                scene.shutter[1] = one.close;
+                scene.begin(one.frame);
+                EXPECT_NEAR(10 - depthAt(scene, 0.2f, 0.2f, one.time), one.height, 1e-4);
+            }
 }
 
 // The height of the triangle tells the frame.
@@ -270,6 +298,7 @@ TEST_F(Proxies, AnswerFromTheHitVoxel) {
         expectRich(ctx);
         ctx.heldResource = held;
         richSet = queryInterface<KeloSurfaceUserAttributes>(ctx.shadeData)->getUserAttributeSetID(ctx);
+        EXPECT_LT(richSet, 100);
     }));
     EXPECT_TRUE(scene.trace({10.2f, 0.2f, 10}, {0, 0, -1}, [&](KeloContext& ctx) {
         auto* surface = queryInterface<SurfaceInfoInterface>(ctx.shadeData);
@@ -281,6 +310,14 @@ TEST_F(Proxies, AnswerFromTheHitVoxel) {
         EXPECT_NE(attributes->getUserAttributeSetID(ctx), richSet);
         EXPECT_EQ(mapped->getUVWTransform(ctx, 1), Transform::identity());
         EXPECT_EQ(mapped->getLastVertexWeight(ctx, 1), 1);
+    }));
+
+    scene.sequence.rayServer->newRayIDs(2'000'000);
+    scene.begin(1);
+    EXPECT_TRUE(scene.trace({0.5f, 1, 10}, {0, 0, -1}, [&](KeloContext& ctx) {
+        EXPECT_EQ(queryInterface<KeloSurfaceUserAttributes>(ctx.shadeData)->getUserAttributeSetID(ctx),
+                  richSet)
+            << "the same attributes, the same textures";
     }));
 }
 
@@ -366,8 +403,7 @@ TEST_F(Proxies, StayEmptyWithoutASoundFile) {
             scene.begin(frame);
             EXPECT_EQ(depthAt(scene, 0.2f, 0.2f), 0);
         }
-        EXPECT_EQ(countOf(scene.progress.text, "Could not load mesh file \"" + name + "\""),
-                  name.ends_with("klmesh"));
+        EXPECT_EQ(countOf(scene.progress.text, "Could not load mesh file \"" + name + "\""), 1);
         auto* meshes = scene.find<MeshInfoInterface>("proxy");
         MeshInfo* mesh = meshes->getMeshInfo(0);
         mesh->update(nullptr);

@@ -47,11 +47,7 @@ TEST_F(Proxies, GiveOneMeshOfAllVoxels) {
 
 std::vector<Seen> smoothed(const std::string& mesh, const std::string& name,
                            const std::string& placement = placements[1].params) {
-    MeshScene scene(
-        mesh + R"(, {"type": "GeomStaticSmoothedMesh", "name": "smooth", "params": {"mesh": {"plugin": ")" +
-            name + R"("}, "use_globals": false, "view_dep": false, "edge_length": 0.05}},)" +
-            node("smooth", placement),
-        {}, {"GeomStaticSmoothedMesh"});
+    MeshScene scene(smoothedOf(mesh, name, placement), {}, {"GeomStaticSmoothedMesh"});
     scene.begin();
     return look(scene);
 }
