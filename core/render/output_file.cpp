@@ -21,30 +21,7 @@ int getFileNumber(const SequenceDataOutputOptions& output, int frame) {
     return int(std::clamp<double>(std::floor(number + 0.5f), INT_MIN, INT_MAX));
 }
 
-CameraRecord makeCameraRecord(KeloFrameData& frame) {
-    CameraRecord record{};
-    const TraceTransform& camera = frame.camToWorld;
-    const TracePoint position = camera.offs + frame.getSceneOffset();
-    for (int axis = 0; axis < 3; axis++)
-        for (int i = 0; i < 3; i++) record.transform[axis * 4 + i] = camera.m.f[axis][i];
-    for (int i = 0; i < 3; i++) record.transform[12 + i] = float(position[i]);
-    record.transform[15] = 1;
-    record.projection = frame.projType && frame.infiniteProj;
-    record.aperture = frame.aperture;
-    record.fov = frame.fov;
-    record.targetDistance = frame.focal_dist;
-    record.nearRange = frame.nearRange;
-    record.farRange = frame.farRange;
-    record.nearClip = frame.clippingPlanes ? frame.clipNear : 0;
-    record.farClip = frame.clippingPlanes ? frame.clipFar : unlimited;
-    if (auto* lens = queryInterface<FrameDataPhysicalCamera>(&frame)) {
-        record.focalLength = lens->focalLength;
-        record.fNumber = lens->fNumber;
-    }
-    return record;
-}
-
-// Files of the renderer's own format take all from here and nothing from the pixel buffer.
+// Files that hold all render channels take all from here and nothing from the pixel buffer.
 void describeImage(RawImageSettingsInterface& raw, KeloSequenceData& sequence, KeloFrameData& frame) {
     const auto& order = sequence.regionsGenerator;
     const int region[] = {frame.r_left, frame.r_top, frame.r_left + frame.r_width,
@@ -56,13 +33,36 @@ void describeImage(RawImageSettingsInterface& raw, KeloSequenceData& sequence, K
     raw.setBucketWidth(order.xymeans ? frame.bmp_width / std::max(order.xc, 1) : order.xc);
     raw.setBucketHeight(order.xymeans ? frame.bmp_height / std::max(order.yc, 1) : order.yc);
     raw.setVariableBucketSize(1);
-    raw.setCamera(makeCameraRecord(frame));
+    raw.setCamera(describeCamera(frame));
     raw.setRegionData(sequence.imageRegion);
     if (auto* channels = queryInterface<SequenceDataOutputChannels>(&sequence))
         raw.setChannels(&channels->channels);
 }
 
 } // namespace
+
+CameraRecord describeCamera(KeloFrameData& frame) {
+    const Matrix& axes = frame.camToWorld.m;
+    const Vector position(frame.camToWorld.offs + frame.getSceneOffset());
+    CameraRecord record{};
+    const Vector rows[] = {axes.f[0], axes.f[2], -axes.f[1], position};
+    for (int row = 0; row < 4; row++) {
+        for (int i = 0; i < 3; i++) record.transform[row * 4 + i] = rows[row][i];
+        record.transform[row * 4 + 3] = row == 3;
+    }
+    auto* lens = queryInterface<FrameDataPhysicalCamera>(&frame);
+    record.projection = frame.projType;
+    record.aperture = lens ? lens->filmWidth : 36;
+    record.fov = frame.fov * 180 / pi;
+    record.targetDistance = frame.focal_dist;
+    record.nearRange = frame.nearRange;
+    record.farRange = frame.farRange;
+    record.nearClip = frame.clippingPlanes ? frame.clipNear : 0;
+    record.farClip = frame.clippingPlanes ? frame.clipFar : 1e30f;
+    record.focalLength = lens ? lens->focalLength : 40;
+    record.fNumber = lens ? lens->fNumber : 8;
+    return record;
+}
 
 ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save) {
     errno = 0;
@@ -89,10 +89,13 @@ void saveFrame(KeloRenderer& renderer) {
     name += output->fileName;
 
     auto* raw = queryInterface<RawImageSettingsInterface>(output->imageWriter->getPlugin());
-    if (raw && isKLImgFileName(name.c_str())) describeImage(*raw, sequence, frame);
+    if (raw) describeImage(*raw, sequence, frame);
+    int flags = output->flags;
+    if (output->rawFile) flags |= writerOneFile;
+    if (sequence.flags & cropFilesToAlpha) flags |= writerCropToAlpha;
     const ErrorCode error = saveExplained(name.c_str(), [&] {
-        return output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion,
-                                         output->flags, getFileNumber(*output, frame.currentFrame));
+        return output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion, flags,
+                                         getFileNumber(*output, frame.currentFrame));
     });
     if (error.error() && sequence.progress) sequence.progress->ErrorCodeMsg(error);
 }

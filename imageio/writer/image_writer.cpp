@@ -4,7 +4,8 @@
 #include "imageio/codec/writer_settings.h"
 #include "imageio/files/channel_files.h"
 #include "imageio/files/image_files.h"
-#include "imageio/writer/save_klimg.h"
+#include "imageio/writer/save_render_image.h"
+#include "sdk/files/paths.h"
 #include "sdk/text/format.h"
 
 #include <cstring>
@@ -133,6 +134,11 @@ public:
                    int frame) override {
         const bool addFrame = flags & writerFrameNumber;
         if (isKLImgFileName(name)) return saveKLImgFrame(name, raw, addFrame, frame, names.frameDigits);
+        if (flags & writerOneFile && isEXR(name, format)) {
+            const std::string path =
+                addFrame ? insertFrameNumber(name, names.frameDigits, frame, true) : name;
+            return saveEXRRender(path.c_str(), raw, flags & writerCropToAlpha);
+        }
         return saveImageChannels(name, pixels, format, frame, names.separator, names.frameDigits,
                                  names.channelFolders, flags, names.suffixMainChannel);
     }
@@ -153,6 +159,10 @@ public:
     }
 
 private:
+    static bool isEXR(const char* name, int format) {
+        return (format == -1 ? findImageFileType(name) : format) == findImageFileType("render.exr");
+    }
+
     const FileNameFormat& names;
     RawSettings& raw;
 };

@@ -56,6 +56,9 @@ struct RISceneInfo {
     CharString text;
 };
 
+// As image files tell it: Y is up, angles are in degrees.
+KELO_API CameraRecord describeCamera(KeloFrameData&);
+
 struct ExrCameraBlock {
     int valid;
     CameraRecord camera;
@@ -80,6 +83,8 @@ enum WriterFlags : int {
     writerNoAlpha = 0x8,
     writerNoRGB = 0x20,
     writerIntegerIDs = 0x40,
+    writerOneFile = 0x100,     // an EXR file holds all render channels
+    writerCropToAlpha = 0x200, // such a file leaves out the border that is transparent
 };
 
 class KELO_API ExrSettingsInterface : public Interface<2007020801, "EXT_EXRSETTINGS"> {

@@ -51,7 +51,7 @@ struct KELO_API SequenceFields {
     int kfbOn = 1, kfbFlags = usualKFBFlags;
     int isServer = 0;   // this process renders for another one
     int renderMode = 0; // 2 forces every light on
-    int flags = 0;      // 0x200: the file's data window is what was rendered
+    int flags = 0;      // cropFilesToAlpha, or 0
     int maxTraceDepth = 5;
     int movingGeometry = 0;
     int imageWidth = 0, imageHeight = 0;
@@ -68,6 +68,9 @@ struct KELO_API SequenceFields {
         int unfiltered_fragment_method = 0; // 0 best coverage, 1 closest to the camera
     } renderChannels;
 };
+
+// Of KeloSequenceData: EXR files of all channels leave out the transparent border.
+constexpr int cropFilesToAlpha = 0x200;
 
 class KELO_API KeloSequenceData : public PluginBase, public KeloParams, public SequenceFields {
 public:

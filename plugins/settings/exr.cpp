@@ -4,33 +4,7 @@
 
 #include <kelo/renderer.h>
 
-#include <numbers>
-
 namespace KUtils {
-
-// Readers of these headers take Y as up, the scene has Z up.
-static CameraRecord makeCameraRecord(KeloFrameData& frame) {
-    const Matrix& axes = frame.camToWorld.m;
-    const Vector position(frame.camToWorld.offs + frame.getSceneOffset());
-    CameraRecord record{};
-    const Vector rows[] = {axes.f[0], axes.f[2], -axes.f[1], position};
-    for (int row = 0; row < 4; row++) {
-        for (int i = 0; i < 3; i++) record.transform[row * 4 + i] = rows[row][i];
-        record.transform[row * 4 + 3] = row == 3;
-    }
-    auto* lens = queryInterface<FrameDataPhysicalCamera>(&frame);
-    record.projection = frame.projType;
-    record.aperture = lens ? lens->filmWidth : 36;
-    record.fov = frame.fov * float(180 / std::numbers::pi);
-    record.targetDistance = frame.focal_dist;
-    record.nearRange = frame.nearRange;
-    record.farRange = frame.farRange;
-    record.nearClip = frame.clippingPlanes ? frame.clipNear : 0;
-    record.farClip = frame.clippingPlanes ? frame.clipFar : 1e30f;
-    record.focalLength = lens ? lens->focalLength : 40;
-    record.fNumber = lens ? lens->fNumber : 8;
-    return record;
-}
 
 struct SettingsEXR : RenderViewBase {
     using RenderViewBase::RenderViewBase;
@@ -54,8 +28,7 @@ struct SettingsEXR : RenderViewBase {
         sequence->exr.compression = compression;
         sequence->exr.half = bits_per_channel == 16;
         writeAttributes(*sequence);
-        constexpr int autoDataWindow = 0x200;
-        if (auto_data_window) sequence->flags |= autoDataWindow;
+        if (auto_data_window) sequence->flags |= cropFilesToAlpha;
         auto* output = queryInterface<SequenceDataOutputOptions>(sequence);
         if (output && write_integer_ids) output->flags |= writerIntegerIDs;
 
@@ -71,7 +44,7 @@ struct SettingsEXR : RenderViewBase {
         if (format) format->setAttributes(extra_attributes);
     }
     void setupFrame(KeloFrameData* frame) override {
-        if (format) format->setCamera({1, makeCameraRecord(*frame)});
+        if (format) format->setCamera({1, describeCamera(*frame)});
     }
     void renderEnd(KeloRenderer*) override { format = nullptr; }
 

@@ -1,4 +1,4 @@
-// Bloom and glare that the frame buffer lays over its image.
+// Bloom and glare of the frame buffer, as scenes store them. No picture shows them: EffectLens has its own.
 
 #include "plugins/common/settings_table.h"
 

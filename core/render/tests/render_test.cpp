@@ -211,13 +211,14 @@ TEST(Render, AbortEndsWithinBucket) {
 TEST(Render, FrameEndsInItsFile) {
     const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "kelo_render_test";
     std::filesystem::create_directories(folder);
-    for (const char* name : {"image.png", "image.klimg"}) {
+    for (const char* name : {"image.png", "image.klimg", "all_channels.exr"}) {
         TestRender render;
         render.setup = [&](KeloSequenceData& s) {
             auto* output = queryInterface<SequenceDataOutputOptions>(&s);
             output->setDirName(folder.c_str());
             output->setFileName(name);
-            output->flags |= writerFrameNumber | writerNoSeparateAlpha;
+            output->rawFile = std::strcmp(name, "all_channels.exr") == 0;
+            output->flags |= writerFrameNumber | (output->rawFile ? 0 : writerNoSeparateAlpha);
         };
         EXPECT_TRUE(render.render());
     }
@@ -226,7 +227,8 @@ TEST(Render, FrameEndsInItsFile) {
         names.push_back(entry.path().filename());
         EXPECT_GT(entry.file_size(), 50u);
     }
-    EXPECT_THAT(names, testing::UnorderedElementsAre("image.0000.png", "image.0000.klimg"));
+    EXPECT_THAT(names,
+                testing::UnorderedElementsAre("image.0000.png", "image.0000.klimg", "all_channels.0000.exr"));
     std::filesystem::remove_all(folder);
 
     // An aborted frame leaves no file, and a file that cannot be written is told.

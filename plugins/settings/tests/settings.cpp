@@ -210,7 +210,7 @@ TEST(Settings, FormatsReachTheImageWriter) {
     EXPECT_TRUE(exr.getAttributes() == "owner=me");
     EXPECT_STREQ(render.sequence.exr.extraAttributes, "owner=me");
     EXPECT_EQ(render.sequence.exr.half, 1);
-    EXPECT_EQ(render.sequence.flags & 0x200, 0x200);
+    EXPECT_EQ(render.sequence.flags & cropFilesToAlpha, cropFilesToAlpha);
     EXPECT_EQ(render.get<SequenceDataOutputOptions>().flags & writerIntegerIDs, writerIntegerIDs);
     const CameraRecord& camera = exr.getCamera().camera;
     EXPECT_THAT(camera.transform, ElementsAre(1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 101, 2, 3, 1));

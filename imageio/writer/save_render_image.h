@@ -1,6 +1,6 @@
 #pragma once
 
-// Writes a whole render image file from what the raw-image settings hold.
+// Writes a whole render, with all its channels, from what the raw-image settings hold.
 
 #include <kelo/pixels.h>
 
@@ -10,3 +10,5 @@ ErrorCode SaveKLIMGFile(const char* fileName, KUtils::RawImageSettingsInterface&
 // The same for a frame of an animation, whose number goes into the name.
 ErrorCode saveKLImgFrame(const char* fileName, KUtils::RawImageSettingsInterface&, bool addFrame, int frame,
                          int digits);
+
+ErrorCode saveEXRRender(const char* fileName, KUtils::RawImageSettingsInterface&, bool cropToAlpha);
