@@ -6,8 +6,6 @@
 
 namespace KUtils {
 
-constexpr uint32_t reflectionSequence = 159729069;
-
 // --- what all traced layers share
 
 KeloContext* DRR_BRDF::spawn(KeloContext& ctx, const Color& weight, uint32_t flags, const Vector& dir,
@@ -30,6 +28,56 @@ int DRR_BRDF::getNumSamples(const KeloContext& ctx, int subdivs, bool wantsAlpha
     return ctx.rayFlags & rayPhoton || (ctx.takesOneSample() && !wantsAlpha) ? 0 : subdivs * subdivs;
 }
 
+// Reflections fade into the environment before the distance at which they end.
+static void dim(KeloContext& ray, float falloff, Color& light, Color& alpha) {
+    if (ray.maxt >= unlimited || !ray.hasHit()) return;
+    const float fade = float(ray.maxt) * falloff, left = float(ray.maxt - ray.hitDistance);
+    if (left >= fade) return;
+    const Color environment = ray.rayFlags & rayEnvironment ? getEnvironmentBehind(ray) : Color();
+    const float share = fade > 1e-6f ? left / fade : 1;
+    light = mix(environment, light, share);
+    alpha *= share;
+}
+
+// Adds up what the rays of a glossy layer see.
+class GlossyRays final : public AdaptiveColorSampler {
+public:
+    GlossyRays(const DRR_BRDF& surface, DRR_BRDF::Aim aim) : surface(surface), aim(aim) {}
+    void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float& valid) override {
+        Color tint = Color::white();
+        valid = (surface.*aim)(ctx, child, u, tint);
+        if (valid == 0) return;
+        child.pathWeight *= tint;
+        Color light = child.traceNowOrLater() * tint, hit = child.result.alpha;
+        dim(child, surface.material->dimDistanceFalloff, light, hit);
+        color += light;
+        alpha += hit;
+        out = light * child.weight;
+    }
+    void multResult(float k) override {
+        color *= k;
+        alpha *= k;
+    }
+
+    Color color, alpha;
+
+private:
+    const DRR_BRDF& surface;
+    DRR_BRDF::Aim aim;
+};
+
+Color DRR_BRDF::traceGlossy(KeloContext& ctx, KeloContext* child, Aim aim, int count, uint32_t sequenceID,
+                            Color& alpha) const {
+    if (!child) return {};
+    if (count > 1) child->oneOfMany = true;
+    GlossyRays rays(*this, aim);
+    Color mean;
+    ctx.renderer->getSequenceData()->samplingService->sample(mean, &rays, ctx, *child, count, sequenceID);
+    child->release();
+    alpha = rays.alpha;
+    return rays.color;
+}
+
 // --- reflection
 
 bool DRR_BRDF::tracesReflectionFrom(const KeloContext& ctx) const {
@@ -42,7 +90,7 @@ KeloContext* DRR_BRDF::spawnReflection(KeloContext& ctx, uint32_t flags) {
                  mirror, material->reflectAffectAlpha, point.reflectionSeesHilights);
 }
 
-bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u) const {
+bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u, Color&) const {
     LobeSample sample = {mirror, unlimited};
     if (glossyReflection) {
         sample = material->model->sample(reflectLobe, u, getDMCParam(child, 1));
@@ -65,52 +113,10 @@ bool DRR_BRDF::keepAbove(const KeloContext& ctx, LobeSample& sample) const {
     return material->model->keepAbove(reflectLobe, ground, sample);
 }
 
-// Reflections fade into the environment before the distance at which they end.
-static void dim(KeloContext& ray, float falloff, Color& light, Color& alpha) {
-    if (ray.maxt >= unlimited || !ray.hasHit()) return;
-    const float fade = float(ray.maxt) * falloff, left = float(ray.maxt - ray.hitDistance);
-    if (left >= fade) return;
-    const Color environment = ray.rayFlags & rayEnvironment ? getEnvironmentBehind(ray) : Color();
-    const float share = fade > 1e-6f ? left / fade : 1;
-    light = mix(environment, light, share);
-    alpha *= share;
-}
-
-// Adds up what the rays of a glossy surface see.
-class GlossyReflection final : public AdaptiveColorSampler {
-public:
-    explicit GlossyReflection(const DRR_BRDF& surface) : surface(surface) {}
-    void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float& valid) override {
-        valid = surface.aimReflection(ctx, child, u);
-        if (valid == 0) return;
-        Color light = child.traceNowOrLater(), hit = child.result.alpha;
-        dim(child, surface.material->dimDistanceFalloff, light, hit);
-        color += light;
-        alpha += hit;
-        out = light * surface.reflectWeight;
-    }
-    void multResult(float k) override {
-        color *= k;
-        alpha *= k;
-    }
-
-    Color color, alpha;
-
-private:
-    const DRR_BRDF& surface;
-};
-
 Color DRR_BRDF::traceGlossyReflection(KeloContext& ctx, uint32_t flags, Color& alpha) {
-    KeloContext* child = spawnReflection(ctx, flags);
-    if (!child) return {};
-    const int n = getNumSamples(ctx, material->reflectSubdivs, !(flags & rayEnvironment));
-    if (n > 1) child->oneOfMany = true;
-    GlossyReflection rays(*this);
-    Color mean;
-    ctx.renderer->getSequenceData()->samplingService->sample(mean, &rays, ctx, *child, n, reflectionSequence);
-    child->release();
-    alpha = rays.alpha;
-    return rays.color;
+    const int count = getNumSamples(ctx, material->reflectSubdivs, !(flags & rayEnvironment));
+    return traceGlossy(ctx, spawnReflection(ctx, flags), &DRR_BRDF::aimReflection, count, reflectionSequence,
+                       alpha);
 }
 
 Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& background, Color* alphaOut) {
@@ -133,7 +139,8 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& background, Color* al
     } else {
         KeloContext* child = spawnReflection(ctx, flags);
         if (!child) return {};
-        aimReflection(ctx, *child, 0);
+        Color tint;
+        aimReflection(ctx, *child, 0, tint);
         light = child->traceNowOrLater();
         alpha = child->result.alpha;
         dim(*child, material->dimDistanceFalloff, light, alpha);
@@ -144,18 +151,6 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& background, Color* al
     background = alpha.whiteComplement() * reflectWeight;
     if (alphaOut) *alphaOut = reflectWeight * alpha;
     return light;
-}
-
-// --- the layer on its own
-
-KeloContext* DRR_BRDF::ReflectView::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
-    if (kind == noRays || !all.tracesReflectionFrom(ctx)) return nullptr;
-    sequenceID = int(reflectionSequence);
-    return all.spawnReflection(ctx, rayEnvironment);
-}
-
-float DRR_BRDF::ReflectView::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
-    return all.aimReflection(ctx, child, u);
 }
 
 } // namespace KUtils

@@ -46,12 +46,15 @@ void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const Kelo
 }
 
 BRDFSampler* DRR_BRDF::getBRDF(int side) {
-    if (point.doubleSided ? (side == 1) != onBack : side == 1) return nullptr;
+    const int shownSide = point.doubleSided && onBack ? 1 : 0;
+    if (side != shownSide) return nullptr;
     normal = side == 1 ? -frontNormal : frontNormal;
     geomNormal = side == 1 ? -frontGeomNormal : frontGeomNormal;
     backSide = onBack && !point.doubleSided;
-    if (!(context->rayFlags & (rayShadow | rayAskTransparency)) && std::exchange(weighedSide, side) != side)
-        computeWeights(*context);
+    const bool needsNoWeights = context->rayFlags & (rayShadow | rayAskTransparency);
+    if (needsNoWeights || weighedSide == side) return this;
+    weighedSide = side;
+    computeWeights(*context);
     return this;
 }
 
@@ -61,7 +64,7 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
     diffuseWeight = clamp(point.diffuse, 0, most);
     matt = point.reflect.isBlack() && point.refract.isBlack() && !material->translucency;
     if (matt) {
-        reflectWeight = refractWeight = refractShare = Color();
+        reflectWeight = refractWeight = Color();
         tracesReflection = glossyReflection = glossyRefraction = hilight = false;
         return;
     }
@@ -149,10 +152,6 @@ void DRR_BRDF::shareLight(KeloContext& ctx) {
         if (material->refractTrace) above += refractWeight;
         diffuseWeight *= passBy(above, mode);
     }
-    refractShare = refractWeight;
-    if (material->reflectTrace)
-        for (int i = 0; i < 3; i++)
-            refractShare[i] = reflectWeight[i] < 0.999999f ? refractWeight[i] / (1 - reflectWeight[i]) : 0;
 }
 
 // The normal and, along the surface, the directions of the brushing.
@@ -177,7 +176,7 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
             v = cross(n, u);
         }
     }
-    return makeBrushedFrame(u, v, n, a, point.rotation * 0.017453292f);
+    return makeBrushedFrame(u, v, n, a, point.rotation * (pi / 180));
 }
 
 // --- light
@@ -307,60 +306,6 @@ void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     if (alphaOfRefraction) background += refractFilter;
     ctx.result.alpha = clamp(Color::white() - background, 0, 1);
     ctx.result.alphaTransparency = Color();
-}
-
-// --- layers on their own
-
-BRDFSampler* DRR_BRDF::getSubBRDF(int i, float& weight) {
-    weight = 0;
-    BRDFSampler* const views[] = {&reflectView, &refractView, &diffuseView};
-    return i >= 0 && i < 3 ? views[i] : nullptr;
-}
-
-Color DRR_BRDF::TracedView::getDiffuseColor(Color& light) {
-    light *= weight.whiteComplement();
-    return {};
-}
-
-Color DRR_BRDF::TracedView::getLightMult(Color& light) {
-    const Color answer = light * weight;
-    light *= weight.whiteComplement();
-    return answer;
-}
-
-Color DRR_BRDF::TracedView::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed,
-                                 float lightPdf, int flags) {
-    Color answer;
-    if (flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular))
-        answer = light * weight * evalLight(ctx, L, lightPdf);
-    light *= weight.whiteComplement();
-    unshadowed *= weight.whiteComplement();
-    return answer;
-}
-
-Color DRR_BRDF::DiffuseView::getDiffuseColor(Color& light) {
-    return all.point.diffuse * std::exchange(light, {});
-}
-
-Color DRR_BRDF::DiffuseView::eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed,
-                                  float lightPdf, int flags) {
-    unshadowed = Color();
-    return all.point.diffuse * std::exchange(light, {}) *
-           (flags & evalDiffuseLight ? all.evalDiffuse(L, lightPdf) : 0);
-}
-
-int DRR_BRDF::DiffuseView::getNumSamples(KeloContext& ctx, int) {
-    return ctx.renderer->getSequenceData()->diffuseSamples;
-}
-
-KeloContext* DRR_BRDF::DiffuseView::getNewContext(KeloContext& ctx, int&, int kind) {
-    if (kind != diffuseRaysToo) return nullptr;
-    rays.init(all.normal, all.point.diffuse, all.geomNormal);
-    return ctx.newSpawnContext(all.point.diffuse, spawnDiffuse, all.normal);
-}
-
-float DRR_BRDF::DiffuseView::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
-    return rays.sampleDirection(ctx, child, u);
 }
 
 } // namespace KUtils

@@ -3,16 +3,19 @@
 // Diffuse, reflecting, refracting and shining layers of one surface at one point. What the upper layers take,
 // the lower ones lack.
 
-#include "plugins/common/materials/diffuse_rays.h"
 #include "plugins/common/materials/fresnel.h"
 #include "plugins/common/materials/material.h"
 #include "plugins/materials/brdf_kelo_mtl/params.h"
 
 namespace KUtils {
 
+struct LayerViews;
+
+// The standard material's sampler.
 class DRR_BRDF : public BRDFSampler, public BSDFSampler {
 public:
-    DRR_BRDF() : reflectView(*this), refractView(*this), diffuseView(*this) {}
+    DRR_BRDF();
+    ~DRR_BRDF();
     void initPoint(KeloContext&, const KeloMtlFrame&, const KeloMtlPoint&);
 
     BRDFSampler* getBRDF(int side) override;
@@ -31,55 +34,11 @@ public:
     BRDFSampler* getSubBRDF(int i, float& weight) override;
 
 private:
-    friend class GlossyReflection;
-    friend class GlossyRefraction;
+    friend class GlossyRays;
+    friend struct LayerViews;
 
-    // One layer on its own, for engines that choose one by chance.
-    struct LayerView : BRDFSampler {
-        explicit LayerView(DRR_BRDF& all) : all(all) {}
-        void traceForward(KeloContext& ctx, int doDiffuse) override {
-            BRDFSampler::traceForward(ctx, doDiffuse);
-        }
-        DRR_BRDF& all;
-    };
-    // Light that it does not take goes on to the layers below.
-    struct TracedView : LayerView {
-        TracedView(DRR_BRDF& all, const Color& weight) : LayerView(all), weight(weight) {}
-        Color getDiffuseColor(Color& light) override;
-        Color getLightMult(Color& light) override;
-        Color eval(KeloContext&, const Vector&, Color&, Color&, float, int) override;
-        Color getTransparency(KeloContext&) override { return weight.whiteComplement(); }
-        virtual float evalLight(KeloContext&, const Vector& L, float lightPdf) const = 0;
-        const Color& weight;
-    };
-    struct ReflectView : TracedView {
-        explicit ReflectView(DRR_BRDF& all) : TracedView(all, all.reflectWeight) {}
-        float evalLight(KeloContext& ctx, const Vector& L, float lightPdf) const override {
-            return all.evalHilight(ctx, L, lightPdf);
-        }
-        int getNumSamples(KeloContext&, int) override { return all.material->reflectSubdivs; }
-        KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
-        float setupContext(KeloContext&, KeloContext& child, float u, int) override;
-    };
-    struct RefractView : TracedView {
-        explicit RefractView(DRR_BRDF& all) : TracedView(all, all.refractWeight) {}
-        float evalLight(KeloContext&, const Vector& L, float lightPdf) const override {
-            return all.evalRefractedLight(L, lightPdf);
-        }
-        int getNumSamples(KeloContext&, int) override { return all.material->refractSubdivs; }
-        KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
-        float setupContext(KeloContext&, KeloContext& child, float u, int) override;
-    };
-    struct DiffuseView : LayerView {
-        using LayerView::LayerView;
-        Color getDiffuseColor(Color& light) override;
-        Color getLightMult(Color& light) override { return getDiffuseColor(light); }
-        Color eval(KeloContext&, const Vector&, Color&, Color&, float, int) override;
-        int getNumSamples(KeloContext&, int) override;
-        KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
-        float setupContext(KeloContext&, KeloContext& child, float u, int) override;
-        DiffuseReflectionSampler rays;
-    };
+    static constexpr uint32_t reflectionSequence = 159729069, refractionSequence = 9999683,
+                              dispersionSequence = 159994938;
 
     void computeWeights(KeloContext&);
     void setReflectivity(KeloContext&);
@@ -102,14 +61,19 @@ private:
     bool tracesRefractionFrom(const KeloContext&) const;
     KeloContext* spawnReflection(KeloContext&, uint32_t flags);
     KeloContext* spawnRefraction(KeloContext&, uint32_t flags, const Color& weight);
-    // false: the surface is in the way
-    bool aimReflection(KeloContext&, KeloContext& child, float u) const;
-    bool aimRefraction(KeloContext&, KeloContext& child, float u) const;
-    bool aimDispersed(KeloContext&, KeloContext& child, float u, Color& weight) const;
+    // Gives the child its direction, and tint the colour of the wavelength that it takes, if any. False: the
+    // surface is in the way.
+    using Aim = bool (DRR_BRDF::*)(KeloContext&, KeloContext& child, float u, Color& tint) const;
+    bool aimReflection(KeloContext&, KeloContext& child, float u, Color& tint) const;
+    bool aimRefraction(KeloContext&, KeloContext& child, float u, Color& tint) const;
+    bool aimDispersed(KeloContext&, KeloContext& child, float u, Color& tint) const;
     bool keepAbove(const KeloContext&, LobeSample&) const;
 
     KeloContext* spawn(KeloContext&, const Color& weight, uint32_t flags, const Vector& dir, int affectAlpha,
                        bool seesHilights) const;
+    // Releases the child, of which each ray begins as a copy. Black without one.
+    Color traceGlossy(KeloContext&, KeloContext* child, Aim, int count, uint32_t sequenceID,
+                      Color& alpha) const;
     int getNumSamples(const KeloContext&, int subdivs, bool wantsAlpha) const;
 
     const KeloMtlFrame* material = nullptr;
@@ -126,7 +90,6 @@ private:
     bool gathers = false;  // diffuse rays may meet the same lights
     bool matt = false;     // the diffuse layer alone: nothing is known about the others
     Color diffuseWeight, reflectWeight, refractWeight;
-    Color refractShare; // of what the reflection leaves
     bool tracesReflection = false;
     bool glossyReflection = false, glossyRefraction = false, hilight = false;
     Vector mirror, refracted;
@@ -135,9 +98,7 @@ private:
     float refractExponent = 0;
     ReflectionLobe reflectLobe, hilightLobe;
 
-    ReflectView reflectView;
-    RefractView refractView;
-    DiffuseView diffuseView;
+    std::unique_ptr<LayerViews> views; // null until somebody asks for single layers
 };
 
 // Bends a ray at the surface. ior: of the side behind the normal, relative to the side before it.
