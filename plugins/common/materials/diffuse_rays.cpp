@@ -17,7 +17,7 @@ void DiffuseReflectionSampler::init(const Vector& normal, const Color& color, co
 }
 
 float DiffuseReflectionSampler::sampleDirection(KeloContext& ctx, KeloContext& child, float s) const {
-    const float phi = 6.2831855f * BRDFSampler::getDMCParam(child, 1);
+    const float phi = 2 * pi * BRDFSampler::getDMCParam(child, 1);
     Vector dir;
     if (ctx.isUnoriented()) { // a point without orientation gathers from all around
         const float z = 2 * s - 1, r = std::sqrt(1 - z * z);

@@ -6,7 +6,7 @@ namespace KUtils {
 
 namespace {
 
-constexpr float twoPi = 6.2831855f;
+constexpr float twoPi = 2 * pi;
 
 Vector mirrored(const Vector& v, const Vector& axis) { return v - axis * (2 * dot(v, axis)); }
 

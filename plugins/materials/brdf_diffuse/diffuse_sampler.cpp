@@ -1,6 +1,5 @@
 #include "plugins/materials/brdf_diffuse/diffuse_sampler.h"
 
-#include "sdk/sampling/basis.h"
 #include "sdk/types/value_functions.h"
 
 namespace KUtils {
@@ -73,23 +72,8 @@ void MyDiffuseBRDF::traceForward(KeloContext& ctx, int doDiffuse) {
 KeloContext* MyDiffuseBRDF::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
     if (kind != diffuseRaysToo || backSide) return nullptr;
     sequenceID = int(0x894032AC);
-    KeloContext* child = ctx.newSpawnContext(diffuse, spawnDiffuse, ctx.normal);
-    if (!child) return nullptr;
-    const auto [u, v] = makeOrthonormalBasis(ctx.normal);
-    frame = {u, v, ctx.normal};
-    child->result.color = child->result.transparency = Color();
-    child->copyRayState(ctx);
-    child->maxt = unlimited;
-    return child;
-}
-
-float MyDiffuseBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
-    const float cosine = std::sqrt(u), sine = std::sqrt(1 - u), phi = 6.2831855f * getDMCParam(child, 1);
-    const Vector dir = frame * Vector(sine * std::cos(phi), sine * std::sin(phi), cosine);
-    child.rayProbability = 2 * cosine;
-    if (dot(dir, ctx.geomNormal) < 0) return 0;
-    child.setDir(dir);
-    return 1;
+    rays.init(ctx.normal, diffuse, ctx.geomNormal);
+    return ctx.newSpawnContext(diffuse, spawnDiffuse, ctx.normal);
 }
 
 } // namespace KUtils

@@ -3,6 +3,7 @@
 // Light that a matt surface sends into all directions alike (Lambert), or, where it is rough, more of it back
 // to where it came from (Oren and Nayar).
 
+#include "plugins/common/materials/diffuse_rays.h"
 #include "plugins/common/materials/material.h"
 #include "plugins/common/materials/textured.h"
 
@@ -23,7 +24,9 @@ public:
     void traceForward(KeloContext&, int doDiffuse) override;
     Color getTransparency(KeloContext&) override { return transparency; }
     KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
-    float setupContext(KeloContext&, KeloContext& child, float u, int flags) override;
+    float setupContext(KeloContext& ctx, KeloContext& child, float u, int) override {
+        return rays.sampleDirection(ctx, child, u);
+    }
 
 private:
     float getRoughShare(const Vector& in, const Vector& L, float cosine) const;
@@ -34,7 +37,7 @@ private:
     bool rough = false;
     float roughA = 1, roughB = 0;
     Vector normal, sideNormal; // as the geometry has it, and of the side that was asked for
-    Matrix frame;              // of diffuse rays
+    DiffuseReflectionSampler rays;
 };
 
 } // namespace KUtils

@@ -161,7 +161,7 @@ void BRDFReflection::initBSDF(KeloContext& ctx, ReflectionBRDF& sampler, int fla
         point.hilightGlossiness = hilightGlossiness(ctx);
         point.reflectionGlossiness = reflectionGlossiness(ctx);
         if (settings.type != phongReflection) point.anisotropy = anisotropy(ctx);
-        if (point.anisotropy != 0) point.rotation = 6.2831855f * rotation(ctx);
+        if (point.anisotropy != 0) point.rotation = 2 * pi * rotation(ctx);
     }
     sampler.setPoint(ctx, point);
 }

@@ -10,7 +10,7 @@ namespace KUtils {
 
 namespace {
 
-constexpr float twoPi = 6.2831855f;
+constexpr float twoPi = 2 * pi;
 
 int getCell(float share, int cells) { return std::min(int(saturated(share) * float(cells)), cells - 1); }
 

@@ -313,7 +313,7 @@ TEST(AngleBlend, FollowsItsCurve) {
         for (const ParamValue& param : c.params) scene.set(blend, param);
         scene.show(floor, blend);
         scene.begin();
-        const float angle = c.degrees * 0.017453292f;
+        const float angle = c.degrees * (pi / 180);
         const Vector dir(std::sin(angle), 0, -std::cos(angle));
         SCOPED_TRACE(&c - cases);
         expectNear(scene.trace(-dir, dir), mix(red, green, c.weight), 1e-4f);

@@ -8,27 +8,9 @@
 
 #include <kelo/fragment.h>
 #include <kelo/library.h>
+#include <kelo/white_brdf.h>
 
 namespace KUtils {
-
-namespace {
-
-// A speck of white that faces the direction from which it scatters.
-class MyWhiteBRDF final : public BRDFSampler {
-public:
-    Color getDiffuseColor(Color& light) override { return std::exchange(light, Color()); }
-    Color getLightMult(Color& light) override { return std::exchange(light, Color()); }
-    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float,
-               int flags) override {
-        unshadowed = Color();
-        return std::exchange(light, Color()) *
-               (flags & evalDiffuseLight ? std::max(0.0f, dot(ctx.normal, L)) : 0);
-    }
-    int getUseIrradianceMap() override { return 1; }
-    void traceForward(KeloContext& ctx, int) override { ctx.result.setOpaqueBlack(); }
-};
-
-} // namespace
 
 class VolumeScatterFog : public VolumeFog {
 public:
@@ -112,7 +94,8 @@ private:
             child.setRayResult(hitUnoriented, &speck);
             KeloGlobalLightManager* lights = child.renderer->getSequenceData()->globalLightManager;
             if (!lights) return {};
-            MyWhiteBRDF white;
+            WhiteBRDF white;
+            white.sharesWithDiffuseRays = false; // in fog they do not follow the way it scatters
             const Color direct = lights->evalLight(child, white);
             return direct + lights->evalDiffuse(child);
         }
