@@ -345,9 +345,21 @@ bool KeloContext::isInside(const VolumeNode& entry) const {
     return !exits;
 }
 
+std::optional<float> KeloContext::getOuterIOR(bool leaves) {
+    KeloVolume* innermost[2] = {};
+    int count = 0;
+    for (VolumeNode* node = volumeList; node && count < 2; node = node->next)
+        if (isInside(*node)) innermost[count++] = node->volume;
+
+    if (leaves && innermost[0] && innermost[0] != volume) return {};
+    KeloVolume* outside = innermost[leaves];
+    if (outside && outside == volume) return {};
+    return outside ? outside->getIOR(*this) : 1;
+}
+
 float KeloContext::getRelativeIOR() {
-    KeloVolume* outside = currentVolume(volume);
-    return (volume ? volume->getIOR(*this) : 1) / (outside ? outside->getIOR(*this) : 1);
+    const std::optional<float> outer = getOuterIOR(backSide != normalFlipped);
+    return outer ? (volume ? volume->getIOR(*this) : 1) / *outer : 1;
 }
 
 } // namespace KUtils

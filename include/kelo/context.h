@@ -6,6 +6,8 @@
 
 #include "kelo/ray.h"
 
+#include <optional>
+
 #include <type_traits>
 
 namespace KUtils {
@@ -281,7 +283,10 @@ public:
     // flag 0 adds step to the count of the innermost volume; flag 1 enters (step >= 1) or leaves it
     virtual void enterLeaveVolume(KeloVolume*, int step, int flag);
     virtual KeloVolume* currentVolume(KeloVolume* exclude); // the innermost other volume of the path
-    virtual float getRelativeIOR();
+    // The index of refraction outside the object that was hit, next to its surface. None where the ray stays
+    // in one medium there: of objects that overlap, the one entered last fills their common part.
+    std::optional<float> getOuterIOR(bool leaves);
+    virtual float getRelativeIOR(); // of that object to what is outside
     virtual int isFilteringRequired() { return filteredTextures; }
     virtual void flipNormal(); // to shade the other side; called in pairs
     virtual void spawnRay(KeloContext& child, const Color& weight, int rayFlags, const Vector& dir);

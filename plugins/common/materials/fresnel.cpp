@@ -1,16 +1,15 @@
 #include "plugins/common/materials/fresnel.h"
 
+#include "sdk/sampling/lobes.h"
+
 namespace KUtils {
 
 RefractedDirection refractDirection(const Vector& in, const Vector& normal, float ior) {
+    const Refraction ray = refractWithDerivatives(in, normal, std::max(ior, 1e-6f), {}, {});
     const float cosIn = dot(in, normal);
-    const bool entering = cosIn < 0;
-    const float ratio = entering ? 1 / std::max(ior, 1e-6f) : ior;
-    float sinOut = cross(normal, in).length() * ratio;
-    if (sinOut >= 1 && !entering) return {in - normal * (2 * cosIn), true};
-    if (sinOut >= 1) sinOut = 0.95f;
-    const float cosOut = std::sqrt(std::max(0.0f, 1 - sinOut * sinOut));
-    return {normalize0((in - normal * cosIn) * ratio + normal * (entering ? -cosOut : cosOut)), false};
+    if (!ray.totalReflection || cosIn >= 0) return {ray.dir, ray.totalReflection};
+    constexpr float flatSine = 0.95f;
+    return {normalize0((in - normal * cosIn) / ior - normal * std::sqrt(1 - flatSine * flatSine)), false};
 }
 
 float getFresnel(const Vector& in, const Vector& normal, const Vector& refracted, float ior) {

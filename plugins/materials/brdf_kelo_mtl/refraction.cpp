@@ -58,8 +58,8 @@ bool DRR_BRDF::aimDispersed(KeloContext& ctx, KeloContext& child, float u, Color
             shortestWavelength + (longestWavelength - shortestWavelength) * getDMCParam(child, 2);
         tint = getWavelengthWeight(child.wavelength);
     }
-    const RefractedRay ray =
-        refract(ctx.rayDir, micro, brdfFitCurve(child.wavelength, ior, material->dispersion));
+    const RefractedDirection ray =
+        refractDirection(ctx.rayDir, micro, brdfFitCurve(child.wavelength, ior, material->dispersion));
     const bool staysInside = !backSide || ray.totalReflection;
     const float height = dot(ray.dir, bendNormal);
     if (staysInside ? height > 0 : height < 0) return false;

@@ -11,28 +11,12 @@ namespace KUtils {
 
 namespace {
 
-Vector mirrored(const Vector& v, const Vector& axis) { return v - axis * (2 * dot(v, axis)); }
-
 // What a layer below gets of the light that this one takes.
 Color passBy(const Color& taken, int energyMode) {
     return energyMode ? Color(1 - taken.intensity()) : clamp(Color::white() - taken, 0, 1);
 }
 
 } // namespace
-
-RefractedRay refract(const Vector& in, const Vector& normal, float ior) {
-    const float cosine = dot(normal, in);
-    float ratio = cosine < 0 ? 1 / ior : ior;
-    float sine = cross(in, normal).length() * ratio;
-    if (sine >= 1) {
-        if (cosine >= 0) return {mirrored(in, normal), true};
-        // into something thinner: nearly along the surface
-        sine = 0.95f;
-        ratio = ior;
-    }
-    const float cosineOut = std::copysign(std::sqrt(std::max(0.0f, 1 - sine * sine)), cosine);
-    return {normalize0((in - normal * cosine) * ratio + normal * cosineOut), false};
-}
 
 void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const KeloMtlPoint& values) {
     context = &ctx;
@@ -101,15 +85,14 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
 
 // Finds where the ray would go on inside, and from that how much the surface reflects at this angle.
 void DRR_BRDF::setReflectivity(KeloContext& ctx) {
-    KeloVolume* outside = ctx.currentVolume(backSide ? ctx.volume : nullptr);
-    const float outerIor = outside ? outside->getIOR(ctx) : 1;
-    float fresnelIor = point.fresnelIor / outerIor;
-    ior = point.ior / outerIor;
+    const std::optional<float> outerIor = ctx.getOuterIOR(backSide);
+    const float fresnelIor = outerIor ? point.fresnelIor / *outerIor : 1;
+    ior = outerIor ? point.ior / *outerIor : 1;
 
     refracted = -bendNormal;
     totalReflection = false;
     if (lengthSqr(refractWeight) > 1e-6 || material->fresnel) {
-        const RefractedRay ray = refract(ctx.rayDir, bendNormal, ior);
+        const RefractedDirection ray = refractDirection(ctx.rayDir, bendNormal, ior);
         refracted = ray.dir;
         totalReflection = ray.totalReflection;
     }
@@ -250,7 +233,7 @@ Color DRR_BRDF::getTransparency(KeloContext& ctx) {
     Color reflected = point.reflect;
     if (material->fresnel) {
         const Vector n = ctx.backSide ? -ctx.normal : ctx.normal;
-        const RefractedRay ray = refract(ctx.rayDir, n, point.fresnelIor);
+        const RefractedDirection ray = refractDirection(ctx.rayDir, n, point.fresnelIor);
         if (!ray.totalReflection)
             reflected *= std::clamp(getFresnel(ctx.rayDir, n, ray.dir, point.fresnelIor), 0.0f, 1.0f);
     }

@@ -101,10 +101,4 @@ private:
     std::unique_ptr<LayerViews> views; // null until somebody asks for single layers
 };
 
-// Bends a ray at the surface. ior: of the side behind the normal, relative to the side before it.
-struct RefractedRay {
-    Vector dir;
-    bool totalReflection;
-};
-RefractedRay refract(const Vector& in, const Vector& normal, float ior);
 } // namespace KUtils

@@ -48,13 +48,13 @@ const RenderChannelsInfo* MyGlossyGlassBRDF::getRenderChannels() {
     return writeChannels ? &RenderChannelsInfo::refractChannels : nullptr;
 }
 
-// A ray that leaves an object it has never entered, as through a single pane, is not bent.
 float MyGlossyGlassBRDF::relativeIor(KeloContext& ctx) const {
     if (!ctx.volume) return ownIor;
     const bool leaves = ctx.backSide != ctx.normalFlipped;
-    if (leaves && ctx.currentVolume(nullptr) != ctx.volume) return 1;
-    KeloVolume* outside = ctx.currentVolume(ctx.volume);
-    return (iorVaries ? ownIor : ctx.volume->getIOR(ctx)) / (outside ? outside->getIOR(ctx) : 1);
+    const bool isSinglePane = leaves && !ctx.currentVolume(nullptr); // the ray has never entered an object
+    if (isSinglePane) return 1;
+    const std::optional<float> outer = ctx.getOuterIOR(leaves);
+    return outer ? (iorVaries ? ownIor : ctx.volume->getIOR(ctx)) / *outer : 1;
 }
 
 void MyGlossyGlassBRDF::bend(KeloContext& ctx) {

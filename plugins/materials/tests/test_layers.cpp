@@ -61,15 +61,14 @@ KeloPlugin& make(MaterialScene& scene, const Layer& layer) {
     return brdf;
 }
 
-// A slab of thickness 1 below z = 0.
 struct Slab {
-    Slab(MaterialScene& scene, PluginBase& material) {
+    Slab(MaterialScene& scene, PluginBase& material, float from = 0, float to = -1)
+        : top({-10, -10, from}, {20, 0, 0}, {0, 20, 0}), bottom({-10, -10, to}, {0, 20, 0}, {20, 0, 0}) {
         scene.load("VolumeFog");
         scene.show(top, material);
         scene.show(bottom, material);
     }
-    Floor top;
-    MaterialSurface bottom{{-10, -10, -1}, {0, 20, 0}, {20, 0, 0}};
+    MaterialSurface top, bottom;
 };
 
 TEST(Layers, KeepTheLightOfAWhiteRoom) {
@@ -265,6 +264,43 @@ TEST(Glass, BendsAndDimsWhatGoesThrough) {
         scene.begin();
         expectNear(scene.trace(-slanted, slanted), c.seen, 1e-4f);
     }
+}
+
+// A drink that reaches into its glass, or glass parts of one material: where they overlap, the one entered
+// last counts, and light bends where the medium changes.
+TEST(Glass, ObjectsMayOverlap) {
+    const auto pass = [](float ior, float length) { return length * std::tan(std::asin(0.6f / ior)); };
+    const struct {
+        const char* what;
+        float from, to;
+        bool sameMaterial;
+        float inside; // how far the ray moves to the side above z = -2
+    } cases[] = {
+        {"apart", -1.5f, -2, false, pass(1.5f, 1) + pass(1, 0.5f) + pass(1.33f, 0.5f)},
+        {"a drink", -0.5f, -2, false, pass(1.5f, 0.5f) + pass(1.33f, 1.5f)},
+        {"a drop in it", -0.25f, -0.75f, false, pass(1.5f, 0.5f) + pass(1.33f, 0.5f) + pass(1, 1)},
+        {"one glass", -0.5f, -2, true, pass(1.5f, 2)},
+        {"one glass in itself", -0.25f, -0.75f, true, pass(1.5f, 1) + pass(1, 1)},
+    };
+    for (const char* type : {"BRDFKeloMtl", "BRDFRefraction"})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << type << ", " << c.what);
+            MaterialScene scene;
+            const auto makeGlass = [&](float ior) -> PluginBase& {
+                if (type == std::string("BRDFRefraction"))
+                    return scene.stack({&scene.make(type, {{"glossiness", 1.0f}, {"ior", ior}})});
+                return scene.stack({&scene.make(
+                    type,
+                    {{"diffuse", black}, {"refract", white}, {"refract_ior", ior}, {"refract_depth", 8}})});
+            };
+            PluginBase &glass = makeGlass(1.5f), &drink = makeGlass(1.33f);
+            Slab outer(scene, glass), inner(scene, c.sameMaterial ? glass : drink, c.from, c.to);
+            Screen screen;
+            scene.add(screen);
+            scene.begin();
+            const Vector slanted(0.6f, 0, -0.8f);
+            EXPECT_NEAR(scene.trace(-slanted, slanted).r, c.inside + pass(1, 1), 1e-4f);
+        }
 }
 
 TEST(Glass, ShadowsAndAlpha) {
