@@ -5,8 +5,6 @@
 #include "host/settings.h"
 #include "platform/debug.h"
 
-#include <QWidget>
-
 #include <ranges>
 
 using namespace KUtils;
@@ -69,7 +67,7 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     inUse = std::move(used);
     if (progressWindow) inUse.push_back(progressWindow);
     if (redirect) inUse.push_back(redirect);
-    activeRegions = redirect ? redirect.get() : kfbRegions;
+    activeRegions = redirect ? redirect.get() : frameBuffers.getRegions();
     activeProgress = progressCallback ? progressCallback : &processLog;
     if (progressWindow && showProgressWindow)
         progressWindow->postShow(is_kfb_shown() ? kfb_handle() : nullptr);
@@ -146,7 +144,7 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     for (const char* line : {"", "", "----------------------------------------"})
         activeProgress->InfoMsg("%s", line);
     sequence.progress = activeProgress;
-    if (kfbCallback) kfbCallback->setProgressCallback(activeProgress);
+    frameBuffers.setProgressCallback(activeProgress);
     sequence.kfbOn = 1;
     sequence.kfbFlags = usualKFBFlags;
     sequence.distributedRenderer = drClient.get();
@@ -157,7 +155,7 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
 
 void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
     AdvancedPluginRenderer::frameHook(frame, sequence);
-    if (!applyDrawnRegion(frame)) return;
+    if (!frameBuffers.applyDrawnRegion(frame)) return;
     KeloPlugin* output = find_plugin(L"/SettingsOutput");
     setIntParameter(output, "r_left", frame.r_left);
     setIntParameter(output, "r_width", frame.r_width);
@@ -166,17 +164,7 @@ void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequen
 }
 
 // After the scene's settings, which may go by any name and have a region of their own.
-void BasicKeloRenderer::modifyFrameData(KeloFrameData* frame) { applyDrawnRegion(*frame); }
-
-bool BasicKeloRenderer::applyDrawnRegion(KeloFrameData& frame) {
-    int left, top, right, bottom;
-    if (!kfb || !kfb->getRegion(left, top, right, bottom)) return false;
-    frame.r_left = left;
-    frame.r_width = right - left;
-    frame.r_top = top;
-    frame.r_height = bottom - top;
-    return true;
-}
+void BasicKeloRenderer::modifyFrameData(KeloFrameData* frame) { frameBuffers.applyDrawnRegion(*frame); }
 
 int BasicKeloRenderer::renderOperation() {
     if (isInteractive()) sceneIsBusy = std::unique_lock(commandQueue.editMutex);
@@ -193,7 +181,7 @@ void BasicKeloRenderer::finishRender(int result) {
     renderResult = result;
     activeProgress->SetDone(1);
     if (activeProgress == &processLog) platform::debugOutput(getProcessLog().c_str());
-    if (kfbCallback) kfbCallback->setProgressCallback(nullptr);
+    frameBuffers.setProgressCallback(nullptr);
     PythonReference callable;
     {
         std::lock_guard lock(renderMutex);
@@ -238,16 +226,10 @@ void BasicKeloRenderer::endRender() {
 
 void BasicKeloRenderer::setup_kfb(void* parentWindow) {
     destroy_kfb();
-    kfbCallback = std::make_unique<MyKFBCallback>();
-    kfbCallback->setParentWindow(parentWindow);
-    kfb = newDefaultKeloKFB(kfbCallback.get(), 0);
-    kfbRegions = kfb->getRegionDoneCallback(1);
-    kfb2Callback = std::make_unique<MyKFBCallback>();
-    kfb2 = newDefaultKeloKFB(kfb2Callback.get(), 1);
-    kfb2Regions = kfb2->getRegionDoneCallback(1);
+    frameBuffers.create(parentWindow);
     createProcessLog();
     if (lastFunctionCallable)
-        kfbCallback->setHostAction([this] {
+        frameBuffers.setHostAction([this] {
             InterpreterLock lock;
             callAndReport(PythonReference(lastFunctionCallable).get());
             return 1;
@@ -255,43 +237,17 @@ void BasicKeloRenderer::setup_kfb(void* parentWindow) {
 }
 
 void BasicKeloRenderer::destroy_kfb() {
-    if (!kfb) return;
+    if (!frameBuffers) return;
     endRender();
     redirect = nullptr; // it forwards to one of them
-    kfb->hide();
-    kfb->releaseRegionDoneCallback(kfbRegions);
-    deleteDefaultKeloKFB(kfb);
-    kfb2->releaseRegionDoneCallback(kfb2Regions);
-    deleteDefaultKeloKFB(kfb2);
-    kfb = kfb2 = nullptr;
-    kfbRegions = kfb2Regions = nullptr;
-    kfbCallback = nullptr;
-    kfb2Callback = nullptr;
-}
-
-void BasicKeloRenderer::show_kfb(bool show) {
-    if (!kfb) return;
-    kfb->show(show);
-    void* handle = kfb->getWindowHandle();
-    if (!show || !handle) return;
-    MN_GUI::onGuiThread(getGuiHandler(), [&] {
-        QWidget* window = QWidget::find(WId(handle));
-        if (!window) return;
-        if (window->isMinimized()) window->showNormal();
-        window->activateWindow();
-        window->raise();
-    });
+    frameBuffers.destroy();
 }
 
 bool BasicKeloRenderer::save_kfb_image(const char* path) {
-    if (!kfb) return false;
-    const ErrorCode error = kfb->saveImage(path, 0, 0, 0);
+    if (!frameBuffers) return false;
+    const ErrorCode error = frameBuffers.saveImage(path);
     if (error.error()) (progressCallback ? progressCallback : &processLog)->ErrorCodeMsg(error);
     return !error.error();
-}
-
-void BasicKeloRenderer::redirect_to_hdc(uint64_t deviceContext) {
-    redirect = std::make_shared<HDCRegionDoneCallback>(kfb2Regions, deviceContext);
 }
 
 static bool saveChannels(PixelBufferInterface* pixels, const std::wstring& path, bool colorOnly) {
@@ -300,7 +256,7 @@ static bool saveChannels(PixelBufferInterface* pixels, const std::wstring& path,
 }
 
 bool BasicKeloRenderer::saveKFBChannels(const std::wstring& path, bool colorOnly) {
-    return saveChannels(queryInterface<PixelBufferInterface>(kfb), path, colorOnly);
+    return saveChannels(frameBuffers.getPixels(), path, colorOnly);
 }
 
 bool BasicKeloRenderer::saveRedirectChannels(const std::wstring& path, bool colorOnly) {

@@ -5,12 +5,9 @@
 #include "host/advanced_plugin_renderer.h"
 #include "host/core_start.h"
 #include "host/dr_client.h"
-#include "host/frame_buffer_callback.h"
-#include "host/region_redirect.h"
+#include "host/frame_buffers.h"
 #include "host/render_finished.h"
 #include "host/windows.h"
-
-#include <kelo/frame_buffer.h>
 
 #include <mutex>
 
@@ -37,17 +34,17 @@ public:
 
     void setup_kfb(void* parentWindow);
     void destroy_kfb(); // ends the render that draws into them
-    void show_kfb(bool show);
-    bool is_kfb_shown() const { return kfb && kfb->isShown(); }
-    void* kfb_handle() const { return kfb ? kfb->getWindowHandle() : nullptr; }
+    void show_kfb(bool show) { frameBuffers.show(show); }
+    bool is_kfb_shown() const { return frameBuffers.isShown(); }
+    void* kfb_handle() const { return frameBuffers.getWindowHandle(); }
     bool save_kfb_image(const char* path);
 
-    void redirect_to_hdc(uint64_t deviceContext);
+    void redirect_to_hdc(uint64_t deviceContext) { redirect = frameBuffers.newRedirect(deviceContext); }
     void stop_redirect() { redirect = nullptr; }
     // Images with every channel, or the colours alone.
     bool saveKFBChannels(const std::wstring& path, bool colorOnly);
     bool saveRedirectChannels(const std::wstring& path, bool colorOnly);
-    PluginInterface* kfbSettingsInterface() { return queryInterface(kfb, 2009101510); }
+    PluginInterface* kfbSettingsInterface() { return frameBuffers.getSettings(); }
 
     void setup_progress_window(void* parentWindow);
     void show_progress_window(bool show);
@@ -85,8 +82,7 @@ protected:
 
 private:
     void keepCallable(PythonReference& kept, PyObject* callable);
-    bool applyDrawnRegion(KUtils::KeloFrameData&); // false: the user has drawn none
-    void endRender();                              // aborts and waits
+    void endRender(); // aborts and waits
     void prepareInteractiveEngine();
     KUtils::KeloPlugin* findEngine();
     void logSceneForServers();
@@ -97,10 +93,7 @@ private:
     SimplifiedProgressCallback* progressCallback = nullptr;
     ProcessLogCallback processLog;
 
-    std::unique_ptr<MyKFBCallback> kfbCallback, kfb2Callback; // outlive their frame buffers
-    KUtils::KeloKFB *kfb = nullptr, *kfb2 = nullptr;
-    KUtils::RegionDoneCallback *kfbRegions = nullptr, *kfb2Regions = nullptr;
-
+    FrameBuffers frameBuffers;
     std::shared_ptr<HDCRegionDoneCallback> redirect;
     std::unique_ptr<XMLDRClient> drClient;
     std::vector<std::string> xmlSceneFiles;

@@ -1,6 +1,7 @@
 #include "host/dr_client.h"
 
 #include "host/advanced_plugin_renderer.h"
+#include "host/dr_assets.h"
 #include "host/dr_scene.h"
 #include "sdk/files/file_stream.h"
 #include "sdk/files/folders.h"

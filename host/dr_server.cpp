@@ -1,5 +1,6 @@
 #include "host/dr_server.h"
 
+#include "host/dr_assets.h"
 #include "host/dr_client.h"
 #include "platform/environment.h"
 #include "sdk/files/file_stream.h"
@@ -91,7 +92,7 @@ KeloSequenceData* XMLDRSlave::getSequenceData(void* info) {
         applyRTEngineMode(engine, mode);
     } else if (!sceneApplied && received) {
         std::string lack;
-        for (const XMLDRScene::ChangeBuffer& buffer : received->changes)
+        for (const ChangeBuffer& buffer : received->changes)
             applySceneChanges(buffer, renderer->getScene(), trustedFolders, &lack);
         if (!lack.empty()) throw std::runtime_error(lack); // its buckets would show less than the others
         progress.InfoMsg("[XMLDRSlave::setScene] - successfully set DR scene\n");

@@ -6,8 +6,6 @@
 
 using namespace KUtils;
 
-namespace {} // namespace
-
 void SphereCamera::update(float newWidth, float newHeight, float horizontalAngle, float verticalAngle) {
     width = newWidth;
     height = newHeight;

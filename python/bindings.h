@@ -7,10 +7,9 @@
 #include "host/preview_renderer.h"
 #include "python/items.h"
 #include "python/lifetimes.h"
+#include "python/lists.h"
 #include "python/native.h"
 #include "sdk/params/animated_params.h"
-#include "sdk/params/def_params.h"
-#include "sdk/params/nested_params.h"
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/types/value_functions.h"
 
@@ -59,9 +58,3 @@ inline bool isAxis(int i) {
 // As a tuple of three vectors that show the matrix itself.
 PyObject* getColumns(KUtils::Matrix*);
 bool setColumns(KUtils::Matrix*, PyObject* tuple);
-
-// Kinds name the element of tables and list parameters: "integer", "float", "color", ...
-PyObject* hexToList(const char* text, const char* kind);
-float hexToFloat(const char* text);
-PyObject* createListParam(const char* name, const char* kind, PyObject* table);
-PyObject* createListForType(const char* kind, int count);

@@ -15,13 +15,15 @@ class Keeper;
 
 // Never destroyed: native objects may go after the end of the module.
 struct Registry {
-    std::unordered_map<PluginBase*, Keeper*> keepers;
-    std::unordered_set<KeloPluginParameter*> referring; // to plug-ins
-    std::map<std::shared_ptr<SceneUse>, std::unordered_set<PluginBase*>>
-        scenes; // the plug-ins that scripts know
+    std::unordered_map<PluginBase*, Keeper*> keepers; // by their owners
+    // Parameters that have referred to plug-ins of a scene.
+    std::unordered_set<KeloPluginParameter*> referring;
+    // The plug-ins of each scene that scripts know.
+    std::map<std::shared_ptr<SceneUse>, std::unordered_set<PluginBase*>> scenes;
 }& registry = *new Registry;
 
-// What a native object holds of the scripts'. It is one of the object's interfaces, and so goes with it.
+// Holds the scripts' objects that a native object uses, its owner. It is one of the owner's interfaces, and
+// so goes with it.
 class Keeper final : public Interface<2026122611, "EXT_SCRIPT_OBJECTS"> {
 public:
     static Keeper* find(PluginBase* owner) {
@@ -56,12 +58,21 @@ public:
         if (InterpreterLock::isPossible() && sipGetAddress(wrapper)) sipInstanceDestroyed(wrapper);
     }
 
-    std::unordered_map<PyObject*, PythonReference> used, parts;
-    std::unordered_map<KeloPluginParameter*, PythonReference> given; // parameters of the script's
-    std::unordered_set<PluginBase*> nativeParts;                     // those of the parts that may have parts
+    // If the owner is a plug-in: the parameters that it has of scripts, and its own copies of those that
+    // belong to other plug-ins.
+    std::unordered_map<KeloPluginParameter*, PythonReference> given;
     std::vector<std::unique_ptr<KeloPluginParameter>> copies;
-    KeloPluginParameter* referring = nullptr; // the owner, once it has referred to a plug-in
+
+    // If it is a parameter: the script's objects that it refers to, the parameter itself once it has referred
+    // to a plug-in of a scene, and whether such a plug-in has gone.
+    std::unordered_map<PyObject*, PythonReference> used;
+    KeloPluginParameter* referring = nullptr;
     bool hasLostReference = false;
+
+    // The script's objects for parts of the owner, which end with it, and the parts that may have parts of
+    // their own.
+    std::unordered_map<PyObject*, PythonReference> parts;
+    std::unordered_set<PluginBase*> nativeParts;
 
 private:
     PluginBase& owner;
@@ -168,7 +179,7 @@ int setParameterOf(KeloPlugin& plugin, KeloPluginParameter& parameter, PyObject*
     return plugin.setParameter(keepParameter(plugin, parameter, object));
 }
 
-// An interactive render bears a new value in the old place; lists and texts may move.
+// During an interactive render a number may change where it lies; lists and texts would move.
 void requireUnrendered(KeloPluginParameter& parameter) {
     const auto hasIt = [&](PluginBase* plugin) {
         const Keeper* keeper = Keeper::find(plugin);

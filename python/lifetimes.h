@@ -10,10 +10,7 @@
 
 #include "host/advanced_plugin_manager.h"
 #include "host/interpreter.h"
-#include "sdk/params/def_params.h"
 #include "sdk/params/nested_params.h"
-
-#include <functional>
 
 // The object for a part of another one, which is of use as long as the whole is. Null stays null.
 PyObject* lendPart(PyObject* part, PyObject* wholeObject, PluginBase* whole);
@@ -27,7 +24,8 @@ void noteReference(KUtils::KeloPluginParameter& holder, PyObject* target);
 KUtils::KeloPluginParameter* keepParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&,
                                            PyObject* object);
 
-// What they were given and have no more. None of them may be in the middle of a frame.
+// Lets go of the script's parameters that these plug-ins have replaced. None of them may be in the middle of
+// a frame.
 void dropReplacedParameters(const std::vector<Plugin*>&);
 
 // What a script changes without its renderer must not be in the hands of a render. These throw if it is.
@@ -51,57 +49,3 @@ void requireAlive(std::initializer_list<PyObject*>);
 // Before plug-ins are deleted.
 void forgetPlugins(const std::vector<KUtils::KeloPlugin*>&);
 void forgetPlugins(PluginManager&);
-
-namespace KUtils {
-
-using PluginObjectTable = Table<PythonReference>; // a plug-in may go while it stands here
-
-// A list with elements of its own, or the view of a table or parameter as that is now: it may have grown.
-template<class T> class LiveList : public RefList<T> {
-public:
-    LiveList() = default;
-    LiveList(PyObject* owner, std::function<RefList<T>()> look, KeloPluginParameter* parameter = nullptr)
-        : RefList<T>(look()),
-          owner(holdReference(owner)),
-          look(std::move(look)),
-          most(RefList<T>::count()),
-          parameter(parameter) {}
-
-    int count() {
-        if (look) {
-            const RefList<T> now = look();
-            RefList<T>::operator=({now.data(), std::min(now.count(), most)});
-        }
-        return RefList<T>::count();
-    }
-    void set(int i, const T& value) {
-        if (parameter) requireUnrendered(*parameter); // meshes are rendered from their parameters' own memory
-        (*this)[i] = value;
-    }
-    void freeMem() { *this = LiveList(); }
-
-private:
-    PythonReference owner;
-    std::function<RefList<T>()> look;
-    int most = 0;
-    KeloPluginParameter* parameter = nullptr; // the owner, if it is one
-};
-
-using LiveIntList = LiveList<int>;
-using LiveFloatList = LiveList<float>;
-using LiveColorList = LiveList<Color>;
-using LiveVectorList = LiveList<Vector>;
-
-template<class T> LiveList<T>* viewTable(PyObject* owner, Table<T>* table) {
-    return new LiveList<T>(owner, [table] { return RefList<T>(table->data(), table->count()); });
-}
-
-template<class T> LiveList<T>* viewParameter(PyObject* owner, DefListParamBaseTyped<T>* list) {
-    const auto look = [list] {
-        const int count = std::max(list->getCount(0), 0);
-        return RefList<T>(count ? list->elementAt(0) : nullptr, count);
-    };
-    return new LiveList<T>(owner, look, list);
-}
-
-} // namespace KUtils

@@ -38,7 +38,7 @@ bool sleepFor(Clock::duration time, std::stop_token stop) {
 MessageLink::MessageLink(platform::Socket socket)
     : longestSilence(readLongestSilence()), socket(std::move(socket)) {}
 
-MessageLink::~MessageLink() { close(); } // the heart may be stuck in a message
+MessageLink::~MessageLink() { close(); } // the heartbeat's thread may be blocked in send()
 
 int MessageLink::greet() {
     constexpr uint32_t version = 2, longestHello = 64, mostThreads = 1024;

@@ -142,7 +142,8 @@ private:
     ProgressCallback* ownProgress = nullptr; // of that record
 };
 
-// Whoever only stands there holds nobody up: the turn is taken with the first order.
+// A workstation gets the renderer with its first message, not when it connects: an idle connection blocks
+// nobody.
 void Session::run(std::timed_mutex& turn) {
     Message first;
     if (!link.greet() || !link.receive(first, MessageLink::scenePart)) return;
@@ -332,7 +333,7 @@ private:
         }
     }
 
-    // Who has waited longest goes.
+    // Closes the oldest connection that has not been served yet.
     void makeRoom() {
         constexpr size_t mostCallers = 64;
         if (callers.size() < mostCallers) return;

@@ -35,7 +35,7 @@ private:
     const int processorThreads, frameIndex;
 
     std::mutex changeLock;        // to fetch, and to apply what was fetched
-    std::shared_mutex sceneInUse; // taken only by who has the change lock
+    std::shared_mutex sceneInUse; // lock it only while changeLock is held
     std::atomic<bool> updating = false;
     std::atomic<bool> ended = false, failed = false, lostDevice = false;
 };

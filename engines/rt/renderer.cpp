@@ -34,7 +34,7 @@ PluginInterface* RTRenderer::newInterface(InterfaceID id) {
     return DefaultGlobalLightManager::newInterface(id);
 }
 
-// For devices that only trace, geometry is what it is for the processor.
+// Devices that only trace leave shading to the processor: geometry takes the processor's form.
 int RTRenderer::getEngineKind() {
     enum { processorKind = 1, gpuKind = 2 };
     const int mode = gpuSettings.engineMode;

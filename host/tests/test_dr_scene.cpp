@@ -15,7 +15,7 @@ using OrlKeloCore::QuickArchive;
 
 namespace {
 
-using Bytes = XMLDRScene::ChangeBuffer;
+using Bytes = ChangeBuffer;
 
 template<class T> void put(Bytes& bytes, const T& value) {
     bytes.resize(bytes.size() + sizeof value);
