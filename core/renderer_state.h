@@ -34,6 +34,11 @@ public:
     std::vector<std::unique_ptr<KUtils::KeloThreadData>> threads;
 
     // other machines, and the progressive engine that gives them work
+    struct RenderClient {
+        KUtils::KeloDistributedRenderer* host = nullptr; // null: the renderer shares nothing
+        KUtils::ProgressCallback* progress = nullptr;
+        int port = 0;
+    } client;
     std::shared_ptr<KUtils::RemoteWork> remoteWork; // of one sequence; null: this machine renders alone
     std::atomic<KUtils::DRTask*> engineTask = nullptr;
 

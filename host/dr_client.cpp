@@ -13,18 +13,24 @@
 
 using namespace KUtils;
 
-XMLDRClient::XMLDRClient(AdvancedPluginRenderer& wanted, ProgressCallback* progress, int port) {
+XMLDRClient::XMLDRClient(AdvancedPluginRenderer& wanted, ProgressCallback* progress, int port)
+    : folder(QString::fromStdWString(getDRTempFolder()) + "/client") {
     if (!initClient(&wanted, this, port, progress).error()) renderer = &wanted;
 }
 
-XMLDRClient::~XMLDRClient() { doneClient(); }
+XMLDRClient::~XMLDRClient() {
+    if (renderer) doneClient(renderer);
+}
 
-std::wstring XMLDRClient::getSceneFilePath() { return getDRTempFolder() + L"/KeloXMLDRClient_Scene.tmp"; }
+std::wstring XMLDRClient::getSceneFilePath() {
+    return folder.path().toStdWString() + L"/KeloXMLDRClient_Scene.tmp";
+}
 
 void XMLDRClient::saveScene(const std::vector<std::string>& xmlFiles) {
     if (!renderer) return;
     std::vector<std::wstring> files;
     for (const std::string& file : xmlFiles) files.push_back(narrowToWide(file));
+    renderer->createSequenceData(); // servers begin with the settings of this render, not of the one before
     if (!XMLDRScene(std::move(files), renderer).saveToFile(getSceneFilePath()))
         debugPrintf("[XMLDRClient::newSceneStream] - failed to serialize and save dr file\n");
 }

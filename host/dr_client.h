@@ -4,6 +4,8 @@
 
 #include <kelo/core.h>
 
+#include <QTemporaryDir>
+
 #include <string>
 #include <vector>
 
@@ -18,7 +20,7 @@ struct DRFrameRecord {
 
 class XMLDRClient : public KUtils::KeloDistributedRenderer {
 public:
-    // The core shares the work of one renderer at a time; this one does nothing when it is another's.
+    // A renderer has one client: a second one does nothing.
     XMLDRClient(AdvancedPluginRenderer&, KUtils::ProgressCallback*, int port);
     virtual ~XMLDRClient();
 
@@ -36,5 +38,6 @@ public:
     int getFrameInfo(void* record) override;
 
 private:
+    const QTemporaryDir folder; // the scenes of several renderers have one name
     AdvancedPluginRenderer* renderer = nullptr;
 };

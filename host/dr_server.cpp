@@ -34,7 +34,7 @@ XMLDRSlave::XMLDRSlave(PyObject* script, AdvancedPluginRenderer& wanted, int por
 
 XMLDRSlave::~XMLDRSlave() {
     InterpreterUnlock unlock; // the last scene ends first
-    doneServer();
+    if (renderer) doneServer();
     if (kfb) kfb->hide();
     deleteDefaultKeloKFB(kfb);
 }

@@ -24,20 +24,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = MessageLink::Clock;
 
-struct Client {
-    KeloRenderer* renderer = nullptr;
-    KeloDistributedRenderer* host = nullptr;
-    ProgressCallback* progress = nullptr;
-    int port = 0;
-    int users = 0; // a failed start is ended too
-};
-std::mutex clientMutex;
-Client client;
-
-Client currentClient() {
-    std::lock_guard lock(clientMutex);
-    return client;
-}
+using Client = KeloRendererState::RenderClient;
 
 struct Server {
     Server(std::string name, platform::Socket socket) : name(std::move(name)), link(std::move(socket)) {}
@@ -89,8 +76,10 @@ std::string toPrintable(std::string text) {
 
 class Workstation : public RemoteWork {
 public:
-    Workstation(KeloRenderer& renderer, const Client& client)
-        : renderer(renderer), client(client), progress(renderer.getSequenceData()->progress) {
+    explicit Workstation(KeloRenderer& renderer)
+        : renderer(renderer),
+          client(renderer.getState()->client),
+          progress(renderer.getSequenceData()->progress) {
         auto* local = queryInterface<SequenceDataDRUseLocalhost>(renderer.getSequenceData());
         useLocalhost = !local || local->useLocalhost;
     }
@@ -186,6 +175,7 @@ void Workstation::connect(const std::string& hosts) {
         calls.push_back(call.get_future());
         std::thread(std::move(call)).detach();
     }
+    if (calls.empty()) tell(messageWarning, "KELO_DR_HOSTS names no render server\n");
     for (auto& called : calls) {
         while (!isAborted(progress) && called.wait_for(50ms) != std::future_status::ready) {
         }
@@ -244,7 +234,7 @@ Workstation::~Workstation() {
     sendToAll(MessageType::sequenceEnd);
     hangUp();
     for (auto& server : servers) server->reader.join();
-    if (currentClient().host == client.host) client.host->doneScene();
+    if (renderer.getState()->client.host == client.host) client.host->doneScene();
 }
 
 void Workstation::read(Server& server) {
@@ -456,30 +446,25 @@ void Workstation::answer(Server& server, const Message& message) {
 } // namespace
 
 std::shared_ptr<RemoteWork> connectServers(KeloRenderer& renderer) {
-    const Client current = currentClient();
-    if (current.renderer != &renderer || renderer.getSequenceData()->isServer) return nullptr;
-    auto workstation = std::make_shared<Workstation>(renderer, current);
+    if (!renderer.getState()->client.host || renderer.getSequenceData()->isServer) return nullptr;
+    auto workstation = std::make_shared<Workstation>(renderer);
     workstation->connect(platform::getEnvironment("KELO_DR_HOSTS").value_or(""));
-    if (!workstation->sendScene()) return nullptr;
-    return workstation;
+    if (workstation->sendScene()) return workstation;
+    renderer.getSequenceData()->distributedRenderer = nullptr; // an engine would wait for servers
+    return nullptr;
 }
 
 ErrorCode initClient(KeloRenderer* renderer, KeloDistributedRenderer* host, int port,
                      ProgressCallback* progress) {
-    std::lock_guard lock(clientMutex);
-    client.users++;
     if (!renderer || !host) return ErrorCode("initClient", 1, "No renderer to share");
-    if (client.renderer) return ErrorCode("initClient", 1, "Another renderer shares its work already");
-    client.renderer = renderer;
-    client.host = host;
-    client.progress = progress;
-    client.port = port;
+    Client& client = renderer->getState()->client;
+    if (client.host) return ErrorCode("initClient", 1, "The renderer shares its work already");
+    client = {host, progress, port};
     return {};
 }
 
-void doneClient() {
-    std::lock_guard lock(clientMutex);
-    if (client.users > 0 && --client.users == 0) client = {};
+void doneClient(KeloRenderer* renderer) {
+    if (renderer) renderer->getState()->client = {};
 }
 
 } // namespace KUtils

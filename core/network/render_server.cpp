@@ -353,14 +353,12 @@ private:
 
 std::mutex serverMutex;
 std::unique_ptr<Server> server;
-int serverUsers = 0; // a failed start is ended too
 
 } // namespace
 
 ErrorCode initServer(KeloRenderer* renderer, KeloDistributedRenderer* host, int port,
                      ProgressCallback* progress) {
     std::lock_guard lock(serverMutex);
-    serverUsers++;
     if (!renderer || !host) return ErrorCode("initServer", 1, "No renderer to serve with");
     if (server) return ErrorCode("initServer", 1, "This process is a render server already");
     platform::Listener listener;
@@ -373,7 +371,7 @@ ErrorCode initServer(KeloRenderer* renderer, KeloDistributedRenderer* host, int 
 void doneServer() {
     std::unique_ptr<Server> ending;
     std::lock_guard lock(serverMutex);
-    if (serverUsers > 0 && --serverUsers == 0) ending = std::move(server);
+    ending = std::move(server);
 }
 
 } // namespace KUtils

@@ -38,8 +38,11 @@ public:
     virtual void reserved() {}
 };
 
+// From initClient to doneClient the renderer shares its renders with the servers in KELO_DR_HOSTS. Whoever
+// was refused ends nothing.
 KELO_API ErrorCode initClient(KeloRenderer*, KeloDistributedRenderer*, int port, ProgressCallback*);
-KELO_API void doneClient();
+KELO_API void doneClient(KeloRenderer*);
+// A process serves with one renderer at a time.
 KELO_API ErrorCode initServer(KeloRenderer*, KeloDistributedRenderer*, int port, ProgressCallback*);
 KELO_API void doneServer();
 

@@ -109,6 +109,14 @@ class NetworkTest(unittest.TestCase):
             self.assertEqual(set(self.render(plugins=[texture])), painters, name)
             self.assertEqual("Missing asset" in "".join(self.log.lines), THERE not in painters)
 
+    def test_each_renderer_has_its_own_client(self):
+        self.serve()
+        first = new_renderer()
+        first.setup_dr_client()
+        self.assertEqual(set(self.render()), {HERE, THERE})
+        del first
+        self.assertEqual(set(self.render()), {HERE, THERE})
+
     def test_rubbish_harms_nobody(self):
         self.serve()
         for rubbish in [b"GET / HTTP/1.0\r\n\r\n", os.urandom(5000), b"KLDR" + b"\xff" * 64]:

@@ -102,7 +102,7 @@ struct Network : testing::Test {
         EXPECT_FALSE(initClient(&workstation.renderer, &clientHost, 1, &workstation.progress).error());
     }
     ~Network() override {
-        doneClient();
+        doneClient(&workstation.renderer);
         doneServer();
         platform::setEnvironment("KELO_DR_HOSTS", nullptr);
         platform::setEnvironment("KELO_DR_TIMEOUT", nullptr);
