@@ -87,6 +87,7 @@ private:
             job.ended = true; // before anybody looks at what is left of the scene
             throw;
         }
+        hearAbort(); // a file that the new scene lacks: its samples would be wrong
         job.updating = false;
     }
 
@@ -112,9 +113,13 @@ private:
     }
 
     // The thread manager looks for an abort too, but seldom.
-    void tick() {
+    void hearAbort() {
         ProgressCallback* progress = job.core.getSequenceData()->progress;
         if (progress && progress->GetAbort()) job.ended = true;
+    }
+
+    void tick() {
+        hearAbort();
         if (!job.ended) renderer.tick();
         nextTick = Clock::now() + tickInterval;
     }

@@ -114,9 +114,20 @@ void RTRenderer::giveUpGPU() {
     changes->beginAnew();
 }
 
-RTRenderer::ThreadCounts RTRenderer::countThreads(int gpuWorkers) const {
+// Where no server has come, this machine renders after all.
+bool RTRenderer::leavesWorkToServers() {
+    const KeloSequenceData& sequence = *core->getSequenceData();
+    if (!controls.distributed || sequence.isServer) return false;
+    if (sequence.distributedRenderer) return true;
+    if (sequence.progress)
+        sequence.progress->WarningMsg("There is no render server: this machine renders.\n");
+    data.renderHere();
+    return false;
+}
+
+RTRenderer::ThreadCounts RTRenderer::countThreads(int gpuWorkers) {
     const int threads = core->getNumThreads();
-    if (controls.distributed && !isRemote()) return {1, 0};
+    if (leavesWorkToServers()) return {1, 0};
     if (!gpuWorkers || gpuSettings.mixedMode == mixedDevicesIntersect) return {threads, 0};
     return {gpuSettings.mixedMode == mixedSideBySide ? std::max(threads - 1, 1) : 0, gpuWorkers};
 }

@@ -48,9 +48,10 @@ private:
     };
 
     bool isRemote() const { return core->getSequenceData()->isServer; }
+    bool leavesWorkToServers();
     int startGPU();
     void giveUpGPU();
-    ThreadCounts countThreads(int gpuWorkers) const;
+    ThreadCounts countThreads(int gpuWorkers);
     bool runThreads(int gpuWorkers); // false: a device was lost
     void beginImage();
     void tick();

@@ -18,6 +18,7 @@ public:
 
     void setRenderer(KeloRenderer*) override; // for the frame that it has begun
     void forgetServers();                     // of an earlier render
+    void renderHere() { serversAreLost = true; }
     void start() override { started = true; }
     void stop() override { started = false; }
     void stopAgain() override { stop(); }
