@@ -147,6 +147,7 @@ public:
         Picture image = source;
         apply(bloom, "Applying bloom...", &KeloLensEffects::getBloomKernel, frame, source, image);
         apply(glare, "Applying glare...", &KeloLensEffects::getGlareKernel, frame, source, image);
+        if (frame.isAborted()) return;
         frame.show(image);
         frame.advance();
     }
@@ -170,12 +171,15 @@ private:
             if (kernel.isEmpty()) return;
             SpreadOptions options;
             options.mask = frame.getPixels<float>(effect.getMaskChannel());
+            options.progress = progress;
             if (effect.fillEdges) options.edgeCeiling = frame.getEdgeCeiling();
             const Picture light = spread(source, kernel, options, frame.sequence.threadManager);
             frame.writeMapped(effect.getResultChannel(), light);
             const float weight = effect.weight * 0.01f;
             for (size_t i = 0; effect.target != Effect::channelOnly && i < image.pixels.size(); i++)
                 image.pixels[i] = image.pixels[i] * (1 - weight) + light.pixels[i] * weight;
+        } catch (const SpreadAborted&) {
+            return;
         } catch (...) { // the library's operator new throws a text, the standard's bad_alloc
             if (progress) progress->WarningMsg("%s not enough memory: the effect is left out\n", title);
         }

@@ -1,6 +1,7 @@
 #include "plugins/lenseffects/optics/spread.h"
 
 #include "plugins/common/fft.h"
+#include "sdk/progress/progress_callback.h"
 #include "sdk/threads/thread_manager.h"
 
 #include <algorithm>
@@ -20,10 +21,12 @@ int getPaddedSize(int size) { return int(std::bit_ceil(unsigned(std::max(size, 4
 // one as its real and one as its imaginary part.
 class Convolution {
 public:
-    Convolution(const Picture& picture, const Picture& kernel, ThreadManager* threads)
+    Convolution(const Picture& picture, const Picture& kernel, ThreadManager* threads,
+                ProgressCallback* progress)
         : picture(picture),
           kernel(kernel),
           threads(threads),
+          progress(progress),
           halfX(kernel.width / 2),
           halfY(kernel.height / 2),
           width(getPaddedSize(picture.width + kernel.width)),
@@ -38,7 +41,7 @@ public:
     void useComponent(int c) {
         std::ranges::fill(spectrum, Complex());
         forEachTap([&](size_t cell, const Color& tap) { spectrum[cell] = float(tap[c] * scale); });
-        fft2d(spectrum, width, height, fftForwards, threads);
+        transform(spectrum, fftForwards);
     }
 
     // read(x, y) is also asked for the margin that the kernel reaches; write(x, y, value) gets every pixel.
@@ -48,17 +51,22 @@ public:
             for (int x = 0; x < width; x++)
                 planes[getCell(x, y)] = x < filled ? read(x - halfX, y - halfY) : Complex();
         });
-        fft2d(planes, width, height, fftForwards, threads);
+        transform(planes, fftForwards);
         parallelFor(threads, height, [&](int y) {
             for (int x = 0; x < width; x++) planes[getCell(x, y)] *= spectrum[getCell(x, y)];
         });
-        fft2d(planes, width, height, fftBackwards, threads);
+        transform(planes, fftBackwards);
         parallelFor(threads, picture.height, [&](int y) {
             for (int x = 0; x < picture.width; x++) write(x, y, planes[getCell(x + halfX, y + halfY)]);
         });
     }
 
 private:
+    void transform(std::vector<Complex>& cells, FFTDirection direction) {
+        if (progress && progress->GetAbort()) throw SpreadAborted();
+        fft2d(cells, width, height, direction, threads);
+    }
+
     size_t getCell(int x, int y) const { return size_t(y) * size_t(width) + size_t(x); }
 
     // The centre lies on the first cell, and the rest wraps around.
@@ -70,6 +78,7 @@ private:
 
     const Picture &picture, &kernel;
     ThreadManager* threads;
+    ProgressCallback* progress;
     int halfX, halfY, width, height;
     double scale = 1;
     std::vector<Complex> spectrum, planes;
@@ -103,7 +112,7 @@ Picture spread(const Picture& picture, const Picture& kernel, const SpreadOption
         return inside ? light : std::min(light, (*options.edgeCeiling)[c]);
     };
 
-    Convolution convolution(picture, kernel, threads);
+    Convolution convolution(picture, kernel, threads, options.progress);
     Picture result(picture.width, picture.height);
     // A pixel keeps its own light as far as nothing in the mask reaches it.
     const auto spreadWithMask = [&](int c) {

@@ -206,11 +206,15 @@ TEST(LensEffects, ThePictureIsMappedOnceWhateverHappens) {
     early.shoot([&] { early.progress.SetAbort(1); });
     EXPECT_THAT(early.get(0, 0), IsAbout(std::sqrt(2.0f), 1e-5f));
 
-    LensStage between(scene, both);
-    canceller.cancelAt = "Applying bloom...";
-    between.sequence.progress = &canceller;
-    between.shoot();
-    EXPECT_THAT(between.get(0, 0), IsAbout(std::sqrt(1.545455f), 1e-4f));
+    for (const char* title : {"Applying bloom...", "Applying glare..."}) {
+        LensStage between(scene, both);
+        canceller.SetAbort(0);
+        canceller.cancelAt = title;
+        between.sequence.progress = &canceller;
+        between.shoot();
+        EXPECT_THAT(between.get(0, 0), IsAbout(std::sqrt(2.0f), 1e-5f)) << title;
+        EXPECT_EQ(canceller.text, "") << title;
+    }
 
     LensStage huge(scene, R"("bloomOn": true, "bloomSize": 1e9)");
     huge.shoot();
