@@ -132,8 +132,13 @@ private:
     }
 
     void writeList(KeloPluginParameter& parameter, KeloParameterType type, int count) {
+        const IntList ints = type == paramtype_int ? parameter.getIntList(0) : IntList();
         out << "<value>" << std::endl;
-        for (int i = 0; i < count; i++) writeElement(parameter, type, "entry", i);
+        for (int i = 0; i < count; i++)
+            if (i < ints.count())
+                values.write("entry", ints[i]); // getInt would give a mapping channel's number
+            else
+                writeElement(parameter, type, "entry", i);
         out << "</value>" << std::endl;
     }
 

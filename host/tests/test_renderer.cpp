@@ -116,6 +116,7 @@ TEST(PluginDump, WritesEveryKindOfParameterOnce) {
     KUtils::MapChannel channel;
     channel.idx = 3;
     channel.verts.append(Vector(1, 2, 3));
+    for (int corner : {0, 5}) channel.faces.append(corner);
     channels.addChannel(channel);
     DefMtlMultiParam materials("materials");
     materials.addMaterial(8, nullptr);
@@ -132,7 +133,8 @@ TEST(PluginDump, WritesEveryKindOfParameterOnce) {
         {channels,
          "<Param name=\"channels\" type=\"paramtype_list\">\n<list type=\"paramtype_list\">\n"
          "<list type=\"paramtype_list\">\n<value> 3 </value>\n<value>\n<entry> \n<x> 1 </x>\n<y> 2 </y>\n"
-         "<z> 3 </z>\n</entry>\n</value>\n<value>\n</value>\n</list>\n</list>\n</Param>\n"},
+         "<z> 3 </z>\n</entry>\n</value>\n<value>\n<entry> 0 </entry>\n<entry> 5 </entry>\n</value>\n"
+         "</list>\n</list>\n</Param>\n"},
         {materials, "<Param name=\"materials\" type=\"paramtype_list\">\n<list type=\"paramtype_list\">\n"
                     "<list type=\"paramtype_list\">\n<value> 8 </value>\n</list>\n</list>\n</Param>\n"},
     };
