@@ -116,10 +116,17 @@ void GuiThread::postAndWait(MyQtMainFrame& frame, ExecuteCallback& callback) {
     if (frame.closing) return;
     const auto state = std::make_shared<PostedCallState>();
     QCoreApplication::postEvent(&frame, new ExecuteCallbackEvent(callback, state));
+    constexpr int patience = 20;
+    int rounds = 0;
     do {
         runOwnLoops();
         if (frame.closing && state->claim()) return;
+        if (++rounds % patience == 0) guards.interruptScript();
     } while (!state->waitBriefly());
+}
+
+void GuiThread::handleCalls() {
+    if (isCurrent()) QCoreApplication::sendPostedEvents(mainFrame, executeCallbackEventType());
 }
 
 // The newest first. Each may make calls of its own, and add or remove loops.

@@ -11,11 +11,14 @@
 
 class MyQtMainFrame;
 
-// For a program with a script interpreter: each runs an action, with the interpreter's lock or without it.
+// For a program with a script interpreter.
 struct InterpreterGuards {
+    // Each runs an action, with the interpreter's lock or without it.
     using Guard = void (*)(const std::function<void()>& action);
     Guard locked = [](const std::function<void()>& action) { action(); };
     Guard unlocked = locked;
+    // A call has been waiting for some time: perhaps the GUI thread runs a script instead of an event loop.
+    void (*interruptScript)() = [] {};
 };
 
 class GuiThread {
@@ -25,6 +28,7 @@ public:
     bool start(); // on the GUI thread; false: there is no application with widgets
     bool isCurrent() const;
     void execute(ExecuteCallback&);
+    void handleCalls(); // that have come for the GUI thread, on which this is called
     // For the GUI thread while it waits for the user: others may need the interpreter meanwhile.
     void waitForUser(const std::function<void()>& dialog) const { guards.unlocked(dialog); }
 

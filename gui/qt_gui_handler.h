@@ -89,6 +89,8 @@ public:
     void ReleaseWnd(Wnd*) override;
     void PostTimer(void* timer, int milliseconds) override;
 
+    void handleCalls() { guiThread.handleCalls(); }
+
 private:
     // The action's result; zero when it was not run.
     template<class Action> auto askGuiThread(Action action) {

@@ -4,6 +4,7 @@
 #include "gui/qt_gui_handler.h"
 #include "host/interpreter.h"
 #include "platform/events.h"
+#include "platform/threads.h"
 
 #include <QEventLoop>
 #include <QGuiApplication>
@@ -11,6 +12,8 @@
 #include <QTimer>
 
 namespace {
+
+const platform::Interruptible scriptThread; // the one that loads the module
 
 void runLocked(const std::function<void()>& action) {
     std::optional<InterpreterLock> lock;
@@ -21,6 +24,25 @@ void runLocked(const std::function<void()>& action) {
 void runUnlocked(const std::function<void()>& action) {
     InterpreterUnlock unlock;
     action();
+}
+
+void interruptScript();
+
+QtGuiHandler& getHandler() {
+    // Windows may outlive the statics.
+    static auto& handler = *new QtGuiHandler({runLocked, runUnlocked, interruptScript});
+    return handler;
+}
+
+// A script without an event loop takes up the calls between two of its steps, or while it waits for a lock.
+void interruptScript() {
+    if (!InterpreterLock::isPossible()) return;
+    const auto handleCalls = [](void*) {
+        if (QThread::currentThread()->loopLevel() == 0) getHandler().handleCalls();
+        return 0;
+    };
+    Py_AddPendingCall(handleCalls, nullptr);
+    scriptThread.interrupt();
 }
 
 void deleteOnItsThread(QtProgressWindow* window) {
@@ -42,17 +64,15 @@ const bool pumpsEvents = (platform::setEventPump([] { handleEvents(QEventLoop::A
 
 } // namespace
 
-GUIHandler& getGuiHandler() {
-    static auto& handler = *new QtGuiHandler({runLocked, runUnlocked}); // windows may outlive the statics
-    return handler;
-}
+GUIHandler& getGuiHandler() { return getHandler(); }
 
 std::shared_ptr<QtProgressWindow> makeProgressWindow(void* parentWindow) {
     std::shared_ptr<QtProgressWindow> window;
     MN_GUI::onGuiThread(getGuiHandler(), [&] {
         QWidget* parent = QWidget::find(reinterpret_cast<WId>(parentWindow));
         window.reset(new QtProgressWindow("Kelo progress window", 0, 1, parent,
-                                          Qt::Dialog | Qt::WindowMinMaxButtonsHint),
+                                          Qt::Dialog | Qt::WindowTitleHint | Qt::WindowSystemMenuHint |
+                                              Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint),
                      deleteOnItsThread);
     });
     return window;
