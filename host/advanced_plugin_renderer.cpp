@@ -25,8 +25,6 @@ AdvancedPluginRenderer::AdvancedPluginRenderer()
 }
 
 AdvancedPluginRenderer::~AdvancedPluginRenderer() {
-    if (rtUtils && rtUtils->pluginManager == pluginManager.get())
-        rtUtils->configure(nullptr, nullptr, nullptr);
     clear();
     sceneUse->editMutex = nullptr;
     scene.reset();
@@ -158,10 +156,10 @@ void AdvancedPluginRenderer::cleanUp() {
         std::this_thread::yield();
     }
     const auto edits = sceneUse->lockEdits();
-    if (rtUtils) rtUtils->configure(nullptr, nullptr, nullptr);
     drUseLocalhost = 1;
     setCameraPlugin(nullptr);
     clear();
+    if (rtUtils) rtUtils->scanScene();
     scene->freeMem();
 }
 
@@ -223,22 +221,20 @@ void AdvancedPluginRenderer::logPluginsBut(const std::set<KeloPlugin*>& known) {
     for (KeloPlugin* plugin : plugins) rtUtils->rescanPlugin(plugin, false);
 }
 
-class TraceCallback : public SimplifiedProgressCallback {
-public:
-    explicit TraceCallback(SimplifiedProgressCallback* listener) : listener(listener) {}
-    void WriteLine(const char* text) override { WriteMessage(messageError, text); }
-    void WriteMessage(int level, const char* text) override {
-        platform::debugOutput(text);
-        if (listener) listener->WriteMessage(level, text);
-    }
-
-private:
-    SimplifiedProgressCallback* const listener;
-};
-
 bool AdvancedPluginRenderer::readKLScene(const char* path, SimplifiedProgressCallback* listener) {
+    struct Trace : SimplifiedProgressCallback {
+        Trace(AdvancedPluginRenderer& renderer, SimplifiedProgressCallback* listener)
+            : renderer(renderer), listener(listener) {}
+        void WriteLine(const char* text) override { WriteMessage(messageError, text); }
+        void WriteMessage(int level, const char* text) override {
+            platform::debugOutput(text);
+            renderer.hearSceneProblem(level, text);
+            if (listener) listener->WriteMessage(level, text);
+        }
+        AdvancedPluginRenderer& renderer;
+        SimplifiedProgressCallback* const listener;
+    } trace(*this, listener);
     const auto edits = sceneUse->lockEdits();
-    TraceCallback trace(listener);
     const std::vector<KeloPlugin*> before = getPlugins();
     const ErrorCode error = scene->readFile(path, &trace);
     indexPlugins();
@@ -275,15 +271,21 @@ int AdvancedPluginRenderer::lendParameter(KeloPlugin& plugin, KeloPluginParamete
 
 // --- interactive engine
 
-void AdvancedPluginRenderer::setup_rt_engine(PluginManagerUtilsBase* utils) {
-    static PluginManagerUtilsBase shared;
-    rtUtils = utils ? utils : &shared;
+void AdvancedPluginRenderer::setup_rt_engine() {
+    if (!rtUtils) rtUtils = std::make_unique<PluginManagerUtilsBase>();
+    rtUtils->configure(pluginManager.get(), factory.get(), &commandQueue);
 }
 
 void AdvancedPluginRenderer::configureInteractive(bool on) {
-    if (!rtUtils) return;
-    rtUtils->configure(pluginManager.get(), factory.get(), &commandQueue);
-    interactive = on;
+    if (rtUtils) interactive = on;
+}
+
+int AdvancedPluginRenderer::commitChanges() {
+    if (!rtUtils) return 0;
+    const std::unique_lock edits(commandQueue.editMutex, std::try_to_lock); // else a render has the scene
+    if (edits && interactive && pluginManager->enumPlugins(nullptr) == 0)
+        throw std::runtime_error("there is no scene to edit: a render takes its scene along when it ends");
+    return rtUtils->commitChanges();
 }
 
 void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
@@ -307,16 +309,15 @@ void AdvancedPluginRenderer::setupNewPlugin(KeloPlugin* newPlugin, KeloPlugin* o
     const auto edits = sceneUse->lockEdits();
     if (!rtUtils) return;
     for (KeloPlugin* plugin : {newPlugin, oldPlugin})
-        if (plugin && rtUtils->pluginManager &&
-            rtUtils->pluginManager->getPlugin(plugin->instanceID) != plugin)
+        if (plugin && pluginManager->getPlugin(plugin->instanceID) != plugin)
             throw std::runtime_error("the plug-in belongs to another scene");
     if (newPlugin) rtUtils->rescanPlugin(newPlugin, false);
-    if (oldPlugin && oldPlugin != newPlugin && rtUtils->pluginManager) {
+    if (oldPlugin && oldPlugin != newPlugin) {
         if (newPlugin) rtUtils->replacePlugin(oldPlugin, newPlugin, false);
         if (pluginsGo) pluginsGo({oldPlugin});
         rtUtils->deletePluginAndParams(oldPlugin, true);
     }
-    if (commit) rtUtils->commitChanges();
+    if (commit) commitChanges();
 }
 
 void applyRTEngineMode(KeloPlugin* engine, int mode) {

@@ -56,11 +56,11 @@ public:
     bool readKLScene(const char* path, SimplifiedProgressCallback* listener = nullptr);
 
     // Edits of a scene that the interactive engine renders. Without setup_rt_engine they do nothing.
-    void setup_rt_engine(PluginManagerUtilsBase* utils); // null: one for the whole process
+    void setup_rt_engine();
     void configureInteractive(bool on);
     void set_rt_engine_mode(int mode, bool flag);
     int rt_engine_mode() const { return rtEngineMode; }
-    int commitChanges() { return rtUtils ? rtUtils->commitChanges() : 0; }
+    int commitChanges(); // throws where the scene has gone with the end of its render
     void setupNewPlugin(KUtils::KeloPlugin* newPlugin, KUtils::KeloPlugin* oldPlugin, bool commit);
 
     void setDRUseLocalhost(int flag) { drUseLocalhost = !flag; }
@@ -84,6 +84,8 @@ protected:
         std::shared_ptr<RenderThread> self;
     };
 
+    virtual void hearSceneProblem(int level, const char* text) {} // of a scene file that is being read
+
     int renderFrames();
     void logPluginsBut(const std::set<KUtils::KeloPlugin*>& known);
     bool isInteractive() const { return rtUtils && interactive; }
@@ -95,7 +97,7 @@ protected:
     std::unique_ptr<FrameData> hostFrameData;
     KUtils::CommandQueue commandQueue;
     bool interactive = false;
-    PluginManagerUtilsBase* rtUtils = nullptr;
+    std::unique_ptr<PluginManagerUtilsBase> rtUtils; // of this renderer alone; null until setup_rt_engine
     int rtEngineMode = 0;
     int drUseLocalhost = 1;
     std::string exportPath;

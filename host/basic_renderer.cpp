@@ -141,6 +141,7 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     activeProgress->SetAbort(0);
     isPrepared = true;
     activeProgress->SetDone(0);
+    activeProgress->SetProgress(0); // else it shows the end of the render before
     for (const char* line : {"", "", "----------------------------------------"})
         activeProgress->InfoMsg("%s", line);
     sequence.progress = activeProgress;
@@ -264,6 +265,13 @@ bool BasicKeloRenderer::saveRedirectChannels(const std::wstring& path, bool colo
 }
 
 // --- scene changes
+
+// Who has asked for the render in a window looks there.
+void BasicKeloRenderer::hearSceneProblem(int level, const char* text) {
+    if (!progressWindow || level > messageWarning) return;
+    progressWindow->getCallback().WriteMessage(level, text);
+    progressWindow->postShow(kfb_handle());
+}
 
 bool BasicKeloRenderer::rt_recompile_geometry(bool commit) {
     commandQueue.logRecompileGeometry();

@@ -79,6 +79,7 @@ protected:
     void modifySequenceData(KUtils::KeloSequenceData*) override;
     void renderActiveBegin() override;
     void renderActiveEnd() override;
+    void hearSceneProblem(int level, const char* text) override;
 
 private:
     void keepCallable(PythonReference& kept, PyObject* callable);
@@ -98,7 +99,7 @@ private:
     std::unique_ptr<XMLDRClient> drClient;
     std::vector<std::string> xmlSceneFiles;
 
-    // The engine has reached a limit.
+    // Ends a render that takes edits at its first limit.
     struct RTCallback : KUtils::RTEngineCallback {
         explicit RTCallback(BasicKeloRenderer& renderer) : renderer(renderer) {}
         void onLimit(int) override { renderer.cancel_render(false); }

@@ -36,6 +36,10 @@ inline bool requireText(const char* text) {
 bool callWithText(PyObject* method, const char* text);
 bool callWithText(PyObject* method, int number, const char* text);
 
+// Warns of a parameter that the plug-in, perhaps null, cannot use. False: the script wants an exception
+// instead.
+bool warnOfMisfit(KUtils::KeloPlugin*, KUtils::KeloPluginParameter&);
+
 // Starts a render that keeps the script's progress object.
 void startRender(BasicKeloRenderer&);
 

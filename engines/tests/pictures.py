@@ -48,7 +48,7 @@ class Render:
     def choose(self, engine, interactive=False, by_servers=False):
         """For one render: the engine goes with its scene."""
         if engine != BUCKETS:
-            self.renderer.setup_rt_engine(PyKelo.PluginManagerUtilsBase())
+            self.renderer.setup_rt_engine(None)
             self.renderer.configureInteractive(interactive)
             self.renderer.set_rt_engine_mode(engine, by_servers)
             self.renderer.set_rt_params(0, 0, 0)

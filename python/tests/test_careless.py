@@ -9,6 +9,7 @@ import textwrap
 import threading
 import time
 import unittest
+import warnings
 
 import PyKelo
 from scene import LIBRARIES, Log, new_renderer, wait_for, wall, write_scene
@@ -111,6 +112,25 @@ class CarelessTest(unittest.TestCase):
         settable.setInt(2)
         self.assertEqual((view[999], of_list[999], reference.getObject(0, 0.0).getInt(0, 0.0)), (7, 7, 5))
         self.assertEqual((lights.getLightCacheInfo(), channel.idx, colors[0].b, litter[0][0]), ((0, 0), 0, 0.75, 0))
+
+    def test_useless_parameters_are_told(self):
+        paint, give = self.read(), self.renderer.set_plugin_parameter
+        node = self.renderer.find_plugin("/node")
+        for call, told in [
+            (lambda: give(self.renderer.find_plugin("/pain"), K.DefIntParam("color", 1), False), 'no plug-in .* "color"'),
+            (lambda: give(paint, K.DefIntParam("colour", 1), False), 'TestPaint has no parameter "colour"'),
+            (lambda: give(node, K.DefStringParam("visible", "yes"), False), 'takes a number as "visible", not a text'),
+            (lambda: node.setParameter(K.DefPluginParam("visible", paint)), 'takes a number as "visible", not a plug-in'),
+            (lambda: give(node, K.DefRealParam("visible", 1), False), "^$"),
+            (lambda: give(node, K.DefPluginParam("material", paint), False), "^$"),
+        ]:
+            with warnings.catch_warnings(record=True) as caught:
+                warnings.simplefilter("always")
+                call()
+            self.assertRegex("".join(str(warning.message) for warning in caught), told)
+        with warnings.catch_warnings():
+            warnings.simplefilter("error")
+            self.assertRaises(RuntimeWarning, give, None, K.DefIntParam("color", 1), False)
 
     def test_what_went_with_its_scene_raises(self):
         paint, table = self.read(), K.PluginTable(1)
@@ -343,6 +363,19 @@ class CarelessTest(unittest.TestCase):
         end = time.time() + 30
         while not finished.is_set():
             self.assertLess(time.time(), end)
+
+    def test_a_second_thread_may_make_windows_while_the_first_waits_for_it(self):
+        def make():
+            self.renderer.setup_progress_window(None)
+            self.renderer.show_kfb(True)
+            self.renderer.show_kfb(False)
+
+        thread = threading.Thread(target=make, daemon=True)
+        thread.start()
+        thread.join(30)
+        self.assertFalse(thread.is_alive())
+        self.assertIsNotNone(self.renderer.progress_handle())
+        self.renderer.cleanup_progress_window()
 
     def test_a_message_that_is_cut_in_a_character_arrives(self):
         log = Log()

@@ -161,6 +161,16 @@ class WindowTest(unittest.TestCase):
         process = self.open(self.write(BLUE, microseconds=5000))
         self.close(process)
 
+    def test_shows_why_a_scene_cannot_be_rendered_again(self):
+        process = self.open(self.write(BLUE))
+        ask_to_close(PROGRESS)
+        wait_for(lambda: not find(PROGRESS))
+        with open(self.path("wall"), "w") as file:
+            file.write("{")
+        wait_for(lambda: press("Render") or find(PROGRESS))
+        ask_to_close(FRAME_BUFFER)
+        self.assertIn("cannot read", process.communicate(timeout=60)[1])
+
     def test_says_when_there_is_no_display(self):
         for display in [{}, {"DISPLAY": ":9999"}]:
             process = self.start(SCRIPT, self.path("stage"), self.write(BLUE), **display)

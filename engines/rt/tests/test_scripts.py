@@ -1,5 +1,7 @@
 """The engine with others around it: a script that edits, a process that watches, a render server."""
 import os
+import tempfile
+import time
 import unittest
 import weakref
 
@@ -8,7 +10,7 @@ from PyKelo import KUtils
 import pictures
 import scenes
 from pictures import BUCKETS, PROCESSOR, STAGE, Render, blocks, disagreements, mean, wait_for
-from scenekit import look, place
+from scenekit import look, place, write_png
 from test_network import Server
 
 
@@ -168,6 +170,26 @@ class Edits(unittest.TestCase):
         editor.scene["/ball"]["transform"] = place(x=1, z=0.75)
         editor.expect_fresh_picture()
 
+    def test_two_renderers_are_edited_apart(self):
+        editors = [Editor(self), Editor(self)]
+        for editor in editors:
+            editor.start()
+        editors[0].set("/paint/brdf", diffuse=[0.9, 0.1, 0.1])
+        editors[1].set("/paint/brdf", diffuse=[0.1, 0.1, 0.9])
+        for editor in editors:
+            editor.expect_fresh_picture()
+
+    def test_without_limits_a_clean_picture_waits_for_edits(self):
+        editor = Editor(self)
+        editor.start()
+        editor.set("/view", transform=look((0, 0, 9), (0, 0, 20)))  # the empty sky
+        editor.expect_fresh_picture()
+        time.sleep(0.5)
+        editor.set("/view", transform=look((3, -2, 1.5), (0, 0, 0.6)))
+        editor.expect_fresh_picture()
+        editor.renderer.cancel_render(True)
+        self.assertRaisesRegex(RuntimeError, "no scene to edit", editor.renderer.commitChanges)
+
     def test_a_limit_ends_the_render(self):
         run = Render(scenes.build("mirror"), PROCESSOR, interactive=True)
         run.renderer.set_rt_params(0, 0, 64)
@@ -193,6 +215,46 @@ class Servers(unittest.TestCase):
         self.server.process.kill()
         editor.set("/view", transform=look((3, -2, 1.5), (0, 0, 0.6)))
         editor.expect_fresh_picture()
+
+    def test_each_render_has_settings_of_its_own(self):
+        plain = scenes.Stage()
+        plain.plugins = [plugin for plugin in plain.plugins if plugin["type"] not in ("SettingsGI", "SettingsDMCGI")]
+        plain.complete()
+        lit = scenes.Stage().complete()
+        runs = [Render(plain, BUCKETS), Render(plain, BUCKETS)]
+        runs[1].renderer.setup_dr_client()
+        for scene in (plain, lit, plain):
+            for run in runs:
+                run.renderer.clear()
+                run.read(scene)
+                run.renderer.render()
+            alone, shared = (run.finish() for run in runs)
+            self.assertTrue(alone == shared)
+
+    def test_no_sample_comes_from_a_server_that_lacks_a_file(self):
+        other = tempfile.TemporaryDirectory()  # where the server may not look
+        self.addCleanup(other.cleanup)
+        write_png(f"{other.name}/dark.png", 8, 8, lambda x, y: (40, 30, 20))
+        scene = scenes.Stage()
+        scene.floor(scene.standard(diffuse=scene.bitmap("/dark", f"{other.name}/dark.png")))
+        run = Render(scene.complete(), PROCESSOR)
+        run.renderer.setup_dr_client()
+        run.renderer.render()
+        wait_for(run.renderer.is_render_finished)
+        self.assertRegex("".join(run.log.problems), "Missing asset.*is lost")
+        self.assertEqual(disagreements(run.picture(), pictures.render(scene, BUCKETS)), [])
+
+    def test_without_servers_the_workstation_renders(self):
+        scene = scenes.build("mirror")
+        for hosts, problem in (("", "names no render server"), ("127.0.0.1:1", "No render server at"), (None, "There is no render server")):
+            os.environ["KELO_DR_HOSTS"] = hosts or ""
+            run = Render(scene, PROCESSOR, by_servers=True)
+            if hosts is not None:
+                run.renderer.setup_dr_client()
+            run.renderer.render()
+            wait_for(run.renderer.is_render_finished)
+            self.assertRegex("".join(run.log.problems), problem)
+            self.assertEqual(disagreements(run.picture(), pictures.render(scene, BUCKETS)), [])
 
     def test_a_killed_server_loses_no_sample(self):
         scene = scenes.build("glass", subdivs=40)
