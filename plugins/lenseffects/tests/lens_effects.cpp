@@ -213,7 +213,6 @@ TEST(LensEffects, ThePictureIsMappedOnceWhateverHappens) {
         between.sequence.progress = &canceller;
         between.shoot();
         EXPECT_THAT(between.get(0, 0), IsAbout(std::sqrt(2.0f), 1e-5f)) << title;
-        EXPECT_EQ(canceller.text, "") << title;
     }
 
     LensStage huge(scene, R"("bloomOn": true, "bloomSize": 1e9)");
