@@ -1,6 +1,7 @@
-#include <kelo/tracing.h>
+#include "core/render/cameras.h"
 
 #include <kelo/sequence.h>
+#include <kelo/tracing.h>
 
 namespace KUtils {
 
@@ -11,21 +12,20 @@ struct MovedRay {
     double minDistance, maxDistance;
 };
 
-// Moves the frame's pose to that of another time; null when the camera stands still.
-KeloCameraSampler* getMotion(const KeloRenderer& renderer) {
+} // namespace
+
+KeloCameraSampler* getCameraMotion(const KeloRenderer& renderer) {
     KeloSequenceData* sequence = renderer.getSequenceData();
     if (!sequence->motionBlur.on || !sequence->cameraSampler) return nullptr;
     auto* ofCamera = queryInterface<SequenceDataCameraMotionBlur>(sequence);
     return !ofCamera || ofCamera->camera_motion_blur ? sequence->cameraSampler : nullptr;
 }
 
-} // namespace
-
 bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& s) {
     KeloSequenceData* sequence = renderer.getSequenceData();
     const KeloFrameData* frame = renderer.getFrameData();
     if (!sequence || !frame || !sequence->keloCamera) return false;
-    KeloCameraSampler* motion = getMotion(renderer);
+    KeloCameraSampler* motion = getCameraMotion(renderer);
 
     auto getRay = [&](double x, double y, MovedRay& out) {
         RayQuery query;

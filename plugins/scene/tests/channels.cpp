@@ -271,23 +271,33 @@ TEST(Channels, AreLayersOfASavedEXRFile) {
 }
 
 TEST(Channels, VelocityIsScaledClampedAndReported) {
-    // Three pixels to the right while the shutter is open.
     const std::string large = "40,0,0, 0,40,0, 0,0,40";
-    Stage stage(
-        view(at("0,0,4")) + material("m", white) + plugin("SettingsMotionBlur", "shutter", R"("on": true)") +
-        node("mover", "square", "m",
-             R"("nsamples": 2, "transform": {"keys": [[0, )" + placement("-20,-20,0", large) + "], [1, " +
-                 placement("-17,-20,0", large) + "]]}") +
-        plugin("RenderChannelVelocity", "clamped", R"("max_velocity": 2, "max_velocity_last_frame": 0)") +
-        plugin("RenderChannelVelocity", "free",
-               R"("name": "Free", "max_velocity": 2, "clamp_velocity": false)") +
-        plugin("RenderChannelVelocity", "none", R"("name": "None", "max_velocity": 0)"));
-    stage.setupFrame = [](KeloFrameData& frame) { frame.frameEnd = 1; };
-    stage.shoot();
-    EXPECT_THAT(stage.mean("Velocity"), IsAbout(Color(1, 0, 0), 1e-4f));
-    EXPECT_THAT(stage.mean("Free"), IsAbout(Color(1.5f, 0, 0), 1e-3f));
-    EXPECT_THAT(stage.mean("None"), IsAbout(0.0f, 0));
-    EXPECT_NEAR(stage.find("clamped")->getParameter("max_velocity_last_frame")->getFloat(0, 0), 3, 1e-3);
+    const auto moves = [](const std::string& from, const std::string& to) {
+        return R"("nsamples": 2, "transform": {"keys": [[0, )" + from + "], [1, " + to + "]]}";
+    };
+    // Three pixels to the right while the shutter is open: the object, or by the camera that goes to the
+    // left.
+    const std::pair<std::string, std::string> cases[] = {
+        {view(at("0,0,4")), moves(placement("-20,-20,0", large), placement("-17,-20,0", large))},
+        {plugin("RenderView", "view",
+                R"("fov": 1.5707963, "transform": {"keys": [[0, )" + placement("0,0,4") + "], [1, " +
+                    placement("-3,0,4") + "]]}"),
+         at("-20,-20,0", large)}};
+    for (const auto& [camera, object] : cases) {
+        Stage stage(
+            camera + material("m", white) + plugin("SettingsMotionBlur", "shutter", R"("on": true)") +
+            node("mover", "square", "m", object) +
+            plugin("RenderChannelVelocity", "clamped", R"("max_velocity": 2, "max_velocity_last_frame": 0)") +
+            plugin("RenderChannelVelocity", "free",
+                   R"("name": "Free", "max_velocity": 2, "clamp_velocity": false)") +
+            plugin("RenderChannelVelocity", "none", R"("name": "None", "max_velocity": 0)"));
+        stage.setupFrame = [](KeloFrameData& frame) { frame.frameEnd = 1; };
+        stage.shoot();
+        EXPECT_THAT(stage.mean("Velocity"), IsAbout(Color(1, 0, 0), 1e-4f));
+        EXPECT_THAT(stage.mean("Free"), IsAbout(Color(1.5f, 0, 0), 1e-3f));
+        EXPECT_THAT(stage.mean("None"), IsAbout(0.0f, 0));
+        EXPECT_NEAR(stage.find("clamped")->getParameter("max_velocity_last_frame")->getFloat(0, 0), 3, 1e-3);
+    }
 }
 
 } // namespace
