@@ -16,13 +16,18 @@ namespace {
 
 constexpr uint32_t noEnvironmentVolumes = rayNoEnvironmentFog | rayGI | rayShadow;
 
+bool hidesBackFaces(const KeloContext& ctx) {
+    return sequenceOf(ctx)->options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay());
+}
+
 // Takes the nearest hit that counts for the ray into its context.
 class NearestHit : public IntersectCallback, public IntersectCallback2 {
 public:
     NearestHit(KeloContext& ctx, LightLinkerInterface* linker, ResourceManager* resources)
         : ctx(ctx),
           linker(ctx.rayFlags & rayShadow && ctx.rayLight ? linker : nullptr),
-          resources(resources) {}
+          resources(resources),
+          passesBackFaces(hidesBackFaces(ctx)) {}
 
     bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override { return take(ray, hit); }
     bool onHit(RayQuery* ray, bool hasHit, int, int, int64_t) override {
@@ -51,6 +56,7 @@ public:
 
 private:
     bool passes(const IntersectionData& hit) const {
+        if (passesBackFaces && dot(Vector(hit.geomNormal), ctx.rayDir) > 0) return true;
         if (ctx.rayFlags & rayLightsOnly) return !queryInterface<LightInterface>(hit.shadeData);
         if (!linker && !ctx.isCameraHit()) return false;
         auto* object = queryInterface<DefaultKeloShadeData>(hit.shadeData);
@@ -62,6 +68,7 @@ private:
     KeloContext& ctx;
     LightLinkerInterface* linker;
     ResourceManager* resources;
+    const bool passesBackFaces;
 };
 
 // Whether something shows behind the hit. Where only alpha does, the environment is none of it.
@@ -107,8 +114,6 @@ void fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
     ray.context = &ctx;
     ray.threadIndex = ctx.threadIndex;
     ray.flags = anyBlocker ? queryAnyBlocker : 0;
-    if (sequenceOf(ctx)->options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay()))
-        ray.flags |= queryFrontFacesOnly;
 }
 
 void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nearest) {
@@ -137,7 +142,7 @@ bool settleShadowRay(KeloContext& ctx, const KeloSequenceData& sequence) {
 bool isPlainShadowRay(KeloContext& ctx) {
     return ctx.isShadowRay() && ctx.rayLight && !(ctx.flags2 & ownDiffuse) &&
            !(ctx.rayFlags & (rayEnvironment | rayLightsOnly)) && !ctx.currentVolume(nullptr) &&
-           !ctx.renderer->getState()->lightLinker;
+           !hidesBackFaces(ctx) && !ctx.renderer->getState()->lightLinker;
 }
 
 // The fog between start and the hit.

@@ -212,6 +212,23 @@ TEST(StaticMesh, DescribesPacketsAsItDoesSingleRays) {
     }
 }
 
+TEST(StaticMesh, HidesItsBackWhereItIsTold) {
+    for (const char* matrix : {"1,0,0, 0,1,0, 0,0,1", "-1,0,0, 0,1,0, 0,0,1"})
+        for (const char* onDemand : {"true", "false"}) {
+            SCOPED_TRACE(std::string(matrix) + ", on demand: " + onDemand);
+            std::string mesh = square;
+            mesh.insert(mesh.find("\"vertices\""), std::string("\"dynamic_geometry\": ") + onDemand + ", ");
+            MeshScene scene(mesh + "," +
+                            node("square", std::string(R"("transform": {"matrix": [)") + matrix +
+                                               R"(], "offset": [0, 0, 0]})"));
+            scene.setup = [](KeloSequenceData& s) { s.options.geom_backfaceCull = 1; };
+            scene.begin();
+            const float x = matrix[0] == '-' ? -1.0f : 1.0f;
+            EXPECT_TRUE(scene.trace({x, 0.5f, 1}, {0, 0, -1}));
+            EXPECT_FALSE(scene.trace({x, 0.5f, -1}, {0, 0, 1}));
+        }
+}
+
 TEST(StaticMesh, SpreadsSamplesByArea) {
     // A square of 36 and one of 0.36.
     MeshScene scene(
