@@ -104,7 +104,10 @@ public:
         hit.shadeable = this;
         hit.shadeData = this;
         hit.volume = inside;
-        for (int i = 0; i < 3; i++) hit.geomNormal[i] = hit.smoothNormal[i] = normal[i];
+        for (int i = 0; i < 3; i++) {
+            hit.geomNormal[i] = normal[i];
+            hit.smoothNormal[i] = smoothNormal[i];
+        }
     }
     int getRenderID() override { return renderID; }
     int getPrimaryVisibility() override { return visible; }
@@ -112,6 +115,7 @@ public:
     void deleteBSDF(KeloContext&, BSDFSampler* sampler) override { delete static_cast<TestLayer*>(sampler); }
 
     const Vector corner, u, v, normal;
+    Vector smoothNormal = normal;
     int renderID = 0, visible = 1;
     KeloVolume* inside = nullptr;
     MakeLayer makeLayer;

@@ -116,6 +116,19 @@ TEST(DirectLight, ShinesAlikeEverywhere) {
     // clang-format on
 }
 
+TEST(Lights, DoNotShineThroughASheetWhoseSmoothNormalsFaceThem) {
+    for (const char* type : {"MayaLightDirect", "LightOmni", "LightSpot"}) {
+        LightScene scene;
+        TestLight& light = scene.addLight(type).place({0, 0, -2}, {1, 0, 0}, {0, -1, 0});
+        if (type != std::string("MayaLightDirect")) light.set("bumped_below_surface_check", 1);
+        Surface floor = matteFloor();
+        floor.smoothNormal = {0, 0, -1};
+        scene.add(floor);
+        scene.begin();
+        expectNear(scene.trace({0, 0, 0.1f}, {0, 0, -1}), Color(), 0);
+    }
+}
+
 TEST(SphereLight, LightsLikeAPointOfItsSize) {
     // clang-format off
     expectOnFloor("LightSphere", {
