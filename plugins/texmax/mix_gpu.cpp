@@ -1,5 +1,6 @@
 // The mix and the mask for the GPU engines.
 
+#include "plugins/common/textures/common_texture.h"
 #include "plugins/common/textures/inputs.h"
 #include "plugins/common/textures/texture.h"
 #include "plugins/texmax/gpu_numbers.h"
@@ -22,6 +23,7 @@ void describeMix(GpuText& gpu) {
     gpu.source.printf("subtex\nbitmap %i\n", mixByMap);
     describeNumbers(gpu, {gpu.get<float>("transition_lower"), gpu.get<float>("transition_upper"),
                           hasMap ? float(gpu.get<int>("use_curve")) : 0});
+    describeModifiers(gpu);
 }
 
 // A constant keeps its alpha here, which the mask multiplies too.

@@ -1,5 +1,6 @@
 // The noise for the GPU engines: with constant parameters, and never filtered.
 
+#include "plugins/common/textures/common_texture.h"
 #include "plugins/common/textures/noise.h"
 #include "plugins/texmax/gpu_numbers.h"
 #include "plugins/texmax/noise_code.h"
@@ -20,6 +21,7 @@ void writeDescriptor(GpuText& gpu) {
     gpu.write("subtex\n");
     describeNumbers(gpu, {noise.size, noise.phase, noise.low, noise.high, noise.levels, float(noise.type),
                           noise.averageValue(), NoiseParams().frequency, getMeanAbsoluteNoise()});
+    describeModifiers(gpu);
 }
 
 constexpr char opening[] = R"(float4 p = uvw * (1.0f / %ff);

@@ -19,11 +19,18 @@ void describeChildren(GpuText& gpu, std::span<PluginBase* const> parts) {
         if (hasGpuText(part) && !askMaterial(gpu, part)) gpu.source.append("Num_children: 0\n");
 }
 
-void describeLayer(GpuText& gpu, PluginBase* part, const std::string& weight) {
+void describeLayer(GpuText& gpu, PluginBase* part, const std::string& weight, bool oneSided) {
     if (!hasGpuText(part)) return;
     gpu.source.append(("<coatlayer_begin>\n" + weight).c_str());
     askMaterial(gpu, part);
+    if (oneSided) takeBackSide(gpu, part);
     gpu.source.append("<coatlayer_end>\n");
+}
+
+void takeBackSide(GpuText& gpu, PluginBase* part) {
+    constexpr PluginID brdfLight = 0x77836E15; // shines on both sides all the same
+    KeloPlugin* plugin = getKeloPlugin(part);
+    if (plugin && plugin->getPluginID() != brdfLight) gpu.write("double_sided 0\n");
 }
 
 void describeName(GpuText& gpu) {

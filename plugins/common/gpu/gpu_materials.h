@@ -17,7 +17,9 @@ int askMaterial(GpuText&, PluginBase*);
 // The hierarchy below a material: those of its parts that have a text.
 void describeChildren(GpuText&, std::span<PluginBase* const>);
 // One of them in a descriptor; weight: the lines that say how much of it shows.
-void describeLayer(GpuText&, PluginBase*, const std::string& weight = "");
+void describeLayer(GpuText&, PluginBase*, const std::string& weight = "", bool oneSided = false);
+// Behind the text of a BRDF, for a material with one side.
+void takeBackSide(GpuText&, PluginBase* brdf);
 void describeName(GpuText&);
 
 // An input that is no more than a texture; false: it has written nothing.

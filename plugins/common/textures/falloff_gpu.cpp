@@ -91,6 +91,7 @@ int writeDescriptor(GpuText& gpu) {
     gpu.source.printf("blend_explicit_dir %f %f %f\n", dir.x, dir.y, dir.z);
     gpu.source.printf("blend_near_dist %f\nblend_far_dist %f\n", gpu.get<float>("dist_near"),
                       gpu.get<float>("dist_far"));
+    describeModifiers(gpu);
     return first | second;
 }
 

@@ -21,6 +21,7 @@ int writeOrlithForGpu(GpuText& gpu) {
     }
     if (!gpu.get<bool>("cast_shadow")) gpu.write("visible_to_shadows 0\n");
     if (gpu.get<bool>("only_visible_in_secondary")) gpu.write("visible_to_camera 0\n");
-    for (PluginBase* layer : layers) describeLayer(gpu, layer, "weight_map\ncolor -1.0 -1.0 -1.0\n");
+    for (PluginBase* layer : layers)
+        describeLayer(gpu, layer, "weight_map\ncolor -1.0 -1.0 -1.0\n", !gpu.get<bool>("double_sided"));
     return 1;
 }

@@ -9,7 +9,6 @@ int writeSingleBRDFForGpu(GpuText& gpu) {
     if (gpu.wantsDescriptor()) gpu.source.printf("double_sided %i\n", gpu.get<int>("double_sided"));
     if (gpu.wantsDescriptor() && !hasGpuText(brdf)) gpu.write("diffuse\ncolor 0.5 0.5 0.5\n");
     const int written = askMaterial(gpu, brdf);
-    if (gpu.wantsDescriptor() && !gpu.get<int>("double_sided"))
-        gpu.write("double_sided 0\n"); // over its BRDF's
+    if (gpu.wantsDescriptor() && !gpu.get<int>("double_sided")) takeBackSide(gpu, brdf);
     return gpu.wantsDescriptor() || written;
 }
