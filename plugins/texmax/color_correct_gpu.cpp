@@ -7,9 +7,8 @@ using namespace KUtils;
 int writeColorCorrectForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
     const Color& plain = gpu.get<AColor>("source_color").color;
-    const float gamma = gpu.get<float>("pre_gamma");
-    gpu.source.printf("color %g %g %g\n", std::pow(plain.r, gamma), std::pow(plain.g, gamma),
-                      std::pow(plain.b, gamma));
+    const float gamma = gpu.get<bool>("preprocess") ? gpu.get<float>("pre_gamma") : 1;
+    gpu.source.printf("color %g %g %g\n", plain.r, plain.g, plain.b);
     gpu.describeColor("texture_map");
     if (gamma == 1) return 1;
     gpu.makeRoomForModifiers();

@@ -40,7 +40,6 @@ int writeColorCorrectionForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
     const Color& plain = gpu.get<AColor>("source_color").color;
     gpu.source.printf("color %g %g %g\n", plain.r, plain.g, plain.b);
-    if (!gpu.get<TextureInterface*>("texture_map")) return 1;
 
     const bool advanced = gpu.get<int>("lightness_mode") == 1;
     gpu.describeColor("texture_map");

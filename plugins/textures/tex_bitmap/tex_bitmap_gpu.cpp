@@ -87,7 +87,7 @@ int registerImage(GpuText& gpu) { // -1: there is no file
     KeloRenderer* renderer = static_cast<MappedTexture&>(gpu.plugin).getRenderer();
     auto* assets =
         queryInterface<SequenceDataMissingAssets>(renderer ? renderer->getSequenceData() : nullptr);
-    char path[512];
+    char path[4096]; // as for the processor
     copyString(path, file, sizeof path);
     checkAssetPath(path, sizeof path, nullptr, assets && assets->misc_abortOnMissingAsset);
     const Decoding decoding = getDecoding(gpu);
