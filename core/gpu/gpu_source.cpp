@@ -1,4 +1,5 @@
 #include <kelo/gpu_source.h>
+#include <kelo/plugin.h>
 
 #include <algorithm>
 #include <clocale>
@@ -115,6 +116,7 @@ struct OCLData::Registries {
     std::vector<FloatArray> arrays;
     std::vector<std::string> includes;
     std::vector<int> bitmaps; // indexes in the table
+    std::vector<Loss> losses;
     std::map<int, std::string> identifiers;
     OCLBitmapTable* given = nullptr; // the engine's
     OCLBitmapTable own;
@@ -210,6 +212,11 @@ const char* OCLData::getBitmapIdentifier(int index) {
     if (identifier.empty()) identifier = "bitmap" + std::to_string(index);
     return identifier.c_str();
 }
+
+void OCLData::addLoss(KeloPlugin& plugin, const std::string& how) {
+    registries->losses.push_back({plugin.getPluginTypeName(), plugin.getName() ? plugin.getName() : "", how});
+}
+const std::vector<OCLData::Loss>& OCLData::getLosses() const { return registries->losses; }
 
 // Kernels take the floats first, then their bitmaps in the order of registration.
 int OCLData::getSource(const char* name, ShaderSource& source) const {

@@ -57,7 +57,7 @@ int RTOpenCL_impl::initRenderer(KeloRenderer* renderer, int engineMode) {
         return 0;
     }
 
-    scene.emplace(*renderer, wanted == engineMultiKernel);
+    scene.emplace(*renderer, log, wanted == engineMultiKernel);
     scene->block.mostPassedSurfaces = 50;
     scene->block.mostBounces = 20;
     scene->block.tileWidth = scene->block.tileHeight = tileSize;

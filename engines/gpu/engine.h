@@ -55,12 +55,14 @@ private:
 
     // What lasts for one render.
     struct Scene {
-        Scene(KeloRenderer& renderer, bool asCode) : renderer(renderer), materials(bitmaps.table, asCode) {}
+        Scene(KeloRenderer& renderer, const Log& log, bool asCode)
+            : renderer(renderer), losses(log), materials(bitmaps.table, losses, asCode) {}
 
         KeloRenderer& renderer;
         RTRayserver* server = nullptr;
         RenderBlock block{};
         Bitmaps bitmaps, lightBitmaps;
+        Losses losses;
         Materials materials;
         TriangleIds triangleIds;
         std::vector<RTMtlInterface*> nodeMaterials; // as devices know them

@@ -44,6 +44,7 @@ void RTOpenCL_impl::uploadGeometryTree(RTRayserver* server) {
     uploadMotionTree();
     uploadGeometry(&scene->renderer);
     uploadDynamicMeshes();
+    tellOfHiddenThings(scene->renderer, scene->losses);
     uploadEnvironment();
     rebuildMaterialTable();
     scene->areLightsCurrent = false; // they know their nodes by number
@@ -219,7 +220,7 @@ void RTOpenCL_impl::uploadEnvironment() {
         onAllDevices(failure,
                      [&](OCLTraceDevice& device) { device.pathKernels->setSky(code, *device.queue, log); });
     } else {
-        const Texels texels = now.describe(scene->block);
+        const Texels texels = now.describe(scene->block, scene->losses);
         onAllDevices(failure, [&](OCLTraceDevice& device) {
             device.uploadImages(OCLTraceDevice::backgroundMap, texels);
         });
@@ -263,7 +264,8 @@ void RTOpenCL_impl::uploadBitmapVolume(const Bitmaps& bitmaps, OCLTraceDevice::I
 
 void RTOpenCL_impl::uploadLights(KeloRenderer*) {
     if (!hasGeometry()) return;
-    const PackedLights lights = packLights(scene->renderer, *scene->server, scene->lightBitmaps.table, log);
+    const PackedLights lights =
+        packLights(scene->renderer, *scene->server, scene->lightBitmaps.table, log, scene->losses);
     if (scene->lightBitmaps.keep(lights.bitmaps, getImageSizes(), log))
         uploadBitmapVolume(scene->lightBitmaps, OCLTraceDevice::lightTiles);
     uploadLightLists(lights);

@@ -2,6 +2,7 @@
 
 // The records that host and kernels share, and the arguments by which buffers of them reach the kernels.
 
+#include "plugins/common/gpu/light_records.h"
 #include "plugins/common/gpu/operation_codes.h"
 
 #include <cstddef>

@@ -66,9 +66,11 @@ class Render:
         pixels = [[bitmap.getColor(x, y) for x in range(bitmap.getWidth())] for y in range(bitmap.getHeight())]
         return [[(p.color.r, p.color.g, p.color.b, p.alpha) for p in row] for row in pixels]
 
-    def finish(self):
+    def finish(self, expected=None):
+        """expected: a part of the only messages that there may be."""
         wait_for(self.renderer.is_render_finished)
-        assert not self.log.problems, self.log.problems
+        problems = [text for text in self.log.problems if not expected or expected not in text]
+        assert not problems, problems
         return self.picture()
 
 

@@ -224,6 +224,15 @@ def painted(kind, **inputs):
     return build
 
 
+def options(**params):
+    return lambda s: s.add("SettingsOptions", "/options", **params)
+
+
+def beam(kind, **params):
+    """Slanted, with an edge in the picture that two samples a pixel can tell."""
+    return lambda s: s.light(kind, **{"intensity": 2, "fallsize": 0.9, "hotspot": 0.5, **params})
+
+
 SCENES = {
     # what theory knows
     "diffuse furnace": furnace(lambda s: s.matte(RED), RED),
@@ -267,6 +276,9 @@ SCENES = {
     "layered glow": lambda s: s.ball(s.stack(s.new("BRDFLight", color=[3, 2, 1], transparency=GREY), s.paint())),
     "layered glow from behind": lambda s: s.ball(s.stack(s.new("BRDFLight", color=[3, 2, 1])),
                                                  quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
+    "layered on one side, from behind": lambda s: s.ball(
+        s.stack(s.new("BRDFLight", color=[1, 0, 0.5], transparency=[0.5] * 3), s.paint(), double_sided=False),
+        quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "layered textured glass": lambda s: s.ball(s.stack(s.pane(color=BLACK, color_tex=linear_picture(s), transparency=[0.3] * 3))),
     "layered thin fog": lambda s: s.ball(s.stack(s.pane(fog_color=RED, fog_color_mult=0.3))),
     "layered cut-out": lambda s: s.ball(s.stack(s.paint(color_tex=linear_picture(s, alpha_from_intensity=1),
@@ -340,6 +352,11 @@ SCENES = {
     "soft omni with a shadow colour": lambda s: s.light("LightOmni", intensity=20, shadowRadius=0.3, shadowSubdivs=1,
                                                         shadowColor=[0.3, 0, 0.2]),
     "spot": lambda s: s.light("LightSpot", intensity=20, coneAngle=0.8),
+    **{f"spot with a soft edge {kind}": lambda s, kind=kind: s.light(
+        "LightSpot", intensity=20, coneAngle=0.5, penumbraAngle=0.2, falloffType=kind, shadowRadius=0.2, shadowSubdivs=1)
+       for kind in range(2)},
+    "soft omni": lambda s: s.light("LightOmni", intensity=20, shadowRadius=0.3, shadowSubdivs=1),
+    "soft sun": lambda s: s.light("MayaLightDirect", intensity=1.5, shadowRadius=10, shadowRadiusMode=1, shadowSubdivs=1),
     "sun": lambda s: s.light("MayaLightDirect", color=[1, 0.8, 0.6], intensity=1.5),
     "sphere light": lambda s: s.light("LightSphere", at=(-1.2, -0.5, 1.4), radius=0.4, intensity=8, subdivs=1),
     "ambient": lambda s: s.light("LightAmbient", intensity=0.5),
@@ -351,6 +368,17 @@ SCENES = {
     "lights that are off": lambda s: (s.lamp(), [s.light(kind, enabled=False) for kind in (
         "LightOmni", "LightSpot", "MayaLightDirect", "LightDirectMax", "LightSphere", "LightDome")]),
     "many lights": many_lights,
+    "square beam": beam("LightDirectMax", shape_type=1, rect_aspect=2),
+    "beam that fades": beam("LightDirectMax", near_attenuation=True, near_attenuation_start=1, near_attenuation_end=3,
+                            far_attenuation=True, far_attenuation_start=3.1, far_attenuation_end=4),
+    "spot with a pyramid": beam("LightSpotMax", shape_type=1, decay_type=1, decay_start=3),
+    "spot that overshoots": beam("LightSpotMax", overshoot=True, decay_type=2, decay_start=2),
+    "omni without decay": lambda s: s.light("LightOmniMax", intensity=2),
+    "omni with its own decay": lambda s: s.light("LightOmni", intensity=5, decay=1),
+    "lights for one kind of layer": lambda s: (
+        s.light("LightOmni", intensity=10, affectDiffuse=False), s.light("MayaLightDirect", (2, -1, 2), affectSpecular=False),
+        s.ball(s.standard(reflect=GREY, reflect_glossiness=0.7))),
+    "lamp without shadow": lambda s: (s.lamp(shadows=False), s.light("LightOmni", (2, -1, 2), intensity=8, shadows=False)),
     "linked light": linked_light,
     "object without shadow": shadowless_ball,
 
@@ -380,7 +408,17 @@ SCENES = {
     "pinhole camera": camera(8, fov=1.5),
     "colour mapping": lambda s: s.add("SettingsColorMapping", "/mapping", type=0, dark_mult=2, bright_mult=2),
     "no indirect light": lambda s: s["/gi"].update(on=False),
+    "lights off": options(light_doLights=False),
+    "lamp in view, lights off": lambda s: (options(light_doLights=False)(s), s.lamp(at=(0.5, -1.5, 1.6), intensity=5)),
+    "shadows off": options(light_doShadows=False),
+    "smooth layers": lambda s: (options(mtl_glossy=False)(s), s.ball(s.stack(s.coat(0.7), s.paint()))),
+    "shallow mirrors": lambda s: (options(mtl_limitDepth=True, mtl_maxDepth=1)(s), s.floor(s.standard(reflect=GREY)),
+                                  s.ball(s.standard(reflect=WHITE))),
+    "dimmed lights": lambda s: (s["/sky"].update(global_light_level=[0.5, 0.3, 1]), s.lamp(rect_tex=s.picture(), use_rect_tex=True),
+                                s.light("LightOmni", (2, -1, 2), intensity=8, use_global_light_level=False)),
+    "short indirect rays": lambda s: s["/gi"].update(ray_distance_on=True, ray_distance=0.5),
     "stronger indirect light": lambda s: s["/gi"].update(primary_multiplier=2, secondary_multiplier=1.5),
+    "harder indirect light": lambda s: s["/gi"].update(contrast=1.3, contrast_base=0.1),
     "paler indirect light": lambda s: (s["/gi"].update(saturation=0.2), s.floor(s.matte(RED))),
 }
 

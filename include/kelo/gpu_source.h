@@ -90,6 +90,12 @@ public:
     int getNumBitmapFiles() const;
     int getBitmapFile(int) const;
     const char* getBitmapIdentifier(int index);
+    // What devices show otherwise than the processor: how ends a sentence that begins with the plug-in.
+    struct Loss {
+        std::string type, name, how;
+    };
+    void addLoss(KeloPlugin&, const std::string& how);
+    const std::vector<Loss>& getLosses() const;
     int getSource(const char* name, ShaderSource&) const; // 0: no such fragment
 
 private:

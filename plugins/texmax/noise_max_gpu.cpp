@@ -13,6 +13,7 @@ namespace {
 
 void writeDescriptor(GpuText& gpu) {
     const TypicalNoise noise(gpu.plugin.paramList);
+    gpu.know({"type", "size", "phase", "low", "high", "iterations"});
     gpu.describeColor("color1", "color 0.0 0.0 0.0\n");
     gpu.write("subtex\n");
     gpu.describeColor("color2", "color 1.0 1.0 1.0\n");

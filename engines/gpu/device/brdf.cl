@@ -87,8 +87,14 @@ float4 getLinearColor(const Hit* hit, Material material, int slot, float opacity
     return clamp(color, 0.0f, fades ? 0.95f : 1.0f); // so that light dies out between white walls
 }
 
+// own: how deep the layer follows its rays.
+int isWithinDepth(Scene scene, const RayState* rayState, int own) {
+    const int most = scene->camera->layerDepth >= 0 ? scene->camera->layerDepth : own;
+    return most < 0 || RAY_STATE_DEPTH < most;
+}
+
 // Finds where the ray would go on inside, and from that how much the surface reflects at this angle.
-void setReflectivity(Layer* layer, const RayState* rayState, float outerIor) {
+void setReflectivity(Scene scene, Layer* layer, const RayState* rayState, float outerIor) {
     Material material = layer->material;
     const float4 view = layer->view;
     const int looksAway = dot(view, layer->normal) * dot(view, layer->geomNormal) < 0.0f;
@@ -101,7 +107,7 @@ void setReflectivity(Layer* layer, const RayState* rayState, float outerIor) {
 
     int isTotal;
     layer->refracted = getRefractDir(view, normal, material->refractionIor / outerIor, &isTotal);
-    const int bends = material->refractionDepth < 0 || RAY_STATE_DEPTH < material->refractionDepth;
+    const int bends = isWithinDepth(scene, rayState, material->refractionDepth);
     if (isTotal && (largest(layer->refraction) > 0.0f || material->flags & mtlFresnel)) {
         layer->reflection = bends ? layer->refraction : ZERO; // all that would leave stays inside
         if (bends) layer->refraction = ZERO;
@@ -144,12 +150,14 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     }
     if (largest(layer->reflection + layer->refraction) <= 0.0f) return;
 
-    layer->reflectionGlossiness = getShare(hit, material, reflectionGlossinessSlot);
-    layer->hilightGlossiness = material->flags & mtlLocksGlossiness
-                                   ? layer->reflectionGlossiness
-                                   : getShare(hit, material, hilightGlossinessSlot);
-    layer->refractionGlossiness = getShare(hit, material, refractionGlossinessSlot);
-    setReflectivity(layer, rayState, outerIor);
+    if (!(hit->scene->camera->switches & glossIsOff)) {
+        layer->reflectionGlossiness = getShare(hit, material, reflectionGlossinessSlot);
+        layer->hilightGlossiness = material->flags & mtlLocksGlossiness
+                                       ? layer->reflectionGlossiness
+                                       : getShare(hit, material, hilightGlossinessSlot);
+        layer->refractionGlossiness = getShare(hit, material, refractionGlossinessSlot);
+    }
+    setReflectivity(hit->scene, layer, rayState, outerIor);
     layer->refraction *= getRest(layer->reflection);
     layer->diffuse *= getRest(layer->reflection + layer->refraction);
     if (layer->side == farSide) layer->reflection = layer->refraction = ZERO;
@@ -160,7 +168,7 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
                     int sharesDiffuse) {
     const float cosine = dot(layer->normal, light->dir);
     if (dot(layer->geomNormal, light->dir) < 1e-6f) return ZERO;
-    const float ofSample = sharesDiffuse ? powerHeuristic(light->density, 2.0f * cosine) : 1.0f;
+    const float ofSample = sharesDiffuse && light->castsShadows ? powerHeuristic(light->density, 2.0f * cosine) : 1.0f;
     float4 answer = layer->diffuse * (fmax(cosine, 0.0f) * ofSample * light->diffuse);
     if (RAY_STATE_GET_FLAG(RT_PATH_NOSPECULAR)) return answer * light->amount;
 

@@ -9,71 +9,109 @@
 // --- the records of lights
 
 typedef __global const float* Record;
-enum { directLight = 1, omniLight = 2, spotLight = 3, sphereLight = 6, rectangleLight = 64, domeLight = 65 };
-enum { lightInvisible = 1, lightIsPortal = 2, lightHasNoDecay = 4, lightDoubleSided = 8 };
+typedef __global const LightTraits* Traits;
+typedef __global const LightMapHeader* LightMap;
+enum { lightInvisible = rectangleInvisible, lightIsPortal = rectanglePortal };
 
 typedef struct {
     int type, flags;
     Record record;
+    Traits traits;
+    int castsShadows;
     float4 color;
     float bias;
     float diffuse, specular; // how much of it these layers get
     int isReflected;
-    Record map;    // of its texture, or null
-    float mapMult; // the colour of a light holds its intensity, those of the map do not
+    LightMap map; // null: it has no texture
+    float mapMult;
     Record place; // a point, a direction or a matrix, as its type has it; null for a rectangle without a node
     int bitmap;
 } Light;
 
-// switches: whether it lights diffuse layers, makes highlights and shows in reflections.
-void readSwitches(Light* light, Record switches, Record contributions) {
-    light->diffuse = switches[0] != 0.0f ? contributions[0] : 0.0f;
-    light->specular = switches[1] != 0.0f ? contributions[1] : 0.0f;
-    light->isReflected = switches[2] != 0.0f;
+void readSwitches(Light* light, LightSwitches switches, float diffuse, float specular) {
+    light->diffuse = switches.diffuse != 0.0f ? diffuse : 0.0f;
+    light->specular = switches.specular != 0.0f ? specular : 0.0f;
+    light->isReflected = switches.reflections != 0.0f;
+}
+
+void readPoint(Light* light) {
+    __global const PointRecord* own = (__global const PointRecord*)light->record;
+    light->color = loadVector(own->color);
+    light->bias = own->shadowBias;
+    light->diffuse = own->diffuse;
+    light->specular = own->specular;
+    light->place = (Record)(own + 1);
+}
+
+void readSpot(Light* light) {
+    __global const SpotRecord* own = (__global const SpotRecord*)light->record;
+    light->color = loadVector(own->color);
+    light->bias = own->shadowBias;
+    light->diffuse = own->diffuse;
+    light->specular = own->specular;
+    light->place = light->record + (int)own->firstMatrix + 9 * max((int)own->stepCount, 1);
+}
+
+void readSphere(Light* light) {
+    __global const SphereRecord* own = (__global const SphereRecord*)light->record;
+    light->color = loadVector(own->color);
+    light->bias = own->shadowBias;
+    light->flags = own->invisible != 0.0f ? lightInvisible : 0;
+    light->place = light->record + (int)own->firstStep; // its radius follows
+    readSwitches(light, own->switches, own->diffuse, own->specular);
 }
 
 void readRectangle(Scene scene, int index, Light* light) {
-    Record record = light->record, samples = record + (int)record[1];
-    Record rest = samples + 1 + max((int)samples[0] - 1, 1);
-    light->color = loadVector(record + 5);
-    light->bias = record[8];
-    light->flags = (int)record[10];
-    light->map = rest[0] >= 0.0f ? record + (int)rest[0] : 0;
-    light->mapMult = rest[3];
-    light->bitmap = (int)rest[4];
-    readSwitches(light, rest + 5, rest + 8);
-    const int node = (int)samples[1], moving = samples[0] > 1.0f && scene->render->movingTriangleCount;
+    __global const RectangleRecord* own = (__global const RectangleRecord*)light->record;
+    Record nodes = light->record + (int)own->nodes;
+    __global const RectangleShape* shape =
+        (__global const RectangleShape*)(nodes + 1 + max((int)nodes[0] - 1, 1));
+    light->color = loadVector(own->color);
+    light->bias = own->shadowBias;
+    light->flags = (int)own->flags;
+    light->map = shape->map >= 0.0f ? (LightMap)(light->record + (int)shape->map) : 0;
+    light->mapMult = shape->mapMult;
+    light->bitmap = (int)shape->bitmap;
+    readSwitches(light, shape->switches, shape->diffuse, shape->specular);
+    const int node = (int)nodes[1], moving = nodes[0] > 1.0f && scene->render->movingTriangleCount;
     if ((moving ? scene->movingNodeLights : scene->nodeLights)[node] == index)
         light->place = (moving ? scene->movingNodes : scene->nodes)[node].transform;
 }
 
+void readDome(Light* light) {
+    __global const DomeRecord* own = (__global const DomeRecord*)light->record;
+    light->color = loadVector(own->color);
+    light->bias = own->shadowBias;
+    light->flags = (own->spherical != 0.0f ? rectangleDoubleSided : 0) | (own->invisible != 0.0f ? lightInvisible : 0);
+    light->map = own->hasMap != 0.0f ? (LightMap)(light->record + (int)own->map) : 0;
+    light->mapMult = own->mapMult;
+    light->place = own->axes;
+    readSwitches(light, own->switches, own->diffuse, own->specular);
+}
+
 SHARED Light readLight(Scene scene, Record record, int index) {
-    Light light = {
-        as_int(record[0]), 0, record, loadVector(record + 1), record[5], 1.0f, 1.0f, 1, 0, 1.0f, 0, -1};
-    if (light.type == directLight || light.type == omniLight) {
-        light.diffuse = record[7];
-        light.specular = record[8];
-        light.place = record + 9;
-    } else if (light.type == spotLight) {
-        light.diffuse = record[11];
-        light.specular = record[12];
-        light.place = record + (int)record[10] + 9 * max((int)record[9], 1);
-    } else if (light.type == sphereLight) {
-        light.color = loadVector(record + 2);
-        light.flags = record[7] != 0.0f ? lightInvisible : 0;
-        light.place = record + (int)record[9]; // its radius follows
-        readSwitches(&light, record + 10, record + 13);
-    } else if (light.type == rectangleLight) {
+    Traits traits = (Traits)record - 1;
+    Light light = {as_int(record[0]), 0, record, traits, 0, ZERO, 0.0f, 1.0f, 1.0f, 1, 0, 1.0f, 0, -1};
+    switch (light.type) {
+    case directRecord:
+    case omniRecord:
+        readPoint(&light);
+        break;
+    case spotRecord:
+        readSpot(&light);
+        break;
+    case sphereRecord:
+        readSphere(&light);
+        break;
+    case rectangleRecord:
         readRectangle(scene, index, &light);
-    } else if (light.type == domeLight) {
-        light.color = loadVector(record + 4);
-        light.bias = record[8];
-        light.flags = (record[12] != 0.0f ? lightDoubleSided : 0) | (record[26] != 0.0f ? lightInvisible : 0);
-        light.map = record[22] != 0.0f ? record + (int)record[10] : 0;
-        light.mapMult = record[11];
-        light.place = record + 13;
-        readSwitches(&light, record + 23, record + 27);
+        break;
+    case domeRecord:
+        readDome(&light);
+        break;
     }
+    light.castsShadows = traits->castsShadows != 0.0f && !(scene->camera->switches & shadowsAreOff);
+    if (traits->followsLevel != 0.0f) light.color *= loadVector(scene->camera->lightLevel);
     return light;
 }
 Light getLight(Scene scene, int index) {
@@ -84,8 +122,7 @@ float getLightChance(Scene scene, int index) {
     return scene->lightSelection[index] - (index ? scene->lightSelection[index - 1] : 0.0f);
 }
 
-// --- the map of a textured light: six numbers, then for each row its sum, the sum before it, the sums before
-// each of its cells, and their colours
+// --- the map of a textured light
 
 typedef struct {
     float u, v;
@@ -105,14 +142,15 @@ int findCell(Record starts, int stride, int count, float value) {
     }
     return low;
 }
-int getRowSize(Record map) { return 4 * (int)map[1] + 6; }
-Record getRow(Record map, int y) { return map + 6 + y * getRowSize(map); }
+int getRowSize(LightMap map) { return 4 * (int)map->width + 6; }
+Record getRow(LightMap map, int y) { return (Record)(map + 1) + y * getRowSize(map); }
 
 LightTexel readCell(const Light* light, int x, int y) {
-    Record map = light->map, row = getRow(map, y);
-    const float ofRow = getShareOf(getRow(map, y + 1)[1] - row[1], map[0]) * map[2];
-    const float inRow = getShareOf(row[3 + x] - row[2 + x], row[0]) * map[1];
-    const LightTexel texel = {0.0f, 0.0f, loadVector(row + 3 + (int)map[1] + 3 * x) * light->mapMult,
+    LightMap map = light->map;
+    Record row = getRow(map, y), colors = row + 3 + (int)map->width;
+    const float ofRow = getShareOf(getRow(map, y + 1)[1] - row[1], map->sum) * map->height;
+    const float inRow = getShareOf(row[3 + x] - row[2 + x], row[0]) * map->width;
+    const LightTexel texel = {0.0f, 0.0f, loadVector(colors + 3 * x) * light->mapMult,
                               ofRow * inRow};
     return texel;
 }
@@ -120,34 +158,34 @@ LightTexel readCell(const Light* light, int x, int y) {
 LightTexel lookUpLight(const Light* light, float u, float v) {
     const LightTexel plain = {u, v, light->color, 1.0f};
     if (!light->map) return plain;
-    const float width = light->map[1], height = light->map[2];
+    const float width = light->map->width, height = light->map->height;
     return readCell(light, (int)clamp(u * width, 0.0f, width - 1.0f),
                     (int)clamp(v * height, 0.0f, height - 1.0f));
 }
 
 LightTexel drawOnLight(const Light* light, float2 uv) {
-    Record map = light->map;
+    LightMap map = light->map;
     if (!map) return lookUpLight(light, uv.x, uv.y);
-    const float down = uv.y * map[0];
-    const int y = findCell(getRow(map, 0) + 1, getRowSize(map), (int)map[2], down);
+    const float down = uv.y * map->sum;
+    const int y = findCell(getRow(map, 0) + 1, getRowSize(map), (int)map->height, down);
     Record row = getRow(map, y);
     const float across = uv.x * row[0];
-    const int x = findCell(row + 2, 1, (int)map[1], across);
+    const int x = findCell(row + 2, 1, (int)map->width, across);
     LightTexel texel = readCell(light, x, y);
-    texel.u = (x + fmin(getShareOf(across - row[2 + x], row[3 + x] - row[2 + x]), 1.0f)) / map[1];
-    texel.v = (y + fmin(getShareOf(down - row[1], getRow(map, y + 1)[1] - row[1]), 1.0f)) / map[2];
+    texel.u = (x + fmin(getShareOf(across - row[2 + x], row[3 + x] - row[2 + x]), 1.0f)) / map->width;
+    texel.v = (y + fmin(getShareOf(down - row[1], getRow(map, y + 1)[1] - row[1]), 1.0f)) / map->height;
     return texel;
 }
 
 // --- samples
 
 typedef struct {
-    float4 dir;
+    float4 dir, shadowDir;
     float4 amount; // what a white matt surface that faces it gives back
     float distance, bias;
     float density; // UNLIMITED: no ray finds it
     float diffuse, specular;
-    int light;
+    int light, castsShadows;
 } LightSample;
 
 void aimAt(LightSample* sample, float4 from, float4 to) {
@@ -159,11 +197,72 @@ void setRadiance(LightSample* sample, float4 radiance, float density) {
     sample->amount = density > 0.0f ? radiance * (2.0f / density) : ZERO;
 }
 
-// The cone lies around the negative z axis of the light's space.
-float getSpotShare(Record record, float4 toLight) {
-    const float cosine = unit(transformVector(record + (int)record[10], toLight)).z;
-    const float edge = record[6], hot = record[7];
-    return hot > edge ? rise(clamp((cosine - edge) / (hot - edge), 0.0f, 1.0f)) : cosine >= edge;
+// 0 at the first value, 1 at the second.
+float ramp(float x, float from, float to) { return rise(clamp((x - from) / (to - from), 0.0f, 1.0f)); }
+
+float getAttenuation(Traits traits, float distance) {
+    if (distance < traits->nearStart || distance > traits->farEnd) return 0.0f;
+    float share = 1.0f;
+    if (distance < traits->nearEnd) share *= ramp(distance, traits->nearStart, traits->nearEnd);
+    if (distance > traits->farStart) share *= ramp(distance, traits->farEnd, traits->farStart);
+    if (traits->decay == 0.0f || distance <= 0.0f) return share;
+    const float start = traits->decayStart;
+    return share * power(start > 0.0f ? fmin(start / distance, 1.0f) : 1.0f / distance, traits->decay);
+}
+
+// At a place of a beam's cross-section.
+float getBeamShare(Traits traits, float x, float y) {
+    if (traits->beam == openBeam) return 1.0f;
+    const float a = fabs(x / traits->beamSize[0]), b = fabs(y / traits->beamSize[1]);
+    const float hot = traits->hotSpot;
+    if (traits->beam == roundBeam) {
+        const float r = length(vector(a, b, 0.0f));
+        return r > 1.0f ? 0.0f : r <= hot ? 1.0f : ramp(r, 1.0f, hot);
+    }
+    if (!(a <= 1.0f && b <= 1.0f)) return 0.0f;
+    return rise((a > hot ? (1.0f - a) / (1.0f - hot) : 1.0f) * (b > hot ? (1.0f - b) / (1.0f - hot) : 1.0f));
+}
+
+// Both lie around the negative z axis of the light's space.
+float getSpotShare(const Light* light, float4 toLight) {
+    __global const SpotRecord* own = (__global const SpotRecord*)light->record;
+    const float4 dir = unit(transformVector(light->record + (int)own->firstMatrix, toLight));
+    const float edge = own->cosEdge, hot = own->cosHotSpot;
+    const float inner = light->traits->beamSize[0], outer = light->traits->beamSize[1];
+    switch ((int)light->traits->beam) {
+    case openBeam:
+    case rectangularBeam:
+        return dir.z > 0.0f ? getBeamShare(light->traits, dir.x / dir.z, dir.y / dir.z) : 0.0f;
+    case linearCone: {
+        const float angle = acos(clamp(dir.z, -1.0f, 1.0f));
+        return angle <= inner ? 1.0f : clamp((outer - angle) / (outer - inner), 0.0f, 1.0f);
+    }
+    case smoothCone:
+        return dir.z >= cos(inner) ? 1.0f : ramp(dir.z, cos(outer), cos(inner));
+    }
+    return hot > edge ? ramp(dir.z, edge, hot) : dir.z >= edge;
+}
+
+// Shadows of a light with a size come from a disc that faces the point.
+void soften(const Light* light, float2 uv, LightSample* sample) {
+    if (light->traits->softness == 0.0f) return;
+    const float4 onDisc = vector(sqrt(uv.x) * cos(2.0f * pi() * uv.y), sqrt(uv.x) * sin(2.0f * pi() * uv.y), 0.0f);
+    const float distance = sample->distance < UNLIMITED ? sample->distance : 1.0f;
+    const float4 target = sample->dir * distance + turnTo(sample->dir, onDisc) * light->traits->softness;
+    sample->shadowDir = unit(target);
+    if (sample->distance < UNLIMITED) sample->distance = length(target);
+}
+
+void sampleDirect(const Light* light, float4 from, LightSample* sample) {
+    sample->dir = unit(loadVector(light->place));
+    sample->amount = light->color;
+    if (light->traits->beam == noBeam) return;
+    const float4 inBeam = transformPoint(light->traits->toBeam, from);
+    sample->amount *= inBeam.z > 0.0f ? 0.0f
+                                     : getAttenuation(light->traits, -inBeam.z) *
+                                           getBeamShare(light->traits, inBeam.x, inBeam.y);
+    // Without a size it is a sun: what lies behind its plane casts shadows too.
+    if (light->traits->beamSize[0] > 1e-6f) sample->distance = -inBeam.z * light->traits->reach;
 }
 
 // 1 minus the cosine of the cone in which it is seen.
@@ -185,7 +284,7 @@ void sampleSphere(const Light* light, float4 from, float2 uv, LightSample* sampl
 
 // A rectangle is the unit square of its node, and shines along the negative z axis there.
 int shinesAlong(const Light* light, float4 toLight) {
-    return light->flags & lightDoubleSided || dot(toLight, loadVector(light->place + 6)) > 0.0f;
+    return light->flags & rectangleDoubleSided || dot(toLight, loadVector(light->place + 6)) > 0.0f;
 }
 float getRectangleDensity(const Light* light, float4 dir, float distance) {
     const float seenArea = fabs(dot(cross(loadVector(light->place), loadVector(light->place + 3)), dir));
@@ -196,7 +295,7 @@ void sampleRectangle(const Light* light, float4 from, float2 uv, LightSample* sa
     const LightTexel texel = drawOnLight(light, uv);
     aimAt(sample, from, transformPoint(light->place, vector(texel.u, texel.v, 0.0f)));
     if (light->flags & lightIsPortal || !shinesAlong(light, sample->dir)) return;
-    if (light->flags & lightHasNoDecay)
+    if (light->flags & rectangleNoDecay)
         sample->amount = texel.color * getShareOf(1.0f, texel.density);
     else
         setRadiance(sample, texel.color,
@@ -204,7 +303,7 @@ void sampleRectangle(const Light* light, float4 from, float2 uv, LightSample* sa
 }
 
 // The sky as a square: the height over the horizon and the way around.
-float getDomeSize(const Light* light) { return light->flags & lightDoubleSided ? 2.0f : 1.0f; }
+float getDomeSize(const Light* light) { return light->flags & rectangleDoubleSided ? 2.0f : 1.0f; }
 
 void sampleDome(const Light* light, float2 uv, LightSample* sample) {
     const LightTexel texel = drawOnLight(light, uv);
@@ -215,9 +314,9 @@ void sampleDome(const Light* light, float2 uv, LightSample* sample) {
 
 // One of all lights, for the hit.
 SHARED LightSample drawLightSample(Scene scene, const RayState* rayState, float choice) {
-    LightSample sample = {ZERO, ZERO, UNLIMITED, 0.0f, UNLIMITED, 0.0f, 0.0f, -1};
+    LightSample sample = {ZERO, ZERO, ZERO, UNLIMITED, 0.0f, UNLIMITED, 0.0f, 0.0f, -1, 1};
     const int count = scene->render->lightCount;
-    if (!count) return sample;
+    if (!count || scene->camera->switches & lightsAreOff) return sample;
     sample.light = findCell(scene->lightSelection, 1, count, choice);
     if (scene->lightSelection[sample.light] <= choice) sample.light = min(sample.light + 1, count - 1);
     const Light light = getLight(scene, sample.light);
@@ -225,33 +324,39 @@ SHARED LightSample drawLightSample(Scene scene, const RayState* rayState, float 
 
     const float4 from = rayState->rayHitPoint;
     const float2 uv = draw(scene, rayState, drawLightPlace);
-    if (light.type == directLight) {
-        sample.dir = unit(loadVector(light.place));
+    if (uv.x < light.traits->ambient) {
+        sample.dir = rayState->backSide ? -rayState->rayHitNormal : rayState->rayHitNormal;
         sample.amount = light.color;
-    } else if (light.type == omniLight || light.type == spotLight) {
+    } else if (light.type == directRecord) {
+        sampleDirect(&light, from, &sample);
+    } else if (light.type == omniRecord || light.type == spotRecord) {
         aimAt(&sample, from, loadVector(light.place));
-        sample.amount = light.color * getShareOf(1.0f, squared(sample.distance));
-        if (light.type == spotLight) sample.amount *= getSpotShare(light.record, sample.dir);
-    } else if (light.type == sphereLight) {
+        sample.amount = light.color * getAttenuation(light.traits, sample.distance);
+        if (light.type == spotRecord) sample.amount *= getSpotShare(&light, sample.dir);
+    } else if (light.type == sphereRecord) {
         sampleSphere(&light, from, uv, &sample);
-    } else if (light.type == rectangleLight) {
+    } else if (light.type == rectangleRecord) {
         sampleRectangle(&light, from, uv, &sample);
     } else {
         sampleDome(&light, uv, &sample);
     }
+    sample.shadowDir = sample.dir;
+    soften(&light, uv, &sample);
     const float chance = getLightChance(scene, sample.light);
     sample.amount /= chance;
     if (sample.density < UNLIMITED) sample.density *= chance;
     sample.bias = light.bias;
     sample.diffuse = light.diffuse;
     sample.specular = light.specular;
+    sample.castsShadows = light.castsShadows;
+    if (uv.x < light.traits->ambient) sample.specular = sample.castsShadows = 0;
     return sample;
 }
 
 // It ends just before the light, and before a wall that this lies on.
 void makeShadowRay(RayState* rayState, const LightSample* sample) {
-    rayState->rayDir = sample->dir;
-    rayState->rayOrigin = leaveSurface(rayState, sample->dir);
+    rayState->rayDir = sample->shadowDir;
+    rayState->rayOrigin = leaveSurface(rayState, sample->shadowDir);
     rayState->mint = fmax(sample->bias, 0.0f);
     rayState->maxt = sample->distance * 0.9999f - 2.0f * rayState->lift;
     RAY_STATE_SET_FLAG(RT_TRANSP_SHADOW);
@@ -279,10 +384,12 @@ float passLight(Scene scene, Texels lightTiles, const RayState* rayState, int sa
     return getLightTransparency(scene, lightTiles, rayState, &light);
 }
 
-int isSeen(const RayState* rayState, const Light* light) {
+int isSeen(Scene scene, const RayState* rayState, const Light* light) {
+    const int switches = scene->camera->switches, isIndirect = RAY_STATE_GET_FLAG(RT_PATH_GI);
+    if (switches & (isIndirect ? lightsAreOff : lightsAreUnseen)) return 0;
     if (RAY_STATE_GET_FLAG(RT_GI)) return light->diffuse != 0.0f;
     if (RAY_STATE_GET_FLAG(RT_PATH_REFLECTION)) return light->isReflected;
-    return RAY_STATE_GET_FLAG(RT_PATH_GI) || !(light->flags & lightInvisible);
+    return isIndirect || !(light->flags & lightInvisible);
 }
 
 // What the light's samples leave to this ray.
@@ -292,17 +399,19 @@ float getRayShare(const RayState* rayState, const Light* light, float density) {
                                    ? light->specular
                                    : 1.0f;
     if (RAY_STATE_DENSITY_SQR >= UNLIMITED) return contribution;
-    if (RAY_STATE_GET_FLAG(RT_NO_LIGHTS) || light->flags & lightHasNoDecay) return 0.0f;
+    // Samples without shadows have brought all that diffuse rays would find.
+    if (RAY_STATE_GET_FLAG(RT_GI) && !light->castsShadows) return 0.0f;
+    if (RAY_STATE_GET_FLAG(RT_NO_LIGHTS) || light->flags & rectangleNoDecay) return 0.0f;
     return contribution * powerHeuristic(sqrt(RAY_STATE_DENSITY_SQR), density);
 }
 
 // Adds its light to the path. False: that ends here.
 SHARED int meetLight(Scene scene, Texels lightTiles, RayState* rayState) {
     const Light light = getLight(scene, rayState->light);
-    const int isRectangle = light.type == rectangleLight;
+    const int isRectangle = light.type == rectangleRecord;
     const int faces =
         light.place && (isRectangle ? shinesAlong(&light, rayState->rayDir) : !rayState->backSide);
-    const int shines = faces && !(light.flags & lightIsPortal) && isSeen(rayState, &light);
+    const int shines = faces && !(light.flags & lightIsPortal) && isSeen(scene, rayState, &light);
     if (shines) {
         const float4 way = rayState->rayHitPoint - rayState->lastScatter;
         const float2 place = locateOnRectangle(scene, rayState);
@@ -335,7 +444,7 @@ int meetDomes(Scene scene, RayState* rayState) {
         matInvertSelf(&toDome);
         const float4 inFrame = unit(matPostMultVec(&toDome, rayState->rayDir));
         const float u = 1.0f - (1.0f - inFrame.z) / getDomeSize(&light);
-        if (u < 0.0f || !isSeen(rayState, &light)) continue;
+        if (u < 0.0f || !isSeen(scene, rayState, &light)) continue;
         const LightTexel texel =
             lookUpLight(&light, u, fraction(atan2(inFrame.y, inFrame.x) / (2.0f * pi())));
         int index = 0;

@@ -49,11 +49,35 @@ float4 traceShadow(const Hit* from, Texels lightTiles, const LightSample* light,
 
 // --- the next ray; false: there is none
 
-int scatterDiffusely(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
+// What the settings change in the colours of indirect light: all that a path finds after its first diffuse
+// bounce.
+typedef struct {
+    float4 direct; // what it has found before
+    float4 weight; // zero: there was no bounce
+} Indirect;
+
+void gradeIndirectLight(Scene scene, RayState* rayState, const Indirect* indirect) {
+    __global const CameraBlock* camera = scene->camera;
+    if (camera->giSaturation == 1.0f && camera->giContrast == 1.0f) return;
+    const float4 w = indirect->weight, found = rayState->result - indirect->direct;
+    if (largest(w) <= 0.0f) return;
+    float4 light =
+        vector(getShareOf(found.x, w.x), getShareOf(found.y, w.y), getShareOf(found.z, w.z));
+    light = mix(intensity(light) * WHITE, light, camera->giSaturation);
+    const float4 base = camera->giContrastBase * WHITE;
+    light = fmax((light - base) * camera->giContrast + base, ZERO);
+    rayState->result = withAlpha(indirect->direct + light * w, rayState->result.w);
+}
+
+int scatterDiffusely(Scene scene, RayState* rayState, const Layer* layer, float2 uv, Indirect* indirect) {
     const int later = RAY_STATE_GI_DEPTH > 0.0f;
     const float4 inFrame = getDiffuseDir(uv.x, uv.y), dir = turnTo(layer->normal, inFrame);
     makeSpawnedRay(rayState, RT_GI | RT_PATH_GI | (scene->camera->giFindsLights[later] ? 0 : RT_NO_LIGHTS),
-                   dir, 0.0f, UNLIMITED);
+                   dir, 0.0f, scene->camera->giDistance);
+    if (!later) {
+        indirect->direct = rayState->result;
+        indirect->weight = rayState->rayMultResult;
+    }
     rayState->rayMultResult *= scene->camera->giMultiplier[later];
     RAY_STATE_DENSITY_SQR = squared(2.0f * inFrame.z);
     RAY_STATE_GI_DEPTH += 1.0f;
@@ -99,7 +123,8 @@ int refract(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     return 1;
 }
 
-int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media, float choice) {
+int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media, Indirect* indirect,
+            float choice) {
     __global const CameraBlock* camera = hit->scene->camera;
     Material material = layer->material;
     const float depth = RAY_STATE_DEPTH;
@@ -108,9 +133,9 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
     const int reflects = layer->isTotal
                              ? refracts
                              : goesOn && (!isIndirect || camera->reflectCaustics) &&
-                                   (material->reflectionDepth < 0 || depth < material->reflectionDepth);
-    if (material && material->flags & mtlHasExitColor && material->refractionDepth >= 0 &&
-        depth >= material->refractionDepth) {
+                                   isWithinDepth(hit->scene, rayState, material->reflectionDepth);
+    if (material && material->flags & mtlHasExitColor &&
+        !isWithinDepth(hit->scene, rayState, material->refractionDepth)) {
         addLight(rayState, layer->refraction * getColor(hit, material, exitColorSlot));
         refracts = 0;
     }
@@ -129,7 +154,7 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
     RAY_STATE_DEPTH += 1.0f;
     if (decide(&choice, diffuse / sum)) {
         rayState->rayMultResult *= layer->diffuse / diffuse;
-        return scatterDiffusely(hit->scene, rayState, layer, uv);
+        return scatterDiffusely(hit->scene, rayState, layer, uv, indirect);
     }
     if (decide(&choice, reflection / (reflection + refraction))) {
         rayState->rayMultResult *= layer->reflection / reflection;
@@ -141,7 +166,7 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
 }
 
 // Emission, one light sample and the next ray. False: the path ends.
-int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* media) {
+int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* media, Indirect* indirect) {
     Scene scene = hit->scene;
     Layer layer;
     if (!chooseLayer(hit, rayState, draw(scene, rayState, drawLayers).x, &layer)) {
@@ -157,9 +182,11 @@ int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* m
                        scene->camera->giFindsLights[RAY_STATE_GI_DEPTH > 0.0f];
     const float4 lit = reflectLight(scene, rayState, &layer, &light, shares);
     if (largest(fabs(lit)) > 0.0f)
-        addLight(rayState, lit * traceShadow(hit, lightTiles, &light,
-                                             media->fog[layer.isBehind ? outside : media->top]));
-    return scatter(hit, rayState, &layer, media, choices.y);
+        addLight(rayState,
+                 light.castsShadows ? lit * traceShadow(hit, lightTiles, &light,
+                                                        media->fog[layer.isBehind ? outside : media->top])
+                                    : lit);
+    return scatter(hit, rayState, &layer, media, indirect, choices.y);
 }
 
 float4 followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Texels background) {
@@ -167,18 +194,20 @@ float4 followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, T
     if (!beginPath(scene, &path, sample)) return ZERO;
     const Hit hit = {scene, tiles, &path};
     Media media = {{WHITE}, {1.0f}, 0};
+    Indirect indirect = {ZERO, ZERO};
     const int mostSurfaces = scene->render->mostPassedSurfaces + scene->render->mostBounces;
     for (int goesOn = 1; goesOn && path.surfaces < mostSurfaces; path.surfaces++) {
         const int hasHit = traceRay(scene, &path);
         path.rayMultResult *= passFog(media.fog[media.top], path.hitDistance);
         if (hasHit) {
             goesOn = path.light >= 0 ? meetLight(scene, lightTiles, &path)
-                                     : shadeSurface(&hit, lightTiles, &path, &media);
+                                     : shadeSurface(&hit, lightTiles, &path, &media, &indirect);
         } else {
             if (!meetDomes(scene, &path)) meetSky(scene, &path, lookUpSky(scene, background, &path));
             goesOn = 0;
         }
     }
+    gradeIndirectLight(scene, &path, &indirect);
     return getPathResult(&path);
 }
 

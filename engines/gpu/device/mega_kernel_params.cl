@@ -3,6 +3,7 @@
 
 #ifndef KELO_MEGA_KERNEL_PARAMS
 #define KELO_MEGA_KERNEL_PARAMS
+#include "light_records.cl"
 #include "scene_node_mesh.cl"
 #include "tex_instructions.cl"
 
@@ -21,14 +22,24 @@ enum {
     pinholeCamera
 };
 
+// What the settings have switched off for all lights and surfaces.
+enum RenderSwitches {
+    lightsAreOff = 1,    // but for the eye and its mirrors, which still see them
+    lightsAreUnseen = 2, // by these
+    shadowsAreOff = 4,
+    glossIsOff = 8, // rough layers are smooth
+};
+
 typedef struct {
     float clipNear, clipFar;
     int projection, isStereo;
     int width, height;
     int bitmapWidth, bitmapHeight;
     int region[4]; // left, top, width, height
-    float up[4], right[4], forward[4];
-    float camPos[3], unused27;
+    float up[3], giDistance;      // how far diffuse rays reach
+    float right[3], giSaturation; // of the light that the first of them bring
+    float forward[3], giContrast;
+    float camPos[3], giContrastBase;
     float fov, pixelAspect;
     int motionBlur;
     int linearWorkflow;
@@ -45,10 +56,12 @@ typedef struct {
     float aperture, focusDistance;
     float giMultiplier[2]; // of the first bounce and of the later ones
     int giFindsLights[2];  // 0: at such bounces light samples bring all direct light
-    int unused91[2];
+    int switches;
+    int layerDepth; // where the settings limit that of all layers; else -1
     float workflowGamma;
     float three;
-    int two, unused96[3];
+    int two;
+    float lightLevel[3]; // of lights that follow it
 } CameraBlock;
 
 // What rays of one kind see that leave the scene: the image times its weight, over the colour.
@@ -78,6 +91,21 @@ typedef struct {
     float mapGamma;
     int mapHeight;
 } RenderBlock;
+
+// What the host adds to a light's record, in front of it: what that has no room for.
+enum BeamShape { noBeam, openBeam, roundBeam, rectangularBeam, linearCone, smoothCone };
+typedef struct {
+    float followsLevel, castsShadows;
+    float ambient;           // the part that comes to every surface from straight above
+    float softness;          // the radius of a point light; of a direct one that of its cone of rays
+    float decay, decayStart; // the exponent of the distance, and where it begins to dim; 0: at once
+    float nearStart, nearEnd, farStart, farEnd; // where the light fades in and out
+    float beam;                                 // a BeamShape
+    float beamSize[2]; // half its cross-section, at distance 1 of a point; of a cone the angles of its edge
+    float hotSpot;     // the part of the cross-section that has all light
+    float reach;       // of one unit along a parallel beam
+    float toBeam[12];  // into the space where that leaves the plane z = 0 downwards
+} LightTraits;
 
 // The noise's tables follow the second table of the sampler.
 enum {

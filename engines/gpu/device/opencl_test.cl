@@ -165,9 +165,14 @@ void beginShadow(__global Path* path, RayState* ray) {
     makeShadowRay(ray, &light);
 }
 
-void endShadow(__global Path* path, RayState* ray) {
-    if (path->stage == pathMetSky) ray->result += withAlpha(path->lightOnItsWay, 0.0f);
+void receiveLight(__global Path* path, RayState* ray) {
+    ray->result += withAlpha(path->lightOnItsWay, 0.0f);
     path->lightOnItsWay = ZERO;
+}
+
+void endShadow(__global Path* path, RayState* ray) {
+    if (path->stage != pathMetSky) path->lightOnItsWay = ZERO;
+    receiveLight(path, ray);
     ray->rayOrigin = path->origin;
     ray->rayDir = path->dir;
     ray->dPdx = path->dPdx;
@@ -187,7 +192,10 @@ __kernel void chooseLighting(__global void* paths, __global const void* params, 
     const int hasLight = largest(fabs(path->lightOnItsWay)) > 0.0f;
     if (!isShadowRay(path)) {
         if (++ray.surfaces >= render->mostPassedSurfaces + render->mostBounces) ray.flags |= RT_INACTIVE;
-        if (hasLight) beginShadow(path, &ray);
+        if (hasLight && path->light.castsShadows)
+            beginShadow(path, &ray);
+        else
+            receiveLight(path, &ray);
     } else if (path->stage == pathMetSky || !hasLight ||
                ++path->passedSurfaces >= render->mostPassedSurfaces) {
         endShadow(path, &ray);

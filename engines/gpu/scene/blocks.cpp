@@ -82,7 +82,21 @@ void tellOfBounces(const KeloSequenceData& sequence, const RTBundleHeader& bundl
     block.giMultiplier[1] = gi.secondary_multiplier;
     // Shadow rays may pass glass that stops diffuse ones.
     for (int i = 0; i < 2; i++)
-        block.giFindsLights[i] = block.giMultiplier[i] == 1 && gi.refract_caustics && block.numBounces;
+        block.giFindsLights[i] =
+            block.giMultiplier[i] == 1 && gi.refract_caustics && block.numBounces && !gi.ray_distance_on;
+    block.giDistance = gi.ray_distance_on ? gi.ray_distance : unlimited;
+    block.giSaturation = gi.saturation;
+    block.giContrast = gi.contrast;
+    block.giContrastBase = gi.contrast_base;
+    if (gi.saturation != 1 || gi.contrast != 1) block.giFindsLights[0] = 0;
+}
+
+void tellOfSwitches(const KeloSequenceData& sequence, const KeloFrameData& frame, CameraBlock& block) {
+    const auto& options = sequence.options;
+    block.switches = !options.light_doLights * lightsAreOff | (options.light_onlyGI != 0) * lightsAreUnseen |
+                     !options.light_doShadows * shadowsAreOff | !options.mtl_glossy * glossIsOff;
+    block.layerDepth = options.mtl_limitDepth ? options.mtl_maxDepth : -1;
+    std::copy_n(&frame.globalLightLevel.r, 3, block.lightLevel);
 }
 
 } // namespace
@@ -96,6 +110,7 @@ CameraBlock makeCameraBlock(KeloRenderer& renderer, const RTBundleHeader& bundle
     tellOfEyes(bundle, frame, block);
     tellOfLens(sequence.cameraDof, frame, block);
     tellOfBounces(sequence, bundle, block);
+    tellOfSwitches(sequence, frame, block);
     block.linearWorkflow = sequence.colorMapping.linearWorkflow;
     block.workflowGamma = sequence.colorMapping.gamma;
     block.three = 3;

@@ -1,6 +1,7 @@
 #include "engines/gpu/scene/environment.h"
 
 #include "engines/gpu/scene/descriptor_lines.h"
+#include "plugins/common/textures/texture.h"
 
 #include <kelo/gpu_source.h>
 #include <kelo/sequence.h>
@@ -22,6 +23,7 @@ struct SkyImage {
 
 struct EnvironmentMap {
     float color[3];
+    bool hasForm = false; // of its texture
     SkyImage image = {};
 };
 
@@ -33,11 +35,12 @@ EnvironmentMap readMap(const EnvironmentSource& source) {
         if (RTTexInterface::getRTTexInterfaceSource(source.texture, output, "", "MaterialDescriptor", text,
                                                     data))
             break;
-    EnvironmentMap map{{source.color.r, source.color.g, source.color.b}};
+    EnvironmentMap map{.color = {source.color.r, source.color.g, source.color.b}};
     SkyImage& image = map.image;
     std::string array;
     for (DescriptorLines lines(text.getText() ? text.getText() : ""); lines.next();) {
         const std::string_view keyword = lines.keyword;
+        map.hasForm |= keyword == "color" || keyword == "array_id";
         if (keyword == "subtex" && !array.empty()) break; // what follows tells of its modifiers
         if (keyword == "width") image.width = lines.number(0);
         if (keyword == "height") image.height = lines.number(0);
@@ -79,6 +82,13 @@ void tellOfImage(const SkyImage& map, RenderBlock& block) {
 Environment::Environment(KeloSequenceData& sequence) {
     if (auto* map = queryInterface<SequenceDataBgMap>(&sequence))
         sources = {map->background, map->gi, map->reflection, map->refraction};
+    for (auto& [color, texture, mult] : sources) {
+        if (!texture || isRealTexture(texture)) continue;
+        AColor plain, max;
+        texture->getTexColorBounds(plain, max);
+        color = plain.color + color * (1 - saturated(plain.alpha));
+        texture = nullptr;
+    }
 }
 
 bool Environment::operator==(const Environment& other) const {
@@ -95,13 +105,16 @@ bool Environment::uses(const PluginBase* texture) const {
 }
 
 // Devices have one image: the first one, for all kinds of rays that see the same.
-Texels Environment::describe(RenderBlock& block) const {
+Texels Environment::describe(RenderBlock& block, Losses& losses) const {
     SkyImage shown;
     for (size_t kind = 0; kind < skyKinds; kind++) {
         const EnvironmentSource& source = sources[kind];
         EnvironmentMap map = readMap(source);
         const Color color(map.color[0], map.color[1], map.color[2]);
-        const bool showsImage = !map.image.texels.empty() && (shown.texels.empty() || map.image == shown);
+        const bool hasImage = !map.image.texels.empty();
+        const bool showsImage = hasImage && (shown.texels.empty() || map.image == shown);
+        if (source.texture && (!map.hasForm || (hasImage && !showsImage)))
+            losses.tell(source.texture->getPlugin(), "is not seen in the sky");
         block.sky[kind] = makeSky(color, source.mult, showsImage);
         if (showsImage) shown = std::move(map.image);
     }

@@ -1,6 +1,7 @@
 #include "engines/gpu/scene/lights.h"
 
 #include "engines/gpu/source/compose.h"
+#include "plugins/common/gpu/gpu_losses.h"
 #include "sdk/params/parameter.h"
 
 #include <kelo/light.h>
@@ -9,13 +10,84 @@
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
+#include <bit>
+#include <set>
+
 namespace KUtils::gpu {
 
 namespace {
 
-enum LightType { directLight = 1, sampledLight = 4, sphereLight = 6, domeLight = 65 };
+bool hasOwnChance(int type) {
+    constexpr int sampledRecord = 4;
+    return type == directRecord || type == sampledRecord || type == domeRecord;
+}
 
-bool hasOwnChance(int type) { return type == directLight || type == sampledLight || type == domeLight; }
+// The parameters of a light at the frame's time, by names that several kinds of lights share.
+struct LightParameters {
+    bool has(const char* name) const { return table.findParam(name) >= 0; }
+    float get(const char* name, float otherwise = 0) const {
+        KeloPluginParameter* parameter = has(name) ? plugin.paramList.getParam(name) : nullptr;
+        if (has(name) && !parameter) parameter = table.getParamDecl(table.findParam(name)).def;
+        return parameter ? parameter->getFloat(0, frame.t) : otherwise;
+    }
+    TraceTransform getPlacement() const {
+        TraceTransform placement = plugin.getParameter("transform")->getTransform(0, frame.t);
+        placement.offs -= frame.getSceneOffset();
+        return placement;
+    }
+
+    KeloPlugin& plugin;
+    const KeloFrameData& frame;
+    const KeloParameterListDesc& table = *static_cast<KeloPluginDesc*>(plugin.getDesc())->paramListDesc;
+};
+
+void tellOfDecay(const LightParameters& light, LightTraits& traits) {
+    traits.decay = light.get(light.has("decay_type") ? "decay_type" : "decay", 2);
+    traits.decayStart = light.get("decay_start");
+    const bool isNear = light.get("near_attenuation") != 0, isFar = light.get("far_attenuation") != 0;
+    traits.nearStart = isNear ? light.get("near_attenuation_start") : 0;
+    traits.nearEnd = isNear ? light.get("near_attenuation_end") : 0;
+    traits.farStart = isFar ? light.get("far_attenuation_start") : unlimited;
+    traits.farEnd = isFar ? light.get("far_attenuation_end") : unlimited;
+}
+
+void tellOfBeam(const LightParameters& light, int recordType, LightTraits& traits) {
+    if (light.has("coneAngle")) {
+        const float angle = light.get("coneAngle") / 2;
+        const float penumbra = std::max(light.get("penumbraAngle"), -2 * angle);
+        traits.beam = light.get("falloffType") != 0 ? smoothCone : linearCone;
+        traits.beamSize[0] = std::min(angle, angle + penumbra);
+        traits.beamSize[1] = std::max(angle, angle + penumbra);
+    }
+    if (!light.has("fallsize") || !light.has("overshoot")) return;
+    const bool isRectangular = light.get("shape_type") != 0;
+    traits.beam = light.get("overshoot") != 0 ? openBeam : isRectangular ? rectangularBeam : roundBeam;
+    const float size = light.get("fallsize"), aspect = isRectangular ? light.get("rect_aspect", 1) : 1;
+    const float width = recordType == spotRecord ? std::tan(size / 2) * std::sqrt(aspect) : size;
+    traits.beamSize[0] = width;
+    traits.beamSize[1] = width / aspect;
+    traits.hotSpot = light.get("hotspot") / size;
+    const TraceTransform placement = light.getPlacement();
+    traits.reach = placement.m.f[2].length();
+    const Transform toBeam = inverse(placement).toTransform();
+    for (int i = 0; i < 3; i++) std::copy_n(&toBeam.m.f[i].x, 3, traits.toBeam + 3 * i);
+    std::copy_n(&toBeam.offs.x, 3, traits.toBeam + 9);
+}
+
+LightTraits makeTraits(const LightParameters& light, int recordType) {
+    LightTraits traits{};
+    traits.followsLevel = light.get("use_global_light_level");
+    traits.castsShadows = light.get("shadows", 1);
+    if (recordType <= spotRecord && !light.has("shadowShape")) {
+        constexpr float degree = 0.017453293f;
+        const float radius = light.get("shadowRadius");
+        traits.softness = light.get("shadowRadiusMode") != 0 ? std::tan(radius * degree) : radius;
+    }
+    traits.ambient = 1 - light.get("ambient_shade", 1);
+    tellOfDecay(light, traits);
+    tellOfBeam(light, recordType, traits);
+    return traits;
+}
 
 // The nodes of one kind that are lights.
 struct LightNodes {
@@ -46,18 +118,38 @@ void tieToNodes(std::span<float> record, const std::vector<int>& nodes, bool has
     if (hasBitmap && !nodes.empty()) write(5 + nodes.size(), bitmap);
 }
 
-// Spots and directional lights have a record even while they are off.
-RTLightInterface* getGpuForm(LightInterface* light, double time) {
-    KeloPlugin* plugin = light ? getKeloPlugin(light->getPlugin()) : nullptr;
-    KeloPluginParameter* enabled = plugin ? plugin->getParameter("enabled") : nullptr;
-    return enabled && !enabled->getBool(0, time) ? nullptr : queryInterface<RTLightInterface>(plugin);
+// What records and traits hold. Decay is the square of the distance, or what an AttenLight does.
+bool isKnown(const std::string& parameter) {
+    static const std::set<std::string> known{
+        "enabled", "transform", "color", "intensity", "units", "shadows", "shadowBias", "affectDiffuse",
+        "affectSpecular", "affectReflections", "diffuse_contribution", "specular_contribution",
+        "use_global_light_level", "nsamples", "invisible", "noDecay", "doubleSided", "lightPortal",
+        // of beams and points
+        "ambient_shade", "decay", "decay_type", "decay_start", "near_attenuation", "near_attenuation_start",
+        "near_attenuation_end", "far_attenuation", "far_attenuation_start", "far_attenuation_end", "fallsize",
+        "hotspot", "shape_type", "rect_aspect", "overshoot", "coneAngle", "penumbraAngle", "falloffType",
+        "shadowRadius", "shadowRadiusMode", "areaSpeculars", "storeWithIrradianceMap", "diffuseMult",
+        // of surfaces and skies
+        "u_size", "v_size", "radius", "sphere_segments", "rect_tex", "use_rect_tex", "dome_tex",
+        "use_dome_tex", "dome_spherical", "dome_targetRadius", "dome_emitRadius"};
+    return known.contains(parameter);
 }
 
-std::vector<RTLightInterface*> findLights(KeloRenderer& renderer) {
+// Spots and directional lights have a record even while they are off.
+RTLightInterface* getGpuForm(LightInterface* light, double time, Losses& losses) {
+    KeloPlugin* plugin = light ? getKeloPlugin(light->getPlugin()) : nullptr;
+    KeloPluginParameter* enabled = plugin ? plugin->getParameter("enabled") : nullptr;
+    if (!plugin || (enabled && !enabled->getBool(0, time))) return nullptr;
+    auto* form = queryInterface<RTLightInterface>(plugin);
+    losses.tell(plugin, form ? findIgnoredParameters(*plugin, isKnown) : "does not shine");
+    return form;
+}
+
+std::vector<RTLightInterface*> findLights(KeloRenderer& renderer, Losses& losses) {
     std::vector<RTLightInterface*> found;
     if (auto* all = queryInterface<LightListInterface>(renderer.getSequenceData()->lightManager))
         for (LightInterface* light : *all->getLightList())
-            found.push_back(getGpuForm(light, renderer.getFrameData()->t));
+            found.push_back(getGpuForm(light, renderer.getFrameData()->t, losses));
     return found;
 }
 
@@ -73,9 +165,9 @@ std::vector<float> makeSelectionTable(const std::vector<int>& types) {
     return table;
 }
 
-PackedLights packLights(KeloRenderer& renderer, RTRayserver& server, OCLBitmapTable& bitmaps,
-                        const Log& log) {
-    const std::vector<RTLightInterface*> lights = findLights(renderer);
+PackedLights packLights(KeloRenderer& renderer, RTRayserver& server, OCLBitmapTable& bitmaps, const Log& log,
+                        Losses& losses) {
+    const std::vector<RTLightInterface*> lights = findLights(renderer, losses);
     LightNodes still(server.getStaticScenePackage(ScenePackage::lightsOnly), server.staticInstances.size());
     LightNodes moving(server.getMovingScenePackage(ScenePackage::lightsOnly), server.movingInstances.size());
     log.info("Number of lights: %i", int(lights.size()));
@@ -90,19 +182,22 @@ PackedLights packLights(KeloRenderer& renderer, RTRayserver& server, OCLBitmapTa
         RTLightData* record = light ? light->newRTLightData(&data) : nullptr;
         if (!record) continue;
         types.push_back(record->type);
+        const auto traits = std::bit_cast<std::array<float, sizeof(LightTraits) / sizeof(float)>>(
+            makeTraits({*getKeloPlugin(light->getPlugin()), *renderer.getFrameData()}, record->type));
+        floats.insert(floats.end(), traits.begin(), traits.end());
         offsets.push_back(int(floats.size()));
         floats.insert(floats.end(), record->data, record->data + size_t(record->byteSize) / sizeof(float));
         light->deleteRTLightData(record);
-        if (types.back() == domeLight) domes.push_back(offsets.back());
+        if (types.back() == domeRecord) domes.push_back(offsets.back());
 
         const std::span copy = std::span(floats).subspan(size_t(offsets.back()));
         const int bitmap = light->getRTBitmapIndex(&data);
         for (int node : still.claim(light, number)) {
-            tieToNodes(copy, {node}, types.back() != sphereLight, bitmap);
+            tieToNodes(copy, {node}, types.back() != sphereRecord, bitmap);
             log.info("Area light found at PTLindex = %d\n", index);
         }
         const std::vector<int> samples = moving.claim(light, number);
-        tieToNodes(copy, samples, types.back() != domeLight, bitmap);
+        tieToNodes(copy, samples, types.back() != domeRecord, bitmap);
         for (size_t k = 0; k < samples.size(); k++)
             log.info("MOVING Area light sample found for light at index = %d\n", index);
     }

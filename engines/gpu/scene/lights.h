@@ -3,7 +3,7 @@
 // The records of the scene's lights, tied to the nodes that are their surfaces.
 
 #include "engines/common/ray_server.h"
-#include "engines/gpu/log.h"
+#include "engines/gpu/losses.h"
 #include "engines/gpu/records.h"
 
 namespace KUtils::gpu {
@@ -13,7 +13,7 @@ struct PackedLights {
     int count = 0, domeCount = 0;
     std::vector<int> bitmaps;
 };
-PackedLights packLights(KeloRenderer&, RTRayserver&, OCLBitmapTable&, const Log&);
+PackedLights packLights(KeloRenderer&, RTRayserver&, OCLBitmapTable&, const Log&, Losses&);
 
 // The chances with which lights of these types are drawn, summed up. Suns and skies have one each; all others
 // share one.

@@ -1,11 +1,11 @@
 #include "engines/gpu/scene/materials.h"
 
 #include "engines/gpu/scene/geometry.h"
+#include "sdk/params/parameter.h"
 
 #include <kelo/material.h>
 #include <kelo/plugin.h>
 
-#include <cstdio>
 #include <map>
 
 namespace KUtils::gpu {
@@ -14,11 +14,15 @@ void Materials::add(RTMtlInterface& material) {
     Entry entry{&material};
     if (asCode) {
         entry.code = composeMaterialKernel(material, bitmaps);
-        if (entry.code) entry.bitmaps = entry.code->bitmaps;
+        if (entry.code)
+            entry.bitmaps = entry.code->bitmaps;
+        else
+            losses.tell(material.getPlugin(), "is plain grey");
     } else {
         OCLData data(&bitmaps);
         entry.description = describeMaterial(material, data);
         entry.bitmaps = getBitmapsOf(data);
+        losses.tell(data);
     }
     const auto [place, isNew] = indices.try_emplace(&material, entries.size());
     if (isNew) {
@@ -137,8 +141,21 @@ private:
     std::unordered_map<int, int> numbers;
 };
 
+// Those without a material for devices are grey.
+void tellWhatIsMissing(PluginBase* instance, Losses& losses) {
+    PluginInterface* material = queryInterface(instance, materialOfInstance);
+    RTMtlInterface* known = getGpuForm(material);
+    if (material && !known) losses.tell(material->getPlugin(), "is plain grey");
+    KeloPluginParameter* parts =
+        goesByFace(known) ? getKeloPlugin(known->getPlugin())->getParameter("mtls_list") : nullptr;
+    for (int i = 0; parts && i < parts->getCount(0); i++)
+        if (PluginBase* part = parts->getObject(i, 0); part && !queryInterface<RTMtlInterface>(part))
+            losses.tell(part, "is plain grey");
+}
+
 void bindNode(const GPUInstance& node, const std::vector<int>& ids, Materials& all, int* numbers,
               const Log& log) {
+    tellWhatIsMissing(node.instance, all.losses);
     RTMtlInterface* material = getMaterial(node);
     if (!goesByFace(material)) {
         std::fill_n(numbers + node.firstTriangle, node.triangleCount, all.getNumber(material));
@@ -150,16 +167,6 @@ void bindNode(const GPUInstance& node, const std::vector<int>& ids, Materials& a
     for (int i = node.firstTriangle; i < node.firstTriangle + node.triangleCount; i++)
         if (const int face = ids[size_t(i)] - node.firstId; face >= 0 && face < faces->getFaceCount())
             numbers[i] = byId(faces->getFaceMaterialID(face));
-}
-
-// Those without a material for devices are grey, as stored triangles are.
-void tellWhatIsMissing(const DynamicInstance& instance, const DynamicGeometryRecord& record) {
-    if (instance.mesh < 0)
-        std::puts("WARNING: dynamic mesh not found!");
-    else if (!queryInterface(record.instance, materialOfInstance))
-        std::puts("WARNING: dynamic mesh has no material!");
-    else if (!getMaterial(record))
-        std::puts("WARNING: dynamic mesh has unsupported material!");
 }
 
 } // namespace
@@ -185,7 +192,7 @@ Uploads bindMaterials(RTRayserver& server, const TriangleIds& ids, Materials& al
     std::map<std::pair<int, RTMtlInterface*>, int> starts;
     for (const Placement& placement : getPlacements(*server.dynamicTree)) {
         DynamicInstance& instance = instances.emplace_back(makeInstance(*server.dynamicTree, placement));
-        tellWhatIsMissing(instance, *placement.record);
+        tellWhatIsMissing(placement.record->instance, all.losses);
         RTMtlInterface* material = getMaterial(*placement.record);
         instance.isMulti = instance.mesh >= 0 && goesByFace(material);
         instance.material = instance.isMulti ? noMaterial : all.getNumber(material);

@@ -3,7 +3,7 @@
 // The materials that devices know, and which of them each triangle has.
 
 #include "engines/common/ray_server.h"
-#include "engines/gpu/log.h"
+#include "engines/gpu/losses.h"
 #include "engines/gpu/scene/material_descriptor.h"
 #include "engines/gpu/source/compose.h"
 
@@ -14,7 +14,8 @@ namespace KUtils::gpu {
 class Materials {
 public:
     // asCode: each has a kernel; else records.
-    Materials(OCLBitmapTable& bitmaps, bool asCode) : bitmaps(bitmaps), asCode(asCode) {}
+    Materials(OCLBitmapTable& bitmaps, Losses& losses, bool asCode)
+        : losses(losses), bitmaps(bitmaps), asCode(asCode) {}
 
     bool contains(RTMtlInterface* material) const { return indices.contains(material); }
     void add(RTMtlInterface&);    // or describes it anew
@@ -26,6 +27,8 @@ public:
     Uploads getTables() const;
     std::vector<const KernelCode*> getKernels() const; // by number; null for one without code
     std::vector<int> getBitmaps() const;
+
+    Losses& losses;
 
 private:
     struct Entry {

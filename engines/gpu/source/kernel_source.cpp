@@ -15,7 +15,7 @@ struct Module {
 constexpr Module modules[] = {
 #include "kernel_modules.inc"
 };
-static_assert(std::size(modules) == 32);
+static_assert(std::size(modules) == 33);
 
 constexpr int deepestInclude = 32;
 

@@ -33,11 +33,11 @@ def start(scene, engine, **options):
 last = None  # while a renderer lives, the engines keep their programs
 
 
-def render(scene, engine):
+def render(scene, engine, expected=None):
     """The processor would make the same picture: here it has not."""
     global last
     last = start(scene, engine)
-    picture = last.finish()
+    picture = last.finish(expected)
     assert work_of_devices(last)[0] >= len(picture) * len(picture[0]), last.log.lines
     return picture
 

@@ -2,6 +2,7 @@
 import unittest
 
 import devices
+import pictures
 import scenes
 from agreement import agreement_test
 from pictures import CUDA, OPENCL, OPENCL_MULTI_KERNEL
@@ -11,7 +12,7 @@ WITHOUT_FORM = {
     "filtered furnace", "rough diffuse", "glass with shadow and alpha", "layered glass with shadow and alpha",
     "layered translucency", "layered own sky", "layered alone in its mirror", "dimmed mirror",
     "layered dimmed mirror", "dispersion", "layered dispersion", "translucency", "layered brushed coat",
-    "soft omni with a shadow colour", "ambient", "linked light", "object without shadow", "paler indirect light",
+    "soft omni with a shadow colour", "linked light", "object without shadow",
     # plug-ins that show as grey, as their base or not at all
     "matte", "fading streak", "surface luminance", "layered measured", "plain layers", "round edges", "two sides",
     "angle blend", "wrapper", "matte floor", "toon", "smoothed mesh", "displaced mesh", "map of heights",
@@ -52,6 +53,15 @@ WithCode = agreement_test(
     all_but("diffuse furnace", "transparent diffuse", "glossy 1", "glass", "linear bitmap", "omni", "dome", "mesh on demand",
             "fish-eye camera") | {name for name in scenes.SCENES if not has_code(name)},
     devices.render)
+
+
+class Losses(unittest.TestCase):
+    def test_the_user_is_told_what_devices_show_otherwise(self):
+        for name in WITHOUT_FORM - {"background image"}:
+            with self.subTest(name):
+                devices.last = devices.start(scenes.build(name, subdivs=1), CUDA)
+                pictures.wait_for(devices.last.renderer.is_render_finished)
+                self.assertIn("On devices", " ".join(devices.last.log.problems))
 
 
 class TracingAlone(agreement_test(OPENCL, all_but("toon", "layered glass", "mesh on demand", "linked light"), trace)):

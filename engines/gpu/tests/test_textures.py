@@ -89,6 +89,9 @@ TEXTURES = {
     "bitmap placed": image(uvwgen=node("UVWGenMayaPlace2dTexture", uvw_channel=1, repeat_u=2, rotate_uv=0.4)),
     **{f"modifiers of host {host}": image(compatibility_with=host, invert=True, color_mult=[0.5, 0.7, 0.9, 1],
                                           color_offset=[0.1, 0, 0.05, 0]) for host in (0, 1)},
+    "modifiers of noise": noise(invert=True, color_mult=[0.5, 0.7, 0.9, 1], color_offset=[0.1, 0, 0.05, 0]),
+    "modifiers of a falloff": node("TexFalloff", type=1, color1=RED, color2=IMAGE, invert=True, color_mult=[0.5, 0.7, 0.9, 1]),
+    "modifiers of a mix": node("TexMix", color1=RED, color2=BLUE, mix_map=IMAGE, color_mult=[0.5, 0.7, 0.9, 1], invert=True),
     "modifiers with textures": image(color_mult=noise(), alpha_mult=0.5, alpha_offset=output(IMAGE, "out_intensity")),
     "output": node("TexOutput", texmap=image(invert=True), invert=True, color_mult=BLUE),
     "alpha": node("TexFloatToColor", input=output(image(alpha_mult=0.5, alpha_offset=0.2), "out_alpha")),
@@ -109,6 +112,11 @@ TEXTURES = {
                        rewire_red=5, hue_tint=BLUE, tint_strength=0.2),
     "correction by curves": node("ColorCorrection", texture_map=IMAGE, lightness_mode=1, adv_brightness=0.8, adv_contrast=1.4,
                                  adv_use_green=True, adv_rgb_offset=[0, 0.2, 0], adv_rgb_contrast=[1, 0.7, 1]),
+    **{f"{kind} of a plain colour {how}": node(kind, **{name: [0.6, 0.3, 0.2, 1]}, **params)
+       for kind, params in (("ColorCorrection", {"hue_shift": 70, "contrast": 1.3}),
+                            ("ColorCorrect", {"preprocess": True, "pre_gamma": 2}))
+       for how, name in (("of its own", "source_color"), ("in its input", "texture_map"))},
+    "gamma that is off": node("ColorCorrect", texture_map=IMAGE, pre_gamma=3),
     "HSV": node("TexAColorOp", color_a=node("TexRGBToHSV", inRgb=IMAGE), color_b=[1 / 360, 1, 1, 1], mode=2),
     **{f"arithmetic {mode}": node("TexAColorOp", color_a=IMAGE, color_b=[0.9, 0.5, 0.8, 1], mult_a=0.5, mult_b=0.9, mode=mode)
        for mode in (0, 1, 3, 5, 6, 7, 8, 9)},
@@ -174,7 +182,8 @@ def pixel_test(engine, materials, layouts):
         def check(self, name, scene):
             if any(part in name for part in os.environ.get("KELO_SCENES", "").split(",")):
                 with self.subTest(name):
-                    self.assertLess(distance(devices.render(scene, engine), pictures.render(scene, BUCKETS)), 0.01)
+                    picture = devices.render(scene, engine, "is an image of its unit square")
+                    self.assertLess(distance(picture, pictures.render(scene, BUCKETS)), 0.01)
 
         def test_materials(self):
             for name, material in materials.items():

@@ -8,7 +8,10 @@ namespace KUtils {
 
 int askMaterial(GpuText& gpu, PluginBase* material) {
     auto* writer = queryInterface<RTMtlInterface>(material);
-    if (!writer) return 0;
+    if (!writer) {
+        gpu.tellOf(material, "is plain grey");
+        return 0;
+    }
     return writer->writeSource(gpu.output.c_str(), gpu.variable.c_str(), gpu.mode.c_str(), gpu.source,
                                gpu.data);
 }
@@ -20,7 +23,7 @@ void describeChildren(GpuText& gpu, std::span<PluginBase* const> parts) {
 }
 
 void describeLayer(GpuText& gpu, PluginBase* part, const std::string& weight, bool oneSided) {
-    if (!hasGpuText(part)) return;
+    if (!hasGpuText(part)) return gpu.tellOf(part, "is left out");
     gpu.source.append(("<coatlayer_begin>\n" + weight).c_str());
     askMaterial(gpu, part);
     if (oneSided) takeBackSide(gpu, part);

@@ -1,5 +1,6 @@
 #include "plugins/common/gpu/gpu_text.h"
 
+#include "plugins/common/gpu/gpu_losses.h"
 #include "plugins/common/textures/texture.h"
 
 #include <algorithm>
@@ -58,8 +59,20 @@ int GpuText::describeTexture(PluginInterface* texture, const char* otherwise) {
         const int answer = texture ? ask(texture->getPlugin(), wanted) : 0;
         if (source.getLength() > length) return answer;
     }
+    if (texture && isRealTexture(texture)) tellOf(texture->getPlugin(), "is a plain colour");
     source.append(otherwise);
     return 0;
+}
+
+void GpuText::tellOf(PluginBase* part, const std::string& how) {
+    if (KeloPlugin* told = wantsDescriptor() ? getKeloPlugin(part) : nullptr) data.addLoss(*told, how);
+}
+
+void GpuText::tellWhatIsIgnored() {
+    if (!wantsDescriptor()) return;
+    const std::string ignored =
+        findIgnoredParameters(plugin, [&](const std::string& name) { return asked.contains(name); });
+    if (!ignored.empty()) tell(ignored);
 }
 
 int GpuText::describeColor(const char* name, const char* otherwise) {

@@ -17,6 +17,7 @@
 #include <kelo/plugin.h>
 
 #include <initializer_list>
+#include <set>
 #include <utility>
 
 namespace KUtils {
@@ -31,7 +32,10 @@ public:
     bool wantsParamList() const { return mode == "ParamList"; }
 
     // The member that the table binds to the name; T is its type.
-    template<class T> const T& get(const char* name) const { return plugin.paramList.getBound<T>(name); }
+    template<class T> const T& get(const char* name) const {
+        asked.insert(name);
+        return plugin.paramList.getBound<T>(name);
+    }
 
     // Puts values in the place of names such as $color; $variable, $id and $name are the request's own.
     using Values = std::initializer_list<std::pair<std::string_view, std::string>>;
@@ -52,6 +56,13 @@ public:
     void makeRoomForModifiers();
     void makeRoomForColor();
 
+    // What devices show otherwise than the processor. The first finds all parameters that the scene gives and
+    // that the text has not asked for; these are known to it although it reads them by no name.
+    void tellWhatIsIgnored();
+    void know(std::initializer_list<const char*> names) { asked.insert(names.begin(), names.end()); }
+    void tell(const std::string& how) { data.addLoss(plugin, how); }
+    void tellOf(PluginBase* part, const std::string& how);
+
     // Code in braces that gives a float4 or float variable the input's value, or with "bumpVector" its bump.
     // Writes nothing and answers false where the input is empty or has no code.
     bool writeColor(const char* name, const std::string& variable, const char* output = "color");
@@ -63,6 +74,7 @@ public:
     OCLData& data;
 
 private:
+    mutable std::set<std::string> asked; // names of parameters
     bool lastStepHasAny(std::initializer_list<std::string_view> keywords) const;
     int describeTexture(PluginInterface* texture, const char* otherwise);
     bool writeTexture(PluginInterface* texture, const char* output, const std::string& variable,
@@ -84,7 +96,9 @@ public:
     int writeSource(const char* output, const char* variable, const char* mode, ShaderSource& source,
                     OCLData& data) override {
         GpuText text(*this, output, variable, mode, source, data);
-        return write(text);
+        const int written = write(text);
+        text.tellWhatIsIgnored();
+        return written;
     }
 };
 

@@ -5,8 +5,6 @@
 #include <kelo/engine.h>
 #include <kelo/material.h>
 
-#include <bit>
-
 namespace KUtils {
 
 namespace {
@@ -139,39 +137,55 @@ void CommonLight::setDensities(KeloContext& photon, float position, float direct
     photon.lightDirection = normal;
 }
 
-RTLightData* LightRecord::newRecord(int type, std::vector<float> data) {
-    data[0] = std::bit_cast<float>(type);
+RTLightData* LightRecord::newRecord(int type, const std::vector<float>& data) {
     float* copy = new float[data.size()];
-    std::copy(data.begin(), data.end(), copy);
+    std::memcpy(copy, data.data(), data.size() * sizeof(float)); // the type is no float
     return new RTLightData{type, copy, int(data.size() * sizeof(float))};
 }
 
-RTLightData* LightRecord::newDirectRecord(const PointRecord& light,
-                                          const MotionKeys<TraceTransform>& places) {
-    const auto& [color, bias, diffuse, specular] = light;
-    std::vector<float> data{0, color.r, color.g, color.b, 1, bias, float(places.size()), diffuse, specular};
-    for (const TraceTransform& place : places)
-        append(data, places.moving() ? place.m.f[2] : normalize0(place.m.f[2]));
-    return newRecord(directRecord, std::move(data));
+static PointRecord makePointRecord(int type, const CommonLight& light, const Color& c) {
+    return {type,
+            {c.r, c.g, c.b},
+            1,
+            light.shadowBias,
+            float(light.transforms.size()),
+            light.lightFlags & evalDiffuseLight ? light.diffuseContribution : 0,
+            light.lightFlags & evalSpecularLight ? light.specularContribution : 0};
 }
 
-RTLightData* LightRecord::newOmniRecord(const PointRecord& light, const MotionKeys<TraceTransform>& places) {
-    const auto& [color, bias, diffuse, specular] = light;
-    std::vector<float> data{0, color.r, color.g, color.b, 1, bias, float(places.size()), diffuse, specular};
-    for (const TraceTransform& place : places) append(data, Vector(place.offs));
-    return newRecord(omniRecord, std::move(data));
+RTLightData* LightRecord::newDirectRecord(const CommonLight& light, const Color& color) {
+    std::vector<float> axes;
+    for (const TraceTransform& place : light.transforms)
+        append(axes, light.transforms.moving() ? place.m.f[2] : normalize0(place.m.f[2]));
+    return newRecord(makePointRecord(directRecord, light, color), axes);
 }
 
-RTLightData* LightRecord::newSpotRecord(const PointRecord& light, const MotionKeys<TraceTransform>& places,
-                                        float cosEdge, float hotSpot) {
-    constexpr float firstMatrix = 13;
-    const auto& [color, bias, diffuse, specular] = light;
-    std::vector<float> data{0, color.r, color.g, color.b, 1, bias, cosEdge, hotSpot};
-    data.insert(data.end(), {0, float(places.size()), firstMatrix, diffuse, specular});
-    for (const TraceTransform& place : places)
-        for (const Vector& column : inverse0(place).m.f) append(data, column);
-    for (const TraceTransform& place : places) append(data, Vector(place.offs));
-    return newRecord(spotRecord, std::move(data));
+RTLightData* LightRecord::newOmniRecord(const CommonLight& light, const Color& color) {
+    std::vector<float> places;
+    for (const TraceTransform& place : light.transforms) append(places, Vector(place.offs));
+    return newRecord(makePointRecord(omniRecord, light, color), places);
+}
+
+RTLightData* LightRecord::newSpotRecord(const CommonLight& light, const Color& color, float cosEdge,
+                                        float cosHotSpot) {
+    const PointRecord own = makePointRecord(spotRecord, light, color);
+    constexpr float firstMatrix = sizeof(SpotRecord) / sizeof(float);
+    std::vector<float> places;
+    for (const TraceTransform& place : light.transforms)
+        for (const Vector& column : inverse0(place).m.f) append(places, column);
+    for (const TraceTransform& place : light.transforms) append(places, Vector(place.offs));
+    return newRecord(SpotRecord{own.type,
+                                {color.r, color.g, color.b},
+                                1,
+                                own.shadowBias,
+                                cosEdge,
+                                cosHotSpot,
+                                0,
+                                own.stepCount,
+                                firstMatrix,
+                                own.diffuse,
+                                own.specular},
+                     places);
 }
 
 void LightRecord::deleteRTLightData(RTLightData* record) {

@@ -2,6 +2,7 @@
 
 // What all lights share: place, colour, shadows, units, and how these change while the shutter is open.
 
+#include "plugins/common/gpu/light_records.h"
 #include "plugins/common/lights/gather_light.h"
 #include "plugins/common/motion_keys.h"
 #include "sdk/plugin/with_interfaces.h"
@@ -9,6 +10,8 @@
 #include <kelo/gpu_source.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
+
+#include <cstring>
 
 namespace KUtils {
 
@@ -99,20 +102,23 @@ public:
     void deleteRTLightData(RTLightData*) override;
 
 protected:
-    enum RecordType : int { directRecord = 1, omniRecord = 2, spotRecord = 3, sphereRecord = 6 };
-    static RTLightData* newRecord(int type, std::vector<float> data); // data[0] becomes the type
+    // What stands behind the struct, as its comment tells.
+    template<class Record>
+    static RTLightData* newRecord(const Record& record, const std::vector<float>& more) {
+        static_assert(sizeof(Record) % sizeof(float) == 0);
+        std::vector<float> data(sizeof(Record) / sizeof(float));
+        std::memcpy(data.data(), &record, sizeof record);
+        data.insert(data.end(), more.begin(), more.end());
+        return newRecord(record.type, data);
+    }
 
-    // What lights without a surface tell. Vectors and places: one for each motion sample.
-    struct PointRecord {
-        Color color;
-        float shadowBias;
-        float diffuse = 1, specular = 1;
-    };
-    static RTLightData* newDirectRecord(const PointRecord&, const MotionKeys<TraceTransform>&);
-    static RTLightData* newOmniRecord(const PointRecord&, const MotionKeys<TraceTransform>&);
-    // The edge is hard unless hotSpot is a cosine above cosEdge.
-    static RTLightData* newSpotRecord(const PointRecord&, const MotionKeys<TraceTransform>&, float cosEdge,
-                                      float hotSpot);
+    // Of lights without a surface.
+    static RTLightData* newDirectRecord(const CommonLight&, const Color&);
+    static RTLightData* newOmniRecord(const CommonLight&, const Color&);
+    static RTLightData* newSpotRecord(const CommonLight&, const Color&, float cosEdge, float cosHotSpot);
+
+private:
+    static RTLightData* newRecord(int type, const std::vector<float>&);
 };
 
 } // namespace KUtils

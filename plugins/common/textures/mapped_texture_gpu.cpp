@@ -53,6 +53,7 @@ int MappedTexture::writeSource(const char* output, const char*, const char* mode
     getRTTexInterfaceSource(uvwGenerator, output, "", mode, source, data);
     source.printf("bitmap %i\n", image);
     GpuText gpu(*this, output, "", mode, source, data);
+    gpu.tell("is an image of its unit square");
     describeModifiers(gpu);
     return 1;
 }

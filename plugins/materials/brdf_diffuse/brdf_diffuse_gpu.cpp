@@ -93,6 +93,7 @@ void describeColor(GpuText& gpu, const std::string& name) {
 
 // The surface is there as far as its texture covers it.
 void describeCutOut(GpuText& gpu) {
+    gpu.know({"color"}); // which the texture replaces
     gpu.write("diffuse\n");
     if (!tryColorOver(gpu, "color", Color())) return describeValue(gpu, "color", gpu.get<Color>("color"));
     gpu.write("transparency\n");

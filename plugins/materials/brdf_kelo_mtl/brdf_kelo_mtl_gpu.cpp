@@ -42,6 +42,7 @@ void describePlain(GpuText& gpu, const char* slot, const char* name) {
 }
 
 void writeDescriptor(GpuText& gpu) {
+    gpu.know({"fresnel_ior_lock", "fog_mult", "fog_unit_scale_on"}); // the members follow them
     constexpr const char* inputs[] = {"opacity",
                                       "diffuse",
                                       "self_illumination",

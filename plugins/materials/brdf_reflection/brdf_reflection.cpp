@@ -47,7 +47,10 @@ public:
     int writeSource(const char* output, const char* variable, const char* mode, ShaderSource& source,
                     OCLData& data) override {
         GpuText text(*this, output, variable, mode, source, data);
-        return writeReflectionForGpu(text, usualDepth, settings.type);
+        const int written = writeReflectionForGpu(text, usualDepth, settings.type);
+        text.know({"shaderType"});
+        text.tellWhatIsIgnored();
+        return written;
     }
 
 private:

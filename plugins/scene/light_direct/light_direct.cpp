@@ -60,7 +60,7 @@ public:
     }
 
     RTLightData* newRTLightData(OCLData*) override {
-        return newDirectRecord({tints[0] * intensityKeys[0], shadowBias}, transforms);
+        return newDirectRecord(*this, tints[0] * intensityKeys[0]);
     }
 
 private:

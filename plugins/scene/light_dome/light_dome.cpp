@@ -232,28 +232,28 @@ void DomeLight::getAreaPhotonProbability(KeloContext& ctx, float& position, floa
 RTLightData* DomeLight::newRTLightData(OCLData*) {
     if (!enabled) return nullptr;
     const Vector at(transform.offs);
-    std::vector<float> data{0,
-                            at.x,
-                            at.y,
-                            at.z,
-                            color.r,
-                            color.g,
-                            color.b,
-                            1,
-                            shadowBias,
-                            map.adaptivity,
-                            29,
-                            intensityMultiplier,
-                            float(spherical)};
-    for (const Vector& column : transform.m.f) data.insert(data.end(), {column.x, column.y, column.z});
-    data.insert(data.end(),
-                {float(map.isBuilt()), float(affectDiffuse), float(affectSpecular), float(affectReflections),
-                 float(invisible), diffuseContribution, specularContribution});
-    if (map.isBuilt())
-        map.write(data);
-    else
-        data.insert(data.end(), {0, -1, -1, -1, -1, map.adaptivity});
-    return newRecord(65, std::move(data));
+    DomeRecord record{.type = domeRecord,
+                      .place = {at.x, at.y, at.z},
+                      .color = {color.r, color.g, color.b},
+                      .one = 1,
+                      .shadowBias = shadowBias,
+                      .adaptivity = map.adaptivity,
+                      .map = sizeof(DomeRecord) / sizeof(float),
+                      .mapMult = intensityMultiplier,
+                      .spherical = float(spherical),
+                      .axes = {},
+                      .hasMap = float(map.isBuilt()),
+                      .switches = {float(affectDiffuse), float(affectSpecular), float(affectReflections)},
+                      .invisible = float(invisible),
+                      .diffuse = diffuseContribution,
+                      .specular = specularContribution};
+    for (int i = 0; i < 3; i++) std::copy_n(&transform.m.f[i].x, 3, record.axes + 3 * i);
+    std::vector<float> texels{0, -1, -1, -1, -1, map.adaptivity};
+    if (map.isBuilt()) {
+        texels.clear();
+        map.write(texels);
+    }
+    return newRecord(record, texels);
 }
 
 } // namespace

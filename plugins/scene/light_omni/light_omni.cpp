@@ -55,9 +55,7 @@ public:
     }
 
     RTLightData* newRTLightData(OCLData*) override {
-        if (!enabled) return nullptr;
-        const Color light = interpolateAtTime(0, Color::white());
-        return newOmniRecord({light, shadowBias, diffuseContribution, specularContribution}, transforms);
+        return enabled ? newOmniRecord(*this, interpolateAtTime(0, Color::white())) : nullptr;
     }
 
 private:

@@ -350,38 +350,35 @@ void RectangleLight::emitPhotons(KeloContext& photon, float powerScale) {
 
 RTLightData* RectangleLight::newRTLightData(OCLData*) {
     if (!enabled) return nullptr;
-    enum Flags { isInvisible = 1, isPortal = 2, hasNoDecay = 4, isDoubleSided = 8 };
-    const int flags =
-        lightPortal ? isPortal : invisible * isInvisible | noDecay * hasNoDecay | doubleSided * isDoubleSided;
-    const Rectangle shape = shapes.at(0);
-    std::vector<float> data{0,
-                            11, // the last value before those of the motion samples
-                            float(transform.offs.x),
-                            float(transform.offs.y),
-                            float(transform.offs.z),
-                            color.r,
-                            color.g,
-                            color.b,
-                            shadowBias,
-                            1,
-                            float(flags),
-                            float(timeSampleCount)};
-    data.resize(data.size() + size_t(std::max(1, timeSampleCount - 1)));
+    const int flags = lightPortal ? rectanglePortal
+                                  : invisible * rectangleInvisible | noDecay * rectangleNoDecay |
+                                        doubleSided * rectangleDoubleSided;
+    constexpr size_t recordSize = sizeof(RectangleRecord) / sizeof(float),
+                     shapeSize = sizeof(RectangleShape) / sizeof(float);
+    const size_t nodes = size_t(std::max(1, timeSampleCount - 1));
     const bool textured = map.isBuilt() && !lightPortal;
-    const float parameters[] = {textured ? float(data.size() + 10) : -1,
-                                shape.u.length(),
-                                shape.v.length(),
-                                intensityMultiplier,
-                                -1,
-                                float(affectDiffuse),
-                                float(affectSpecular),
-                                float(affectReflections),
-                                diffuseContribution,
-                                specularContribution};
-    data.insert(data.end(), std::begin(parameters), std::end(parameters));
-    if (textured) map.write(data);
-    data.resize(data.size() + 2);
-    return newRecord(64, std::move(data));
+    const Rectangle rectangle = shapes.at(0);
+    const RectangleShape shape{textured ? float(recordSize + nodes + shapeSize) : -1,
+                               {rectangle.u.length(), rectangle.v.length()},
+                               intensityMultiplier,
+                               -1,
+                               {float(affectDiffuse), float(affectSpecular), float(affectReflections)},
+                               diffuseContribution,
+                               specularContribution};
+    std::vector<float> more(nodes + shapeSize);
+    std::memcpy(&more[nodes], &shape, sizeof shape);
+    if (textured) map.write(more);
+    more.resize(more.size() + 2);
+    const Vector at(transform.offs);
+    return newRecord(RectangleRecord{rectangleRecord,
+                                     recordSize - 1,
+                                     {at.x, at.y, at.z},
+                                     {color.r, color.g, color.b},
+                                     shadowBias,
+                                     1,
+                                     float(flags),
+                                     float(timeSampleCount)},
+                     more);
 }
 
 int RectangleLight::getRTBitmapIndex(OCLData* data) {

@@ -165,18 +165,26 @@ void SphereLight::getDistanceLimits(KeloContext& ctx, float& position, float& di
 
 RTLightData* SphereLight::newRTLightData(OCLData*) {
     if (!enabled) return nullptr;
-    constexpr float firstKey = 15;
+    constexpr float firstStep = sizeof(SphereRecord) / sizeof(float);
     const auto count = float(balls.size());
-    std::vector<float> data{0, firstKey + 4 * count, color.r, color.g, color.b, shadowBias, std::abs(radius)};
-    data.insert(data.end(), {float(invisible), count, firstKey});
-    data.insert(data.end(), {float(affectDiffuse), float(affectSpecular), float(affectReflections)});
-    data.insert(data.end(), {diffuseContribution, specularContribution});
+    std::vector<float> steps;
     for (const auto& [centre, r] : balls)
-        data.insert(data.end(), {float(centre.x), float(centre.y), float(centre.z), r});
-    data.push_back(count);
-    data.resize(data.size() + std::max<size_t>(1, balls.size() - 1)); // the engine's nodes, one for each step
-    data.insert(data.end(), {-1, 0, 0, 0, -1});                       // neither a texture nor a bitmap
-    return newRecord(sphereRecord, std::move(data));
+        steps.insert(steps.end(), {float(centre.x), float(centre.y), float(centre.z), r});
+    steps.push_back(count);
+    steps.resize(steps.size() + std::max<size_t>(1, balls.size() - 1));
+    steps.insert(steps.end(), {-1, 0, 0, 0, -1}); // neither a texture nor a bitmap
+    return newRecord(SphereRecord{sphereRecord,
+                                  firstStep + 4 * count,
+                                  {color.r, color.g, color.b},
+                                  shadowBias,
+                                  std::abs(radius),
+                                  float(invisible),
+                                  count,
+                                  firstStep,
+                                  {float(affectDiffuse), float(affectSpecular), float(affectReflections)},
+                                  diffuseContribution,
+                                  specularContribution},
+                     steps);
 }
 
 } // namespace

@@ -201,9 +201,8 @@ void SpotLight::getPhotonDensity(KeloContext& photon, const Vector& toLight, flo
 // --- for GPU engines
 
 RTLightData* SpotLight::newRTLightData(OCLData*) {
-    const Color light = interpolateAtTime(0, Color::white());
-    return newSpotRecord({light, shadowBias, diffuseContribution, specularContribution}, transforms,
-                         cosHalfCone, cosHalfCone - std::cos(penumbra));
+    return newSpotRecord(*this, interpolateAtTime(0, Color::white()), cosHalfCone,
+                         cosHalfCone - std::cos(penumbra));
 }
 
 } // namespace

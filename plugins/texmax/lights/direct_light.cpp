@@ -53,9 +53,7 @@ public:
         setDensities(photon, 1, getDensity(), {});
     }
 
-    RTLightData* newRTLightData(OCLData*) override {
-        return newDirectRecord({color, shadowBias}, transforms);
-    }
+    RTLightData* newRTLightData(OCLData*) override { return newDirectRecord(*this, color); }
 
 private:
     Transform getProjectorTransform(const Vector& local) const override {

@@ -41,8 +41,7 @@ public:
     }
 
     RTLightData* newRTLightData(OCLData*) override {
-        return enabled ? newOmniRecord({interpolateAtTime(0, Color::white()), shadowBias}, transforms)
-                       : nullptr;
+        return enabled ? newOmniRecord(*this, interpolateAtTime(0, Color::white())) : nullptr;
     }
 
 private:

@@ -44,7 +44,7 @@ public:
     }
 
     RTLightData* newRTLightData(OCLData*) override {
-        return newSpotRecord({interpolateAtTime(0, Color::white()), shadowBias}, transforms, cosFall, cosHot);
+        return newSpotRecord(*this, interpolateAtTime(0, Color::white()), cosFall, cosHot);
     }
 
 private:

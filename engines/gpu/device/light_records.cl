@@ -1,0 +1,1 @@
+../../../plugins/common/gpu/light_records.h

@@ -1,0 +1,62 @@
+#include "engines/gpu/losses.h"
+
+#include "plugins/common/gpu/gpu_losses.h"
+#include "sdk/params/parameter.h"
+#include "sdk/plugin/plugin_manager.h"
+
+#include <kelo/environment.h>
+#include <kelo/geometry.h>
+#include <kelo/light.h>
+#include <kelo/plugin.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
+#include <kelo/volume.h>
+
+namespace KUtils::gpu {
+
+void Losses::tell(PluginBase* plugin, const std::string& how) {
+    OCLData data;
+    if (KeloPlugin* told = getKeloPlugin(plugin); told && !how.empty()) data.addLoss(*told, how);
+    tell(data);
+}
+
+namespace {
+
+struct GeometryLosses : EnumPluginCallback {
+    explicit GeometryLosses(Losses& losses) : losses(losses) {}
+
+    int process(Plugin* given) override {
+        KeloPlugin* plugin = getKeloPlugin(given);
+        if (!plugin || queryInterface<LightInterface>(plugin)) return 1;
+        if (queryInterface<GeomGenInterface>(plugin))
+            losses.tell(plugin, findIgnoredParameters(*plugin, isOfNode));
+        if (!queryInterface<StaticGeomSourceInterface>(plugin)) return 1;
+        if (queryInterface<InfiniteGeomGenInterface>(plugin)) losses.tell(plugin, "is not seen");
+        if (plugin->paramList.isSet("mesh"))
+            losses.tell(plugin, "shows its base mesh"); // it is finer than that
+        if (KeloPluginParameter* visibility = plugin->paramList.getParam("primary_visibility"))
+            if (!visibility->getInt(0, 0)) losses.tell(plugin, "is seen by the camera");
+        return 1;
+    }
+    static bool isOfNode(const std::string& parameter) {
+        return parameter == "transform" || parameter == "geometry" || parameter == "material" ||
+               parameter == "visible";
+    }
+
+    Losses& losses;
+};
+
+} // namespace
+
+void tellOfHiddenThings(KeloRenderer& renderer, Losses& losses) {
+    GeometryLosses geometry(losses);
+    if (PluginManager* plugins = renderer.getPluginManager()) plugins->enumPlugins(&geometry);
+    if (auto* linker = queryInterface<LightLinkerInterface>(&renderer))
+        losses.tell(linker->getPlugin(), "is ignored");
+    if (auto* air = queryInterface<SequenceDataEnvironmentVolumes>(renderer.getSequenceData()))
+        for (KeloVolume* volume : air->volumes)
+            if (auto* fog = dynamic_cast<VolumetricInterface*>(volume))
+                losses.tell(fog->getPlugin(), "is not seen");
+}
+
+} // namespace KUtils::gpu
