@@ -40,6 +40,8 @@ int writeColorCorrectionForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
     const Color& plain = gpu.get<AColor>("source_color").color;
     gpu.source.printf("color %g %g %g\n", plain.r, plain.g, plain.b);
+    KeloParameterList& given = gpu.plugin.paramList;
+    if (!given.getParam(given.isSet("source_color"))) return 1; // there is nothing but the colour
 
     const bool advanced = gpu.get<int>("lightness_mode") == 1;
     gpu.describeColor("texture_map");

@@ -38,8 +38,6 @@ void readPoint(Light* light) {
     __global const PointRecord* own = (__global const PointRecord*)light->record;
     light->color = loadVector(own->color);
     light->bias = own->shadowBias;
-    light->diffuse = own->diffuse;
-    light->specular = own->specular;
     light->place = (Record)(own + 1);
 }
 
@@ -47,8 +45,6 @@ void readSpot(Light* light) {
     __global const SpotRecord* own = (__global const SpotRecord*)light->record;
     light->color = loadVector(own->color);
     light->bias = own->shadowBias;
-    light->diffuse = own->diffuse;
-    light->specular = own->specular;
     light->place = light->record + (int)own->firstMatrix + 9 * max((int)own->stepCount, 1);
 }
 
@@ -91,7 +87,8 @@ void readDome(Light* light) {
 
 SHARED Light readLight(Scene scene, Record record, int index) {
     Traits traits = (Traits)record - 1;
-    Light light = {as_int(record[0]), 0, record, traits, 0, ZERO, 0.0f, 1.0f, 1.0f, 1, 0, 1.0f, 0, -1};
+    Light light = {as_int(record[0]), 0, record, traits, 0, ZERO, 0.0f, traits->diffuse, traits->specular,
+                   1, 0, 1.0f, 0, -1};
     switch (light.type) {
     case directRecord:
     case omniRecord:

@@ -96,6 +96,7 @@ typedef struct {
 enum BeamShape { noBeam, openBeam, roundBeam, rectangularBeam, linearCone, smoothCone };
 typedef struct {
     float followsLevel, castsShadows;
+    float diffuse, specular; // how much of a point's light such layers get
     float ambient;           // the part that comes to every surface from straight above
     float softness;          // the radius of a point light; of a direct one that of its cone of rays
     float decay, decayStart; // the exponent of the distance, and where it begins to dim; 0: at once

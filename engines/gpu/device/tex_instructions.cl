@@ -4,7 +4,7 @@
 #define KELO_TEX_INSTRUCTIONS
 #include "instrcodes.cl"
 
-enum { ownColor = -1, objectSpaceChannel = -3, textureStackSize = 16 };
+enum { ownColor = -1, objectSpaceChannel = -3, textureStackSize = 32 };
 
 enum SlotFlags {
     slotInvertsColor = 0x1,

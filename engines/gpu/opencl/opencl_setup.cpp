@@ -11,6 +11,7 @@
 #include <CL/cl_ext.h>
 
 #include <functional>
+#include <mutex>
 
 namespace KUtils::gpu {
 
@@ -24,7 +25,10 @@ template<class T, class Query, class... Args> std::vector<T> getAll(Query query,
     return query(args..., count, all.data(), nullptr) == CL_SUCCESS ? all : std::vector<T>();
 }
 
+// A runtime that begins under two renders at once shows devices to only one of them.
 std::vector<DeviceId> findSelectedDevices(const Log& log) {
+    static std::mutex beginning;
+    const std::lock_guard lock(beginning);
     std::vector<PlatformDevices> platforms;
     std::vector<cl_device_id> all;
     std::vector<std::string> lines;

@@ -78,6 +78,8 @@ LightTraits makeTraits(const LightParameters& light, int recordType) {
     LightTraits traits{};
     traits.followsLevel = light.get("use_global_light_level");
     traits.castsShadows = light.get("shadows", 1);
+    traits.diffuse = light.get("affectDiffuse", 1) * light.get("diffuse_contribution", 1);
+    traits.specular = light.get("affectSpecular", 1) * light.get("specular_contribution", 1);
     if (recordType <= spotRecord && !light.has("shadowShape")) {
         constexpr float degree = 0.017453293f;
         const float radius = light.get("shadowRadius");

@@ -3,9 +3,11 @@ import gc
 import os
 import shutil
 import subprocess
+import threading
 import unittest
 
 import devices
+import pictures
 import scenes
 from devices import Case, driver, in_fresh_process
 from pictures import CUDA, OPENCL
@@ -28,6 +30,17 @@ class OnCUDA(Case):
 
 
 class OnOpenCL(Case):
+    @in_fresh_process()
+    def test_the_first_two_renders_of_a_process_may_begin_together(self):
+        runs = [pictures.Render(self.scene, OPENCL) for _ in range(2)]
+        threads = [threading.Thread(target=run.renderer.render) for run in runs]
+        for thread in threads:
+            thread.start()
+        for thread, run in zip(threads, runs):
+            thread.join()
+            run.finish()
+            self.assertGreater(devices.work_of_devices(run)[0], 0)
+
     @in_fresh_process(KELO_OPENCL_MIXED_MODE="2")
     def test_devices_trace_for_the_processor(self):
         """The processor shades, so what has no form for devices shows too."""

@@ -87,6 +87,7 @@ void describeGlossiness(GpuText& gpu, const char* slot, const std::string& name)
 }
 
 void describeBumpType(GpuText& gpu) {
+    gpu.know({"normal_uvwgen"}); // mostly that of the map, which devices take
     const int type = gpu.get<int>("map_type");
     if (type == normalInTangentSpace) gpu.source.append("bumpIsNormalMap\n");
     if (type == bumpFromHeight) gpu.source.append("bumpMaya\n");

@@ -19,7 +19,7 @@ typedef struct {
     int type;
     float color[3], one;
     float shadowBias, stepCount;
-    float diffuse, specular; // how much of the light such layers get
+    float diffuse, specular; // 1 for some lights, whatever their parameters say
 } PointRecord;
 
 // Behind it: for each step the matrix into the light's space, then for each step its place.

@@ -143,48 +143,43 @@ RTLightData* LightRecord::newRecord(int type, const std::vector<float>& data) {
     return new RTLightData{type, copy, int(data.size() * sizeof(float))};
 }
 
-static PointRecord makePointRecord(int type, const CommonLight& light, const Color& c) {
-    return {type,
-            {c.r, c.g, c.b},
-            1,
-            light.shadowBias,
-            float(light.transforms.size()),
-            light.lightFlags & evalDiffuseLight ? light.diffuseContribution : 0,
-            light.lightFlags & evalSpecularLight ? light.specularContribution : 0};
+static PointRecord makePointRecord(int type, const CommonLight& light, const Color& c, float diffuse,
+                                   float specular) {
+    return {type, {c.r, c.g, c.b}, 1, light.shadowBias, float(light.transforms.size()), diffuse, specular};
 }
 
 RTLightData* LightRecord::newDirectRecord(const CommonLight& light, const Color& color) {
     std::vector<float> axes;
     for (const TraceTransform& place : light.transforms)
         append(axes, light.transforms.moving() ? place.m.f[2] : normalize0(place.m.f[2]));
-    return newRecord(makePointRecord(directRecord, light, color), axes);
+    return newRecord(makePointRecord(directRecord, light, color, 1, 1), axes);
 }
 
-RTLightData* LightRecord::newOmniRecord(const CommonLight& light, const Color& color) {
+RTLightData* LightRecord::newOmniRecord(const CommonLight& light, const Color& color,
+                                        const Contributions& part) {
     std::vector<float> places;
     for (const TraceTransform& place : light.transforms) append(places, Vector(place.offs));
-    return newRecord(makePointRecord(omniRecord, light, color), places);
+    return newRecord(makePointRecord(omniRecord, light, color, part.diffuse, part.specular), places);
 }
 
 RTLightData* LightRecord::newSpotRecord(const CommonLight& light, const Color& color, float cosEdge,
-                                        float cosHotSpot) {
-    const PointRecord own = makePointRecord(spotRecord, light, color);
+                                        float cosHotSpot, const Contributions& part) {
     constexpr float firstMatrix = sizeof(SpotRecord) / sizeof(float);
     std::vector<float> places;
     for (const TraceTransform& place : light.transforms)
         for (const Vector& column : inverse0(place).m.f) append(places, column);
     for (const TraceTransform& place : light.transforms) append(places, Vector(place.offs));
-    return newRecord(SpotRecord{own.type,
+    return newRecord(SpotRecord{spotRecord,
                                 {color.r, color.g, color.b},
                                 1,
-                                own.shadowBias,
+                                light.shadowBias,
                                 cosEdge,
                                 cosHotSpot,
                                 0,
-                                own.stepCount,
+                                float(light.transforms.size()),
                                 firstMatrix,
-                                own.diffuse,
-                                own.specular},
+                                part.diffuse,
+                                part.specular},
                      places);
 }
 

@@ -113,9 +113,13 @@ protected:
     }
 
     // Of lights without a surface.
+    struct Contributions {
+        float diffuse = 1, specular = 1;
+    };
     static RTLightData* newDirectRecord(const CommonLight&, const Color&);
-    static RTLightData* newOmniRecord(const CommonLight&, const Color&);
-    static RTLightData* newSpotRecord(const CommonLight&, const Color&, float cosEdge, float cosHotSpot);
+    static RTLightData* newOmniRecord(const CommonLight&, const Color&, const Contributions& = {1, 1});
+    static RTLightData* newSpotRecord(const CommonLight&, const Color&, float cosEdge, float cosHotSpot,
+                                      const Contributions& = {1, 1});
 
 private:
     static RTLightData* newRecord(int type, const std::vector<float>&);

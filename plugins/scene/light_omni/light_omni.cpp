@@ -55,7 +55,9 @@ public:
     }
 
     RTLightData* newRTLightData(OCLData*) override {
-        return enabled ? newOmniRecord(*this, interpolateAtTime(0, Color::white())) : nullptr;
+        if (!enabled) return nullptr;
+        return newOmniRecord(*this, interpolateAtTime(0, Color::white()),
+                             {diffuseContribution, specularContribution});
     }
 
 private:

@@ -202,7 +202,7 @@ void SpotLight::getPhotonDensity(KeloContext& photon, const Vector& toLight, flo
 
 RTLightData* SpotLight::newRTLightData(OCLData*) {
     return newSpotRecord(*this, interpolateAtTime(0, Color::white()), cosHalfCone,
-                         cosHalfCone - std::cos(penumbra));
+                         cosHalfCone - std::cos(penumbra), {diffuseContribution, specularContribution});
 }
 
 } // namespace

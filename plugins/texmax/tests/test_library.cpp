@@ -180,13 +180,13 @@ TEST(TexMaxForGpu, WritesDescriptors) {
          in + "subtex\ncolor 0.000000 0.000000 0.000000 0.000000\n" + masked},
         {"TexMix", "color1: @in, mix_amount: 0.5, use_curve: 1",
          in + "subtex\ncolor 1.0 1.0 1.0\nsubtex\ncolor 0.500000 0.500000 0.500000\nsubtex\nbitmap -984\n" +
-             numbers({0.3f, 0.7f})},
+             numbers({0.3f, 0.7f}) + "invert_alpha\n"},
         {"ColorCorrection", "texture_map: @in, hue_tint: [0, 1, 0, 1], lightness_mode: 1, adv_use_blue: true",
          "color 0 0 0\n" + in + "subtex\nbitmap -985\n" +
              numbers({0, 0, 0, 120, 0, 1, 1, 1, 1, 0, 9, 0x3210}) + "subtex\n" +
              numbers({1, 1, 1, 1, 1, 1, 1, 1, 1})},
-        {"ColorCorrect", "source_color: [0.5, 1, 0, 1], texture_map: @in, pre_gamma: 2",
-         "color 0.25 1 0\n" + in + "gamma 2\n"},
+        {"ColorCorrect", "source_color: [0.5, 1, 0, 1], texture_map: @in, preprocess: true, pre_gamma: 2",
+         "color 0.5 1 0\n" + in + "gamma 2\n"},
         {"TexMaxGamma", "input: @in, gamma: 2, color_space: 1",
          in + "gamma 0.500000\ncolor_space 1\ncolor_mult 1.000000\n"},
         {"TexFloatToColor", "input: 0.5", "float 0.500000\n"},
