@@ -88,6 +88,10 @@ void KeloParameterListDesc::addParamPlugin(const char* name, InterfaceID require
     declarations->add(name, paramtype_object, count, desc, hint).required = required;
 }
 
+void KeloParameterListDesc::limitParam(const char* name, int most) {
+    if (const int i = findParam(name); i >= 0) declarations->list[size_t(i)].most = most;
+}
+
 int KeloParameterListDesc::registerParameters(PluginHost*, PluginDesc*) {
     return 1;
 } // hosts read the declarations themselves

@@ -43,6 +43,7 @@ void Parameters::declare(const Row& row, IntDefault def) {
         type->addParamBool(row.name, def.value, REST);
     else
         type->addParamInt(row.name, def.value, REST);
+    type->limitParam(row.name, def.most);
 }
 
 void Parameters::addList(const char* name, KeloParameterType element, const char* description,

@@ -61,6 +61,20 @@ private:
     TextureIntInterface* integer;
 };
 
+// Whether a texture parameter of that type can read the object.
+inline bool servesAsTexture(PluginBase* object, KeloParameterType type) {
+    switch (type) {
+    case paramtype_texture_vector:
+        return textureOf<TextureVectorInterface>(object);
+    case paramtype_texture_matrix:
+        return textureOf<TextureMatrixInterface>(object);
+    case paramtype_texture_transform:
+        return textureOf<TextureTransformInterface>(object);
+    default:
+        return bool(AnyTexture(object));
+    }
+}
+
 template<class T> class TextureAdapterBase : public T {
 public:
     explicit TextureAdapterBase(const AnyTexture& source) : source(source) {}

@@ -2,8 +2,13 @@
 
 #include "core/params/guarded_outputs.h"
 #include "core/params/param_without.h"
+#include "core/params/texture_adapters.h"
+#include "core/params/value_forms.h"
 #include "core/render/guard.h"
 #include "core/scene/plugin_list.h"
+
+#include <kelo/bsdf.h>
+#include <kelo/material.h>
 
 #include <algorithm>
 #include <climits>
@@ -17,24 +22,6 @@ namespace {
 // Plug-ins that call one another while one point is shaded.
 constexpr size_t longestChain = 1000;
 
-// Counts are named alike in all plug-ins. The limits lie far beyond what a picture needs, and the square of
-// each fits an int.
-constexpr struct {
-    std::string_view ending;
-    int most;
-} countLimits[] = {
-    {"subdivs", 10000},     {"nsamples", 1000},    {"frame_samples", 1000},
-    {"geom_samples", 1000}, {"frame_padding", 32}, {"tex_resolution", 4096},
-};
-
-int findLimit(std::string_view name) {
-    for (const auto& [ending, most] : countLimits)
-        if (name.size() >= ending.size() &&
-            strncasecmp(name.data() + name.size() - ending.size(), ending.data(), ending.size()) == 0)
-            return most;
-    return INT_MAX;
-}
-
 template<class T> bool isFinite(const T& value) {
     if constexpr (std::is_same_v<T, TraceTransform>) {
         return isFinite(value.m) && isFinite(Vector(value.offs));
@@ -46,10 +33,6 @@ template<class T> bool isFinite(const T& value) {
         const auto* numbers = reinterpret_cast<const float*>(&value);
         return std::all_of(numbers, numbers + numbersIn<T>, [](float x) { return std::isfinite(x); });
     }
-}
-
-const char* nameOf(Plugin& plugin) {
-    return plugin.getName() ? plugin.getName() : plugin.getPluginTypeName();
 }
 
 // Nodes and lights are only named by others, as in a list of exclusions or as the projector of a texture, and
@@ -67,6 +50,13 @@ bool isThroughOutput(const ReferenceGraph& graph, size_t from, const ReferenceGr
     return declared && isTextureType(declared->type);
 }
 
+// A single BRDF makes a material, and a texture of any kind one of colours.
+bool servesAs(PluginBase* object, InterfaceID required) {
+    return !required || queryInterface(object, required) ||
+           (required == MaterialInterface::ID && queryInterface<BSDFInterface>(object)) ||
+           (required == TextureInterface::ID && AnyTexture(object));
+}
+
 } // namespace
 
 void SceneRepairs::apply(ProgressCallback* callback) {
@@ -77,6 +67,8 @@ void SceneRepairs::apply(ProgressCallback* callback) {
         for (KeloPluginParameter* parameter : givenParameters(*plugin)) repairValue(*plugin, *parameter);
 
     ReferenceGraph graph(plugins);
+    for (size_t from = 0; from < graph.links.size(); from++)
+        for (const ReferenceGraph::Link& link : graph.links[from]) checkKind(graph, from, link);
     for (auto& links : graph.links)
         std::erase_if(links, [&](const auto& link) { return !isCalled(graph, link); });
     cutRings(graph);
@@ -100,7 +92,7 @@ void SceneRepairs::undo() {
 void SceneRepairs::repairValue(Plugin& plugin, KeloPluginParameter& parameter) {
     const ParamDecl* declared = findDeclaration(&plugin, parameter.getName());
     if (!declared || declared->count == 0) return;
-    const int most = declared->type == paramtype_int ? findLimit(declared->name) : INT_MAX;
+    const int most = declared->most;
     auto* usual = queryInterface<KeloCloneableParamInterface>(declared->def);
 
     std::vector<double> times = keyTimes(parameter);
@@ -123,6 +115,23 @@ void SceneRepairs::repairValue(Plugin& plugin, KeloPluginParameter& parameter) {
 
 // --- references
 
+// What a parameter cannot use it leaves out, and takes its default.
+void SceneRepairs::checkKind(const ReferenceGraph& graph, size_t from, const ReferenceGraph::Link& link) {
+    Plugin &plugin = *graph.plugins[from], &target = *graph.plugins[link.target];
+    const ParamDecl* declared = findDeclaration(&plugin, link.parameter->getName());
+    if (!declared) return;
+    PluginBase* source = &target;
+    const bool wantsTexture = isTextureType(declared->type);
+    if (wantsTexture && isThroughOutput(graph, from, link))
+        source = getKeloPlugin(&target)->paramList.getParam(link.output);
+    if (wantsTexture ? servesAsTexture(source, declared->type) : servesAs(source, declared->required)) return;
+    ParamDecl single = *declared;
+    single.count = -1;
+    warn(plugin, *link.parameter,
+         "refers to " + (source == &target ? "" : "the output \"" + std::string(link.output) + "\" of ") +
+             describe(target) + ", which is no " + describeType(single));
+}
+
 // With all plug-ins in their order, a ring is closed by a link that does not lead back.
 void SceneRepairs::cutRings(ReferenceGraph& graph) {
     ReferenceGraph direct = graph;
@@ -136,8 +145,8 @@ void SceneRepairs::cutRings(ReferenceGraph& graph) {
             std::erase_if(graph.links[from], [&](const auto& link) {
                 if (placed[link.target] || isThroughOutput(graph, from, link)) return false;
                 warn(*graph.plugins[from], *link.parameter,
-                     std::string("closes a ring of references: \"") + nameOf(*graph.plugins[link.target]) +
-                         "\" is left out");
+                     std::string("closes a ring of references: ") + describe(*graph.plugins[link.target]) +
+                         " is left out");
                 cut(graph, from, link);
                 return true;
             });
@@ -173,7 +182,7 @@ void SceneRepairs::limitDepth(const ReferenceGraph& graph, const std::vector<Ref
         const std::string text =
             "Begins a chain of more than " + std::to_string(longestChain) + " references";
         if (std::exchange(first, false) && told.insert(text).second)
-            reportFailure(progress, nameOf(*graph.plugins[group.back()]), text.c_str());
+            reportFailure(progress, describe(*graph.plugins[group.back()]).c_str(), text.c_str());
     }
 }
 
@@ -195,7 +204,7 @@ void SceneRepairs::replace(Plugin& plugin, KeloPluginParameter& original, ParamP
 
 void SceneRepairs::warn(Plugin& plugin, KeloPluginParameter& parameter, const std::string& text) {
     const std::string line =
-        std::string("Parameter \"") + parameter.getName() + "\" of \"" + nameOf(plugin) + "\" " + text;
+        std::string("Parameter \"") + parameter.getName() + "\" of " + describe(plugin) + " " + text;
     if (progress && told.insert(line).second) progress->WarningMsg("%s\n", line.c_str());
 }
 

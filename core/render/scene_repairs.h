@@ -31,6 +31,7 @@ private:
     };
 
     void repairValue(Plugin&, KeloPluginParameter&);
+    void checkKind(const ReferenceGraph&, size_t from, const ReferenceGraph::Link&);
     void cutRings(ReferenceGraph&);
     void guardOutputs(const ReferenceGraph&, const ReferenceGraph::Group&);
     void limitDepth(const ReferenceGraph&, const std::vector<ReferenceGraph::Group>&);

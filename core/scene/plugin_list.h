@@ -2,6 +2,7 @@
 
 #include <sdk/plugin/plugin_manager.h>
 
+#include <string>
 #include <vector>
 
 namespace KUtils {
@@ -17,6 +18,12 @@ inline std::vector<Plugin*> allPlugins(PluginManager& manager) {
     } list;
     manager.enumPlugins(&list);
     return std::move(list.plugins);
+}
+
+// For messages: its type, and its name where it has one.
+inline std::string describe(Plugin& plugin) {
+    const std::string type = plugin.getPluginTypeName() ? plugin.getPluginTypeName() : "plug-in";
+    return plugin.getName() ? type + " \"" + plugin.getName() + "\"" : type;
 }
 
 } // namespace KUtils

@@ -4,6 +4,7 @@
 
 #include "kelo/forward.h"
 
+#include <climits>
 #include <memory>
 #include <typeinfo>
 #include <vector>
@@ -83,6 +84,9 @@ public:
     void addOutputParamTextureVector(const char* name, const char* desc, const char* hint = nullptr);
     void addOutputParamTextureTransform(const char* name, const char* desc, const char* hint = nullptr);
 
+    // For counts that would never end or fit no memory: a render uses no more, and warns.
+    void limitParam(const char* name, int most);
+
     int registerParameters(PluginHost*, PluginDesc*);
 
     struct ParamDecl {
@@ -92,6 +96,7 @@ public:
         InterfaceID required;
         const char *description, *hint;
         KeloPluginParameter* def; // holds the default value; null without one
+        int most = INT_MAX;       // of a number that is limited
     };
     int getNumParams() const; // in the order of declaration
     const ParamDecl& getParamDecl(int) const;

@@ -32,13 +32,16 @@ constexpr ParamHint operator""_hint(const char* text, size_t) { return {text}; }
 
 inline constexpr std::nullopt_t noDefault = std::nullopt;
 
-// An int member holds a switch where its default is true or false.
+// An int member holds a switch where its default is true or false. Counts tell the most that a render can
+// use: it lies far beyond what a picture needs.
 struct IntDefault {
-    IntDefault(int value) : value(value) {}
+    IntDefault(int value, int most = INT_MAX) : value(value), most(most) {}
     template<std::same_as<bool> Bool> IntDefault(Bool value) : value(value), isSwitch(true) {}
-    int value;
+    int value, most = INT_MAX;
     bool isSwitch = false;
 };
+inline constexpr int mostSubdivs = 10000; // their square fits an int
+inline constexpr int mostMotionSamples = 1000;
 
 struct TransformDefault {
     TransformDefault(const Transform& value, bool inWorld = false) : value(value), inWorld(inWorld) {}

@@ -17,7 +17,7 @@ struct SettingsCameraDof : SettingsPlugin {
         table.add("sides_num", &Lens::sides_num, 5);
         table.add("rotation", &FrameFields::rotation, 0.0f);
         table.add("anisotropy", &Lens::anisotropy, 0.0f);
-        table.add("subdivs", &Lens::subdivs, 8);
+        table.add("subdivs", &Lens::subdivs, IntDefault(8, mostSubdivs));
     }
 };
 

@@ -12,7 +12,7 @@ struct SettingsDefaultDisplacement : SettingsPlugin {
         table.add("override_on", &Displacement::override_on, true);
         table.add("edgeLength", &Displacement::edgeLength, 4.0f, "Max. height");
         table.add("viewDependent", &Displacement::viewDependent, true);
-        table.add("maxSubdivs", &Displacement::maxSubdivs, 256);
+        table.add("maxSubdivs", &Displacement::maxSubdivs, IntDefault(256, mostSubdivs));
         table.add("tightBounds", &Displacement::tightBounds, true);
         table.add("amount", &Displacement::amount, 1.0f);
         table.add("relative", &Displacement::relative, false);

@@ -9,7 +9,7 @@ struct SettingsDMCGI : SettingsPlugin {
 
     void describe(SettingsTable table) {
         using DmcGI = KeloParams::DmcGIParams;
-        table.add("subdivs", &DmcGI::subdivs, 8, "displayName=(Subdivs)"_hint);
+        table.add("subdivs", &DmcGI::subdivs, IntDefault(8, mostSubdivs), "displayName=(Subdivs)"_hint);
         table.add("depth", &DmcGI::depth, 3, "displayName=(Depth)"_hint);
     }
 };

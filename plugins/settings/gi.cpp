@@ -39,7 +39,7 @@ struct SettingsGI : SettingsPlugin {
         table.add("ao_radius", &GI::ao_radius, 10.0f,
                   "enable=(::ao_on!=0), displayName=(Ambient Occlusion Radius), minValue=(0.0), "
                   "maxValue=(1.0), spinStep=(0.1)"_hint);
-        table.add("ao_subdivs", &GI::ao_subdivs, 8,
+        table.add("ao_subdivs", &GI::ao_subdivs, IntDefault(8, mostSubdivs),
                   "enable=(::ao_on!=0), displayName=(Ambient Occlusion Subdivs)"_hint);
     }
 };

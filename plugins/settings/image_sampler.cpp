@@ -14,15 +14,15 @@ struct SettingsImageSampler : SettingsPlugin {
             "The type of the image sampler (0 - fixed rate, 1 - adaptive DMC, 2 - adaptive subdivision)",
             "enum=(0:Fixed rate; 1:Adaptive DMC; 2:Adaptive subdivision;), "
             "displayName=(Sampler Type)"_hint);
-        table.add("fixed_subdivs", &Sampler::fixed_subdivs, 1, "Subdivs value for the fixed sampler",
-                  "enable=(::type=0), displayName=(Subdivs)"_hint);
+        table.add("fixed_subdivs", &Sampler::fixed_subdivs, IntDefault(1, mostSubdivs),
+                  "Subdivs value for the fixed sampler", "enable=(::type=0), displayName=(Subdivs)"_hint);
         table.add("fixed_per_pixel_filtering", fixed_per_pixel_filtering, false,
                   "true to enable per-pixel filtering for the fixed sampler",
                   "enable=(::type=0), displayName=(Per-pixel filtering)"_hint);
-        table.add("dmc_minSubdivs", &Sampler::dmc_minSubdivs, 1,
+        table.add("dmc_minSubdivs", &Sampler::dmc_minSubdivs, IntDefault(1, mostSubdivs),
                   "Min. subdivs value for the adaptive DMC image sampler",
                   "enable=(::type=1), displayName=(Min subdivs)"_hint);
-        table.add("dmc_maxSubdivs", &Sampler::dmc_maxSubdivs, 4,
+        table.add("dmc_maxSubdivs", &Sampler::dmc_maxSubdivs, IntDefault(4, mostSubdivs),
                   "Max. subdivs value for the adaptive DMC image sampler",
                   "enable=(::type=1), displayName=(Max subdivs)"_hint);
         table.add("dmc_threshold", &Sampler::dmc_threshold, 0.01f,

@@ -11,7 +11,7 @@ struct SettingsIrradianceMap : SettingsPlugin {
         using Map = KeloParams::IrradianceMapParams;
         table.add("min_rate", &Map::min_rate, -3, "displayName=(Min rate)"_hint);
         table.add("max_rate", &Map::max_rate, 0, "displayName=(Max rate)"_hint);
-        table.add("subdivs", &Map::subdivs, 50, "displayName=(Subdivs)"_hint);
+        table.add("subdivs", &Map::subdivs, IntDefault(50, mostSubdivs), "displayName=(Subdivs)"_hint);
         table.add("interp_samples", &Map::interp_samples, 20, "displayName=(Interp. samples)"_hint);
         table.add("calc_interp_samples", &Map::calc_interp_samples, 15,
                   "displayName=(Calc. interp. samples)"_hint);

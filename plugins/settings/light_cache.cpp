@@ -9,7 +9,7 @@ struct SettingsLightCache : SettingsPlugin {
 
     void describe(SettingsTable table) {
         using Cache = KeloParams::LightCacheParams;
-        table.add("subdivs", &Cache::subdivs, 500, "displayName=(Subdivs)"_hint);
+        table.add("subdivs", &Cache::subdivs, IntDefault(500, mostSubdivs), "displayName=(Subdivs)"_hint);
         table.add("sample_size", &Cache::sample_size, 0.02f, "displayName=(Sample size)"_hint);
         table.add("filter_type", &Cache::filter_type, 1, "0 - no filter; 1 - nearest; 2 - fixed",
                   "enum=(0:None; 1:Nearest; 2:Fixed), displayName=(Filter type), enable=(::mode!=3)"_hint);

@@ -10,10 +10,10 @@ struct SettingsMotionBlur : SettingsPlugin {
     void describe(SettingsTable table) {
         using Blur = KeloParams::MotionBlurParams;
         table.add("on", &Blur::on, false);
-        table.add("geom_samples", &Blur::geom_samples, 2);
+        table.add("geom_samples", &Blur::geom_samples, IntDefault(2, mostMotionSamples));
         table.add("low_samples", &Blur::low_samples, 1);
         table.add("duration", &Blur::duration, 1.0f);
-        table.add("subdivs", &Blur::subdivs, 6);
+        table.add("subdivs", &Blur::subdivs, IntDefault(6, mostSubdivs));
         table.add("bias", &Blur::bias, 0.0f);
         table.add("shutter_efficiency", &SequenceDataShutterEfficiency::value, 1.0f);
         table.add("interval_center", &Blur::interval_center, 0.5f);

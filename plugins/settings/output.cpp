@@ -37,8 +37,8 @@ struct SettingsOutput : SettingsPlugin {
                   "displayName=(Start animation)"_hint);
         table.add("anim_end", &SequenceFields::animEnd, 1.0, "End of animation range in time units",
                   "displayName=(End animation)"_hint);
-        table.add("anim_frame_padding", &Output::framePadding, 4, "Animation Frame Name Padding",
-                  "displayName=(Frame Padding)"_hint);
+        table.add("anim_frame_padding", &Output::framePadding, IntDefault(4, 32),
+                  "Animation Frame Name Padding", "displayName=(Frame Padding)"_hint);
         table.add("anim_renumber_on", anim_renumber_on, false, "If true, frame renumbering is used");
         table.add("anim_renumber_start", &Output::renumberStart, 0.0f, "Start number for renumber frames",
                   "displayName=(Renumber start number)"_hint);
@@ -158,7 +158,7 @@ private:
         constexpr size_t most = 1 << 20;
         std::vector<int> frames;
         KeloPluginParameter* given = paramList.getParam("frames");
-        for (int i = 0, count = given ? given->getCount(0) : 0; i < count; i++) {
+        for (int i = 0, count = given ? std::abs(given->getCount(0)) : 0; i < count; i++) {
             if (given->getType(i, 0) != paramtype_list) {
                 frames.push_back(given->getInt(i, 0));
                 continue;

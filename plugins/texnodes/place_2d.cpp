@@ -57,7 +57,7 @@ public:
         addValue(table, uvAngle, "rotate_uv_tex", 0);
         addValue(table, noiseU, "noise_u_tex", 0);
         addValue(table, noiseV, "noise_v_tex", 0);
-        table.add("nsamples", requestedSamples, 1,
+        table.add("nsamples", requestedSamples, IntDefault(1, mostMotionSamples),
                   "The number of parameter samples to take for motion blur. 0 means the global value. 1 "
                   "means motion blur should be disabled for this plugin.");
         table.add("uv_set_name", channelName, "", "The name of the uv channel that should be used.");

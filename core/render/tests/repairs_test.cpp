@@ -42,6 +42,7 @@ KeloPluginDesc& counterType() {
         params.addParamPlugin("others", 0, 0);
         params.addParamPlugin("reference_mesh", 0);
         params.addParamInt("shadowSubdivs", 8);
+        params.limitParam("shadowSubdivs", 10000);
         params.addParamFloat("step", 1);
         params.addOutputParamTextureFloat("value", "");
         params.addOutputParamTextureFloat("ten", "");
@@ -101,8 +102,10 @@ TEST_F(Repairs, RingsLoseTheirClosingLinkForTheRender) {
     render.setupFrame = [](KeloFrameData& frame) { frame.t = 6; };
 
     EXPECT_EQ(valueOf(a), 3);
-    EXPECT_EQ(warnings(), "Parameter \"input\" of \"c\" closes a ring of references: \"c\" is left out\n"
-                          "Parameter \"others\" of \"b\" closes a ring of references: \"a\" is left out\n");
+    EXPECT_EQ(
+        warnings(),
+        "Parameter \"input\" of Counter \"c\" closes a ring of references: Counter \"c\" is left out\n"
+        "Parameter \"others\" of Counter \"b\" closes a ring of references: Counter \"a\" is left out\n");
     EXPECT_EQ(b.paramList.getParam("others"), closing);
 }
 
@@ -131,6 +134,21 @@ TEST_F(Repairs, RingsThatAreMeantStayAndEnd) {
     EXPECT_EQ(warnings(), "");
 }
 
+TEST_F(Repairs, ReferencesOfAnotherKindAreTold) {
+    Counter &counter = add("a"), &other = add("b");
+    struct Plain : KeloPlugin {
+        using KeloPlugin::KeloPlugin;
+        PluginBase* getPlugin() override { return this; }
+    };
+    static PluginType<Plain> plain("Plain", 9201, {});
+    Plain& stranger = render.add<Plain>(plain);
+    give(counter, newSingle("input", PluginReference{&stranger, nullptr}));
+    connect(other, counter);
+    EXPECT_EQ(valueOf(counter), 1);
+    EXPECT_EQ(warnings(),
+              "Parameter \"input\" of Counter \"a\" refers to Plain, which is no float texture\n");
+}
+
 TEST_F(Repairs, AChainTooLongForTheStackIsAnError) {
     Counter* last = &add();
     const auto extend = [&](int count) {
@@ -153,8 +171,8 @@ TEST_F(Repairs, CountsAreBoundedAndNumbersFinite) {
     give(counter, newSingle("step", 1e300));
     EXPECT_EQ(valueOf(counter), 1);
     EXPECT_EQ(counter.subdivs, 10000);
-    EXPECT_EQ(warnings(), "Parameter \"shadowSubdivs\" of \"a\" is out of range: 10000 is used\n"
-                          "Parameter \"step\" of \"a\" is no finite number: the default is used\n");
+    EXPECT_EQ(warnings(), "Parameter \"shadowSubdivs\" of Counter \"a\" is out of range: 10000 is used\n"
+                          "Parameter \"step\" of Counter \"a\" is no finite number: the default is used\n");
 }
 
 } // namespace

@@ -41,7 +41,7 @@ void DisplacingGeomSource::describeQuality(Parameters& table) {
               "If use_globals is false, this determines if view-dependent tesselation is used");
     table.add("edge_length", params.edgeLength, 4,
               "If use_globals is false, this determines the approximate edge length for the sub-triangles");
-    table.add("max_subdivs", params.maxSubdivs, 256,
+    table.add("max_subdivs", params.maxSubdivs, IntDefault(256, mostSubdivs),
               "If use_globals is false, this determines the maximum subdivisions for a triangle of the "
               "original mesh");
 }

@@ -62,7 +62,7 @@ void letPass(KeloContext& ctx) {
 void PhotoAreaLight::describe(Parameters& table, int flags) {
     features = flags;
     PhotoLight::describe(table);
-    table.add("subdivs", subdivs, 8);
+    table.add("subdivs", subdivs, IntDefault(8, mostSubdivs));
     table.add("storeWithIrradianceMap", storeWithIrradianceMap, false);
     table.add("invisible", invisible, false);
     table.add("affectReflections", affectReflections, true,

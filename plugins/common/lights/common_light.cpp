@@ -36,8 +36,8 @@ void CommonLight::describe(Parameters& table) {
     table.add(
         "shadowBias", shadowBias, 0,
         "Shadow offset from the surface. Helps to prevent polygonal shadow artifacts on low-poly surfaces.");
-    table.add("photonSubdivs", photonSubdivs, 500);
-    table.add("causticSubdivs", causticSubdivs, 1000);
+    table.add("photonSubdivs", photonSubdivs, IntDefault(500, mostSubdivs));
+    table.add("causticSubdivs", causticSubdivs, IntDefault(1000, mostSubdivs));
     table.add("diffuseMult", diffuseMult, 1, "Multiplier for the diffuse photons.");
     table.add("causticMult", causticMult, 1, "Multiplier for the caustic photons.");
     table.add("cutoffThreshold", cutoffThreshold, 0.001f,
@@ -49,7 +49,8 @@ void CommonLight::describe(Parameters& table) {
               "true if the light produces specular hilights and false otherwise");
     table.add("bumped_below_surface_check", bumpedBelowSurfaceCheck, false,
               "true if the bumped normal should be used to check if the light dir is below the surface");
-    table.add("nsamples", nsamples, 0, "Number of parameter samples for motion blur.");
+    table.add("nsamples", nsamples, IntDefault(0, mostMotionSamples),
+              "Number of parameter samples for motion blur.");
     table.add("diffuse_contribution", diffuseContribution, 1, "Diffuse contribution for the light");
     table.add("specular_contribution", specularContribution, 1, "Specular contribution for the light");
     channels.describe(table);

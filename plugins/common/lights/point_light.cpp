@@ -15,7 +15,7 @@ void PhotoPointLight::describe(Parameters& table, int flags) {
                   "If true, the hilights will match the shape of the light; if false, hilights will always "
                   "be calculated as from a point light");
     }
-    table.add("shadowSubdivs", shadowSubdivs, 8);
+    table.add("shadowSubdivs", shadowSubdivs, IntDefault(8, mostSubdivs));
     table.add("storeWithIrradianceMap", storeWithIrradianceMap, false);
 }
 

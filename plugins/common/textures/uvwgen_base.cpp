@@ -24,7 +24,8 @@ void UVWGenBase::describe(Parameters& table, bool placedInWorld) {
     table.add("uvw_transform_tex", uvwTransformTex, Transform::identity());
     table.add("tex_transform", texTransform, Transform::identity(),
               "Final transformation on the resulting uvw coordinates, after mirror, crop etc");
-    table.add("nsamples", requestedSamples, 0, "Number of uvw transform samples");
+    table.add("nsamples", requestedSamples, IntDefault(0, mostMotionSamples),
+              "Number of uvw transform samples");
     const char* const wrapModes = "0 - no wrapping, 1 - wrap, 2 - mirror tile";
     table.add("wrap_u", wrap[0], wrapOff, wrapModes);
     table.add("wrap_v", wrap[1], wrapOff, wrapModes);

@@ -24,7 +24,7 @@ void KeloMtlParams::describe(Parameters& table) {
     table.add("fresnel_ior", fresnelIor, 1.6f, "The ior for calculating the Fresnel term");
     table.add("fresnel_ior_lock", fresnelIorLock, true,
               "true to use the refraction ior also for the Fresnel term (fresnel_ior is ignored)");
-    table.add("reflect_subdivs", reflectSubdivs, 8, "Subdivs for glossy reflectons");
+    table.add("reflect_subdivs", reflectSubdivs, IntDefault(8, mostSubdivs), "Subdivs for glossy reflectons");
     table.add("reflect_trace", reflectTrace, true, "true to trace reflections and false to only do hilights");
     table.add("reflect_depth", reflectDepth, 5, "The maximum depth for reflections");
     table.add("reflect_exit_color", reflectExitColor, Color(),
@@ -54,7 +54,8 @@ void KeloMtlParams::describe(Parameters& table) {
     table.add("refract", refract, AColor(0, 0, 0, 1), "The refraction color of the material");
     table.add("refract_ior", refractIor, 1.6f, "The IOR for refractions");
     table.add("refract_glossiness", refractGlossiness, 1.0f, "Glossiness for refractions");
-    table.add("refract_subdivs", refractSubdivs, 8, "Subdivs for glossy refractions");
+    table.add("refract_subdivs", refractSubdivs, IntDefault(8, mostSubdivs),
+              "Subdivs for glossy refractions");
     table.add("refract_trace", refractTrace, true, "1 to trace refractions; 0 to disable them");
     table.add("refract_depth", refractDepth, 5, "The maximum depth for refractions");
     table.add("refract_exit_color", refractExitColor, Color(),

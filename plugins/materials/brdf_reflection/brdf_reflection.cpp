@@ -96,7 +96,7 @@ void BRDFReflection::describe(Parameters& table) {
     table.add("reflectionGlossiness", reflectionGlossiness.plain, 0.8f);
     table.add("reflectionGlossiness_tex", reflectionGlossiness.texture);
     table.add("reflectionGlossiness_tex_mult", reflectionGlossiness.mult, 1);
-    table.add("subdivs", settings.subdivs, 8);
+    table.add("subdivs", settings.subdivs, IntDefault(8, mostSubdivs));
     table.add("glossyAsGI", settings.glossyAsGI, 1,
               "Determines if the glossy rays are treated by Kelo as GI rays: 0 - never; 1 - only for rays "
               "that are already marked as GI rays; 2 - always");

@@ -108,7 +108,7 @@ void BRDFRefraction::describe(Parameters& table) {
     table.add("glossiness", glossiness.plain, 0.8f);
     table.add("glossiness_tex", glossiness.texture);
     table.add("glossiness_tex_mult", glossiness.mult, 1);
-    table.add("subdivs", glass.subdivs, 8);
+    table.add("subdivs", glass.subdivs, IntDefault(8, mostSubdivs));
     table.add("dispersion_on", glass.dispersionOn, false, "Whether to enable dispersion");
     table.add("dispersion", glass.abbe, -1, "The dispersion amount");
     glass.map.describe(table);

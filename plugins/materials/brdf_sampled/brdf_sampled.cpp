@@ -125,7 +125,7 @@ public:
         table.add("transparency_tex", transparencyTex);
         table.add("transparency_tex_mult", transparencyTexMult, 1);
         table.add("cutoff", measured.cutoff, 0.01f);
-        table.add("subdivs", measured.subdivs, 8);
+        table.add("subdivs", measured.subdivs, IntDefault(8, mostSubdivs));
         table.add("back_side", measured.backSide, false);
         table.add("brdf_bitmap", bitmap, BitmapInterface::ID);
         table.add("brdf_nsamples_d_theta", thetaSamples, 0, "Number of d_theta samples");

@@ -21,7 +21,8 @@ void DisplacementProvider::describe(Parameters& table) {
               "Whether or not to use view-dependant tesselation");
     table.add("displace_use_globals", settings.useGlobals, true,
               "Whether to use the global settings for our displacement");
-    table.add("displace_max_subdivs", settings.maxSubdivs, 256, "The maximum number of subdivisions to use");
+    table.add("displace_max_subdivs", settings.maxSubdivs, IntDefault(256, mostSubdivs),
+              "The maximum number of subdivisions to use");
     table.add("displace_edge_length", settings.edgeLength, 4, "The approximate edge length");
     table.add("displace_continuity", settings.continuity, true, "enable continuity feature of displacement");
 }

@@ -85,8 +85,8 @@ void MayaDirectLight::describe(Parameters& table) {
     table.add(
         "shadowBias", shadowBias, 0,
         "Shadow offset from the surface. Helps to prevent polygonal shadow artifacts on low-poly surfaces.");
-    table.add("photonSubdivs", photonSubdivs, 500);
-    table.add("causticSubdivs", causticSubdivs, 1000);
+    table.add("photonSubdivs", photonSubdivs, IntDefault(500, mostSubdivs));
+    table.add("causticSubdivs", causticSubdivs, IntDefault(1000, mostSubdivs));
     table.add("shadows", shadows, true);
     table.add("shadowRadius", shadowRadius, 0,
               "The size of the light; 0.0 is a point light, larger values produces soft (area) shadows");
@@ -94,7 +94,7 @@ void MayaDirectLight::describe(Parameters& table) {
               "The units for the shadow radius (0 - radians; 1 - degrees)");
     table.add("shadowRadius_tex", shadowRadiusTex, noDefault,
               "A float texture that if present will override the shadows radius parameter");
-    table.add("shadowSubdivs", shadowSubdivs, 8);
+    table.add("shadowSubdivs", shadowSubdivs, IntDefault(8, mostSubdivs));
     table.add("storeWithIrradianceMap", storeWithIrradianceMap, false);
     table.add("shadowColor", shadowColor, Color(),
               "The shadow color. Anything but black is not physically accurate.");
@@ -108,7 +108,8 @@ void MayaDirectLight::describe(Parameters& table) {
               "true if the light produces diffuse lighting and false otherwise");
     table.add("affectSpecular", affectSpecular, true,
               "true if the light produces specular hilights and false otherwise");
-    table.add("nsamples", nsamples, 0, "Number of parameter samples for motion blur.");
+    table.add("nsamples", nsamples, IntDefault(0, mostMotionSamples),
+              "Number of parameter samples for motion blur.");
     channels.describe(table);
 }
 

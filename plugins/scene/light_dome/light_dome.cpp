@@ -90,7 +90,7 @@ void DomeLight::describe(Parameters& table) {
     PhotoAreaLight::describe(table);
     table.add("dome_tex", texture);
     table.add("use_dome_tex", useTexture, false);
-    table.add("tex_resolution", map.resolution, 512);
+    table.add("tex_resolution", map.resolution, IntDefault(512, 4096));
     table.add("dome_targetRadius", targetRadius, 100);
     table.add("dome_emitRadius", emitRadius, 150);
     table.add("dome_spherical", spherical, false);

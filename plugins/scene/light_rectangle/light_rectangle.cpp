@@ -106,7 +106,7 @@ void RectangleLight::describe(Parameters& table) {
     table.add("ignoreLightNormals", ignoreLightNormals, true);
     table.add("rect_tex", texture, noDefault, "The light texture");
     table.add("use_rect_tex", useTexture, false, "true if the texture should be used");
-    table.add("tex_resolution", map.resolution, 512, "The texture presampling resolution");
+    table.add("tex_resolution", map.resolution, IntDefault(512, 4096), "The texture presampling resolution");
     table.add("tex_adaptive", map.adaptivity, 1,
               "The adaptivity of the sampling to the texture brightness (0.0 - no adaptivity; 1.0 - full "
               "adaptivity");

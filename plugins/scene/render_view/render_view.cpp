@@ -84,11 +84,13 @@ public:
 
     void describe(Parameters& table) {
         table.add("transform", transform, inWorld());
-        table.add("fov", fov, float(std::numbers::pi / 4));
+        table.add("fov", fov, float(std::numbers::pi / 4), "The angle that the width of the image shows",
+                  "units=(radians)"_hint);
         table.add("focalDistance", focalDistance, 1);
         table.add("aperture", aperture, 0.1f);
-        table.add("lens_rotation", lensRotation, 0);
-        table.add("frame_samples", frameSamples, 2, "Number of samples per frame for the transformation");
+        table.add("lens_rotation", lensRotation, 0, "units=(radians)"_hint);
+        table.add("frame_samples", frameSamples, IntDefault(2, mostMotionSamples),
+                  "Number of samples per frame for the transformation");
         table.add("clipping", clipping, false, "true to enable clipping planes");
         table.add("clipping_near", clippingNear, 0, "The near clipping plane");
         table.add("clipping_far", clippingFar, 1e18f, "The far clipping plane");

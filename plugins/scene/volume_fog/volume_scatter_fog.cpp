@@ -18,7 +18,7 @@ public:
 
     void describe(Parameters& table) {
         VolumeFog::describe(table);
-        table.add("subdivs", subdivs, 8, "Subdivs for the scattering samples");
+        table.add("subdivs", subdivs, IntDefault(8, mostSubdivs), "Subdivs for the scattering samples");
         table.add("thickness", thickness, 1e18f, "Maximum distance to trace into the objects");
         table.add("light_mult", lightMult, 1, "Multiplier for the sss effect");
         table.add("scatter_coeff", lobeExponent, 0,
