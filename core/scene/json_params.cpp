@@ -30,6 +30,12 @@ template<class T>
 constexpr bool madeOfNumbers = !std::is_same_v<T, CharString> && !std::is_same_v<T, PluginReference> &&
                                !std::is_same_v<T, TraceTransform>;
 
+// A mapping channel without names: [number, vertices, faces].
+bool isPlainChannel(const JsonValue& json) {
+    return json.isArray() && json.items.size() == 3 && json.items[0].isNumber() && json.items[1].isArray() &&
+           json.items[2].isArray();
+}
+
 bool isReference(const JsonValue& json) { return json.kind == JsonValue::null || json.find("plugin"); }
 
 } // namespace
@@ -101,6 +107,7 @@ ParamPtr JsonParamReader::readNamedList(const char* name, const JsonValue& json)
 
 // A value whose kind the declaration leaves open. Whole numbers are ints, which read as floats too.
 ParamPtr JsonParamReader::readOpen(const char* name, const JsonValue& json) const {
+    if (json.isArray()) return readPlainList(name, json);
     if (ParamPtr list = readNamedList(name, json)) return list;
     const bool isWhole = fits<int>(json.value) && json.value == int(json.value);
     if (json.isNumber()) return readSingle(name, isWhole ? paramtype_int : paramtype_float, json);
@@ -127,6 +134,22 @@ ParamPtr JsonParamReader::readNested(const char* name, const JsonValue& json) co
     return readElements(name, json, [&](const JsonValue& item) { return readOpen(name, item); });
 }
 
+// What stands in it tells the kind: numbers, references, texts, or lists again.
+ParamPtr JsonParamReader::readPlainList(const char* name, const JsonValue& json) const {
+    if (json.kind == JsonValue::numbers && !json.list.empty()) {
+        const auto isInt = [](double value) { return fits<int>(value) && value == int(value); };
+        const bool areInts = std::ranges::all_of(json.list, isInt);
+        return readList(name, areInts ? paramtype_int : paramtype_float, json);
+    }
+    const auto hasOnly = [&](const auto& isKind) {
+        return !json.items.empty() && std::ranges::all_of(json.items, isKind);
+    };
+    if (hasOnly(isReference)) return readList(name, paramtype_object, json);
+    if (hasOnly([](const JsonValue& item) { return item.kind == JsonValue::text; }))
+        return readList(name, paramtype_string, json);
+    return readNested(name, json);
+}
+
 // Textures and constants side by side.
 ParamPtr JsonParamReader::readTextures(const char* name, KeloParameterType type,
                                        const JsonValue& json) const {
@@ -138,8 +161,11 @@ ParamPtr JsonParamReader::readTextures(const char* name, KeloParameterType type,
 ParamPtr JsonParamReader::readChannels(const char* name, const JsonValue& json) const {
     auto channels = std::make_unique<MapChannelParam>(name);
     for (const JsonValue& item : json.items) {
-        const JsonValue *number = item.find("channel"), *vertices = item.find("vertices"),
-                        *faces = item.find("faces");
+        const auto part = [&](const char* key, size_t i) {
+            return isPlainChannel(item) ? &item.items[i] : item.find(key);
+        };
+        const JsonValue *number = part("channel", 0), *vertices = part("vertices", 1),
+                        *faces = part("faces", 2);
         int channel = 0;
         if (!number || !get(*number, channel) || !vertices || !faces) return nullptr;
         ParamPtr points = readList(name, paramtype_vector, *vertices);
@@ -198,7 +224,14 @@ ParamPtr JsonParamReader::read(const KeloParameterListDesc::ParamDecl& decl, con
     if (isOutputType(decl.type)) return nullptr;
     if (const JsonValue* keys = json.find("keys")) return readKeys(decl, *keys);
     if (ParamPtr list = readNamedList(decl.name, json)) return list;
-    if (json.kind == JsonValue::array && json.items[0].find("channel")) return readChannels(decl.name, json);
+    const bool mayLackBrackets = decl.count == 0 && (decl.type != paramtype_list || json.find("channel"));
+    if (mayLackBrackets && !json.isArray() && json.kind != JsonValue::null) {
+        JsonValue list(JsonValue::array);
+        list.items.push_back(json);
+        return read(decl, list);
+    }
+    if (json.kind == JsonValue::array && (json.items[0].find("channel") || isPlainChannel(json.items[0])))
+        return readChannels(decl.name, json);
     if (json.kind == JsonValue::array && json.items[0].find("material"))
         return readMaterials(decl.name, json);
 
@@ -207,8 +240,7 @@ ParamPtr JsonParamReader::read(const KeloParameterListDesc::ParamDecl& decl, con
         return (this->*(list ? &JsonParamReader::readTextures : &JsonParamReader::readTexture))(
             decl.name, decl.type, json);
     if (decl.type == paramtype_list || decl.type == paramtype_unspecified)
-        return json.list.empty() && json.items.empty() && json.isArray() ? readNested(decl.name, json)
-                                                                         : readOpen(decl.name, json);
+        return json.isArray() ? readNested(decl.name, json) : readOpen(decl.name, json);
     return list ? readList(decl.name, decl.type, json) : readSingle(decl.name, decl.type, json);
 }
 

@@ -33,6 +33,7 @@ private:
     ParamPtr readList(const char* name, KeloParameterType, const JsonValue&) const;
     ParamPtr readNamedList(const char* name, const JsonValue&) const;
     ParamPtr readNested(const char* name, const JsonValue&) const;
+    ParamPtr readPlainList(const char* name, const JsonValue&) const;
     ParamPtr readChannels(const char* name, const JsonValue&) const;
     ParamPtr readMaterials(const char* name, const JsonValue&) const;
     ParamPtr readKeys(const KeloParameterListDesc::ParamDecl&, const JsonValue&) const;

@@ -62,7 +62,7 @@ public:
         return end();
     }
 
-    bool isScene = false;
+    bool isScene = false, hasWrongPlugins = false;
 
 private:
     bool begin(JsonValue::Kind kind) {
@@ -96,7 +96,14 @@ private:
             receiver.plugin(std::move(value));
             return true;
         }
-        if (open.size() == 1 && isAtKey(0, "kelo_scene")) isScene = value.value == sceneVersion;
+        if (open.size() == 1 && open[0].kind == JsonValue::object) {
+            if (isAtKey(0, "kelo_scene"))
+                isScene = value.value == sceneVersion;
+            else if (isAtKey(0, "plugins"))
+                hasWrongPlugins = !value.isArray();
+            else
+                receiver.unknownKey(open[0].keys.back());
+        }
         open.back().items.push_back(std::move(value));
         return true;
     }
@@ -115,6 +122,18 @@ private:
     std::vector<double> run;
 };
 
+// Some editors begin a text with a byte-order mark. Its size.
+size_t skipMark(std::FILE* file) {
+    const int first = std::getc(file);
+    if (first != 0xEF) {
+        std::ungetc(first, file);
+        return 0;
+    }
+    std::getc(file);
+    std::getc(file);
+    return 3;
+}
+
 // Line and column of a place in the file, both from 1.
 std::pair<int, int> findLine(std::FILE* file, size_t offset) {
     int line = 1, column = 1;
@@ -132,6 +151,7 @@ ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
     FileHandle file(fopenUtf8(path, "rb"));
     if (!file) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
 
+    const size_t markSize = skipMark(file.get());
     std::vector<char> buffer(1 << 16);
     rapidjson::FileReadStream stream(file.get(), buffer.data(), buffer.size());
     std::error_code noSize;
@@ -142,13 +162,14 @@ ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
     rapidjson::ParseResult result = reader.Parse(stream, handler);
     if (std::ferror(file.get())) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
     if (result.IsError()) {
-        auto [line, column] = findLine(file.get(), result.Offset());
+        auto [line, column] = findLine(file.get(), markSize + result.Offset());
         const char* reason = result.Code() == rapidjson::kParseErrorTermination
                                  ? "Values are nested too deeply."
                                  : rapidjson::GetParseError_En(result.Code());
         return ErrorCode(source, 1, "%s, line %d, column %d: %s", path, line, column, reason);
     }
     if (!handler.isScene) return ErrorCode(source, 1, "%s: no scene file of version %d", path, sceneVersion);
+    if (handler.hasWrongPlugins) return ErrorCode(source, 1, "%s: \"plugins\" is not a list: [...]", path);
     return {};
 }
 

@@ -12,6 +12,8 @@ struct SceneTextReceiver {
     virtual ~SceneTextReceiver() = default;
     // An element of "plugins".
     virtual void plugin(JsonValue&&) = 0;
+    // What stands beside "plugins" and means nothing.
+    virtual void unknownKey(const std::string&) = 0;
     // A list of numbers among the "params" of an element that is still being read. True: it need not be kept.
     virtual bool numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) = 0;
 };

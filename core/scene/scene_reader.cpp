@@ -1,18 +1,21 @@
 #include "core/scene/scene_reader.h"
 
 #include "core/params/param_copy.h"
+#include "core/params/value_forms.h"
 #include "core/scene/json_params.h"
 #include "core/scene/json_scene.h"
+#include "core/scene/plugin_list.h"
+#include "sdk/text/similar.h"
 
 #include <sdk/progress/progress_callback.h>
 
+#include <cmath>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace KUtils {
 
 namespace {
-
-const char* nameOf(Plugin* plugin) { return plugin->getName() ? plugin->getName() : ""; }
 
 class SceneReader : public SceneTextReceiver {
 public:
@@ -20,24 +23,31 @@ public:
         : manager(manager), progress(progress), contents(contents) {}
 
     void plugin(JsonValue&& json) override;
+    void unknownKey(const std::string& key) override;
     bool numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) override;
     void connect(); // once all instances are there
 
 private:
-    Plugin* create(const JsonValue& json, const char* type, const char* name);
-    PluginDesc* findType(const char* name);
-    void give(Plugin*, const ParamDecl&, const JsonValue&);
-    void give(Plugin*, ParamPtr);
-    PluginReference resolve(const JsonValue& json);
-    template<class... Args> void warn(const char* format, Args... args) {
-        if (progress) progress->WarningMsg(format, args...);
-    }
-
-    struct Waiting {
+    struct Value {
         Plugin* plugin;
         const ParamDecl* decl;
-        JsonValue value;
+        JsonValue json;
     };
+
+    Plugin* create(const JsonValue& json, const char* type, const char* name);
+    PluginDesc* findType(const std::string& name);
+    void give(const Value&);
+    void give(Plugin*, ParamPtr);
+    PluginReference resolve(const JsonValue& json);
+    PluginBase* findTarget(const JsonValue& name);
+    void warn(const std::string& text) {
+        if (progress) progress->WarningMsg("%s\n", text.c_str());
+    }
+    // About the parameter that is being read.
+    void warnHere(const std::string& text) {
+        warn("Parameter \"" + std::string(current->decl->name) + "\" of " + describe(*current->plugin) + " " +
+             text);
+    }
 
     PluginManager& manager;
     ProgressCallback* progress;
@@ -45,16 +55,50 @@ private:
     JsonParamReader reader{[this](const JsonValue& json) { return resolve(json); }};
     std::unordered_map<std::string, PluginDesc*> types;
     std::unordered_map<std::string, Plugin*> byName;
+    std::unordered_set<std::string> repeatedNames;
     std::unordered_map<double, Plugin*> byID; // the file's ids; the manager may have given others
     std::vector<ParamPtr> early;              // of the instance that is being read
-    std::vector<Waiting> waiting;
+    std::vector<Value> waiting;
+    const Value* current = nullptr;
+    int count = 0;
 };
 
-PluginDesc* SceneReader::findType(const char* name) {
+// Only the whole part of a number counts where a whole one is asked for.
+bool losesFraction(const ParamDecl& decl, const JsonValue& json) {
+    const auto isFraction = [](double value) { return value != std::floor(value); };
+    return (decl.type == paramtype_int || decl.type == paramtype_texture_int) &&
+           (isFraction(json.value) || std::ranges::any_of(json.list, isFraction));
+}
+
+std::vector<std::string_view> namesOf(const KeloParameterListDesc& params) {
+    std::vector<std::string_view> names;
+    for (int i = 0; i < params.getNumParams(); i++) names.push_back(params.getParamDecl(i).name);
+    return names;
+}
+
+PluginDesc* SceneReader::findType(const std::string& name) {
     auto [entry, isNew] = types.try_emplace(name, nullptr);
-    if (isNew) {
-        entry->second = manager.getPluginDesc(name);
-        if (!entry->second) warn("Unknown plug-in type \"%s\"\n", name);
+    if (!isNew) return entry->second;
+    PluginDesc* found = manager.getPluginDesc(name.c_str());
+    PluginDesc* made = found ? manager.getPluginDesc(found->getPluginID()) : nullptr;
+    if (made && name != made->getName()) { // it would become the other type
+        if (progress)
+            progress->ErrorMsg("The plug-in type \"%s\" has the id of \"%s\" and needs one of its own\n",
+                               name.c_str(), made->getName());
+        return nullptr;
+    }
+    entry->second = made;
+    if (!made && progress) {
+        struct : EnumPluginDescCallback {
+            int process(PluginDesc* desc) override {
+                names.push_back(desc->getName());
+                return 1;
+            }
+            std::vector<std::string_view> names;
+        } known;
+        manager.enumPluginDescs(&known);
+        progress->ErrorMsg("There is no plug-in type \"%s\"%s\n", name.c_str(),
+                           suggestName(name, known.names).c_str());
     }
     return entry->second;
 }
@@ -68,46 +112,67 @@ Plugin* SceneReader::create(const JsonValue& json, const char* type, const char*
     Plugin* plugin = wanted ? manager.newPlugin(desc->getPluginID(), nullptr, InstanceID(wanted)) : nullptr;
     if (!plugin) plugin = manager.newPlugin(desc->getPluginID(), nullptr, 0);
     if (!plugin) {
-        warn("\"%s\" of type \"%s\" could not be made\n", name, type);
+        warn(std::string(type) + " \"" + name + "\" could not be made");
         return nullptr;
     }
     contents.plugins.push_back(plugin);
     if (*name) {
         plugin->setName(name);
-        byName.try_emplace(name, plugin);
+        if (!byName.try_emplace(name, plugin).second) repeatedNames.insert(name);
     }
     if (id) byID.try_emplace(id->value, plugin);
     return plugin;
 }
 
+void SceneReader::unknownKey(const std::string& key) {
+    warn("\"" + key + "\" means nothing in a scene file" + suggestName(key, {"plugins", "kelo_scene"}));
+}
+
 void SceneReader::plugin(JsonValue&& json) {
+    count++;
     std::vector<ParamPtr> lists = std::exchange(early, {});
     JsonValue *type = json.find("type"), *name = json.find("name"), *params = json.find("params");
-    if (!type || type->kind != JsonValue::text) return warn("An instance without type is left out\n");
+    const std::string which = "Plug-in " + std::to_string(count) +
+                              (name && !name->string.empty() ? " \"" + name->string + "\"" : "");
+    const std::vector<std::string_view> known = {"type", "name", "id", "params"};
+    for (const std::string& key : json.keys)
+        if (std::ranges::find(known, key) == known.end())
+            warn(which + " has \"" + key + "\", which means nothing" + suggestName(key, known));
+    if (!type || type->kind != JsonValue::text) return warn(which + " has no \"type\" and is left out");
     Plugin* plugin = create(json, type->string.c_str(), name ? name->string.c_str() : "");
     if (!plugin || !params) return;
     for (ParamPtr& list : lists) give(plugin, std::move(list));
     for (size_t i = 0; i < params->keys.size(); i++) {
-        const char* key = params->keys[i].c_str();
-        const ParamDecl* decl = findDeclaration(plugin, key);
-        if (!decl)
-            warn("%s \"%s\" has no parameter \"%s\"\n", type->string.c_str(), nameOf(plugin), key);
-        else if (JsonParamReader::standsAlone(params->items[i]))
-            give(plugin, *decl, params->items[i]);
+        const std::string& key = params->keys[i];
+        const ParamDecl* decl = findDeclaration(plugin, key.c_str());
+        if (!decl) {
+            const auto* desc = dynamic_cast<KeloPluginDesc*>(plugin->getPluginDesc());
+            warn(describe(*plugin) + " has no parameter \"" + key + "\"" +
+                 (desc && desc->paramListDesc ? suggestName(key, namesOf(*desc->paramListDesc)) : ""));
+            continue;
+        }
+        Value value{plugin, decl, std::move(params->items[i])};
+        if (JsonParamReader::standsAlone(value.json))
+            give(value);
         else
-            waiting.push_back({plugin, decl, std::move(params->items[i])});
+            waiting.push_back(std::move(value));
     }
 }
 
 void SceneReader::connect() {
-    for (const Waiting& w : waiting) give(w.plugin, *w.decl, w.value);
+    for (const Value& value : waiting) give(value);
 }
 
-void SceneReader::give(Plugin* plugin, const ParamDecl& decl, const JsonValue& json) {
-    if (ParamPtr param = reader.read(decl, json))
-        give(plugin, std::move(param));
-    else
-        warn("Parameter \"%s\" of \"%s\" has a value that does not fit\n", decl.name, nameOf(plugin));
+void SceneReader::give(const Value& value) {
+    current = &value;
+    const ParamDecl& decl = *value.decl;
+    if (ParamPtr param = reader.read(decl, value.json)) {
+        if (losesFraction(decl, value.json)) warnHere("takes whole numbers: fractions are cut off");
+        return give(value.plugin, std::move(param));
+    }
+    const bool needsWords = decl.type == paramtype_list && decl.description;
+    warnHere("has a value that does not fit: write " + describeForm(decl) +
+             (needsWords ? std::string(". ") + decl.description : ""));
 }
 
 void SceneReader::give(Plugin* plugin, ParamPtr param) {
@@ -118,38 +183,46 @@ void SceneReader::give(Plugin* plugin, ParamPtr param) {
 // Large lists become parameters at once where the type is told first, as it is by most writers.
 bool SceneReader::numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) {
     const JsonValue* type = plugin.find("type");
-    auto* desc = dynamic_cast<KeloPluginDesc*>(type ? findType(type->string.c_str()) : nullptr);
+    auto* desc = dynamic_cast<KeloPluginDesc*>(type ? findType(type->string) : nullptr);
     int i = desc && desc->paramListDesc ? desc->paramListDesc->findParam(param.c_str()) : -1;
-    ParamPtr made = i < 0 ? nullptr : reader.read(desc->paramListDesc->getParamDecl(i), list);
+    if (i < 0) return false;
+    const ParamDecl& decl = desc->paramListDesc->getParamDecl(i);
+    ParamPtr made = losesFraction(decl, list) ? nullptr : reader.read(decl, list);
     if (!made) return false;
     early.push_back(std::move(made));
     return true;
 }
 
-PluginReference SceneReader::resolve(const JsonValue& json) {
-    const JsonValue &target = *json.find("plugin"), *output = json.find("output");
-    PluginReference reference;
-    if (target.kind == JsonValue::text) {
-        auto found = byName.find(target.string);
-        if (found != byName.end())
-            reference.plugin = found->second;
-        else
-            warn("There is no plug-in \"%s\"\n", target.string.c_str());
-    } else if (target.kind == JsonValue::number) {
-        auto found = byID.find(target.value);
-        if (found != byID.end())
-            reference.plugin = found->second;
-        else
-            warn("There is no plug-in %.0f\n", target.value);
+PluginBase* SceneReader::findTarget(const JsonValue& name) {
+    if (name.kind == JsonValue::text) {
+        const auto found = byName.find(name.string);
+        if (found == byName.end()) {
+            warnHere("refers to \"" + name.string + "\", which is not in the scene");
+            return nullptr;
+        }
+        if (repeatedNames.erase(name.string)) // told once
+            warnHere("refers to \"" + name.string +
+                     "\": several plug-ins have that name, the first one counts");
+        return found->second;
     }
+    const auto found = name.kind == JsonValue::number ? byID.find(name.value) : byID.end();
+    if (found != byID.end()) return found->second;
+    if (name.kind != JsonValue::null) warnHere("refers to a plug-in that is not in the scene");
+    return nullptr;
+}
+
+PluginReference SceneReader::resolve(const JsonValue& json) {
+    const JsonValue* output = json.find("output");
+    PluginReference reference;
+    reference.plugin = findTarget(*json.find("plugin"));
     if (reference.plugin && output && output->kind == JsonValue::text) {
         // the declaration's text lives as long as the plug-in
         const ParamDecl* decl = findDeclaration(reference.plugin, output->string.c_str());
         if (decl)
             reference.outputName = decl->name;
         else
-            warn("\"%s\" has no output \"%s\"\n", nameOf(static_cast<Plugin*>(reference.plugin)),
-                 output->string.c_str());
+            warnHere("asks " + describe(*static_cast<Plugin*>(reference.plugin)) + " for an output \"" +
+                     output->string + "\", which it does not have");
     }
     return reference;
 }

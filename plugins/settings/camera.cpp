@@ -16,7 +16,8 @@ struct SettingsCamera : SettingsPlugin {
         table.add("dist", &FrameFields::dist, 2.0f,
                   "Applies only to fish-eye camera. Controls distance to the sphere center");
         table.add("fov", fov, 0.7853982f,
-                  "Field of view; if negative, the field of view will not be modified");
+                  "Field of view; if negative, the field of view will not be modified",
+                  "units=(radians)"_hint);
         table.add("auto_fit", &FrameFields::auto_fit, true, "The auto-fit option of the fish-eye camera");
         table.add("curve", &FrameFields::curve, 1.0f,
                   "Controls the way the rendered images is warped. Applies only to fish-eye camera");

@@ -125,7 +125,7 @@ void insertFrameNumber(const char* name, int digits, int frame, char* out, int s
 
 void sanitizeName(const char* text, char* out) {
     auto plain = [](char c) {
-        return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+        return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c & 0x80);
     };
     for (; *text; text++) *out++ = plain(*text) ? *text : '_';
     *out = 0;

@@ -40,7 +40,7 @@ void insertBeforeExtension(const char* name, const char* text, char* out, int si
 std::string insertFrameNumber(std::string name, int digits, int frame, bool dot);
 void insertFrameNumber(const char* name, int digits, int frame, char* out, int size, bool dot);
 
-void sanitizeName(const char* text, char* out); // '_' for everything but ASCII letters and digits
+void sanitizeName(const char* text, char* out); // '_' for ASCII characters but letters and digits
 void collapseSlashes(char* text);               // of several separators in a row the last one stays
 
 } // namespace KUtils

@@ -183,8 +183,11 @@ void Manager::attach(PluginLibDesc* library, PluginHost* host, ProgressCallback*
         });
         enumPluginDescs(&findOther);
         if (other) {
-            if (callback)
-                callback->WarningMsg("Duplicate plugin IDs: %s and %s\n", other->getName(), desc->getName());
+            constexpr const char* text = "Duplicate plugin IDs: %s and %s\n";
+            const bool isSame =
+                std::strcmp(other->getName(), desc->getName()) == 0; // some come in two libraries
+            if (callback && isSame) callback->DetailMsg(text, other->getName(), desc->getName());
+            if (callback && !isSame) callback->WarningMsg(text, other->getName(), desc->getName());
         } else {
             if (callback) callback->DetailMsg("Found plugin \"%s\"\n", desc->getName());
             desc->registerParameters(host);

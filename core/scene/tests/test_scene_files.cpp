@@ -100,7 +100,7 @@ TEST_F(SceneFiles, ReferencesReachLaterInstancesAndFollowTheFilesIds) {
 
 TEST_F(SceneFiles, NestedLists) {
     EXPECT_EQ(textOf(readParams(R"(
-        "channels": [{"channel": 3, "vertices": [0,0,0, 1,1,0], "faces": [0,1,1]}],
+        "channels": [{"channel": 3, "faces": [0,1,1], "vertices": [0,0,0, 1,1,0]}],
         "parts": [{"id": 5, "material": {"plugin": "a"}}],
         "anything": {"list": [4, {"ints": [5, 10]}, {"plugins": [{"plugin": "a"}]}]})")),
               "");
@@ -130,6 +130,67 @@ TEST_F(SceneFiles, NestedLists) {
     EXPECT_EQ(frames->getCount(0), 2);
     EXPECT_EQ(frames->getInt(1, 0), 10);
     frames->closeList(interval);
+}
+
+// What people write first: a list of one without its brackets, and plain arrays where only lists can stand.
+TEST_F(SceneFiles, ListsTakeTheirShortForms) {
+    EXPECT_EQ(
+        textOf(readParams(R"("parts": {"plugin": "a"}, "maps": {"plugin": "a"}, "names": "x", "faces": 7,
+        "channels": [[3, [0,0,0, 1,1,0], [0,1,1]]], "anything": [4, [5, 10], [{"plugin": "a"}, null], [0.5]])")),
+        "");
+    EXPECT_EQ(messages.text, "");
+    Plugin* a = find(*manager, "a");
+    for (const char* name : {"parts", "maps", "names", "faces", "channels"})
+        EXPECT_EQ(param(a, name)->getCount(0), 1) << name;
+    EXPECT_EQ(param(a, "parts")->getObject(0, 0), a);
+    EXPECT_STREQ(param(a, "names")->getString(0, 0), "x");
+    KeloPluginParameter* lists = param(a, "anything");
+    ASSERT_EQ(lists->getCount(0), 4);
+    EXPECT_EQ(lists->getInt(0, 0), 4);
+    EXPECT_EQ(lists->getType(0, 0), paramtype_int);
+    const auto inList = [&](int i, auto read) {
+        const ListHandle list = lists->openList(i);
+        const auto value = read();
+        lists->closeList(list);
+        return value;
+    };
+    EXPECT_EQ(inList(1, [&] { return lists->getInt(1, 0); }), 10);
+    EXPECT_EQ(inList(2, [&] { return lists->getObject(0, 0); }), a);
+    EXPECT_EQ(inList(3, [&] { return lists->getFloat(0, 0); }), 0.5f);
+
+    EXPECT_EQ(textOf(read("\xEF\xBB\xBF{\"kelo_scene\":1,\"plugins\":[]}")), "");
+}
+
+TEST_F(SceneFiles, SlipsAreToldWithTheirPlaceAndWhatWouldFit) {
+    const std::string start = R"({"kelo_scene":1,"plugins":[)",
+                      node = R"({"type":"Node","name":"a","params":{)";
+    const std::pair<std::string, const char*> cases[] = {
+        {R"({"kelo_scene":1,"plugin":[]})",
+         R"("plugin" means nothing in a scene file; did you mean "plugins"?)"},
+        {start + R"({"type":"Nod"}]})", R"(no plug-in type "Nod"; did you mean "Node"?)"},
+        {start + R"({"name":"a"}]})", R"(Plug-in 1 "a" has no "type")"},
+        {start + R"({"type":"Node","parms":{}}]})",
+         R"("parms", which means nothing; did you mean "params"?)"},
+        {start + node + R"("tnit":[1,0,0]}}]})", R"(Node "a" has no parameter "tnit"; did you mean "tint"?)"},
+        {start + node + R"("tint":[1,0]}}]})",
+         R"("tint" of Node "a" has a value that does not fit: write [red, green, blue])"},
+        {start + node + R"("part":"b"}}]})", R"(write {"plugin": "NAME"})"},
+        {start + node + R"("vertices":[1,2]}}]})", "write [x, y, z, x, y, z, ...]"},
+        {start + node + R"("subdivs":2.5}}]})", R"("subdivs" of Node "a" takes whole numbers)"},
+        {start + node + R"("faces":[0,1.5]}}]})", R"("faces" of Node "a" takes whole numbers)"},
+        {start + node + R"("part":{"plugin":"b"}}}]})",
+         R"("part" of Node "a" refers to "b", which is not in the scene)"},
+        {start + node + R"("part":{"plugin":"a"}}},{"type":"Node","name":"a"}]})",
+         "several plug-ins have that name"},
+        {start + node + R"("map":{"plugin":"a","output":"b"}}}]})", R"(asks Node "a" for an output "b")"},
+    };
+    for (const auto& [text, expected] : cases) {
+        messages.text.clear();
+        EXPECT_EQ(textOf(read(text)), "");
+        EXPECT_THAT(messages.text, HasSubstr(expected));
+        manager->deleteAll();
+    }
+    EXPECT_THAT(textOf(read(R"({"kelo_scene":1,"plugins":{"type":"Node"}})")), HasSubstr("not a list"));
 }
 
 TEST_F(SceneFiles, KeyFramesBlendWhatCanBlend) {
@@ -170,6 +231,7 @@ TEST_F(SceneFiles, ABrokenFileNamesThePlaceAndLeavesNothing) {
         {start + "{\"type\": \"No", "line 3"},
         {start + std::string(100000, '['), "nested too deeply"},
         {start + "{}]", "line 3"},
+        {"\xEF\xBB\xBF[", "line 1, column 5"},
         {"", "line 1, column 1"},
         {"[[1, 2], {\"a\": 3}]", "no scene file"},
         {"{\"kelo_scene\": 2, \"plugins\": []}", "version 1"},

@@ -37,7 +37,7 @@ public:
         table.add("geometry", geometry, StaticGeomSourceInterface::ID);
         table.add("material", material, MaterialInterface::ID);
         table.add("volume", volume, VolumetricInterface::ID);
-        table.add("nsamples", sampleCount, 0, "Number of transform samples");
+        table.add("nsamples", sampleCount, IntDefault(0, mostMotionSamples), "Number of transform samples");
         table.addUnbound<KeloPluginList>("lights", LightInterface::ID);
         table.addUnbound<bool>("visible", true,
                                "true if the object is renderable (visible) and false otherwise; it only "
@@ -95,7 +95,7 @@ public:
 
     void compileGeometry(KeloRenderer* renderer) override {
         instance = nullptr;
-        if (!geometry || !material) return;
+        if (!geometry) return;
         if (!effectiveGeometry) effectiveGeometry = geometry;
         const double now = renderer->getFrameData()->t;
         KeloPluginParameter* visible = paramList.getParam("visible");

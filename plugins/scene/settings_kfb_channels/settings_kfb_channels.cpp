@@ -3,6 +3,7 @@
 #include "imageio/region/basic_channels.h"
 #include "plugins/common/channels/channel_callbacks.h"
 #include "plugins/common/channels/registered.h"
+#include "sdk/text/similar.h"
 
 #include <kelo/library.h>
 #include <kelo/setup.h>
@@ -49,6 +50,24 @@ constexpr struct {
     {"SSS2", channelSSS2},
 };
 
+constexpr const char* otherElements[] = {"RGB color", "Alpha", "ZDepth", "Velocity", "RenderID", "Normals"};
+
+std::vector<std::string_view> getKnownNames() {
+    std::vector<std::string_view> names(std::begin(otherElements), std::end(otherElements));
+    for (const auto& element : colorElements) names.push_back(element.name);
+    return names;
+}
+
+const char* getChoices() {
+    static const std::string choices = [] {
+        std::string text = "enum=(";
+        for (std::string_view name : getKnownNames())
+            text.append(text.back() == '(' ? "" : "; ").append(name);
+        return text + ")";
+    }();
+    return choices.c_str();
+}
+
 struct IgnoringCase {
     bool operator()(const char* a, const char* b) const { return strcasecmp(a, b) < 0; }
 };
@@ -64,7 +83,8 @@ public:
         table.addList(
             "channel_names", paramtype_string,
             "A list of strings that represent render channel names. There are too many to list here - "
-            "see pixelbuffer for the list of RegionChannelAlias items that are available for the kfb");
+            "see pixelbuffer for the list of RegionChannelAlias items that are available for the kfb",
+            ParamHint{getChoices()});
         table.add("zdepth_black", depthBlack, 0.001f, "Where the black color starts in zdepth");
         table.add("zdepth_white", depthWhite, 1500, "Where the white color starts in zdepth");
         table.add("zdepth_clamp", depthClamp, false,
@@ -88,7 +108,13 @@ public:
             if (const char* name = given->getString(i, 0)) names.insert(name);
         for (const char* first : {"RGB color", "Alpha", "ZDepth"})
             if (names.erase(first)) add(*list, makeCallback(first));
-        for (const char* name : names) add(*list, makeCallback(name));
+        for (const char* name : names) {
+            Callback callback = makeCallback(name);
+            if (!callback && sequence->progress)
+                sequence->progress->WarningMsg("There is no render channel \"%s\"%s\n", name,
+                                               suggestName(name, getKnownNames()).c_str());
+            add(*list, std::move(callback));
+        }
     }
     int getChannelIndex() override { return 0; }
 

@@ -60,7 +60,7 @@ TEST(Paths, Texts) {
     collapseSlashes(text);
     EXPECT_STREQ(text, "/a/b/c");
     sanitizeName("a b.\xC3\xA9Z9", text);
-    EXPECT_STREQ(text, "a_b___Z9");
+    EXPECT_STREQ(text, "a_b_\xC3\xA9Z9");
 
     platform::setEnvironment("KELO_TEST", "<${KELO_TEST}>");
     std::string longName(150, 'N');
