@@ -2,6 +2,7 @@
 
 #include "host/interpreter.h"
 #include "host/plugin_dump.h"
+#include "host/problem_report.h"
 #include "sdk/text/wide_text.h"
 
 #include <algorithm>
@@ -73,8 +74,11 @@ std::vector<KeloPlugin*> getKeloPlugins(PluginManager& manager) {
     return std::move(callback.plugins);
 }
 
-bool AdvancedPluginManager::load_library(const char* mask) {
-    return pluginManager->loadLibrary(mask, nullptr, nullptr);
+bool AdvancedPluginManager::load_library(const char* mask, SimplifiedProgressCallback* listener) {
+    ProblemReport report(listener);
+    if (pluginManager->loadLibrary(mask, nullptr, &report)) return true;
+    report.ErrorMsg("There is no plug-in library %s\n", mask);
+    return false;
 }
 
 KeloPlugin* AdvancedPluginManager::new_plugin(const char* type, const std::wstring& name) {

@@ -7,6 +7,7 @@
 #include "host/scene_call.h"
 
 #include <kelo/plugin.h>
+#include <sdk/progress/simplified_progress.h>
 
 #include <map>
 #include <set>
@@ -20,7 +21,8 @@ public:
     AdvancedPluginManager& operator=(const AdvancedPluginManager&) = delete;
     virtual ~AdvancedPluginManager();
 
-    virtual bool load_library(const char* mask);
+    // Libraries that are left out, and why, are told to the listener, or else on standard error.
+    virtual bool load_library(const char* mask, SimplifiedProgressCallback* listener = nullptr);
     virtual KUtils::KeloPlugin* new_plugin(const char* type, const std::wstring& name);
     virtual KUtils::KeloPlugin* find_plugin(const std::wstring& name);
     virtual bool replace_plugin_references(const std::wstring& name, PluginBase* newPlugin);

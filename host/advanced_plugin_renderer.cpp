@@ -2,6 +2,7 @@
 
 #include "host/interpreter.h"
 #include "host/intersection_shader.h"
+#include "host/problem_report.h"
 #include "platform/debug.h"
 #include "platform/events.h"
 #include "sdk/params/def_params.h"
@@ -140,7 +141,12 @@ int AdvancedPluginRenderer::renderFrames() {
             break;
         }
         renderImage({});
+        const bool complete = !isAborted();
         endFrame();
+        if (complete && !frameRendered(frame.currentFrame)) {
+            result = 0;
+            break;
+        }
         frame.currentFrame += frame.currentFrame < INT_MAX;
         if (isAborted()) break;
     }
@@ -222,27 +228,24 @@ void AdvancedPluginRenderer::logPluginsBut(const std::set<KeloPlugin*>& known) {
 }
 
 bool AdvancedPluginRenderer::readKLScene(const char* path, SimplifiedProgressCallback* listener) {
-    struct Trace : SimplifiedProgressCallback {
-        Trace(AdvancedPluginRenderer& renderer, SimplifiedProgressCallback* listener)
-            : renderer(renderer), listener(listener) {}
-        void WriteLine(const char* text) override { WriteMessage(messageError, text); }
+    struct Report : ProblemReport {
+        Report(AdvancedPluginRenderer& renderer, SimplifiedProgressCallback* listener)
+            : ProblemReport(listener), renderer(renderer) {}
         void WriteMessage(int level, const char* text) override {
-            platform::debugOutput(text);
+            ProblemReport::WriteMessage(level, text);
             renderer.hearSceneProblem(level, text);
-            if (listener) listener->WriteMessage(level, text);
         }
         AdvancedPluginRenderer& renderer;
-        SimplifiedProgressCallback* const listener;
-    } trace(*this, listener);
+    } report(*this, listener);
     const auto edits = sceneUse->lockEdits();
     const std::vector<KeloPlugin*> before = getPlugins();
-    const ErrorCode error = scene->readFile(path, &trace);
+    const ErrorCode error = scene->readFile(path, &report);
     indexPlugins();
     if (isInteractive() && sceneUse->rendering) logPluginsBut({before.begin(), before.end()});
     if (!error.error()) return true;
     char text[512] = "";
     error.getErrorString(text, sizeof text);
-    trace.WriteLine(text);
+    report.WriteLine(text);
     platform::debugOutput("\r\n");
     return false;
 }

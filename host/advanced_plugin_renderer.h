@@ -42,7 +42,8 @@ public:
     virtual void createFrameData();
     virtual void prepareSequence(KUtils::KeloSequenceData&) {}
     virtual void frameHook(KUtils::KeloFrameData&, KUtils::KeloSequenceData&); // the times of the frame
-    virtual void render(); // on a worker; returns when it is done
+    virtual bool frameRendered(int frame) { return true; } // false: the next ones are not wanted
+    virtual void render();                                 // on a worker; returns when it is done
     virtual bool export_to_klscene(const char* path);
     virtual void cleanUp();        // deletes the scene with its plug-ins and parameters
     virtual int renderOperation(); // 0: the render failed
@@ -52,7 +53,7 @@ public:
     int lendParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, bool logChange) override;
 
     void export_klscene_before_render(const char* path) { exportPath = path ? path : ""; }
-    // What the scene lacks is told line by line where traces go, and to the listener.
+    // What is wrong with the scene is told to the listener, or else on standard error.
     bool readKLScene(const char* path, SimplifiedProgressCallback* listener = nullptr);
 
     // Edits of a scene that the interactive engine renders. Without setup_rt_engine they do nothing.

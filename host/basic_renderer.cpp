@@ -4,6 +4,7 @@
 #include "host/channel_files.h"
 #include "host/settings.h"
 #include "platform/debug.h"
+#include "sdk/files/paths.h"
 
 #include <ranges>
 
@@ -64,6 +65,7 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     }
     cancelled = isPrepared = renderActive = renderAborted = false;
     renderResult = -1;
+    savedFrames = samplesPerPixel = 0;
     inUse = std::move(used);
     if (progressWindow) inUse.push_back(progressWindow);
     if (redirect) inUse.push_back(redirect);
@@ -133,6 +135,9 @@ void BasicKeloRenderer::renderActiveBegin() {
 
 void BasicKeloRenderer::renderActiveEnd() {
     if (sceneIsBusy.mutex() && !sceneIsBusy) sceneIsBusy.lock();
+    RTStatistics statistics{};
+    if (auto* engine = queryInterface<RTEngineInterface>(findEngine())) engine->getStatistics(&statistics);
+    samplesPerPixel = int(statistics.samples);
     renderActive = false;
 }
 
@@ -151,6 +156,9 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     sequence.distributedRenderer = drClient.get();
     if (auto* capabilities = queryInterface<SequenceDataCapabilitiesNotification>(&sequence))
         capabilities->transferAssets = 1;
+    if (!getScene()->getRenderView())
+        activeProgress->WarningMsg(
+            "The scene has no RenderView: its camera stands at the origin and looks down\n");
     if (cancelled) activeProgress->SetAbort(1); // before there was anything to stop
 }
 
@@ -249,6 +257,18 @@ bool BasicKeloRenderer::save_kfb_image(const char* path) {
     const ErrorCode error = frameBuffers.saveImage(path);
     if (error.error()) (progressCallback ? progressCallback : &processLog)->ErrorCodeMsg(error);
     return !error.error();
+}
+
+bool BasicKeloRenderer::frameRendered(int frame) {
+    const auto& output = *queryInterface<SequenceDataOutputOptions>(getSequenceData());
+    const bool hasOwnFile = output.fileName && *output.fileName;
+    if (framesFile.empty() || hasOwnFile || output.numFrames < 2) return true;
+    const size_t name = framesFile.rfind('/') + 1;
+    const std::string numbered =
+        insertFrameNumber(framesFile.substr(name), std::max(output.framePadding, 1), frame, true);
+    if (!save_kfb_image((framesFile.substr(0, name) + numbered).c_str())) return false;
+    savedFrames++;
+    return true;
 }
 
 static bool saveChannels(PixelBufferInterface* pixels, const std::wstring& path, bool colorOnly) {

@@ -38,6 +38,10 @@ public:
     bool is_kfb_shown() const { return frameBuffers.isShown(); }
     void* kfb_handle() const { return frameBuffers.getWindowHandle(); }
     bool save_kfb_image(const char* path);
+    // For scenes with several frames and no file of their own: each is saved here, with its number.
+    void saveFramesAs(const char* path) { framesFile = path ? path : ""; }
+    int getSavedFrames() const { return savedFrames; }         // of the last render
+    int getSamplesPerPixel() const { return samplesPerPixel; } // as far as the progressive engine got; else 0
 
     void redirect_to_hdc(uint64_t deviceContext) { redirect = frameBuffers.newRedirect(deviceContext); }
     void stop_redirect() { redirect = nullptr; }
@@ -76,6 +80,7 @@ protected:
     void frameHook(KUtils::KeloFrameData&, KUtils::KeloSequenceData&) override;
     void modifyFrameData(KUtils::KeloFrameData*) override;
     int renderOperation() override;
+    bool frameRendered(int frame) override;
     void modifySequenceData(KUtils::KeloSequenceData*) override;
     void renderActiveBegin() override;
     void renderActiveEnd() override;
@@ -95,6 +100,8 @@ private:
     ProcessLogCallback processLog;
 
     FrameBuffers frameBuffers;
+    std::string framesFile;
+    std::atomic<int> savedFrames = 0, samplesPerPixel = 0;
     std::shared_ptr<HDCRegionDoneCallback> redirect;
     std::unique_ptr<XMLDRClient> drClient;
     std::vector<std::string> xmlSceneFiles;

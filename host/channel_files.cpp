@@ -20,6 +20,7 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <set>
 #include <vector>
 
 using namespace KUtils;
@@ -100,10 +101,12 @@ ErrorCode saveChannelByAlias(int alias, PixelBufferInterface* pixels, const std:
 ErrorCode saveAllChannels(PixelBufferInterface* pixels, const std::wstring& fileName) {
     if (!pixels) return noImage();
     const QFileInfo wanted(QString::fromStdWString(fileName));
+    std::set<QString> taken;
     for (int i = 0; i < pixels->getNumChannels(); i++) {
         ChannelInfo info = {};
         pixels->getChannelInfo(i, &info);
         QString name = QString(info.name).replace('/', '_').replace('\\', '_');
+        while (!taken.insert(name).second) name += QString::number(i);
         name = wanted.absolutePath() + "/" + wanted.baseName() + "-" + name + "." + wanted.suffix();
         const ErrorCode error =
             saveChannel(i, pixels, info.alias == channelRGBColor ? fileName : name.toStdWString(), false);

@@ -1,8 +1,8 @@
 """render.py STAGE SCENE IMAGE   renders a scene file into an image file"""
 import os
-import re
 import signal
 import sys
+import threading
 import time
 
 TRACE = "render.log"  # beside the stage: whatever the libraries tell
@@ -15,31 +15,47 @@ def fail(reason):
     sys.exit(f"error: {reason}")
 
 
+def tell(kind, text):
+    over_progress = "\r\033[K" if sys.stderr.isatty() else ""
+    print(f"{over_progress}{kind}: {text}", file=sys.stderr)
+
+
 def warn(text):
     if text.startswith("Could not obtain a list of OpenCL"):  # the next one says what follows from it
         return
     if text == "initDevices() failed.":
         text = f"no {os.environ.get('KELO_ENGINE')} device can render: the processor does"
-    over_progress = "\r\033[K" if sys.stderr.isatty() else ""
-    print(f"{over_progress}warning: {text}", file=sys.stderr)
+    tell("warning", text)
 
 
 def check_target(image):
     if os.path.splitext(image)[1][1:].lower() not in FORMATS:
         fail(f"cannot write {image}: use one of .{', .'.join(FORMATS)}")
     folder = os.path.dirname(image)
-    if not os.path.isdir(folder) or not os.access(folder, os.W_OK) or os.path.isdir(image):
-        fail(f"cannot write {image}")
-    if os.path.exists(image) and not os.access(image, os.W_OK):
-        fail(f"cannot write {image}")
+    if not os.path.isdir(folder):
+        fail(f"cannot write {image}: there is no folder {folder}")
+    if os.path.isdir(image):
+        fail(f"cannot write {image}: it is a folder")
+    for place in [folder, image]:
+        if os.path.exists(place) and not os.access(place, os.W_OK):
+            fail(f"cannot write {image}: {place} is write-protected")
 
 
-def show_progress(callback, start):
-    if not sys.stdout.isatty():
-        return
-    total = callback.GetTotal()
-    share = min(callback.GetProgress() / total, 1) if total > 0 else 0
-    print(f"\r[{'#' * round(30 * share):<30}] {100 * share:3.0f} %  {time.time() - start:.0f} s ", end="", flush=True)
+class Progress:
+    """A bar that fills in a terminal, elsewhere a line now and then."""
+    PAUSE = 20  # seconds
+
+    def __init__(self, callback):
+        self.callback, self.start, self.due = callback, time.time(), self.PAUSE
+
+    def show(self):
+        total, seconds = self.callback.GetTotal(), time.time() - self.start
+        share = min(self.callback.GetProgress() / total, 1) if total > 0 else 0
+        if sys.stdout.isatty():
+            print(f"\r[{'#' * round(30 * share):<30}] {100 * share:3.0f} %  {seconds:.0f} s ", end="", flush=True)
+        elif seconds >= self.due:
+            print(f"rendering: {100 * share:.0f} % after {seconds:.0f} s", file=sys.stderr)
+            self.due = seconds + self.PAUSE
 
 
 def enter(stage, scene):
@@ -47,33 +63,36 @@ def enter(stage, scene):
     if not os.path.isfile(scene):
         fail(f"there is no scene {scene}")
     stage, scene = map(os.path.abspath, (stage, scene))
-    os.environ["KELO_TRACE"] = os.path.join(os.path.dirname(stage), TRACE)
-    open(os.environ["KELO_TRACE"], "w").close()
+    trace = os.path.join(os.path.dirname(stage), TRACE)
+    try:
+        open(trace, "w").close()
+        os.environ["KELO_TRACE"] = trace
+    except PermissionError:  # the tree is somebody else's
+        pass
     os.chdir(os.path.dirname(scene))  # what a scene names without a folder lies beside it
     return stage, scene
 
 
-def new_log(on_warning=lambda line: None):
+def new_log(on_error=lambda line: None):
     import PyKelo
 
     class Log(PyKelo.SimplifiedProgressCallback):
-        """Keeps errors and warnings, each once."""
+        """Tells errors and warnings, each once and at once."""
 
         def __init__(self):
             super().__init__()
-            self.errors, self.warnings, self.samples = [], [], ""
+            self.errors, self.warnings = [], []
 
         def WriteMessage(self, level, text):
             line = " ".join(text.split())
-            if line.startswith("Sampling level reached:"):
-                self.samples = "," + line.partition(":")[2]
             if level > WARNING or line in self.errors or line in self.warnings:
                 return
             if level <= ERROR:
                 self.errors.append(line)
+                on_error(line)
             else:
                 self.warnings.append(line)
-                on_warning(line)
+                warn(line)
 
     return Log()
 
@@ -84,8 +103,11 @@ def new_renderer(stage):
     if not PyKelo.init_kelo(""):
         fail("the renderer does not start")
     renderer = PyKelo.BasicKeloRenderer()
-    if not renderer.load_library(f"{stage}/keloplugins/kelo_*.so"):
+    problems = new_log()
+    if not renderer.load_library(f"{stage}/keloplugins/kelo_*.so", problems):
         fail(f"there are no plug-ins in {stage}/keloplugins")
+    for line in problems.errors:  # a scene may do without them
+        warn(line)
     return renderer
 
 
@@ -94,11 +116,8 @@ def read_scene(renderer, scene):
     if not renderer.readKLScene(scene, problems):
         reason = problems.errors[-1].partition(scene)[2].lstrip(",: ") if problems.errors else ""
         fail(f"cannot read {scene}: {reason or 'it is no scene file'}")
-    unknown = [re.match('Unknown plug-in type "(.*)"', line) for line in problems.warnings]
-    if any(unknown):
-        fail(f"{scene} needs plug-ins that are not there: {', '.join(match[1] for match in unknown if match)}")
-    for line in problems.warnings:
-        warn(line)
+    if problems.errors:
+        fail("\nerror: ".join(problems.errors))
     choose_engine(renderer)
 
 
@@ -128,32 +147,49 @@ def choose_engine(renderer):
 
 def render(stage, scene, image):
     renderer = new_renderer(stage)
-    log = new_log(warn)
+    stopped = threading.Event()
+    log = new_log(lambda line: stopped.is_set() or tell("error", line))
     renderer.setup_kfb(None)
     renderer.set_progress_callback(log)
+    renderer.save_frames_as(image)
     read_scene(renderer, scene)
 
     def stop(*_):
         signal.signal(signal.SIGINT, signal.SIG_DFL)  # the next one ends the process
+        stopped.set()
         renderer.cancel_render(False)
 
     signal.signal(signal.SIGINT, stop)
-    start = time.time()
+    progress = Progress(log)
     renderer.render()
     while not renderer.is_render_finished():
-        show_progress(log, start)
+        progress.show()
         time.sleep(0.1)
-    show_progress(log, start)
+    progress.show()
     if sys.stdout.isatty():
         print()
-    # What was rendered is kept, also when the scene's own files could not be written.
-    saved = not log.GetAbort() and renderer.save_kfb_image(image)
-    if log.errors or not saved:
-        fail("\nerror: ".join(log.errors) or ("stopped" if log.GetAbort() else f"no image was written to {image}"))
-    print(f"{image} after {time.time() - start:.1f} s{log.samples}")
+    finish(renderer, log, image, stopped.is_set(), time.time() - progress.start)
+
+
+def finish(renderer, log, image, stopped, seconds):
+    """What was rendered is kept, also when it was stopped or the scene's own files could not be written."""
+    frames, samples = renderer.saved_frames(), renderer.samples_per_pixel()
+    if frames:
+        folder, name = os.path.split(image)
+        name = name.replace("#", "*") if "#" in name else "{}.*{}".format(*os.path.splitext(name))
+        image = f"{frames} frame{'s' * (frames > 1)} as {os.path.join(folder, name)}"
+    saved = frames > 0 or (stopped or not log.GetAbort()) and renderer.save_kfb_image(image)
+    if stopped:
+        fail(f"stopped: {image} {'lacks the others' if frames else 'is not complete'}" if saved else "stopped")
+    if not saved and not log.errors:
+        fail(f"no image was written to {image}")
+    if log.errors:
+        sys.exit(1)
+    print(f"{image} after {seconds:.1f} s{f', {samples} samples per pixel' if samples else ''}")
 
 
 if __name__ == "__main__":
+    signal.signal(signal.SIGINT, signal.SIG_DFL)  # until there is a picture to keep
     stage, scene, image = sys.argv[1:]
     check_target(image)
     image = os.path.abspath(image)

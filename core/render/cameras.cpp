@@ -225,6 +225,8 @@ bool isAlwaysOrthographic(const KeloCamera* camera) {
     return own && own->isAlwaysOrthographic();
 }
 
+bool isFlatProjection(int cameraType) { return cameraType < spherical || cameraType > warpedSpherical; }
+
 float findPixelAngle(int cameraType, float fov, float zoom) {
     switch (cameraType) {
     case spherical:

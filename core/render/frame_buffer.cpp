@@ -81,7 +81,8 @@ std::string FrameBuffer::getApplicationName() {
 
 ErrorCode FrameBuffer::saveImage(const char* path, int, int, int) {
     const int channel = getCurrentChannel();
-    if (channel < 0 || !path) return ErrorCode("FrameBuffer::saveImage", 1, "There is no image to save");
+    if (channel < 0 || !path || receiver.isEmpty)
+        return ErrorCode("FrameBuffer::saveImage", 1, "There is no image to save");
     const int alpha = savesAlpha ? image.findChannelByAlias(channelAlphaElement) : -1;
     const bool isPicture = channel == image.findChannelByAlias(channelRGBColor);
     return saveExplained(path, [&] {
@@ -186,10 +187,11 @@ void FrameBuffer::Receiver::beginImage(const KeloImageData&) {
     }
     auto* output = queryInterface<SequenceDataOutputOptions>(sequence);
     owner.savesAlpha = !(output && output->flags & writerNoAlpha);
-    awaitsLayout = true;
+    awaitsLayout = isEmpty = true;
 }
 
-void FrameBuffer::Receiver::endImage(int) {
+void FrameBuffer::Receiver::endImage(int aborted) {
+    if (!aborted) isEmpty = false; // some engines write the image without a word
     std::lock_guard lock(owner.textMutex);
     owner.renderTime = Clock::now() - owner.start;
     owner.isRendering = false;
@@ -217,6 +219,7 @@ void FrameBuffer::Receiver::updateRegion(KLRegionData* bucket, int) {
 }
 
 void FrameBuffer::Receiver::regionDone(int left, int top, int right, int bottom) {
+    isEmpty = false;
     owner.tellWindow(awaitsLayout.exchange(false) ? wholeImage
                                                   : MN_GUI::Rect{left, top, right - left, bottom - top});
 }

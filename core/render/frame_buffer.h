@@ -70,6 +70,7 @@ private:
         FrameBuffer& owner;
         KeloSequenceData* sequence = nullptr;
         std::atomic<bool> awaitsLayout = false; // the render clears the image after beginImage
+        std::atomic<bool> isEmpty = true;       // nothing has been rendered since
     };
     using Clock = std::chrono::steady_clock;
 

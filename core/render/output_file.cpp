@@ -73,17 +73,18 @@ ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save
     bool isReason = reason == ENOSPC || reason == EDQUOT || reason == EFBIG || reason == EIO;
     for (int i = 0; error.getErrorCode(i); i++)
         isReason |= reason && error.getErrorCode(i) == int(ImgErrorCode::open);
-    return ErrorCode(error, "render", 1, "Cannot save the image \"%s\"%s%s", name, isReason ? ": " : "",
-                     isReason ? std::strerror(reason) : "");
+    if (isReason)
+        return ErrorCode("render", 1, "Cannot save the image \"%s\": %s", name, std::strerror(reason));
+    return ErrorCode(error, "render", 1, "Cannot save the image \"%s\"", name);
 }
 
-void saveFrame(KeloRenderer& renderer) {
+bool saveFrame(KeloRenderer& renderer) {
     KeloSequenceData& sequence = *renderer.getSequenceData();
-    if (sequence.isServer) return; // the names are a stranger's, and the image is only a part
+    if (sequence.isServer) return true; // the names are a stranger's, and the image is only a part
     KeloFrameData& frame = *renderer.getFrameData();
     auto* output = queryInterface<SequenceDataOutputOptions>(&sequence);
     if (!output || !output->fileName || !*output->fileName || !output->imageWriter || !sequence.imageRegion)
-        return;
+        return true;
     std::string name = output->dirName ? output->dirName : "";
     if (!name.empty() && name.back() != '/' && name.back() != '\\') name += '/';
     name += output->fileName;
@@ -93,11 +94,17 @@ void saveFrame(KeloRenderer& renderer) {
     int flags = output->flags;
     if (output->rawFile) flags |= writerOneFile;
     if (sequence.flags & cropFilesToAlpha) flags |= writerCropToAlpha;
+    if (output->numFrames > 1) { // without numbers they would overwrite one another
+        flags |= writerFrameNumber;
+        if (auto* names = queryInterface<FileNameFormatInterface>(output->imageWriter->getPlugin()))
+            names->setFrameDigits(std::max(output->framePadding, 1));
+    }
     const ErrorCode error = saveExplained(name.c_str(), [&] {
         return output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion, flags,
                                          getFileNumber(*output, frame.currentFrame));
     });
     if (error.error() && sequence.progress) sequence.progress->ErrorCodeMsg(error);
+    return !error.error();
 }
 
 } // namespace KUtils

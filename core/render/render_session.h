@@ -38,6 +38,8 @@ struct RenderSession {
     KeloIntersectionShader* hostShader = nullptr;
     ImageFilter* pixelFilter = nullptr; // of the set-up; a frame may have one of its own
     bool imageFinished = false;
+    bool toldOfView = false;
+    bool saveFailed = false; // of the frame before: the next ones would be lost too
 };
 
 // Steps of a render that edits of its scene make it take again. False: a plug-in failed.
@@ -49,8 +51,8 @@ void forgetSetUp(RenderSession&, KeloSequenceData&); // all that points to plug-
 // Renders the frame's region into the sequence data's image, bucket by bucket.
 void renderBuckets(KeloRenderer&, const Table<RegionChannelCallback*>& channels);
 
-// The frame's image, where the output options name a file.
-void saveFrame(KeloRenderer&);
+// The frame's image, where the output options name a file. False: it could not be written.
+bool saveFrame(KeloRenderer&);
 
 // Calls what saves an image, and puts the file's name and the system's reason in front of its error.
 ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save);

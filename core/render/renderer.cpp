@@ -2,6 +2,7 @@
 // plug-ins; only the buckets of an image are rendered by many.
 
 #include "core/network/remote_work.h"
+#include "core/render/cameras.h"
 #include "core/render/guard.h"
 #include "core/render/render_session.h"
 #include "core/renderer_state.h"
@@ -9,6 +10,8 @@
 #include "core/shading/shading.h"
 
 #include <kelo/frame_buffer.h>
+
+#include <numbers>
 
 namespace KUtils {
 
@@ -139,6 +142,17 @@ void prepareImage(KLRegionData& image, const KeloFrameData& frame,
     const int whole[] = {0, 0, frame.bmp_width, frame.bmp_height};
     const bool isPart = frame.r_width < frame.bmp_width || frame.r_height < frame.bmp_height;
     image.layOut(whole, channels, isPart);
+}
+
+void checkFieldOfView(RenderSession& session, const KeloSequenceData& sequence, const KeloFrameData& frame) {
+    constexpr double pi = std::numbers::pi;
+    const bool isFlat = isFlatProjection(sequence.camera.type) && !frame.infiniteProj;
+    if (!isFlat || (frame.fov > 0 && frame.fov < pi) || !sequence.progress) return;
+    if (!std::exchange(session.toldOfView, true))
+        sequence.progress->WarningMsg(
+            "The camera's field of view is %g radians, but must lie between 0 and 3.14: "
+            "%g degrees would be %.4g\n",
+            frame.fov, frame.fov, frame.fov * pi / 180);
 }
 
 void prepareRayServer(RenderSession& session, const KeloSequenceData& sequence) {
@@ -273,6 +287,7 @@ void KeloPluginRenderer::frameEnd() { state->session->hooks.frameEnd(); }
 int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
     if (!sequenceData || !state->session || !frame) return 0;
     RenderSession& session = *state->session;
+    if (session.saveFailed) return 0;
     KeloSequenceData& sequence = *sequenceData;
     frameData = frame;
     state->frameInProgress = true;
@@ -287,6 +302,7 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
 
         frameBegin();
         completeFrameData(sequence, *frame); // settings that were made on the way
+        checkFieldOfView(session, sequence, *frame);
         findCameraMotion(sequence, *frame);
         const int64_t megabyte = 1 << 20;
         session.resourceManager->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte,
@@ -330,7 +346,8 @@ void KeloPluginRenderer::endFrame() {
         clearGeometry();
     });
     guarded(progress, "frameEnd", [&] { frameEnd(); });
-    if (state->session->imageFinished) guarded(progress, "image file", [&] { saveFrame(*this); });
+    if (state->session->imageFinished)
+        guarded(progress, "image file", [&] { state->session->saveFailed = !saveFrame(*this); });
     if (sequence.colorMapper) sequence.colorMapper->frameEnd(this);
     sequence.pixelFilter = state->session->pixelFilter;
     if (frameData) frameData->r_left = frameData->r_width = frameData->r_top = frameData->r_height = 0;

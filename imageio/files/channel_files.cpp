@@ -5,6 +5,7 @@
 #include "sdk/files/paths.h"
 
 #include <filesystem>
+#include <set>
 
 using namespace KUtils;
 
@@ -48,13 +49,22 @@ ErrorCode saveImageChannels(const char* fileName, PixelBufferInterface* pixels, 
         if (pixels->getChannelInfo(i, &channel) && isAlpha(channel)) alphaChannel = i;
 
     ErrorCode result;
+    std::set<std::string> taken;
     for (int i = 0; i < count; i++) {
         if (!pixels->getChannelInfo(i, &channel)) continue;
         if (flags & writerNoSeparateAlpha && isAlpha(channel)) continue;
         if (flags & writerNoRGB && channel.alias == channelRGBColor) continue;
-        std::string name;
-        if (makeChannelFileName(fileName, channel, separator, flags & writerFrameNumber, frame, digits, &name,
-                                channelFolders, suffixMainChannel)) {
+        const auto makeName = [&](std::string& name) {
+            return makeChannelFileName(fileName, channel, separator, flags & writerFrameNumber, frame, digits,
+                                       &name, channelFolders, suffixMainChannel);
+        };
+        std::string name, numbered = channel.name ? channel.name : "";
+        bool inFolder = makeName(name);
+        while (!taken.insert(name).second) { // the layers of an EXR file are numbered alike
+            channel = {channel.type, (numbered += std::to_string(i)).c_str(), channelUser};
+            inFolder = makeName(name);
+        }
+        if (inFolder) {
             std::error_code ignored; // saving tells
             std::filesystem::create_directory(platform::nativePath(platform::folderOf(name)), ignored);
         }

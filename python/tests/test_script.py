@@ -11,7 +11,7 @@ import tempfile
 import time
 import unittest
 
-from scene import STAGE, wait_for, write_scene
+from scene import STAGE, wait_for
 
 SCRIPT = os.path.join(os.path.dirname(__file__), "..", "render.py")
 EXAMPLES = os.path.abspath(os.path.join(os.path.dirname(__file__), "..", "..", "examples"))
@@ -33,7 +33,7 @@ class ScriptTest(unittest.TestCase):
     def write(self, *plugins, subdivs=1, **view):
         with open(self.path("view.klscene"), "w") as file:
             json.dump({"kelo_scene": 1, "plugins": [
-                {"type": "SettingsOutput", "name": "/output", "params": view},
+                {"type": "SettingsOutput", "name": "/output", "params": view}, {"type": "RenderView"},
                 {"type": "SettingsImageSampler", "name": "/sampler", "params": {"type": 0, "fixed_subdivs": subdivs}},
                 *plugins]}, file)
         return self.path("view.klscene")
@@ -64,10 +64,13 @@ class ScriptTest(unittest.TestCase):
         broken = self.path("broken.klscene")
         with open(broken, "w") as file:
             file.write('{"kelo_scene": 1, "plugins": [}')
+        unknown = self.path("unknown.klscene")
+        os.rename(self.write({"type": "TestPaint"}), unknown)
         for scene, image, reason in [
             (self.path("nothing"), "a.png", "there is no scene"), (broken, "a.png", "line 1, column"),
-            (write_scene(self.path("wall")), "a.png", "plug-ins that are not there: TestImage, TestPaint"),
-            (self.write(), "no/folder.png", "cannot write"), (self.write(), "a.doc", "cannot write"),
+            (unknown, "a.png", 'no plug-in type "TestPaint"'),
+            (self.write(), "no/folder.png", "cannot write.*there is no folder"), (self.write(), "a.doc", "use one of"),
+            (self.write(), "stage", "use one of"),
         ]:
             with self.subTest(reason):
                 process = self.start(scene, image)
@@ -86,7 +89,7 @@ class ScriptTest(unittest.TestCase):
     def test_errors_of_the_render_end_it_with_their_reason(self):
         depth = {"type": "SettingsPNG", "params": {"bits_per_channel": 7}}
         for plugins, output, reason in [
-            ([], {"img_file": "no/folder.png"}, "Cannot save the image.*no/folder.png.: No such file"),
+            ([], {"img_file": "no/folder.png", "frames": [[0, 100000]]}, "Cannot save the image.*no/folder.png.: No such file"),
             ([depth], {"img_file": "depth.png"}, "Cannot save the image.*depth.png.*8 or 16 bits"),
             ([], {"frames": {"list": [{"ints": [0, 2 ** 30]}]}}, "Too many frames"),
             ([], {"img_width": 2 ** 31 - 1}, "too large"),
@@ -115,6 +118,23 @@ class ScriptTest(unittest.TestCase):
         self.assertRegex(self.start(scene, "a.png").communicate()[1], "^warning: .*No BSDF.*\nwarning: Face vertex.*\n$")
         self.assertEqual(sorted(name for name in os.listdir(self.path("")) if name.startswith("f.")),
                          [f"f.{frame:04}.png" for frame in [1, 5, 6, 7, 10]])
+
+    def test_no_picture_overwrites_another(self):
+        channels = [{"type": "RenderChannelColor", "params": {"name": name, "alias": 101 + i}}
+                    for i, name in enumerate(["Mask 1", "Mask-1", "Тень", "Тень"])]
+        for plugins, view, files in [
+            ([], {"frames": [[0, 2]]}, ["a.0000.png", "a.0001.png", "a.0002.png"]),
+            ([], {"frames": [3, 5], "img_file": "f.png", "anim_frame_padding": 0}, ["a.png", "f.3.png", "f.5.png"]),
+            (channels, {"img_file": "f.png"},
+             ["a.png", "f.Mask_1.png", "f.Mask_13.png", "f.png", "f.Тень.png", "f.Тень5.png"]),
+        ]:
+            with self.subTest(view):
+                process = self.start(self.write(*plugins, img_width=4, img_height=4, **view), "a.png")
+                self.assertEqual((process.communicate()[1], process.returncode), ("", 0))
+                found = [name for name in os.listdir(self.path("")) if name.endswith(".png")]
+                self.assertEqual(sorted(found), files)
+                for name in found:
+                    os.remove(self.path(name))
 
     def test_example_of_the_readme(self):
         os.makedirs(self.path("build"))
@@ -154,6 +174,22 @@ class ScriptTest(unittest.TestCase):
         process.send_signal(signal.SIGINT)
         self.assertEqual(process.communicate()[1], "error: stopped\n")
         self.assertLess(time.time() - start, 20)
+
+    def test_an_interrupt_keeps_what_has_formed(self):
+        process = self.start(self.write(img_width=50, img_height=50, subdivs=10000), "a.png",
+                             {"KELO_ENGINE": "progressive", "KELO_NOISE": "0"})
+        log = pathlib.Path(self.path("render.log"))
+        wait_for(lambda: log.exists() and "ResourceManager" in log.read_text())
+        time.sleep(2)
+        process.send_signal(signal.SIGINT)
+        self.assertEqual(process.communicate()[1], f"error: stopped: {self.path('a.png')} is not complete\n")
+        self.assertGreater(os.path.getsize(self.path("a.png")), 0)
+
+    def test_says_when_no_device_can_render(self):
+        process = self.start(self.write(img_width=16, img_height=12), "a.png",
+                             {"KELO_ENGINE": "opencl", "OCL_ICD_VENDORS": self.path("")})
+        self.assertEqual((process.communicate()[1], process.returncode),
+                         ("warning: no opencl device can render: the processor does\n", 0))
 
     def test_second_interrupt_ends_what_does_not_stop(self):
         os.mkfifo(self.path("never.png"))
