@@ -9,6 +9,13 @@ fail() { echo "error: $*" >&2; exit 1; }
 command_file=$(readlink -f "$0")
 show_help() { sed -n '1d; /^#/!q; s/^# //p' "$command_file"; exit; }
 
+# With sudo the packages are root's business; the build belongs to the user who asked.
+start_as_owner() {
+    [ "$(id -u)" = 0 ] && [ "${SUDO_UID:-0}" != 0 ] && [ "$(stat -c %u "$here")" = "$SUDO_UID" ] || return 0
+    (cd "$here" && install_packages)
+    exec sudo -u "#$SUDO_UID" -- "$command_file" "$@"
+}
+
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
 
 install_packages() {
@@ -20,7 +27,8 @@ install_packages() {
     [ -n "$missing" ] || return 0
     missing=$(echo $missing)
     command -v apt-get >/dev/null || fail "this needs Debian 12; install by hand: $missing"
-    [ "$(id -u)" = 0 ] || command -v sudo >/dev/null || fail "run as root once, or install: $missing"
+    [ "$(id -u)" = 0 ] || command -v sudo >/dev/null ||
+        fail "packages are missing; as root run: apt-get install --no-install-recommends $missing"
     echo "installing: $missing"
     as_root apt-get update >"$log" 2>&1 || true # old lists may do; if not, installing says so
     as_root env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=300 install -y \
@@ -29,10 +37,14 @@ install_packages() {
     rm -f "$log"
 }
 
+# A tree that somebody else has built, and that only they may change.
+is_foreign() { [ -f "$1/build.ninja" ] && [ ! -w "$1" ]; }
+
 configure_tree() {
     local tree=$1 log=$1/setup.log
     shift
     install_packages
+    ! is_foreign "$tree" || return 0
     mkdir -p "$tree" || fail "cannot write to $PWD"
     if [ -f "$tree/build.ninja" ]; then
         ninja -C "$tree" build.ninja # runs cmake where its files or the lists of sources have changed
@@ -65,6 +77,12 @@ show_progress() {
 build_tree() {
     local tree=$1 log=$1/setup.log
     shift
+    if is_foreign "$tree"; then
+        # by another name the file is not checked itself, which would write
+        ninja -C "$tree" -f <(cat "$tree/build.ninja") -n "$@" | grep -q 'no work to do' ||
+            fail "$PWD/$tree is not up to date, and belongs to $(stat -c %U "$tree"): ask them to run this"
+        return 0
+    fi
     (set -o pipefail; ninja -C "$tree" ${KELO_JOBS:+-j "$KELO_JOBS"} "$@" 2>&1 | tee "$log" | show_progress) && return
     grep -m 20 -E 'error[: ]|FAILED|undefined' "$log" >&2 || tail -n 20 "$log" >&2
     fail "the build failed: see $log"

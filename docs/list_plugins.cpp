@@ -1,10 +1,12 @@
 // Prints, as Markdown, every plug-in type of the stage with the parameters that it declares.
 
 #include "core/params/typed_params.h"
+#include "core/params/value_forms.h"
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/types/made.h"
 
 #include <kelo/param_list.h>
+#include <kelo/renderer.h>
 
 #include <filesystem>
 #include <iostream>
@@ -16,32 +18,6 @@ using namespace KUtils;
 namespace {
 
 using ParamDecl = KeloParameterListDesc::ParamDecl;
-
-std::string getTypeName(const ParamDecl& param) {
-    constexpr const char* inputs[] = {"int",
-                                      "float",
-                                      "double",
-                                      "bool",
-                                      "vector",
-                                      "color",
-                                      "color and alpha",
-                                      "matrix",
-                                      "transform",
-                                      "text",
-                                      "plug-in",
-                                      "texture",
-                                      "list",
-                                      "float texture",
-                                      "int texture",
-                                      "vector texture",
-                                      "matrix texture",
-                                      "transform texture"};
-    constexpr const char* outputs[] = {"color", "float", "int", "vector", "matrix", "transform"};
-    if (isOutputType(param.type))
-        return std::string("output: ") + outputs[param.type - paramtype_output_texture];
-    const std::string name = param.type == paramtype_unspecified ? "any" : inputs[param.type];
-    return param.count >= 0 && param.type != paramtype_list ? "list of " + name : name;
-}
 
 std::string listOf(std::initializer_list<float> numbers) {
     std::ostringstream text;
@@ -101,6 +77,45 @@ std::string asCell(const char* text) {
     return cell;
 }
 
+// What a hint says under a key: key=(value), where the value may have brackets of its own.
+std::string getHint(const ParamDecl& param, const std::string& key) {
+    const std::string hint = param.hint ? param.hint : "";
+    const size_t start = hint.find(key + "=(");
+    if (start == hint.npos) return "";
+    const size_t first = start + key.size() + 2;
+    size_t end = first;
+    for (int depth = 1; end < hint.size(); end++) {
+        depth += (hint[end] == '(') - (hint[end] == ')');
+        if (depth == 0) break;
+    }
+    return hint.substr(first, end - first);
+}
+
+// What the numbers mean: "0: Phong, 1: Blinn", "0 to 1", "radians".
+std::string describeValues(const ParamDecl& param) {
+    std::string text;
+    const auto add = [&](const std::string& part) {
+        text += part.empty() ? "" : (text.empty() ? "" : "; ") + part;
+    };
+    std::string choices;
+    std::istringstream list(getHint(param, "enum"));
+    for (std::string choice; std::getline(list >> std::ws, choice, ';');) {
+        if (const size_t colon = choice.find(':'); colon != choice.npos && choice[colon + 1] != ' ')
+            choice.insert(colon + 1, " ");
+        choices += (choices.empty() ? "" : ", ") + choice;
+    }
+    add(choices);
+    const std::string least = getHint(param, "minValue");
+    std::string most = getHint(param, "maxValue");
+    if (param.most < INT_MAX) most = std::to_string(param.most);
+    if (!least.empty() && !most.empty())
+        add(least + " to " + most);
+    else if (!least.empty() || !most.empty())
+        add(most.empty() ? "at least " + least : "at most " + most);
+    add(getHint(param, "units"));
+    return text;
+}
+
 struct Printer : EnumPluginDescCallback {
     int process(PluginDesc* type) override {
         std::cout << "\n### " << type->getName() << "\n\n";
@@ -112,12 +127,30 @@ struct Printer : EnumPluginDescCallback {
         std::cout << "| parameter | type | default | |\n| --- | --- | --- | --- |\n";
         for (int i = 0; i < params->getNumParams(); i++) {
             const ParamDecl& param = params->getParamDecl(i);
-            std::cout << "| `" << param.name << "` | " << getTypeName(param) << " | " << getDefault(param)
-                      << " | " << asCell(param.description) << " |\n";
+            const std::string description = asCell(param.description);
+            const std::string values = asCell(describeValues(param).c_str());
+            std::cout << "| `" << param.name << "` | " << describeType(param) << " | " << getDefault(param)
+                      << " | " << description << (description.empty() || values.empty() ? "" : " ")
+                      << (values.empty() ? "" : "(" + values + ")") << " |\n";
         }
         return 1;
     }
 };
+
+void printForms() {
+    std::cout << "\n## How a scene file writes their values\n\n| type | written as |\n| --- | --- |\n";
+    for (int type = paramtype_int; type <= paramtype_texture_transform; type++) {
+        ParamDecl param{};
+        param.type = KeloParameterType(type);
+        param.count = -1;
+        std::cout << "| " << describeType(param) << " | " << asCell(describeForm(param).c_str()) << " |\n";
+    }
+    std::cout << "\nMaterials, BRDFs, lights and the like are plug-ins too. Lists of one may lack their "
+                 "brackets; lists of "
+                 "vectors may be flat. With `{\"plugin\": \"NAME\", \"output\": \"OUTPUT\"}` a texture takes "
+                 "one of "
+                 "several outputs. What moves has `{\"keys\": [[TIME, VALUE], ...]}`.\n";
+}
 
 } // namespace
 
@@ -127,7 +160,15 @@ int main() {
         if (file.path().extension() == ".so") files.insert(file);
 
     std::cout << "# The plug-in types\n\nWritten by `./list-plugins`.\n";
+    printForms();
     Printer printer;
+    {
+        std::cout << "\n## In the renderer itself\n";
+        const Made<DefaultPluginManager, deleteDefaultPluginManager> plugins{newDefaultPluginManager()};
+        KeloRTPluginRenderer renderer;
+        renderer.init(plugins.get());
+        plugins->enumPluginDescs(&printer);
+    }
     for (const auto& file : files) {
         const Made<DefaultPluginManager, deleteDefaultPluginManager> plugins{newDefaultPluginManager()};
         PluginLibDesc* library = plugins->loadLibrary(file.c_str(), nullptr, nullptr);
