@@ -107,7 +107,6 @@ public:
         const char* name = nameForMessages();
         if (!source) return warn(renderer, "No geometry source specified for node \"%s\"\n", name);
         if (!shading && !bsdf) return warn(renderer, "No material or BSDF specified for node \"%s\"\n", name);
-        if (objectID == -1 && !ownObjectID) ownObjectID = renderer->getSequenceData()->rayServer->newRayID();
         readLights();
 
         instance = source->createInstance(shading, bsdf, renderID,
@@ -151,7 +150,7 @@ private:
             progress->WarningMsg(format, args...);
     }
     const char* nameForMessages() { return getName() ? getName() : ""; }
-    int knownObjectID() const { return objectID == -1 ? ownObjectID : objectID; }
+    int knownObjectID() const { return objectID == -1 ? renderID : objectID; }
 
     Placements readPlacements(KeloRenderer* renderer) {
         const KeloFrameData& frame = *renderer->getFrameData();
@@ -218,7 +217,7 @@ private:
     int sampleCount, objectID;
 
     PluginBase *effectiveGeometry = nullptr, *effectiveVolume = nullptr; // of the frame
-    int renderID = 0, ownObjectID = 0;
+    int renderID = 0;
     StaticGeomSourceInterface* source = nullptr; // made the instance
     KeloStaticGeometry* instance = nullptr;
     std::unique_ptr<Table<LightInterface*>> lights;
