@@ -92,6 +92,13 @@ private:
     Compressor codec;
 };
 
+// Cyan, magenta, yellow and black, from the lowest byte on; some files hold the paper that is left.
+uint32_t fromInks(uint32_t inks, bool asPaper) {
+    const uint32_t paper = asPaper ? inks : ~inks, white = paper >> 24;
+    auto get = [&](int shift) { return (paper >> shift & 255) * white / 255; };
+    return 0xFF000000 | get(0) << 16 | get(8) << 8 | get(16);
+}
+
 } // namespace
 
 ErrorCode LoadJPEGHeader(const char* fileName, IMGINFO* info) {
@@ -124,9 +131,8 @@ ErrorCode LoadJPEGFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         for (int y = 0; y < height; y++) {
             auto* p = reinterpret_cast<uint8_t*>(row.data());
             reader.call([&] { jpeg_read_scanlines(&codec, &p, 1); });
-            if (components == 4) // taken as red, green, blue and alpha
-                for (uint32_t& word : row)
-                    word = (word & 0xFF00FF00) | (word & 255) << 16 | (word >> 16 & 255);
+            if (components == 4)
+                for (uint32_t& word : row) word = fromInks(word, codec.saw_Adobe_marker);
             buffer->setPixelsPacked(0, y, width, row.data());
         }
         reader.call([&] { jpeg_finish_decompress(&codec); });

@@ -65,6 +65,7 @@ TEST_F(Codecs, FilesOfOtherProgramsLoad) {
         {"convert opaque.png -quality 90 a.jpg", 0.004f},
         {"convert opaque.png -quality 90 -interlace JPEG progressive.jpg", 0.004f},
         {"convert opaque.png -colorspace gray grey.jpg", 0.004f},
+        {"convert opaque.png -colorspace CMYK -quality 95 cmyk.jpg", 0.02f},
 
         {"convert opaque.png -threshold 50% -type Bilevel -compress Group4 fax.tif", 0.004f},
         {"convert opaque.png +dither -monochrome -depth 1 -compress None -define "
