@@ -51,14 +51,14 @@ private:
 
         // In pixels of the data window. False for what is no number or too far away to have a fraction.
         bool place(double position, bool wrap, double& pixel) const {
-            pixel = displaySize * position + display;
+            pixel = displaySize * position;
             if (!(std::fabs(pixel) < 1e9)) return false;
             if (wrap) {
                 pixel -= double(floorToInt(pixel * perDisplayPixel)) * displaySize;
                 if (pixel < 0) pixel += displaySize;
                 if (pixel >= displaySize) pixel = 0;
             }
-            pixel -= data;
+            pixel += display - data;
             return true;
         }
     };

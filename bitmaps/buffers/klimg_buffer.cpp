@@ -166,16 +166,17 @@ private:
 
     // The pixel that lies offset pixels before the point. False outside an axis that ends.
     bool locate(const float uv[2], int level, int tiling, double offset, PixelAxis& x, PixelAxis& y) {
-        const auto place = [&](PixelAxis& axis, double position) {
+        const auto place = [&](PixelAxis& axis, double position, int otherAxisOnly) {
             if (!(std::fabs(position) * axis.size < 1e9)) return false;
-            if (axis.repeats) position -= floorToInt(position);
+            const bool wraps = tiling != tileNone && tiling != otherAxisOnly;
+            if (wraps) position -= floorToInt(position);
             axis.place(position * axis.size - offset);
-            return axis.repeats || (axis.first >= -1 && axis.first <= axis.size);
+            return wraps || (axis.first >= -1 && axis.first <= axis.size);
         };
         const TiledLevelSize& size = image.getSize(level);
         x = {size.width, tiling == tileBoth || tiling == tileU};
         y = {size.height, tiling == tileBoth || tiling == tileV};
-        return place(x, uv[0]) && place(y, 1 - double(uv[1]));
+        return place(x, uv[0], tileV) && place(y, 1 - double(uv[1]), tileU);
     }
     Color4 sample(TiledImage<AColorBmp>::Lookup& lookup, const float uv[2], int level, int tiling) {
         PixelAxis x, y;

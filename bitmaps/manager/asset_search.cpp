@@ -11,22 +11,42 @@
 #include <chrono>
 #include <filesystem>
 #include <mutex>
+#include <strings.h>
 #include <vector>
 
 namespace KUtils {
 
 namespace {
 
+namespace fs = std::filesystem;
 using std::chrono::steady_clock;
 
 std::mutex readableMutex;
 std::vector<std::string> readableFolders;
 
-bool canOpen(const std::string& path) {
-    if (!mayReadAsset(path)) return false;
-    std::FILE* file = fopenUtf8(path.c_str(), "rb");
-    if (file) std::fclose(file);
-    return file;
+bool isFile(const fs::path& path) {
+    std::error_code error;
+    return mayReadAsset(path) && fs::exists(path, error) && !fs::is_directory(path, error);
+}
+
+// The path as the disk spells it, or an empty one.
+fs::path findIgnoringCase(const fs::path& path) {
+    fs::path found = path.root_path();
+    for (const fs::path& part : path.relative_path()) {
+        std::error_code error;
+        if (fs::exists(found / part, error)) {
+            found /= part;
+            continue;
+        }
+        fs::path match;
+        for (fs::directory_iterator entry(found.empty() ? "." : found, error), end; !error && entry != end;
+             entry.increment(error))
+            if (const fs::path name = entry->path().filename(); !strcasecmp(name.c_str(), part.c_str()))
+                match = name;
+        if (match.empty()) return {};
+        found /= match;
+    }
+    return isFile(found) ? found : fs::path();
 }
 
 // A folder of a network that is gone can take minutes to say so.
@@ -86,13 +106,17 @@ bool mayReadAsset(const std::string& path) {
 
 bool findAssetFile(std::string& path, ProgressCallback* progress) {
     path = expandEnvironmentVariables(path);
-    if (canOpen(path)) return true;
-
+    if (path.empty()) return false;
+    std::vector<fs::path> candidates = {platform::nativePath(path)};
     const std::string name(platform::fileNameOf(path));
-    if (name.empty()) return false;
-    for (const std::string& folder : getFolders(progress))
-        if (canOpen(folder + name)) {
-            path = folder + name;
+    for (const std::string& folder : getFolders(progress)) candidates.push_back(folder + name);
+    for (const bool exactly : {true, false})
+        for (const fs::path& candidate : candidates) {
+            const fs::path found = !exactly            ? findIgnoringCase(candidate)
+                                   : isFile(candidate) ? candidate
+                                                       : fs::path();
+            if (found.empty()) continue;
+            path = found;
             return true;
         }
     return false;

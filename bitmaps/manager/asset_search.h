@@ -14,8 +14,8 @@ bool mayReadAsset(const std::string& path);
 class AssetResolver;
 class ProgressCallback;
 
-// Where the file is: at its place, or by its name in one of the folders of KELO_ASSETS_PATH. References to
-// environment variables are replaced in any case.
+// Where the file is: at its place, or by its name in one of the folders of KELO_ASSETS_PATH. If need be,
+// letters may differ in case. References to environment variables are replaced also where there is no file.
 bool findAssetFile(std::string& path, ProgressCallback*);
 
 // Goes on to ask the resolver. Says what is missing when that ends the render.

@@ -171,7 +171,7 @@ TEST_F(TiledTexture, ReadsUntiledFilesWhole) {
 
 TEST_F(TiledTexture, PutsCroppedImagesWhereTheyWere) {
     {
-        Imf::RgbaOutputFile file(path("a.exr").c_str(), Imath::Box2i({0, 0}, {63, 31}),
+        Imf::RgbaOutputFile file(path("a.exr").c_str(), Imath::Box2i({4, -2}, {67, 29}),
                                  Imath::Box2i({10, 5}, {19, 8}));
         std::vector<Imf::Rgba> pixels(40, Imf::Rgba(1, 1, 1, 1));
         pixels[0] = Imf::Rgba(2, 0.5f, 0.25f, 1);
@@ -179,8 +179,11 @@ TEST_F(TiledTexture, PutsCroppedImagesWhereTheyWere) {
         file.writePixels(4);
     }
     load("a.exr");
-    const float place[] = {10.5f / 64, 1 - 5.5f / 32}, outside[] = {0.01f, 0.99f};
-    EXPECT_EQ(buffer->getNearestColor(place, 0), AColor(2, 0.5f, 0.25f, 1));
+    const float place[] = {6.5f / 64, 1 - 7.5f / 32}, outside[] = {0.01f, 0.99f};
+    const float nextTile[] = {place[0] + 1, place[1] - 2};
+    EXPECT_EQ(buffer->getNearestColor(place, tileNone), AColor(2, 0.5f, 0.25f, 1));
+    EXPECT_EQ(buffer->getNearestColor(place, tileBoth), AColor(2, 0.5f, 0.25f, 1));
+    EXPECT_EQ(buffer->getNearestColor(nextTile, tileBoth), AColor(2, 0.5f, 0.25f, 1));
     EXPECT_EQ(buffer->getNearestColor(outside, 0), AColor());
     EXPECT_EQ(buffer->getInterpolatedColor(outside, tileBoth), AColor());
     ASSERT_FALSE(buffer->load(path("a.exr").c_str(), nullptr, nullptr, nullptr, 0).error());

@@ -199,7 +199,7 @@ TEST_F(ManagerTest, FindsFilesOnTheAssetPaths) {
 
     platform::setEnvironment("KELO_TEST_FOLDER", path("").c_str());
     writeImage(path("near.png"), 1);
-    for (const char* file : {"${KELO_TEST_FOLDER}near.png", "gone/far.png"}) {
+    for (const char* file : {"${KELO_TEST_FOLDER}near.png", "gone/far.png", "${KELO_TEST_FOLDER}Near.PNG"}) {
         BitmapHandle* handle = getHandle(file);
         EXPECT_FALSE(load(handle).error());
         EXPECT_EQ(red(handle), 1) << file;
