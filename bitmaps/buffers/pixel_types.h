@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstdint>
 #include <emmintrin.h>
+#include <limits>
 
 namespace KUtils {
 
@@ -19,6 +20,16 @@ using Int4 [[gnu::vector_size(16)]] = int32_t;
 
 inline Color4 toColor4(const AColor& color) { return std::bit_cast<Color4>(color); }
 inline AColor toAColor(Color4 color) { return std::bit_cast<AColor>(color); }
+
+// Files of half floats hold infinity for all that is brighter than this, as the sun is. Such a pixel would
+// outshine whatever it lights.
+constexpr float brightestHalf = 65504;
+inline Color4 makeFinite(Color4 c) {
+    const Color4 zero = {}, infinity = zero + std::numeric_limits<float>::infinity();
+    c = c == c ? c : zero;
+    c = c < infinity ? c : zero + brightestHalf;
+    return c > -infinity ? c : zero - brightestHalf;
+}
 
 // What is no number counts as zero.
 inline Int4 toIntegers(Color4 color, float scale, int largest) {
@@ -32,7 +43,7 @@ struct AColorBmp {
     Color4 color;
 
     AColorBmp() = default;
-    explicit AColorBmp(Color4 c) : color(c) {}
+    explicit AColorBmp(Color4 c) : color(makeFinite(c)) {}
     explicit operator Color4() const { return color; }
 };
 
@@ -71,7 +82,13 @@ struct HalfBmp {
     half r, g, b, a;
 
     HalfBmp() = default;
-    explicit HalfBmp(Color4 c) : r(c[0]), g(c[1]), b(c[2]), a(c[3]) {}
+    explicit HalfBmp(Color4 c) {
+        c = makeFinite(c);
+        r = c[0];
+        g = c[1];
+        b = c[2];
+        a = c[3];
+    }
     explicit operator Color4() const { return Color4{r, g, b, a}; }
 };
 

@@ -1,5 +1,6 @@
 // An image file as textures read it: its colours made linear.
 
+#include "bitmaps/buffers/pixel_types.h"
 #include "bitmaps/manager/multi_buffer.h"
 #include "bitmaps/manager/tile_names.h"
 #include "core/render/render_session.h"
@@ -99,8 +100,8 @@ public:
         min = max = AColor();
         if (!buffer) return;
         buffer->getColorRange(min, max);
-        min = decode(min);
-        max = decode(max);
+        min = decode(toAColor(makeFinite(toColor4(min))));
+        max = decode(toAColor(makeFinite(toColor4(max))));
     }
     void getSize(int& width, int& height) override {
         width = buffer ? buffer->getWidth() : 0;
@@ -201,6 +202,11 @@ private:
             tiles = static_cast<MultiBuffer*>(buffer);
         else if (buffer && !buffer->getWidth()) // it could not be read, which the first texture has told
             buffer = nullptr;
+        AColor least, most;
+        if (buffer) buffer->getColorRange(least, most);
+        if (std::isinf(most.color.maxComponentValue()) && sequence.progress)
+            sequence.progress->WarningMsg("\"%s\" has infinitely bright pixels: they count as %g\n", path,
+                                          brightestHalf);
     }
     void release() {
         loadedFilter = notLoaded;

@@ -44,6 +44,9 @@ TEST(Pixels, KeepColours) {
     EXPECT_EQ(toAColor(Color4(RGBE32Bmp(Color4{2, 0.5f, 0.25f, 0.3f}))), AColor(2, 0.5f, 0.25f, 1));
     EXPECT_EQ(toAColor(Color4(RGBE32Bmp(Color4{0, -1, 1e-33f, 0.3f}))), AColor(0, 0, 0, 1));
     EXPECT_EQ(RGB32Bmp(Color4{NAN, INFINITY, -1, 0}).argb, 0x00FF00u);
+    const Color4 broken = {NAN, INFINITY, -INFINITY, 1e5f};
+    EXPECT_EQ(toAColor(Color4(AColorBmp(broken))), AColor(0, brightestHalf, -brightestHalf, 1e5f));
+    EXPECT_EQ(toAColor(Color4(HalfBmp(broken))).color, Color(0, brightestHalf, -brightestHalf));
 }
 
 TEST(MipMap, PlansLevelsByTheSmallerSide) {

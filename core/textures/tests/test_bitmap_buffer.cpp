@@ -85,9 +85,9 @@ TEST_F(BitmapBufferTest, ReadsEveryKindOfFileWithEveryFilter) {
             DefStringParam file("file", path(name).c_str());
             DefIntParam filter("filter_type", kind);
             withBuffer({&file, &filter}, [&](BitmapInterface& bitmap, BitmapInterface2&, TestRender& seen) {
-                const float uv[] = {0.4f, 0.6f}, footprint[] = {2, 2};
+                const float uv[] = {1.4f, -0.4f}, footprint[] = {2, 2};
                 AColor found;
-                bitmap.getFilteredColor(found, uv, footprint, 1);
+                bitmap.getFilteredColor(found, uv, footprint, kind == 3 ? 4 : 1);
                 for (int i = 0; i < 3; i++)
                     EXPECT_NEAR(found.color[i], color[i], 0.01) << name << " " << kind << seen.progress.text;
             });

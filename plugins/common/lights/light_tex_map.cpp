@@ -44,8 +44,9 @@ bool LightTexMap::build(KeloRenderer* renderer, const Evaluate& evaluate) {
         double sum = 0;
         double* starts = &columnStarts[size_t(y) * size_t(size + 1)];
         for (int x = 0; x < size; x++) {
-            const Color color = evaluate(*contexts[size_t(thread)], (float(x) + 0.5f) / float(size),
-                                         (float(y) + 0.5f) / float(size));
+            Color color = evaluate(*contexts[size_t(thread)], (float(x) + 0.5f) / float(size),
+                                   (float(y) + 0.5f) / float(size));
+            if (!std::isfinite(color.intensity())) color = Color(); // it would draw all samples
             colors[size_t(y) * size_t(size) + size_t(x)] = color;
             starts[x] = sum;
             sum += std::max(0.0f, color.intensity());
