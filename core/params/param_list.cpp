@@ -25,7 +25,9 @@ public:
 
     const char* getName() override { return decl.name; }
     KeloParameterType getType(int, double) override { return decl.type; }
-    PluginInterface* newInterface(InterfaceID wanted) override { return wanted == id ? texture : nullptr; }
+    PluginInterface* newInterface(InterfaceID wanted) override {
+        return wanted == id ? texture : KeloPluginParameter::newInterface(wanted);
+    }
     PluginInterface* getTexture() const { return texture; }
 
 private:

@@ -3,6 +3,8 @@
 // Lets a parameter of one texture kind take a texture of another kind: a colour counts as its mean, a number
 // as a grey.
 
+#include "core/params/shared_texture.h"
+
 #include <kelo/param_list.h>
 
 #include <cstring>
@@ -16,6 +18,8 @@ template<class T> T* textureOf(PluginBase* object) {
         const char* name = found ? found->getInterfaceName() : nullptr;
         if (!name || std::strcmp(name, "EXT_TEXTURE") != 0) return nullptr;
     }
+    if constexpr (requires { sizeof(SharedTexture<T>); })
+        if (T* shared = found ? queryInterface<SharedTexture<T>>(object) : nullptr) return shared;
     return found;
 }
 

@@ -86,7 +86,7 @@ std::vector<InstanceID> PluginHooks::getPending(Phase phase) {
 bool PluginHooks::run(Phase phase) {
     bool good = true;
     reached |= 1 << phase;
-    if (phase == setupSequence || phase == frameBegin) repairs.apply(renderer.getSequenceData()->progress);
+    if (phase == setupSequence || phase == frameBegin) repairs.apply(*renderer.getSequenceData());
     for (auto pending = getPending(phase); !pending.empty(); pending = getPending(phase))
         for (InstanceID id : pending)
             for (int p = 0; p <= phase; p++) {

@@ -9,6 +9,7 @@
 
 #include <kelo/bsdf.h>
 #include <kelo/material.h>
+#include <kelo/sequence.h>
 
 #include <algorithm>
 #include <climits>
@@ -57,11 +58,25 @@ bool servesAs(PluginBase* object, InterfaceID required) {
            (required == TextureInterface::ID && AnyTexture(object));
 }
 
+// Once shared, a texture stays so.
+template<class T> void shareAs(PluginBase& object, bool wanted, int numThreads) {
+    auto* shared = queryInterface<SharedTexture<T>>(&object);
+    if (T* texture = wanted && !shared ? textureOf<T>(&object) : nullptr)
+        object.addInterface(shared = new SharedTexture<T>(*texture), true);
+    if (shared) shared->begin(numThreads);
+}
+void share(PluginBase* object, bool wanted, int numThreads) {
+    if (!object) return;
+    shareAs<TextureInterface>(*object, wanted, numThreads);
+    shareAs<TextureFloatInterface>(*object, wanted, numThreads);
+    shareAs<TextureVectorInterface>(*object, wanted, numThreads);
+}
+
 } // namespace
 
-void SceneRepairs::apply(ProgressCallback* callback) {
+void SceneRepairs::apply(const KeloSequenceData& sequence) {
     undo();
-    progress = callback;
+    progress = sequence.progress;
     const std::vector<Plugin*> plugins = allPlugins(manager);
     for (Plugin* plugin : plugins)
         for (KeloPluginParameter* parameter : givenParameters(*plugin)) repairValue(*plugin, *parameter);
@@ -75,6 +90,7 @@ void SceneRepairs::apply(ProgressCallback* callback) {
     const std::vector<ReferenceGraph::Group> groups = graph.findGroups();
     for (const ReferenceGraph::Group& group : groups) guardOutputs(graph, group);
     limitDepth(graph, groups);
+    shareTextures(graph, groups, sequence.numThreads);
 }
 
 void SceneRepairs::undo() {
@@ -184,6 +200,26 @@ void SceneRepairs::limitDepth(const ReferenceGraph& graph, const std::vector<Ref
         if (std::exchange(first, false) && told.insert(text).second)
             reportFailure(progress, describe(*graph.plugins[group.back()]).c_str(), text.c_str());
     }
+}
+
+// With each link that names the next one twice, the ways to the end of a chain double.
+void SceneRepairs::shareTextures(const ReferenceGraph& graph,
+                                 const std::vector<ReferenceGraph::Group>& groups, int numThreads) {
+    constexpr size_t mostWays = 1000;
+    std::vector<size_t> ways(graph.plugins.size(), 1);
+    std::vector<bool> crowded(graph.plugins.size());
+    for (const ReferenceGraph::Group& group : groups)
+        for (size_t from : group) {
+            for (const ReferenceGraph::Link& link : graph.links[from]) {
+                ways[from] += ways[link.target];
+                auto* target = queryInterface<KeloPluginInterface>(graph.plugins[link.target]);
+                if (target && link.output)
+                    share(target->paramList.getParam(link.output), crowded[link.target], numThreads);
+            }
+            crowded[from] = ways[from] > mostWays;
+            if (crowded[from]) ways[from] = 1;
+            share(graph.plugins[from], crowded[from], numThreads);
+        }
 }
 
 void SceneRepairs::cut(const ReferenceGraph& graph, size_t from, const ReferenceGraph::Link& link) {

@@ -1,8 +1,8 @@
 #pragma once
 
 // What no plug-in could render is put right here, once for all of them: rings of references, chains deeper
-// than a stack, counts that would never end and numbers that are none. Each repair is told once. The scene
-// keeps what it said: other parameters stand in for the faulty ones until the render is over.
+// than a stack, textures and counts that would never end and numbers that are none. Each repair is told once.
+// The scene keeps what it said: other parameters stand in for the faulty ones until the render is over.
 
 #include "core/render/plugin_order.h"
 
@@ -13,13 +13,14 @@ class PluginManager;
 
 namespace KUtils {
 
+class KeloSequenceData;
 class ProgressCallback;
 
 class SceneRepairs {
 public:
     explicit SceneRepairs(PluginManager& manager) : manager(manager) {}
 
-    void apply(ProgressCallback*); // to the scene as it is now, which may have been edited
+    void apply(const KeloSequenceData&); // to the scene as it is now, which may have been edited
     void undo();
 
 private:
@@ -35,6 +36,7 @@ private:
     void cutRings(ReferenceGraph&);
     void guardOutputs(const ReferenceGraph&, const ReferenceGraph::Group&);
     void limitDepth(const ReferenceGraph&, const std::vector<ReferenceGraph::Group>&);
+    void shareTextures(const ReferenceGraph&, const std::vector<ReferenceGraph::Group>&, int numThreads);
     void cut(const ReferenceGraph&, size_t from, const ReferenceGraph::Link&);
     void replace(Plugin&, KeloPluginParameter& original, ParamPtr);
     void warn(Plugin&, KeloPluginParameter&, const std::string& text);

@@ -12,6 +12,7 @@ class Counter : public WithInterfaces<KeloPlugin, TextureFloatInterface> {
 public:
     explicit Counter(KeloPluginDesc* desc) : WithInterfaces(desc) {
         paramList.setParamCache("input", &input);
+        paramList.setParamCache("second", &second);
         paramList.setParamCache("others", &others);
         paramList.setParamCache("shadowSubdivs", &subdivs);
         paramList.setParamCache("step", &step);
@@ -20,7 +21,7 @@ public:
         paramList.setOutputParamCache("ten", static_cast<TextureFloatInterface*>(&ten));
     }
     float getTexFloat(KeloContext& ctx) override {
-        float sum = step + input->getTexFloat(ctx);
+        float sum = step + input->getTexFloat(ctx) + second->getTexFloat(ctx);
         for (PluginBase* other : others)
             if (auto* texture = queryInterface<TextureFloatInterface>(other))
                 sum += texture->getTexFloat(ctx);
@@ -28,7 +29,7 @@ public:
     }
     void getTexFloatBounds(float&, float&) override {}
 
-    TextureFloatInterface* input;
+    TextureFloatInterface *input, *second;
     KeloPluginList others;
     PluginBase* reference;
     int subdivs;
@@ -39,6 +40,7 @@ public:
 KeloPluginDesc& counterType() {
     static PluginType<Counter> type("Counter", 9200, {}, [](auto& params) {
         params.addParamTextureFloat("input", 0.0f);
+        params.addParamTextureFloat("second", 0.0f);
         params.addParamPlugin("others", 0, 0);
         params.addParamPlugin("reference_mesh", 0);
         params.addParamInt("shadowSubdivs", 8);
@@ -163,6 +165,19 @@ TEST_F(Repairs, AChainTooLongForTheStackIsAnError) {
     extend(99'000);
     EXPECT_EQ(valueOf(first), -1);
     EXPECT_THAT(render.progress.text, HasSubstr("chain of more than 1000 references"));
+}
+
+TEST_F(Repairs, ChainsThatNameEachLinkTwiceEnd) {
+    for (const char* output : {(const char*)nullptr, "value"}) {
+        Counter* last = &add();
+        for (int i = 0; i < 60; i++) {
+            Counter& next = add();
+            connect(next, *last, output);
+            connect(next, *last, output, "second");
+            last = &next;
+        }
+        for (int frame = 0; frame < 2; frame++) EXPECT_EQ(valueOf(*last), std::ldexp(1.0f, 61));
+    }
 }
 
 TEST_F(Repairs, CountsAreBoundedAndNumbersFinite) {
