@@ -107,6 +107,10 @@ bool KeloFrameData::project(const double p[3], double& x, double& y) const {
     double pixels = imgWidth * zoomFractor / (2 * std::tan(fov / 2.0) * depth);
     x = imgWidth * 0.5 + q.x * pixels;
     y = imgHeight * 0.5 - q.y * pixels * (devAspect > 0 ? devAspect : 1);
+    if (scaleX > 0 && scaleY > 0) { // of a region
+        x = (x - offsetX) * sizeX / scaleX;
+        y = (y - offsetY) * sizeY / scaleY;
+    }
     return true;
 }
 

@@ -289,7 +289,7 @@ TEST(Render, FrameDataFollowsFromWhatWasGiven) {
     const TracePoint p = ctx->rayOrigin + ctx->rayDir * 5;
     double x, y;
     ASSERT_TRUE(frame.project(&p.x, x, y));
-    EXPECT_NEAR(x, 12, 1e-4);
+    EXPECT_NEAR(x, 10, 1e-4);
     EXPECT_NEAR(y, 15, 1e-4);
     ctx->release();
     render.renderer.endFrame();

@@ -43,8 +43,6 @@ public:
         ProgressCallback* progress = renderer->getSequenceData()->progress;
         if (layout == unknownLayout && progress)
             progress->WarningMsg("[UVWGenEnvironment] Unknown mapping type \"%s\"\n", name);
-        const KeloFrameData& frame = *renderer->getFrameData();
-        pixel = {1 / float(std::max(frame.imgWidth, 1)), 1 / float(std::max(frame.imgHeight, 1)), 1};
     }
 
     Vector getUVW(KeloContext& ctx, bool& valid) override {
@@ -59,23 +57,32 @@ public:
 
     Vector getUVWFootprint(KeloContext& ctx, bool& valid) override {
         valid = true;
-        const Vector x = layout == layoutScreen ? Vector(pixel.x, 0, 0) : getStep(ctx.rayDir, ctx.dDdx);
-        const Vector y = layout == layoutScreen ? Vector(0, pixel.y, 0) : getStep(ctx.rayDir, ctx.dDdy);
+        const Matrix pixel = layout == layoutScreen ? getPixel(ctx) : Matrix();
+        const Vector x = layout == layoutScreen ? pixel.f[0] : getStep(ctx.rayDir, ctx.dDdx);
+        const Vector y = layout == layoutScreen ? pixel.f[1] : getStep(ctx.rayDir, ctx.dDdy);
         return getSpan(placement.m * x, placement.m * y) * footprintScale;
     }
 
     Transform getUVWTransform(KeloContext& ctx, bool& valid) override {
         valid = true;
         if (layout != layoutScreen) return Transform::identity();
-        const Matrix toPixels = inverse0({ctx.dPdx, -ctx.dPdy, ctx.normal}),
-                     toScreen({pixel.x, 0, 0}, {0, pixel.y, 0}, {0, 0, 1});
-        return {placement.m * toScreen * toPixels * footprintScale, Vector(placement * onScreen(ctx))};
+        const Matrix toPixels = inverse0({ctx.dPdx, -ctx.dPdy, ctx.normal});
+        return {placement.m * getPixel(ctx) * toPixels * footprintScale, Vector(placement * onScreen(ctx))};
     }
 
 private:
     Vector map(const Vector& dir) const { return environmentUV(turn * dir, layout); }
-    Vector onScreen(const KeloContext& ctx) const {
-        return {float(ctx.imageX) * pixel.x, 1 - float(ctx.imageY) * pixel.y, 0};
+    // The whole picture is the unit square, of which a render may show a region.
+    static Matrix getPixel(const KeloContext& ctx) {
+        const KeloFrameData& f = *ctx.renderer->getFrameData();
+        return {{f.scaleX / f.sizeX / float(f.imgWidth), 0, 0},
+                {0, f.scaleY / f.sizeY / float(f.imgHeight), 0},
+                {0, 0, 1}};
+    }
+    static Vector onScreen(const KeloContext& ctx) {
+        const KeloFrameData& f = *ctx.renderer->getFrameData();
+        return {(f.offsetX + float(ctx.imageX) * f.scaleX / f.sizeX) / float(f.imgWidth),
+                1 - (f.offsetY + float(ctx.imageY) * f.scaleY / f.sizeY) / float(f.imgHeight), 0};
     }
 
     // On a panorama it takes the short way across the seam.
@@ -92,7 +99,6 @@ private:
     int wrap[3], crop[3];
     float footprintScale;
     EnvironmentLayout layout = unknownLayout;
-    Vector pixel; // its share of the picture
 };
 
 KeloPluginDesc& uvwGenEnvironment() {
