@@ -98,18 +98,21 @@ Picture spread(const Picture& picture, const Picture& kernel, const SpreadOption
     const auto isInside = [&](int x, int y) {
         return x >= 0 && x < picture.width && y >= 0 && y < picture.height;
     };
+    // The share of its light that a pixel spreads, and the light. Around the picture both go on as they are
+    // at its border, or there is nothing.
     const auto getMask = [&](int x, int y) {
-        return options.mask && isInside(x, y) ? options.mask[size_t(y) * size_t(picture.width) + size_t(x)]
-                                              : 0;
-    };
-    const auto getLight = [&](int x, int y, int c) {
-        const bool inside = isInside(x, y);
-        if (!inside && !options.edgeCeiling) return 0.0f;
+        if (!isInside(x, y) && !options.edgeCeiling) return 0.0f;
         x = std::clamp(x, 0, picture.width - 1);
         y = std::clamp(y, 0, picture.height - 1);
-        const float light =
-            std::clamp(picture.at(x, y)[c], -brightest, brightest) * (options.mask ? getMask(x, y) : 1);
-        return inside ? light : std::min(light, (*options.edgeCeiling)[c]);
+        return options.mask ? options.mask[size_t(y) * size_t(picture.width) + size_t(x)] : 1;
+    };
+    const auto getLight = [&](int x, int y, int c) {
+        const float mask = getMask(x, y);
+        if (mask == 0) return 0.0f;
+        const Color& pixel =
+            picture.at(std::clamp(x, 0, picture.width - 1), std::clamp(y, 0, picture.height - 1));
+        const float light = std::clamp(pixel[c], -brightest, brightest) * mask;
+        return isInside(x, y) ? light : std::min(light, (*options.edgeCeiling)[c]);
     };
 
     Convolution convolution(picture, kernel, threads, options.progress);

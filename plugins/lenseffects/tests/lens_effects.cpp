@@ -29,11 +29,10 @@ Color spreadDirectly(const Picture& picture, const Picture& kernel, const Spread
                       nearY = std::clamp(fromY, 0, picture.height - 1);
             const float mask = options.mask ? options.mask[nearY * picture.width + nearX] : 1;
             Color given = picture.at(nearX, nearY) * mask;
-            if (nearX == fromX && nearY == fromY)
-                reached += kernel.at(u, v) * mask;
-            else
-                for (int c = 0; c < 3; c++)
-                    given[c] = std::min(given[c], options.edgeCeiling.value_or(Color())[c]);
+            const bool inside = nearX == fromX && nearY == fromY;
+            if (inside || options.edgeCeiling) reached += kernel.at(u, v) * mask;
+            for (int c = 0; c < 3 && !inside; c++)
+                given[c] = std::min(given[c], options.edgeCeiling.value_or(Color())[c]);
             light += kernel.at(u, v) * given;
             sum += kernel.at(u, v);
         }
