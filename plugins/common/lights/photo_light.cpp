@@ -91,16 +91,15 @@ Color PhotoLight::evalColor(KeloContext& ctx) {
     } else {
         light = colorKeys.at(ctx.time);
     }
-    return useGlobalLightLevel ? light * ctx.renderer->getFrameData()->globalLightLevel : light;
+    return light * getLevel(ctx);
+}
+
+Color PhotoLight::getLevel(const KeloContext& ctx) const {
+    return useGlobalLightLevel ? ctx.renderer->getFrameData()->globalLightLevel : Color::white();
 }
 
 Color PhotoLight::evalShadowColor(KeloContext& ctx) {
     return shadowColorTex ? shadowColorTex->getTexColor(ctx).color : shadowColorKeys.at(ctx.time);
-}
-
-Color PhotoLight::interpolateAtTime(double time, const Color& globalLevel) const {
-    const Color light = colorKeys.at(time);
-    return useGlobalLightLevel ? light * globalLevel : light;
 }
 
 } // namespace KUtils

@@ -28,7 +28,7 @@ public:
 
     Color evalColor(KeloContext&);
     Color evalShadowColor(KeloContext&);
-    Color interpolateAtTime(double time, const Color& globalLevel) const; // without textures
+    Color getLevel(const KeloContext&) const; // of the scene, where the light follows it
 
     // What turns lumens into the colour of the light, from its size at a time of the motion interval.
     virtual double getUnitsNormalizer(double time) = 0;

@@ -69,7 +69,7 @@ public:
         Color color;
         float area;
     };
-    Sky drawSky(float u, float v, const Color& plain, float factor) const;
+    Sky drawSky(float u, float v, const Color& plain, const Color& factor) const;
 
     TextureInterface* texture = nullptr;
     int useTexture = 0, spherical = 0;
@@ -126,7 +126,7 @@ std::array<float, 2> DomeLight::locate(const Vector& dir) const {
 
 DomeLight& DomeSampler::dome() const { return static_cast<DomeLight&>(*light); }
 
-DomeLight::Sky DomeLight::drawSky(float u, float v, const Color& plain, float factor) const {
+DomeLight::Sky DomeLight::drawSky(float u, float v, const Color& plain, const Color& factor) const {
     const float all = spherical ? 2 : 1;
     if (!map.isBuilt()) return {getDirection(u, v), plain, all};
     const LightTexMap::Texel texel = map.sample(u, v);
@@ -134,7 +134,8 @@ DomeLight::Sky DomeLight::drawSky(float u, float v, const Color& plain, float fa
 }
 
 bool DomeSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sample) {
-    const DomeLight::Sky sky = dome().drawSky(u, v, color, light->unitFactorKeys.at(ctx.time));
+    const DomeLight::Sky sky =
+        dome().drawSky(u, v, color, light->getLevel(ctx) * light->unitFactorKeys.at(ctx.time));
     sample.segment = sample.direction = sky.dir;
     sample.color = sky.color * sky.area;
     sample.pdf = sky.area > 1e-12f ? 1 / sky.area : unlimited;
@@ -170,7 +171,7 @@ SurfaceShade DomeLight::getSurfaceShade(KeloContext& ctx) {
     if (!map.isBuilt()) return {evalColor(ctx), transparency};
     const auto [u, v] = locate(ctx.rayDir);
     const Color texel = ctx.depth > 0 ? map.lookup(u, v).color : texture->getTexColor(ctx).color;
-    return {texel * unitFactorKeys.at(ctx.time), transparency};
+    return {texel * getLevel(ctx) * unitFactorKeys.at(ctx.time), transparency};
 }
 
 void DomeLight::compileGeometry(KeloRenderer* renderer) {
@@ -202,8 +203,8 @@ void DomeLight::emitPhotons(KeloContext& photon, float powerScale) {
     const float u = photon.getDMCValue(), v = photon.getDMCValue();
     const float r = targetRadius * std::sqrt(photon.getDMCValue()), phi = 2 * pi * photon.getDMCValue();
     const float time = drawPhotonTime(photon);
-    const Color plain = interpolateAtTime(time, photon.renderer->getFrameData()->globalLightLevel);
-    const Sky sky = drawSky(u, v, plain, unitFactorKeys.at(time));
+    const Color level = getLevel(photon);
+    const Sky sky = drawSky(u, v, colorKeys.at(time) * level, level * unitFactorKeys.at(time));
     const auto [x, y] = makeOrthonormalBasis(sky.dir);
     emit(photon, transform.offs + x * (r * std::cos(phi)) + y * (r * std::sin(phi)) + sky.dir * emitRadius,
          -sky.dir, time);

@@ -56,8 +56,7 @@ public:
 
     RTLightData* newRTLightData(OCLData*) override {
         if (!enabled) return nullptr;
-        return newOmniRecord(*this, interpolateAtTime(0, Color::white()),
-                             {diffuseContribution, specularContribution});
+        return newOmniRecord(*this, colorKeys.at(0), {diffuseContribution, specularContribution});
     }
 
 private:

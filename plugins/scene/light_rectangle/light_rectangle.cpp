@@ -212,7 +212,7 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     if (rectangle().map.isBuilt()) {
         const LightTexMap::Texel texel = rectangle().map.lookup(s, t);
         texelArea = texel.area;
-        sample.color = texel.color * light->unitFactorKeys.at(ctx.time);
+        sample.color = texel.color * light->getLevel(ctx) * light->unitFactorKeys.at(ctx.time);
     }
     sample.pdf = densityOf(covered * texelArea);
     if (!alongLobe) sample.color *= texelArea;
@@ -280,7 +280,8 @@ SurfaceShade RectangleLight::getSurfaceShade(KeloContext& ctx) {
         const auto [s, t] = shapes.at(ctx.time).locate(ctx.hitPoint);
         emitted = map.lookup(s, t).color;
     }
-    return {emitted * unitFactorKeys.at(ctx.time), Color(std::clamp(1 - texel.alpha, 0.0f, 1.0f))};
+    return {emitted * getLevel(ctx) * unitFactorKeys.at(ctx.time),
+            Color(std::clamp(1 - texel.alpha, 0.0f, 1.0f))};
 }
 
 // --- photons
@@ -308,13 +309,14 @@ void RectangleLight::emitPhotons(KeloContext& photon, float powerScale) {
     float u = photon.getDMCValue(), v = photon.getDMCValue();
     const float time = drawPhotonTime(photon);
     const Rectangle shape = shapes.at(time);
-    Color light = interpolateAtTime(time, photon.renderer->getFrameData()->globalLightLevel);
+    Color light = colorKeys.at(time);
     if (map.isBuilt()) {
         const LightTexMap::Texel texel = map.sample(u, v);
         u = texel.u;
         v = texel.v;
         light = texel.color * (unitFactorKeys.at(time) * texel.area);
     }
+    light *= getLevel(photon);
 
     float r = photon.getDMCValue();
     const float phi = 2 * pi * photon.getDMCValue();

@@ -201,8 +201,8 @@ void SpotLight::getPhotonDensity(KeloContext& photon, const Vector& toLight, flo
 // --- for GPU engines
 
 RTLightData* SpotLight::newRTLightData(OCLData*) {
-    return newSpotRecord(*this, interpolateAtTime(0, Color::white()), cosHalfCone,
-                         cosHalfCone - std::cos(penumbra), {diffuseContribution, specularContribution});
+    return newSpotRecord(*this, colorKeys.at(0), cosHalfCone, cosHalfCone - std::cos(penumbra),
+                         {diffuseContribution, specularContribution});
 }
 
 } // namespace

@@ -10,6 +10,31 @@ namespace {
 // Two faces of the unit box lie along each pair of axes: the first at -0.5 on the third, the other at 0.5.
 constexpr struct { int first, second, across; } facePairs[] = {{0, 1, 2}, {0, 2, 1}, {1, 2, 0}};
 
+// A point of the unit box's surface, evenly spread over that of a box of this size.
+Vector sampleBox(const Vector& size, float u, float v) {
+    float areas[3], whole = 0; // of one face of each pair
+    for (int i = 0; i < 3; i++) {
+        areas[i] = std::abs(size[facePairs[i].first] * size[facePairs[i].second]);
+        whole += 2 * areas[i];
+    }
+    if (!(whole > 0 && std::isfinite(whole))) areas[0] = whole = 1; // a line, which every face holds whole
+    float end = 0, area = 1;
+    int face = 0;
+    for (int i = 0; i < 6; i++) {
+        if (areas[i / 2] == 0) continue;
+        face = i;
+        area = areas[i / 2];
+        end += area;
+        if (end >= u * whole) break;
+    }
+    const auto [first, second, across] = facePairs[face / 2];
+    Vector point;
+    point[first] = saturated((end - u * whole) / area) - 0.5f;
+    point[second] = v - 0.5f;
+    point[across] = float(face % 2) - 0.5f;
+    return point;
+}
+
 } // namespace
 
 void ProjectorLight::describe(Parameters& table) {
@@ -38,20 +63,6 @@ void AttenLight::describe(Parameters& table) {
     table.add("shadowRadius2", boxW, 0, "W-size for box shadows");
 }
 
-void AttenLight::frameBegin(KeloRenderer* renderer) {
-    ProjectorLight::frameBegin(renderer);
-    const Vector size = vabs({shadowRadius, boxV, boxW});
-    float area = 0;
-    for (size_t i = 0; i < faceShares.size(); i++) {
-        faceShares[i] = size[facePairs[i / 2].first] * size[facePairs[i / 2].second];
-        area += faceShares[i];
-    }
-    if (area > 0 && std::isfinite(area))
-        for (float& share : faceShares) share /= area;
-    else
-        faceShares = {1}; // a line, which every face holds whole
-}
-
 float AttenLight::getAttenuation(float distance) const {
     if ((near.on && distance < near.start) || (far.on && distance > far.end)) return 0;
     float share = 1;
@@ -71,27 +82,12 @@ std::optional<LightBounds> AttenLight::getDecayBounds(float halfAngle) const {
     return bounds;
 }
 
-Vector AttenLight::sampleShadowShape(float u, float v) const {
+Vector AttenLight::sampleShadowShape(KeloContext& ctx, float u, float v) const {
     if (!softShadows) return {};
-    if (shadowShape != shadowBox) return getDirectionAboutZ(2 * u - 1, v) * shadowRadius;
-    return transform.m * mul(sampleBox(u, v), {shadowRadius, boxV, boxW});
-}
-
-Vector AttenLight::sampleBox(float u, float v) const {
-    size_t face = 0;
-    float end = 0;
-    for (size_t i = 0; i < faceShares.size(); i++) {
-        if (faceShares[i] == 0) continue;
-        face = i;
-        end += faceShares[i];
-        if (end >= u) break;
-    }
-    const auto [first, second, across] = facePairs[face / 2];
-    Vector point;
-    point[first] = saturated((end - u) / faceShares[face]) - 0.5f;
-    point[second] = v - 0.5f;
-    point[across] = float(face % 2) - 0.5f;
-    return point;
+    const float radius = getShadowRadius(ctx);
+    if (shadowShape != shadowBox) return getDirectionAboutZ(2 * u - 1, v) * radius;
+    const Vector size(radius, boxV, boxW);
+    return transform.m * mul(sampleBox(size, u, v), size);
 }
 
 } // namespace KUtils

@@ -41,18 +41,17 @@ class AttenLight : public WithInterfaces<ProjectorLight, LightRecord> {
 public:
     using WithInterfaces::WithInterfaces;
     void describe(Parameters&);
-    void frameBegin(KeloRenderer*) override;
 
     // As for light that comes from the light's position.
     int getLightKind() override { return lightKindPoint; }
     Vector getLightVector(KeloContext& ctx) override { return Vector(transform.offs - ctx.hitPoint); }
-    Vector getShadowTarget(KeloContext&, const TracePoint& from, float u, float v, float&) override {
-        return Vector(transform.offs - from) + sampleShadowShape(u, v);
+    Vector getShadowTarget(KeloContext& ctx, const TracePoint& from, float u, float v, float&) override {
+        return Vector(transform.offs - from) + sampleShadowShape(ctx, u, v);
     }
 
 protected:
     float getAttenuation(float distance) const;
-    Vector sampleShadowShape(float u, float v) const; // from its centre; zero for hard shadows
+    Vector sampleShadowShape(KeloContext&, float u, float v) const; // from its centre; zero for hard shadows
     std::optional<LightBounds> getDecayBounds(float halfAngle = pi) const;
 
 private:
@@ -62,14 +61,12 @@ private:
         int on = 0;
         float start = 0, end = 0;
     };
-    Vector sampleBox(float u, float v) const;
 
     int decayType = decayNone;
     float decayStart = 1;
     Fade near, far;
     int shadowShape = shadowBox;
     float boxV = 0, boxW = 0;
-    std::array<float, 6> faceShares{}; // of the box's area, for this frame
 };
 
 } // namespace KUtils

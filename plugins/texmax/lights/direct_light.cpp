@@ -30,10 +30,11 @@ public:
     }
     Vector getLightVector(KeloContext&) override { return getAxis(); }
     // Without a size it is a sun: what lies behind its plane casts shadows too.
-    Vector getShadowTarget(KeloContext&, const TracePoint& from, float u, float v, float& reach) override {
+    Vector getShadowTarget(KeloContext& ctx, const TracePoint& from, float u, float v,
+                           float& reach) override {
         reach = hasSize() ? 1 : unlimited;
         const Vector axis = getAxis();
-        return axis * dot(Vector(transform.offs - from), axis) + sampleShadowShape(u, v);
+        return axis * dot(Vector(transform.offs - from), axis) + sampleShadowShape(ctx, u, v);
     }
 
     void getEmissionDensity(KeloContext&, float& position, float& direction) override {

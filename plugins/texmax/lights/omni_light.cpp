@@ -41,7 +41,7 @@ public:
     }
 
     RTLightData* newRTLightData(OCLData*) override {
-        return enabled ? newOmniRecord(*this, interpolateAtTime(0, Color::white())) : nullptr;
+        return enabled ? newOmniRecord(*this, colorKeys.at(0)) : nullptr;
     }
 
 private:

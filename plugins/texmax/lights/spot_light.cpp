@@ -44,7 +44,7 @@ public:
     }
 
     RTLightData* newRTLightData(OCLData*) override {
-        return newSpotRecord(*this, interpolateAtTime(0, Color::white()), cosFall, cosHot);
+        return newSpotRecord(*this, colorKeys.at(0), cosFall, cosHot);
     }
 
 private:

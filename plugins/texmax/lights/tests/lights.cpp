@@ -53,6 +53,7 @@ TEST(OmniLight, CastsTheShadowOfItsShape) {
         {"long box", box(0.04f, 0.02f, 0.02f), {{-0.01f, 0, 0.7f}}},
         {"turned line", [&](TestLight& l) { box(0.04f, 0, 0)(l.place({0, 0, 2}, {0, 1, 0}, {-1, 0, 0})); }, {{-0.01f, 0, 1}}},
         {"ball", [](TestLight& l) { l.set("shadowShape", 2).set("shadowRadius", 0.04f); }, {{-0.02f, 0, 0.75f}, {0.042f, 0, 0}}},
+        {"ball by a texture", [](TestLight& l) { l.set("shadowShape", 2).set("shadowRadius_tex", 0.04f); }, {{-0.02f, 0, 0.75f}, {0.042f, 0, 0}}},
     }, Screen::halfWay, 32, 0.015f);
     // clang-format on
 }
