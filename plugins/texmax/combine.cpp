@@ -17,8 +17,9 @@ namespace {
 const char* const blendsBetween = "The texture multiplier (blends between the value and the texture)";
 
 template<class Combine> Range<AColor> getCombinedBounds(const Range<AColor>& given, Combine combine) {
-    const AColor darkAndCovering(given.min.color, given.max.alpha), brightAndOpaque(given.max.color);
-    return mapEnds(given, combine) | mapEnds(Range<AColor>{darkAndCovering, brightAndOpaque}, combine);
+    const AColor darkAndCovering(given.min.color, given.max.alpha),
+        brightAndClear(given.max.color, given.min.alpha);
+    return mapEnds(given, combine) | mapEnds(Range<AColor>{darkAndCovering, brightAndClear}, combine);
 }
 
 class TexCombineFloat : public WithGpuText<KeloTextureFloat, writeCombineFloatForGpu> {

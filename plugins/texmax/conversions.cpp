@@ -88,7 +88,12 @@ public:
 
     AColor getTexColor(KeloContext& ctx) override { return tint(input(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
-        mapEnds(input.bounds(), [this](const AColor& c) { return tint(c); }).get(min, max);
+        input.bounds().get(min, max);
+        Range<Color> tints{};
+        const Color* const colors[] = {&red, &green, &blue};
+        for (int i = 0; i < 3; i++)
+            tints = tints + Range<Color>{*colors[i], *colors[i]} * Range<float>{min.color[i], max.color[i]};
+        tints.get(min.color, max.color);
     }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 

@@ -27,7 +27,12 @@ public:
 
     AColor getTexColor(KeloContext& ctx) override { return toHSVChannels(input(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
-        convertEnds(input.bounds(), toHSVChannels).get(min, max);
+        input.bounds().get(min, max);
+        const bool isConstant = min == max, isProper = min.color == greater(min, AColor()).color;
+        const float least = min.color.maxComponentValue(), most = max.color.maxComponentValue();
+        const float saturation = isProper ? 1 : unlimited;
+        min = isConstant ? toHSVChannels(min) : AColor(0, isProper ? 0 : -unlimited, least, min.alpha);
+        max = isConstant ? min : AColor(360, saturation, most, max.alpha);
     }
 
 private:
@@ -45,7 +50,13 @@ public:
 
     AColor getTexColor(KeloContext& ctx) override { return fromHSVChannels(input(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
-        convertEnds(input.bounds(), fromHSVChannels).get(min, max);
+        input.bounds().get(min, max);
+        if (min == max) return Range<AColor>{fromHSVChannels(min), fromHSVChannels(min)}.get(min, max);
+        const Range<float> values{min.color.b, max.color.b}, grey{1 - max.color.g, 1 - min.color.g},
+            whole{1, 1};
+        const auto [least, most] = values * (grey | whole);
+        min.color = Color(least);
+        max.color = Color(most);
     }
 
 private:
@@ -137,8 +148,7 @@ public:
     }
 
     float getTexFloat(KeloContext& ctx) override { return input(ctx) * factor; }
-    // Without the factor, as scenes have had them.
-    void getTexFloatBounds(float& min, float& max) override { input.bounds().get(min, max); }
+    void getTexFloatBounds(float& min, float& max) override { (input.bounds() * factor).get(min, max); }
 
 private:
     FloatInput input;

@@ -131,9 +131,13 @@ public:
     Color getFluidColor(const TracePoint& p, double time) override { return colors.at(p, time, motion); }
     void getFluidColorRange(Color& min, Color& max) override { colors.now.getRange().get(min, max); }
 
-    float getTexFloat(KeloContext& ctx) override { return getFluidValue(ctx.hitPoint, ctx.time); }
+    float getTexFloat(KeloContext& ctx) override {
+        return getFluidValue(getWorldPoint(ctx, ctx.hitPoint), ctx.time);
+    }
     void getTexFloatBounds(float& min, float& max) override { getFluidValueRange(min, max); }
-    AColor getTexColor(KeloContext& ctx) override { return AColor(getFluidColor(ctx.hitPoint, ctx.time)); }
+    AColor getTexColor(KeloContext& ctx) override {
+        return AColor(getFluidColor(getWorldPoint(ctx, ctx.hitPoint), ctx.time));
+    }
     void getTexColorBounds(AColor& min, AColor& max) override {
         getFluidColorRange(min.color, max.color);
         min.alpha = max.alpha = 1;

@@ -6,6 +6,8 @@
 #include "plugins/texnodes/moved_context.h"
 
 #include <kelo/library.h>
+#include <kelo/renderer.h>
+#include <kelo/sequence.h>
 #include <kelo/shade_data.h>
 
 using namespace KUtils;
@@ -42,12 +44,20 @@ public:
         const float value =
             fluid ? fluid->getFluidValue(inContainer(ctx, ctx.hitPoint), ctx.time) * scale : 0;
         const float gain = usesNoise && noise && std::abs(value) > 1e-6f ? noiseGain(ctx) : 0;
-        if (std::abs(gain) <= 1e-6f) return value;
-        return value * (getNoise(ctx) * gain + std::max(0.0f, 1 - gain));
+        return std::abs(gain) <= 1e-6f ? value : value * roughen(getNoise(ctx), gain);
     }
     void getTexFloatBounds(float& min, float& max) override {
-        min = max = 0;
-        if (fluid) fluid->getFluidValueRange(min, max);
+        const Range<float> outside{0, 0};
+        Range<float> bounds = outside;
+        if (fluid) fluid->getFluidValueRange(bounds.min, bounds.max);
+        bounds = bounds * scale;
+        if (usesNoise && noise) {
+            const Range<AColor> colors = noise.bounds();
+            const Range<float> values{colors.min.color.intensity(), colors.max.color.intensity()};
+            const Range<float> gains = noiseGain.bounds(), whole{1, 1};
+            bounds = bounds * (ofEnds(values, gains, roughen) | ofEnds(values, whole, roughen));
+        }
+        (bounds | outside).get(min, max);
     }
 
     AColor getTexColor(KeloContext& ctx) override {
@@ -59,6 +69,8 @@ public:
     }
 
 private:
+    static float roughen(float noise, float gain) { return noise * gain + std::max(0.0f, 1 - gain); }
+
     TracePoint inContainer(KeloContext& ctx, const TracePoint& point) const {
         auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
         return object ? TracePoint(object->worldToObjectPoint(ctx, point))
@@ -70,7 +82,8 @@ private:
         const Vector p(inContainer(ctx, ctx.shadeInstance ? ctx.hitPoint + offset : ctx.hitPoint));
         const MovedContext moved(ctx);
         ctx.shadeInstance = nullptr;
-        ctx.hitPoint = TracePoint(containerSize.size() == 3 ? mul(Vector(containerSize.data()), p) : p);
+        ctx.hitPoint = TracePoint(containerSize.size() == 3 ? mul(Vector(containerSize.data()), p) : p) -
+                       ctx.renderer->getFrameData()->getSceneOffset();
         return noise(ctx).color.intensity();
     }
 

@@ -73,8 +73,8 @@ public:
     }
 
     void getTexColorBounds(AColor& min, AColor& max) override {
-        CommonTexture::getTexColorBounds(min, max);
-        (Range<AColor>{min, max} | ground.bounds()).get(min, max);
+        const Range<AColor> shown = image.bounds() | ground.bounds();
+        (modify(shown, secondHost) | ground.bounds() | ColorInput{{}, noUVWColor}.bounds()).get(min, max);
     }
 
     Vector getTexGradient(KeloContext& ctx) override {
@@ -89,16 +89,14 @@ public:
 private:
     AColor evalColor(KeloContext&, bool&) override { return {0, 0, 0, 1}; }
     Vector evalGradient(KeloContext&, bool&) override { return {}; }
-    void getColorBounds(AColor& min, AColor& max) override {
-        (image.bounds() | ground.bounds()).get(min, max);
-    }
+    void getColorBounds(AColor&, AColor&) override {}
 
     // The image's share; none where the point has no place on the map.
     std::optional<float> getCover(KeloContext& ctx) const {
         auto* surface = queryInterface<MappedSurface>(ctx.shadeData);
         bool valid = generator || surface;
         const Vector uvw = generator ? generator->getUVW(ctx, valid)
-                           : surface ? surface->getUVW(ctx, 0)
+                           : surface ? surface->getUVW(ctx, defaultMapChannel)
                                      : Vector();
         if (!valid) return {};
         const float masked = usesKey && hasKeyColor(ctx) != keepsKey ? 1 : mask(ctx);

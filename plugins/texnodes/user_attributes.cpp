@@ -85,7 +85,9 @@ public:
         const auto [v, count] = readAttribute(ctx, name);
         return count == 0 ? otherwise(ctx) : count == 4 ? v[3] : (v[0] + v[1] + v[2]) / float(count);
     }
-    void getTexFloatBounds(float& min, float& max) override { Range<float>{0, 1}.get(min, max); }
+    void getTexFloatBounds(float& min, float& max) override {
+        (Range<float>{0, 1} | otherwise.bounds()).get(min, max);
+    }
 
 private:
     FloatInput otherwise;

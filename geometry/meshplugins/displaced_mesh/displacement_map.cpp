@@ -82,9 +82,10 @@ bool DisplacementMap2d::checkAbort() {
 }
 
 float DisplacementMap2d::readTexture(KeloContext& ctx, MapPoint p) const {
-    ctx.hitPoint = ctx.refPoint = {p.u / size, p.v / size, 0};
-    ctx.surfaceS = float(ctx.hitPoint.x);
-    ctx.surfaceT = float(ctx.hitPoint.y);
+    const TracePoint place(p.u / size, p.v / size, 0);
+    ctx.hitPoint = ctx.refPoint = place - renderer.getFrameData()->getSceneOffset();
+    ctx.surfaceS = float(place.x);
+    ctx.surfaceT = float(place.y);
     ctx.newSerial();
     if (params.colorTexture) return params.colorTexture->getTexColor(ctx).color.intensity();
     return params.floatTexture ? params.floatTexture->getTexFloat(ctx) : 0;

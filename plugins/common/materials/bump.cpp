@@ -110,13 +110,12 @@ Vector BumpSettings::getChange(KeloContext& ctx, const Vector& front) const {
 
 // Without a generator the tangents are those of the surface's default mapping.
 Vector BumpSettings::getTangentChange(KeloContext& ctx, const Vector& mapped, const Vector& front) const {
-    constexpr int defaultChannel = -1;
     auto* surface = uvwGen ? nullptr : queryInterface<MappedSurface>(ctx.shadeData);
     if (!uvwGen && !surface) return {};
     bool valid = true;
     const Temporarily perFace(ctx.rayFlags, ctx.rayFlags | rayFramePerFace);
     const Transform toUVW =
-        uvwGen ? uvwGen->getUVWTransform(ctx, valid) : surface->getUVWTransform(ctx, defaultChannel);
+        uvwGen ? uvwGen->getUVWTransform(ctx, valid) : surface->getUVWTransform(ctx, defaultMapChannel);
     if (!valid) return {};
 
     const Matrix axes = inverse0(toUVW.m);

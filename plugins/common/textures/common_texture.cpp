@@ -10,8 +10,58 @@ namespace KUtils {
 namespace {
 
 constexpr float noColorAlpha = -5e17f; // textures mark points without colour by an alpha below
+constexpr AColor noUVWDefault(0.5f, 0.5f, 0.5f, 1);
+
+// A texture's colour goes through the modifiers as values of one point, or as ranges that hold those of all
+// points.
+struct AtPoint {
+    Color read(TextureInterface* texture) const { return texture->getTexColor(ctx).color; }
+    float read(TextureFloatInterface* texture) const { return texture->getTexFloat(ctx); }
+    KeloContext& ctx;
+};
+struct Everywhere {
+    Range<Color> read(TextureInterface* texture) const {
+        const auto [min, max] = ColorInput{{}, texture}.bounds();
+        return {min.color, max.color};
+    }
+    Range<float> read(TextureFloatInterface* texture) const { return FloatInput{0, texture}.bounds(); }
+};
+
+Color complementOf(const Color& c) { return c.whiteComplement(); }
+float complementOf(float alpha) { return std::max(0.0f, 1 - alpha); }
+template<class Value> Range<Value> complementOf(const Range<Value>& r) {
+    return {complementOf(r.max), complementOf(r.min)};
+}
+template<class Mean> float meanOf(const Color& c, Mean mean) { return mean(c); }
+template<class Mean> Range<float> meanOf(const Range<Color>& r, Mean mean) {
+    return {mean(r.min), mean(r.max)};
+}
+void setOpaque(float& alpha) { alpha = 1; }
+void setOpaque(Range<float>& alphas) { alphas = {1, 1}; }
 
 } // namespace
+
+template<class Place, class Colors, class Numbers>
+void CommonTexture::modify(const Place& place, Colors& color, Numbers& alpha, int host) const {
+    const auto applyInversion = [&] {
+        if (!invert) return;
+        color = complementOf(color);
+        if (invertAlpha) alpha = complementOf(alpha);
+    };
+    if (host == secondHost) {
+        applyInversion();
+        if (alphaFromIntensity) alpha = meanOf(color, luminance);
+    }
+    if (colorMult) color = color * place.read(colorMult);
+    if (colorOffset) color = color + place.read(colorOffset);
+    if (alphaMult) alpha = alpha * place.read(alphaMult);
+    if (alphaOffset) alpha = alpha + place.read(alphaOffset);
+    if (host == firstHost) {
+        applyInversion();
+        if (alphaFromIntensity == 1) alpha = meanOf(color, [](const Color& c) { return c.intensity(); });
+        if (alphaFromIntensity == 2) setOpaque(alpha);
+    }
+}
 
 void CommonTexture::describe(Parameters& table) {
     table.add("compatibility_with", compatibility, 0,
@@ -30,8 +80,7 @@ void CommonTexture::describe(Parameters& table) {
     table.add("color_offset", colorOffset, AColor(0, 0, 0, 0), "An additional offset for the texture color");
     table.add("alpha_mult", alphaMult, 1, "A multiplier for the texture alpha");
     table.add("alpha_offset", alphaOffset, 0, "An additional offset for the texture alpha");
-    table.add("nouvw_color", noUVWColor, AColor(0.5f, 0.5f, 0.5f, 1),
-              "The color when there are no valid uvw coordinates");
+    table.add("nouvw_color", noUVWColor, noUVWDefault, "The color when there are no valid uvw coordinates");
     if (!takesColorParameter()) table.addOutput("color", *this, "The resulting color");
     table.addOutput("out_transparency", transparency, "The resulting transparency");
     table.addOutput("out_alpha", alpha, "The resulting alpha");
@@ -63,54 +112,36 @@ AColor CommonTexture::getTexColor(KeloContext& ctx) {
 
 AColor CommonTexture::modify(KeloContext& ctx, AColor c, int host) const {
     if (ctx.rayFlags & rayRawTexture) return invert ? AColor(-c.color, c.alpha) : c;
-
-    if (host == secondHost) {
-        applyInversion(c);
-        if (alphaFromIntensity) c.alpha = luminance(c.color);
-    }
-    if (colorMult) c.color *= colorMult->getTexColor(ctx).color;
-    if (colorOffset) c.color += colorOffset->getTexColor(ctx).color;
-    if (alphaMult) c.alpha *= alphaMult->getTexFloat(ctx);
-    if (alphaOffset) c.alpha += alphaOffset->getTexFloat(ctx);
-    if (host == firstHost) {
-        applyInversion(c);
-        if (alphaFromIntensity == 1) c.alpha = c.color.intensity();
-        if (alphaFromIntensity == 2) c.alpha = 1;
-    }
+    modify(AtPoint{ctx}, c.color, c.alpha, host);
     return c;
 }
 
-void CommonTexture::applyInversion(AColor& c) const {
-    if (!invert) return;
-    c.color = c.color.whiteComplement();
-    if (invertAlpha) c.alpha = std::max(0.0f, 1 - c.alpha);
+Range<AColor> CommonTexture::modify(const Range<AColor>& bounds, int host) const {
+    Range<Color> colors{bounds.min.color, bounds.max.color};
+    Range<float> alphas{bounds.min.alpha, bounds.max.alpha};
+    modify(Everywhere{}, colors, alphas, host);
+    return {AColor(colors.min, alphas.min), AColor(colors.max, alphas.max)};
 }
 
 AColor CommonTexture::getNoUVWColor(KeloContext& ctx) {
-    AColor c = noUVWColor ? noUVWColor->getTexColor(ctx) : AColor(0.5f, 0.5f, 0.5f, 1);
+    AColor c = noUVWColor ? noUVWColor->getTexColor(ctx) : noUVWDefault;
     if (noUVWColor && compatibility == secondHost) c.alpha = luminance(c.color);
     return c;
 }
 
+Range<AColor> CommonTexture::getNoUVWBounds() const {
+    Range<AColor> bounds = ColorInput{noUVWDefault, noUVWColor}.bounds();
+    if (noUVWColor && compatibility == secondHost) {
+        bounds.min.alpha = luminance(bounds.min.color);
+        bounds.max.alpha = luminance(bounds.max.color);
+    }
+    return bounds;
+}
+
 void CommonTexture::getTexColorBounds(AColor& min, AColor& max) {
     getColorBounds(min, max);
-    if (invert) {
-        applyInversion(min);
-        applyInversion(max);
-        for (int i = 0; i < 3; i++)
-            if (min.color[i] > max.color[i]) std::swap(min.color[i], max.color[i]);
-        if (min.alpha > max.alpha) std::swap(min.alpha, max.alpha);
-    }
-    if (alphaFromIntensity) {
-        min.alpha = min.color.intensity();
-        max.alpha = max.color.intensity();
-    }
-    const Range<float> alphas = Range<float>{min.alpha, max.alpha} * FloatInput{1, alphaMult}.bounds() +
-                                FloatInput{0, alphaOffset}.bounds();
-    (Range<AColor>{min, max} * ColorInput{filled<AColor>(1), colorMult}.bounds() +
-     ColorInput{{}, colorOffset}.bounds())
-        .get(min, max);
-    alphas.get(min.alpha, max.alpha);
+    const Range<AColor> bounds = modify({min, max}, compatibility);
+    (mayLackPlace() ? bounds | getNoUVWBounds() : bounds).get(min, max);
 }
 
 Vector CommonTexture::getTexGradient(KeloContext& ctx) {
@@ -125,6 +156,12 @@ Vector CommonTexture::getTexGradient(KeloContext& ctx) {
 
 AColor CommonTexture::Transparency::getTexColor(KeloContext& ctx) {
     return AColor(Color(1 - texture.getTexColor(ctx).alpha), 1);
+}
+
+void CommonTexture::Transparency::getTexColorBounds(AColor& min, AColor& max) {
+    texture.getTexColorBounds(min, max);
+    std::swap(min, max);
+    for (AColor* end : {&min, &max}) *end = AColor(Color(1 - end->alpha), 1);
 }
 
 void CommonTexture::FloatOutput::getTexFloatBounds(float& min, float& max) {

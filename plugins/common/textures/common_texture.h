@@ -4,6 +4,7 @@
 // alpha, intensity and transparency as outputs beside its colour.
 
 #include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/textures/range.h"
 #include "plugins/common/textures/shade_cache.h"
 #include "plugins/common/textures/texture.h"
 
@@ -35,23 +36,29 @@ protected:
     virtual Vector evalGradient(KeloContext&, bool& valid) = 0;
     virtual void getColorBounds(AColor& min, AColor& max) = 0;
 
+    virtual bool mayLackPlace() const { return false; }
+
     AColor getNoUVWColor(KeloContext&);
+    Range<AColor> getNoUVWBounds() const;
 
     // The modifiers, for textures that apply them in an order of their own.
     AColor modify(KeloContext&, AColor, int host) const; // all of them, in a Compatibility's order
-    void applyInversion(AColor&) const;
+    Range<AColor> modify(const Range<AColor>& bounds, int host) const;
     TextureInterface *colorMult = nullptr, *colorOffset = nullptr, *noUVWColor = nullptr;
     TextureFloatInterface *alphaMult = nullptr, *alphaOffset = nullptr;
     int alphaFromIntensity, invert, invertAlpha, compatibility;
     ShadeCache<AColor, rayNoResultCache> cache;
 
 private:
+    template<class Place, class Colors, class Numbers>
+    void modify(const Place&, Colors&, Numbers&, int host) const;
+
     class Transparency : public TextureInterface {
     public:
         explicit Transparency(CommonTexture& texture) : texture(texture) {}
         PluginBase* getPlugin() override { return nullptr; }
         AColor getTexColor(KeloContext&) override;
-        void getTexColorBounds(AColor& min, AColor& max) override { texture.getTexColorBounds(min, max); }
+        void getTexColorBounds(AColor& min, AColor& max) override;
         Vector getTexGradient(KeloContext& ctx) override { return -texture.getTexGradient(ctx); }
 
     private:

@@ -48,6 +48,11 @@ class FalloffTexture : public WithGpuText<Blending_Texture_3d, writeFalloffForGp
 public:
     using WithGpuText::WithGpuText;
 
+    void frameBegin(KeloRenderer* renderer) override {
+        Blending_Texture_3d::frameBegin(renderer);
+        usesInput = usesInput && paramList.isSet("blend_input");
+    }
+
 protected:
     void describe(Parameters&, const char* types);
     virtual float getFalloff(KeloContext& ctx) const { return falloff.getAmount(ctx); }

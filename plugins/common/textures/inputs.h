@@ -54,9 +54,12 @@ using VectorInput = Input<Vector>;
 // A plain colour with a texture laid over it.
 struct TextureOverColor {
     Color operator()(KeloContext& ctx) const { return evalTextureOverColor(ctx, over.texture, plain, mult); }
-    Range<AColor> bounds() const { // of an opaque texture
-        const Range<AColor> own{AColor(plain), AColor(plain)};
-        return over ? own * (1 - mult) + over.bounds() * mult : own;
+    Range<AColor> bounds() const { // of the colour
+        const Range<AColor> own{AColor(plain), AColor(plain)}, textured = over.bounds();
+        if (!over || mult < 1e-12f) return own;
+        const Range<float> clear{1 - mult * saturated(textured.max.alpha),
+                                 1 - mult * saturated(textured.min.alpha)};
+        return own * clear + textured * mult;
     }
 
     ColorInput over;

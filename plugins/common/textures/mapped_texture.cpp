@@ -81,13 +81,17 @@ Vector MappedTexture::evalGradient(KeloContext& ctx, bool& valid) {
     UVWPoint p;
     valid = findPlace(ctx, p, true);
     if (!valid) return {};
-    const Vector gradient = evalUVWGradient(ctx, p);
-    bool mapped = uvwGenerator;
-    const Transform toUVW = mapped ? uvwGenerator->getUVWTransform(ctx, mapped) : Transform();
-    if (!mapped) return gradient;
-    Matrix axes = inverse0(toUVW.m);
+    Matrix axes = inverse0(getMapSteps(ctx));
     for (Vector& axis : axes.f) axis = normalize0(axis);
-    return axes * gradient;
+    return axes * evalUVWGradient(ctx, p);
+}
+
+// From steps in the world.
+Matrix MappedTexture::getMapSteps(KeloContext& ctx) {
+    bool ignored = true;
+    return mapsSpace      ? getObjectSteps(ctx)
+           : uvwGenerator ? uvwGenerator->getUVWTransform(ctx, ignored).m
+                          : getSurfaceMap(ctx).transform.m;
 }
 
 bool MappedTexture::findPlace(KeloContext& ctx, UVWPoint& p, bool wantFootprint) {
@@ -120,25 +124,22 @@ void MappedTexture::mapBySpace(KeloContext& ctx, UVWPoint& p) {
         p.uvw = ctx.rayDir;
         return;
     }
-    auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
-    p.uvw = object ? object->worldToObjectPoint(ctx, ctx.hitPoint) : Vector(ctx.hitPoint);
-    Matrix toObject = Matrix::identity();
-    if (object)
-        for (Vector& axis : toObject.f) axis = object->worldToObjectVector(ctx, axis);
-    p.footprint = getMappedFootprint(ctx, toObject);
+    p.uvw = getObjectPoint(ctx, ctx.hitPoint);
+    p.footprint = getMappedFootprint(ctx, getObjectSteps(ctx));
+}
+
+MappedUVW MappedTexture::getSurfaceMap(KeloContext& ctx) {
+    if (const MappedUVW* known = surfaceMaps.find(ctx)) return *known;
+    MappedUVW map;
+    auto* surface = queryInterface<MappedSurface>(ctx.shadeData);
+    map.valid = surface;
+    if (surface) map.transform = surface->getUVWTransform(ctx, defaultMapChannel);
+    surfaceMaps.store(ctx, map);
+    return map;
 }
 
 bool MappedTexture::mapBySurface(KeloContext& ctx, UVWPoint& p, bool wantFootprint) {
-    MappedUVW map;
-    if (const MappedUVW* known = surfaceMaps.find(ctx)) {
-        map = *known;
-    } else {
-        constexpr int defaultChannel = -1;
-        auto* surface = queryInterface<MappedSurface>(ctx.shadeData);
-        map.valid = surface;
-        if (surface) map.transform = surface->getUVWTransform(ctx, defaultChannel);
-        surfaceMaps.store(ctx, map);
-    }
+    const MappedUVW map = getSurfaceMap(ctx);
     p.uvw = map.transform * Vector(ctx.hitPoint - ctx.refPoint);
     if (wantFootprint) p.footprint = getMappedFootprint(ctx, map.transform.m);
     return map.valid;

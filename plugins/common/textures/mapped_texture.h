@@ -53,9 +53,13 @@ private:
     Vector evalGradient(KeloContext&, bool& valid) override;
     void getColorBounds(AColor& min, AColor& max) override { getBounds(min, max); }
 
+    bool mayLackPlace() const override { return !mapsSpace || placementType != 0; }
+
     bool findMap(KeloContext&, UVWPoint&, bool wantFootprint);
     void mapBySpace(KeloContext&, UVWPoint&);
     bool mapBySurface(KeloContext&, UVWPoint&, bool wantFootprint);
+    MappedUVW getSurfaceMap(KeloContext&);
+    Matrix getMapSteps(KeloContext&);
     void crop(UVWPoint&) const;
     bool place(UVWPoint&) const;
     void shake(UVWPoint&) const;

@@ -1,6 +1,7 @@
 #include "plugins/common/textures/mapped_texture.h"
 
 #include <kelo/renderer.h>
+#include <kelo/sequence.h>
 #include <kelo/shade_data.h>
 
 #include <cstring>
@@ -38,12 +39,13 @@ int MappedTexture::writeSource(const char* output, const char*, const char* mode
     KeloContext* ctx = renderer->getThreadData(0)->newContext();
     ctx->setRay(0, 0, {{}, {0, 0, -1}}, rayEvaluation, 0, 0, unlimited, nullptr, Color::white());
     ctx->shadeData = &surface;
+    const TracePoint offset = renderer->getFrameData()->getSceneOffset();
     for (int y = 0; y < size; y++)
         for (int x = 0; x < size; x++) {
             const Vector uvw((float(x) + 0.5f) * pixel, 1 - (float(y) + 0.5f) * pixel, 0);
             ctx->surfaceS = uvw.x;
             ctx->surfaceT = uvw.y;
-            ctx->hitPoint = ctx->refPoint = TracePoint(uvw);
+            ctx->hitPoint = ctx->refPoint = TracePoint(uvw) - offset;
             ctx->setRayResult(hitSurface, nullptr);
             pixels.push_back(packARGB(evalAtFiltered(*ctx, {uvw, {pixel, pixel, 0}})));
         }

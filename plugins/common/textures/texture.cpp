@@ -21,12 +21,28 @@ Vector getMappedFootprint(const KeloContext& ctx, const Matrix& toUVW) {
     return getSpan(toUVW * ctx.dPdx, toUVW * ctx.dPdy);
 }
 
+TracePoint getWorldPoint(const KeloContext& ctx, const TracePoint& point) {
+    return point + ctx.renderer->getFrameData()->getSceneOffset();
+}
+
+Vector getObjectPoint(KeloContext& ctx, const TracePoint& point) {
+    auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
+    return object ? object->worldToObjectPoint(ctx, point) : Vector(getWorldPoint(ctx, point));
+}
+
+Matrix getObjectSteps(KeloContext& ctx) {
+    Matrix steps = Matrix::identity();
+    if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance))
+        for (Vector& axis : steps.f) axis = object->worldToObjectVector(ctx, axis);
+    return steps;
+}
+
 static Vector askForRestPoint(KeloContext& ctx) {
     if (auto* reference = queryInterface<ReferencedSurface>(ctx.shadeInstance))
         return reference->getReferencePoint(ctx);
     auto* instance = queryInterface<DefaultKeloShadeInstance>(ctx.shadeInstance);
     const TracePoint point = instance ? TracePoint(instance->getWorldPosition(ctx, 1)) : ctx.refPoint;
-    return Vector(point + ctx.renderer->getFrameData()->getSceneOffset());
+    return Vector(getWorldPoint(ctx, point));
 }
 
 // Planes, proxies and subdivided meshes answer for the current point, which bump mapping moves beside the

@@ -29,10 +29,18 @@ public:
 inline float fraction(float x) { return x - std::floor(x); }
 inline float saturated(float x) { return x > 0 ? std::min(x, 1.0f) : 0; } // 0 for what is no number
 
+constexpr int defaultMapChannel = -1; // of a mapped surface: whichever it has
+
 // The box around the origin and two steps.
 Vector getSpan(const Vector& a, const Vector& b);
 // The size of a pixel in uvw space: the box around the origin and both steps to the next pixel.
 Vector getMappedFootprint(const KeloContext&, const Matrix& toUVW);
+
+// Points of a context count from the scene's offset.
+TracePoint getWorldPoint(const KeloContext&, const TracePoint&);
+// On the hit object; where there is none, in the world.
+Vector getObjectPoint(KeloContext&, const TracePoint&);
+Matrix getObjectSteps(KeloContext&); // from steps in the world
 
 // Where in the world the hit lay before its object moved or bent.
 Vector getRestPoint(KeloContext&);

@@ -51,28 +51,24 @@ float getShape(int shape, const Vector& p) {
     }
 }
 
-// Of a direction or a point of the world. The camera's axes count, but not where it stands.
-template<class ToObject>
-float getCoordinate(KeloContext& ctx, int axis, const Vector& inWorld, ToObject toObject) {
-    if (axis < localX || axis > cameraZ) return 0;
-    if (axis >= cameraX) return (ctx.renderer->getFrameData()->worldToCam.m * inWorld)[axis - cameraX];
-    if (axis >= worldX) return inWorld[axis - worldX];
-    auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
-    return (object ? toObject(*object) : inWorld)[axis - localX];
-}
-
 float getFacing(KeloContext& ctx, int axis) {
-    if (axis == view) return std::abs(dot(ctx.rayDir, ctx.normal));
-    return std::abs(getCoordinate(ctx, axis, ctx.normal, [&](ObjectShadeInstance& object) {
-        return object.worldToObjectVector(ctx, ctx.normal);
-    }));
+    const Vector& n = ctx.normal;
+    if (axis == view) return std::abs(dot(ctx.rayDir, n));
+    if (axis < localX || axis > cameraZ) return 0;
+    const Vector turned = axis >= cameraX  ? ctx.renderer->getFrameData()->worldToCam.m * n
+                          : axis >= worldX ? n
+                                           : getObjectSteps(ctx) * n;
+    return std::abs(turned[(axis - localX) % 3]);
 }
 
 float getPlace(KeloContext& ctx, int axis) {
-    const float coordinate = getCoordinate(
-        ctx, axis == view ? worldZ : axis, Vector(ctx.hitPoint),
-        [&](ObjectShadeInstance& object) { return object.worldToObjectPoint(ctx, ctx.hitPoint); });
-    return axis == cameraZ ? -coordinate : coordinate;
+    if (axis == view) axis = worldZ;
+    if (axis < localX || axis > cameraZ) return 0;
+    const TracePoint& hit = ctx.hitPoint;
+    const Vector place = axis >= cameraX  ? Vector(ctx.renderer->getFrameData()->worldToCam * hit)
+                         : axis >= worldX ? Vector(getWorldPoint(ctx, hit))
+                                          : getObjectPoint(ctx, hit);
+    return axis == cameraZ ? -place.z : place[(axis - localX) % 3];
 }
 
 class TexOstrelGrad : public OstrelTexture {

@@ -156,6 +156,7 @@ TEST(Patterns, FollowTheSurfaceAndTheRay) {
          {half, 0, -half},
          1 / 3.0f},
         {"TexFalloff", R"("use_blend_input": true, "blend_input": 0.2)", {0, 0, 1}, {1, 0, 0}, 0.2f},
+        {"TexFalloff", R"("use_blend_input": true)", {0, 0, 1}, {0, 0, -1}, 0},
     };
     for (const Case& c : cases) {
         OneTexture texture(c.type, c.params);
@@ -337,7 +338,7 @@ TEST(Sampler, TellsThePointInEachSpace) {
     ctx.imageX = 10.7;
     ctx.imageY = 3.2;
     const std::pair<const char*, Vector> cases[] = {
-        {"point", {11, 2, 3}},         {"pointObject", {1, 2, 3}},
+        {"point", {11, 2, 3}},         {"pointObject", {11, 2, 3}},
         {"pointCamera", {2, -1, -2}},  {"pixelCenter", {10.5f, 476.5f, 0}},
         {"uvCoord", {0.1f, 0.2f, 0}},  {"tangentUCamera", {0, -1, 0}},
         {"tangentVCamera", {1, 0, 0}}, {"view_dir", {0, 0, -1}}};

@@ -25,7 +25,14 @@ public:
                   "into account");
     }
 
-    void getTexColorBounds(AColor& min, AColor& max) override { (a.bounds() | b.bounds()).get(min, max); }
+    void getTexColorBounds(AColor& min, AColor& max) override {
+        const Range<AColor> under = a.bounds(), over = b.bounds();
+        const Range<float> amounts = amount.bounds(), covers{over.min.alpha, over.max.alpha}, whole{1, 1};
+        if (composite)
+            (over * amounts + under * (whole - amounts * covers)).get(min, max);
+        else
+            mixedBounds(under, over, amounts).get(min, max);
+    }
 
     Vector getTexGradient(KeloContext& ctx) override {
         const float cover = composite ? b(ctx).alpha : 1;

@@ -31,7 +31,8 @@ public:
 
     AColor getTexColor(KeloContext& ctx) override {
         auto* surface = queryInterface<MappedSurface>(ctx.shadeData);
-        const Matrix toMap = surface ? surface->getUVWTransform(ctx, 0).m : Matrix::identity();
+        const Matrix toMap =
+            surface ? surface->getUVWTransform(ctx, defaultMapChannel).m : Matrix::identity();
         Vector sum;
         auto add = [&](const Vector& direction, float weight) {
             const Vector n = normalize0(direction);

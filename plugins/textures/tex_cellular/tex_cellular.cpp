@@ -153,7 +153,9 @@ private:
     bool fractal;
     float iterations, roughness;
     Output<Vector> components{
-        {[this](KeloContext& ctx) { return points.findNearest(Vector(ctx.hitPoint)).distances; },
+        {[this](KeloContext& ctx) {
+             return points.findNearest(Vector(getWorldPoint(ctx, ctx.hitPoint))).distances;
+         },
          [] { return Range<Vector>::between(0, unlimited); }}};
 };
 

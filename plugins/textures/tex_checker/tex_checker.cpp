@@ -49,7 +49,11 @@ private:
         return mix(black(ctx), white(ctx), share + (1 - contrast(ctx)) * (0.5f - share));
     }
 
-    void getBounds(AColor& min, AColor& max) override { (white.bounds() | black.bounds()).get(min, max); }
+    void getBounds(AColor& min, AColor& max) override {
+        const auto [low, high] = contrast.bounds();
+        const float reach = std::max(std::abs(low), std::abs(high)) / 2;
+        mixedBounds(black.bounds(), white.bounds(), {0.5f - reach, 0.5f + reach}).get(min, max);
+    }
 
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
         return getIntensityGradient(ctx, p) * 100;

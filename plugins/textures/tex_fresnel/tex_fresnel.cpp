@@ -62,8 +62,12 @@ public:
     }
 
     void getTexColorBounds(AColor& min, AColor& max) override {
-        (white.color.orElse(AColor(1, 1, 1, 1)).bounds() | black.color.orElse(AColor(0, 0, 0, 1)).bounds())
-            .get(min, max);
+        (getBounds(white) | getBounds(black)).get(min, max);
+        if (invert) {
+            std::swap(min, max);
+            min = whiteComplement(min);
+            max = whiteComplement(max);
+        }
     }
 
 private:
@@ -80,10 +84,15 @@ private:
         return totalReflection ? float(ctx.isShadowRay()) : getFresnel(ctx.rayDir, normal, refracted, ior);
     }
 
-    AColor getColor(KeloContext& ctx, const Side& side) const {
-        const AColor c = side.color(ctx);
+    AColor getColor(KeloContext& ctx, const Side& side) const { return scale(side.color(ctx), side); }
+    AColor scale(const AColor& c, const Side& side) const {
         if (!side.color) return c;
         return AColor(multIsExponent ? pow_color(c.color, side.mult) : c.color * side.mult);
+    }
+    Range<AColor> getBounds(const Side& side) const {
+        const auto [min, max] = side.color.bounds();
+        const AColor a = scale(min, side), b = scale(max, side);
+        return {lesser(a, b), greater(a, b)};
     }
 
     Index fresnelIor, refractIor;

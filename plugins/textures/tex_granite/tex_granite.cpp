@@ -49,7 +49,10 @@ private:
     }
 
     void getBounds(AColor& min, AColor& max) override {
-        (color1.bounds() | color2.bounds() | color3.bounds() | filler.bounds()).get(min, max);
+        const Range<AColor> spots = color1.bounds() | color2.bounds() | color3.bounds(),
+                            gaps = filler.bounds();
+        const Range<AColor> overlap = creases ? spots : spots + spots - gaps;
+        (spots | gaps | overlap).get(min, max);
     }
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
         return getIntensityGradient3D(ctx, p);

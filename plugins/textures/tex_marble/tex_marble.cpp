@@ -51,7 +51,10 @@ private:
                noise->fractalNoise(params, uvw.x * scale.r, uvw.y * scale.g, uvw.z * scale.b, true);
     }
 
-    void getBounds(AColor& min, AColor& max) override { (filler.bounds() | vein.bounds()).get(min, max); }
+    void getBounds(AColor& min, AColor& max) override {
+        const float c = saturated(contrast.bounds().max);
+        mixedBounds(vein.bounds(), filler.bounds(), {0, c + 1 + std::max(0.0f, c - 0.5f)}).get(min, max);
+    }
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
         return getIntensityGradient3D(ctx, p);
     }

@@ -79,10 +79,7 @@ public:
 
 private:
     Vector findPoint(KeloContext& ctx) const {
-        if (mapsSpace && ctx.hasHit()) {
-            auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
-            return object ? object->worldToObjectPoint(ctx, ctx.hitPoint) : Vector(ctx.hitPoint);
-        }
+        if (mapsSpace && ctx.hasHit()) return getObjectPoint(ctx, ctx.hitPoint);
         if (!generator) return mapsSpace ? ctx.rayDir : Vector();
         bool valid = false;
         const Vector uvw = generator->getUVW(ctx, valid);

@@ -33,8 +33,8 @@ public:
     void getTexColorBounds(AColor& min, AColor& max) override {
         const Range<float> r = red.bounds(), g = green.bounds(), b = blue.bounds();
         const Color low(r.min, g.min, b.min), high(r.max, g.max, b.max);
-        min = AColor(invert ? Color::white() - high : low);
-        max = AColor(invert ? Color::white() - low : high);
+        min = AColor(invert ? high.whiteComplement() : low, alpha.bounds().min);
+        max = AColor(invert ? low.whiteComplement() : high, alpha.bounds().max);
     }
 
     Vector getTexGradient(KeloContext& ctx) override {

@@ -51,15 +51,12 @@ private:
     KeloCameraSampler* motion = nullptr;
 };
 
-Vector getPoint(KeloContext& ctx) { return Vector(ctx.hitPoint + frameOf(ctx).getSceneOffset()); }
+Vector getPoint(KeloContext& ctx) { return Vector(getWorldPoint(ctx, ctx.hitPoint)); }
 Vector getReferencePoint(KeloContext& ctx) {
     auto* reference = queryInterface<ReferencedSurface>(ctx.shadeInstance);
     return reference ? reference->getReferencePoint(ctx) : getPoint(ctx);
 }
-Vector getObjectPoint(KeloContext& ctx) {
-    auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
-    return object ? object->worldToObjectPoint(ctx, ctx.hitPoint) : Vector(ctx.hitPoint);
-}
+Vector getPointOnObject(KeloContext& ctx) { return getObjectPoint(ctx, ctx.hitPoint); }
 Vector getCameraPoint(KeloContext& ctx) { return CameraSpace(ctx).getPoint(ctx.hitPoint); }
 
 Vector getReferenceNormal(KeloContext& ctx) {
@@ -158,7 +155,7 @@ public:
 
         table.addOutput("point", place(getPoint), "The shading point in world space");
         table.addOutput("pointReference", place(getReferencePoint), "The shading point in reference space");
-        table.addOutput("pointObject", place(getObjectPoint), "The shading point in object space");
+        table.addOutput("pointObject", place(getPointOnObject), "The shading point in object space");
         table.addOutput("pointCamera", place(getCameraPoint), "The shading point in camera space");
         table.addOutput("normal", direction(&KeloContext::normal), "The smooth normal in world space");
         table.addOutput("normalReference", direction(getReferenceNormal),

@@ -45,15 +45,16 @@ public:
         generator = getUVWGen(uvwgen);
         const float angle = windDegrees * pi / 180;
         grid.buildSpectrum(
-            {std::cos(angle) * windSpeed, std::sin(angle) * windSpeed, windAlignment, patchSize}, seed);
-        grid.animate(renderer->getFrameData()->t * 0.1 * rate, renderer->getSequenceData()->threadManager);
+            {std::cos(angle) * windSpeed, std::sin(angle) * windSpeed, windAlignment, patchSize}, seed,
+            *renderer->getSequenceData());
+        grid.animate(renderer->getFrameData()->t * 0.1 * rate, *renderer->getSequenceData());
     }
 
     AColor getTexColor(KeloContext& ctx) override {
         bool valid = true;
-        const Vector p = mapsSpace   ? (ctx.hasHit() ? Vector(ctx.hitPoint) : ctx.rayDir)
-                         : generator ? generator->getUVW(ctx, valid)
-                                     : Vector();
+        const TracePoint p = !mapsSpace     ? TracePoint(generator ? generator->getUVW(ctx, valid) : Vector())
+                             : ctx.hasHit() ? getWorldPoint(ctx, ctx.hitPoint)
+                                            : TracePoint(ctx.rayDir);
         return valid ? toColor(grid.sample(p.x, p.y)) : AColor();
     }
 

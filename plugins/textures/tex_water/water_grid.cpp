@@ -33,6 +33,10 @@ std::array<float, 4> getCatmullRomWeights(float t) {
     return {outer(t + 1), inner(t), inner(1 - t), outer(2 - t)};
 }
 
+bool isAborted(const KeloSequenceData& sequence) {
+    return sequence.progress && sequence.progress->GetAbort();
+}
+
 } // namespace
 
 Complex WaterGrid::getWaveVector(size_t cell) const {
@@ -40,46 +44,66 @@ Complex WaterGrid::getWaveVector(size_t cell) const {
     return Complex(float(row - side / 2), float(column - side / 2)) * (2 * pi / weather->patchSize);
 }
 
-void WaterGrid::buildSpectrum(const Weather& now, int seed) {
+template<class Visit>
+bool WaterGrid::forEachCell(const KeloSequenceData& sequence, const Visit& visit) const {
+    const size_t across = size_t(side);
+    parallelFor(sequence.threadManager, side, [&](int row) {
+        if (isAborted(sequence)) return;
+        for (size_t i = size_t(row) * across, end = i + across; i < end; i++) visit(i);
+    });
+    return !isAborted(sequence);
+}
+
+void WaterGrid::buildSpectrum(const Weather& now, int seed, const KeloSequenceData& sequence) {
     if (weather == now) return;
     weather = now;
     const bool calm =
         now.windX * now.windX + now.windY * now.windY < 1e-6f || !(std::abs(now.patchSize) > 1e-9f);
     spectrum.resize(calm ? 0 : size_t(side) * size_t(side));
-    SinRandom random(seed);
-    for (size_t i = 0; i < spectrum.size(); i++)
-        spectrum[i] = drawGaussianPair(random) * float(std::sqrt(getWavePower(getWaveVector(i), now) / 2));
+    if (calm) return;
+    SinRandom random(seed); // each draw follows from the last
+    for (size_t i = 0; i < spectrum.size(); i++) {
+        if (i % size_t(side) == 0 && isAborted(sequence)) break;
+        spectrum[i] = drawGaussianPair(random);
+    }
+    const bool complete = forEachCell(sequence, [&](size_t i) {
+        spectrum[i] *= float(std::sqrt(getWavePower(getWaveVector(i), now) / 2));
+    });
+    if (!complete) *this = WaterGrid(side);
 }
 
-void WaterGrid::animate(double time, ThreadManager* threads) {
+void WaterGrid::animate(double time, const KeloSequenceData& sequence) {
     surface.resize(spectrum.size());
     extremes = {};
     if (spectrum.empty()) return;
 
     std::vector<Complex> height(spectrum.size()), slopeX(height), slopeY(height);
-    for (size_t i = 0; i < spectrum.size(); i++) {
+    forEachCell(sequence, [&](size_t i) {
         const Complex k = getWaveVector(i);
         const float length = std::abs(k);
         height[i] = spectrum[i] * Complex(std::polar(1.0, -time * std::sqrt(length * gravity)));
-        if (length == 0) continue;
+        if (length == 0) return;
         slopeX[i] = {0, -k.real() / length * height[i].imag()};
         slopeY[i] = {0, -k.imag() / length * height[i].imag()};
-    }
-    for (auto* field : {&height, &slopeX, &slopeY}) fft2d(*field, side, side, fftBackwards, threads);
+    });
+    for (auto* field : {&height, &slopeX, &slopeY})
+        if (!isAborted(sequence)) fft2d(*field, side, side, fftBackwards, sequence.threadManager);
 
     // The spectrum has its middle at side / 2, which turns every other cell over.
-    for (size_t i = 0; i < surface.size(); i++) {
-        const float sign = (int(i) / side + int(i)) % 2 ? -1 : 1;
-        const Vector cell =
-            Vector(0.29f * slopeX[i].imag(), 0.29f * slopeY[i].imag(), height[i].real()) * sign;
-        extremes = extremes | Range<Vector>{cell, cell};
-        surface[i] = Vector(-cell.x, -cell.y, cell.z) * 0.25f;
-    }
+    forEachCell(sequence, [&](size_t i) {
+        const float sign = (int(i) / side + int(i)) % 2 ? -0.25f : 0.25f;
+        surface[i] = Vector(-0.29f * slopeX[i].imag(), -0.29f * slopeY[i].imag(), height[i].real()) * sign;
+    });
+    for (const Vector& cell : surface) extremes = extremes | Range<Vector>{cell, cell};
+    constexpr float overshoot = 0.28125f; // of the weights between the cells
+    const Vector beyond = (extremes.max - extremes.min) * overshoot;
+    extremes = {extremes.min - beyond, extremes.max + beyond};
 }
 
-Vector WaterGrid::sample(float u, float v) const {
+Vector WaterGrid::sample(double u, double v) const {
     if (surface.empty()) return {};
-    const float x = saturated(fraction(u)) * float(side), y = saturated(fraction(v)) * float(side);
+    auto toCells = [this](double t) { return saturated(float(t - std::floor(t))) * float(side); };
+    const float x = toCells(u), y = toCells(v);
     const auto across = getCatmullRomWeights(fraction(x)), down = getCatmullRomWeights(fraction(y));
     Vector sum;
     for (int j = 0; j < 4; j++)

@@ -6,6 +6,8 @@
 #include "plugins/common/fft.h"
 #include "plugins/common/textures/range.h"
 
+#include <kelo/sequence.h>
+
 #include <optional>
 #include <vector>
 
@@ -23,15 +25,18 @@ class WaterGrid {
 public:
     explicit WaterGrid(int side = 0) : side(side) {} // a power of two
 
-    void buildSpectrum(const Weather&, int seed); // keeps the waves while the weather stays
-    void animate(double time, ThreadManager*);
+    // Both end early where the user wants no more of it.
+    void buildSpectrum(const Weather&, int seed, const KeloSequenceData&); // keeps the waves of this weather
+    void animate(double time, const KeloSequenceData&);
 
     // The two slopes and the height; zero in a calm.
-    Vector sample(float u, float v) const;
+    Vector sample(double u, double v) const;
     Range<Vector> getExtremes() const { return extremes; }
 
 private:
     Complex getWaveVector(size_t cell) const;
+    // visit(cell), on all threads. False when it was broken off.
+    template<class Visit> bool forEachCell(const KeloSequenceData&, const Visit& visit) const;
 
     int side;
     std::optional<Weather> weather;

@@ -36,16 +36,10 @@ public:
 
 private:
     Vector map(KeloContext& ctx, const TracePoint& point) const {
-        auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);
-        return Vector(placement * (object ? object->worldToObjectPoint(ctx, point) : Vector(point)));
+        return Vector(placement * getObjectPoint(ctx, point));
     }
 
-    Matrix getSteps(KeloContext& ctx) const {
-        Matrix toObject = Matrix::identity() * footprintScale;
-        if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance))
-            for (Vector& axis : toObject.f) axis = object->worldToObjectVector(ctx, axis);
-        return placement.m * toObject;
-    }
+    Matrix getSteps(KeloContext& ctx) const { return placement.m * (getObjectSteps(ctx) * footprintScale); }
 
     TraceTransform placement;
     float footprintScale;
