@@ -1,5 +1,7 @@
 #include "geometry/mesh/mesh_info.h"
 
+#include "geometry/mesh/twins.h"
+
 #include <kelo/context.h>
 
 using namespace KUtils;
@@ -71,10 +73,11 @@ Vector DefMeshInfo::getRoundedEdgeNormal(int face, const float w[3], float radiu
     return roundedEdges.get([this] { return RoundedEdges(*this); }).getNormal(*this, face, w, radius);
 }
 
-// Faces count by their angle at the vertex.
+// Faces count by their angle at the vertex. Vertices at one place have one normal.
 const std::vector<Vector>& DefMeshInfo::getVertexNormals() {
     return vertexNormals.get([this] {
-        std::vector<Vector> sums(vertices.count());
+        const std::vector<int> twins = findTwins(*this);
+        std::vector<Vector> sums(twins.size()), normals;
         for (int face = 0; face < faceCount; face++) {
             const Vector normal = normalize0(getGeometricNormal(face));
             for (int k = 0; k < 3; k++) {
@@ -82,11 +85,11 @@ const std::vector<Vector>& DefMeshInfo::getVertexNormals() {
                 const float cosine =
                     dot(normalize0(corner(face, (k + 1) % 3) - p), normalize0(corner(face, (k + 2) % 3) - p));
                 if (cosine > -1 && cosine < 1)
-                    sums[size_t(faces[3 * face + k])] += normal * std::acos(cosine);
+                    sums[size_t(twins[size_t(faces[3 * face + k])])] += normal * std::acos(cosine);
             }
         }
-        for (Vector& normal : sums) normal = normalize0(normal);
-        return sums;
+        for (int twin : twins) normals.push_back(normalize0(sums[size_t(twin)]));
+        return normals;
     });
 }
 

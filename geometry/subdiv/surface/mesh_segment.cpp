@@ -1,6 +1,10 @@
 #include "geometry/subdiv/surface/mesh_segment.h"
 
+#include "geometry/mesh/twins.h"
+
 namespace KUtils {
+
+static constexpr float farthest = 1e18f; // that trees can hold
 
 MeshSegment::MeshSegment(BaseMeshInstance& instance, Segment segment)
     : instance(instance),
@@ -32,13 +36,15 @@ bool MeshSegment::hasArea(int face) const {
            std::isfinite(mesh(lastEnd()).getGeometricNormal(face).length());
 }
 
-TriMesh MeshSegment::toTriMesh() const {
+TriMesh MeshSegment::toTriMesh(bool welded) const {
+    const std::vector<int> twins = welded ? findTwins(mesh()) : std::vector<int>();
     TriMesh copy;
     copy.vertices().assign(mesh().getVertices(), mesh().getVertices() + mesh().getNumVertices());
     copy.faces.resize(size_t(mesh().getNumFaces()));
     for (int f = 0; f < copy.faceCount(); f++)
         for (int k = 0; k < 3; k++) {
-            copy.faces[f].vertex[k] = mesh().getFaces()[3 * f + k];
+            const int vertex = mesh().getFaces()[3 * f + k];
+            copy.faces[f].vertex[k] = welded ? twins[vertex] : vertex;
             copy.faces[f].edgeValue[k] = mesh().isEdgeShown(f, k) ? 1 : -1;
         }
     return copy;
@@ -52,13 +58,13 @@ MovingBox MeshSegment::getBox() const {
     MovingBox box;
     for (int vertex = 0; vertex < mesh().getNumVertices(); vertex++) {
         const Vector start(getVertex(0, vertex)), end(getVertex(lastEnd(), vertex));
-        if (std::isfinite(start.lengthSqr() + end.lengthSqr())) add(box, start, end);
+        if (start.length() + end.length() < farthest) add(box, start, end);
     }
     return box;
 }
 
 MovingBox widen(MovingBox box, float margin) {
-    constexpr float rounding = 1e-5f, farthest = 1e18f;
+    constexpr float rounding = 1e-5f;
     if (box.isEmpty()) return {};
     for (StaticBox* part : {&box.b, &box.d})
         for (int i = 0; i < 3; i++) {
@@ -70,8 +76,8 @@ MovingBox widen(MovingBox box, float margin) {
     return box;
 }
 
-RimOwners::RimOwners(const MeshSegment& segment) : faces(segment.mesh().getFaces()) {
-    TriMesh mesh = segment.toTriMesh();
+RimOwners::RimOwners(const MeshSegment& segment) {
+    TriMesh mesh = segment.toTriMesh(true);
     mesh.buildEdges();
     std::vector<int> ownerOfEdge(mesh.edges.size(), -1);
     vertexOwners.assign(mesh.vertices().size(), -1);
@@ -80,12 +86,14 @@ RimOwners::RimOwners(const MeshSegment& segment) : faces(segment.mesh().getFaces
         for (int k = 0; k < 3; k++)
             ownerOfEdge[mesh.faces[f].edge[k]] = vertexOwners[mesh.faces[f].vertex[k]] = f;
     }
-    for (const TriMeshFace& face : mesh.faces)
+    for (const TriMeshFace& face : mesh.faces) {
+        faces.push_back(face.vertex);
         for (int e : face.edge) edgeOwners.push_back(ownerOfEdge[e]);
+    }
 }
 
 MeshPoint RimOwners::toOwner(MeshPoint point) const {
-    const int* vertex = faces + 3 * point.face;
+    const std::array<int, 3>& vertex = faces[point.face];
     int owner = -1;
     for (int k = 0; k < 3; k++)
         if (point.weights[k] == 0) owner = edgeOwners[3 * point.face + nextCorner(k)];
@@ -96,7 +104,7 @@ MeshPoint RimOwners::toOwner(MeshPoint point) const {
     MeshPoint same{owner, {}};
     for (int k = 0; k < 3; k++)
         for (int j = 0; j < 3; j++)
-            if (faces[3 * owner + j] == vertex[k]) same.weights[j] += point.weights[k];
+            if (faces[owner][j] == vertex[k]) same.weights[j] += point.weights[k];
     return same;
 }
 

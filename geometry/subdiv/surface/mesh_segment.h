@@ -36,11 +36,12 @@ public:
     std::array<Vector, 3> getCornerNormals(int end, int face, bool continuous) const; // of unit length
     Vector getNormal(int end, MeshPoint) const;
     bool hasArea(int face) const;
-    TriMesh toTriMesh() const; // at the start, in the object's space, without edges
+    // At the start, in the object's space, without edges. Welded, vertices at one place are one.
+    TriMesh toTriMesh(bool welded) const;
 
     // Boxes are kept in the moving form; of one that stands still the box b tells all.
     void add(MovingBox& box, const Vector& start, const Vector& end) const;
-    MovingBox getBox() const; // of the finite vertices
+    MovingBox getBox() const; // of the vertices that are not out of reach
 
     BaseMeshInstance& instance;
     const Segment segment;
@@ -62,16 +63,18 @@ template<class Box> Box toBox(const MovingBox& box) {
 }
 
 // Faces that meet differ in their texture coordinates and filter widths. Their common points stay together
-// when all of them ask the same face.
+// when all of them ask the same face. They meet at places, whether they share their vertices or not.
 class RimOwners {
 public:
     explicit RimOwners(const MeshSegment&);
 
     MeshPoint toOwner(MeshPoint) const; // a point inside its face stays
-    int64_t getMemUsage() const { return int64_t((edgeOwners.size() + vertexOwners.size()) * sizeof(int)); }
+    int64_t getMemUsage() const {
+        return int64_t((2 * edgeOwners.size() + vertexOwners.size()) * sizeof(int));
+    }
 
 private:
-    const int* faces;
+    std::vector<std::array<int, 3>> faces;
     std::vector<int> edgeOwners, vertexOwners; // by slot of each face, by vertex; -1: none
 };
 

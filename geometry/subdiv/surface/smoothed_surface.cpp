@@ -53,13 +53,13 @@ Vector projectToTangentPlane(const Vector& v, const Vector& n) {
 class SmoothedFaces final : public FaceSet {
 public:
     SmoothedFaces(const Surface& surface, const SmoothingParams& smoothing)
-        : surface(surface), segment(surface.segment), control(segment.toTriMesh()) {
+        : surface(surface), segment(surface.segment), control(segment.toTriMesh(staysClosed())) {
         control.classic = smoothing.classic && !control.hasTriangles();
         control.computeEdgeLevels([this](int a, int b) {
             return this->surface.displacer.getEdgeSegmentCount(Vector(segment.getVertex(0, a)),
                                                                Vector(segment.getVertex(0, b)));
         });
-        if (surface.params.keepContinuity && surface.params.hasTexture()) rims.emplace(segment);
+        if (staysClosed()) rims.emplace(segment);
 
         MeshInfo& mesh = segment.mesh();
         const MapBorders meshBorders = mesh.getSmoothUVBorders() ? MapBorders::internal : MapBorders::all;
@@ -74,6 +74,7 @@ public:
         }
     }
 
+    bool staysClosed() const { return surface.params.keepContinuity && surface.params.hasTexture(); }
     int faceCount() const override { return control.faceCount(); }
     FacePoint toFace(MeshPoint point) const override { return control.faceParamFromMesh(point); }
     int64_t getMemUsage() const override { return control.getMemUsage() + (rims ? rims->getMemUsage() : 0); }
