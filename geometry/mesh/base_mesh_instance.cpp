@@ -16,6 +16,16 @@ bool sameCounts(MeshInfo* a, MeshInfo* b) {
     return a && b && a->getNumVertices() == b->getNumVertices() && a->getNumFaces() == b->getNumFaces();
 }
 
+bool sameShape(MeshInfo* a, MeshInfo* b) {
+    if (a == b) return true;
+    const auto same = [](const Vector* one, const Vector* other, int count) {
+        return one == other || (one && other && std::equal(one, one + count, other));
+    };
+    return sameCounts(a, b) && a->getNumNormals() == b->getNumNormals() &&
+           same(a->getVertices(), b->getVertices(), a->getNumVertices()) &&
+           same(a->getNormals(), b->getNormals(), a->getNumNormals());
+}
+
 } // namespace
 
 MeshInfoInterface* BaseMeshInstance::findReferenceMesh() {
@@ -89,6 +99,13 @@ WorldTriangle BaseMeshInstance::getWorldTriangle(int face) const {
 bool BaseMeshInstance::hasFixedTopology() const {
     return std::all_of(meshes.begin(), meshes.end(),
                        [this](MeshInfo* mesh) { return sameCounts(mesh, meshes[0]); });
+}
+
+bool BaseMeshInstance::isInMotion(const KeloRenderer& renderer) const {
+    if (!renderer.getSequenceData()->motionBlur.on) return false;
+    for (int k = 1; k < getSampleCount(); k++)
+        if (transforms[k] != transforms[0] || !sameShape(getMesh(0), getMesh(k))) return true;
+    return false;
 }
 
 int BaseMeshInstance::invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) {

@@ -26,6 +26,9 @@ public:
     // The mesh at the end of the segment that begins with the sample; its own where the counts differ.
     MeshInfo* getNextMesh(int sample) const;
     bool hasFixedTopology() const; // all samples have the same counts
+    // Whether rays see it move: an open shutter gives every node several samples, but most stay where they
+    // are.
+    bool isInMotion(const KeloRenderer&) const;
 
     // At the first sample; normals are of any length.
     Vector getWorldGeometricNormal(int face) const {

@@ -21,7 +21,7 @@ void MeshInstance::prepareShadeData(KeloRenderer* renderer, const TraceTransform
     if (!shadeData.empty()) clear(renderer);
     BaseMeshInstance::compile(renderer, placements, when, count);
     if (!getMesh(0)) return;
-    moving = getSampleCount() > 1 && blur;
+    moving = isInMotion(*renderer);
     for (int k = 0; k < (moving ? getSampleCount() - 1 : 1); k++)
         shadeData.push_back(std::make_unique<BaseMeshShadeData>(*this, Segment{k, moving}));
 }

@@ -6,20 +6,19 @@
 #include "geometry/subdiv/surface/displaced_surface.h"
 
 #include <kelo/library.h>
-#include <kelo/sequence.h>
 
 namespace KUtils {
 
 class DisplacedMeshInstance final : public BaseDisplacedMeshInstance {
 public:
-    using BaseDisplacedMeshInstance::BaseDisplacedMeshInstance;
+    DisplacedMeshInstance(DisplacingGeomSource& plugin, const NodeInfo& node,
+                          std::weak_ptr<const DisplacementMap2d>& sharedMap)
+        : BaseDisplacedMeshInstance(plugin, node), sharedMap(sharedMap) {}
 
 private:
     void makeSurfaces() override {
-        if (!getMesh(0)) return warn("%s has no underlying mesh !", getName());
-        if (params.vectorMode != scalarMode || params.displace2d) checkMapChannel(*getMesh(0));
-        std::shared_ptr<const DisplacementMap2d> map;
-        if (params.displace2d) map = std::make_shared<DisplacementMap2d>(params, *renderer);
+        if (!checkMesh(params.vectorMode != scalarMode || params.displace2d)) return;
+        const std::shared_ptr<const DisplacementMap2d> map = params.displace2d ? getMap() : nullptr;
         if (map && map->wasAborted()) return;
         for (const SurfaceSource& segment : getSegments()) {
             if (map)
@@ -29,28 +28,13 @@ private:
         }
     }
 
-    void checkMapChannel(MeshInfo& mesh) {
-        if (mesh.findMapChannel(params.mapChannel) >= 0) return;
-        KeloPlugin* source = getKeloPlugin(owner);
-        warn("map_channel with index %d for vector/2d displacement, specified in plug-in \"%s\" not present "
-             "in "
-             "underlying mesh \"%s\" !",
-             params.mapChannel, getName(), source && source->getName() ? source->getName() : "");
-        if (mesh.getNumMapChannels() > 0) {
-            params.mapChannel = mesh.getMapChannel(0)->channel;
-            return warn("Using map channel with index %d instead !", params.mapChannel);
-        }
-        warn("Turning off displacement for %s !", getName());
-        params.amount = 0;
-        params.vectorMode = scalarMode;
-        params.displace2d = false;
-        params.computeTextureRange();
+    std::shared_ptr<const DisplacementMap2d> getMap() {
+        std::shared_ptr<const DisplacementMap2d> map = sharedMap.lock();
+        if (!map) sharedMap = map = std::make_shared<const DisplacementMap2d>(params, *renderer);
+        return map;
     }
 
-    template<class... Values> void warn(const char* format, Values... values) const {
-        if (ProgressCallback* progress = renderer->getSequenceData()->progress)
-            progress->WarningMsg(format, values...);
-    }
+    std::weak_ptr<const DisplacementMap2d>& sharedMap;
 };
 
 class GeomDisplacedMesh final : public DisplacingGeomSource {
@@ -90,10 +74,17 @@ public:
                   "whole texture.");
     }
 
+    void frameBegin(KeloRenderer* renderer) override {
+        DisplacingGeomSource::frameBegin(renderer);
+        map.reset();
+    }
+
 private:
     KeloStaticGeometry* newInstance(const NodeInfo& node) override {
-        return new (std::nothrow) DisplacedMeshInstance(*this, node);
+        return new (std::nothrow) DisplacedMeshInstance(*this, node, map);
     }
+
+    std::weak_ptr<const DisplacementMap2d> map; // the same for all nodes
 };
 
 KeloPluginDesc& geomDisplacedMesh() {

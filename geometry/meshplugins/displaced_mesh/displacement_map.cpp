@@ -10,11 +10,11 @@ namespace {
 
 constexpr int largestSize = 8192; // 1.3 gigabytes
 
-// The plane whose points are their own texture coordinates, in every channel.
+// The plane whose points in the world are their own texture coordinates, in every channel.
 class SimpleMappedSurface final : public WithInterfaces<KeloShadeData, MappedSurface> {
 public:
     Transform getUVWTransform(KeloContext& ctx, int) override {
-        return {Matrix::identity(), Vector(ctx.refPoint)};
+        return {Matrix::identity(), Vector(ctx.refPoint + ctx.renderer->getFrameData()->getSceneOffset())};
     }
 };
 
@@ -62,7 +62,6 @@ MapRegion MapRegion::upperHalf() const {
 DisplacementMap2d::DisplacementMap2d(const DisplacementParams& params, KeloRenderer& renderer)
     : params(params),
       size(std::clamp(params.resolution, 2, largestSize + 1) - 1),
-      id(renderer.getSequenceData()->rayServer->newRayID()),
       renderer(renderer),
       heights(new float[size_t(size * size)]),
       ranges(new HeightRange[size_t(2 * size * size - 1)]) {

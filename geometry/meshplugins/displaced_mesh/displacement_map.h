@@ -66,11 +66,7 @@ public:
     MapRegion findRegion(MapPoint low, MapPoint high) const;
     HeightRange queryRange(const MapRegion&, MapPoint low, MapPoint high) const;
 
-    // Rays know a texel by the map and its node; -1: the hit was not on this map.
-    uint64_t getHitID(int node) const { return id << 32 | uint32_t(node); }
-    int findHitNode(uint64_t hitID) const { return hitID >> 32 == id ? int(uint32_t(hitID)) : -1; }
-
-    const DisplacementParams& params;
+    const DisplacementParams params;
     const int size; // texels a side
 
 private:
@@ -79,7 +75,6 @@ private:
     bool checkAbort();
     HeightRange buildTree(const MapRegion&);
 
-    const uint64_t id;
     KeloRenderer& renderer;
     bool aborted = false;
     // Not cleared beforehand: that alone could take seconds.

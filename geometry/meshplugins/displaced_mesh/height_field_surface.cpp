@@ -60,12 +60,12 @@ public:
     int intersect(RayQuery& ray) override {
         const MeshSegment& segment = this->surface.segment;
         if (segment.moves() && (ray.time < segment.times[0] || ray.time > segment.times[1])) return 0;
-        const int skipped = face.onMap.map->findHitNode(ray.skipFaceId);
+        const int skipped = own().findHitNode(ray.skipFaceId);
         const auto hit = intersectHeightField(face.onMap, face.getPrism(segment, ray.time), ray, skipped);
         if (!hit) return 0;
         ray.hitDistance = hit->distance;
         ray.hitPrimitive = this;
-        ray.hitFaceId = face.onMap.map->getHitID(hit->texelNode);
+        ray.hitFaceId = own().getHitID(hit->texelNode);
         setVector(ray.hitBary, Vector(face.onMap.baryInUV(hit->place)));
         const auto [u, v, upper] = hit->triangle;
         const Extra extra{float(hit->place.u - u), float(hit->place.v - v), u, v, upper};
@@ -162,6 +162,7 @@ HeightFieldSurface::HeightFieldSurface(const SurfaceSource& source,
                                        std::shared_ptr<const DisplacementMap2d> map)
     : Surface(source),
       map(std::move(map)),
+      id(getSequence().rayServer->newRayID()),
       channelPosition(segment.mesh().findMapChannel(params.mapChannel)) {}
 HeightFieldSurface::~HeightFieldSurface() = default;
 
@@ -240,7 +241,7 @@ bool HeightFieldSurface::describeUnmet(const Face& face, MeshPoint point, MapPoi
     std::copy_n(&raised.x, 3, out.point);
     out.hitDistance = 0;
     const MapPoint inTile = map->toFirstTile(place);
-    out.hitFaceId = map->getHitID(map->findRegion(inTile, inTile).node);
+    out.hitFaceId = getHitID(map->findRegion(inTile, inTile).node);
     return true;
 }
 

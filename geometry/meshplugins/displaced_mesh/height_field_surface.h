@@ -28,7 +28,12 @@ private:
     void describe(const Face&, MapPoint, const HeightTriangle&, float time, int thread, IntersectionData&);
     bool describeUnmet(const Face&, MeshPoint, MapPoint, int thread, IntersectionData&);
 
+    // Rays know a texel by the surface and its node in the map; -1: the hit was elsewhere.
+    uint64_t getHitID(int node) const { return id << 32 | uint32_t(node); }
+    int findHitNode(uint64_t hitID) const { return hitID >> 32 == id ? int(uint32_t(hitID)) : -1; }
+
     const std::shared_ptr<const DisplacementMap2d> map;
+    const uint64_t id;
     const int channelPosition;
     std::unique_ptr<Triangles<StaticBox>> still;
     std::unique_ptr<Triangles<MovingBox>> moving;

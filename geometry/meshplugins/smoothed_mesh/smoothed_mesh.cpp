@@ -38,6 +38,8 @@ public:
 
 private:
     void makeSurfaces() override {
+        const bool alongTheMap = params.displacesByVectors() && params.vectorMode != objectSpaceMode;
+        if (!checkMesh(alongTheMap)) return;
         for (const SurfaceSource& segment : getSegments())
             surfaces.push_back(std::make_unique<SmoothedSurface>(segment, smoothing));
     }

@@ -11,7 +11,7 @@ class LeafSamples {
 public:
     LeafSamples(const DisplacedFace& base, const SplitTriangle& leaf, int thread)
         : leaf(leaf), grid{false, levelFor(leaf.mostSegments())} {
-        for (int k = 0; k < 3; k++) sideLevels[k] = levelFor(leaf.sides[k].segments);
+        for (int k = 0; k < 3; k++) sideLevels[k] = levelFor(leaf.sides[k]);
         places = grid.getPlaces();
         for (Vector& place : places) place = leaf.placeAt(place);
         samples.resize(places.size());
@@ -51,8 +51,8 @@ public:
             const int stride = grid.segments() >> sideLevels[k];
             for (int step = stride; step < grid.segments(); step += 2 * stride)
                 faded[onSide(k, step)] =
-                    fadeIn(leaf.sides[k].segments, samples[onSide(k, step)],
-                           samples[onSide(k, step - stride)], samples[onSide(k, step + stride)]);
+                    fadeIn(leaf.sides[k], samples[onSide(k, step)], samples[onSide(k, step - stride)],
+                           samples[onSide(k, step + stride)]);
         }
         return faded;
     }
@@ -81,7 +81,7 @@ private:
         float sum = 0, pulls = 0;
         for (int k = 0; k < 3; k++) {
             const float pull = 1 / weights[previousCorner(k)];
-            sum += pull * leaf.sides[k].segments;
+            sum += pull * leaf.sides[k];
             pulls += pull;
         }
         return std::clamp(sum / pulls, 1.0f, float(grid.segments()));

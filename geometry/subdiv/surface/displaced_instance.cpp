@@ -113,9 +113,11 @@ void DisplacingGeomSource::deleteInstance(KeloStaticGeometry* instance) {
 // A node may have made this plug-in after the frame began.
 DisplacementParams DisplacingGeomSource::getDisplacementParams(KeloRenderer* renderer) {
     const KeloFrameData& frame = *renderer->getFrameData();
+    const KeloSequenceData& sequence = *renderer->getSequenceData();
     paramList.cacheParams(frame.t, frame.getSceneOffset());
     DisplacementParams resolved = params;
-    resolved.resolve(renderer->getSequenceData()->defaultDisplacement);
+    resolved.resolve(sequence.defaultDisplacement);
+    if (!sequence.options.geom_displacement) resolved.turnOff();
     return resolved;
 }
 
@@ -152,12 +154,64 @@ void BaseDisplacedMeshInstance::prepare(KeloRenderer* compiler, const TraceTrans
     renderer = compiler;
     params = plugin.getDisplacementParams(renderer);
     BaseMeshInstance::compile(renderer, placements, when, count);
+    if (getMesh(0) && !params.knowsRange && !params.displace2d) measureRange();
+}
+
+// Vertex colours and uvws, for instance, have no bounds of their own. At the corners of the faces they are
+// extreme; a texture that has more detail is read at some points between them too.
+void BaseDisplacedMeshInstance::measureRange() {
+    constexpr double enoughPoints = 1 << 15, largest = 1e12;
+    const int faceCount = getMesh(0)->getNumFaces();
+    const FaceGrid grid{false, levelFor(float(std::sqrt(enoughPoints / (faceCount + 1))))};
+    const MeshSegment segment(*this, Segment());
+    const Displacer displacer(segment, params, *renderer, getName());
+    std::vector<StaticBox> seen(size_t(renderer->getNumThreads()) + 1);
+    runOnRenderThreads(*renderer->getSequenceData(), faceCount, false, [&](int face, int thread) {
+        if (!segment.hasArea(face)) return;
+        for (const Vector& place : grid.getPlaces()) {
+            const Vector displacement = displacer.readTexture(thread, {face, place});
+            if (displacement.length() < largest) seen[thread].add(displacement);
+        }
+    });
+    for (const StaticBox& box : seen)
+        if (!box.isEmpty()) {
+            params.addToRange(Vector(box.min));
+            params.addToRange(Vector(box.max));
+        }
+}
+
+bool BaseDisplacedMeshInstance::checkMesh(bool needsMapping) {
+    const auto warn = [this](const char* format, auto... values) {
+        if (ProgressCallback* progress = renderer->getSequenceData()->progress)
+            progress->WarningMsg(format, values...);
+    };
+    MeshInfo* mesh = getMesh(0);
+    if (!mesh) {
+        warn("%s has no underlying mesh !", getName());
+        return false;
+    }
+    if (!needsMapping || mesh->findMapChannel(params.mapChannel) >= 0) return true;
+    KeloPlugin* source = getKeloPlugin(owner);
+    warn("map_channel with index %d for vector/2d displacement, specified in plug-in \"%s\" not present "
+         "in underlying mesh \"%s\" !",
+         params.mapChannel, getName(), source && source->getName() ? source->getName() : "");
+    if (mesh->getNumMapChannels() > 0) {
+        params.mapChannel = mesh->getMapChannel(0)->channel;
+        warn("Using map channel with index %d instead !", params.mapChannel);
+    } else {
+        warn("Turning off displacement for %s !", getName());
+        params.amount = 0;
+        params.vectorMode = scalarMode;
+        params.displace2d = false;
+        params.computeTextureRange();
+    }
+    return true;
 }
 
 std::vector<SurfaceSource> BaseDisplacedMeshInstance::getSegments() {
     std::vector<SurfaceSource> segments;
     if (!getMesh(0)) return segments;
-    const bool moving = getSampleCount() > 1 && renderer->getSequenceData()->motionBlur.on;
+    const bool moving = isInMotion(*renderer);
     for (int k = 0; k < (moving ? getSampleCount() - 1 : 1); k++)
         if (getMesh(k)) segments.push_back({*this, {k, moving}, params, *renderer, getName()});
     return segments;

@@ -104,6 +104,8 @@ protected:
     // All of compile but the surfaces.
     void prepare(KeloRenderer*, const TraceTransform* transforms, const double* times, int count);
     std::vector<SurfaceSource> getSegments(); // none without a mesh
+    // Warns of what the mesh lacks, and does with what it has. false: there is no mesh.
+    bool checkMesh(bool needsMapping);
     const char* getName() const;
 
     DisplacingGeomSource& plugin;
@@ -114,6 +116,7 @@ protected:
 private:
     virtual void makeSurfaces() = 0;
     Surface* getStillSurface() const;
+    void measureRange();
 
     float density = 0;
     std::vector<std::vector<DisplacedMeshGeometrySample>> samples; // by item

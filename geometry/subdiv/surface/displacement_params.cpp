@@ -14,6 +14,16 @@ void DisplacementParams::resolve(const KeloParams::DefaultDisplacementParams& gl
     computeTextureRange();
 }
 
+void DisplacementParams::turnOff() {
+    colorTexture = nullptr;
+    floatTexture = nullptr;
+    shift = 0;
+    waterLevel = noWater;
+    vectorMode = scalarMode;
+    displace2d = false;
+    computeTextureRange();
+}
+
 Vector DisplacementParams::toDisplacement(const Color& c) const {
     switch (vectorMode) {
     case scalarMode:
@@ -48,13 +58,25 @@ void DisplacementParams::computeTextureRange() {
         high.z = 1;
         floatTexture->getTexFloatBounds(low.z, high.z);
     }
-    if (!useBounds && low.z > high.z) { // the texture does not know
-        low = colorTexture ? toDisplacement(Color()) : Vector();
-        high = colorTexture ? toDisplacement(Color::white()) : Vector(0, 0, 1);
+    constexpr float unbounded = 1e17f;
+    knowsRange = true;
+    for (int i = 0; i < 3 && !useBounds; i++) {
+        if (high[i] - low[i] >= 0 && high[i] - low[i] < unbounded) continue;
+        low[i] = colorTexture ? toDisplacement(Color())[i] : 0;
+        high[i] = 1;
+        knowsRange = false;
     }
     if (amount < 0) std::swap(low, high);
     minimum = low * amount + Vector(0, 0, shift);
     maximum = high * amount + Vector(0, 0, shift);
+}
+
+void DisplacementParams::addToRange(const Vector& displacement) {
+    const Vector d = displacement * amount + Vector(0, 0, shift);
+    for (int i = 0; i < 3; i++) {
+        minimum[i] = std::min(minimum[i], d[i]);
+        maximum[i] = std::max(maximum[i], d[i]);
+    }
 }
 
 Vector DisplacementParams::finish(const Vector& displacement) const {

@@ -16,7 +16,8 @@ struct DisplacementParams {
     TextureInterface* colorTexture = nullptr; // goes before the other
     TextureFloatInterface* floatTexture = nullptr;
     float amount = 0, shift = 0;
-    float waterLevel = -1e30f; // what is displaced less is cut away
+    static constexpr float noWater = -1e30f;
+    float waterLevel = noWater; // what is displaced less is cut away
     int keepContinuity = 0;
     int vectorMode = scalarMode, mapChannel = 0;
     int useBounds = 0; // instead of the texture's own
@@ -36,6 +37,7 @@ struct DisplacementParams {
 
     // Found for the frame: all displacements lie between the two, with z along the normal.
     Vector minimum, maximum;
+    bool knowsRange = false; // else it is a guess, which a look at the texture has to widen
     RestPositionInterface* restPositions = nullptr; // lets vectors in the object's space follow a deformation
 
     bool hasTexture() const { return colorTexture || floatTexture; }
@@ -43,7 +45,9 @@ struct DisplacementParams {
     bool displacesByVectors() const { return colorTexture && vectorMode != scalarMode; }
 
     void resolve(const KeloParams::DefaultDisplacementParams& globals);
+    void turnOff(); // leaves how finely the surface is cut up
     void computeTextureRange();
+    void addToRange(const Vector& displacement);     // before amount and shift
     Vector toDisplacement(const Color&) const;       // before amount and shift
     Vector getDisplacement(KeloContext&) const;      // the same of the texture
     Vector finish(const Vector& displacement) const; // with both, and within the range

@@ -158,6 +158,13 @@ Offset Displacer::keepInReach(const Offset& offset) const {
     return std::isfinite(way) ? offset * (reach / way) : Offset();
 }
 
+Vector Displacer::readTexture(int thread, MeshPoint point) const {
+    Vector d;
+    visit(thread, segment.times[0], point, segment.getNormal(0, point), shadeData,
+          [&](KeloContext& ctx) { d = params.getDisplacement(ctx); });
+    return d;
+}
+
 Offset Displacer::displace(int thread, int end, MeshPoint point) const {
     if (!params.hasTexture()) return {{}, params.shift};
     Vector d;

@@ -38,6 +38,7 @@ public:
     float getReach() const { return reach; } // no point moves further
     Offset keepInReach(const Offset&) const;
 
+    Vector readTexture(int thread, MeshPoint) const; // at the start, before amount, shift and range
     Offset displace(int thread, int end, MeshPoint) const;
     // Of the smoothed surface over the point, at the segment's start. Its shade data tell the mapping there.
     Offset displace(int thread, MeshPoint, const Vector& unitNormal, KeloShadeData&) const;

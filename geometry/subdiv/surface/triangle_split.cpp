@@ -53,18 +53,20 @@ MovingBox DisplacedFace::getBox(std::initializer_list<Vector> places) const {
     return widen(box, byVectors ? surface.displacer.getReach() : 0);
 }
 
-// A moving face is divided evenly, as its edges want it at the start: all its sides are settled.
-SplitTriangle::Side DisplacedFace::measure(const Vector& from, const Vector& to, int depth) const {
-    const float most = SplitTriangle::leafSegments * float(1 << (deepestSplit - depth));
-    const float segments =
-        std::min(surface.displacer.getEdgeSegmentCount(getPoint(0, from), getPoint(0, to)), most);
-    return {segments, segments <= SplitTriangle::leafSegments || segment.moves()};
+// As the side stands at the start of its motion: so the faces that share it agree.
+float DisplacedFace::measure(const Vector& from, const Vector& to, int depth) const {
+    // As many as the face's own sides may have. The usual limit is none: large floors would be too coarse.
+    constexpr int usualLimit = 256;
+    const int limit = surface.params.maxSubdivs;
+    const float most =
+        limit < usualLimit ? float(limit) : std::ldexp(SplitTriangle::leafSegments, deepestSplit);
+    return std::min(surface.displacer.getEdgeSegmentCount(getPoint(0, from), getPoint(0, to)),
+                    std::ldexp(most, -depth));
 }
 
 float DisplacedFace::getMostSegments() const {
     float most = 0;
-    for (int k = 0; k < 3; k++)
-        most = std::max(most, measure(faceCorners[k], faceCorners[nextCorner(k)], 0).segments);
+    for (int k = 0; k < 3; k++) most = std::max(most, measure(faceCorners[k], faceCorners[nextCorner(k)], 0));
     return most;
 }
 
@@ -77,36 +79,34 @@ SplitTriangle DisplacedFace::getWhole(int thread) const {
     return whole;
 }
 
-SplitTriangle::Corner DisplacedFace::findMiddle(int thread, const SplitTriangle::Side& side,
-                                                const SplitTriangle::Corner& from,
+SplitTriangle::Corner DisplacedFace::findMiddle(int thread, float segments, const SplitTriangle::Corner& from,
                                                 const SplitTriangle::Corner& to) const {
     const Vector place = midpoint(from.place, to.place);
-    if (side.segments <= 1) return {place, from.anchor, from.sample};
+    if (segments <= 1) return {place, from.anchor, from.sample};
     const DisplacementSample own = sampleDisplacement(thread, place);
-    return {place, place, side.segments < 2 ? fadeIn(side.segments, own, from.sample, to.sample) : own};
+    return {place, place, segments < 2 ? fadeIn(segments, own, from.sample, to.sample) : own};
 }
 
 std::array<SplitTriangle, 4> DisplacedFace::split(const SplitTriangle& whole, int thread) const {
     using Corner = SplitTriangle::Corner;
-    using Side = SplitTriangle::Side;
     const int depth = whole.depth + 1;
     const std::array<Corner, 3>& corners = whole.corners;
-    const std::array<Side, 3>& sides = whole.sides;
+    const std::array<float, 3>& sides = whole.sides;
     std::array<Corner, 3> middles;
     for (int k = 0; k < 3; k++) middles[k] = findMiddle(thread, sides[k], corners[k], corners[nextCorner(k)]);
-    const auto half = [&](const Side& side, bool inherits, const Corner& from, const Corner& to) {
-        return inherits ? Side{side.segments / 2, true} : measure(from.place, to.place, depth);
+    const auto half = [&](float segments, const Corner& from, const Corner& to) {
+        const bool settled = segments <= SplitTriangle::leafSegments;
+        return settled ? segments / 2 : measure(from.place, to.place, depth);
     };
-    std::array<Side, 3> inner;
-    for (int k = 0; k < 3; k++)
-        inner[k] = half(sides[previousCorner(k)], segment.moves(), middles[k], middles[nextCorner(k)]);
+    std::array<float, 3> inner;
+    for (int k = 0; k < 3; k++) inner[k] = measure(middles[k].place, middles[nextCorner(k)].place, depth);
 
     std::array<SplitTriangle, 4> quarters;
     for (int k = 0; k < 3; k++) {
         const int before = previousCorner(k);
         quarters[k] = {{corners[k], middles[k], middles[before]},
-                       {half(sides[k], sides[k].settled, corners[k], middles[k]), inner[before],
-                        half(sides[before], sides[before].settled, middles[before], corners[k])},
+                       {half(sides[k], corners[k], middles[k]), inner[before],
+                        half(sides[before], middles[before], corners[k])},
                        depth};
     }
     quarters[3] = {middles, inner, depth};

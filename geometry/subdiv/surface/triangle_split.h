@@ -40,19 +40,15 @@ struct SplitTriangle {
         Vector anchor; // where its vertex stands on the face
         DisplacementSample sample;
     };
-    struct Side {
-        float segments;
-        bool settled;
-    };
 
-    float mostSegments() const { return std::max({sides[0].segments, sides[1].segments, sides[2].segments}); }
+    float mostSegments() const { return std::max({sides[0], sides[1], sides[2]}); }
     bool isLeaf() const { return mostSegments() <= leafSegments; }
     Vector placeAt(const Vector& weights) const {
         return interpolate(std::array{corners[0].place, corners[1].place, corners[2].place}, weights);
     }
 
     std::array<Corner, 3> corners;
-    std::array<Side, 3> sides;
+    std::array<float, 3> sides; // how many segments each wants
     int depth = 0;
 };
 
@@ -77,9 +73,8 @@ public:
     const int number, meshFace;
 
 private:
-    SplitTriangle::Side measure(const Vector& from, const Vector& to, int depth) const;
-    SplitTriangle::Corner findMiddle(int thread, const SplitTriangle::Side&,
-                                     const SplitTriangle::Corner& from,
+    float measure(const Vector& from, const Vector& to, int depth) const;
+    SplitTriangle::Corner findMiddle(int thread, float segments, const SplitTriangle::Corner& from,
                                      const SplitTriangle::Corner& to) const;
 
     const MeshSegment& segment;

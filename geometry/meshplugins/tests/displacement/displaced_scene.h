@@ -6,6 +6,7 @@
 #include "geometry/meshplugins/tests/mesh_scene.h"
 #include "geometry/subdiv/trimesh/shapes.h"
 
+#include <atomic>
 #include <random>
 #include <sstream>
 
@@ -25,11 +26,17 @@ struct FormulaTexture : WithInterfaces<KeloPlugin, TextureInterface, RestPositio
     }
     AColor getTexColor(KeloContext& ctx) override {
         const Transform map = queryInterface<MappedSurface>(ctx.shadeData)->getUVWTransform(ctx, 0);
-        return AColor(formula({map * Vector(ctx.hitPoint - ctx.refPoint), Vector(ctx.hitPoint),
-                               length(map.m * ctx.dPdx)}),
-                      1);
+        const TracePoint inWorld = ctx.hitPoint + ctx.renderer->getFrameData()->getSceneOffset();
+        reads++;
+        return AColor(
+            formula({map * Vector(ctx.hitPoint - ctx.refPoint), Vector(inWorld), length(map.m * ctx.dPdx)}),
+            1);
     }
-    void getTexColorBounds(AColor&, AColor&) override {}
+    void getTexColorBounds(AColor& min, AColor& max) override {
+        if (bounded) return;
+        min = AColor(Color(-1e18f), 1);
+        max = AColor(Color(1e18f), 1);
+    }
     void getRestPositions(KeloContext&, const Vector*& points, int& count) override {
         points = rest.data();
         count = int(rest.size());
@@ -37,6 +44,8 @@ struct FormulaTexture : WithInterfaces<KeloPlugin, TextureInterface, RestPositio
 
     std::function<Color(const Spot&)> formula;
     std::vector<Vector> rest;
+    bool bounded = true; // between 0 and 1
+    std::atomic<int> reads = 0;
 };
 
 inline Color waves(const Spot& at) {

@@ -164,6 +164,27 @@ TEST(Displacement, GivenBoundsFlattenWhatLiesBeyond) {
     EXPECT_NEAR(scene.heightAt(0.375f, 0.5f), 0.4f, 1e-6);
 }
 
+TEST(Displacement, FindsTheBoundsOfATextureThatHasNone) {
+    forAllForms([](const char* type, const std::string& params) {
+        DisplacedScene scene(sheet(), type, params + R"("displacement_amount": 1)");
+        scene.texture.bounded = false;
+        scene.texture.formula = [](const Spot& at) { return Color(4 * at.uv.x); };
+        scene.begin();
+        const bool searched = params.find("displace_2d") != std::string::npos; // its map repeats
+        for (float x : {0.7f, 0.2f, -0.6f})
+            EXPECT_NEAR(scene.heightAt(x, 0.1f), 4 * (searched && x < 0 ? x + 1 : x), 1e-4);
+    });
+}
+
+TEST(Displacement, CanBeTurnedOff) {
+    forAllForms([](const char* type, const std::string& params) {
+        DisplacedScene scene(sheet(), type, params + R"("displacement_shift": 1, "water_level": 0.5)");
+        scene.setup = [](KeloSequenceData& s) { s.options.geom_displacement = false; };
+        scene.begin();
+        EXPECT_EQ(scene.heightAt(0.3f, 0.2f), 0);
+    });
+}
+
 // The map lies turned on the sheet: u runs along y, v along -x.
 TEST(Displacement, VectorsFollowTheirMode) {
     TestMesh turned = sheet();
@@ -224,6 +245,10 @@ TEST(Displacement, CutsAsFinelyAsTheViewAsks) {
     EXPECT_EQ(countTriangles(triangle, displaced, textured + R"("edge_length": 4)"), 16 * (256 - 2 * 8));
     EXPECT_EQ(countTriangles(triangle, displaced, R"("displacement_shift": 1)"), 16);
     EXPECT_EQ(countTriangles(triangle, displaced, textured + R"("max_subdivs": 4)"), 16);
+    EXPECT_EQ(countTriangles(triangle, displaced, textured + R"("edge_length": 0.1, "max_subdivs": 64)"),
+              64 * 64);
+    EXPECT_GT(countTriangles(triangle, displaced, textured + R"("edge_length": 0.3, "max_subdivs": 256)"),
+              300 * 300); // the usual value, which large floors must not feel
 
     const std::string inPixels =
         R"("view_dep": 1, "edge_length": 13)"; // the plane's sides are 100 pixels long
@@ -469,7 +494,12 @@ TEST(Displacement, TellsWhatItLacksAndGoesOn) {
          {missing, "Turning off displacement for shape !"},
          1,
          1},
-        {bare, smoothed, lifted + R"("vector_displacement": 1)", {}, 1.75f, 1.75f},
+        {bare,
+         smoothed,
+         lifted + R"("vector_displacement": 1)",
+         {missing, "Turning off displacement for shape !"},
+         1,
+         1},
         {plane(), displaced, textured + R"("displace_2d": 1, "resolution": -5)", {}, 0.75f, 0.75f},
         {damaged,
          displaced,
@@ -506,7 +536,7 @@ TEST(Displacement, TellsWhatItLacksAndGoesOn) {
         EXPECT_FALSE(scene.find<MeshInfoInterface>("shape"));
         scene.begin();
         EXPECT_FALSE(scene.under(0, 0));
-        EXPECT_EQ(scene.count("shape has no underlying mesh !"), type == displaced);
+        EXPECT_EQ(scene.count("shape has no underlying mesh !"), 1);
     }
 }
 
