@@ -19,7 +19,7 @@ TEST(OrlithNode, TellsWhatItLacks) {
          "No geometry source specified for node \"odd\""},
         {R"("geometry": {"plugin": "square"}, "material": {"plugin": "square"})",
          "No material or BSDF specified for node \"odd\""},
-        {R"("geometry": {"plugin": "square"})", ""},
+        {R"("geometry": {"plugin": "square"})", "No material or BSDF specified for node \"odd\""},
         {R"("geometry": {"plugin": "square"}, "material": {"plugin": "formula"}, "visible": false)", ""},
     };
     for (const Case& test : cases) {
