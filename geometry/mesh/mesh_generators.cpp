@@ -35,7 +35,7 @@ void MeshGeomGen::registerGeometry(KeloRenderer* renderer) {
     beginInstance(*rayServer);
     addFaces(around ? *around : *rayServer, sequence->threadManager);
     endInstance(*rayServer);
-    const bool isLastSegment = segment.index + 2 >= instance.getSampleCount();
+    const bool isLastSegment = !segment.moving || segment.index + 2 == instance.getSampleCount();
     if (environment && isLastSegment) environment->objectAdded();
 }
 
