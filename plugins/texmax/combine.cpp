@@ -128,9 +128,7 @@ public:
 
     AColor getTexColor(KeloContext& ctx) override { return combine(input(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
-        min = max = AColor(plain);
-        if (input)
-            getCombinedBounds(input.bounds(), [this](const AColor& c) { return combine(c); }).get(min, max);
+        getCombinedBounds(input.bounds(), [this](const AColor& c) { return combine(c); }).get(min, max);
     }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx) * multiplier; }
 

@@ -44,15 +44,21 @@ public:
     }
 
 private:
-    AColor evalColor(KeloContext& ctx, bool&) override {
-        AColor c = input(ctx);
+    AColor evalColor(KeloContext& ctx, bool&) override { return turn(input(ctx)); }
+    void getColorBounds(AColor& min, AColor& max) override {
+        const auto [low, high] = input.bounds();
+        const AColor a = turn(low), b = turn(high);
+        min = lesser(a, b);
+        max = greater(a, b);
+    }
+    Vector evalGradient(KeloContext&, bool&) override { return {}; }
+
+    AColor turn(AColor c) const {
         if (flipsRed) c.color.r = 1 - c.color.r;
         if (flipsGreen) c.color.g = 1 - c.color.g;
         if (swaps) std::swap(c.color.r, c.color.g);
         return c;
     }
-    void getColorBounds(AColor& min, AColor& max) override { input.bounds().get(min, max); }
-    Vector evalGradient(KeloContext&, bool&) override { return {}; }
 
     ColorInput input;
     bool flipsRed, flipsGreen, swaps;

@@ -49,19 +49,9 @@ std::string drawSettings(const TextureType& type, std::mt19937& random) {
 }
 
 TEST_P(EveryTexture, StaysInsideItsBounds) {
-    const std::set<std::string> overshooting = {"TexBlendBumpNormal",
-                                                "ColorCorrect",
-                                                "TexCombineColorLightMtl",
-                                                "TexNormalMapFlip",
-                                                "TexOstrelDistortion",
-                                                "TexOstrelNoise",
-                                                "TexOstrelTile",
-                                                "TexOstrelWood",
-                                                "ParticleTex",
-                                                "TexMayaContrast",
-                                                "TexNoiseMaya",
-                                                "TexSetRange",
-                                                "TexWood"};
+    // Their formulas have no end, or one that nobody has worked out.
+    const std::set<std::string> overshooting = {"ColorCorrect", "ParticleTex",   "TexMayaContrast",
+                                                "TexNoiseMaya", "TexOstrelWood", "TexSetRange"};
     if (overshooting.contains(GetParam().name)) return;
     if (GetParam().name.starts_with("TexMayaHair")) return; // their bounds are those on hair
     std::mt19937 random(1);

@@ -30,6 +30,8 @@ private:
         return source(ctx);
     }
 
+    void getBounds(AColor& min, AColor& max) override { source.bounds().get(min, max); }
+
     ColorInput source;
     Distortion distortion;
 };

@@ -60,6 +60,8 @@ public:
 private:
     enum Symmetry : int { none, aroundAxis, aroundOrigin };
 
+    void getBounds(AColor& min, AColor& max) override { ColorSlot::boundsOf(colors).get(min, max); }
+
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         Vector p = (uvw + distortion(ctx)) / size(ctx);
         if (symmetry == aroundAxis) p = {std::hypot(p.x, p.y), 0, p.z};

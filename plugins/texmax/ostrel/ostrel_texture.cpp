@@ -18,6 +18,12 @@ void ColorSlot::describe(Parameters& table, std::span<ColorSlot> slots) {
         table.add(maps[i].name, slots[i].map, noDefault, maps[i].description);
 }
 
+Range<AColor> ColorSlot::boundsOf(std::span<const ColorSlot> slots) {
+    Range<AColor> bounds = Range<AColor>::between(0, 1);
+    for (const ColorSlot& slot : slots) bounds = bounds | ColorInput{AColor(slot.color), slot.map}.bounds();
+    return bounds;
+}
+
 void Distortion::describe(Parameters& table) {
     table.add("dist_map", map.texture, noDefault, "distortion map");
     table.add("dist_map2", strength.map, noDefault, "distortion map 2");

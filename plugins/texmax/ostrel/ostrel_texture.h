@@ -23,6 +23,8 @@ protected:
 // A texture, or else a colour.
 struct ColorSlot {
     static void describe(Parameters&, std::span<ColorSlot> upToThree);
+    // With 0 and 1, as a curve may go beyond the colours.
+    static Range<AColor> boundsOf(std::span<const ColorSlot>);
     AColor operator()(KeloContext& ctx) const { return map ? map->getTexColor(ctx) : AColor(color); }
 
     Color color;

@@ -99,6 +99,8 @@ private:
         table.addUnbound<int>("center_channel", 1, "center channel");
     }
 
+    void getBounds(AColor& min, AColor& max) override { ColorSlot::boundsOf(colors).get(min, max); }
+
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         const auto& [face, mortar, edge] = colors;
         const Vector p = (uvw + distortion(ctx)) / size;

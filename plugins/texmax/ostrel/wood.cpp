@@ -67,6 +67,8 @@ public:
     }
 
 private:
+    void getBounds(AColor& min, AColor& max) override { ColorSlot::boundsOf(colors).get(min, max); }
+
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         const Vector warped = warpRadially(ctx, (uvw + distortion(ctx)) / size(ctx));
         const Vector wobble = getTrunkShift(ctx, warped.z);

@@ -212,7 +212,7 @@ TEST(Colors, TellTheirBounds) {
     } cases[] = {
         {"TexCombineFloat", "value: 0.2", all(0.2f), all(0.2f)},
         {"TexCombineFloat", "value: 1, texture: @place, texture_multiplier: -1", all(1), all(2)},
-        {"TexCombineColor", "color: [2, 0, 0], texture: @place", grey(0), {2, 1, 1, 1}},
+        {"TexCombineColor", "color: [2, 0, 0], texture: @place", grey(0), {3, 1, 1, 1}},
         {"TexRGBTintMax", "texture: @place, red: [-1, 0, 1]", {-1, 0, 0, 0}, {0, 1, 2, 1}},
         {"TexMaskMax", "texture: @place, mask: [0.25, 0.25, 0.25, 1], invert_mask: true", {}, all(0.75f)},
         {"TexCompMax", "sourceA: @place, sourceB: @place, operator: 1", all(-1), all(1)},

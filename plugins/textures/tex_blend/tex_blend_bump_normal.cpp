@@ -50,8 +50,15 @@ public:
     }
 
     void getTexColorBounds(AColor& min, AColor& max) override {
-        min = AColor(0, 0, 0, 1);
-        max = AColor(1, 1, 1, 1);
+        float longest = 0;
+        for (const Layer* layers : {normals, bumps})
+            for (int i = 0; i < 2; i++) {
+                const auto [low, high] = layers[i].weight.bounds();
+                longest += std::max(std::abs(low), std::abs(high)) * (sharpen ? 2 : 1);
+            }
+        const Color reach(std::max(longest, 1.0f) / 2);
+        min = AColor(Color(0.5f) - reach);
+        max = AColor(Color(0.5f) + reach);
     }
 
 private:

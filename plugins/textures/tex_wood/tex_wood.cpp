@@ -110,7 +110,8 @@ private:
     }
 
     void getBounds(AColor& min, AColor& max) override {
-        (filler.bounds() | vein.bounds() | grain.bounds() * grainContrast).get(min, max);
+        const Range<AColor> rings = filler.bounds() | vein.bounds();
+        mixedBounds(rings, grain.bounds(), {0, std::max(grainContrast, 0.0f)}).get(min, max);
     }
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
         return getIntensityGradient3D(ctx, p);
