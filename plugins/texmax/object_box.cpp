@@ -19,11 +19,7 @@ public:
 
 private:
     Transform getLocalUVWTransform(KeloContext& ctx, bool&) override {
-        Transform toObject{Matrix::identity(), Vector(ctx.refPoint)};
-        if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance)) {
-            for (Vector& axis : toObject.m.f) axis = object->worldToObjectVector(ctx, axis);
-            toObject.offs = object->worldToObjectPoint(ctx, ctx.refPoint);
-        }
+        const Transform toObject{getObjectSteps(ctx), getObjectPoint(ctx, ctx.refPoint)};
         auto* surface = queryInterface<SurfaceInfoInterface>(ctx.shadeData);
         if (!surface) return toObject;
 
