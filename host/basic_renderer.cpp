@@ -58,7 +58,12 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
         return;
     }
     if (isInteractive()) prepareInteractiveEngine(); // first what may throw
-    if (!isInteractive() && rtEngineMode != 0) applyRTEngineMode(findEngine(), rtEngineMode);
+    if (!isInteractive() && rtEngineMode != 0) {
+        KeloPlugin* engine = findEngine();
+        applyRTEngineMode(engine, rtEngineMode);
+        if (engine && !engine->paramList.isSet("opencl_resizeTextures"))
+            setIntParameter(engine, "opencl_resizeTextures", 0); // a final picture keeps them as they are
+    }
     if (drClient) {
         if (!isInteractive()) logSceneForServers();
         drClient->saveScene(xmlSceneFiles);

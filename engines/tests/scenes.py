@@ -279,6 +279,9 @@ SCENES = {
     "layered on one side, from behind": lambda s: s.ball(
         s.stack(s.new("BRDFLight", color=[1, 0, 0.5], transparency=[0.5] * 3), s.paint(), double_sided=False),
         quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
+    "coated on its front, from behind": lambda s: s.ball(s.stack(s.coat(0.8), s.paint()), quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
+    "coated all round, from behind": lambda s: s.ball(s.stack(s.coat(0.8, back_side=True), s.paint()),
+                                                      quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "layered textured glass": lambda s: s.ball(s.stack(s.pane(color=BLACK, color_tex=linear_picture(s), transparency=[0.3] * 3))),
     "layered thin fog": lambda s: s.ball(s.stack(s.pane(fog_color=RED, fog_color_mult=0.3))),
     "layered cut-out": lambda s: s.ball(s.stack(s.paint(color_tex=linear_picture(s, alpha_from_intensity=1),
@@ -328,6 +331,8 @@ SCENES = {
     "linear bitmap": lambda s: s.floor(s.standard(diffuse=linear_picture(s))),
     "texture noise": painted("TexNoiseMax", size=0.7, type=1, color1=RED + [1], uvwgen=lambda s: s.new("UVWGenObject")),
     "texture falloff": painted("TexFalloff", type=1, color1=RED + [1], color2=linear_picture),
+    "falloff from behind": lambda s: s.ball(s.matte(color_tex=s.new("TexFalloff", color1=RED + [1], color2=[0, 0.5, 1, 1])),
+                                            quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "texture fresnel": painted("TexFresnel", white_color=RED + [1], black_color=[0, 0, 1, 1]),
     "texture inverted": painted("TexInvert", texture=linear_picture),
     "texture mix": painted("TexMix", color1=RED + [1], color2=[0, 0.5, 1, 1], mix_map=linear_picture),

@@ -22,7 +22,7 @@ inline std::string toSubtrahend(float number) {
 inline void describeNumbers(GpuText& gpu, const std::array<float, 12>& numbers) {
     gpu.write("uvw_transform ");
     for (const float& number : numbers)
-        gpu.source.printf("%f%c", number, &number == &numbers.back() ? '\n' : ',');
+        gpu.source.append((toText(number) + (&number == &numbers.back() ? '\n' : ',')).c_str());
 }
 
 } // namespace KUtils

@@ -18,7 +18,7 @@ void writeDescriptor(GpuText& gpu) {
     gpu.write("subtex\n");
     gpu.describeColor("color2", "color 1.0 1.0 1.0\n");
     gpu.source.printf("subtex\nbitmap %i\n", blendByNoise);
-    gpu.ask(gpu.get<PluginBase*>("uvwgen"), gpu.output);
+    gpu.describeMapping();
     gpu.write("subtex\n");
     describeNumbers(gpu, {noise.size, noise.phase, noise.low, noise.high, noise.levels, float(noise.type),
                           noise.averageValue(), NoiseParams().frequency, getMeanAbsoluteNoise()});

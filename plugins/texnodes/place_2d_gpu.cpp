@@ -1,5 +1,6 @@
 // The 2D placement for the GPU engines: one transform, without coverage, noise, textures or motion.
 
+#include "plugins/common/textures/uvwgen_base.h"
 #include "plugins/texnodes/place_2d.h"
 
 namespace KUtils {
@@ -25,10 +26,8 @@ int writePlace2DForGpu(GpuText& gpu) {
         gpu.data.addFloatArray("uvwtransform", &m.f[0].x, 9);
         for (int i = 0; i < 3; i++) gpu.data.addFloat(offs[i]);
     } else if (gpu.wantsDescriptor()) {
-        gpu.write("uvw_transform ");
-        for (const Vector& v : m.f) gpu.source.printf("%f,%f,%f,", v.x, v.y, v.z);
-        gpu.source.printf("%f,%f,%f\nwrap %d,%d,0\ncrop 0,0,0\nmap_channel %i\n", offs.x, offs.y, offs.z,
-                          wrapU, wrapV, channel);
+        describeUVWTransform(gpu, {m, offs});
+        gpu.source.printf("wrap %d,%d,0\ncrop 0,0,0\nmap_channel %i\n", wrapU, wrapV, channel);
     } else {
         gpu.write("//TODO: ADD SOURCE GENERATION FOR MULTI KERNEL MODE!\n");
         std::printf("UVWGenMayaPlace2dTexture: NO SOURCE IS GENERATED FOR MULTI-KERNEL MODE!\n");

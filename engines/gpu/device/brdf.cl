@@ -50,8 +50,9 @@ float4 drawFromLobe(const Lobe* lobe, float glossiness, float2 uv) {
 
 // --- one layer
 
-// Both sides of a thin sheet are fronts. Of the far one only diffuse light comes through.
-enum { noSheet, nearSide, farSide };
+// Both sides of a thin sheet are fronts. Of the far one only diffuse light comes through. What the side that
+// the path sees lets pass still has to pass the other one, which is black from within.
+enum { noSheet, nearSide, farSide, innerSide };
 
 typedef struct {
     Material material; // null: plain grey
@@ -132,7 +133,9 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     layer->diffuse = 0.5f * WHITE;
     layer->reflection = layer->refraction = ZERO;
     layer->reflectionGlossiness = layer->hilightGlossiness = layer->refractionGlossiness = 1.0f;
-    if (material) {
+    if (layer->side == innerSide) {
+        layer->diffuse = ZERO;
+    } else if (material) {
         const float opacity = getShare(hit, material, opacitySlot);
         const float4 shown = getRest(getColor(hit, material, transparencySlot));
         layer->diffuse = getLinearColor(hit, material, diffuseSlot, opacity) * shown;
@@ -200,6 +203,7 @@ typedef struct {
     float4 normals[deepestLayer];
     int level;
     int side;      // that was chosen of a sheet
+    int otherSide; // which comes last; 0: there is none
     float4 filter; // what such choices leave of each colour
 } LayerWalk;
 
@@ -207,6 +211,7 @@ void beginLayers(const Hit* hit, LayerWalk* walk) {
     walk->first = hit->scene->materials + hit->rayState->material;
     walk->next[0] = walk->level = 0;
     walk->side = noSheet;
+    walk->otherSide = 0;
     walk->filter = WHITE;
     walk->normals[0] = hit->rayState->rayHitNormal;
 }
@@ -215,25 +220,34 @@ void beginLayers(const Hit* hit, LayerWalk* walk) {
 // child.
 int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
     const int back = walk->first[front].nextLayer;
-    if (choice) {
+    if (choice && walk->side != innerSide) {
         const float4 through = clamp(getColor(hit, walk->first + front, weightSlot), 0.0f, 1.0f);
         const float chance = intensity(through);
         const int passes = decide(choice, chance);
         walk->side = passes != (walk->side == farSide) ? farSide : nearSide;
         walk->filter *= passes ? through / chance : getRest(through) / (1.0f - chance);
     }
-    return hit->rayState->backSide != (walk->side == farSide) && back > 0 ? back : front;
+    if (walk->side == innerSide || back <= 0) return front;
+    const int seesBack = hit->rayState->backSide != (walk->side == farSide);
+    walk->otherSide = seesBack ? front : back;
+    return seesBack ? back : front;
 }
 
 // Null behind the last. Without a choice, for shadows, normals and sides stay as they are.
 Material nextLayer(const Hit* hit, LayerWalk* walk, float* choice, float4* normal) {
-    while (walk->level >= 0) {
-        int index = walk->next[walk->level];
+    while (walk->level >= 0 || walk->otherSide) {
+        int index = walk->level < 0 ? walk->otherSide : walk->next[walk->level];
         if (index < 0) {
             walk->level--;
             continue;
         }
-        walk->next[walk->level] = index > 0 ? walk->first[index].nextLayer : -1;
+        if (walk->level < 0) {
+            walk->level = walk->otherSide = 0;
+            walk->side = innerSide;
+            walk->next[0] = -1;
+        } else {
+            walk->next[walk->level] = index > 0 ? walk->first[index].nextLayer : -1;
+        }
         *normal = walk->normals[walk->level];
         for (;; index = chooseSide(hit, walk, index + 1, choice)) {
             if (choice && !isConstant(walk->first[index].slots + bumpSlot))
@@ -279,7 +293,7 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
         const float opacity = getShare(hit, material, opacitySlot);
         const float refracting = intensity(getColor(hit, material, refractionSlot));
         const int isHidden =
-            walk.side == farSide ||
+            walk.side == farSide || walk.side == innerSide ||
             (rayState->backSide && (!(material->flags & mtlDoubleSided) || refracting > 0.001f));
         if (!isHidden && !(material->flags & mtlEmissionNoGI && RAY_STATE_GET_FLAG(RT_PATH_GI)))
             addLight(rayState, fmax(getColor(hit, material, emissionSlot), ZERO) * opacity);

@@ -74,7 +74,7 @@ float4 getFalloffDirection(Scene scene, const RayState* rayState, int which) {
 float getFalloffAmount(Scene scene, const RayState* rayState, __global const float* values) {
     enum { fresnelTexture = 3 };
     enum { towardsAway, perpendicular, fresnel, byDistance = 4 };
-    const float4 normal = rayState->backSide ? -rayState->rayHitNormal : rayState->rayHitNormal;
+    const float4 normal = rayState->rayHitNormal;
     const float4 dir = getFalloffDirection(scene, rayState, (int)values[blendDirection]);
     const float cosine = dot(dir, normal);
     const int type = (int)values[blendType], isFresnelTexture = (int)values[blendKind] == fresnelTexture;

@@ -28,12 +28,20 @@ AColor decode(AColor c, const OCLBitmap& record) {
     return c;
 }
 
+// The processor decodes colours after it has blended them: that shows in images of few texels, unless they
+// are blended here.
+int getSide(const OCLBitmap& record, int texels, int most) {
+    constexpr int few = 256;
+    while (record.colorTransform & curveBits && texels > 0 && texels < few) texels *= 2;
+    return std::min(texels, most);
+}
+
 // lookUp(uv, footprint); the footprint is null where texels and pixels are the same.
 template<class LookUp>
 Image resample(const OCLBitmap& record, int width, int height, const ImageSizes& sizes,
                const LookUp& lookUp) {
-    Image image{sizes.fixed ? sizes.fixed : std::min(width, sizes.largest[0]),
-                sizes.fixed ? sizes.fixed : std::min(height, sizes.largest[1]),
+    Image image{sizes.fixed ? sizes.fixed : getSide(record, width, sizes.largest[0]),
+                sizes.fixed ? sizes.fixed : getSide(record, height, sizes.largest[1]),
                 {}};
     const float footprint[] = {1 / float(image.width), 1 / float(image.height)};
     const bool keepsSize = image.width == width && image.height == height;

@@ -131,6 +131,7 @@ bool isKnown(const std::string& parameter) {
         "near_attenuation_end", "far_attenuation", "far_attenuation_start", "far_attenuation_end", "fallsize",
         "hotspot", "shape_type", "rect_aspect", "overshoot", "coneAngle", "penumbraAngle", "falloffType",
         "shadowRadius", "shadowRadiusMode", "areaSpeculars", "storeWithIrradianceMap", "diffuseMult",
+        "bumped_below_surface_check",
         // of surfaces and skies
         "u_size", "v_size", "radius", "sphere_segments", "rect_tex", "use_rect_tex", "dome_tex",
         "use_dome_tex", "dome_spherical", "dome_targetRadius", "dome_emitRadius"};

@@ -10,10 +10,10 @@ namespace KUtils {
 namespace {
 
 // Parts of names. Such parameters tune noise and speed, or belong to render channels.
-constexpr std::string_view withoutEffect[] = {"subdivs",  "Subdivs",    "samples",  "interpolation_",
-                                              "imap_",    "irradiance", "photon",   "caustic",
-                                              "cutoff",   "cache",      "channels", "_id",
-                                              "objectID", "quality",    "adaptive", "resolution"};
+constexpr std::string_view withoutEffect[] = {
+    "subdivs", "Subdivs",  "samples", "interpolation_", "imap_",     "irradiance",
+    "photon",  "caustic",  "cutoff",  "cache",          "channels",  "_id",
+    "nouvw",   "objectID", "quality", "adaptive",       "resolution"};
 
 bool hasEffect(const std::string& name) {
     return std::ranges::none_of(withoutEffect,
@@ -52,21 +52,28 @@ bool isDefault(KeloPluginParameter& given, const KeloParameterListDesc::ParamDec
     }
 }
 
-// A family of parameters has a switch, such as fog, fog_on or override_fog for fog_color. None but the switch
-// counts while that is off, or is told itself.
-bool isToldBySwitch(KeloPlugin& plugin, const KeloParameterListDesc& table, const std::string& name,
-                    const IsKnown& isKnown) {
+// The part of a switch's name that the parameters begin with which it turns on: all of a bool's, and that of
+// fog_on, use_fog and override_fog.
+std::string_view getFamily(const KeloParameterListDesc::ParamDecl& declared) {
+    const std::string_view name = declared.name;
+    if (declared.type != paramtype_bool && declared.type != paramtype_int) return {};
+    if (name.ends_with("_on")) return name.substr(0, name.size() - 3);
+    for (const std::string_view start : {"override_", "use_"})
+        if (name.starts_with(start)) return name.substr(start.size());
+    return declared.type == paramtype_bool ? name : std::string_view();
+}
+
+// None but the switch counts while that is off, or is told itself; and no multiplier without its texture.
+bool isToldByAnother(KeloPlugin& plugin, const KeloParameterListDesc& table, const std::string& name,
+                     const IsKnown& isKnown) {
+    if (const std::string multiplied = name.substr(0, name.rfind("_mult"));
+        multiplied != name && table.findParam(multiplied.c_str()) >= 0 &&
+        !plugin.paramList.isSet(multiplied.c_str()))
+        return true;
     for (int i = 0; i < table.getNumParams(); i++) {
         const auto& declared = table.getParamDecl(i);
-        std::string_view family = declared.name;
-        if (declared.type != paramtype_bool || family == name) continue;
-        if (family.ends_with("_on"))
-            family.remove_suffix(3);
-        else if (family.starts_with("override_"))
-            family.remove_prefix(9);
-        else if (family.starts_with("use_"))
-            family.remove_prefix(4);
-        if (name.starts_with(family) &&
+        const std::string_view family = getFamily(declared);
+        if (!family.empty() && name != declared.name && name.starts_with(family) &&
             (!isKnown(declared.name) || !plugin.getParameter(declared.name)->getInt(0, 0)))
             return true;
     }
@@ -84,7 +91,7 @@ std::string findIgnoredParameters(KeloPlugin& plugin, const IsKnown& isKnown) {
         KeloPluginParameter* given =
             declared.type < paramtype_output_texture ? plugin.paramList.getParam(name.c_str()) : nullptr;
         if (!given || !hasEffect(name) || isKnown(name) || isDefault(*given, declared)) continue;
-        if (!isToldBySwitch(plugin, table, name, isKnown)) list += (list.empty() ? "ignores " : ", ") + name;
+        if (!isToldByAnother(plugin, table, name, isKnown)) list += (list.empty() ? "ignores " : ", ") + name;
     }
     return list;
 }

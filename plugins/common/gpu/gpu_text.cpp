@@ -4,6 +4,7 @@
 #include "plugins/common/textures/texture.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace KUtils {
 
@@ -50,6 +51,28 @@ void GpuText::write(std::string text, Values values) {
 int GpuText::ask(PluginBase* other, const std::string& wanted, const std::string& into) {
     auto* writer = queryInterface<RTTexInterface>(other);
     return writer ? writer->writeSource(wanted.c_str(), into.c_str(), mode.c_str(), source, data) : 0;
+}
+
+void GpuText::describeMapping() {
+    if (!get<int>("placement_type")) know({"u", "v", "w", "h", "jitter", "tile_u", "tile_v"});
+    PluginBase* generator = get<PluginBase*>("uvwgen");
+    const int length = source.getLength();
+    ask(generator, "color");
+    if (source.getLength() > length) return;
+    tellOf(generator, "gives way to the first mapping channel");
+    write("map_channel 1\n");
+}
+
+std::string toText(float x) {
+    char text[64];
+    for (const auto& [format, precision] :
+         {std::pair(std::chars_format::fixed, 6), {std::chars_format::general, 9}}) {
+        const char* end = std::to_chars(text, std::end(text), x, format, precision).ptr;
+        float read = 0;
+        std::from_chars(text, end, read);
+        if (read == x || precision == 9) return {text, size_t(end - text)};
+    }
+    return {};
 }
 
 // An input may be a texture of the other kind, and most answer only to the name of their own.

@@ -44,6 +44,9 @@ public:
     // Hands the request, or another in the same mode, to a texture or generator; 0 where it has no text.
     int ask(PluginBase* other, const std::string& output, const std::string& variable = "");
 
+    // Where a mapped texture lies: by its generator, or as on the processor by the first mapping channel.
+    void describeMapping();
+
     // The descriptor of a colour or float input: a texture's own, or a line with the constant that the scene
     // has set. Where the scene has set nothing, or a texture has no descriptor, the text `otherwise` stands
     // in. Answers what a texture answered, and 0 for all else.
@@ -80,6 +83,9 @@ private:
     bool writeTexture(PluginInterface* texture, const char* output, const std::string& variable,
                       const char* value);
 };
+
+// "%f", or as many digits as it takes to read the same number.
+std::string toText(float);
 
 // Materials and BRDFs answer as such, all others as textures.
 template<class Base>

@@ -52,9 +52,9 @@ int MappedTexture::writeSource(const char* output, const char*, const char* mode
     ctx->release();
 
     const int image = data.addBitmapFile(pixels.data(), size, size, 1, getName(), 1);
-    getRTTexInterfaceSource(uvwGenerator, output, "", mode, source, data);
-    source.printf("bitmap %i\n", image);
     GpuText gpu(*this, output, "", mode, source, data);
+    gpu.describeMapping();
+    source.printf("bitmap %i\n", image);
     gpu.tell("is an image of its unit square");
     describeModifiers(gpu);
     return 1;

@@ -23,6 +23,7 @@ float wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNum
 // transform as a variable of code.
 void describePlacement(GpuText&);
 void describeUVWTransform(GpuText&); // its first line
+void describeUVWTransform(GpuText&, const Transform&);
 void addPlacementNumbers(GpuText&);
 void declarePlacement(GpuText&, const char* name);
 

@@ -12,12 +12,15 @@ static TraceTransform getPlacement(const GpuText& gpu) {
     return gpu.get<TraceTransform>("tex_transform") * initial;
 }
 
-void describeUVWTransform(GpuText& gpu) {
-    const auto [m, offs] = getPlacement(gpu);
-    gpu.write("uvw_transform ");
-    for (const Vector& v : m.f) gpu.source.printf("%f,%f,%f,", v.x, v.y, v.z);
-    gpu.source.printf("%f,%f,%f\n", offs.x, offs.y, offs.z);
+void describeUVWTransform(GpuText& gpu, const Transform& transform) {
+    const auto& [m, offs] = transform;
+    std::string line = "uvw_transform ";
+    for (const Vector& v : {m.f[0], m.f[1], m.f[2], offs})
+        for (int i = 0; i < 3; i++) line += toText(v[i]) + ',';
+    line.back() = '\n';
+    gpu.write(line);
 }
+void describeUVWTransform(GpuText& gpu) { describeUVWTransform(gpu, getPlacement(gpu).toTransform()); }
 
 void describePlacement(GpuText& gpu) {
     describeUVWTransform(gpu);

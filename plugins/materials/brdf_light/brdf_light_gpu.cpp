@@ -21,6 +21,7 @@ static void describeEmission(GpuText& gpu) {
 
 int writeLightForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
+    gpu.know({"doubleSided"}); // which side it answers for shows in no picture
     gpu.source.printf("double_sided %i\nemission\n", gpu.get<bool>("emitOnBackSide")); // what shows of it
     describeEmission(gpu);
     if (gpu.get<TextureInterface*>("transparency")) {

@@ -1,4 +1,4 @@
-// The reflecting layer for the GPU engines. What passes on is what it does not reflect.
+// The reflecting layer for the GPU engines. What passes on is what its front does not reflect.
 
 #include "plugins/common/gpu/gpu_materials.h"
 
@@ -19,15 +19,16 @@ int writeReflectionForGpu(GpuText& gpu, int usualDepth, int model) {
         source.printf("subtex\nbitmap %i\n", invertColor);
     else
         describeValue(gpu, "color", Color::white() - gpu.get<Color>("transparency"));
-    if (!gpu.get<bool>("back_side"))
-        source.printf("subtex\nbitmap %i\ncompatibility_with 1\n", whiteOnBackSide);
     source.printReference("reference", &gpu.plugin, shareTextured ? "transparency_tex" : "transparency");
 
     describeGlossiness(gpu, "hilight_glossiness", "hilightGlossiness");
     describeGlossiness(gpu, "reflection_glossiness", "reflectionGlossiness");
     source.printf("brdf_type %i\n", model);
     const int depth = gpu.get<int>("trace_depth");
-    gpu.write("lock_glossiness 0\naffect_shadows 0\ndouble_sided 0\nreflect_on_backside 1\nclamp_colors 1\n");
+    const int onBack = gpu.get<bool>("back_side"); // else that is black
+    source.printf("lock_glossiness 0\naffect_shadows 0\ndouble_sided %i\nreflect_on_backside %i\n", onBack,
+                  onBack);
+    gpu.write("clamp_colors 1\n");
     source.printf("reflection_maxdepth %i\n", depth >= 0 ? depth : usualDepth);
     return 1;
 }

@@ -34,6 +34,9 @@ int writeRefractionForGpu(GpuText& gpu) {
     gpu.write("double_sided 0\nreflect_on_backside 0\nclamp_colors 1\n");
     source.printf("refraction_maxdepth %i\n", gpu.get<int>("trace_depth"));
     source.printf("refraction_ior\nfloat %f\n", gpu.get<float>("ior"));
+    if (!gpu.get<bool>("exit_color_on")) gpu.know({"refract_exit_color", "reflect_exit_color"});
+    if (!gpu.plugin.paramList.isSet("translucency_on"))
+        gpu.know({"thickness", "scatter_coeff", "scatter_direction"});
     if (gpu.get<bool>("exit_color_on"))
         describeValue(gpu, "refraction_exitcolor\ncolor", gpu.get<Color>("refract_exit_color"));
     describeValue(gpu, "fog\ncolor",

@@ -465,8 +465,7 @@ TEST(Materials, DescribeThemselvesToTheGpu) {
                   "<coatlayer_end>\n");
     EXPECT_THAT(getGpuText(bump),
                 HasSubstr("bump\nfloat 0.500000\nbitmap_mult 1.000000\nbumpIsNormalMap\nbump\n"));
-    EXPECT_THAT(getGpuText(coat),
-                HasSubstr("transparency\ncolor 0.000000 1.000000 1.000000\nsubtex\nbitmap -976\n"));
+    EXPECT_THAT(getGpuText(coat), HasSubstr("transparency\ncolor 0.000000 1.000000 1.000000\nreference"));
     EXPECT_THAT(getGpuText(coat), testing::EndsWith("reflection_maxdepth 5\n"));
     EXPECT_THAT(
         getGpuText(glass),

@@ -95,7 +95,7 @@ int registerImage(GpuText& gpu) { // -1: there is no file
 }
 
 void writeDescriptor(GpuText& gpu, int image) {
-    gpu.ask(gpu.get<PluginBase*>("uvwgen"), gpu.output);
+    gpu.describeMapping();
     gpu.source.printf("bitmap %i\n", image);
     describeModifiers(gpu);
 }

@@ -50,7 +50,7 @@ int writeDescriptor(GpuText& gpu) {
     gpu.write("subtex\n");
     const int black = gpu.describeColor("black_color", "color 0.0 0.0 0.0\n");
     gpu.source.printf("subtex\nbitmap %i\n", mixAsChecker);
-    gpu.ask(gpu.get<PluginBase*>("uvwgen"), "color");
+    gpu.describeMapping();
     describeModifiers(gpu);
     return white | black;
 }
