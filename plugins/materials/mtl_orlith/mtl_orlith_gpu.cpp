@@ -6,7 +6,10 @@ using namespace KUtils;
 
 int writeOrlithForGpu(GpuText& gpu) {
     const KeloPluginList& layers = gpu.get<KeloPluginList>("brdfs");
-    if (!layers.count) return 0;
+    if (!layers.count) {
+        if (gpu.wantsDescriptor()) gpu.write("transparency\ncolor 1.0 1.0 1.0\n");
+        return 0;
+    }
     if (wantsHierarchy(gpu)) describeChildren(gpu, {layers.begin(), layers.end()});
     if (!gpu.wantsDescriptor()) return wantsHierarchy(gpu);
 
