@@ -61,7 +61,8 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     if (!isInteractive() && rtEngineMode != 0) {
         KeloPlugin* engine = findEngine();
         applyRTEngineMode(engine, rtEngineMode);
-        if (engine && !engine->paramList.isSet("opencl_resizeTextures"))
+        if (engine && !engine->paramList.isSet("opencl_texsize") &&
+            !engine->paramList.isSet("opencl_resizeTextures"))
             setIntParameter(engine, "opencl_resizeTextures", 0); // a final picture keeps them as they are
     }
     if (drClient) {

@@ -271,6 +271,7 @@ SCENES = {
     "layered glass": lambda s: s.ball(s.stack(s.coat(share=0.1), s.pane(fog_color=[0.9, 0.5, 0.3]))),
     "layered glass with shadow and alpha": lambda s: s.ball(s.stack(s.pane(affect_shadows=True, affect_alpha=True))),
     "layered frosted glass": lambda s: s.ball(s.stack(s.pane(glossiness=0.7))),
+    "layered frosted floor": lambda s: s.floor(s.stack(s.pane(glossiness=0.4), s.paint())),
     "layered dispersion": lambda s: s.ball(s.stack(s.pane(dispersion_on=True, dispersion=10))),
     "layered translucency": lambda s: s.ball(s.stack(s.pane(translucency_on=True, glossiness=0.5, fog_color=RED))),
     "layered glow": lambda s: s.ball(s.stack(s.new("BRDFLight", color=[3, 2, 1], transparency=GREY), s.paint())),

@@ -11,6 +11,7 @@ int writeGammaForGpu(GpuText& gpu) {
     gpu.describeColor("input", "color 1.0 1.0 1.0\n");
     if (const ColorInput gamma{{}, gpu.get<TextureInterface*>("gamma")}) {
         const auto [min, max] = gamma.bounds();
+        if (min.color != Color(max.color.r)) gpu.tell("has one gamma for all colours");
         if (const float middle = (min + max).color.intensity() / 2; middle > 0) {
             gpu.makeRoomForModifiers();
             gpu.source.printf("gamma %f\n", 1 / middle);

@@ -64,6 +64,7 @@ typedef struct {
     int side;                        // of a sheet
     Lobe lobe;
     float4 refracted;
+    float relativeIor;
 } Layer;
 
 typedef struct {
@@ -80,10 +81,11 @@ float getShare(const Hit* hit, Material material, int slot) {
 }
 float4 getRest(float4 taken) { return clamp(WHITE - taken, 0.0f, 1.0f); }
 
-float4 getLinearColor(const Hit* hit, Material material, int slot, float opacity) {
+float4 getLinearColor(const Hit* hit, Material material, int slot, float opacity, float4 shown) {
     __global const CameraBlock* camera = hit->scene->camera;
     float4 color = getColor(hit, material, slot) * opacity;
     if (camera->linearWorkflow) pow_color(&color, camera->workflowGamma);
+    color *= shown;
     const int fades = material->flags & mtlClampsColors && hit->rayState->flags & RT_PATH_GI;
     return clamp(color, 0.0f, fades ? 0.95f : 1.0f); // so that light dies out between white walls
 }
@@ -107,7 +109,8 @@ void setReflectivity(Scene scene, Layer* layer, const RayState* rayState, float 
     layer->lobe = lobe;
 
     int isTotal;
-    layer->refracted = getRefractDir(view, normal, material->refractionIor / outerIor, &isTotal);
+    layer->relativeIor = material->refractionIor / outerIor;
+    layer->refracted = getRefractDir(view, normal, layer->relativeIor, &isTotal);
     const int bends = isWithinDepth(scene, rayState, material->refractionDepth);
     if (isTotal && (largest(layer->refraction) > 0.0f || material->flags & mtlFresnel)) {
         layer->reflection = bends ? layer->refraction : ZERO; // all that would leave stays inside
@@ -138,9 +141,9 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     } else if (material) {
         const float opacity = getShare(hit, material, opacitySlot);
         const float4 shown = getRest(getColor(hit, material, transparencySlot));
-        layer->diffuse = getLinearColor(hit, material, diffuseSlot, opacity) * shown;
-        layer->reflection = getLinearColor(hit, material, reflectionSlot, opacity) * shown;
-        layer->refraction = getLinearColor(hit, material, refractionSlot, opacity);
+        layer->diffuse = getLinearColor(hit, material, diffuseSlot, opacity, WHITE) * shown;
+        layer->reflection = getLinearColor(hit, material, reflectionSlot, opacity, shown);
+        layer->refraction = getLinearColor(hit, material, refractionSlot, opacity, WHITE);
     }
     layer->isBehind = dot(layer->view, layer->geomNormal) > 0.0f;
     // Objects that light goes through have an inside.
@@ -182,7 +185,7 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
             layer->reflection * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
     }
     if (layer->refractionGlossiness < SHARP && layer->isBehind &&
-        !(layer->material->flags & mtlAffectsShadows)) {
+        !(layer->material->flags & (mtlAffectsShadows | mtlHasFacets))) {
         const float density =
             getSpecularDensity(light->dir, layer->refracted, getPhongExponent(layer->refractionGlossiness)) *
             clamp(10.0f * cosine, 0.0f, 1.0f);

@@ -104,7 +104,13 @@ int refract(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     float4 dir = layer->refracted;
     float density = UNLIMITED;
     int flags = RT_REFRACTION | RT_PATH_REFRACTION;
-    if (layer->refractionGlossiness < SHARP) {
+    const int isRough = layer->refractionGlossiness < SHARP;
+    if (isRough && layer->material->flags & mtlHasFacets) {
+        const float4 face = turnTo(layer->normal, getSpecularDir(uv.x, uv.y, getPhongExponent(layer->refractionGlossiness)));
+        int isTotal;
+        dir = getRefractDir(layer->view, face, layer->relativeIor, &isTotal);
+        if (isTotal) return 0;
+    } else if (isRough) {
         dir = turnTo(dir,
                      getSpecularDirEx(uv.x, uv.y, getPhongExponent(layer->refractionGlossiness), &density));
         if (dot(dir, layer->geomNormal) * (layer->isBehind ? 1.0f : -1.0f) < 0.0f) return 0;

@@ -76,6 +76,7 @@ enum MaterialFlags {
     mtlHasMetal = 0x8000,
     mtlHasExitColor = 0x10000,
     mtlEmissionNoGI = 0x20000,
+    mtlHasFacets = 0x40000, // rough glass is made of small faces, else it scatters what has been bent
 };
 
 enum LayerKind { singleLayer, coatedLayer, twoSidedLayer };

@@ -80,6 +80,7 @@ constexpr Keyword switchKeywords[] = {
     {"visible_to_shadows", mtlVisibleToShadows, 1},
     {"fix_dark_edges", mtlFixesDarkEdges, 1},
     {"emission_no_gi", mtlEmissionNoGI, 0},
+    {"refraction_facets", mtlHasFacets, 1},
 };
 constexpr Keyword blendKeywords[] = {
     {"blend_globaltype", blendKind}, {"texacolorop_mode", blendKind}, {"layer_mode", blendKind},

@@ -32,6 +32,7 @@ int writeRefractionForGpu(GpuText& gpu) {
 
     source.printf("lock_glossiness 1\naffect_shadows %i\n", gpu.get<bool>("affect_shadows"));
     gpu.write("double_sided 0\nreflect_on_backside 0\nclamp_colors 1\n");
+    gpu.write("refraction_facets\n");
     source.printf("refraction_maxdepth %i\n", gpu.get<int>("trace_depth"));
     source.printf("refraction_ior\nfloat %f\n", gpu.get<float>("ior"));
     if (!gpu.get<bool>("exit_color_on")) gpu.know({"refract_exit_color", "reflect_exit_color"});
