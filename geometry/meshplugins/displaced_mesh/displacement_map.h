@@ -57,7 +57,7 @@ public:
     MapPoint toFirstTile(MapPoint p) const {
         return p - MapPoint{std::floor(p.u / size), std::floor(p.v / size)} * size;
     }
-    // Of the texture itself, which is finer than the grid: the rise over one texel along u and v.
+    // The rise over one texel along u and v, of the texture itself, which is finer than the grid.
     MapPoint getSlopes(MapPoint, int thread) const;
 
     MapRegion getRoot() const { return {0, {0, 0}, {size, size}}; }
@@ -77,7 +77,7 @@ private:
 
     KeloRenderer& renderer;
     bool aborted = false;
-    // Not cleared beforehand: that alone could take seconds.
+    // Plain arrays: a vector would clear them first, which alone could take seconds.
     std::unique_ptr<float[]> heights;
     std::unique_ptr<HeightRange[]> ranges;
 };

@@ -26,7 +26,7 @@ RayPoint between(const RayPoint& a, const RayPoint& b, double f) {
             a.distance + (b.distance - a.distance) * f};
 }
 
-// The same over the face: u and v weigh its second and third corner.
+// A point of the ray over the face: u and v weigh the face's second and third corner.
 struct Crossing {
     double u, v, height, distance;
 
@@ -60,7 +60,7 @@ public:
     }
 
 private:
-    // In the order of their distances.
+    // Keeps the crossings in the order of their distances.
     void add(const Crossing& crossing) {
         if (!std::isfinite(crossing.distance)) return;
         int i = count++;
@@ -68,7 +68,7 @@ private:
         crossings[i] = crossing;
     }
 
-    // With the plane of the face's copy at that height; no numbers when the ray runs along it.
+    // Where the ray crosses the plane of the face's copy at that height; no numbers when it runs along it.
     Crossing crossLevel(double height) const {
         const TracePoint corner = prism.getCorner(0, height), way = corner - origin;
         const TracePoint e1 = prism.getCorner(1, height) - corner, e2 = prism.getCorner(2, height) - corner;

@@ -93,7 +93,7 @@ public:
     }
 
 private:
-    // What a hit carries along: far out on the map a float could not tell the texel.
+    // The texel of a hit, and where in it: far out on the map a float could not tell them.
     struct Extra {
         float insideU, insideV;
         int u, v, upper;
@@ -230,7 +230,7 @@ void HeightFieldSurface::describe(const Face& face, MapPoint place, const Height
     setVector(hit.smoothNormal, shadingNormalAt(face, place, time, thread));
 }
 
-// false: it lies under water.
+// Describes a point that no ray has met. false: it lies under water.
 bool HeightFieldSurface::describeUnmet(const Face& face, MeshPoint point, MapPoint place, int thread,
                                        IntersectionData& out) {
     const float height = map->heightAt(place), time = segment.times[0];
@@ -251,7 +251,7 @@ bool HeightFieldSurface::describePoint(MeshPoint point, int thread, Intersection
            describeUnmet(*face, point, face->onMap.toMap(point.weights.y, point.weights.z), thread, out);
 }
 
-// Spread over all texels that the face touches; those beside it are dropped.
+// Samples are spread over all texels that the face touches; those beside the face are dropped.
 std::vector<IntersectionData> HeightFieldSurface::spreadSamples(int item, float density, int thread) {
     std::vector<IntersectionData> samples;
     const std::optional<Face> face = getFace(item);

@@ -35,7 +35,7 @@ public:
         });
     }
 
-    // Every point as the grids of its own density see it.
+    // The samples, blended with those of coarser grids where the sides want fewer segments.
     std::vector<DisplacementSample> getFaded() const {
         std::vector<DisplacementSample> faded = samples;
         for (int row = 2; row < grid.segments(); row++)
@@ -57,7 +57,7 @@ public:
         return faded;
     }
 
-    // Of a flat leaf that keeps the points of its sides.
+    // The triangles of a flat leaf: all around one point inside, so that the sides keep theirs.
     std::vector<std::array<int, 3>> getFan() const {
         const int n = grid.segments(), hub = grid.indexOf({n - n / 4, n / 4});
         std::vector<std::array<int, 3>> fan;
@@ -87,7 +87,7 @@ private:
         return std::clamp(sum / pulls, 1.0f, float(grid.segments()));
     }
 
-    // As a coarser grid over the same samples interpolates them.
+    // What a coarser grid over the same samples has at this point.
     DisplacementSample coarseDisplacement(int level, const Vector& weights) const {
         const FaceGrid coarse{false, level};
         const TrianglePoint at = coarse.locate(weights);
@@ -154,7 +154,7 @@ Vector DisplacedGrid::getShadingNormal(TrianglePoint at, const Viewer& viewer) c
     return surface.displacer.evalDisplacementNormal(viewer.thread, toMesh(place), viewer.time);
 }
 
-// Over the ray's width, along two tangents.
+// From the displacement on either side of the point, along two tangents, over the ray's width.
 Vector DisplacedGrid::getNormalByDifferences(const Vector& place, const Viewer& viewer) const {
     const Displacer& displacer = surface.displacer;
     return segment.blend(viewer.time, [&](int end) {

@@ -24,7 +24,8 @@ struct NodeInfo {
     int primaryVisibility;
 };
 
-// Under a GPU engine it steps aside: the mesh is rendered as it is.
+// A plug-in that smooths or displaces the mesh of another one. Under a GPU engine it hands out that plug-in's
+// own instances: the mesh is rendered as it is.
 class DisplacingGeomSource : public KeloStaticGeomSource {
 public:
     using KeloStaticGeomSource::KeloStaticGeomSource;
@@ -45,7 +46,7 @@ public:
     PluginBase* getMeshPlugin() { return getConnected("mesh"); }
 
 protected:
-    // Runs of rows that both tables have.
+    // Rows that the tables of GeomDisplacedMesh and GeomStaticSmoothedMesh have in common.
     void describeSource(Parameters&);
     void describeGlobals(Parameters&);
     void describeQuality(Parameters&);
@@ -69,7 +70,7 @@ class DisplacedMeshGeometrySample final : public NormalMeshGeometrySample {
 public:
     explicit DisplacedMeshGeometrySample(const IntersectionData& = {});
 
-    // The stored triangle on which it lies and its id, where there is one.
+    // The ray server's triangle on which the sample lies, and its id. Only Insertion::indexed knows them.
     GenericPrimitive* getSamplePrimitive() override { return primitive; }
     uint32_t getSampleExtra() override { return id; }
 
@@ -89,7 +90,7 @@ public:
     KeloShadeInstance* getShadeInstance(KeloContext&) override;
     int invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) override;
 
-    // How many samples there are is known only item by item.
+    // Returns 0: how many samples there are is known only item by item.
     int64_t initGeometrySampler(float density) override;
     void resetSampler() override;
     int getSamplerItemCount() override { return int(samples.size()); }
@@ -101,7 +102,7 @@ public:
     int canSample() override { return 1; }
 
 protected:
-    // All of compile but the surfaces.
+    // What compile does before it makes the surfaces.
     void prepare(KeloRenderer*, const TraceTransform* transforms, const double* times, int count);
     std::vector<SurfaceSource> getSegments(); // none without a mesh
     // Warns of what the mesh lacks, and does with what it has. false: there is no mesh.

@@ -13,7 +13,7 @@ namespace KUtils {
 enum VectorMode : int { scalarMode, centredTangentMode, absoluteTangentMode, objectSpaceMode };
 
 struct DisplacementParams {
-    TextureInterface* colorTexture = nullptr; // goes before the other
+    TextureInterface* colorTexture = nullptr; // where both are given, this one counts
     TextureFloatInterface* floatTexture = nullptr;
     float amount = 0, shift = 0;
     static constexpr float noWater = -1e30f;

@@ -151,7 +151,7 @@ Matrix Displacer::getDeformation(KeloContext& ctx) const {
         interpolate(atCorners(deformations, {vertex[0], vertex[1], vertex[2]}), Vector(ctx.bary)));
 }
 
-// Boxes rely on it.
+// Boxes are made for this reach: whatever lay further out would be cut off.
 Offset Displacer::keepInReach(const Offset& offset) const {
     const float way = offset.lateral.length() + std::abs(offset.height);
     if (way <= reach) return offset;

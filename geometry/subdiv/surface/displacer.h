@@ -21,7 +21,7 @@ struct Offset {
     Vector along(const Vector& normal) const { return normal * height + lateral; }
 };
 
-// For a look at a texture in the middle of a ray's way, or outside any.
+// A context to read a texture in while a ray's own context is in use, or without any ray.
 class ScratchContext : public KeloContext {
 public:
     ScratchContext(KeloRenderer& renderer, int thread);
@@ -40,7 +40,8 @@ public:
 
     Vector readTexture(int thread, MeshPoint) const; // at the start, before amount, shift and range
     Offset displace(int thread, int end, MeshPoint) const;
-    // Of the smoothed surface over the point, at the segment's start. Its shade data tell the mapping there.
+    // Displaces the smoothed surface over the point, at the segment's start. Its shade data tell the mapping
+    // there.
     Offset displace(int thread, MeshPoint, const Vector& unitNormal, KeloShadeData&) const;
     // The mesh's normal, bent by the slope that the texture has within a pixel.
     Vector evalDisplacementNormal(int thread, MeshPoint, float time) const;

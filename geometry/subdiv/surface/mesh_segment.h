@@ -45,14 +45,14 @@ public:
 
     BaseMeshInstance& instance;
     const Segment segment;
-    const Ends<float> times; // as rays count them
+    const Ends<float> times; // as rays count them: 0 to 1 while the shutter is open
 
 private:
     const Ends<MeshInfo*> meshes;
 };
 
-// By the margin, and by what rounding may lose. A box that is not finite becomes empty: no tree could hold
-// it.
+// The box, larger by the margin and by what rounding may lose. One that is not finite becomes empty: no tree
+// could hold it.
 MovingBox widen(MovingBox, float margin);
 
 template<class Box> Box toBox(const MovingBox& box) {

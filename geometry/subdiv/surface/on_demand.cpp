@@ -37,7 +37,7 @@ public:
         return parts;
     }
     MovingBox getBox(int) const override { return box; }
-    // With its share of what all faces hold together.
+    // A cluster counts its share of the memory that all faces hold together.
     int64_t getMemUsage() const override {
         return int64_t(sizeof *this) +
                std::ssize(members) * (faces->getMemUsage() / faces->faceCount() + int64_t(sizeof(int)));
@@ -70,7 +70,7 @@ public:
     int64_t getMemUsage() const override { return sizeof *this; }
 
 private:
-    // In halves, across the axis along which the faces spread most.
+    // Halves the group until it is small enough, across the axis along which its faces spread most.
     static void divide(const std::shared_ptr<const FaceSet>& faces, std::span<EstimatedFace> group,
                        Parts& out) {
         StaticBox centres;
@@ -113,7 +113,7 @@ template<class Box> auto toTreeTriangle(const Tessellation& tessellation, int i)
     }
 }
 
-// Shows in the progress while it lives.
+// A step of the progress, which shows its title while this object lives.
 class Step {
 public:
     Step(ProgressCallback* progress, const char* title) : progress(progress) {

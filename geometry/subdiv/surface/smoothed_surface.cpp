@@ -15,7 +15,8 @@ TracePoint unitNormal(const LimitPoint& p) {
     return size > 0 ? normal * (1 / size) : TracePoint();
 }
 
-// Takes the tangents of one to those of the other, and normal to normal; zero when either has no plane.
+// The matrix that takes the tangents of one point to those of another, and normal to normal; zero when either
+// has no plane.
 Matrix mapTangents(const LimitPoint& from, const LimitPoint& to) {
     const auto hasPlane = [](const LimitPoint& p) {
         return cross(p.tangentU, p.tangentV).length() >
@@ -45,7 +46,7 @@ std::vector<Vector> getPoints(const std::vector<LimitPoint>& limit) {
     return points;
 }
 
-// Keeps its length.
+// The vector turned into the plane across n, as long as it was.
 Vector projectToTangentPlane(const Vector& v, const Vector& n) {
     return normalize0(v - n * dot(v, n)) * v.length();
 }
@@ -118,7 +119,8 @@ public:
     int64_t getMemUsage() const override;
 
 private:
-    // Made when it is asked for; empty where the face has no area in it.
+    // A mapping channel, smoothed with the surface. It is made when somebody asks for it, and empty where the
+    // face has no area in it.
     struct Channel {
         std::once_flag made;
         std::vector<Vector> uvws;
@@ -280,7 +282,7 @@ const std::vector<Vector>* SmoothedGrid::findMapVertices(int channelPosition) co
     return channel && !channel->uvws.empty() ? &channel->uvws : nullptr;
 }
 
-// As if all channels were made: it has to be the same when the grid goes.
+// Counts all channels, made or not: the resource manager has to hear the same number when the grid goes.
 int64_t SmoothedGrid::getMemUsage() const {
     size_t bytes =
         turns.size() * sizeof(Matrix) + channels.size() * places.size() * (sizeof(Vector) + sizeof(Matrix));
@@ -322,7 +324,8 @@ void SmoothedSurface::warnAbout(const ControlMesh& control) const {
     if (control.duplicateCount)
         progress->WarningMsg("Some faces of %s were removed because they were duplicates of other faces.",
                              name);
-    if (control.degenerateCount)
+    const bool welded = params.keepContinuity; // which closes the faces around a pole
+    if (control.degenerateCount && !welded)
         progress->WarningMsg("Some faces of %s were removed because they had zero area.", name);
     if (smoothing.classic && control.hasTriangles())
         progress->WarningMsg("%s contains non-quadrangular faces. Switching to hybrid subdivision scheme.",

@@ -51,7 +51,7 @@ public:
     virtual bool invertMapping(const float uvw[3], int channelPosition, float radius, int thread,
                                IntersectionData&);
 
-    // What every hit tells: who answers for it, and the mesh's face below it.
+    // Fills in what every hit tells: who answers for it, and the mesh's face below it.
     void describeBase(MeshPoint, float time, IntersectionData&);
     BaseMeshShadeData& getShadeData() { return shadeData; }
     KeloShadeInstance& getShadeInstance() { return shadeInstance; }
@@ -66,7 +66,7 @@ public:
     const char* const name;
 
 protected:
-    // Of a hit on one of the surface's primitives.
+    // These three answer for a hit on one of the surface's primitives.
     virtual std::optional<Transform> findMapping(KeloContext&, int channel) { return {}; }
     virtual MeshPoint findBasePoint(const TracePoint& world, KeloContext& ctx) {
         return {ctx.faceIndex, Vector(ctx.bary)};

@@ -24,16 +24,16 @@ public:
     int beginSampling() override;
     void endSampling() override { sampledFaces = nullptr; }
     std::vector<IntersectionData> spreadSamples(int item, float density, int thread) override;
-    // These two need Insertion::indexed.
+    // These two find nothing but after Insertion::indexed.
     bool describePoint(MeshPoint, int thread, IntersectionData&) override;
     bool invertMapping(const float uvw[3], int channelPosition, float radius, int thread,
                        IntersectionData&) override;
 
-    // They are there while somebody holds them.
+    // The faces go when nobody holds them any more, and are made again when they are asked for.
     std::shared_ptr<const FaceSet> getFaces();
     virtual PrimitiveType getTriangleType() const = 0;
 
-    // All but the point and the primitive.
+    // Both fill in a hit; describe leaves out its point and primitive.
     void describe(const Tessellation&, TrianglePoint, const Viewer&, IntersectionData&);
     void describeHit(const Tessellation&, int triangle, const RayQuery&, IntersectionData&);
 

@@ -12,7 +12,7 @@
 
 namespace KUtils {
 
-// Who asks about a point.
+// The ray that asks for a shading normal.
 struct Viewer {
     int thread = 0;
     float time = 0;
@@ -46,7 +46,7 @@ private:
     const UVTree tree;
 };
 
-// Any thread may ask it anything.
+// Small triangles over a part of a face. All threads may ask them at once.
 class Tessellation {
 public:
     Tessellation(const MeshSegment& segment, int face) : segment(segment), face(face) {}
@@ -86,7 +86,7 @@ private:
     mutable std::unique_ptr<TriangleFinder> finder;
 };
 
-// Either splits into smaller parts, or is tessellated. It gives the same each time.
+// A part of a surface either splits into smaller parts, or is tessellated. It gives the same each time.
 class SurfacePart {
 public:
     using Parts = std::vector<std::unique_ptr<SurfacePart>>;
@@ -94,7 +94,8 @@ public:
     virtual ~SurfacePart() = default;
     virtual Parts split(int thread) const { return {}; }
     virtual std::unique_ptr<Tessellation> tessellate(int thread) const { return nullptr; }
-    // A trial run gives the tightest one: rays that would miss the triangles never make them.
+    // The box of the triangles, made on trial: no other is as tight, and rays that would miss the triangles
+    // never have them made for good.
     virtual MovingBox getBox(int thread) const { return tessellate(thread)->getBox(); }
     virtual float estimateTriangles() const { return 0; }
     virtual int64_t getMemUsage() const = 0;
@@ -103,7 +104,7 @@ public:
 // The faces of a surface, with what they need to know of each other. Their parts do not outlive it.
 class FaceSet {
 public:
-    // Known without reading a texture.
+    // What is known of a face without reading a texture.
     struct Estimate {
         MovingBox box;
         float triangles;
