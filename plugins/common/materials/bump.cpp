@@ -120,10 +120,10 @@ Vector BumpSettings::getTangentChange(KeloContext& ctx, const Vector& mapped, co
 
     const Matrix axes = inverse0(toUVW.m);
     const Vector u = normalize0(axes.f[0]), v = normalize0(axes.f[1]), w = normalize0(axes.f[2]);
-    if (!mayaCompatible) return u * mapped.x + v * mapped.y + w * (mapped.z - 1);
-    const float side = ctx.backSide != ctx.normalFlipped ? -1 : 1;
-    const float handedness = dot(front, w) < 0 ? -1 : 1;
-    return (u * mapped.x + v * mapped.y + w * (side * (mapped.z - 1))) * (handedness * side);
+    const float outward = dot(front, w) < 0 ? -1 : 1; // a mirrored map turns its third axis inwards
+    const float fromFront = ctx.backSide != ctx.normalFlipped ? -1 : 1;
+    const float along = mayaCompatible ? outward * fromFront : 1;
+    return (u * mapped.x + v * mapped.y) * along + w * (outward * (mapped.z - 1));
 }
 
 // --- the materials
