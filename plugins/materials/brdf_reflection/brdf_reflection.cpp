@@ -145,7 +145,8 @@ void BRDFReflection::frameBegin(KeloRenderer* renderer) {
 UVWGenInterface* BRDFReflection::makeGenerator(KeloRenderer* renderer) {
     if (!ownGenerator.create(renderer, useMapChannel ? "UVWGenChannel" : "UVWGenObject")) return nullptr;
     TraceTransform axes = TraceTransform::identity();
-    if (localAxis == 0 || localAxis == 1) std::swap(axes.m.f[localAxis], axes.m.f[2]);
+    const int axis = localAxis == 0 || localAxis == 1 ? localAxis : 2;
+    std::swap(axes.m.f[axis], axes.m.f[1]); // grooves follow the v axis
     const bool accepted = useMapChannel
                               ? ownGenerator.set(std::make_unique<DefIntParam>("uvw_channel", mapChannel))
                               : ownGenerator.set(std::make_unique<DefTransformParam>("uvw_transform", axes));
