@@ -57,6 +57,8 @@ protected:
 struct GlossyLayer : ReflectionLayer {
     Record record() override;
 
+    // Reads the wrong way round: 0.25 reflects 0.75. Its complement becomes the plug-in's "transparency",
+    // which is the share that the plug-in reflects.
     Color reflectionColor = Color::white();
     float hilightGlossiness = 1, reflectionGlossiness = 1, anisotropy = 0, anisotropy_rotation = 0;
     int subdivs = 8, auxInt = 5, back_side = 0;
