@@ -41,8 +41,12 @@ void SearchableMaterial::frameBegin(KeloRenderer* renderer) {
 
 PluginInterface* SearchableMaterial::findInterface(InterfaceID id, std::initializer_list<SubMaterial> parts) {
     if (PluginInterface* own = newInterface(id)) return own;
-    for (const SubMaterial& part : parts)
-        if (PluginInterface* found = queryInterface(part.plugin, id)) return found;
+    for (const SubMaterial& part : parts) {
+        auto* searchable = queryInterface<RecursiveNewInterfaceProvider>(part.plugin);
+        PluginInterface* found =
+            searchable ? searchable->newInterfaceRecursive(id) : queryInterface(part.plugin, id);
+        if (found) return found;
+    }
     return nullptr;
 }
 

@@ -21,7 +21,7 @@ template<class T> T* findInMaterial(PluginBase* material) {
     if (auto* parts = queryInterface<RTMtlInterface>(material))
         for (int i = 0; i < parts->getNumSubMtls(); i++)
             if (RTMtlInterface* part = parts->getSubMtl(i))
-                if (auto* found = queryInterface<T>(part->getPlugin())) return found;
+                if (auto* found = findInMaterial<T>(part->getPlugin())) return found;
     auto* recursive = queryInterface<RecursiveNewInterfaceProvider>(material);
     return recursive ? static_cast<T*>(recursive->newInterfaceRecursive(T::ID)) : nullptr;
 }
