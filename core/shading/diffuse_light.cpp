@@ -99,7 +99,7 @@ StoredLight getStoredLight(KeloContext& ctx) {
         IrradSample sample{};
         light.evalDirectLight(color, ctx, white, &sample);
         sum.lit += color;
-        sum.unshadowed += white.withoutShadows;
+        sum.unshadowed += white.getUnshadowed();
     });
     ctx.giDepth--;
     return sum;

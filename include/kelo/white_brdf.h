@@ -18,14 +18,19 @@ public:
         const float cosine = std::max(0.0f, dot(L, ctx.normal));
         const float share = sharesWithDiffuseRays ? powerHeuristic(lightPdf, 2 * cosine) : 1;
         const float answer = flags & evalDiffuseLight ? cosine * share : 0;
-        withoutShadows += std::exchange(unshadowed, Color()) * answer;
+        ofLight += std::exchange(unshadowed, Color()) * answer;
         return std::exchange(light, Color()) * answer;
     }
-    void multiplyLight(float k) override { withoutShadows *= k; }
+    void multiplyLight(float k) override { ofLight *= k; }
+    void lightFinished(int) override { ofOthers += std::exchange(ofLight, Color()); }
     void traceForward(KeloContext& ctx, int) override { ctx.result.setOpaqueBlack(); }
 
+    Color getUnshadowed() const { return ofOthers + ofLight; } // its answer if nothing were in the way
+
     bool sharesWithDiffuseRays = true; // which find the lights' surfaces too
-    Color withoutShadows;
+
+private:
+    Color ofLight, ofOthers; // of the one that is asked now, and of those before it
 };
 
 } // namespace KUtils

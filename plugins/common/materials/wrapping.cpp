@@ -59,6 +59,25 @@ void giveBackPair(KeloContext& ctx, const LayeredBSDF& pair) {
     giveBack(ctx, pair.getBSDF(0));
 }
 
+// So that the light channels still add up to the picture. The raw ones are the light before any surface.
+static void filterChannels(Fragment& fragment, const Color& factor) {
+    for (const ChannelAlias alias : {channelGI, channelTotalLight, channelReflection, channelReflectionFilter,
+                                     channelRefraction, channelRefractionFilter, channelSelfIllumination}) {
+        const auto* written = static_cast<const Color*>(fragment.getValuePtr(alias));
+        if (!written) continue;
+        const Color change = *written * factor - *written;
+        fragment.setValue(alias, &change); // adds to every channel of that alias
+    }
+}
+
+void FilteringSampler::traceForward(KeloContext& ctx, int doDiffuse) {
+    if (factor == Color::white()) return WrappingSampler::traceForward(ctx, doDiffuse);
+    const Temporarily weight(ctx.pathWeight, ctx.pathWeight * factor);
+    WrappingSampler::traceForward(ctx, doDiffuse);
+    ctx.result.color *= factor;
+    if (ctx.result.fragment) filterChannels(*ctx.result.fragment, factor);
+}
+
 void BRDFStack::describe(Parameters& table) {
     table.add("brdfs", plugins, BSDFInterface::ID);
     table.add("double_sided", doubleSided, true, "1 to make the material double-sided");

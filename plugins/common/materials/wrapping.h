@@ -153,6 +153,23 @@ private:
     BRDFSampler* brdf = nullptr; // of the side that was asked for last
 };
 
+// Shows the base material's colour times a factor.
+class FilteringSampler : public WrappingSampler {
+public:
+    Color getDiffuseColor(Color& light) override { return WrappingSampler::getDiffuseColor(light) * factor; }
+    Color getLightMult(Color& light) override { return WrappingSampler::getLightMult(light) * factor; }
+    Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
+               int flags) override {
+        return WrappingSampler::eval(ctx, L, light, unshadowed, lightPdf, flags) * factor;
+    }
+    void traceForward(KeloContext&, int doDiffuse) override;
+    Color getSelfIllumination(KeloContext& ctx) override {
+        return WrappingSampler::getSelfIllumination(ctx) * factor;
+    }
+
+    Color factor = Color::white();
+};
+
 // BRDFs one behind the other, the first nearest the ray.
 class BRDFStack {
 public:

@@ -1,9 +1,8 @@
 // One BRDF behind a filter colour. What it lets through, diffuse rays pass by chance instead of by branching.
 
 #include "plugins/common/gpu/gpu_text.h"
-#include "plugins/common/materials/material.h"
+#include "plugins/common/materials/wrapping.h"
 
-#include <kelo/fragment.h>
 #include <kelo/library.h>
 
 using namespace KUtils;
@@ -12,20 +11,8 @@ int writeSingleBRDFForGpu(GpuText&);
 
 namespace {
 
-// So that the light channels still add up to the picture. The raw ones are the light before any surface.
-void filterChannels(Fragment& fragment, const Color& filter) {
-    for (const ChannelAlias alias :
-         {channelDiffuse, channelLighting, channelGI, channelTotalLight, channelShadow, channelSpecular,
-          channelReflection, channelReflectionFilter, channelRefraction, channelRefractionFilter,
-          channelSelfIllumination}) {
-        const auto* written = static_cast<const Color*>(fragment.getValuePtr(alias));
-        if (!written) continue;
-        const Color change = *written * filter - *written;
-        fragment.setValue(alias, &change); // adds to every channel of that alias
-    }
-}
-
-class MtlSingleBRDF : public WithGpuText<KeloMaterial, writeSingleBRDFForGpu> {
+class MtlSingleBRDF
+    : public WithGpuText<WithSamplers<KeloMaterial, FilteringSampler>, writeSingleBRDFForGpu> {
 public:
     using WithGpuText::WithGpuText;
 
@@ -49,8 +36,7 @@ public:
 
     void shade(KeloContext& ctx) override {
         if (!surface) return ctx.result.setOpaqueBlack();
-        const Temporarily pathWeight(ctx.pathWeight, ctx.pathWeight * filter);
-        const Temporarily weight(ctx.weight, ctx.weight * filter);
+        const Temporarily pathWeight(ctx.pathWeight), weight(ctx.weight);
         if (BSDFSampler* sampler = newBSDF(ctx, 0)) {
             const bool takesVolume = !ctx.volume;
             if (takesVolume) ctx.volume = sampler->getVolume(ctx);
@@ -66,23 +52,28 @@ public:
     bool blocksAllLight() override { return !surface || surface->blocksAllLight(); }
 
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
-        return surface ? surface->newBSDF(ctx, doubleSided ? flags : flags | bsdfOneSided) : nullptr;
-    }
-    void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override {
-        if (surface) surface->deleteBSDF(ctx, sampler);
+        BSDFSampler* sampler = takeSampler(surface, ctx, doubleSided ? flags : flags | bsdfOneSided);
+        if (filter == Color::white()) return sampler;
+        FilteringSampler* filtering = wrap(ctx, sampler);
+        if (filtering) filtering->factor = filter;
+        return filtering;
     }
 
 private:
+    void finish(KeloContext& ctx, FilteringSampler& sampler) override { giveBack(ctx, sampler.base); }
+
     void shade(KeloContext& ctx, BSDFSampler& sampler) {
         if (ctx.isShadowRay()) return ctx.result.setPassing(sampler.getBSDFTransparency(ctx));
         const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayAskTransparency);
-        const float passing = std::max(0.0f, sampler.getBSDFTransparency(ctx).intensity());
+        const Color transparency = sampler.getBSDFTransparency(ctx);
+        const float passing = std::max(0.0f, transparency.intensity());
         ctx.rayFlags = flags;
 
         if (passing > 0.999999f) return ctx.result.setTransparent();
         if (!(flags & (rayGI | rayPhoton | rayPrepass)) || passing < 1e-6f) return shadeInFull(ctx, sampler);
 
-        if (passing > ctx.getDMCValue()) return ctx.result.setTransparent();
+        if (passing > ctx.getDMCValue())
+            return ctx.result.set(Color(), transparency / passing, Color(), Color::white());
         const float share = 1 / (1 - passing);
         ctx.pathWeight *= share;
         ctx.weight *= share;
@@ -95,8 +86,7 @@ private:
         const Color light = ctx.evalLight(&sampler);
         sampler.traceBSDFForward(ctx, 1);
         ctx.rayCallback = nullptr;
-        ctx.result.color = (ctx.result.color + light) * filter;
-        if (ctx.result.fragment && filter != Color::white()) filterChannels(*ctx.result.fragment, filter);
+        ctx.result.color += light;
     }
 
     Color filter;

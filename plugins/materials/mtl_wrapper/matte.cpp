@@ -6,6 +6,8 @@
 #include "plugins/materials/mtl_wrapper/mtl_wrapper.h"
 #include "sdk/types/value_functions.h"
 
+#include <kelo/white_brdf.h>
+
 namespace KUtils {
 
 namespace {
@@ -105,10 +107,10 @@ Color MtlWrapper::catchShadows(KeloContext& ctx) const {
     const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
     const bool flips = ctx.backSide;
     if (flips) ctx.flipNormal();
-    MatteBSDF white;
-    white.init(ctx, true);
-    if (sequence.lightManager) sequence.lightManager->evalLight(ctx, white);
-    auto [lit, unshadowed] = white.total;
+    WhiteBRDF white;
+    white.sharesWithDiffuseRays = sequence.globalLightManager->isGatheringPoint(ctx);
+    Color lit = sequence.lightManager ? sequence.lightManager->evalLight(ctx, white) : Color();
+    Color unshadowed = white.getUnshadowed();
     write(ctx, channelRawLight, lit);
     write(ctx, channelRawShadow, unshadowed - lit);
     write(ctx, channelMatteShadow, Color::white() - getShare(lit, unshadowed));

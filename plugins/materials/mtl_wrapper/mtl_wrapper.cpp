@@ -97,15 +97,21 @@ static bool looksForLight(const KeloContext& ctx) { return ctx.isShadowRay() || 
 
 void MtlWrapper::shade(KeloContext& ctx) {
     ctx.surfaceProperties = &surface;
-    if (isHiddenFrom(ctx))
-        return looksForLight(ctx) ? ctx.result.setTransparent() : MatteBSDF::showNothing(ctx);
-    if (isMatteFor(ctx)) return shadeMatte(ctx);
+    if (isHiddenFrom(ctx) || isMatteFor(ctx)) return shadeHiddenOrMatte(ctx);
 
     base.shadeOrBlack(ctx);
     applyAlphaContribution(ctx);
     if (ctx.rayFlags & rayGI) ctx.result.color *= surface.generateGI;
     if (ctx.result.fragment && !surface.generateRenderElements) ctx.result.fragment->reset(presetTransparent);
     channels.write(ctx);
+}
+
+void MtlWrapper::shadeHiddenOrMatte(KeloContext& ctx) {
+    if (!isHiddenFrom(ctx)) return shadeMatte(ctx);
+    if (looksForLight(ctx)) return ctx.result.setTransparent();
+    // black, and no part of any alpha or channel
+    ctx.result.set(Color(), Color(), Color(), Color());
+    if (ctx.result.fragment) ctx.result.fragment->reset(presetTransparent);
 }
 
 // At 0 the alpha is that of what lies behind; at -1 the surface cuts a hole into that too.
@@ -119,14 +125,35 @@ void MtlWrapper::applyAlphaContribution(KeloContext& ctx) const {
 
 BSDFSampler* MtlWrapper::newBSDF(KeloContext& ctx, int flags) {
     ctx.surfaceProperties = &surface;
-    const bool hidden = isHiddenFrom(ctx), matte = !hidden && isMatteFor(ctx);
+    const bool hidden = isHiddenFrom(ctx);
     if (!base.bsdf || (hidden && looksForLight(ctx))) return nullptr;
-    MatteBSDF* sampler = hidden || matte ? newSampler(ctx) : wrap(ctx, base.newBSDF(ctx, flags));
-    if (!sampler) return nullptr;
-    if (hidden || matte) sampler->base = matte ? base.newBSDF(ctx, flags) : nullptr;
-    sampler->init(ctx, matte);
+    const bool shows = !hidden && !isMatteFor(ctx);
+    BSDFSampler* ofBase = shows ? base.newBSDF(ctx, flags) : nullptr;
+    MatteBSDF* sampler = shows && !ofBase ? nullptr : newSampler(ctx);
+    if (!sampler) {
+        giveBack(ctx, ofBase);
+        return nullptr;
+    }
+    sampler->shown.base = ofBase;
+    sampler->shown.factor = ctx.rayFlags & rayGI ? Color(surface.generateGI) : Color::white();
+    sampler->shown.wrapper = sampler->matte.wrapper = this;
+    sampler->isPlain =
+        sampler->shown.factor == Color::white() && surface.alphaContribution == 1 && channels.isEmpty();
     return sampler;
 }
+
+void MtlWrapper::finish(KeloContext& ctx, MatteBSDF& sampler) {
+    giveBack(ctx, sampler.shown.base);
+    if (ctx.result.fragment && !surface.generateRenderElements) ctx.result.fragment->reset(presetTransparent);
+}
+
+void MatteBSDF::Shown::traceForward(KeloContext& ctx, int doDiffuse) {
+    FilteringSampler::traceForward(ctx, doDiffuse);
+    wrapper->applyAlphaContribution(ctx);
+    wrapper->channels.write(ctx);
+}
+
+void MatteBSDF::Matte::traceForward(KeloContext& ctx, int) { wrapper->shadeHiddenOrMatte(ctx); }
 
 int writeWrapperForGpu(GpuText& gpu) { return askMaterial(gpu, gpu.get<PluginBase*>("base_material")); }
 

@@ -35,13 +35,16 @@ public:
     bool blocksAllLight() override { return !hidesFromMattes() && (!base.material || base.blocksAllLight()); }
 
 private:
-    void finish(KeloContext& ctx, MatteBSDF& sampler) override { giveBack(ctx, sampler.base); }
+    friend class MatteBSDF;
+
+    void finish(KeloContext&, MatteBSDF&) override;
 
     bool isMatteFor(const KeloContext&) const;
     bool hidesFromMattes() const { return surface.matteSurface && surface.noGIOnOtherMattes; }
     bool isHiddenFrom(const KeloContext&) const;
     void applyAlphaContribution(KeloContext&) const;
 
+    void shadeHiddenOrMatte(KeloContext&);
     void shadeMatte(KeloContext&);
     Color getBackground(KeloContext&) const;
     Color catchReflections(KeloContext&); // answers how much of the background they leave

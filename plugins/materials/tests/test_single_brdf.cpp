@@ -9,17 +9,17 @@ const Vector down(0, 0, -1);
 
 // Shines in any colour, also in what is none.
 struct GlowLayer : TestLayer {
-    GlowLayer(KeloContext& ctx, const Color& color, float passing)
+    GlowLayer(KeloContext& ctx, const Color& color, const Color& passing)
         : TestLayer(ctx), color(color), passing(passing) {}
     Color getDiffuseColor(Color&) override { return {}; }
     Color getLightMult(Color&) override { return {}; }
     Color eval(KeloContext&, const Vector&, Color&, Color&, float, int) override { return {}; }
-    Color getTransparency(KeloContext&) override { return Color(passing); }
+    Color getTransparency(KeloContext&) override { return passing; }
     void traceForward(KeloContext& ctx, int) override {
-        ctx.result.set(color * (1 - passing), Color(passing), Color(1 - passing), Color(passing));
+        const Color own = passing.whiteComplement();
+        ctx.result.set(color * own, passing, own, passing);
     }
-    Color color;
-    float passing;
+    Color color, passing;
 };
 struct Glow : KeloBSDF {
     using KeloBSDF::KeloBSDF;
@@ -28,8 +28,7 @@ struct Glow : KeloBSDF {
         return shows ? new GlowLayer(ctx, color, passing) : nullptr;
     }
     void deleteBSDF(KeloContext&, BSDFSampler* sampler) override { delete static_cast<GlowLayer*>(sampler); }
-    Color color = Color::white();
-    float passing = 0;
+    Color color = Color::white(), passing;
     int flags = -1;
     bool shows = true;
 };
@@ -84,10 +83,11 @@ TEST(SingleBRDF, LetsRaysPass) {
             return ctx.result;
         };
         EXPECT_EQ(shade(empty.material, rayCamera).alpha, Color::white()); // opaque black
-        glow.passing = 0.25f;
-        EXPECT_EQ(shade(floor.material, rayCamera).color, Color(0.375f));
+        glow.passing = {0.5f, 0.25f, 0};
+        const Color half(0.25f, 0.375f, 0.5f); // of what it shows
+        EXPECT_EQ(shade(floor.material, rayCamera).color, half);
         EXPECT_EQ(glow.flags, 1);
-        EXPECT_EQ(shade(floor.material, rayShadow).alpha, Color(0.75f));
+        EXPECT_EQ(shade(floor.material, rayShadow).alpha, half * 2);
         EXPECT_EQ(ctx.result.color, Color());
 
         // Diffuse rays either pass or do not.
@@ -95,12 +95,12 @@ TEST(SingleBRDF, LetsRaysPass) {
         constexpr int n = 2000;
         for (int i = 0; i < n; i++) {
             const ShadeResult result = shade(floor.material, rayGI);
-            EXPECT_TRUE(result.transparency == Color() || result.transparency == Color::white());
+            EXPECT_TRUE(result.transparency == Color() || result.color == Color());
             light += result.color / n;
             behind += result.transparency / n;
         }
-        expectNear(light, Color(0.375f), 0.02f);
-        expectNear(behind, Color(0.25f), 0.04f);
+        expectNear(light, half, 0.02f);
+        expectNear(behind, glow.passing, 0.08f);
 
         glow.shows = false;
         EXPECT_EQ(shade(floor.material, rayCamera).transparency, Color::white());

@@ -343,6 +343,57 @@ TEST(Materials, SamplersGoBackToTheirMakers) {
     }
 }
 
+// A filter, a matte, a say in alpha and indirect light: also under a bump or on one side of a sheet.
+TEST(Materials, LookTheSameInsideOthers) {
+    MaterialScene scene;
+    scene.add<PointLight>(pointLight);
+    scene.setEnvironment(blue);
+    KeloPlugin& paint = scene.stack({&scene.make("BRDFDiffuse", {{"color", Color(0.5f)}})});
+    KeloPlugin& lacquer = scene.make("BRDFKeloMtl", {{"reflect", Color(0.5f)}, {"self_illumination", green}});
+    const std::pair<const char*, PluginBase*> bases[] = {
+        {"filter", &scene.make("MtlSingleBRDF", {{"brdf", &lacquer}, {"filter", Color(1, 0.5f, 0.25f)}})},
+        {"alpha and GI",
+         &scene.make("MtlWrapper",
+                     {{"base_material", &paint}, {"alpha_contribution", 0.25f}, {"generate_gi", 3.0f}})},
+        {"matte",
+         &scene.make("MtlWrapper", {{"base_material", &paint}, {"matte_surface", 1}, {"shadows", 1}})},
+        {"no channels",
+         &scene.make("MtlWrapper", {{"base_material", &paint}, {"generate_render_elements", 0}})},
+    };
+    Floor floor;
+    scene.show(floor, paint);
+    std::vector<std::tuple<std::string, PluginBase*, PluginBase*>> cases;
+    for (const auto& [name, base] : bases)
+        for (const auto& [type, params] : std::initializer_list<std::pair<const char*, ParamValues>>{
+                 {"MtlBump", {{"base_mtl", base}, {"bump_tex_color", Color(0.5f)}}},
+                 {"MtlSkp2Sided", {{"front", base}}},
+                 {"Mtl2Sided", {{"front", base}}},
+                 {"MtlAngleBlend", {{"mtl_one", base}, {"mtl_two", &paint}, {"start_angle", 181.0f}}},
+                 {"MtlToon", {{"base_mtl", base}, {"opacity", 0.0f}}},
+                 {"MtlMaterialID", {{"base_mtl", base}}}})
+            cases.emplace_back(std::string(name) + " in " + type, base, &scene.make(type, params));
+    scene.begin();
+
+    const std::vector<int> channels = {channelDiffuse,       channelLighting,         channelReflection,
+                                       channelRawReflection, channelReflectionFilter, channelSelfIllumination,
+                                       channelBackground};
+    const auto look = [&](PluginBase* material) {
+        floor.material = queryInterface<MaterialInterface>(material);
+        const ShadeResult seen = scene.shade(above, down), byDiffuseRay = scene.shade(above, down, rayGI, 1);
+        std::vector<Color> colors = {seen.color, seen.alpha, byDiffuseRay.color};
+        for (const auto& [alias, value] : scene.traceChannels(above, down, channels)) colors.push_back(value);
+        return colors;
+    };
+    for (const auto& [name, base, wrapped] : cases) {
+        SCOPED_TRACE(name);
+        const std::vector<Color> expected = look(base), seen = look(wrapped);
+        for (size_t i = 0; i < expected.size(); i++) {
+            SCOPED_TRACE(i);
+            expectNear(seen[i], expected[i], 1e-5f);
+        }
+    }
+}
+
 TEST(Wrapper, AlphaAndIndirectLight) {
     for (const auto& [contribution, alpha, behind] :
          {std::tuple(0.25f, 0.25f, 0.75f), {0.0f, 0.0f, 1.0f}, {-1.0f, 0.0f, 0.0f}}) {
