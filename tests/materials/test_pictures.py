@@ -47,6 +47,19 @@ class Pictures(unittest.TestCase):
             with self.subTest(kind):
                 self.assertEqual(with_wrapper(lambda s, base: s.new(kind, **{key: base})), plain)
 
+    def test_two_sided_glass_inside_others(self):
+        """The object's node finds what fills it, so that light leaves the volume that it has entered."""
+        def picture(wrap):
+            def build(s):
+                s.ball(wrap(s, s.new("MtlSkp2Sided", front=s.stack(s.pane(ior=1.5)), back=s.stack(s.pane(ior=1.5)))))
+                s.floor(s.stack(s.paint(GREY)))
+            return render(build)
+        plain = picture(lambda s, sheet: sheet)
+        for kind, params in (("MtlMulti", lambda sheet: {"mtls_list": [sheet], "ids_list": [0]}),
+                             ("MtlSkp2Sided", lambda sheet: {"front": sheet, "back": sheet})):
+            with self.subTest(kind):
+                self.assertEqual(picture(lambda s, sheet: s.new(kind, **params(sheet))), plain)
+
     def test_matte_shows_the_shadow_and_nothing_else(self):
         def build(gi, **params):
             def scene(s):
@@ -132,8 +145,10 @@ class Pictures(unittest.TestCase):
                 return render(scene, 1, False)[HEIGHT // 2][WIDTH // 2][0]
             return lit((500, 0, 1000)) / lit((0, 500, 1000))
         self.assertGreater(stretch(), 5)
-        self.assertGreater(stretch(anisotropy_use_map_channel=False, anisotropy_local_axis=0), 5)
-        self.assertLess(stretch(anisotropy_use_map_channel=False, anisotropy_local_axis=0, anisotropy_rotation=0.25), 0.2)
+        along = lambda axis, **params: stretch(anisotropy_use_map_channel=False, anisotropy_local_axis=axis, **params)
+        self.assertLess(along(0), 0.2)
+        self.assertGreater(along(1), 5)
+        self.assertGreater(along(0, anisotropy_rotation=0.25), 5)
 
     def test_displacement_reaches_the_node(self):
         def covered(**params):
@@ -229,20 +244,23 @@ class Pictures(unittest.TestCase):
                 with self.subTest(map_type=map_type, with_generator=with_generator):
                     self.expect(render(scene, 1, False), MIDDLE, WHITE, 0.01)
 
-    def test_normal_maps_on_a_stretched_floor_and_from_behind(self):
+    def test_normal_maps_on_a_stretched_floor_from_behind_and_mirrored(self):
         """The map leans towards x by 45 degrees; the light stands where the bumped normal should point."""
         wide = {"matrix": [2, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [0, 0, 0]}
-        for params, transform, normal in (({"map_type": 2}, wide, (1, 0, 2)),
-                                          ({"map_type": 1}, place(), (-1, 0, -1)),
-                                          ({"map_type": 1, "maya_compatible": True}, place(), (1, 0, -1))):
+        floor = quad((-3, -3, 0), (6, 0, 0), (0, 6, 0))
+        mirrored = {**floor, "uvs": [[1 - u, v, 0] for u, v, _ in floor["uvs"]]}
+        for params, mesh, transform, normal in (({"map_type": 2}, floor, wide, (1, 0, 2)),
+                                                ({"map_type": 1}, floor, place(), (-1, 0, -1)),
+                                                ({"map_type": 1, "maya_compatible": True}, floor, place(), (1, 0, -1)),
+                                                ({"map_type": 1}, mirrored, place(), (-1, 0, 1))):
             def scene(s):
                 from_above(s)
                 s["/gi"]["on"] = False
                 s["/view"]["transform"] = look((0, 0, 5 * normal[2]), (0, 0, 0), up=(0, 1, 0))
                 s.light("LightOmni", [1000 * x for x in normal], decay=0, shadows=False)
                 s.ball(s.new("MtlBump", base_mtl=s.matte(WHITE), bump_tex_color=[1, 0.5, 1, 1], **params),
-                       quad((-3, -3, 0), (6, 0, 0), (0, 6, 0)), transform=transform)
-            with self.subTest(params=params):
+                       mesh, transform=transform)
+            with self.subTest(params=params, normal=normal):
                 self.expect(render(scene, 1, False), MIDDLE, WHITE, 0.01)
 
     def test_old_list_of_pairs(self):
