@@ -1,6 +1,7 @@
 // Indirect diffuse light, by rays whose hits are shaded in full. Nothing is kept between points.
 
 #include "core/render/sample_sequence.h"
+#include "core/shading/layers.h"
 #include "core/shading/light_channels.h"
 #include "core/shading/shading.h"
 #include "core/shading/tracing.h"
@@ -17,7 +18,8 @@ constexpr uint32_t diffuseSequence = 0x3c6ef372;
 
 class DiffuseRays final : public AdaptiveColorSampler {
 public:
-    DiffuseRays(const KeloContext& ctx, bool mayWait) : normal(ctx.normal), mayWait(mayWait) {
+    DiffuseRays(const KeloContext& ctx, bool mayWait, bool keepsLightsApart)
+        : normal(ctx.normal), mayWait(mayWait), keepsLightsApart(keepsLightsApart) {
         std::tie(tangentU, tangentV) = makeQuickBasis(normal);
         const auto& gi = sequenceOf(ctx)->gi;
         if (gi.ray_distance_on) distance = gi.ray_distance;
@@ -40,12 +42,25 @@ public:
         }
         child.setDir(dir);
         setReflectDerivs(ctx, child, dir, 0, distance);
+        if (keepsLightsApart) {
+            child.fragmentList = ctx.fragmentList;
+            child.result = newResult(ctx);
+        }
         out = mayWait ? child.traceNowOrLater() : child.traceCurrentRay();
+        if (keepsLightsApart) {
+            Color light;
+            if (child.result.fragment) child.result.fragment->getValue(channelBackgroundColor, &light);
+            ofLights += child.portalShare < 1 ? out : light; // all that a portal lets pass is its light
+            child.result.clear();
+        }
     }
+    void multResult(float k) override { ofLights *= k; }
+
+    Color ofLights;
 
 private:
     Vector normal, tangentU, tangentV;
-    bool mayWait;
+    bool mayWait, keepsLightsApart;
     float distance = unlimited;
 };
 
@@ -60,7 +75,8 @@ int countDiffuseRays(const KeloContext& ctx) {
     return std::max(subdivs * subdivs, ctx.isCameraHit() ? 2 : 1);
 }
 
-Color gather(KeloContext& ctx, uint32_t rayFlags) {
+// ofLights: gets the part that rays have found on the surfaces of lights.
+Color gather(KeloContext& ctx, uint32_t rayFlags, Color* ofLights = nullptr) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
     const bool first = ctx.giDepth == 0;
     const auto& gi = sequence.gi;
@@ -70,10 +86,11 @@ Color gather(KeloContext& ctx, uint32_t rayFlags) {
     const float received = surface ? surface->receiveGI : 1;
     KeloContext* child = ctx.newSpawnContext(Color(multiplier * received), int(rayFlags), ctx.normal);
     child->rayType = rayTypeDiffusePath;
-    DiffuseRays rays(ctx, !isGraded);
+    DiffuseRays rays(ctx, !isGraded, ofLights);
     Color light;
     sequence.samplingService->sample(light, &rays, ctx, *child, countDiffuseRays(ctx), diffuseSequence);
     child->release();
+    if (ofLights) *ofLights = rays.ofLights;
 
     light *= multiplier;
     if (isGraded) {
@@ -119,8 +136,7 @@ bool KeloContext::diffuseRaysFindLights() const {
                                sequence->options.geom_backfaceCull || sequence->hasShadowlessMaterials ||
                                renderer->getState()->lightLinker;
     if (altered || stoppedSooner || surfaceFlags & surfaceRough) return false;
-    // Channels would take such light for indirect; and in fog, rays do not follow the way it scatters.
-    if (isUnoriented() || (depth == 0 && wantsLightApart(*this))) return false;
+    if (isUnoriented()) return false; // in fog, rays do not follow the way it scatters
     auto* surface = queryInterface<DefaultKeloSurfaceProperties>(surfaceProperties);
     return !surface || surface->receiveGI == 1;
 }
@@ -137,7 +153,10 @@ int DefaultGlobalLightManager::isGatheringPoint(KeloContext& ctx) {
 
 Color DefaultGlobalLightManager::evalDiffuse(KeloContext& ctx) {
     if (!isGatheringPoint(ctx)) return {};
-    const Color light = gather(ctx, spawnDiffuse);
+    Color ofLights;
+    const bool apart = ctx.diffuseRaysFindLights() && wantsFoundLightApart(ctx);
+    const Color light = gather(ctx, spawnDiffuse, apart ? &ofLights : nullptr);
+    if (apart) moveToDirectLight(*ctx.result.fragment, ofLights, ctx.diffuseFilter);
     return light + getStoredLight(ctx).lit;
 }
 

@@ -65,14 +65,20 @@ private:
 
 void write(Fragment& fragment, ChannelAlias alias, const Color& value) { fragment.setValue(alias, &value); }
 
+bool wantsAny(const KeloContext& ctx, std::initializer_list<ChannelAlias> aliases) {
+    Fragment* fragment = ctx.depth == 0 ? ctx.result.fragment : nullptr;
+    return fragment && std::ranges::any_of(aliases, [&](int alias) { return fragment->getValuePtr(alias); });
+}
+
 } // namespace
 
 bool wantsLightApart(const KeloContext& ctx) {
-    constexpr ChannelAlias aliases[] = {channelLighting, channelSpecular,   channelShadow,
-                                        channelGI,       channelRawLight,   channelRawShadow,
-                                        channelRawGI,    channelTotalLight, channelRawTotalLight};
-    Fragment* fragment = ctx.depth == 0 ? ctx.result.fragment : nullptr;
-    return fragment && std::ranges::any_of(aliases, [&](int alias) { return fragment->getValuePtr(alias); });
+    return wantsAny(ctx, {channelLighting, channelSpecular, channelShadow, channelRawLight, channelRawShadow,
+                          channelTotalLight, channelRawTotalLight});
+}
+
+bool wantsFoundLightApart(const KeloContext& ctx) {
+    return wantsAny(ctx, {channelLighting, channelGI, channelRawGI, channelRawTotalLight});
 }
 
 Color evalLightApart(KeloContext& ctx, BRDFSampler& brdf) {
@@ -99,6 +105,14 @@ void writeIndirectLight(Fragment& fragment, const Color& light, const Color& dif
     write(fragment, channelTotalLight, light * diffuse);
     write(fragment, channelRawGI, light);
     write(fragment, channelRawTotalLight, light);
+}
+
+// The raw light is already whole: for it the lights' samples count in full.
+void moveToDirectLight(Fragment& fragment, const Color& found, const Color& diffuse) {
+    write(fragment, channelLighting, found * diffuse);
+    write(fragment, channelGI, -found * diffuse);
+    write(fragment, channelRawGI, -found);
+    write(fragment, channelRawTotalLight, -found);
 }
 
 void completeBumpNormal(KeloContext& ctx, BSDFSampler& sampler) {

@@ -18,6 +18,11 @@ Color evalLightApart(KeloContext&, BRDFSampler&);
 
 void writeIndirectLight(Fragment&, const Color& light, const Color& diffuse);
 
+// Diffuse rays find lights too, and bring part of the point's direct light: these channels want it apart.
+bool wantsFoundLightApart(const KeloContext&);
+// It is part of what writeIndirectLight gets.
+void moveToDirectLight(Fragment&, const Color& found, const Color& diffuse);
+
 // For a surface whose layers have not told their normal themselves.
 void completeBumpNormal(KeloContext&, BSDFSampler&);
 

@@ -277,10 +277,8 @@ Color KeloContext::reflectDiffuse(const Color& color) {
     Fragment* channels = depth == 0 ? result.fragment : nullptr;
     const bool showsRawLight =
         channels && (channels->getValuePtr(channelRawGI) || channels->getValuePtr(channelRawTotalLight));
-    if (!showsRawLight) {
-        if (color.isBlack()) return {};
-        pathWeight *= color;
-    }
+    if (color.isBlack() && !showsRawLight) return {};
+    if (!color.isBlack()) pathWeight *= color;
     const Color ofAllLayers = std::exchange(diffuseFilter, color);
     const Color light = evalDiffuse();
     diffuseFilter = ofAllLayers;

@@ -50,6 +50,13 @@ float getSampleDensity(PhotoAreaLight& light, const KeloContext& ray) {
     return light.getLightPdf(ray.time, from, isBent ? normalize0(Vector(ray.hitPoint - from)) : ray.rayDir);
 }
 
+// For the render channels, light that a diffuse ray finds is direct light of the point which has sent it. The
+// receiver of such a ray keeps it in the place of the background.
+void tellFoundLight(KeloContext& ctx) {
+    if (ctx.lobe == lobeDiffuse && ctx.result.fragment)
+        ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color);
+}
+
 void letPass(KeloContext& ctx) {
     if (ctx.isShadowRay() || ctx.depth < ctx.renderer->getSequenceData()->options.mtl_transpMaxLevels)
         ctx.result.setTransparent();
@@ -249,6 +256,7 @@ void PhotoAreaLight::shadeSeen(KeloContext& ctx) {
     ctx.result.color = surface.emitted * getRayShare(ctx);
     if (getFirstLeg(ctx).flags2 & ownReflection) ctx.result.color *= specularContribution;
     if (ctx.result.fragment) ctx.result.fragment->setValue(channelSelfIllumination, &ctx.result.color);
+    tellFoundLight(ctx);
 }
 
 // --- portals
@@ -298,7 +306,8 @@ void PhotoAreaLight::shadePortal(KeloContext& ctx) {
     if (diffuse && (ctx.lobe == lobeIndirect || !sharesWithDiffuseRays(ctx))) share = 0;
     if (diffuse && simple) {
         ctx.renderer->evalEnvironment(ctx);
-        return ctx.result.set(ctx.result.color * share, Color(), Color::white(), Color());
+        ctx.result.set(ctx.result.color * share, Color(), Color::white(), Color());
+        return tellFoundLight(ctx);
     }
     // The ray must still reach the lights that the portal does not look for.
     if (!diffuse && !findsLights) share = std::max(share, 2 * options.mtl_transpCutoff);

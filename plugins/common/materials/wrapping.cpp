@@ -61,8 +61,9 @@ void giveBackPair(KeloContext& ctx, const LayeredBSDF& pair) {
 
 // So that the light channels still add up to the picture. The raw ones are the light before any surface.
 static void filterChannels(Fragment& fragment, const Color& factor) {
-    for (const ChannelAlias alias : {channelGI, channelTotalLight, channelReflection, channelReflectionFilter,
-                                     channelRefraction, channelRefractionFilter, channelSelfIllumination}) {
+    for (const ChannelAlias alias :
+         {channelLighting, channelGI, channelTotalLight, channelReflection, channelReflectionFilter,
+          channelRefraction, channelRefractionFilter, channelSelfIllumination}) {
         const auto* written = static_cast<const Color*>(fragment.getValuePtr(alias));
         if (!written) continue;
         const Color change = *written * factor - *written;

@@ -159,7 +159,7 @@ TEST(Channels, KeepALargeLightOutOfGIAndThePictureAsItIs) {
     Stage plain(scene), apart(scene + lightChannels);
     plain.shoot();
     apart.shoot();
-    EXPECT_THAT(apart.mean(), IsAbout(plain.mean(), 0.02f));
+    EXPECT_THAT(apart.mean(), IsAbout(plain.mean(), 1e-5f));
     EXPECT_THAT(apart.mean("Lighting"), IsAbout(0.5f, 0.01f));
     EXPECT_THAT(apart.mean("Raw Light"), IsAbout(1.0f, 0.02f));
     EXPECT_THAT(apart.mean("GI"), IsAbout(0.0f, 1e-6f));
