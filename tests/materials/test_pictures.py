@@ -47,6 +47,16 @@ class Pictures(unittest.TestCase):
             with self.subTest(kind):
                 self.assertEqual(with_wrapper(lambda s, base: s.new(kind, **{key: base})), plain)
 
+    def test_a_dome_that_is_off(self):
+        """Several domes let reflected rays pass to each other, which shows in the alpha of a mirror."""
+        def alpha(*domes):
+            def build(s):
+                s.floor(s.stack(s.coat(share=1, affect_alpha=1)))
+                for i, on in enumerate(domes):
+                    s.new("LightDome", f"/dome{i}", color=GREY, subdivs=1, enabled=on)
+            return [pixel[3] for row in render(build) for pixel in row]
+        self.assertEqual(alpha(True, False), alpha(True))
+
     def test_two_sided_glass_inside_others(self):
         """The object's node finds what fills it, so that light leaves the volume that it has entered."""
         def picture(wrap):

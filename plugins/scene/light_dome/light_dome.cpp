@@ -178,7 +178,8 @@ void DomeLight::compileGeometry(KeloRenderer* renderer) {
     if (!enabled) return;
     auto* scene = queryInterface<LightListInterface>(renderer->getSequenceData()->lightManager);
     const auto isOtherDome = [&](LightInterface* other) {
-        return other != this && other->getLightKind() == lightKindDome;
+        return other != this && other->getLightKind() == lightKindDome &&
+               static_cast<DomeLight*>(other)->enabled;
     };
     oneOfSeveral = scene && std::ranges::any_of(*scene->getLightList(), isOtherDome);
     RayServerInterface& server = *renderer->getSequenceData()->rayServer;
