@@ -114,9 +114,10 @@ TracePoint CommonLight::getShadowOrigin(const KeloContext& ctx) const {
 
 bool CommonLight::isAboveSurface(const KeloContext& ctx, const Vector& toLight) const {
     if (ctx.isUnoriented()) return true;
-    // The face decides also where the bumped normal does: light would pass through single sheets.
-    return dot(toLight, ctx.geomNormal) >= 1e-6f &&
-           (!bumpedBelowSurfaceCheck || dot(toLight, ctx.normal) >= 1e-6f);
+    if (bumpedBelowSurfaceCheck && dot(toLight, ctx.normal) < 1e-6f) return false;
+    // The face decides also where the bumped normal does: light would pass through single sheets. But a
+    // shadow that starts above coarse smooth faces is to follow their smooth normals.
+    return dot(toLight, ctx.geomNormal) >= 1e-6f || (bumpedBelowSurfaceCheck && shadowBias > 0);
 }
 
 float CommonLight::drawPhotonTime(KeloContext& photon) {

@@ -9,6 +9,7 @@
 
 namespace KUtils {
 
+// The sampler of BRDFDiffuse.
 class MyDiffuseBRDF : public BRDFSampler, public BSDFSampler {
 public:
     void init(KeloContext&, const Color& color, const Color& transparency, bool doubleSided, float roughness,

@@ -116,16 +116,21 @@ TEST(DirectLight, ShinesAlikeEverywhere) {
     // clang-format on
 }
 
-TEST(Lights, DoNotShineThroughASheetWhoseSmoothNormalsFaceThem) {
-    for (const char* type : {"MayaLightDirect", "LightOmni", "LightSpot"}) {
+// With a bias, the shade of coarse objects follows their smooth normals.
+TEST(Lights, ShineThroughASheetWhoseSmoothNormalsFaceThemOnlyWithABias) {
+    for (const auto& [type, bias] : {std::pair("MayaLightDirect", 0.0f),
+                                     {"LightOmni", 0.0f},
+                                     {"LightSpot", 0.0f},
+                                     {"MayaLightDirect", 0.02f}}) {
         LightScene scene;
         TestLight& light = scene.addLight(type).place({0, 0, -2}, {1, 0, 0}, {0, -1, 0});
         if (type != std::string("MayaLightDirect")) light.set("bumped_below_surface_check", 1);
         Surface floor = matteFloor();
         floor.smoothNormal = {0, 0, -1};
+        light.set("shadowBias", bias);
         scene.add(floor);
         scene.begin();
-        expectNear(scene.trace({0, 0, 0.1f}, {0, 0, -1}), Color(), 0);
+        EXPECT_EQ(scene.trace({0, 0, 0.1f}, {0, 0, -1}).isBlack(), bias == 0) << type;
     }
 }
 
