@@ -15,7 +15,7 @@ QEvent::Type executeCallbackEventType() {
     return type;
 }
 
-// Shared by a caller and its event: either may go first.
+// What a caller and its event share, since either may go first.
 class PostedCallState {
 public:
     // The GUI thread takes the call up, or somebody gives it up: only the first of them succeeds.
@@ -67,7 +67,7 @@ public:
 
 } // namespace
 
-// Never shown: it is there to receive the calls.
+// Receives the calls for the GUI thread. This window is never shown.
 class MyQtMainFrame : public QDialog {
 public:
     explicit MyQtMainFrame(GUIHandler& handler) : handler(handler) {
@@ -83,7 +83,7 @@ public:
     }
 
     const std::thread::id guiThreadId = std::this_thread::get_id();
-    std::atomic<bool> closing = false; // nobody delivers events any more
+    std::atomic<bool> closing = false; // the application ends: no event is delivered any more
 
 private:
     GUIHandler& handler;
@@ -129,7 +129,7 @@ void GuiThread::handleCalls() {
     if (isCurrent()) QCoreApplication::sendPostedEvents(mainFrame, executeCallbackEventType());
 }
 
-// The newest first. Each may make calls of its own, and add or remove loops.
+// Runs the calling thread's message loops, the newest first. A loop may make calls, and add or remove loops.
 void GuiThread::runOwnLoops() {
     std::unique_lock lock(mutex);
     const std::vector<MessageLoopEntry> entries(registry.rbegin(), registry.rend());

@@ -1,6 +1,6 @@
 #pragma once
 
-// What ties Qt's objects to the core's windows. Either side may go first; all of it on the GUI thread.
+// Ties Qt's objects to the core's windows, of which either may go first. All of it belongs to the GUI thread.
 
 #include <kelo/gui.h>
 

@@ -17,7 +17,7 @@
 class AdvancedPluginManager {
 public:
     AdvancedPluginManager();
-    AdvancedPluginManager(const AdvancedPluginManager&); // over the other's instances, which it never deletes
+    AdvancedPluginManager(const AdvancedPluginManager&); // shares the other's instances, never deletes them
     AdvancedPluginManager& operator=(const AdvancedPluginManager&) = delete;
     virtual ~AdvancedPluginManager();
 
@@ -28,11 +28,10 @@ public:
     virtual bool replace_plugin_references(const std::wstring& name, PluginBase* newPlugin);
     // The parameter is owned from here on, unless there is no plug-in to take it.
     int set_plugin_parameter(KUtils::KeloPlugin*, KUtils::KeloPluginParameter*, bool logChange);
-    // It stays the caller's, who keeps it for as long as the plug-in may use it.
+    // The parameter stays the caller's, who keeps it for as long as the plug-in may use it.
     virtual int lendParameter(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, bool logChange);
 
-    bool
-    refersToOthers(KUtils::KeloPluginParameter&); // to plug-ins that no render of this scene would prepare
+    bool refersToOthers(KUtils::KeloPluginParameter&); // to plug-ins of other scenes
 
     std::wstring generate_unique_url();
     void clear();
@@ -52,12 +51,12 @@ protected:
     std::vector<KUtils::KeloPlugin*> getPlugins();
     void indexPlugin(const std::wstring& name, KUtils::KeloPlugin&); // the first of a name stays
     std::set<std::wstring> getPluginNames();
-    void indexPlugins(); // those that came from elsewhere; the nameless get a name
+    void indexPlugins(); // all instances, also those of scene files; the nameless get a name
 
     const std::shared_ptr<Factory> factory;
     const std::shared_ptr<PluginManager> pluginManager; // goes first: its plug-ins use the parameters
     const bool ownsPluginManager;
-    std::map<std::wstring, InstanceID, IgnoringCase> pluginsByName; // others may delete what stands here
+    std::map<std::wstring, InstanceID, IgnoringCase> pluginsByName; // an instance may have gone since
 };
 
 std::vector<KUtils::KeloPlugin*> getKeloPlugins(PluginManager&);

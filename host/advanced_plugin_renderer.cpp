@@ -156,8 +156,8 @@ int AdvancedPluginRenderer::renderFrames() {
 
 void AdvancedPluginRenderer::cleanUp() {
     std::optional<InterpreterLock> lock;
-    if (pluginsGo) lock.emplace();       // scripts may be editing the scene
-    while (sceneUse->waitingEdits > 0) { // they have its plug-ins in their hands
+    if (pluginsGo) lock.emplace();       // else a script could be in the middle of an edit
+    while (sceneUse->waitingEdits > 0) { // scripts that wait for the scene hold plug-ins of it
         InterpreterUnlock unlock;
         std::this_thread::yield();
     }
@@ -169,7 +169,7 @@ void AdvancedPluginRenderer::cleanUp() {
     scene->freeMem();
 }
 
-// Only an engine takes edits: buckets would be rendered while the scene changes under them.
+// Without a progressive engine a render takes no edits: buckets would be rendered while the scene changes.
 static bool isEnabledEngine(KeloPlugin* plugin) {
     KeloPluginParameter* enabled =
         queryInterface<RTEngineInterface>(plugin) ? plugin->getParameter("enabled") : nullptr;
@@ -219,7 +219,7 @@ bool AdvancedPluginRenderer::export_to_klscene(const char* path) {
     return exporter && exporter->exportPlugins(1, 0, 0, 1, 0);
 }
 
-// All are announced before any parameter refers to them.
+// Logs the plug-ins that a scene file has added: first all of them, then the parameters that refer to them.
 void AdvancedPluginRenderer::logPluginsBut(const std::set<KeloPlugin*>& known) {
     std::vector<KeloPlugin*> plugins = getPlugins();
     std::erase_if(plugins, [&](KeloPlugin* plugin) { return known.contains(plugin); });

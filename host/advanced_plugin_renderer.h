@@ -31,7 +31,8 @@ public:
     KUtils::CommandQueue* getCommandQueue() override { return &commandQueue; }
     KUtils::KeloScene* getScene() override { return scene.get(); }
     void dropReplacedParams(const std::vector<Plugin*>&) override;
-    static void (*dropScriptParams)(const std::vector<Plugin*>&); // the same, for those that scripts gave
+    // dropReplacedParams for the parameters that scripts gave.
+    static void (*dropScriptParams)(const std::vector<Plugin*>&);
 
     void renderBegin() override;
     void renderEnd() override;
@@ -42,8 +43,8 @@ public:
     virtual void createFrameData();
     virtual void prepareSequence(KUtils::KeloSequenceData&) {}
     virtual void frameHook(KUtils::KeloFrameData&, KUtils::KeloSequenceData&); // the times of the frame
-    virtual bool frameRendered(int frame) { return true; } // false: the next ones are not wanted
-    virtual void render();                                 // on a worker; returns when it is done
+    virtual bool frameRendered(int frame) { return true; } // false: the next frames are not wanted
+    virtual void render();                                 // returns when a worker has rendered the scene
     virtual bool export_to_klscene(const char* path);
     virtual void cleanUp();        // deletes the scene with its plug-ins and parameters
     virtual int renderOperation(); // 0: the render failed
@@ -66,7 +67,7 @@ public:
 
     void setDRUseLocalhost(int flag) { drUseLocalhost = !flag; }
 
-    // The last render's; they stay until the next one.
+    // The data of the last render, which stay until the next one.
     SequenceData* getHostSequenceData() { return hostSequenceData.get(); }
     FrameData* getHostFrameData() { return hostFrameData.get(); }
 
@@ -77,8 +78,8 @@ protected:
         void start(AdvancedPluginRenderer&);
         int run(void* renderer) override;
 
-        std::atomic<bool> idle = false;     // the scene is gone, and the renderer has said so
-        std::atomic<bool> finished = false; // and whoever waits for the end has been told
+        std::atomic<bool> idle = false;     // the scene has gone; the script may start the next render
+        std::atomic<bool> finished = false; // and the end has been announced
         std::atomic<bool> done = false;     // the worker has left the renderer
 
     private:

@@ -46,7 +46,7 @@ void BasicKeloRenderer::keepCallable(PythonReference& kept, PyObject* callable) 
     PythonReference next = holdReference(callable);
     std::unique_lock lock(renderMutex);
     kept.swap(next);
-    lock.unlock(); // the old one may have more to say when it goes
+    lock.unlock(); // the old callable's end may run a script's code
 }
 
 // --- render
@@ -57,13 +57,13 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
         platform::debugOutput("A render is running: no other one is started\n");
         return;
     }
-    if (isInteractive()) prepareInteractiveEngine(); // first what may throw
+    if (isInteractive()) prepareInteractiveEngine(); // may throw: before anything has changed
     if (!isInteractive() && rtEngineMode != 0) {
         KeloPlugin* engine = findEngine();
         applyRTEngineMode(engine, rtEngineMode);
         if (engine && !engine->paramList.isSet("opencl_texsize") &&
             !engine->paramList.isSet("opencl_resizeTextures"))
-            setIntParameter(engine, "opencl_resizeTextures", 0); // a final picture keeps them as they are
+            setIntParameter(engine, "opencl_resizeTextures", 0); // a final picture keeps textures as they are
     }
     if (drClient) {
         if (!isInteractive()) logSceneForServers();
@@ -105,17 +105,19 @@ void BasicKeloRenderer::prepareInteractiveEngine() {
     }
     rtUtils->scanScene();
     rtUtils->logScene();
-    if (drClient) applyRTEngineMode(engine, rtEngineMode != 0); // devices are the servers' business
+    if (drClient)
+        applyRTEngineMode(engine, rtEngineMode != 0); // each machine has devices of its own, or none
 }
 
-// The host's, or one that a scene file has brought.
+// The progressive engine: the host's, or one that a scene file has brought.
 KeloPlugin* BasicKeloRenderer::findEngine() {
     for (KeloPlugin* plugin : getPlugins() | std::views::reverse)
         if (queryInterface<RTEngineInterface>(plugin)) return plugin;
     return nullptr;
 }
 
-// An engine that nobody watches renders the picture that the scene's settings ask for.
+// A progressive render that takes no edits ends by itself, with the picture that the scene's settings ask
+// for.
 void BasicKeloRenderer::modifySequenceData(KeloSequenceData* sequence) {
     KeloPlugin* plugin = isInteractive() ? nullptr : findEngine();
     auto* engine = queryInterface<RTEngineInterface>(plugin);
@@ -165,7 +167,7 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     if (!getScene()->getRenderView())
         activeProgress->WarningMsg(
             "The scene has no RenderView: its camera stands at the origin and looks down\n");
-    if (cancelled) activeProgress->SetAbort(1); // before there was anything to stop
+    if (cancelled) activeProgress->SetAbort(1); // the script has cancelled the render before it was prepared
 }
 
 void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
@@ -178,7 +180,8 @@ void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequen
     setIntParameter(output, "r_height", frame.r_height);
 }
 
-// After the scene's settings, which may go by any name and have a region of their own.
+// The user's region counts once more after the scene's output settings, which may have any name and a region
+// of their own.
 void BasicKeloRenderer::modifyFrameData(KeloFrameData* frame) { frameBuffers.applyDrawnRegion(*frame); }
 
 int BasicKeloRenderer::renderOperation() {
@@ -254,7 +257,7 @@ void BasicKeloRenderer::setup_kfb(void* parentWindow) {
 void BasicKeloRenderer::destroy_kfb() {
     if (!frameBuffers) return;
     endRender();
-    redirect = nullptr; // it forwards to one of them
+    redirect = nullptr; // it forwards to a frame buffer
     frameBuffers.destroy();
 }
 
@@ -324,7 +327,7 @@ int BasicKeloRenderer::remove_plugins_by_url_portion(const std::wstring& portion
 
 void BasicKeloRenderer::setup_dr_client() {
     endRender();
-    drClient = nullptr; // one at a time: they share the core's connections
+    drClient = nullptr; // a renderer has one at a time
     constexpr int defaultPort = 20211;
     HostSettings settings("DRClient");
     const int port = settings.value("port", defaultPort).toInt();
@@ -351,7 +354,7 @@ void BasicKeloRenderer::show_progress_window(bool show) {
     showProgressWindow = show;
     if (show) return;
     MN_GUI::onGuiThread(getGuiHandler(), [window = progressWindow] {
-        QCoreApplication::sendPostedEvents(window.get()); // a render may just have asked for it
+        QCoreApplication::sendPostedEvents(window.get()); // a render may just have asked for the window
         window->hide();
     });
 }

@@ -24,16 +24,16 @@ public:
     bool is_render_finished() const { return !renderThread || renderThread->finished; }
     bool isRenderingImage() const { return renderActive; }
     bool renderFailed() const { return renderResult == 0; }
-    bool isRenderAborted(); // the one that runs, or else the last one
+    bool isRenderAborted(); // the render that runs, or else the last one
 
     void set_progress_callback(SimplifiedProgressCallback* callback) { progressCallback = callback; }
     SimplifiedProgressCallback* get_progress_callback() const { return progressCallback; }
-    // Both ignore what cannot be called.
+    // An object that cannot be called is ignored.
     void set_render_finished_callback(PyObject* callable) { keepCallable(renderFinishedCallable, callable); }
     void set_render_last_function(PyObject* callable) { keepCallable(lastFunctionCallable, callable); }
 
     void setup_kfb(void* parentWindow);
-    void destroy_kfb(); // ends the render that draws into them
+    void destroy_kfb(); // ends the render that draws into the frame buffers
     void show_kfb(bool show) { frameBuffers.show(show); }
     bool is_kfb_shown() const { return frameBuffers.isShown(); }
     void* kfb_handle() const { return frameBuffers.getWindowHandle(); }
@@ -45,7 +45,7 @@ public:
 
     void redirect_to_hdc(uint64_t deviceContext) { redirect = frameBuffers.newRedirect(deviceContext); }
     void stop_redirect() { redirect = nullptr; }
-    // Images with every channel, or the colours alone.
+    // The frame buffer as files: every channel, or the colours alone.
     bool saveKFBChannels(const std::wstring& path, bool colorOnly);
     bool saveRedirectChannels(const std::wstring& path, bool colorOnly);
     PluginInterface* kfbSettingsInterface() { return frameBuffers.getSettings(); }
@@ -57,11 +57,13 @@ public:
 
     KUtils::DefaultGlobalLightManager* get_global_light_manager() { return lightManager; }
     bool rt_recompile_geometry(bool commit);
-    // Of the instance with that name and all below it; how many. -1: no interactive engine is on.
+    // Removes the instance of that name and all below it, and tells how many. -1: no interactive engine is
+    // on.
     int remove_plugins_by_url_portion(const std::wstring& portion, bool commit);
 
-    // Scene files that go to the render servers with the next render.
+    // Render servers share the next renders.
     void setup_dr_client();
+    // A list of scene files up to the next render, for programs that ask for it.
     void append_to_xml_scene(const char* path) { xmlSceneFiles.push_back(path); }
     int get_xml_scene_count() const { return int(xmlSceneFiles.size()); }
     const char* get_xml_scene_file_at_index(int i) const;
@@ -119,11 +121,11 @@ private:
     // The render that runs, with all that it uses.
     std::shared_ptr<RenderThread> renderThread;
     ThingsInUse inUse;
-    std::unique_lock<std::recursive_mutex> sceneIsBusy; // an interactive one, but while it refines the image
+    std::unique_lock<std::recursive_mutex> sceneIsBusy; // no edits now: an interactive render is at its scene
     KUtils::RegionDoneCallback* activeRegions = nullptr;
-    std::mutex renderMutex; // for what both threads change; never held while Python is called
+    std::mutex renderMutex; // of activeProgress and the callables; never held while Python is called
     SimplifiedProgressCallback* activeProgress = nullptr;
-    std::atomic<bool> isPrepared = false; // until then the callback has the flags of the render before
+    std::atomic<bool> isPrepared = false; // before, the progress callback has the flags of the last render
     std::atomic<bool> cancelled = false, renderActive = false, renderAborted = false;
     std::atomic<int> renderResult = -1; // none yet
 };

@@ -39,7 +39,7 @@ bool isEmptyAlpha(PixelBufferInterface& pixels, int alpha) {
     return std::ranges::none_of(values, [](float value) { return value > 0.001f; });
 }
 
-// The old file or the new one is there, never a part.
+// Replaces the file in one step: at any time the old or the new one is there, never a part.
 ErrorCode replaceFile(const QString& source, const QString& target) {
     ReplacementFile file;
     int error = file.create(target.toUtf8());
@@ -89,7 +89,7 @@ ErrorCode saveChannel(int channel, PixelBufferInterface* pixels, const std::wstr
         if (moved.error()) error = moved;
     }
     if (!error.error()) return {};
-    folder.setAutoRemove(false); // the only copy
+    folder.setAutoRemove(false); // it holds the only copy of the image
     error.addError(nullptr, error.getErrorCode(), "The image is kept in %s", qUtf8Printable(folder.path()));
     return error;
 }

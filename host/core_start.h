@@ -9,7 +9,7 @@
 bool initKelo(const char*);
 void doneKelo(const char*);
 
-// One text for the whole process, from the last set-up on.
+// The log is one text for the whole process, and begins anew with createProcessLog.
 void createProcessLog();
 std::string getProcessLog();
 
@@ -20,5 +20,5 @@ public:
     void WriteMessage(int level, const char* text) override;
 };
 
-// Searched for files that stand nowhere else.
+// Adds a folder in which files are sought that stand nowhere else.
 void addAssetsFolder(const std::string& folder);

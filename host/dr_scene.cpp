@@ -156,7 +156,7 @@ bool XMLDRScene::LoadFromFile(const std::wstring& path) {
     }
     const bool isScene = deserialize(archive);
     if (!isScene) debugPrintf("[XMLDRScene::LoadFromFile] - failed to deserialize DR scene\n");
-    // Behind a broken scene nobody knows where the assets begin.
+    // After a broken scene part it is not known where the assets begin.
     if (isScene && !DRPackFile().deserialize(archive))
         debugPrintf("[XMLDRScene::LoadFromFile] - failed to deserialize DR PackFile\n");
     return isScene;

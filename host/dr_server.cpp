@@ -26,14 +26,14 @@ static TrustedFolders findTrustedFolders() {
 
 XMLDRSlave::XMLDRSlave(PyObject* script, AdvancedPluginRenderer& wanted, int port)
     : script(holdReference(script)), progress(std::cout), trustedFolders(findTrustedFolders()) {
-    // A workstation may be there as soon as the server listens.
+    // Everything is ready before the server listens: a workstation may call at once.
     renderer = &wanted;
     kfb = newDefaultKeloKFB(&kfbCallback, 0);
     if (initServer(&wanted, this, port, &progress).error()) renderer = nullptr;
 }
 
 XMLDRSlave::~XMLDRSlave() {
-    InterpreterUnlock unlock; // the last scene ends first
+    InterpreterUnlock unlock; // the end of the last scene calls the script
     if (renderer) doneServer();
     if (kfb) kfb->hide();
     deleteDefaultKeloKFB(kfb);
@@ -94,7 +94,8 @@ KeloSequenceData* XMLDRSlave::getSequenceData(void* info) {
         std::string lack;
         for (const ChangeBuffer& buffer : received->changes)
             applySceneChanges(buffer, renderer->getScene(), trustedFolders, &lack);
-        if (!lack.empty()) throw std::runtime_error(lack); // its buckets would show less than the others
+        if (!lack.empty())
+            throw std::runtime_error(lack); // its buckets would show less than those of other machines
         progress.InfoMsg("[XMLDRSlave::setScene] - successfully set DR scene\n");
     }
     sceneApplied = true;

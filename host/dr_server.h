@@ -40,8 +40,8 @@ private:
     MyKFBCallback kfbCallback;
     KUtils::KeloKFB* kfb = nullptr;
     AdvancedPluginRenderer* renderer = nullptr;
-    const TrustedFolders trustedFolders;  // before any workstation has named one
-    std::unique_ptr<XMLDRScene> received; // until it is applied
+    const TrustedFolders trustedFolders;  // as they were before the first scene came
+    std::unique_ptr<XMLDRScene> received; // the scene that has come, until it is applied
     bool sceneApplied = false;
     KUtils::KeloImageData imageData;
 };

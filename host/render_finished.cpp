@@ -19,10 +19,10 @@ public:
 
     const PythonReference callable;
     const ThingsInUse inUse;
-    std::shared_ptr<void> waiting = std::make_shared<char>(); // until it is handled
+    std::shared_ptr<void> waiting = std::make_shared<char>(); // ends when the event has been handled
 };
 
-// Belongs to the thread that loads the module, which is the GUI's.
+// This object belongs to the thread that loads the module, which is the GUI thread.
 class RenderFinishedListener : public QObject {
 public:
     bool event(QEvent* event) override {

@@ -58,7 +58,7 @@ public:
     void setDefaults();
     KUtils::KeloScene* getScene() override { return scene; }
 
-    // Of both hosts at once, whichever was asked.
+    // Both interfaces below have these four hooks: each call reaches both.
     void renderBegin(KUtils::KeloRenderer*) override;
     void renderEnd(KUtils::KeloRenderer*) override;
     void frameBegin(KUtils::KeloRenderer*) override;

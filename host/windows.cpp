@@ -59,7 +59,7 @@ void handleEvents(QEventLoop::ProcessEventsFlags flags) {
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
 
-// Whoever waits for a render handles what the render wants of its thread.
+// A thread that waits for a render handles its events meanwhile: the render may need the GUI thread.
 const bool pumpsEvents = (platform::setEventPump([] { handleEvents(QEventLoop::AllEvents); }), true);
 
 } // namespace

@@ -19,7 +19,7 @@
 #include <bit>
 #include <limits>
 
-// Once the types are there.
+// Called when the module has its types.
 void finishModule(PyObject* names);
 
 // Native errors as Python's: no memory, or the text of whatever else it was.
@@ -32,7 +32,8 @@ inline bool requireText(const char* text) {
     return true;
 }
 
-// Messages are cut at a count of bytes, and names may be in any code page: what is no UTF-8 becomes U+FFFD.
+// Calls the method with a text. Bytes that are no UTF-8 become U+FFFD: messages are cut at a count of bytes,
+// and names may be in any code page.
 bool callWithText(PyObject* method, const char* text);
 bool callWithText(PyObject* method, int number, const char* text);
 
@@ -46,7 +47,7 @@ void startRender(BasicKeloRenderer&);
 // The text for as long as the process lives: parameters keep output names by their address.
 const char* keepText(const char*);
 
-// Components one by one, each rounded once.
+// Divides each component in double precision, so that it is rounded once.
 template<class T> void divide(T& value, double divisor) {
     auto* components = reinterpret_cast<float*>(&value);
     for (size_t i = 0; i < sizeof(T) / sizeof(float); i++) components[i] = float(components[i] / divisor);

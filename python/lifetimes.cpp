@@ -148,7 +148,7 @@ KeloPluginParameter* keepParameter(KeloPlugin& plugin, KeloPluginParameter& para
 void dropReplacedParameters(const std::vector<Plugin*>& plugins) {
     if (!InterpreterLock::isPossible()) return;
     InterpreterLock lock;
-    std::vector<PythonReference> dropped; // at the end: their last moment may run a script's code
+    std::vector<PythonReference> dropped; // released last: the end of an object may run a script's code
     for (Plugin* plugin : plugins) {
         Keeper* keeper = Keeper::find(plugin);
         KeloPlugin* holder = getKeloPlugin(plugin);

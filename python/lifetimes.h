@@ -12,7 +12,7 @@
 #include "host/interpreter.h"
 #include "sdk/params/nested_params.h"
 
-// The object for a part of another one, which is of use as long as the whole is. Null stays null.
+// The script's object for a part, which raises once the whole has gone. Null stays null.
 PyObject* lendPart(PyObject* part, PyObject* wholeObject, PluginBase* whole);
 PyObject* lendParameter(KUtils::KeloPluginParameter*, PyObject* pluginObject, KUtils::KeloPluginInterface&);
 
@@ -28,7 +28,8 @@ KUtils::KeloPluginParameter* keepParameter(KUtils::KeloPlugin&, KUtils::KeloPlug
 // a frame.
 void dropReplacedParameters(const std::vector<Plugin*>&);
 
-// What a script changes without its renderer must not be in the hands of a render. These throw if it is.
+// Changes that a script makes without its renderer, on a plug-in or parameter itself. These throw while a
+// render has it.
 void noteScene(KUtils::KeloPlugin*, const std::shared_ptr<SceneUse>&); // before the script gets the plug-in
 int setParameterOf(KUtils::KeloPlugin&, KUtils::KeloPluginParameter&, PyObject* object);
 void requireUnrendered(KUtils::KeloPluginParameter&);
@@ -43,9 +44,10 @@ template<class T> bool requireChangeable(T* self) {
     return true;
 }
 
-// After a call has waited for a render, whose end may have taken its arguments.
+// Throws if one of a call's arguments has gone. Needed after waiting for a render, whose end deletes its
+// scene.
 void requireAlive(std::initializer_list<PyObject*>);
 
-// Before plug-ins are deleted.
+// Ends the scripts' objects for plug-ins that are about to be deleted.
 void forgetPlugins(const std::vector<KUtils::KeloPlugin*>&);
 void forgetPlugins(PluginManager&);

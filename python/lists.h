@@ -15,9 +15,11 @@ PyObject* createListForType(const char* kind, int count);
 
 namespace KUtils {
 
-using PluginObjectTable = Table<PythonReference>; // a plug-in may go while it stands here
+// Plug-ins by their script objects, which raise once a plug-in has gone.
+using PluginObjectTable = Table<PythonReference>;
 
-// A list with elements of its own, or the view of a table or parameter as that is now: it may have grown.
+// A list with elements of its own, or a view of a table or parameter. A view looks anew at each access, since
+// its owner may have moved its elements.
 template<class T> class LiveList : public RefList<T> {
 public:
     LiveList() = default;

@@ -43,7 +43,7 @@ static void spreadParameterTypes() {
     Py_XDECREF(types);
 }
 
-// Renders may call Python: they end before the interpreter does.
+// Ends all renders before the interpreter ends, since they may call Python.
 static void endRendersAtExit() {
     static PyMethodDef end = {"end_renders",
                               [](PyObject*, PyObject*) -> PyObject* {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-bool isRubyThread(); // the others must not call what follows
+bool isRubyThread(); // other threads must not call the functions below
 
 void sendToRubyReadHandler(const std::string& text);
 std::wstring callRubyCallback(const std::wstring& name, const std::vector<std::wstring>& arguments);

@@ -2,5 +2,5 @@
 
 // The render server that runs beside the modeller, for as long as the modeller does.
 
-bool startSpawner(); // true when one runs now, whoever has started it
-void killSpawner();  // only the one that was started here
+bool startSpawner(); // true: a render server runs now, whoever has started it
+void killSpawner();  // ends the render server, if startSpawner has started it

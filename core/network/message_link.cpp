@@ -84,7 +84,7 @@ bool MessageLink::receiveAny(Message& message, uint32_t longest, Clock::time_poi
     if (!known) return false;
     message.type = MessageType(header.type);
     message.bytes.clear();
-    while (message.bytes.size() < header.length) { // memory only for what has come
+    while (message.bytes.size() < header.length) { // takes memory only for bytes that have come
         const size_t done = message.bytes.size(), part = std::min(step, header.length - done);
         message.bytes.resize(done + part);
         if (!socket.receive(message.bytes.data() + done, part, longestSilence, deadline)) return false;

@@ -51,17 +51,17 @@ public:
     explicit MessageLink(platform::Socket);
     ~MessageLink();
 
-    // Both sides say who they are first. 0: the other one is no partner, else its number of threads.
+    // Exchanges greetings. The other side's number of threads; 0: it speaks another protocol or version.
     int greet();
 
-    // From any thread; false: the connection has ended.
+    // Any thread may send. False: the connection has ended.
     bool send(MessageType, const void* head = nullptr, size_t headSize = 0, const void* body = nullptr,
               size_t bodySize = 0);
     template<class T>
     bool send(MessageType type, const T& head, const void* body = nullptr, size_t bodySize = 0) {
         return send(type, &head, sizeof head, body, bodySize);
     }
-    // From one thread. Silence and what is no message end the connection too.
+    // One thread receives. Silence, and bytes that are no message, end the connection.
     bool receive(Message&, uint32_t longest = longestMessage);
     void close() { socket.shutDown(); }
 

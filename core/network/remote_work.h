@@ -1,7 +1,7 @@
 #pragma once
 
-// The part that other machines have in a render, on the workstation and on a render server alike. Nobody's
-// lock is held while the host is called.
+// What the render loop asks while other machines take part, on the workstation and on a render server alike.
+// No lock is held while the host is called.
 
 #include "core/render/image_sampler.h"
 
@@ -19,11 +19,13 @@ public:
     virtual void beginImage() {}
     virtual void endImage() {}
 
-    // Buckets that machines share. Those that others have rendered are handed to deliver, by any thread.
+    // The buckets of an image are shared. Those that other machines have rendered go to deliver, on any
+    // thread.
     using Deliver = std::function<void(KLRegionData&)>;
     virtual void beginBuckets(const Table<RegionChannelCallback*>& channels, const std::vector<Bucket>&,
                               Deliver) = 0;
-    virtual bool take(Bucket&) = 0; // to render here; waits; false: no more, or the render was aborted
+    // Waits for a bucket to render here. False: there are no more, or the render was aborted.
+    virtual bool take(Bucket&) = 0;
     virtual void finish(const Bucket&, KLRegionData*) = 0; // null: it could not be rendered
     virtual void endBuckets() {}
 

@@ -35,11 +35,12 @@ struct Server {
     uint32_t number = 0; // from 1 on
     int threads = 1;
     bool alive = true;
-    std::vector<Bucket> taken;   // sent and not yet back
-    std::vector<Bucket> givenUp; // rendered here after all; it gets no others until it has answered these
+    std::vector<Bucket> taken; // sent and not yet back
+    // Rendered here after all. The server gets no other buckets until it has answered these.
+    std::vector<Bucket> givenUp;
     Clock::time_point lastResult;
     std::atomic<Clock::time_point> sceneDeadline =
-        Clock::time_point::max(); // for the part that is on its way
+        Clock::time_point::max(); // when the part of the scene that is being sent must have arrived
     std::thread reader, feeder;
 };
 
@@ -112,7 +113,8 @@ private:
     void handle(Server&, const Message&);
     void takeResult(Server&, const Message&);
     void answer(Server&, const Message&);
-    // Counts those who call out, so that nobody does any more once the image is over.
+    // Runs the action while the image lasts. deactivate waits for those that run, so that none outlives the
+    // image.
     template<class Action> void whileActive(bool Workstation::*active, Action action) {
         std::unique_lock lock(mutex);
         if (!(this->*active)) return;
@@ -155,8 +157,8 @@ private:
 
 // --- connections
 
-// All at once: a machine that is switched off takes seconds to say nothing. A render that is aborted
-// meanwhile leaves the calls to themselves.
+// Calls all servers at once, since one that is switched off takes seconds to fail. When the render is aborted
+// meanwhile, the calls end by themselves.
 void Workstation::connect(const std::string& hosts) {
     struct Answer {
         std::unique_ptr<Server> server;
@@ -193,9 +195,10 @@ void Workstation::connect(const std::string& hosts) {
     watchdog = std::jthread([this](std::stop_token stop) { watch(stop); });
 }
 
-// A server that takes no more bytes would hold whoever sends to it, also after an abort.
+// Closes connections that would block a thread in send(): those that take no scene in time, and all after an
+// abort.
 void Workstation::watch(std::stop_token stop) {
-    constexpr int patience = 5; // rounds: those that listen have been told by then
+    constexpr int patience = 5; // rounds; by then servers that listen have been told of the abort
     int rounds = 0;
     while (rounds < patience) {
         if (!sleepFor(100ms, stop)) return;
@@ -253,7 +256,7 @@ void Workstation::read(Server& server) {
     });
     std::lock_guard lock(mutex);
     server.alive = false;
-    waiting.insert(waiting.begin(), server.taken.begin(), server.taken.end()); // others render them again
+    waiting.insert(waiting.begin(), server.taken.begin(), server.taken.end()); // for other machines
     server.taken.clear();
     changed.notify_all();
 }
@@ -287,7 +290,7 @@ void Workstation::handle(Server& server, const Message& message) {
     default:
         break;
     }
-    server.link.close(); // nothing else comes from a server
+    server.link.close(); // it has sent what no server sends
 }
 
 // --- images
@@ -327,7 +330,7 @@ void Workstation::endBuckets() {
 void Workstation::feed(Server& server) {
     for (Bucket b; take(&server, b);) {
         const int rectangle[] = {b.x0, b.y0, b.x1, b.y1, b.x1 - b.x0, b.y1 - b.y0};
-        server.link.send(MessageType::bucket, rectangle); // the reader finds out when it is lost
+        server.link.send(MessageType::bucket, rectangle); // read() notices when the server is lost
     }
 }
 
@@ -404,7 +407,8 @@ void Workstation::takeResult(Server& server, const Message& message) {
     {
         std::lock_guard lock(mutex);
         server.lastResult = Clock::now();
-        if (std::erase_if(server.givenUp, isThis)) return; // too late, maybe by whole images
+        if (std::erase_if(server.givenUp, isThis))
+            return; // rendered here meanwhile; the answer may even be of an earlier image
     }
     whileActive(&Workstation::bucketsActive, [&] {
         KLRegionData region;

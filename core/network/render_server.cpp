@@ -28,18 +28,17 @@ struct Host {
     ProgressCallback* progress;
 };
 
-// Messages between the thread that reads them and those that need them.
+// Hands messages from the thread that reads them to those that need them.
 template<class T> class Inbox {
 public:
-    // A reader that is far ahead waits.
+    // Waits while the inbox is full.
     void push(T item) {
         std::unique_lock lock(mutex);
         changed.wait(lock, [&] { return closed || items.size() < mostItems; });
         items.push_back(std::move(item));
         changed.notify_all();
     }
-    // The first item once there is one for which keep is false; empty: it is to be kept, or nothing more
-    // comes.
+    // Waits for the first item and takes it. Empty: keep wants it to stay, or the inbox is closed.
     template<class Keep> std::optional<T> pop(Keep keep) {
         std::unique_lock lock(mutex);
         changed.wait(lock, [&] { return closed || !items.empty(); });
@@ -76,13 +75,13 @@ struct BucketOrder {
 };
 constexpr BucketOrder imageIsOver{-1, -1, -1, -1, -1, -1};
 
-// What a workstation may ask memory for; 0 leaves the size to the scene.
+// Whether an image of the size that a workstation names may take memory. 0 leaves the size to the scene.
 bool isImageSize(int width, int height) {
     constexpr int64_t mostPixels = 1 << 30;
     return width >= 0 && height >= 0 && int64_t(width) * height <= mostPixels;
 }
 
-// The host's callback, whose errors the workstation hears too.
+// Passes progress and messages on to the host, and its errors to the workstation.
 class Relay final : public SimplifiedProgressCallback {
 public:
     Relay(ProgressCallback* host, MessageLink& link) : host(host), link(link) {}
@@ -106,7 +105,7 @@ private:
 class Session final : public RemoteWork {
 public:
     Session(const Host& host, platform::Socket socket) : host(host), link(std::move(socket)) {}
-    void run(std::timed_mutex& turn); // has the renderer while it holds this
+    void run(std::timed_mutex& turn); // whoever holds the turn has the renderer
     bool isServed() const { return served; }
     void close() { link.close(); }
 
@@ -139,7 +138,7 @@ private:
     PStream* stream = nullptr;
     bool hasScene = false;
     KeloSequenceData* sequence = nullptr;    // once the scene is set up
-    ProgressCallback* ownProgress = nullptr; // of that record
+    ProgressCallback* ownProgress = nullptr; // the sequence's progress callback before
 };
 
 // A workstation gets the renderer with its first message, not when it connects: an idle connection blocks
@@ -169,7 +168,7 @@ void Session::closeInboxes() {
     orders.close();
 }
 
-// Nothing that is read here may wait for the render: an abort has to get through.
+// Never waits for the render, so that an abort gets through.
 void Session::read() {
     guarded(&progress, "render server", [&] {
         for (Message message; link.receive(message);) {
@@ -240,7 +239,7 @@ bool Session::renderFrame(const Message& info) {
     host.renderer->renderImage(image ? *image : KeloImageData());
     host.renderer->endFrame();
     if (isAborted(host.progress) && !abortWanted)
-        return false; // others get its work when the connection ends
+        return false; // the workstation gives the work to others when the connection ends
     while (std::optional<BucketOrder> left = buckets.pop())
         if (*left == imageIsOver) return true;
     return false;
@@ -268,7 +267,7 @@ bool Session::take(Bucket& bucket) {
     return inside;
 }
 
-// A bucket that fails here is one for others, who get it when the connection ends.
+// After a bucket that failed the connection ends, and other machines render it.
 void Session::finish(const Bucket&, KLRegionData* region) {
     if (!region && !abortWanted) link.close();
     if (!region) return;
@@ -277,7 +276,7 @@ void Session::finish(const Bucket&, KLRegionData* region) {
         link.send(MessageType::bucketResult, pixels.data(), pixels.size());
 }
 
-// One request at a time: the answers come in the order of the questions.
+// One request at a time: answers carry nothing that says what was asked.
 int Session::getRenderData(int dataIndex, int frame, void** bundle, int* size) {
     std::lock_guard lock(asking);
     const int request[] = {dataIndex, frame};
@@ -299,7 +298,7 @@ int Session::sendResult(int samples, int frame, const void* block, int size) {
     return link.send(MessageType::samples, head, block, size_t(std::max(size, 0))) ? 0 : 1;
 }
 
-// Every caller has a thread, and one of them the renderer.
+// Gives each workstation that calls a thread. One of them at a time has the renderer.
 class Server {
 public:
     Server(const Host& host, platform::Listener&& opened)

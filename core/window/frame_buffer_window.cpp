@@ -100,7 +100,7 @@ int FrameBufferWindow::OnCreate() {
     return SetMinSize(minWidth, leastRows * rowHeight);
 }
 
-// What changes the view stands on the left, what does something on the right.
+// Controls of the view stand on the left, commands on the right.
 int FrameBufferWindow::OnSize(int w, int h) {
     int x = gap;
     for (int i = 0; i < toolCount; i++) {
@@ -128,7 +128,7 @@ void FrameBufferWindow::fitToImage() {
 // --- following the render
 
 void FrameBufferWindow::noteChange(const Rect& part) {
-    constexpr size_t mostParts = 1024; // nobody may be handling events
+    constexpr size_t mostParts = 1024; // without an event loop nobody takes the parts away
     std::lock_guard lock(changeMutex);
     if (changes.size() >= mostParts) changes = {wholeImage};
     if (!isEmpty(part) && std::ranges::find(changes, part) == changes.end()) changes.push_back(part);
@@ -136,7 +136,7 @@ void FrameBufferWindow::noteChange(const Rect& part) {
 }
 
 void FrameBufferWindow::refresh() {
-    if (!isShown()) return; // still due: no more timers until it is shown again
+    if (!isShown()) return; // the refresh stays due, without timers, until the window is shown again
     const auto start = std::chrono::steady_clock::now();
     followLayout();
     PixelBufferInterface& image = frameBuffer.getShownImage();

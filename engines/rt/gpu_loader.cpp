@@ -65,7 +65,7 @@ RTOpenCLInterface* GPULoader::load(KeloRenderer& core, const GPUSettings& settin
     if (!manager) return voice.warn("No scene found; cannot create %s renderer plugin.\n");
 
     loadLibrary(*manager, engine, neighbour, voice);
-    // An id that no scene uses: a render server's comes later, with its own.
+    // An id that no scene uses: on a render server the scene comes later, with ids of its own.
     instance = manager->newPlugin(engine.type, nullptr, ~InstanceID(0));
     if (!instance) return voice.warn("Failed to create %s renderer plugin instance.\n");
     voice.info("%s renderer plugin instance successfully created.\n");

@@ -19,8 +19,7 @@ MixedMode getMixedMode();
 
 class GPULoader {
 public:
-    // Null, with a warning, where there is none. neighbour: a plug-in whose library the engine's may lie
-    // beside.
+    // Null, with a warning, where the engine's library is missing. It is also sought beside the neighbour's.
     RTOpenCLInterface* load(KeloRenderer&, const GPUSettings&, Plugin& neighbour);
     void release(KeloRenderer&);
     Plugin* getInstance() const { return instance; }

@@ -84,7 +84,7 @@ private:
         try {
             renderer.applySceneChanges(bundle.changes);
         } catch (...) {
-            job.ended = true; // before anybody looks at what is left of the scene
+            job.ended = true; // so that no other thread renders what is left of the scene
             throw;
         }
         hearAbort(); // a file that the new scene lacks: its samples would be wrong
@@ -151,7 +151,7 @@ RTRenderThread::RTRenderThread(RTRenderer& renderer, int processorThreads)
 int RTRenderThread::run(int* abortFlag, int*, int thread, int) {
     const platform::FaultTranslator before = installCrashDumpTranslator();
     try {
-        std::unique_lock turn(changeLock); // the first thread may be at the first edits already
+        std::unique_lock turn(changeLock); // a thread that started earlier may already apply edits
         Worker worker(*this, thread, abortFlag);
         turn.unlock();
         worker.loop();

@@ -34,7 +34,7 @@ private:
     KeloRenderer& core;
     const int processorThreads, frameIndex;
 
-    std::mutex changeLock;        // to fetch, and to apply what was fetched
+    std::mutex changeLock;        // held while a bundle is fetched, and while its edits are applied
     std::shared_mutex sceneInUse; // lock it only while changeLock is held
     std::atomic<bool> updating = false;
     std::atomic<bool> ended = false, failed = false, lostDevice = false;

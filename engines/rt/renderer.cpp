@@ -10,7 +10,7 @@
 
 namespace KUtils {
 
-// Again after every edit of the settings.
+// Also called after every edit of the settings.
 void RTRenderer::install(KeloSequenceData& sequence, bool separate, const GPUSettings& settings) {
     if (sequence.globalLightManager != this) {
         replaced = {sequence.globalLightManager, sequence.kfbOn};
@@ -104,7 +104,7 @@ int RTRenderer::startGPU() {
     return std::min(workers, mostGPUWorkers);
 }
 
-// Displaced meshes have given devices only their base: the processor can do better.
+// Lets the processor render. Displaced meshes gave devices only their base, so all plug-ins begin anew.
 void RTRenderer::giveUpGPU() {
     if (std::exchange(hasGivenUpGPU, true)) return;
     if (gpu) gpu->finishRendering(core);
@@ -164,7 +164,7 @@ void RTRenderer::tick() {
     tellProgress();
 }
 
-// Towards the nearer one of the limits of samples and time.
+// Progress is the share of the sample limit or of the time limit, whichever is nearer.
 void RTRenderer::tellProgress() {
     constexpr int steps = 1000;
     const RTStatistics done = data.image.getStatistics();

@@ -69,7 +69,7 @@ private:
     GPUSettings gpuSettings;
     GPULoader gpuLoader;
     RTOpenCLInterface* gpu = nullptr;
-    bool hasGivenUpGPU = false;               // for the rest of the render
+    bool hasGivenUpGPU = false;               // the processor renders up to the end of the render
     std::atomic<bool> hasFormsForGPU = false; // a plug-in has heard that devices render
     std::optional<SceneChanges> changes;      // of the frame
     SceneLock sceneLock;

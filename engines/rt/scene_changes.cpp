@@ -93,13 +93,13 @@ void SceneChanges::take(const ChangeRecord& record) {
     }
 }
 
-// The client's engine is none of a server's.
+// A record of the workstation's own engine is skipped: a render server has its own.
 void SceneChanges::create(const ChangeRecord& record) {
     if (std::ranges::count(own, record.type, &Plugin::getPluginID) > 0) return;
     edits.changed.insert(record.instance);
     if (!isRemote || scene->touchPlugin(record.instance)) return;
     if (scene->newPlugin(record.type, record.name, record.instance)) return;
-    // Its samples would be those of another scene.
+    // Without the plug-in this server would render another scene.
     char text[256];
     safeSprintf(text, sizeof text, "Failed to create plugin %i (%s)", int(record.instance), record.name);
     std::puts(text);
@@ -111,7 +111,7 @@ void SceneChanges::setParameter(const ChangeRecord& record) {
     (strcasecmp(record.name, "material") == 0 ? edits.repainted : edits.changed).insert(record.instance);
 }
 
-// With every plug-in ended; they are begun again when the set ends.
+// Ends every plug-in before the action. They are begun again when the set of edits ends.
 void SceneChanges::reconstruct(const std::function<void()>& action) {
     if (!constructionStart) constructionStart = std::chrono::steady_clock::now();
     live.endAll();

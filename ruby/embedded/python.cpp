@@ -96,7 +96,7 @@ ScopedGIL::~ScopedGIL() {
 void ScopedGIL::endInterpreter() {
     running = false;
     callbackModule = nullptr;
-    if (openEntries > 1) return; // a script waits for this call to come back
+    if (openEntries > 1) return; // another call from a script is still open
     state.reset();
     Py_Finalize();
 }

@@ -73,7 +73,7 @@ Value doesFileExist(Value path) {
 bool setExportKLScene(Value choose) { return chooseKLSceneExport(choose.isTrue()); }
 void startScriptsRenderer(std::wstring pluginFolder) { initRenderer(pluginFolder); }
 
-// Nobody runs Qt's event loop: this is it.
+// Stands in for Qt's event loop, which nobody runs.
 void pumpMessage() {
     if (!QCoreApplication::instance()) return;
     QCoreApplication::processEvents();

@@ -9,7 +9,7 @@ namespace {
 
 constexpr int passesBetweenMasks = 4;
 
-// Of the pixels that have samples after this pass; 0 where they make no even grid.
+// The spacing of the pixels that have samples after this pass; 0 where they make no even grid.
 int getSpacingAfter(int pass) {
     if (pass >= coarsePasses - 1) return 1;
     return pass == 0 ? 8 : pass == 3 ? 4 : pass == 15 ? 2 : 0;
@@ -28,7 +28,7 @@ Region intersection(const Region& a, const Region& b) {
     return {x, y, std::min(a.x + a.width, b.x + b.width) - x, std::min(a.y + a.height, b.y + b.height) - y};
 }
 
-// A scene asks for this so that a rare bright path does not outweigh all others of its pixel. What is mapped
+// Sub-pixel mapping keeps a rare bright path from outweighing all others of its pixel. What is mapped
 // is a pass's mean: single paths scatter more than the bucket renderer's samples, and would come out darker.
 void mapSubpixels(std::span<PixelSample> samples, const KeloSequenceData& sequence) {
     if (!sequence.colorMapper || !sequence.colorMapping.subpixel_mapping) return;
@@ -50,7 +50,7 @@ void RTImageBuffer::begin(KeloRenderer& core, bool separateWindow) {
     display.begin(core, separateWindow);
     {
         std::lock_guard lock(mutex);
-        // The frame may still hold what the host has asked for.
+        // After setRenderRegion the frame holds the host's region, which is no news from the scene.
         const bool isOwn = schedule && region == schedule->region;
         if (isFirst || whole != bitmap || (region != frameRegion && !isOwn))
             wantedRegion = frameRegion = region;
@@ -140,8 +140,9 @@ Bundle RTImageBuffer::makeBundle() const {
     return bundle;
 }
 
-// Few at first, for a picture that comes soon; twice as many for each further one. It goes by the pass, not
-// by what has been shown: while one thread lags with an early bundle, the others are many passes ahead.
+// The first picture has few samples a pixel, so that it comes soon; each further one has twice as many. It
+// goes by the pass, not by what has been shown: while one thread lags with an early bundle, the others are
+// many passes ahead.
 uint32_t RTImageBuffer::getBundleSamplesPerPixel() const {
     const int wanted = controls.getSamplesPerPixel();
     const int doublings = std::min(countPicturesBefore(schedule->passOf(progress.counter)), 30);

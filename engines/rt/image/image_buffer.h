@@ -16,7 +16,7 @@
 
 namespace KUtils {
 
-constexpr uint32_t localThreads = 0; // where the number of a render server is asked for
+constexpr uint32_t localThreads = 0; // stands for this machine where a render server's number is wanted
 
 class RTImageBuffer {
 public:
@@ -30,11 +30,11 @@ public:
 
     // False while nothing has been shown since the restart.
     bool publish();
-    // Once an image, unless it goes on after all.
+    // Tells of a limit once an image, and again if the image went on after all.
     std::optional<LimitReason> takeReachedLimit();
 
     Bundle makeEmptyBundle();
-    std::optional<Bundle> fillWork(uint32_t server); // nothing: there is none for now
+    std::optional<Bundle> fillWork(uint32_t server); // empty: there is no work for now
     void mergeResult(uint32_t server, uint32_t frameId, ResultBlock);
     void serverLost(uint32_t server);
 
@@ -73,7 +73,7 @@ private:
     Controls& controls;
     std::atomic<uint32_t> frameId = 0;
 
-    std::mutex mutex; // of this group
+    std::mutex mutex; // of the members up to the empty line
     std::shared_ptr<const Schedule> schedule;
     std::shared_ptr<const Schedule> otherSchedule; // of the bundles of another machine
     Region wantedRegion;
@@ -84,7 +84,7 @@ private:
     SubSamplesBufferRing ring;
     Loans loans;
 
-    // of whoever publishes
+    // Only the thread that publishes uses these.
     KeloRenderer* renderer = nullptr;
     Region frameRegion, bitmap; // as the scene gave them
     AccumulationImage sums;

@@ -6,8 +6,8 @@
 
 namespace KUtils {
 
-// Only from the ray's first hit, which it keeps for its children, and only where nobody stands between the
-// material and the pixel.
+// A ray's children are traced later only from its first hit, which the ray keeps for them, and only where
+// nothing else wants their result on the way to the pixel.
 RTRayCallback* RTRay::getRayCallback(const MaterialInterface& asker) {
     const bool isDirect = transpDepth == 0 && shadeable && shadeable->getMaterial() == &asker;
     return isDirect && renderer->getSequenceData()->intersectionShader->keepsResults() ? callback : nullptr;

@@ -26,7 +26,7 @@ RTRay& PacketShaderTask::copy(const KeloContext& child) {
     return ray;
 }
 
-// The fog before the sender is in nobody's weight.
+// The weights of rays leave out the fog before their sender.
 void PacketShaderTask::addRay(const KeloContext& child) {
     copy(child).pathWeight *= child.parent->volumeResult.transparency;
 }

@@ -32,7 +32,7 @@ std::optional<Bundle> RTRendererData::makeBundle(uint32_t requester, int knownCh
     bundle.changes = copyChanges(knownChanges);
     const bool paused = controls.paused, isLocal = requester == localThreads;
     if (bundle.hasChanges()) return paused ? std::nullopt : std::optional(std::move(bundle));
-    // Only this machine has the host's tables.
+    // Picks are answered on this machine, which alone has the host's tables.
     if (isLocal && (bundle.pick = picks.send())) return bundle;
     if (paused || (isLocal && controls.distributed && !serversAreLost)) return {};
     std::optional<Bundle> work = image.fillWork(requester);
@@ -72,7 +72,8 @@ void RTRendererData::requesterLost(const DRRequest* request) {
     serversAreLost = servers.empty();
 }
 
-// Edits wait for the first picture of the image before them: else one that is dragged would never show.
+// Edits wait until the image before them has shown its first picture: an object that is dragged would else
+// never be seen.
 void RTRendererData::tick() {
     if (!image.publish() || isOver()) return;
     const std::optional<LimitReason> reason = image.takeReachedLimit();

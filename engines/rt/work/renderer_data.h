@@ -45,7 +45,7 @@ private:
     std::atomic<bool> started = false;
     std::atomic<bool> done = false; // a limit has been reported
     std::atomic<int> frameIndex = 0;
-    std::mutex editMutex;        // no samples of the old scene are handed out for the new image
+    std::mutex editMutex;        // keeps samples of the old scene out of the image that edits restart
     std::set<uint32_t> servers;  // that have asked for work
     bool serversAreLost = false; // then this machine renders after all
 };
