@@ -108,6 +108,8 @@ def new_renderer(stage):
         fail(f"there are no plug-ins in {stage}/keloplugins")
     for line in problems.errors:  # a scene may do without them
         warn(line)
+    if os.environ.get("KELO_DR_HOSTS"):
+        renderer.setup_dr_client()
     return renderer
 
 

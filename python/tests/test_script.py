@@ -86,6 +86,11 @@ class ScriptTest(unittest.TestCase):
         self.assertRegex(errors, '^warning: .*"nothing"\nwarning: .*"gone.png".*\n$')
         self.assertEqual((process.returncode, out.count("\n")), (0, 1))
 
+    def test_asks_the_render_servers(self):
+        process = self.start(self.write(img_width=16, img_height=12), "a.png", {"KELO_DR_HOSTS": "127.0.0.1:1"})
+        self.assertRegex(process.communicate()[1], "^warning: No render server at 127.0.0.1:1.*\n$")
+        self.assertEqual(process.returncode, 0)
+
     def test_errors_of_the_render_end_it_with_their_reason(self):
         depth = {"type": "SettingsPNG", "params": {"bits_per_channel": 7}}
         for plugins, output, reason in [
