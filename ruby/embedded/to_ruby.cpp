@@ -6,6 +6,7 @@
 #include "ruby/extension.h"
 #include "ruby/reply.h"
 #include "ruby/spawner.h"
+#include "rubycall/threads.h"
 #include "sdk/text/wide_text.h"
 
 #include <QGuiApplication>
@@ -27,7 +28,7 @@ template<class Call> bool callRuby(const Call& call) {
         return false;
     }
     InterpreterUnlock unlock;
-    call();
+    ruby::inside(call);
     return true;
 }
 

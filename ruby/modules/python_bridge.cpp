@@ -5,6 +5,7 @@
 #include "ruby/extension.h"
 #include "ruby/modules/modules.h"
 #include "ruby/reply.h"
+#include "rubycall/threads.h"
 #include "sdk/text/format.h"
 #include "sdk/text/wide_text.h"
 
@@ -21,7 +22,13 @@ namespace {
 const char replyModuleName[] = "KeloForDizuruZe";
 std::string readHandlerName;
 
-Value sendToPython(Value text) { return text.isNil() ? Value() : callReadHandler(text.as<std::wstring>()); }
+Value sendToPython(Value text) {
+    if (text.isNil()) return {};
+    const auto message = text.as<std::wstring>();
+    std::wstring answer;
+    ruby::outside([&] { answer = callReadHandler(message); });
+    return answer;
+}
 
 void sendError(Value text) {
     if (!text.isNil()) printToPythonStderr(text.as<std::wstring>());
@@ -35,7 +42,9 @@ Value directSend(Value name, Value list) {
         for (long i = 0; i < list.size(); i++)
             if (const Value element = list[i]; element.respondsTo("to_s"))
                 arguments.push_back(element.call("to_s").as<std::wstring>());
-    return callPythonCallback(callback, arguments);
+    std::wstring answer;
+    ruby::outside([&] { answer = callPythonCallback(callback, arguments); });
+    return answer;
 }
 
 Value setReadHandler(Value name) {
@@ -70,6 +79,7 @@ Value doesFileExist(Value path) {
     return QFile::exists(QString::fromStdWString(path.as<std::wstring>())) ? Value(1) : Value();
 }
 
+void cancelRender() { ruby::outside(cancelCurrentRender); }
 bool setExportKLScene(Value choose) { return chooseKLSceneExport(choose.isTrue()); }
 void startScriptsRenderer(std::wstring pluginFolder) { initRenderer(pluginFolder); }
 
@@ -110,7 +120,7 @@ void definePythonBridge() {
         .function<doesFileExist>("DoesFileExist")
         .function<getBuildVersion>("get_build_version")
         .function<isRTActive>("is_rt_active")
-        .function<cancelCurrentRender>("cancel_render")
+        .function<cancelRender>("cancel_render")
         .function<isRenderingImage>("is_rendering_image")
         .function<setExportKLScene>("set_export_klscene")
         .function<startScriptsRenderer>("init_renderer")

@@ -223,6 +223,13 @@ class RenderControlTest < BridgeTest
     refute PythonBridge.was_render_cancelled
   end
 
+  def test_a_thread_may_wait_for_the_main_one
+    python("def close(l): renderer.setup_progress_window(None); renderer.cleanup_progress_window(); return 'closed'")
+    thread = Thread.new { PythonBridge.direct_send("close", []) }
+    PythonBridge.pump_message until thread.join(0.01)
+    assert_equal "closed", thread.value
+  end
+
   def test_choosing_where_the_scene_is_exported
     python(<<~PY)
       answers = ["", "#{SCENE}"]
