@@ -162,13 +162,14 @@ void BaseDisplacedMeshInstance::prepare(KeloRenderer* compiler, const TraceTrans
 void BaseDisplacedMeshInstance::measureRange() {
     constexpr double enoughPoints = 1 << 15, largest = 1e12;
     const int faceCount = getMesh(0)->getNumFaces();
-    const FaceGrid grid{false, levelFor(float(std::sqrt(enoughPoints / (faceCount + 1))))};
+    const int level = levelFor(float(std::sqrt(enoughPoints / (faceCount + 1))));
+    const std::vector<Vector> places = FaceGrid{false, level}.getPlaces();
     const MeshSegment segment(*this, Segment());
     const Displacer displacer(segment, params, *renderer, getName());
     std::vector<StaticBox> seen(size_t(renderer->getNumThreads()) + 1);
     runOnRenderThreads(*renderer->getSequenceData(), faceCount, false, [&](int face, int thread) {
         if (!segment.hasArea(face)) return;
-        for (const Vector& place : grid.getPlaces()) {
+        for (const Vector& place : places) {
             const Vector displacement = displacer.readTexture(thread, {face, place});
             if (displacement.length() < largest) seen[thread].add(displacement);
         }

@@ -54,13 +54,15 @@ Vector projectToTangentPlane(const Vector& v, const Vector& n) {
 class SmoothedFaces final : public FaceSet {
 public:
     SmoothedFaces(const Surface& surface, const SmoothingParams& smoothing)
-        : surface(surface), segment(surface.segment), control(segment.toTriMesh(staysClosed())) {
+        : surface(surface),
+          segment(surface.segment),
+          control(segment.toTriMesh(surface.params.closesSeams())) {
         control.classic = smoothing.classic && !control.hasTriangles();
         control.computeEdgeLevels([this](int a, int b) {
             return this->surface.displacer.getEdgeSegmentCount(Vector(segment.getVertex(0, a)),
                                                                Vector(segment.getVertex(0, b)));
         });
-        if (staysClosed()) rims.emplace(segment);
+        if (surface.params.closesSeams()) rims.emplace(segment);
 
         MeshInfo& mesh = segment.mesh();
         const MapBorders meshBorders = mesh.getSmoothUVBorders() ? MapBorders::internal : MapBorders::all;
@@ -75,7 +77,6 @@ public:
         }
     }
 
-    bool staysClosed() const { return surface.params.keepContinuity && surface.params.hasTexture(); }
     int faceCount() const override { return control.faceCount(); }
     FacePoint toFace(MeshPoint point) const override { return control.faceParamFromMesh(point); }
     int64_t getMemUsage() const override { return control.getMemUsage() + (rims ? rims->getMemUsage() : 0); }
@@ -324,7 +325,7 @@ void SmoothedSurface::warnAbout(const ControlMesh& control) const {
     if (control.duplicateCount)
         progress->WarningMsg("Some faces of %s were removed because they were duplicates of other faces.",
                              name);
-    const bool welded = params.keepContinuity; // which closes the faces around a pole
+    const bool welded = params.closesSeams(); // which takes the area of some faces around a pole
     if (control.degenerateCount && !welded)
         progress->WarningMsg("Some faces of %s were removed because they had zero area.", name);
     if (smoothing.classic && control.hasTriangles())

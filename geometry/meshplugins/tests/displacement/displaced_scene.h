@@ -112,6 +112,19 @@ inline TestMesh cube() {
     return box;
 }
 
+// As exporters write meshes whose texture has seams.
+inline TestMesh withVerticesForEachFace(TestMesh mesh) {
+    const std::vector<Vector> places = std::exchange(mesh.mesh.vertices(), {}),
+                              uvs = std::exchange(mesh.uvs, {});
+    for (TriMeshFace& face : mesh.mesh.faces)
+        for (int& vertex : face.vertex) {
+            mesh.uvs.push_back(uvs[uvs.size() == places.size() ? vertex : mesh.uvs.size()]);
+            mesh.mesh.vertices().push_back(places[vertex]);
+            vertex = mesh.mesh.vertexCount() - 1;
+        }
+    return mesh;
+}
+
 inline TestMesh octahedron() {
     TestMesh solid;
     solid.mesh.vertices() = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-1, 0, 0}, {0, -1, 0}, {0, 0, -1}};

@@ -34,19 +34,7 @@ const struct {
          hill.node = R"("transform": {"keys": [[-0.5, {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [0,0,0]}],
                                                [0.5, {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [2,0,1]}]]})";
      }},
-    {"each face has vertices of its own",
-     [](Hill& hill) {
-         TriMesh& mesh = hill.mesh.mesh;
-         const std::vector<Vector> places = mesh.vertices(), uvs = hill.mesh.uvs;
-         mesh.vertices().clear();
-         hill.mesh.uvs.clear();
-         for (TriMeshFace& face : mesh.faces)
-             for (int& vertex : face.vertex) {
-                 mesh.vertices().push_back(places[vertex]);
-                 hill.mesh.uvs.push_back(uvs[vertex]);
-                 vertex = mesh.vertexCount() - 1;
-             }
-     }},
+    {"each face has vertices of its own", [](Hill& hill) { hill.mesh = withVerticesForEachFace(hill.mesh); }},
     {"a vertex without a face lies out of reach",
      [](Hill& hill) {
          hill.mesh.mesh.vertices().emplace_back(1e19f, 0, 0);

@@ -385,6 +385,8 @@ TEST(Closedness, NoRayLeavesASolid) {
         {cube(), smoothed, R"("edge_length": 0.1)", 1000000},
         {cube(), displaced, R"("edge_length": 0.05, )" + rough, 1000000},
         {mixed, smoothed, inPixels + rough, 100000},
+        {withVerticesForEachFace(cube()), smoothed, inPixels + rough, 100000},
+        {withVerticesForEachFace(cube()), displaced, inPixels + rough, 100000},
         {cube(), smoothed, inPixels + rough + R"(, "preserve_map_borders": 0, "vector_displacement": 1)",
          100000},
         {cube(), displaced, inPixels + rough + R"(, "vector_displacement": 1)", 100000},
