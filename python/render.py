@@ -154,6 +154,8 @@ def render(stage, scene, image):
     renderer.setup_kfb(None)
     renderer.set_progress_callback(log)
     renderer.save_frames_as(image)
+    if os.environ.get("KELO_DR_HOSTS"):
+        renderer.setup_dr_client()
     read_scene(renderer, scene)
 
     def stop(*_):
@@ -181,8 +183,10 @@ def finish(renderer, log, image, stopped, seconds):
         name = name.replace("#", "*") if "#" in name else "{}.*{}".format(*os.path.splitext(name))
         image = f"{frames} frame{'s' * (frames > 1)} as {os.path.join(folder, name)}"
     saved = frames > 0 or (stopped or not log.GetAbort()) and renderer.save_kfb_image(image)
+    if stopped and frames:
+        fail(f"stopped after {image}")
     if stopped:
-        fail(f"stopped: {image} {'lacks the others' if frames else 'is not complete'}" if saved else "stopped")
+        fail(f"stopped: {image} is not complete" if saved else "stopped")
     if not saved and not log.errors:
         fail(f"no image was written to {image}")
     if log.errors:

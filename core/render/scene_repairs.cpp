@@ -141,11 +141,13 @@ void SceneRepairs::checkKind(const ReferenceGraph& graph, size_t from, const Ref
     if (wantsTexture && isThroughOutput(graph, from, link))
         source = getKeloPlugin(&target)->paramList.getParam(link.output);
     if (wantsTexture ? servesAsTexture(source, declared->type) : servesAs(source, declared->required)) return;
+    std::string what = describe(target);
+    if (source != &target)
+        what = "\"" + std::string(link.output) + "\" of " + what + " (" +
+               describeType(*findDeclaration(&target, link.output)) + ")";
     ParamDecl single = *declared;
     single.count = -1;
-    warn(plugin, *link.parameter,
-         "refers to " + (source == &target ? "" : "the output \"" + std::string(link.output) + "\" of ") +
-             describe(target) + ", which is no " + describeType(single));
+    warn(plugin, *link.parameter, "refers to " + what + ", which is no " + describeType(single));
 }
 
 // With all plug-ins in their order, a ring is closed by a link that does not lead back.

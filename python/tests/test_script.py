@@ -161,6 +161,7 @@ class ScriptTest(unittest.TestCase):
             (["-h"], 0, "./render --window [SCENE]"),
             (["a.klscene", "--help"], 0, "--samples N"),
             (["a.klscene", "--quick"], 1, "there is no option --quick"),
+            (["", "a.png"], 1, "a file has no name"),
             (["a.klscene", "--samples"], 1, "--samples needs a value"),
             (["a.klscene", "a.png", "--window"], 1, "name no image"),
             (["--engine", "buckets", "--noise", "0.1", "a.klscene"], 1, "--noise is for engines"),
