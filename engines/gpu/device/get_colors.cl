@@ -24,6 +24,7 @@ typedef struct {
     int isReflected;
     LightMap map; // null: it has no texture
     float mapMult;
+    float4 level; // of the scene, where the light follows it
     Record place; // a point, a direction or a matrix, as its type has it; null for a rectangle without a node
     int bitmap;
 } Light;
@@ -88,7 +89,7 @@ void readDome(Light* light) {
 SHARED Light readLight(Scene scene, Record record, int index) {
     Traits traits = (Traits)record - 1;
     Light light = {as_int(record[0]), 0, record, traits, 0, ZERO, 0.0f, traits->diffuse, traits->specular,
-                   1, 0, 1.0f, 0, -1};
+                   1, 0, 1.0f, ZERO, 0, -1};
     switch (light.type) {
     case directRecord:
     case omniRecord:
@@ -108,7 +109,8 @@ SHARED Light readLight(Scene scene, Record record, int index) {
         break;
     }
     light.castsShadows = traits->castsShadows != 0.0f && !(scene->camera->switches & shadowsAreOff);
-    if (traits->followsLevel != 0.0f) light.color *= loadVector(scene->camera->lightLevel);
+    light.level = traits->followsLevel != 0.0f ? loadVector(scene->camera->lightLevel) : vector(1.0f, 1.0f, 1.0f);
+    light.color *= light.level;
     return light;
 }
 Light getLight(Scene scene, int index) {
@@ -147,7 +149,7 @@ LightTexel readCell(const Light* light, int x, int y) {
     Record row = getRow(map, y), colors = row + 3 + (int)map->width;
     const float ofRow = getShareOf(getRow(map, y + 1)[1] - row[1], map->sum) * map->height;
     const float inRow = getShareOf(row[3 + x] - row[2 + x], row[0]) * map->width;
-    const LightTexel texel = {0.0f, 0.0f, loadVector(colors + 3 * x) * light->mapMult,
+    const LightTexel texel = {0.0f, 0.0f, loadVector(colors + 3 * x) * light->mapMult * light->level,
                               ofRow * inRow};
     return texel;
 }
