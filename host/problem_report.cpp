@@ -3,14 +3,14 @@
 #include "platform/debug.h"
 
 #include <cstdio>
+#include <string_view>
 
 using namespace KUtils;
 
 void ProblemReport::WriteMessage(int level, const char* text) {
     platform::debugOutput(text);
-    if (listener)
-        listener->WriteMessage(level, text);
-    else if (level <= messageWarning)
-        std::fprintf(stderr, "%s: %s", level <= messageError ? "error" : "warning",
-                     PrepareLine(text).c_str());
+    if (listener) return listener->WriteMessage(level, text);
+    if (level > messageWarning) return;
+    const int length = int(std::string_view(text).find_last_not_of(" \r\n") + 1);
+    std::fprintf(stderr, "%s: %.*s\n", level <= messageError ? "error" : "warning", length, text);
 }

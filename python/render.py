@@ -154,8 +154,6 @@ def render(stage, scene, image):
     renderer.setup_kfb(None)
     renderer.set_progress_callback(log)
     renderer.save_frames_as(image)
-    if os.environ.get("KELO_DR_HOSTS"):
-        renderer.setup_dr_client()
     read_scene(renderer, scene)
 
     def stop(*_):
