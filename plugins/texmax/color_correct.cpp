@@ -160,7 +160,7 @@ public:
         if (recombines) c = recombine(ctx, c, given, hsl, hsv);
         return finish.on ? finish(c) : c;
     }
-    void getTexColorBounds(AColor&, AColor&) override {} // the caller's guess stands
+    void getTexColorBounds(AColor& min, AColor& max) override { Range<AColor>::unbounded().get(min, max); }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:

@@ -76,7 +76,7 @@ public:
         for (int i = 0; i < 3; i++) c[i] = saturated(lighten(c[i], i));
         return AColor(c, pickChannel(given, wires[3]));
     }
-    void getTexColorBounds(AColor&, AColor&) override {} // the caller's guess stands
+    void getTexColorBounds(AColor& min, AColor& max) override { Range<AColor>::unbounded().get(min, max); }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:

@@ -32,8 +32,12 @@ public:
         value.bounds().get(min, max);
         for (int i = 0; i < 3; i++) {
             float &low = min.color[i], &high = max.color[i];
-            low = bend(low, (low > b.max.color[i] ? c.min : c.max).color[i], b.max.color[i]);
-            high = bend(high, (high > b.min.color[i] ? c.max : c.min).color[i], b.min.color[i]);
+            const float weakest = c.min.color[i], pivot = b.min.color[i];
+            const bool isConstant = low == high && weakest == c.max.color[i] && pivot == b.max.color[i];
+            const bool hasEnds =
+                weakest >= 0 && std::min(low, pivot) >= 0 && std::max(high, b.max.color[i]) <= 1;
+            low = isConstant ? bend(low, weakest, pivot) : hasEnds ? 0 : -unlimited;
+            high = isConstant ? low : hasEnds ? 1 : unlimited;
         }
     }
 

@@ -212,7 +212,9 @@ private:
     }
 
     void getBounds(AColor& min, AColor& max) override {
-        (hasMap ? map.bounds() : Range<AColor>{{}, plain.color}).get(min, max);
+        const Range<AColor> nothing{},
+            shown = hasMap ? map.bounds() : Range<AColor>{plain.color, plain.color};
+        (nothing | shown).get(min, max);
     }
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
         return getIntensityGradient(ctx, p);

@@ -43,8 +43,11 @@ public:
             for (float* end : {&high.max, &high.min})
                 for (float other : {low.max, low.min})
                     if (*end == other) *end += wideRange;
-            const Range<float> place = ofEnds(of(value) - low, high - low, std::divides());
-            (place * (of(newMax) - of(newMin)) + of(newMin)).get(min.color[i], max.color[i]);
+            const Range<float> width = high - low;
+            const bool mayVanish = width.min <= 0 && width.max >= 0;
+            const Range<float> place =
+                mayVanish ? Range<float>::unbounded() : ofEnds(of(value) - low, width, std::divides());
+            mixedBounds(of(newMin), of(newMax), place).get(min.color[i], max.color[i]);
         }
     }
 

@@ -49,9 +49,8 @@ std::string drawSettings(const TextureType& type, std::mt19937& random) {
 }
 
 TEST_P(EveryTexture, StaysInsideItsBounds) {
-    // Their formulas have no end, or one that nobody has worked out.
-    const std::set<std::string> overshooting = {"ColorCorrect", "ParticleTex",   "TexMayaContrast",
-                                                "TexNoiseMaya", "TexOstrelWood", "TexSetRange"};
+    // Noise and rings leave the range of their colours a little where textures drive their numbers.
+    const std::set<std::string> overshooting = {"TexNoiseMaya", "TexOstrelWood"};
     if (overshooting.contains(GetParam().name)) return;
     if (GetParam().name.starts_with("TexMayaHair")) return; // their bounds are those on hair
     std::mt19937 random(1);
