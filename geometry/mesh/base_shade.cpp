@@ -37,13 +37,20 @@ PluginInterface* BaseShadeInstance::newInterface(InterfaceID id) {
 Vector BaseShadeInstance::getWorldPoint(KeloContext& ctx) { return Vector(ctx.hitPoint); }
 Vector BaseShadeInstance::getObjectPoint(KeloContext& ctx) { return worldToObjectPoint(ctx, ctx.hitPoint); }
 
+// Between the samples of an object that turns, a mean of their inverses would not lead back to where a point
+// came from.
+static TraceTransform getWorldToObject(const BaseInstance& instance, Segment segment, double time) {
+    const TraceTransform& first = instance.inverseTransforms[size_t(segment.index)];
+    if (!segment.moving) return first;
+    const TraceTransform placement = instance.getTransformAt(segment, float(time));
+    return determinant(placement.m) == 0 ? first : inverse(placement);
+}
+
 Vector BaseShadeInstance::worldToObjectVector(KeloContext& ctx, const Vector& v) {
-    return instance.blend(segment, ctx.time,
-                          [&](int k) { return instance.inverseTransforms[size_t(k)].m * v; });
+    return getWorldToObject(instance, segment, ctx.time).m * v;
 }
 Vector BaseShadeInstance::worldToObjectPoint(KeloContext& ctx, const TracePoint& p) {
-    return Vector(
-        instance.blend(segment, ctx.time, [&](int k) { return instance.inverseTransforms[size_t(k)] * p; }));
+    return Vector(getWorldToObject(instance, segment, ctx.time) * p);
 }
 Vector BaseShadeInstance::objectToWorldVector(KeloContext& ctx, const Vector& v) {
     return instance.blend(segment, ctx.time, [&](int k) { return instance.transforms[size_t(k)].m * v; });

@@ -58,6 +58,14 @@ TEST(Instances, TakeHitsIntoTheirSpace) {
     EXPECT_EQ(moving.objectToWorldPoint(ctx, {}), Vector(1, 0, 0));
     EXPECT_EQ(moving.worldToObjectVector(ctx, {1, 0, 0}), Vector(1, 0, 0));
 
+    const TraceTransform rolling[2] = {movedBy(0, 0, 0), {{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}}, {4, 0, 0}}};
+    BaseInstance wheel = makeInstance();
+    wheel.compile(nullptr, rolling, times, 2);
+    BaseShadeInstance turning(wheel, {0, true});
+    const Vector back =
+        turning.worldToObjectPoint(ctx, TracePoint(turning.objectToWorldPoint(ctx, {1, 2, 3})));
+    EXPECT_LT(length(back - Vector(1, 2, 3)), 1e-5f);
+
     ctx.normal = ctx.surfaceNormal = ctx.geomNormal = {0, 0, 2};
     ctx.normalFlipped = 1;
     EXPECT_EQ(still.getSmoothNormal(ctx, 1), Vector(0, 0, -1));
