@@ -115,19 +115,17 @@ void RTRenderer::giveUpGPU() {
 }
 
 // Where no server has come, this machine renders after all.
-bool RTRenderer::leavesWorkToServers() {
+void RTRenderer::lookForServers() {
     const KeloSequenceData& sequence = *core->getSequenceData();
-    if (!controls.distributed || sequence.isServer) return false;
-    if (sequence.distributedRenderer) return true;
+    if (!controls.distributed || isRemote() || sequence.distributedRenderer) return;
     if (sequence.progress)
         sequence.progress->WarningMsg("There is no render server: this machine renders.\n");
-    data.renderHere();
-    return false;
+    data.loseServers();
 }
 
-RTRenderer::ThreadCounts RTRenderer::countThreads(int gpuWorkers) {
+RTRenderer::ThreadCounts RTRenderer::countThreads(int gpuWorkers) const {
     const int threads = core->getNumThreads();
-    if (leavesWorkToServers()) return {1, 0};
+    if (controls.distributed && !isRemote() && !data.hasLostServers()) return {1, 0};
     if (!gpuWorkers || gpuSettings.mixedMode == mixedDevicesIntersect) return {threads, 0};
     return {gpuSettings.mixedMode == mixedSideBySide ? std::max(threads - 1, 1) : 0, gpuWorkers};
 }
@@ -135,6 +133,7 @@ RTRenderer::ThreadCounts RTRenderer::countThreads(int gpuWorkers) {
 bool RTRenderer::runThreads(int gpuWorkers) {
     KeloSequenceData& sequence = *core->getSequenceData();
     beginImage();
+    lookForServers();
     struct Handout {
         explicit Handout(RTRendererData& data) : data(data) { data.start(); }
         ~Handout() {

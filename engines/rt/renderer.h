@@ -48,10 +48,10 @@ private:
     };
 
     bool isRemote() const { return core->getSequenceData()->isServer; }
-    bool leavesWorkToServers();
+    void lookForServers();
     int startGPU();
     void giveUpGPU();
-    ThreadCounts countThreads(int gpuWorkers);
+    ThreadCounts countThreads(int gpuWorkers) const;
     bool runThreads(int gpuWorkers); // false: a device was lost
     void beginImage();
     void tick();
