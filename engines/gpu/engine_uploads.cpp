@@ -15,7 +15,8 @@ namespace KUtils::gpu {
 
 // --- the light cache
 
-// Mostly there is no such file, which is no reason to warn.
+// Mostly there is no such file, which is no reason to warn: nothing here writes one, and no kernel reads its
+// map.
 void RTOpenCL_impl::uploadLightCache() {
     constexpr const char* path = "c:\\cornell.kllmap";
     constexpr const char* notLoaded = "Lightmap failed to load. Filling arrays with default data\n";

@@ -18,6 +18,8 @@ void RTRenderer::install(KeloSequenceData& sequence, bool separate, const GPUSet
         gpuSettings = settings;
         hasGivenUpGPU = hasFormsForGPU = false;
         server.startAfresh();
+        if (sequence.motionBlur.on && sequence.progress)
+            sequence.progress->WarningMsg("This engine shows no motion blur.\n");
     }
     constexpr int imageByLightManager = 2;
     sequence.options.gi_dontRenderImage = imageByLightManager;

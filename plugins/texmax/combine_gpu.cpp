@@ -53,14 +53,16 @@ void describeColor(GpuText& gpu) {
     const float share = gpu.get<float>("texture_multiplier"),
                 multiplier = gpu.get<float>("result_multiplier");
     Color plain = gpu.get<Color>("color");
-    if (isRealTexture(input.texture)) {
+    const bool varies = isRealTexture(input.texture);
+    if (varies) {
         gpu.describeColor("texture");
         gpu.makeRoomForColor();
     } else { // a record has room for one constant
         const AColor over = input.bounds().min;
         plain = plain * (1 - share * saturated(over.alpha)) + over.color * share;
     }
-    gpu.source.printf("color_value %f %f %f\nbitmap_mult %f\n", plain.r, plain.g, plain.b, share);
+    gpu.source.printf("%s %f %f %f\nbitmap_mult %f\n", varies ? "color_value" : "color", plain.r, plain.g,
+                      plain.b, share);
     gpu.write("blendColor\n");
     if (gpu.get<bool>("result_invert")) {
         gpu.makeRoomForModifiers();

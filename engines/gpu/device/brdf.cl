@@ -141,7 +141,7 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     } else if (material) {
         const float opacity = getShare(hit, material, opacitySlot);
         const float4 shown = getRest(getColor(hit, material, transparencySlot));
-        layer->diffuse = getLinearColor(hit, material, diffuseSlot, opacity, WHITE) * shown;
+        layer->diffuse = getLinearColor(hit, material, diffuseSlot, opacity, shown);
         layer->reflection = getLinearColor(hit, material, reflectionSlot, opacity, shown);
         layer->refraction = getLinearColor(hit, material, refractionSlot, opacity, WHITE);
     }
@@ -232,7 +232,7 @@ int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
     }
     if (walk->side == innerSide || back <= 0) return front;
     const int seesBack = hit->rayState->backSide != (walk->side == farSide);
-    walk->otherSide = seesBack ? front : back;
+    walk->otherSide = walk->side == farSide ? 0 : seesBack ? front : back; // its light has come through
     return seesBack ? back : front;
 }
 
@@ -246,7 +246,7 @@ Material nextLayer(const Hit* hit, LayerWalk* walk, float* choice, float4* norma
         }
         if (walk->level < 0) {
             walk->level = walk->otherSide = 0;
-            walk->side = innerSide;
+            walk->side = walk->side == nearSide ? farSide : innerSide;
             walk->next[0] = -1;
         } else {
             walk->next[walk->level] = index > 0 ? walk->first[index].nextLayer : -1;

@@ -87,7 +87,9 @@ int scatterDiffusely(Scene scene, RayState* rayState, const Layer* layer, float2
 int reflect(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     const float4 up = layer->isBehind ? -layer->geomNormal : layer->geomNormal;
     float4 dir = layer->lobe.mirror;
-    int flags = RT_REFLECTION | RT_PATH_REFLECTION;
+    // Light that cannot leave such glass counts as refracted all the same.
+    int flags = layer->isTotal && layer->material->flags & mtlHasFacets ? RT_REFRACTION | RT_PATH_REFRACTION
+                                                                        : RT_REFLECTION | RT_PATH_REFLECTION;
     RAY_STATE_DENSITY_SQR = UNLIMITED;
     if (layer->reflectionGlossiness < SHARP) {
         dir = drawFromLobe(&layer->lobe, layer->reflectionGlossiness, uv);

@@ -23,7 +23,7 @@ struct SkyImage {
 
 struct EnvironmentMap {
     float color[3];
-    bool hasForm = false; // of its texture
+    bool hasForm = false, isModified = false; // of its texture
     SkyImage image = {};
 };
 
@@ -41,7 +41,8 @@ EnvironmentMap readMap(const EnvironmentSource& source) {
     for (DescriptorLines lines(text.getText() ? text.getText() : ""); lines.next();) {
         const std::string_view keyword = lines.keyword;
         map.hasForm |= keyword == "color" || keyword == "array_id";
-        if (keyword == "subtex" && !array.empty()) break; // what follows tells of its modifiers
+        map.isModified |= !array.empty() && (keyword == "subtex" || keyword == "invert_color");
+        if (map.isModified) break;
         if (keyword == "width") image.width = lines.number(0);
         if (keyword == "height") image.height = lines.number(0);
         if (keyword == "array_id") array = lines.word();
@@ -115,6 +116,8 @@ Texels Environment::describe(RenderBlock& block, Losses& losses) const {
         const bool showsImage = hasImage && (shown.texels.empty() || map.image == shown);
         if (source.texture && (!map.hasForm || (hasImage && !showsImage)))
             losses.tell(source.texture->getPlugin(), "is not seen in the sky");
+        if (showsImage && map.isModified)
+            losses.tell(source.texture->getPlugin(), "shows its plain image in the sky");
         block.sky[kind] = makeSky(color, source.mult, showsImage);
         if (showsImage) shown = std::move(map.image);
     }

@@ -12,8 +12,11 @@ int askMaterial(GpuText& gpu, PluginBase* material) {
         gpu.tellOf(material, "is plain grey");
         return 0;
     }
-    return writer->writeSource(gpu.output.c_str(), gpu.variable.c_str(), gpu.mode.c_str(), gpu.source,
-                               gpu.data);
+    const int length = gpu.source.getLength(),
+              written = writer->writeSource(gpu.output.c_str(), gpu.variable.c_str(), gpu.mode.c_str(),
+                                            gpu.source, gpu.data);
+    if (gpu.source.getLength() == length) gpu.tellOf(material, "is plain grey");
+    return written;
 }
 
 void describeChildren(GpuText& gpu, std::span<PluginBase* const> parts) {
@@ -89,6 +92,7 @@ void describeGlossiness(GpuText& gpu, const char* slot, const std::string& name)
 void describeBumpType(GpuText& gpu) {
     gpu.know({"normal_uvwgen"}); // mostly that of the map, which devices take
     const int type = gpu.get<int>("map_type");
+    if (type > normalInTangentSpace && type < bumpFromGradient) gpu.tell("has its normals in tangent space");
     if (type == normalInTangentSpace) gpu.source.append("bumpIsNormalMap\n");
     if (type == bumpFromHeight) gpu.source.append("bumpMaya\n");
 }

@@ -1,6 +1,11 @@
 #include "plugins/common/lights/light_tex_map.h"
 
+#include "plugins/common/gpu/light_records.h"
+
 #include <kelo/renderer.h>
+
+#include <array>
+#include <bit>
 
 namespace KUtils {
 
@@ -90,9 +95,10 @@ LightTexMap::Texel LightTexMap::lookup(float u, float v) const {
 }
 
 void LightTexMap::write(std::vector<float>& record) const {
-    const float sizes[] = {float(total()), float(width),  float(height),
-                           float(width),   float(height), adaptivity};
-    record.insert(record.end(), std::begin(sizes), std::end(sizes));
+    const LightMapHeader header{
+        float(total()), float(width), float(height), {float(width), float(height), adaptivity}};
+    const auto words = std::bit_cast<std::array<float, sizeof header / sizeof(float)>>(header);
+    record.insert(record.end(), words.begin(), words.end());
     for (int y = 0; y < height; y++) {
         const double* starts = row(y);
         record.push_back(float(starts[width]));

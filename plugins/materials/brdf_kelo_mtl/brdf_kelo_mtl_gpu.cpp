@@ -86,6 +86,7 @@ void writeDescriptor(GpuText& gpu) {
         if (const auto ior = getIor(gpu, name); !ior) {
             gpu.source.printf("%s\n", slot);
             gpu.describeFloat(name); // of which a record keeps only a plain number
+            gpu.tell(std::string("takes no texture for ") + name);
         } else if (hasInputs) {
             gpu.source.printf("%s\nfloat %f\n", slot, *ior);
         }
@@ -94,6 +95,7 @@ void writeDescriptor(GpuText& gpu) {
     describeSwitch(gpu, "refraction_maxdepth", "refract_depth");
     if (gpu.get<int>("refract_exit_color_on"))
         describePlain(gpu, "refraction_exitcolor", "refract_exit_color");
+    if (gpu.get<TextureInterface*>("fog_color_tex")) gpu.tell("ignores fog_color_tex");
     if (gpu.get<Color>("fog_color") != Color::white() && !gpu.get<TextureInterface*>("fog_color_tex"))
         describePlain(gpu, "fog", "fog_color");
 }

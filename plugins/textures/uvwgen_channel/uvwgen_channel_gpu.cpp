@@ -84,6 +84,7 @@ int writeChannelForGpu(GpuText& gpu) {
     }
     if (gpu.wantsDescriptor()) {
         describePlacement(gpu);
+        if (channel < 0 || channel >= channelsOnDevice) gpu.tell("has only the mapping channels 0 to 4");
         gpu.source.printf("map_channel %i\n", channel);
         return 1;
     }
