@@ -59,7 +59,16 @@ class Render:
 
     def picture(self):
         """Rows of (red, green, blue, alpha), as the frame buffer has them now."""
-        assert self.renderer.save_kfb_image(path("picture.exr"))
+        picture = self.try_picture()
+        assert picture, "there is no picture yet"
+        return picture
+
+    def try_picture(self):
+        """None while nothing has formed."""
+        known = len(self.log.problems)
+        if not self.renderer.save_kfb_image(path("picture.exr")):
+            del self.log.problems[known:]
+            return None
         PyKelo.initBitmapWrapper()
         bitmap = PyKelo.BitmapWrapper()
         assert bitmap.load(path("picture.exr"))

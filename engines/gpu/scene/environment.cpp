@@ -38,11 +38,16 @@ EnvironmentMap readMap(const EnvironmentSource& source) {
     EnvironmentMap map{.color = {source.color.r, source.color.g, source.color.b}};
     SkyImage& image = map.image;
     std::string array;
+    bool hasModifiers = false;
     for (DescriptorLines lines(text.getText() ? text.getText() : ""); lines.next();) {
         const std::string_view keyword = lines.keyword;
         map.hasForm |= keyword == "color" || keyword == "array_id";
-        map.isModified |= !array.empty() && (keyword == "subtex" || keyword == "invert_color");
-        if (map.isModified) break;
+        hasModifiers |= keyword == "subtex" && !array.empty();
+        if (hasModifiers) {
+            map.isModified |= keyword == "invert_color" || (keyword == "bitmap" && lines.number(0) != passOn);
+            continue;
+        }
+        map.isModified |= keyword == "invert_color";
         if (keyword == "width") image.width = lines.number(0);
         if (keyword == "height") image.height = lines.number(0);
         if (keyword == "array_id") array = lines.word();

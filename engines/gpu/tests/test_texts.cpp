@@ -49,7 +49,8 @@ struct AllTypes : EnumPluginDescCallback {
                                desc->supportsInterface(TextureFloatInterface::ID);
         if ((!isMaterial && !isTexture) || type.starts_with("Light") || type.starts_with("UVWGen")) return 1;
         for (bool textured : {false, true}) {
-            const std::string name = type + (textured ? " with textures" : " with constants");
+            std::string name = type + (textured ? " with textures" : " with constants");
+            while (scene.find('"' + name + '"') != scene.npos) name += " of another library";
             scene += "," + item(type, name,
                                 makeInputs(*static_cast<KeloPluginDesc*>(desc)->paramListDesc, textured));
             if (!isMaterial) scene += "," + item("BRDFKeloMtl", name + "/user", refer("diffuse", name));

@@ -72,7 +72,10 @@ class Editor:
         self.renderer.commitChanges()
         before, self.fresh = self.fresh, pictures.render(self.scene, BUCKETS)
         self.test.assertGreater(distance(before, self.fresh), 0.06)
-        wait_for(lambda: distance(self.run.picture(), self.fresh) < 0.015, 60)
+        def is_fresh():
+            picture = self.run.try_picture()
+            return picture and distance(picture, self.fresh) < 0.015
+        wait_for(is_fresh, 60)
 
     def start(self):
         self.renderer.render()
