@@ -34,8 +34,6 @@ enum RayQueryFlags : int {
 struct RayQuery : RayHit {
     double origin[3] = {};
     float direction[3] = {}; // any length
-    double invDirection[3] = {};
-    int dirSign[3] = {}; // 1 when the component is negative
     double segStart = 0, segEnd = 1e18;
     float time = 0; // fraction of the motion interval, in [0, 1)
     double minDistance = 0, maxDistance = 1e18;
@@ -52,8 +50,6 @@ struct RayQuery : RayHit {
         for (int i = 0; i < 3; i++) {
             origin[i] = from[i];
             direction[i] = along[i];
-            invDirection[i] = 1 / double(along[i]);
-            dirSign[i] = along[i] < 0;
         }
         segStart = minDistance = minDist;
         segEnd = maxDistance = maxDist;

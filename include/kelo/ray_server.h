@@ -85,6 +85,9 @@ public:
             addStaticTriangle(owner, firstId + i, v);
         }
     }
+    // The nearest hit, in the ray, whose owner it holds until the caller gives it back. With queryAnyBlocker
+    // any hit that blocks all light will do.
+    virtual bool findNearest(RayQuery&, int thread) { return false; }
     // The hits reported. Never trace inside the callback: keep the hit, return, shade.
     virtual int intersectAll(RayQuery*, int thread, IntersectCallback2*, double epsilon) { return 0; }
     virtual void addDynamicStaticMesh(const DynamicGeometryRecord*) {}

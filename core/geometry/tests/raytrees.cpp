@@ -354,9 +354,8 @@ template<class Triangle> std::set<int> facesAlong(const KdTree<Triangle>& tree, 
             open.push_back({node.child + (node.split < ray.time), part.start, part.end});
         } else {
             double origin = ray.origin[node.axis] - double(node.velocity[node.axis]) * ray.time;
-            double t = (node.split - origin) * ray.invDirection[node.axis];
-            const KdNode *near = node.child + ray.dirSign[node.axis],
-                         *far = node.child + !ray.dirSign[node.axis];
+            const double direction = ray.direction[node.axis], t = (node.split - origin) / direction;
+            const KdNode *near = node.child + (direction < 0), *far = node.child + !(direction < 0);
             if (t > part.start - 1e-5) open.push_back({near, part.start, std::min(t, part.end)});
             if (t < part.end + 1e-5) open.push_back({far, std::max(t, part.start), part.end});
         }
@@ -456,7 +455,7 @@ class Plane final : public InfinitePrimitive {
 public:
     explicit Plane(double height) : height(height) {}
     int intersect(RayQuery& ray) override {
-        double distance = (height - ray.origin[2]) * ray.invDirection[2];
+        double distance = (height - ray.origin[2]) / ray.direction[2];
         if (!(distance > ray.segStart && distance < ray.segEnd)) return 0;
         ray.hitDistance = distance;
         ray.hitPrimitive = this;

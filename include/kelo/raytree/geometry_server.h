@@ -78,6 +78,13 @@ public:
         threads.clear();
     }
 
+    bool findNearest(RayQuery& ray, int thread) override {
+        if (!isBuilt()) return false;
+        const Access access(*this, thread, 1);
+        ray.threadIndex = access.thread;
+        ray.hitResource = nullptr;
+        return set.findNearest(ray, access.thread);
+    }
     int intersect(RayQuery& ray, int thread, IntersectCallback* callback, double offset) override {
         if (!isBuilt()) return 0;
         const Access access(*this, thread, 1);

@@ -106,6 +106,7 @@ public:
             if (search(source, ray, walkRay, thread)) {
                 if (held) resourceManager->releaseResource(thread, held);
                 any = true;
+                if (walkRay.answered) break;
             } else {
                 ray.hitResource = held;
             }

@@ -100,7 +100,9 @@ public:
     // The nearest triangle strictly inside the ray's segment that accept(face) lets pass.
     template<class Accept>
     bool intersect(WalkRay& ray, const Accept& accept, TriangleHit& hit, int& visited) const {
-        return tree.root && walk<Leaf>(tree.root, ray, accept, hit, visited);
+        if (!tree.root) return false;
+        const bool isLeaf = tree.root & 1; // without a node whose boxes would spare its test
+        return (!isLeaf || ray.meets(tree.box)) && walk<Leaf>(tree.root, ray, accept, hit, visited);
     }
     template<class Accept>
     bool intersect(RayQuery& ray, int side, const Accept& accept, TriangleHit& hit) const {

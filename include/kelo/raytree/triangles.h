@@ -120,7 +120,7 @@ struct WalkRay {
     int side;
     bool answered = false; // by a hit that need not be the nearest
     // boxes: distance = scale * bound + shift, on the near and on the far side
-    float scale[3], nearShift[3], farScale[3], farShift[3];
+    Float4 scale, nearShift, farScale, farShift;
     int nearRow[3];
     // triangles: the axis along which the ray mostly runs and the two others, the shear that makes it run
     // along it, the origin in two parts
@@ -134,13 +134,13 @@ struct WalkRay {
             origin[i] = ray.origin[i];
             direction[i] = ray.direction[i];
             from[i] = float(origin[i]);
-            setSlab(i, ray.invDirection[i]);
         }
+        setSlabs(ray.direction);
         along = std::abs(direction[0]) > std::abs(direction[1]) ? 0 : 1;
         if (std::abs(direction[2]) > std::abs(direction[along])) along = 2;
         u = (along + 1) % 3;
         v = (along + 2) % 3;
-        double rest = origin[along] - from[along], inverse = ray.invDirection[along];
+        double rest = origin[along] - from[along], inverse = 1 / direction[along];
         shearU = float(direction[u] * inverse);
         shearV = float(direction[v] * inverse);
         restU = float(origin[u] - from[u] - shearU * rest);
@@ -154,18 +154,35 @@ struct WalkRay {
         return sum < INFINITY && direction[along] != 0 && start < end;
     }
 
+    // Whether it passes the box inside its segment.
+    bool meets(const StillBounds& box) const {
+        const Float4 near = (scale < 0 ? box.hi : box.lo) * scale + nearShift,
+                     far = (scale < 0 ? box.lo : box.hi) * farScale + farShift;
+        auto first = float(start), last = float(end);
+        for (int i = 0; i < 3; i++) {
+            if (near[i] > first) first = near[i];
+            if (far[i] < last) last = far[i];
+        }
+        return first <= last * (1 + 0x1p-20f);
+    }
+    bool meets(const MovingBounds&) const { return true; }
+
 private:
-    void setSlab(int i, double inverse) {
-        constexpr double largest = 1e24, wider = 1 + 0x1p-20;
-        if (!(std::abs(inverse) < largest)) inverse = std::copysign(largest, direction[i]);
-        scale[i] = float(inverse);
-        farScale[i] = float(inverse * wider);
-        nearRow[i] = 2 * i + std::signbit(direction[i]); // as the scale, also for -0
-        double margin = (std::abs(origin[i]) * 0x1p-21 + 1e-12) * std::abs(inverse);
-        double near = -origin[i] * scale[i] - margin, far = -origin[i] * farScale[i] + margin;
+    void setSlabs(const float d[3]) {
+        using Int4 = int __attribute__((vector_size(16)));
+        constexpr float largest = 1e24f, outOfRange = 1e37f, wider = 1 + 0x1p-20f;
+        const auto size = [](Float4 a) { return Float4(Int4(a) & 0x7fffffff); };
+        const Float4 place = {from[0], from[1], from[2]}, along = {d[0], d[1], d[2], 1};
+        const Int4 sign = Int4(along) & int(0x80000000);
+        const Float4 inverse = 1 / along;
+        scale = size(inverse) < largest ? inverse : Float4(Int4(Float4{} + largest) | sign);
+        farScale = scale * wider;
+        for (int i = 0; i < 3; i++) nearRow[i] = 2 * i + (sign[i] != 0); // as the scale, also for -0
+        const Float4 margin = (size(place) * 0x1p-21f + 1e-12f) * size(scale);
+        const Float4 near = -place * scale - margin, far = -place * farScale + margin;
         // Numbers out of range leave the axis untested.
-        nearShift[i] = std::abs(near) < 1e37 ? float(near) : NAN;
-        farShift[i] = std::abs(far) < 1e37 ? float(far) : NAN;
+        nearShift = size(near) < outOfRange ? near : Float4{} + NAN;
+        farShift = size(far) < outOfRange ? far : Float4{} + NAN;
     }
 };
 
