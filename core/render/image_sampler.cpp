@@ -48,6 +48,12 @@ void makeFinite(KLRegionData& region) {
     }
 }
 
+// Render channels want more than the picture, and so does a background that is mapped in its own way.
+bool areWanted(const KeloSequenceData& sequence, const Table<RegionChannelCallback*>& channels) {
+    return std::ranges::any_of(channels, [](RegionChannelCallback* channel) { return channel; }) ||
+           (sequence.colorMapper && !sequence.colorMapper->mapsBackground());
+}
+
 } // namespace
 
 ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<RegionChannelCallback*>& channels)
@@ -58,6 +64,7 @@ ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<Regio
       filter(sequence.pixelFilter),
       filterRadius(findRadius(filter)),
       filtersNeighbours(filter && settings.filtering_mode != 2),
+      wantsParts(areWanted(sequence, channels)),
       threadData(renderer.getThreadData(thread)),
       context(threadData->newContext()) {
     auto* efficiency = queryInterface<SequenceDataShutterEfficiency>(renderer.getSequenceData());
@@ -120,7 +127,7 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
     fragment->reset(presetTransparent);
     context->init(threadData);
     context->fragmentList = &s.fragments;
-    context->result.fragment = fragment;
+    context->result.fragment = wantsParts ? fragment : nullptr;
     context->sampleSeed = seed;
     context->sampleIndex = index;
     context->sampleDimension = samples::firstShading;

@@ -68,6 +68,7 @@ private:
     ImageFilter* const filter;
     const float filterRadius;
     const bool filtersNeighbours;
+    const bool wantsParts; // of each sample, not just its colour and alpha
     float shutterEfficiency = 1;
     KeloThreadData* const threadData;
     KeloContext* const context;

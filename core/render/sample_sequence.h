@@ -60,6 +60,13 @@ constexpr float value(uint32_t index, uint32_t seed, uint32_t dimension) {
     return toUnit(reverseBits(x));
 }
 
+// Dimensions 0 and 1 at once.
+constexpr std::pair<float, float> firstPair(uint32_t index, uint32_t seed) {
+    const uint32_t shuffled = reverseBits(scramble(reverseBits(index), derive(seed, 0)));
+    return {toUnit(reverseBits(scramble(shuffled, derive(seed, ~0u)))),
+            toUnit(reverseBits(scramble(sobol(shuffled), derive(seed, ~1u))))};
+}
+
 // In place of dimensions 0 and 1, where what is sampled has edges: a lattice, shifted by the seed. Any first
 // 2^n indices keep their distance from each other, which Sobol's do not. On smooth slopes those are better.
 constexpr std::pair<float, float> latticePoint(uint32_t index, uint32_t seed) {

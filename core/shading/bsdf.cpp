@@ -139,7 +139,8 @@ void BSDFShadeable::shade(KeloContext& ctx) {
 }
 
 void KeloIntersectionShader::shade(KeloContext& ctx) {
-    ctx.shadeable ? ctx.shadeable->shade(ctx) : ctx.result.setOpaqueBlack();
+    if (!ctx.shadeable) return ctx.result.setOpaqueBlack();
+    if (!followPath(ctx)) ctx.shadeable->shade(ctx);
 }
 
 DefaultIntersectionShader defaultIntersectionShader;

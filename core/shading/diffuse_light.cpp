@@ -18,14 +18,14 @@ constexpr uint32_t diffuseSequence = 0x3c6ef372;
 
 class DiffuseRays final : public AdaptiveColorSampler {
 public:
-    DiffuseRays(const KeloContext& ctx, bool mayWait, bool keepsLightsApart)
+    explicit DiffuseRays(const KeloContext& ctx, bool mayWait = false, bool keepsLightsApart = false)
         : normal(ctx.normal), mayWait(mayWait), keepsLightsApart(keepsLightsApart) {
         std::tie(tangentU, tangentV) = makeQuickBasis(normal);
         const auto& gi = sequenceOf(ctx)->gi;
         if (gi.ray_distance_on) distance = gi.ray_distance;
     }
 
-    void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float, float& valid) override {
+    bool aim(KeloContext& ctx, KeloContext& child) const { // false: below the surface
         const auto [u, turn] = samples::latticePoint(child.sampleIndex, child.sampleSeed);
         const auto [cosPhi, sinPhi] = getPointOnCircle(turn);
         Vector dir;
@@ -37,11 +37,15 @@ public:
             const float cosine = std::sqrt(u), sine = std::sqrt(1 - u);
             dir = normal * cosine + tangentU * (sine * cosPhi) + tangentV * (sine * sinPhi);
             child.rayProbability = 2 * cosine;
-            valid = dot(dir, ctx.geomNormal) > 0;
-            if (!valid) return;
+            if (!(dot(dir, ctx.geomNormal) > 0)) return false;
         }
         child.setDir(dir);
         setReflectDerivs(ctx, child, dir, 0, distance);
+        return true;
+    }
+    void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float, float& valid) override {
+        valid = aim(ctx, child);
+        if (valid == 0) return;
         if (keepsLightsApart) {
             child.fragmentList = ctx.fragmentList;
             child.result = newResult(ctx);
@@ -75,17 +79,32 @@ int countDiffuseRays(const KeloContext& ctx) {
     return std::max(subdivs * subdivs, ctx.isCameraHit() ? 2 : 1);
 }
 
+// What the settings and the surface make of the light that diffuse rays bring.
+struct Reception {
+    explicit Reception(const KeloContext& ctx) {
+        const auto& gi = sequenceOf(ctx)->gi;
+        const bool first = ctx.giDepth == 0;
+        multiplier = first ? gi.primary_multiplier : gi.secondary_multiplier;
+        isGraded = first && (gi.saturation != 1 || gi.contrast != 1);
+        auto* surface = queryInterface<DefaultKeloSurfaceProperties>(ctx.surfaceProperties);
+        if (surface) received = surface->receiveGI;
+    }
+    float multiplier, received = 1;
+    bool isGraded;
+};
+
+KeloContext* spawnDiffuseRay(KeloContext& ctx, const Color& weight, uint32_t rayFlags) {
+    KeloContext* child = ctx.newSpawnContext(weight, int(rayFlags), ctx.normal);
+    child->rayType = rayTypeDiffusePath;
+    return child;
+}
+
 // ofLights: gets the part that rays have found on the surfaces of lights.
 Color gather(KeloContext& ctx, uint32_t rayFlags, Color* ofLights = nullptr) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
-    const bool first = ctx.giDepth == 0;
     const auto& gi = sequence.gi;
-    const float multiplier = first ? gi.primary_multiplier : gi.secondary_multiplier;
-    const bool isGraded = first && (gi.saturation != 1 || gi.contrast != 1);
-    auto* surface = queryInterface<DefaultKeloSurfaceProperties>(ctx.surfaceProperties);
-    const float received = surface ? surface->receiveGI : 1;
-    KeloContext* child = ctx.newSpawnContext(Color(multiplier * received), int(rayFlags), ctx.normal);
-    child->rayType = rayTypeDiffusePath;
+    const auto [multiplier, received, isGraded] = Reception(ctx);
+    KeloContext* child = spawnDiffuseRay(ctx, Color(multiplier * received), rayFlags);
     DiffuseRays rays(ctx, !isGraded, ofLights);
     Color light;
     sequence.samplingService->sample(light, &rays, ctx, *child, countDiffuseRays(ctx), diffuseSequence);
@@ -139,6 +158,18 @@ bool KeloContext::diffuseRaysFindLights() const {
     if (isUnoriented()) return false; // in fog, rays do not follow the way it scatters
     auto* surface = queryInterface<DefaultKeloSurfaceProperties>(surfaceProperties);
     return !surface || surface->receiveGI == 1;
+}
+
+KeloContext* KeloContext::newDiffuseRay(const Color& color) {
+    const KeloSequenceData& sequence = *sequenceOf(*this);
+    if (color.isBlack() || !sequence.globalLightManager->isGatheringPoint(*this)) return nullptr;
+    const Reception reception(*this);
+    KeloContext* ray =
+        spawnDiffuseRay(*this, color * (reception.multiplier * reception.received), spawnDiffuse);
+    ray->sampleSeed ^= samples::hash(diffuseSequence);
+    if (DiffuseRays(*this).aim(*this, *ray)) return ray;
+    ray->release();
+    return nullptr;
 }
 
 void DefaultGlobalLightManager::renderBegin(KeloRenderer*) {}

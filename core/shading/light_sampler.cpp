@@ -28,12 +28,6 @@ private:
     int flags;
 };
 
-bool showsShadows(const KeloContext& ctx) {
-    if (ctx.surfaceFlags & surfaceMatte) return true;
-    Fragment* channels = ctx.depth == 0 ? ctx.result.fragment : nullptr;
-    return channels && (channels->getValuePtr(channelShadow) || channels->getValuePtr(channelRawShadow));
-}
-
 // What a sample would bring without objects is not always the light's own colour: a portal brings what lies
 // behind it, and takes its share of other lights. So the ray is sent once more, past all but lights.
 void traceWithAndWithoutObjects(LightSampler& light, KeloContext& ray, LightSample& out) {
@@ -56,6 +50,12 @@ void traceWithAndWithoutObjects(LightSampler& light, KeloContext& ray, LightSamp
 }
 
 } // namespace
+
+bool LightSampler::showsShadows(const KeloContext& ctx) {
+    if (ctx.surfaceFlags & surfaceMatte) return true;
+    Fragment* channels = ctx.depth == 0 ? ctx.result.fragment : nullptr;
+    return channels && (channels->getValuePtr(channelShadow) || channels->getValuePtr(channelRawShadow));
+}
 
 bool LightSampler::takeSample(KeloContext& ctx, KeloContext& ray, float u, int flags, LightSample& out) {
     const bool hasRay = sampleLight(ctx, ray, u) != 0;

@@ -105,6 +105,12 @@ std::unique_ptr<SamplingService> newSamplingService(const KeloSequenceData& sequ
     return std::make_unique<DefaultSamplingService>(sequence);
 }
 
+void KeloContext::drawPairs(uint32_t sequenceID, std::span<std::pair<float, float>> out) {
+    const uint32_t seed = samples::derive(~sampleSeed, sampleDimension++) ^ samples::hash(sequenceID);
+    uint32_t index = sampleIndex * std::bit_ceil(uint32_t(out.size()));
+    for (auto& pair : out) pair = samples::firstPair(index++, seed);
+}
+
 float KeloContext::getDMCValue() { return samples::value(sampleIndex, sampleSeed, sampleDimension++); }
 
 float BRDFSampler::getDMCParam(KeloContext& child, int dimension) { return sampleValue(child, dimension); }

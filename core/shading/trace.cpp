@@ -21,7 +21,7 @@ bool hidesBackFaces(const KeloContext& ctx) {
 }
 
 // Takes the nearest hit that counts for the ray into its context.
-class NearestHit : public IntersectCallback, public IntersectCallback2 {
+class NearestHit : public IntersectCallback {
 public:
     NearestHit(KeloContext& ctx, LightLinkerInterface* linker, ResourceManager* resources)
         : ctx(ctx),
@@ -30,16 +30,12 @@ public:
           passesBackFaces(hidesBackFaces(ctx)) {}
 
     bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override { return take(ray, hit); }
-    bool onHit(RayQuery* ray, bool hasHit, int, int, int64_t) override {
-        return take(*ray, hasHit ? ray->hitPrimitive : nullptr);
-    }
 
-    bool called = false, found = false;
+    bool found = false;
     bool stopsAtBlockers = false, blocked = false; // the context learns nothing about such a hit
 
     // True: the ray goes on.
     bool take(const RayQuery& ray, GenericPrimitive* primitive) {
-        called = true;
         if (!primitive) return false;
         if (stopsAtBlockers && (blocked = blocksAllLight(*primitive))) return false;
         IntersectionData hit = getIntersectionData(ray, *primitive);
@@ -97,33 +93,53 @@ void shadeVolume(KeloContext& ctx, KeloVolume& volume, Layers& layers) {
 
 // A ray that starts at an edge would meet the next face there once more: no hit point is more exact than
 // this.
-double pastOwnEdge(const KeloContext& ctx) {
-    if (!ctx.skipID) return 0;
-    const TracePoint& p = ctx.rayOrigin;
-    const Vector& along = ctx.traceVector;
+double getEdgeWidth(const TracePoint& p, const Vector& along) {
     const float pace = std::max({std::abs(along.x), std::abs(along.y), std::abs(along.z)});
     return 1e-6 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) / pace;
 }
 
-void fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
+struct Segment {
+    const TracePoint& origin;
+    const Vector& along;
+    double start, end;
+    uint64_t skipID;
+};
+
+void fillQuery(KeloContext& ctx, const Segment& segment, RayQuery& ray) {
     constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
-    const double origin[3] = {ctx.rayOrigin.x, ctx.rayOrigin.y, ctx.rayOrigin.z};
-    ray.set(origin, &ctx.traceVector.x, ctx.mint + pastOwnEdge(ctx), ctx.maxt,
+    const auto& [origin, along, start, end, skipID] = segment;
+    ray.set(&origin.x, &along.x, skipID ? start + getEdgeWidth(origin, along) : start, end,
             std::min(float(ctx.time), beforeOne));
-    ray.skipFaceId = ctx.skipID;
+    ray.skipFaceId = skipID;
     ray.context = &ctx;
     ray.threadIndex = ctx.threadIndex;
+}
+
+void fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
+    fillQuery(ctx, {ctx.rayOrigin, ctx.traceVector, ctx.mint, ctx.maxt, ctx.skipID}, ray);
     ray.flags = anyBlocker ? queryAnyBlocker : 0;
+}
+
+void giveBack(KeloContext& ctx, const RayQuery& ray) {
+    if (ray.hitResource) sequenceOf(ctx)->resourceManager->releaseResource(ctx.threadIndex, ray.hitResource);
 }
 
 void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nearest) {
     const RayQuery* known = std::exchange(ctx.knownHit, nullptr);
     if (!sequence.rayServer || ctx.rayDir == Vector()) return;
-    if (known && !nearest.take(*known, known->hitPrimitive)) return;
     RayQuery ray;
+    bool passes;
+    if (known) {
+        passes = nearest.take(*known, known->hitPrimitive);
+    } else {
+        fillQuery(ctx, ray, nearest.stopsAtBlockers);
+        if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) return;
+        passes = nearest.take(ray, ray.hitPrimitive);
+        giveBack(ctx, ray);
+    }
+    if (!passes) return;
     fillQuery(ctx, ray, nearest.stopsAtBlockers);
     sequence.rayServer->intersect(ray, ctx.threadIndex, &nearest, 0);
-    if (!nearest.called) sequence.rayServer->intersectAll(&ray, ctx.threadIndex, &nearest, 0);
 }
 
 // Most shadow rays meet nothing, or something that no light passes, and need no shading. False: this one has
@@ -138,11 +154,17 @@ bool settleShadowRay(KeloContext& ctx, const KeloSequenceData& sequence) {
     return true;
 }
 
+// Whether the first thing that blocks all light ends any shadow ray from here: in no fog, where all objects
+// cast shadows for all lights.
+bool stopsAtAnyBlocker(KeloContext& ctx) {
+    return !(ctx.rayFlags & rayLightsOnly) && !ctx.currentVolume(nullptr) &&
+           !sequenceOf(ctx)->options.geom_backfaceCull && !ctx.renderer->getState()->lightLinker;
+}
+
 // That of a light, which asks only how much is blocked: not one of a portal, which brings light itself.
 bool isPlainShadowRay(KeloContext& ctx) {
     return ctx.isShadowRay() && ctx.rayLight && !(ctx.flags2 & ownDiffuse) &&
-           !(ctx.rayFlags & (rayEnvironment | rayLightsOnly)) && !ctx.currentVolume(nullptr) &&
-           !hidesBackFaces(ctx) && !ctx.renderer->getState()->lightLinker;
+           !(ctx.rayFlags & rayEnvironment) && stopsAtAnyBlocker(ctx);
 }
 
 // The fog between start and the hit.
@@ -216,7 +238,111 @@ float getSurvival(const KeloContext& ctx) {
     return std::min(1.0f, std::sqrt(2.5f * ctx.pathWeight.maxComponentValue()));
 }
 
+// That chance, or 0 for a ray that is not traced. One that is counts for those that are not.
+float drawSurvival(KeloContext& ctx) {
+    const float survival = getSurvival(ctx);
+    if (survival >= 1) return 1;
+    if (!(ctx.getDMCValue() < survival)) return 0;
+    ctx.pathWeight /= survival;
+    return survival;
+}
+
+// The hit that is known, and what lies behind it.
+void shadeHits(KeloContext& ctx) {
+    Layers layers(ctx);
+    shadeSegment(ctx, ctx.rayOrigin, layers);
+    if (goesBehind(ctx, layers.total)) traceBehind(ctx, layers);
+    ctx.result = layers.total;
+}
+
+// --- paths
+
+bool isColor(const Color& c) { return c.r >= 0 && c.g >= 0 && c.b >= 0 && c.r + c.g + c.b < INFINITY; }
+
+BSDFInterface* findOpaqueSurface(KeloContext& ctx) {
+    return ctx.hasHit() && ctx.shadeable && !ctx.volume ? ctx.shadeable->getOpaqueBSDF() : nullptr;
+}
+
+// Gives what the point shines and reflects of the lights, and the ray with which the path goes on. Where the
+// surface cannot draw a ray, and where its material has to report a colour that is none, the path ends with
+// all that the material finds.
+KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light) {
+    BSDFSampler* sampler = surface.newBSDF(ctx, 0);
+    BRDFSampler* brdf = sampler ? sampler->getBRDF(0) : nullptr;
+    const bool isBehind = sampler && !brdf;
+    if (isBehind) {
+        brdf = sampler->getBRDF(1);
+        ctx.flipNormal();
+    }
+    KeloContext* ray = nullptr;
+    const bool draws = brdf && brdf->drawsRay();
+    if (draws) {
+        light = brdf->getSelfIllumination(ctx) + sequenceOf(ctx)->globalLightManager->evalLight(ctx, *brdf);
+        if (isColor(light)) ray = brdf->drawRay(ctx);
+    }
+    if (isBehind) ctx.flipNormal();
+    if (sampler) surface.deleteBSDF(ctx, sampler);
+    if (draws && isColor(light)) return ray;
+    ctx.shadeable->shade(ctx);
+    light = ctx.result.color;
+    return nullptr;
+}
+
+// Whether nobody but the path itself wants to know what it meets.
+bool mayFollow(KeloContext& ctx) {
+    constexpr uint32_t unusual = rayShadow | rayPhoton | rayPrepass | rayLightsOnly;
+    if (!ctx.isOnDiffusePath() || (ctx.rayFlags & (rayGI | unusual)) != rayGI || ctx.result.fragment)
+        return false;
+    if (ctx.currentVolume(nullptr)) return false;
+    const MaterialInterface* material = ctx.shadeable->getMaterial();
+    return material && !ctx.getRayCallback(*material) && sequenceOf(ctx)->intersectionShader->keepsResults();
+}
+
 } // namespace
+
+// On a path that takes one way only, opaque surfaces follow each other in this loop. Whatever else it meets
+// ends it, and is shaded as for any other ray.
+bool followPath(KeloContext& first) {
+    BSDFInterface* surface = findOpaqueSurface(first);
+    if (!surface || !mayFollow(first)) return false;
+    KeloContext* point = &first;
+    Color sum, light, share = Color::white();
+    while (KeloContext* ray = leaveSurface(*point, *surface, light)) {
+        sum += share * light;
+        light = Color();
+        point = ray;
+        const float survival = isTooDeep(*ray) ? 0 : drawSurvival(*ray);
+        if (survival == 0) break;
+        share *= ray->weight / survival;
+        ray->renderer->findIntersection(*ray);
+        surface = findOpaqueSurface(*ray);
+        if (surface) continue;
+        shadeHits(*ray);
+        light = ray->result.color;
+        break;
+    }
+    sum += share * light;
+    while (point != &first)
+        std::exchange(point, point->parent)->release(); // surfaces have asked who sent a ray
+    first.result.set(sum, Color(), Color::white(), Color());
+    return true;
+}
+
+std::optional<bool> KeloContext::isBlocked(const LightRay& way) {
+    const KeloSequenceData& sequence = *sequenceOf(*this);
+    const bool crosses = volume && dot(way.along, geomNormal) * dot(rayDir, geomNormal) > 0;
+    if (crosses || !stopsAtAnyBlocker(*this)) return {};
+    if (!sequence.rayServer) return false;
+    RayQuery ray;
+    fillQuery(*this, {way.origin, way.along, 0, way.reach, hitID}, ray);
+    ray.flags = queryAnyBlocker;
+    const Temporarily asShadowRay(rayFlags, rayFlags | rayShadow); // domes let these pass
+    if (!sequence.rayServer->findNearest(ray, threadIndex)) return false;
+    const bool blocked = blocksAllLight(*ray.hitPrimitive);
+    giveBack(*this, ray);
+    if (blocked) return true;
+    return {};
+}
 
 void makeRayQuery(KeloContext& ctx, RayQuery& ray) { fillQuery(ctx, ray, isPlainShadowRay(ctx)); }
 
@@ -224,10 +350,7 @@ Color KeloContext::traceNowOrLater() {
     const bool needsMore = flags2 & (ownAlpha | ownAllChannels) || rayFlags & (rayFreshWeight | rayMapSample);
     if (!parent || !parent->rayCallback || needsMore) return traceCurrentRay();
     result.setOpaqueBlack();
-    const float survival = getSurvival(*this);
-    if (survival < 1 && !(getDMCValue() < survival)) return {};
-    pathWeight /= survival;
-    parent->rayCallback->addRay(*this);
+    if (drawSurvival(*this) > 0) parent->rayCallback->addRay(*this);
     return {};
 }
 
@@ -282,14 +405,11 @@ Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
         return {};
     }
 
-    const float survival = ctx.knownHit ? 1 : getSurvival(ctx); // one that has waited has had its chance
-    if (survival < 1) {
-        if (!(ctx.getDMCValue() < survival)) {
-            ctx.hitKind = hitNothing;
-            ctx.result.setOpaqueBlack();
-            return {};
-        }
-        ctx.pathWeight /= survival;
+    const float survival = ctx.knownHit ? 1 : drawSurvival(ctx); // one that has waited has had its chance
+    if (survival == 0) {
+        ctx.hitKind = hitNothing;
+        ctx.result.setOpaqueBlack();
+        return {};
     }
 
     if (!isPlainShadowRay(ctx))
@@ -297,10 +417,7 @@ Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
     else if (settleShadowRay(ctx, *getSequenceData()))
         return {};
 
-    Layers layers(ctx);
-    shadeSegment(ctx, ctx.rayOrigin, layers);
-    if (goesBehind(ctx, layers.total)) traceBehind(ctx, layers);
-    ctx.result = layers.total;
+    shadeHits(ctx);
     if (survival < 1) {
         ctx.pathWeight *= survival;
         ctx.result.color /= survival;

@@ -17,6 +17,9 @@ inline const KeloSequenceData* sequenceOf(const KeloContext& ctx) {
 // Of those that reach the hit's object.
 void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface&)>&);
 
+// Shades a hit where a path that takes one way only may go on in a loop. False: any other hit.
+bool followPath(KeloContext&);
+
 void releaseHit(KeloContext&);     // gives back what the last hit holds
 void releaseResults(KeloContext&); // and the receivers of its results
 

@@ -21,6 +21,9 @@ public:
     const char* getPluginName() override;
     const MaterialInterface* getMaterial() override { return instance.material; }
     bool blocksAllLight() override;
+    BSDFInterface* getOpaqueBSDF() override {
+        return instance.material ? instance.material->getOpaqueBSDF() : nullptr;
+    }
 
     BSDFSampler* newBSDF(KeloContext&, int flags) override;
     void deleteBSDF(KeloContext&, BSDFSampler*) override;

@@ -43,6 +43,11 @@ public:
     virtual int getUseIrradianceMap() { return 0; }
     // The body traces the layer's own rays through getNewContext and setupContext.
     virtual void traceForward(KeloContext&, int doDiffuse) = 0;
+    // For paths that take one way only. True: drawRay stands for traceForward, and the other side is silent.
+    virtual bool drawsRay() { return false; }
+    // A ray drawn by chance from all that the surface sends. Its light times its weight is on average what
+    // traceForward would gather. Null: there is none.
+    virtual KeloContext* drawRay(KeloContext&) { return nullptr; }
     virtual int getNumSamples(KeloContext&, int flags) { return 0; }
     virtual Color getTransparency(KeloContext&) { return {}; }
     virtual Color getColor(KeloContext&, const Color& traced) { return traced; }

@@ -7,8 +7,9 @@
 #include "kelo/ray.h"
 
 #include <optional>
-
+#include <span>
 #include <type_traits>
+#include <utility>
 
 namespace KUtils {
 
@@ -134,6 +135,13 @@ struct RayLimits {
 struct ContextRay {
     TracePoint origin;
     Vector dir;
+};
+
+// The way from a point to a light.
+struct LightRay {
+    TracePoint origin;
+    Vector along;     // distances count in its length
+    double reach = 1; // as far as something may be in the way
 };
 
 // How origin and direction change from one image pixel to the next in x and y.
@@ -307,6 +315,14 @@ public:
     void setDir(const Vector& unitDir) { rayDir = traceVector = unitDir; }
     // Indirect diffuse light times the colour. Rather than evalDiffuse: dark surfaces end their paths sooner.
     Color reflectDiffuse(const Color& color);
+    // The same for a path that takes one way only: a ray whose light counts with its weight. Null: there is
+    // none.
+    KeloContext* newDiffuseRay(const Color& color);
+    // Whether something is in a light's way to this point. None where only a traced ray can tell: it meets
+    // something that lets light pass, or runs through fog.
+    std::optional<bool> isBlocked(const LightRay&);
+    // Two numbers for each of a few samples, with the number that the sampling service gave for them.
+    void drawPairs(uint32_t sequenceID, std::span<std::pair<float, float>>);
     // For a ray that goes on where shadow rays pass too: it meets lights as the ray before it would have.
     void continueRay(const KeloContext& before);
     // False where the settings of indirect light would change the light that diffuse rays find on lights.

@@ -40,6 +40,8 @@ public:
     virtual bool isOnlyDimmed() { return false; }
 
     bool takeSample(KeloContext&, KeloContext& ray, float u, int flags, LightSample& out); // false: no light
+    // Somebody asks for the light without objects too: takeSample must send the ray twice.
+    static bool showsShadows(const KeloContext&);
     static float getDMCParam(KeloContext& ray, int dimension);
 };
 

@@ -11,6 +11,7 @@ public:
     virtual void shade(KeloContext&) = 0; // fills ctx.result; left as it is, the ray passes
     virtual int getMaterialID(KeloContext&) { return 0; }
     virtual bool blocksAllLight() { return false; } // see Shadeable
+    virtual BSDFInterface* getOpaqueBSDF() { return nullptr; }
 };
 
 class KELO_API Shadeable {
@@ -21,6 +22,9 @@ public:
     // Everywhere and from both sides, in this frame: shadow rays end here without shading. Asked for every
     // one.
     virtual bool blocksAllLight() { return false; }
+    // Where the surface blocks all light, and shade does no more than to send light and rays to its sampler:
+    // who makes that. Paths pass such surfaces without asking for shade. Null: it must be asked.
+    virtual BSDFInterface* getOpaqueBSDF() { return nullptr; }
 };
 
 // Shades with the BSDF of the hit's shade data.

@@ -110,19 +110,18 @@ bool PhotoAreaLight::sharesWithPortals(const KeloContext& ctx) const {
 
 // --- light samples
 
-KeloContext* PhotoAreaLightSampler::beginSampling(KeloContext& ctx, BRDFSampler* brdf, uint32_t& sequenceID,
-                                                  int& wanted) {
-    if (!light->enabled || light->leavesToIrradianceMap(ctx)) return nullptr;
+bool PhotoAreaLightSampler::begin(KeloContext& ctx, BRDFSampler* brdf, int& wanted) {
+    if (!light->enabled || light->leavesToIrradianceMap(ctx)) return false;
     origin = light->getShadowOrigin(ctx);
     float bound = 1;
     weight = beginAreaSampling(ctx, bound);
-    if (!(weight > 0)) return nullptr;
+    if (!(weight > 0)) return false;
 
     color = light->lightPortal ? Color::white() : light->evalColor(ctx);
     Color arriving = color;
-    const Color most = (brdf ? brdf->getLightMult(arriving) : color) * bound;
+    most = (brdf ? brdf->getLightMult(arriving) : color) * bound;
     if (!light->lightPortal && !(light->getExposure(ctx) * most.intensity() > light->cutoffThreshold))
-        return nullptr;
+        return false;
 
     flags = light->getSampleFlags(ctx, wanted);
     shadows = light->tracesShadows(ctx, flags) || light->lightPortal; // a portal's light comes with the ray
@@ -130,7 +129,10 @@ KeloContext* PhotoAreaLightSampler::beginSampling(KeloContext& ctx, BRDFSampler*
     sequenceID = uint32_t(light->samplerSetting);
     shadowColor = shadows ? light->evalShadowColor(ctx) : Color();
     foundByDiffuseRays = light->sharesWithDiffuseRays(ctx) && ctx.diffuseRaysFindLights();
+    return true;
+}
 
+KeloContext* PhotoAreaLightSampler::newRay(KeloContext& ctx) {
     int kind = spawnLight;
     if (light->lightPortal) kind |= rayGI;
     KeloContext* ray = ctx.newSpawnContext(most, kind, ctx.normal);
@@ -139,57 +141,58 @@ KeloContext* PhotoAreaLightSampler::beginSampling(KeloContext& ctx, BRDFSampler*
 }
 
 // The few points that a light fills with much of the pixel's colour make much of its noise, and further
-// samples there are cheap. Not those of a portal: each is a whole path. Measured by bench/efficiency.py.
+// samples there are cheap. Not those of a full portal: each is a whole path. Measured by bench/efficiency.py.
 int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
     constexpr float samplesOfFullView = 30, most = 4;
-    if (!finite || light->lightPortal || light->noDecay) return 1;
+    if (!finite || light->lightPortal == fullPortal || light->noDecay) return 1;
     // Mapped one by one, noisier samples come out darker: each step in their count would show as a ring.
     if (ctx.giDepth == 0 && ctx.renderer->getSequenceData()->colorMapping.subpixel_mapping) return 1;
     const float further = samplesOfFullView * weight * ctx.pathWeight.intensity();
     return further >= 1 ? int(std::min(1 + further, most)) : 1;
 }
 
-float PhotoAreaLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, float u) {
-    hasSample = sampleArea(ctx, u, getDMCParam(ray, 1), sample);
-    if (!hasSample) return 0;
-    setReflectDerivs(ctx, ray, sample.direction, finite ? 2 : 1,
-                     finite ? sample.segment.length() : unlimited);
-    ray.rayOrigin = origin;
-    ray.setDir(sample.direction);
-    ray.mint = 0;
-    ray.rayProbability = light->sharesWithPortals(ctx) ? sample.pdf : unlimited;
-    if (!finite) {
-        ray.maxt = getMaxDistance(ctx);
-    } else if (light->lightPortal) {
-        ray.maxt = unlimited;
-    } else {
-        ray.traceVector = sample.segment;
-        ray.maxt = shadowReach;
-    }
-    return shadows;
+bool PhotoAreaLightSampler::draw(KeloContext& ctx, float u, float v, LightRay& way) {
+    hasSample = sampleArea(ctx, u, v, sample);
+    if (!hasSample) return false;
+    way.origin = origin;
+    way.along = finite ? sample.segment : sample.direction;
+    way.reach = finite ? shadowReach : getMaxDistance(ctx);
+    return true;
 }
 
-void PhotoAreaLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
+void PhotoAreaLightSampler::aim(KeloContext& ctx, KeloContext& ray, const LightRay& way) {
+    PhotoLightSampler::aim(ctx, ray, way);
+    ray.rayProbability = light->sharesWithPortals(ctx) ? sample.pdf : unlimited;
+    if (!light->lightPortal) return;
+    ray.setDir(sample.direction);
+    ray.maxt = unlimited;
+}
+
+void PhotoAreaLightSampler::shade(const Color& blocked, LightSample& out) {
     out.flags = flags;
     out.diffuse = light->diffuseContribution;
     out.specular = light->specularContribution;
-    out.direction = ray.rayDir;
     if (!hasSample) return;
+    out.direction = sample.direction;
     out.probLight = sample.pdf;
-    out.foundByDiffuseRays = foundByDiffuseRays && ray.portalShare > 0;
+    out.foundByDiffuseRays = foundByDiffuseRays;
     out.point = sample.point;
     out.reserved = sample.normal;
     out.unshadowed = sample.color * weight;
-    if (light->lightPortal) {
-        const bool traced = ray.serial != 0;
-        if (!traced && light->lightPortal == simplePortal) ray.renderer->evalEnvironment(ray);
-        out.shadowed = out.unshadowed;
-        if (traced || light->lightPortal == simplePortal) out.shadowed *= ray.result.color;
-    } else {
-        const Color blocked = shadows ? ray.result.alpha : Color();
-        out.shadowed = shadowColor * blocked + out.unshadowed * blocked.whiteComplement();
-    }
+    out.shadowed = shadowColor * blocked + out.unshadowed * blocked.whiteComplement();
 }
+
+void PhotoAreaLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
+    shade(shadows && !light->lightPortal ? ray.result.alpha : Color(), out);
+    if (!hasSample) return;
+    if (!(ray.portalShare > 0)) out.foundByDiffuseRays = false;
+    if (!light->lightPortal) return;
+    const bool traced = ray.serial != 0;
+    if (!traced && light->lightPortal == simplePortal) ray.renderer->evalEnvironment(ray);
+    if (traced || light->lightPortal == simplePortal) out.shadowed *= ray.result.color;
+}
+
+int PhotoAreaLightSampler::getPortalMode() { return light->lightPortal; }
 
 bool PhotoAreaLightSampler::isOnlyDimmed() { return !light->lightPortal && shadowColor == Color(); }
 

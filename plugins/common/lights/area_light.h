@@ -9,12 +9,6 @@ namespace KUtils {
 
 class PhotoAreaLight;
 
-enum PortalMode : int {
-    noPortal = 0,
-    fullPortal = 1,   // light comes in from whatever lies behind
-    simplePortal = 2, // from the environment
-};
-
 // A sample on the light as its shape draws it.
 struct AreaSample {
     Vector segment;   // to the point on the light, or a mere direction when the light is infinitely far
@@ -25,13 +19,17 @@ struct AreaSample {
 };
 
 // One for each shape: the base knows shadows, portals and surfaces, the shape where its light comes from.
-class PhotoAreaLightSampler : public LightSampler {
+class PhotoAreaLightSampler : public PhotoLightSampler {
 public:
     void init(PhotoAreaLight& source, KeloContext&) { light = &source; }
-    KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) final;
+    bool begin(KeloContext&, BRDFSampler*, int& flags) final;
+    KeloContext* newRay(KeloContext&) final;
     int getNumSamples(KeloContext&, int) final; // the least, whatever the subdivs
-    float sampleLight(KeloContext&, KeloContext& ray, float u) final;
+    bool draw(KeloContext&, float u, float v, LightRay&) final;
+    void aim(KeloContext&, KeloContext& ray, const LightRay&) final;
+    void shade(const Color& blocked, LightSample&) final;
     void shadeSample(KeloContext& ray, LightSample& out) final;
+    int getPortalMode() final;
     bool isOnlyDimmed() final;
     float getShadowProbability(KeloContext&, const Vector& dir, KeloContext&) final;
     void getPhotonProbability(KeloContext&, float& position, float& direction) final;
@@ -52,8 +50,8 @@ protected:
 
 private:
     const bool finite; // samples are points, not directions
-    bool shadows = false, hasSample = false, foundByDiffuseRays = true;
-    Color shadowColor;
+    bool hasSample = false, foundByDiffuseRays = true;
+    Color shadowColor, most; // most: what the surface may reflect
     int flags = 0;
     AreaSample sample;
 };

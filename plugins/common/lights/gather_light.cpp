@@ -1,6 +1,7 @@
 #include "plugins/common/lights/gather_light.h"
 
 #include <kelo/fragment.h>
+#include <kelo/material.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 #include <kelo/setup.h>
@@ -25,7 +26,7 @@ constexpr ChannelList channelLists[] = {
 
 class LightRays final : public AdaptiveColorSampler {
 public:
-    LightRays(LightSampler& light, BRDFSampler& brdf, int flags, bool apart, bool stored)
+    LightRays(PhotoLightSampler& light, BRDFSampler& brdf, int flags, bool apart, bool stored)
         : light(light), brdf(brdf), flags(flags), apart(apart), stored(stored) {}
 
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& ray, float u, float&) override {
@@ -36,15 +37,15 @@ public:
         for (int k = 0; stored && k < 3; k++)
             gradient[k] += getGradient(sample.direction, ctx.normal) * sample.shadowed[k];
 
-        if (apart) {
-            const Color d = sample.reflect(ctx, brdf, sample.diffuse, evalDiffuseLight);
-            const Color s = sample.reflect(ctx, brdf, sample.specular, evalSpecularLight);
-            sum.diffuse += d;
-            sum.specular += s;
-            out = d + s;
-        } else {
+        if (!apart) {
             out = sample.reflect(ctx, brdf);
+            return;
         }
+        const Color d = sample.reflect(ctx, brdf, sample.diffuse, evalDiffuseLight);
+        const Color s = sample.reflect(ctx, brdf, sample.specular, evalSpecularLight);
+        sum.diffuse += d;
+        sum.specular += s;
+        out = d + s;
     }
     void multResult(float k) override {
         brdf.multiplyLight(k);
@@ -74,7 +75,7 @@ private:
         return cross(normal, dir) * std::sqrt(slope2 > 0 ? std::min(slope2, 10.0f) : 0);
     }
 
-    LightSampler& light;
+    PhotoLightSampler& light;
     BRDFSampler& brdf;
     int flags;
     bool apart;  // diffuse from specular light
@@ -108,26 +109,88 @@ void LightChannels::write(KeloContext& ctx, const ReflectedLight& light) const {
         for (int channel : indices) ctx.result.fragment->setChannelValue(channel, &value);
 }
 
-ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, LightSampler& light, int subdivs,
+KeloContext* PhotoLightSampler::beginSampling(KeloContext& ctx, BRDFSampler* brdf, uint32_t& id, int& flags) {
+    if (!begin(ctx, brdf, flags)) return nullptr;
+    id = sequenceID;
+    return newRay(ctx);
+}
+
+float PhotoLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, float u) {
+    LightRay way;
+    if (!draw(ctx, u, getDMCParam(ray, 1), way)) return 0;
+    aim(ctx, ray, way);
+    return shadows;
+}
+
+void PhotoLightSampler::aim(KeloContext& ctx, KeloContext& ray, const LightRay& way) {
+    ray.rayOrigin = way.origin;
+    ray.rayDir = normalize0(way.along);
+    ray.traceVector = way.along;
+    ray.mint = 0;
+    ray.maxt = way.reach;
+    setReflectDerivs(ctx, ray, ray.rayDir, 2, float(way.along.length() * way.reach));
+}
+
+bool PhotoLightSampler::takeSample(KeloContext& ctx, float u, float v, int flags, LightSample& sample) {
+    LightRay way;
+    if (!draw(ctx, u, v, way)) return false;
+    const int portal = getPortalMode();
+    std::optional<bool> blocked = false;
+    if (portal == fullPortal)
+        blocked.reset(); // what lies behind it is traced in any case
+    else if (flags & evalShadowRays)
+        blocked = ctx.isBlocked(way);
+    if (blocked && *blocked && (portal || isOnlyDimmed())) return false;
+    if (blocked && !portal) {
+        shade(Color(*blocked), sample);
+        return true;
+    }
+    KeloContext* ray = newRay(ctx);
+    aim(ctx, *ray, way);
+    if (!blocked) ray->traceCurrentRay();
+    shadeSample(*ray, sample);
+    ray->release();
+    return true;
+}
+
+ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, PhotoLightSampler& light, int subdivs,
                            const LightChannels& channels, IrradSample* stored, bool mayWait) {
-    uint32_t sequenceID = 0;
     int flags = 0;
-    KeloContext* ray = light.beginSampling(ctx, &brdf, sequenceID, flags);
-    if (!ray) return {};
-    if (ctx.rayFlags & rayKeepSubdivs)
-        ray->rayFlags |= rayFreshWeight;
-    else if (ctx.takesOneSample())
-        subdivs = 0;
+    if (!light.begin(ctx, &brdf, flags)) return {};
+    const bool keepsSubdivs = ctx.rayFlags & rayKeepSubdivs;
+    if (!keepsSubdivs && ctx.takesOneSample()) subdivs = 0;
     const LightChoice choice = ctx.lightChoice;
     const int wanted = choice.samples && subdivs ? choice.samples : subdivs * subdivs;
     const int count = std::max(wanted, light.getNumSamples(ctx, 0));
+
+    // The sampling service may end many samples early. Few are all taken, and where nobody asks for more than
+    // the light, they need no contexts.
+    constexpr int few = 4;
+    const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
+    const bool waits = mayWait && ctx.rayCallback, isPlain = !stored && channels.isEmpty();
+    if (count <= few && sequence.dmcSampler.subdivs_mult == 1 && isPlain && !waits && !keepsSubdivs &&
+        !LightSampler::showsShadows(ctx)) {
+        std::pair<float, float> numbers[few];
+        const std::span taken(numbers, size_t(std::max(count, 1)));
+        ctx.drawPairs(light.getSequenceID(), taken);
+        ReflectedLight reflected;
+        for (const auto& [u, v] : taken) {
+            LightSample sample;
+            if (light.takeSample(ctx, u, v, flags, sample)) reflected.all += sample.reflect(ctx, brdf);
+        }
+        const float share = choice.weight / float(taken.size());
+        if (share != 1) brdf.multiplyLight(share);
+        reflected.all *= share;
+        return reflected;
+    }
 
     LightRays rays(light, brdf, flags, !channels.diffuse.empty() || !channels.specular.empty(),
                    stored != nullptr);
     rays.mayWait = mayWait && ctx.rayCallback && flags & evalShadowRays && light.isOnlyDimmed() &&
                    ctx.rayCallback->takesShadowRays();
-    SamplingService& service = *ctx.renderer->getSequenceData()->samplingService;
-    service.sample(rays.sum.all, &rays, ctx, *ray, count, sequenceID);
+    KeloContext* ray = light.newRay(ctx);
+    if (keepsSubdivs) ray->rayFlags |= rayFreshWeight;
+    sequence.samplingService->sample(rays.sum.all, &rays, ctx, *ray, count, light.getSequenceID());
     ray->release();
     if (choice.weight != 1) {
         rays.multResult(choice.weight);

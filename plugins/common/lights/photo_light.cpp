@@ -63,7 +63,7 @@ std::optional<float> PhotoLight::getPeakColor() const {
 }
 
 ReflectedLight PhotoLight::gather(KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored, bool mayWait) {
-    LightSampler* sampler = newLightSampler(ctx);
+    auto* sampler = static_cast<PhotoLightSampler*>(newLightSampler(ctx));
     if (!sampler) return {};
     const ReflectedLight light =
         gatherLight(ctx, brdf, *sampler, getShadowSubdivs(), channels, stored, mayWait);

@@ -17,6 +17,7 @@ enum LightUnits : int { unitsDefault, unitsLumens, unitsLuminance, unitsWatts, u
 enum PointLightFlags : int { withoutIntensity = 1, withoutShadowRadius = 2 };
 enum AreaLightFlags : int { withNoDecay = 1, withLightPortal = 2, withDoubleSided = 4 };
 
+// Its samplers are PhotoLightSamplers.
 class PhotoLight : public CommonLight {
 public:
     using CommonLight::CommonLight;
@@ -76,21 +77,24 @@ struct PointShine {
     Color illumination, color, shadowColor;
 };
 
-class PhotoPointLightSampler final : public LightSampler {
+class PhotoPointLightSampler final : public PhotoLightSampler {
 public:
     void init(PhotoLight&, KeloContext&);
-    KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) override;
-    float sampleLight(KeloContext&, KeloContext& ray, float u) override;
-    void shadeSample(KeloContext& ray, LightSample& out) override;
+    bool begin(KeloContext&, BRDFSampler*, int& flags) override;
+    KeloContext* newRay(KeloContext&) override;
+    bool draw(KeloContext&, float u, float v, LightRay&) override;
+    void shade(const Color& blocked, LightSample&) override;
+    void shadeSample(KeloContext& ray, LightSample& out) override { shade(ray.result.alpha, out); }
     bool isOnlyDimmed() override { return shine.shadowColor == Color(); }
     void getPhotonProbability(KeloContext&, float& position, float& direction) override;
 
 private:
     PhotoPointLight* light = nullptr;
     int flags = 0;
-    bool shadows = false, aboveSurface = false;
+    bool aboveSurface = false;
     PointShine shine;
     TracePoint shadowOrigin;
+    Vector direction, target; // of the sample
     Vector centerDirection;
 };
 

@@ -61,9 +61,8 @@ void PhotoPointLightSampler::init(PhotoLight& source, KeloContext& ctx) {
     shine = light->getShine(ctx);
 }
 
-KeloContext* PhotoPointLightSampler::beginSampling(KeloContext& ctx, BRDFSampler*, uint32_t& sequenceID,
-                                                   int& wanted) {
-    if (!light->enabled || !light->passesCutoff(ctx, shine)) return nullptr;
+bool PhotoPointLightSampler::begin(KeloContext& ctx, BRDFSampler*, int& wanted) {
+    if (!light->enabled || !light->passesCutoff(ctx, shine)) return false;
 
     flags = light->getSampleFlags(ctx, wanted);
     shadows = light->tracesShadows(ctx, flags);
@@ -71,35 +70,33 @@ KeloContext* PhotoPointLightSampler::beginSampling(KeloContext& ctx, BRDFSampler
     sequenceID = uint32_t(light->samplerSetting);
     shadowOrigin = light->getShadowOrigin(ctx);
     if (!light->areaSpeculars) centerDirection = normalize0(light->getLightVector(ctx));
+    return true;
+}
 
+KeloContext* PhotoPointLightSampler::newRay(KeloContext& ctx) {
     KeloContext* ray = ctx.newSpawnContext(shine.color, spawnLight, ctx.normal);
     ray->rayLight = light;
     return ray;
 }
 
-float PhotoPointLightSampler::sampleLight(KeloContext& ctx, KeloContext& ray, float u) {
+bool PhotoPointLightSampler::draw(KeloContext& ctx, float u, float v, LightRay& way) {
     float reach = 1;
     const bool soft = light->softShadows;
-    const Vector segment =
-        light->getShadowTarget(ctx, shadowOrigin, soft ? u : 0, soft ? getDMCParam(ray, 1) : 0, reach);
-    aboveSurface = light->isAboveSurface(ctx, segment);
-    ray.rayOrigin = shadowOrigin;
-    ray.rayDir = normalize0(segment);
-    ray.traceVector = segment;
-    ray.mint = 0;
-    ray.maxt = reach;
-    setReflectDerivs(ctx, ray, ray.rayDir, 2, segment.length() * reach);
-    return aboveSurface && shadows;
+    const Vector segment = light->getShadowTarget(ctx, shadowOrigin, soft ? u : 0, soft ? v : 0, reach);
+    way = {shadowOrigin, segment, reach};
+    direction = normalize0(segment);
+    target = Vector(shadowOrigin + segment);
+    return aboveSurface = light->isAboveSurface(ctx, segment);
 }
 
-void PhotoPointLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
+void PhotoPointLightSampler::shade(const Color& blocked, LightSample& out) {
     out.flags = flags;
-    out.direction = light->areaSpeculars ? ray.rayDir : centerDirection;
-    out.point = Vector(ray.rayOrigin + ray.traceVector);
+    out.direction = light->areaSpeculars ? direction : centerDirection;
+    out.point = target;
     out.diffuse = light->diffuseContribution;
     out.specular = light->specularContribution;
     if (!aboveSurface) return;
-    const Color visibility = shadows ? ray.result.alpha.whiteComplement() : Color::white();
+    const Color visibility = shadows ? blocked.whiteComplement() : Color::white();
     const auto& [illumination, color, shadowColor] = shine;
     out.unshadowed = color * illumination;
     out.shadowed = (shadowColor * visibility.whiteComplement() + color * visibility) * illumination;

@@ -23,6 +23,8 @@ public:
                int flags) override;
     int getUseIrradianceMap() override { return useIrradianceMap; }
     void traceForward(KeloContext&, int doDiffuse) override;
+    bool drawsRay() override { return transparency.isBlack(); }
+    KeloContext* drawRay(KeloContext& ctx) override { return ctx.newDiffuseRay(diffuse); }
     Color getTransparency(KeloContext&) override { return transparency; }
     KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
     float setupContext(KeloContext& ctx, KeloContext& child, float u, int) override {

@@ -241,6 +241,33 @@ Color DRR_BRDF::getTransparency(KeloContext& ctx) {
     return clamp(point.transparency.whiteComplement(), 0, 1) * through + point.transparency;
 }
 
+// --- one ray for the whole surface
+
+bool DRR_BRDF::drawsRay() {
+    if (!point.transparency.isBlack()) return false;
+    const bool fades =
+        material->dimDistanceOn || material->reflectMap.on || !material->reflectExitColor.isBlack();
+    return matt || (refractWeight.isBlack() && !material->translucency && !(tracesReflection && fades));
+}
+
+// Each layer's chance is its share of what they reflect.
+KeloContext* DRR_BRDF::drawRay(KeloContext& ctx) {
+    if (matt || !tracesReflectionFrom(ctx)) return ctx.newDiffuseRay(diffuseWeight);
+    const float reflected = reflectWeight.intensity(),
+                chance = reflected / (reflected + diffuseWeight.intensity());
+    const float u = chance < 1 ? ctx.getDMCValue() : 0;
+    if (!(u < chance)) return ctx.newDiffuseRay(diffuseWeight / (1 - chance));
+    KeloContext* ray = spawnReflection(ctx, rayEnvironment);
+    Color tint;
+    if (!aimReflection(ctx, *ray, getDMCParam(*ray, 0), tint)) {
+        ray->release();
+        return nullptr;
+    }
+    ray->weight /= chance;
+    ray->pathWeight /= chance;
+    return ray;
+}
+
 // --- the whole surface
 
 namespace {

@@ -28,6 +28,8 @@ public:
                int flags) override;
     int getUseIrradianceMap() override { return material->useIrradianceMap; }
     void traceForward(KeloContext&, int doDiffuse) override;
+    bool drawsRay() override;
+    KeloContext* drawRay(KeloContext&) override;
     Color getTransparency(KeloContext&) override;
     Color getSelfIllumination(KeloContext&) override;
     int getNumSubBRDFs() override { return 2; }

@@ -70,6 +70,7 @@ public:
         return !environment.overridesAny() && !exclusion.excludesAny() && layers.weighsItsRays();
     }
     bool blocksAllLight() override { return castShadow && layers.blocksAllLight(); }
+    BSDFInterface* getOpaqueBSDF() override { return blocksAllLight() && weighsItsRays() ? this : nullptr; }
 
 private:
     static constexpr int withoutChannels = 1 << 30; // beside the BSDFFlags, from shade to newBSDF

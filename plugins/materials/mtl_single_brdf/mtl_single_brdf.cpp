@@ -50,6 +50,9 @@ public:
     }
 
     bool blocksAllLight() override { return !surface || surface->blocksAllLight(); }
+    BSDFInterface* getOpaqueBSDF() override {
+        return surface && surface->blocksAllLight() && filter == Color::white() ? this : nullptr;
+    }
 
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
         BSDFSampler* sampler = takeSampler(surface, ctx, doubleSided ? flags : flags | bsdfOneSided);

@@ -18,7 +18,10 @@ struct MaterialSurface : Surface {
     using Surface::Surface;
     void shade(KeloContext& ctx) override { material->shade(ctx); }
     bool blocksAllLight() override { return material->blocksAllLight(); }
+    const MaterialInterface* getMaterial() override { return material; }
+    BSDFInterface* getOpaqueBSDF() override { return asksForShade ? nullptr : material->getOpaqueBSDF(); }
     MaterialInterface* material = nullptr;
+    bool asksForShade = false; // paths end here, and go on as rays of the material
 };
 
 class Stage : public LightScene {
@@ -420,6 +423,53 @@ TEST(Paths, ThatEndByChanceLoseNoLight) {
     constexpr int samples = 8192, paths = 2 * samples; // the first hit sends two
     EXPECT_NEAR(stage.lookDown(samples), 2 - 1.0f / 256, 0.01f);
     EXPECT_LT(stage.sequence.rayServer->getRayCount(), samples + 4u * paths);
+}
+
+TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
+    const struct {
+        const char* what;
+        void (*coat)(TestLight&) = [](TestLight&) {};
+        void (*light)(Stage&) = [](Stage& s) { s.rectangle(0.9f).set("u_size", 0.2f).set("invisible", 1); };
+    } cases[] = {
+        {"matt"},
+        {"shining", [](TestLight& t) { t.set("self_illumination", Color(0.1f)); }},
+        {"glossy", [](TestLight& t) { t.set("reflect", Color(0.4f)).set("reflect_glossiness", 0.6f); }},
+        {"mirror under a matt coat", [](TestLight& t) { t.set("reflect", Color(0.3f)); }},
+        {"behind glass", [](TestLight&) {},
+         [](Stage& s) {
+             s.rectangle(2);
+             s.addPane(0.5f);
+         }},
+        {"with a hard shadow", [](TestLight&) {},
+         [](Stage& s) {
+             s.addLight("LightOmni").place({0.3f, 0, 0.8f});
+         }},
+        {"under the sky", [](TestLight&) {}, [](Stage& s) { s.dome(); }},
+        {"under a simple portal", [](TestLight&) {},
+         [](Stage& s) {
+             s.setEnvironment(Color::white());
+             s.portal(2);
+         }},
+    };
+    for (const auto& c : cases) {
+        float brightness[2];
+        for (const bool asksForShade : {false, true}) {
+            Stage stage(1);
+            stage.tune = [](KeloSequenceData& s) {
+                s.dmcGI.depth = 3;
+                s.gi.reflect_caustics = 1;
+            };
+            c.coat(stage.addFloor().set("diffuse", Color(0.7f)));
+            c.coat(stage.addSurface({0.5f, -2, 0}, {0, 0, 1}, {0, 4, 0}).set("diffuse", Color(0.8f)));
+            c.coat(stage.addSurface({-0.5f, -2, 0}, {0, 4, 0}, {0, 0, 1}).set("diffuse", Color(0.8f)));
+            for (MaterialSurface& surface : stage.surfaces) surface.asksForShade = asksForShade;
+            c.light(stage);
+            stage.begin();
+            brightness[asksForShade] = stage.lookDown(4096);
+        }
+        EXPECT_GT(brightness[0], 0.05f) << c.what;
+        EXPECT_NEAR(brightness[0] / brightness[1], 1, 0.03f) << c.what;
+    }
 }
 
 TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
