@@ -64,11 +64,14 @@ def choose_material(path, text, name):
     materials = assets.split_materials(text)
     if len(materials) < 2:
         return text
-    chosen = next((each for each in materials if each.lower() == (name or "").lower()), list(materials)[-1])
-    if chosen.lower() != (name or "").lower():
-        product.warnings.append(f"of the materials in {path} ({', '.join(materials)}) only {chosen} is loaded: "
-                                "load_material(file, name) takes another")
-    return materials[chosen]
+    for form in str, str.lower:  # names may differ in case only
+        for each, own_text in materials:
+            if form(each) == form(name or ""):
+                return own_text
+    names = ", ".join(each for each, _ in materials)
+    product.warnings.append(f"of the materials in {path} ({names}) only the last is loaded: "
+                            "load_material(file, name) takes another")
+    return materials[-1][1]
 
 
 @in_json

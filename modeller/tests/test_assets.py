@@ -147,7 +147,10 @@ class Translations(unittest.TestCase):
         self.assertEqual(translate(asset("BRDFDiffuse", color=Color(0.5, 1, -1)), options)[0].values["color"],
                          (0.25, 1, 0))
         color = ("acolor", elements(r=0.5, g=1, b=0, a=0.5))
-        self.assertEqual(translate(asset("TexAColor", texture=color), options)[0].values["texture"], (0.25, 1, 0, 0.5))
+        textures = asset("TexInvert", texture="/TexAColor") + asset("TexAColor", texture=color)
+        for use, expected in [("color_tex", (0.25, 1, 0, 0.5)), ("transparency_tex", (0.5, 1, 0, 0.5))]:
+            made, _ = translate(asset("BRDFDiffuse", **{use: "/TexInvert"}) + textures, options)
+            self.assertEqual(made.values["texture"], expected, use)
         with tempfile.TemporaryDirectory() as folder:
             for name, settings in [("bytes.tif", ["-depth", "8"]),
                                    ("floats.tif", ["-depth", "32", "-define", "quantum:format=floating-point"])]:
@@ -230,7 +233,8 @@ class Loading(unittest.TestCase):
         for options, expected in [(sky, True), (asset("SettingsGI", on=True), True),
                                   (asset("SettingsGI", on=True) + sky, False),
                                   (asset("SettingsOptions", light_doDefaultLights=False), False),
-                                  (asset("LightOmni"), False),
+                                  (asset("LightOmni"), False), (asset("BRDFLight"), False),
+                                  (asset("SettingsOptions", mtl_override_on=True) + asset("BRDFLight"), True),
                                   (asset("LightOmni", enabled=False), True)]:
             self.renderer.clear()
             loader = AssetLoader(self.renderer, self.fail)

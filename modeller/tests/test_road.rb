@@ -170,17 +170,15 @@ class RoadTest < Minitest::Test
   end
 
   def test_one_of_several_materials_in_a_file
-    several = %w[Red Green Blue].map do |name|
-      color = COLORS[name.downcase.to_sym]
-      "<Assets>#{Assets.plugin("BRDFDiffuse", "BRDF", "/#{name}/BRDFDiffuse", color:)}" \
-        "#{Assets.plugin("MtlSingleBRDF", "material", "/#{name}", brdf: "/#{name}/BRDFDiffuse")}</Assets>"
+    several = [["/Wood", :red], ["/wood", :green], ["/Wood", :blue]].map do |url, color|
+      "<Assets>#{Assets.plugin("BRDFDiffuse", "BRDF", "#{url}/BRDFDiffuse", color: COLORS[color])}" \
+        "#{Assets.plugin("MtlSingleBRDF", "material", url, brdf: "#{url}/BRDFDiffuse")}</Assets>"
     end
     path = file("several.orlmat", several.join)
-    named = Product.load_material(path, "green")
-    last = nil
-    assert_output(nil, /Red, Green, Blue.* only Blue is loaded/) { last = Product.load_material(path) }
-    [named, last].zip([-3, 1]) { |material, x| tile(@model.entities, x, material) }
-    assert_equal %i[green black blue black], places
+    chosen = %w[Wood wood WOOD].map { Product.load_material(path, _1) }
+    assert_output(nil, /Wood, wood, Wood.* only the last is loaded/) { chosen << Product.load_material(path) }
+    chosen.zip([-3, -1, 1, 3]) { |material, x| tile(@model.entities, x, material) }
+    assert_equal %i[red green red blue], places
   end
 
   def test_default_options_are_not_black

@@ -161,6 +161,7 @@ class AssetLoader:
             for side in _SIDES.get(asset.type, ()):
                 values[side] = values.get(side) or self.renderer.find_plugin(self.grey())
             self._set(plugin, asset.type, {name: value for name, value in values.items() if value not in (None, [])})
-            if asset.type == "BRDFLight" or (asset.category == "light" and values.get("enabled", True)):
+            if (asset.type == "BRDFLight" and not self.options.material_color) or (
+                    asset.category == "light" and values.get("enabled", True)):
                 self._has_light = True
         return plugins

@@ -125,9 +125,9 @@ def _root(text):
 
 
 def split_materials(text):
-    """The materials of a file, each with all that it is made of: their texts by their names."""
+    """The materials of a file: each one's name, and the text of all that it is made of. Names may repeat."""
     blocks = [block for block in _root(text).iter("Assets") if len(block)]
-    return {block[-1].get("url", "").removeprefix("/"): ElementTree.tostring(block, "unicode") for block in blocks}
+    return [(block[-1].get("url", "").removeprefix("/"), ElementTree.tostring(block, "unicode")) for block in blocks]
 
 
 def parse(text):

@@ -43,11 +43,14 @@ def corrected(color, gamma):
     return type(color)(*(max(part, 0) ** gamma for part in (r, g, b)), *alpha)
 
 
-def _picked_colors(asset):
-    """The parameters that hold what is to be seen. The colours of a falloff are weights."""
-    if asset.category == "BRDF":
-        return {"color"} & asset.values.keys()
-    return asset.values if asset.category == "texture" and asset.type != "TexFresnel" else ()
+def _shown_textures(assets):
+    """The urls of those in a layer's colour, at any depth. The colours in a transparency or a bump are weights."""
+    found, urls = set(), [asset.values.get("color_tex") for asset in assets.values() if asset.category == "BRDF"]
+    while urls:
+        if (url := urls.pop()) in assets and url not in found:
+            found.add(url)
+            urls += [value for value in assets[url].values.values() if isinstance(value, Reference)]
+    return found
 
 
 def _pick(values, *names, **renamed):
@@ -87,15 +90,17 @@ class Translation:
     def __init__(self, stored_assets, options, warn, suns_shine):
         self.stored, self.options, self.warn, self.suns_shine = stored_assets, options, warn, suns_shine
         self.added = {}  # assets that no text names, by their urls
+        self._shown = _shown_textures(stored_assets)
 
     def translate(self, stored):
         """An asset of a type that the renderer may know, a Reference, or None."""
         dropped = _UNDECLARED.get(stored.type, []) + (_OUTPUT_FILES if stored.category == "settings" else [])
         values = {name: value for name, value in stored.values.items() if name not in dropped}
         asset = dataclasses.replace(stored, values=values)
-        for name in _picked_colors(asset):
-            if isinstance(values[name], (Color, AColor)):
-                values[name] = corrected(values[name], self.options.color_gamma)
+        for name, value in values.items():
+            is_shown = stored.url in self._shown or (stored.category, name) == ("BRDF", "color")
+            if is_shown and isinstance(value, (Color, AColor)):
+                values[name] = corrected(value, self.options.color_gamma)
         rule = getattr(self, f"_{asset.type}", None) if asset.type.isalnum() else None
         replacement = rule(asset, values) if rule else None
         if replacement is not None:
