@@ -36,7 +36,7 @@ int writeRefractionForGpu(GpuText& gpu) {
     source.printf("refraction_maxdepth %i\n", gpu.get<int>("trace_depth"));
     source.printf("refraction_ior\nfloat %f\n", gpu.get<float>("ior"));
     if (!gpu.get<bool>("exit_color_on")) gpu.know({"refract_exit_color", "reflect_exit_color"});
-    if (!gpu.plugin.paramList.isSet("translucency_on"))
+    if (!gpu.plugin.paramList.getBound<bool>("translucency_on"))
         gpu.know({"thickness", "scatter_coeff", "scatter_direction"});
     if (gpu.get<bool>("exit_color_on"))
         describeValue(gpu, "refraction_exitcolor\ncolor", gpu.get<Color>("refract_exit_color"));

@@ -21,6 +21,9 @@ int write2SidedForGpu(GpuText& gpu) {
     if (wantsHierarchy(gpu)) describeChildren(gpu, sides);
     if (!gpu.wantsDescriptor()) return wantsHierarchy(gpu);
 
+    // Where no light comes through, a side shows none of the other.
+    if (!gpu.get<TextureInterface*>("translucency_tex") && gpu.get<Color>("translucency").isBlack())
+        gpu.know({"force_1sided"});
     describeName(gpu);
     gpu.write("two_sided\n");
     if (hasGpuText(sides[0])) {
