@@ -115,9 +115,11 @@ TracePoint CommonLight::getShadowOrigin(const KeloContext& ctx) const {
 bool CommonLight::isAboveSurface(const KeloContext& ctx, const Vector& toLight) const {
     if (ctx.isUnoriented()) return true;
     if (bumpedBelowSurfaceCheck && dot(toLight, ctx.normal) < 1e-6f) return false;
-    // The face decides also where the bumped normal does: light would pass through single sheets. But a
-    // shadow that starts above coarse smooth faces is to follow their smooth normals.
-    return dot(toLight, ctx.geomNormal) >= 1e-6f || (bumpedBelowSurfaceCheck && shadowBias > 0);
+    // A shadow ray that starts on the face misses it, so light would pass through single sheets if the face
+    // did not decide. Elsewhere the bumped normal may decide alone: coarse smooth objects then have a smooth
+    // shade.
+    const bool missesFace = shadowBias <= 0 && tracesShadows(ctx, lightFlags);
+    return dot(toLight, ctx.geomNormal) >= 1e-6f || (bumpedBelowSurfaceCheck && !missesFace);
 }
 
 float CommonLight::drawPhotonTime(KeloContext& photon) {

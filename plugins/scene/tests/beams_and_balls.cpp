@@ -116,21 +116,28 @@ TEST(DirectLight, ShinesAlikeEverywhere) {
     // clang-format on
 }
 
-// With a bias, the shade of coarse objects follows their smooth normals.
-TEST(Lights, ShineThroughASheetWhoseSmoothNormalsFaceThemOnlyWithABias) {
-    for (const auto& [type, bias] : {std::pair("MayaLightDirect", 0.0f),
-                                     {"LightOmni", 0.0f},
-                                     {"LightSpot", 0.0f},
-                                     {"MayaLightDirect", 0.02f}}) {
+// With a bias or without shadows, the shade of coarse objects follows their smooth normals.
+TEST(Lights, ShadowsKeepThemFromSheetsWhoseSmoothNormalsAloneFaceThem) {
+    struct Case {
+        const char* type;
+        float bias;
+        int shadows;
+        bool lit;
+    };
+    for (const auto& [type, bias, shadows, lit] : {Case{"MayaLightDirect", 0, 1, false},
+                                                   {"LightOmni", 0, 1, false},
+                                                   {"LightSpot", 0, 1, false},
+                                                   {"MayaLightDirect", 0.02f, 1, true},
+                                                   {"MayaLightDirect", 0, 0, true}}) {
         LightScene scene;
         TestLight& light = scene.addLight(type).place({0, 0, -2}, {1, 0, 0}, {0, -1, 0});
         if (type != std::string("MayaLightDirect")) light.set("bumped_below_surface_check", 1);
         Surface floor = matteFloor();
         floor.smoothNormal = {0, 0, -1};
-        light.set("shadowBias", bias);
+        light.set("shadowBias", bias).set("shadows", shadows);
         scene.add(floor);
         scene.begin();
-        EXPECT_EQ(scene.trace({0, 0, 0.1f}, {0, 0, -1}).isBlack(), bias == 0) << type;
+        EXPECT_EQ(!scene.trace({0, 0, 0.1f}, {0, 0, -1}).isBlack(), lit) << type << " " << bias;
     }
 }
 
