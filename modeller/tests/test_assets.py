@@ -207,9 +207,10 @@ class Loading(unittest.TestCase):
                                          'BRDFDiffuse has no parameter "shine"'])
         self.assertRaises(AssetError, self.loader.load_material, asset("TexChecker"))
 
-    def test_sides_without_an_asset_are_grey(self):
-        self.loader.load_material(asset("MtlSkp2Sided", front="/nowhere"))
-        self.assertEqual(self.scene()["/1/MtlSkp2Sided"], {"front": self.loader.grey(), "back": self.loader.grey()})
+    def test_materials_that_another_lacks_are_grey(self):
+        for type_name, part, other in [("MtlSkp2Sided", "front", "back"), ("MtlAngleBlend", "mtl_one", "mtl_two")]:
+            name, grey = self.loader.load_material(asset(type_name, **{part: "/nowhere"})), self.loader.grey()
+            self.assertEqual(self.scene()[name], {part: grey, other: grey})
 
     def test_options_keep_their_names_and_write_no_files(self):
         self.loader.load_options(asset("SettingsOutput", img_width=30, img_height=20, r_left=5,

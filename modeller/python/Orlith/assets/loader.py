@@ -10,8 +10,9 @@ from Orlith.orlutils import FileFinder
 
 GREY = Color(0.5, 0.5, 0.5)
 
-# Sides that would be invisible without a material. Mtl2Sided shows its front on both sides if it has no back.
-_SIDES = {"MtlSkp2Sided": ("front", "back"), "Mtl2Sided": ("front",)}
+# Materials without which another is invisible. Mtl2Sided shows its front on both sides if it has no back.
+_NEEDED = {"MtlSkp2Sided": ("front", "back"), "Mtl2Sided": ("front",), "MtlAngleBlend": ("mtl_one", "mtl_two"),
+           "MtlToon": ("base_mtl",)}
 
 _PARAMETER_TYPES = [
     (int, KUtils.DefIntParam),
@@ -158,8 +159,8 @@ class AssetLoader:
         for url, plugin in plugins.items():
             asset = translated[url]
             values = {name: resolved(value) for name, value in asset.values.items()}
-            for side in _SIDES.get(asset.type, ()):
-                values[side] = values.get(side) or self.renderer.find_plugin(self.grey())
+            for part in _NEEDED.get(asset.type, ()):
+                values[part] = values.get(part) or self.renderer.find_plugin(self.grey())
             self._set(plugin, asset.type, {name: value for name, value in values.items() if value not in (None, [])})
             if (asset.type == "BRDFLight" and not self.options.material_color) or (
                     asset.category == "light" and values.get("enabled", True)):
