@@ -64,10 +64,13 @@ public:
             if (progress)
                 progress->DumpMsg(0, messageThreadPool, "Not enough memory to save faces for rendering!\n");
         }
+        blocks.clear();
+        for (int first = 0; first < count(); first += facesPerBlock) blocks.push_back(&faces[first]);
         if (progress && count()) printStatistics(*progress);
     }
     void freeMem() override {
         tree.clear();
+        blocks.clear();
         faces.freeMem();
     }
     int64_t getMemUsage() override { return faces.getMemUsage() + tree.getMemUsage(); }
@@ -81,12 +84,13 @@ public:
         walkRay.end = ray.segEnd;
         raytree::TriangleHit hit;
         auto accept = [&](int i) {
-            if (faces[i].id == ray.skipFaceId) return false;
-            walkRay.answered = ray.flags & queryAnyBlocker && blocksAllLight(faces[i]);
+            Face& face = getBuiltFace(i);
+            if (face.id == ray.skipFaceId) return false;
+            walkRay.answered = ray.flags & queryAnyBlocker && blocksAllLight(face);
             return true;
         };
         if (!tree.intersect(walkRay, accept, hit, ray.nodeCount)) return 0;
-        Face& face = faces[hit.face];
+        Face& face = getBuiltFace(hit.face);
         ray.segEnd = ray.hitDistance = hit.distance;
         ray.hitPrimitive = &face;
         std::copy_n(hit.bary, 3, ray.hitBary);
@@ -95,6 +99,11 @@ public:
     }
 
 private:
+    // As faces[i], without a division by a number that only the sequence knows.
+    Face& getBuiltFace(int i) const {
+        return blocks[unsigned(i) / unsigned(facesPerBlock)][unsigned(i) % unsigned(facesPerBlock)];
+    }
+
     static raytree::StillTriangle triangleOf(const SimpleStaticTriangle& face) {
         raytree::StillTriangle triangle;
         std::copy_n(face.p0, 3, triangle.v);
@@ -133,6 +142,7 @@ private:
 
     static constexpr int facesPerBlock = 20000;
     LockedSequence<Face> faces{facesPerBlock};
+    std::vector<Face*> blocks; // of the faces that the tree knows
     raytree::TriangleTree<Leaf> tree;
 };
 
