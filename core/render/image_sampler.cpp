@@ -50,7 +50,10 @@ void makeFinite(KLRegionData& region) {
 
 // Render channels want more than the picture, and so does a background that is mapped in its own way.
 bool areWanted(const KeloSequenceData& sequence, const Table<RegionChannelCallback*>& channels) {
-    return std::ranges::any_of(channels, [](RegionChannelCallback* channel) { return channel; }) ||
+    const auto isPart = [](RegionChannelCallback* channel) {
+        return channel && !(channel->getFlags() & channelWithoutFragmentValue);
+    };
+    return std::ranges::any_of(channels, isPart) ||
            (sequence.colorMapper && !sequence.colorMapper->mapsBackground());
 }
 
