@@ -39,6 +39,7 @@ static PythonReference callScripts(const char* function, const std::vector<std::
 }
 
 const std::wstring& getDRTempFolder() {
+    InterpreterUnlock unlock; // the script of a first call needs the lock while others wait for its folder
     static const std::wstring folder = [] {
         if (const PythonReference text = callScripts("getTempDir", {})) {
             InterpreterLock lock;

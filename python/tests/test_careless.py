@@ -377,6 +377,20 @@ class CarelessTest(unittest.TestCase):
         self.assertIsNotNone(self.renderer.progress_handle())
         self.renderer.cleanup_progress_window()
 
+    def test_two_threads_may_be_the_first_to_ask_for_servers(self):
+        self.run_script("""
+            import threading, time, types
+            from scene import new_renderer
+
+            scripts = types.ModuleType("Orlith.orlutils")
+            scripts.getTempDir = lambda: time.sleep(0.2) or "."  # other threads run meanwhile
+            sys.modules.update({"Orlith": types.ModuleType("Orlith"), "Orlith.orlutils": scripts})
+            threads = [threading.Thread(target=new_renderer().setup_dr_client) for _ in range(2)]
+            for thread in threads:
+                thread.start()
+            for thread in threads:
+                thread.join()""", XDG_CONFIG_HOME=self.path(""))
+
     def test_a_message_that_is_cut_in_a_character_arrives(self):
         log = Log()
         log.DumpMsg(0, 0, "é" * 1000)
