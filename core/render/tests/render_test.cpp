@@ -89,6 +89,21 @@ TEST(Render, SamplersAgreeOnTheImage) {
     }
 }
 
+TEST(Render, ShutterBiasFavoursTheEndOfTheFrameOrItsStart) {
+    for (const auto& [bias, meanTime] : {std::pair(-1.0f, 1 / 3.0f), {0, 0.5f}, {1, 2 / 3.0f}}) {
+        TestRender render;
+        render.width = render.height = 1;
+        render.setup = [&](KeloSequenceData& s) {
+            s.imageSampler.type = 0;
+            s.imageSampler.fixed_subdivs = 16;
+            s.motionBlur.on = 1;
+            s.motionBlur.bias = bias;
+        };
+        render.renderer.light = [](KeloContext& ctx) { return Color(float(ctx.time)); };
+        EXPECT_NEAR(render.renderColors().at(0).r, meanTime, 0.02f) << bias;
+    }
+}
+
 TEST(Render, FilterSpreadsSamplesAcrossBuckets) {
     TentFilter tent(1.5f);
     TestRender render;
@@ -219,6 +234,10 @@ TEST(Render, FrameEndsInItsFile) {
             output->setFileName(name);
             output->rawFile = std::strcmp(name, "all_channels.exr") == 0;
             output->flags |= writerFrameNumber | (output->rawFile ? 0 : writerNoSeparateAlpha);
+            output->renumberOn = output->rawFile; // frame 0 is the third from frame -2
+            output->renumberStart = 10;
+            output->renumberStep = 3;
+            output->renumberFirstFrame = -2;
         };
         EXPECT_TRUE(render.render());
     }
@@ -228,7 +247,7 @@ TEST(Render, FrameEndsInItsFile) {
         EXPECT_GT(entry.file_size(), 50u);
     }
     EXPECT_THAT(names,
-                testing::UnorderedElementsAre("image.0000.png", "image.0000.klimg", "all_channels.0000.exr"));
+                testing::UnorderedElementsAre("image.0000.png", "image.0000.klimg", "all_channels.0016.exr"));
     std::filesystem::remove_all(folder);
 
     // An aborted frame leaves no file, and a file that cannot be written is told.
@@ -305,8 +324,10 @@ TEST(ColorMapping, FollowsItsType) {
         int type;
         float dark, bright, gamma;
         Color in, out;
+        float clampLevel = 0; // 0: it clamps nothing
     } cases[] = {
         {0, 1, 1, 1, {0.5f, 2, 0}, {0.5f, 2, 0}},
+        {0, 1, 1, 1, {0.5f, 3, 0}, {0.5f, 2, 0}, 2},
         {0, 1, 3, 1, {2, 2, 2}, {6, 6, 6}},
         {0, 2, 4, 1, {0, 0.75f, 0.75f}, {0, 2.25f, 2.25f}}, // factor 3 at half intensity
         {1, 1, 1, 1, {1, 0, 1}, {1 - e, 0, 1 - e}},
@@ -324,6 +345,8 @@ TEST(ColorMapping, FollowsItsType) {
         render.setup = [&](KeloSequenceData& s) {
             s.colorMapping.type = c.type;
             s.colorMapping.gamma = c.gamma;
+            s.colorMapping.clamp_output = c.clampLevel > 0;
+            s.colorMapping.clamp_level = c.clampLevel;
         };
         render.setupFrame = [&](KeloFrameData& f) {
             f.dark_mult = c.dark;
