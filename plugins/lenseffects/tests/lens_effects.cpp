@@ -165,6 +165,10 @@ TEST(LensEffects, GlareMovesLightAndNeedsItsImages) {
     EXPECT_THAT(stage.mean(), IsAbout(13 / 256.0f, 1e-3f));
     EXPECT_THAT(stage.get(17, 29), IsAbout((stage.get("Glare", 17, 29) + Color(11)) / 2, 1e-4f));
     EXPECT_GT(stage.get(17, 33).r, 1e-3f);
+    LensStage withBloom(twoLamps, glare + R"("glareType": 1, )" + evenBloom);
+    withBloom.width = withBloom.height = 64;
+    withBloom.shoot();
+    EXPECT_THAT(withBloom.get("Glare", 17, 29), IsAbout(stage.get("Glare", 17, 29), 1e-4f));
 
     for (const char* lacking : {R"("glareType": 0)", R"("glareType": 1, "glareUseObstacleImage": true)"}) {
         LensStage without(twoLamps, glare + lacking);

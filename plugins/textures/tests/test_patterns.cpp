@@ -51,7 +51,7 @@ TEST(Patterns, GiveTheirColors) {
         {"TexGrid", "", {0.06f, 0.5f, 0}, grey(0)},
         {"TexGrid", "", {-0.01f, 0.5f, 0}, grey(1)},
         {"TexGrid", R"("v_width": 0.5)", {0.5f, 0.8f, 0}, grey(1)},
-        {"TexGrid", "", {-3.3f, 0.71f, 0}, grey(0.19f), {1, 1, 0}},
+        {"TexGrid", R"("v_width": 0.5)", {-3.3f, 0.71f, 0}, grey(0.55f), {1, 1, 0}},
         {"TexGrid", R"("u_width": 2, "v_width": 2)", {0.3f, 0.7f, 0}, grey(1), {1, 1, 0}},
         {"TexBulge", "", {1.5f, -0.5f, 0}, grey(1)},
         {"TexBulge", "", {0.02f, 0.5f, 0}, grey(0)},

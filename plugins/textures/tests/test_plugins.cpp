@@ -16,7 +16,8 @@ const std::string mapped = R"("uvwgen": {"plugin": "/uvw"})";
 TEST(Checker, AveragesOverThePixel) {
     TextureScene scene(uvwgen + item("TexChecker", "/plain", mapped) + "," +
                        item("TexChecker", "/flat", mapped + R"(, "contrast": 0)") + "," +
-                       item("TexChecker", "/hard", mapped + R"(, "contrast": 2, "black_color": [0,1,0,1])"));
+                       item("TexChecker", "/hard", mapped + R"(, "contrast": 2, "black_color": [0,1,0,1])") +
+                       "," + item("TexChecker", "/inverted", mapped + R"(, "invert": true)"));
     struct Case {
         Vector uvw, footprint;
         float white;
@@ -42,6 +43,7 @@ TEST(Checker, AveragesOverThePixel) {
     const Vector bump = scene.get<TextureInterface>("/plain").getTexGradient(ctx);
     EXPECT_GT(bump.x, 1);
     EXPECT_NEAR(bump.y, 0, 1e-4f);
+    expectNear(scene.get<TextureInterface>("/inverted").getTexGradient(ctx), -bump);
 }
 
 // Gives back what it is asked.
