@@ -70,24 +70,28 @@ TEST(Channels, OfLightAddUpToThePicture) {
 
 TEST(Channels, TellLightFromShadowAndHighlight) {
     // The light is straight above what pixel (5, 3) sees, with the square between them and behind the camera.
-    Stage stage(
-        view(at("0,0,4")) + lightChannels +
-        material("m", R"("diffuse": [0.8,0.4,0,1], "reflect": [0.5,0.5,0.5,1], "reflect_glossiness": 0.5)") +
-        node("floor", "plane", "m") + node("screen", "square", "m", at("0.75,0,6")) +
-        plugin("LightOmni", "bulb", at("1.5,0.5,8") + R"(, "intensity": 64)"));
-    stage.shoot();
-    const Color diffuse(0.4f, 0.2f, 0);
-    EXPECT_THAT(stage.get("Diffuse", 5, 3), IsAbout(diffuse, 1e-5f));
-    EXPECT_THAT(stage.get("Raw Shadow", 5, 3), IsAbout(1.0f, 1e-4f));
-    EXPECT_THAT(stage.get("Shadow", 5, 3), IsAbout(diffuse, 1e-4f));
-    EXPECT_THAT(stage.get("Lighting", 5, 3), IsAbout(0.0f, 0));
+    for (float opacity : {1.0f, 0.5f}) {
+        const std::string paint =
+            R"("diffuse": [0.8,0.4,0,1], "reflect": [0.5,0.5,0.5,1], "reflect_glossiness": 0.5, "opacity": )";
+        Stage stage(view(at("0,0,4")) + lightChannels + material("m", paint + std::to_string(opacity)) +
+                    material("opaque", white) + node("floor", "plane", "m") +
+                    node("screen", "square", "opaque", at("0.75,0,6")) +
+                    plugin("LightOmni", "bulb", at("1.5,0.5,8") + R"(, "intensity": 64)"));
+        stage.shoot();
+        const float reflected = 0.5f * opacity;
+        const Color diffuse = Color(0.8f, 0.4f, 0) * opacity * (1 - reflected);
+        EXPECT_THAT(stage.get("Diffuse", 5, 3), IsAbout(diffuse, 1e-5f));
+        EXPECT_THAT(stage.get("Raw Shadow", 5, 3), IsAbout(opacity, 1e-4f));
+        EXPECT_THAT(stage.get("Shadow", 5, 3), IsAbout(diffuse, 1e-4f));
+        EXPECT_THAT(stage.get("Lighting", 5, 3), IsAbout(0.0f, 0));
 
-    const float slanted = 64 * 8 / std::pow(8 * 8 + 3 * 3.0f, 1.5f);
-    EXPECT_THAT(stage.get("Raw Light", 2, 3), IsAbout(slanted, 1e-4f));
-    EXPECT_THAT(stage.get("Raw Total Light", 2, 3), IsAbout(slanted, 1e-4f));
-    EXPECT_THAT(stage.get("Lighting", 2, 3), IsAbout(diffuse * slanted, 1e-4f));
-    EXPECT_THAT(stage.get("Raw Shadow", 2, 3), IsAbout(0.0f, 0));
-    EXPECT_GT(stage.get("Specular", 2, 3).b, 0.01f);
+        const float slanted = 64 * 8 / std::pow(8 * 8 + 3 * 3.0f, 1.5f);
+        EXPECT_THAT(stage.get("Raw Light", 2, 3), IsAbout(slanted * opacity, 1e-4f));
+        EXPECT_THAT(stage.get("Raw Total Light", 2, 3), IsAbout(slanted * opacity, 1e-4f));
+        EXPECT_THAT(stage.get("Lighting", 2, 3), IsAbout(diffuse * slanted, 1e-4f));
+        EXPECT_THAT(stage.get("Raw Shadow", 2, 3), IsAbout(0.0f, 0));
+        EXPECT_GT(stage.get("Specular", 2, 3).b, 0.01f * opacity);
+    }
 }
 
 TEST(Channels, ShowNoShadowUnderAnOpenPortal) {
@@ -275,8 +279,8 @@ TEST(Channels, VelocityIsScaledClampedAndReported) {
     const auto moves = [](const std::string& from, const std::string& to) {
         return R"("nsamples": 2, "transform": {"keys": [[0, )" + from + "], [1, " + to + "]]}";
     };
-    // Three pixels to the right while the shutter is open: the object, or by the camera that goes to the
-    // left.
+    // Three pixels to the right in a frame, whose first half the shutter is open: the object, or by the
+    // camera that goes to the left.
     const std::pair<std::string, std::string> cases[] = {
         {view(at("0,0,4")), moves(placement("-20,-20,0", large), placement("-17,-20,0", large))},
         {plugin("RenderView", "view",
@@ -285,13 +289,14 @@ TEST(Channels, VelocityIsScaledClampedAndReported) {
          at("-20,-20,0", large)}};
     for (const auto& [camera, object] : cases) {
         Stage stage(
-            camera + material("m", white) + plugin("SettingsMotionBlur", "shutter", R"("on": true)") +
+            camera + material("m", white) +
+            plugin("SettingsMotionBlur", "shutter", R"("on": true, "duration": 0.5)") +
             node("mover", "square", "m", object) +
             plugin("RenderChannelVelocity", "clamped", R"("max_velocity": 2, "max_velocity_last_frame": 0)") +
             plugin("RenderChannelVelocity", "free",
                    R"("name": "Free", "max_velocity": 2, "clamp_velocity": false)") +
             plugin("RenderChannelVelocity", "none", R"("name": "None", "max_velocity": 0)"));
-        stage.setupFrame = [](KeloFrameData& frame) { frame.frameEnd = 1; };
+        stage.setupFrame = [](KeloFrameData& frame) { frame.frameEnd = 0.5; };
         stage.shoot();
         EXPECT_THAT(stage.mean("Velocity"), IsAbout(Color(1, 0, 0), 1e-4f));
         EXPECT_THAT(stage.mean("Free"), IsAbout(Color(1.5f, 0, 0), 1e-3f));

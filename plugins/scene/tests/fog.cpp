@@ -71,6 +71,12 @@ TEST(Fog, InAnObjectDimsWhatIsBehindItAndItsShadow) {
     }
 }
 
+TEST(Fog, DimsTheLightsInsideIt) {
+    FogStage stage(view(at("0,0,4")) + slab(R"("opacity": 0)", "VolumeFog", halving) + material("m", white) +
+                   node("floor", "plane", "m", at("0,0,1.5")) + plugin("LightOmni", "bulb", at("0,0,2.5")));
+    EXPECT_THAT(stage.mean(), IsAbout(std::pow(0.5f, 1 + 1.5f), 1e-3f));
+}
+
 // A far light from straight behind the camera; the fog swallows 3/4 along the ray.
 TEST(ScatterFog, SendsBackWhatItSwallowsAsItsLobesSay) {
     const struct {

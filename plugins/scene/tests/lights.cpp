@@ -356,17 +356,37 @@ TEST(Lights, MoveWhileTheShutterIsOpen) {
     scene.setupFrame = [](KeloFrameData& f) {
         f.frameStart = 2;
         f.frameEnd = 3;
+        f.sceneOffset[0] = 3;
     };
     scene.begin();
     for (const float time : {0.0f, 0.5f, 0.9f})
         for (const Vector& dir : {down, -down}) {
             KeloContext* ctx = scene.renderer.getThreadData(0)->newContext();
-            ctx->setRay(0, 0, {TracePoint(20 + 10 * time, 0, 0.5f), dir}, spawnCamera, time, 0, unlimited,
+            ctx->setRay(0, 0, {TracePoint(20 - 3 + 10 * time, 0, 0.5f), dir}, spawnCamera, time, 0, unlimited,
                         nullptr, Color::white());
             ctx->traceCurrentRay();
             const float expected = dir.z > 0 ? 1 : 1 + skyShare(1, 1, 1);
             expectNear(ctx->result.color, Color(expected), 0.05f);
             ctx->release();
+        }
+}
+
+TEST(Lights, AreCutOffByWhatTheExposureLeavesOfThem) {
+    struct : CameraExposure {
+        float getMultiplier() override { return multiplier; }
+        float getMultiplier(KeloContext&) override { return multiplier; }
+        float multiplier = 1;
+    } exposure;
+    for (const char* type : {"LightRectangle", "LightOmni"})
+        for (const float multiplier : {1.0f, 100.0f}) {
+            exposure.multiplier = multiplier;
+            LightScene scene;
+            scene.tune = [&](KeloSequenceData& s) { s.cameraExposure = &exposure; };
+            scene.addLight(type).set("intensity", 1e-4f).place({0, 0, 1});
+            Surface floor = matteFloor();
+            scene.add(floor);
+            scene.begin();
+            EXPECT_EQ(scene.trace({0, 0, 0.5f}, down).r > 0, multiplier > 1) << type;
         }
 }
 
@@ -454,9 +474,21 @@ TEST(Lights, WriteToTheirChannels) {
         void getSampleValue(float[4]) override {}
         std::array<Color, 4> sums;
     };
+    struct Shiny : Matte {
+        using Matte::Matte;
+        Color eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float p,
+                   int flags) override {
+            const Color highlight = flags & evalSpecularLight ? light * 0.125f : Color();
+            return highlight + Matte::eval(ctx, L, light, unshadowed, p, flags);
+        }
+    };
     static PluginType<Channel> type("TestChannel", 1003, {RenderChannelInterface::ID});
     LightScene scene;
-    TestLight& light = scene.addLight("LightOmni").set("diffuse_contribution", 0.5f).place({0, 0, 1});
+    TestLight& light = scene.addLight("LightOmni")
+                           .set("diffuse_contribution", 0.5f)
+                           .set("shadowRadius", 1e-3f)
+                           .set("shadowSubdivs", 2)
+                           .place({0, 0, 1});
     const char* lists[] = {"channels", "channels_raw", "channels_diffuse", "channels_specular"};
     DefPluginListParam params[] = {DefPluginListParam(lists[0]), DefPluginListParam(lists[1]),
                                    DefPluginListParam(lists[2]), DefPluginListParam(lists[3])};
@@ -471,14 +503,14 @@ TEST(Lights, WriteToTheirChannels) {
     scene.begin();
     scene.trace({0, 0, 0.5f}, down, [&](KeloContext& ctx) {
         Values values;
-        Matte brdf(ctx, Color(0.5f));
+        Shiny brdf(ctx, Color(0.5f));
         ctx.result.fragment = &values;
         Color out;
         light.as<LightInterface>().evalDirectLight(out, ctx, brdf, nullptr);
         ctx.result.fragment = nullptr;
-        const float expected[] = {0.25f, 1, 0.25f, 0};
-        for (size_t i = 0; i < 4; i++) expectNear(values.sums[i], Color(expected[i]), 1e-5f);
-        expectNear(out, Color(0.25f), 1e-5f);
+        const float expected[] = {0.375f, 1, 0.25f, 0.125f};
+        for (size_t i = 0; i < 4; i++) expectNear(values.sums[i], Color(expected[i]), 2e-3f);
+        expectNear(out, Color(0.375f), 2e-3f);
     });
 }
 
