@@ -198,6 +198,7 @@ TEST(Edits, RedoNoMoreThanTheyMust) {
         "");
     EXPECT_EQ(scene.apply({change("floor", "transform"), end}), geometry);
     EXPECT_EQ(scene.apply({change("floor/mesh", "vertices"), end}), geometry);
+    EXPECT_EQ(scene.apply({record(ChangeRecord::recompileGeometry), end}), geometry);
     EXPECT_EQ(scene.apply({change("gi", "on"), end}), geometry + lights);
     EXPECT_EQ(scene.apply({record(ChangeRecord::deletePlugin, scene.id("engine")), record(99), end}), "");
     EXPECT_TRUE(scene.render.find("engine"));
@@ -257,5 +258,6 @@ TEST(Edits, AThousandLeaveThePictureOfAFreshStartAndNoMemoryBehind) {
     testing::internal::GetCapturedStdout();
     EXPECT_THAT(errors, testing::Each(testing::Lt(0.02)));
     EXPECT_THAT(steps, testing::Each(testing::Gt(0.1)));
-    EXPECT_LT(memory.back(), memory.front() + 2'000'000); // a packet more or less is not growth
+    // What is in work comes and goes; what is lost stays.
+    EXPECT_LT(std::min(memory[3], memory[4]), std::min(memory[0], memory[1]) + 1'000'000);
 }

@@ -146,6 +146,22 @@ TEST(Engine, OnlyNoisyPixelsGetMoreSamplesAndShowInTheMask) {
     EXPECT_LT(render.renderer.rays, 64 * 16 * 400 / 4);
 }
 
+TEST(Engine, NoiseCountsAsBrightAsItIsShown) {
+    uint64_t before = 0;
+    for (const char* multipliers : {"1", "4"}) {
+        EngineRender render(
+            whiteSky + rightHalf +
+            instance("SettingsColorMapping", "mapping",
+                     R"("dark_mult": )" + std::string(multipliers) + R"(, "bright_mult": )" + multipliers));
+        render.width = 15;
+        render.threads = 1;
+        render.engine.setNoiseThreshold(0.05f);
+        render.run(0);
+        EXPECT_GT(render.renderer.rays, 1.5 * double(before));
+        before = render.renderer.rays;
+    }
+}
+
 TEST(Engine, RestsAtALimitAndGoesOnWhenThatMoves) {
     EngineRender render(whiteSky + rightHalf);
     render.engine.setNoiseThreshold(0.1f);

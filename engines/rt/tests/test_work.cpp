@@ -1,6 +1,5 @@
-#include "engines/rt/image/pixel_mask.h"
-#include "engines/rt/image/sample_ring.h"
-#include "engines/rt/work/loans.h"
+#include "engines/rt/image/image_buffer.h"
+#include "engines/rt/tests/engine_render.h"
 #include "engines/rt/work/work_list.h"
 
 #include <gmock/gmock.h>
@@ -140,4 +139,19 @@ TEST(Loans, ABundleCountsWholeOrIsRenderedAgain) {
     EXPECT_FALSE(loans.takeUnfinished());
     EXPECT_EQ(loans.takeBack(2, render(plain, small)[0]).size(), 1u);
     EXPECT_TRUE(loans.takeBack(2, render(plain, small)[0]).empty());
+}
+
+TEST(Loans, ALostServersWorkIsDoneByAnother) {
+    EngineRender render("", R"("enabled": false)");
+    KeloFrameData frame;
+    ASSERT_TRUE(render.renderer.beginSequence(&render.sequence) && render.renderer.beginFrame(&frame));
+    Controls controls;
+    RTImageBuffer image(controls);
+    image.begin(render.renderer, false);
+    const uint64_t lost = image.fillWork(1).value().header.firstSample;
+    EXPECT_NE(image.fillWork(2).value().header.firstSample, lost);
+    image.serverLost(1);
+    EXPECT_EQ(image.fillWork(2).value().header.firstSample, lost);
+    image.finish();
+    render.renderer.endSequence();
 }
