@@ -188,6 +188,30 @@ struct Glow : Surface {
     }
 };
 
+TEST(KeloMtl, WaxScattersLightAheadOrBackAsItIsTold) {
+    for (const bool lightAbove : {false, true})
+        for (const float back : {0.0f, 1.0f}) {
+            MaterialScene scene;
+            PointLight& light = scene.TestRenderWith::add<PointLight>(pointLight);
+            light.position = {0, 0, lightAbove ? 9.0f : -10.0f};
+            light.intensity = 100;
+            MaterialSurface top({-9, -9, 0}, {18, 0, 0}, {0, 18, 0}),
+                bottom({-9, -9, -1}, {0, 18, 0}, {18, 0, 0});
+            top.material = bottom.material =
+                scene.makeMaterial("BRDFKeloMtl", {{"diffuse", black},
+                                                   {"refract", white},
+                                                   {"translucency", 3},
+                                                   {"translucency_scatter_coeff", back},
+                                                   {"fog_color", Color(0.1f)},
+                                                   {"fog_unit_scale_on", 0}});
+            scene.add(top);
+            scene.add(bottom);
+            scene.begin();
+            EXPECT_EQ(scene.trace({0, 0, 1}, down, 256).r > 0.01f, lightAbove == (back == 1))
+                << lightAbove << ' ' << back;
+        }
+}
+
 TEST(KeloMtl, SteepRaysStayInsideGlass) {
     for (int dispersion : {0, 1}) {
         MaterialScene scene;

@@ -17,7 +17,8 @@ const Color white = Color::white(), black, red(1, 0, 0);
 struct Measurement : WithInterfaces<KeloPlugin, BitmapInterface> {
     using WithInterfaces::WithInterfaces;
     void getColor(AColor& out, const float uv[2], int) override {
-        out = AColor(Color(height * std::pow(std::cos(fraction(uv[0] * 8) * 1.5707963f), 30.0f)));
+        const float highlight = std::pow(std::cos(fraction(uv[0] * 8) * 1.5707963f), 30.0f);
+        out = AColor(Color(height * highlight * (followsAzimuth ? uv[1] : 1)));
     }
     void getFilteredColor(AColor& out, const float uv[2], const float[2], int) override {
         getColor(out, uv, 0);
@@ -29,6 +30,7 @@ struct Measurement : WithInterfaces<KeloPlugin, BitmapInterface> {
     }
     int width = 512;
     float height = 500;
+    bool followsAzimuth = false;
 };
 PluginType<Measurement> measurementType("Measurement", 9402, {BitmapInterface::ID});
 
@@ -398,6 +400,21 @@ TEST(Measured, BitmapsThatDoNotFitAreToldOfAndReflectNothing) {
         EXPECT_THAT(scene.progress.text, HasSubstr(c.message));
         EXPECT_EQ(scene.trace(above, down), red * 0.5f) << c.message;
     }
+}
+
+TEST(Measured, LooksAlikeOnBothSidesOfTheView) {
+    MaterialScene scene;
+    PointLight& light = scene.add<PointLight>(pointLight);
+    Measurement& data = scene.add<Measurement>(measurementType);
+    data.followsAzimuth = true;
+    Floor floor;
+    scene.show(floor, scene.stack({&scene.make("BRDFSampled", {{"brdf_bitmap", &data}})}));
+    scene.begin();
+    light.position = {1, 1, 2};
+    const float left = scene.trace({0.5f, 0, 1}, {-0.5f, 0, -1}).r;
+    light.position = {1, -1, 2};
+    EXPECT_GT(left, 0.01f);
+    EXPECT_NEAR(scene.trace({0.5f, 0, 1}, {-0.5f, 0, -1}).r / left, 1, 1e-3f);
 }
 
 TEST(Measured, ReflectsObjectsAloneOnAMatte) {

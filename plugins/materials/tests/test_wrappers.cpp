@@ -19,6 +19,7 @@ TEST(Orlith, SwitchesAndAlpha) {
     Floor floor;
     KeloPlugin& material =
         scene.stack({nullptr, &scene.make("BRDFLight", {{"color", red}})}, {{"alpha", 0.5f}});
+    KeloPlugin& veil = scene.stack({&scene.make("BRDFLight", {{"transparency", white}})}, {{"alpha", 0.5f}});
     scene.show(floor, material);
     scene.begin();
     EXPECT_EQ(scene.shade(above, down).color, red);
@@ -26,6 +27,9 @@ TEST(Orlith, SwitchesAndAlpha) {
     EXPECT_EQ(scene.shade(above, down, rayGI, 1).alpha, white);
     EXPECT_EQ(scene.shade(above, down, rayShadow, 1).transparency, black);
     EXPECT_TRUE(floor.material->blocksAllLight());
+    floor.material = queryInterface<MaterialInterface>(&veil);
+    EXPECT_EQ(scene.shade(above, down).alphaTransparency, Color(0.5f));
+    floor.material = queryInterface<MaterialInterface>(&material);
 
     scene.set(material, {"alpha_tex", AColor(0.1f, 0.2f, 0.3f, 0.5f)});
     scene.set(material, {"alpha_tex_mult", 2.0f});
@@ -149,8 +153,10 @@ TEST(Bump, MovesTheNormalAndThePointOfRays) {
             ctx.result.set({ctx.rayDir.x, float(ctx.rayOrigin.z), 0}, black, white, black);
         }
     };
-    const std::pair<ParamValues, Color> cases[] = {
-        {{{"map_type", 5}}, {0.8f, 0, 0}}, {{{"bump_shadows", 1}}, {0, 0.5f, 0}}, {{{"map_type", 9}}, black}};
+    const std::pair<ParamValues, Color> cases[] = {{{{"map_type", 5}}, {0.8f, 0, 0}},
+                                                   {{{"map_type", 3}}, {0.57735f, 0, 0}},
+                                                   {{{"bump_shadows", 1}}, {0, 0.5f, 0}},
+                                                   {{{"map_type", 9}}, black}};
     for (const auto& [params, seen] : cases) {
         MaterialScene scene;
         Floor floor;
@@ -160,6 +166,10 @@ TEST(Bump, MovesTheNormalAndThePointOfRays) {
                         {"bump_tex", &scene.add<Slope>(slopeType)},
                         {"bump_tex_mult_tex", 0.5f}});
         for (const ParamValue& param : params) scene.set(bump, param);
+        scene.setupFrame = [](KeloFrameData& f) { // the camera lies on its side
+            f.camToWorld.m = {{0, -1, 0}, {1, 0, 0}, {0, 0, 1}};
+            f.worldToCam = inverse(f.camToWorld);
+        };
         scene.show(floor, bump);
         scene.add(ceiling);
         scene.begin();
@@ -411,6 +421,18 @@ TEST(Wrapper, AlphaAndIndirectLight) {
     }
 }
 
+TEST(Wrapper, ReceivesAsMuchIndirectLightAsItIsTold) {
+    MaterialScene scene;
+    Floor floor;
+    scene.show(floor,
+               scene.make("MtlWrapper", {{"base_material", &scene.stack({&scene.make("BRDFDiffuse", {})})},
+                                         {"receive_gi", 0.25f}}));
+    scene.sequence.gi.on = 1;
+    scene.setEnvironment(white);
+    scene.begin();
+    expectNear(scene.trace(above, down), Color(0.25f), 1e-5f);
+}
+
 TEST(Wrapper, MatteCatchesReflections) {
     const Color sky(0, 0, 0.5f);
     const struct {
@@ -446,6 +468,31 @@ TEST(Wrapper, MatteCatchesReflections) {
         EXPECT_EQ(channels[channelBackground], channels[channelBackgroundColor]);
         expectNear(scene.shade(above, down, spawnMirror, 1).color, c.inMirror, 1e-6f);
     }
+}
+
+TEST(Wrapper, AProjectedMatteLooksInMirrorsAsFromTheCamera) {
+    struct : WithInterfaces<PluginBase, TextureInterface> {
+        AColor getTexColor(KeloContext& ctx) override { return AColor(Color(float(ctx.imageX))); }
+        void getTexColorBounds(AColor&, AColor&) override {}
+    } backdrop;
+    MaterialScene scene;
+    Floor floor;
+    scene.show(floor, scene.make("MtlWrapper", {{"base_material", &scene.glow(black)},
+                                                {"matte_surface", 1},
+                                                {"matte_for_secondary_rays", 2}}));
+    scene.setupFrame = [](KeloFrameData& f) {
+        f.camToWorld.offs = {0, 0, 5};
+        f.worldToCam = inverse(f.camToWorld);
+    };
+    scene.setup = [&](KeloSequenceData& s) {
+        auto* map = queryInterface<SequenceDataBgMap>(&s);
+        map->background.texture = map->reflection.texture = &backdrop;
+    };
+    scene.begin();
+    const TracePoint seen(1, 0, 0);
+    double x, y;
+    ASSERT_TRUE(scene.frame->project(&seen.x, x, y));
+    EXPECT_NEAR(scene.shade({1, 0, 1}, down, spawnMirror, 1).color.r, x, 1e-4);
 }
 
 TEST(Wrapper, MatteWithAReflectingLayerShowsObjectsInPlaceOfTheBackground) {
