@@ -5,6 +5,9 @@
 
 fail() { echo "error: $*" >&2; exit 1; }
 
+# What Ctrl-C stops has not failed.
+trap 'exit 130' INT
+
 # The comment at the top of the command, by a path that holds in any folder.
 command_file=$(readlink -f "$0")
 show_help() { sed -n '1d; /^#/!q; s/^# //p' "$command_file"; exit; }

@@ -224,8 +224,11 @@ ParamPtr JsonParamReader::read(const KeloParameterListDesc::ParamDecl& decl, con
     if (isOutputType(decl.type)) return nullptr;
     if (const JsonValue* keys = json.find("keys")) return readKeys(decl, *keys);
     if (ParamPtr list = readNamedList(decl.name, json)) return list;
-    const bool mayLackBrackets = decl.count == 0 && (decl.type != paramtype_list || json.find("channel"));
-    if (mayLackBrackets && !json.isArray() && json.kind != JsonValue::null) {
+    // frames and their intervals may look like a channel, but for the faces' corners
+    const bool isSingleChannel =
+        json.find("channel") || (isPlainChannel(json) && json.items[2].list.size() % 3 == 0);
+    const bool lacksBrackets = decl.type == paramtype_list ? isSingleChannel : !json.isArray();
+    if (decl.count == 0 && lacksBrackets && json.kind != JsonValue::null) {
         JsonValue list(JsonValue::array);
         list.items.push_back(json);
         return read(decl, list);

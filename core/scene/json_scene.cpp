@@ -168,7 +168,9 @@ ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
                                  : rapidjson::GetParseError_En(result.Code());
         return ErrorCode(source, 1, "%s, line %d, column %d: %s", path, line, column, reason);
     }
-    if (!handler.isScene) return ErrorCode(source, 1, "%s: no scene file of version %d", path, sceneVersion);
+    if (!handler.isScene)
+        return ErrorCode(source, 1, "%s: no scene file of version %d, which has \"kelo_scene\": %d", path,
+                         sceneVersion, sceneVersion);
     if (handler.hasWrongPlugins) return ErrorCode(source, 1, "%s: \"plugins\" is not a list: [...]", path);
     return {};
 }

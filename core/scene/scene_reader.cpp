@@ -141,6 +141,8 @@ void SceneReader::plugin(JsonValue&& json) {
     if (!type || type->kind != JsonValue::text) return warn(which + " has no \"type\" and is left out");
     Plugin* plugin = create(json, type->string.c_str(), name ? name->string.c_str() : "");
     if (!plugin || !params) return;
+    if (!params->list.empty() || params->items.size() != params->keys.size())
+        warn(describe(*plugin) + R"( has "params" that do not fit: write {"NAME": VALUE, ...})");
     for (ParamPtr& list : lists) give(plugin, std::move(list));
     for (size_t i = 0; i < params->keys.size(); i++) {
         const std::string& key = params->keys[i];
@@ -171,7 +173,8 @@ void SceneReader::give(const Value& value) {
         return give(value.plugin, std::move(param));
     }
     const bool needsWords = decl.type == paramtype_list && decl.description;
-    warnHere("has a value that does not fit: write " + describeForm(decl) +
+    const char* keys = value.json.find("keys") ? R"({"keys": [[TIME, VALUE], ...]}, and each VALUE as )" : "";
+    warnHere("has a value that does not fit: write " + (keys + describeForm(decl)) +
              (needsWords ? std::string(". ") + decl.description : ""));
 }
 
@@ -213,6 +216,10 @@ PluginBase* SceneReader::findTarget(const JsonValue& name) {
 
 PluginReference SceneReader::resolve(const JsonValue& json) {
     const JsonValue* output = json.find("output");
+    for (const std::string& key : json.keys)
+        if (key != "plugin" && key != "output")
+            warnHere("has \"" + key + "\" in a reference, which means nothing" +
+                     suggestName(key, {"output"}));
     PluginReference reference;
     reference.plugin = findTarget(*json.find("plugin"));
     if (reference.plugin && output && output->kind == JsonValue::text) {

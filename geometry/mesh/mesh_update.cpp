@@ -163,6 +163,10 @@ void DefMeshInfo::readVertices(double t, double passed) {
 
 void DefMeshInfo::readFaces(ProgressCallback* sink, double t) {
     faces = readTriples(params.faces, t);
+    const bool areNumbers = params.faces && params.faces->getType(0, t) == paramtype_int;
+    if (sink && areNumbers && params.faces->getCount(t) % 3)
+        sink->WarningMsg("The faces of mesh \"%s\" are not all triangles, which take 3 numbers each.\n",
+                         params.meshName);
     if (sink && hasBadIndex(faces, vertices.count()))
         sink->WarningMsg("Face vertex index out of range for mesh \"%s\".\n", params.meshName);
 }

@@ -157,23 +157,31 @@ private:
     std::vector<int> readFrames(const KeloSequenceData& sequence) {
         constexpr size_t most = 1 << 20;
         std::vector<int> frames;
+        bool allFit = true;
         KeloPluginParameter* given = paramList.getParam("frames");
         for (int i = 0, count = given ? std::abs(given->getCount(0)) : 0; i < count; i++) {
             if (given->getType(i, 0) != paramtype_list) {
                 frames.push_back(given->getInt(i, 0));
+                allFit &=
+                    given->getType(i, 0) != paramtype_string && given->getFloat(i, 0) == float(frames.back());
                 continue;
             }
             const ListHandle interval = given->openList(i);
+            const size_t before = frames.size();
             if (given->getCount(0) == 2) {
                 const int64_t first = given->getInt(0, 0), last = given->getInt(1, 0);
                 for (int64_t f = first; f <= last && frames.size() <= most; f++) frames.push_back(int(f));
             }
             given->closeList(interval);
+            allFit &= frames.size() > before;
             if (frames.size() > most) {
                 report(*this, sequence, "Too many frames.");
                 return std::vector<int>();
             }
         }
+        if (!allFit && sequence.progress)
+            sequence.progress->WarningMsg(
+                "\"frames\" takes whole numbers and intervals as [FIRST, LAST]: some of it does not fit\n");
         return frames;
     }
 

@@ -158,6 +158,10 @@ TEST_F(SceneFiles, ListsTakeTheirShortForms) {
     EXPECT_EQ(inList(2, [&] { return lists->getObject(0, 0); }), a);
     EXPECT_EQ(inList(3, [&] { return lists->getFloat(0, 0); }), 0.5f);
 
+    manager->deleteAll();
+    EXPECT_EQ(textOf(readParams(R"("channels": [3, [0,0,0, 1,1,0], [0,1,1]])")), "");
+    EXPECT_EQ(param(find(*manager, "a"), "channels")->getCount(0), 1);
+
     EXPECT_EQ(textOf(read("\xEF\xBB\xBF{\"kelo_scene\":1,\"plugins\":[]}")), "");
 }
 
@@ -178,6 +182,12 @@ TEST_F(SceneFiles, SlipsAreToldWithTheirPlaceAndWhatWouldFit) {
         {start + node + R"("vertices":[1,2]}}]})", "write [x, y, z, x, y, z, ...]"},
         {start + node + R"("subdivs":2.5}}]})", R"("subdivs" of Node "a" takes whole numbers)"},
         {start + node + R"("faces":[0,1.5]}}]})", R"("faces" of Node "a" takes whole numbers)"},
+        {start + node + R"("mult":{"keys":[0,1]}}}]})",
+         R"(write {"keys": [[TIME, VALUE], ...]}, and each VALUE as)"},
+        {start + R"({"type":"Node","name":"a","params":[{"mult":1}]}]})",
+         R"(Node "a" has "params" that do not fit)"},
+        {start + node + R"("map":{"plugin":"a","Outptu":"b"}}}]})",
+         R"("map" of Node "a" has "Outptu" in a reference, which means nothing; did you mean "output"?)"},
         {start + node + R"("part":{"plugin":"b"}}}]})",
          R"("part" of Node "a" refers to "b", which is not in the scene)"},
         {start + node + R"("part":{"plugin":"a"}}},{"type":"Node","name":"a"}]})",

@@ -68,7 +68,7 @@ TEST(StaticMesh, FindsThePlaceOfATexturePoint) {
 
 TEST(StaticMesh, ReportsWhatIsWrongAndShowsTheRest) {
     MeshScene scene(R"({"type": "GeomStaticMesh", "name": "bad", "params": {
-        "vertices": [0,0,0, 1,0,0, 0,1,0], "faces": [0,1,2, 0,1,9], "normals": [0,0,1], "faceNormals": [0,0,0],
+        "vertices": [0,0,0, 1,0,0, 0,1,0], "faces": [0,1,2, 0,1,9, 2], "normals": [0,0,1], "faceNormals": [0,0,0],
         "map_channels": [{"channel": 1, "vertices": [0,0,0, 1,0,0, 0,1,0], "faces": [0,1,3]}],
         "edge_visibility": [], "face_mtlIDs": [4]}},)" +
                     node("bad", R"("visible": true)"));
@@ -77,7 +77,8 @@ TEST(StaticMesh, ReportsWhatIsWrongAndShowsTheRest) {
     std::istringstream lines(scene.progress.text);
     for (std::string line; std::getline(lines, line);)
         if (const size_t at = line.find("mesh \"bad\""); at != line.npos) messages.push_back(line);
-    const char* expected[] = {"Face vertex index out of range for mesh \"bad\".",
+    const char* expected[] = {"The faces of mesh \"bad\" are not all triangles",
+                              "Face vertex index out of range for mesh \"bad\".",
                               "Face normals count (1) doesn't match face count (2) for mesh \"bad\"",
                               "Texture face count (1) doesn't match face count (2) for mesh \"bad\"",
                               "Face texture vertex index out of range for mesh \"bad\".",

@@ -147,11 +147,14 @@ TEST(Settings, OutputNamesFilesAndFrames) {
     struct Case {
         std::string frames;
         std::vector<int> expected;
+        bool allFit = true;
     } cases[] = {
         {R"([1, {"ints": [5, 7]}, 10])", {1, 5, 6, 7, 10}},
-        {R"([1, {"ints": [5, 3]}, 10])", {1, 10}},
-        {R"([{"ints": [1]}, {"ints": [1, 2, 3]}, 4])", {4}}, // no intervals
-        {R"([{"ints": [0, 2147483647]}])", {}},              // the render's own
+        {R"([1, {"ints": [5, 3]}, 10])", {1, 10}, false},
+        {R"([{"ints": [1]}, {"ints": [1, 2, 3]}, 4])", {4}, false}, // no intervals
+        {R"([2, 2.5])", {2, 2}, false},
+        {R"(["3-5"])", {0}, false},
+        {R"([{"ints": [0, 2147483647]}])", {}}, // the render's own
         {"[]", {}},
     };
     setenv("KELO_TEST_FOLDER", "/a/folder/with/a/long/name", 1);
@@ -163,6 +166,8 @@ TEST(Settings, OutputNamesFilesAndFrames) {
         EXPECT_STREQ(output.dirName, "/a/folder/with/a/long/name/r");
         EXPECT_EQ(std::vector(output.frames, output.frames + (output.frames ? output.numFrames : 0)),
                   c.expected)
+            << c.frames;
+        EXPECT_EQ(render.progress.text.find("\"frames\" takes whole numbers") == std::string::npos, c.allFit)
             << c.frames;
     }
 }
