@@ -512,6 +512,24 @@ TEST(Wrapper, MatteWithAReflectingLayerShowsObjectsInPlaceOfTheBackground) {
     }
 }
 
+// Dim rays are ended by chance, but not those that look for what hides the background.
+TEST(Wrapper, MatteShowsAllOfAnOpenSkyInADarkMirror) {
+    MaterialScene scene;
+    Floor floor;
+    MaterialSurface mirror({4, -1, 1}, {0, 2, 0}, {2, 0, 0});
+    KeloPlugin& coat =
+        scene.make("BRDFReflection", {{"transparency", Color(0.25f)}, {"reflectionGlossiness", 0.99f}});
+    scene.show(floor, scene.make("MtlWrapper",
+                                 {{"base_material", &scene.stack({&coat, &scene.make("BRDFDiffuse", {})})},
+                                  {"matte_surface", 1},
+                                  {"matte_for_secondary_rays", 1}}));
+    scene.show(mirror, scene.stack({&scene.make("BRDFReflection", {{"transparency", Color(0.1f)}}),
+                                    &scene.make("BRDFLight", {{"color", black}})}));
+    scene.setEnvironment(blue);
+    scene.begin();
+    expectNear(scene.trace({6, 0, 0.5f}, {-1, 0, 0.5f}, 256), blue * 0.1f, 1e-4f);
+}
+
 TEST(Wrapper, MattesCastNoShadowsOnEachOther) {
     for (int hides : {0, 1}) {
         MaterialScene scene;
