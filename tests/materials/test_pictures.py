@@ -173,17 +173,19 @@ class Pictures(unittest.TestCase):
         self.assertEqual(covered(displace_on=True, displace_water_level=2), 0)
 
     def test_toon_lines(self):
-        def row(shape, distortion=None, **params):
+        def row(shape, distortion=None, matte=False, **params):
             """The red of a row through the middle, from the middle to the right."""
             def scene(s):
                 from_above(s)
                 s["/sky"]["bg_color"] = [0.5] * 3
                 if distortion:
                     params["distortTex"] = distortion(s)
-                s.ball(s.new("MtlToon", base_mtl=glow(s), **{"lineWidth": 2.83, **params}), shape, transform=place())
+                base = s.new("MtlWrapper", base_material=glow(s), matte_surface=matte)
+                s.ball(s.new("MtlToon", base_mtl=base, **{"lineWidth": 2.83, **params}), shape, transform=place())
             return [round(pixel[0], 2) for pixel in render(scene, 2, False)[HEIGHT // 2][WIDTH // 2:][:10]]
         square = quad((-1, -1, 0), (2, 0, 0), (0, 2, 0))
         self.assertEqual(row(square), [1] * 6 + [0] * 2 + [0.5] * 2)
+        self.assertEqual(row(square, matte=True), [0.5] * 6 + [0] * 2 + [0.5] * 2)
         self.assertEqual(row(square, doSilhouetteMult=True), [1] * 5 + [0] * 3 + [0.5] * 2)
         self.assertEqual(row(square, lineColor=[0.25, 0, 0], distort=1), [1] * 5 + [0.25] * 3 + [0.5] * 2)
         self.assertEqual(row(square, opacity=0.5)[5:8], [1, 0.75, 0.75])  # half of the surface, half of the sky

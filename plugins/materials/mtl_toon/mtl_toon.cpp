@@ -78,7 +78,12 @@ public:
         if (compensates) ink = compensateExposure(ctx, ink);
         ctx.result.transparency = Color(1 - cover);
         ctx.result.color = mix(ctx.result.color, ink, cover);
-        if (ctx.result.fragment) ctx.result.fragment->setValue(channelAtmosphere, &ctx.result.color);
+        Fragment* const fragment = ctx.result.fragment;
+        if (!fragment) return;
+        fragment->setValue(channelAtmosphere, &ctx.result.color);
+        // Mattes keep the background apart from the colour.
+        if (auto* background = static_cast<Color*>(fragment->getValuePtr(channelBackgroundColor)))
+            *background *= 1 - cover;
     }
 
 private:
