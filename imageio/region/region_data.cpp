@@ -11,6 +11,7 @@ using namespace KUtils;
 
 void KLRegionData::Channel::setName(const char* text) {
     size_t length = text ? strnlen(text, sizeof name - 1) : 0;
+    while (length && (text[length] & 0xC0) == 0x80) length--; // UTF-8 letters stay whole
     std::memcpy(name, text ? text : "", length);
     name[length] = 0;
 }

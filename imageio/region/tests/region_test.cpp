@@ -359,6 +359,8 @@ TEST_F(RegionTest, ChannelAddedLaterGetsPixels) {
     EXPECT_EQ(region.findChannelByAlias(channelUser), 2);
     EXPECT_EQ(region.findChannelByName("rgb COLOR"), 0);
     EXPECT_EQ(region.findChannelByAlias(channelZDepth), -1);
+    region.setChannelInfo(2, channelTypeFloat, channelUser, (std::string(62, 'x') + "\xC3\x84").c_str());
+    EXPECT_EQ(region.getChannel(2)->name, std::string(62, 'x')) << "no half letter";
 }
 
 } // namespace
