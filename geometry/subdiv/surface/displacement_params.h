@@ -42,7 +42,6 @@ struct DisplacementParams {
 
     bool hasTexture() const { return colorTexture || floatTexture; }
     bool displaces() const { return hasTexture() || shift != 0; }
-    bool closesSeams() const { return keepContinuity && displaces(); }
     bool displacesByVectors() const { return colorTexture && vectorMode != scalarMode; }
 
     void resolve(const KeloParams::DefaultDisplacementParams& globals);

@@ -56,13 +56,13 @@ public:
     SmoothedFaces(const Surface& surface, const SmoothingParams& smoothing)
         : surface(surface),
           segment(surface.segment),
-          control(segment.toTriMesh(surface.params.closesSeams())) {
+          control(segment.toTriMesh(surface.params.keepContinuity)) {
         control.classic = smoothing.classic && !control.hasTriangles();
         control.computeEdgeLevels([this](int a, int b) {
             return this->surface.displacer.getEdgeSegmentCount(Vector(segment.getVertex(0, a)),
                                                                Vector(segment.getVertex(0, b)));
         });
-        if (surface.params.closesSeams()) rims.emplace(segment);
+        if (surface.params.keepContinuity) rims.emplace(segment);
 
         MeshInfo& mesh = segment.mesh();
         const MapBorders meshBorders = mesh.getSmoothUVBorders() ? MapBorders::internal : MapBorders::all;
@@ -325,7 +325,7 @@ void SmoothedSurface::warnAbout(const ControlMesh& control) const {
     if (control.duplicateCount)
         progress->WarningMsg("Some faces of %s were removed because they were duplicates of other faces.",
                              name);
-    const bool welded = params.closesSeams(); // which takes the area of some faces around a pole
+    const bool welded = params.keepContinuity; // which takes the area of some faces around a pole
     if (control.degenerateCount && !welded)
         progress->WarningMsg("Some faces of %s were removed because they had zero area.", name);
     if (smoothing.classic && control.hasTriangles())

@@ -387,6 +387,7 @@ TEST(Closedness, NoRayLeavesASolid) {
         {mixed, smoothed, inPixels + rough, 100000},
         {withVerticesForEachFace(cube()), smoothed, inPixels + rough, 100000},
         {withVerticesForEachFace(cube()), displaced, inPixels + rough, 100000},
+        {withVerticesForEachFace(cube()), smoothed, R"("edge_length": 0.2, "keep_continuity": 1)", 100000},
         {cube(), smoothed, inPixels + rough + R"(, "preserve_map_borders": 0, "vector_displacement": 1)",
          100000},
         {cube(), displaced, inPixels + rough + R"(, "vector_displacement": 1)", 100000},
