@@ -70,6 +70,7 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
     params.uvwGen = getUVWGen(params.anisotropyUVWGen);
     setUpFog(renderer);
 
+    if (params.dispersion == 0) params.dispersionOn = 0;
     params.constantIor = 1.6f;
     if (params.fresnelIorLock) params.fresnelIor = params.refractIor;
     if (!isOpaque(renderer)) {

@@ -24,7 +24,7 @@ void MyGlossyGlassBRDF::init(KeloContext& ctx, const GlassSettings& frame, const
     ownIor = point.ior;
     iorVaries = point.iorVaries;
     exponent = getGlassExponent(point.glossiness);
-    disperses = frame.dispersionOn && frame.abbe >= 0;
+    disperses = frame.dispersionOn && frame.abbe > 0;
     numSamples = frame.subdivs * frame.subdivs;
     bends = ctx.depth < getMaxDepth(*ctx.renderer->getSequenceData(), frame.traceDepth);
     shadowMode = frame.affectShadows && ctx.isShadowRay();

@@ -16,7 +16,7 @@ struct GlassSettings {
     Color reflectExitColor, refractExitColor;
     int subdivs;
     bool dispersionOn;
-    float abbe; // below 0: no dispersion after all
+    float abbe; // 0 or less: no dispersion after all
 
     LayerMap map;
 };

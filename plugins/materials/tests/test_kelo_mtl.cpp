@@ -213,12 +213,14 @@ TEST(KeloMtl, WaxScattersLightAheadOrBackAsItIsTold) {
 }
 
 TEST(KeloMtl, SteepRaysStayInsideGlass) {
-    for (int dispersion : {0, 1}) {
+    for (const auto& [disperses, abbe] : {std::pair(0, 50.0f), {1, 50.0f}, {1, 0.0f}}) {
         MaterialScene scene;
         Floor surface;
-        surface.material = scene.makeMaterial(
-            "BRDFKeloMtl",
-            {{"diffuse", black}, {"refract", white}, {"refract_ior", 1.5f}, {"dispersion_on", dispersion}});
+        surface.material = scene.makeMaterial("BRDFKeloMtl", {{"diffuse", black},
+                                                              {"refract", white},
+                                                              {"refract_ior", 1.5f},
+                                                              {"dispersion_on", disperses},
+                                                              {"dispersion", abbe}});
         Glow below({-50, -50, -3}, {100, 0, 0}, {0, 100, 0});
         scene.add(surface);
         scene.add(below);
