@@ -72,11 +72,12 @@ bool takesFirstBounce(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx.
 
 // Most of a picture's noise is that of the first bounce. A second ray takes away more of it than a second
 // sample of the pixel, and costs less (bench/efficiency.py). Dark surfaces get it too: where single samples
-// are colour mapped, a change in their noise would show as an edge.
+// are colour mapped, a change in their noise would show as an edge. The nearest power of two is taken: only
+// such numbers of directions are spread evenly.
 int countDiffuseRays(const KeloContext& ctx) {
     if (ctx.giDepth > 0 || ctx.takesOneSample()) return 1;
-    const int subdivs = sequenceOf(ctx)->dmcGI.subdivs;
-    return std::max(subdivs * subdivs, ctx.isCameraHit() ? 2 : 1);
+    const int subdivs = std::clamp(sequenceOf(ctx)->dmcGI.subdivs, 1, 1024);
+    return std::max(1 << std::lround(2 * std::log2(float(subdivs))), ctx.isCameraHit() ? 2 : 1);
 }
 
 // What the settings and the surface make of the light that diffuse rays bring.

@@ -485,7 +485,7 @@ TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
     } cases[] = {
         {"dark floor", 2, 0.1f, 1},
         {"bright floor", 2, 0.8f, 1},
-        {"bright floor with subdivs", 9, 0.8f, 3},
+        {"bright floor with subdivs", 8, 0.8f, 3},
         {"far light", 1, 1, 0, [](Stage& s) { s.rectangle(20); }},
         {"near light", 4, 1, 0, [](Stage& s) { s.rectangle(); }},
         {"near light, samples mapped one by one", 1, 1, 0, [](Stage& s) { s.rectangle(); }, true},
