@@ -76,11 +76,11 @@ struct Picture {
 class EngineRender : public SceneRenderWith<EditedRenderer>, public RTEngineCallback {
 public:
     explicit EngineRender(const std::string& instances, const std::string& engineParams = "")
-        : SceneRenderWith({"RTEngine", "Settings", "RenderView", "GeomStaticMesh", "GeomMeshFile",
-                           "OrlithNode", "BRDFDiffuse", "BRDFKeloMtl", "MtlSingleBRDF", "MtlMulti",
-                           "TexChecker", "LightOmni", "LightRectangle", "LightDome"},
-                          instances + R"({"type": "RTEngine", "name": "engine", "params": {)" + engineParams +
-                              "}}"),
+        : SceneRenderWith(
+              {"RTEngine", "Settings", "RenderView", "GeomStaticMesh", "GeomMeshFile",
+               "GeomStaticDisplacedMesh", "OrlithNode", "BRDFDiffuse", "BRDFKeloMtl", "MtlSingleBRDF",
+               "MtlOrlith", "MtlMulti", "TexChecker", "LightOmni", "LightRectangle", "LightDome"},
+              instances + R"({"type": "RTEngine", "name": "engine", "params": {)" + engineParams + "}}"),
           engine(*queryInterface<RTEngineInterface>(find("engine"))) {
         renderer.scene = &scene;
         edits.configure(plugins.get(), nullptr, &renderer.queue);

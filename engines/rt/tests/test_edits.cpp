@@ -228,6 +228,25 @@ TEST(Edits, AServerBuildsItsSceneFromThemAndTrustsNone) {
     EXPECT_EQ(scene.apply({end}, 1), "ERROR");
 }
 
+TEST(Edits, DisplaceAnObjectAnew) {
+    EngineRender render(
+        underSky("[1, 1, 1]") + square("wall", 0, -6, 1, "[1, 1, 1]") +
+        instance("MtlOrlith", "swelling", R"("displace_on": true, "brdfs": [{"plugin": "wall/brdf"}])"));
+    render.set<DefPluginParam>(render.find("wall"), "material", render.find("swelling"));
+    render.engine.setSampleLimit(4);
+    render.start();
+    const auto countCovered = [](const Picture& picture) {
+        return std::ranges::count_if(picture.pixels, [](const AColor& pixel) { return pixel.alpha > 0.5f; });
+    };
+    const auto before = countCovered(render.waitForLimit());
+    render.set<DefFloatParam>(render.find("swelling"), "displace_shift", 3.0f); // half way to the camera
+    render.commitAndWait();
+    const auto after = countCovered(render.waitForLimit());
+    render.stop();
+    EXPECT_GT(before, 0);
+    EXPECT_GE(after, 3 * before);
+}
+
 TEST(Edits, AThousandLeaveThePictureOfAFreshStartAndNoMemoryBehind) {
     constexpr int samples = 256;
     testing::internal::CaptureStdout();
