@@ -35,6 +35,7 @@ QtGuiHandler& getHandler() {
 }
 
 // A script without an event loop takes up the calls between two of its steps, or while it waits for a lock.
+// Python looks for them when its thread gets the interpreter's lock back.
 void interruptScript() {
     if (!InterpreterLock::isPossible()) return;
     const auto handleCalls = [](void*) {
@@ -42,6 +43,7 @@ void interruptScript() {
         return 0;
     };
     Py_AddPendingCall(handleCalls, nullptr);
+    { InterpreterLock lock; }
     scriptThread.interrupt();
 }
 

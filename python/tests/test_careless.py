@@ -364,16 +364,22 @@ class CarelessTest(unittest.TestCase):
         while not finished.is_set():
             self.assertLess(time.time(), end)
 
-    def test_a_second_thread_may_make_windows_while_the_first_waits_for_it(self):
+    def test_a_second_thread_may_make_windows_while_the_first_waits_or_computes(self):
         def make():
             self.renderer.setup_progress_window(None)
             self.renderer.show_kfb(True)
             self.renderer.show_kfb(False)
 
-        thread = threading.Thread(target=make, daemon=True)
-        thread.start()
-        thread.join(30)
-        self.assertFalse(thread.is_alive())
+        def compute(seconds):
+            end = time.time() + seconds
+            while thread.is_alive() and time.time() < end:
+                pass
+
+        for meanwhile in [lambda seconds: thread.join(seconds), compute]:
+            thread = threading.Thread(target=make, daemon=True)
+            thread.start()
+            meanwhile(30)
+            self.assertFalse(thread.is_alive())
         self.assertIsNotNone(self.renderer.progress_handle())
         self.renderer.cleanup_progress_window()
 
