@@ -1,3 +1,4 @@
+#include "platform/debug.h"
 #include "platform/environment.h"
 #include "platform/events.h"
 #include "platform/file.h"
@@ -45,6 +46,18 @@ TEST(Files, ManyCanBeOpen) {
     std::vector<platform::File> files(50);
     for (platform::File& file : files)
         EXPECT_EQ(file.open("/dev/null", true, false, platform::File::existing), 0);
+}
+
+TEST(Files, TracesKeepNoFileOpen) {
+    const std::string trace = TempDir() + "trace" + std::to_string(getpid());
+    setEnvironment("KELO_TRACE", trace.c_str());
+    for (const char* line : {"one\n", "two\n"}) {
+        fs::remove(trace);
+        debugOutput(line);
+        std::ifstream file(trace);
+        EXPECT_EQ(std::string(std::istreambuf_iterator(file), {}), line);
+    }
+    fs::remove(trace);
 }
 
 TEST(Files, PathsTakeBothSeparators) {
