@@ -435,8 +435,8 @@ TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
     } cases[] = {
         {"matt"},
         {"shining", [](TestLight& t) { t.set("self_illumination", Color(0.1f)); }},
-        {"glossy", [](TestLight& t) { t.set("reflect", Color(0.4f)).set("reflect_glossiness", 0.6f); }},
-        {"mirror under a matt coat", [](TestLight& t) { t.set("reflect", Color(0.3f)); }},
+        {"glossy", [](TestLight& t) { t.set("reflect", Color(0.5f)).set("reflect_glossiness", 0.6f); }},
+        {"mirror under a matt coat", [](TestLight& t) { t.set("reflect", Color(0.4f)); }},
         {"behind glass", [](TestLight&) {},
          [](Stage& s) {
              s.rectangle(2);
@@ -470,7 +470,7 @@ TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
             brightness[asksForShade] = stage.lookDown(4096);
         }
         EXPECT_GT(brightness[0], 0.05f) << c.what;
-        EXPECT_NEAR(brightness[0] / brightness[1], 1, 0.03f) << c.what;
+        EXPECT_NEAR(brightness[0] / brightness[1], 1, 0.01f) << c.what;
     }
 }
 
