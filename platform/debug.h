@@ -2,8 +2,8 @@
 
 namespace platform {
 
-// Where trace lines go: to the file that KELO_TRACE names, which may be /dev/stderr, else nowhere,
-// unless somebody listens. Null brings that back.
+// debugOutput writes a trace line to the file that KELO_TRACE names (/dev/stderr is one), or nowhere without
+// it. setDebugOutput sends the lines to a function instead; null undoes that.
 using DebugOutput = void (*)(const char* line);
 void setDebugOutput(DebugOutput);
 void debugOutput(const char* line);

@@ -12,7 +12,8 @@ std::optional<std::string> getEnvironment(const char* name) {
     return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
-// Every list that was made leads to the one before, so that leak checkers know them.
+// Each list of variables that setEnvironment makes points to the one before: leak checkers then see them as
+// in use.
 static std::atomic<char**> newestList = nullptr;
 
 // setenv moves and frees the list of variables while other threads, and other libraries without our locks,

@@ -2,8 +2,8 @@
 
 namespace platform {
 
-// One round of a thread that waits for another: handles what came in for the calling thread, then yields for
-// 1 ms. A window library puts its own event handling in; null takes it out again.
+// Threads that wait for another call pumpEvents in a loop: it handles the events that came in for them, then
+// yields for 1 ms. A window library installs its own event handling here; null removes it.
 using EventPump = void (*)();
 void setEventPump(EventPump);
 void pumpEvents();

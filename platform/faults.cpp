@@ -42,7 +42,7 @@ void onFault(int signal, siginfo_t* info, void* context) {
     }
 }
 
-// From the first translator until this library goes.
+// Installed with the first translator, removed with this library.
 struct Handlers {
     Handlers() {
         void* frame;

@@ -4,17 +4,17 @@
 
 namespace platform {
 
-// As crash reports have always numbered them.
+// These numbers are those of the crash reports.
 enum FaultCode : unsigned {
     accessViolation = 0xC0000005,
     illegalInstruction = 0xC000001D,
     arithmeticFault = 0xC0000094,
 };
 
-// Runs in place of the instruction that failed, and leaves by throwing.
+// A translator runs in place of the instruction that failed, and leaves by throwing.
 using FaultTranslator = void (*)(unsigned code, const void* address);
-// For the calling thread; null: none. Gives the one before. The faults of all other threads go to whoever had
-// them before.
+// Installs a translator for the calling thread (null: none) and returns the one before. Faults of other
+// threads go to the handlers that were there before this library.
 FaultTranslator setFaultTranslator(FaultTranslator);
 
 // The text and the calling thread's stack, into a new file that only the user can read. Whatever stood under

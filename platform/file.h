@@ -49,7 +49,8 @@ public:
 
 private:
     char* start = nullptr;
-    uint64_t before = 0, length = 0; // a view starts on a page: so many bytes stand before the wanted ones
+    // A view starts on a page: `before` bytes lie between its start and the part that was asked for.
+    uint64_t before = 0, length = 0;
 };
 
 } // namespace platform

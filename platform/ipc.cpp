@@ -17,7 +17,8 @@ namespace platform {
 
 namespace {
 
-// Locks on two bytes say who is there. The system takes them back from a process that crashes.
+// SharedFile locks two bytes of its file: `gate` while it makes or removes the object, `users` while it is
+// open. The system frees the locks of a process that crashes.
 enum : off_t { gate = 0, users = 1 };
 
 bool lock(int file, off_t byte, short type, bool wait) {
@@ -105,7 +106,7 @@ namespace {
 
 SharedCounter* counterOf(const SharedFile& file) { return static_cast<SharedCounter*>(file.data()); }
 
-// An event does not open under the name of a semaphore, nor either under that of shared memory.
+// Semaphores, events and shared memory have one set of names: opening a name as another kind fails.
 void openCounter(SharedFile& file, const char* name, bool global, SharedCounter start) {
     file.open(name, sizeof start, global, &start, sizeof start);
     const SharedCounter* counter = counterOf(file);
@@ -115,7 +116,8 @@ void openCounter(SharedFile& file, const char* name, bool global, SharedCounter 
         file.close();
 }
 
-// A counter of 0 has nothing to take. No lock is held at any time, so a peer that crashes leaves none behind.
+// Waits until the counter is above 0 and takes 1. No lock is held while it waits, so a process that crashes
+// blocks nobody.
 bool take(SharedCounter* counter, int timeoutMs) {
     using namespace std::chrono;
     if (!counter) return false;

@@ -44,10 +44,10 @@ struct SharedCounter {
 
 } // namespace platform
 
-// One process at a time between wait and release, or as many as were released before.
+// Lets one process at a time into the code between wait and release; each further release lets in one more.
 class IPCSemaphore {
 public:
-    void create(const char* name, bool global); // at 1, at most 255
+    void create(const char* name, bool global); // starts at 1 and counts to 255
     bool wait(int timeoutMs);
     bool release();
     bool close() { return file.close(); }
@@ -58,7 +58,8 @@ private:
 
 class IPCEvent {
 public:
-    // Without manualReset an event lets one waiter through. An event that exists keeps its own way.
+    // An event without manualReset lets one waiter through each time that it is set. If an event of that name
+    // exists, it keeps its own kind.
     void create(const char* name, bool manualReset, bool global);
     bool wait(int timeoutMs);
     bool set();

@@ -18,7 +18,7 @@ std::string_view folderOf(std::string_view path) { return path.substr(0, path.fi
 
 std::string_view fileNameOf(std::string_view path) { return path.substr(path.find_last_of("/\\") + 1); }
 
-// Only where it goes up does the way lead through the links that are really there.
+// Symbolic links matter only in a path with "..": there it is resolved through the links that exist.
 std::string fullPath(std::string_view path) {
     std::error_code error;
     fs::path full = fs::absolute(nativePath(path), error);

@@ -11,12 +11,13 @@ int processID();
 int parentProcessID();
 bool isProcessRunning(const std::string& program); // by its file name
 
-// For a server that tidies up when it is told to end (SIGTERM, SIGINT). Hold them before any thread starts.
+// A server that tidies up before it ends calls holdEndSignals before its first thread starts, then
+// waitForEndSignal (for SIGTERM or SIGINT).
 void holdEndSignals();
 void waitForEndSignal(std::optional<int> parent); // or until that process has ended
-void discardOutput();                             // and let go of whoever reads it
+void discardOutput(); // closes standard output and error, so that whoever reads them sees their end
 
-// A program that this process starts. Its end is noticed by asking; nothing ends it but terminate.
+// A program that this process starts. isRunning asks the system; only terminate ends it.
 class Process {
 public:
     bool start(const std::string& program, const std::string& folder,

@@ -39,7 +39,7 @@ void setUp(int handle) {
     setOption(handle, IPPROTO_TCP, TCP_USER_TIMEOUT, 30000);
 }
 
-// Or for the end of the connection. False: the time is over.
+// Waits for input or for the end of the connection. False: neither came in time.
 bool waitForInput(int handle, Socket::Clock::time_point end) {
     while (true) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Socket::Clock::now()).count();
@@ -136,7 +136,8 @@ int Listener::getPort() const {
     return ntohs(address.sin6_port); // at the same place in both kinds of address
 }
 
-// Callers that are gone again and a moment without free files end nothing: only a closed listener does.
+// Only a closed listener ends accept: callers that have gone again and a moment without free file handles do
+// not.
 Socket Listener::accept() {
     while (true) {
         const int handle = ::accept4(socket.handle, nullptr, nullptr, SOCK_CLOEXEC);

@@ -24,9 +24,9 @@ public:
     static Socket connect(const std::string& host, int port, std::string& error);
 
     explicit operator bool() const { return handle >= 0; }
-    // All bytes, or false.
+    // False unless all bytes were sent.
     bool send(const void* data, size_t size);
-    // Also false when nothing has come for the longest silence, or not all by the deadline.
+    // False when not all bytes came by the deadline, or none for the longest silence.
     using Clock = std::chrono::steady_clock;
     bool receive(void* data, size_t size, Clock::duration longestSilence = std::chrono::hours(24),
                  Clock::time_point deadline = Clock::time_point::max());
@@ -39,7 +39,7 @@ private:
 
 class Listener {
 public:
-    // Port 0: any free one. False with the system's text.
+    // Port 0 takes any free one. False: the port is taken, or the system refuses, as the error text says.
     bool open(int port, std::string& error);
     int getPort() const;
     Socket accept(); // empty after close

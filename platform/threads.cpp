@@ -43,7 +43,8 @@ void Thread::detach() { pthread_detach(handle); }
 
 Interruptible::Interruptible() : id(gettid()) {}
 
-// The signal for urgent data of sockets: hardly anybody uses it, and without a handler it does nothing.
+// SIGURG tells of urgent data on sockets. Hardly any program uses it, and without a handler it does nothing,
+// so it can wake a thread from its system call.
 void Interruptible::interrupt() const {
     static constexpr auto ignore = +[](int) {};
     struct sigaction action = {};
@@ -63,7 +64,8 @@ void setThreadName(const char* name) {
     pthread_setname_np(pthread_self(), cut);
 }
 
-// A raised nice value cannot be lowered again without rights; the batch class can be left.
+// Low priority is the batch class: any process may leave that again, but not lower a nice value that it has
+// raised.
 void setLowThreadPriority(bool low) {
     sched_param parameter = {};
     pthread_setschedparam(pthread_self(), low ? SCHED_BATCH : SCHED_OTHER, &parameter);

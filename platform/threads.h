@@ -18,7 +18,8 @@ private:
     pthread_t handle = {};
 };
 
-// The thread that makes it. Others may end the system call in which it waits, as a signal does.
+// Names the thread that makes it, so that others can end the system call in which that thread waits, as a
+// signal does.
 class Interruptible {
 public:
     Interruptible();
@@ -28,7 +29,7 @@ private:
     const int id;
 };
 
-// Both are for the calling thread. Debuggers and top show the first 15 characters of the name.
+// Both set up the calling thread. Debuggers and top show the first 15 characters of a name.
 void setThreadName(const char* name);
 void setLowThreadPriority(bool low);
 

@@ -36,7 +36,7 @@ public:
 
     explicit QuickArchive(int initialPages = 1);
     QuickArchive(const char* data, unsigned length);
-    // Copies share the pages that are there, but not those that come.
+    // A copy shares the pages that exist now; later pages belong to one of the two.
     QuickArchive(const QuickArchive&) = default;
     QuickArchive& operator=(const QuickArchive&) = default;
     virtual ~QuickArchive() = default;
@@ -80,8 +80,8 @@ public:
     void writeBytes(const void* data, size_t length);
     void writeSizedBlock(const void* data, size_t length); // its length first
 
-    // The cursor moves on by the stored size, also behind the end. What is not there leaves the bytes of
-    // plain numbers as they were, so preset them; it is zero in everything else.
+    // The read functions move on by the stored size, also behind the end. There, plain numbers keep the value
+    // that they had, so preset them; all else becomes zero.
     template<class T>
     requires(sizeof(T) == 1) bool readByte(T& value) {
         unsigned char byte;
@@ -118,7 +118,7 @@ public:
     bool loadFromFile(const std::string& name); // a file that does not open changes nothing
     bool loadFromFile(const std::wstring& name);
 
-    // For objects that carry copies of those they refer to: across them while they are written.
+    // Objects that carry copies of those they refer to use this walk while they are written.
     ReferenceWalk references;
 
 private:

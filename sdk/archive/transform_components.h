@@ -1,6 +1,6 @@
 #pragma once
 
-// A texture's placement as its editor shows it.
+// How a texture is placed, in the terms of its editor: rotation, scale, offset and mirroring.
 
 #include "sdk/archive/quick_archive.h"
 

@@ -12,7 +12,7 @@ enum FileShare : unsigned {
     shareNone = 0,
     shareRead = 1,
     shareWrite = 2
-}; // told to no one: files are shared here
+}; // The system is told of no sharing mode: files are always shared here.
 enum FileOpenMode : int { openExisting = 0, openOrCreate = 2, openTruncated = 3 };
 
 class PFileStream : public PStream {
@@ -56,7 +56,7 @@ public:
     int read(void* buffer, unsigned length, unsigned& count) override;
     int seek(int64_t position) override; // before the end
     int seekCur(int64_t delta) override;
-    int seekEnd(int64_t offset) override; // so many bytes before the end
+    int seekEnd(int64_t offset) override; // offset bytes before the end
     int64_t getSize() override;
     int truncate() override { return -1; }
     int64_t tell() override;

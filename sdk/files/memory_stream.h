@@ -23,7 +23,7 @@ public:
     int read(void* data, unsigned length, unsigned& count) override;
     int seek(int64_t position) override;
     int seekCur(int64_t delta) override { return seek(movedBy(position, delta)); }
-    int seekEnd(int64_t offset) override; // 0 is the last byte
+    int seekEnd(int64_t offset) override; // offset 0 is the last byte
     int64_t getSize() override { return size; }
     int64_t tell() override { return position; }
     int eof() override { return position >= size; }

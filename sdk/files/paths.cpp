@@ -40,7 +40,7 @@ FILE* fopenUtf8(const char* name, const char* mode) {
     return std::fopen(path.c_str(), mode);
 }
 
-// One pass: a value that holds a reference, even its own, stands as it is.
+// Replaces the references of the text only, not those that a value may hold itself.
 std::string expandEnvironmentVariables(const std::string& text) {
     std::string expanded;
     size_t done = 0;

@@ -22,7 +22,7 @@ std::string expandEnvironmentVariables(const std::string& text);
 
 namespace KUtils {
 
-// Makes the folder of a file the current one and tells which it is.
+// Makes the file's folder the current one, and writes its name into the buffer.
 void changeToFileFolder(const char* file, char* buffer, int size);
 
 // The file operations give true when they were done.
@@ -36,7 +36,8 @@ bool deleteFileUtf8(const char* path);
 // "img.png" and "12" give "img12.png", with dot "img.12.png".
 std::string insertBeforeExtension(const std::string& name, const std::string& text, bool dot);
 void insertBeforeExtension(const char* name, const char* text, char* out, int size, bool dot);
-// Every '#' becomes the number; a name without one has it before its extension. No digits: every '#' goes.
+// Replaces every '#' by the number; without a '#' the number goes before the extension. With 0 digits every
+// '#' is removed.
 std::string insertFrameNumber(std::string name, int digits, int frame, bool dot);
 void insertFrameNumber(const char* name, int digits, int frame, char* out, int size, bool dot);
 

@@ -22,7 +22,7 @@ int ReplacementFile::create(const char* name) {
             return 0;
         }
         if (fs::path real = fs::canonical(target, ignored); !ignored)
-            target = real; // a link goes on pointing there
+            target = real; // a symbolic link keeps pointing to its target, which is replaced
     }
     static std::atomic<unsigned> count = 0;
     while (true) {

@@ -27,7 +27,7 @@ public:
     virtual int isOpen() = 0;
 };
 
-// For seekCur: a sum that leaves 64 bits wraps around to where no stream seeks.
+// The position of seekCur. A sum beyond 64 bits wraps around to a place where no stream seeks.
 inline int64_t movedBy(int64_t position, int64_t delta) {
     return int64_t(uint64_t(position) + uint64_t(delta));
 }

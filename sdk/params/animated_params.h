@@ -82,7 +82,7 @@ using AnimatedIntParam = BaseAnimatedParamInterface<AnimatedInteger>;
 using AnimatedFloatParam = BaseAnimatedParamInterface<AnimatedFloat>;
 using AnimatedTransformParam = BaseAnimatedParamInterface<AnimatedTransform>;
 
-// Where the ray stands in the motion interval of the frame that is being rendered; the core knows.
+// The ray's time within the motion interval of the frame that is being rendered, which the core knows.
 double rayTime(KeloContext& context);
 
 template<class Self, class Animated, class Shown = typename Animated::Value>

@@ -60,7 +60,7 @@ using DefAColorParam = DefConstantParam<AColor>;
 using DefMatrixParam = DefConstantParam<Matrix>;
 using DefTransformParam = DefConstantParam<TraceTransform>;
 
-// The list is flat: opening it selects nothing, it only tells the reader that the elements are single values.
+// Readers must open a list before they read elements. These lists are flat, so opening selects nothing.
 class DefListParamBase : public DefParamBase {
 public:
     using DefParamBase::DefParamBase;
@@ -87,7 +87,7 @@ public:
 
 protected:
     const T* at(int i) const { return i >= 0 && i < items.count() ? &items[i] : nullptr; }
-    // Any index outside the list appends, but texts have to be counted first.
+    // Stores value i; an index outside the list appends. A list of texts has to be given its count before.
     void store(const T& value, int i) {
         if (at(i))
             items[i] = value;

@@ -15,7 +15,8 @@ ListHandle MapChannelParam::openList(int index) {
     return ListHandle(intptr_t(++level));
 }
 
-// The selected channel while this list of it is open; its number can be read one level further up too.
+// The channel that is selected while this list of it is open. A channel's number can also be read one level
+// above its lists.
 MapChannel* MapChannelParam::selected(SubList list) {
     bool open = list == number ? level == 1 || level == 2 : level == 2 && selectedList == list;
     return open && selectedChannel >= 0 && size_t(selectedChannel) < channels.size()

@@ -1,7 +1,7 @@
 #pragma once
 
-// A parameter as a texture of its own value, so that a constant can stand wherever a texture is expected.
-// Self::timeOf(context) is the time at which a ray reads it.
+// Lets a parameter answer as a texture of its own value, so that a constant fits wherever a texture is
+// expected. Self::timeOf(context) is the time at which a ray reads it.
 
 #include "sdk/params/texture.h"
 #include "sdk/types/vector.h"

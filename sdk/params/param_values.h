@@ -44,7 +44,7 @@ template<> inline constexpr KeloParameterType paramTypeOf<TraceTransform> = para
 template<> inline constexpr KeloParameterType paramTypeOf<CharString> = paramtype_string;
 template<> inline constexpr KeloParameterType paramTypeOf<PluginReference> = paramtype_object;
 
-// All conversions between kinds of value; other pairs have none.
+// convert has an overload for each pair of kinds that can be converted; other pairs do not compile.
 template<class T> void convert(const T& from, T& to) { to = from; }
 template<class From, class To>
 requires(std::is_arithmetic_v<From>&& std::is_arithmetic_v<To> &&
@@ -58,11 +58,13 @@ inline void convert(const Matrix& from, TraceTransform& to) { to = TraceTransfor
 inline void convert(const CharString& from, const char*& to) { to = from.c_str(); }
 inline void convert(const char* const& from, CharString& to) { to = from; }
 
-// Threads that read two parameters must not share one counted text.
+// Gives a value that is about to be handed out a text of its own: two threads must not share one counted
+// text.
 template<class T> void unshare(T&) {}
 inline void unshare(CharString& text) { text.writable(); }
 
-// Store says where value i lies: `const T* at(i)`, null outside a list, and `store(value, i)`.
+// Getters and setters over the values of Store, which offers `const T* at(i)` (null outside the list) and
+// `store(value, i)`.
 template<class Store>
 class ValueParam : public WithInterfaces<Store, KeloSettableParamInterface, KeloCloneableParamInterface> {
     using T = typename Store::Value;

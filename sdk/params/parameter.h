@@ -95,7 +95,7 @@ public:
 
 class KeloCloneableParamInterface : public Interface<0x77DE0EDC, "EXT_CLONEABLE_PARAM"> {
 public:
-    virtual KeloPluginParameter* clone() = 0; // the caller's
+    virtual KeloPluginParameter* clone() = 0; // the caller owns the copy
 };
 
 class MyInterpolatingInterface : public Interface<0xBABADED00001, "EXT_INTERPOLATING"> {

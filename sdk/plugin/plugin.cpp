@@ -8,7 +8,7 @@ void PluginInterface::release() {
 }
 
 struct PluginBase::InterfaceListNode {
-    InterfaceID id; // kept here, so that a search asks nobody
+    InterfaceID id; // a copy of interface->getInterfaceID(), which makes searches quick
     PluginInterface* interface;
     int owned;
     InterfaceListNode* next;

@@ -46,7 +46,7 @@ bool PluginManager::loadPluginFolders(const char* folders, const char* masks, Pl
 
 namespace {
 
-// Enumerates with a function that gives false to end.
+// Calls a function for each descriptor until it returns false.
 template<class Function> struct DescCallback : EnumPluginDescCallback {
     explicit DescCallback(Function function) : function(function) {}
     int process(PluginDesc* desc) override { return function(desc); }
@@ -155,8 +155,7 @@ PluginLibDesc* Manager::loadFile(const std::string& path, PluginHost* host, Prog
         return nullptr;
     }
     auto getLibDesc = reinterpret_cast<PluginLibDesc* (*)()>(platform::findSymbol(module, "getLibDesc"));
-    if (!getLibDesc)
-        return nullptr; // some other library: it stays loaded, since its code may have started something
+    if (!getLibDesc) return nullptr; // any other library stays loaded: its code may have started threads
 
     size_t known = libraries.size();
     try {

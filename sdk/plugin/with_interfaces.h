@@ -1,7 +1,7 @@
 #pragma once
 
-// An object with interfaces built in: it answers their ids and is their owner, so giving one back frees
-// nothing. Ids of its own come before those of interfaces that were added.
+// An object with interfaces built in: newInterface finds them by their ids, and the object owns them, so
+// releasing one frees nothing. Built-in interfaces are found before added ones.
 
 #include "sdk/plugin/plugin.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// Progress callbacks that need little to become useful: one operation that takes each message as a line.
+// ProgressCallbacks that turn every message into a line of text, for WriteLine to write.
 
 #include "sdk/progress/progress_callback.h"
 
@@ -43,7 +43,7 @@ public:
     void SetException(int, const char*) override {}
 
     virtual int GetDone() { return done; }
-    virtual void SetDone(int value); // what was not aborted shows its full progress
+    virtual void SetDone(int value); // a job that was not aborted is shown as complete
     virtual void WriteLine(const char* text) = 0;
     virtual std::string GetIndentText(); // a tab for each level
     // A message as one line: at most one blank before it, its line breaks blanks, one line feed at its end.

@@ -14,7 +14,8 @@ inline std::pair<KUtils::Vector, KUtils::Vector> makeOrthonormalBasis(const KUti
     return {u, normalize0(cross(n, u))};
 }
 
-// The same without a root, after Duff and others: for random directions, where it does not matter which two.
+// As makeOrthonormalBasis, without a root (after Duff and others), for random directions: it does not matter
+// which two vectors come out.
 inline std::pair<KUtils::Vector, KUtils::Vector> makeQuickBasis(const KUtils::Vector& n) {
     const float sign = std::copysign(1.0f, n.z), a = -1 / (sign + n.z), b = n.x * n.y * a;
     return {{1 + sign * n.x * n.x * a, sign * b, -sign * n.x}, {b, sign + n.y * n.y * a, -n.y}};
@@ -22,7 +23,7 @@ inline std::pair<KUtils::Vector, KUtils::Vector> makeQuickBasis(const KUtils::Ve
 
 // Cosine and sine of a share of a whole turn in [0, 1], to a few millionths and without a branch.
 inline std::pair<float, float> getPointOnCircle(float turn) {
-    const float x = 3.14159265f * (turn - 0.5f), x2 = x * x; // half the angle, less a right one
+    const float x = 3.14159265f * (turn - 0.5f), x2 = x * x; // half the angle, less a right angle
     const float s =
         x * (1 + x2 * (-0.16666657f + x2 * (0.0083330255f + x2 * (-0.00019807419f + x2 * 2.6019031e-6f))));
     const float c =

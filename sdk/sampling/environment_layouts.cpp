@@ -15,7 +15,7 @@ struct UV {
 float angleFromUp(const Vector& d) { return std::acos(std::clamp(d.z, -1.0f, 1.0f)); }
 bool isVertical(const Vector& d) { return d.x * d.x + d.y * d.y < 1e-12f; }
 
-// A full turn as 0 to 1, from whichever axis is the first.
+// The angle as a share of a full turn, 0 to 1; `along` is the axis that it counts from.
 float turn(float across, float along) { return (std::atan2(across, along) / pi + 1) * 0.5f; }
 
 UV mapAngular(const Vector& d) {

@@ -43,7 +43,7 @@ Transform offsetFrameOrigin(const Transform& frame, float t, int mode, float foc
     return result;
 }
 
-// Half a turn has no w to divide by: then the largest of the other three stands in for it.
+// At half a turn w is 0 and cannot be divided by: the largest of x, y and z takes its part.
 std::array<float, 4> matrixToQuaternion(const Matrix& m) {
     const auto& [a, b, c] = m.f;
     if (const float s = a.x + b.y + c.z + 1; s > 1e-6f) {

@@ -7,13 +7,13 @@
 #include <array>
 #include <optional>
 
-// The third axis is across both, as long as they are on average.
+// The frame's third axis stands across a and b, and is as long as they are on average.
 KUtils::Matrix frameFromTwoVectors(const KUtils::Vector& a, const KUtils::Vector& b);
 
 // Maps e1 to t1 and e2 to t2; nothing when either pair is parallel.
 std::optional<KUtils::Matrix> computeFrameMappingMatrix(const KUtils::Vector& e1, const KUtils::Vector& e2,
                                                         const KUtils::Vector& t1, const KUtils::Vector& t2);
-// The same for the edges of a triangle p and of its mapping triangle q.
+// As computeFrameMappingMatrix, for the edges of the triangle p and its place q in the texture.
 std::optional<KUtils::Matrix> computeFaceMappingMatrix(const KUtils::Vector& p0, const KUtils::Vector& p1,
                                                        const KUtils::Vector& p2, const KUtils::Vector& q0,
                                                        const KUtils::Vector& q1, const KUtils::Vector& q2);

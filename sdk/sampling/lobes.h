@@ -18,7 +18,7 @@ LobeSample sampleWardLobe(float u, float v, float c, const KUtils::Vector& in, c
 float evalWardLobe(const KUtils::Vector& dir, float c, const KUtils::Vector& normal, const KUtils::Vector& in,
                    const KUtils::Matrix& toLocal);
 
-// From a cosine lobe (c = 0) to a mirror (c = 1).
+// The lobe's shape goes from a cosine lobe (c = 0) to a mirror (c = 1).
 LobeSample sampleTheKeloLobe(float u, float v, float c, const KUtils::Vector& in,
                              const KUtils::Matrix& toWorld, const KUtils::Matrix& toLocal);
 float evalTheKeloLobe(const KUtils::Vector& dir, float c, const KUtils::Vector& in,

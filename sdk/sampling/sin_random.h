@@ -11,7 +11,7 @@ namespace KUtils {
 class SinRandom {
 public:
     explicit SinRandom(int64_t seed) : state(uint64_t(seed)) { step(); }
-    static SinRandom from(uint64_t state) { // without the first step
+    static SinRandom from(uint64_t state) { // starts at this very state
         SinRandom random(0);
         random.state = state;
         return random;

@@ -25,7 +25,7 @@ constexpr const char* dumpName = "Kelo";
     throw static_cast<const char*>(text);
 }
 
-// While it lives, the thread's crashes jump to its place.
+// While a Landing lives, a crash of its thread jumps to where it was made.
 class Landing {
 public:
     Landing() : outer(std::exchange(innermost, this)), before(platform::setFaultTranslator(jump)) {}

@@ -12,7 +12,7 @@ struct ErrorCode::ErrorNode {
     char message[512] = "";
     int code = 0;
     ErrorNode* next = nullptr;
-    int references = 1; // handles whose newest it is, and the node before it
+    int references = 1; // the ErrorCodes whose newest error this is, and the error in front of it
 
     static void release(ErrorNode* node) {
         while (node && --node->references == 0) delete std::exchange(node, node->next);

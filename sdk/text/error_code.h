@@ -10,7 +10,7 @@ class ErrorCode {
 public:
     ErrorCode() = default; // success
     [[gnu::format(printf, 4, 5)]] ErrorCode(const char* source, int code, const char* format, ...);
-    // Takes the cause over and puts a new error in front of it.
+    // Makes the cause the reason of a new error, which stands in front of it. The cause is empty afterwards.
     [[gnu::format(printf, 5, 6)]] ErrorCode(ErrorCode& cause, const char* source, int code,
                                             const char* format, ...);
     ErrorCode(const ErrorCode& other);

@@ -9,12 +9,12 @@ namespace KUtils {
 bool replaceAll(std::string& text, const std::string& pattern, const std::string& replacement,
                 bool dot = false);
 
-// The same between buffers; 1 also when the output had to be cut.
+// replaceAll for buffers; 1 also when the output had to be cut.
 int replacePattern(char* out, int size, const char* text, const char* pattern, const char* replacement,
                    bool dot);
 void replaceAllInPlace(char* text, int size, const char* pattern, const char* replacement);
 
-// At most n characters; the difference of the first two that differ, 0 when there are none.
+// Compares at most n characters. Returns the difference of the first two that differ, or 0.
 int strCompareN(const char* a, const char* b, int n);
 
 } // namespace KUtils

@@ -8,7 +8,7 @@ constexpr unsigned escapedByte = 0x100000;
 
 bool isEscapedByte(unsigned code) { return code >= escapedByte && code <= escapedByte + 0xFF; }
 
-// The number of bytes that make up the next code point, 0 when they are no shortest UTF-8.
+// The number of bytes of the next code point; 0 when they are not its shortest UTF-8.
 int readSequence(const char* text, unsigned& code) {
     auto start = static_cast<unsigned char>(*text);
     code = start;
@@ -24,7 +24,7 @@ int readSequence(const char* text, unsigned& code) {
     return code > largestOfShorter[length] && code <= 0x10FFFF && !isEscapedByte(code) ? length : 0;
 }
 
-// Takes whole characters for as long as they fit.
+// Writes characters into a buffer as long as whole ones fit.
 template<class Unit> class Output {
 public:
     Output(Unit* out, int room) : out(out), room(room) {}

@@ -18,7 +18,8 @@ char32_t takeUtf8(std::string_view& text) {
         good = (text[i] & 0xC0) == 0x80;
         character = character << 6 | (text[i] & 0x3F);
     }
-    constexpr char32_t smallest[] = {0, 0, 0x80, 0x800, 0x10000}; // that needs so many bytes
+    // the smallest code point that needs so many bytes
+    constexpr char32_t smallest[] = {0, 0, 0x80, 0x800, 0x10000};
     good = good && character >= smallest[length] && isCharacter(character);
     text.remove_prefix(good ? length : 1);
     return good ? character : badCharacter;

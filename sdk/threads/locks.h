@@ -12,7 +12,7 @@
 #include <thread>
 #include <vector>
 
-// Between two tries to get something that another thread has.
+// Waits between two tries to take a lock.
 class SpinWait {
 public:
     void step() {
@@ -47,7 +47,7 @@ public:
                 return;
         }
     }
-    // Without a reader it does nothing.
+    // Without a reader inside it does nothing.
     void unlockRead() {
         uint32_t v = word.load(std::memory_order_relaxed);
         while (v & readers && !word.compare_exchange_weak(v, v - 1, std::memory_order_release)) {
@@ -85,7 +85,7 @@ public:
     }
     void leaveShared(int i) { slots[i].inside--; }
 
-    // For a thread that is in as often as its slot says: it counts as outside until it leaves again.
+    // For a thread that is inside as often as its slot says. It counts as outside until leaveExclusive.
     void enterExclusive(int i) {
         int own = slots[i].inside;
         while (own > 0 && !slots[i].inside.compare_exchange_weak(own, 0)) {
@@ -93,8 +93,8 @@ public:
         alone.lock();
         becomeAlone(std::max(own, 0));
     }
-    // For one that is in once, if it is still wanted when its turn comes. False also when its slot holds
-    // others.
+    // For a thread that is inside once: takes the lock if isWanted() still holds when its turn comes. False
+    // also when other threads share its slot.
     template<class Wanted> bool tryEnterExclusive(int i, const Wanted& isWanted) {
         int own = 1;
         if (!slots[i].inside.compare_exchange_strong(own, 0)) return false;

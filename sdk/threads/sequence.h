@@ -59,8 +59,8 @@ private:
     int perBlock;
 };
 
-// Hands elements out to several threads at once. Each may use its own at any time; going through all of them
-// by index is for when nobody adds.
+// A sequence that several threads append to at once. Each may use the elements it made at any time; only when
+// nobody appends may one go through all by index.
 template<class T> class LockedSequence : public Sequence<T> {
 public:
     using Sequence<T>::Sequence;

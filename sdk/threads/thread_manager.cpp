@@ -39,14 +39,14 @@ public:
         }
     }
 
-    // Ends the job with the exception that is being handled.
+    // Aborts the job with the exception that is being handled.
     void fail() {
         std::lock_guard lock(mutex);
         if (!failure) failure = std::current_exception();
         setAbort(1);
     }
 
-    // The caller may return, and this object with it, as soon as the last worker lets go of the lock.
+    // Once the last worker lets go of the lock, the caller may return and delete this object.
     void finishOne() {
         std::lock_guard lock(mutex);
         if (--working == 0) finished.notify_one();
@@ -68,7 +68,7 @@ public:
     std::exception_ptr failure;
 
 private:
-    // Counted in inner loops: each on a cache line of its own.
+    // Render threads count in inner loops: each counter has a cache line of its own.
     struct alignas(128) Progress {
         int done = 0;
     };
@@ -92,7 +92,7 @@ class Worker {
 public:
     explicit Worker(const ThreadManager* manager) : manager(manager) {}
 
-    // The thread holds its worker, so that one which outlives its manager still has something to stand on.
+    // The thread owns its Worker too, since it may outlive the manager.
     static bool start(const std::shared_ptr<Worker>& worker, size_t stackSize) {
         return worker->thread.start([worker] { worker->serve(); }, stackSize);
     }
@@ -143,7 +143,8 @@ private:
             if (const char* name = own.procedure->getThreadName()) platform::setThreadName(name);
             own.procedure->run(own.parameter);
         }
-        // Idle before the caller knows that its work is done: its next run finds this worker again.
+        // The worker counts as idle before its caller hears that the work is done, so that the next run finds
+        // it.
         giveBack();
         if (own.run) own.run->finishOne();
     }
@@ -198,7 +199,7 @@ public:
                 if (reportProgress) callback->SetProgress(run.done());
                 if (int abort = callback->CheckForAbort()) run.setAbort(abort);
                 if (pumps) callback->ProcessMessages();
-            } catch (...) { // the workers still need what is on this stack
+            } catch (...) { // the workers still use what lies on this stack
                 run.fail();
             }
         }
@@ -228,7 +229,7 @@ public:
     }
 
 private:
-    // All or none: a job whose bodies wait for each other must not start with some of them missing.
+    // Takes all or none: a job whose threads wait for each other must not start with some of them missing.
     std::vector<Worker*> takeWorkers(int count) {
         std::vector<Worker*> taken;
         taken.reserve(size_t(count));

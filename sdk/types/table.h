@@ -51,7 +51,7 @@ public:
     const T* begin() const { return items; }
     const T* end() const { return items + used; }
 
-    // Keeps what is there; exact takes just the room asked for instead of a whole step.
+    // Elements up to n keep their values. exact takes just the room asked for instead of a whole step.
     void setCount(int n, int exact = 0) {
         if (n > capacity) grow(n, exact);
         used = n;
@@ -64,7 +64,7 @@ public:
         T copy(value); // the value may lie in the storage that is about to move
         return append() = std::move(copy);
     }
-    // The last element takes the place of the one that goes.
+    // Fills the gap with the last element.
     void removeUnordered(int i) {
         if (i != used - 1) items[i] = std::move(items[used - 1]);
         used--;

@@ -39,7 +39,7 @@ inline Color clamp(const Color& c, float low, float high) {
 Color saturate(const Color& c, float k); // 0 is grey, 1 changes nothing
 Color contrast(const Color& c, float k, float center = 0.5f);
 Color makeValid(const Color& c); // 0 for what is negative or not finite
-Color makeIntColor(int i);       // neighbours look very different
+Color makeIntColor(int i);       // neighbouring numbers give very different colours
 Color pow_color(const Color& c, float power);
 
 // Eight hexadecimal digits an element, as far as both text and table reach.
