@@ -20,7 +20,7 @@ struct MaterialFileHeader {
     uint32_t word = 0, count = 0;
 };
 
-// Folders open too, and pipes and devices may never end.
+// Only regular files: a folder opens too, and reading a pipe or a device may never end.
 std::ifstream openRegularFile(const std::wstring& path) {
     const std::string name = wideToUtf8(path);
     std::error_code error;

@@ -25,7 +25,7 @@ public:
     std::vector<MaterialPtr> materials;
 };
 
-// The bytes of one record, with nothing before them.
+// A file of render options: the bytes of one record, with nothing before them.
 class OrlOptFile {
 public:
     static bool read(OrlithSerializable& target, const std::wstring& path);

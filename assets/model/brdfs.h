@@ -6,7 +6,7 @@
 
 namespace OrlKeloCore {
 
-// A new layer is named as its plug-in.
+// Layer gives a new layer the name of its plug-in.
 template<class Self, int Id, InterfaceName Plugin, class Base = Base_BRDF>
 struct Layer : Member<Self, Base, Id, Plugin> {
     Layer() { this->resetBase(); }
@@ -38,7 +38,7 @@ struct Diffuse_BRDF : Layer<Diffuse_BRDF, 2, "BRDFDiffuse"> {
     bool use_color_tex_alpha_as_transparency = false;
 };
 
-// A new reflection fades towards the normal, by a Fresnel texture as its transparency.
+// A new reflection layer is weaker towards the normal: it has a Fresnel texture as its transparency.
 struct ReflectionLayer : Base_BRDF {
     Color color = Color::white();
     float cutoff = 0.01f;

@@ -8,7 +8,7 @@
 
 namespace OrlKeloCore {
 
-// What most kinds of light have; each stores what it uses of it.
+// Fields that most kinds of light have. Each kind stores those that it uses.
 struct ColoredLight : BaseLight {
     Color color = Color::white(), shadowColor;
     float shadowBias = 0, shadowRadius = 0, cutoffThreshold = 0.005f, storedFactor = 1;
@@ -69,7 +69,8 @@ struct SunLight : Member<SunLight, BaseLight, 5, "SunLight">, SunSettings {
     Record record() override;
     LightPtr clone() override; // with a uuid of its own
 
-    // A document holds each sun once, at the top, whoever refers to it: by the url that the writer has noted.
+    // A document holds each sun's asset once, at the top; writer.writtenSunLights has its url for those that
+    // refer to it.
     void writeXML(AssetXmlWriter&, const std::wstring& parentUrl) override;
     std::wstring urlBelow(const std::wstring& url) const override { return url; }
 
@@ -88,7 +89,7 @@ struct IESLight : Member<IESLight, ColoredLight, 6, "LightIES"> {
     std::wstring iesFile;
 };
 
-// It has no asset; its record is only kept.
+// A sphere light has no asset: its record is only kept.
 struct SphereLight : Member<SphereLight, BaseLight, 7> {
     Record record() override;
     void writeXML(AssetXmlWriter&, const std::wstring&) override {}

@@ -25,7 +25,7 @@ std::vector<std::wstring> distinctNames(std::vector<std::wstring> names) {
     return names;
 }
 
-// Each group keeps its own order and stands behind those before it.
+// Appends a group of fields. They keep their order and come after all that are there already.
 void append(Fields& all, Fields group) {
     const int placesBefore = int(all.size());
     for (Field& field : group) field.place += placesBefore;

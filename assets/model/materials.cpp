@@ -10,7 +10,8 @@ namespace OrlKeloCore {
 
 namespace {
 
-// Of a name that is empty or all digits nothing is left when it is made unique.
+// A name that is free in the scene. uniqueName drops trailing digits, which would leave nothing of some
+// names.
 std::wstring freeName(const std::wstring& wish = {}) {
     return SceneMaterials::getInstance()->uniqueName(stripTrailingDigits(wish).empty() ? L"DefaultMaterial"
                                                                                        : wish);

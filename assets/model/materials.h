@@ -33,7 +33,8 @@ struct MaterialLayeredBRDF : Member<MaterialLayeredBRDF, BaseMaterial, 1, "MtlOr
     void reset() override;
     void writeXML(AssetXmlWriter&, const std::wstring& parentUrl) override;
 
-    // Each layer below the url by the name given for it, then the material with some further parameters.
+    // Writes each layer as an asset, below the url by the name that is given for it, then the material with
+    // some further parameters.
     void writeLayout(AssetXmlWriter&, const std::wstring& url, const std::vector<std::wstring>& names,
                      const Fields& further);
     std::vector<std::wstring> layerNames() const;
@@ -58,7 +59,7 @@ struct MaterialBump : Member<MaterialBump, WrapperMaterial, 3, "MtlBump"> {
     float bumpTexMult = 1;
 };
 
-// Only its name is stored, and it equals nothing.
+// An instance stores only its name, and equals nothing.
 struct MaterialInstance : Member<MaterialInstance, MaterialWithoutAsset, 4> {
     MaterialInstance() = default;
     MaterialInstance(const BaseMaterial& named, MaterialPtr target) { assign(named, std::move(target)); }
@@ -88,7 +89,8 @@ struct MaterialLinked : Member<MaterialLinked, MaterialWithoutAsset, 6> {
         explicit IdData(int kind = numberKind) : kind(kind) {}
 
         std::wstring text() const { return holdsText() ? storedText : L""; }
-        void setText(const std::wstring&); // nothing where it is of the other kind, as with the number
+        // does nothing for a record that holds a number; setNumber does nothing for one that holds a text
+        void setText(const std::wstring&);
         void setNumber(int);
         bool equals(const IdData&) const;
 

@@ -42,8 +42,8 @@ private:
 
     ByText<MaterialPtr> materials;
     ByText<std::wstring> uuids;
-    // Up to which number the names of a stem are known to be taken. Every new material asks for a name, and
-    // would count from 1 again.
+    // How far the numbers behind a name are known to be taken, so that a new material need not count from 1
+    // again.
     mutable ByText<int> takenNumbers;
 };
 

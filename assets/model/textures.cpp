@@ -164,14 +164,15 @@ Record SkyTexture::record() {
     return {Versions(1, 3), std::move(fields)};
 }
 
-// A byte that says whether a sun's record follows; there is no type number.
+// The sun is stored as one byte, whether there is one, and its record without a type number.
 bool SkyTexture::readSun(QuickArchive& archive) {
     if (!archive.take<uint8_t>()) return true;
     sun = std::make_shared<SunLight>();
     return sun->deserialize(archive);
 }
 
-// Nothing of the sky follows it, so a sun that is refused leaves a sky with a plain one.
+// The sun is the last thing in a sky's old record, so a sun that cannot be read leaves the sky with a plain
+// one.
 Field SkyTexture::oldSunRecord() {
     return step([this](QuickArchive& archive) {
         readSun(archive);

@@ -15,7 +15,7 @@ struct BitmapTexture : Member<BitmapTexture, BaseTexture, 0, "TexBitmap"> {
     bool tile = true;
 };
 
-// Its colours are opacities; the plug-in takes transparencies.
+// The stored colours are opacities, the plug-in's are transparencies.
 struct FresnelTexture : Member<FresnelTexture, BaseTexture, 1, "TexFresnel"> {
     Record record() override;
 

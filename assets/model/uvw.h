@@ -14,7 +14,7 @@ struct BitmapBuffer : Member<BitmapBuffer, BaseBitmap, 0, "BitmapBuffer"> {
     float filter_blur = 0.15f, gamma = 1;
 };
 
-// What the generators that only place their coordinates share.
+// Generators whose only parameter is where the coordinates lie.
 struct PlacedUVW : BaseUVW {
     void updateTransforms() override { uvw_transform = uvw_components.toTransform(); }
 

@@ -7,8 +7,8 @@
 
 namespace OrlKeloCore {
 
-// What the renderer's own records have no place for. Members called stored... are kept, but mean nothing
-// here.
+// Options that the renderer's own records have no place for. Members called stored... are kept, but mean
+// nothing here.
 struct IntegrationOptions {
     enum ChannelId {
         firstChannel = 100,
@@ -18,7 +18,7 @@ struct IntegrationOptions {
         lastStoredChannel = 132
     };
 
-    // A texture has a multiplier of its own, which takes the place of the colour's.
+    // Where a texture is set, its own multiplier takes the place of the colour's.
     int use_bg = 0, use_gi = 0, use_reflect = 0, use_refract = 0;
     Color bg_color, gi_color{0.8f, 0.8980392f, 1}, reflect_color, refract_color;
     float bg_mult = 1, gi_mult = 1, reflect_mult = 1, refract_mult = 1;

@@ -46,7 +46,7 @@ const char* channelName(int id) {
     return index < std::size(names) ? names[index] : "";
 }
 
-// Two filters are stored under each other's number.
+// The records store two of the filters under each other's number.
 int pluginFilterType(int stored) {
     if (stored == 1) return 2;
     return stored == 2 ? 1 : stored;

@@ -5,7 +5,7 @@ namespace OrlKeloCore {
 namespace {
 
 constexpr int triangulationOrder = 4;     // of the buckets
-constexpr int pathSamplerOfAllScenes = 2; // whichever a scene has stored
+constexpr int pathSamplerOfAllScenes = 2; // takes the place of the number that a scene has stored
 
 } // namespace
 

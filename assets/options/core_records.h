@@ -29,7 +29,7 @@ public:
 private:
     Field text(const char*& member);
 
-    std::map<const char**, std::string> texts; // what the members that were read point to
+    std::map<const char**, std::string> texts; // owns the texts that the record's char pointers point to
 };
 
 // Only the fields of the core's frame data, so that a converter does not need the core.

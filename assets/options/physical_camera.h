@@ -4,7 +4,7 @@
 
 namespace OrlKeloCore {
 
-// Its parameters are written by the options that own it, which add their own.
+// AllOptions writes the parameters of this camera, together with some of its own.
 struct PhysicalCamera : Member<PhysicalCamera, BaseCamera, 0, "CameraPhysical"> {
     PhysicalCamera();
     Record record() override;

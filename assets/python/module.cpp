@@ -34,7 +34,7 @@ bool hasExtension(std::wstring_view path, const FileKind& kind) {
 template<const FileKind& kind> PyObject* getXml(PyObject*, PyObject* arguments) {
     PyObject* name = nullptr;
     if (!PyArg_ParseTuple(arguments, "U", &name)) return nullptr;
-    // Without a place for the length, a name with a zero in it is refused.
+    // PyUnicode_AsWideCharString refuses a name with a zero in it when it is given no place for the length.
     const std::unique_ptr<wchar_t, void (*)(void*)> path(PyUnicode_AsWideCharString(name, nullptr),
                                                          PyMem_Free);
     if (!path) return nullptr;

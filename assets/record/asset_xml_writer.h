@@ -54,8 +54,8 @@ public:
         endAsset();
     }
 
-    // An empty label stands for the name. User data is for the scripts, not for the plug-in. Names, labels
-    // and the text of a string parameter are the program's own words, and are not escaped.
+    // Parameters. An empty label stands for the name; user data is for the scripts, not for the plug-in.
+    // Names, labels and the text of a string parameter are the program's own words, and are not escaped.
     void writeFloatParameter(const Text& name, float, const Text& label = {}, bool isUserData = false);
     void writeIntParameter(const Text& name, int, const Text& label = {}, bool isUserData = false);
     void writeBoolParameter(const Text& name, bool, const Text& label = {}, bool isUserData = false);

@@ -33,7 +33,7 @@ public:
     void writeAssetAt(AssetXmlWriter& writer, const std::wstring& url); // behind those of its children
 
 protected:
-    virtual void writeLastParameters(AssetXmlWriter&) {} // those that are no field's own
+    virtual void writeLastParameters(AssetXmlWriter&) {} // parameters that belong to no single field
 };
 
 template<class Family> class FamilyBase : public StoredAsset {
@@ -72,7 +72,7 @@ protected:
     }
 };
 
-// A new object of the class that has this number, or none.
+// Makes the class of this number, or nothing.
 template<class Family, class... Classes> std::shared_ptr<Family> createOneOf(int typeId) {
     std::shared_ptr<Family> object;
     (void)((typeId == Classes::classId && (object = std::make_shared<Classes>())) || ...);
@@ -142,7 +142,7 @@ public:
 
 protected:
     Field baseRecord();
-    Field legacyName(); // what stood in its place in the first records
+    Field legacyName(); // the field in which the first records held the name
     void resetBase();
 };
 

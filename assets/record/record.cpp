@@ -37,7 +37,8 @@ bool hasBytes(const Field& field, int version) {
     return isIn(field, version) && (!field.companion || *field.companion);
 }
 
-// Every member stands once in the newest version; what only older ones have is a second way to fill it.
+// isMember is true for fields of the newest version, in which every member has one. Fields of older versions
+// alone are a second way to fill a member.
 bool isMember(const Field& field, const Record& record) {
     return isIn(field, record.versions.newest()) && field.child != Child::typeOnly;
 }

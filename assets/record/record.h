@@ -71,19 +71,19 @@ struct Field {
     enum class Child { optional, bare, typeOnly, recordOnly };
     enum class Comparison { exact, anyCase, none };
 
-    // The versions that hold it.
+    // Which versions hold the field.
     Field&& since(int version) && { return with(first, version); }
     Field&& until(int version) && { return with(last, version); }
     Field&& only(int version) && { return with(first, version).with(last, version); }
 
-    // How it is stored.
+    // How the field's object is stored.
     Field&& bare() && { return with(child, Child::bare); }
     Field&& typeOnly() && { return with(child, Child::typeOnly); }
     Field&& recordOnly() && { return with(child, Child::recordOnly); }
     Field&& onlyWith(const TexturePtr& texture) && { return with(companion, &texture); }
     Field&& storedBy(Step reader, Step writer) && { return with(read, reader).with(write, writer); }
 
-    // Copies and comparisons.
+    // How copies and comparisons treat the field.
     Field&& sharedByClones() && { return with(isShared, true); }
     Field&& anyCase() && { return with(comparison, Comparison::anyCase); }
     Field&& uncompared() && { return with(comparison, Comparison::none); }
@@ -91,7 +91,8 @@ struct Field {
     // Its parameter. Parameters stand in the order of their places; without places, in that of the fields.
     Field&& xml(const char* name, As as = As::itself) && { return with(parameter, name).with(form, as); }
     Field&& xml(int at, const char* name, As as = As::itself) && { return with(place, at).xml(name, as); }
-    Field&& under(const char* word) && { return with(slot, word); } // in a child's url, for the name
+    // the word for this child in its url, in place of the parameter's name
+    Field&& under(const char* word) && { return with(slot, word); }
     Field&& userData(const char* text = "") && { return with(isUserData, true).with(label, text); }
 
     Value value;

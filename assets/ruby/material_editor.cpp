@@ -26,7 +26,7 @@ std::vector<BRDFPtr> diffuseLayersOf(const MaterialPtr& material) {
     return layered ? layered->getBRDFsOfType(Diffuse_BRDF::classId) : std::vector<BRDFPtr>();
 }
 
-// What of a diffuse layer the modeller can show.
+// What the modeller can show of a diffuse layer.
 struct Look {
     Value texturePath;
     std::optional<Color> color; // none: the modeller keeps its own under the texture
@@ -115,7 +115,7 @@ void SkpMaterialEditor::ApplyDiffuseLayer(const BRDFPtr& brdf, const Value& skpM
     callProtected(skpMaterial, "alpha=", {(double(opacity.b) + opacity.g + opacity.r) * 0.33333334f});
 }
 
-// The modeller holds a copy of the image, which is still there when the file has moved.
+// The modeller gets a copy of the image, so that it is still there when the file has moved.
 void SkpMaterialEditor::SetSkpTexture(const Value& skpMaterial, const Value& path) {
     if (!isSkpMaterial(skpMaterial) || !(path.isNil() || path.isExactly(rb_cString))) return;
     const Value current = callProtected(skpMaterial, "texture");

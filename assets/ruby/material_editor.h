@@ -17,7 +17,7 @@ public:
 
     static SkpMaterialEditor& instance();
 
-    // From the scene's material to the modeller's.
+    // Copies a scene material to the modeller's material.
     void ApplyToSkpMaterial(const MaterialPtr&, const Value& skpMaterial);
     bool StoreMaterialAttributes(const Value& skpMaterial, const std::wstring& name, bool refresh);
     static bool ClearMaterialAttributes(const Value& skpMaterial);
@@ -26,7 +26,7 @@ public:
     static std::vector<MaterialPtr> FindReferencingMaterials(const MaterialPtr&);
     void UpdateReferencingSkpMaterials(const MaterialPtr&);
 
-    // The other way is left to the product's scripts.
+    // Asks the product's scripts to convert the modeller's material.
     static void SetFromSkpMaterial(const MaterialPtr&, const Value& skpMaterial);
     static void SetBasicKeloMaterial(const BRDFPtr&, const Value& skpMaterial);
 
@@ -38,9 +38,10 @@ public:
     static bool IsSkpMaterialNameFree(const std::wstring& name);
     static std::wstring UniqueSkpMaterialName(const std::wstring& name); // free in the scene list too
 
-    // Out of the scene list, with the modeller's material that carries it; true when there was one.
+    // Removes a material from the scene list, and the modeller's material that carries it. True when there
+    // was one.
     static bool RemoveMaterial(const std::wstring& name);
-    // The tree with its one link taken out, changed in place; none where that cannot be done.
+    // Takes the one link out of a material's tree, in place. Null where that cannot be done.
     static MaterialPtr ResolveLinkedMaterial(const MaterialPtr&);
     static void ClearHostSyncFlags(const MaterialPtr&);
 

@@ -52,8 +52,8 @@ bool copyContent(platform::File& source, platform::File& target) {
     }
 }
 
-// Into the current folder, under a name that no file has: that file may be another model's only back-up, or
-// this very model. The name, or none.
+// Copies the model's file into the current folder, under a name that no file has: an existing one may be
+// another model's only back-up, or this very model. Gives the name, or nothing.
 std::optional<std::string> copyToBackUp(const std::wstring& path) {
     platform::File source, target;
     if (source.open(wideToUtf8(path).c_str(), true, false, platform::File::existing) != 0)
@@ -82,7 +82,7 @@ bool backUpModelFile(const Value& model) {
 struct FormerLink {
     MaterialPtr material;
     std::wstring linkText;
-    Value skpMaterial; // nil when the modeller has it no more
+    Value skpMaterial; // nil when the modeller has lost it
 };
 
 std::vector<MaterialPtr> materialsToUpgrade() {
@@ -158,7 +158,8 @@ MaterialsByOldName upgradeSceneMaterials() {
         byOldName.emplace(oldName, giveNewSkpMaterial(material));
     }
 
-    // One of the modeller's materials carries one record. Others that link to it keep their layers beside it.
+    // Each of the modeller's materials carries one record. Of several that link to it the first is carried;
+    // the others keep their layers beside it.
     std::map<VALUE, MaterialPtr> carried;
     for (const FormerLink& link : links) {
         byOldName.emplace(nameOnEntities(*link.material), link.skpMaterial);

@@ -27,7 +27,7 @@ Value callProtected(const Value& receiver, const char* method, std::initializer_
 std::optional<Value> evalRubyText(const std::string& text); // none when it fails
 void warn(const std::string& message);
 
-// In our dictionary.
+// Attributes in our dictionary.
 Value getAttributeValue(const Value& entity, const char* key);
 bool setAttributeValue(const Value& entity, const char* key, const Value& value);
 bool deleteAttributeValue(const Value& entity, const char* key); // false only without the dictionary

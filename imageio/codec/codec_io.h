@@ -65,7 +65,7 @@ private:
     std::array<uint8_t, 16384> buffer; // small, as planar files make it jump from row to row
 };
 
-// See ReplacementFile.
+// A file that takes its name only when it is whole: see ReplacementFile.
 class NewFile {
 public:
     explicit NewFile(const char* fileName);

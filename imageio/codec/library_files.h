@@ -24,7 +24,7 @@ inline void requireData(const char* fileName, double bytes, double ratio) {
     if (!error && bytes > double(length) * ratio) throw ImgErrorCode::format;
 }
 
-// Tiles may be larger than a small image, but memory is taken for a whole one.
+// Throws for tiles much larger than the image: a library takes memory for whole tiles.
 inline void requireFittingTile(double tileBytes, double imageBytes) {
     constexpr double harmless = 1 << 26;
     if (tileBytes > std::max(harmless, 4 * imageBytes)) throw ImgErrorCode::format;

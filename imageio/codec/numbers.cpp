@@ -4,13 +4,13 @@
 #include <charconv>
 #include <climits>
 
-// A sign or digit, then only characters of rest.
+// True for a sign or a digit followed only by characters of `rest`.
 static bool looksLikeNumber(std::string_view text, const char* rest) {
     return !text.empty() && std::string_view("-+0123456789").find(text[0]) != std::string_view::npos &&
            text.find_first_not_of(rest, 1) == std::string_view::npos;
 }
 
-// As the C library reads it: the longest number at the start, 0 without one. The locale has no say.
+// The longest number at the start of the text, as the C library reads it but in any locale; 0 without one.
 template<class T> static T convert(std::string_view text) {
     if (text[0] == '+') text.remove_prefix(1);
     T value = 0;

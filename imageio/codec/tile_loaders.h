@@ -9,7 +9,7 @@
 #include <mutex>
 #include <vector>
 
-// The header's reader fills it; the loaders read what it tells.
+// readHeader fills these parameters; the loaders use them.
 class MipMapTileLoaderParams : public IMGINFO {
 public:
     struct Level {
@@ -20,7 +20,7 @@ public:
 
     // Stores the colours of one tile at their place in the level. Any thread may call it.
     virtual ErrorCode loadTile(int tileX, int tileY, int level, ImgBuffer* destination) = 0;
-    virtual void closeFile() = 0; // until the next tile is wanted
+    virtual void closeFile() = 0; // closes the file; loadTile opens it again
     virtual ~MipMapTileLoaderParams() = default;
 
     int levelCount() const { return int(levels.size()); }

@@ -65,7 +65,7 @@ ErrorCode saveImageChannels(const char* fileName, PixelBufferInterface* pixels, 
             inFolder = makeName(name);
         }
         if (inFolder) {
-            std::error_code ignored; // saving tells
+            std::error_code ignored; // if this fails, saving the file tells why
             std::filesystem::create_directory(platform::nativePath(platform::folderOf(name)), ignored);
         }
         ErrorCode error = SaveImageFileEx(name.c_str(), pixels, i, alphaChannel, formatIndex, flags);

@@ -54,11 +54,11 @@ ErrorCode SaveImageFile(const char* fileName, KUtils::PixelBufferInterface* pixe
                         int alphaChannel, int formatIndex);
 ErrorCode SaveImageFileEx(const char* fileName, KUtils::PixelBufferInterface* pixels, int colorChannel,
                           int alphaChannel, int formatIndex, int flags);
-// The same by the name; an OpenEXR file also gets all other render channels, as layers.
+// Saves by the name's format; an OpenEXR file also gets all other render channels, as layers.
 ErrorCode saveImageWithLayers(const char* fileName, KUtils::PixelBufferInterface* pixels, int colorChannel,
                               int alphaChannel);
 
-// Rows and ids are -1 when there is none.
+// These functions give -1 for what they do not know.
 int getImageFileType(const char* fileName);  // type id, by content
 int detectImageFormat(const char* fileName); // row of imageFormatTable, by content
 int findImageFormat(int typeId);             // row of imageFormatTable

@@ -66,7 +66,7 @@ Palette readPalette(FileReader& file, const BMPHeader& header) {
 // store(x, y, argb)
 template<class Store>
 void readPixels(FileReader& file, const BMPHeader& header, const Palette& palette, Store&& store) {
-    if (!header.width || !header.height) return; // the other side may be anything
+    if (!header.width || !header.height) return; // an image without pixels may be of any length
     std::vector<uint8_t> row(size_t(rowStride(header.bits, header.width)));
     int pixelBytes = header.bits / 8, perByte = 8 / header.bits;
     for (int i = 0; i < header.height; i++) {
@@ -94,7 +94,7 @@ void fillInfo(IMGINFO* info, const BMPHeader& header) {
     info->channels = header.bits / 8;
 }
 
-// Finds the first pixel, and that the file is long enough for all of them.
+// Moves to the first pixel, and checks that the file is long enough for all of them.
 void seekPixels(FileReader& file, const BMPHeader& header) {
     file.seek(header.pixels);
     if (uint64_t rowBytes = uint64_t(rowStride(header.bits, header.width)); rowBytes && header.height)

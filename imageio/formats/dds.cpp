@@ -68,7 +68,7 @@ struct Image {
     const DDSHeader& header;
     ImgBuffer* buffer;
 
-    // Whether the file holds so many units, before memory is taken for them.
+    // Checks that the file holds so many units, before memory is taken for them.
     void allocate(uint64_t units, uint64_t unitBytes) {
         if (header.width > INT32_MAX || header.height > INT32_MAX) throw ImgErrorCode::internal;
         if (units > uint64_t(file.remaining()) / unitBytes) throw file.atEnd;

@@ -42,7 +42,7 @@ void fillInfo(IMGINFO* info, const SGIHeader& header) {
     info->channels = header.channels;
 }
 
-// Both bytes of a 16-bit value are read, the high one counts.
+// Reads one value as a byte: of 16 bits the high eight.
 uint8_t readValue(FileReader& file, int bytes) {
     uint8_t value = file.readByte();
     if (bytes == 2) file.readByte();

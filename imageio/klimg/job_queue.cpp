@@ -34,7 +34,7 @@ bool JobQueue::finish() {
     jobAdded.notify_all();
     workerLeft.wait(lock, [this] { return !workers; });
     stopping = false;
-    workerLeft.notify_all(); // those who wait to start again
+    workerLeft.notify_all(); // wakes those who wait in start()
     return true;
 }
 

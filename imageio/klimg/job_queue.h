@@ -24,7 +24,7 @@ public:
 
     virtual void processJob(int worker, int slot, void* userData) = 0; // must not throw
 
-    // Null: one of its own. False while the queue is in use.
+    // Null: the queue makes one of its own. False while it is in use.
     bool setThreadManager(KUtils::ThreadManager*);
 
     // The workers run from the first user's start to the last user's finish. True: this call started or

@@ -93,7 +93,7 @@ private:
     std::vector<INFOTAG> infoTags;
     std::vector<std::byte> packed, raw; // of channel data; they only grow
 
-    // What an appended file held before: it returns to this when its table cannot be written.
+    // What an appended file held before. It gets this back when its new table cannot be written.
     struct {
         int64_t end;
         size_t tagCount;

@@ -27,7 +27,7 @@ public:
     virtual bool sceneInfo(const KUtils::RISceneInfo&) { return true; }
     virtual void* getResult() { return nullptr; }
     virtual bool stamp(PBufStream&) { return true; }
-    // First with null: true asks for the text, false has the note replaced by noteText().
+    // Called first with null: true asks for the text, false has the note replaced by noteText().
     virtual bool note(const char*) { return true; }
     virtual const char* noteText() { return nullptr; }
 

@@ -77,7 +77,7 @@ int RIFile::readInfoTable() {
     if (stream->seek(header.tableOffset) || !read(&table, sizeof table) || table.type != tagInfoTable)
         return failed;
     const int64_t size = int64_t(table.p[0]) * int64_t(sizeof(INFOTAG)), left = getRemaining();
-    // Cutting the table off must not take anything else along.
+    // Checks that cutting off the table removes nothing else.
     if (size < 0 || size > left || (mode != reading && (size != table.getDataSize() || size != left)))
         return failed;
     infoTags.resize(size_t(table.p[0]));
@@ -259,7 +259,8 @@ int RIFile::processNote(const KLImgTagHeader& tag, RIFileCallback& callback) {
         callback.note(text.data());
         return 0;
     }
-    if (tag.getDataSize() > getRemaining()) return 0; // of a writer that died; appending takes it away
+    // half a tag of a writer that died: appending removes it
+    if (tag.getDataSize() > getRemaining()) return 0;
     const char* text = callback.noteText();
     if (!text) return 0;
     return tag.getDataSize() == klimgNoteSize && replaceNote(text) ? 0 : failed;

@@ -54,7 +54,7 @@ static void requireData(const char* fileName, const Imf::Header& header) {
                            bytes);
 }
 
-// The headers of a file of several parts end with a zero.
+// Reads all headers of the file: those of several parts end with a zero.
 CheckedEXRStream::CheckedEXRStream(const char* fileName) : StdIFStream_PStream(fileName) {
     int32_t start[2]; // magic number, version
     read(reinterpret_cast<char*>(start), sizeof start);

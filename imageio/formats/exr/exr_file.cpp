@@ -20,7 +20,7 @@
 using namespace KUtils;
 using Imath::Box2i;
 
-// What is being thrown, with a new error in front.
+// Wraps the exception that is being handled in a new error.
 static ErrorCode wrapException(const char* source, const char* message) {
     ErrorCode cause;
     try {

@@ -13,7 +13,7 @@ public:
     explicit ExrFile(bool tiled);
     ~ExrFile() override;
 
-    // These two right after the constructor.
+    // Call these two right after the constructor.
     void setCompression(int setting); // 0 and 4 ZIP, 2 RLE, 3 ZIPS, 5 PIZ, 6 PXR24, else none
     void setCropToAlpha(bool crop);   // only pixels that are not transparent; not for tiles
 

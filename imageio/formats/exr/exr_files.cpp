@@ -62,7 +62,7 @@ void toHalfInPlace(std::vector<float>& values) {
     }
 }
 
-// The last value counts, whatever type the one before had.
+// Replaces an attribute of this name, whatever type it had.
 template<class T> static void setAttribute(Imf::Header& header, const std::string& name, const T& value) {
     const Imf::TypedAttribute<T> attribute(value);
     const auto old = header.find(name);
@@ -164,7 +164,7 @@ static void setParsed(Imf::Header& header, const std::string& name, Text value) 
     setAttribute(header, name, std::string(value));
 }
 
-// The library lays out its files by these.
+// The library's own attributes, by which it lays out the file.
 static bool isReserved(Text name) {
     constexpr Text reserved[] = {"channels",
                                  "chunkCount",

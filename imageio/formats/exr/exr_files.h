@@ -27,10 +27,10 @@ template<class Write> void writeEXR(const char* fileName, const Write& write) {
 
 Imf::Compression exrCompression(int setting, Imf::Compression otherwise);
 
-// Of a render channel's components. The depth is "Z" where no other channel has one.
+// The names of a render channel's components in the file. A depth channel is "Z" if it is the only one.
 std::vector<std::string> namesInFile(int type, int alias, const std::string& name, bool onlyDepth);
 
-half toHalf(float); // what is finite stays so
+half toHalf(float); // finite numbers stay finite
 
 // Each float becomes a half in the first two bytes of its place.
 void toHalfInPlace(std::vector<float>& values);

@@ -10,7 +10,7 @@
 
 namespace Imf {
 
-// Both either open a file of their own or use a stream that stays the caller's.
+// Each of these two streams either opens a file of its own or uses a stream that its caller keeps.
 class StdIFStream_PStream : public IStream {
 public:
     explicit StdIFStream_PStream(const char fileName[]);
@@ -21,7 +21,7 @@ public:
     void seekg(uint64_t position) override;
 
 private:
-    std::unique_ptr<PStream> file, buffered; // the buffer goes first
+    std::unique_ptr<PStream> file, buffered; // `buffered` uses `file`, so it is destroyed first
     PStream* stream;
 };
 
