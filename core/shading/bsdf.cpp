@@ -78,7 +78,8 @@ void BRDFSampler::traceForward(KeloContext& ctx, int doDiffuse) {
 }
 
 void BSDFSampler::traceBSDFForward(KeloContext& ctx, int doDiffuse) {
-    // Layers may reset the receiver, which already holds the direct light.
+    // A layer may reset ctx.result.fragment, which already holds the direct light's channels: so the layers
+    // get a fragment of their own.
     ShadeResult own = newResult(ctx);
     ShadeResult total = std::exchange(ctx.result, own);
     total.setTransparent();
@@ -90,7 +91,7 @@ void BSDFSampler::traceBSDFForward(KeloContext& ctx, int doDiffuse) {
     for (int side = 0; side < 2; side++) {
         BRDFSampler* brdf = getBRDF(side);
         if (!brdf) continue;
-        if (answered && ctx.result.fragment) { // a layer scales all that its receiver holds
+        if (answered && ctx.result.fragment) { // layers scale the whole fragment: side 1 needs an empty one
             takeChannels();
             ctx.result.fragment->reset(presetTransparent);
         }

@@ -10,7 +10,7 @@ namespace KUtils {
 
 namespace {
 
-// Spawning drops what holds for the parent alone: fog, environment, fresh weight and back colour.
+// The ray flags that a child takes over from its parent: all but these four.
 constexpr uint32_t inheritedFlags = ~(rayNoEnvironmentFog | rayEnvironment | rayFreshWeight | rayBackColour);
 constexpr uint32_t specularFlags = rayReflection | rayRefraction;
 
@@ -21,7 +21,7 @@ const ContextFields freshFields = [] {
     return fields;
 }();
 
-// For contexts that no renderer made.
+// Contexts that no renderer made have no threadData. They take children and serials from this pool.
 [[gnu::cold, gnu::noinline]] KeloThreadData& getSparePool() {
     static thread_local KeloThreadData spare(nullptr, 0);
     return spare;
@@ -39,7 +39,8 @@ Vector unitNormal(const Vector& v) {
     return size2 > 1e-30f && size2 < 1e30f ? v / std::sqrt(size2) : normalize0(v);
 }
 
-// How the hit point moves from pixel to pixel: along the ray's footprint into the tangent plane.
+// Sets dPdx and dPdy: how far the hit point moves from one image pixel to the next, within the surface's
+// tangent plane.
 void setFootprint(KeloContext& ctx, double distance) {
     ctx.dPdx = ctx.dOdx + ctx.dDdx * float(distance);
     ctx.dPdy = ctx.dOdy + ctx.dDdy * float(distance);
@@ -198,7 +199,8 @@ void KeloContext::spawnRay(KeloContext& child, const Color& share, int flags, co
     child.renderer = renderer;
     child.threadIndex = threadIndex;
     child.parent = this;
-    // What a diffuse ray meets is no reflection, even where its start is seen in a mirror.
+    // A diffuse ray does not inherit its parent's reflection and refraction flags: what it meets is no mirror
+    // image, even where the point that sends it is seen in a mirror.
     const bool diffuse = (flags & (rayGI | rayShadow | specularFlags)) == rayGI;
     child.rayFlags = uint32_t(flags) | (rayFlags & inheritedFlags) | rayTraced;
     if (diffuse) child.rayFlags &= ~specularFlags;
@@ -311,8 +313,9 @@ void KeloContext::setEnvironmentOverride(TextureInterface* texture, int priority
     environmentPriority = priority;
 }
 
-// The list is shared with the parents, so a ray only ever puts its one node before it: a volume that it
-// enters, or one that it leaves, with a negative count that takes back the next entry of that volume.
+// volumeList is shared with the parent rays, so a ray only ever puts its ownVolumeNode in front. A volume
+// that it enters has count 1 there. One that it leaves has count -1, which cancels the next entry of that
+// volume in the list.
 void KeloContext::enterLeaveVolume(KeloVolume* medium, int step, int flag) {
     if (!medium) return;
     bool innermost = volumeList && volumeList->volume == medium && volumeList->count > 0;
@@ -336,7 +339,7 @@ KeloVolume* KeloContext::currentVolume(KeloVolume* exclude) {
     return nullptr;
 }
 
-// Whether no later exit takes the entry back.
+// Whether the ray is still in the volume of this node: no node in front of it cancels the entry.
 bool KeloContext::isInside(const VolumeNode& entry) const {
     if (entry.count <= 0) return false;
     int exits = 0;

@@ -8,7 +8,8 @@ namespace KUtils {
 
 namespace {
 
-// The slope of a height along the surface, from three places of the texture.
+// The slope along the surface of what height() returns. It is asked at the hit point and beside it,
+// deltaScale pixels away in x and in y.
 template<class Height> Vector bump(KeloContext& ctx, int mode, float deltaScale, Height height) {
     const Vector frame = cross(ctx.dPdx, ctx.dPdy);
     const float area = frame.length();
@@ -18,7 +19,7 @@ template<class Height> Vector bump(KeloContext& ctx, int mode, float deltaScale,
     const Temporarily moved(ctx.hitPoint);
     const Temporarily elsewhere(ctx.serial);
     auto heightAt = [&](const Vector& offset) {
-        ctx.newSerial(); // caches hold what belongs to the last place
+        ctx.newSerial(); // caches hold values of the point before
         ctx.hitPoint = point + offset;
         return height();
     };
@@ -52,7 +53,8 @@ void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir
     child.dOdy = parent.dPdy;
     child.dDdx = child.dDdy = Vector();
     if (mode == 0) {
-        // Mirrored about the plane that turns the one direction into the other.
+        // Mode 0, a reflection: the changes of direction are mirrored at the plane that turns rayDir into
+        // dir.
         const Vector axis = dir - parent.rayDir;
         const float size2 = dot(axis, axis), twice = size2 > 1e-30f ? 2 / size2 : 0;
         child.dDdx = parent.dDdx - axis * (twice * dot(axis, parent.dDdx));

@@ -54,7 +54,7 @@ public:
         if (keepsLightsApart) {
             Color light;
             if (child.result.fragment) child.result.fragment->getValue(channelBackgroundColor, &light);
-            ofLights += child.portalShare < 1 ? out : light; // all that a portal lets pass is its light
+            ofLights += child.portalShare < 1 ? out : light; // light behind a portal is the portal's own
             child.result.clear();
         }
     }
@@ -70,17 +70,18 @@ private:
 
 bool takesFirstBounce(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx.isOnDiffusePath(); }
 
-// Most of a picture's noise is that of the first bounce. A second ray takes away more of it than a second
-// sample of the pixel, and costs less (bench/efficiency.py). Dark surfaces get it too: where single samples
-// are colour mapped, a change in their noise would show as an edge. The nearest power of two is taken: only
-// such numbers of directions are spread evenly.
+// How many diffuse rays a point sends. Most of a picture's noise comes from the first bounce, so a camera hit
+// sends two at least: the second ray removes more noise than a second sample of the pixel, and costs less
+// (bench/efficiency.py). Dark surfaces send it too: where single samples are colour mapped, a change in their
+// noise would show as an edge. The number is the nearest power of two, because only such numbers of
+// directions are spread evenly.
 int countDiffuseRays(const KeloContext& ctx) {
     if (ctx.giDepth > 0 || ctx.takesOneSample()) return 1;
     const int subdivs = std::clamp(sequenceOf(ctx)->dmcGI.subdivs, 1, 1024);
     return std::max(1 << std::lround(2 * std::log2(float(subdivs))), ctx.isCameraHit() ? 2 : 1);
 }
 
-// What the settings and the surface make of the light that diffuse rays bring.
+// How the GI settings and the surface's receiveGI change the light that diffuse rays bring.
 struct Reception {
     explicit Reception(const KeloContext& ctx) {
         const auto& gi = sequenceOf(ctx)->gi;
@@ -100,7 +101,8 @@ KeloContext* spawnDiffuseRay(KeloContext& ctx, const Color& weight, uint32_t ray
     return child;
 }
 
-// ofLights: gets the part that rays have found on the surfaces of lights.
+// Indirect diffuse light at the point. ofLights, if wanted, gets the part of it that the rays have found on
+// the surfaces of lights.
 Color gather(KeloContext& ctx, uint32_t rayFlags, Color* ofLights = nullptr) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
     const auto& gi = sequence.gi;
@@ -125,7 +127,8 @@ struct StoredLight {
     Color lit, unshadowed;
 };
 
-// Lights that are stored with the irradiance map answer only here. They have no bounds.
+// The light of lights with storeWithIrradianceMap. At camera hits they count as indirect light, and answer
+// only with giDepth above 0. They have no bounds.
 StoredLight getStoredLight(KeloContext& ctx) {
     StoredLight sum;
     if (!takesFirstBounce(ctx)) return sum;
@@ -150,13 +153,14 @@ bool KeloContext::diffuseRaysFindLights() const {
     const auto& gi = sequence->gi;
     const bool altered = giDepth > 0 ? gi.secondary_multiplier != 1
                                      : gi.primary_multiplier != 1 || gi.saturation != 1 || gi.contrast != 1;
-    // Shadow rays may pass glass, and objects that cast no shadow for their light.
+    // Settings with which a diffuse ray may end before it reaches a light that a shadow ray would reach:
+    // shadow rays may pass glass, and objects that cast no shadow for their light.
     const bool stoppedSooner = gi.ray_distance_on || !gi.refract_caustics || sequence->noGISpecular ||
                                !sequence->options.mtl_reflectionRefraction ||
                                sequence->options.geom_backfaceCull || sequence->hasShadowlessMaterials ||
                                renderer->getState()->lightLinker;
     if (altered || stoppedSooner || surfaceFlags & surfaceRough) return false;
-    if (isUnoriented()) return false; // in fog, rays do not follow the way it scatters
+    if (isUnoriented()) return false; // in fog, diffuse rays ignore how the fog scatters
     auto* surface = queryInterface<DefaultKeloSurfaceProperties>(surfaceProperties);
     return !surface || surface->receiveGI == 1;
 }

@@ -59,7 +59,9 @@ KeloVolume* LayeredBSDF::getVolume(KeloContext& ctx) {
     return nullptr;
 }
 
-// Sends light down through the stack. Each answering layer gets its part and leaves of it what goes through.
+// Sends light down through the stack. visit(brdf, part) gets the part of the light that falls on one layer,
+// and leaves in it what passes through. Layers without a BRDF on this side are not visited, they only dim the
+// light.
 template<class Light, class Visit> void LayeredBSDF::forEachLayer(Light& light, Visit visit) {
     const Color white = Color::white();
     const Light beside = light * transparency;
@@ -169,7 +171,7 @@ void LayeredBSDF::traceForward(KeloContext& ctx, int doDiffuse) {
         for (int channel : channels) ctx.result.fragment->setChannelValue(channel, &ctx.result.color);
 }
 
-// Only leaves: a layer that is a stack itself gives its own.
+// Counts single layers: one that is itself a stack counts with all of its own.
 int LayeredBSDF::getNumSubBRDFs() {
     int n = 0;
     for (Layer& layer : layers)

@@ -1,7 +1,7 @@
 #pragma once
 
-// Results that are shaded one after the other and then put together, each with a receiver of its own for the
-// render channels.
+// Puts together the results of surfaces and volumes that lie one behind the other on a ray. Each result has a
+// fragment of its own, which receives its render channels.
 
 #include "imageio/region/fragments.h"
 
@@ -9,7 +9,7 @@
 
 namespace KUtils {
 
-// Transparent; with a receiver when the context has one.
+// An empty, transparent result, with a fragment if the context's result has one.
 inline ShadeResult newResult(const KeloContext& ctx) {
     ShadeResult result;
     result.setTransparent();
@@ -22,7 +22,8 @@ inline ShadeResult newResult(const KeloContext& ctx) {
     return result;
 }
 
-// Things that a ray meets one behind the other. The first one writes the context's receiver itself.
+// Puts results together front to back: begin(), shade one surface or volume into ctx.result, end(), and so
+// on. The first one writes straight into the fragment that the context came with.
 class Layers {
 public:
     explicit Layers(KeloContext& ctx) : total(ctx.result), ctx(ctx) { total.setTransparent(); }

@@ -8,7 +8,8 @@ namespace {
 
 struct LightParts {
     Color specular;
-    Color raw, rawShadow; // what a white matte surface would reflect, and what it lacks
+    // raw: what a white matte surface would reflect; rawShadow: what objects in the way take from it
+    Color raw, rawShadow;
 
     void add(const LightParts& other, float k) {
         specular += other.specular * k;
@@ -17,7 +18,8 @@ struct LightParts {
     }
 };
 
-// Stands between the lights and a surface, and keeps count of what passes.
+// Stands between the lights and the surface's BRDF: passes all calls on, and adds up the light for the
+// channels.
 class LightMeter final : public BRDFSampler {
 public:
     LightMeter(KeloContext& ctx, BRDFSampler& surface)
@@ -49,7 +51,8 @@ public:
 
     Color getDiffuseColor(Color& light) override { return surface.getDiffuseColor(light); }
     Vector getDiffuseNormal(KeloContext&) override { return normal; }
-    // A black surface has raw light too.
+    // Says that all light is reflected: lights skip a surface that reflects too little, but a black one has
+    // raw light too.
     Color getLightMult(Color& light) override { return std::exchange(light, Color()); }
     int getUseIrradianceMap() override { return surface.getUseIrradianceMap(); }
     Color getTransparency(KeloContext& ctx) override { return surface.getTransparency(ctx); }
@@ -87,7 +90,7 @@ Color evalLightApart(KeloContext& ctx, BRDFSampler& brdf) {
     const LightParts& parts = meter.total;
     Color white = Color::white();
     const Color diffuse = brdf.getDiffuseColor(white);
-    const Color opacity = brdf.getTransparency(ctx).whiteComplement(); // what lies behind adds its own
+    const Color opacity = brdf.getTransparency(ctx).whiteComplement(); // surfaces behind add their own
 
     Fragment& fragment = *ctx.result.fragment;
     write(fragment, channelLighting, light - parts.specular);
@@ -107,7 +110,8 @@ void writeIndirectLight(Fragment& fragment, const Color& light, const Color& dif
     write(fragment, channelRawTotalLight, light);
 }
 
-// The raw light is already whole: for it the lights' samples count in full.
+// Moves the light that diffuse rays have found on lights from the GI channels to the direct light. Raw Light
+// needs none of it: evalLightApart has already written all that the lights' samples bring.
 void moveToDirectLight(Fragment& fragment, const Color& found, const Color& diffuse) {
     write(fragment, channelLighting, found * diffuse);
     write(fragment, channelGI, -found * diffuse);

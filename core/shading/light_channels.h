@@ -13,17 +13,19 @@ namespace KUtils {
 
 bool wantsLightApart(const KeloContext&);
 
-// Direct light on one side of the hit, and its channels.
+// Returns the direct light on one side of the hit, and writes its channels.
 Color evalLightApart(KeloContext&, BRDFSampler&);
 
 void writeIndirectLight(Fragment&, const Color& light, const Color& diffuse);
 
-// Diffuse rays find lights too, and bring part of the point's direct light: these channels want it apart.
+// Whether a channel wants to know which part of the diffuse rays' light they have found on lights: that part
+// is direct light of the point, not GI.
 bool wantsFoundLightApart(const KeloContext&);
-// It is part of what writeIndirectLight gets.
+// found: the light that diffuse rays have found on lights. writeIndirectLight counts it as GI, so it is taken
+// off there.
 void moveToDirectLight(Fragment&, const Color& found, const Color& diffuse);
 
-// For a surface whose layers have not told their normal themselves.
+// Writes the bump normal where the surface's layers have not written it themselves.
 void completeBumpNormal(KeloContext&, BSDFSampler&);
 
 } // namespace KUtils

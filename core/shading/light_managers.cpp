@@ -1,4 +1,5 @@
-// Direct light: the lights that reach the object integrate themselves. Of many, a point asks only a few.
+// Direct light at a point: each light that reaches the object adds its own. Where there are many lights, the
+// point asks only a few of them, chosen by chance.
 
 #include "core/render/sample_sequence.h"
 #include "core/shading/light_channels.h"
@@ -15,7 +16,7 @@ namespace {
 
 using Lights = Table<LightInterface*>;
 
-// The lights of the hit's object, else those that are linked to it; null: all.
+// The lights that shine on the hit object: its own list, else that of the light linker. Null: all lights.
 const Lights* linkedLights(KeloContext& ctx) {
     if (!ctx.shadeData) return nullptr;
     auto* own = queryInterface<LightListInterface>(ctx.shadeData);
@@ -41,7 +42,8 @@ template<class Visit> void forEachLight(KeloContext& ctx, Visit visit) {
         if (light) visit(*light);
 }
 
-// The scene's lights as a point asks them: those without bounds always, the others through a tree.
+// Chooses the lights that a point asks: those without bounds always, of the others a few that a LightTree
+// draws.
 class LightChooser {
 public:
     void build(const Lights& lights, const KeloSequenceData& sequence) {
@@ -59,13 +61,13 @@ public:
         }
         total = lights.count();
         bounded = int(entries.size());
-        // Few samples in a pixel make up for it by more lights each.
+        // Where a pixel takes few samples, each of them asks more lights.
         const double ofFew = lightsAtFirstHit * samplesOfAll / std::max(bounded, 1);
         firstDraws = std::max(ofFew, drawsInPixel / sequence.imageSampler.getMostSamples());
         tree.build(std::move(entries));
     }
 
-    // Asks visit(light, choice).
+    // Calls visit(light, choice) for each light that the point asks.
     template<class Visit> void forEach(KeloContext& ctx, const Visit& visit) const {
         const Lights* linked = linkedLights(ctx);
         const int count = countDraws(ctx, linked ? linked->count() : total);
@@ -94,13 +96,15 @@ public:
 
 private:
     static constexpr int shortList = 8;
-    // Measured by bench/efficiency.py.
+    // How many lights a point draws before its path has branched, how many after it, and how many draws a
+    // whole pixel has at least. Measured by bench/efficiency.py.
     static constexpr double lightsAtFirstHit = 4, laterDraws = 2, drawsInPixel = 64;
 
-    // Of a short list, indirect light asks all that matter at the point, and the faint ones now and then.
+    // For scenes with up to shortList lights, at points that the camera sees only by diffuse or glossy rays:
+    // visits the lights that are bright at the point always, and the faint ones by chance.
     template<class Visit>
     void thinOut(const LightTree::Point& point, const Lights* linked, float u, const Visit& visit) const {
-        constexpr float faint = 0.5f; // beside the brightest
+        constexpr float faint = 0.5f; // lights below this share of the brightest are faint
         std::pair<LightInterface*, float> guesses[shortList];
         size_t count = 0;
         float brightest = 0;
@@ -120,13 +124,14 @@ private:
                              (Vector(bounds.box.max) - Vector(bounds.box.min)).lengthSqr());
     }
 
-    // 0: asking all of them costs no more. Where only some lights are linked to the object, draws that fall
-    // on the others are lost.
+    // How many lights to draw. 0: ask all of them, which costs no more. Where only some lights are linked to
+    // the object, draws that fall on the others are lost, so it draws more.
     int countDraws(const KeloContext& ctx, int linked) const {
         if (std::min(bounded, linked) <= shortList) return 0;
         const bool one = ctx.takesOneSample();
         const double share = std::min(1.0, double(linked) / total);
-        // A matte divides its light by the light without shadows: more samples would not mend a poor ratio.
+        // A matte surface shows the light with shadows divided by the light without them. That ratio is wrong
+        // when it comes from few lights, and the mean over many samples is as wrong.
         const double least = ctx.surfaceFlags & surfaceMatte ? drawsInPixel : 0;
         const double draws = std::ceil(std::max(least, one ? laterDraws : firstDraws) / share);
         return draws < share * (one ? bounded : samplesOfAll) ? int(std::min(draws, 1e6)) : 0;
@@ -135,7 +140,7 @@ private:
     LightTree tree;
     std::vector<LightInterface*> unbounded;
     int total = 0, bounded = 0;
-    double samplesOfAll = 0, firstDraws = 0; // before the path has branched
+    double samplesOfAll = 0, firstDraws = 0; // firstDraws: lights to draw before the path has branched
 };
 
 class SceneLights final : public DirectLightManager,
@@ -166,8 +171,9 @@ public:
     Color evalLight(KeloContext& ctx, BRDFSampler& brdf) override {
         Color sum;
         if (!sequenceOf(ctx)->options.light_doLights) return sum;
-        // Whichever lights answer, each of them and what comes after draws the same numbers as in the pixel's
-        // other samples: only so are they spread evenly.
+        // Every light that is asked gets sample dimensions of its own, and what follows starts at a fixed
+        // one. So all samples of the pixel draw the same thing from the same dimension: only then are they
+        // spread evenly.
         const uint32_t first = ctx.sampleDimension;
         uint32_t next = first;
         const Temporarily chosen(ctx.lightChoice); // a light's texture may ask for light itself
@@ -241,7 +247,8 @@ Color DefaultGlobalLightManager::evalLight(KeloContext& ctx, BRDFSampler& brdf) 
     return lights ? lights->evalLight(ctx, brdf) : Color();
 }
 
-// Both sides of the surface. The receiver gets what the light falls on and what comes back.
+// Direct light on both sides of the surface. At a camera hit it also writes the channels of light, and
+// diffuseFilter.
 Color KeloContext::evalLight(BSDFSampler* sampler) {
     Color sum;
     const KeloSequenceData* sequence = sequenceOf(*this);

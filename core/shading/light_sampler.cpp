@@ -28,8 +28,9 @@ private:
     int flags;
 };
 
-// What a sample would bring without objects is not always the light's own colour: a portal brings what lies
-// behind it, and takes its share of other lights. So the ray is sent once more, past all but lights.
+// Fills in what the sample brings, and what it would bring without objects in the way. The latter is not
+// always the light's own colour: a portal brings what lies behind it, and takes its share of other lights. So
+// the ray is sent once more, and then passes all surfaces but those of lights.
 void traceWithAndWithoutObjects(LightSampler& light, KeloContext& ray, LightSample& out) {
     const ContextFields aimed = ray;
     ray.traceCurrentRay();

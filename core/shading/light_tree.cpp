@@ -4,14 +4,15 @@ namespace KUtils {
 
 namespace {
 
-// Highlights, and lights that heed bumped normals, bring light from the horizon too.
+// The least cosine at the surface that a guess reckons with: highlights, and lights that heed bumped normals,
+// bring light from the horizon too.
 constexpr float leastCosine = 0.02f;
 
 struct Angle {
     float cos, sin;
 
     static Angle fromCos(float cos) { return {cos, std::sqrt(std::max(0.0f, 1 - cos * cos))}; }
-    // Never below zero.
+    // The difference of two angles, but never below zero.
     Angle operator-(const Angle& other) const {
         if (cos >= other.cos) return {1, 0};
         return {cos * other.cos + sin * other.sin, sin * other.cos - cos * other.sin};
@@ -21,8 +22,8 @@ struct Angle {
 Vector getCentre(const StaticBox& box) { return (Vector(box.min) + Vector(box.max)) / 2; }
 Vector getSize(const StaticBox& box) { return Vector(box.max) - Vector(box.min); }
 
-// Cuts the longest side of the box around the lights' centres in two, but leaves neither part less than an
-// eighth of them: the tree stays shallow.
+// Sorts the lights of a node and returns how many go into its first child. The cut halves the longest side of
+// the box around their centres, but leaves no child less than an eighth of them: so the tree stays shallow.
 size_t divide(std::span<LightTree::Entry> entries) {
     StaticBox centres;
     for (const auto& entry : entries) centres.add(getCentre(entry.bounds.box));
@@ -76,7 +77,8 @@ void LightTree::addNodes(std::span<Entry> entries) {
 float LightTree::Node::guessLight(const Point& point) const {
     const Vector toLight = centre - point.position;
     const float distance2 = toLight.lengthSqr(), radius2 = radius * radius;
-    // In the midst of lights that are spread out, most of them are still some way off.
+    // Inside the ball, most of the lights are still some way off: the distance counts as a third of the
+    // radius at least.
     const float light = intensity / std::max({distance2, radius2 / 8, 1e-20f});
     if (distance2 <= radius2) return light;
 

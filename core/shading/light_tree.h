@@ -1,7 +1,8 @@
 #pragma once
 
-// Chooses among many lights by what each may give to a point. A walk from the root goes into one child or the
-// other by their guessed light, so that its cost grows with the logarithm of their number.
+// Chooses among many lights by how much each may give to a point. A draw walks from the root down to a light,
+// and at each node picks a child by the guessed light of both: so its cost grows with the logarithm of the
+// number of lights.
 
 #include <kelo/light.h>
 
@@ -16,39 +17,39 @@ public:
         LightInterface* light;
         LightBounds bounds;
     };
-    // The normal is zero where light comes from all around.
+    // The shading point. Its normal is zero where light from all sides counts, as in fog.
     struct Point {
         Vector position, normal;
     };
 
     void build(std::vector<Entry>);
 
-    // Draws count lights, evenly spread, from one number in [0, 1). Each that was drawn is told once, as
-    // visit(light, times, probability of one draw).
+    // Draws count lights, evenly spread, from the one number u in [0, 1). Calls visit(light, times,
+    // probability of one draw) once for each light that was drawn.
     template<class Visit> void choose(const Point& point, int count, float u, const Visit& visit) const {
         if (!nodes.empty()) walk(point, 0, {u / double(count), 1 / double(count), count, 1}, visit);
     }
 
-    // Tells visit(light, guess) what each light may give.
+    // Calls visit(light, guess) for every light. The guess is how much light it may give to the point.
     template<class Visit> void guessAll(const Point& point, const Visit& visit) const {
         for (const Node& node : nodes)
             if (node.light) visit(*node.light, node.guessLight(point));
     }
 
 private:
-    // A ball around its lights, and the cone of their axes.
+    // A group of lights: the ball around them, and the cone that holds the directions they face.
     struct Node {
         Vector centre;
         float radius = 0;
         Vector axis;
         float cosSpread = -1, sinSpread = 0;
         float intensity = 0;
-        int second = 0;                  // the first child is the next node
-        LightInterface* light = nullptr; // of a leaf
+        int second = 0;                  // index of the second child; the first is the next node
+        LightInterface* light = nullptr; // null but in a leaf
 
         float guessLight(const Point&) const;
     };
-    // The numbers first, first + step, ... in [0, 1) that have come to a node.
+    // The draws that have come to a node, as evenly spaced numbers in [0, 1): first, first + step, ...
     struct Draws {
         double first, step;
         int count;

@@ -13,7 +13,8 @@ namespace KUtils {
 
 namespace {
 
-// Dimension 0 is the service's own value, 1 to 4 go with it.
+// A number in [0, 1) for the child's current sample. Dimension 0 is the u that sampleColor gets, samplers may
+// ask for 1 to 4.
 float sampleValue(const KeloContext& child, int dimension) {
     return samples::value(child.sampleIndex, child.sampleSeed, uint32_t(dimension));
 }
@@ -29,8 +30,9 @@ public:
     void sample(Color& out, AdaptiveColorSampler* sampler, KeloContext& ctx, KeloContext& child, int count,
                 uint32_t sequenceID) override {
         const double wanted = count * std::pow(double(settings().subdivs_mult), 2);
-        child.sampleSeed ^= samples::hash(sequenceID); // which was a hash already
-        if (!(wanted >= 1.5)) {                        // as nearly all calls
+        // the seed is a hash already, so that an xor mixes well enough
+        child.sampleSeed ^= samples::hash(sequenceID);
+        if (!(wanted >= 1.5)) { // nearly all calls want one sample
             float valid = 1;
             out = Color();
             child.sampleDimension = samples::firstShading;
@@ -41,8 +43,8 @@ public:
         const int n = int(std::min(std::round(wanted), 1e7));
         const int enough = samplesToJudge(child, n);
         const double tolerance = enough < n ? getTolerance(ctx) : 0;
-        // Each sample of the parent takes a block of its own, which the sequence spreads evenly from its
-        // start.
+        // Each sample of the parent takes its own block of sample indices, as long as the next power of two:
+        // only such blocks are spread evenly.
         const uint32_t block = child.sampleIndex * std::bit_ceil(uint32_t(n));
         Color sum;
         double brightness = 0, squares = 0;
@@ -58,7 +60,7 @@ public:
             squares += double(color.intensity()) * color.intensity();
             taken++;
         };
-        const Temporarily atOnce(ctx.rayCallback, nullptr); // the mean is taken here
+        const Temporarily atOnce(ctx.rayCallback, nullptr); // the mean needs all colours now
         const ContextFields start = child;
         takeSample();
         while (taken < n && !(taken >= enough && agree(brightness, squares, taken, tolerance))) {
@@ -76,15 +78,16 @@ public:
 private:
     const KeloParams::DmcSamplerParams& settings() const { return sequence.dmcSampler; }
 
-    // Only shadow rays may end early: what they miss is at most the light itself. Other rays can meet
-    // something small and bright that the first samples say nothing about.
+    // The number of samples from which on sample() may stop, if they agree. Only shadow rays may end early:
+    // what they miss is at most the light itself. Other rays can meet something small and bright that the
+    // first samples say nothing about.
     int samplesToJudge(const KeloContext& child, int n) const {
         if ((child.rayFlags & (rayShadow | rayGI)) != rayShadow || settings().adaptive_amount <= 0) return n;
         float certain = std::max(0.0f, 1 - settings().adaptive_amount) * float(n);
         return std::max({2, settings().adaptive_min_samples, int(std::ceil(certain))});
     }
 
-    // How much the mean may be off, since the pixel shows a share of it.
+    // How far the mean may be off. The less of it the pixel shows, the further.
     double getTolerance(const KeloContext& ctx) const {
         const float exposure = sequence.cameraExposure ? sequence.cameraExposure->getMultiplier() : 1;
         return settings().adaptive_threshold / std::max(1e-6f, ctx.pathWeight.maxComponentValue() * exposure);

@@ -1,7 +1,7 @@
 #pragma once
 
-// What the render sequence makes of shading, in this order: beginShading before the first hook of
-// renderBegin, the services into the sequence data, endShading after the last hook of renderEnd.
+// What the renderer asks of shading in a render sequence: the two services for the sequence data,
+// beginShading before the first renderBegin hook, endShading after the last renderEnd hook.
 
 #include "core/renderer_state.h"
 
@@ -20,6 +20,6 @@ KeloPluginDesc& volumeMulti(); // a plug-in type that no library offers
 struct DefaultIntersectionShader final : KeloIntersectionShader {
     bool keepsResults() override { return true; }
 };
-extern DefaultIntersectionShader defaultIntersectionShader; // when the host has none
+extern DefaultIntersectionShader defaultIntersectionShader; // for sequences without an intersectionShader
 
 } // namespace KUtils

@@ -32,9 +32,11 @@ public:
     bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override { return take(ray, hit); }
 
     bool found = false;
-    bool stopsAtBlockers = false, blocked = false; // the context learns nothing about such a hit
+    // With stopsAtBlockers, a hit that blocks all light only sets blocked. The context learns nothing about
+    // it.
+    bool stopsAtBlockers = false, blocked = false;
 
-    // True: the ray goes on.
+    // Returns whether the ray passes this hit and goes on.
     bool take(const RayQuery& ray, GenericPrimitive* primitive) {
         if (!primitive) return false;
         if (stopsAtBlockers && (blocked = blocksAllLight(*primitive))) return false;
@@ -67,7 +69,8 @@ private:
     const bool passesBackFaces;
 };
 
-// Whether something shows behind the hit. Where only alpha does, the environment is none of it.
+// Whether the ray must go on behind the hit. Where what lies behind shows in the alpha alone, the ray no
+// longer asks the environment.
 bool goesBehind(KeloContext& ctx, const ShadeResult& total) {
     if (!ctx.hasHit() || !ctx.canContinue()) return false;
     const float cutoff = sequenceOf(ctx)->options.mtl_transpCutoff;
@@ -77,8 +80,8 @@ bool goesBehind(KeloContext& ctx, const ShadeResult& total) {
     return true;
 }
 
-// Between two mirrors a path would go on to the end of the stack, and one that branches at every hit for
-// ever.
+// Limits the depth of a path. Between two mirrors it would go on until the stack is full. Where it branches
+// at every hit, even that would take for ever, so an abort ends it too.
 bool isTooDeep(const KeloContext& ctx) {
     constexpr int usualDepth = 8, deepest = 256;
     return ctx.depth > usualDepth && (ctx.depth > deepest || isAborted(sequenceOf(ctx)->progress));
@@ -91,8 +94,8 @@ void shadeVolume(KeloContext& ctx, KeloVolume& volume, Layers& layers) {
     layers.end();
 }
 
-// A ray that starts at an edge would meet the next face there once more: no hit point is more exact than
-// this.
+// How far behind the last hit a ray starts. Hit points are no more exact than this, and at an edge the ray
+// would meet the neighbouring face there once more.
 double getEdgeWidth(const TracePoint& p, const Vector& along) {
     const float pace = std::max({std::abs(along.x), std::abs(along.y), std::abs(along.z)});
     return 1e-6 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) / pace;
@@ -106,7 +109,8 @@ struct Segment {
 };
 
 void fillQuery(KeloContext& ctx, const Segment& segment, RayQuery& ray) {
-    constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
+    // as a float, the time may become 1, where moving geometry has ended
+    constexpr float beforeOne = 0x1.fffffep-1f;
     const auto& [origin, along, start, end, skipID] = segment;
     ray.set(&origin.x, &along.x, skipID ? start + getEdgeWidth(origin, along) : start, end,
             std::min(float(ctx.time), beforeOne));
@@ -142,8 +146,8 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
     sequence.rayServer->intersect(ray, ctx.threadIndex, &nearest, 0);
 }
 
-// Most shadow rays meet nothing, or something that no light passes, and need no shading. False: this one has
-// met something else, which is its hit now.
+// Settles the shadow rays that need no shading, as most do: they meet nothing, or something that no light
+// passes. Returns false where the ray has met something else, which is now the context's hit.
 bool settleShadowRay(KeloContext& ctx, const KeloSequenceData& sequence) {
     NearestHit nearest(ctx, nullptr, sequence.resourceManager);
     nearest.stopsAtBlockers = true;
@@ -154,14 +158,15 @@ bool settleShadowRay(KeloContext& ctx, const KeloSequenceData& sequence) {
     return true;
 }
 
-// Whether the first thing that blocks all light ends any shadow ray from here: in no fog, where all objects
-// cast shadows for all lights.
+// Whether a shadow ray from here may end at any object that blocks all light. Not so in fog, and where an
+// object may cast no shadow for some light, or only from one side.
 bool stopsAtAnyBlocker(KeloContext& ctx) {
     return !(ctx.rayFlags & rayLightsOnly) && !ctx.currentVolume(nullptr) &&
            !sequenceOf(ctx)->options.geom_backfaceCull && !ctx.renderer->getState()->lightLinker;
 }
 
-// That of a light, which asks only how much is blocked: not one of a portal, which brings light itself.
+// Whether this is a light's shadow ray that only asks how much is blocked. A portal's shadow ray also brings
+// the light from behind the portal, so it is not plain.
 bool isPlainShadowRay(KeloContext& ctx) {
     return ctx.isShadowRay() && ctx.rayLight && !(ctx.flags2 & ownDiffuse) &&
            !(ctx.rayFlags & rayEnvironment) && stopsAtAnyBlocker(ctx);
@@ -180,14 +185,14 @@ void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     }
 }
 
-// Up to the hit that has been found, and the hit.
+// Shades the fog from start up to the hit that was found, then the hit itself, or the environment.
 void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     ctx.volumeResult.setTransparent();
     shadeVolumes(ctx, start, layers);
     layers.begin();
     ctx.renderer->shadeRayResult(ctx);
     const bool background = ctx.isCameraHit() && !ctx.hasHit();
-    if (background && ctx.result.fragment) // which keeps it apart, for colour mapping
+    if (background && ctx.result.fragment) // the fragment keeps the background apart, for colour mapping
     {
         ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color);
         ctx.result.color.makeZero();
@@ -195,8 +200,8 @@ void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     layers.end();
 }
 
-// From hit to hit. Where the ray crosses into or out of a volume, its list of volumes grows by a node, which
-// lives in one more call.
+// Goes on from hit to hit. The nodes of volumeList live on the stack: where the ray crosses the boundary of a
+// volume, this function calls itself with a new node in front.
 void passSurfaces(KeloContext& ctx, Layers& layers) {
     do {
         if (KeloVolume* crossed = std::exchange(ctx.volume, nullptr)) {
@@ -215,7 +220,7 @@ void passSurfaces(KeloContext& ctx, Layers& layers) {
     } while (goesBehind(ctx, layers.total));
 }
 
-// Goes on behind the first hit, which the context keeps.
+// Traces what lies behind the first hit, and then gives the context its first hit back.
 void traceBehind(KeloContext& ctx, Layers& layers) {
     ContextFields first = ctx;
     ctx.heldResource = nullptr;
@@ -226,19 +231,20 @@ void traceBehind(KeloContext& ctx, Layers& layers) {
     static_cast<ContextFields&>(ctx) = first;
 }
 
-// The chance that a ray is traced at all. Pictures of mirrors and clear glass stay free of noise, and so does
-// alpha.
+// The chance that a ray is traced at all: below 1 for dim rays behind a diffuse or glossy bounce. Mirrors,
+// clear glass and alpha stay free of noise.
 float getSurvival(const KeloContext& ctx) {
     const bool isSpecular = ctx.rayFlags & (rayReflection | rayRefraction) && !ctx.isShadowRay();
     if (ctx.limits && isSpecular && ctx.depth > ctx.limits->traceDepth) return 0;
     if (ctx.depth < 2 || !(ctx.rayFlags & (rayGI | rayGlossy)) || ctx.isShadowRay()) return 1;
     const bool isBeforeGI = ctx.parent && ctx.parent->giDepth == 0; // a glossy ray may itself count as GI
     if (isBeforeGI && ctx.flags2 & (ownAlpha | ownAllChannels)) return 1;
-    // The root spares dim paths, which a bright surface may yet make up for; measured by bench/efficiency.py.
+    // The square root spares dim paths, which may yet meet something bright; measured by bench/efficiency.py.
     return std::min(1.0f, std::sqrt(2.5f * ctx.pathWeight.maxComponentValue()));
 }
 
-// That chance, or 0 for a ray that is not traced. One that is counts for those that are not.
+// Decides by chance whether the ray is traced. 0: it is not. Else the result is getSurvival, and the ray's
+// light must be divided by it, to make up for the rays that ended.
 float drawSurvival(KeloContext& ctx) {
     const float survival = getSurvival(ctx);
     if (survival >= 1) return 1;
@@ -247,7 +253,7 @@ float drawSurvival(KeloContext& ctx) {
     return survival;
 }
 
-// The hit that is known, and what lies behind it.
+// Shades the hit that the context holds, and what shows behind it.
 void shadeHits(KeloContext& ctx) {
     Layers layers(ctx);
     shadeSegment(ctx, ctx.rayOrigin, layers);
@@ -263,9 +269,9 @@ BSDFInterface* findOpaqueSurface(KeloContext& ctx) {
     return ctx.hasHit() && ctx.shadeable && !ctx.volume ? ctx.shadeable->getOpaqueBSDF() : nullptr;
 }
 
-// Gives what the point shines and reflects of the lights, and the ray with which the path goes on. Where the
-// surface cannot draw a ray, and where its material has to report a colour that is none, the path ends with
-// all that the material finds.
+// Sets light to what the point emits and reflects of the lights, and returns the ray with which the path goes
+// on. Null ends the path: the surface cannot draw rays or has drawn none. Where it cannot, or light is no
+// valid colour, which the material has to report, the material has shaded the point in full.
 KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light) {
     BSDFSampler* sampler = surface.newBSDF(ctx, 0);
     BRDFSampler* brdf = sampler ? sampler->getBRDF(0) : nullptr;
@@ -288,7 +294,8 @@ KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light
     return nullptr;
 }
 
-// Whether nobody but the path itself wants to know what it meets.
+// Whether followPath may skip the material's own shading: nobody wants more of this hit than its colour,
+// neither channels nor an engine that traces rays later, and there is no fog around it.
 bool mayFollow(KeloContext& ctx) {
     constexpr uint32_t unusual = rayShadow | rayPhoton | rayPrepass | rayLightsOnly;
     if (!ctx.isOnDiffusePath() || (ctx.rayFlags & (rayGI | unusual)) != rayGI || ctx.result.fragment)
@@ -300,8 +307,8 @@ bool mayFollow(KeloContext& ctx) {
 
 } // namespace
 
-// On a path that takes one way only, opaque surfaces follow each other in this loop. Whatever else it meets
-// ends it, and is shaded as for any other ray.
+// Follows a path that sends one ray from each hit: its opaque surfaces follow each other in this loop.
+// Anything else that a ray meets ends the loop, and is shaded as for any other ray.
 bool followPath(KeloContext& first) {
     BSDFInterface* surface = findOpaqueSurface(first);
     if (!surface || !mayFollow(first)) return false;
@@ -323,7 +330,7 @@ bool followPath(KeloContext& first) {
     }
     sum += share * light;
     while (point != &first)
-        std::exchange(point, point->parent)->release(); // surfaces have asked who sent a ray
+        std::exchange(point, point->parent)->release(); // kept until here: surfaces ask for a ray's parents
     first.result.set(sum, Color(), Color::white(), Color());
     return true;
 }
@@ -336,7 +343,7 @@ std::optional<bool> KeloContext::isBlocked(const LightRay& way) {
     RayQuery ray;
     fillQuery(*this, {way.origin, way.along, 0, way.reach, hitID}, ray);
     ray.flags = queryAnyBlocker;
-    const Temporarily asShadowRay(rayFlags, rayFlags | rayShadow); // domes let these pass
+    const Temporarily asShadowRay(rayFlags, rayFlags | rayShadow); // domes let shadow rays pass
     if (!sequence.rayServer->findNearest(ray, threadIndex)) return false;
     const bool blocked = blocksAllLight(*ray.hitPrimitive);
     giveBack(*this, ray);
@@ -405,7 +412,7 @@ Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
         return {};
     }
 
-    const float survival = ctx.knownHit ? 1 : drawSurvival(ctx); // one that has waited has had its chance
+    const float survival = ctx.knownHit ? 1 : drawSurvival(ctx); // traceNowOrLater has drawn already
     if (survival == 0) {
         ctx.hitKind = hitNothing;
         ctx.result.setOpaqueBlack();

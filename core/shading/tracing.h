@@ -1,6 +1,6 @@
 #pragma once
 
-// What the sources of shading share about a ray.
+// Helpers around one ray, shared by the files of core/shading.
 
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
@@ -9,18 +9,19 @@
 
 namespace KUtils {
 
-// Null in contexts that no renderer made.
+// The data of the current render. Null in contexts that no renderer made.
 inline const KeloSequenceData* sequenceOf(const KeloContext& ctx) {
     return ctx.renderer ? ctx.renderer->getSequenceData() : nullptr;
 }
 
-// Of those that reach the hit's object.
+// Visits the lights without bounds that shine on the hit object.
 void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface&)>&);
 
-// Shades a hit where a path that takes one way only may go on in a loop. False: any other hit.
+// Shades a hit on a path that sends only one ray from each hit, and follows that path in a loop. False: this
+// hit is of another kind, and is not shaded yet.
 bool followPath(KeloContext&);
 
-void releaseHit(KeloContext&);     // gives back what the last hit holds
-void releaseResults(KeloContext&); // and the receivers of its results
+void releaseHit(KeloContext&);     // gives back heldResource
+void releaseResults(KeloContext&); // gives back the fragments of result and volumeResult
 
 } // namespace KUtils

@@ -10,7 +10,8 @@ namespace KUtils {
 
 namespace {
 
-// Materials make one while they are set up, so it is ready as soon as it has its list.
+// Materials create a VolumeMulti during their own set-up, so it collects its volumes as soon as a parameter
+// is set, not only in frameBegin.
 class VolumeMulti final : public WithInterfaces<KeloPlugin, VolumetricInterface> {
 public:
     using WithInterfaces::WithInterfaces;
