@@ -1,7 +1,7 @@
 #pragma once
 
-// What the renderer keeps between its operations. The scene's hooks, the image loop, shading and geometry
-// each own their section; everybody reads the rest.
+// What the renderer keeps between two calls. Each section is written by one part of the core: the scene's
+// hooks, the image loop, geometry, shading. All parts read it.
 
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
@@ -18,7 +18,7 @@ struct RenderSession;
 
 class KeloRendererState {
 public:
-    PluginManager* pluginManager = nullptr; // borrowed; may be gone before the renderer
+    PluginManager* pluginManager = nullptr; // not owned; may be deleted before the renderer
     KUtils::KeloImageData imageData;
     bool frameInProgress = false;
     KUtils::KeloPlugin* cameraPlugin = nullptr; // chosen by the host; null: the first view
@@ -28,9 +28,9 @@ public:
     bool hooksFailed = false;                       // a plug-in threw in renderBegin or frameBegin
 
     // geometry
-    bool treesReady = false; // since the last compile
+    bool treesReady = false; // the ray trees hold the geometry as it is now
 
-    // one a render thread, then the workers of a GPU engine
+    // one for each render thread, then one for each worker of a GPU engine
     std::vector<std::unique_ptr<KUtils::KeloThreadData>> threads;
 
     // other machines, and the progressive engine that gives them work

@@ -43,7 +43,8 @@ bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& 
     if (!getRay(s.x, s.y, here)) return false;
     RayDerivs change;
     const Vector hereDir(here.ray.direction), view = -frame->camToWorld.m.f[2];
-    // Steps over a flat image are as long for the ray as they begin, however far the next pixel is.
+    // How the ray changes from this pixel to the next one. Both directions are brought to the same depth
+    // along the view, that is onto one flat image plane: so the change is exact for large steps too.
     auto getChange = [&](const MovedRay& next, Vector& origin, Vector& dir) {
         origin = Vector(TracePoint(next.ray.origin) - TracePoint(here.ray.origin));
         const Vector nextDir(next.ray.direction);

@@ -14,7 +14,7 @@ namespace KUtils {
 
 namespace {
 
-using std::numbers::pi; // not in single precision: panoramas are wide
+using std::numbers::pi; // in double precision: panoramas are wide
 
 enum CameraType {
     perspective,
@@ -59,8 +59,8 @@ bool boxDirection(double u, double v, TracePoint& dir) {
     return true;
 }
 
-// The scene in a mirroring ball of radius 1, turned round so that its middle looks ahead. The curve scales
-// the angle at which the ball reflects.
+// The fish eye shows the scene as a mirroring ball of radius 1 reflects it, turned round so that the middle
+// of the image looks ahead. The curve scales the angle at which the ball reflects.
 bool fishEyeDirection(const FilmPoint& film, double tangent, double distance, double curve, TracePoint& dir) {
     double radius = std::hypot(film.x, film.y), tangentHere = radius * tangent;
     double fromAxis = std::atan(tangentHere), sine = distance * std::sin(fromAxis);
@@ -235,9 +235,9 @@ float findPixelAngle(int cameraType, float fov, float zoom) {
     case warpedSpherical:
         return fov;
     case box:
-        return 6; // three sides of the cube
+        return 6; // three sides of the cube, each 2 wide at distance 1
     case fishEye:
-        return 4; // the ball's width, which its reflection doubles
+        return 4; // the ball is 2 wide, and its reflection doubles all angles
     default:
         return 2 * std::tan(fov / 2) / (zoom > 0 ? zoom : 1);
     }

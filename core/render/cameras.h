@@ -6,13 +6,14 @@ class KeloCamera;
 class KeloCameraSampler;
 class KeloRenderer;
 
-// One of the core's own, which is orthographic whatever the frame says.
+// Whether this is a camera of the core, of a kind that is orthographic whatever the frame says.
 bool isAlwaysOrthographic(const KeloCamera*);
 
-// Moves the frame's pose to that of another time; null when the camera stands still.
+// The host's sampler, which moves the frame's camera to its pose at another time. Null when the camera stands
+// still, or its motion is not to be blurred.
 KeloCameraSampler* getCameraMotion(const KeloRenderer&);
 
-// Whether the image is a plane in front of the camera, which shows less than a half of what is around.
+// Whether this type of camera projects onto a plane, and so needs a field of view below 180 degrees.
 bool isFlatProjection(int cameraType);
 
 // The angle of the pixel in the middle of the image, times the image's width in pixels.

@@ -11,7 +11,7 @@ Color exponential(const Color& c, float factor) {
     return {1 - std::exp(-c.r * factor), 1 - std::exp(-c.g * factor), 1 - std::exp(-c.b * factor)};
 }
 
-// Changes one measure of the colour and keeps the ratios of its components.
+// Scales a colour so that one measure of it, such as its intensity, changes from one value to the other.
 Color scaleTo(const Color& c, float from, float to) { return from > 1e-12f ? c * (to / from) : c; }
 
 float power(float x, float exponent) { return x > 0 ? std::pow(x, exponent) : x; }

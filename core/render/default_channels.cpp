@@ -12,8 +12,8 @@ namespace KUtils {
 
 namespace {
 
-// Pixels a frame, and the way along the view: from where the camera sees the hit when the shutter opens to
-// where it sees it when the shutter closes.
+// How fast the hit moves in the image: x and y in pixels a frame, z along the view. It goes from where the
+// camera sees the hit when the shutter opens to where it sees it when the shutter closes.
 Vector getScreenVelocity(KeloContext& ctx) {
     const KeloFrameData& frame = *ctx.renderer->getFrameData();
     auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance);

@@ -21,7 +21,7 @@ constexpr MN_GUI::Rect nothing{};
 
 FrameBuffer::FrameBuffer(KeloKFBNotifyCallback2* host, int) : host(host) {}
 
-// The window ends between two of its events, or here when there are none any more.
+// Deletes the window on the GUI's thread, between two events, or here when the GUI handles no more events.
 FrameBuffer::~FrameBuffer() {
     std::unique_ptr<FrameBufferWindow> last(window);
     if (last) MN_GUI::onGuiThread(last->getGui(), [&] { last.reset(); });
@@ -191,7 +191,7 @@ void FrameBuffer::Receiver::beginImage(const KeloImageData&) {
 }
 
 void FrameBuffer::Receiver::endImage(int aborted) {
-    if (!aborted) isEmpty = false; // some engines write the image without a word
+    if (!aborted) isEmpty = false; // some engines write the image without calling regionDone
     std::lock_guard lock(owner.textMutex);
     owner.renderTime = Clock::now() - owner.start;
     owner.isRendering = false;
@@ -205,7 +205,7 @@ void FrameBuffer::Receiver::fillRegion(const Color& color, const Color& alpha, i
     regionDone(left, top, right, bottom);
 }
 
-// The render lays out the image itself.
+// Only null, at the end of a render, does something here: the renderer lays out the image itself.
 void FrameBuffer::Receiver::setChannels(Table<RegionChannelCallback*>* channels) {
     if (!channels) owner.image.detachCallbacks();
 }

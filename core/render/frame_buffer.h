@@ -1,6 +1,6 @@
 #pragma once
 
-// The frame buffer: the last image, for whoever saves or shows it. It gets a window where there is a GUI.
+// The frame buffer keeps the last image, to be shown and saved. Where there is a GUI, it can open a window.
 
 #include "core/render/shown_image.h"
 
@@ -35,23 +35,23 @@ public:
     int getRegion(int& left, int& top, int& right, int& bottom) override;
     void setApplicationName(const char*) override;
 
-    // for the window
+    // for FrameBufferWindow
     KeloKFBNotifyCallback2* getHost() const { return host; }
     KLRegionData& getImage() { return image; }
     std::string getApplicationName();
     void setCurrentChannel(int channel); // -1: the colours
-    void setSRGB(bool on);               // counts where the host leaves the choice
+    void setSRGB(bool on);               // takes effect where the host leaves the choice to the user
     bool isSRGB();
     KFBOptions getOptions();
     bool isBusy() const { return hasSequence; } // a render is between its begin and its end
-    // Asks the host again how the image is to look.
+    // The image with the sRGB curve and the stamp that the host wants at this moment.
     PixelBufferInterface2& getShownImage();
     std::string getStampText(); // with its variables filled in; empty: no stamp
 
 private:
     friend class KeloKFB;
 
-    // Where the render puts its image.
+    // Receives the image from the renderer.
     class Receiver final : public RegionDoneCallback {
     public:
         explicit Receiver(FrameBuffer& owner) : owner(owner) {}
@@ -69,8 +69,8 @@ private:
 
         FrameBuffer& owner;
         KeloSequenceData* sequence = nullptr;
-        std::atomic<bool> awaitsLayout = false; // the render clears the image after beginImage
-        std::atomic<bool> isEmpty = true;       // nothing has been rendered since
+        std::atomic<bool> awaitsLayout = false; // up to the first bucket, with which the window redraws all
+        std::atomic<bool> isEmpty = true;       // no pixel has come since beginImage
     };
     using Clock = std::chrono::steady_clock;
 
@@ -85,9 +85,9 @@ private:
     std::atomic<bool> hasSequence = false;
     std::atomic<int> shownChannel = -1;
     std::atomic<bool> wantsSRGB = false;
-    std::atomic<bool> savesAlpha = true; // as the scene of its image says
+    std::atomic<bool> savesAlpha = true; // as the scene's output options say
 
-    std::mutex textMutex; // for what follows; never held while the host is called
+    std::mutex textMutex; // guards the fields below; never held while the host is called
     std::string applicationName, sceneStamp;
     Clock::time_point start;
     Clock::duration renderTime{};

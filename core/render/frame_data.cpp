@@ -6,7 +6,8 @@
 
 namespace KUtils {
 
-// Places in the image are counted in ints, and in sixteenths of a pixel.
+// Limits of the image's size: pixels are counted in ints, and some places in the image in sixteenths of a
+// pixel.
 constexpr int64_t mostPixels = 1 << 30;
 constexpr int longestSide = 1 << 20;
 

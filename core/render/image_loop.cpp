@@ -34,7 +34,8 @@ std::vector<Bucket> makeBuckets(const KeloSequenceData& sequence, const KeloFram
     return buckets;
 }
 
-// Renders buckets on all threads: those of the list, or what is left of it where other machines render too.
+// Renders buckets, with an ImageSampler for each thread. Its run() renders the whole list. Where other
+// machines render too, SharedBucketJob calls render() for single buckets.
 class BucketJob : public MultiThreadedFor {
 public:
     BucketJob(KeloRenderer& renderer, const Table<RegionChannelCallback*>& channels,
@@ -79,10 +80,10 @@ private:
     const KeloSequenceData& sequence;
     const Table<RegionChannelCallback*>& channels;
     const std::vector<Bucket>& buckets;
-    std::vector<std::unique_ptr<ImageSampler>> samplers; // one a thread, made there
+    std::vector<std::unique_ptr<ImageSampler>> samplers; // one for each thread, which makes its own
 };
 
-// Each thread takes what no machine has begun yet.
+// Renders together with other machines: each thread takes a bucket that no machine has begun yet.
 class SharedBucketJob : public MultiThreaded {
 public:
     SharedBucketJob(BucketJob& job, RemoteWork& remote, ProgressCallback* progress)

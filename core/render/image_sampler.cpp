@@ -16,7 +16,8 @@ namespace KUtils {
 
 namespace {
 
-// When the shutter is open: a positive bias takes more light at the end, and a real shutter needs its time.
+// The time in [0, 1) at which a sample sees the scene, from a random number u. A positive bias takes more
+// light at the end. An efficiency below 1 is that of a real shutter, which needs time to open and close.
 float shutterTime(float u, float bias, float efficiency) {
     if (bias != 0) u = std::pow(u, bias > 0 ? 1 / (1 + bias) : 1 - bias);
     return std::min(sqrtEaseCurve(u, efficiency), 0x1.fffffep-1f);
@@ -36,7 +37,7 @@ Color finite(const Color& c) {
     return std::isfinite(c.r) && std::isfinite(c.g) && std::isfinite(c.b) ? c : Color();
 }
 
-// Whatever colour mapping or a channel has made of large numbers.
+// Colour mapping and channels may turn large numbers into infinity or NaN.
 void makeFinite(KLRegionData& region) {
     constexpr float largest = std::numeric_limits<float>::max();
     const size_t pixels = size_t(region.getWidth()) * size_t(region.getHeight());
@@ -48,7 +49,8 @@ void makeFinite(KLRegionData& region) {
     }
 }
 
-// Render channels want more than the picture, and so does a background that is mapped in its own way.
+// Whether each sample must keep its parts in a fragment, not just its colour and alpha. Render channels want
+// them, and so does a background that colour mapping leaves alone.
 bool areWanted(const KeloSequenceData& sequence, const Table<RegionChannelCallback*>& channels) {
     const auto isPart = [](RegionChannelCallback* channel) {
         return channel && !(channel->getFlags() & channelWithoutFragmentValue);
@@ -103,7 +105,7 @@ bool ImageSampler::render(const Bucket& area) {
     bool finished = settings.type == subdivisionSampler ? renderSubdivided(wide)
                     : settings.type == adaptiveSampler  ? renderAdaptive(wide)
                                                         : renderFixed(wide);
-    if (!finished || isAborted(sequence.progress)) return false; // shading has ended early then
+    if (!finished || isAborted(sequence.progress)) return false; // an abort cuts the samples' shading short
     for (int y = area.y0; y < area.y1; y++)
         for (int x = area.x0; x < area.x1; x++) finish(*findPixel(x, y), x, y);
     makeFinite(region);
@@ -146,7 +148,7 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
         context->traceCurrentRay();
         const ShadeResult& result = context->result;
         const Color color = finite(result.color), alpha = finite(result.alpha);
-        Color background; // shading puts it there itself: it is mapped apart
+        Color background; // shading has put it into the fragment, to be mapped apart
         fragment->getValue(channelBackgroundColor, &background);
         background = finite(background);
         fragment->setValue(channelColor, &color);
@@ -186,7 +188,7 @@ ImageSampler::Sample& ImageSampler::takeInPixel(int x, int y, int index, bool ce
     return sample;
 }
 
-// Bright surfaces may differ by more before it shows.
+// Whether two samples differ visibly. Bright surfaces may differ by more before it shows.
 bool ImageSampler::differ(const Sample& a, const Sample& b, float threshold) const {
     for (int i = 0; i < 3; i++)
         if (std::abs(a.color[i] - b.color[i]) > threshold * std::max(1.0f, (a.color[i] + b.color[i]) / 2))
@@ -212,8 +214,8 @@ void ImageSampler::addToPixel(Pixel& pixel, const Sample& sample, float weight) 
     pixel.absoluteWeight += std::abs(weight);
 }
 
-// What lies at (x, y) counts for all pixels whose filter reaches there. For its own pixel it always counts a
-// trace, which shows only where the filter gives no weight at all: it acts as a box then.
+// Adds a sample at (x, y) to all pixels whose filter reaches there. Its own pixel always gets a trace of it,
+// which shows only where the filter gives no sample any weight: the filter acts as a box then.
 void ImageSampler::add(const Sample& sample, double x, double y, float weight) {
     constexpr float trace = 1e-15f;
     const int ownX = int(std::floor(x)), ownY = int(std::floor(y));
@@ -241,7 +243,7 @@ void ImageSampler::add(const Sample& sample, double x, double y, float weight) {
 void ImageSampler::finish(Pixel& pixel, int x, int y) {
     FragmentList& fragments = pixel.fragments;
     if (std::abs(pixel.weight) > 1e-6f * pixel.absoluteWeight) fragments.scaleAll(1 / pixel.weight);
-    if (!sequence.colorMapping.subpixel_mapping) // else each sample was
+    if (!sequence.colorMapping.subpixel_mapping) // else each sample has been mapped
         fragments.mapColorAll(sequence.colorMapper, 0, x + 0.5, y + 0.5);
 
     const float rate = float(pixel.samples) / float(mostSamples);
@@ -293,8 +295,8 @@ struct ImageSampler::Noise {
     double sum[4] = {}, squares[4] = {};
 };
 
-// Each pixel gets the least number of samples, and twice as many again and again where they disagree with
-// each other or the first one with those of the pixels around.
+// Takes the least number of samples in each pixel, and twice as many again and again while they disagree.
+// Pixels whose first sample differs from those of the pixels around them get more too.
 bool ImageSampler::renderAdaptive(const Bucket& area) {
     const int least = countSamples(settings.dmc_minSubdivs);
     const int most = std::max(countSamples(settings.dmc_maxSubdivs), least);
@@ -327,7 +329,7 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
             for (int i = 0; i < 9 && !more; i++)
                 more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
             while (more && noise.count < most && !isAborted(sequence.progress)) {
-                const int next = std::max(2 * noise.count, 4); // four see an edge through any quarter
+                const int next = std::max(2 * noise.count, 4); // with four, an edge in any quarter is seen
                 takeUpTo(std::min(next, most));
                 more = noise.isAbove(threshold);
             }
@@ -340,7 +342,8 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
     return true;
 }
 
-// Samples in the middle of the finest cells that the subdivision may reach, and corners of all larger ones.
+// The places of the subdivision sampler's samples: a grid as fine as the subdivision may get. Cells of all
+// sizes have their corners on it, and a sample is taken when a cell first needs it.
 struct ImageSampler::Grid {
     double spacing; // of the samples, in pixels
     int x0, y0, width;
@@ -366,7 +369,8 @@ ImageSampler::Sample& ImageSampler::corner(Grid& grid, int x, int y) {
     return *sample;
 }
 
-// A cell whose corners agree is even: all of it lies between them.
+// Takes the samples at the corners of a cell. If they disagree, the cell is divided into four. If they agree,
+// the cell is even, and filled with what lies between its corners.
 void ImageSampler::divide(Grid& grid, int x, int y, int size) {
     Sample* corners[] = {&corner(grid, x, y), &corner(grid, x + size, y), &corner(grid, x, y + size),
                          &corner(grid, x + size, y + size)};
@@ -389,7 +393,7 @@ void ImageSampler::divide(Grid& grid, int x, int y, int size) {
         for (Sample* sample : corners) sample->area += float(side * side / 4);
         return;
     }
-    const int parts = std::max(1, int(side)); // none larger than a pixel
+    const int parts = std::max(1, int(side)); // parts in a side, none larger than a pixel
     const float area = float(side * side / (parts * parts));
     for (int row = 0; row < parts; row++)
         for (int column = 0; column < parts; column++) {
@@ -404,7 +408,7 @@ void ImageSampler::divide(Grid& grid, int x, int y, int size) {
 bool ImageSampler::renderSubdivided(const Bucket& area) {
     const int minRate = std::clamp(settings.subdivision_minRate, -6, 4);
     const int maxRate = std::clamp(settings.subdivision_maxRate, minRate, 4);
-    const int size = 1 << (maxRate - minRate); // of the largest cells
+    const int size = 1 << (maxRate - minRate); // steps of the grid in a side of the largest cells
     const double spacing = std::ldexp(1.0, -maxRate);
     mostSamples = maxRate > 0 ? 1 << 2 * maxRate : 1;
 

@@ -1,7 +1,8 @@
 #pragma once
 
-// Makes the pixels of a bucket: one object for each render thread. All that it draws comes from the sample
-// sequence of each pixel, so a pixel is the same whoever renders it, and whichever bucket it lies in.
+// Makes the pixels of a bucket. There is one ImageSampler for each render thread. All random numbers come
+// from the sample sequence of each pixel, so a pixel is the same on any thread and machine, and in any
+// bucket.
 
 #include "imageio/region/region_data.h"
 
@@ -29,16 +30,16 @@ public:
 private:
     struct Sample {
         explicit Sample(FragmentManager* manager) : fragments(manager) {}
-        FragmentList fragments; // one, the total
+        FragmentList fragments; // holds one fragment, the total
         double x = 0, y = 0;
-        Color color; // as the image shows it
+        Color color; // after colour mapping, for comparing samples
         float alpha = 0;
-        float area = 0; // that it stands for, in pixels
+        float area = 0; // the area that the sample stands for, in pixels
     };
     struct Pixel {
         explicit Pixel(FragmentManager* manager) : fragments(manager) {}
         FragmentList fragments;
-        float weight = 0, absoluteWeight = 0; // some filters have negative lobes
+        float weight = 0, absoluteWeight = 0; // they differ where a filter has negative lobes
         int samples = 0;
     };
     struct Noise;
@@ -68,17 +69,17 @@ private:
     ImageFilter* const filter;
     const float filterRadius;
     const bool filtersNeighbours;
-    const bool wantsParts; // of each sample, not just its colour and alpha
+    const bool wantsParts; // samples must keep more than their colour and alpha
     float shutterEfficiency = 1;
     KeloThreadData* const threadData;
     KeloContext* const context;
 
     KLRegionData region;
     Bucket bucket{};
-    std::deque<Sample> samples; // those in use first
+    std::deque<Sample> samples; // the first sampleCount are in use
     size_t sampleCount = 0;
     std::deque<Pixel> pixels; // of the bucket, row after row
-    int mostSamples = 1;      // that a pixel may take
+    int mostSamples = 1;      // the most that a pixel may take
 };
 
 } // namespace KUtils

@@ -20,7 +20,8 @@ bool isEnvironment(Plugin* plugin) {
     return !std::strcmp(plugin->getPluginTypeName(), "SettingsEnvironment");
 }
 
-// Any plug-in may have looked at these when it began.
+// Whether an edit of this plug-in must begin the whole scene anew: any other plug-in may have read the
+// settings and render channels when it began.
 bool concernsAll(Plugin* plugin) {
     return answers<RenderChannelInterface>(plugin) ||
            (isSettings(*plugin) && !isCamera(*plugin) && !isEnvironment(plugin));
@@ -45,7 +46,8 @@ std::vector<Reference> findReferences(PluginManager& manager) {
     return references;
 }
 
-// Through the scene's offset everything lies where it lay when it was begun.
+// Keeps the scene's offset from before the edit: plug-ins that are not begun anew have placed themselves by
+// it.
 void keepSceneOffset(KeloFrameData& frame, const TracePoint& offset) {
     frame.camToWorld.offs += frame.getSceneOffset() - offset;
     frame.worldToCam = inverse(frame.camToWorld);
@@ -53,8 +55,8 @@ void keepSceneOffset(KeloFrameData& frame, const TracePoint& offset) {
     std::copy_n(&offset.x, 3, frame.sceneOffset);
 }
 
-// Where scripts edit, the scene's own parameters stay: they are no more than its files had, and a script may
-// have one in its hands.
+// Frees the parameters that edits have replaced. Where scripts edit, the host's ParameterKeeperInterface does
+// it and keeps the scene's own: a script may hold one of them, and they are no more than its files had.
 void dropReplacedParams(KeloRenderer& renderer, KeloScene& scene, const std::vector<Plugin*>& plugins) {
     auto* keeper = queryInterface<ParameterKeeperInterface>(&renderer);
     if (keeper && !renderer.getSequenceData()->isServer) return keeper->dropReplacedParams(plugins);
@@ -77,8 +79,8 @@ struct LiveScene::Plan {
         geometry = std::max(geometry, alone ? infiniteGeometry : allGeometry);
     }
 
-    Plugins anew;    // from renderBegin on
-    Plugins touched; // from frameBegin on; those above too
+    Plugins anew;    // begin anew from renderBegin on
+    Plugins touched; // begin anew from frameBegin on; all of anew are among them
     Plugins reshaped, sameShape;
     Geometry geometry = noGeometry;
     bool everything = false, settings = false, lights = false, devices = false;
@@ -152,7 +154,7 @@ LiveScene::Plan LiveScene::makePlan(const Edits& edits, const Plugins& deleted,
     if (edits.geometry) plan.geometry = allGeometry;
     if (any_of(plan.touched, isEnvironment) &&
         queryInterface<SequenceDataEnvironmentGeometry>(renderer.getSequenceData()))
-        plan.geometry = allGeometry; // what stands before the background says so when it is compiled
+        plan.geometry = allGeometry; // objects of the environment join it when they are compiled
     plan.lights =
         any_of(plan.touched, answers<LightInterface>) || any_of(plan.touched, answers<LightLinkerInterface>);
 
@@ -185,7 +187,7 @@ LiveScene::Outcome LiveScene::apply(KeloScene& scene, const Edits& edits,
     for (const Reference& reference : dangling) changed.insert(reference.holder);
 
     Plan plan = makePlan(edits, deleted, changed);
-    // Plug-ins delete those that they have made themselves when they end.
+    // Ids, because a plug-in that ends deletes the plug-ins that it has made itself.
     std::set<InstanceID> touched;
     for (Plugin* plugin : plan.touched) touched.insert(plugin->instanceID);
     end(plan);
@@ -247,7 +249,8 @@ void LiveScene::begin(Plan& plan) {
     KeloFrameData& frame = *renderer.getFrameData();
     isEnded = false;
 
-    // Plug-ins that fail have said so; the next edit may mend them.
+    // The results of the hooks are not needed: a plug-in that fails has reported it, and the next edit may
+    // mend it.
     if (plan.settings) {
         session.hooks.repeatSetUp();
         static_cast<KeloParams&>(sequence) = session.givenParams;
@@ -267,7 +270,7 @@ void LiveScene::begin(Plan& plan) {
     session.hooks.run(PluginHooks::frameBegin);
     if (plan.settings) completeFrameData(sequence, frame);
 
-    // Only now do nodes know what they have become.
+    // What a node's geometry is (a mesh, a plane, a light) is known after its frameBegin.
     const Geometry cleared = plan.geometry;
     for (Plugin* plugin : plan.reshaped) plan.recompile(plugin, plan.devices);
     if (!std::ranges::all_of(plan.sameShape, keepsGeometry)) plan.geometry = allGeometry;

@@ -21,7 +21,8 @@ int getFileNumber(const SequenceDataOutputOptions& output, int frame) {
     return int(std::clamp<double>(std::floor(number + 0.5f), INT_MIN, INT_MAX));
 }
 
-// Files that hold all render channels take all from here and nothing from the pixel buffer.
+// Describes the image to a writer of files that hold all render channels: it takes everything from here, and
+// nothing from the pixel buffer.
 void describeImage(RawImageSettingsInterface& raw, KeloSequenceData& sequence, KeloFrameData& frame) {
     const auto& order = sequence.regionsGenerator;
     const int region[] = {frame.r_left, frame.r_top, frame.r_left + frame.r_width,
@@ -69,7 +70,8 @@ ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save
     ErrorCode error = save();
     const int reason = errno;
     if (!error.error()) return error;
-    // Other numbers may be left over from a question that was rightly answered with no.
+    // errno may also stem from a harmless call, such as a look whether the file exists. Only these four mean
+    // that writing failed.
     bool isReason = reason == ENOSPC || reason == EDQUOT || reason == EFBIG || reason == EIO;
     for (int i = 0; error.getErrorCode(i); i++)
         isReason |= reason && error.getErrorCode(i) == int(ImgErrorCode::open);
@@ -80,7 +82,7 @@ ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save
 
 bool saveFrame(KeloRenderer& renderer) {
     KeloSequenceData& sequence = *renderer.getSequenceData();
-    if (sequence.isServer) return true; // the names are a stranger's, and the image is only a part
+    if (sequence.isServer) return true; // file names come from the client, and the image is only a part
     KeloFrameData& frame = *renderer.getFrameData();
     auto* output = queryInterface<SequenceDataOutputOptions>(&sequence);
     if (!output || !output->fileName || !*output->fileName || !output->imageWriter || !sequence.imageRegion)
@@ -94,7 +96,7 @@ bool saveFrame(KeloRenderer& renderer) {
     int flags = output->flags;
     if (output->rawFile) flags |= writerOneFile;
     if (sequence.flags & cropFilesToAlpha) flags |= writerCropToAlpha;
-    if (output->numFrames > 1) { // without numbers they would overwrite one another
+    if (output->numFrames > 1) { // without numbers the frames would overwrite one another
         flags |= writerFrameNumber;
         if (auto* names = queryInterface<FileNameFormatInterface>(output->imageWriter->getPlugin()))
             names->setFrameDigits(std::max(output->framePadding, 1));

@@ -29,15 +29,15 @@ SetupRank getSetupRank(Plugin& plugin) {
     switch (plugin.getPluginID()) {
     case settingsCurrentFrame:
         return timeRank;
-    case settingsCameraDof: // what the view says of its lens is nearer to the camera
+    case settingsCameraDof: // before the view, whose own lens settings win
         return lensRank;
     case settingsCamera:
         return projectionRank;
-    case cameraDefault: // made for the projection
+    case cameraDefault: // reads the projection
         return cameraRank;
     case rtEngine:
         return engineRank;
-    case settingsEXR: // tells files about the camera
+    case settingsEXR: // reads the camera, to describe it in files
         return exrRank;
     default:
         return otherRank;
@@ -51,7 +51,7 @@ void PluginHooks::findNewPlugins() {
     for (Plugin* plugin : allPlugins(manager)) {
         State& state = states[plugin->instanceID];
         if (state.plugin != plugin) {
-            if (state.plugin) std::erase(order, plugin->instanceID); // an id that was used before
+            if (state.plugin) std::erase(order, plugin->instanceID); // the id of a deleted plug-in
             state = {plugin};
         }
         if (!std::exchange(state.isInOrder, true)) found.push_back(plugin);
@@ -65,7 +65,8 @@ void PluginHooks::findNewPlugins() {
     for (Plugin* plugin : orderByReference(found)) order.push_back(plugin->instanceID);
 }
 
-// Of several views the chosen one, or the first, is set up last.
+// The plug-ins that have not been through this phase, in their order. Of several views the chosen one, or the
+// first, is set up last, so that its settings win.
 std::vector<InstanceID> PluginHooks::getPending(Phase phase) {
     findNewPlugins();
     std::vector<InstanceID> pending;
@@ -99,7 +100,7 @@ bool PluginHooks::run(Phase phase) {
     return good;
 }
 
-// The plug-in's hooks, those beside them, and those of plug-ins that it lists.
+// Calls the action for a plug-in's hooks, for its secondary hooks, and for the plug-ins that it lists.
 template<class Action> bool PluginHooks::forHooks(Plugin& plugin, const Action& action) {
     return guarded(
         renderer.getSequenceData()->progress, plugin.getName() ? plugin.getName() : "plug-in", [&] {
@@ -159,7 +160,7 @@ std::vector<Plugin*> PluginHooks::findUnbegun() {
     return unbegun;
 }
 
-// They are put in order again, by what they will refer to then.
+// Takes the ended plug-ins out of the order. The next run puts them back, by what they refer to then.
 void PluginHooks::end(const Plugins& ofFrame, const Plugins& ofRender, bool withChannels) {
     findNewPlugins();
     auto takeBack = [&](const Plugins& plugins, Phase phase, int alsoUndone, const auto& action) {

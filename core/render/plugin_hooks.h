@@ -1,7 +1,8 @@
 #pragma once
 
-// Takes the plug-ins of a render through its hooks. Plug-ins may make and delete others inside a hook: each
-// walk goes over ids and looks them up again, and whoever appears on the way gets all hooks that it missed.
+// Takes the plug-ins of a render through its hooks. A hook may make and delete plug-ins: so each walk goes
+// over instance ids and looks the plug-ins up again, and a plug-in that appears on the way gets all hooks
+// that it has missed.
 
 #include "core/render/scene_repairs.h"
 
@@ -25,7 +26,8 @@ public:
     void frameEnd(); // the next frame begins with setupFrame again
     void renderEnd();
 
-    // For edits in the middle of a frame. The next runs make up for what is taken back here.
+    // For edits in the middle of a frame. end and repeatSetUp mark phases as not done; the next runs do them
+    // again.
     using Plugins = std::unordered_set<Plugin*>;
     void end(const Plugins& ofFrame, const Plugins& ofRender, bool withChannels);
     void repeatSetUp();
@@ -51,7 +53,7 @@ private:
     SceneRepairs repairs;
     std::vector<InstanceID> order;
     std::unordered_map<InstanceID, State> states;
-    int reached = 0; // phases that a late plug-in has missed
+    int reached = 0; // a bit for each phase that has run: a late plug-in has missed them
 };
 
 } // namespace KUtils

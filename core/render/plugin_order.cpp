@@ -7,8 +7,9 @@ namespace KUtils {
 
 namespace {
 
-// Depth first, on a stack of its own. enter(node, from) says whether to go there; leave(node, from) follows
-// when all behind it is done. The start comes from itself.
+// Walks along the references depth first, without recursion. enter(node, from) says whether to go into a
+// node, leave(node, from) follows when all that it refers to is done. For the start, from is the start
+// itself.
 template<class Enter, class Leave>
 void walk(const ReferenceGraph& graph, size_t start, const Enter& enter, const Leave& leave) {
     struct Step {
@@ -28,7 +29,7 @@ void walk(const ReferenceGraph& graph, size_t start, const Enter& enter, const L
     }
 }
 
-// Tarjan's algorithm.
+// Finds the groups of plug-ins that refer to one another, with Tarjan's algorithm.
 class GroupSearch {
 public:
     explicit GroupSearch(const ReferenceGraph& graph) : graph(graph), nodes(graph.plugins.size()) {
@@ -42,7 +43,7 @@ public:
 
 private:
     struct Node {
-        size_t number = 0, lowest = 0; // order of discovery; the earliest one reached from here
+        size_t number = 0, lowest = 0; // order of discovery; that of the earliest node reached from here
         bool isOpen = false, isInGroup = false;
     };
 
@@ -63,7 +64,7 @@ private:
             nodes[from].lowest = std::min(nodes[from].lowest, nodes[index].lowest);
     }
 
-    // What a member refers to inside the group, then the member.
+    // Adds a group. Each member comes after the members that it refers to.
     void closeGroup(size_t first) {
         const auto members = std::find(open.rbegin(), open.rend(), first).base() - 1;
         const size_t last = *std::ranges::min_element(

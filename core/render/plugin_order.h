@@ -8,7 +8,8 @@
 
 namespace KUtils {
 
-// The references among some plug-ins, which go by their index. Chains may be of any length.
+// The references among some plug-ins, which are named by their index in the list. Chains of references may be
+// of any length.
 class ReferenceGraph {
 public:
     struct Link {
@@ -16,7 +17,8 @@ public:
         KeloPluginParameter* parameter;
         const char* output; // null: the plug-in itself
     };
-    // Plug-ins that refer to one another, the one with the smallest id last. Nearly all are alone.
+    // Plug-ins that refer to one another in a ring, the one with the smallest id last. Nearly every plug-in
+    // is a group of its own.
     using Group = std::vector<size_t>;
 
     explicit ReferenceGraph(std::vector<Plugin*> plugins);

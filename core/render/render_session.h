@@ -31,33 +31,33 @@ struct RenderSession {
     CameraExposure cameraExposure;
     RGBChannelCallback colorChannel;
     AlphaChannelCallback alphaChannel;
-    KLRegionData image; // when the receiver keeps none
+    KLRegionData image; // for hosts whose receiver keeps no image
 
-    KeloParams givenParams; // by the host, before any plug-in has written them
+    KeloParams givenParams; // as the host gave them, before any plug-in has written them
     FrameFields givenFrame;
     KeloIntersectionShader* hostShader = nullptr;
-    ImageFilter* pixelFilter = nullptr; // of the set-up; a frame may have one of its own
+    ImageFilter* pixelFilter = nullptr; // as set up for the render; a frame may have one of its own
     bool imageFinished = false;
     bool toldOfView = false;
-    bool saveFailed = false; // of the frame before: the next ones would be lost too
+    bool saveFailed = false; // the last frame could not be saved: the next ones would be lost too
 };
 
-// Steps of a render that edits of its scene make it take again. False: a plug-in failed.
+// Steps of a render that are repeated when its scene is edited. False: a plug-in failed.
 bool setUpSequence(KeloRenderer&);
 bool setUpFrame(KeloRenderer&);
 void layOutImage(KeloRenderer&);
-void forgetSetUp(RenderSession&, KeloSequenceData&); // all that points to plug-ins
+void forgetSetUp(RenderSession&, KeloSequenceData&); // clears all that points to plug-ins
 
 // Renders the frame's region into the sequence data's image, bucket by bucket.
 void renderBuckets(KeloRenderer&, const Table<RegionChannelCallback*>& channels);
 
-// The frame's image, where the output options name a file. False: it could not be written.
+// Saves the frame's image where the output options name a file. False: it could not be written.
 bool saveFrame(KeloRenderer&);
 
-// Calls what saves an image, and puts the file's name and the system's reason in front of its error.
+// Calls save, and puts the file's name and the system's reason in front of its error.
 ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save);
 
-// What follows from the frame's set-up: sizes that nobody gave, the region, the mapping to the film.
+// Fills in what follows from the frame's set-up: sizes that nobody gave, the region, the mapping to the film.
 void completeFrameData(const KeloSequenceData&, KeloFrameData&);
 
 } // namespace KUtils

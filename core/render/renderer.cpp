@@ -17,12 +17,12 @@ namespace KUtils {
 
 namespace {
 
-// The constructor of the record adds them where the host has none.
+// Sequence data always have this extension: their constructor adds it.
 Table<RegionChannelCallback*>& getChannels(KeloSequenceData& sequence) {
     return queryInterface<SequenceDataOutputChannels>(&sequence)->channels;
 }
 
-// What an earlier render may have left in the record.
+// Clears what an earlier render may have left in the sequence data.
 void clearLeftovers(KeloSequenceData& sequence) {
     sequence.regsGen = nullptr;
     sequence.pixelFilter = nullptr;
@@ -74,7 +74,7 @@ void installServices(RenderSession& session, KeloRenderer& renderer) {
     addOwnChannels(session, sequence);
 }
 
-// The record holds nothing of this render afterwards.
+// Takes all that belongs to this render out of the sequence data.
 void removeServices(RenderSession& session, KeloSequenceData& sequence) {
     detachPlugins(sequence);
     if (auto* output = queryInterface<SequenceDataOutputOptions>(&sequence)) output->imageWriter = nullptr;
@@ -96,7 +96,7 @@ template<class Action> void forManagers(const KeloSequenceData& sequence, const 
     if (sequence.keloCamera) action(*sequence.keloCamera);
 }
 
-// Only what the host has just written outlives the frame before.
+// Sets the frame to its defaults, except for the time and the region, which the host has just written.
 void resetFrame(KeloFrameData& frame, const FrameFields& given) {
     frame.setDefaults();
     frame.t = given.t;
@@ -136,7 +136,7 @@ void findCameraMotion(const KeloSequenceData& sequence, KeloFrameData& frame) {
     }
 }
 
-// Whoever renders a part of an image again keeps the rest of it.
+// Lays out the image for the frame. When only a part is rendered, the rest of the image stays as it is.
 void prepareImage(KLRegionData& image, const KeloFrameData& frame,
                   const Table<RegionChannelCallback*>& channels) {
     const int whole[] = {0, 0, frame.bmp_width, frame.bmp_height};
@@ -196,7 +196,7 @@ bool setUpFrame(KeloRenderer& renderer) {
     resetFrame(frame, session.givenFrame);
     const bool good = session.hooks.run(PluginHooks::setupFrame);
     if (sequence.isServer)
-        takeRegions(frame, session.givenFrame); // the client says what it wants of the image
+        takeRegions(frame, session.givenFrame); // the client decides which part of the image it wants
     renderer.modifyFrameData(&frame);
     completeFrameData(sequence, frame);
     sequence.imageWidth = frame.bmp_width;
@@ -301,7 +301,7 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
         if (sequence.colorMapper) sequence.colorMapper->frameBegin(this);
 
         frameBegin();
-        completeFrameData(sequence, *frame); // settings that were made on the way
+        completeFrameData(sequence, *frame); // again: hooks of frameBegin may have changed settings
         checkFieldOfView(session, sequence, *frame);
         findCameraMotion(sequence, *frame);
         const int64_t megabyte = 1 << 20;
@@ -311,7 +311,7 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
         forManagers(sequence, [&](auto& manager) { manager.frameBegin(this); });
     });
     if (finished && good && !state->hooksFailed && !isAborted(sequence.progress)) return 1;
-    endFrame(); // nobody else does after a failure
+    endFrame(); // the host does not call it after a failure
     return 0;
 }
 
@@ -392,7 +392,7 @@ void KeloRenderer::reopenFrameData(KeloFrameData* frame) { frameData = frame; }
 KeloSequenceData* KeloRenderer::releaseSequenceData() { return std::exchange(sequenceData, nullptr); }
 void KeloRenderer::reopenSequenceData(KeloSequenceData* sequence) { sequenceData = sequence; }
 
-// Times of whole frames are rounded sums: they give whole numbers.
+// Gives whole numbers for whole frames: their times are rounded sums, and miss them by a little.
 double KeloPluginRenderer::getTimeInFrames(double time) {
     auto* output = queryInterface<SequenceDataOutputOptions>(sequenceData);
     if (!output || !(output->framesPerSecond > 0)) return time;

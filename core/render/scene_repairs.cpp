@@ -20,7 +20,7 @@ namespace KUtils {
 
 namespace {
 
-// Plug-ins that call one another while one point is shaded.
+// The most plug-ins that may call one another while a point is shaded: more would fill the stack.
 constexpr size_t longestChain = 1000;
 
 template<class T> bool isFinite(const T& value) {
@@ -36,14 +36,16 @@ template<class T> bool isFinite(const T& value) {
     }
 }
 
-// Nodes and lights are only named by others, as in a list of exclusions or as the projector of a texture, and
-// of a reference mesh only the vertices are read. Rings through them are meant, and no call goes round.
+// Whether shading a point follows this reference. Nodes and lights are only named, as in a list of exclusions
+// or as the projector of a texture, and of a reference mesh only the vertices are read. Rings of such
+// references are intended, and do no harm.
 bool isCalled(const ReferenceGraph& graph, const ReferenceGraph::Link& link) {
     return !queryInterface<TopLevelPluginInterface>(graph.plugins[link.target]) &&
            strcasecmp(link.parameter->getName(), "reference_mesh") != 0;
 }
 
-// Parameters that want a plug-in take the whole one, whatever output is named.
+// Whether the reference reads one output of its target. Only parameters for textures do: one that wants a
+// plug-in takes the whole plug-in, whatever output is named.
 bool isThroughOutput(const ReferenceGraph& graph, size_t from, const ReferenceGraph::Link& link) {
     auto* target = queryInterface<KeloPluginInterface>(graph.plugins[link.target]);
     if (!link.output || !target || !target->paramList.getOutput(link.output)) return false;
@@ -51,14 +53,16 @@ bool isThroughOutput(const ReferenceGraph& graph, size_t from, const ReferenceGr
     return declared && isTextureType(declared->type);
 }
 
-// A single BRDF makes a material, and a texture of any kind one of colours.
+// Whether an object can be used where this interface is required. A single BRDF also serves as a material,
+// and any texture as one of colours.
 bool servesAs(PluginBase* object, InterfaceID required) {
     return !required || queryInterface(object, required) ||
            (required == MaterialInterface::ID && queryInterface<BSDFInterface>(object)) ||
            (required == TextureInterface::ID && AnyTexture(object));
 }
 
-// Once shared, a texture stays so.
+// Has a texture work out its value once for each point, however many plug-ins ask for it. A texture that has
+// got a SharedTexture keeps it.
 template<class T> void shareAs(PluginBase& object, bool wanted, int numThreads) {
     auto* shared = queryInterface<SharedTexture<T>>(&object);
     if (T* texture = wanted && !shared ? textureOf<T>(&object) : nullptr)
@@ -131,7 +135,8 @@ void SceneRepairs::repairValue(Plugin& plugin, KeloPluginParameter& parameter) {
 
 // --- references
 
-// What a parameter cannot use it leaves out, and takes its default.
+// Warns of a reference to a plug-in of the wrong kind. The parameter leaves it out by itself, and takes its
+// default.
 void SceneRepairs::checkKind(const ReferenceGraph& graph, size_t from, const ReferenceGraph::Link& link) {
     Plugin &plugin = *graph.plugins[from], &target = *graph.plugins[link.target];
     const ParamDecl* declared = findDeclaration(&plugin, link.parameter->getName());
@@ -150,7 +155,8 @@ void SceneRepairs::checkKind(const ReferenceGraph& graph, size_t from, const Ref
     warn(plugin, *link.parameter, "refers to " + what + ", which is no " + describeType(single));
 }
 
-// With all plug-ins in their order, a ring is closed by a link that does not lead back.
+// Cuts rings of references. findGroups puts each plug-in after all that it refers to, so a link to a plug-in
+// that comes later closes a ring.
 void SceneRepairs::cutRings(ReferenceGraph& graph) {
     ReferenceGraph direct = graph;
     for (size_t from = 0; from < direct.links.size(); from++)
@@ -172,8 +178,9 @@ void SceneRepairs::cutRings(ReferenceGraph& graph) {
         }
 }
 
-// A texture may hand a value through an output to a curve and take the curve's answer. Whether an output in a
-// ring asks for itself again shows only when it is read.
+// Rings through outputs are not cut: a texture may hand a value through an output to a curve, and take the
+// curve's answer. Whether an output asks for itself again shows only when it is read, so a guard looks out
+// for it then.
 void SceneRepairs::guardOutputs(const ReferenceGraph& graph, const ReferenceGraph::Group& group) {
     const std::unordered_set<size_t> members(group.begin(), group.end());
     for (size_t from : group)
@@ -183,7 +190,8 @@ void SceneRepairs::guardOutputs(const ReferenceGraph& graph, const ReferenceGrap
                     guardOutput(target->paramList.getParam(link.output));
 }
 
-// The render ends, but the hooks that are on their way must find nothing to fall into.
+// Ends a render whose references go deeper than the stack. Hooks that still run would overflow it, so the
+// deepest references are cut.
 void SceneRepairs::limitDepth(const ReferenceGraph& graph, const std::vector<ReferenceGraph::Group>& groups) {
     std::vector<size_t> depths(graph.plugins.size());
     bool first = true;
@@ -204,7 +212,8 @@ void SceneRepairs::limitDepth(const ReferenceGraph& graph, const std::vector<Ref
     }
 }
 
-// With each link that names the next one twice, the ways to the end of a chain double.
+// Shares textures to which very many ways lead. In a chain where each texture names the next one twice, each
+// link doubles the ways, and each way would evaluate the last texture once more.
 void SceneRepairs::shareTextures(const ReferenceGraph& graph,
                                  const std::vector<ReferenceGraph::Group>& groups, int numThreads) {
     constexpr size_t mostWays = 1000;

@@ -1,8 +1,9 @@
 #pragma once
 
-// What no plug-in could render is put right here, once for all of them: rings of references, chains deeper
-// than a stack, textures and counts that would never end and numbers that are none. Each repair is told once.
-// The scene keeps what it said: other parameters stand in for the faulty ones until the render is over.
+// Repairs what no plug-in could render, once for all of them: rings of references, chains deeper than the
+// stack, textures and counts that would never end, and numbers that are not finite. Each repair is reported
+// once. The scene's own parameters do not change: others stand in for the faulty ones until the render is
+// over.
 
 #include "core/render/plugin_order.h"
 
@@ -44,7 +45,7 @@ private:
     PluginManager& manager;
     ProgressCallback* progress = nullptr;
     std::vector<StandIn> standIns;
-    std::vector<ParamPtr> retired; // plug-ins may look at them up to their next frame
+    std::vector<ParamPtr> retired; // former stand-ins: plug-ins may read them up to their next frame
     std::set<std::string> told;
 };
 

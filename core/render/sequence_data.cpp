@@ -1,4 +1,5 @@
-// The records of a render, with the extensions that are there even without the host's classes.
+// KeloSequenceData and KeloFrameData, the records of a render and of a frame, with the extensions that they
+// always have.
 
 #include <kelo/material.h>
 #include <kelo/sequence.h>
@@ -10,7 +11,7 @@ namespace KUtils {
 
 namespace {
 
-// An extension that lives inside the object that answers it.
+// An extension that is a member of its owner, and is found by asking the owner for the interface.
 template<class T> struct Part : T {
     explicit Part(PluginBase* owner) : owner(owner) { owner->addInterface(this, 0); }
     PluginBase* getPlugin() override { return owner; }
@@ -107,7 +108,7 @@ bool KeloFrameData::project(const double p[3], double& x, double& y) const {
     double pixels = imgWidth * zoomFractor / (2 * std::tan(fov / 2.0) * depth);
     x = imgWidth * 0.5 + q.x * pixels;
     y = imgHeight * 0.5 - q.y * pixels * (devAspect > 0 ? devAspect : 1);
-    if (scaleX > 0 && scaleY > 0) { // of a region
+    if (scaleX > 0 && scaleY > 0) { // the bitmap shows a region of the image
         x = (x - offsetX) * sizeX / scaleX;
         y = (y - offsetY) * sizeY / scaleY;
     }

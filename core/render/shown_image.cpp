@@ -41,7 +41,7 @@ std::vector<ShownImage::Rows> ShownImage::setLook(const Look& look) {
     return {old->bar, layout->bar};
 }
 
-// White on a darker bar across the image, which is opaque there.
+// Draws the stamp: white text on a bar across the image, which is darker and opaque there.
 template<class Component>
 void ShownImage::drawStamp(const Layout& layout, const int rect[6], bool hasAlpha, void* pixels) {
     constexpr Component full = std::numeric_limits<Component>::max();
@@ -78,7 +78,7 @@ int ShownImage::getPixelsEx(int channel, int alphaChannel, const int rect[6], in
                            all.data(), filterArgument))
         return 0;
 
-    // The other channels are data for programs.
+    // Only the picture gets a stamp. Other channels are data for programs.
     if (current->bar.count == 0 || channel != image.findChannelByAlias(channelRGBColor)) return 1;
     if (has8Bits) drawStamp<uint8_t>(*current, rect, format == pixelRGBA8, buffer);
     if (has16Bits) drawStamp<uint16_t>(*current, rect, format == pixelRGBA16, buffer);

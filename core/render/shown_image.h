@@ -1,7 +1,7 @@
 #pragma once
 
-// A frame buffer's image as the user sees it. Whoever reads 8 or 16 bits, the window or a file's writer, gets
-// the sRGB curve and the stamp; floats stay as they were rendered.
+// A frame buffer's image as the user sees it. Pixels of 8 or 16 bits, which the window and the writers of
+// such files ask for, get the sRGB curve and the stamp. Floats stay as they were rendered.
 
 #include "imageio/region/label.h"
 #include "imageio/region/region_data.h"
@@ -25,7 +25,7 @@ public:
 
     explicit ShownImage(KLRegionData& image) : image(image) {}
 
-    std::vector<Rows> setLook(const Look&); // those that look different now
+    std::vector<Rows> setLook(const Look&); // returns the rows that look different now
 
     PluginBase* getPlugin() override { return image.getPlugin(); }
     int getWidth() override { return image.getSize().width; }
