@@ -7,7 +7,7 @@
 
 namespace KUtils {
 
-// Channel aliases of a layer; -1: none.
+// The render channels that a layer fills, by their aliases; -1: none.
 struct KELO_API RenderChannelsInfo {
     int result, filter, raw;
     static const RenderChannelsInfo reflectChannels, refractChannels;
@@ -23,27 +23,32 @@ enum RayChoice : int { specularRaysOnly = 0, diffuseRaysToo = 1, noRays = 2 };
 
 enum BSDFFlags : int { bsdfOneSided = 1 };
 
-// The share of one of two ways to find the same light, by their densities. The two shares add up to 1.
+// The same light can be found in two ways: by the light's samples and by the surface's own rays. This gives
+// the share of one way, from the densities of both; the two shares add up to 1. See "How light is shared" in
+// plugins/common/lights/area_light.h.
 inline float powerHeuristic(double own, double other) {
     return own > 0 ? float(own * own / (own * own + other * other)) : 0;
 }
 
-// One side of a surface at one point.
+// One side of a surface at one point: how it reflects light, and which rays it sends.
 class KELO_API BRDFSampler {
 public:
-    // Both reduce the light to what passes on to the layers below.
+    // getDiffuseColor and getLightMult both reduce the light to what passes on to the layers below.
     virtual Color getDiffuseColor(Color& light) = 0;
     virtual Vector getDiffuseNormal(KeloContext&);
-    virtual Color getLightMult(Color& light) = 0; // the largest answer to this light
-    // BRDF x cosine x light for the unit direction L towards the light
+    virtual Color getLightMult(Color& light) = 0; // the most that the layer can reflect of this light
+    // BRDF x cosine x light for the unit direction L towards the light. lightPdf is the density of the
+    // light's sample, which the layer weighs against that of its own rays.
     virtual Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
                        int flags) = 0;
     virtual void multiplyLight(float) {} // scales what eval has gathered for the current light
     virtual void lightFinished(int addToChannels) {}
     virtual int getUseIrradianceMap() { return 0; }
-    // The body traces the layer's own rays through getNewContext and setupContext.
+    // Traces the layer's own rays. There is a default body to call, which does it through getNewContext and
+    // setupContext.
     virtual void traceForward(KeloContext&, int doDiffuse) = 0;
-    // For paths that take one way only. True: drawRay stands for traceForward, and the other side is silent.
+    // For paths that send one ray from each hit. True: drawRay can replace traceForward, and the surface's
+    // other side adds nothing.
     virtual bool drawsRay() { return false; }
     // A ray drawn by chance from all that the surface sends. Its light times its weight is on average what
     // traceForward would gather. Null: there is none.
@@ -76,7 +81,7 @@ public:
 
     Color getBSDFTransparency(KeloContext&);
 
-    BSDFInterface* owner = nullptr; // who wants the sampler back
+    BSDFInterface* owner = nullptr; // takes the sampler back
 };
 
 // A stack of samplers, layer 0 nearest the ray. A layer with transparency t shows 1 - t of itself.
@@ -114,8 +119,8 @@ private:
         BSDFSampler* sampler = nullptr;
         Color transparency;
         int side = 0;
-        BRDFSampler* brdf = nullptr; // of the side that was asked for last
-        Color through;               // what passes where the layer does not answer
+        BRDFSampler* brdf = nullptr; // the sampler's answer for the side that was asked for last
+        Color through;               // what passes the layer where brdf is null
 
         Color passed(const Color& own) const { return transparency + (Color::white() - transparency) * own; }
     };
@@ -133,8 +138,8 @@ public:
     virtual BSDFSampler* newBSDF(KeloContext&, int flags) = 0; // BSDFFlags; null: nothing to show here
     virtual void deleteBSDF(KeloContext&, BSDFSampler*) = 0;
     virtual bool blocksAllLight() { return false; } // see Shadeable
-    // Its colour is a sum of the light that it gathers, each part times the path weight that it was asked
-    // with. Then an engine may trace the rays later.
+    // True where the colour is a mere sum of the light that rays bring, each times the path weight which the
+    // ray was sent with. An engine may trace such rays later.
     virtual bool weighsItsRays() { return false; }
 };
 

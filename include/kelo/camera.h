@@ -9,7 +9,7 @@ namespace KUtils {
 class KELO_API KeloCamera {
 public:
     virtual ~KeloCamera() = default;
-    // Every hook may follow any other.
+    // The hooks may be called in any order.
     virtual void renderBegin(KeloRenderer*) {}
     virtual void renderEnd(KeloRenderer*) {}
     virtual void frameBegin(KeloRenderer*) {}
@@ -56,7 +56,7 @@ public:
     virtual void getTransform(int, Transform& out) = 0;
 };
 
-// Projections outside a render.
+// A camera for projections outside a render.
 class KELO_API Camera {
 public:
     virtual void getRay(CameraRay& out, float x, float y) = 0;

@@ -34,7 +34,7 @@ struct KELO_API ChangeRecord {
     std::string_view value = {};
 };
 
-// The records point into its bytes.
+// Reads the records of a list. They point into its bytes, which must stay.
 class KELO_API ChangeList {
 public:
     ChangeList(const void* bytes, size_t size);

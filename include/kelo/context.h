@@ -1,8 +1,8 @@
 #pragma once
 
-// One ray with its hit, its weights and its result: what every material, texture, light and volume is asked
-// with. A context, its children and its samplers stay on one thread. What a plug-in changes in a context it
-// restores; whoever calls a plug-in may rely on it.
+// KeloContext is one ray with its hit, its weights and its result. Every material, texture, light and volume
+// gets it with each question. A context, its children and its samplers stay on one thread. A plug-in restores
+// what it changes in a context, and whoever calls the plug-in may rely on that.
 
 #include "kelo/ray.h"
 
@@ -27,7 +27,7 @@ private:
     const T before;
 };
 
-// What a hit or a segment adds, and how much of what lies behind it shows.
+// The result of shading a hit or a stretch of fog: what it adds, and how much of what lies behind it shows.
 struct KELO_API ShadeResult {
     Color color;
     Color transparency;
@@ -90,18 +90,18 @@ enum RayFlags : uint32_t {
     spawnCamera = rayTraced | rayEnvironment | rayCamera,
 };
 
-// What holds for one ray and not for its children.
+// Flags that hold for one ray and not for its children; they stand in flags2.
 enum OwnRayFlags : uint32_t {
     ownAllChannels = rayCamera, // what it meets counts in all render channels
     ownReflection = rayReflection,
     ownDiffuse = rayGI,
-    ownAlpha = 0x100,     // its sender reads its alpha: it is never ended by chance
-    ownContinued = 0x200, // it goes on from where its parent has met glass that shadow rays pass
+    ownAlpha = 0x100,     // the surface that sends it reads its alpha: it never ends by chance
+    ownContinued = 0x200, // goes on behind glass that its parent has met, and that shadow rays pass
 };
 
 enum SurfaceFlags : uint32_t {
     surfaceMatte = 0x8,
-    surfaceRough = 0x10, // it answers to light samples by another law than its diffuse rays follow
+    surfaceRough = 0x10, // its BRDF is not Lambert's, but its diffuse rays still have a cosine's density
 };
 
 enum RayType : int { rayTypeNormal = 0, rayTypeDiffusePath = 3 };
@@ -113,22 +113,24 @@ enum HitKind : int {
     hitKindMask = 3,
 };
 
-// A light is found twice: by its own samples and by rays that meet it. This says who sent such a ray.
+// What has sent a ray. A light must know it when the ray meets its surface: the light's own samples have been
+// to the same point, and the two share the light. See "How light is shared" in
+// plugins/common/lights/area_light.h.
 enum RayLobe : int {
     lobeSpecular,
     lobeDiffuse,
-    lobeIndirect, // diffuse, from a point where the lights' samples bring all their light
-    lobePortal,   // the sample of a portal, on its way behind it
+    lobeIndirect, // a diffuse ray from a point where the lights' samples bring all of their light
+    lobePortal,   // a portal's sample, which looks for the light behind the portal
 };
 
-// What a light's samples stand for when the light was chosen among many.
+// How the samples of a light count at a point that asks only some of the lights, chosen by chance.
 struct LightChoice {
     float weight = 1;
-    int samples = 0; // 0: not chosen, it takes as many as it likes
+    int samples = 0; // how many to take; 0: the light decides that itself
 };
 
 struct RayLimits {
-    int traceDepth = 0; // of reflected and refracted rays
+    int traceDepth = 0; // for reflected and refracted rays
     int giDepth = 0;
 };
 
@@ -140,8 +142,8 @@ struct ContextRay {
 // The way from a point to a light.
 struct LightRay {
     TracePoint origin;
-    Vector along;     // distances count in its length
-    double reach = 1; // as far as something may be in the way
+    Vector along;     // its length is the unit of distances on the way
+    double reach = 1; // only what is nearer than this can block the light
 };
 
 // How origin and direction change from one image pixel to the next in x and y.
@@ -169,34 +171,35 @@ struct PathFields {
     int rayType = rayTypeNormal;
     bool oneOfMany = false; // the path has branched into many rays, and does not branch again
 
-    Color weight = Color::white();     // as given at spawning
-    Color pathWeight = Color::white(); // the share of the camera's pixel
+    Color weight = Color::white();     // the share that the parent gave to the ray
+    Color pathWeight = Color::white(); // how much the ray's light counts in the pixel
 };
 
 struct RayFields {
     TracePoint rayOrigin;
     TracePoint spawnOrigin; // the parent's hit, moved by the ray bias
     Vector rayDir;          // unit, towards the surface
-    Vector traceVector;     // as passed; distances count in its length
+    Vector traceVector;     // as the caller gave it; its length is the unit of distances
     double mint = 0, maxt = unlimited;
     uint64_t skipID = 0; // a face that is never hit
     Vector dOdx, dOdy, dDdx, dDdy;
     float rayProbability = unlimited; // density relative to the uniform hemisphere; 1e18 for a mirror
     RayLobe lobe = lobeSpecular;
-    // Of the last portal on the way: the density of its samples (0: they do not look for lights), and how
-    // much of this ray it has let pass. On a shadow ray the share is 0 where no diffuse ray would pass.
+    // How the ray shares light with the samples of portals on its way. portalProbability is the density of
+    // the last portal's samples (0: they do not look for lights), portalShare how much of the light the
+    // portals have left to the ray. On a shadow ray the share is 0 where no diffuse ray would pass.
     float portalProbability = 0, portalShare = 1;
     float wavelength = 0; // micrometres; 0: none
     double time = 0;      // [0, 1) over the motion interval
     double imageX = 0, imageY = 0;
-    LightInterface* rayLight = nullptr; // of a shadow ray
+    LightInterface* rayLight = nullptr; // the light that a shadow ray belongs to
 };
 
 // The point that is shaded.
 struct HitFields {
     int hitKind = hitNothing;
     int slotIndex = 0;         // 2 * depth + side: index of per-thread caches
-    uint32_t serial = 0;       // of the shading point, the key of every cache; 0: nothing evaluated yet
+    uint32_t serial = 0;       // number of the shading point, key of every cache; 0: nothing evaluated yet
     uint32_t surfaceFlags = 0; // SurfaceFlags
     TracePoint hitPoint;       // textures move and restore it
     TracePoint refPoint;       // the hit itself
@@ -222,13 +225,13 @@ struct HitFields {
     Resource* heldResource = nullptr;
     int filteredTextures = 0;
     uint32_t toonTag = 0;
-    LightChoice lightChoice; // while a light is asked about this point
+    LightChoice lightChoice; // of the light that is being asked about this point
 };
 
 // What the ray runs through, and what it sees where it leaves the scene.
 struct MediaFields {
-    KeloVolume* volume = nullptr;     // inside the hit surface
-    VolumeNode* volumeList = nullptr; // the path is in them, innermost first; a negative count takes one back
+    KeloVolume* volume = nullptr;     // fills the object that was hit
+    VolumeNode* volumeList = nullptr; // innermost first; a node with a negative count cancels a later one
     VolumeNode ownVolumeNode;
     TextureInterface* environmentTex = nullptr;
     int environmentPriority = INT32_MIN;
@@ -244,7 +247,7 @@ struct ContextFields : PathFields, RayFields, HitFields, MediaFields, SampleFiel
     ShadeResult result;
     ShadeResult volumeResult; // fog between rayOrigin and the hit
     FragmentList* fragmentList = nullptr;
-    Color diffuseFilter; // of a camera hit with channels: its diffuse answer to white
+    Color diffuseFilter; // diffuse colour of a camera hit, for the render channels
 
     // photons
     Color power;
@@ -253,8 +256,8 @@ struct ContextFields : PathFields, RayFields, HitFields, MediaFields, SampleFiel
 
     // the progressive engine
     const RayLimits* limits = nullptr;    // of the path; null: those of the settings
-    const RayQuery* knownHit = nullptr;   // the ray server's answer, until the ray is traced
-    RTRayCallback* rayCallback = nullptr; // while this point's rays may wait
+    const RayQuery* knownHit = nullptr;   // hit that an engine has found already; tracing uses it up
+    RTRayCallback* rayCallback = nullptr; // takes this point's rays for later; null: they are traced at once
 };
 
 class KELO_API KeloContext : public ContextFields {
@@ -264,11 +267,12 @@ public:
     KeloContext& operator=(const KeloContext&) = delete;
 
     virtual void init(KeloThreadData*);
-    // Makes this the hit, of a HitKind. Null takes the fields that are there.
+    // Sets the ray's hit, and its HitKind. Without IntersectionData the context's fields describe the hit
+    // already.
     virtual void setRayResult(int hitKind, const IntersectionData* hit);
-    virtual void release(); // back to the thread data
-    virtual void clear();   // and gives it a serial
-    // Sets up, never traces; flags are OR-ed in.
+    virtual void release(); // gives the context back to its thread's pool
+    virtual void clear();   // as init, and gives it a serial
+    // Sets up a ray, but does not trace it. The flags are added to those that the context has.
     virtual void setRay(double imageX, double imageY, const ContextRay&, int flags, double time, double mint,
                         double maxt, const RayDerivs*, const Color& weight);
     virtual KeloContext* newSameContext(); // a scratch copy; release() it
@@ -290,42 +294,46 @@ public:
     virtual float getDMCValue(); // the next number in [0, 1)
     // flag 0 adds step to the count of the innermost volume; flag 1 enters (step >= 1) or leaves it
     virtual void enterLeaveVolume(KeloVolume*, int step, int flag);
-    virtual KeloVolume* currentVolume(KeloVolume* exclude); // the innermost other volume of the path
+    virtual KeloVolume* currentVolume(KeloVolume* exclude); // the path's innermost one but for exclude
     // The index of refraction outside the object that was hit, next to its surface. None where the ray stays
     // in one medium there: of objects that overlap, the one entered last fills their common part.
     std::optional<float> getOuterIOR(bool leaves);
-    virtual float getRelativeIOR(); // of that object to what is outside
+    virtual float getRelativeIOR(); // the hit object's index divided by that outside
     virtual int isFilteringRequired() { return filteredTextures; }
     virtual void flipNormal(); // to shade the other side; called in pairs
     virtual void spawnRay(KeloContext& child, const Color& weight, int rayFlags, const Vector& dir);
     virtual void setEnvironmentOverride(TextureInterface*, int priority,
                                         int mode); // the highest priority stays
 
-    // Not null where all that the material gives goes straight to the pixel. If it weighs its rays, it may
-    // make this the rayCallback while it gathers light.
+    // The callback that the asking material may set as rayCallback while it gathers light, so that an engine
+    // traces its rays later. The material must be one that weighs its rays (BSDFInterface::weighsItsRays).
+    // Null where its colour does not go straight to the pixel, or no engine takes rays.
     virtual RTRayCallback* getRayCallback(const MaterialInterface& asker) { return nullptr; }
 
-    // For a sender that reads nothing but the colour, which counts just as the path weight says. Black when
-    // an engine takes the ray for later.
+    // Traces the ray, or leaves it to the parent's rayCallback and returns black. Only for senders that read
+    // nothing but the colour, and let it count just as the path weight says.
     Color traceNowOrLater();
     int canContinue() const; // the ray may go on behind this transparent hit
-    void newSerial();        // a new shading point at changed fields
+    void newSerial();        // for a new shading point: call it after changing fields that caches depend on
     void copyRayState(const KeloContext& parent);
-    bool isInside(const VolumeNode&) const; // of this path's list: not left again since
+    bool isInside(const VolumeNode&) const; // the path has not left this volume of its list
     void setDir(const Vector& unitDir) { rayDir = traceVector = unitDir; }
-    // Indirect diffuse light times the colour. Rather than evalDiffuse: dark surfaces end their paths sooner.
+    // Indirect diffuse light times the surface's colour. Materials should prefer it to evalDiffuse: it ends
+    // the paths of dark surfaces sooner.
     Color reflectDiffuse(const Color& color);
-    // The same for a path that takes one way only: a ray whose light counts with its weight. Null: there is
-    // none.
+    // The same for a path that sends one ray from each hit: returns this ray, whose light counts times its
+    // weight. Null: no light is to be gathered.
     KeloContext* newDiffuseRay(const Color& color);
-    // Whether something is in a light's way to this point. None where only a traced ray can tell: it meets
-    // something that lets light pass, or runs through fog.
+    // Whether something is in a light's way to this point. No answer where only a traced ray can tell: it
+    // meets something that lets light pass, or runs through fog.
     std::optional<bool> isBlocked(const LightRay&);
-    // Two numbers for each of a few samples, with the number that the sampling service gave for them.
+    // Fills out with two random numbers for each sample. The ID comes from SamplingService::newSequenceID.
     void drawPairs(uint32_t sequenceID, std::span<std::pair<float, float>>);
-    // For a ray that goes on where shadow rays pass too: it meets lights as the ray before it would have.
+    // For a ray that goes on behind glass which shadow rays pass too: it meets lights as the ray before it
+    // would have.
     void continueRay(const KeloContext& before);
-    // False where the settings of indirect light would change the light that diffuse rays find on lights.
+    // Whether the lights' samples and the diffuse rays of this point share the lights. False where settings
+    // or the surface would change the light that such rays find: then the samples bring all of it.
     bool diffuseRaysFindLights() const;
 
     bool isCameraHit() const { return (rayFlags & rayCamera) && depth == 0; }
@@ -339,7 +347,7 @@ public:
 
 class KELO_API KeloContext2 : public KeloContext {};
 
-// The core's objects of one render thread, on cache lines of their own.
+// What the core keeps for one render thread, on cache lines of its own.
 class KELO_API KeloThreadData {
 public:
     KeloThreadData(KeloRenderer*, int threadIndex);
@@ -358,7 +366,8 @@ private:
     uint32_t serial = 0;
 };
 
-// An engine that traces rays later, with many others, and adds to the pixel what they bring. It copies them.
+// An engine that collects rays, traces them later with many others, and adds to the pixel what they bring. It
+// copies the rays that it gets.
 class KELO_API RTRayCallback {
 public:
     virtual void addRay(const KeloContext&) = 0;
