@@ -19,7 +19,7 @@ struct RTPickHit {
     int value1, value2;
 };
 
-// Both are called from render threads.
+// RTEngineCallback and RTPickCallback are called from render threads.
 class KELO_API RTEngineCallback {
 public:
     virtual void onStart() {}
@@ -31,7 +31,7 @@ public:
     virtual void onPick(int tag, uint32_t count, const RTPickHit*) = 0;
 };
 
-// Any thread may call, also during a render.
+// Control of the running engine. Any thread may call these functions, also during a render.
 class KELO_API RTEngineInterface : public Interface<2008031102> {
 public:
     static constexpr PluginID pluginType = 2007032001;
@@ -64,7 +64,7 @@ public:
     virtual void setProgressiveSamplesPerPixel(int) = 0;
 };
 
-// Its presence says that the progressive engine renders.
+// A renderer has this interface where the progressive engine renders.
 class KELO_API RTRendererInterface : public Interface<2010220801> {
 public:
     virtual int getEngineKind() = 0; // 2 GPU engine, 1 processor
@@ -85,7 +85,8 @@ public:
     virtual void stop() = 0;
     virtual void start() = 0;
     virtual void stopAgain() {}
-    // 0 given, 1 stop, 2 nothing now. A bundle is one malloc block; its consumer frees it.
+    // Returns 0 with a bundle of work, 1 to stop, 2 when there is nothing to do now. A bundle is one malloc
+    // block; its consumer frees it.
     virtual int getRenderData(const DRRequest*, int dataIndex, int, int frameIndex, void** bundle,
                               int* size) = 0;
     virtual int receiveResult(int requester, int samples, int, int frameId, const void* block, int size) = 0;

@@ -39,7 +39,7 @@ public:
 
 } // namespace KUtils
 
-// Its evaluation is compiled into every library that carries it.
+// computeEnvironment is compiled into every library that makes such an object.
 class OrlSequenceDataEnvironment : public KUtils::SequenceDataBgMap {
 public:
     static constexpr InterfaceID ID = 200701291038;
@@ -56,7 +56,7 @@ public:
     virtual int evalOverride(KUtils::KeloContext&, KUtils::Color& out) = 0; // 0: not for this ray
 };
 
-// One stack of overrides a render thread.
+// Keeps a stack of environment overrides for each render thread.
 class EnvironmentOverridableInterface : public Interface<2007070100, "EXT_ENVIRONMENT_OVERRIDABLE"> {
 public:
     virtual void renderBegin(KUtils::KeloRenderer*) = 0;
@@ -72,13 +72,15 @@ public:
 class ObjectExclusionInterface : public Interface<0x77A2143D, "EXT_OBJECT_EXCLUSION"> {
 public:
     virtual int isExcluded(KUtils::KeloContext&, int objectKey) = 0;
-    virtual void shadeShortCircuit(KUtils::KeloContext&, int objectKey) = 0; // then the hit's only shading
+    // shades the hit in its material's place
+    virtual void shadeShortCircuit(KUtils::KeloContext&, int objectKey) = 0;
     virtual int shortCircuits(KUtils::KeloContext&) = 0;
 };
 
 class ObjectExclusionHostInterface : public Interface<200711081131, "EXT_OBJECT_EXCLUSION_HOST"> {
 public:
-    // The entry of a surface stands at its context's slotIndex and counts while the serial is its key.
+    // A surface that hides objects has its entry at table[ctx.slotIndex], valid while its key equals
+    // ctx.serial.
     struct Entry {
         uint32_t key = 0;
         ObjectExclusionInterface* handler = nullptr;
@@ -90,5 +92,5 @@ public:
     virtual void setExclusion(KUtils::KeloContext&, ObjectExclusionInterface*) = 0;
     virtual void releaseExclusion(KUtils::KeloContext&) = 0;
 
-    KUtils::Table<Entry>* exclusionTables = nullptr; // one a render thread; null outside a render
+    KUtils::Table<Entry>* exclusionTables = nullptr; // one for each render thread; null outside a render
 };

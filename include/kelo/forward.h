@@ -12,7 +12,7 @@
 
 #include <cstdint>
 
-// On everything that libkelo defines; other libraries hide what they have.
+// Marks everything that libkelo defines for others. Other libraries hide what they have.
 #define KELO_API [[gnu::visibility("default")]]
 
 class FragmentList;

@@ -43,7 +43,7 @@ public:
     virtual int getNumStampVariables() = 0;
     virtual void getStampVariable(int, StampVariableInfo*) = 0;
     virtual int evalStampVariable(int, char buf[128]) = 0;
-    virtual KFBOptions* getKFBOptions(KFBOptions*) = 0; // at every need
+    virtual KFBOptions* getKFBOptions(KFBOptions*) = 0; // asked again at every need
     virtual void loadHistorySettings(HistorySettings*) = 0;
     virtual void saveHistorySettings(const HistorySettings*) = 0;
     virtual int created(KeloKFB*) { return 0; }
@@ -93,7 +93,8 @@ public:
     static KeloKFB* fromCallback(RegionDoneCallback*); // null for a callback that is no frame buffer's
 };
 
-// index 0: the visible one, 1: the redirected one. The callback outlives it.
+// index 0: the frame buffer that the user sees, 1: the one behind a redirected render. The callback outlives
+// the frame buffer.
 KELO_API KeloKFB* newDefaultKeloKFB(KeloKFBNotifyCallback2*, int index);
 KELO_API void deleteDefaultKeloKFB(KeloKFB*);
 

@@ -18,7 +18,7 @@ public:
     virtual int getRenderID(KeloContext&) = 0; // taken at renderBegin, unique in the render
     virtual int getMaterialValue(KeloContext&) { return 0; }
     virtual int getObjectID(KeloContext&) { return 0; }
-    // What it has compiled would outlast frameEnd, and take its material at frameBegin.
+    // True: after an edit of the material alone the compiled geometry is still good.
     virtual bool keepsGeometry() { return false; }
 };
 
@@ -28,7 +28,7 @@ public:
     PluginInterface* newInterface(InterfaceID) override;
 };
 
-// Marks geometry that can be compiled again alone.
+// Marks endless geometry, such as a plane: it can be compiled again without the rest of the scene.
 class KELO_API InfiniteGeomGenInterface : public Interface<2012061500, "EXT_INFINITE_GEOM_GEN"> {};
 
 class KELO_API PrimaryVisibilityInterface : public Interface<2008100101, "EXT_PRIMARY_VISIBILITY"> {
@@ -99,7 +99,7 @@ public:
     virtual int canSample() { return 0; }
 };
 
-// The same of a hit's shade instance.
+// The same functions for points on a surface, offered by the shade instance of a hit.
 class KELO_API GeometrySamplerInterface : public Interface<2012010901, "EXT_GEOMETRY_SAMPLER_INTERFACE"> {
 public:
     virtual int64_t initGeometrySampler(float density) = 0;
@@ -113,7 +113,7 @@ public:
     virtual void sampleGeometry(int face, int thread, const float weights[3], GeometrySampleInterface*) = 0;
 };
 
-// A value exists when its channel has items and 1 <= index < count.
+// The data of particles. A particle has a value in a channel that has items, if 1 <= its index < count.
 struct ParticleChannels {
     template<class T> struct Channel {
         const T* items;
@@ -131,8 +131,9 @@ public:
     virtual int getParticleIndex() = 0;
 };
 
-// Places an instance inside another primitive on demand instead of the ray server. Callers call both forms;
-// the one that does not fit the instance's motion does nothing.
+// Builds an instance's triangles when rays need them, inside another primitive instead of the ray server.
+// Callers call both the moving and the static form; the one that does not fit the instance's motion does
+// nothing.
 class KELO_API DynamicGeometryInterface : public Interface<2012020701, "EXT_DYNAMIC_GEOM"> {
 public:
     virtual void prepareDynamicShadeData(KeloRenderer*, const TraceTransform*, const double* times,
@@ -152,7 +153,7 @@ public:
     virtual int getFaceMaterialID(int face) = 0;
 };
 
-// From a place on a texture back to the surface.
+// Finds the place on the surface that a place on a texture belongs to.
 class KELO_API InvertMappingInterface : public Interface<0x2007070102, "EXT_INVERT_MAPPING"> {
 public:
     virtual int invertMapping(const float uvw[3], int channel, IntersectionData& out, float radius) = 0;

@@ -12,7 +12,7 @@
 
 namespace KUtils {
 
-// Copyable; used by one thread at a time.
+// A text for the GPU, with the functions that it calls. Copyable; used by one thread at a time.
 class KELO_API ShaderSource {
 public:
     ShaderSource() = default;
@@ -30,7 +30,7 @@ public:
 
     void addFunction(const char* name, const char* text);
     void addFunction(const char* name, const ShaderSource& text);
-    int findFunctionIndex(const char* name) const; // -1
+    int findFunctionIndex(const char* name) const; // -1: there is none
     int getNumFunctions() const { return int(functions.size()); }
     const char* getFunctionName(int) const;
     const char* getFunctionText(int) const;
@@ -39,7 +39,7 @@ public:
     void clearFunctions() { functions.clear(); }
 
     void printReference(const char* kind, PluginBase*, const char* parameter);
-    const char* getScopeParamIdent(const char* name) const; // null outside such a scope
+    const char* getScopeParamIdent(const char* name) const; // null: it has none here
     void setScopeParamIdent(const char* name, const char* ident);
 
 private:
@@ -53,7 +53,7 @@ private:
 
 struct OCLBitmap {
     int width = 0, height = 0;
-    float* pixels = nullptr; // 4 floats a texel; the engine's
+    float* pixels = nullptr; // 4 floats a texel; owned by the engine
     CharString fileName;
     int loaded = 0, flags = 0;
     float gamma = 1;
@@ -76,7 +76,7 @@ public:
     void freeMem(); // not the bitmap table
     int addFloat(float);
     int addFloatArray(const char* name, const float*, int count);
-    int getFloatArrayOffset(const char* name) const; // -1
+    int getFloatArrayOffset(const char* name) const; // -1: there is none
     const float* getFloatArray(const char* name, int& count) const;
     const float* getFloats() const;
     int getNumFloats() const;
@@ -90,7 +90,8 @@ public:
     int getNumBitmapFiles() const;
     int getBitmapFile(int) const;
     const char* getBitmapIdentifier(int index);
-    // What devices show otherwise than the processor: how ends a sentence that begins with the plug-in.
+    // Something that GPU devices show otherwise than the processor does. how is the end of a sentence that
+    // begins with the plug-in's name.
     struct Loss {
         std::string type, name, how;
     };
@@ -127,7 +128,7 @@ public:
     virtual int getSubMtls(Table<RTMtlInterface*>&) { return 0; } // appends all
 };
 
-// type: 1 direct, 2 omni, 3 spot, 4 sampled, 6 sphere, 64 rectangle, 65 dome; data[0] holds its bits
+// type: 1 direct, 2 omni, 3 spot, 4 sampled, 6 sphere, 64 rectangle, 65 dome; data[0] holds the type's bits
 struct RTLightData {
     int type;
     float* data;

@@ -1,6 +1,7 @@
 #pragma once
 
-// The core's windows over whatever toolkit the host brings. Without a handler the core opens no window.
+// The core's windows, made by whatever GUI toolkit the host brings. Without a GUIHandler the core opens no
+// window.
 
 #include "kelo/forward.h"
 
@@ -8,7 +9,7 @@
 
 class GUIHandler;
 
-// Lives on the caller's stack while the GUI thread runs it.
+// An action for the GUI thread. It lives on the caller's stack while that thread runs it.
 class KELO_API ExecuteCallback {
 public:
     virtual ~ExecuteCallback() = default;
@@ -17,7 +18,7 @@ public:
 
 class KELO_API MessageLoop {
 public:
-    virtual void run() = 0; // the calling thread's messages, once
+    virtual void run() = 0; // handles the calling thread's messages, once
 };
 
 namespace MN_GUI {
@@ -146,13 +147,15 @@ class PaintStruct;
 
 } // namespace MN_GUI
 
-// Operations on a window run on the GUI thread; Execute brings any thread there. 0 unless told otherwise.
+// The host's GUI toolkit. Functions for windows run on the GUI thread; any other thread gets there through
+// Execute. They return 0 unless told otherwise.
 class KELO_API GUIHandler {
 public:
     using Wnd = MN_GUI::GenWnd;
-    // From any thread; returns when it is done. Runs nothing where there is no GUI thread yet, or no more.
+    // Runs the callback on the GUI thread, and returns when it is done. Any thread may call. Nothing runs
+    // where there is no GUI thread yet, or no more.
     virtual void Execute(ExecuteCallback*, int flag) = 0;
-    // The calling thread runs its loops while it waits in Execute.
+    // A thread that waits in Execute runs the loops that it has registered here.
     virtual void RegisterMessageLoop(MessageLoop*) = 0;
     virtual void UnregisterMessageLoop(MessageLoop*) = 0;
     virtual int CreateWnd(Wnd*, Wnd* parent, const char* title, int style, int exStyle, int id, int x, int y,
@@ -233,14 +236,14 @@ public:
     virtual void NoOp72(int) = 0;
     virtual bool NoOp73(Wnd*) = 0;
 
-    virtual void ReleaseWnd(Wnd*) = 0; // the object goes: nothing calls it any more, and its widget follows
-    // Starts the timer for one shot. From any thread, and without waiting for the GUI's.
+    virtual void ReleaseWnd(Wnd*) = 0; // before the object is deleted: ends its events and drops its widget
+    // Starts a timer that fires once. Any thread may call, and does not wait for the GUI thread.
     virtual void PostTimer(void* timer, int milliseconds) = 0;
 };
 
 namespace MN_GUI {
 
-// Execute for a function.
+// GUIHandler::Execute for any function.
 template<class Action> void onGuiThread(GUIHandler& handler, Action&& action) {
     struct Call final : ExecuteCallback {
         explicit Call(Action& action) : action(action) {}
@@ -276,7 +279,7 @@ public:
     virtual int GetPixels(unsigned char* rgb, int w, int h) = 0;
 };
 
-// A choice comes to the menu's owner as OnCommand(id, -1).
+// When an item is chosen, the menu's owner gets OnCommand(id, -1).
 class KELO_API Menu {
 public:
     virtual void* AddItem(int id, const char* text, int type) = 0;
@@ -286,14 +289,15 @@ public:
     virtual ~Menu() = default;
 };
 
-// A window or control. Its methods work from any thread, and wait for the GUI's; its events come there.
+// A window or control. Any thread may call its methods, which wait for the GUI thread. Its events come on
+// that thread.
 class KELO_API GenWnd {
 public:
     GenWnd() = default;
     GenWnd(const GenWnd&) = delete;
     virtual ~GenWnd();
 
-    // -1 from an event: not handled.
+    // An event returns -1 when it is not handled.
     virtual void Hook1() {}
     virtual void DeleteSelf() { delete this; }
     virtual int OnCreate() { return -1; }
@@ -301,7 +305,7 @@ public:
     virtual int OnClose() { return -1; } // no window closes by itself
     virtual int OnSize(int w, int h) { return -1; }
     virtual int OnMouseMove(int x, int y, bool control, bool shift) { return -1; }
-    virtual int OnMouseEnter(int x, int y, bool control, bool shift) { return -1; } // as of the last move
+    virtual int OnMouseEnter(int x, int y, bool control, bool shift) { return -1; } // x, y: the last move
     virtual int OnMouseLeave(int x, int y, bool control, bool shift) { return -1; }
     virtual int OnLButtonDown(int x, int y, bool control, bool shift) { return -1; }
     virtual int OnLButtonUp(int x, int y, bool control, bool shift) { return -1; }
@@ -342,11 +346,11 @@ public:
                int x = unspecified, int y = unspecified, int width = unspecified, int height = unspecified,
                int minWidth = unspecified, int minHeight = unspecified);
     int SetHandle(GUIHandler*, void* native, int = 0); // stands for a widget that is there already
-    // Ends the events and lets the widget go, as the destructor does. A class that overrides events and dies
-    // off the GUI thread calls it first.
+    // Ends the events and drops the widget, as the destructor does. A class that overrides events, and may be
+    // deleted off the GUI thread, calls Release first in its own destructor.
     void Release();
 
-    // -1: done, 0: the window has no widget.
+    // These return -1 when it is done, 0 when the window has no widget.
     int DestroyWnd();
     int Show(int = 0);
     int Hide();
@@ -382,7 +386,7 @@ public:
     int SetScrollbar(ScrollbarType, int position, int page, int range, int = 0);
     int GetScrollbar(ScrollbarType, int& position, int& extent, int& page);
 
-    // These have answers of their own.
+    // These return what their names say, or as told.
     void* GetHandle();     // the native one
     int Reparent(GenWnd*); // -1
     int GetWindowID();     // -1 without a widget

@@ -13,8 +13,8 @@ public:
     virtual long double getWeight(double x, double y) = 0; // from any thread; need not sum to 1
 };
 
-// Values come from the sequence's colour mapping and the frame's multipliers. Everything at its default
-// changes nothing.
+// Maps the light of the scene to the colours of the image, by the sequence's colour mapping and the frame's
+// multipliers. With everything at its default it changes nothing.
 class KELO_API KeloColorMapper {
 public:
     virtual ~KeloColorMapper() = default;
@@ -33,19 +33,20 @@ private:
 
 class KELO_API KeloChannelFactors {
 public:
-    virtual Color getFactors() = 0; // ceilings of the lens effects
+    virtual Color getFactors() = 0; // upper limits for the lens effects
 };
 
 } // namespace KUtils
 
-// Where somebody looks: buckets near it render first.
+// The point of the image that the user looks at: buckets near it render first.
 class KELO_API BucketFocus {
 public:
     virtual bool isActive() = 0;
     virtual void getPoint(double& x, double& y) = 0; // pixels
 };
 
-// The order in which buckets render. The core holds its lock around the calls that hand them out.
+// Gives the order in which buckets render. The core holds the lock of the order around the calls that hand
+// them out.
 class KELO_API RegsGen {
 public:
     struct Region {

@@ -32,8 +32,8 @@ public:
             describe(*sample, Parameters(*sample, params));
         }
     }
-    // For the odd parameters that no row can tell: declare(KeloParameterListDesc&) adds them after the
-    // table's.
+    // For parameters that no row of the table can describe: declare(KeloParameterListDesc&) adds them after
+    // the table's.
     template<class Declare>
     PluginType(const char* name, PluginID id, std::initializer_list<InterfaceID> interfaces, Declare declare)
         : PluginType(name, id, interfaces) {

@@ -1,6 +1,7 @@
 #pragma once
 
-// Lights: they integrate themselves at a point, or are sampled by whoever asks for a sampler.
+// Lights. A light adds up its own light at a point (evalDirectLight), or gives a sampler to callers that want
+// single samples.
 
 #include "kelo/bsdf.h"
 
@@ -14,14 +15,15 @@ struct KELO_API LightSample {
     int flags = 0;           // EvalFlags
     Vector point, reserved, direction;
     float diffuse = 1, specular = 1;
-    bool foundByDiffuseRays = true; // else the sample brings all of the diffuse light
+    bool foundByDiffuseRays = true; // false: the sample brings all diffuse light, and diffuse rays none
 
     Color reflect(KeloContext&, BRDFSampler&) const; // all that the surface answers to it
     Color reflect(KeloContext&, BRDFSampler&, float share, int parts) const; // parts: EvalFlags
 };
 
-// One light at one shading point: beginSampling once; for each sample sampleLight, then trace the ray when it
-// gave non-zero and the flags ask for shadows, then shadeSample. takeSample does that for one of them.
+// Samples one light at one shading point. Call beginSampling once; then for each sample sampleLight, trace
+// the ray if it gave non-zero and the flags ask for shadows, and shadeSample. takeSample does all that for
+// one sample.
 class KELO_API LightSampler {
 public:
     virtual Color eval(KeloContext&, BRDFSampler&);
@@ -36,16 +38,19 @@ public:
     virtual void getPhotonProbability(KeloContext&, float& position, float& direction) {
         position = direction = unlimited;
     }
-    // After beginSampling: a sample depends on its ray only in that the ray's alpha takes away from it.
+    // To be asked after beginSampling. True: all that the shadow ray does to a sample is to dim it, by the
+    // ray's alpha.
     virtual bool isOnlyDimmed() { return false; }
 
     bool takeSample(KeloContext&, KeloContext& ray, float u, int flags, LightSample& out); // false: no light
-    // Somebody asks for the light without objects too: takeSample must send the ray twice.
+    // Whether the surface or a render channel also wants the light as it would be without objects in the way.
+    // takeSample sends the ray twice then.
     static bool showsShadows(const KeloContext&);
     static float getDMCParam(KeloContext& ray, int dimension);
 };
 
-// Raw light and how it changes along x, y and z; mantissa and exponent packed a component.
+// The light that a light stores with the irradiance map, and for each of its components how it changes when
+// the normal turns. Each is packed as three mantissas and a common exponent.
 struct IrradSample {
     uint8_t raw[4];
     uint8_t gradient[3][4];
@@ -64,7 +69,8 @@ enum LightKind : int {
 struct LightBounds {
     StaticBox box;
     float intensity = 0; // the most that it gives to a white surface at distance 1
-    // It shines no further than a right angle from the directions of this cone, and less towards that limit.
+    // The cone of directions that the light faces. It shines no further than a right angle away from them,
+    // and less towards that limit.
     Vector axis{0, 0, 1};
     float cosSpread = -1; // 1: a flat light with one side; -1: into all directions
 };
@@ -87,11 +93,11 @@ public:
     virtual int getChannelCount() { return 0; }
     virtual int getChannel(int i) { return -1; }
 
-    // Of many lights with bounds a point asks only some, by chance; evalDirectLight then follows the
-    // context's lightChoice. For lights that fall with the square of the distance; asked after their
-    // frameBegin.
+    // The bounds of a light that fades with the square of the distance, asked after its frameBegin. Where
+    // there are many such lights, a point asks only some of them, by chance, and evalDirectLight follows the
+    // context's lightChoice.
     virtual std::optional<LightBounds> getBounds() { return {}; }
-    virtual int getSampleCount() { return 1; } // that it takes at a camera hit
+    virtual int getSampleCount() { return 1; } // how many it takes at a camera hit
 };
 
 class KELO_API LightListInterface : public Interface<2006102500, "EXT_LIGHT_LIST"> {

@@ -1,6 +1,6 @@
 #pragma once
 
-// Who gathers the light of a scene at a point.
+// The objects that gather the light of a scene at a point.
 
 #include "kelo/light.h"
 
@@ -16,11 +16,12 @@ public:
     virtual void imageEnd(KeloRenderer*) {}
     virtual Color evalLight(KeloContext&, BRDFSampler&) { return {}; }
     virtual Color evalDiffuse(KeloContext&) { return {}; }
-    virtual int isGatheringPoint(KeloContext&) { return 0; } // 1: weight light samples against diffuse rays
+    virtual int isGatheringPoint(KeloContext&) { return 0; } // 1: diffuse rays leave here and find lights
     virtual Color getRayContribution(KeloContext&) { return Color::white(); }
 };
 
-// Keeps no maps between points: every engine of the settings is one path tracer here.
+// Traces paths, whichever GI engine the settings name, and keeps no maps between points: there is nothing to
+// save or to reset.
 class KELO_API DefaultGlobalLightManager : public KeloGlobalLightManager {
 public:
     void renderBegin(KeloRenderer*) override;
@@ -72,7 +73,7 @@ public:
 
 class KELO_API LightSelectionInterface : public Interface<2010032101> {
 public:
-    virtual int gatherLights(KeloContext&) = 0; // for this hit, kept for the thread
+    virtual int gatherLights(KeloContext&) = 0; // finds the lights of this hit for the next two functions
     virtual int getLightCount(KeloContext&) = 0;
     virtual LightInterface* getLight(KeloContext&, int i) = 0;
 };
@@ -95,7 +96,7 @@ public:
     virtual Color sampleIrradiance(KeloContext&, IrradianceRecord&) = 0;
 };
 
-// Asks the sampler afresh at every lookup.
+// Stores nothing: each lookup asks the sampler anew.
 class KELO_API IrradianceMap {
 public:
     virtual int init(int threads, const IrradianceMapParams&, int);

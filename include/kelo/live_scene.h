@@ -15,16 +15,17 @@ namespace KUtils {
 
 class KELO_API LiveScene {
 public:
-    // When the frame has begun. kept: the plug-ins that do the rendering; they are never ended.
+    // To be made when the frame has begun. kept: the plug-ins that do the rendering; they are never ended.
     LiveScene(KeloRenderer&, const std::vector<Plugin*>& kept);
 
-    // Parameters have their new values already, and new plug-ins are there.
+    // What has been edited. Before apply, parameters have got their new values already, and new plug-ins are
+    // there.
     struct Edits {
         std::set<InstanceID> changed;
         std::set<InstanceID> repainted; // have another material
         std::set<InstanceID> deleted;
         bool geometry = false; // is to be compiled again in any case
-        bool devices = false;  // have the surfaces of lights among the other triangles
+        bool devices = false;  // GPU devices render, which keep lights among the triangles
     };
     enum Geometry { noGeometry, infiniteGeometry, allGeometry };
     struct Outcome {
@@ -34,7 +35,8 @@ public:
     };
     Outcome apply(KeloScene&, const Edits&, const std::function<void(Plugin&)>& beforeDeletion);
 
-    // The scene may then be changed in any way, and cannot be rendered up to the next apply.
+    // Ends all plug-ins. The scene may then be changed in any way, and cannot be rendered up to the next
+    // apply.
     void endAll();
     std::vector<Plugin*> getPlugins() const; // but those that are kept
 
@@ -53,7 +55,8 @@ private:
     PluginManager& manager;
     Plugins kept;
     bool isEnded = false;
-    // As the plug-ins have read their parameters. The host may have changed those since.
+    // For each plug-in, those that refer to it, as they have read their parameters. The host may have changed
+    // the parameters since.
     std::unordered_multimap<InstanceID, InstanceID> referrers;
 };
 
