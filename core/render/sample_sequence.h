@@ -73,7 +73,7 @@ constexpr std::pair<float, float> firstPair(uint32_t index, uint32_t seed) {
 // first 2^n of its points keep their distance from each other, which Sobol points do not. On smooth slopes
 // Sobol points are better.
 constexpr std::pair<float, float> latticePoint(uint32_t index, uint32_t seed) {
-    // divided by any power of two, it has a continued fraction of small terms
+    // Divided by any power of two, it has a continued fraction of small terms.
     constexpr uint32_t step = 9881817;
     const uint32_t x = scramble(reverseBits(index), derive(seed, 0));
     const uint32_t y = x * step + derive(seed, ~1u);

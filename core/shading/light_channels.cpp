@@ -8,7 +8,7 @@ namespace {
 
 struct LightParts {
     Color specular;
-    // raw: what a white matte surface would reflect; rawShadow: what objects in the way take from it
+    // What a white matte surface would reflect (raw), and what objects in the way take from it (rawShadow).
     Color raw, rawShadow;
 
     void add(const LightParts& other, float k) {

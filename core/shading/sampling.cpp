@@ -30,7 +30,7 @@ public:
     void sample(Color& out, AdaptiveColorSampler* sampler, KeloContext& ctx, KeloContext& child, int count,
                 uint32_t sequenceID) override {
         const double wanted = count * std::pow(double(settings().subdivs_mult), 2);
-        // the seed is a hash already, so that an xor mixes well enough
+        // The seed is a hash already, so that an xor mixes well enough.
         child.sampleSeed ^= samples::hash(sequenceID);
         if (!(wanted >= 1.5)) { // nearly all calls want one sample
             float valid = 1;

@@ -109,7 +109,7 @@ struct Segment {
 };
 
 void fillQuery(KeloContext& ctx, const Segment& segment, RayQuery& ray) {
-    // as a float, the time may become 1, where moving geometry has ended
+    // As a float, the time may become 1, where moving geometry has ended.
     constexpr float beforeOne = 0x1.fffffep-1f;
     const auto& [origin, along, start, end, skipID] = segment;
     ray.set(&origin.x, &along.x, skipID ? start + getEdgeWidth(origin, along) : start, end,

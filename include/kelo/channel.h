@@ -62,6 +62,7 @@ public:
 
 enum TextAlignment : int { textAtRight = 1, textWrapped = 3 }; // any other: at the left
 
+// How the channel that names the machine of each bucket aligns the names.
 class KELO_API DRBucketChannelSettings : public Interface<2010110401, "EXT_DRBUCKET_CHANNEL_SETTINGS"> {
 public:
     virtual int getTextAlignment() { return textAtRight; } // TextAlignment

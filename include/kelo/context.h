@@ -151,6 +151,7 @@ struct RayDerivs {
     Vector dOdx, dOdy, dDdx, dDdy;
 };
 
+// One entry of a path's list of volumes, see MediaFields::volumeList.
 struct VolumeNode {
     KeloVolume* volume = nullptr;
     VolumeNode* next = nullptr;

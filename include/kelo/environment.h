@@ -72,7 +72,7 @@ public:
 class ObjectExclusionInterface : public Interface<0x77A2143D, "EXT_OBJECT_EXCLUSION"> {
 public:
     virtual int isExcluded(KUtils::KeloContext&, int objectKey) = 0;
-    // shades the hit in its material's place
+    // Shades the hit in its material's place.
     virtual void shadeShortCircuit(KUtils::KeloContext&, int objectKey) = 0;
     virtual int shortCircuits(KUtils::KeloContext&) = 0;
 };

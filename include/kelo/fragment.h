@@ -93,6 +93,7 @@ public:
     virtual void deleteFragment(Fragment*) = 0;
 };
 
+// The image, or a bucket of it, as it collects fragments for its pixels.
 class KELO_API OutputRegion : public FragmentManager {
 public:
     virtual void getRegion(int out[8]) = 0; // x0, y0, x1, y1, width, height

@@ -51,6 +51,7 @@ private:
     int indentation = 0;
 };
 
+// A bitmap of the scene for any GPU, not only for OpenCL.
 struct OCLBitmap {
     int width = 0, height = 0;
     float* pixels = nullptr; // 4 floats a texel; owned by the engine
@@ -65,6 +66,7 @@ struct OCLBitmap {
 };
 using OCLBitmapTable = Table<OCLBitmap>;
 
+// What goes with the GPU texts of a scene, whether for OpenCL or CUDA: numbers, include names, bitmaps.
 class KELO_API OCLData {
 public:
     OCLData() : OCLData(nullptr) {}
@@ -104,6 +106,7 @@ private:
     std::unique_ptr<Registries> registries;
 };
 
+// A texture that can write its evaluation for the GPU.
 class KELO_API RTTexInterface : public Interface<2010120102, "EXT_RTTEX"> {
 public:
     virtual int query5() { return 0; }
@@ -115,6 +118,7 @@ public:
                                        const char* mode, ShaderSource&, OCLData&);
 };
 
+// A material that can write its shading for the GPU.
 class KELO_API RTMtlInterface : public Interface<2009112702, "EXT_RTMTL"> {
 public:
     virtual int query5() { return 0; }
@@ -135,6 +139,7 @@ struct RTLightData {
     int byteSize;
 };
 
+// A light that can describe itself to the GPU, as a record of numbers.
 class KELO_API RTLightInterface : public Interface<2009112701, "EXT_RTLIGHT"> {
 public:
     virtual RTLightData* newRTLightData(OCLData*) = 0; // null: no record
@@ -142,6 +147,7 @@ public:
     virtual int getRTBitmapIndex(OCLData*) { return -1; }
 };
 
+// A node of a LightMap.
 struct KDNode {
     float f0to5[6];
     uint32_t flags; // bit 7: left is a sample, bit 6: right is
@@ -156,6 +162,7 @@ struct LightMapSample {
     uint32_t words[30];
 };
 
+// Indirect light that a file has stored for the GPU: samples, and the tree that finds them.
 class KELO_API LightMap {
 public:
     int loadLightMap(const char* path); // 0: loaded

@@ -118,6 +118,8 @@ struct LightPlane {
     float d; // n . p + d > 0 on the positive side
 };
 
+// Offered by lights that shine only inside a cone: tells on which side of a plane the cone lies, and how far
+// it reaches.
 class KELO_API AcceleratedLightInterface : public Interface<2010021901, "EXT_ACCEL_LIGHT"> {
 public:
     virtual void getBoundingPlanes(Table<LightPlane>&) = 0; // appends

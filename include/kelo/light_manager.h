@@ -71,6 +71,7 @@ public:
     virtual Color evalLight(KeloContext&, BRDFSampler&) = 0;
 };
 
+// Lists the lights that shine on a hit.
 class KELO_API LightSelectionInterface : public Interface<2010032101> {
 public:
     virtual int gatherLights(KeloContext&) = 0; // finds the lights of this hit for the next two functions
