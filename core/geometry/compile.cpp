@@ -1,4 +1,5 @@
-// From the scene's nodes and lights to what rays can hit, and back.
+// Before a frame the scene's nodes and lights hand their geometry to the ray server; afterwards they clear
+// it.
 
 #include "core/render/guard.h"
 #include "core/renderer_state.h"
@@ -9,7 +10,7 @@ namespace KUtils {
 
 namespace {
 
-// In the order of the instances.
+// Calls action for each plug-in that has geometry, in the order of the instances.
 template<class Action> void forGeometry(PluginManager& manager, bool infiniteOnly, const Action& action) {
     struct Collect : EnumPluginCallback {
         int process(Plugin* plugin) override {
@@ -32,8 +33,8 @@ template<class Action> void forGeometry(PluginManager& manager, bool infiniteOnl
 
 } // namespace
 
-// The trees are ready afterwards. Recompiled alone, infinite geometry waits for nobody: all threads are
-// parked.
+// Compiles the geometry and builds the ray trees over it. infiniteOnly may come in the middle of a render:
+// all render threads are parked then, so the trees can be changed at once.
 void KeloPluginRenderer::compileGeometry(int infiniteOnly) {
     if (!sequenceData || !state->pluginManager) return;
     KeloSequenceData& sequence = *sequenceData;
@@ -48,7 +49,8 @@ void KeloPluginRenderer::compileGeometry(int infiniteOnly) {
                                             sequence.threadManager);
 }
 
-// Trees go first: they point to what the plug-ins delete. One that fails does not keep the others from it.
+// Frees the ray trees first, as they point to what the plug-ins delete. A plug-in that fails does not keep
+// the others from clearing their geometry.
 void KeloPluginRenderer::clearGeometry(int infiniteOnly) {
     if (!sequenceData || !state->pluginManager) return;
     if (!infiniteOnly)

@@ -1,4 +1,5 @@
-// What a uvw set of a mesh answers about a hit, and where a place of the texture lies on the mesh.
+// MapChannel, one uvw set of a mesh: the uvw of a hit, how they change around it, and the face at a given
+// place of the texture.
 
 #include "sdk/sampling/frames.h"
 
@@ -23,7 +24,7 @@ MapChannel::~MapChannel() = default;
 
 namespace {
 
-// The change of uvw over the object-space triangle; nothing where either triangle has no area.
+// How uvw change over a face in object space; nothing where the face has no area, there or in uvw space.
 std::optional<Matrix> faceMatrix(const MapChannel& channel, MeshInfo& mesh, int face) {
     if (face < 0 || face >= std::min(channel.faceCount, mesh.getNumFaces())) return {};
     const int *corner = mesh.getFaces() + 3 * face, *mapped = channel.faces + 3 * face;
@@ -34,7 +35,7 @@ std::optional<Matrix> faceMatrix(const MapChannel& channel, MeshInfo& mesh, int 
 
 } // namespace
 
-// The mean over the faces around a vertex, by area.
+// The matrix of a vertex is the mean over the faces around it, weighted by their area.
 void MapChannel::buildVertexMatrices(MeshInfo* mesh) {
     if (!faces || !vertices || !mesh) return;
     std::vector<Matrix>& matrices = derived->vertexMatrices;

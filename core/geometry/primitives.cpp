@@ -67,7 +67,8 @@ KeloSurfaceProperties* GeometryGenerator::getHitSurfaceProperties() {
 
 namespace {
 
-// From a corner and the two edges at it; in double precision, as thin triangles need.
+// The normal of a triangle that is given as a corner and the two edges at it. Thin triangles need the double
+// precision.
 Vector normalOf(const float edges[9]) {
     const float *a = edges + 3, *b = edges + 6;
     return {float(double(a[1]) * b[2] - double(a[2]) * b[1]),
@@ -100,7 +101,7 @@ Vector SimpleStaticTriangle::getGeomNormalPacket(const RayPacket&, const PacketH
     return getGeomNormal({});
 }
 
-// The trees test triangles themselves.
+// Never asked: the ray trees test triangles themselves.
 int SimpleStaticTriangle::intersect(RayQuery&) { return 0; }
 int SimpleMovingTriangle::intersect(RayQuery&) { return 0; }
 

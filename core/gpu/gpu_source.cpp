@@ -40,7 +40,7 @@ void ShaderSource::append(const ShaderSource& other) { append(std::string(other.
 
 const char* ShaderSource::getText() const { return text.empty() ? nullptr : text.c_str(); }
 
-// A second function of a name would not compile: the first one stays.
+// Keeps the first function of a name, as two of one name would not compile.
 void ShaderSource::addFunction(const char* name, const char* functionText) {
     if (name && findFunctionIndex(name) < 0) functions.push_back({name, functionText ? functionText : ""});
 }
@@ -75,7 +75,7 @@ void ShaderSource::printReference(const char* kind, PluginBase* object, const ch
     auto* plugin = dynamic_cast<Plugin*>(object);
     std::string name = plugin && plugin->getName() ? plugin->getName() : "";
     std::ranges::replace_if(
-        name, [](char c) { return uint8_t(c) < ' '; }, '_'); // a line is a statement
+        name, [](char c) { return uint8_t(c) < ' '; }, '_'); // a line break would end the statement
     printf("%s %s %s\n", kind, name.c_str(), parameter);
 }
 
@@ -103,7 +103,7 @@ struct OCLData::Registries {
     }
     OCLBitmapTable& table() { return given ? *given : own; }
 
-    // The index of an equal request, or of this one.
+    // Adds the bitmap unless the table has an equal one, and returns its index there.
     template<class Same> int add(const OCLBitmap& bitmap, Same same) {
         OCLBitmapTable& all = table();
         int index = int(std::ranges::find_if(all, same) - all.begin());
@@ -115,10 +115,10 @@ struct OCLData::Registries {
     std::vector<float> floats;
     std::vector<FloatArray> arrays;
     std::vector<std::string> includes;
-    std::vector<int> bitmaps; // indexes in the table
+    std::vector<int> bitmaps; // those requested here, as indexes in table()
     std::vector<Loss> losses;
     std::map<int, std::string> identifiers;
-    OCLBitmapTable* given = nullptr; // the engine's
+    OCLBitmapTable* given = nullptr; // the engine's table; null: own is used
     OCLBitmapTable own;
 };
 
@@ -218,7 +218,8 @@ void OCLData::addLoss(KeloPlugin& plugin, const std::string& how) {
 }
 const std::vector<OCLData::Loss>& OCLData::getLosses() const { return registries->losses; }
 
-// Kernels take the floats first, then their bitmaps in the order of registration.
+// Writes the kernel's parameters for this data: the floats first, then the bitmaps in the order of
+// registration.
 int OCLData::getSource(const char* name, ShaderSource& source) const {
     const bool definition = name && !std::strcmp(name, "specificParamsDefinition");
     if (!definition && (!name || std::strcmp(name, "specParamsCallList") != 0)) return 0;

@@ -1,5 +1,6 @@
-// Stored indirect light, from a file. It holds the mark "kllmap1" with a zero, the counts of samples and of
-// nodes, the samples, and the nodes with numbers in place of their children; all in little-endian words.
+// Reads a light map: indirect light that was stored in a file. The file holds the mark "kllmap1" with a
+// closing zero, the numbers of samples and of nodes, the samples, and the nodes, which give their children by
+// index; all in little-endian words.
 
 #include "sdk/files/file_stream.h"
 
@@ -31,7 +32,7 @@ template<class T> bool read(PStream& stream, T& record) {
     return stream.read(&record, sizeof record, count) == 0 && count == sizeof record;
 }
 
-// The nodes below a node stand behind it, so that no walk goes in circles.
+// A child node must stand behind its parent in the file, so that no walk through the tree goes in circles.
 bool findChild(LightMap& map, int64_t parent, int32_t number, bool isSample, void*& child) {
     if (number == -1) return true;
     if (isSample && number >= 0 && number < map.samples.count()) child = &map.samples[number];

@@ -1,14 +1,14 @@
 #pragma once
 
-// Outputs that lie in a ring of references. One that is asked for its value while it is working that out
-// answers zero, so that the ring ends.
+// Texture outputs that lie in a ring of references. A GuardedOutput that is asked for its value while it is
+// working that value out answers zero, so that the ring ends.
 
 #include <sdk/params/parameter.h>
 #include <sdk/params/texture.h>
 
 namespace KUtils {
 
-// From here on the output of a parameter list hands out its texture guarded.
+// Makes an output of a parameter list hand out its texture as a GuardedOutput from now on.
 void guardOutput(KeloPluginParameter* output);
 
 template<class T> class GuardedOutputBase : public T {

@@ -24,7 +24,8 @@ public:
     using WithInterfaces<KeyedParam, ParamTexture<KeyedTexture<T>, T>>::WithInterfaces;
     static double timeOf(KeloContext& context) { return rayTime(context); }
 
-    // Only where the kind has bounds: those of all key frames.
+    // The bounds of all key frames together. Not marked as overrides: only float and colour textures have
+    // bounds.
     virtual void getTexFloatBounds(float& min, float& max) {
         min = max = float(this->getDouble(0, this->frames[0].time));
         for (const KeyFrame& frame : this->frames) {
@@ -67,7 +68,8 @@ void KeyedParam::closeList(ListHandle list) {
 PluginBase* KeyedParam::getObject(int i, double t, const char** output) {
     KeloPluginParameter& value = at(t);
     PluginBase* object = value.getObject(i, t, output);
-    return object == &value ? this : object; // constants are their own texture
+    // a constant names itself as its texture; here the whole animation is it
+    return object == &value ? this : object;
 }
 
 KeyedParam::Place KeyedParam::find(double time) const {

@@ -1,6 +1,6 @@
 #pragma once
 
-// A parameter that moves from one value to the next. Each key frame is a parameter of its own.
+// Animated parameters. The value of each key frame is a parameter of its own.
 
 #include "core/params/typed_params.h"
 
@@ -28,7 +28,7 @@ public:
     int isIncremental() override;
 
     int getCount(double t) override { return at(t).getCount(t); }
-    ListHandle openList(int i) override; // in all key frames: nobody says at which time it will be read
+    ListHandle openList(int i) override; // opens all key frames, as the time of reading is not known yet
     void closeList(ListHandle) override;
     int getInt(int i, double t) override { return at(t).getInt(i, t); }
     float getFloat(int i, double t) override { return float(getDouble(i, t)); }
@@ -57,10 +57,10 @@ protected:
     template<class T> T blend(int i, double time) const;
     template<class T> RefList<T> blendList(RefList<T> (KeloPluginParameter::*get)(double), double time) const;
 
-    const std::vector<KeyFrame> frames; // by time
+    const std::vector<KeyFrame> frames; // sorted by time
 };
 
-// With the texture interface of its kind, where constants have one.
+// A KeyedParam, which also serves as a texture where a constant of its type does.
 ParamPtr newKeyedParam(const char* name, std::vector<KeyFrame> frames);
 
 } // namespace KUtils

@@ -8,8 +8,8 @@
 
 namespace KUtils {
 
-// openList goes into an element; from then on the element answers. Above it, single elements are read by
-// index.
+// After openList(i), element i answers all calls until closeList. Without it, elements that are single values
+// are read by their index.
 class NestedListParam : public DefParamBase {
 public:
     using DefParamBase::DefParamBase;
@@ -86,7 +86,7 @@ public:
     }
 
 private:
-    // The element that answers for index i, and the index to ask it for.
+    // Calls read with the element that answers for index i, and with the index to ask it for.
     template<class Read>
     auto at(int i, Read read) -> decltype(read(std::declval<KeloPluginParameter&>(), i)) {
         int element = level ? selected : i;
@@ -102,7 +102,8 @@ private:
     int selected = 0, level = 0;
 };
 
-// Mapping channels {number, vertices, faces} and materials {id, material} have classes of their own.
+// Lists of mapping channels {number, vertices, faces} and of materials {id, material} have parameter classes
+// of their own, which asKnownList makes.
 enum class NestedKind { mapChannels, materials, other };
 MapChannel newMapChannel(int number, KeloPluginParameter& vertices, KeloPluginParameter& faces);
 NestedKind kindOf(const NestedListParam&);

@@ -14,7 +14,7 @@ constexpr int deepestList = 16;
 
 template<class T>
 constexpr bool isPlain = std::is_trivially_copyable_v<T> && !std::is_same_v<T, PluginReference>;
-template<> constexpr bool isPlain<TraceTransform> = false; // has a gap before its offset
+template<> constexpr bool isPlain<TraceTransform> = false; // has padding before its offset
 
 class Writer {
 public:
@@ -112,7 +112,7 @@ private:
         reference.plugin = manager.getPlugin(get<uint64_t>());
         std::string output = getText();
         const ParamDecl* decl = output.empty() ? nullptr : findDeclaration(reference.plugin, output.c_str());
-        if (decl) reference.outputName = decl->name; // lives as long as the plug-in
+        if (decl) reference.outputName = decl->name; // the declaration's text lives as long as the plug-in
     }
     std::string getText() {
         uint32_t length = get<uint32_t>();

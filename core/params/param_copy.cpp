@@ -30,7 +30,7 @@ std::unique_ptr<NestedListParam> copyNestedList(KeloPluginParameter& param, doub
             }))
             element = copyNestedList(param, time);
         param.closeList(opened);
-        if (count < 0) // a single value is read from above
+        if (count < 0) // not a list: the outer list has the value at index i
             withValueType(storedType(param, i, time), [&]<class T>() {
                 element = newSingle(param.getName(), valueOf<T>(param, i, time));
             });

@@ -1,6 +1,6 @@
 #pragma once
 
-// Reads parameters of any maker, for those who write them down.
+// Reads the values of parameters of any class, for code that stores or sends them.
 
 #include "core/params/nested_list_param.h"
 
@@ -13,10 +13,10 @@ using ParamDecl = KeloParameterListDesc::ParamDecl;
 // What the plug-in's type declares under that name, or null.
 const ParamDecl* findDeclaration(PluginBase* plugin, const char* name);
 
-// In the order of declaration; without outputs.
+// The parameters that the plug-in was given, in the order of declaration; without outputs.
 std::vector<KeloPluginParameter*> givenParameters(Plugin&);
 
-// The type of element i; textures are told as the plug-in or the constant that stands there.
+// The type of what element i holds: for a texture parameter, that of the plug-in or the constant in it.
 KeloParameterType storedType(KeloPluginParameter&, int i, double time);
 
 inline bool isNestedList(KeloPluginParameter& param, double time) {
@@ -25,7 +25,7 @@ inline bool isNestedList(KeloPluginParameter& param, double time) {
 }
 std::unique_ptr<NestedListParam> copyNestedList(KeloPluginParameter&, double time);
 
-// Fills values[0] to values[count - 1] from a list, at once where it has them in one piece.
+// Copies the count elements of a list to values, all at once where the parameter has them in one piece.
 template<class T> void copyElements(KeloPluginParameter& param, double time, T* values, int count) {
     auto copyWhole = [&](const auto& list) {
         if (list.count() != count) return false;
@@ -46,7 +46,8 @@ template<class T> void copyElements(KeloPluginParameter& param, double time, T* 
 // The times at which an animated parameter has its values; empty for all others.
 std::vector<double> keyTimes(KeloPluginParameter&);
 
-// visit(object, output) for what a parameter holds at one time, those in nested lists included.
+// Calls visit(object, output) for each plug-in that the parameter refers to at one time, also from nested
+// lists.
 template<class Visit> void forEachReference(KeloPluginParameter& parameter, double time, const Visit& visit) {
     const auto visitElement = [&](int i) {
         const char* output = nullptr;
@@ -66,7 +67,7 @@ template<class Visit> void forEachReference(KeloPluginParameter& parameter, doub
     }
 }
 
-// The same at all times.
+// The same at time 0 and at every key frame.
 template<class Visit> void forEachReference(KeloPluginParameter& parameter, const Visit& visit) {
     forEachReference(parameter, 0, visit);
     for (double time : keyTimes(parameter)) forEachReference(parameter, time, visit);

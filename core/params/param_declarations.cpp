@@ -29,7 +29,7 @@ struct KeloParameterListDesc::Declarations {
 KeloParameterListDesc::KeloParameterListDesc() : declarations(new Declarations) {}
 KeloParameterListDesc::~KeloParameterListDesc() = default;
 
-// The whole table of declaring operations: what a parameter of each kind is stored as.
+// All operations that declare a parameter, each with the class that holds its default, and its type.
 // clang-format off
 #define REST int count, const char* desc, const char* hint
 #define WITH_DEFAULT(operation, T, Param, type) \
@@ -94,7 +94,7 @@ void KeloParameterListDesc::limitParam(const char* name, int most) {
 
 int KeloParameterListDesc::registerParameters(PluginHost*, PluginDesc*) {
     return 1;
-} // hosts read the declarations themselves
+} // nothing to register: hosts read the declarations themselves
 
 int KeloParameterListDesc::getNumParams() const { return int(declarations->list.size()); }
 

@@ -14,7 +14,7 @@ namespace KUtils {
 
 namespace {
 
-// An output as others see it: it hands out the one texture that is bound to it.
+// An output parameter: through it other plug-ins get the one texture that is bound to it.
 class OutputParam : public KeloPluginParameter {
 public:
     template<class T>
@@ -39,14 +39,14 @@ private:
 
 // One declared parameter of the instance.
 struct Slot {
-    std::atomic<KeloPluginParameter*> given = nullptr; // read beside render threads
+    std::atomic<KeloPluginParameter*> given = nullptr; // render threads may read it while the host sets it
     std::unique_ptr<KeloPluginParameter> made;         // holds the default until somebody writes it
     std::unique_ptr<OutputParam> output;
 
     KeloPluginParameter* get() const { return output ? output.get() : given.load(std::memory_order_acquire); }
 };
 
-// A value that counts as given from its first writing on.
+// A default that is handed out to be written. Once it has been, it counts as given by the scene.
 template<class T> class OfferedValue : public SingleValue<T> {
 public:
     OfferedValue(const char* name, const T& value, Slot& slot)
@@ -105,7 +105,7 @@ using Field = ValuesAndLists<int, float, Color, AColor, Vector, TraceTransform, 
 template<class T> constexpr bool isTexture = std::is_pointer_v<T> && !std::is_same_v<T, PluginBase*>;
 template<class T> constexpr bool isTexture<std::vector<T>> = isTexture<T>;
 
-// The plug-in or the output of one that a texture parameter refers to.
+// The plug-in that a texture parameter refers to, or that plug-in's output if the reference names one.
 PluginBase* referredTexture(KeloPluginParameter& param, int i, double time) {
     const char* outputName = nullptr;
     PluginBase* object = param.getObject(i, time, &outputName);
@@ -115,7 +115,7 @@ PluginBase* referredTexture(KeloPluginParameter& param, int i, double time) {
     return object;
 }
 
-// One value of a parameter as a texture of the wanted kind, with what has to be made for that.
+// Reads one value of a parameter as a texture of type T, and owns the constant or the adapter made for that.
 class TextureReader {
 public:
     template<class T> T* read(KeloPluginParameter& param, int i, double time) {
@@ -124,7 +124,8 @@ public:
         T* texture = textureOf<T>(object);
         if constexpr (requires { sizeof(TextureAdapter<T>); })
             if (AnyTexture other(object); !texture && other) {
-                // Others may hold the adapter for as long as its source stays.
+                // While the source stays the same, so does its adapter: other plug-ins may hold a pointer to
+                // it.
                 if (!adapter || adapted != other) adapter = std::make_unique<TextureAdapter<T>>(other);
                 adapted = other;
                 texture = static_cast<TextureAdapter<T>*>(adapter.get());
@@ -133,7 +134,7 @@ public:
     }
 
 private:
-    // The entries of a plain list of numbers or colours are no objects.
+    // Entries of a plain list of numbers or colours are no textures: makes a constant, which is one.
     PluginBase* constantAt(KeloPluginParameter& list, int i, double time) {
         const KeloParameterType type = list.getType(i, time);
         if (type == paramtype_object) return nullptr;
@@ -147,7 +148,7 @@ private:
     AnyTexture adapted{nullptr};
 };
 
-// Fills one field from a parameter. What a field borrows beyond the parameter itself is kept here.
+// Fills one field of a plug-in from a parameter, and owns what the field borrows beyond the parameter itself.
 class Binding {
 public:
     Binding(int param, Field field) : param(param), field(field) {}
@@ -192,7 +193,7 @@ private:
 
     void read(const Source& from, bool& value) {
         if (!from.given && !from.decl.def) return;
-        int number = 0; // the member may never have been written
+        int number = 0; // not value, which may be uninitialised
         read(from, number);
         value = number;
     }
@@ -228,7 +229,8 @@ struct KeloParameterList::Bindings {
     explicit Bindings(KeloParameterListDesc* desc)
         : desc(desc), slots(desc ? size_t(desc->getNumParams()) : 0) {}
 
-    // The instance through which a type declares its table was made before there were parameters.
+    // slots is empty in the instance through which a type declares its table: that one is made before the
+    // table.
     int find(const char* name) const { return slots.empty() ? -1 : desc->findParam(name); }
     Slot* slot(const char* name) {
         int i = find(name);

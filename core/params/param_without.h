@@ -1,6 +1,7 @@
 #pragma once
 
-// Another parameter as it would be without its references to some plug-ins. Lists keep their length.
+// ParamWithout stands in for another parameter and answers null where that one refers to a plug-in that was
+// left out. Lists keep their length.
 
 #include <sdk/params/parameter.h>
 

@@ -1,7 +1,8 @@
 #pragma once
 
-// A texture that is reached by thousands of ways, as at the end of a chain whose links name the next one
-// twice. This answers in its place, and has it work out each value once for a shading point.
+// SharedTexture stands in for a texture that thousands of paths lead to, such as the last one of a chain in
+// which each texture uses the next one twice. It has the texture work out each value once for a shading
+// point.
 
 #include "plugins/common/textures/shade_cache.h"
 
@@ -20,7 +21,7 @@ public:
     PluginBase* getPlugin() override { return texture.getPlugin(); }
     void release() override { delete this; }
 
-    void begin(int numThreads) { // a frame
+    void begin(int numThreads) { // before each frame
         values.begin(numThreads);
         gradients.begin(numThreads);
         bounds.reset();
@@ -38,11 +39,11 @@ protected:
         cache.store(ctx, value);
         return value;
     }
-    // ask(min, max) may leave what the caller has set.
+    // ask(min, max) may leave min and max as the caller has set them: the texture then knows no better ones.
     template<class Ask> void recallBounds(Value& min, Value& max, const Ask& ask) {
         std::unique_lock lock(mutex);
         if (!bounds) {
-            lock.unlock(); // the texture may ask for its own
+            lock.unlock(); // in a ring of references the texture asks for its own bounds again
             ask(min, max);
             lock.lock();
             bounds = {min, max};

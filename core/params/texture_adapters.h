@@ -11,7 +11,8 @@
 
 namespace KUtils {
 
-// UVW generators answer the id of colour textures too.
+// The object as a texture of type T, or null. UVW generators answer the id of colour textures too, so there
+// the interface's name decides.
 template<class T> T* textureOf(PluginBase* object) {
     T* found = queryInterface<T>(object);
     if constexpr (std::is_same_v<T, TextureInterface>) {
@@ -53,7 +54,7 @@ public:
         } else if (number) {
             number->getTexFloatBounds(min, max);
         } else {
-            // unknown
+            // min above max: the bounds are unknown
             min = 1;
             max = 0;
         }

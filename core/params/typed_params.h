@@ -1,6 +1,7 @@
 #pragma once
 
-// Parameter objects by the type of what they hold, for readers that learn it only while they read.
+// Makes and reads parameters by the type of their values, for code that learns the type only from a file, a
+// message or another parameter.
 
 #include <sdk/params/def_params.h>
 
@@ -57,7 +58,7 @@ inline bool isOutputType(KeloParameterType type) {
     return type >= paramtype_output_texture && type <= paramtype_output_texture_transform;
 }
 
-// The type of a constant that stands for a texture.
+// The type of a constant in a parameter of that texture type.
 inline KeloParameterType constantType(KeloParameterType texture) {
     switch (texture) {
     case paramtype_texture_float:
@@ -84,7 +85,7 @@ template<class T> ParamPtr newSingle(const char* name, const T& value) {
         return std::make_unique<DefConstantParam<T>>(name, value);
 }
 
-// The list's elements are there, to be written in place.
+// A list that already has its count elements, to be written in place.
 template<class T> auto newList(const char* name, int count) {
     using List =
         std::conditional_t<std::is_same_v<T, PluginReference>, DefPluginListParam, DefListParamBaseTyped<T>>;
@@ -98,7 +99,7 @@ template<class T> T valueOf(KeloPluginParameter& param, int i, double time) {
     if constexpr (std::is_same_v<T, float>) return param.getFloat(i, time);
     if constexpr (std::is_same_v<T, double>) {
         double value = param.getDouble(i, time);
-        return value != 0 ? value : param.getFloat(i, time); // some animated numbers have no doubles
+        return value != 0 ? value : param.getFloat(i, time); // some animated parameters answer getFloat alone
     }
     if constexpr (std::is_same_v<T, Vector>) return param.getVector(i, time);
     if constexpr (std::is_same_v<T, Color>) return param.getColor(i, time);
@@ -113,7 +114,7 @@ template<class T> T valueOf(KeloPluginParameter& param, int i, double time) {
     }
 }
 
-// How many numbers a value is written as.
+// How many numbers stand for a value in a scene file.
 template<class T> constexpr int numbersIn = std::is_arithmetic_v<T> ? 1 : int(sizeof(T) / sizeof(float));
 
 } // namespace KUtils

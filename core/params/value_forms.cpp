@@ -24,7 +24,7 @@ struct ValueKind {
     const char *name, *form;
 };
 constexpr ValueKind kinds[] = {
-    // by KeloParameterType, up to the textures
+    // indexed by KeloParameterType; output types have a table of their own
     {"int", "a whole number"},
     {"float", "a number"},
     {"double", "a number"},

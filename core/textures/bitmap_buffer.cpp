@@ -23,7 +23,7 @@
 namespace KUtils {
 
 SceneBitmaps::SceneBitmaps(KeloSequenceData& sequence) {
-    platform::allowManyOpenFiles(); // tiled images stay open
+    platform::allowManyOpenFiles(); // the files of tiled images stay open
     constexpr int64_t megabyte = 1 << 20;
     resources->init(sequence.numThreads + 1, sequence.raycaster.dynMemLimit * megabyte, sequence.progress,
                     sequence.threadManager);
@@ -37,7 +37,7 @@ enum ColorSpace : int { linear = 0, gammaCurve = 1, sRGB = 2 };
 
 float decodeSRGB(float c) { return c <= 0.04045f ? c / 12.92f : std::pow((c + 0.055f) / 1.055f, 2.4f); }
 
-// Which image of a set a lookup means.
+// Tells a tiled file name which of its images a lookup means.
 class TilePoint final : public TileLookupContext {
 public:
     TilePoint(KeloContext& context, const float uv[2], int tileMode, int& valid)
@@ -126,7 +126,7 @@ public:
         out = decode(tiles->getInterpolatedColorAt(uv, point));
     }
 
-    // An environment map for a device: linear texels of four floats, row by row from v = 0.
+    // Writes the image as an environment map for a GPU: linear texels of four floats, row by row from v = 0.
     int writeSource(const char* output, const char*, const char* mode, ShaderSource& source,
                     OCLData& data) override {
         const bool isAsked =
@@ -150,7 +150,7 @@ public:
 private:
     bool isLoaded() const { return loadedFile == file.orEmpty() && loadedFilter == filterType; }
 
-    // The first texture of a frame loads the images of all of them, several at once.
+    // The first bitmap whose frame begins loads the images of all bitmaps, several at once.
     static void loadAll(KeloRenderer& renderer) {
         struct Collect : EnumPluginCallback {
             int process(Plugin* plugin) override {
@@ -200,7 +200,7 @@ private:
         buffer = manager->getBitmapBuffer(handle);
         if (tiled)
             tiles = static_cast<MultiBuffer*>(buffer);
-        else if (buffer && !buffer->getWidth()) // it could not be read, which the first texture has told
+        else if (buffer && !buffer->getWidth()) // unreadable, as a warning has said when it was loaded first
             buffer = nullptr;
         AColor least, most;
         if (buffer) buffer->getColorRange(least, most);

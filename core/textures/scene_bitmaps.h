@@ -16,6 +16,6 @@ struct SceneBitmaps {
     Made<BmpManager, deleteDefaultBmpManager> manager{newDefaultBmpManager()};
 };
 
-KeloPluginDesc& bitmapBuffer(); // a plug-in type that no library offers
+KeloPluginDesc& bitmapBuffer(); // the core's own plug-in type: no plug-in library offers it
 
 } // namespace KUtils
