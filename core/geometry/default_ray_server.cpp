@@ -6,7 +6,7 @@ namespace {
 
 class RayServer final : public GeometryServer<DefaultRayServer> {
 public:
-    // The values are measures for trees of planes; these trees find their own.
+    // RayServerParams has limits for trees of split planes. The trees here choose their own.
     void setParams(const RayServerParams&) override { startAfresh(); }
 };
 

@@ -18,7 +18,7 @@ constexpr uint8_t localBit = 0x80;
 // A change as engines and render servers read it; little-endian and packed, the payload follows.
 struct [[gnu::packed]] RecordHeader {
     uint32_t reserved0 = 0;
-    uint8_t kind = 0; // perhaps with the local bit
+    uint8_t kind = 0; // ChangeRecord::Kind, perhaps with localBit
     uint64_t type = 0;
     uint64_t instance = 0;
     uint32_t payloadSize = 0;
@@ -35,7 +35,7 @@ struct ListHeader {
 struct CommandQueue::Log {
     std::mutex mutex;
     std::deque<std::string> records;
-    size_t dropped = 0, committed = 0, visible = 0; // the first so many records are
+    size_t dropped = 0, committed = 0, visible = 0; // each counts records from the log's very first on
     std::atomic<bool> replayed = false;
 
     size_t size() const { return dropped + records.size(); }
@@ -43,7 +43,7 @@ struct CommandQueue::Log {
 
     void add(ChangeRecord::Kind kind, Plugin* plugin = nullptr, const std::string& payload = {}) {
         if (payload.size() > INT_MAX - sizeof(RecordHeader) - sizeof(ListHeader))
-            return; // no reader could take it
+            return; // copySceneChangesToBuffer counts bytes as int and could not pass it on
         RecordHeader header;
         header.kind = kind;
         if (plugin) header.instance = plugin->instanceID;

@@ -9,7 +9,7 @@ namespace KUtils {
 
 namespace {
 
-std::atomic<GUIHandler*> guiHandler = nullptr; // the host's
+std::atomic<GUIHandler*> guiHandler = nullptr; // set by the host
 
 } // namespace
 

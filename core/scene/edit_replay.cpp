@@ -22,7 +22,8 @@ void beginReplay(KeloRenderer& renderer) {
     PluginManager* manager = renderer.getPluginManager();
     if (!queue || !manager || !queryInterface<RTRendererInterface>(&renderer)) return;
     queue->setReplayed(true);
-    if (renderer.getSequenceData()->isServer) return; // its scene comes through the queue of the client
+    // a render server applies all changes from the first on, as its scene consists of them
+    if (renderer.getSequenceData()->isServer) return;
     for (Plugin* plugin : allPlugins(*manager))
         if (auto* engine = queryInterface<RTEngineInterface>(plugin))
             engine->setDataIndex(queue->getNumSceneChanges());

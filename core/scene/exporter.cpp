@@ -90,13 +90,14 @@ private:
             writeNested(*copyNestedList(param, time));
         } else if (count >= 0) {
             writeList(param, time, count, decl.type);
-        } else { // the reader expects what is declared
+        } else { // written in the declared type, which the reader expects
             bool fixed = decl.type != paramtype_object && withValueType(decl.type, []<class T>() {});
             writeElement(param, 0, time, fixed ? decl.type : storedType(param, 0, time));
         }
     }
 
-    // The list's kind is told where the declaration doesn't. Index lists may hold vectors of three.
+    // Names the type of the elements, as in {"ints": [...]}, where the declaration doesn't tell it. A list
+    // that is declared as ints may hold vectors: these are written as three indexes each.
     void writeList(KeloPluginParameter& param, double time, int count, KeloParameterType declared) {
         KeloParameterType type = storedType(param, 0, time);
         const char* kind = type == paramtype_int      ? "ints"

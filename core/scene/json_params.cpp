@@ -14,10 +14,10 @@ template<class T> bool fits(double value) {
     return value >= std::numeric_limits<T>::lowest() && value <= std::numeric_limits<T>::max();
 }
 
-// The largest float, written with nine digits, is a little larger than itself.
+// The bound lies a little above the largest float, which grows when it is written with nine digits.
 template<> bool fits<float>(double value) { return std::abs(value) < 0x1.ffffffp127; }
 
-// One value from its numbers, one after the other. False: it cannot hold one of them.
+// Makes a value from its components. False when one of them is out of range.
 template<class T> bool set(const double* from, T& to) {
     using Number = std::conditional_t<std::is_arithmetic_v<T>, T, float>;
     if (!std::all_of(from, from + numbersIn<T>, fits<Number>)) return false;
@@ -52,7 +52,8 @@ template<class T> bool JsonParamReader::get(const JsonValue& json, T& value) con
     } else if constexpr (std::is_same_v<T, TraceTransform>) {
         const JsonValue *matrix = json.find("matrix"), *offset = json.find("offset");
         if (!matrix || !get(*matrix, value.m) || !offset || offset->list.size() != 3) return false;
-        if (!std::ranges::all_of(offset->list, fits<float>)) return false; // rays take it as floats
+        // rays work with the offset as floats, so it has to fit those
+        if (!std::ranges::all_of(offset->list, fits<float>)) return false;
         value.offs = TracePoint(offset->list.data());
     } else {
         return json.list.size() == size_t(numbersIn<T>) && set(json.list.data(), value);
@@ -105,7 +106,8 @@ ParamPtr JsonParamReader::readNamedList(const char* name, const JsonValue& json)
     return nested ? readNested(name, *nested) : nullptr;
 }
 
-// A value whose kind the declaration leaves open. Whole numbers are ints, which read as floats too.
+// Reads a value whose type the declaration leaves open. Whole numbers become ints, which can be read as
+// floats too.
 ParamPtr JsonParamReader::readOpen(const char* name, const JsonValue& json) const {
     if (json.isArray()) return readPlainList(name, json);
     if (ParamPtr list = readNamedList(name, json)) return list;
@@ -134,7 +136,7 @@ ParamPtr JsonParamReader::readNested(const char* name, const JsonValue& json) co
     return readElements(name, json, [&](const JsonValue& item) { return readOpen(name, item); });
 }
 
-// What stands in it tells the kind: numbers, references, texts, or lists again.
+// Reads a list whose elements tell its type: numbers, references, texts, or lists again.
 ParamPtr JsonParamReader::readPlainList(const char* name, const JsonValue& json) const {
     if (json.kind == JsonValue::numbers && !json.list.empty()) {
         const auto isInt = [](double value) { return fits<int>(value) && value == int(value); };
@@ -150,7 +152,7 @@ ParamPtr JsonParamReader::readPlainList(const char* name, const JsonValue& json)
     return readNested(name, json);
 }
 
-// Textures and constants side by side.
+// Reads a list in which textures and constants may stand side by side.
 ParamPtr JsonParamReader::readTextures(const char* name, KeloParameterType type,
                                        const JsonValue& json) const {
     if (json.list.empty())
@@ -224,7 +226,7 @@ ParamPtr JsonParamReader::read(const KeloParameterListDesc::ParamDecl& decl, con
     if (isOutputType(decl.type)) return nullptr;
     if (const JsonValue* keys = json.find("keys")) return readKeys(decl, *keys);
     if (ParamPtr list = readNamedList(decl.name, json)) return list;
-    // frames and their intervals may look like a channel, but for the faces' corners
+    // a list of frames such as [5, [1, 9], [20, 30]] is no channel, whose faces have three corners each
     const bool isSingleChannel =
         json.find("channel") || (isPlainChannel(json) && json.items[2].list.size() % 3 == 0);
     const bool lacksBrackets = decl.type == paramtype_list ? isSingleChannel : !json.isArray();

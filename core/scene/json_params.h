@@ -20,7 +20,7 @@ public:
     // Null when the value does not fit the declaration.
     ParamPtr read(const KeloParameterListDesc::ParamDecl&, const JsonValue&) const;
 
-    // Whether the value can be read before all plug-ins are there.
+    // Whether the value refers to no plug-in for sure, and so can be read before all plug-ins exist.
     static bool standsAlone(const JsonValue& json) {
         return json.kind == JsonValue::numbers || json.isNumber();
     }

@@ -18,11 +18,12 @@ namespace {
 
 constexpr const char* source = "KeloScene::readFile";
 constexpr int sceneVersion = 1;
-constexpr size_t deepest = 100; // levels; the parser and the readers of values work recursively
+constexpr size_t deepest = 100; // levels of nesting; the parser and the readers of values are recursive
 
 class SceneHandler : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, SceneHandler> {
 public:
-    // Room for all numbers that the text can hold costs nothing until it is used; growing would copy them.
+    // Reserves room for all numbers that the text can hold: memory costs nothing until it is used, but a
+    // growing vector would copy them.
     SceneHandler(SceneTextReceiver& receiver, size_t textSize) : receiver(receiver) {
         run.reserve(std::min<size_t>(textSize / 2, 1 << 26));
     }
@@ -52,7 +53,7 @@ public:
         list.list.swap(run);
         bool isParam = open.size() == 5 && inPlugins() && isAtKey(2, "params") && !open[3].keys.empty();
         if (isParam && receiver.numbers(open[2], open[3].keys.back(), list)) {
-            run.swap(list.list); // its memory serves the next one
+            run.swap(list.list); // the next list reuses the memory
             run.clear();
             open.pop_back();
             open[3].keys.pop_back();
@@ -76,7 +77,8 @@ private:
         return add(std::move(done));
     }
 
-    // The numbers of the innermost array wait here until it turns out what else is in it.
+    // Collects the numbers of the innermost array in run, until it turns out whether the array holds anything
+    // else.
     bool number(double value) {
         if (open.empty() || open.back().kind != JsonValue::numbers) return add({JsonValue::number, value});
         run.push_back(value);
@@ -112,17 +114,17 @@ private:
         return !open[level].keys.empty() && open[level].keys.back() == key;
     }
 
-    // Whether the second level is the array of instances.
+    // Whether the parser is inside the array "plugins".
     bool inPlugins() const {
         return open.size() >= 2 && isAtKey(0, "plugins") && open[1].kind == JsonValue::array;
     }
 
     SceneTextReceiver& receiver;
-    std::vector<JsonValue> open; // what is being read, the document first
+    std::vector<JsonValue> open; // values that have begun and not ended, from the document to the innermost
     std::vector<double> run;
 };
 
-// Some editors begin a text with a byte-order mark. Its size.
+// Skips the byte-order mark with which some editors begin a text, and returns its size.
 size_t skipMark(std::FILE* file) {
     const int first = std::getc(file);
     if (first != 0xEF) {

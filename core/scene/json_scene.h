@@ -1,6 +1,6 @@
 #pragma once
 
-// Reads a scene file as a stream: one instance at a time is in memory as text said it.
+// Reads a scene file as a stream: only one plug-in at a time is in memory as a JsonValue.
 
 #include "core/scene/json_value.h"
 
@@ -10,15 +10,16 @@ namespace KUtils {
 
 struct SceneTextReceiver {
     virtual ~SceneTextReceiver() = default;
-    // An element of "plugins".
+    // Takes an element of "plugins".
     virtual void plugin(JsonValue&&) = 0;
-    // What stands beside "plugins" and means nothing.
+    // Hears of a key beside "plugins" that means nothing in a scene file.
     virtual void unknownKey(const std::string&) = 0;
-    // A list of numbers among the "params" of an element that is still being read. True: it need not be kept.
+    // Is offered each list of numbers in the "params" of a plug-in that is still being read. True: the
+    // receiver has used the list, and plugin() will come without it.
     virtual bool numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) = 0;
 };
 
-// Errors name the place.
+// The error says where in the file it lies.
 ErrorCode readSceneText(const char* path, SceneTextReceiver&);
 
 } // namespace KUtils

@@ -1,6 +1,7 @@
 #pragma once
 
-// A part of a scene file in memory. An array of nothing but numbers is kept as such: meshes hold millions.
+// A part of a scene file in memory. An array of nothing but numbers is kept as plain doubles in list, as
+// meshes hold millions of them.
 
 #include <string>
 #include <string_view>

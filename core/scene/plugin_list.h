@@ -7,7 +7,8 @@
 
 namespace KUtils {
 
-// All instances by ascending id, as they are now: whoever walks them may create and delete others.
+// A copy of the manager's list by ascending id, so that plug-ins can be created and deleted in a loop over
+// it.
 inline std::vector<Plugin*> allPlugins(PluginManager& manager) {
     struct : EnumPluginCallback {
         int process(Plugin* plugin) override {
@@ -20,7 +21,7 @@ inline std::vector<Plugin*> allPlugins(PluginManager& manager) {
     return std::move(list.plugins);
 }
 
-// For messages: its type, and its name where it has one.
+// What messages call a plug-in: its type, and its name if it has one.
 inline std::string describe(Plugin& plugin) {
     const std::string type = plugin.getPluginTypeName() ? plugin.getPluginTypeName() : "plug-in";
     return plugin.getName() ? type + " \"" + plugin.getName() + "\"" : type;

@@ -1,6 +1,6 @@
 #pragma once
 
-// What a plug-in does when a render is set up.
+// Which part a plug-in plays when a render is set up.
 
 #include <kelo/engine.h>
 #include <kelo/setup.h>
@@ -21,12 +21,14 @@ inline bool isSettings(Plugin& plugin) {
     return queryInterface<RenderSettingsInterface>(&plugin) || queryInterface<RenderViewExtension>(&plugin);
 }
 
-// Where the camera stands and looks. The EXR settings only use the interface to read it.
+// Whether the plug-in says where the camera stands and looks. The EXR settings have the same interface, but
+// only read the view through it.
 inline bool isRenderView(Plugin& plugin) {
     return plugin.getPluginID() != settingsEXR && queryInterface<RenderViewExtension>(&plugin);
 }
 
-// These write over one another.
+// Whether the plug-in writes the camera's settings. Such plug-ins overwrite what those before them have
+// written.
 inline bool isCamera(Plugin& plugin) {
     const PluginID type = plugin.getPluginID();
     return isRenderView(plugin) || type == settingsCamera || type == settingsCameraDof ||

@@ -14,7 +14,8 @@ namespace KUtils {
 
 namespace {
 
-// Writes a single value into a parameter that holds one of its kind. Placements would lose their doubles.
+// Writes the single value of now into old, if old holds one of the same type. Transforms are left out: they
+// would lose the double precision of their offset.
 bool overwrite(KeloPluginParameter& old, KeloPluginParameter& now) {
     auto* settable = queryInterface<KeloSettableParamInterface>(&old);
     KeloParameterType type = now.getType(0, 0);
@@ -62,7 +63,8 @@ bool overwrite(KeloPluginParameter& old, KeloPluginParameter& now) {
 struct KeloScene::State {
     PluginManager* manager;
     bool logChanges = true;
-    // A replaced parameter stays until its plug-in goes: the plug-in may use it up to its next frame.
+    // The parameters that the scene has made for each plug-in. Replaced ones stay too, as the plug-in may use
+    // them up to its next frame.
     std::unordered_map<Plugin*, std::vector<ParamPtr>> params = {};
 
     void deletePlugin(Plugin* plugin) {
@@ -103,7 +105,7 @@ void KeloScene::clear() {
             engines.push_back(plugin);
         else
             state->manager->deletePlugin(plugin);
-    // the engine goes on with its parameters
+    // the engine stays, and so do its parameters
     std::erase_if(state->params, [&](const auto& entry) {
         return std::ranges::find(engines, entry.first) == engines.end();
     });

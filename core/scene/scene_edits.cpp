@@ -11,12 +11,14 @@
 
 using namespace KUtils;
 
-// What is known about the manager's instances. Others may make and delete some too.
+// What PluginManagerUtilsBase remembers of the manager's plug-ins. Other code creates and deletes plug-ins
+// too: names are read anew when the manager has another number of them than counted.
 struct PluginManagerUtilsBase::Scene {
     std::map<std::string, InstanceID, LessIgnoringCase> names;
-    std::set<InstanceID> leaving; // until the running render deletes them
+    // deleted by the host, but still there until the running render deletes them
+    std::set<InstanceID> leaving;
     int counted = 0;
-    std::vector<ParamPtr> params; // that stand in for those of others
+    std::vector<ParamPtr> params; // made here, in place of parameters that the host gave
 };
 
 PluginManagerUtilsBase::PluginManagerUtilsBase() : idleQueue(new CommandQueue), scene(new Scene) {
@@ -102,7 +104,7 @@ void PluginManagerUtilsBase::rescanPlugin(Plugin* plugin, bool commit) {
 
 namespace {
 
-// Puts one plug-in in the place of another; false when the parameter does not hold it.
+// Replaces old by now in the parameter; false when the parameter does not refer to old.
 bool replaceIn(KeloPluginParameter& param, PluginBase* old, PluginBase* now) {
     if (auto* list = dynamic_cast<NestedListParam*>(&param)) {
         bool found = false;
@@ -126,7 +128,8 @@ bool refersTo(KeloPluginParameter& param, PluginBase* target) {
     return found;
 }
 
-// Key frames and nested lists cannot be written to: they get a stand-in.
+// Removes target from the parameters of all plug-ins. Key frames and nested lists cannot be written to: a
+// ParamWithout, kept in standIns, takes their place.
 void dropReferences(PluginManager& manager, Plugin* target, std::vector<ParamPtr>& standIns) {
     for (Plugin* holder : allPlugins(manager))
         for (KeloPluginParameter* param : givenParameters(*holder)) {
@@ -149,7 +152,7 @@ void PluginManagerUtilsBase::replacePlugin(Plugin* old, Plugin* now, bool delete
         auto* interface = queryInterface<KeloPluginInterface>(plugin);
         for (int i = 0; KeloPluginParameter* param = interface ? interface->paramList.getParam(i) : nullptr;
              i++) {
-            if (isNestedList(*param, 0)) { // these can only be replaced as a whole
+            if (isNestedList(*param, 0)) { // a nested list can only be replaced as a whole
                 auto copy = copyNestedList(*param, 0);
                 if (!replaceIn(*copy, old, now)) continue;
                 param = scene->params.emplace_back(asKnownList(std::move(copy))).get();
@@ -181,7 +184,8 @@ void PluginManagerUtilsBase::logScene() {
     if (!pluginManager) return;
     commandQueue->clear();
     const std::vector<Plugin*> plugins = allPlugins(*pluginManager);
-    for (Plugin* plugin : plugins) commandQueue->logNewPlugin(plugin); // before anything refers to them
+    // all of them before the parameters, which refer to them
+    for (Plugin* plugin : plugins) commandQueue->logNewPlugin(plugin);
     for (Plugin* plugin : plugins) logParameters(*commandQueue, plugin);
     commandQueue->commit();
     commandQueue->flushCommit();

@@ -25,7 +25,7 @@ public:
     void plugin(JsonValue&& json) override;
     void unknownKey(const std::string& key) override;
     bool numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) override;
-    void connect(); // once all instances are there
+    void connect(); // gives the parameters that had to wait for all plug-ins to exist
 
 private:
     struct Value {
@@ -43,7 +43,7 @@ private:
     void warn(const std::string& text) {
         if (progress) progress->WarningMsg("%s\n", text.c_str());
     }
-    // About the parameter that is being read.
+    // Warns about the parameter that is being read.
     void warnHere(const std::string& text) {
         warn("Parameter \"" + std::string(current->decl->name) + "\" of " + describe(*current->plugin) + " " +
              text);
@@ -57,13 +57,13 @@ private:
     std::unordered_map<std::string, Plugin*> byName;
     std::unordered_set<std::string> repeatedNames;
     std::unordered_map<double, Plugin*> byID; // the file's ids; the manager may have given others
-    std::vector<ParamPtr> early;              // of the instance that is being read
+    std::vector<ParamPtr> early;              // number lists of the plug-in that is being read
     std::vector<Value> waiting;
     const Value* current = nullptr;
     int count = 0;
 };
 
-// Only the whole part of a number counts where a whole one is asked for.
+// Whether the value has fractions that a parameter of whole numbers will cut off.
 bool losesFraction(const ParamDecl& decl, const JsonValue& json) {
     const auto isFraction = [](double value) { return value != std::floor(value); };
     return (decl.type == paramtype_int || decl.type == paramtype_texture_int) &&
@@ -81,7 +81,7 @@ PluginDesc* SceneReader::findType(const std::string& name) {
     if (!isNew) return entry->second;
     PluginDesc* found = manager.getPluginDesc(name.c_str());
     PluginDesc* made = found ? manager.getPluginDesc(found->getPluginID()) : nullptr;
-    if (made && name != made->getName()) { // it would become the other type
+    if (made && name != made->getName()) { // the manager creates by id, and would make the other type
         if (progress)
             progress->ErrorMsg("The plug-in type \"%s\" has the id of \"%s\" and needs one of its own\n",
                                name.c_str(), made->getName());
@@ -183,7 +183,8 @@ void SceneReader::give(Plugin* plugin, ParamPtr param) {
     contents.params.emplace_back(plugin, std::move(param));
 }
 
-// Large lists become parameters at once where the type is told first, as it is by most writers.
+// Makes a parameter of a list of numbers at once, so that large lists are not kept twice. This needs "type"
+// to stand before "params", as most writers have it.
 bool SceneReader::numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) {
     const JsonValue* type = plugin.find("type");
     auto* desc = dynamic_cast<KeloPluginDesc*>(type ? findType(type->string) : nullptr);
@@ -203,7 +204,7 @@ PluginBase* SceneReader::findTarget(const JsonValue& name) {
             warnHere("refers to \"" + name.string + "\", which is not in the scene");
             return nullptr;
         }
-        if (repeatedNames.erase(name.string)) // told once
+        if (repeatedNames.erase(name.string)) // warns once for each name
             warnHere("refers to \"" + name.string +
                      "\": several plug-ins have that name, the first one counts");
         return found->second;

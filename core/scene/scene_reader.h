@@ -6,14 +6,14 @@
 
 namespace KUtils {
 
-// What a scene file has brought.
+// What readSceneFile has made from a file.
 struct SceneContents {
     std::vector<Plugin*> plugins;
     std::vector<std::pair<Plugin*, ParamPtr>> params;
 };
 
-// Creates the file's instances and gives them their parameters. After an error the contents hold what has to
-// be taken back.
+// Creates the file's plug-ins and gives them their parameters. After an error the caller deletes the plug-ins
+// in the contents.
 ErrorCode readSceneFile(const char* path, PluginManager&, ProgressCallback*, SceneContents&);
 
 } // namespace KUtils

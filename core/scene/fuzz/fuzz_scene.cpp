@@ -1,5 +1,4 @@
-// Reads any bytes as a scene, repairs it as a render would, and writes it down again. What is written must
-// read.
+// Reads any bytes as a scene, repairs it as a render would, and writes it to a file, which must be readable.
 
 #include "core/render/scene_repairs.h"
 #include "core/scene/tests/test_plugins.h"
@@ -34,5 +33,5 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     return 0;
 }
 
-// No ray asks a parameter here.
+// Animated parameters need this function to link; without rays nothing calls it.
 double KUtils::rayTime(KeloContext&) { return 0; }
