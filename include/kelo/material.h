@@ -1,6 +1,6 @@
 #pragma once
 
-// From the hit to the surface that shades it.
+// Materials, and what lies between the hit of a ray and its material.
 
 #include "kelo/bsdf.h"
 
@@ -8,7 +8,7 @@ namespace KUtils {
 
 class KELO_API MaterialInterface : public Interface<0x77770002, "EXT_MATERIAL"> {
 public:
-    virtual void shade(KeloContext&) = 0; // fills ctx.result; left as it is, the ray passes
+    virtual void shade(KeloContext&) = 0; // fills ctx.result; when it leaves that as it is, the ray passes
     virtual int getMaterialID(KeloContext&) { return 0; }
     virtual bool blocksAllLight() { return false; } // see Shadeable
     virtual BSDFInterface* getOpaqueBSDF() { return nullptr; }
@@ -18,12 +18,13 @@ class KELO_API Shadeable {
 public:
     virtual void shade(KeloContext&) = 0;
     virtual const char* getPluginName() { return nullptr; }
-    virtual const MaterialInterface* getMaterial() { return nullptr; } // whose result is its own, unchanged
-    // Everywhere and from both sides, in this frame: shadow rays end here without shading. Asked for every
-    // one.
+    // The material, if shade() gives just what that answers; else null.
+    virtual const MaterialInterface* getMaterial() { return nullptr; }
+    // True when the surface blocks all light in this frame, everywhere and from both sides: shadow rays then
+    // end here without shading. Each shadow ray asks.
     virtual bool blocksAllLight() { return false; }
-    // Where the surface blocks all light, and shade does no more than to send light and rays to its sampler:
-    // who makes that. Paths pass such surfaces without asking for shade. Null: it must be asked.
+    // The surface's BSDF, if the surface blocks all light and shade() only sends light and rays to this
+    // BSDF's sampler. Paths then use the sampler themselves. Null: shade() must be called.
     virtual BSDFInterface* getOpaqueBSDF() { return nullptr; }
 };
 
@@ -33,12 +34,13 @@ public:
     void shade(KeloContext&) override;
 };
 
-// Shades every hit of a render; plug-ins put their own in its place and call the previous one first.
+// Shades every hit of a render. A plug-in may install a shader of its own, which calls the previous one
+// first.
 class KELO_API KeloIntersectionShader {
 public:
     virtual ~KeloIntersectionShader() = default;
     virtual void shade(KeloContext&);
-    virtual bool keepsResults() { return false; } // of surfaces as they are
+    virtual bool keepsResults() { return false; } // true: passes on what surfaces answer, unchanged
 };
 
 // What a wrapper material says about a surface; null stands for the defaults.
@@ -62,12 +64,14 @@ public:
 
 KELO_API void shadeBSDF(KeloContext&, BSDFSampler*);
 
-// N + N x b is the bumped normal. mode 0: a front hit as the ray sees it; 2: the context's axes as they are.
+// Returns the b for which N + N x b is the bumped normal. mode 0: for an N that faces the ray; 2: for an N
+// along cross(dPdy, dPdx), whichever way that points.
 KELO_API Vector getAutoBump(KeloContext&, TextureInterface*, int mode, float deltaScale);
 KELO_API Vector getAutoBump(KeloContext&, TextureFloatInterface*, int mode, float deltaScale);
 KELO_API Vector getBumpVector(const Vector& from, const Vector& to);
 
-// The child's differentials: mode 0 a mirror ray, 1 directions at infinity, 2 a light at the distance.
+// Sets the child's ray differentials. mode 0: dir mirrors the parent's ray; 1: neighbouring pixels send
+// parallel rays; 2: their rays meet at a light at the distance.
 KELO_API void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir, int mode,
                                float distance);
 KELO_API int determineMotionBlurSamples(KeloSequenceData*, int requested);

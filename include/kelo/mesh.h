@@ -4,8 +4,7 @@
 
 #include "kelo/geometry.h"
 
-// One uvw set. Light meshes fill the fields and inherit the operations. Every index in faces is below
-// vertexCount.
+// One uvw set of a mesh. The mesh fills the fields; every index in faces is below vertexCount.
 class KELO_API MapChannel {
 public:
     MapChannel();
@@ -31,7 +30,7 @@ public:
     virtual int findFace(const float uv[2], float weights[3], float radius); // -1: none
 
 private:
-    struct Derived; // made when it is asked for
+    struct Derived; // matrices and a search tree, made when they are first asked for
     std::unique_ptr<Derived> derived;
 };
 
@@ -56,7 +55,8 @@ struct MeshPolygon {
     int firstFace;
 };
 
-// w: weights of a face's corners; nm: turns object normals into the world
+// Parameters: w has the weights of a face's corners, tm places the object in the world, nm turns its normals
+// into the world.
 class KELO_API MeshInfo : public MeshInfoBase {
 public:
     using Vector = KUtils::Vector;
@@ -87,8 +87,10 @@ public:
     virtual double getLastMapVertexWeight(KUtils::KeloContext&, int channel) = 0;
     virtual int getHitMaterialID(KUtils::KeloContext&) = 0;
     virtual int reserved(KUtils::KeloContext*) { return 0; }
-    virtual int64_t buildTree(KUtils::ThreadManager*) = 0;             // one user more; bytes taken
-    virtual int64_t releaseTree() = 0;                                 // one user less; bytes freed
+    // The mesh has a ray tree while somebody uses it: buildTree adds a user and returns the bytes taken,
+    // releaseTree takes one away and returns the bytes freed.
+    virtual int64_t buildTree(KUtils::ThreadManager*) = 0;
+    virtual int64_t releaseTree() = 0;
     virtual int intersectTree(KUtils::RayQuery&, int firstFaceId) = 0; // object-space ray
     virtual double getTime() = 0;
     virtual Vector getRoundedEdgeNormal(int face, const float w[3], float radius, int) = 0;
@@ -113,12 +115,12 @@ public:
     virtual Vector getPolygonCenter(int polygon) = 0;
 };
 
-// A mesh between two times.
+// A mesh that moves between two times.
 class KELO_API MovingMeshInfo {
 public:
     virtual MeshInfo* getStartMesh() = 0;
     virtual MeshInfo* getEndMesh() = 0;
-    virtual MeshInfo* getEffectiveEndMesh() = 0; // the start mesh when the counts differ
+    virtual MeshInfo* getEffectiveEndMesh() = 0; // the start mesh when the end mesh has other counts
     virtual int64_t buildTree(KUtils::ThreadManager*) = 0;
     virtual int64_t releaseTree() = 0;
     virtual int intersect(KUtils::RayQuery&, int treePrimitiveId, float time) = 0; // time within the segment
@@ -126,7 +128,7 @@ public:
 
 class KELO_API MeshInfoInterface : public Interface<0xBAD7832AA901, "EXT_MESH_INFO"> {
 public:
-    virtual MeshInfo* getMeshInfo(double time) = 0; // one user more
+    virtual MeshInfo* getMeshInfo(double time) = 0; // stays valid until releaseMeshInfo
     virtual void releaseMeshInfo(MeshInfo*) = 0;
     virtual bool isMoving(double time) { return false; } // the mesh carries velocities
 };

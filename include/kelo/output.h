@@ -11,8 +11,9 @@ struct KeloImageData {
     int width = 0, height = 0;
 };
 
-// Frame buffers and whoever stands in front of them. Render threads call fillRegion and updateRegion to
-// regionBegin, the hook thread the others; no receiver may wait for another render thread.
+// Receives the image: a frame buffer, or an object that passes the calls on to one. Render threads call
+// fillRegion and the functions from updateRegion to regionBegin, the thread that runs the hooks calls the
+// others. No call may wait for another render thread.
 class KELO_API RegionDoneCallback : public PluginBase {
 public:
     virtual void beginSequence(KeloSequenceData*) {}

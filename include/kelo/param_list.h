@@ -13,15 +13,17 @@ class PluginHost : public PluginBase {};
 
 namespace KUtils {
 
-// Null is the normal host: the core finds a type's parameters through its descriptor.
+// Hears of the plug-in types that register their parameters. Usually there is none (null): the core finds a
+// type's parameters through its descriptor.
 class KELO_API KeloPluginHost : public PluginHost {
 public:
     virtual void registerPluginDesc(PluginDesc*) {}
     virtual void unregisterPluginDesc(PluginDesc*) {}
 };
 
-// One static object per plug-in type. A count of -1 declares a single value, 0 a list; descriptions and hints
-// may be null, ranges in hints are not enforced. Names are matched ignoring ASCII letter case.
+// The parameters that a plug-in type declares; one static object per type. A count of -1 declares a single
+// value, 0 a list; descriptions and hints may be null, ranges in hints are not enforced. Names are matched
+// ignoring ASCII letter case.
 class KELO_API KeloParameterListDesc {
 public:
     KeloParameterListDesc();
@@ -51,7 +53,8 @@ public:
     void addParamTransform(const char* name, int flag, const Transform& def, int count = -1,
                            const char* desc = nullptr, const char* hint = nullptr);
 
-    // A texture parameter with a default never binds null; without one it does while nothing is connected.
+    // A member that is bound to a texture parameter is null while nothing is connected, unless there is a
+    // default.
     void addParamTexture(const char* name, const AColor& def, int count = -1, const char* desc = nullptr,
                          const char* hint = nullptr);
     void addParamTexture(const char* name, int count = -1, const char* desc = nullptr,
@@ -84,7 +87,8 @@ public:
     void addOutputParamTextureVector(const char* name, const char* desc, const char* hint = nullptr);
     void addOutputParamTextureTransform(const char* name, const char* desc, const char* hint = nullptr);
 
-    // For counts that would never end or fit no memory: a render uses no more, and warns.
+    // The largest value that a render uses; it warns of a larger one. For counts with which a render would
+    // never end or run out of memory.
     void limitParam(const char* name, int most);
 
     int registerParameters(PluginHost*, PluginDesc*);
@@ -96,9 +100,9 @@ public:
         InterfaceID required;
         const char *description, *hint;
         KeloPluginParameter* def; // holds the default value; null without one
-        int most = INT_MAX;       // of a number that is limited
+        int most = INT_MAX;       // see limitParam
     };
-    int getNumParams() const; // in the order of declaration
+    int getNumParams() const; // indexes follow the order of declaration
     const ParamDecl& getParamDecl(int) const;
     int findParam(const char* name) const; // -1: not declared
 
@@ -116,7 +120,7 @@ public:
     KeloParameterListDesc* paramListDesc; // borrowed, may be null
 };
 
-// A list of plug-ins as a bound field sees it; borrowed, with its null entries.
+// The value of a field that is bound to a list of plug-ins. The items are borrowed, and may be null.
 struct KeloPluginList {
     int count = 0;
     PluginBase** items = nullptr;
@@ -137,8 +141,9 @@ public:
     ~KeloParameterList();
     KeloParameterList(const KeloParameterList&) = delete;
 
-    // From here on the field holds the declared default. Undeclared names leave it alone.
-    void setParamCache(const char* name, int* field); // ints and bools, whatever number a bool was given
+    // Binds a field to a parameter. The field gets the declared default at once, and the scene's value with
+    // each cacheParams. An undeclared name leaves the field alone.
+    void setParamCache(const char* name, int* field); // also for a bool, as the number that was given
     void setParamCache(const char* name, bool* field);
     void setParamCache(const char* name, float* field);
     void setParamCache(const char* name, double* field);
@@ -156,8 +161,8 @@ public:
     void setParamCache(const char* name, TextureVectorInterface** field);
     void setParamCache(const char* name, TextureMatrixInterface** field);
     void setParamCache(const char* name, TextureTransformInterface** field);
-    // A copy of a list of ints, floats, colours, vectors, transforms, texts, plug-ins, or colour, float or
-    // vector textures.
+    // The vector gets a copy of a list of ints, floats, colours, vectors, transforms, texts, plug-ins, or
+    // colour, float or vector textures.
     template<class Element> void setParamCache(const char* name, std::vector<Element>* field);
 
     void setOutputParamCache(const char* name, TextureInterface*);
@@ -174,13 +179,13 @@ public:
         return *static_cast<T*>(findBound(name, typeid(T)));
     }
 
-    KeloPluginParameter* getParam(const char* name); // safe beside render threads
-    KeloPluginParameter* getParam(int index);        // given ones and outputs, in the order of declaration
+    KeloPluginParameter* getParam(const char* name); // may be called while render threads run
+    KeloPluginParameter* getParam(int index);        // counts given parameters and outputs, as declared
     void enumParams(EnumParamsCallback*);
     bool isSet(const char* name) { return getParam(name); }
     PluginInterface* getOutput(const char* name);
 
-    // For KeloPluginInterface: false for an undeclared name.
+    // These two serve KeloPluginInterface. setParam returns false for an undeclared name.
     bool setParam(KeloPluginParameter*);
     KeloPluginParameter* getOrMakeParam(const char* name);
 

@@ -32,8 +32,8 @@ constexpr ParamHint operator""_hint(const char* text, size_t) { return {text}; }
 
 inline constexpr std::nullopt_t noDefault = std::nullopt;
 
-// An int member holds a switch where its default is true or false. Counts tell the most that a render can
-// use: it lies far beyond what a picture needs.
+// The default of an int member. A bool makes the parameter a switch. most is the largest value that a render
+// uses, which lies far beyond what a picture needs.
 struct IntDefault {
     IntDefault(int value, int most = INT_MAX) : value(value), most(most) {}
     template<std::same_as<bool> Bool> IntDefault(Bool value) : value(value), isSwitch(true) {}
@@ -48,7 +48,8 @@ struct TransformDefault {
     Transform value;
     bool inWorld;
 };
-// A placement in the world: its member holds it minus the scene's offset.
+// The default of a transform that places something in the world: its member holds it minus the scene's
+// offset.
 inline TransformDefault inWorld(const Transform& value = Transform::identity()) { return {value, true}; }
 
 // For each type of member: what its default is given as, and the parameter's type.
@@ -79,7 +80,7 @@ template<> struct ParamKind<TextureMatrixInterface*>    : ParamKindOf<Matrix,   
 template<> struct ParamKind<TextureTransformInterface*> : ParamKindOf<TransformDefault, paramtype_texture_transform> {};
 // clang-format on
 
-// A list is empty until the scene gives it; its default stands in for textures that an entry lacks.
+// A list is empty until the scene gives it; its default stands in for entries without a texture.
 template<class Element> struct ParamKind<std::vector<Element>> : ParamKind<Element> {
     static constexpr int count = 0;
 };
@@ -113,7 +114,8 @@ public:
         else
             declare(row);
     }
-    // Read through paramList: large lists that are not to be copied, and lists of lists (paramtype_list).
+    // Declares a list without a member, which the plug-in reads through paramList: a large one that is not to
+    // be copied, or a list of lists (paramtype_list).
     void addList(const char* name, KeloParameterType element, const char* description = nullptr,
                  ParamHint hint = {});
 

@@ -49,14 +49,14 @@ struct CameraRecord {
 };
 static_assert(sizeof(CameraRecord) == 104);
 
-// What a render image file tells about its scene: a number of the writer's and a text.
+// What a render image file tells about its scene: a number and a text of the writing program's choice.
 struct RISceneInfo {
     RISceneInfo(CharString text = {}, int value = 0) : value(value), text(std::move(text)) {}
     int value;
     CharString text;
 };
 
-// As image files tell it: Y is up, angles are in degrees.
+// The frame's camera as image files store it: Y is up, angles are in degrees.
 KELO_API CameraRecord describeCamera(KeloFrameData&);
 
 struct ExrCameraBlock {
@@ -64,7 +64,7 @@ struct ExrCameraBlock {
     CameraRecord camera;
 };
 
-// getPlugin() answers the settings interfaces below.
+// Writes images to files. Its getPlugin() answers the settings interfaces below.
 class KELO_API ImageWriterInterface : public Interface<2005120902, "EXT_IMAGE_WRITER_INTERFACE"> {
 public:
     struct FileType {
@@ -84,7 +84,7 @@ enum WriterFlags : int {
     writerNoRGB = 0x20,
     writerIntegerIDs = 0x40,
     writerOneFile = 0x100,     // an EXR file holds all render channels
-    writerCropToAlpha = 0x200, // such a file leaves out the border that is transparent
+    writerCropToAlpha = 0x200, // with writerOneFile: leaves out the transparent border
 };
 
 class KELO_API ExrSettingsInterface : public Interface<2007020801, "EXT_EXRSETTINGS"> {

@@ -15,9 +15,9 @@ public:
     virtual void renderEnd(KeloRenderer*) {}
     virtual void frameBegin(KeloRenderer*); // fills the bound fields for the frame's time
     virtual void frameEnd(KeloRenderer*) {}
-    // Replaces an earlier one of that name; it stays the caller's. 0: no such parameter.
+    // The parameter replaces an earlier one of its name, and stays the caller's. 0: no such parameter.
     virtual int setParameter(KeloPluginParameter*);
-    // What was given; for an unset single value a settable parameter that holds the default.
+    // The parameter that was given; for an unset single value a settable parameter that holds the default.
     virtual KeloPluginParameter* getParameter(const char* name);
 
     KeloPluginDesc* getDesc() const { return desc; }
@@ -35,7 +35,7 @@ public:
     PluginDesc* getPluginDesc() override { return getDesc(); }
 };
 
-// The instance behind a reference, or null.
+// The plug-in that an object or one of its interfaces belongs to, or null.
 inline KeloPlugin* getKeloPlugin(PluginBase* object) {
     return static_cast<KeloPlugin*>(queryInterface<KeloPluginInterface>(object));
 }
@@ -57,7 +57,7 @@ public:
     virtual void renderEnd(KeloRenderer*) {}
 };
 
-// Plug-ins that live outside the manager and want their hooks all the same.
+// Answered by a plug-in that owns others outside the manager: the hooks of these are called with its own.
 class KELO_API PluginListInterface : public Interface<0x77EE1085> {
 public:
     virtual int getNumPlugins() = 0;

@@ -6,8 +6,8 @@
 
 namespace KUtils {
 
-// Made geometry and answers for hits on it; what it does not know itself its owner is asked. Normals are in
-// world space at the ray's time, of any length.
+// Has made geometry and answers for the hits on it. What it does not know itself, it asks its owner. Normals
+// are in world space at the ray's time, of any length.
 class KELO_API GeometryGenerator : public Resource {
 public:
     virtual Vector getGeomNormalPacket(const RayPacket&, const PacketHits&, int ray) { return {}; }
@@ -16,7 +16,8 @@ public:
         return getGeomNormalPacket(packet, hits, ray);
     }
     virtual Vector getSmoothNormal(const RayQuery& ray) { return getGeomNormal(ray); }
-    // Once for each run of rays that hit one primitive; without an owner, each ray as a single one.
+    // Describes the hits of the listed rays, which all lie on one primitive. Without an owner the rays are
+    // described one by one.
     virtual void setIntersectionDataPacket(RayPacket&, PacketHits&, const uint8_t* rays, int count);
     virtual void setIntersectionData(const RayQuery&, IntersectionData&);
     virtual int getFaceIndex(const GenericPrimitive* hit) { return -1; }
@@ -29,11 +30,12 @@ public:
     GeometryGenerator* owner() const { return static_cast<GeometryGenerator*>(parent); }
 
 protected:
-    // For those that describe single hits themselves.
+    // Calls setIntersectionData for each of the rays: for classes that describe single hits themselves.
     void setEachIntersectionData(RayPacket&, PacketHits&, const uint8_t* rays, int count);
 };
 
-// Leaf tests and shading read the stored corners of the kinds they know.
+// What getTypeCode answers. Ray trees and shading read the corners of the kinds that they know straight from
+// the primitive.
 enum PrimitiveType : uint32_t {
     primitiveOther = 0,
     primitiveStaticTriangle = 256,
@@ -53,13 +55,14 @@ enum PrimitiveType : uint32_t {
 
 class KELO_API GenericPrimitive : public GeometryGenerator {
 public:
-    virtual int intersect(RayQuery&) { return 0; } // fills the hit, but not segEnd
+    virtual int intersect(RayQuery&) { return 0; } // fills the query's RayHit, but not segEnd
     virtual uint32_t getTypeCode() { return primitiveOther; }
 };
 
 template<class Box> class DynamicRaycaster;
 
-// What a box tree holds. One with a resource record is a mere box until a ray reaches it.
+// A primitive in a box tree. With a resource record it is a mere box, until a ray reaches it and expand()
+// makes its contents.
 template<class Box> class DynamicPrimitive : public GenericPrimitive {
 public:
     virtual Box getBBox() = 0;
@@ -67,10 +70,10 @@ public:
     virtual void splitBBox(int axis, float pos, Box& below, Box& above) = 0;
     virtual int64_t expand(DynamicRaycaster<Box>*, int thread) {
         return 0;
-    } // inserts what it makes; bytes taken
+    } // inserts its contents; returns the bytes taken
     virtual int64_t collapse(DynamicRaycaster<Box>*, int thread) {
         return 0;
-    } // takes it out again; bytes freed
+    } // takes them out again; returns the bytes freed
 
     int64_t load(ResourceManager*, int thread, void* collector) override {
         return expand(static_cast<DynamicRaycaster<Box>*>(collector), thread);
@@ -82,10 +85,11 @@ public:
     }
 };
 
-// Every primitive that is no resource on demand: packet queries may ask it.
+// The base of every primitive that is not made on demand: packet queries call intersectPacket.
 template<class Box> class BunchPrimitive : public DynamicPrimitive<Box> {
 public:
-    // starts is indexed by ray, ends by position in rays. 1 when any ray found something nearer than it had.
+    // starts is indexed by ray, ends by the position in rays. Returns 1 when any ray has found something
+    // nearer than it had.
     virtual int intersectPacket(RayPacket& packet, PacketHits& hits, const double* starts, double* ends,
                                 const uint8_t* rays, int count) {
         int any = 0;
@@ -102,7 +106,7 @@ public:
     }
 };
 
-// What the hit that a query has found tells about its surface.
+// Describes the surface at the hit that a query has found.
 inline IntersectionData getIntersectionData(const RayQuery& ray, GenericPrimitive& hit) {
     IntersectionData data;
     data.primitive = &hit;
@@ -114,13 +118,14 @@ inline IntersectionData getIntersectionData(const RayQuery& ray, GenericPrimitiv
     return data;
 }
 
-// See Shadeable.
+// See Shadeable::blocksAllLight.
 KELO_API bool blocksAllLight(GenericPrimitive& hit);
 
-// A plane or a dome without bounds, tested after all finite geometry; compares with the present hit itself.
+// A plane or a dome without bounds, tested after all finite geometry. Its intersect() has to reject what lies
+// behind the query's present hit.
 class KELO_API InfinitePrimitive : public GenericPrimitive {};
 
-// As the ray server stores it. The record never moves until the triangles are dropped.
+// A triangle as the ray server stores it. It keeps its address until the triangles are dropped.
 class KELO_API SimpleStaticTriangle : public GenericPrimitive {
 public:
     int64_t getMemUsage() override { return sizeof *this; }
@@ -139,7 +144,8 @@ namespace Bunch {
 class KELO_API SDFace : public SimpleStaticTriangle {};
 } // namespace Bunch
 
-// Corners as they were added; from the tree build on a corner and the edges from it.
+// start and end hold the corners as they were added. Building the tree turns each into one corner and the
+// edges from it, which edgeForm tells.
 class KELO_API SimpleMovingTriangle : public GenericPrimitive {
 public:
     int64_t getMemUsage() override { return sizeof *this; }
@@ -156,7 +162,8 @@ public:
     bool edgeForm = false;
 };
 
-// The box trees as primitives see them: any render thread calls, also from inside expand and collapse.
+// What primitives can ask of the box tree that holds them. Any render thread may call, also from inside
+// expand and collapse.
 template<class Box> class DynamicRaycaster {
 public:
     // Takes out what the primitive owns; its own entries stay, so that a later ray expands it again.

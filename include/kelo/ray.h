@@ -7,7 +7,7 @@
 
 namespace KUtils {
 
-// Copied, kept and restored as one block.
+// The hit of a ray, which can be copied, kept and restored as one block.
 struct RayHit {
     double hitDistance = 1e18; // in units of the ray direction
     GenericPrimitive* hitPrimitive = nullptr;
@@ -24,13 +24,13 @@ struct RayHit {
 };
 
 enum RayQueryFlags : int {
-    queryFrontFacesOnly = 1, // those that look against the ray
+    queryFrontFacesOnly = 1, // only faces whose front the ray meets
     querySideMask = 3,
-    queryAnyBlocker = 4, // any hit that blocks all light will do for the nearest one
+    queryAnyBlocker = 4, // the query may end at any hit that blocks all light, even if it is not the nearest
 };
 
-// A hit lies strictly between segStart and segEnd; whoever accepts one lowers segEnd to its distance.
-// Everything but the hit is restored after a query.
+// A ray's way through the ray trees. A hit lies strictly between segStart and segEnd; the code that accepts
+// it lowers segEnd to its distance. A query restores everything but the hit.
 struct RayQuery : RayHit {
     double origin[3] = {};
     float direction[3] = {}; // any length
@@ -41,7 +41,7 @@ struct RayQuery : RayHit {
     KeloContext* context = nullptr; // for primitives that need the ray's differentials
     uint32_t word0 = 0, word1 = 0;
     int threadIndex = 0;
-    Resource* hitResource = nullptr; // held for the last hit
+    Resource* hitResource = nullptr; // stays loaded for the last hit
     int flags = 0;                   // RayQueryFlags
 
     int getSideMode() const { return flags & querySideMask; }
@@ -63,17 +63,17 @@ using TraceRay = RayQuery;
 constexpr int packetSize = 64;
 
 struct PacketHits {
-    uint8_t hitFlag[packetSize]; // 0 none, 1 hit, 2 hit without diffuse bounce in the second round
+    uint8_t hitFlag[packetSize]; // 1: the ray has a hit
     double hitDistance[packetSize];
     GenericPrimitive* hitPrimitive[packetSize];
     uint64_t hitFaceId[packetSize];
     float hitBary[3][packetSize];
     float hitExtra[6][packetSize];
     int hitFaceIndex[packetSize];
-    Resource* hitResource[packetSize]; // held for the ray's hit; given back when a nearer one replaces it
+    Resource* hitResource[packetSize]; // stays loaded until a nearer hit replaces the ray's hit
     uint8_t noHit;                     // 1 until a ray of the packet hits
 
-    // the columns of IntersectionData
+    // the fields of IntersectionData, ray by ray
     Shadeable* shadeable[packetSize];
     KeloShadeInstance* shadeInstance[packetSize];
     KeloShadeData* shadeData[packetSize];
@@ -109,8 +109,9 @@ struct PacketHits {
     void setSurface(int ray, const IntersectionData&);
 };
 
-// Packet queries test both sides and take a list of ray indices. A primitive may change origin, direction,
-// distances and time of the listed rays inside a call, and restores them.
+// Up to packetSize rays that are traced together. Packet queries test both sides and take a list of ray
+// indices. A primitive may change origin, direction, distances and time of the listed rays inside a call, and
+// restores them.
 struct alignas(64) RayPacket {
     uint32_t count;
     uint32_t ownOrigins; // 0: the rays of a group of four share the first one's origin
@@ -128,9 +129,9 @@ struct alignas(64) RayPacket {
     KeloRenderer* renderer;
     PacketHits hits;
     float hitPointDx[3][packetSize], hitPointDy[3][packetSize];
-    uint8_t behind[packetSize]; // the ray met the back
+    uint8_t behind[packetSize]; // 1: the ray has met the back of the surface
 
-    // One of its rays alone, with nothing hit yet.
+    // Ray i alone, without a hit.
     RayQuery getRay(int i) const {
         RayQuery ray;
         const double from[3] = {origin[0][i], origin[1][i], origin[2][i]};
@@ -161,7 +162,7 @@ struct IntersectionData {
     KeloContext* context = nullptr;   // set by the caller of an inverse mapping, may be null
     Resource* heldResource = nullptr; // stays loaded until the hit is shaded
 
-    // the answer of a failed inverse mapping
+    // Clears what tells of the surface, when an inverse mapping has found no point.
     void clearHead() {
         primitive = nullptr;
         shadeable = nullptr;

@@ -8,7 +8,8 @@
 
 namespace KUtils {
 
-// true: go on to the next hit. Hits come in order of distance; a miss, or their end, is told once with null.
+// onHit returns true to go on to the next hit. Hits come in order of distance; after the last one, or when
+// there is none, onHit gets null.
 struct IntersectCallback {
     virtual bool onHit(RayQuery&, GenericPrimitive* hit, int number) = 0;
 };
@@ -35,13 +36,14 @@ public:
     virtual void resetTrees() = 0;       // drops triangles and trees, registered primitives stay
     virtual void freeMem() = 0;          // drops everything
     virtual int intersect(RayQuery&, int thread, IntersectCallback*, double offset) = 0;
-    // 1 static, 2 moving triangles, 3 static, 4 moving, 5 infinite primitives, else their sum
+    // How many there are. type: 1 static, 2 moving triangles, 3 static, 4 moving, 5 infinite primitives; any
+    // other: all of these.
     virtual int64_t getStatistic(int type) = 0;
     virtual uint64_t getRayCount() = 0;
     virtual int newRayID() = 0;
     virtual int newRayIDs(int count) = 0; // the first of count consecutive ones
 
-    // These tell a GPU engine which instance the triangles belong to that follow.
+    // Calls for GPU engines: to which instance the triangles that are added next belong.
     virtual void reservedInstanceHook(int, int, int, int) {}
     virtual void beginStaticInstance(MeshInfoBase*, const TraceTransform*, int firstId) {}
     virtual void endStaticInstance(PluginBase* instance, uint64_t key) {}
@@ -74,8 +76,8 @@ public:
                                     float t0, float t1, SimpleMovingTriangle** faceOut) {
         return 0;
     }
-    // As addStaticTriangle, in their order, with ids from firstId on. getCorners is asked from several
-    // threads.
+    // Adds triangles in their order, with ids from firstId on. getCorners is called by several threads at
+    // once.
     using GetCorners = std::function<void(int i, float v[9])>;
     virtual void addStaticTriangles(GeometryGenerator* owner, int firstId, int count,
                                     const GetCorners& getCorners, ThreadManager*) {
@@ -85,10 +87,11 @@ public:
             addStaticTriangle(owner, firstId + i, v);
         }
     }
-    // The nearest hit, in the ray, whose owner it holds until the caller gives it back. With queryAnyBlocker
-    // any hit that blocks all light will do.
+    // Writes the nearest hit to the ray; false if there is none. The ray's hitResource, unless null, stays
+    // loaded until the caller releases it. With queryAnyBlocker any hit that blocks all light will do.
     virtual bool findNearest(RayQuery&, int thread) { return false; }
-    // The hits reported. Never trace inside the callback: keep the hit, return, shade.
+    // Tells the callback of every hit until it returns false, and returns their number. Never trace inside
+    // the callback: keep the hit, return, shade.
     virtual int intersectAll(RayQuery*, int thread, IntersectCallback2*, double epsilon) { return 0; }
     virtual void addDynamicStaticMesh(const DynamicGeometryRecord*) {}
     virtual void addDynamicMovingMesh(const DynamicGeometryRecord*, int sample, const MovingBox*) {}

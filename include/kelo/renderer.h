@@ -1,6 +1,6 @@
 #pragma once
 
-// "The renderer" of every hook: runs the render sequence, traces and shades.
+// KeloRenderer, which every hook of a plug-in is given: it runs the render sequence, traces and shades.
 
 #include "kelo/context.h"
 #include "kelo/geometry.h"
@@ -24,7 +24,8 @@ public:
 
 class KELO_API KeloCore : public Plugin {
 public:
-    virtual KeloThreadData* getThreadData(int thread) = 0; // also for GPU workers above the thread count
+    // Workers of a GPU engine have thread numbers above the thread count.
+    virtual KeloThreadData* getThreadData(int thread) = 0;
 };
 
 class KELO_API KeloRenderer : public KeloCore, public ImageFunction {
@@ -38,12 +39,13 @@ public:
     virtual double getTimeInFrames(double time) = 0;
     virtual int registerIrradianceMap(IrradianceMapOwner*) = 0;
 
-    virtual int beginSequence(KeloSequenceData*) = 0; // 0: failed; endSequence follows all the same
+    virtual int beginSequence(KeloSequenceData*) = 0; // 0: failed; the caller calls endSequence all the same
     virtual int beginFrame(KeloFrameData*) = 0;
     virtual void renderImage(const KeloImageData&) = 0;
     virtual void endFrame() = 0;
     virtual void endSequence() = 0;
-    // infiniteOnly: just what can be compiled alone; also from a render thread while all others are parked
+    // infiniteOnly: only plug-ins with InfiniteGeomGenInterface. A render thread may ask for it too, while
+    // all others are parked.
     virtual void compileGeometry(int infiniteOnly = 0) = 0;
     virtual void clearGeometry(int infiniteOnly = 0) = 0;
     virtual int traceScreenRay(KeloContext&, double x, double y) = 0;
@@ -74,7 +76,7 @@ public:
     int getNumThreads() const;
     bool isFrameInProgress() const;
     void setCameraRaySampler(KeloCamera*, int mode,
-                             KeloCamera* second); // 0 install, 1 uninstall second, 2 another type
+                             KeloCamera* second); // mode 1 uninstalls second, others install the first
     IrradianceMap* getIrradianceMap(int index);
     KeloFrameData* releaseFrameData();
     void reopenFrameData(KeloFrameData*);

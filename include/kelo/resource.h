@@ -1,18 +1,19 @@
 #pragma once
 
-// Memory that comes and goes under a limit: geometry and texture tiles that are made when they are needed.
+// Memory that is filled and freed under a limit: geometry and texture tiles that are made when they are
+// needed.
 
 #include "kelo/forward.h"
 
 namespace KUtils {
 
-struct ResourceRecord; // the manager's
+struct ResourceRecord; // belongs to the ResourceManager
 
-// Deleted through its concrete type.
+// What a ResourceManager loads and unloads. There is no virtual destructor: delete it as its concrete type.
 class KELO_API Resource {
 public:
     virtual int isManaged() { return 0; }
-    // userValue is what addResource was given. Bytes taken, bytes released.
+    // load returns the bytes taken, unload those released. userValue is what addResource was given.
     virtual int64_t load(ResourceManager*, int thread, void* userValue) { return 0; }
     virtual int64_t unload(ResourceManager*, int thread, void* userValue) { return 0; }
     virtual int64_t getMemUsage() { return 0; } // counted while it is registered
@@ -22,8 +23,9 @@ public:
     ResourceRecord* record = nullptr;
 };
 
-// Loads, holds and unloads resources. Every reader stands between beginAccess and endAccess, which nest; a
-// purge runs while nobody does. Null resources and those without record are accepted and do nothing.
+// Loads, holds and unloads resources. Threads use them only between beginAccess and endAccess, which nest;
+// memory is purged while no thread is between the two. Null resources and those without record are accepted
+// and do nothing.
 class KELO_API ResourceManager {
 public:
     virtual ~ResourceManager() = default;

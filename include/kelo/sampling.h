@@ -1,6 +1,6 @@
 #pragma once
 
-// Where random numbers come from, and how many samples a thing is worth.
+// Random numbers for samples, and means over as many samples as their differences ask for.
 
 #include "kelo/context.h"
 
@@ -14,8 +14,9 @@ public:
 
 class KELO_API SamplingService : public Interface<0> {
 public:
-    virtual int newSequenceID() = 0; // in hooks only
-    // The mean of max(1, n) samples, fewer when they agree; the child carries the sample's number.
+    virtual int newSequenceID() = 0; // only to be called in hooks
+    // out is the mean of max(1, n) samples, or of fewer when they agree; child tells the sampler which sample
+    // it is.
     virtual void sample(Color& out, AdaptiveColorSampler*, KeloContext& ctx, KeloContext& child, int n,
                         uint32_t sequenceID) = 0;
     virtual float getDMCParam(KeloContext& child,

@@ -10,7 +10,7 @@
 
 namespace KUtils {
 
-// Over a plug-in manager that may be gone before the scene is deleted.
+// The plug-ins of a manager as one scene. The manager may be deleted before the scene.
 class KELO_API KeloScene {
 public:
     explicit KeloScene(PluginManager*);
@@ -18,18 +18,20 @@ public:
     virtual ~KeloScene();
     virtual PluginManager* getPluginManager(KeloRenderer* = nullptr);
 
-    // Adds to what is there; after an error nothing of the file stays.
+    // Adds the file's plug-ins to the scene; after an error none of them stays.
     ErrorCode readFile(const char* path, ProgressCallback*, int flag = 1, const char* text = nullptr);
-    void freeMem(); // parameters that the scene made
-    void clear();   // all instances but the running engine's, then freeMem
+    void freeMem(); // deletes the parameters that the scene has made
+    void clear();   // deletes all plug-ins but the running engine, and their parameters
 
     Plugin* newPlugin(PluginID, const char* name, InstanceID); // null for an id in use
     void deletePlugin(Plugin*);
-    // 0: unknown instance or name, or bytes that do not hold such a value. The size bounds the decoding.
+    // Sets a parameter to a value that is given as bytes. 0: no such plug-in or name, or no such value. size
+    // -1: the caller vouches for the bytes.
     int indirectParamValueChange(InstanceID, const char* name, const void* value, KeloParameterType,
                                  int size = -1);
-    void dropReference(Plugin& holder, const char* parameter, Plugin* target); // before the target goes
-    void dropReplacedParams(Plugin&);                                          // while it is not begun
+    // Call this before target is deleted.
+    void dropReference(Plugin& holder, const char* parameter, Plugin* target);
+    void dropReplacedParams(Plugin&); // only between two frames of the plug-in
     bool getLogSceneChanges() const;
     void setLogSceneChanges(bool);
     KeloPlugin* getRenderView();
@@ -67,7 +69,7 @@ public:
     ~CommandQueue();
 
     bool logging = true;
-    // Held by whoever changes the scene, or takes it through its hooks, while the host may edit it.
+    // Lock this to change the scene, or to run its plug-ins' hooks, while the host may edit it.
     std::recursive_mutex editMutex;
 
     void logParamChange(Plugin*, KeloPluginParameter*);
@@ -75,14 +77,16 @@ public:
     void logNewPlugin(Plugin*);
     void logDeletePlugin(Plugin*);
     void commit();            // ends a change set when anything is pending
-    int flushCommit();        // committed changes become visible; how many
+    int flushCommit();        // makes committed changes visible; returns how many
     int getNumSceneChanges(); // visible records
-    // The bytes of the records after dataIndex. Null announces, the second call copies up to *index.
+    // Copies the visible records after the first dataIndex ones, up to *index, and returns their size in
+    // bytes. With a null buffer it only tells the size, and sets *index for the second call.
     int copySceneChangesToBuffer(void* buffer, int dataIndex, int* index);
-    void dropApplied(int dataIndex); // frees the records before it, which nobody will ask for
+    void dropApplied(int dataIndex); // frees the first dataIndex records, which nobody will ask for again
     void clear();
     int countPending(); // logged since the last commit
-    // While a progressive render applies the changes to the scene, deletions are left to it.
+    // True while a progressive render applies the changes to the scene. It then deletes the plug-ins too: the
+    // host only logs that.
     void setReplayed(bool);
     bool isReplayed() const;
 
@@ -93,10 +97,10 @@ private:
 
 } // namespace KUtils
 
-// Edits of a scene that may be rendering.
+// Finds plug-ins by name, and edits and logs a scene that may be rendering.
 class KELO_API PluginManagerUtilsBase {
 public:
-    class Factory; // the host's: keeps parameter objects alive
+    class Factory; // the host's own class, which keeps parameter objects alive
 
     PluginManagerUtilsBase();
     PluginManagerUtilsBase(const PluginManagerUtilsBase&);

@@ -18,9 +18,9 @@
 
 namespace KUtils {
 
-// Services, and in brackets who sets them; then what else holds for a whole render.
 constexpr int usualKFBFlags = 16; // what hosts ask of the frame buffer's window
 
+// What holds for a whole render: first its services, with who sets them in brackets, then numbers.
 struct KELO_API SequenceFields {
     KeloRenderer* renderer = nullptr;           // [core]
     ProgressCallback* progress = nullptr;       // [host]
@@ -56,9 +56,9 @@ struct KELO_API SequenceFields {
     int movingGeometry = 0;
     int imageWidth = 0, imageHeight = 0;
     int diffuseSamples = 0;
-    int interpolationMaps = 0; // glossy layers may register maps
+    int interpolationMaps = 0; // glossy layers may register interpolation maps
     int noGISpecular = 0;
-    bool hasShadowlessMaterials = false; // [materials] which stop diffuse rays, but no shadow ray
+    bool hasShadowlessMaterials = false; // [materials] some surfaces stop diffuse rays, but no shadow rays
     int backFaceTranslucency = 1;
     struct {
         int compression = 3, half = 0;
@@ -69,7 +69,7 @@ struct KELO_API SequenceFields {
     } renderChannels;
 };
 
-// Of KeloSequenceData: EXR files of all channels leave out the transparent border.
+// A bit of KeloSequenceData::flags: EXR files of all channels leave out the transparent border.
 constexpr int cropFilesToAlpha = 0x200;
 
 class KELO_API KeloSequenceData : public PluginBase, public KeloParams, public SequenceFields {
@@ -83,7 +83,7 @@ public:
 
 private:
     std::atomic<int> materialIDs = 0;
-    struct Extensions; // those that are there without the host's class
+    struct Extensions; // the extensions that exist even without the host's classes
     std::unique_ptr<Extensions> extensions;
 };
 
@@ -91,7 +91,7 @@ struct KELO_API FrameFields {
     double t = 0, frameStart = 0, frameEnd = 0; // the frame's time and its motion interval
     int currentFrame = 0;
     TraceTransform worldToCam = TraceTransform::identity(),
-                   camToWorld = TraceTransform::identity(); // looks along -Z
+                   camToWorld = TraceTransform::identity(); // the camera looks along -Z
     float fov = 0.7853982f, nearRange = 0, farRange = unlimited;
     float focal_dist = 0, aperture = 0.2f, rotation = 0;
     int clippingPlanes = 0;
@@ -108,12 +108,12 @@ struct KELO_API FrameFields {
     float rgn_left = 0, rgn_width = 0, rgn_top = 0, rgn_height = 0;
     int imgWidth = 0, imgHeight = 0;
     int bmp_width = 0, bmp_height = 0, r_left = 0, r_width = 0, r_top = 0,
-        r_height = 0; // bitmap and what of it is rendered
+        r_height = 0; // the bitmap's size, and the part of it that is rendered
     float devAspect = 1;
     int fieldMask = 3, fieldOrder = 0, firstField = 0;
     float dark_mult = 1, bright_mult = 1;
 
-    double sceneOffset[3] = {}; // taken off all placements and hit points
+    double sceneOffset[3] = {}; // subtracted from all placements and hit points
     float pixelAngle = 0;       // a pixel at distance d is d * pixelAngle / imgWidth wide
     float offsetX = 0, scaleX = 1, sizeX = 1, offsetY = 0, scaleY = 1, sizeY = 1;
     TraceTransform camStart = TraceTransform::identity(), camEnd = TraceTransform::identity();
@@ -138,7 +138,7 @@ private:
 class KELO_API SequenceDataOutputChannels : public Interface<2005131001, "EXT_SDATA_OUTPUT_CHANNELS"> {
 public:
     void setDefaults() { channels.setCount(0); }
-    Table<RegionChannelCallback*> channels; // borrowed; the index is the channel's
+    Table<RegionChannelCallback*> channels; // borrowed; indexed by channel
 };
 
 class KELO_API SequenceDataOutputOptions : public Interface<2005052501, "EXT_SDATA_OUTPUT_OPTIONS"> {

@@ -6,7 +6,7 @@
 
 namespace KUtils {
 
-// Runs again after every edit during a progressive render.
+// Writes settings before a render, and again after every edit of a progressive one.
 class KELO_API RenderSettingsInterface : public Interface<0x77770010> {
 public:
     virtual void setupSequence(KeloSequenceData*) {}
@@ -19,7 +19,7 @@ public:
     virtual void setupFrame(KeloFrameData*) {}
 };
 
-// Asked by plug-ins that project through a second view.
+// Answered by views. A plug-in that projects through a second view has it fill records of the plug-in's own.
 class KELO_API KeloSetupForProjectionInterface
     : public Interface<0x77B0995E, "EXT_KELO_SETUP_FOR_PROJECTION"> {
 public:

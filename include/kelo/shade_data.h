@@ -90,7 +90,7 @@ public:
     virtual Vector getGeometricNormal(KeloContext&, int firstSample) = 0;
 };
 
-// Object space of the ray's time.
+// Converts between the world and object space at the ray's time.
 class KELO_API ObjectShadeInstance : public Interface<2006012001> {
 public:
     virtual Vector getObjectPoint(KeloContext&) = 0;
@@ -141,7 +141,7 @@ public:
 
 } // namespace KUtils
 
-// Hair, fur and painted meshes of other hosts; no library here answers them.
+// Interfaces for hair, fur and painted meshes of other hosts; no library here answers them.
 
 class KELO_API HairDataInterface : public Interface<2010021101> {
 public:
@@ -170,7 +170,7 @@ public:
     virtual KUtils::AColor getColorSetColor(KUtils::KeloContext&, const char* set, float& missingWeight) = 0;
 };
 
-// On particle plug-ins. Entry 0 of every list is unused.
+// What particle plug-ins tell of their particles. Entry 0 of every list is unused.
 struct ParticleAttributes {
     KUtils::ColorList color, emission, userColor[5];
     KUtils::FloatList age, opacity, userScalar[5], reserved[2];

@@ -12,7 +12,7 @@ class InvertMappingInterface;
 class KELO_API UVWGenInterface : public Interface<0x77780002, "EXT_UVWGEN"> {
 public:
     virtual Vector getUVW(KeloContext&, bool& valid) = 0;
-    virtual Vector getUVWFootprint(KeloContext&, bool& valid) = 0;    // extent of a pixel, an axis each
+    virtual Vector getUVWFootprint(KeloContext&, bool& valid) = 0;    // extent of a pixel along each axis
     virtual Transform getUVWTransform(KeloContext&, bool& valid) = 0; // uvw = M (hitPoint - refPoint) + t
     virtual int queryMapChannel(const float uvw[3], InvertMappingInterface*, IntersectionData*,
                                 float radius) {
@@ -31,7 +31,7 @@ public:
 
 class KELO_API BitmapInterface2 : public Interface<0x177780003> {
 public:
-    virtual int needsSecondUV() = 0; // tiled file names: uv2 is the mapping at the hit itself
+    virtual int needsSecondUV() = 0; // for tiled file names; uv2 is the mapping at the hit itself
     virtual void getFilteredColorAt(AColor& out, const float uv[2], const float duv[2], const float uv2[2],
                                     int tile, KeloContext&, int& valid) = 0;
     virtual void getColorAt(AColor& out, const float uv[2], const float uv2[2], int tile, KeloContext&,
@@ -42,7 +42,7 @@ public:
 class KELO_API TileLookupContext : public Interface<0> {
 public:
     virtual void getTexCoord(float uv[2]) = 0; // before any wrapping
-    virtual int getTokenSetKey() = 0;          // one per set of user-token values, small
+    virtual int getTokenSetKey() = 0;          // a small number, another one for each set of token values
     virtual const char* getTokenValue(const char* token) = 0;
     virtual void tileMissing(int) = 0;
     virtual int getTileMode() = 0;

@@ -17,7 +17,8 @@ struct CameraSample {
 // The frame's camera, moved to the time of the ray. False: there is no ray, the context stays as it is.
 KELO_API bool setCameraRay(KeloContext&, KeloRenderer&, const CameraSample&);
 
-// What tracing the context asks the ray server first. Answered, it can be the context's knownHit.
+// The query with which tracing the context would begin. An engine that has answered it may set it as the
+// context's knownHit: tracing then does not ask the ray server again.
 KELO_API void makeRayQuery(KeloContext&, RayQuery& out);
 
 } // namespace KUtils

@@ -8,7 +8,7 @@ namespace KUtils {
 
 class KELO_API KeloVolume {
 public:
-    // The segment rayOrigin to hitPoint: writes ctx.result.
+    // Shades the segment from rayOrigin to hitPoint; writes ctx.result.
     virtual void shadeVolume(KeloContext&) {}
     virtual float getIOR(KeloContext&) { return 1; }
     virtual float getMaxFog(KeloContext&) {

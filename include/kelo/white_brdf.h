@@ -25,12 +25,12 @@ public:
     void lightFinished(int) override { ofOthers += std::exchange(ofLight, Color()); }
     void traceForward(KeloContext& ctx, int) override { ctx.result.setOpaqueBlack(); }
 
-    Color getUnshadowed() const { return ofOthers + ofLight; } // its answer if nothing were in the way
+    Color getUnshadowed() const { return ofOthers + ofLight; } // the light without any shadows
 
-    bool sharesWithDiffuseRays = true; // which find the lights' surfaces too
+    bool sharesWithDiffuseRays = true; // diffuse rays find the lights too, and bring a part of their light
 
 private:
-    Color ofLight, ofOthers; // of the one that is asked now, and of those before it
+    Color ofLight, ofOthers; // unshadowed, of the light that is asked now and of those before it
 };
 
 } // namespace KUtils
