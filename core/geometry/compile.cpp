@@ -1,5 +1,4 @@
-// Before a frame the scene's nodes and lights hand their geometry to the ray server; afterwards they clear
-// it.
+// Has the scene's nodes and lights hand their geometry to the ray server, and delete it again.
 
 #include "core/render/guard.h"
 #include "core/renderer_state.h"

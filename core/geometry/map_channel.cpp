@@ -1,4 +1,4 @@
-// MapChannel, one uvw set of a mesh: the uvw of a hit, how they change around it, and the face at a given
+// MapChannel, one uvw set of a mesh: the uvw of a hit, how it changes around the hit, and the face at a given
 // place of the texture.
 
 #include "sdk/sampling/frames.h"
@@ -24,7 +24,7 @@ MapChannel::~MapChannel() = default;
 
 namespace {
 
-// How uvw change over a face in object space; nothing where the face has no area, there or in uvw space.
+// How uvw changes over a face in object space; nothing where the face has no area, there or in uvw space.
 std::optional<Matrix> faceMatrix(const MapChannel& channel, MeshInfo& mesh, int face) {
     if (face < 0 || face >= std::min(channel.faceCount, mesh.getNumFaces())) return {};
     const int *corner = mesh.getFaces() + 3 * face, *mapped = channel.faces + 3 * face;

@@ -68,7 +68,7 @@ void KeyedParam::closeList(ListHandle list) {
 PluginBase* KeyedParam::getObject(int i, double t, const char** output) {
     KeloPluginParameter& value = at(t);
     PluginBase* object = value.getObject(i, t, output);
-    // a constant names itself as its texture; here the whole animation is it
+    // a constant answers that it is its own texture: here this parameter is
     return object == &value ? this : object;
 }
 

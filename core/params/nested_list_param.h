@@ -8,7 +8,7 @@
 
 namespace KUtils {
 
-// After openList(i), element i answers all calls until closeList. Without it, elements that are single values
+// After openList(i), element i answers all calls until closeList. Before it, elements that are single values
 // are read by their index.
 class NestedListParam : public DefParamBase {
 public:

@@ -124,8 +124,7 @@ public:
         T* texture = textureOf<T>(object);
         if constexpr (requires { sizeof(TextureAdapter<T>); })
             if (AnyTexture other(object); !texture && other) {
-                // While the source stays the same, so does its adapter: other plug-ins may hold a pointer to
-                // it.
+                // The adapter stays while its source does, as other plug-ins may hold a pointer to it.
                 if (!adapter || adapted != other) adapter = std::make_unique<TextureAdapter<T>>(other);
                 adapted = other;
                 texture = static_cast<TextureAdapter<T>*>(adapter.get());

@@ -34,13 +34,12 @@ protected:
     void setEachIntersectionData(RayPacket&, PacketHits&, const uint8_t* rays, int count);
 };
 
-// What getTypeCode answers. Ray trees and shading read the corners of the kinds that they know straight from
-// the primitive.
+// What getTypeCode answers: it tells whether the corners of a hit primitive can be read straight from it.
 enum PrimitiveType : uint32_t {
     primitiveOther = 0,
     primitiveStaticTriangle = 256,
     primitiveMovingTriangle = 512,
-    primitiveStaticGridTriangle = 768, // also the temporary triangle record
+    primitiveStaticGridTriangle = 768, // also triangles that hold corners of their own, even moving ones
     primitiveStaticGrid = 769,
     primitiveMovingGridTriangle = 770,
     primitiveMovingGrid = 771,

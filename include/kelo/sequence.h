@@ -26,7 +26,7 @@ struct KELO_API SequenceFields {
     ProgressCallback* progress = nullptr;       // [host]
     RegionDoneCallback* regionDone = nullptr;   // [host]
     ThreadManager* threadManager = nullptr;     // [host]
-    int numThreads = 0;                         // [core] before any set-up; every context's index is below it
+    int numThreads = 0;                         // [core] set first; every context's threadIndex is below it
     int multithreaded = 1;                      // [core]
     ResourceManager* resourceManager = nullptr; // [core] numThreads + 1 thread slots
     RayServerInterface2* rayServer = nullptr;   // [core, or the progressive engine]

@@ -28,7 +28,7 @@ struct KELO_API KeloParams {
         int u15 = 0;
         float u16 = 0;
         int subdivision_show_samples = 0;
-        int filtering_mode = 1; // 2: per pixel
+        int filtering_mode = 1; // 2: a pixel's filter sees only the pixel's own samples
 
         double getMostSamples() const { // in a pixel
             const double side = type == fixedSampler      ? fixed_subdivs
