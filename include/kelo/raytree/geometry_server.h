@@ -104,7 +104,8 @@ public:
         return count;
     }
 
-    // as it was at the last build, or when the trees were last dropped
+    // type: 1 to 5 in the order of countGeometry, else the sum of all. The numbers are those of the last
+    // build, or of the last resetTrees.
     int64_t getStatistic(int type) override {
         if (type >= 1 && type <= 5) return counts[type - 1];
         return std::accumulate(std::begin(counts), std::end(counts), int64_t(0));
@@ -132,14 +133,15 @@ public:
 protected:
     struct alignas(128) Thread {
         std::atomic<uint64_t> rays = 0;
-        int depth = 0; // of queries that a callback started
+        int depth = 0; // how many queries are open: the callback of one may start another
 
         Thread() = default;
         Thread(const Thread&) {}
     };
 
-    // Counts a thread's rays, and tells the resource manager when it begins and ends to look at geometry that
-    // comes and goes. Foreign threads share the last index: each speaks for itself.
+    // Lives as long as a query. It counts the thread's rays, and tells the resource manager that the thread
+    // reads geometry, which must not be unloaded meanwhile. Threads that are no render threads share the last
+    // index, so each of their queries reports for itself.
     class Access {
     public:
         Access(GeometryServer& server, int wanted, int rays)
@@ -206,7 +208,8 @@ private:
     }
 
     std::mutex mutex;
-    std::vector<Thread> threads; // and one for all that are no render threads; none before a build
+    // one for each render thread, and one for all other threads; empty before a build
+    std::vector<Thread> threads;
     bool dynamicSet = false;
     int64_t counts[5] = {};
 };

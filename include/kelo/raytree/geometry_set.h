@@ -14,17 +14,18 @@
 namespace KUtils {
 
 class GeometrySet {
-    static constexpr int sources = 7; // of the geometry, as search numbers them
+    static constexpr int sources = 7; // the parts of the geometry that search() tells apart
 
 public:
     enum Kind { nothing, stillTriangle, movingTriangle, stillPrimitive, movingPrimitive, infinitePrimitive };
 
-    // The second one is the dynamic set.
+    // sets[1] is the dynamic set, which can be freed and built alone.
     struct Triangles {
         SDTreeBunch still;
         MBTree2 moving;
     } sets[2];
-    // All borrowed. Those added later wait for the next build.
+    // Primitives belong to the plug-ins that made them. Those that are added after a build wait for the next
+    // one.
     std::vector<DynamicPrimitive<StaticBox>*> stillPrimitives;
     std::vector<DynamicPrimitive<MovingBox>*> movingPrimitives;
     std::vector<InfinitePrimitive*> infinitePrimitives;
@@ -82,7 +83,7 @@ public:
         return box;
     }
 
-    // 1, 2, ...; from 1 again when the numbers are used up.
+    // The first of count successive IDs: 1, 2, ..., and from 1 again when the numbers are used up.
     int newRayIDs(int count) {
         int first = nextID, next;
         do {
@@ -92,8 +93,10 @@ public:
     }
     void resetIDs() { nextID = 1; }
 
-    // A hit of the ray that is nearer than the one it has. Its owner stays held in the ray.
-    enum Search { everything, withoutStillTriangles }; // somebody else has been through the first set's
+    // findNearest finds a hit that is nearer than the one that the ray has. The hit's owner stays loaded
+    // until the caller releases ray.hitResource. withoutStillTriangles: the caller has tested those of
+    // sets[0] itself.
+    enum Search { everything, withoutStillTriangles };
     bool findNearest(RayQuery& ray, int thread, Search what = everything) {
         bool any = false;
         ray.hitDistance = std::min(ray.maxDistance, ray.hitDistance);
@@ -114,7 +117,7 @@ public:
         return any;
     }
 
-    // The same for the rays of a packet, in its columns.
+    // Calls findNearest for each ray of the packet.
     bool intersectPacket(RayPacket& packet, int thread) {
         bool any = false;
         PacketHits& hits = packet.hits;
@@ -130,8 +133,8 @@ public:
         return any;
     }
 
-    // Where a hit primitive of that kind stands among those that were added; -1 for the dynamic set's
-    // triangles.
+    // The index of a hit primitive, or of the one that has made it, among all that were added of this kind;
+    // -1 for the dynamic set's triangles.
     int64_t findIndex(Kind kind, const GenericPrimitive* hit) const {
         if (kind == stillTriangle) return sets[0].still.findFace(hit);
         if (kind == movingTriangle) return sets[0].moving.findFace(hit);
@@ -145,7 +148,8 @@ public:
         return kind == movingPrimitive ? findOwner(movingPrimitives) : findOwner(infinitePrimitives);
     }
 
-    // The hits along one ray. A source keeps what it found until that is the nearest hit.
+    // Goes along one ray from hit to hit. Each part of the geometry keeps the hit that it found until this is
+    // the nearest one.
     class HitWalk {
     public:
         HitWalk(GeometrySet& set, RayQuery& ray, int thread)
@@ -157,7 +161,7 @@ public:
             ray.hitResource = nullptr;
         }
 
-        // The kind of the next hit, which stands in the ray.
+        // Writes the next hit to the ray, and returns its kind.
         Kind next() {
             ray.clear(std::min(ray.maxDistance, 1e18));
             nearest = -1;
@@ -185,8 +189,8 @@ public:
             return kinds[nearest];
         }
 
-        // Goes on behind the hit, at least by offset. The surface itself is not met again, however its test
-        // rounds.
+        // Continues behind the hit, at least by offset, and far enough that rounding does not find the same
+        // surface again.
         void pass(double offset) {
             from = std::max({from, ray.hitDistance + offset, ray.hitDistance * (1 + 1e-12)});
             ray.hitResource = nullptr;
@@ -196,7 +200,7 @@ public:
     private:
         struct Kept {
             Kept() {}
-            union { // every ray makes these: nothing is written before there is a hit
+            union { // a union leaves the hit uninitialised: every ray makes seven of these
                 RayHit hit;
             };
             Resource* held;
@@ -229,7 +233,8 @@ private:
         for (int source = 0; source < sources; source++) filled |= unsigned(!empty[source]) << source;
     }
 
-    // Whether one part of the geometry has something inside the ray's segment; its owner is held in the ray.
+    // Looks for a hit inside the ray's segment in one part of the geometry. The hit's owner stays loaded in
+    // ray.hitResource.
     bool search(int source, RayQuery& ray, raytree::WalkRay& walkRay, int thread) {
         Triangles& triangles = sets[source / 2 % 2];
         if (source < 4)

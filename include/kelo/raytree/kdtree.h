@@ -1,8 +1,8 @@
 #pragma once
 
-// Planes that halve space, as GPU engines walk them: over triangles that stand still, or over moving ones,
-// where a plane may also halve time and every node sees its triangles from a place that moves with them.
-// Processors have wider nodes; this tree is built when somebody is to take it along.
+// KdTree divides space by planes. It is built for GPU engines only; the processor walks WideTree. Over moving
+// triangles a plane may also divide time, and every node sees its triangles from a frame that moves with
+// them.
 
 #include "kelo/raytree/triangles.h"
 #include "sdk/progress/progress_callback.h"
@@ -10,11 +10,12 @@
 namespace KUtils {
 
 struct KdNode {
-    const KdNode* child = nullptr; // below the plane, and beside it the one above; null: a leaf
-    int index = 0;                 // among the tree's nodes
+    // the node below the plane; the one above it follows in memory. null: this is a leaf
+    const KdNode* child = nullptr;
+    int index = 0; // among the tree's nodes
     float split = 0;
     int axis = 0;             // 3: time
-    int first = 0, count = 0; // of a leaf, in the list of faces
+    int first = 0, count = 0; // of a leaf: its part of getFaces()
     Vector velocity;          // of the frame in which the plane stands still
 };
 using SDNode = KdNode;
@@ -24,17 +25,18 @@ struct KdSettings {
     float leafCoef = 2;    // how fast leaves may grow with the depth
     float minLeafSize = 0; // the diagonal below which nothing is divided
     int maxDepth = 60;
-    float emptySide = 0.89f; // what a plane costs that only cuts off empty space
-    // Of a step through a node and of a triangle's test; nothing is divided that would not pay for its node.
+    float emptySide = 0.89f; // factor for the cost of a plane that only cuts off empty space
+    // What a ray pays for a step through a node, and for a triangle's test. A node is divided only where that
+    // saves more than the new node costs.
     float nodeCost = 0, faceCost = 1;
-    bool limitCopies = true; // of triangles that lie on both sides
+    bool limitCopies = true; // a node stays whole where a plane would put too many triangles on both sides
 };
 
 template<class Triangle> class KdTree {
 public:
     static constexpr bool moving = std::is_same_v<Triangle, raytree::MovingTriangle>;
 
-    // get(i) is asked from several threads.
+    // get(i) returns triangle i. Several threads call it.
     template<class Get>
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int count,
                const Get& get, const KdSettings& values = {}) {
@@ -50,7 +52,7 @@ public:
             box.add(own.seenWith({}));
         }
         if (all->empty()) return;
-        for (int axis = 0; axis < 3; axis++) { // the bounds themselves belong inside
+        for (int axis = 0; axis < 3; axis++) { // widens the box, so that triangles on its border lie inside
             box.lo[axis] -= std::ldexp(1.0f, exponent(box.lo[axis]) - 13);
             box.hi[axis] += std::ldexp(1.0f, exponent(box.hi[axis]) - 13);
         }
@@ -72,16 +74,17 @@ public:
         leafDepths = 0;
     }
 
-    // The root is the first one.
+    // Node 0 is the root.
     int getNumNodes() const { return 1 + 2 * int(pairs.size()); }
     const KdNode* getNode(int i) const { return i ? &pairs[size_t(i - 1) / 2][size_t(i - 1) % 2] : &root; }
-    const std::vector<int>& getFaces() const { return faces; } // leaf by leaf
+    const std::vector<int>& getFaces() const { return faces; } // the triangles of all leaves, leaf by leaf
     const StaticBox& getBox() const { return wholeBox; }
 
 private:
     static constexpr int axes = moving ? 4 : 3;
 
-    // A point p at time t lies inside when p - t * velocity does. The fourth axis is time.
+    // A box that moves with the velocity: it contains a point p at the time t when p - t * velocity lies
+    // between lo and hi. The fourth axis is time.
     struct Bounds {
         float lo[4] = {1e20f, 1e20f, 1e20f, 1e20f}, hi[4] = {-1e20f, -1e20f, -1e20f, -1e20f};
         Vector velocity;
@@ -106,7 +109,7 @@ private:
                 hi[i] = std::min(hi[i], b.hi[i]);
             }
         }
-        // the same points from a frame of another velocity
+        // The box that holds the same points, but moves with another velocity.
         Bounds seenWith(const Vector& other) const {
             Bounds b = *this;
             for (int i = 0; moving && i < 3; i++) {
@@ -127,13 +130,13 @@ private:
         KdNode* node;
         Bounds box;
         std::shared_ptr<Items> items;
-        int level, depth; // level: without the planes that only cut off empty space
+        int level, depth; // level: the depth without the planes that only cut off empty space
     };
     struct Plane {
         int axis = -1;
         float position = 0;
         bool halves = false;
-        int64_t copies = 0; // on both sides together
+        int64_t copies = 0; // how many triangles the two sides have together
     };
 
     static int exponent(float value) {
@@ -241,7 +244,8 @@ private:
         double cheapest = 1e36, wholeSize = 0;
         for (int i = 0; i < axes; i++) {
             if (inside.hi[i] - inside.lo[i] < 1e-6f) continue;
-            double surface = 1, edges = 0; // of a part of the box, by its length on the axis
+            // for size(): the surface of a part of the box that is so long on this axis
+            double surface = 1, edges = 0;
             for (int k = 1; k < axes; k++) {
                 int other = (i + k) % axes;
                 double extent = box.hi[other] - box.lo[other];
@@ -269,7 +273,7 @@ private:
         return settings.limitCopies && double(best.copies) >= most ? Plane() : best;
     }
 
-    // Planes through the very middle would meet the corners of regular meshes.
+    // Moves planes a little off the middle of a node, where they would meet the corners of regular meshes.
     static float jitter(int depth, int axis) {
         uint32_t x = uint32_t(depth * 4 + axis) * 2654435761u;
         return 0.5f + (float(x >> 8) / (1 << 24) - 0.5f) * 1e-4f;
@@ -305,7 +309,8 @@ private:
         for (int k = 0; k < 9; k += 3)
             cutLine(Vector(triangle.v + k), 0, Vector(triangle.v + (k + 3) % 9), 0);
     }
-    // At both ends of the time, and the ways between them, there and back.
+    // Cuts the triangle's edges at the first and at the last time, and the ways of its corners between the
+    // two, there and back.
     template<class CutLine>
     static void cutEdges(const raytree::MovingTriangle& triangle, float from, float to,
                          const CutLine& cutLine) {
@@ -358,7 +363,7 @@ private:
     std::mutex mutex;
     StaticBox wholeBox;
     KdNode root;
-    std::deque<std::array<KdNode, 2>> pairs; // never move
+    std::deque<std::array<KdNode, 2>> pairs; // a deque, as nodes point to their children
     std::vector<int> faces;
     std::atomic<int> deepest = 0;
     int leaves = 0;

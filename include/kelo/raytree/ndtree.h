@@ -1,8 +1,8 @@
 #pragma once
 
-// Trees over primitives that other libraries make. Some are mere boxes until a ray reaches them: then the
-// resource manager loads them, and what they insert gets a tree of its own below their box, which goes again
-// when they are unloaded. So a ray finds the same whatever is loaded, and reads without a lock.
+// NDTree::Tree lies over primitives that plug-ins make. Some are mere boxes until a ray reaches them. Then
+// the resource manager loads them: what they insert gets a tree of its own below their box, which is deleted
+// when they are unloaded. So a ray finds the same hits whatever is loaded, and reads without a lock.
 
 #include "kelo/primitive.h"
 #include "kelo/ray_server.h"
@@ -12,7 +12,7 @@
 
 namespace KUtils::NDTree {
 
-// A little more than the primitive says: its box may be rounded, and it may be flat.
+// Makes a primitive's box a little larger, as it may be rounded or flat.
 inline void pad(StaticBox& box) {
     for (int i = 0; i < 3; i++) {
         box.min[i] -= std::ldexp(1.0f, std::ilogb(box.min[i] ? box.min[i] : 1) - 15);
@@ -66,7 +66,7 @@ public:
         resourceManager = manager;
         rayServer = server;
     }
-    // Before the first ray. Without it the first ray builds.
+    // To be called before the first ray, which would else build the tree alone.
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount) {
         getSubtree(top, progress, threadManager, threadCount);
     }
@@ -81,7 +81,8 @@ public:
         return subtree ? subtree->tree.box : typename BoundsOf<Box>::Bounds();
     }
 
-    // The nearest hit inside the ray's segment, whose owner is held in the ray.
+    // Returns the nearest hit inside the ray's segment. Its owner stays loaded until the caller releases
+    // ray.hitResource.
     GenericPrimitive* intersectRay(int thread, RayQuery& ray) {
         if (top.children.empty()) return nullptr;
         if (!walk(top, ray, thread)) return nullptr;
@@ -135,22 +136,23 @@ private:
 
         Primitive* primitive;
         bool onDemand;
-        mutable std::atomic<Group*> below = nullptr; // what the primitive inserted
+        mutable std::atomic<Group*> below = nullptr; // the group of what the primitive inserted
     };
     struct Subtree {
         raytree::WideTree<Leaf> tree;
     };
 
-    // What one primitive inserted, in the order in which it did.
+    // The primitives that one primitive has inserted, in that order, and the tree over them.
     struct Group {
-        // All that a ray reads; the other two hold once there is a subtree.
+        // Rays read these three only. first and firstIsAll are valid once there is a subtree.
         std::atomic<const Subtree*> subtree = nullptr;
         std::atomic<Primitive*> first = nullptr;
-        std::atomic<bool> firstIsAll = false; // and fills its owner's box: it is asked at once
+        // the only child, as large as its owner's box: rays ask it without a subtree
+        std::atomic<bool> firstIsAll = false;
 
         std::mutex mutex, building;
         std::vector<Primitive*> children;
-        // The last one is in use; rays may still be in the others.
+        // The last subtree is in use. Rays that are under way may still read the earlier ones.
         std::vector<std::unique_ptr<const Subtree>> subtrees;
 
         void retire() { subtree = nullptr; }
@@ -166,7 +168,7 @@ private:
         }
     };
 
-    // and forgets that it can be loaded
+    // Unloads the primitive, and takes it out of the resource manager.
     void collapse(int thread, Primitive* primitive) {
         if (!primitive->record) return;
         if (resourceManager->isLoaded(primitive)) {
@@ -210,7 +212,7 @@ private:
         RayQuery& ray;
         int thread;
 
-        // A hit ends the segment.
+        // Intersects the leaf's primitive. A hit ends the ray's segment.
         bool operator()(const Leaf& leaf, raytree::WalkRay& walkRay) const {
             ray.segEnd = walkRay.end;
             bool hit = leaf.onDemand ? tree.enter(leaf, ray, thread) : leaf.primitive->intersect(ray) != 0;
@@ -230,7 +232,8 @@ private:
                                                                  : walk(*below, ray, thread);
     }
 
-    // No purge runs while a ray is under way: what is loaded now stays until it has passed.
+    // Loads a primitive whose box a ray has reached. The resource manager unloads nothing while a ray is
+    // under way, so the primitive stays until the ray has passed.
     Group* load(const Leaf& leaf, int thread) {
         Group* below = findOrMake(leaf.primitive);
         std::lock_guard lock(below->building);
@@ -249,7 +252,7 @@ private:
             resourceManager->useResource(thread, primitive);
         } catch (...) {
             loading = before;
-            group.clear(); // it may have come half way
+            group.clear(); // the primitive may have inserted a part before it failed
             throw;
         }
         loading = before;
@@ -279,12 +282,13 @@ private:
         return group.subtree;
     }
 
-    static inline thread_local Group* loading = nullptr; // takes what a primitive inserts for somebody else
+    // of the primitive that this thread loads: takes what it inserts for an owner that is no resource
+    static inline thread_local Group* loading = nullptr;
 
     ResourceManager* resourceManager = nullptr;
     RayServerInterface* rayServer = nullptr;
     Group top;
-    std::mutex mutex; // of the table
+    std::mutex mutex; // of groups
     std::unordered_map<Resource*, std::unique_ptr<Group>> groups;
 };
 

@@ -13,8 +13,8 @@ namespace KUtils::raytree {
 
 template<class Task> class TaskPool : public MultiThreaded {
 public:
-    // thread is below threadCount and below 1 without a thread manager. An exception ends the run and reaches
-    // the caller. false: aborted.
+    // Handles one task. thread is below threadCount; without a thread manager it is 0. An exception ends the
+    // run and reaches the caller of run(), which returns false after an abort.
     using Work = std::function<void(const Task&, int thread)>;
 
     bool run(ThreadManager* threadManager, int threadCount, ProgressCallback* callback, const Task& first,
@@ -62,7 +62,7 @@ private:
     std::mutex mutex;
     std::condition_variable wake;
     std::deque<Task> tasks;
-    int open = 0; // waiting or running
+    int open = 0; // tasks that wait or run
     bool failed = false;
 };
 

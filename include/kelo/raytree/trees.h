@@ -1,7 +1,7 @@
 #pragma once
 
-// The ray trees by their names: the two of a scene store triangles themselves, each at an address that stays;
-// the two of a mesh know only how its faces are numbered.
+// SDTreeBunch and MBTree2 store the still and the moving triangles of a scene. SDTree and MBTree lie over the
+// faces of one mesh, which they know by number alone.
 
 #include "kelo/primitive.h"
 #include "kelo/raytree/triangle_tree.h"
@@ -19,17 +19,19 @@ public:
     virtual void build(ProgressCallback*, ThreadManager*, int threadCount, int freeWorkersAfter) = 0;
 };
 
-// Face: a record of the ray server. Leaf: how the tree keeps its corners.
+// TreeBunch owns triangles of the scene and the tree over them. Face: the record of one triangle. Leaf: how
+// the tree stores eight of them.
 template<class Face, class Leaf> class TreeBunch : public GeomTreeBase {
 public:
-    // From any thread; the caller writes the corners.
+    // Any thread may add a face. The caller then writes its corners.
     Face* addFace(GeometryGenerator* owner, int id) {
         Face* face = faces.newElement();
         face->parent = owner;
         face->id = uint32_t(id);
         return face;
     }
-    // A run of them with ids from firstId on; write(face, i) is called from several threads.
+    // Adds count faces with ids from firstId on. write(face, i) writes the corners of one; several threads
+    // call it.
     template<class Write>
     void addFaces(GeometryGenerator* owner, int firstId, int count, ThreadManager* threadManager,
                   const Write& write) {
@@ -43,7 +45,7 @@ public:
     Face& operator[](int i) { return faces[i]; }
     typename Leaf::Triangle getTriangle(int i) const { return triangleOf(faces[i]); }
     bool isEmpty() const { return tree.isEmpty(); }
-    // -1: it is none of these.
+    // The index of a face that a ray has hit; -1 when it is not one of this TreeBunch.
     int findFace(const GenericPrimitive* face) const {
         for (int first = 0; first < count(); first += facesPerBlock) {
             const uintptr_t i = (uintptr_t(face) - uintptr_t(&faces[first])) / sizeof(Face);
@@ -76,8 +78,8 @@ public:
     int64_t getMemUsage() override { return faces.getMemUsage() + tree.getMemUsage(); }
     const typename Leaf::Bounds& getBounds() const { return tree.getBounds(); }
 
-    // The nearest triangle inside the ray's segment; a hit fills the ray's hit and ends the segment there.
-    // walkRay: the same ray, for all trees that it meets.
+    // Looks for the nearest triangle inside the ray's segment. A hit is written to the ray, whose segment
+    // then ends there. walkRay: the same ray, prepared once for all trees that it visits.
     int intersectRay(RayQuery& ray, raytree::WalkRay& walkRay) {
         if (tree.isEmpty()) return 0;
         walkRay.start = ray.segStart;
@@ -99,7 +101,7 @@ public:
     }
 
 private:
-    // As faces[i], without a division by a number that only the sequence knows.
+    // The same as faces[i], but faster: with facesPerBlock as a constant the processor need not divide.
     Face& getBuiltFace(int i) const {
         return blocks[unsigned(i) / unsigned(facesPerBlock)][unsigned(i) % unsigned(facesPerBlock)];
     }
@@ -111,7 +113,8 @@ private:
         std::copy_n(face.p2, 3, triangle.v + 6);
         return triangle;
     }
-    // One that is a line at either end is never hit.
+    // A moving triangle that has no area at either end of its motion is never hit: with t1 = t0 the tree
+    // leaves it out.
     static raytree::MovingTriangle triangleOf(const SimpleMovingTriangle& face) {
         raytree::MovingTriangle triangle;
         copyCorners(triangle.start, face.start, face.edgeForm);
@@ -142,7 +145,7 @@ private:
 
     static constexpr int facesPerBlock = 20000;
     LockedSequence<Face> faces{facesPerBlock};
-    std::vector<Face*> blocks; // of the faces that the tree knows
+    std::vector<Face*> blocks; // where each block of faces begins, as of the last build
     raytree::TriangleTree<Leaf> tree;
 };
 
@@ -150,7 +153,8 @@ using SDTreeBunch = TreeBunch<Bunch::SDFace, raytree::StillTriangles>;
 
 class MBTree2 final : public TreeBunch<SimpleMovingTriangle, raytree::MovingTriangles> {
 public:
-    // From now on everybody reads the triangles as a corner with its two edges.
+    // Also turns the three corners of every face into one corner and two edges: the form in which
+    // SimpleMovingTriangle is read after the build.
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount,
                int unused) override {
         TreeBunch::build(progress, threadManager, threadCount, unused);
@@ -167,18 +171,19 @@ public:
         TreeBunch::freeMem();
         box = {};
     }
-    const StaticBox& getBox() const { return box; } // at both ends of all ways
+    const StaticBox& getBox() const { return box; } // holds all triangles at both ends of their motion
 
 private:
     StaticBox box;
 };
 
-// Over the faces of a mesh, numbered from 0. The tree has corners of its own: the mesh may go.
+// A tree over the faces of one mesh, numbered from 0. It copies their corners: after the build the mesh may
+// be deleted.
 template<class Leaf> class FaceTree final : public GeomTreeBase {
 public:
     using Triangle = typename Leaf::Triangle;
 
-    // get(face) is asked from several threads while the tree is built.
+    // get(face) returns the corners of a face. Several threads call it during build.
     FaceTree(int faceCount, std::function<Triangle(int face)> get)
         : faceCount(faceCount), get(std::move(get)) {}
 
@@ -190,13 +195,13 @@ public:
     bool isEmpty() const { return tree.isEmpty(); }
     const typename Leaf::Bounds& getBounds() const { return tree.getBounds(); }
 
-    // skipFace: the face that the ray leaves, or -1. The ray stays as it is but for its count of nodes.
+    // skipFace: the face on which the ray starts, or -1. Of the ray only nodeCount changes.
     bool intersectRay(RayQuery& ray, int skipFace, raytree::TriangleHit& hit) const {
         return tree.intersect(
             ray, ray.getSideMode(), [=](int face) { return face != skipFace; }, hit);
     }
 
-    // see TriangleTree
+    // See TriangleTree::visitNear.
     template<class Visit>
     void visitNear(const Vector& place, const float& radius2, const Visit& visit) const {
         tree.visitNear(place, radius2, visit);

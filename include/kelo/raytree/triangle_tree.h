@@ -11,11 +11,11 @@ namespace KUtils::raytree {
 using Float8 = float __attribute__((vector_size(32)));
 using Int8 = int __attribute__((vector_size(32)));
 
-constexpr int treeDepth = 52; // and below it no more than one leaf
+constexpr int treeDepth = 52; // the deepest that a WideTree can be: its evenDepth and twelve more
 constexpr int walkStackSize = treeDepth * (nodeWidth - 1) + 1;
 
-// Where the ray meets the plane of a triangle that it passes through. In double precision: secondary rays
-// start at this place. accept(face) is asked last.
+// Finds where the ray meets the plane of a triangle that it passes through, and takes the hit when it is the
+// nearest so far. It computes in double precision, as secondary rays start there. accept(face) is asked last.
 template<class Accept>
 inline bool meetPlane(const float v[9], int face, WalkRay& ray, const Accept& accept, TriangleHit& hit) {
     double e1[3], e2[3], w[3];
@@ -30,7 +30,8 @@ inline bool meetPlane(const float v[9], int face, WalkRay& ray, const Accept& ac
     double height = w[0] * n[0] + w[1] * n[1] + w[2] * n[2], slope = d[0] * n[0] + d[1] * n[1] + d[2] * n[2];
     double distance = height / slope;
     if (!(distance > ray.start) || !(distance <= ray.end)) return false;
-    if (distance == ray.end && !(face < hit.face)) return false; // of two at one place the first one counts
+    // of two faces at one distance the lower number counts
+    if (distance == ray.end && !(face < hit.face)) return false;
     if (ray.side == frontSide ? slope >= 0 : ray.side != bothSides && slope <= 0) return false;
     if (!accept(face)) return false;
     double q[3] = {w[1] * d[2] - w[2] * d[1], w[2] * d[0] - w[0] * d[2], w[0] * d[1] - w[1] * d[0]};
@@ -71,14 +72,14 @@ bool walk(Child root, WalkRay& ray, const Accept& accept, TriangleHit& hit, int&
                     : plain::walk<Leaf>(root, ray, accept, hit, visited);
 }
 
-// The tree over any set of triangles that somebody else numbers. It keeps copies of their corners, so that a
-// leaf is one run of memory.
+// A tree over triangles that the caller numbers from 0. It keeps copies of their corners, so that a leaf is
+// one run of memory.
 template<class Leaf> class TriangleTree {
 public:
     using Triangle = typename Leaf::Triangle;
     using Bounds = typename Leaf::Bounds;
 
-    // get(i) is asked from several threads. Triangles without an area are left out.
+    // get(i) returns triangle i. Several threads call it. Triangles without an area are left out.
     template<class Get>
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int count,
                Get get) {
@@ -101,7 +102,8 @@ public:
     template<class Accept>
     bool intersect(WalkRay& ray, const Accept& accept, TriangleHit& hit, int& visited) const {
         if (!tree.root) return false;
-        const bool isLeaf = tree.root & 1; // without a node whose boxes would spare its test
+        // a tree of one leaf has no node whose boxes would spare the leaf's test
+        const bool isLeaf = tree.root & 1;
         return (!isLeaf || ray.meets(tree.box)) && walk<Leaf>(tree.root, ray, accept, hit, visited);
     }
     template<class Accept>
@@ -110,8 +112,8 @@ public:
         return intersect(walkRay, accept, hit, ray.nodeCount);
     }
 
-    // Asks visit(face) for all triangles whose boxes come nearer than the radius, near ones first. It may
-    // lower the squared radius on the way.
+    // Calls visit(face) for all triangles whose boxes come nearer than the radius, near ones first. visit may
+    // lower radius2 on the way.
     template<class Visit>
     void visitNear(const Vector& place, const float& radius2, const Visit& visit) const {
         if (tree.root) visitNear(tree.root, place, radius2, visit);

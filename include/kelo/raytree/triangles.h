@@ -1,13 +1,13 @@
 #pragma once
 
-// Triangles as their trees keep them, and the ray that meets them.
+// Triangles as the ray trees store them, and WalkRay, the ray that is tested against them.
 
 #include "kelo/ray.h"
 #include "kelo/raytree/wide_tree.h"
 
 namespace KUtils::raytree {
 
-// Corner by corner.
+// v: x, y and z of the three corners.
 struct StillTriangle {
     float v[9];
 
@@ -16,7 +16,7 @@ struct StillTriangle {
         double length = std::sqrt(normal.lengthSqr());
         return length >= 1e-12 && length < INFINITY;
     }
-    // false: no ray can hit it
+    // Adds the triangle to the bounds. false: it has no area, so no ray can hit it.
     bool getBounds(StillBounds& bounds) const {
         for (int k = 0; k < 9; k += 3) {
             Float4 p = {v[k], v[k + 1], v[k + 2]};
@@ -27,7 +27,7 @@ struct StillTriangle {
     }
 };
 
-// Goes from one place to the other between two times; is not there before and after.
+// A triangle that moves from start to end between the times t0 and t1, and exists only between them.
 struct MovingTriangle {
     float start[9], end[9];
     float t0 = 0, t1 = 1;
@@ -38,7 +38,7 @@ struct MovingTriangle {
             Float4 p = {start[k], start[k + 1], start[k + 2]}, q = {end[k], end[k + 1], end[k + 2]};
             Float4 velocity = (q - p) / (t1 - t0);
             Float4 at0 = p - velocity * t0, at1 = p + velocity * (1 - t0);
-            // what the way from the ends of the interval and back may lose
+            // what rounding may lose when the corners are carried on to the times 0 and 1, and back
             Float4 loss = (upper(at0, -at0) + upper(at1, -at1)) * 0x1p-21f;
             bounds.lo = lower(bounds.lo, at0 - loss);
             bounds.hi = upper(bounds.hi, at0 + loss);
@@ -57,7 +57,8 @@ private:
     }
 };
 
-// Eight triangles as columns: corner, axis. Unused places hold numbers that no test accepts.
+// The corners of eight triangles: [corner][axis][triangle]. Places without a triangle hold NaN, which no ray
+// hits.
 using Corners = float[3][3][8];
 
 struct alignas(64) StillTriangles {
@@ -82,7 +83,7 @@ struct alignas(64) MovingTriangles {
     using Node = MovingNode;
     using Triangle = MovingTriangle;
 
-    Corners corner, change; // at t0, and from there to t1
+    Corners corner, change; // the corners at t0, and their way from there to t1
     float t0[size], perTime[size];
     int face[size];
 
@@ -111,23 +112,24 @@ struct TriangleHit {
 
 enum SideMode { bothSides = 0, frontSide = 1, backSide = 2 }; // front: the normal looks against the ray
 
-// A ray as the eightfold tests want it. Boxes are tested a little large: what their rounding adds or loses is
-// less than that, and less than what the triangle test may be off.
+// A ray, prepared for tests against eight boxes or triangles at once. Boxes are tested a little larger than
+// they are, so that rounding never hides a triangle from the ray.
 struct WalkRay {
     double origin[3], direction[3];
     double start, end; // a hit lies strictly between
     float time;
     int side;
-    bool answered = false; // by a hit that need not be the nearest
+    bool answered = false; // set when any blocker will do and one was hit: the walk through the trees ends
     // boxes: distance = scale * bound + shift, on the near and on the far side
     Float4 scale, nearShift, farScale, farShift;
     int nearRow[3];
-    // triangles: the axis along which the ray mostly runs and the two others, the shear that makes it run
-    // along it, the origin in two parts
+    // triangles: the ray advances most on the axis "along"; u and v are the two other axes. shearU and shearV
+    // turn the ray parallel to "along". "from" is the origin in single precision, restU and restV what that
+    // has lost.
     int along, u, v;
     float shearU, shearV, from[3], restU, restV;
 
-    // Its segment is the part that is searched.
+    // Hits are looked for between the query's segStart and segEnd.
     WalkRay(const RayQuery& ray, int side)
         : start(ray.segStart), end(ray.segEnd), time(ray.time), side(side) {
         for (int i = 0; i < 3; i++) {
@@ -147,14 +149,14 @@ struct WalkRay {
         restV = float(origin[v] - from[v] - shearV * rest);
     }
 
-    // Without a place or a direction it meets nothing.
+    // false: the ray hits nothing, as its origin is not finite, it has no direction, or its segment is empty.
     bool isValid() const {
         double sum = 0;
         for (int i = 0; i < 3; i++) sum += std::abs(origin[i]) + std::abs(direction[i]);
         return sum < INFINITY && direction[along] != 0 && start < end;
     }
 
-    // Whether it passes the box inside its segment.
+    // Whether the ray passes through the box inside its segment.
     bool meets(const StillBounds& box) const {
         const Float4 near = (scale < 0 ? box.hi : box.lo) * scale + nearShift,
                      far = (scale < 0 ? box.lo : box.hi) * farScale + farShift;
@@ -177,10 +179,11 @@ private:
         const Float4 inverse = 1 / along;
         scale = size(inverse) < largest ? inverse : Float4(Int4(Float4{} + largest) | sign);
         farScale = scale * wider;
-        for (int i = 0; i < 3; i++) nearRow[i] = 2 * i + (sign[i] != 0); // as the scale, also for -0
+        // by the sign bit, as scale has it: also for -0
+        for (int i = 0; i < 3; i++) nearRow[i] = 2 * i + (sign[i] != 0);
         const Float4 margin = (size(place) * 0x1p-21f + 1e-12f) * size(scale);
         const Float4 near = -place * scale - margin, far = -place * farScale + margin;
-        // Numbers out of range leave the axis untested.
+        // Where these numbers are out of range, NaN leaves the axis untested.
         nearShift = size(near) < outOfRange ? near : Float4{} + NAN;
         farShift = size(far) < outOfRange ? far : Float4{} + NAN;
     }

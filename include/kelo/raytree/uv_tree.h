@@ -8,7 +8,8 @@ namespace KUtils {
 
 class UVTree {
 public:
-    // Gives the corners of a triangle, as long as the tree is there. One without an area is never found.
+    // Returns the corners of triangle i. It is called for as long as the tree exists. Triangles without an
+    // area are never found.
     using GetUVW = std::function<void(int i, Vector corners[3])>;
 
     UVTree(int count, GetUVW get) : getUVW(std::move(get)) {
@@ -35,7 +36,8 @@ public:
 private:
     static constexpr float scale = 128, inside = 1e-6f;
 
-    // Where the layout folds back on itself the mirrored triangles lie below, and are met first.
+    // Mirrored triangles lie a little below the others: where the layout folds back on itself, find() meets
+    // them first.
     raytree::StillTriangle flatten(int i) const {
         Vector corners[3];
         getUVW(i, corners);
@@ -63,7 +65,8 @@ private:
                 weights[1] = w1;
                 weights[2] = w2;
             };
-            // Weights stay a little inside, so that whoever looks the point up again meets this triangle.
+            // The weights stay a little inside the triangle, so that a second search for the point that they
+            // give finds it again.
             for (int i = 0; i < 3; i++) {
                 float w[3] = {inside, inside, inside};
                 w[i] = 1 - 2 * inside;

@@ -1,6 +1,7 @@
-// The way of a ray through a tree, and its test against eight triangles at once. Included once for every
-// instruction set, in a namespace of its own. Triangle tests round alike in all of them: the same scene gives
-// the same image on every machine. Box tests only have to be large enough.
+// walk() takes a ray through a tree, and tests it against eight boxes or triangles at once. This file is
+// included once for every instruction set, in a namespace of its own. Triangle tests round alike in all of
+// them, so that a scene gives the same image on every machine. Box tests may differ: they only have to be
+// large enough.
 
 #define KELO_LANES_INLINE [[gnu::always_inline KELO_LANES_TARGET]] inline
 
@@ -8,7 +9,7 @@
 KELO_LANES_INLINE Float8 scaled(Float8 a, Float8 scale, Float8 shift) {
     return _mm256_fmadd_ps(a, scale, shift);
 }
-// The second one where a number is none.
+// greater and lesser return b where either number is NaN.
 KELO_LANES_INLINE Float8 greater(Float8 a, Float8 b) { return _mm256_max_ps(a, b); }
 KELO_LANES_INLINE Float8 lesser(Float8 a, Float8 b) { return _mm256_min_ps(a, b); }
 KELO_LANES_INLINE unsigned mask(Int8 m) { return unsigned(_mm256_movemask_ps(__m256(m))); }
@@ -24,8 +25,9 @@ KELO_LANES_INLINE unsigned mask(Int8 m) {
 KELO_LANES_INLINE Float8 all(float a) { return Float8{} + a; }
 KELO_LANES_INLINE Float8 row(const float* p) { return *reinterpret_cast<const Float8*>(p); }
 
-// Sees the triangles along the ray and asks on which side of each edge it passes. Neighbours compute the same
-// numbers for the edge that they share, with opposite signs: nothing slips through between them.
+// Returns a bit for each triangle that the ray passes through: seen along the ray, it lies on the same side
+// of all three edges. Neighbours compute the same numbers for the edge that they share, with opposite signs,
+// so that no ray slips through between them.
 KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const Corners& corner) {
     Float8 x[3], y[3];
     Float8 shearU = all(ray.shearU), shearV = all(ray.shearV);
@@ -66,13 +68,13 @@ KELO_LANES_INLINE bool testLeaf(const MovingTriangles& leaf, WalkRay& ray, const
         Float8 now = row(leaf.corner[k / 3][k % 3]) + row(leaf.change[k / 3][k % 3]) * passed;
         *reinterpret_cast<Float8*>(corner[k / 3][k % 3]) = now;
     }
-    // Outside its own time a triangle has no place.
+    // Outside its own time a triangle does not exist: its corners become NaN, which no ray hits.
     Float8 gone = (passed >= 0) & (passed <= 1) ? Float8{} : all(NAN);
     for (int i = 0; i < 3; i++) *reinterpret_cast<Float8*>(corner[0][i]) += gone;
     return testTriangles(corner, leaf.face, ray, accept, hit);
 }
 
-// What stands in other leaves answers for itself.
+// Leaves that hold no triangles, such as those of NDTree: accept(leaf, ray) looks for the hit itself.
 template<class Leaf, class Accept>
 KELO_LANES_INLINE bool testLeaf(const Leaf& leaf, WalkRay& ray, const Accept& accept, TriangleHit&) {
     return accept(leaf, ray);

@@ -1,7 +1,7 @@
 #pragma once
 
-// Bounding boxes in nodes of eight, built top-down by the surface area heuristic. What stands in the leaves,
-// and whether it moves, is the kind's affair.
+// WideTree: bounding boxes in nodes of eight, built top-down by the surface area heuristic. Its parameter
+// Leaf says what the leaves hold, and whether that moves.
 
 #include "kelo/raytree/task_pool.h"
 
@@ -27,13 +27,14 @@ inline float halfArea(Float4 d) { return d[0] * d[1] + (d[0] + d[1]) * d[2]; }
 constexpr int nodeWidth = 8;
 constexpr float farAway = 1e30f;
 
-// A box in order, with numbers that can be sorted. Trees take no others.
+// Whether a box is finite, with lo below hi. Trees leave out what has no such box.
 inline bool isWithinReach(Float4 lo, Float4 hi) {
     const auto good = (lo > -farAway) & (lo <= hi) & (hi < farAway);
     return good[0] && good[1] && good[2];
 }
 
-// Memory given back all at once. One thread's own.
+// Memory for the nodes and leaves of a tree, freed all at once. Every thread that builds has an Arena of its
+// own.
 class Arena {
 public:
     void* take(size_t bytes, size_t alignment) {
@@ -57,10 +58,10 @@ private:
     size_t used = 0, size = 0, total = 0;
 };
 
-// A node, or a leaf when the lowest bit is set; 0 is nothing.
+// The address of a node, or of a leaf when the lowest bit is set; 0: there is none.
 using Child = uintptr_t;
 
-// The fourth lane of lo carries the index of the item.
+// The box of an item that stands still. The fourth lane of lo carries the item's index.
 struct StillBounds {
     static constexpr int axes = 3;
 
@@ -73,13 +74,13 @@ struct StillBounds {
     Float4 centre() const { return lo + hi; }
     float cost() const { return halfArea(hi - lo); }
     bool isWithinReach() const { return raytree::isWithinReach(lo, hi); }
-    // As bits of an ordinary number: sums of denormal ones are slow.
+    // The added bit makes the lane an ordinary number: sums of denormal ones are slow.
     void setIndex(int index) { lo[3] = std::bit_cast<float>(index | 0x40000000); }
     int index() const { return std::bit_cast<int>(float(lo[3])) & 0x3fffffff; }
 };
 
-// Boxes at the times 0 and 1 of what moves in a straight line and exists between two times, which stand in
-// the fourth lanes of the first box.
+// The boxes at the times 0 and 1 of an item that moves in a straight line. The fourth lanes of lo and hi hold
+// the times between which it exists.
 struct MovingBounds {
     static constexpr int axes = 4;
 
@@ -116,7 +117,7 @@ struct alignas(64) StillNode {
 };
 
 struct alignas(64) MovingNode {
-    float bounds[6][nodeWidth], change[6][nodeWidth]; // at time 0, and from there to time 1
+    float bounds[6][nodeWidth], change[6][nodeWidth]; // the boxes at time 0, and how they change until time 1
     float time[2][nodeWidth];
     Child child[nodeWidth];
 
@@ -141,9 +142,10 @@ public:
     using Bounds = typename Leaf::Bounds;
     using Node = typename Leaf::Node;
     static constexpr int leafSize = Leaf::size;
-    static constexpr int evenDepth = 40; // below, each level leaves an eighth: at most twelve more
+    // deeper nodes go by the number of items, which each level divides by eight: at most twelve levels follow
+    static constexpr int evenDepth = 40;
 
-    // Sorts the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread. After an abort or a
+    // Reorders the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread. After an abort or a
     // failure the tree is empty.
     template<class MakeLeaf>
     void build(std::span<Bounds> items, ThreadManager* threadManager, int threadCount,
@@ -205,7 +207,8 @@ private:
     template<class MakeLeaf>
     Child buildRange(const Task& task, Worker& worker, TaskPool<Task>& pool, MakeLeaf& makeLeaf) {
         worker.statistics.depth = std::max(worker.statistics.depth, task.depth);
-        // Items that have a leaf each are costly to ask: even a single one stands behind its box.
+        // A leaf of one item (see NDTree) is costly to test. So even a single item gets a node, whose box
+        // spares most rays the test.
         const bool needsBox = leafSize == 1 && task.depth == 1;
         if (task.count <= leafSize && !needsBox) {
             worker.statistics.leaves++;
@@ -231,8 +234,8 @@ private:
         return Child(node);
     }
 
-    // Opens the part with the largest surface until the node is full; the fullest one where the tree must
-    // end.
+    // Halves the part with the largest surface until the node is full. Below evenDepth it halves the part
+    // with the most items, so that the tree ends.
     int divide(const Task& task, Part parts[nodeWidth]) {
         const bool even = task.depth > evenDepth;
         auto weight = [&](const Part& part) { return even ? float(part.count) : part.box.cost(); };
@@ -258,7 +261,8 @@ private:
         return box;
     }
 
-    // Sorts the items to the two sides of the cheapest plane through their centres; how many lie below it.
+    // Sorts the items to the two sides of the cheapest plane through their centres. Returns how many lie
+    // below it; 0: no plane parts them.
     static int partition(const Part& part) {
         Float4 least = part.items[0].centre(), greatest = least;
         for (int i = 1; i < part.count; i++) {
