@@ -62,7 +62,7 @@ void ControlMesh::findFaces() {
     faceOfTriangle.assign(mesh.faces.size(), -1);
     for (TriMeshEdge& edge : mesh.edges) {
         const auto [a, b] = std::pair(edge.first, edge.second);
-        // Halves that look to different sides make no quad.
+        // Triangles of opposite winding make no quad.
         edge.visible =
             edge.visible || edge.isBoundary() || vertexAt({a.face, a.slot}) == vertexAt({b.face, b.slot});
         if (edge.visible) continue;
@@ -80,7 +80,7 @@ void ControlMesh::findFaces() {
     }
 }
 
-// One ring of the vertex has to meet all its edges.
+// A vertex is manifold when one walk around it meets all its edges.
 void ControlMesh::markManifoldVertices() {
     std::vector<int> valences(mesh.vertices().size());
     for (const TriMeshEdge& edge : mesh.edges) {
@@ -97,7 +97,8 @@ void ControlMesh::markManifoldVertices() {
         }
 }
 
-// Fine edges raise the edges of their triangles, and these once more theirs: levels change gradually.
+// An edge that is finer than the others of its triangles raises their levels, and these once more those of
+// their triangles: levels change gradually.
 void ControlMesh::computeEdgeLevels(const std::function<float(int, int)>& edgeSegmentCount) {
     edgeLevels.clear();
     for (const TriMeshEdge& edge : mesh.edges) {
@@ -151,8 +152,8 @@ ControlMesh::MapLayout ControlMesh::buildMapSeams(const int* mapFaces, int mapVe
     return layout;
 }
 
-// Leaves the face of the edge across it, and goes round the vertex. false: a border or a seam ended the way
-// before it came back.
+// Walks around the vertex from face to face. It starts in the face of the edge "way", and leaves it across
+// that edge. false: a border or a seam ended the walk before it came back to that face.
 bool ControlMesh::walkRing(int vertex, Corner way, const int* mapFaces, std::vector<Neighbour>& out) const {
     const int home = faceOfTriangle[way.triangle];
     out.push_back({{way.triangle, vertexAt(way) == vertex ? nextCorner(way.slot) : way.slot}, true});

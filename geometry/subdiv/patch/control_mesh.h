@@ -8,13 +8,13 @@
 
 namespace KUtils {
 
-// On a triangle of the mesh that the scene gave.
+// A point on a triangle of the scene's mesh.
 struct MeshPoint {
     int face = 0;
     Vector weights;
 };
 
-// On a face of a surface; see FaceGrid.
+// A point on a face of a surface, which may be a quad. For its place see FaceGrid.
 struct FacePoint {
     int face = 0;
     Vector place;
@@ -36,7 +36,7 @@ public:
 
     // Leaves out triangles that repeat an earlier one, and those without three different, finite vertices.
     explicit ControlMesh(TriMesh source);
-    // edgeSegmentCount(a, b): wanted between two vertices
+    // edgeSegmentCount(a, b): how many segments the edge between two vertices should have
     void computeEdgeLevels(const std::function<float(int, int)>& edgeSegmentCount);
     MapLayout buildMapSeams(const int* mapFaces, int mapVertexCount, MapBorders) const;
 
@@ -45,7 +45,8 @@ public:
     FaceGrid getGrid(int face) const;
     int64_t getMemUsage() const;
 
-    // With a layout the rings end at its seams; without one there are no map vertices.
+    // Gives the position of a vertex. With a layout the rings around vertices end at its seams; without one
+    // mapVertex is -1.
     using PointOf = std::function<TracePoint(int vertex, int mapVertex)>;
     SubdivPatch getPatch(int face, const PointOf&, const MapLayout* = nullptr) const;
     bool hasMapArea(int face, const MapLayout&) const; // no triangle of it has one map vertex at all corners
@@ -97,7 +98,7 @@ private:
     std::vector<int> sourceFaces, triangles; // the scene's number of each triangle, and back
     std::vector<Face> faces;
     std::vector<int> faceOfTriangle;
-    std::vector<bool> manifold; // its faces are one fan
+    std::vector<bool> manifold; // by vertex: whether its faces are one fan
     std::vector<uint8_t> edgeLevels, vertexLevels;
 };
 

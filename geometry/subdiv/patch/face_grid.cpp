@@ -54,7 +54,8 @@ std::vector<std::array<int, 3>> FaceGrid::getWeldedTriangles(const SideLevels& l
     for (int side = 0; side < sideCount(); side++) {
         const int stride = 1 << (level - levels[side]);
         for (int step = 1; step < segments(); step++) {
-            // From halfway it goes towards the nearer corner: there the other way would fold the grid.
+            // A vertex halfway between two steps moves towards the nearer corner of the side: the other way
+            // would fold the grid.
             const int half = 2 * step < segments() ? (stride - 1) / 2 : stride / 2;
             welded[indexOf(onSide(side, step))] = indexOf(onSide(side, (step + half) / stride * stride));
         }

@@ -26,7 +26,8 @@ struct TrianglePoint {
     Vector weights;
 };
 
-// Each side's own level, at most the grid's: what lies on its other side has a vertex only at these steps.
+// The level of each side, at most the grid's: the neighbour across a side has vertices only at the steps of
+// that side's level.
 using SideLevels = std::array<int, 4>;
 
 // The least level with so many segments.
@@ -48,7 +49,8 @@ struct FaceGrid {
     Vector getGridParams(GridIndex) const;
     std::vector<Vector> getPlaces() const; // of all vertices
 
-    // In a grid of one segment; k counts round.
+    // Where corner k lies in a grid of one segment. After the last corner k counts round, and so it does
+    // before the first.
     GridIndex unitCorner(int k) const {
         constexpr GridIndex corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
         return corners[(k + sideCount()) % sideCount()];
@@ -68,13 +70,13 @@ struct FaceGrid {
         const auto [a, b, c] = getTriangleCorners(triangle);
         return {indexOf(a), indexOf(b), indexOf(c)};
     }
-    TrianglePoint locate(const Vector& place) const; // what lies outside is moved in
+    TrianglePoint locate(const Vector& place) const; // a place outside the face is moved to its border
     template<class T> T interpolateAt(const std::vector<T>& values, const Vector& place) const {
         const TrianglePoint at = locate(place);
         return interpolate(atCorners(values, getTriangleVertices(at.triangle)), at.weights);
     }
 
-    // Puts the values between the sides' own vertices on straight lines.
+    // On each side, interpolates the values between the steps of that side's own level.
     template<class T> void conformEdges(std::vector<T>& values, const SideLevels& levels) const {
         for (int side = 0; side < sideCount(); side++) {
             const int stride = 1 << (level - levels[side]);
@@ -87,9 +89,9 @@ struct FaceGrid {
         }
     }
 
-    // The triangles that rays meet. A vertex in the middle of a neighbour's edge lies on it only as exactly
-    // as floats allow, and rays would find the gap: so each of these gives way to the nearest one that the
-    // neighbour has too, and the triangles that this flattens are left out.
+    // The triangles that rays meet. A vertex in the middle of a neighbour's edge would leave a gap, as floats
+    // cannot place it exactly on that edge. So the nearest vertex that the neighbour has too takes its place,
+    // and triangles that lose their area by this are left out.
     std::vector<std::array<int, 3>> getWeldedTriangles(const SideLevels&) const;
 };
 

@@ -44,7 +44,7 @@ TracePoint refineEntry(const OneRing& ring, int i) {
     return edgeRule(ring.centre, point, beside(1), beside(-1));
 }
 
-// Across the border, into the surface.
+// The tangent that leads from the border into the surface.
 TracePoint inwardTangent(const OneRing& ring) {
     const int n = ring.size(), first = ring.border;
     const auto spoke = [&](int k) { return ring[first + k].point - ring.centre; };

@@ -14,7 +14,7 @@
 
 namespace KUtils {
 
-// The share of all neighbours together, in a step and in the limit.
+// Loop's weight of all neighbours together: in a step of subdivision, and for the limit surface.
 inline double loopWeight(double valence) {
     const double root = 3 + 2 * std::cos(2 * std::numbers::pi / valence);
     return (40 - root * root) / 64;
@@ -28,12 +28,14 @@ template<class P> P midpoint(const P& a, const P& b) { return (a + b) * 0.5f; }
 template<class P> P quadFaceRule(const P& a, const P& b, const P& c, const P& d) {
     return (a + b + c + d) * 0.25f;
 }
-// On the edge a b. Beside it lie the far corners of its triangles, or the middles of its quads' far sides.
+// The new point on the edge a b. left and right are the far corners of its triangles, or the middles of its
+// quads' far sides.
 template<class P> P edgeRule(const P& a, const P& b, const P& left, const P& right) {
     return ((a + b) * 3 + (left + right)) * 0.125f;
 }
 
-// What a vertex becomes: shares of itself, of each neighbour along an edge and of each far corner of a quad.
+// What a vertex's new position is made of: shares of the vertex, of each neighbour along an edge and of each
+// far corner of a quad.
 struct VertexMask {
     double own, neighbour, farCorner;
 
@@ -63,9 +65,9 @@ struct OneRing {
     static constexpr int closed = -1;
 
     TracePoint centre;
-    bool held = false; // it stays where it is, and an edge between two such vertices stays straight
+    bool held = false; // a held vertex stays where it is, and an edge between two of them stays straight
     std::vector<RingEntry> around;
-    int border = closed; // no face lies between this entry and the one before
+    int border = closed; // an index in "around": no face lies between this entry and the one before
 
     int size() const { return int(around.size()); }
     const RingEntry& operator[](int i) const { return around[(i + 2 * size()) % size()]; }

@@ -8,7 +8,8 @@ namespace {
 
 enum class Across { border, triangle, quad };
 
-// A neighbour of a point on a side: so many steps along, on one of three lines.
+// Where a neighbour of a point on a side lies: so many steps along the side, on the side itself, on the line
+// of points beyond it or on the one inside the face.
 enum Line { outerLine, sideLine, innerLine };
 struct Tap {
     int step;
@@ -105,7 +106,8 @@ private:
         return gathered;
     }
 
-    // A corner's ring holds the ends of both sides that meet there, and of the lines beyond them.
+    // Copies points from the corners' rings, which hold the ends of the sides that meet there, and of the
+    // lines beyond them.
     void publishRings(Net& to) const {
         const int last = to.grid.segments();
         for (int side = 0; side < sides; side++) {
@@ -137,7 +139,7 @@ private:
         net = std::move(finer);
     }
 
-    // What lies around one point of the side, but for the inside.
+    // Refines one point of a side, and its neighbours on the side and beyond it.
     void refineSide(Net& finer, int side, int step) {
         if (patch.isStraight(side)) {
             const TracePoint& point = net.at(side, step, sideLine);
@@ -153,7 +155,8 @@ private:
         }
     }
 
-    // p: of the finer net, where it is an old vertex, or the middle of an old edge or quad.
+    // p is an index in the finer net, where it stands for an old vertex, or for the middle of an old edge or
+    // quad.
     TracePoint refineInside(const VertexMask& mask, GridIndex p) const {
         const GridIndex a{p.row / 2, p.column / 2}, along{p.row % 2, p.column % 2}, b = a + along;
         if (!along.row && !along.column) return net.applyInside(mask, a);
@@ -167,7 +170,7 @@ private:
                         midpoint(net[a + aside], net[b + aside]));
     }
 
-    // Of the corners and sides whose level this is.
+    // Takes the limit points of the corners and sides whose level the net has now.
     void takeLimitsOfRim() {
         const int level = net.grid.level, stride = 1 << (patch.grid.level - level);
         for (int side = 0; side < sides; side++) {

@@ -13,16 +13,17 @@ namespace KUtils {
 struct SubdivPatch {
     FaceGrid grid;
     SideLevels sideLevels = {};
-    std::array<int, 4> cornerLevels = {}; // none above a side that meets it
-    // Each begins with the corner before its own. It ends with the one after it, or in a quad with the
-    // opposite.
+    std::array<int, 4> cornerLevels = {}; // at most the level of each side that meets the corner
+    // The ring of each corner. It begins with the corner before, and ends with the one after, or in a quad
+    // with the opposite one.
     std::array<OneRing, 4> rings;
     bool classic = false;
 
-    // For the vertices of the grid; those between the sides' own steps are left to conformEdges. Tangents of
-    // different rings do not blend: make of them what is wanted, then conform that to getFrameLevels().
+    // The limit points of the grid's vertices. Those between a side's own steps are not computed:
+    // conformEdges interpolates them. Tangents of different rings do not blend, so make normals or matrices
+    // of them first, then conform these to getFrameLevels().
     std::vector<LimitPoint> subdivide() const;
-    // The steps at which the sides have tangents.
+    // The levels at whose steps the sides have tangents. A straight side has them at its corners only.
     SideLevels getFrameLevels() const;
 
     bool isStraight(int side) const { return rings[side].held && rings[(side + 1) % grid.sideCount()].held; }

@@ -6,7 +6,7 @@ namespace KUtils {
 
 namespace {
 
-// The displacement at each point of a leaf's grid, and what becomes of it.
+// Reads the displacement at each point of a leaf's grid, and fades it where the sides want fewer segments.
 class LeafSamples {
 public:
     LeafSamples(const DisplacedFace& base, const SplitTriangle& leaf, int thread)
@@ -25,7 +25,7 @@ public:
         }
     }
 
-    // All points move alike: the leaf stays a plane.
+    // Whether all points are displaced alike, so that the leaf stays a plane.
     bool isFlat() const {
         return std::ranges::all_of(samples, [first = samples[0] * -1](const DisplacementSample& sample) {
             const auto isNone = [](const Offset& d) {
@@ -57,7 +57,7 @@ public:
         return faded;
     }
 
-    // The triangles of a flat leaf: all around one point inside, so that the sides keep theirs.
+    // The triangles of a flat leaf: a fan around one vertex inside, which keeps all vertices on the sides.
     std::vector<std::array<int, 3>> getFan() const {
         const int n = grid.segments(), hub = grid.indexOf({n - n / 4, n / 4});
         std::vector<std::array<int, 3>> fan;
@@ -76,7 +76,8 @@ public:
     std::vector<DisplacementSample> samples;
 
 private:
-    // Inside the leaf each side pulls by the inverse of its distance.
+    // How many segments a point inside the leaf wants: the mean of the sides' numbers, weighted by the
+    // inverse of its distance to them.
     float localSegments(const Vector& weights) const {
         float sum = 0, pulls = 0;
         for (int k = 0; k < 3; k++) {
@@ -87,7 +88,7 @@ private:
         return std::clamp(sum / pulls, 1.0f, float(grid.segments()));
     }
 
-    // What a coarser grid over the same samples has at this point.
+    // The displacement that a coarser grid over the same samples has at this point.
     DisplacementSample coarseDisplacement(int level, const Vector& weights) const {
         const FaceGrid coarse{false, level};
         const TrianglePoint at = coarse.locate(weights);
@@ -140,7 +141,7 @@ DisplacedGrid::DisplacedGrid(const DisplacedFace& base, const SplitTriangle& tri
         for (size_t v = 0; v < places.size(); v++)
             points[end][v] = base.displacedPoint(end, places[v], faded[v].offsets[end]);
     }
-    // A triangle goes when all its corners are under water.
+    // A triangle is left out when all its corners lie below the water level.
     const auto isDry = [&](int vertex) {
         return leaf.samples[vertex].offsets[0].height >= surface.params.waterLevel;
     };
@@ -154,7 +155,8 @@ Vector DisplacedGrid::getShadingNormal(TrianglePoint at, const Viewer& viewer) c
     return surface.displacer.evalDisplacementNormal(viewer.thread, toMesh(place), viewer.time);
 }
 
-// From the displacement on either side of the point, along two tangents, over the ray's width.
+// Displaces points on either side of this one, along two tangents, at a distance of the ray's width. The
+// normal stands across the two differences.
 Vector DisplacedGrid::getNormalByDifferences(const Vector& place, const Viewer& viewer) const {
     const Displacer& displacer = surface.displacer;
     return segment.blend(viewer.time, [&](int end) {
@@ -165,7 +167,7 @@ Vector DisplacedGrid::getNormalByDifferences(const Vector& place, const Viewer& 
         const float width =
             viewer.footprint > 0 ? viewer.footprint : displacer.getPixelWidth(interpolate(corners, place));
         const float step =
-            std::max(width, 1e-5f * (e1.length() + e2.length())); // what the weights can tell apart
+            std::max(width, 1e-5f * (e1.length() + e2.length())); // smaller steps vanish in rounding
         const auto displacedTangent = [&](const Vector& tangent) {
             const Vector way = toFace * (tangent * step), change(-way.x - way.y, way.x, way.y);
             const Offset ahead = displacer.displace(viewer.thread, end, toMesh(place + change));

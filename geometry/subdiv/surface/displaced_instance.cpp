@@ -7,7 +7,8 @@ namespace KUtils {
 
 namespace {
 
-// Passes a question on to the mesh. Plug-ins may be connected in a ring: then nobody answers.
+// Passes a question on to the plug-in that is connected as the mesh. Where plug-ins are connected in a ring,
+// the answer is null.
 template<class Ask> auto askOnward(const Ask& ask) {
     constexpr int longestChain = 32;
     static thread_local int depth = 0;
@@ -110,7 +111,7 @@ void DisplacingGeomSource::deleteInstance(KeloStaticGeometry* instance) {
         delete instance;
 }
 
-// A node may have made this plug-in after the frame began.
+// Reads the parameters here too, as a node may have made this plug-in after the frame began.
 DisplacementParams DisplacingGeomSource::getDisplacementParams(KeloRenderer* renderer) {
     const KeloFrameData& frame = *renderer->getFrameData();
     const KeloSequenceData& sequence = *renderer->getSequenceData();
@@ -157,8 +158,9 @@ void BaseDisplacedMeshInstance::prepare(KeloRenderer* compiler, const TraceTrans
     if (getMesh(0) && !params.knowsRange && !params.displace2d) measureRange();
 }
 
-// Vertex colours and uvws, for instance, have no bounds of their own. At the corners of the faces they are
-// extreme; a texture that has more detail is read at some points between them too.
+// Finds the range of a displacement texture that has no bounds of its own, such as vertex colours or uvws.
+// These are extreme at the corners of the faces; a texture that has more detail is read at some points
+// between them too.
 void BaseDisplacedMeshInstance::measureRange() {
     constexpr double enoughPoints = 1 << 15, largest = 1e12;
     const int faceCount = getMesh(0)->getNumFaces();

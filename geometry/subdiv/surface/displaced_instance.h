@@ -41,7 +41,7 @@ public:
     void deleteInstance(KeloStaticGeometry*) override;
     void forceStaticInsertion() override { keepStaticFlag = true; }
 
-    virtual DisplacementParams getDisplacementParams(KeloRenderer*); // of the frame
+    virtual DisplacementParams getDisplacementParams(KeloRenderer*); // for the present frame
     Insertion getInsertion() const;
     PluginBase* getMeshPlugin() { return getConnected("mesh"); }
 
@@ -63,14 +63,15 @@ private:
 
     bool keepStaticFlag = false, gpuRenders = false;
     std::map<KeloStaticGeometry*, StaticGeomSourceInterface*>
-        borrowed; // instances of the mesh, and who made them
+        borrowed; // instances that the mesh's plug-in has made, and that plug-in
 };
 
 class DisplacedMeshGeometrySample final : public NormalMeshGeometrySample {
 public:
     explicit DisplacedMeshGeometrySample(const IntersectionData& = {});
 
-    // The ray server's triangle on which the sample lies, and its id. Only Insertion::indexed knows them.
+    // The ray server's triangle on which the sample lies, and its id. They are known only with
+    // Insertion::indexed.
     GenericPrimitive* getSamplePrimitive() override { return primitive; }
     uint32_t getSampleExtra() override { return id; }
 
@@ -79,7 +80,7 @@ private:
     uint32_t id;
 };
 
-// Has one surface when it stands still, else one for each segment of its motion.
+// An instance has one surface when it stands still, else one for each segment of its motion.
 class BaseDisplacedMeshInstance : public BaseMeshInstance {
 public:
     BaseDisplacedMeshInstance(DisplacingGeomSource&, const NodeInfo&);
@@ -102,10 +103,11 @@ public:
     int canSample() override { return 1; }
 
 protected:
-    // What compile does before it makes the surfaces.
+    // The first part of compile, before the surfaces are made.
     void prepare(KeloRenderer*, const TraceTransform* transforms, const double* times, int count);
     std::vector<SurfaceSource> getSegments(); // none without a mesh
-    // Warns of what the mesh lacks, and does with what it has. false: there is no mesh.
+    // Warns when the mesh lacks the mapping channel, and takes another one or turns displacement off. false:
+    // there is no mesh.
     bool checkMesh(bool needsMapping);
     const char* getName() const;
 

@@ -63,7 +63,8 @@ public:
     int64_t getMemUsage() const override { return sizeof *this; }
 
 private:
-    // What is still too large after some splits waits for a ray of its own.
+    // Splits a triangle a few times at once. Pieces that are still too large then become parts of their own,
+    // which are split when a ray reaches them.
     void collect(const DisplacedFace& base, int thread, const SplitTriangle& piece, Parts& out) const {
         constexpr int splitsAtOnce = 3;
         const bool waits = piece.depth >= triangle.depth + splitsAtOnce &&

@@ -15,7 +15,8 @@ private:
     const Look& look;
 };
 
-// Vectors grow with the node's scale, and where a normal leans they are split into longer parts.
+// The longest way that a point can be displaced. Vectors grow with the node's scale, and become longer when
+// they are split into a part along the smooth normal and one beside it.
 float findReach(const MeshSegment& segment, const DisplacementParams& params) {
     float sum = 0, scale = 1;
     for (int i = 0; i < 3; i++) sum += std::max(std::abs(params.minimum[i]), std::abs(params.maximum[i]));
@@ -53,7 +54,8 @@ std::vector<Matrix> findDeformations(MeshInfo& mesh, const Vector* restPositions
 } // namespace
 
 ScratchContext::ScratchContext(KeloRenderer& owner, int thread) {
-    // Threads that are no render threads share one index, and get the spare data that each thread has.
+    // Threads that are no render threads share one index. Without threadData each of them uses a spare pool
+    // of its own.
     threadData = thread < owner.getNumThreads() ? owner.getThreadData(thread) : nullptr;
     renderer = &owner;
     threadIndex = thread;
@@ -96,8 +98,9 @@ float Displacer::getPixelWidth(const Vector& p) const {
     return float(getViewDistance(p)) * frame.pixelAngle / float(std::max(frame.imgWidth, 1));
 }
 
-// One pixel in the surface's plane, counter-clockwise around the normal: the camera's axes, turned the
-// shortest way. From behind there is no shortest way.
+// Sets the filter width for the texture to one pixel in the surface's plane, counter-clockwise around the
+// normal: the camera's axes, turned the shortest way into that plane. Seen from behind there is no shortest
+// way.
 void Displacer::setFootprint(KeloContext& ctx) const {
     const auto [right, up, back] = withUnitAxes(renderer.getFrameData()->camToWorld.m).f;
     const Vector& n = ctx.surfaceNormal;
@@ -125,7 +128,7 @@ void Displacer::visit(int thread, float time, MeshPoint point, const Vector& nor
                               &shadeInstance, &normal, &place);
 }
 
-// In which directions of the object's space u, v and w grow. Without a mapping there are none.
+// The directions in the object's space in which u, v and w grow; zero without a mapping.
 Matrix Displacer::getMapAxes(KeloContext& ctx, int end) const {
     if (segment.mesh(end).findMapChannel(params.mapChannel) < 0) return {};
     const Matrix toUVW =
@@ -151,7 +154,8 @@ Matrix Displacer::getDeformation(KeloContext& ctx) const {
         interpolate(atCorners(deformations, {vertex[0], vertex[1], vertex[2]}), Vector(ctx.bary)));
 }
 
-// Boxes are made for this reach: whatever lay further out would be cut off.
+// Shortens an offset that goes beyond the reach. Boxes are made for that reach, so rays would miss what lies
+// further out.
 Offset Displacer::keepInReach(const Offset& offset) const {
     const float way = offset.lateral.length() + std::abs(offset.height);
     if (way <= reach) return offset;

@@ -11,7 +11,7 @@
 
 namespace KUtils {
 
-// Takes a point p with the normal n to p + n height + lateral, in the scene's space.
+// Moves a point p with the normal n to p + n * height + lateral, in the scene's space.
 struct Offset {
     Vector lateral;
     float height = 0;
@@ -35,13 +35,13 @@ public:
     // Into how many pieces the edge between two points of the scene shall be cut: at least 1.
     float getEdgeSegmentCount(const Vector& p, const Vector& q) const;
     float getPixelWidth(const Vector& p) const;
-    float getReach() const { return reach; } // no point moves further
+    float getReach() const { return reach; } // no point is displaced further
     Offset keepInReach(const Offset&) const;
 
     Vector readTexture(int thread, MeshPoint) const; // at the start, before amount, shift and range
     Offset displace(int thread, int end, MeshPoint) const;
-    // Displaces the smoothed surface over the point, at the segment's start. Its shade data tell the mapping
-    // there.
+    // The displacement of the smoothed surface over a point of the mesh, at the segment's start. The shade
+    // data give the surface's mapping there.
     Offset displace(int thread, MeshPoint, const Vector& unitNormal, KeloShadeData&) const;
     // The mesh's normal, bent by the slope that the texture has within a pixel.
     Vector evalDisplacementNormal(int thread, MeshPoint, float time) const;
@@ -63,7 +63,7 @@ private:
     mutable BaseMeshShadeData shadeData;
     mutable BaseMeshShadeInstance shadeInstance;
     mutable std::once_flag deformationsMade;
-    mutable std::vector<Matrix> deformations; // by vertex, from the rest position
+    mutable std::vector<Matrix> deformations; // by vertex: the turn from the rest position
 };
 
 } // namespace KUtils

@@ -4,7 +4,7 @@
 
 namespace KUtils {
 
-static constexpr float farthest = 1e18f; // that trees can hold
+static constexpr float farthest = 1e18f; // trees hold no larger coordinates
 
 MeshSegment::MeshSegment(BaseMeshInstance& instance, Segment segment)
     : instance(instance),

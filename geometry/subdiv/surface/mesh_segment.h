@@ -22,11 +22,11 @@ public:
     const TraceTransform& transform(int end) const { return instance.transforms[segment.index + end]; }
     const Matrix& worldToObject(int end) const { return instance.inverseTransforms[segment.index + end].m; }
     const Matrix& normalMatrix(int end) const { return instance.normalMatrices[segment.index + end]; }
-    // get(end) as it is at a ray's time.
+    // Interpolates get(end) between the two ends to a ray's time.
     template<class Get> auto blend(float time, const Get& get) const {
         return instance.blend(segment, time, [&](int sample) { return get(sample - segment.index); });
     }
-    // What turns the normal that a triangle's winding gives to the mesh's outside.
+    // The factor that makes the normal from a triangle's winding point outward: -1 in a mirrored instance.
     float outside() const { return instance.mirrored ? -1 : 1; }
 
     TracePoint getVertex(int end, int vertex) const {
@@ -36,12 +36,14 @@ public:
     std::array<Vector, 3> getCornerNormals(int end, int face, bool continuous) const; // of unit length
     Vector getNormal(int end, MeshPoint) const;
     bool hasArea(int face) const;
-    // At the start, in the object's space, without edges. Welded, vertices at one place are one.
+    // A copy of the mesh at the segment's start, in the object's space, without edges. welded: vertices at
+    // one place become one.
     TriMesh toTriMesh(bool welded) const;
 
-    // Boxes are kept in the moving form; of one that stands still the box b tells all.
+    // Adds a point that moves from start to end. Boxes are always kept as MovingBox; where nothing moves, its
+    // member b is the whole box.
     void add(MovingBox& box, const Vector& start, const Vector& end) const;
-    MovingBox getBox() const; // of the vertices that are not out of reach
+    MovingBox getBox() const; // without vertices that trees cannot hold
 
     BaseMeshInstance& instance;
     const Segment segment;
@@ -51,8 +53,8 @@ private:
     const Ends<MeshInfo*> meshes;
 };
 
-// The box, larger by the margin and by what rounding may lose. One that is not finite becomes empty: no tree
-// could hold it.
+// Returns the box, larger by the margin and by what rounding may lose. A box that is not finite becomes
+// empty, as no tree could hold it.
 MovingBox widen(MovingBox, float margin);
 
 template<class Box> Box toBox(const MovingBox& box) {
@@ -62,13 +64,16 @@ template<class Box> Box toBox(const MovingBox& box) {
         return box;
 }
 
-// Faces that meet differ in their texture coordinates and filter widths. Their common points stay together
-// when all of them ask the same face. They meet at places, whether they share their vertices or not.
+// Decides which face reads the displacement for a point on an edge or a corner. The faces that meet there
+// differ in their texture coordinates and filter widths, so their common points stay together only when all
+// of them ask the same face. Faces meet where their corners stand at the same places, whether they share
+// vertices or not.
 class RimOwners {
 public:
     explicit RimOwners(const MeshSegment&);
 
-    MeshPoint toOwner(MeshPoint) const; // a point inside its face stays
+    // the same point on the face that owns it; a point inside its face stays
+    MeshPoint toOwner(MeshPoint) const;
     int64_t getMemUsage() const {
         return int64_t((2 * edgeOwners.size() + vertexOwners.size()) * sizeof(int));
     }

@@ -11,7 +11,8 @@ namespace KUtils {
 
 namespace {
 
-// Opening a cluster tries all its faces out, and other threads may wait for that: so it stays small.
+// Opening a cluster tessellates all its faces once to find their boxes, while other threads may wait. So
+// clusters are small.
 constexpr size_t clusterFaces = 32;
 constexpr float clusterTriangles = 16384;
 
@@ -179,11 +180,11 @@ OnDemandPart<Box>::OnDemandPart(TessellatedSurface& surface, std::unique_ptr<Sur
 }
 
 template<class Box> int64_t OnDemandPart<Box>::getMemUsage() {
-    constexpr int64_t bookkeeping = 400; // of the resource manager and the box tree, which count none of it
+    constexpr int64_t bookkeeping = 400; // bytes in the resource manager and the box tree, which count none
     return int64_t(sizeof *this) + bookkeeping + part->getMemUsage();
 }
 
-// Children are resources of their own, and count their own size.
+// Returns 0 for children: they are resources of their own, which count their own size.
 template<class Box> int64_t OnDemandPart<Box>::expand(DynamicRaycaster<Box>* collector, int thread) {
     auto& surface = static_cast<TessellatedSurface&>(this->surface);
     if (std::unique_ptr<Tessellation> tessellation = part->tessellate(thread)) {

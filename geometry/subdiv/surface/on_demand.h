@@ -1,6 +1,7 @@
 #pragma once
 
-// The parts of a tessellated surface as primitives that come and go.
+// The parts of a tessellated surface as primitives: made when a ray reaches them, deleted when memory is
+// short.
 
 #include "geometry/mesh/boxed_primitive.h"
 #include "geometry/subdiv/surface/surface.h"
@@ -42,12 +43,12 @@ public:
 
 private:
     const std::unique_ptr<const SurfacePart> part;
-    // While it is expanded it has either.
+    // An expanded part has either children or triangles.
     std::vector<std::unique_ptr<OnDemandPart>> children;
     std::unique_ptr<MicroTriangles<Box>> triangles;
 };
 
-// Splits into clusters of faces that lie together.
+// The part that is the whole surface. It splits into clusters of faces that lie together.
 std::unique_ptr<SurfacePart> makeWholePart(TessellatedSurface&);
 
 } // namespace KUtils

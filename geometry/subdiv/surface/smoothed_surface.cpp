@@ -8,7 +8,8 @@ namespace KUtils {
 
 namespace {
 
-// Frames are worked out in double precision too, so that neighbours round to the same floats.
+// Normals are computed in double precision, as limit points are, so that neighbouring faces round to the same
+// floats.
 TracePoint unitNormal(const LimitPoint& p) {
     const TracePoint normal = cross(p.tangentU, p.tangentV);
     const double size = normal.length();
@@ -82,7 +83,8 @@ public:
     int64_t getMemUsage() const override { return control.getMemUsage() + (rims ? rims->getMemUsage() : 0); }
     std::unique_ptr<SurfacePart> getPart(int face, int thread) const override;
 
-    // No weight is negative: a patch lies in the hull of its rings.
+    // The box holds the rings around the face: the patch lies in their hull, as subdivision has no negative
+    // weights.
     Estimate estimate(int face) const override {
         MovingBox box;
         control.getPatch(face, [&](int vertex, int) {
@@ -103,7 +105,7 @@ public:
     ControlMesh control;
     std::optional<RimOwners> rims;
     std::vector<std::optional<ControlMesh::MapLayout>>
-        layouts; // by channel; none at all when they are not smoothed
+        layouts; // by mapping channel; empty when the mesh does not smooth them
 };
 
 class SmoothedGrid final : public Tessellation {
@@ -120,7 +122,7 @@ public:
     int64_t getMemUsage() const override;
 
 private:
-    // A mapping channel, smoothed with the surface. It is made when somebody asks for it, and empty where the
+    // A mapping channel, smoothed with the surface. It is made when it is first needed, and empty where the
     // face has no area in it.
     struct Channel {
         std::once_flag made;
@@ -137,13 +139,13 @@ private:
     const SmoothedFaces& faces;
     const FaceGrid grid;
     Ends<std::vector<Vector>> normals,
-        originalPoints;        // of the limit surface; the points only where they differ
-    std::vector<Matrix> turns; // from start to end, where vectors have to follow
+        originalPoints;        // of the limit surface; originalPoints is empty without displacement
+    std::vector<Matrix> turns; // by vertex, from start to end; only for displacement by vectors
     mutable std::vector<Channel> channels;
 };
 
-// What the displacement texture sees at a place of the grid. Across a seam the grids have different uvws, so
-// where they have to stay together both ask the mesh.
+// The mapping with which the displacement texture is read at a place of the grid. On a seam neighbouring
+// grids have different uvws: where they have to stay together, both take the mesh's.
 class SmoothedGrid::Mapping final : public RemappedShadeData {
 public:
     Mapping(const SmoothedGrid& grid, const Vector& place)
@@ -192,7 +194,7 @@ Offset SmoothedGrid::getOffset(int thread, const Vector& place, const Vector& no
                                             mapping);
 }
 
-// A triangle goes when one of its corners is under water.
+// Displaces all vertices. A triangle is left out when one of its corners lies below the water level.
 void SmoothedGrid::displace(int thread) {
     originalPoints = points;
     std::vector<bool> clipBits(places.size());
@@ -217,7 +219,8 @@ Vector SmoothedGrid::getShadingNormal(TrianglePoint at, const Viewer& viewer) co
     });
 }
 
-// From the texture's differences over a thousandth of the face: far finer than the triangles.
+// The normal from differences of the displacement over a thousandth of the face: far finer than the
+// triangles.
 Vector SmoothedGrid::getDisplacedNormal(TrianglePoint at, const Viewer& viewer) const {
     constexpr float step = 0.001f;
     const std::array<int, 3>& corners = triangles[at.triangle];
@@ -283,7 +286,8 @@ const std::vector<Vector>* SmoothedGrid::findMapVertices(int channelPosition) co
     return channel && !channel->uvws.empty() ? &channel->uvws : nullptr;
 }
 
-// Counts all channels, made or not: the resource manager has to hear the same number when the grid goes.
+// Counts all channels, made or not: the resource manager has to be told the same number when the grid is
+// deleted.
 int64_t SmoothedGrid::getMemUsage() const {
     size_t bytes =
         turns.size() * sizeof(Matrix) + channels.size() * places.size() * (sizeof(Vector) + sizeof(Matrix));
@@ -325,7 +329,7 @@ void SmoothedSurface::warnAbout(const ControlMesh& control) const {
     if (control.duplicateCount)
         progress->WarningMsg("Some faces of %s were removed because they were duplicates of other faces.",
                              name);
-    const bool welded = params.keepContinuity; // which takes the area of some faces around a pole
+    const bool welded = params.keepContinuity; // welding leaves some faces around a pole without area
     if (control.degenerateCount && !welded)
         progress->WarningMsg("Some faces of %s were removed because they had zero area.", name);
     if (smoothing.classic && control.hasTriangles())

@@ -1,7 +1,7 @@
 #pragma once
 
-// What a smoothed or displaced instance makes of its mesh for one segment of its motion: it stands in the ray
-// server, answers for hits on it, and finds points of itself that no ray has met.
+// Surface: what a smoothed or displaced instance makes of its mesh for one segment of its motion. It stands
+// in the ray server, answers for hits on it, and finds points on it that no ray has met.
 
 #include "geometry/subdiv/surface/displacer.h"
 
@@ -24,7 +24,7 @@ private:
 enum class Insertion {
     onDemand,
     stored,  // at once, as real triangles
-    indexed, // and so that places on the mesh lead to them
+    indexed, // like stored, and found by their place on the mesh
 };
 
 // What a surface needs of its instance. All of it outlives the surface.
@@ -43,7 +43,8 @@ public:
 
     virtual void insert(Insertion) = 0;
 
-    // Points at the segment's start, described like hits. Items are the surface's faces.
+    // For samplers: points at the segment's start, described like hits. An item is one of the surface's
+    // faces.
     virtual int beginSampling() = 0; // how many items there are
     virtual void endSampling() {}
     virtual std::vector<IntersectionData> spreadSamples(int item, float density, int thread) = 0;
@@ -140,8 +141,8 @@ template<class Box> void addPrimitive(RayServerInterface& server, DynamicPrimiti
         server.addMovingPrimitive(&primitive, nullptr, server.newRayID());
 }
 
-// work(i, thread) for every i below count, on the render's threads, which have contexts. false: it was
-// aborted through the progress that it shows.
+// Calls work(i, thread) for every i below count, on the render threads. showProgress: the user sees the
+// progress and may abort there; then the result is false.
 bool runOnRenderThreads(KeloSequenceData&, int count, bool showProgress,
                         const std::function<void(int, int)>& work);
 

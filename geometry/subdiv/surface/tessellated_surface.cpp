@@ -18,8 +18,9 @@ void tessellateAll(const SurfacePart& part, int thread, Tessellations& out) {
     for (const auto& smaller : part.split(thread)) tessellateAll(*smaller, thread, out);
 }
 
-// A generation of parts at a time, so that all threads have work on one large face too. The order is the same
-// on any number of them. Nothing: there are too many triangles to keep.
+// Splits the faces into the parts that will be tessellated, one generation of parts after the other, so that
+// all threads have work on one large face too. The order of the parts is the same on any number of threads.
+// Returns nothing when there are too many triangles to keep.
 std::optional<SurfacePart::Parts> findLeaves(const FaceSet& faces, KeloSequenceData& sequence) {
     constexpr double mostTriangles = 5e7; // some ten gigabytes
     SurfacePart::Parts parts(size_t(faces.faceCount())), leaves;
@@ -185,14 +186,14 @@ std::optional<Transform> TessellatedSurface::findMapping(KeloContext& ctx, int c
     return tessellation.findMapping(tessellation.toPlace({ctx.faceIndex, Vector(ctx.bary)}), position);
 }
 
-// Textures ask about points beside the hit too: the triangle is carried on to there.
+// Textures ask for points beside the hit too: they are located in the plane of the hit triangle.
 MeshPoint TessellatedSurface::findBasePoint(const TracePoint& world, KeloContext& ctx) {
     GenericPrimitive* hit = ctx.hitPrimitive;
     if (!hit) return Surface::findBasePoint(world, ctx);
     const Tessellation& tessellation = getTessellation(*hit);
     const int triangle = isStored(*hit) ? hit->owner()->getFaceIndex(hit) : triangleOfHit(ctx.hitID);
     const auto [a, b, c] = tessellation.getCorners(triangle, float(ctx.time));
-    const float scale = 1 / length(b - a); // the solver takes small triangles for flat
+    const float scale = 1 / length(b - a); // decomposeInBasis takes very small triangles for flat
     const auto [u, v] = decomposeInBasis((b - a) * scale, (c - a) * scale, Vector(world - a) * scale);
     return tessellation.toMesh(tessellation.getPlace({triangle, placeAt(u, v)}));
 }
@@ -212,7 +213,7 @@ int TessellatedSurface::beginSampling() {
     return sampledFaces->faceCount();
 }
 
-// From triangles of its own: those of the rays may go at any time.
+// Makes triangles of its own, as those that rays meet may be unloaded at any time.
 std::vector<IntersectionData> TessellatedSurface::spreadSamples(int item, float density, int thread) {
     Tessellations tessellations;
     tessellateAll(*sampledFaces->getPart(item, thread), thread, tessellations);
@@ -225,7 +226,7 @@ std::vector<IntersectionData> TessellatedSurface::spreadSamples(int item, float 
             triangles.emplace_back(tessellation.get(), i);
         }
 
-    // A face that deserves less than one sample has that chance of one.
+    // A face whose expected number of samples is below 1 gets one sample with that probability.
     const double expected = sampler.getTotalArea() * density;
     const auto number = [item](size_t i, uint32_t component) {
         return getSamplerValue(uint32_t(item), uint32_t(i), 0, component);

@@ -18,22 +18,23 @@ public:
     ~TessellatedSurface() override;
 
     void insert(Insertion) override;
-    // The box of the whole, made at the first call. The form has to fit the surface's motion.
+    // The primitive that is the whole surface, made at the first call. Box is MovingBox when the surface
+    // moves, else StaticBox.
     template<class Box> DynamicPrimitive<Box>& getRoot();
 
     int beginSampling() override;
     void endSampling() override { sampledFaces = nullptr; }
     std::vector<IntersectionData> spreadSamples(int item, float density, int thread) override;
-    // These two find nothing but after Insertion::indexed.
+    // describePoint and invertMapping find nothing unless the surface was inserted with Insertion::indexed.
     bool describePoint(MeshPoint, int thread, IntersectionData&) override;
     bool invertMapping(const float uvw[3], int channelPosition, float radius, int thread,
                        IntersectionData&) override;
 
-    // The faces go when nobody holds them any more, and are made again when they are asked for.
+    // The surface's faces. They are deleted when nobody holds them any more, and made again at the next call.
     std::shared_ptr<const FaceSet> getFaces();
     virtual PrimitiveType getTriangleType() const = 0;
 
-    // Both fill in a hit; describe leaves out its point and primitive.
+    // describe and describeHit fill in a hit; describe leaves out its point and primitive.
     void describe(const Tessellation&, TrianglePoint, const Viewer&, IntersectionData&);
     void describeHit(const Tessellation&, int triangle, const RayQuery&, IntersectionData&);
 

@@ -12,7 +12,7 @@
 
 namespace KUtils {
 
-// The ray that asks for a shading normal.
+// What a shading normal depends on besides its point: the ray that asks for it.
 struct Viewer {
     int thread = 0;
     float time = 0;
@@ -21,7 +21,8 @@ struct Viewer {
 
 class Tessellation;
 
-// Finds small triangles in a plane in which their vertices have coordinates.
+// Finds the small triangle that covers a point of a plane, in which the triangles' vertices have coordinates:
+// their uvws, or their places on a face.
 class TriangleFinder {
 public:
     struct Layer {
@@ -42,7 +43,8 @@ private:
 
     const std::vector<Layer> layers;
     const int firstAxis;
-    const std::vector<int> firstNumbers; // of each layer's triangles; their count at the end
+    // the number of each layer's first triangle, and at the end the count of all
+    const std::vector<int> firstNumbers;
     const UVTree tree;
 };
 
@@ -55,8 +57,8 @@ public:
     virtual MeshPoint toMesh(const Vector& place) const = 0;
     virtual Vector toPlace(MeshPoint) const = 0;
     virtual Vector getShadingNormal(TrianglePoint, const Viewer&) const = 0; // outward, of any length
-    // Where a channel of the mesh is smoothed with the surface: from the scene's space to uvw, and the uvw of
-    // each vertex.
+    // For a mapping channel that is smoothed with the surface: findMapping gives the way from the scene's
+    // space to uvw, findMapVertices the uvw of each vertex.
     virtual std::optional<Transform> findMapping(const Vector& place, int channelPosition) const {
         return {};
     }
@@ -76,7 +78,7 @@ public:
     MovingBox getBox() const;
 
     const MeshSegment& segment;
-    const int face; // of the surface
+    const int face; // its number on the surface
     Ends<std::vector<Vector>> points;
     std::vector<Vector> places; // on the face
     std::vector<std::array<int, 3>> triangles;
@@ -86,7 +88,7 @@ private:
     mutable std::unique_ptr<TriangleFinder> finder;
 };
 
-// A part of a surface either splits into smaller parts, or is tessellated. It gives the same each time.
+// A part of a surface is either split into smaller parts or tessellated. Both give the same each time.
 class SurfacePart {
 public:
     using Parts = std::vector<std::unique_ptr<SurfacePart>>;
@@ -94,14 +96,14 @@ public:
     virtual ~SurfacePart() = default;
     virtual Parts split(int thread) const { return {}; }
     virtual std::unique_ptr<Tessellation> tessellate(int thread) const { return nullptr; }
-    // The box of the triangles, made on trial: no other is as tight, and rays that would miss the triangles
-    // never have them made for good.
+    // Tessellates on trial, only to measure the triangles. No estimate gives a box as tight, and a ray that
+    // misses the box spares the part from being made to stay.
     virtual MovingBox getBox(int thread) const { return tessellate(thread)->getBox(); }
     virtual float estimateTriangles() const { return 0; }
     virtual int64_t getMemUsage() const = 0;
 };
 
-// The faces of a surface, with what they need to know of each other. Their parts do not outlive it.
+// The faces of a surface, with what they need to know of each other. A part must not outlive its FaceSet.
 class FaceSet {
 public:
     // What is known of a face without reading a texture.
@@ -114,7 +116,7 @@ public:
     virtual int faceCount() const = 0;
     virtual Estimate estimate(int face) const = 0;
     virtual std::unique_ptr<SurfacePart> getPart(int face, int thread) const = 0;
-    virtual FacePoint toFace(MeshPoint) const = 0; // face -1: it has none
+    virtual FacePoint toFace(MeshPoint) const = 0; // face -1: the surface left the mesh's face out
     virtual int64_t getMemUsage() const = 0;
 };
 

@@ -53,9 +53,11 @@ MovingBox DisplacedFace::getBox(std::initializer_list<Vector> places) const {
     return widen(box, byVectors ? surface.displacer.getReach() : 0);
 }
 
-// As the side stands at the start of its motion: so the faces that share it agree.
+// How many segments a side wants. It is measured at the start of the motion, so that the faces that share the
+// side agree.
 float DisplacedFace::measure(const Vector& from, const Vector& to, int depth) const {
-    // As many as the face's own sides may have. The usual limit is none: large floors would be too coarse.
+    // The most segments that a side may have; each split halves the number. The default of 256 does not count
+    // as a limit: large floors would be too coarse.
     constexpr int usualLimit = 256;
     const int limit = surface.params.maxSubdivs;
     const float most =

@@ -23,11 +23,12 @@ struct DisplacementSample {
     DisplacementSample operator*(float k) const { return {{offsets[0] * k, offsets[1] * k}}; }
 };
 
-// Detail fades in between two powers of two, so that nothing jumps when a count crosses one. This is the
-// share of the finer grid.
+// The share of the finer grid. Detail fades in between two powers of two, so that nothing jumps when a count
+// crosses one.
 float fineShare(float segments);
 
-// The displacement of a point that the finer of a side's two grids has alone.
+// The displacement of a point that only the finer of a side's two grids has. before, after: its neighbours on
+// the side.
 DisplacementSample fadeIn(float segments, const DisplacementSample& own, const DisplacementSample& before,
                           const DisplacementSample& after);
 
@@ -36,8 +37,8 @@ struct SplitTriangle {
     static constexpr float leafSegments = 16;
 
     struct Corner {
-        Vector place;  // as the split sees it
-        Vector anchor; // where its vertex stands on the face
+        Vector place;  // where the split puts the corner
+        Vector anchor; // where its vertex stands: on a side without a middle point, at one of its ends
         DisplacementSample sample;
     };
 
@@ -55,7 +56,7 @@ struct SplitTriangle {
 // A face of the mesh as it stands in the scene, and how the texture displaces it.
 class DisplacedFace {
 public:
-    // number: among the surface's faces; rims: null where faces that meet need not ask the same one
+    // number: the face's number on the surface. rims: null when faces that meet need not stay together
     DisplacedFace(const Surface&, const RimOwners* rims, int number, int meshFace);
 
     Vector getPoint(int end, const Vector& place) const { return interpolate(points[end], place); }
@@ -63,7 +64,7 @@ public:
         return getPoint(end, place) + offset.along(interpolate(normals[end], place));
     }
     DisplacementSample sampleDisplacement(int thread, const Vector& place) const;
-    MovingBox getBox(std::initializer_list<Vector> places) const; // of whatever lies over their hull
+    MovingBox getBox(std::initializer_list<Vector> places) const; // of the displaced surface over their hull
 
     float getMostSegments() const; // of its sides
     SplitTriangle getWhole(int thread) const;

@@ -15,7 +15,7 @@ double volume(const Vector& a, const Vector& b, const Vector& c, const Vector& p
     return dot(cross(u, v), TracePoint(p) - origin);
 }
 
-// Brings to its place the first vertex from there on whose measure is enough; the best one when none is.
+// Swaps to "place" the first vertex from there on whose measure is enough, or the one with the greatest.
 template<class Measure>
 void choose(std::vector<Vector>& p, size_t place, double enough, const Measure& measure) {
     for (size_t i = place + 1; i < p.size() && measure(p[place]) < enough; i++)

@@ -13,7 +13,7 @@ namespace KUtils {
 
 namespace {
 
-// Numbers and brackets between any white space, as C writes them whatever the host's locale is.
+// Reads numbers and brackets between any white space. Numbers are in C's form, whatever the host's locale is.
 class TextReader {
 public:
     explicit TextReader(std::string_view text) : rest(text) {}
@@ -29,7 +29,7 @@ public:
     template<class Triple> bool readTriple(Triple& values) {
         return expect('(') && read(values[0]) && read(values[1]) && read(values[2]) && expect(')');
     }
-    // Of items that the text can still hold.
+    // Reads the number of items that follow. false: the rest of the text is too short for so many.
     bool readCount(int& count) {
         constexpr size_t shortestItem = sizeof "(0 0 0)" - 1;
         return read(count) && count >= 0 && size_t(count) <= rest.size() / shortestItem;

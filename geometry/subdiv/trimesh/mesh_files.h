@@ -13,11 +13,11 @@ namespace KUtils {
 std::string writeText(const TriMesh&, float scale);
 int saveText(const TriMesh&, const char* fileName, float scale); // 0, or the system's error number
 
-// false: what was given is damaged, and the mesh is empty.
+// false: the text or the bytes are damaged, and the mesh is empty.
 bool readText(TriMesh&, std::string_view text, float scale);
 bool read3DS(TriMesh&, std::string_view bytes);
-// By the name's extension; the scale is that of the text form. A file that cannot be opened, and a PLY file,
-// for which there is no reader, leave the mesh as it is.
+// Reads a 3DS file or the text form, by the name's extension; the scale is that of the text form. A file that
+// cannot be opened leaves the mesh as it is, and so does a PLY file, for which there is no reader.
 bool loadMesh(TriMesh&, const char* fileName, float scale);
 
 } // namespace KUtils

@@ -14,7 +14,7 @@ Vector middleOf(const TriMesh& mesh, const TriMeshEdge& edge) {
     return quadFaceRule(p[edge.from], p[edge.to], p[edge.first.opposite], p[edge.second.opposite]);
 }
 
-// What the vertices of a mesh collect from around them.
+// Sums up, for each vertex of a mesh, the points around it.
 class Neighbourhoods {
 public:
     struct Sum {
@@ -31,7 +31,7 @@ public:
         sums[vertex].points += point * weight;
         sums[vertex].weight += weight;
     }
-    // The inside does not pull at the boundary.
+    // A vertex on the boundary follows only neighbours on the boundary.
     void addAlong(int vertex, int neighbour, const Vector& point) {
         if (!sums[vertex].onBoundary || sums[neighbour].onBoundary) add(vertex, point, 1);
     }
@@ -49,7 +49,7 @@ private:
     std::vector<Sum> sums;
 };
 
-// Loop's vertex rule where the neighbours stand halfway.
+// Loop's vertex rule, for sums over the middles of edges instead of the neighbours themselves.
 double shareAmongMidpoints(double valence) { return 1 - 2 * loopWeight(valence); }
 
 Neighbourhoods sumVisibleNeighbours(const TriMesh& mesh) {
@@ -62,7 +62,8 @@ Neighbourhoods sumVisibleNeighbours(const TriMesh& mesh) {
     return around;
 }
 
-// The face's far corner; the middle of the far side where it is half of a quad.
+// The point of the face opposite the edge: its third corner, or where the face is half of a quad, the middle
+// of the quad's far side.
 Vector farPoint(const TriMesh& mesh, const TriMeshEdge::Use& use) {
     const Vector& corner = mesh.vertices()[use.opposite];
     for (int slot : {nextCorner(use.slot), previousCorner(use.slot)}) {

@@ -10,10 +10,12 @@ namespace KUtils {
 // By Loop's rules; two faces with a hidden edge between them count as a quad.
 TriMesh refineOnce(const TriMesh&);
 TriMesh refineMesh(const TriMesh&, int steps);
-// Moves nothing. Edge e becomes the edges 2e and 2e + 1; three for each face follow.
+// Cuts every face into four, but smooths nothing. Edge e becomes the edges 2e and 2e + 1; three for each face
+// follow.
 TriMesh splitFourWay(const TriMesh&);
 
-// Both look along visible edges only.
+// relaxVertices smooths by one step without new vertices; projectToLimit moves the vertices onto the limit
+// surface. Both look along visible edges only.
 void relaxVertices(TriMesh&);
 void projectToLimit(TriMesh&);
 

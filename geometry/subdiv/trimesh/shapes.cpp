@@ -15,7 +15,8 @@ Vector onCircle(float radius, int k, int n, float z) {
     return {radius * std::cos(angle), radius * std::sin(angle), z};
 }
 
-// The triangles are the underside of the hull of the points, lifted to a paraboloid.
+// Joins the points by Delaunay's criterion: lifted to a paraboloid, the underside of their hull is the
+// triangles.
 void triangulate(TriMesh& mesh) {
     for (Vector& p : mesh.vertices()) p.z = p.x * p.x + p.y * p.y;
     makeConvexHull(mesh);

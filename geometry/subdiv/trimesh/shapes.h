@@ -19,7 +19,8 @@ TriMesh makeCylinder(float radius, float height, int n, bool capped);
 TriMesh makeGrid(float width, float height, int columns, int rows, float jitter, bool alternate);
 TriMesh makeRectangleMesh(float width, float height, int pointsPerSide, int extraPoints);
 
-// Replaces the faces, and reorders the vertices. Fewer than four of them have no hull.
+// Replaces the faces by the convex hull of the vertices, which it reorders. Fewer than four vertices have no
+// hull.
 void makeConvexHull(TriMesh&);
 
 } // namespace KUtils

@@ -124,7 +124,8 @@ void TriMesh::drawFlatFaces(MeshDrawer& drawer, int tag, Set set) {
     }
 }
 
-// Leaves the face across its edge between a and b, and goes on across the edge between b and the new vertex.
+// Extends a strip from the face across its edge between a and b, and goes on across the edge between b and
+// the new vertex.
 void TriMesh::growStrip(int face, int a, int b, std::vector<bool>& visited, std::vector<int>& out) const {
     while (true) {
         const auto& own = faces[face].edge;

@@ -28,7 +28,7 @@ struct TriMeshEdge {
         int opposite = 0; // the face's vertex that is not on the edge
     };
 
-    int from = 0, to = 0; // as the first face runs
+    int from = 0, to = 0; // in the winding of its first face
     bool visible = false; // in any of its faces
     Vector value;         // the mean of its faces' three values
     int faceCount = 0;
@@ -47,10 +47,10 @@ public:
                               int tag) = 0;
 };
 
-// Faces have to name vertices that exist. Whatever changes them leaves edges and normals up to date.
+// Faces have to name vertices that exist. Functions that change faces leave edges and normals up to date.
 class TriMesh {
 public:
-    // The vertices at one place, and what follows from them.
+    // The vertices, as they are or transformed, and what is computed from them.
     struct Shape {
         std::vector<Vector> vertices, vertexNormals, faceNormals;
         std::vector<float> faceAreas; // twice the triangle's
@@ -82,7 +82,7 @@ public:
 
     void buildStrips();
     void compactVertices();
-    void removeSmallFaces(float threshold); // of faceAreas
+    void removeSmallFaces(float threshold); // faces whose entry in faceAreas is below it
     void append(const TriMesh&);
     void splitHiddenDiagonals(); // each quad becomes four triangles around its centre
 
