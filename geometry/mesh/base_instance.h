@@ -13,7 +13,8 @@
 
 namespace KUtils {
 
-// The way from one sample to the next, or the first sample alone where nothing moves.
+// The part of the motion from one sample, at index, to the next; or the first sample alone where nothing
+// moves.
 struct Segment {
     int index = 0;
     bool moving = false;
@@ -35,7 +36,7 @@ struct WorldTriangle {
     }
 };
 
-// GPU engines know only plain meshes.
+// Whether a GPU engine renders. Such engines know only plain meshes.
 bool isRenderingOnGPU(PluginBase* renderer);
 
 // The part of a hit that the ray itself knows.
@@ -43,8 +44,8 @@ void describeRayHit(const RayQuery&, IntersectionData&);
 
 class UserAttributes {
 public:
-    // "key=value;key=value": ends at the first pair that is none; of two values for a key the first one
-    // counts.
+    // text: "key=value;key=value". Reading ends at the first part that is no such pair. Of two values for a
+    // key the first one counts.
     explicit UserAttributes(std::string_view text = {});
     const char* find(const char* name) const; // null: none
     void addMissing(UserAttributes others) { attributes.merge(others.attributes); }
@@ -56,7 +57,7 @@ private:
 
 class BaseInstance : public WithInterfaces<KeloStaticGeometry, GeomParticleDataInterface> {
 public:
-    // The values behind the owner are those of createInstance.
+    // The arguments behind the owner are those of StaticGeomSourceInterface::createInstance.
     BaseInstance(PluginBase* owner, MaterialInterface*, BSDFInterface*, int renderID, VolumetricInterface*,
                  Table<LightInterface*>* lights, const TraceTransform& baseTransform, int objectID,
                  const char* userAttributes, int primaryVisibility);
@@ -78,12 +79,12 @@ public:
     int getSampleCount() const { return int(times.size()); } // 0 while it is not compiled
     float getSampleFraction(int sample) const { return float(sample) / float(getSampleCount() - 1); }
 
-    // The segment that serves a fraction of the motion interval.
+    // The number of the segment for a time, which counts from 0 to 1 over the motion interval.
     int getSegment(double time) const {
         const int segments = getSampleCount() - 1;
         return std::clamp(int(time * segments), 0, std::max(segments - 1, 0));
     }
-    // get(sample) as it is at that fraction.
+    // Interpolates get(sample) to a time within the segment.
     template<class Get> auto blend(Segment segment, double time, const Get& get) const {
         auto value = get(segment.index);
         if (!segment.moving) return value;
@@ -93,7 +94,8 @@ public:
         next *= t;
         return value += next;
     }
-    // Object to world at that fraction; what stays the same along the segment stays so exactly.
+    // Object to world at a time within the segment. What is the same at both of its ends is exactly so in
+    // between.
     TraceTransform getTransformAt(Segment segment, float time) const {
         const TraceTransform& from = transforms[size_t(segment.index)];
         if (!segment.moving) return from;
@@ -102,7 +104,7 @@ public:
         return {from.m + (to.m - from.m) * t, from.offs + (to.offs - from.offs) * t};
     }
 
-    // Of the node; all of it may be null.
+    // Given by the node. All pointers may be null.
     PluginBase* owner;
     MaterialInterface* material;
     BSDFInterface* bsdf;
@@ -115,10 +117,10 @@ public:
     int objectID;
     int primaryVisibility;
 
-    // One a sample, from compile to clear.
+    // One entry for each motion sample, from compile to clear.
     std::vector<double> times;
     std::vector<TraceTransform> transforms, inverseTransforms; // object to world and back
-    std::vector<Matrix> normalMatrices;                        // object to world; normals keep their side
+    std::vector<Matrix> normalMatrices; // object to world; they point outward in mirrored instances too
     bool mirrored = false;
 
 private:

@@ -23,7 +23,8 @@ public:
     MeshInfo* getMesh(int sample) const {
         return size_t(sample) < meshes.size() ? meshes[size_t(sample)] : nullptr;
     }
-    // The mesh at the end of the segment that begins with the sample; its own where the counts differ.
+    // The mesh at the next sample; the one at this sample where they differ in their number of vertices or
+    // faces.
     MeshInfo* getNextMesh(int sample) const;
     bool hasFixedTopology() const; // all samples have the same counts
     // Whether rays see it move: an open shutter gives every node several samples, but most stay where they

@@ -37,8 +37,8 @@ PluginInterface* BaseShadeInstance::newInterface(InterfaceID id) {
 Vector BaseShadeInstance::getWorldPoint(KeloContext& ctx) { return Vector(ctx.hitPoint); }
 Vector BaseShadeInstance::getObjectPoint(KeloContext& ctx) { return worldToObjectPoint(ctx, ctx.hitPoint); }
 
-// Between the samples of an object that turns, a mean of their inverses would not lead back to where a point
-// came from.
+// Inverts the transform of that time. A mean of the samples' inverses would lead to another point of an
+// object that turns.
 static TraceTransform getWorldToObject(const BaseInstance& instance, Segment segment, double time) {
     const TraceTransform& first = instance.inverseTransforms[size_t(segment.index)];
     if (!segment.moving) return first;

@@ -40,7 +40,7 @@ protected:
     BaseInstance& instance;
 };
 
-// Serves one segment of an instance that moves; the static form knows the first sample alone.
+// Answers for one segment of an instance's motion, or for its first sample alone where it stands still.
 class BaseShadeInstance
     : public WithInterfaces<KeloShadeInstance, ObjectShadeInstance, DefaultKeloShadeInstance,
                             KeloPerParticleDataInterface, GeometrySamplerInterface> {
@@ -81,7 +81,8 @@ public:
     }
 
 protected:
-    // A normal of the object's space where the first sample or the base places it, of unit length.
+    // Takes a normal from the object's space to the world, by the first sample's transform or by the base
+    // transform. The result has unit length.
     Vector placeNormal(const Vector& normal, int firstSample) const {
         return normalize0((firstSample ? instance.normalMatrices[0] : instance.baseNormalMatrix) * normal);
     }

@@ -6,7 +6,7 @@
 
 namespace KUtils {
 
-// The axis of a split with this bit: the plane cuts the velocities of a moving box instead of its places.
+// A bit in the axis of a split: with it the plane cuts the velocities of a moving box instead of its places.
 constexpr int velocityAxes = 4;
 
 inline void splitBox(const StaticBox& box, int axis, float pos, StaticBox& below, StaticBox& above) {
@@ -32,11 +32,11 @@ inline Vector boxCorner(const StaticBox& box, int k) {
     return {(k & 1 ? box.max : box.min)[0], (k & 2 ? box.max : box.min)[1], (k & 4 ? box.max : box.min)[2]};
 }
 StaticBox placeBox(const StaticBox&, const TraceTransform&);
-// On its way from one placement to the other between two ray times.
+// The box on its way from one placement, at ray time t0, to the other, at t1.
 MovingBox placeBox(const StaticBox&, const TraceTransform& from, const TraceTransform& to, float t0,
                    float t1);
 
-// Stays a box until a ray reaches it, and may become one again when memory is short.
+// A primitive that stays a box until a ray reaches it, and may become one again when memory is short.
 template<class Box> class OnDemandPrimitive : public DynamicPrimitive<Box> {
 public:
     int isManaged() override { return 1; }
@@ -58,14 +58,14 @@ public:
         splitBox(getBBox(), axis, pos, below, above);
     }
 
-    // Comes back under the same id each time: rays that are under way know the face that they left by it.
+    // Inserts the tree under the same id each time: by that id rays know on which face they start.
     void enter(DynamicRaycaster<Box>& collector, int thread, DynamicPrimitive<Box>& owner) {
         collector.insert(thread, this, &owner, this->id ? int(this->id) : collector.newRayID());
     }
 
 protected:
-    // Asks query(ray in the object's space). Its direction keeps the length that the transform gives it, so
-    // that distances are the same in both spaces. Faces are met from both sides.
+    // Calls query(ray) with the ray in the object's space. Its direction keeps the length that the transform
+    // gives it, so that distances are the same in both spaces. Faces are met from both sides.
     template<class Query>
     int intersectIn(const TraceTransform& worldToObject, RayQuery& ray, const Query& query) {
         const TracePoint origin = worldToObject * TracePoint(ray.origin);

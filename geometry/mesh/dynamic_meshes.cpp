@@ -74,8 +74,8 @@ MovingDMesh::MovingDMesh(KeloRenderer* renderer, BaseMeshInstance& instance, Geo
     primitive.bounds = measure();
 }
 
-// Where the mesh changes its shape while its matrix changes, vertices move on curves: between the ways that
-// they would go in the first shape and in the last one.
+// The box of a moving mesh. Where the mesh changes its shape while its matrix changes, vertices move on
+// curves. These lie between the ways that the vertices would go in the first shape and in the last one.
 MovingBox MovingDMesh::measure() const {
     const TraceTransform &from = instance.transforms[size_t(segment.index)],
                          &to = instance.transforms[size_t(segment.index) + 1];
@@ -116,7 +116,7 @@ int MovingDMesh::intersect(Tree& tree, RayQuery& ray) {
 void MovingDMesh::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
     describeHit(ray, hit);
     const int face = hit.faceIndex = ray.hitFaceIndex;
-    // get(mesh, sample) at the ray's time
+    // Interpolates get(mesh, sample) to the ray's time.
     const auto now = [&](const auto& get) {
         return instance.blend(segment, ray.time, [&](int k) {
             return get(k == segment.index ? mesh() : *instance.getNextMesh(segment.index), size_t(k));
@@ -130,7 +130,7 @@ void MovingDMesh::setIntersectionData(const RayQuery& ray, IntersectionData& hit
     }
     const WorldTriangle triangle{p[0], p[1] - p[0], p[2] - p[0]};
     triangle.describe(hit);
-    // Of the face as it lies now: a blend of its normals at both ends leans away while it turns.
+    // The normal of the face as it lies now: a blend of its normals at both ends leans away while it turns.
     setVector(hit.geomNormal, cross(triangle.e1, triangle.e2) * (instance.mirrored ? -1.0f : 1.0f));
     setVector(hit.smoothNormal, now([&](MeshInfo& at, size_t k) {
                   return instance.normalMatrices[k] * at.getInterpolatedNormal(face, hit.bary);

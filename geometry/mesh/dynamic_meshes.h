@@ -9,7 +9,7 @@
 
 namespace KUtils {
 
-// Mesh is the class that derives from it, and has: int64_t buildTree(), int64_t releaseTree(), and
+// Mesh is the class that derives from DynamicMesh. It has: int64_t buildTree(), int64_t releaseTree(), and
 // int intersect(Tree&, RayQuery&).
 template<class Mesh, class Box> class DynamicMesh : public MeshGenerator {
 public:
@@ -67,7 +67,7 @@ public:
     StaticDMesh(KeloRenderer*, BaseMeshInstance&, BaseMeshShadeData&);
 
     void registerGeometry(KeloRenderer*) override;
-    // Instead of that, inside another primitive.
+    // Instead of registerGeometry, for a mesh inside another primitive.
     int addToCollector(int thread, DynamicRaycaster<StaticBox>&, GeometryGenerator* owner, int id);
     void removeFromCollector(int thread, DynamicRaycaster<StaticBox>&);
 
@@ -79,12 +79,12 @@ private:
     int64_t releaseTree() { return shape.releaseTree(); }
     int intersect(Tree&, RayQuery&);
 
-    // What every ray reads stands together.
+    // Every ray reads these two, so they stand together.
     const TraceTransform worldToObject;
     MeshInfo& shape;
 };
 
-// One segment of the motion.
+// A mesh on one segment of its motion.
 class MovingDMesh final : public DynamicMesh<MovingDMesh, MovingBox> {
 public:
     MovingDMesh(KeloRenderer*, BaseMeshInstance&, GeomMeshInterface& source, int segment, BaseMeshShadeData&);

@@ -43,26 +43,29 @@ public:
     TriangleMotion getMotion() const;
 };
 
-// Triangle: what it makes on demand. Stored: what the ray server makes of a triangle.
+// Triangle: the class of the triangles that the grid makes on demand. Stored: the ray server's record of a
+// triangle.
 template<class Box, class Triangle, class Stored> class TriangularGrid : public OnDemandPrimitive<Box> {
 public:
     static constexpr int unassigned = -1;
     static constexpr int bytesPerTriangle = 16; // as the resource manager counts them
 
-    virtual ~TriangularGrid() = default; // collapse it first
+    virtual ~TriangularGrid() = default; // call collapse first
 
     bool isSplittable() override { return true; }
 
-    // Three ways to make the triangles: for a collector until collapse; for good in the ray server; or as a
-    // list that nobody knows of, with ids from firstTriangleID as it stands.
+    // Three ways to make the triangles: expand hands them to a collector until collapse, expandToStatic puts
+    // them into the ray server for good, and buildTriangles only fills getTriangles(), with ids from
+    // firstTriangleID on.
     int64_t expand(DynamicRaycaster<Box>*, int thread) override;
     void expandToStatic(RayServerInterface2*, int thread, bool keepTable);
     void buildTriangles(int thread);
-    // Without a collector it only drops the list.
+    // Without a collector collapse only empties getTriangles().
     int64_t collapse(DynamicRaycaster<Box>*, int thread) override;
 
     std::span<Triangle> getTriangles() { return triangles; }
-    // null without a table, and for slots that have no triangle
+    // The ray server's record of a triangle; null unless expandToStatic has kept the table, and for slots
+    // without a triangle.
     Stored* getStoredTriangle(int slot) const {
         return size_t(slot) < table.size() ? table[size_t(slot)] : nullptr;
     }
@@ -71,7 +74,7 @@ public:
         return int(triangle.id - uint32_t(firstTriangleID));
     }
     bool isVertexActive(int k, int j) const;
-    bool isTriangleActive(int slot) const; // one of its corners is
+    bool isTriangleActive(int slot) const; // when one of its corners is
     std::array<int, 3> getVertexIndices(int slot) const;
     Matrix getTriangleCorners(int slot) const { return gridTriangleCorners(slot, resolution); }
 
@@ -116,11 +119,11 @@ class MovingGrid : public TriangularGrid<MovingBox, MovingGridTriangle, SimpleMo
 public:
     uint32_t getTypeCode() override { return primitiveMovingGrid; }
     TriangleMotion getTriangleVertices(int slot) const;
-    // Forgets its ids, vertices and mask, and becomes as fine as the other grid.
+    // Forgets the ids, vertices and mask, and takes the resolution of the other grid.
     void resetExpansion(const MovingGrid& other);
 
     const Vector *basePositions = nullptr, *velocities = nullptr; // at ray time t: base + velocity t
-    float t0 = 0, t1 = 1;                                         // it is there for t in [t0, t1)
+    float t0 = 0, t1 = 1;                                         // the grid exists for t in [t0, t1)
 
 private:
     void store(RayServerInterface2&, int slot, SimpleMovingTriangle** out) override;

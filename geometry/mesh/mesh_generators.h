@@ -8,7 +8,7 @@
 
 namespace KUtils {
 
-// Brings an instance before the rays while it stands still, or one segment of its motion.
+// Shows an instance to rays: the whole one when it stands still, else one segment of its motion.
 class MeshGenerator : public GeometryGenerator {
 public:
     MeshGenerator(BaseMeshInstance& instance, BaseMeshShadeData& shadeData, Segment segment)
@@ -24,10 +24,10 @@ public:
     KeloVolume* getHitVolume() override { return instance.volume; }
 
     int getFaceID(int face) const { return firstFaceID + face; }
-    void fillHitRecord(IntersectionData&); // who answers for a point of the surface
+    void fillHitRecord(IntersectionData&); // sets the objects that answer for a hit
 
 protected:
-    void describeHit(const RayQuery&, IntersectionData&); // all but the face
+    void describeHit(const RayQuery&, IntersectionData&); // fills in all but the face
     MeshInfo& mesh() const { return *instance.getMesh(segment.index); }
 
     BaseMeshInstance& instance;
@@ -46,11 +46,12 @@ public:
     void setIntersectionData(const RayQuery&, IntersectionData&) override;
 
 protected:
-    // Between the two notices that tell which instance the triangles belong to.
+    // addFaces is called between the other two, which tell the ray server to which instance the triangles
+    // belong.
     virtual void beginInstance(RayServerInterface2&) = 0;
     virtual void endInstance(RayServerInterface2&) = 0;
     virtual void addFaces(RayServerInterface2&, ThreadManager*) = 0;
-    // The hit triangle and its smooth normal, at the ray's time.
+    // Fills in the hit triangle and its smooth normal, at the ray's time.
     virtual void describeFace(const RayQuery&, IntersectionData&) = 0;
 
     void placeCorners(MeshInfo&, int sample, int face, float out[9]) const;

@@ -58,7 +58,7 @@ Vector DefMeshInfo::getInterpolatedPoint(int face, const float w[3]) {
     return corner(face, 0) * w[0] + corner(face, 1) * w[1] + corner(face, 2) * w[2];
 }
 
-// How the placed normal turns along the direction, which lies in the face.
+// How the unit normal in the world changes along a direction that lies in the face.
 Vector DefMeshInfo::getNormalDerivative(int face, const Vector& direction, const Matrix& nm) {
     if (!isFace(face)) return {};
     const Vector e1 = corner(face, 1) - corner(face, 0), e2 = corner(face, 2) - corner(face, 0);
@@ -73,7 +73,8 @@ Vector DefMeshInfo::getRoundedEdgeNormal(int face, const float w[3], float radiu
     return roundedEdges.get([this] { return RoundedEdges(*this); }).getNormal(*this, face, w, radius);
 }
 
-// Faces count by their angle at the vertex. Vertices at one place have one normal.
+// A vertex normal is the mean of the faces' normals, weighted by their angles at the vertex. Vertices at one
+// place have one normal.
 const std::vector<Vector>& DefMeshInfo::getVertexNormals() {
     return vertexNormals.get([this] {
         const std::vector<int> twins = findTwins(*this);

@@ -15,7 +15,7 @@
 #include <mutex>
 #include <string>
 
-// Null where a plug-in has no such parameter.
+// The parameters that a mesh is read from. Those that a plug-in does not have are null.
 struct MeshInfoParams {
     KUtils::KeloPluginParameter *vertices = nullptr, *faces = nullptr, *normals = nullptr,
                                 *faceNormals = nullptr, *mapChannels = nullptr, *mapChannelNames = nullptr,
@@ -24,11 +24,12 @@ struct MeshInfoParams {
                                 *smoothUVBorders = nullptr, *smoothUV = nullptr, *velocities = nullptr,
                                 *firstPolygonVertices = nullptr;
     const char* meshName = nullptr;
-    double velocityBaseTime = 0; // when the vertices are where the parameter says; later they have moved on
+    // when the vertices stand where their parameter says; later, velocities have moved them
+    double velocityBaseTime = 0;
 };
 
-// Faces with bad corners are reported and turned into points, so that whoever reads the lists stays inside.
-// Update and clear run alone; afterwards every render thread may ask anything.
+// Faces with bad corners are reported and turned into points, so that readers of the lists need not check
+// them. update and clear run alone; between them every render thread may ask anything.
 class DefMeshInfo : public MeshInfo {
 public:
     explicit DefMeshInfo(double time) : time(time) {}
@@ -36,7 +37,7 @@ public:
     ~DefMeshInfo() override { clear(); }
 
     void update(KUtils::ProgressCallback* sink) override { update(sink, time); }
-    virtual void update(KUtils::ProgressCallback*, double time); // once, until clear
+    virtual void update(KUtils::ProgressCallback*, double time); // works once, until clear
     void clear();
     double getTime() override { return time; }
 
@@ -71,7 +72,7 @@ public:
     bool getSmoothUVBorders() override { return smoothUVBorders; }
     bool getSmoothUV() override { return smoothUV; }
 
-    int getEdgeFlags(int face) override; // the face's are the lowest three
+    int getEdgeFlags(int face) override; // the face's edges are the lowest three bits
     int isEdgeShown(int face, int edge) override { return getEdgeFlags(face) & 1 << edge; }
     int getHitMaterialID(KUtils::KeloContext&) override;
     int getNumFaceMtlIDs() override { return materialIDs ? faceCount : 0; }
@@ -104,8 +105,9 @@ public:
     Vector getPolygonCenter(int polygon) override { return getPolygonMesh().getCenter(polygon); }
 
 protected:
-    // For meshes that come from elsewhere than parameters. Their update begins with beginUpdate, false when
-    // there has been one, and ends with setLists. Lists may be views of what the derived class keeps.
+    // For derived classes that do not read their mesh from parameters. Their update begins with beginUpdate,
+    // which returns false when the mesh has been read already, and ends with setLists. The lists may be views
+    // of what the derived class keeps.
     struct Lists {
         KUtils::VectorList vertices, normals;
         KUtils::IntList faces, faceNormals, materialIDs, edgeVisibility;
@@ -129,7 +131,7 @@ private:
     const std::vector<Vector>& getVertexNormals();
     const PolygonMesh& getPolygonMesh();
 
-    // Made by the first thread that asks.
+    // A value that the first thread to ask for it makes.
     template<class T> class OnDemand {
     public:
         template<class Make> const T& get(const Make& make) {
@@ -177,7 +179,7 @@ private:
     std::unique_ptr<KUtils::SDTree> tree;
 };
 
-// Two meshes of one plug-in and the way between them. Neither is owned.
+// A mesh that moves: two meshes of one plug-in, which owns them, and the way between them.
 class DefMovingMeshInfo : public MovingMeshInfo {
 public:
     DefMovingMeshInfo(MeshInfo* start, MeshInfo* end);
@@ -192,7 +194,7 @@ public:
 
 private:
     MeshInfo *start, *end, *effectiveEnd;
-    bool rigid = true; // the start mesh's tree serves; known while there are users
+    bool rigid = true; // the shape stays the same, so the start mesh's tree serves; valid while users > 0
     std::mutex mutex;
     int users = 0;
     std::unique_ptr<KUtils::MBTree> tree;

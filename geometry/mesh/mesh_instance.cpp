@@ -11,7 +11,7 @@ PluginInterface* MeshInstance::newInterface(InterfaceID id) {
     return id == ownMaterial ? material : WithInterfaces::newInterface(id);
 }
 
-// Keeps what an earlier call has prepared for as many samples.
+// Does nothing when an earlier call has prepared the same number of samples.
 void MeshInstance::prepareShadeData(KeloRenderer* renderer, const TraceTransform* placements,
                                     const double* when, int count) {
     if (count < 1) return;
@@ -26,7 +26,7 @@ void MeshInstance::prepareShadeData(KeloRenderer* renderer, const TraceTransform
         shadeData.push_back(std::make_unique<BaseMeshShadeData>(*this, Segment{k, moving}));
 }
 
-// A source that moves needs two samples.
+// A mesh with velocities needs two samples under motion blur.
 bool MeshInstance::hasSomethingToShow(KeloRenderer* renderer) const {
     const bool blur = renderer->getSequenceData()->motionBlur.on;
     return !shadeData.empty() && !(blur && getSampleCount() == 1 && source && source->hasVelocities());
@@ -34,7 +34,8 @@ bool MeshInstance::hasSomethingToShow(KeloRenderer* renderer) const {
 
 std::unique_ptr<MeshGenerator> MeshInstance::makeGenerator(KeloRenderer* renderer, int part) {
     BaseMeshShadeData& data = *shadeData[size_t(part)];
-    // The environment's ray server takes triangles only, and waits for those of all its meshes.
+    // Environment geometry goes into a ray server that takes triangles only, and waits for those of all its
+    // meshes.
     const bool onDemand = source && source->isDynamicGeometry() && !source->isEnvironmentGeometry();
     if (onDemand && moving) return std::make_unique<MovingDMesh>(renderer, *this, *source, part, data);
     if (onDemand) return std::make_unique<StaticDMesh>(renderer, *this, data);

@@ -16,7 +16,7 @@ class MeshInstance
 public:
     using WithInterfaces::WithInterfaces;
 
-    static constexpr InterfaceID ownMaterial = 0xBAD7832AA903; // is answered with the node's material
+    static constexpr InterfaceID ownMaterial = 0xBAD7832AA903; // newInterface answers it with the material
     PluginInterface* newInterface(InterfaceID) override;
 
     void compile(KeloRenderer*, const TraceTransform* transforms, const double* times, int count) override;
@@ -61,11 +61,11 @@ private:
 
     GeomMeshInterface* const source = queryInterface<GeomMeshInterface>(owner); // may be null
 
-    // One for an instance that stands still, else one a segment.
+    // shadeData and generators have one entry when the instance stands still, else one for each segment.
     bool moving = false;
     std::vector<std::unique_ptr<BaseMeshShadeData>> shadeData;
     std::vector<std::unique_ptr<MeshGenerator>> generators;
-    bool inCollector = false; // they are on-demand meshes inside another primitive
+    bool inCollector = false; // the generators are on-demand meshes inside another primitive
 };
 
 } // namespace KUtils

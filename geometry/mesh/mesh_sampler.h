@@ -27,7 +27,7 @@ public:
     int face = 0;
 };
 
-// From start on, until the callback has enough; how many it was given.
+// Hands samples to the callback, from start on, until it has enough. Returns how many it was given.
 template<class Sample>
 int handOutSamples(std::vector<Sample>& samples, int start, GeometrySampleCallback& callback) {
     int given = 0;
@@ -77,7 +77,7 @@ private:
     int getCount(int item) const { return int(firstSamples[size_t(item) + 1] - firstSamples[size_t(item)]); }
 
     BaseMeshInstance& instance;
-    std::vector<int64_t> firstSamples; // of each face in one sequence; the total behind them
+    std::vector<int64_t> firstSamples; // the number of each face's first sample; at the end the total
     std::vector<std::vector<NormalMeshGeometrySample>> items;
 };
 

@@ -49,7 +49,7 @@ protected:
     BaseMeshInstance& mesh;
 };
 
-// Answers exactly from the mesh where the base works back from the world.
+// Answers exactly, from the mesh, where its base class works back from the point in the world.
 class BaseMeshShadeInstance : public WithInterfaces<BaseShadeInstanceReferenceMesh, OriginalPointInterface,
                                                     MeshGeometryInfoInterface> {
 public:
@@ -76,7 +76,8 @@ public:
     int getFaceVertex(double time, int face, int corner) override;
 
 private:
-    Segment infoSegment() const; // along which positions move
+    // for positions: the first sample alone when the meshes differ in their counts
+    Segment infoSegment() const;
 };
 
 } // namespace KUtils

@@ -1,6 +1,6 @@
 #pragma once
 
-// How a bare mesh answers about uvw where a point of it is shaded outside an instance.
+// Gives the uvws of a bare mesh, when one of its points is shaded outside an instance.
 
 #include "sdk/plugin/with_interfaces.h"
 
@@ -8,7 +8,7 @@
 
 class MeshShadeData : public WithInterfaces<KUtils::KeloShadeData, KUtils::MappedSurface> {
 public:
-    // next, which may be null, is asked first.
+    // next is asked first. It may be null.
     MeshShadeData(const KUtils::Matrix& objectToWorld, MeshInfo& mesh, PluginBase* next)
         : worldToObject(inverse0(objectToWorld)), mesh(mesh), next(next) {}
 

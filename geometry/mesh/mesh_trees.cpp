@@ -19,7 +19,7 @@ template<class Tree> int64_t removeUser(int& users, std::unique_ptr<Tree>& tree)
     return bytes;
 }
 
-// Face i is known by the id firstId + i, also as the one that the ray leaves.
+// Face i has the id firstId + i, in the hit as in the ray's skipFaceId.
 template<class Tree> int intersectFaces(const Tree& tree, int faceCount, RayQuery& ray, uint64_t firstId) {
     const uint64_t skip = ray.skipFaceId - firstId;
     raytree::TriangleHit hit;
@@ -61,7 +61,7 @@ DefMovingMeshInfo::DefMovingMeshInfo(MeshInfo* start, MeshInfo* end) : start(sta
     effectiveEnd = same ? end : start;
 }
 
-// Gives back what its users still hold.
+// Releases the start mesh's tree for all users that have not done so.
 DefMovingMeshInfo::~DefMovingMeshInfo() {
     if (rigid)
         for (; users > 0; users--) start->releaseTree();
@@ -92,7 +92,8 @@ int64_t DefMovingMeshInfo::releaseTree() {
     return start->releaseTree();
 }
 
-// Ids: the tree primitive's in the upper half, one more than the face in the lower.
+// A face's id holds the tree primitive's id in its upper half, and the face's number plus one in its lower
+// half.
 int DefMovingMeshInfo::intersect(RayQuery& ray, int treePrimitiveId, float time) {
     const uint64_t upper = uint64_t(uint32_t(treePrimitiveId)) << 32;
     const uint64_t skipFaceId = ray.skipFaceId;

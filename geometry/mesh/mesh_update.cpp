@@ -10,7 +10,8 @@ using namespace KUtils;
 
 namespace {
 
-// A single value is no list. Lists are the parameter's own where it keeps one of the kind.
+// Returns nothing for a parameter that is a single value. Where the parameter keeps a list of vectors, the
+// result is that list, not a copy.
 VectorList readVectors(KeloPluginParameter* param, double time) {
     const int count = param ? param->getCount(time) : 0;
     if (count <= 0) return {};
@@ -31,7 +32,7 @@ IntList readInts(KeloPluginParameter* param, double time) {
     return list;
 }
 
-// Three indices a face: a list of ints, or one of vectors.
+// Reads three indices for each face, from a list of ints or of vectors.
 IntList readTriples(KeloPluginParameter* param, double time) {
     const int count = param ? param->getCount(time) : 0;
     if (count <= 0) return {};
@@ -59,7 +60,8 @@ IntList readTriples(KeloPluginParameter* param, double time) {
 
 bool isBelow(int index, int count) { return unsigned(index) < unsigned(count); }
 bool hasBadIndex(const IntList& list, int count) {
-    // no early end: so it runs several at a time, and a good list is read to its end anyway
+    // Without an early end the compiler can test several at a time, and a good list is read to its end
+    // anyway.
     bool bad = false;
     for (int index : list) bad |= !isBelow(index, count);
     return bad;
@@ -182,7 +184,7 @@ void DefMeshInfo::readNormals(ProgressCallback* sink, double t) {
                          faceNormals.count() / 3, faces.count() / 3, params.meshName);
 }
 
-// A face without usable normals gets its own.
+// A face whose normals are missing, or have bad indices, gets the normal of its plane.
 void DefMeshInfo::repairNormals() {
     if (!faceNormals || (faceNormals.count() >= 3 * faceCount && !hasBadIndex(faceNormals, normals.count())))
         return;
@@ -227,7 +229,7 @@ void DefMeshInfo::readChannels(ProgressCallback* sink, double t) {
     }
 }
 
-// Inside the channel's own list.
+// Reads one channel, whose list the caller has opened.
 void DefMeshInfo::readChannel(ProgressCallback* sink, double t, int position, ::MapChannel& channel) {
     KeloPluginParameter& param = *params.mapChannels;
     channel.channel = param.getInt(0, t);

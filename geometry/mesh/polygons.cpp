@@ -68,7 +68,7 @@ PolygonMesh::PolygonMesh(MeshInfo& mesh, const KUtils::IntList& firstVertices) {
     }
 }
 
-// Behind the last triangle: every hidden edge has met its partner.
+// The index behind the polygon's last triangle, with which every hidden edge has met its partner.
 int PolygonMesh::findEnd(MeshInfo& mesh, int face) const {
     std::set<std::pair<int, int>> hidden;
     int open = 0;

@@ -1,7 +1,7 @@
 #pragma once
 
-// The polygons that a host cut into triangles: those follow one another, and the edges between them are
-// hidden.
+// Finds the polygons that a host has cut into triangles: the triangles of one follow each other, and the
+// edges between them are hidden.
 
 #include <kelo/mesh.h>
 

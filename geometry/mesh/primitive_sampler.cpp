@@ -29,7 +29,7 @@ int DynamicPrimitiveSampler::sampleFace(float u, float v, const GenericPrimitive
     if (primitives.empty()) return -1;
     const double target = std::max(u * getTotalArea(), 0.0);
     const auto end = std::upper_bound(areaBefore.begin() + 1, areaBefore.end() - 1, target);
-    // Where the target lies within the triangle's share is a number as good as a new one.
+    // Where the target lies within the triangle's share is as good as another random number.
     const double area = end[0] - end[-1], along = area > 0 ? std::min((target - end[-1]) / area, 1.0) : 0;
     const double s = std::sqrt(double(v));
     weights[0] = float(s * (1 - along));

@@ -14,10 +14,11 @@ public:
 
     void addFace(const GenericPrimitive*, float area); // the primitive may be null
     double getTotalArea() const { return areaBefore.back(); }
-    // From two numbers in [0, 1): which of those that were added; -1 without any.
+    // Picks a triangle, and a point in it, by two numbers in [0, 1). Returns how many were added before this
+    // triangle; -1 without any.
     int sampleFace(float u, float v, const GenericPrimitive*& primitive, float weights[3]) const;
 
-    // What moves counts as it is when it sets out.
+    // A moving triangle counts with its area at the start of its motion.
     void onMovingTriangle(const SimpleMovingTriangle* one) override { add(one, one->t0); }
     void onStaticTriangle(const SimpleStaticTriangle* one) override { add(one, 0); }
     void onMovingSubTriangle(const GenericPrimitive* one) override { addMoving(one); }
@@ -32,7 +33,7 @@ private:
     void addMoving(const GenericPrimitive*);
 
     std::vector<const GenericPrimitive*> primitives;
-    std::vector<double> areaBefore{0}; // of each; the total behind them
+    std::vector<double> areaBefore{0}; // the area of all triangles before each one; at the end the total
 };
 
 } // namespace KUtils

@@ -7,7 +7,7 @@ using KUtils::Vector;
 
 namespace {
 
-constexpr int maxEdges = 500; // that one query looks at
+constexpr int maxEdges = 500; // the most that one query looks at
 
 int nextCorner(int k) { return k % 3 == 2 ? k - 2 : k + 1; }
 
@@ -33,7 +33,7 @@ RoundedEdges::RoundedEdges(MeshInfo& mesh)
         const int a = mesh.getFaces()[corner], b = mesh.getFaces()[nextCorner(corner)];
         if (a != b) sides.push_back({std::min(a, b), std::max(a, b), corner});
     }
-    // Later faces first, two by two.
+    // Of more than two faces at an edge the later ones come first, and are joined two by two.
     std::sort(sides.begin(), sides.end(), [](const Side& x, const Side& y) {
         return std::tie(x.least, x.greatest, y.corner) < std::tie(y.least, y.greatest, x.corner);
     });
@@ -56,7 +56,7 @@ Vector RoundedEdges::getNormal(MeshInfo& mesh, int face, const float w[3], float
     Vector sum;
     float weights = 0;
 
-    // How the edge bends the normal at p, the more the nearer it is.
+    // Adds how the edge bends the normal at p: the nearer, the more.
     auto addEdge = [&](int corner) {
         const int other = partners[size_t(corner)], end = nextCorner(corner);
         const Vector a = position(mesh, corner), e = position(mesh, end) - a;

@@ -9,12 +9,12 @@
 class RoundedEdges {
 public:
     explicit RoundedEdges(MeshInfo&);
-    // In object space, of unit length.
+    // The normal at a point of a face, in the object's space and of unit length.
     KUtils::Vector getNormal(MeshInfo&, int face, const float w[3], float radius) const;
 
 private:
-    // Of edge k of face f, which runs from corner k to the next one, at 3 f + k: the same edge of the face on
-    // the other side, or -1.
+    // partners[3 f + k] belongs to edge k of face f, which runs from corner k to the next one. It is the same
+    // edge of the face on the other side, or -1.
     std::vector<int> partners;
-    std::vector<bool> smooth; // both sides have one normal
+    std::vector<bool> smooth; // by edge as partners: both sides have one normal
 };

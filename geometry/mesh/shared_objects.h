@@ -1,6 +1,6 @@
 #pragma once
 
-// A plug-in hands out one mesh for each time, however many ask for it.
+// For plug-ins that hand out one mesh for each time, however many instances ask for it.
 
 #include <algorithm>
 #include <cmath>
@@ -11,7 +11,7 @@ namespace KUtils {
 
 inline bool sameTime(double a, double b) { return std::abs(a - b) < 1e-6f; }
 
-// Objects that several users share, and how many each has. Callers take turns.
+// Objects that several users share, with the number of users for each. Only one thread may call at a time.
 template<class T> class SharedObjects {
 public:
     template<class Matches> T* find(const Matches& matches) {
@@ -23,7 +23,8 @@ public:
         return nullptr;
     }
     T* add(std::unique_ptr<T> object) { return entries.emplace_back(std::move(object)).object.get(); }
-    // What nobody uses any more goes to the caller; so does what was never here.
+    // Returns the object when nobody uses it any more, and also when it was never added: then the caller
+    // deletes it.
     std::unique_ptr<T> release(T* object) {
         auto entry =
             std::find_if(entries.begin(), entries.end(), [=](Entry& e) { return e.object.get() == object; });

@@ -1,4 +1,4 @@
-// Points of a mesh that no ray has found.
+// Shades and describes points of a mesh that no ray has hit.
 
 #include "geometry/mesh/mesh_info.h"
 #include "geometry/mesh/mesh_shade_data.h"
@@ -63,7 +63,7 @@ void DefMeshInfo::shadePoint(KeloContext& ctx, int face, const float w[3], int f
     copy(faceNormal, hit.geomNormal);
     ctx.setRayResult(hitSurface, &hit);
     if (shader) shader->shade(ctx);
-    ctx.shadeData = nullptr; // it ends here
+    ctx.shadeData = nullptr; // it ends with this function
 }
 
 int DefMeshInfo::invertMapping(const float uvw[3], int number, IntersectionData& hit,

@@ -4,8 +4,8 @@ namespace KUtils {
 
 namespace {
 
-// Gives each corner, and the points where edges cross the plane, to the sides that they belong to. What lies
-// in the plane belongs to both.
+// Calls add for each corner, and for each point where an edge crosses the plane, with the sides that it
+// belongs to. A point in the plane belongs to both.
 template<class Add> void splitTriangle(const float height[3], const Add& add) {
     for (int k = 0; k < 3; k++) {
         const int next = (k + 1) % 3;

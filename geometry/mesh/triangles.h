@@ -20,11 +20,11 @@ struct TriangleMotion {
     TriangleMotion(const Vector from[3], const Vector to[3], float t0, float t1);
     MovingBox getBox() const;
 };
-// Bit 2 of the axis: the plane cuts the changes instead of the starts.
+// With bit 2 in the axis the plane cuts the changes instead of the starts.
 void splitBounds(int axis, float pos, const TriangleMotion&, MovingBox& below, MovingBox& above);
 
-// Meets a ray between start and end, both excluded; corners and edges belong to the triangle. With frontOnly
-// its normal has to look against the ray.
+// Where a ray meets a triangle, between start and end, both excluded. Corners and edges belong to the
+// triangle. frontOnly: the triangle's normal has to point against the ray.
 struct TriangleMeeting {
     double distance;
     float bary[3];
@@ -32,8 +32,8 @@ struct TriangleMeeting {
               bool frontOnly);
 };
 
-// Corners says where the corners are: bool getCorners(float time, Vector p[3]), false when there are none
-// then.
+// Corners is the derived class. It has bool getCorners(float time, Vector p[3]), which returns false when the
+// triangle does not exist at that time.
 template<class Corners, class Box> class TrianglePrimitive : public BunchPrimitive<Box> {
 public:
     Vector getGeomNormal(const RayQuery& ray) override { return normalAt(ray.time); }
@@ -99,7 +99,7 @@ private:
     decltype(auto) getMotion() { return static_cast<Corners&>(*this).getMotion(); }
 };
 
-// Keep their corners themselves.
+// StaticTriangle and MovingTriangle keep their corners themselves.
 class StaticTriangle final : public StillTrianglePrimitive<StaticTriangle> {
 public:
     uint32_t getTypeCode() override { return primitiveStaticGridTriangle; }
@@ -119,9 +119,9 @@ public:
     TriangleMotion motion;
 };
 
-// Keep nothing but their number: the id counts from the first one of their owner, who has the corners.
-// Owner: int getFirstTriangleID(), void getTriangleCorners(int i, Vector p[3]) or TriangleMotion
-// getTriangleMotion(int i).
+// StaticSubTriangle and MovingSubTriangle keep only their id, which counts from the first triangle of their
+// owner. The owner has the corners: int getFirstTriangleID(), and void getTriangleCorners(int i, Vector p[3])
+// or TriangleMotion getTriangleMotion(int i).
 template<class Owner, uint32_t typeCode>
 class StaticSubTriangle : public StillTrianglePrimitive<StaticSubTriangle<Owner, typeCode>> {
 public:

@@ -9,10 +9,11 @@
 using KUtils::Vector;
 
 std::vector<int> findTwins(MeshInfo& mesh) {
-    std::vector<Vector> sides(size_t(mesh.getNumVertices())); // where a face at the vertex looks
+    std::vector<Vector> sides(size_t(mesh.getNumVertices())); // by vertex: the normal of one of its faces
     for (int corner = 0; corner < 3 * mesh.getNumFaces(); corner++)
         sides[size_t(mesh.getFaces()[corner])] = normalize0(mesh.getGeometricNormal(corner / 3));
-    const auto place = [&](int vertex) { // in an order that also holds for what is no number; -0 is 0
+    // the coordinates' bits, which can be sorted even for NaN; -0 becomes 0
+    const auto place = [&](int vertex) {
         return std::bit_cast<std::array<uint32_t, 3>>(mesh.getVertices()[vertex] + Vector());
     };
     const auto areBackToBack = [&](int a, int b) {
