@@ -8,7 +8,7 @@ namespace KUtils {
 
 namespace {
 
-constexpr int largestSize = 8192; // 1.3 gigabytes
+constexpr int largestSize = 8192; // texels a side, which take 1.3 gigabytes
 
 // The plane whose points in the world are their own texture coordinates, in every channel.
 class SimpleMappedSurface final : public WithInterfaces<KeloShadeData, MappedSurface> {
@@ -111,7 +111,7 @@ float DisplacementMap2d::heightAt(MapPoint p) const {
     return float(at(a) + std::abs(p.u - a.u) * (at(b) - at(a)) + std::abs(p.v - a.v) * (at(c) - at(a)));
 }
 
-// The grid repeats, whether the texture does or not.
+// Reads the texture in the first repetition of the grid: the grid repeats, whether the texture does or not.
 MapPoint DisplacementMap2d::getSlopes(MapPoint p, int thread) const {
     MapContext ctx(renderer, thread, params);
     const MapPoint inTile = toFirstTile(p);

@@ -36,7 +36,7 @@ struct HeightRange {
 
 // A rectangle of texels in the tree: its longer side is halved until one texel is left.
 struct MapRegion {
-    int node = 0; // nodes stand in the order of a walk: each before its lower half, that before its upper
+    int node = 0; // numbered so that a region comes before its lower half, and that before its upper half
     std::array<int, 2> low = {}, high = {};
 
     int texelCount() const { return (high[0] - low[0]) * (high[1] - low[1]); }
@@ -50,19 +50,21 @@ struct MapRegion {
 class DisplacementMap2d {
 public:
     DisplacementMap2d(const DisplacementParams&, KeloRenderer&);
-    bool wasAborted() const { return aborted; } // then it must not be asked anything else
+    bool wasAborted() const { return aborted; } // then nothing else may be called
 
     float getHeight(int u, int v) const { return heights[wrap(u) + size_t(size) * wrap(v)]; }
     float heightAt(MapPoint) const;
     MapPoint toFirstTile(MapPoint p) const {
         return p - MapPoint{std::floor(p.u / size), std::floor(p.v / size)} * size;
     }
-    // The rise over one texel along u and v, of the texture itself, which is finer than the grid.
+    // How much the texture rises over one texel along u and v. It is read itself, as it is finer than the
+    // grid.
     MapPoint getSlopes(MapPoint, int thread) const;
 
     MapRegion getRoot() const { return {0, {0, 0}, {size, size}}; }
     HeightRange getRange(const MapRegion& region) const { return ranges[region.node]; }
-    // A box of places inside the unit square: the least region that holds it, and the heights near it.
+    // For a box of places inside the unit square: findRegion gives the smallest region that holds the box,
+    // queryRange the least and greatest height near it.
     MapRegion findRegion(MapPoint low, MapPoint high) const;
     HeightRange queryRange(const MapRegion&, MapPoint low, MapPoint high) const;
 

@@ -10,9 +10,9 @@ namespace KUtils {
 
 namespace {
 
-constexpr double slack = 1e-6;     // around the prism
-constexpr double rounding = 1e-9;  // around a texel's triangles
-constexpr double mostTiles = 4096; // that are looked at for one face, or for one piece of a ray
+constexpr double slack = 1e-6;     // by which the prism is larger
+constexpr double rounding = 1e-9;  // by which a texel's triangles are larger
+constexpr double mostTiles = 4096; // repetitions that one face, or one piece of a ray, may cross
 constexpr int mostSlabs = 1024;
 
 // A point of the ray over the map.
@@ -68,7 +68,8 @@ private:
         crossings[i] = crossing;
     }
 
-    // Where the ray crosses the plane of the face's copy at that height; no numbers when it runs along it.
+    // Where the ray crosses the plane of the face's copy at that height. The numbers are not finite when it
+    // runs along the plane.
     Crossing crossLevel(double height) const {
         const TracePoint corner = prism.getCorner(0, height), way = corner - origin;
         const TracePoint e1 = prism.getCorner(1, height) - corner, e2 = prism.getCorner(2, height) - corner;
@@ -77,8 +78,8 @@ private:
         return {dot(e2, moment) * perSlope, -dot(e1, moment) * perSlope, height, dot(normal, way) * perSlope};
     }
 
-    // A side is made of the normals along an edge. The one at s lies in a plane with the ray where a s^2 + b
-    // s + c is 0.
+    // Finds where the ray crosses a side of the prism. The side consists of lines along the normals of an
+    // edge. The line at s, from 0 to 1 on the edge, meets the ray where a s^2 + b s + c is 0.
     void crossSide(int k) {
         const TracePoint &normal = prism.normals[k], way = prism.points[k] - origin;
         const TracePoint edge = prism.points[nextCorner(k)] - prism.points[k],
@@ -126,7 +127,8 @@ private:
         });
     }
 
-    // visit(where the repetition begins, the part of the piece in it)
+    // Cuts a piece of the ray at the borders of the map's repetitions, and calls visit(where a repetition
+    // begins, start and end of the part in it).
     template<class Visit>
     void cutAtTiles(int axis, const RayPoint& from, const RayPoint& to, const Visit& visit) {
         const double start = from.place[axis] / map.size, end = to.place[axis] / map.size,
@@ -171,7 +173,8 @@ private:
         if (!hit) walkTree(start < 0 ? region.upperHalf() : region.lowerHalf(), border, to);
     }
 
-    // A texel lies on a mesh in many places: in each repetition, and on faces that share their uvs.
+    // Whether the ray started on another copy of this texel. A texel lies on a mesh in many places: in each
+    // repetition, and on faces that share their uvs.
     bool isFarFromStart(const MapRegion& texel, const RayPoint& p) const {
         if (face.getArea() == 0) return false;
         const auto inScene = [&](MapPoint step) {
@@ -271,7 +274,8 @@ TracePoint Tri2dMapData::baryInUV(MapPoint p) const {
     return {1 - u - v, u, v};
 }
 
-// Column by column, between the lowest and the highest point that the face's edges have in it.
+// The texels that the face touches: column by column, between the lowest and the highest point that the
+// face's edges have in it.
 std::vector<HeightTriangle> Tri2dMapData::enumerateCells() const {
     constexpr double mostTexels = 1 << 26;
     std::vector<HeightTriangle> touched;

@@ -10,14 +10,14 @@ namespace KUtils {
 
 // How a face lies on the map.
 struct Tri2dMapData {
-    // uvs: in units of the whole map. Nothing for a face that lies too far out to count its texels.
+    // uvs: in units of the whole map. Returns nothing for a face that lies too far out to count its texels.
     static std::optional<Tri2dMapData> bindTriangle(const DisplacementMap2d&,
                                                     const std::array<Vector, 3>& uvs);
 
     MapPoint toMap(double u, double v) const {
         return corners[0] + (corners[1] - corners[0]) * u + (corners[2] - corners[0]) * v;
     }
-    TracePoint baryInUV(MapPoint) const; // a face without area is all its last corner
+    TracePoint baryInUV(MapPoint) const; // of a face without area: always its last corner
     double getArea() const {
         return cross(corners[1] - corners[0], corners[2] - corners[0]) / 2;
     } // negative when mirrored
@@ -27,7 +27,7 @@ struct Tri2dMapData {
     std::array<MapPoint, 3> corners;
     double lowest, highest; // a little beyond all heights over the face
     MapRegion region;
-    std::optional<MapPoint> tile; // where the one repetition begins in which the face lies
+    std::optional<MapPoint> tile; // where the map's repetition begins that holds the whole face
 };
 
 // A face at one time, and the directions in which its corners rise.
@@ -48,7 +48,8 @@ struct HeightFieldHit {
     int texelNode;
 };
 
-// The first one inside the ray's segment, but for the texel with that node where the ray starts.
+// The first hit inside the ray's segment. skippedNode: the texel on which the ray starts, and which it does
+// not hit again there.
 std::optional<HeightFieldHit> intersectHeightField(const Tri2dMapData&, const Prism&, const RayQuery&,
                                                    int skippedNode);
 

@@ -56,7 +56,7 @@ public:
         splitBox(getBBox(), axis, pos, below, above);
     }
 
-    // A ray that leaves a texel does not meet it again in that place, whichever face it lies on.
+    // A ray that starts on a texel does not hit it again at that place, whichever face it lies on.
     int intersect(RayQuery& ray) override {
         const MeshSegment& segment = this->surface.segment;
         if (segment.moves() && (ray.time < segment.times[0] || ray.time > segment.times[1])) return 0;
@@ -93,7 +93,8 @@ public:
     }
 
 private:
-    // The texel of a hit, and where in it: far out on the map a float could not tell them.
+    // The texel of a hit and the place inside it. They are kept apart, as one float would be too coarse far
+    // out on the map.
     struct Extra {
         float insideU, insideV;
         int u, v, upper;
@@ -155,7 +156,7 @@ private:
     int64_t getSize() const { return int64_t(triangles.size() * sizeof triangles[0]); }
 
     std::vector<DisplacedTri2d<Box>> triangles;
-    std::optional<int> firstID; // they get the same ones each time
+    std::optional<int> firstID; // of the triangles, which get the same ids each time
 };
 
 HeightFieldSurface::HeightFieldSurface(const SurfaceSource& source,
@@ -230,7 +231,7 @@ void HeightFieldSurface::describe(const Face& face, MapPoint place, const Height
     setVector(hit.smoothNormal, shadingNormalAt(face, place, time, thread));
 }
 
-// Describes a point that no ray has met. false: it lies under water.
+// Describes a point that no ray has met. false: it lies below the water level.
 bool HeightFieldSurface::describeUnmet(const Face& face, MeshPoint point, MapPoint place, int thread,
                                        IntersectionData& out) {
     const float height = map->heightAt(place), time = segment.times[0];

@@ -28,7 +28,8 @@ private:
     void describe(const Face&, MapPoint, const HeightTriangle&, float time, int thread, IntersectionData&);
     bool describeUnmet(const Face&, MeshPoint, MapPoint, int thread, IntersectionData&);
 
-    // Rays know a texel by the surface and its node in the map; -1: the hit was elsewhere.
+    // A hit's id is made of the surface's id and the texel's node in the map. findHitNode: -1 for a hit that
+    // is not on this surface.
     uint64_t getHitID(int node) const { return id << 32 | uint32_t(node); }
     int findHitNode(uint64_t hitID) const { return hitID >> 32 == id ? int(uint32_t(hitID)) : -1; }
 

@@ -11,7 +11,8 @@
 
 namespace KUtils {
 
-// Views the lists of a voxel. Its vertices have gone their velocity for so many frames.
+// The mesh of one voxel, as a view of its lists. frames: for how many frames the vertices have moved with
+// their velocities.
 class GPUMesh final : public DefMeshInfo {
 public:
     GPUMesh(double time, const MeshVoxel& voxel, float frames)
@@ -27,7 +28,8 @@ private:
     const float frames;
 };
 
-// Stands for the plug-in of one voxel's mesh. What it has handed out stays as long as it does.
+// Takes the place of a geometry plug-in for the mesh of one voxel. The meshes that it hands out live as long
+// as it does.
 class GPUMeshFileInfo final : public WithInterfaces<PluginBase, MeshInfoInterface, GeomMeshInterface> {
 public:
     // baseTime: when the vertices are where the voxel has them
@@ -41,7 +43,7 @@ public:
 
     int isDynamicGeometry() override { return 1; }
     int isEnvironmentGeometry() override { return 0; }
-    int hasVelocities() override { return 0; } // its instances are given their samples
+    int hasVelocities() override { return 0; } // GPUMeshFileInstance gives its instances all samples
 
 private:
     const ProxyFrame proxy;

@@ -60,12 +60,12 @@ public:
     void renderBegin(KeloRenderer* renderer) override {
         onGPU = isRenderingOnGPU(renderer);
         forget();
-        platform::allowManyOpenFiles(); // every proxy keeps its own open
+        platform::allowManyOpenFiles(); // every proxy keeps its file open
     }
     void renderEnd(KeloRenderer*) override { forget(); }
 
     void frameBegin(KeloRenderer* renderer) override {
-        paramList.cacheParams(0, TracePoint()); // the file is animated, not these
+        paramList.cacheParams(0, TracePoint()); // the file is animated, the parameters are not
         KeloSequenceData& sequence = *renderer->getSequenceData();
         const KeloFrameData& frame = *renderer->getFrameData();
         frameTime = frame.t;
@@ -119,7 +119,7 @@ public:
     }
     void releaseMeshInfo(MeshInfo* mesh) override { meshes.release(mesh); }
 
-    // The first voxel speaks for all.
+    // The file moves when its first voxel has velocities.
     bool isMoving(double time) override {
         MeshFile* file = proxy.file.get();
         if (!file) return false;
@@ -150,7 +150,7 @@ private:
         return name;
     }
 
-    // The frame of the file that shows at one of the scene, and how fast it plays there.
+    // Sets which frame of the file shows at a frame of the scene, and how fast the file plays there.
     void play(double frame, double framesPerUnit) {
         const int count = proxy.file->getNumFrames();
         double speed = 1;
@@ -169,8 +169,9 @@ private:
                           std::max(last, 0.0f));
     }
 
-    // A file that failed to load is not tried again under the same name: it stays as one without voxels.
-    // There is none at all without a name or a reader for its format.
+    // Loads the file of that name, unless it was the last one. So a file that failed to load is not tried
+    // again: it stays as one without voxels. proxy.file is null without a name or a reader for the file's
+    // format.
     void link(const std::string& name, KeloSequenceData& sequence) {
         std::unique_ptr<MeshFile> file = newMeshFile(name.c_str());
         ProgressCallback* progress = sequence.progress;
@@ -182,7 +183,8 @@ private:
         if (linkedName == path) return;
 
         linkedName = path;
-        const bool loaded = found && file->loadFile(path); // a render server may not read all that is there
+        // "found" is also false for files that a render server must not read.
+        const bool loaded = found && file->loadFile(path);
         if (progress && loaded) {
             progress->InfoMsg("Mesh file \"%s\" linked successfully.\n", path);
             file->onDamagedVoxel = [progress, name = *linkedName,
@@ -230,9 +232,9 @@ private:
 
     bool onGPU = false;
     ProxyFrame proxy;
-    std::optional<std::string> linkedName; // of this render
-    double frameTime = 0, playedFrame = 0; // the frame of the file that shows at that time
-    double loadedTime = 0;                 // when the file's vertices are where instances read them
+    std::optional<std::string> linkedName; // the path that link() saw last in this render
+    double frameTime = 0, playedFrame = 0; // playedFrame of the file shows at frameTime
+    double loadedTime = 0;                 // the time for which the file was set to loadedFrame
     float loadedFrame = 0;
     std::weak_ptr<GPUMeshFileInfos> gpuVoxels; // in memory while there are instances
     SharedObjects<MeshInfo> meshes;

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the plug-in has settled for a frame, and what its two kinds of instance make of it.
+// ProxyFrame: what the plug-in has settled for a frame. ProxyInstance: what its two kinds of instance have in
+// common.
 
 #include "geometry/mesh/base_instance.h"
 #include "scenedata/klmesh/mesh_file.h"

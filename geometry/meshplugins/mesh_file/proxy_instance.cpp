@@ -60,7 +60,8 @@ void MeshFileInstance::setIntersectionData(const RayQuery& ray, IntersectionData
     hit.volume = volume;
 }
 
-// A ray's own context holds the voxel's primitive, which holds the voxel: then nothing has to be counted.
+// The context of a ray's hit holds the voxel's primitive, which holds the voxel. Then HitVoxel need not hold
+// the voxel itself.
 MeshFileInstance::HitVoxel::HitVoxel(const MeshFileInstance& instance, const KeloContext& ctx) {
     voxel = instance.moving  ? instance.moving->getVoxelOf(ctx.heldResource)
             : instance.still ? instance.still->getVoxelOf(ctx.heldResource)

@@ -21,7 +21,7 @@ public:
 
     int64_t initGeometrySampler(float density) override;
 
-    // The voxel's primitive has described the face.
+    // Fills in all but the face, which the voxel's primitive describes.
     void setIntersectionData(const RayQuery&, IntersectionData&) override;
     Shadeable* getHitShadeable() override { return &shadeData; }
     KeloShadeInstance* getHitShadeInstance() override { return getShadeInstanceAt(0); }
@@ -45,7 +45,7 @@ private:
 
     MeshFileShadeData shadeData{*this};
     std::vector<std::unique_ptr<MeshFileShadeInstance>> shadeInstances; // one a segment
-    // From compile to clear there is one of them.
+    // From compile to clear one of these two exists.
     std::unique_ptr<StaticMeshInterfacePrimitive> still;
     std::unique_ptr<MovingMeshInterfacePrimitive> moving;
 };

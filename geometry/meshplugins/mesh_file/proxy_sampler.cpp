@@ -46,7 +46,7 @@ void ProxyMeshUtils::generateSamples(int index) {
         const WorldTriangle triangle = placeFace(*voxel, face);
         faces.addFace(nullptr, cross(triangle.e1, triangle.e2).length() / 2);
     }
-    // A voxel that is due less than one sample gets it with that chance.
+    // A voxel whose expected number of samples is below 1 gets one sample with that probability.
     const double expected = density * faces.getTotalArea(), chance = std::min(expected, 1.0);
     for (uint32_t j = 1; j <= std::clamp(expected, 1.0, 1e9); j++) {
         const auto [r1, r2] = getSamplerValuePair(0, j, 0, 0);

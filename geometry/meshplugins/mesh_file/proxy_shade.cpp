@@ -14,14 +14,14 @@ using HitVoxel = MeshFileInstance::HitVoxel;
 // A corner whose u lies beyond has no place on the texture.
 constexpr float unmapped = 1e29f;
 
-// The way in the world for a step of one in u, where uv alone does not span the face: along an edge on which
-// it changes.
+// The way in the world on which u or v grows by 1, for a face whose uvs do not span a plane: along an edge on
+// which it changes.
 Vector alongAnEdge(const Vector& e1, double change1, const Vector& e2, double change2) {
     if (std::abs(change1) > 1e-6) return e1 / float(change1);
     return std::abs(change2) > 1e-6 ? e2 / float(change2) : Vector();
 }
 
-// From a way in the world to the change of u and v, and the way along the normal.
+// The matrix that takes a way in the world to the changes of u and v, and to its part along the normal.
 Matrix worldToUVW(const CornerValues& t, const Vector& e1, const Vector& e2) {
     const double du1 = double(t[1].x) - t[0].x, dv1 = double(t[1].y) - t[0].y;
     const double du2 = double(t[2].x) - t[0].x, dv2 = double(t[2].y) - t[0].y;

@@ -30,8 +30,8 @@ public:
     void forgetAttributes() { attributeSets.clear(); }
 
 private:
-    // All attributes at a hit. Equal ones have one small number, in every proxy and frame: textures keep the
-    // images that attributes choose by it.
+    // All user attributes at a hit. Equal sets have the same small number, in every proxy and frame: by it
+    // textures keep the images that attributes choose.
     struct UserAttributeSet {
         explicit UserAttributeSet(UserAttributes);
         UserAttributes attributes;
@@ -41,7 +41,7 @@ private:
 
     const MeshFileInstance& placed;
     std::shared_mutex mutex;
-    std::map<int, UserAttributeSet> attributeSets; // of the voxels that were asked; they outlive their voxel
+    std::map<int, UserAttributeSet> attributeSets; // by voxel; they outlive their voxel
 };
 
 class MeshFileShadeInstance final : public BaseShadeInstance {

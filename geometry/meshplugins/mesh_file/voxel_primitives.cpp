@@ -17,7 +17,8 @@ template<class Box> Box placeVoxel(const VoxelSource& source, int index, int seg
         return placeBox(source.mesh.getVoxelBBox(index), placement[0]);
 }
 
-// How much of their velocity the vertices have gone. Played backwards, they come from its end.
+// How much of their velocity the vertices have moved at a ray's time. When the file plays backwards they
+// begin at the velocity's end.
 float voxelTimeAt(const VoxelSource& source, float rayTime) {
     constexpr float beforeOne = 0x1.fffffep-1f;
     const float time = source.velocityScale * rayTime;
@@ -42,7 +43,8 @@ std::optional<WorldTriangle> placeFace(const VoxelSource& source, Segment segmen
 template<class Box> int MeshTreePrimitive<Box>::intersect(RayQuery& ray) {
     const MeshVoxelPrimitive<Box>& own = holder();
     const BaseInstance& instance = own.source.instance;
-    // Faces are known by the id of the voxel's primitive, which stays the same whatever collapses.
+    // Faces get their id from the voxel's primitive, whose own id stays the same when it is unloaded and
+    // loaded again.
     const auto query = [&](RayQuery& local) {
         if (moves<Box>) local.time = voxelTimeAt(own.source, ray.time);
         return own.voxel->intersectRay(local, motionOf<Box>, own.id);
@@ -146,7 +148,7 @@ int64_t MeshInterfacePrimitive<Box>::expand(DynamicRaycaster<Box>* collector, in
     return getArrayBytes();
 }
 
-// The collector collapses those that are still expanded.
+// collector->remove also collapses voxels that are still expanded.
 template<class Box>
 int64_t MeshInterfacePrimitive<Box>::collapse(DynamicRaycaster<Box>* collector, int thread) {
     for (MeshVoxelPrimitive<Box>& voxel : voxels) collector->remove(thread, &voxel);

@@ -1,8 +1,8 @@
 #pragma once
 
-// A mesh file before the rays, in three steps that each open when a ray reaches their box and close again
-// when memory is short: the whole mesh, a voxel, and the voxel's tree, which rays enter in the file's own
-// space. With MovingBox there is one voxel primitive for each voxel and segment of the motion.
+// A mesh file as rays see it, in three steps: the whole mesh, a voxel, and the voxel's tree, which rays enter
+// in the file's own space. Mesh and voxels are boxes that open when a ray reaches them, and close again when
+// memory is short. With MovingBox there is one voxel primitive for each voxel and segment of the motion.
 
 #include "geometry/mesh/base_instance.h"
 #include "geometry/mesh/boxed_primitive.h"

@@ -43,7 +43,7 @@ DefaultMeshSetsData readSetNames(MeshInterface& file) {
 
 } // namespace
 
-// The first voxel says whether there are velocities, and which map channels.
+// Joins the lists of all voxels. The first voxel says whether there are velocities, and which map channels.
 class MeshFileMeshInfo::Assembly {
 public:
     Assembly(MeshInterface& file, const Matrix& placement, ProgressCallback* sink, const char* name)
@@ -95,7 +95,7 @@ private:
         if (std::ranges::any_of(maps,
                                 [&](auto& map) { return hadBadIndex(voxel, mapFaceChannels + map.first); }))
             refuse("Face texture vertex index out of range for mesh \"%s\".\n");
-        if (voxel.isDamaged()) sound = false; // the file has told
+        if (voxel.isDamaged()) sound = false; // the file has reported it
     }
 
     void add(const MeshVoxel& voxel) {

@@ -10,8 +10,8 @@ namespace KUtils {
 struct MeshFileParams {
     MeshInfoParams mesh; // its name and how its uv is smoothed
     std::shared_ptr<MeshFile> file;
-    float fileFrame = 0;                   // that is read
-    float currentFrame = 0;                // that the file is put back to
+    float fileFrame = 0;                   // the frame to read
+    float currentFrame = 0;                // the frame to which the file is set again afterwards
     Matrix placement = Matrix::identity(); // a turn and an even scale
 };
 

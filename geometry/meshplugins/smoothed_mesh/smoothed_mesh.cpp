@@ -44,7 +44,8 @@ private:
             surfaces.push_back(std::make_unique<SmoothedSurface>(segment, smoothing));
     }
 
-    // Inside another primitive it is always smoothed the plain way. How many primitives it has added.
+    // Adds the mesh to another primitive, where it is always smoothed with the same settings. Returns how
+    // many primitives were added.
     template<class Box> int addTo(DynamicRaycaster<Box>& collector, int thread, GeometryGenerator* inside) {
         if (!surfaces.empty()) return 0;
         for (const SurfaceSource& source : getSegments()) {

@@ -124,7 +124,7 @@ private:
         params.firstPolygonVertices = paramList.getParam("first_poly_vertices");
         params.meshName = getName() ? getName() : "";
         if (moving) {
-            // All meshes in use set out from the earliest one's vertices.
+            // Velocities move the vertices from the time of the earliest mesh in use.
             double earliest = 1e18;
             meshes.forEach([&](DefMeshInfo& mesh) { earliest = std::min(earliest, mesh.getTime()); });
             params.velocityBaseTime = earliest < 1e18 ? earliest : time;
