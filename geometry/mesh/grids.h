@@ -1,7 +1,7 @@
 #pragma once
 
 // A triangle whose edges are cut into n steps: (n + 1)(n + 2) / 2 vertices and n^2 small triangles, which
-// exist as primitives only while rays need them. Whoever derives a grid computes its vertices and keeps them.
+// exist as primitives only while rays need them. Derived classes compute and keep the vertices.
 //
 // Vertices stand row after row: j counts the rows from the edge 0-1 to corner 2, k the steps along a row.
 // Triangles are known by slots, of which there are 2 n^2: slot n j + k is the upright one at (k, j), slot

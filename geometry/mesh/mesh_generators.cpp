@@ -28,8 +28,8 @@ void MeshGeomGen::registerGeometry(KeloRenderer* renderer) {
     auto* environment = source && source->isEnvironmentGeometry()
                             ? queryInterface<SequenceDataEnvironmentGeometry>(sequence)
                             : nullptr;
-    // Environment geometry stands behind the scene, in a ray server that only rays ask which leave the scene.
-    // GPU engines see it in the scene itself.
+    // Environment geometry has a ray server of its own, for rays that leave the scene. GPU engines see it in
+    // the scene itself.
     RayServerInterface2* around =
         environment && !isRenderingOnGPU(renderer) ? environment->getRayServer() : nullptr;
     beginInstance(*rayServer);

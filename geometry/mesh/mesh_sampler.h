@@ -1,7 +1,7 @@
 #pragma once
 
-// Points spread evenly over a mesh instance, the same ones each time. Every face is an item whose samples
-// exist while they are wanted.
+// Points spread evenly over a mesh instance, the same ones each time. Every face is an item, whose samples
+// exist from generateSamples to freeItem.
 
 #include "geometry/mesh/base_mesh_instance.h"
 

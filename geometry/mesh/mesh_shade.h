@@ -76,7 +76,7 @@ public:
     int getFaceVertex(double time, int face, int corner) override;
 
 private:
-    // for positions: the first sample alone when the meshes differ in their counts
+    // The segment along which positions move; the first sample alone when the meshes differ in their counts.
     Segment infoSegment() const;
 };
 

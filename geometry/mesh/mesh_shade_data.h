@@ -8,7 +8,7 @@
 
 class MeshShadeData : public WithInterfaces<KUtils::KeloShadeData, KUtils::MappedSurface> {
 public:
-    // next is asked first. It may be null.
+    // next: a plug-in that is asked before this object. It may be null.
     MeshShadeData(const KUtils::Matrix& objectToWorld, MeshInfo& mesh, PluginBase* next)
         : worldToObject(inverse0(objectToWorld)), mesh(mesh), next(next) {}
 

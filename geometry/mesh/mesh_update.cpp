@@ -60,8 +60,8 @@ IntList readTriples(KeloPluginParameter* param, double time) {
 
 bool isBelow(int index, int count) { return unsigned(index) < unsigned(count); }
 bool hasBadIndex(const IntList& list, int count) {
-    // Without an early end the compiler can test several at a time, and a good list is read to its end
-    // anyway.
+    // Without an early end the compiler can test several indices at a time, and a good list is read to its
+    // end anyway.
     bool bad = false;
     for (int index : list) bad |= !isBelow(index, count);
     return bad;

@@ -14,8 +14,8 @@ public:
 
     void addFace(const GenericPrimitive*, float area); // the primitive may be null
     double getTotalArea() const { return areaBefore.back(); }
-    // Picks a triangle, and a point in it, by two numbers in [0, 1). Returns how many were added before this
-    // triangle; -1 without any.
+    // Picks a triangle, and a point in it, by two numbers in [0, 1). Returns the triangle's index in the
+    // order in which they were added; -1 without any.
     int sampleFace(float u, float v, const GenericPrimitive*& primitive, float weights[3]) const;
 
     // A moving triangle counts with its area at the start of its motion.

@@ -33,7 +33,7 @@ RoundedEdges::RoundedEdges(MeshInfo& mesh)
         const int a = mesh.getFaces()[corner], b = mesh.getFaces()[nextCorner(corner)];
         if (a != b) sides.push_back({std::min(a, b), std::max(a, b), corner});
     }
-    // Of more than two faces at an edge the later ones come first, and are joined two by two.
+    // Where more than two faces share an edge, the later ones come first, and are joined two by two.
     std::sort(sides.begin(), sides.end(), [](const Side& x, const Side& y) {
         return std::tie(x.least, x.greatest, y.corner) < std::tie(y.least, y.greatest, x.corner);
     });

@@ -16,5 +16,5 @@ private:
     // partners[3 f + k] belongs to edge k of face f, which runs from corner k to the next one. It is the same
     // edge of the face on the other side, or -1.
     std::vector<int> partners;
-    std::vector<bool> smooth; // by edge as partners: both sides have one normal
+    std::vector<bool> smooth; // indexed like partners: both sides of the edge have one normal
 };

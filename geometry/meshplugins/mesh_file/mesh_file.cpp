@@ -82,8 +82,8 @@ public:
         play(frameNumber, renderer->getTimeInFrames(frameTime + 1) - frameNumber);
         loadedTime = sequence.motionBlur.on ? frame.frameStart : frameTime;
         loadedFrame = getFileFrame(loadedTime);
-        // A voxel that is played backwards moves from the end of its velocity to its beginning, and the
-        // velocity of the frame before ends where this frame is.
+        // In a file that plays backwards, vertices move from the end of their velocity to its beginning. So
+        // the frame before is loaded: its velocity ends where this frame is.
         if (sequence.motionBlur.on && !onGPU && proxy.playbackSpeed < 0)
             loadedFrame = std::max(loadedFrame - 1, 0.0f);
         proxy.file->setCurrentFrame(loadedFrame);

@@ -97,8 +97,8 @@ void ControlMesh::markManifoldVertices() {
         }
 }
 
-// An edge that is finer than the others of its triangles raises their levels, and these once more those of
-// their triangles: levels change gradually.
+// A fine edge raises the level of the other edges of its triangles, and in a second pass these do the same:
+// levels change gradually.
 void ControlMesh::computeEdgeLevels(const std::function<float(int, int)>& edgeSegmentCount) {
     edgeLevels.clear();
     for (const TriMeshEdge& edge : mesh.edges) {

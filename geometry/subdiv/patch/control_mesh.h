@@ -20,7 +20,8 @@ struct FacePoint {
     Vector place;
 };
 
-// Which map vertices stay where they are.
+// Which map vertices stay where they are when uvws are smoothed: none, those on seams inside the mesh, or
+// those on its borders too.
 enum class MapBorders { none, internal, all };
 
 class ControlMesh {

@@ -67,7 +67,7 @@ struct OneRing {
     TracePoint centre;
     bool held = false; // a held vertex stays where it is, and an edge between two of them stays straight
     std::vector<RingEntry> around;
-    int border = closed; // an index in "around": no face lies between this entry and the one before
+    int border = closed; // index in the ring: no face lies between this entry and the one before
 
     int size() const { return int(around.size()); }
     const RingEntry& operator[](int i) const { return around[(i + 2 * size()) % size()]; }

@@ -17,8 +17,8 @@ struct Tap {
     bool joined = true;
 };
 
-// In a strip of triangles, the one on the segment from step t to t + 1 has its third corner at step t of the
-// line beside.
+// Along a side lies a strip of triangles or quads. The triangle on the segment from step t to t + 1 has its
+// third corner at step t of the neighbouring line.
 constexpr Tap outerTriangles[] = {{-1, outerLine}, {0, outerLine}};
 constexpr Tap outerQuads[] = {{-1, outerLine, false}, {0, outerLine}, {1, outerLine, false}};
 constexpr Tap innerTriangles[] = {{0, innerLine}, {-1, innerLine}};

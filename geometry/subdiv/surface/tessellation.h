@@ -96,8 +96,8 @@ public:
     virtual ~SurfacePart() = default;
     virtual Parts split(int thread) const { return {}; }
     virtual std::unique_ptr<Tessellation> tessellate(int thread) const { return nullptr; }
-    // Tessellates on trial, only to measure the triangles. No estimate gives a box as tight, and a ray that
-    // misses the box spares the part from being made to stay.
+    // Tessellates on trial, only to measure the triangles: no estimate gives a box as tight. A part whose box
+    // no ray meets is never tessellated to stay.
     virtual MovingBox getBox(int thread) const { return tessellate(thread)->getBox(); }
     virtual float estimateTriangles() const { return 0; }
     virtual int64_t getMemUsage() const = 0;

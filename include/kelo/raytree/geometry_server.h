@@ -151,7 +151,7 @@ protected:
             if (!set.stillPrimitives.empty() || !set.movingPrimitives.empty()) manager = set.resourceManager;
             if (&own == &server.threads.back()) {
                 own.rays.fetch_add(uint64_t(rays), std::memory_order_relaxed);
-            } else { // nobody else counts here
+            } else { // no other thread writes this count
                 own.rays.store(own.rays.load(std::memory_order_relaxed) + uint64_t(rays),
                                std::memory_order_relaxed);
                 state = &own;
@@ -168,7 +168,7 @@ protected:
 
     private:
         ResourceManager* manager = nullptr;
-        Thread* state = nullptr; // null for a foreign thread
+        Thread* state = nullptr; // null for a thread that is no render thread
     };
 
     bool isBuilt() const { return !threads.empty(); }

@@ -26,8 +26,8 @@ struct KdSettings {
     float minLeafSize = 0; // the diagonal below which nothing is divided
     int maxDepth = 60;
     float emptySide = 0.89f; // factor for the cost of a plane that only cuts off empty space
-    // What a ray pays for a step through a node, and for a triangle's test. A node is divided only where that
-    // saves more than the new node costs.
+    // What a ray pays for a step through a node, and for a triangle's test. With a nodeCost, nodes are
+    // divided only where that saves more than it costs.
     float nodeCost = 0, faceCost = 1;
     bool limitCopies = true; // a node stays whole where a plane would put too many triangles on both sides
 };

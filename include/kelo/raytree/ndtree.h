@@ -66,7 +66,7 @@ public:
         resourceManager = manager;
         rayServer = server;
     }
-    // To be called before the first ray, which would else build the tree alone.
+    // To be called before the first ray. Otherwise that ray's thread builds the tree, alone.
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount) {
         getSubtree(top, progress, threadManager, threadCount);
     }
