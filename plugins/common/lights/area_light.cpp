@@ -7,11 +7,12 @@ namespace KUtils {
 
 namespace {
 
-// Just before the light's own surface, which need not be met, and before a wall that it lies on.
+// Shadow rays end just before the light's own surface, which they need not meet, and before a wall that the
+// light lies on.
 constexpr double shadowReach = 1 - 1e-4;
 constexpr int deepestPortal = 50;
 
-// The ray as it began, before any glass that shadow rays pass.
+// The leg with which the ray began, before any glass that shadow rays pass too (ownContinued).
 const KeloContext& getFirstLeg(const KeloContext& ray) {
     const KeloContext* leg = &ray;
     while (leg->flags2 & ownContinued && leg->parent) leg = leg->parent;
@@ -43,15 +44,15 @@ bool isLightLinked(const KeloContext& ray, const LightInterface* light) {
 
 bool isAtInfinity(const KeloContext& ctx) { return ctx.hitDistance >= infinitelyFar; }
 
-// With which the light's samples go to the ray's hit, from where the ray began.
+// The density with which the light's samples go to the ray's hit, seen from where the ray began.
 float getSampleDensity(PhotoAreaLight& light, const KeloContext& ray) {
     const TracePoint& from = getFirstLeg(ray).rayOrigin;
     const bool isBent = ray.flags2 & ownContinued && !isAtInfinity(ray);
     return light.getLightPdf(ray.time, from, isBent ? normalize0(Vector(ray.hitPoint - from)) : ray.rayDir);
 }
 
-// For the render channels, light that a diffuse ray finds is direct light of the point which has sent it. The
-// receiver of such a ray keeps it in the place of the background.
+// Render channels count light that a diffuse ray finds as direct light of the point that has sent the ray.
+// The ray brings it there in the channel of the background colour.
 void tellFoundLight(KeloContext& ctx) {
     if (ctx.lobe == lobeDiffuse && ctx.result.fragment)
         ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color);
@@ -97,12 +98,13 @@ void PhotoAreaLight::frameBegin(KeloRenderer* renderer) {
     findable = shinesAsItLooks() && diffuseContribution == 1 && !hasShadowColor() && !storeWithIrradianceMap;
 }
 
-// Channels of a light get what its samples bring: there they must bring all.
+// A light with render channels of its own shares nothing: its channels get only what its samples bring.
 bool PhotoAreaLight::sharesWithDiffuseRays(const KeloContext& ctx) const {
     return findable && channels.isEmpty() && tracesShadows(ctx, 0);
 }
 
-// A portal cannot tell for which layer of a surface it looks.
+// One portal sample serves all layers of a surface, so a light is shared with portals only if it treats all
+// layers alike.
 bool PhotoAreaLight::sharesWithPortals(const KeloContext& ctx) const {
     return sharesWithDiffuseRays(ctx) && affectDiffuse && affectSpecular && affectReflections &&
            specularContribution == 1;
@@ -124,7 +126,8 @@ bool PhotoAreaLightSampler::begin(KeloContext& ctx, BRDFSampler* brdf, int& want
         return false;
 
     flags = light->getSampleFlags(ctx, wanted);
-    shadows = light->tracesShadows(ctx, flags) || light->lightPortal; // a portal's light comes with the ray
+    // a portal's light comes with the ray, which is always traced
+    shadows = light->tracesShadows(ctx, flags) || light->lightPortal;
     wanted = shadows ? flags | evalShadowRays : flags;
     sequenceID = uint32_t(light->samplerSetting);
     shadowColor = shadows ? light->evalShadowColor(ctx) : Color();
@@ -140,12 +143,14 @@ KeloContext* PhotoAreaLightSampler::newRay(KeloContext& ctx) {
     return ray;
 }
 
-// The few points that a light fills with much of the pixel's colour make much of its noise, and further
-// samples there are cheap. Not those of a full portal: each is a whole path. Measured by bench/efficiency.py.
+// More samples for the few points where this light makes up much of the pixel's colour: these points make
+// much of its noise, and further samples there are cheap. Full portals keep to one: each of their samples is
+// a whole path. Measured by bench/efficiency.py.
 int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
     constexpr float samplesOfFullView = 30, most = 4;
     if (!finite || light->lightPortal == fullPortal || light->noDecay) return 1;
-    // Mapped one by one, noisier samples come out darker: each step in their count would show as a ring.
+    // subpixel_mapping maps the colours of single image samples, of which noisier ones come out darker: each
+    // step in the count of light samples would show as a ring.
     if (ctx.giDepth == 0 && ctx.renderer->getSequenceData()->colorMapping.subpixel_mapping) return 1;
     const float further = samplesOfFullView * weight * ctx.pathWeight.intensity();
     return further >= 1 ? int(std::min(1 + further, most)) : 1;
@@ -219,7 +224,7 @@ void PhotoAreaLight::shadeLightSurface(KeloContext& ctx) {
         ctx.result.setOpaqueBlack();
     else if (ctx.lobe == lobeSpecular)
         letPass(ctx);
-    else // it hides other lights from diffuse rays just as from their shadow rays
+    else // an unseen light still hides other lights from diffuse rays, as it does from shadow rays
         shadeAsObstacle(ctx);
 
     if (Fragment* fragment = ctx.result.fragment)
@@ -241,10 +246,10 @@ PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx) const {
     return sequence.options.light_onlyGI || (invisible && !mirrored) ? passes : shines;
 }
 
-// What the light's samples leave to this ray. Behind a portal the light is first divided between the two
-// lights' samples; the portal has dimmed the ray for its own part, which is made good for the other.
+// The part of this light that a ray which has met it brings. A portal on the way dims the ray by portalShare.
+// That is right for the part that portals look for, so the rest is divided by it.
 float PhotoAreaLight::getRayShare(KeloContext& ctx) {
-    if (ctx.rayProbability >= unlimited) return 1; // mirrors meet no samples
+    if (ctx.rayProbability >= unlimited) return 1; // no light sample finds what a mirror shows
     const float density = getSampleDensity(*this, ctx);
     const bool competes = ctx.lobe == lobeSpecular || (ctx.lobe == lobeDiffuse && sharesWithDiffuseRays(ctx));
     const float ofRay = competes ? 1 - powerHeuristic(density, ctx.rayProbability) : 0;
@@ -264,7 +269,8 @@ void PhotoAreaLight::shadeSeen(KeloContext& ctx) {
 
 // --- portals
 
-// The light itself asks what comes from the point that it sampled.
+// The ray of one of this light's own samples has arrived. A portal answers with the light that comes in
+// through it; samples of other lights bring their colour themselves.
 void PhotoAreaLight::shadeOwnShadowRay(KeloContext& ctx) {
     Color light;
     if (lightPortal == simplePortal) {
@@ -279,14 +285,15 @@ void PhotoAreaLight::shadeOwnShadowRay(KeloContext& ctx) {
         behind->lobe = lobePortal;
         behind->rayProbability = getLightPdf(ctx.time, ctx.rayOrigin, ctx.rayDir);
         if (sharesWithPortals(ctx)) behind->portalProbability = behind->rayProbability;
-        if (ctx.parent) behind->pathWeight = ctx.parent->pathWeight; // it is the point's direct light
+        // light through a portal is direct light of the shaded point
+        if (ctx.parent) behind->pathWeight = ctx.parent->pathWeight;
         light = behind->traceRay(ctx.rayOrigin, ctx.traceVector, ctx.hitDistance, ctx.maxt, ctx.hitID);
         behind->release();
     }
-    ctx.result.set(light, Color(), Color(), Color()); // nothing behind counts
+    ctx.result.set(light, Color(), Color(), Color()); // the ray ends here
 }
 
-// The portal's samples look through it too: a ray goes on with the share that they leave to it.
+// A ray that meets a portal goes on behind it with the share of light that the portal's samples leave to it.
 void PhotoAreaLight::shadePortal(KeloContext& ctx) {
     const auto& options = ctx.renderer->getSequenceData()->options;
     const KeloContext* sender = getSender(ctx);
@@ -312,11 +319,12 @@ void PhotoAreaLight::shadePortal(KeloContext& ctx) {
         ctx.result.set(ctx.result.color * share, Color(), Color::white(), Color());
         return tellFoundLight(ctx);
     }
-    // The ray must still reach the lights that the portal does not look for.
+    // The ray stays above the cutoff: it must still reach the lights that the portal's samples do not look
+    // for.
     if (!diffuse && !findsLights) share = std::max(share, 2 * options.mtl_transpCutoff);
     ctx.portalProbability = findsLights ? density : 0;
     ctx.portalShare *= share;
-    // Only light is divided: alpha is that of what lies behind.
+    // Light alone is shared with the portal's samples. Alpha is that of what lies behind.
     ctx.result.set(Color(), Color(share), Color(), Color::white());
 }
 

@@ -1,7 +1,27 @@
 #pragma once
 
-// Lights that shine from a surface. Light samples and rays that meet the surface by chance share its light:
-// each counts by how likely it was, against how likely the other way was.
+// Lights that shine from a surface, which rays can meet.
+//
+// How light is shared. A point finds an area light in two ways: by samples of the light (gather_light.cpp),
+// and by rays that the point's own layers send and that happen to meet the light. Each way counts by
+// powerHeuristic of the two densities, both relative to the uniform hemisphere, so that together they give
+// the light once:
+//   the sample   BRDFSampler::eval weighs it against the layer's rays; its lightPdf is AreaSample::pdf
+//   the ray      PhotoAreaLight::getRayShare weighs it against the light's samples; its density is
+//                KeloContext::rayProbability, which the layer has set
+//
+// A diffuse ray may find other light than the samples bring: with a light that has no decay or a shadow
+// colour, with a light linker, or with settings that change indirect light. Then the samples bring all and
+// the ray nothing. PhotoAreaLight::sharesWithDiffuseRays decides this for the light,
+// KeloContext::diffuseRaysFindLights for the point, whose diffuse rays then have lobeIndirect.
+//
+// A portal is a light whose samples look for the light that lies behind it. It dims other rays that pass it
+// by the part that its samples bring; KeloContext::portalShare is what they keep. A light behind a portal is
+// first divided between its own samples and the portal's, by portalProbability.
+//
+// For the author of a light: getLightPdf must be the density with which sampleArea draws. For the author of a
+// BRDF: setupContext must set rayProbability, and eval must weigh by the same density.
+// plugins/scene/tests/light_balance.cpp finds light that counts twice or is lost.
 
 #include "plugins/common/lights/photo_light.h"
 
@@ -18,13 +38,14 @@ struct AreaSample {
     Vector point, normal;  // on the light
 };
 
-// One for each shape: the base knows shadows, portals and surfaces, the shape where its light comes from.
+// Samples an area light for one shading point. Each shape of light derives a sampler that draws places on the
+// light; this base does shadows, portals and the cutoff.
 class PhotoAreaLightSampler : public PhotoLightSampler {
 public:
     void init(PhotoAreaLight& source, KeloContext&) { light = &source; }
     bool begin(KeloContext&, BRDFSampler*, int& flags) final;
     KeloContext* newRay(KeloContext&) final;
-    int getNumSamples(KeloContext&, int) final; // the least, whatever the subdivs
+    int getNumSamples(KeloContext&, int) final; // the least number, whatever the subdivs
     bool draw(KeloContext&, float u, float v, LightRay&) final;
     void aim(KeloContext&, KeloContext& ray, const LightRay&) final;
     void shade(const Color& blocked, LightSample&) final;
@@ -34,9 +55,10 @@ public:
     float getShadowProbability(KeloContext&, const Vector& dir, KeloContext&) final;
     void getPhotonProbability(KeloContext&, float& position, float& direction) final;
 
-    // The weight of samples, 0 when no light arrives; bound is raised to what may come at most.
+    // Answers the weight of the samples, 0 when no light reaches the point, and sets bound to the largest
+    // weight that they may get.
     virtual float beginAreaSampling(KeloContext&, float& bound) = 0;
-    // From two numbers in [0, 1); false when they hit nothing. May change the weight.
+    // Draws a sample from two numbers in [0, 1). False: it misses the light. May change `weight`.
     virtual bool sampleArea(KeloContext&, float u, float v, AreaSample&) = 0;
     virtual float getMaxDistance(KeloContext&) { return unlimited; }
 
@@ -44,14 +66,14 @@ protected:
     explicit PhotoAreaLightSampler(bool finite) : finite(finite) {}
 
     PhotoAreaLight* light = nullptr;
-    TracePoint origin; // the point, moved by the shadow bias
+    TracePoint origin; // of shadow rays: the shaded point, moved by the shadow bias
     Color color;       // of the light; white for portals
     float weight = 0;
 
 private:
-    const bool finite; // samples are points, not directions
+    const bool finite; // samples are points on the light, not mere directions
     bool hasSample = false, foundByDiffuseRays = true;
-    Color shadowColor, most; // most: what the surface may reflect
+    Color shadowColor, most; // most: the largest answer of the surface
     int flags = 0;
     AreaSample sample;
 };
@@ -76,12 +98,12 @@ public:
     virtual SurfaceShade getSurfaceShade(KeloContext&) = 0; // at a hit
     virtual void getAreaPhotonProbability(KeloContext&, float& position, float& direction) = 0;
 
-    // False where samples bring other light than getSurfaceShade shows in their direction. Such a light is
-    // left to its samples by diffuse rays.
+    // False where samples bring other light than getSurfaceShade shows in their direction: diffuse rays then
+    // leave this light to its samples.
     virtual bool shinesAsItLooks() const { return !noDecay; }
     bool shinesBack() const { return !(features & withDoubleSided) || (doubleSided && !lightPortal); }
 
-    // A ray that met the light's surface.
+    // Fills the result of a ray that has met the light's surface.
     void shadeLightSurface(KeloContext&);
     bool isSeenBy(KeloContext& ray) const { return getVisibility(ray) != passes; }
 
@@ -91,7 +113,7 @@ public:
     int affectReflections = 1, objectID = 0;
     int features = 0; // AreaLightFlags
     int renderID = 0, samplerSetting = 0;
-    Vector lightNormal; // of the frame: where it shines
+    Vector lightNormal; // of the frame: the direction in which the light shines
 
     friend class PhotoAreaLightSampler;
 
@@ -106,10 +128,10 @@ private:
     void shadeOwnShadowRay(KeloContext&);
     void shadeSeen(KeloContext&);
 
-    bool findable = true; // of the frame: diffuse rays would find the same light as its samples
+    bool findable = true; // of the frame: diffuse rays find the same light as the samples
 };
 
-// What rays meet: the generator of the light's primitives and the shade data of hits on them.
+// The surface of a light, for rays to meet: makes its primitives, and answers for hits on them.
 class AreaLightSurface : public GeometryGenerator,
                          public WithInterfaces<KeloShadeData, DefaultKeloShadeData>,
                          public Shadeable {

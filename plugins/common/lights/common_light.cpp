@@ -107,7 +107,7 @@ float CommonLight::getExposure(KeloContext& ctx) const {
     return exposureIsConstant ? exposure : cameraExposure->getMultiplier(ctx);
 }
 
-// A point in a volume has no side to start from.
+// Shadow rays start shadowBias above the face that they leave. A point in a volume has no face.
 TracePoint CommonLight::getShadowOrigin(const KeloContext& ctx) const {
     return ctx.isUnoriented() ? ctx.hitPoint : ctx.hitPoint + ctx.geomNormal * shadowBias;
 }
@@ -143,7 +143,8 @@ void CommonLight::setDensities(KeloContext& photon, float position, float direct
 
 RTLightData* LightRecord::newRecord(int type, const std::vector<float>& data) {
     float* copy = new float[data.size()];
-    std::memcpy(copy, data.data(), data.size() * sizeof(float)); // the type is no float
+    // memcpy, as the first word is no float but the record's type
+    std::memcpy(copy, data.data(), data.size() * sizeof(float));
     return new RTLightData{type, copy, int(data.size() * sizeof(float))};
 }
 

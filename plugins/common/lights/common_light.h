@@ -37,8 +37,8 @@ public:
     int getChannelCount() override { return int(channels.all.size()); }
     int getChannel(int i) override { return channels.all[size_t(i)]; }
 
-    // What a light sample serves at this point, as EvalFlags; wanted may ask for shadows that the light has
-    // not.
+    // As EvalFlags: whether a sample of the light serves diffuse layers and highlights at this point.
+    // evalShadowRays is passed on from `wanted`, even for a light without shadows.
     int getSampleFlags(const KeloContext&, int wanted) const;
     bool tracesShadows(const KeloContext&, int flags) const;
     float getExposure(KeloContext&) const;
@@ -63,13 +63,13 @@ public:
     int nsamples = 0;
     LightChannels channels;
 
-    // Of the frame:
+    // Set by frameBegin:
     int lightFlags = 0;      // EvalFlags of what the light serves at all
     int timeSampleCount = 1; // 1: nothing moves
     MotionKeys<TraceTransform> transforms;
 
 protected:
-    // A parameter at the light's motion samples.
+    // The values of a parameter at the light's motion samples; `still` where the scene does not give it.
     template<class T>
     MotionKeys<T> sampleParam(const char* name, const T& still, T (KeloPluginParameter::*get)(int, double)) {
         KeloPluginParameter* param = paramList.getParam(name);
@@ -83,7 +83,8 @@ protected:
         return photon.rayFlags & rayDiffusePhoton ? diffuseMult : causticMult;
     }
     static float drawPhotonTime(KeloContext& photon);
-    // Sends it off; the densities are those with which the light draws its place and direction.
+    // emit sends the photon off. setDensities tells it the densities with which the light has drawn its place
+    // and direction.
     void emit(KeloContext& photon, const TracePoint& from, const Vector& dir, float time);
     static void setDensities(KeloContext& photon, float position, float direction, const Vector& normal);
 
@@ -102,7 +103,7 @@ public:
     void deleteRTLightData(RTLightData*) override;
 
 protected:
-    // What stands behind the struct, as its comment tells.
+    // more: the numbers behind the struct, which its comment in light_records.h lists
     template<class Record>
     static RTLightData* newRecord(const Record& record, const std::vector<float>& more) {
         static_assert(sizeof(Record) % sizeof(float) == 0);
@@ -112,7 +113,8 @@ protected:
         return newRecord(record.type, data);
     }
 
-    // Of lights without a surface.
+    // The records of lights without a surface, with what such a light contributes to diffuse layers and to
+    // highlights.
     struct Contributions {
         float diffuse = 1, specular = 1;
     };

@@ -78,8 +78,8 @@ private:
     PhotoLightSampler& light;
     BRDFSampler& brdf;
     int flags;
-    bool apart;  // diffuse from specular light
-    bool stored; // for the irradiance map, which wants the gradient
+    bool apart;  // sums diffuse and specular light apart
+    bool stored; // gathers the gradient too, for the irradiance map
 };
 
 } // namespace
@@ -137,7 +137,7 @@ bool PhotoLightSampler::takeSample(KeloContext& ctx, float u, float v, int flags
     const int portal = getPortalMode();
     std::optional<bool> blocked = false;
     if (portal == fullPortal)
-        blocked.reset(); // what lies behind it is traced in any case
+        blocked.reset(); // the ray is traced in any case, for the light behind the portal
     else if (flags & evalShadowRays)
         blocked = ctx.isBlocked(way);
     if (blocked && *blocked && (portal || isOnlyDimmed())) return false;
@@ -163,8 +163,8 @@ ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, PhotoLightSample
     const int wanted = choice.samples && subdivs ? choice.samples : subdivs * subdivs;
     const int count = std::max(wanted, light.getNumSamples(ctx, 0));
 
-    // The sampling service may end many samples early. Few are all taken, and where nobody asks for more than
-    // the light, they need no contexts.
+    // The sampling service may stop early, which pays off with many samples. A few are all taken, and need no
+    // contexts where only their sum is asked for.
     constexpr int few = 4;
     const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
     const bool waits = mayWait && ctx.rayCallback, isPlain = !stored && channels.isEmpty();

@@ -11,7 +11,8 @@
 
 namespace KUtils {
 
-// What a surface reflects of a light. Its parts are known apart where channels ask for them.
+// What a surface reflects of a light. The parts beside `all` are complete only where render channels ask for
+// them.
 struct ReflectedLight {
     Color all, raw, diffuse, specular;
 };
@@ -21,7 +22,7 @@ struct LightChannels {
     std::vector<int> all, raw, diffuse, specular;
 
     static void describe(Parameters&);
-    void read(KeloParameterList&); // at the begin of a render
+    void read(KeloParameterList&); // in renderBegin
     bool isEmpty() const { return all.empty() && raw.empty() && diffuse.empty() && specular.empty(); }
     void write(KeloContext&, const ReflectedLight&) const;
 };
@@ -29,26 +30,29 @@ struct LightChannels {
 enum PortalMode : int {
     noPortal = 0,
     fullPortal = 1,   // light comes in from whatever lies behind
-    simplePortal = 2, // from the environment
+    simplePortal = 2, // light comes in from the environment alone
 };
 
-// The sampler of a light whose rays need no context where they only ask how much of them is blocked.
+// The sampler of a light. Where a sample's ray only has to tell whether something blocks it, takeSample makes
+// no context for the ray.
 class PhotoLightSampler : public LightSampler {
 public:
     KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) final;
     float sampleLight(KeloContext&, KeloContext& ray, float u) final;
 
-    // The steps of the two above. Flags as there; false: no light at this point, no such sample.
+    // The steps of beginSampling (begin, newRay) and of sampleLight (draw, aim). begin is false where the
+    // light does not reach the point, draw where the sample has no light.
     virtual bool begin(KeloContext&, BRDFSampler*, int& flags) = 0;
     virtual KeloContext* newRay(KeloContext&) = 0;
     virtual bool draw(KeloContext&, float u, float v, LightRay&) = 0;
     virtual void aim(KeloContext&, KeloContext& ray, const LightRay&);
-    // What shadeSample finds for a ray of which so much is blocked.
+    // Fills the sample as shadeSample does for a ray of which the share `blocked` does not arrive.
     virtual void shade(const Color& blocked, LightSample&) = 0;
 
     uint32_t getSequenceID() const { return sequenceID; }
     virtual int getPortalMode() { return noPortal; }
-    // From two numbers in [0, 1), without a context of its own if it can be. False: no light.
+    // Draws one sample from two numbers in [0, 1), and traces its ray if flags say so. False: it brings no
+    // light.
     bool takeSample(KeloContext&, float u, float v, int flags, LightSample&);
     using LightSampler::takeSample;
 
@@ -57,13 +61,14 @@ protected:
     bool shadows = false; // rays are traced
 };
 
-// The mean of subdivs x subdivs samples, of one when subdivs is 0 or the path has branched before. A light
-// that was chosen among many takes the samples and the weight of that choice. mayWait: the caller
-// passes the light on as it is, so an engine may add it later instead.
+// The mean of subdivs x subdivs samples; of one sample when subdivs is 0 or the path has branched before. For
+// a light that was chosen among many, ctx.lightChoice gives their number and weight. mayWait: the caller adds
+// the answer to the picture as it is, so an engine may trace the shadow rays later and add their light
+// itself.
 ReflectedLight gatherLight(KeloContext&, BRDFSampler&, PhotoLightSampler&, int subdivs, const LightChannels&,
                            IrradSample*, bool mayWait = false);
 
-// Three mantissas and their exponent.
+// Packs a colour into three mantissas with one exponent.
 void colorToRGBE(const Color&, uint8_t out[4]);
 
 } // namespace KUtils

@@ -51,7 +51,7 @@ bool LightTexMap::build(KeloRenderer* renderer, const Evaluate& evaluate) {
         for (int x = 0; x < size; x++) {
             Color color = evaluate(*contexts[size_t(thread)], (float(x) + 0.5f) / float(size),
                                    (float(y) + 0.5f) / float(size));
-            if (!std::isfinite(color.intensity())) color = Color(); // it would draw all samples
+            if (!std::isfinite(color.intensity())) color = Color(); // such a texel would draw all samples
             colors[size_t(y) * size_t(size) + size_t(x)] = color;
             starts[x] = sum;
             sum += std::max(0.0f, color.intensity());
@@ -85,7 +85,7 @@ LightTexMap::Texel LightTexMap::sample(float u, float v) const {
 }
 
 LightTexMap::Texel LightTexMap::lookup(float u, float v) const {
-    const auto cell = [](float x, int count) { // not a number: the first one
+    const auto cell = [](float x, int count) { // NaN gives the first cell
         return int(std::min(std::max(0.0f, x * float(count)), float(count - 1)));
     };
     Texel found = texel(cell(u, width), cell(v, height));

@@ -18,7 +18,7 @@ public:
     };
     using Evaluate = std::function<Color(KeloContext&, float u, float v)>;
 
-    // Reads the texture through the contexts of the render threads. False when it was broken off.
+    // Evaluates the texture on all render threads. False when the render was stopped meanwhile.
     bool build(KeloRenderer*, const Evaluate&);
     void clear() { width = height = 0; }
     bool isBuilt() const { return height > 0; }
@@ -27,7 +27,8 @@ public:
     Texel sample(float u, float v) const; // draws from two numbers in [0, 1)
     Texel lookup(float u, float v) const;
 
-    // For GPU engines: total, sizes and adaptivity; then each row and an empty one after the last.
+    // Appends the map to a light's record for GPU engines: total, sizes and adaptivity, then each row, and an
+    // empty row after the last.
     void write(std::vector<float>& record) const;
 
     int resolution = 512;

@@ -25,7 +25,7 @@ void PhotoLight::frameBegin(KeloRenderer* renderer) {
         luminousScale = scales->photometric_scale;
         fluxScale = scales->photometric_scale / (scales->meters_scale * scales->meters_scale);
     }
-    const bool scalesColor = !intensityTex; // which is read at the shading point
+    const bool scalesColor = !intensityTex; // an intensity texture is read at each shading point
     intensityMultiplier = getUnitFactor(color, intensity, 0);
     unitFactorKeys = intensityKeys;
     for (size_t i = 0; i < colorKeys.size(); i++) {
@@ -38,7 +38,8 @@ void PhotoLight::frameBegin(KeloRenderer* renderer) {
     shadowColor *= intensityMultiplier;
 }
 
-// The colour only tints: whatever its brightness, so many lumens or watts go out.
+// In photometric units the colour only tints: whatever its brightness, the light sends out the given lumens
+// or watts.
 float PhotoLight::getUnitFactor(const Color& tint, float amount, double time) {
     constexpr double lumensPerWatt = 683;
     const bool flux = units == unitsLumens || units == unitsWatts;

@@ -17,7 +17,7 @@ enum LightUnits : int { unitsDefault, unitsLumens, unitsLuminance, unitsWatts, u
 enum PointLightFlags : int { withoutIntensity = 1, withoutShadowRadius = 2 };
 enum AreaLightFlags : int { withNoDecay = 1, withLightPortal = 2, withDoubleSided = 4 };
 
-// Its samplers are PhotoLightSamplers.
+// A light with an intensity in one of the LightUnits. Its newLightSampler must answer a PhotoLightSampler.
 class PhotoLight : public CommonLight {
 public:
     using CommonLight::CommonLight;
@@ -31,9 +31,10 @@ public:
     Color evalShadowColor(KeloContext&);
     Color getLevel(const KeloContext&) const; // of the scene, where the light follows it
 
-    // What turns lumens into the colour of the light, from its size at a time of the motion interval.
+    // The divisor that turns lumens into the light's colour. It follows from the light's size, at a time in
+    // [0, 1] of the motion interval.
     virtual double getUnitsNormalizer(double time) = 0;
-    // Once transforms are known and before units are converted.
+    // Called by frameBegin when the transforms are known, before units are converted.
     virtual void frameBeginHook(KeloRenderer*) {}
     virtual int getShadowSubdivs() = 0;
 
@@ -54,7 +55,8 @@ protected:
     std::optional<float> getPeakColor() const;
 
     ReflectedLight gather(KeloContext&, BRDFSampler&, IrradSample*, bool mayWait = false);
-    // Lights that are stored with the irradiance map leave the camera's points to it.
+    // Whether the irradiance map brings this light to the point: it stores such lights for all that the
+    // camera sees directly or in mirrors.
     bool leavesToIrradianceMap(const KeloContext& ctx) const {
         return storeWithIrradianceMap && !ctx.giDepth && !ctx.isOnDiffusePath() &&
                ctx.renderer->getSequenceData()->gi.on;
@@ -106,13 +108,14 @@ public:
     void frameBegin(KeloRenderer*) override;
     int getShadowSubdivs() override { return softShadows ? shadowSubdivs : 0; }
 
-    // From the origin to a point of the light's shape; shadows count up to reach times that way.
+    // The way from the origin to a point of the light's shape, drawn by u and v. Only objects within `reach`
+    // times that way cast shadows.
     virtual Vector getShadowTarget(KeloContext&, const TracePoint& origin, float u, float v,
                                    float& reach) = 0;
     virtual Vector getLightVector(KeloContext&) = 0; // towards the light's centre
     virtual Color getIllumination(KeloContext&) = 0; // beam and attenuation at the point
     virtual void getEmissionDensity(KeloContext&, float& position, float& direction) = 0;
-    // Outside the beam no texture is read.
+    // What the light has for this point. Its textures are read only inside the beam.
     virtual PointShine getShine(KeloContext&);
     virtual bool passesCutoff(KeloContext&, const PointShine&) const;
 
@@ -127,7 +130,7 @@ protected:
     float getShadowRadius(KeloContext& ctx) const {
         return shadowRadiusTex ? shadowRadiusTex->getTexFloat(ctx) : shadowRadius;
     }
-    // For getBounds, of a light whose beam reaches so far from its negative z axis.
+    // For getBounds: the bounds of a light whose beam spreads by halfAngle around its negative z axis.
     std::optional<LightBounds> getPointBounds(float halfAngle = pi) const;
 };
 

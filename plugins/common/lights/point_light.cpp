@@ -48,7 +48,7 @@ std::optional<LightBounds> PhotoPointLight::getPointBounds(float halfAngle) cons
         bounds.box.add(Vector(key.offs) - reach);
         bounds.box.add(Vector(key.offs) + reach);
     }
-    // It passes for a flat light, as long as that has half its brightness left at the edge of the beam.
+    // A light with a narrow beam is taken for a flat one, which still has half its brightness at 60 degrees.
     if (halfAngle <= pi / 3 && !transforms.moving()) {
         bounds.axis = -normalize0(transpose(inverseTransform.m).f[2]);
         bounds.cosSpread = 1;

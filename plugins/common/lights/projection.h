@@ -10,16 +10,17 @@
 
 namespace KUtils {
 
-// Of a point in the space of a light that shines along z, from its origin. At z = 1 the unit square reaches
-// from -halfWidth to halfWidth and from -halfHeight to halfHeight.
+// Where the picture lights a point, given in the space of a light that shines along z from its origin, and
+// how that place changes with the point. At z = 1 the picture reaches from -halfWidth to halfWidth and from
+// -halfHeight to halfHeight.
 inline Transform projectFromPoint(const Vector& local, float halfWidth, float halfHeight) {
     const float du = 0.5f / (halfWidth * local.z), dv = 0.5f / (halfHeight * local.z);
     const float u = local.x * du, v = local.y * dv;
     return {{{du, 0, 0}, {0, dv, 0}, {-u / local.z, -v / local.z, 1}}, {0.5f + u, 0.5f + v, 0}};
 }
 
-// While it lives, textures take their mapping from it instead of from the surface that the context has hit.
-// project gives the mapping at a point in the light's space.
+// While a ProjectedSurface lives, textures take their mapping from it instead of from the surface that the
+// context has hit. project gives the mapping at a point in the light's space.
 template<class Project> class ProjectedSurface final : public WithInterfaces<KeloShadeData, MappedSurface> {
 public:
     ProjectedSurface(KeloContext& ctx, const TraceTransform& toLight, Project project)

@@ -7,7 +7,7 @@ namespace {
 TracePoint cross(const TracePoint& a, const TracePoint& b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
-// The unit direction across a on the way to b.
+// The unit vector at right angles to a, turned towards b.
 TracePoint across(const TracePoint& a, const TracePoint& b) { return normalize0(b - a * dot(a, b)); }
 
 } // namespace

@@ -14,14 +14,14 @@ inline TracePoint normalize0(const TracePoint& p) {
 
 class SphericalTriangle {
 public:
-    // From the point to the corners, unit. False when it covers nothing.
+    // a, b and c: the unit directions from the point to the corners. False when the triangle covers nothing.
     bool init(const TracePoint& a, const TracePoint& b, const TracePoint& c);
-    Vector sample(float u, float v) const; // [0, 1)
+    Vector sample(float u, float v) const; // from two numbers in [0, 1)
 
     double solidAngle = 0;
 
 private:
-    TracePoint a, b, towardsC; // unit; towardsC across a
+    TracePoint a, b, towardsC; // unit; towardsC: at right angles to a, turned towards c
     double sinAlpha = 0, cosAlpha = 0, cosAB = 0;
 };
 

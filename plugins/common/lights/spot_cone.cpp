@@ -8,7 +8,7 @@ namespace {
 
 constexpr float onPlane = 1e-5f;
 
-// Through the apex and along a and b; the axis points to its positive side.
+// The plane through the apex and along a and b, with the axis on its positive side.
 LightPlane makePlane(const Vector& apex, const Vector& a, const Vector& b, const Vector& axis) {
     Vector n = normalize0(cross(a, b));
     if (dot(n, axis) < 0) n = -n;
@@ -54,7 +54,8 @@ int AcceleratedSpotLightInterface::classifyPlane(const LightPlane& plane) {
     return getAngle(plane.n * float(side), cone.axis) + cone.angle / 2 <= pi / 2 ? side : 0;
 }
 
-// How far from the apex the cone's rays are on the positive side.
+// The distances from the apex, out[0] to out[1], at which the cone may have rays on the plane's positive
+// side.
 void AcceleratedSpotLightInterface::getPlaneDistanceRange(float out[2], const LightPlane& plane) {
     const Cone cone = readCone();
     const float height = dot(plane.n, cone.apex) + plane.d;

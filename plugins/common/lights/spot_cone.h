@@ -1,12 +1,14 @@
 #pragma once
 
-// A light that shines only inside a cone tells on which side of a plane it lies, and how far it reaches.
+// Lights that shine only inside a cone: on which side of a plane the cone lies, and how far its rays stay
+// there.
 
 #include <kelo/light.h>
 
 namespace KUtils {
 
-// What turns lumens into the colour of a spot whose edge lies between two cones with these angles.
+// The divisor that turns lumens into the colour of a spot whose edge lies between cones with these two
+// angles.
 double getConeNormalizer(float outer, float inner);
 
 class AcceleratedSpotLightInterface : public AcceleratedLightInterface {
