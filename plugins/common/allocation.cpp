@@ -1,6 +1,7 @@
-// A plug-in library that runs out of memory says how much it asked for. Its catchers expect a text.
+// operator new of the plug-in libraries. Out of memory, it throws a text, as its callers expect, that says
+// how much was asked for.
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which bring their own
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // the sanitizers bring their own
 
 #include <malloc.h>
 
@@ -35,7 +36,7 @@ void* allocate(size_t size) {
 void* operator new(size_t size) { return allocate(size); }
 void* operator new[](size_t size) { return allocate(size); }
 
-// What comes from one library may be given back in another: everything is the C library's.
+// One library may free what another has allocated, so all of them use the C library's malloc and free.
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete[](void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, size_t) noexcept { std::free(memory); }

@@ -10,7 +10,7 @@ namespace KUtils {
 
 namespace {
 
-// What all transforms of one length share.
+// The transform of single rows or columns of one length.
 class Transform1D {
 public:
     Transform1D(size_t length, FFTDirection direction)
@@ -30,7 +30,8 @@ public:
         for (size_t half = 1, step = length / 2; half < length; half *= 2, step /= 2)
             for (Complex* block = values; block < values + length; block += 2 * half)
                 for (size_t i = 0; i < half; i++) {
-                    // Written out: the library's product looks after infinities, at several times the cost.
+                    // w * b, written out: the product of std::complex looks after infinities, at several
+                    // times the cost.
                     const Complex w = turns[i * step], b = block[i + half];
                     const Complex turned(w.real() * b.real() - w.imag() * b.imag(),
                                          w.real() * b.imag() + w.imag() * b.real());

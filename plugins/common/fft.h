@@ -15,8 +15,8 @@ using Complex = std::complex<float>;
 // undivided.
 enum FFTDirection : int { fftForwards = 1, fftBackwards = -1 };
 
-// In place, all rows and then all columns, on all threads (without a manager on this one). False, with
-// nothing changed, unless both sides are powers of two from 4 on.
+// Transforms the values in place, all rows and then all columns, on all threads (without a manager on this
+// one). False, with nothing changed, unless both sides are powers of two from 4 on.
 bool fft2d(std::span<Complex> values, int width, int height, FFTDirection, ThreadManager*);
 
 } // namespace KUtils

@@ -1,6 +1,6 @@
 #pragma once
 
-// A plug-in of another library that works for this one, with the parameters that it is given.
+// A plug-in of another library that a plug-in makes for its own use, and gives its parameters.
 
 #include <kelo/renderer.h>
 
@@ -10,14 +10,14 @@
 
 namespace KUtils {
 
-// For hooks only. Whoever begins one ends it, at the latest at renderEnd.
+// To be used in hooks only. Whoever calls frameBegin also calls end, at renderEnd at the latest.
 class HelperPlugin {
 public:
-    // False where there is no such type. One that stands is kept.
+    // False where there is no such type. A helper that exists already is kept.
     bool create(KeloRenderer*, const char* typeName);
-    // Counts from the next frameBegin on. False: the plug-in has no such parameter.
+    // The helper has the value from its next frameBegin on. False: it has no such parameter.
     bool set(std::unique_ptr<KeloPluginParameter>);
-    void frameBegin(KeloRenderer*); // the first time with its renderBegin
+    void frameBegin(KeloRenderer*); // the first time also the helper's renderBegin
     void end(KeloRenderer*);
 
     KeloPlugin* get() const { return plugin; } // null: there is none

@@ -6,8 +6,8 @@
 
 namespace KUtils {
 
-// An object in a field of the render's records, which others use until it is taken out again. Plug-ins take
-// it out at the latest at renderEnd, while the records are sure to exist, or when they are deleted before.
+// Puts an object into a field of the render's records, where others use it, and takes it out again. A plug-in
+// does that at the latest at renderEnd, while the records are sure to exist, or when it is deleted before.
 template<class T> class Installed {
 public:
     Installed() = default;
@@ -20,7 +20,7 @@ public:
         object = what;
         into = what;
     }
-    // Leaves alone what somebody else has put there since.
+    // Leaves alone what another plug-in has put into the field since.
     void remove() {
         if (field && *field == object) *field = nullptr;
         field = nullptr;
@@ -30,7 +30,7 @@ private:
     T **field = nullptr, *object = nullptr;
 };
 
-// The same for an interface that a record, or the renderer, hands on.
+// The same for an interface that is added to a record or to the renderer.
 class InstalledInterface {
 public:
     InstalledInterface() = default;

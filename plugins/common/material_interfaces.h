@@ -4,20 +4,20 @@
 
 #include <kelo/forward.h>
 
-// On materials that wrap others.
+// Finds an interface in a material that wraps others, or in those others.
 class RecursiveNewInterfaceProvider : public Interface<0x2ED9107C95, "EXT_RECURSIVE_NEW_INTERFACE_PROVIDER"> {
 public:
     virtual PluginInterface* newInterfaceRecursive(InterfaceID) {
         return nullptr;
-    } // its own answer, then theirs
+    } // the material's own answer, else that of the materials it wraps
 };
 
 struct OrlDisplacementSettings {
-    KUtils::TextureInterface* colorTex = nullptr; // one of the two, or none
+    KUtils::TextureInterface* colorTex = nullptr; // one of the two is set, or none
     KUtils::TextureFloatInterface* floatTex = nullptr;
     float mult = 0, shift = 0, waterLevel = 0, edgeLength = 0;
     int useGlobals = 0, viewDependent = 0, continuity = 0, maxSubdivs = 0;
-    PluginBase* texture = nullptr; // the plug-in behind them
+    PluginBase* texture = nullptr; // the plug-in that colorTex or floatTex belongs to
 };
 
 class OrlDisplacementProviderInterface : public Interface<0x2EC72C18D0, "EXT_ORL_DISPLACEMENT_PROVIDER"> {

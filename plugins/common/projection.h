@@ -4,8 +4,8 @@
 
 namespace KUtils {
 
-// Plug-ins that project through a second view ask it to set up records of theirs, whether or not the view
-// takes part in the render. The view has setUp for both kinds of records.
+// Lets plug-ins project through a view that is not the camera of the render. They ask it to fill records of
+// their own, whether or not it takes part in the render. View has setUp for both kinds of records.
 template<class View> struct SetupForProjection : KeloSetupForProjectionInterface {
     explicit SetupForProjection(View& view) : view(view) {}
     PluginBase* getPlugin() override { return &view; }

@@ -10,7 +10,7 @@
 
 namespace KUtils {
 
-// Samplers are made once and filled anew for each point. Null outside of begin and end.
+// Samplers are made once and filled anew for each point. take answers null outside of begin and end.
 template<class Sampler> class SamplerPool {
 public:
     void begin(int numThreads) { pools = std::vector<Pool>(size_t(numThreads)); }
@@ -30,13 +30,13 @@ public:
     }
 
 private:
-    // On cache lines of their own: those of other threads may lie next to them, and all are written at every
-    // hit.
+    // Each sampler has cache lines of its own: all are written at every hit, and those of other threads may
+    // lie next to them.
     struct alignas(128) Slot {
         Sampler sampler;
     };
     struct alignas(128) Pool {
-        std::deque<Slot> all; // never moves them
+        std::deque<Slot> all; // a deque, as that never moves them
         std::vector<Sampler*> free;
     };
     std::vector<Pool> pools;

@@ -19,7 +19,7 @@ Plugin* createScenePlugin(const char* typeName, PluginManager* manager) {
     static DontExportInterface dontExport;
     Plugin* plugin = manager ? manager->newPlugin(typeName, nullptr, 0) : nullptr;
     if (!plugin) return nullptr;
-    // From the end of the range: a scene that is changed later finds its own ids free.
+    // Takes an id from the end of the range: a scene that is changed later finds its own ids free.
     InstanceID id = -plugin->instanceID;
     while (manager->getPlugin(id)) id--;
     manager->setPluginInstanceID(plugin, id);

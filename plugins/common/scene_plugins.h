@@ -8,7 +8,8 @@ namespace KUtils {
 
 PluginManager* getScenePluginManager(KeloRenderer*); // null: the renderer has none
 
-// Scene files leave it out. Null when there is no such type; the caller deletes it through the manager.
+// Makes a plug-in that scene files leave out. Null when there is no such type; the caller deletes it through
+// the manager.
 Plugin* createScenePlugin(const char* typeName, PluginManager*);
 
 } // namespace KUtils

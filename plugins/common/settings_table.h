@@ -40,12 +40,13 @@ template<class Part> Part* findPart(KeloFrameData& frame) {
 template<class Part>
 constexpr bool isOfFrame = std::is_same_v<Part, FrameFields> || std::is_same_v<Part, FrameDataExposure>;
 
-// Begins with the plug-in's type.
+// Reports an error, with the plug-in's type in front.
 inline void report(Plugin& plugin, const KeloSequenceData& sequence, const std::string& text) {
     if (sequence.progress) sequence.progress->ErrorMsg("[%s] %s\n", plugin.getPluginTypeName(), text.c_str());
 }
 
-// Writes what its table says. Plug-ins that do more extend the two set-ups.
+// Writes the values of its table into the render's records. Plug-ins that do more extend setupSequence and
+// setupFrame.
 class SettingsPlugin : public KeloRenderSettings {
 public:
     using KeloRenderSettings::KeloRenderSettings;
@@ -87,8 +88,8 @@ private:
     std::vector<std::function<void(KeloFrameData&)>> frameValues;
 };
 
-// The record keeps a plain pointer until the next set-up, while the bound string is read anew for every
-// frame.
+// For strings the record's field is a plain pointer, which must hold until the next set-up. The bound string
+// is read anew for every frame, so the pointer leads to a copy.
 template<> struct SettingsPlugin::Bound<const char*> {
     const char* get() { return (given = now).empty() ? nullptr : given.c_str(); }
     CharString now, given;
@@ -109,7 +110,7 @@ public:
     void add(const char* name, double Part::*field, float def, Rest... rest) {
         Parameters::add(name, settings().carryTo<float>(field), def, rest...);
     }
-    // The field keeps its value unless the scene gives one.
+    // The field keeps its value unless the scene gives the parameter.
     template<class Part, class Field, class... Rest>
     void addIfGiven(const char* name, Field Part::*field, Rest... rest) {
         Parameters::add(name, settings().carryTo<Field>(field, name), rest...);

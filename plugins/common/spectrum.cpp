@@ -78,7 +78,7 @@ float brdfFitCurve(float micrometres, float ior, float abbe) {
 
 Color getWavelengthWeight(float micrometres) {
     const Vector rgb = xyzToCieRGB(colorMatchingAt(micrometres * 1000));
-    const float missing = std::min(rgb.x, 0.0f) / 2; // red that no screen can take away
+    const float missing = std::min(rgb.x, 0.0f) / 2; // negative red, which no screen can show
     return {std::max(rgb.x, 0.0f) * 2.1719298f, std::max(rgb.y - missing, 0.0f) * 2.4320545f,
             std::max(rgb.z - missing, 0.0f) * 2.4271784f};
 }

@@ -48,7 +48,7 @@ protected:
     }
 };
 
-// In the camera's space, facing the ray.
+// The normal in the camera's space, facing the ray.
 class NormalChannelCallback : public MeanChannelCallback<Vector, channelTypeVector, channelNormals> {
 public:
     NormalChannelCallback() : MeanChannelCallback("Normals") {}
@@ -68,7 +68,7 @@ public:
     bool clamp = true;
 };
 
-// Pixels a frame, as a share of maxVelocity.
+// The motion in pixels a frame, as a share of maxVelocity.
 class VelocityChannelCallback : public MeanChannelCallback<Vector, channelTypeVector, channelVelocity> {
 public:
     VelocityChannelCallback() : MeanChannelCallback("velocity") {}
@@ -101,8 +101,8 @@ public:
     CharString name = "RenderID";
 };
 
-// A colour element under any alias. Where that stands for no colour, ids show as colours and numbers as grey;
-// the real colour is the picture before colour mapping.
+// Shows the channel of any alias as a colour: ids get a colour each, numbers are grey, and channelRealColor
+// is the picture before colour mapping.
 class ColorChannelCallback : public ColorElementChannelCallback {
 public:
     ColorChannelCallback() = default;

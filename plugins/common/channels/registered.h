@@ -1,7 +1,7 @@
 #pragma once
 
-// What a plug-in adds to a render for the sake of a channel. The core forgets all of it when the render ends;
-// a plug-in that is deleted before that takes it out itself.
+// What a plug-in adds to a render for the sake of a channel. The core forgets all of it when the render ends.
+// If the plug-in is deleted before that, these classes take it out.
 
 #include <kelo/material.h>
 #include <kelo/sequence.h>
@@ -24,7 +24,7 @@ public:
         index = to.channels.count();
         to.channels.append(&what);
     }
-    void share(int other) { // that of somebody else, or -1
+    void share(int other) { // other: the index that another plug-in's channel has, or -1
         list = nullptr;
         index = other;
     }
@@ -37,7 +37,7 @@ private:
     int index = -1;
 };
 
-// Looks at every hit after those who were there before it have shaded it.
+// Looks at every hit once it is shaded and earlier observers have seen it.
 class HitObserver : public KeloIntersectionShader {
 public:
     ~HitObserver() override { stopObserving(); }

@@ -9,7 +9,8 @@ namespace KUtils {
 
 namespace {
 
-// Parts of names. Such parameters tune noise and speed, or belong to render channels.
+// Parameters with one of these in their name tune noise and speed, or belong to render channels: ignoring
+// them changes no picture.
 constexpr std::string_view withoutEffect[] = {
     "subdivs", "Subdivs",  "samples", "interpolation_", "imap_",     "irradiance",
     "photon",  "caustic",  "cutoff",  "cache",          "channels",  "_id",
@@ -52,8 +53,8 @@ bool isDefault(KeloPluginParameter& given, const KeloParameterListDesc::ParamDec
     }
 }
 
-// The part of a switch's name that the parameters begin with which it turns on: all of a bool's, and that of
-// fog_on, use_fog and override_fog.
+// What the names of a switch's parameters begin with: "fog" for fog_on, use_fog and override_fog, else the
+// whole name of a bool. Empty for what is no switch.
 std::string_view getFamily(const KeloParameterListDesc::ParamDecl& declared) {
     const std::string_view name = declared.name;
     if (declared.type != paramtype_bool && declared.type != paramtype_int) return {};
@@ -63,7 +64,8 @@ std::string_view getFamily(const KeloParameterListDesc::ParamDecl& declared) {
     return declared.type == paramtype_bool ? name : std::string_view();
 }
 
-// None but the switch counts while that is off, or is told itself; and no multiplier without its texture.
+// Whether there is no need to list the parameter: its switch is off or is listed itself, or it multiplies a
+// texture that is not set.
 bool isToldByAnother(KeloPlugin& plugin, const KeloParameterListDesc& table, const std::string& name,
                      const IsKnown& isKnown) {
     if (const std::string multiplied = name.substr(0, name.rfind("_mult"));

@@ -1,6 +1,6 @@
 #pragma once
 
-// What of a scene devices do not show, found by what their texts leave unasked.
+// Finds what devices do not show of a scene: the parameters that a plug-in's text for the GPU never asks for.
 
 #include <kelo/plugin.h>
 
@@ -8,8 +8,8 @@
 
 namespace KUtils {
 
-// "ignores a, b": the parameters to which the scene gives another value than their default, and which are not
-// known. Empty where there are none, or where they would change no picture.
+// "ignores a, b": the parameters that the scene has changed from their defaults and that isKnown does not
+// accept. Empty where there are none, or where they would change no picture.
 using IsKnown = std::function<bool(const std::string&)>;
 std::string findIgnoredParameters(KeloPlugin&, const IsKnown&);
 

@@ -34,7 +34,7 @@ void describeLayer(GpuText& gpu, PluginBase* part, const std::string& weight, bo
 }
 
 void takeBackSide(GpuText& gpu, PluginBase* part) {
-    constexpr PluginID brdfLight = 0x77836E15; // shines on both sides all the same
+    constexpr PluginID brdfLight = 0x77836E15; // a light shines on both sides all the same
     KeloPlugin* plugin = getKeloPlugin(part);
     if (plugin && plugin->getPluginID() != brdfLight) gpu.write("double_sided 0\n");
 }
@@ -68,7 +68,7 @@ void describeValue(GpuText& gpu, const char* keyword, const Color& color) {
     gpu.source.printf("%s %f %f %f\n", keyword, color.r, color.g, color.b);
 }
 
-// "bitmap_mult" would multiply the alpha too.
+// The texture's multiplier is written as color_mult: "bitmap_mult" would multiply the alpha too.
 bool tryColorOver(GpuText& gpu, const std::string& name, const Color& plain) {
     if (!tryColor(gpu, (name + "_tex").c_str())) return false;
     gpu.makeRoomForColor();
@@ -90,7 +90,7 @@ void describeGlossiness(GpuText& gpu, const char* slot, const std::string& name)
 }
 
 void describeBumpType(GpuText& gpu) {
-    gpu.know({"normal_uvwgen"}); // mostly that of the map, which devices take
+    gpu.know({"normal_uvwgen"}); // devices take the map's own generator, which is mostly the same
     const int type = gpu.get<int>("map_type");
     if (type > normalInTangentSpace && type < bumpFromGradient) gpu.tell("has its normals in tangent space");
     if (type == normalInTangentSpace) gpu.source.append("bumpIsNormalMap\n");

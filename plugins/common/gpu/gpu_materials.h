@@ -16,23 +16,24 @@ int askMaterial(GpuText&, PluginBase*);
 
 // The hierarchy below a material: those of its parts that have a text.
 void describeChildren(GpuText&, std::span<PluginBase* const>);
-// One of them in a descriptor; weight: the lines that say how much of it shows.
+// A part of a material as one layer of its descriptor; weight: the lines that say how much of the layer
+// shows.
 void describeLayer(GpuText&, PluginBase*, const std::string& weight = "", bool oneSided = false);
-// Behind the text of a BRDF, for a material with one side.
+// Comes behind the text of a BRDF in a material with one side, and takes the BRDF from its back.
 void takeBackSide(GpuText&, PluginBase* brdf);
 void describeName(GpuText&);
 
-// An input that is no more than a texture; false: it has written nothing.
+// These describe an input, or a texture. False: it has no text, and nothing was written.
 bool tryColor(GpuText&, const char* name);
 bool tryFloat(GpuText&, const char* name);
 bool tryTexture(GpuText&, PluginBase* texture);
 
 // "keyword r g b"
 void describeValue(GpuText&, const char* keyword, const Color&);
-// The texture of the parameter's "_tex", times its "_tex_mult", over the plain colour as far as it covers it;
-// false: it has written nothing.
+// The texture name + "_tex", times its "_tex_mult", over the plain colour as far as its alpha covers that.
+// False: nothing was written.
 bool tryColorOver(GpuText&, const std::string& name, const Color& plain);
-// The glossiness of a layer, from the parameter and its "_tex".
+// The glossiness of a layer, from the parameter `name` and its "_tex".
 void describeGlossiness(GpuText&, const char* slot, const std::string& name);
 void describeBumpType(GpuText&);
 void describeBumpAmount(GpuText&);

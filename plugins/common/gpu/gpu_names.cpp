@@ -6,7 +6,7 @@ namespace KUtils {
 
 namespace {
 
-// In ASCII alone, whatever the locale.
+// Whether C allows the character in a name: ASCII alone, whatever the locale.
 bool isIdentifierCharacter(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
 }
@@ -26,8 +26,8 @@ std::string getGpuIdentifier(std::string_view prefix, const Plugin& plugin) {
 
 std::string getGpuComment(const Plugin& plugin) { return toGpuComment(nameOf(plugin)); }
 
-// Two question marks and a slash are a backslash to a compiler, and '<' begins the markers of a descriptor's
-// layers.
+// Replaces what would end or change a comment. Two question marks and a slash are a backslash to a compiler,
+// and '<' begins the markers of a descriptor's layers.
 std::string toGpuComment(std::string name) {
     auto hasMeaning = [](char c) {
         return uint8_t(c) < ' ' || c == 127 || c == '\\' || c == '?' || c == '<';

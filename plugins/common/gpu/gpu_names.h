@@ -9,7 +9,7 @@
 
 namespace KUtils {
 
-// Of a plug-in's kernels and variables.
+// The number that ends the names of a plug-in's kernels and variables.
 inline uint32_t getGpuID(const Plugin& plugin) { return uint32_t(plugin.instanceID); }
 
 // "prefix__name__id" in at most 31 characters; the id is always whole.

@@ -17,7 +17,7 @@ void replaceAll(std::string& text, std::string_view name, const std::string& val
         text.replace(at, name.size(), value);
 }
 
-// The bounds of a constant are its value.
+// The value of a constant, which answers it as both of its bounds.
 AColor constantOf(TextureInterface& constant) {
     AColor min, max;
     constant.getTexColorBounds(min, max);
@@ -44,7 +44,8 @@ void GpuText::write(std::string text, Values values) {
     for (const auto& [name, value] : values) replaceAll(text, name, value);
     replaceAll(text, "$variable", variable);
     replaceAll(text, "$id", std::to_string(getGpuID(plugin)));
-    replaceAll(text, "$name", getGpuComment(plugin)); // last: a name may hold anything
+    // last, as a plug-in's name may itself hold $id or $variable
+    replaceAll(text, "$name", getGpuComment(plugin));
     source.append(text.c_str());
 }
 
@@ -75,7 +76,8 @@ std::string toText(float x) {
     return {};
 }
 
-// An input may be a texture of the other kind, and most answer only to the name of their own.
+// Asks for a colour and then for a float: an input may be a texture of either kind, and most textures answer
+// only to their own.
 int GpuText::describeTexture(PluginInterface* texture, const char* otherwise) {
     const int length = source.getLength();
     for (const char* wanted : {"color", "float"}) {
@@ -117,7 +119,8 @@ int GpuText::describeFloat(const char* name, const char* otherwise) {
     return 0;
 }
 
-// A step begins at "subtex" or at the name of a slot: lines of one word.
+// Looks through the descriptor's last step, from its end. A step begins at "subtex" or at the name of a slot:
+// lines of one word.
 bool GpuText::lastStepHasAny(std::initializer_list<std::string_view> keywords) const {
     for (std::string_view text = orEmpty(source.getText()); !text.empty();) {
         text.remove_suffix(1);
@@ -141,8 +144,8 @@ void GpuText::makeRoomForColor() {
     if (lastStepHasAny({"color", "float"})) source.printf("subtex\nbitmap %i\n", passOn);
 }
 
-// Textures declare variables of their own, and some give up half-way: each writes aside and gets its own
-// braces.
+// Textures declare variables of their own, and some give up half-way: each writes into a text of its own,
+// which gets its own braces.
 bool GpuText::writeTexture(PluginInterface* texture, const char* wanted, const std::string& into,
                            const char* value) {
     const std::string input = "input" + std::to_string(getGpuID(plugin));

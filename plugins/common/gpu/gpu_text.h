@@ -22,7 +22,7 @@
 
 namespace KUtils {
 
-// One request, and the text that answers it.
+// One request of a GPU engine to a plug-in, and the text that answers it.
 class GpuText {
 public:
     GpuText(KeloPlugin&, const char* output, const char* variable, const char* mode, ShaderSource&, OCLData&);
@@ -53,14 +53,15 @@ public:
     int describeColor(const char* name, const char* otherwise = "");
     int describeFloat(const char* name, const char* otherwise = "");
 
-    // A record has one place for each modifier and applies them in a fixed order. Before more are put on an
-    // input that has just been described, these begin a new step where its last one has any; before it is
-    // laid over a colour, also where that has a colour.
+    // A step of a descriptor has one place for each modifier and applies them in a fixed order. These begin a
+    // new step where the last one is taken. Call makeRoomForModifiers before you modify an input that has
+    // just been described, makeRoomForColor before you lay it over a colour.
     void makeRoomForModifiers();
     void makeRoomForColor();
 
-    // What devices show otherwise than the processor. The first finds all parameters that the scene gives and
-    // that the text has not asked for; these are known to it although it reads them by no name.
+    // These list what devices show otherwise than the processor. tellWhatIsIgnored finds the parameters that
+    // the scene sets and the text has not asked for; know excepts those that the text covers without asking
+    // for them by name.
     void tellWhatIsIgnored();
     void know(std::initializer_list<const char*> names) { asked.insert(names.begin(), names.end()); }
     void tell(const std::string& how) { data.addLoss(plugin, how); }
@@ -87,7 +88,7 @@ private:
 // "%f", or as many digits as it takes to read the same number.
 std::string toText(float);
 
-// Materials and BRDFs answer as such, all others as textures.
+// The interface by which a plug-in answers GPU engines: one for materials and BRDFs, one for all others.
 template<class Base>
 using GpuInterfaceOf =
     std::conditional_t<std::is_base_of_v<BSDFInterface, Base>, RTMtlInterface, RTTexInterface>;

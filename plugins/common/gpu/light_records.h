@@ -13,8 +13,8 @@ enum LightRecordType {
     domeRecord = 65
 };
 
-// Two lights have it. Behind it, for each step of the light's motion: the axis of a direct one, which it
-// shines against, or the place of an omni.
+// Of direct and omni lights. Behind the record stands, for each step of the light's motion, the axis of a
+// direct light, against which it shines, or the place of an omni.
 typedef struct {
     int type;
     float color[3], one;
@@ -22,12 +22,13 @@ typedef struct {
     float diffuse, specular; // 1 for some lights, whatever their parameters say
 } PointRecord;
 
-// Behind it: for each step the matrix into the light's space, then for each step its place.
+// Behind the record stand, for each step of the motion, the matrix into the light's space, and then for each
+// step the light's place.
 typedef struct {
     int type;
     float color[3], one;
     float shadowBias;
-    float cosEdge, cosHotSpot; // the edge is hard unless the second is the greater one
+    float cosEdge, cosHotSpot; // the edge is soft if cosHotSpot is greater than cosEdge
     float unused8;
     float stepCount, firstMatrix;
     float diffuse, specular;
@@ -38,11 +39,11 @@ typedef struct {
     float diffuse, specular, reflections;
 } LightSwitches;
 
-// Behind it: for each step the centre and the radius, then the number of steps and room for the nodes that
-// are its surface.
+// Behind the record stand, for each step of the motion, the centre and the radius; then the number of steps,
+// and room for the nodes that are the light's surface.
 typedef struct {
     int type;
-    float nodes; // where their room begins, with the number of steps
+    float nodes; // index of the number of steps, behind which the nodes have their room
     float color[3];
     float shadowBias, radius, invisible, stepCount, firstStep;
     LightSwitches switches;
@@ -56,24 +57,24 @@ enum RectangleFlags {
     rectangleDoubleSided = 8
 };
 
-// Behind it: room for the nodes that are its surface, then its shape, and where it has one the map of its
-// texture.
+// Behind the record stand room for the nodes that are the light's surface, a RectangleShape, and the map of
+// the light's texture if it has one.
 typedef struct {
     int type;
-    float nodes; // where their room begins, with the number of steps
+    float nodes; // index of the number of steps, behind which the nodes have their room
     float place[3], color[3];
     float shadowBias, one, flags, stepCount;
 } RectangleRecord;
 typedef struct {
-    float map; // where it begins in the light's list; -1: there is none
+    float map; // index of the texture's map in the light's list; -1: there is none
     float size[2];
-    float mapMult; // the colour of a light holds its intensity, those of the map do not
+    float mapMult; // the light's intensity, which its colour holds and those of the map do not
     float bitmap;
     LightSwitches switches;
     float diffuse, specular;
 } RectangleShape;
 
-// Behind it: the map of its texture.
+// Behind the record stands the map of the light's texture.
 typedef struct {
     int type;
     float place[3], color[3], one;
@@ -85,8 +86,8 @@ typedef struct {
     float diffuse, specular;
 } DomeRecord;
 
-// The map of a texture: this, then for each row its sum, the sum before it, the sums before each of its
-// cells, and their colours.
+// Begins the map of a light's texture. Then come, for each row, its sum, the sum of the rows before it, the
+// sums before each of its cells, and the colours of the cells.
 typedef struct {
     float sum, width, height, unused[3];
 } LightMapHeader;

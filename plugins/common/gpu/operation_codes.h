@@ -15,7 +15,7 @@ enum TextureOperation {
     correctColor = -986,
     convertToHSV = -987,
     invertColor = -999,
-    passOn = -1000, // for its modifiers
+    passOn = -1000, // changes nothing: a new step, with room for modifiers
 
     // of two
     blendByNoise = -977, // the next record is its data

@@ -246,8 +246,9 @@ PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx) const {
     return sequence.options.light_onlyGI || (invisible && !mirrored) ? passes : shines;
 }
 
-// The part of this light that a ray which has met it brings. A portal on the way dims the ray by portalShare.
-// That is right for the part that portals look for, so the rest is divided by it.
+// The share of this light that a ray which has met it brings; samples bring the rest. A portal on the way
+// leaves portalShare of the ray. That is right for the part of the light that the portal's samples find, and
+// made good for the other.
 float PhotoAreaLight::getRayShare(KeloContext& ctx) {
     if (ctx.rayProbability >= unlimited) return 1; // no light sample finds what a mirror shows
     const float density = getSampleDensity(*this, ctx);

@@ -29,7 +29,7 @@ public:
 
     Color evalColor(KeloContext&);
     Color evalShadowColor(KeloContext&);
-    Color getLevel(const KeloContext&) const; // of the scene, where the light follows it
+    Color getLevel(const KeloContext&) const; // the scene's light level, or white for a light that ignores it
 
     // The divisor that turns lumens into the light's colour. It follows from the light's size, at a time in
     // [0, 1] of the motion interval.

@@ -7,7 +7,7 @@ namespace KUtils {
 
 static Vector toVector(const Color& c) { return {c.r, c.g, c.b}; }
 
-// By the transposed inverse, which keeps it upright on a stretched object.
+// Turns the normal by the transposed inverse, which keeps it upright on a stretched object.
 static Vector normalToWorld(KeloContext& ctx, ObjectShadeInstance& object, const Vector& normal) {
     auto along = [&](const Vector& axis) { return dot(normal, object.worldToObjectVector(ctx, axis)); };
     return {along({1, 0, 0}), along({0, 1, 0}), along({0, 0, 1})};
@@ -80,7 +80,7 @@ std::optional<Bump> BumpSettings::computeBump(KeloContext& ctx) const {
     return Bump{bumped * (side / length), {}, ctx.geomNormal};
 }
 
-// The heights stand on the front: from behind they are dents.
+// Heights rise from the front of the surface: from behind they are dents.
 Bump BumpSettings::bumpByHeight(KeloContext& ctx, float scale) const {
     const Vector slope =
         colorTex ? getAutoBump(ctx, colorTex, 0, deltaScale) : getAutoBump(ctx, floatTex, 0, deltaScale);

@@ -8,11 +8,11 @@
 
 namespace KUtils {
 
-// What becomes of one shading point.
+// The bumped normal of one shading point, and how far the point itself moves.
 struct Bump {
     Vector normal;
     Vector offset;
-    Vector geomNormal; // as the context had it, which may have been flipped since
+    Vector geomNormal; // of the context when this was computed; the context may flip it later
 };
 
 // The context has the bumped normal and point while this lives.
@@ -43,15 +43,15 @@ enum BumpMapType : int {
 };
 
 struct BumpSettings {
-    // Rows that the materials have in common, in orders of their own.
+    // Each of these adds its row to a material's table. The materials have them in orders of their own.
     void describeAmount(Parameters&);
     void describeAmountTexture(Parameters&);
     void describeShadows(Parameters&);
     void describeDeltaScale(Parameters&);
-    void describeMapType(Parameters&); // and what follows it
+    void describeMapType(Parameters&); // and the rows that follow it everywhere
 
     void frameBegin() { uvwGen = getUVWGen(normalUVWGen); }
-    void setTexture(PluginBase*); // of either kind
+    void setTexture(PluginBase*); // a colour or a float texture
     bool hasTexture() const { return colorTex || floatTex; }
     std::optional<Bump> computeBump(KeloContext&) const; // none: the point stays as it is
 
@@ -73,8 +73,8 @@ private:
 // Puts the context's normal into its render channel, in the place of what a layer has written there.
 void replaceBumpNormal(KeloContext&);
 
-// Another sampler, as it answers at a bumped point. Its layers know the normal from when they were made; the
-// core learns it here.
+// A sampler that answers at a bumped point. Its layers got the bumped normal when they were made; the core,
+// which runs between them, finds it in the context.
 template<class Sampler> class Bumped : public Sampler {
 public:
     Vector getDiffuseNormal(KeloContext& ctx) override {

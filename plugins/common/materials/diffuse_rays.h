@@ -11,7 +11,7 @@ class DiffuseReflectionSampler : public AdaptiveColorSampler {
 public:
     void init(const Vector& normal, const Color& filter, const Vector& geomNormal);
     float sampleDirection(KeloContext&, KeloContext& child,
-                          float s) const; // aims the child; 0: not above ground
+                          float s) const; // aims the child; 0: it would go below the surface
 
     void sampleColor(Color& out, KeloContext&, KeloContext& child, float s, float& valid) override;
     void multResult(float k) override {

@@ -9,7 +9,8 @@ namespace KUtils {
 
 struct RefractedDirection {
     Vector dir;
-    bool totalReflection; // on leaving only: what cannot enter is let in at a flat angle
+    // only for a ray that leaves the medium: one that cannot enter is let in at a flat angle
+    bool totalReflection;
 };
 RefractedDirection refractDirection(const Vector& in, const Vector& normal, float ior);
 

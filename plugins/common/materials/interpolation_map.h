@@ -19,7 +19,7 @@ class RefIMap final : public IrradianceMapOwner {
 public:
     explicit RefIMap(const InterpolationMapParams& params) : params(params) {}
 
-    // In hooks: forget the map of the last render; have one for this render.
+    // For hooks: reset forgets the map of the last render, registerWith asks for one in this render.
     void reset() {
         index = -1;
         sequence = nullptr;
@@ -36,7 +36,7 @@ private:
     const KeloSequenceData* sequence = nullptr;
 };
 
-// Answers a map's question for a fresh value by a call.
+// Calls `trace` whenever a map asks for a fresh value.
 template<class Trace> class FreshIrradiance final : public IrradianceSampler {
 public:
     explicit FreshIrradiance(Trace trace) : trace(trace) {}

@@ -62,10 +62,10 @@ private:
 // What the alpha and the render channels of a traced layer show: the surface, or what its rays meet.
 enum AffectAlpha : int { alphaOpaque, alphaTraced, alphaAllChannels };
 
-// Generators answer the same id as textures; null for them.
+// The plug-in as a colour texture. Null for uvw generators, which answer to the same interface id.
 TextureInterface* getColorTexture(PluginBase*);
 
-// What the ray would see if it had met nothing.
+// What the context's ray would see if it had met nothing.
 Color getEnvironmentBehind(KeloContext&);
 
 // The colour that comes out as the given one after the camera's exposure.
@@ -76,10 +76,11 @@ template<class... Args> void warn(KeloRenderer* renderer, const char* format, Ar
         progress->WarningMsg(format, args...);
 }
 
-// With a linear workflow, colours are stored as they look on the screen; 1 without.
+// The gamma of colours that a scene stores as they look on the screen, as it does with a linear workflow; 1
+// without.
 float getWorkflowGamma(const KeloContext&);
 
-// Keeps numbers that are no colour out of the image and tells of them once a frame.
+// Takes infinite, undefined and negative colours out of the image, and warns of them once a frame.
 class ColorGuard {
 public:
     void frameBegin() { reported = false; }

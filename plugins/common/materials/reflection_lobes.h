@@ -22,7 +22,7 @@ SurfaceFrame makeBrushedFrame(Vector u, Vector v, const Vector& normal, float an
 
 // The normal that rays are bent at: that of the face where the smooth one looks away from the ray.
 Vector getBendNormal(const Vector& in, const Vector& normal, const Vector& geomNormal);
-// It never points into the face.
+// The mirrored direction. It never points into the face.
 Vector getMirrorDirection(const Vector& in, const Vector& normal, const Vector& geomNormal);
 
 // Where a lobe stands at one point. The third axis is the mirror direction or the normal.
@@ -35,15 +35,16 @@ struct ReflectionLobe {
 // What becomes of directions that a wide lobe on a slanted surface sends below it.
 struct LobeGround {
     Vector up, smoothUp; // the normals of face and surface, towards the ray
-    bool foldsUp;        // they are mirrored at the face
-    float soften;        // else lifted, with all below this height; 0: they are lost
+    bool foldsUp;        // true: these directions are mirrored at the face
+    float soften;        // else all directions below this height are lifted; 0: none are
 };
 
 class ReflectionModel {
 public:
     // glossiness in [0, 1): 0 spreads widely
     virtual float getExponent(float glossiness) const;
-    // Around the mirror direction, not by way of the half vector.
+    // True: the lobe spreads directions around the mirror direction. False: it spreads half vectors around
+    // the normal.
     virtual bool isAroundMirror() const { return false; }
     virtual LobeSample sample(const ReflectionLobe&, float u, float v) const = 0;
     virtual float getDensity(const ReflectionLobe&, const Vector& out) const = 0;
@@ -51,12 +52,13 @@ public:
     ReflectionLobe makeLobe(float exponent, const Vector& in, const Vector& mirror,
                             const SurfaceFrame&) const;
 
-    bool keepAbove(const ReflectionLobe&, const LobeGround&, LobeSample&) const; // false: it is lost
+    bool keepAbove(const ReflectionLobe&, const LobeGround&, LobeSample&) const; // false: the sample is lost
 
     static const ReflectionModel* get(int type); // null: there is no such one
 };
 
-// A light shows in the reflection too: each way of finding it counts for what the other one misses.
+// What a lobe of this density reflects of a light sample. The layer's own rays may find the light too, and
+// have their share of it: see lights/area_light.h.
 inline float weighHilight(double density, float lightPdf) {
     return float(density / 2) * powerHeuristic(lightPdf, density);
 }

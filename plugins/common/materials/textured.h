@@ -15,7 +15,7 @@ inline Color textureOver(KeloContext& ctx, TextureInterface* texture, float mult
 
 struct TexturedColor {
     Color operator()(KeloContext& ctx) const { return textureOver(ctx, texture, mult, plain); }
-    // The texture can only add to the plain colour.
+    // The colour, but with no component of the scaled texture below 0.
     Color withoutNegative(KeloContext& ctx) const {
         if (!texture) return plain;
         const AColor over = texture->getTexColor(ctx);

@@ -14,7 +14,7 @@ int getMaxDepth(const KeloSequenceData&, int traceDepth);
 bool mayReflect(const KeloContext&);
 bool mayRefract(const KeloContext&);
 
-// Photons bring as much of their light as the surface's properties say.
+// The share of its light that a photon keeps here, by the surface's properties; 1 for all other rays.
 float getCausticShare(const KeloContext&);
 
 // One layer at one point. It takes `filter` of what its rays see, and leaves passThrough to the layers below.
@@ -34,7 +34,7 @@ protected:
         return (filter * ctx.pathWeight).intensity() > cutoff;
     }
     KeloContext* spawn(KeloContext&, uint32_t flags, const Vector& dir);
-    // The result of a layer that sees this light without tracing.
+    // Fills the context's result as if the layer's rays had seen this light.
     void storeTraceResult(KeloContext&, const Color& light);
     void writeChannel(KeloContext&, int channel, float value) const;
 
@@ -59,11 +59,12 @@ public:
 protected:
     void face(const KeloContext&, int flags); // BSDFFlags
     KeloContext* sendRay(KeloContext&, uint32_t flags);
-    void coverMatte(KeloContext&, const Color& covered) const; // of its background, by reflected objects
+    // tells the matte how much of its background is covered by reflected objects
+    void coverMatte(KeloContext&, const Color& covered) const;
 
     Vector normal, geomNormal; // towards the ray
     Vector mirror;
-    bool onMatte = false;       // whose photograph has the environment's reflection already
+    bool onMatte = false;       // a matte's photograph shows the environment's reflection already
     KeloContext* ray = nullptr; // while it is traced; null where none was sent
 
 private:

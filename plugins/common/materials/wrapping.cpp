@@ -59,7 +59,8 @@ void giveBackPair(KeloContext& ctx, const LayeredBSDF& pair) {
     giveBack(ctx, pair.getBSDF(0));
 }
 
-// So that the light channels still add up to the picture. The raw ones are the light before any surface.
+// Filters the light channels with the colour, so that they still add up to the picture. Raw channels hold the
+// light before any surface, and stay.
 static void filterChannels(Fragment& fragment, const Color& factor) {
     for (const ChannelAlias alias :
          {channelLighting, channelGI, channelTotalLight, channelReflection, channelReflectionFilter,

@@ -7,7 +7,7 @@
 
 namespace KUtils {
 
-// A sampler goes back to whoever made it: by then the context may no longer tell who was asked.
+// Notes in the sampler who made it, so that giveBack finds the maker: by then the context may have changed.
 inline BSDFSampler* takeSampler(BSDFInterface* maker, KeloContext& ctx, int flags) {
     BSDFSampler* sampler = maker ? maker->newBSDF(ctx, flags) : nullptr;
     if (sampler && !sampler->owner) sampler->owner = maker;
@@ -17,9 +17,10 @@ inline void giveBack(KeloContext& ctx, BSDFSampler* sampler) {
     if (sampler) sampler->owner->deleteBSDF(ctx, sampler);
 }
 
-// What the channel of material ids has so far; null where it is not wanted.
+// The colour that the channel of material ids has so far; null where nobody wants that channel.
 Color* findIDColor(KeloContext&);
-// Materials add their id colour to that channel as their sampler comes back, and the sum of two is no id.
+// Gives the sampler back, but keeps its id colour out of that channel: materials add theirs when they get
+// their sampler back, and the sum of two ids is none.
 void giveBackWithoutID(KeloContext&, BSDFSampler*);
 
 // A material that a parameter names, or none.
@@ -57,7 +58,8 @@ private:
     ColorGuard guard;
 };
 
-// One in which a node may look for what its parts offer. It has an id of its own.
+// A SamplerMaterial with an id of its own, in which a node may also look for what the wrapped materials
+// offer.
 class SearchableMaterial : public WithInterfaces<SamplerMaterial, RecursiveNewInterfaceProvider> {
 public:
     using WithInterfaces::WithInterfaces;
@@ -66,14 +68,14 @@ public:
     int getMaterialID(KeloContext&) override { return materialID; }
 
 protected:
-    // Its own answer, else that of the first part that has one.
+    // The material's own interface, else that of the first part that has one.
     PluginInterface* findInterface(InterfaceID, std::initializer_list<SubMaterial> parts);
 
 private:
     int materialID = 0;
 };
 
-// A material with samplers of its own. Those of other materials may be handed on as they are.
+// A material that makes samplers of its own. It may also hand on those of other materials as they are.
 template<class Base, class Sampler> class WithSamplers : public Base {
 public:
     using Base::Base;
@@ -94,7 +96,7 @@ protected:
         if (sampler) sampler->owner = this;
         return sampler;
     }
-    // Around one of the base material; null where that has none.
+    // A sampler of its own around one of the base material; null where that has none.
     Sampler* wrap(KeloContext& ctx, BSDFSampler* base) {
         Sampler* sampler = base ? newSampler(ctx) : nullptr;
         if (sampler)
@@ -103,14 +105,15 @@ protected:
             giveBack(ctx, base);
         return sampler;
     }
-    virtual void finish(KeloContext&, Sampler&) = 0; // gives back the samplers that it holds
+    virtual void finish(KeloContext&, Sampler&) = 0; // gives back the samplers that this one holds
 
 private:
     SamplerPool<Sampler> pool;
 };
 
 void giveBackLayers(KeloContext&, const LayeredBSDF&);
-void giveBackPair(KeloContext&, const LayeredBSDF&); // of two materials: the point has the first one's id
+// the samplers of two materials: the point keeps the first one's id
+void giveBackPair(KeloContext&, const LayeredBSDF&);
 
 // Answers as the sampler of the base material does.
 class WrappingSampler : public BRDFSampler, public BSDFSampler {
@@ -185,7 +188,7 @@ public:
 private:
     KeloPluginList plugins;
     bool doubleSided = true;
-    std::vector<BSDFInterface*> layers; // null lets all pass
+    std::vector<BSDFInterface*> layers; // a layer that is null lets all light pass
 };
 
 } // namespace KUtils

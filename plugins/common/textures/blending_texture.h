@@ -1,7 +1,7 @@
 #pragma once
 
-// Textures that paint one colour over another. They tell only how much: by a pattern on the map, or by
-// anything else about the shading point.
+// Textures that blend two colours. Derived classes tell how much of the second shows: by a pattern on the uvw
+// map, or by anything else about the shading point.
 
 #include "plugins/common/textures/mapped_texture.h"
 
@@ -9,7 +9,7 @@ namespace KUtils {
 
 struct TwoColors {
     void describe(Parameters&);
-    AColor blend(KeloContext&, float amount) const; // asks only one of them at 0 and at 1
+    AColor blend(KeloContext&, float amount) const; // at 0 and at 1 only one colour is evaluated
     Vector getGradient(KeloContext&, float amount, const Vector& amountGradient) const;
     Range<AColor> bounds() const { return color1.bounds() | color2.bounds(); }
 
@@ -22,7 +22,7 @@ public:
     void describe(Parameters&, int optional = 0);
 
 protected:
-    // forGradient: it is one of the samples of patternGradient.
+    // forGradient: the call is one of those by which patternGradient finds the slope.
     virtual float pattern(KeloContext&, const UVWPoint&, bool forGradient) = 0;
     virtual Vector patternGradient(KeloContext&, const UVWPoint&);
 

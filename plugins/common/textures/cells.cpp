@@ -9,7 +9,7 @@ namespace KUtils {
 
 namespace {
 
-constexpr int gap(int steps) { // whole cells between
+constexpr int gap(int steps) { // the square of the whole cells between
     const int between = (steps < 0 ? -steps : steps) - 1;
     return between > 0 ? between * between : 0;
 }

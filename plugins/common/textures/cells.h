@@ -10,7 +10,7 @@
 
 namespace KUtils {
 
-// Every cell has a sequence of its own; a value counts as a fraction of 2^32.
+// The start of a cell's own sequence of random values, each of which counts as a fraction of 2^32.
 constexpr uint32_t getCellSeed(int32_t x, int32_t y, int32_t z) {
     const uint32_t a = uint32_t(x), b = uint32_t(y), c = uint32_t(z);
     const uint32_t h = (((a << 3) ^ (b >> 2) ^ a ^ b) * 131779 + 3 * c - b + 1299689) * 19394489;
@@ -23,7 +23,7 @@ inline int32_t getCell(float x) { return x > -1e9f ? int32_t(std::floor(std::min
 
 struct CellOffset {
     int x, y, z;
-    int bound; // the squared distance that a point of the middle cell keeps from this one at least
+    int bound; // the least squared distance between points of this cell and of the middle one
 };
 
 // All cells up to three away, by bound: a search ends at the first bound beyond what it has found.

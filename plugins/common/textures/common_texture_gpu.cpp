@@ -38,7 +38,7 @@ static void describeScaling(GpuText& gpu) {
     }
 }
 
-// The first host inverts what it has scaled, the second scales what it has inverted.
+// The first host scales the colour and then inverts it, the second inverts it and then scales.
 void describeModifiers(GpuText& gpu) {
     const bool scalesLast = gpu.get<int>("compatibility_with") == secondHost;
     const int inverts = gpu.get<int>("invert"), alphaMode = gpu.get<int>("alpha_from_intensity");

@@ -86,7 +86,7 @@ Vector MappedTexture::evalGradient(KeloContext& ctx, bool& valid) {
     return axes * evalUVWGradient(ctx, p);
 }
 
-// From steps in the world.
+// Turns steps in the world into steps on the map.
 Matrix MappedTexture::getMapSteps(KeloContext& ctx) {
     bool ignored = true;
     return mapsSpace      ? getObjectSteps(ctx)
@@ -118,7 +118,7 @@ bool MappedTexture::findMap(KeloContext& ctx, UVWPoint& p, bool wantFootprint) {
     return valid;
 }
 
-// The pattern fills the object's space; behind everything it lies on the directions.
+// Lays the pattern into the object's space. For a ray that has hit nothing the pattern lies on directions.
 void MappedTexture::mapBySpace(KeloContext& ctx, UVWPoint& p) {
     if (!ctx.hasHit()) {
         p.uvw = ctx.rayDir;

@@ -26,25 +26,27 @@ public:
     void renderEnd(KeloRenderer*) override;
     void frameBegin(KeloRenderer*) override;
 
-    // Textures without a description of their own are baked into an image.
+    // Bakes the texture into an image, unless a derived class describes it.
     int writeSource(const char* output, const char* variable, const char* mode, ShaderSource&,
                     OCLData&) override;
     KeloRenderer* getRenderer() const { return renderer; } // null outside a render
 
 protected:
-    // The pattern.
+    // The pattern's colour at a place on the map; evalAtFiltered also knows how much of the map a pixel
+    // covers.
     virtual AColor evalAt(KeloContext&, const Vector& uvw) = 0;
     virtual AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) { return evalAt(ctx, p.uvw); }
     virtual void getBounds(AColor& min, AColor& max) = 0;
     virtual Vector evalUVWGradient(KeloContext&, const UVWPoint&) = 0; // how a bump rises along u, v and w
 
-    // False where the texture does not lie. Callers without need of the footprint save its making.
+    // Finds the shading point's place on the map. False: the texture does not cover it. Callers that need no
+    // footprint save the time to compute it.
     bool findPlace(KeloContext&, UVWPoint&, bool wantFootprint);
     Vector getIntensityGradient(KeloContext&, const UVWPoint&); // along u and v, as a bump of moderate height
-    Vector getIntensityGradient3D(KeloContext&, const UVWPoint&); // the slopes themselves
+    Vector getIntensityGradient3D(KeloContext&, const UVWPoint&); // along u, v and w, unscaled
 
     int tile = 0;
-    KeloRenderer* renderer = nullptr; // while rendering, as is the noise
+    KeloRenderer* renderer = nullptr; // null outside a render, as is the noise
     SharedNoise noise;
     UVWGenInterface* uvwGenerator = nullptr;
 

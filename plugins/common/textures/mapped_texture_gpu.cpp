@@ -10,7 +10,7 @@ namespace KUtils {
 
 namespace {
 
-// Puts an image under the baked texture's inputs: they lie on it as they lie on the baked one.
+// What a texture lies on while it is baked: the image itself, which its inputs see in the same way.
 class BakedSurface : public WithInterfaces<KeloShadeData, MappedSurface> {
 public:
     Transform getUVWTransform(KeloContext& ctx, int) override {

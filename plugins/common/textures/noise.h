@@ -19,7 +19,7 @@ struct NoiseParams {
     int octaves = 3;
     int kind = 1; // 1 to 3 have a sum of octaves; 2: its absolute value
     float reserved7 = 1, reserved8 = 1;
-    int absolute = 0; // of every octave
+    int absolute = 0; // takes the absolute value of every octave
 };
 
 int toOctaves(float count); // more than 64 add nothing but time
@@ -39,7 +39,7 @@ public:
 class NoiseInterface : public Interface<2007110601, "EXT_COMMON_TEXTURE_NOISE">, public PerlinNoise {
 public:
     PluginBase* getPlugin() override { return nullptr; }
-    virtual void destroy() { delete this; } // in the library that made it
+    virtual void destroy() { delete this; } // virtual, so that the library which made it deletes it
     int users = 0;
 };
 

@@ -19,7 +19,7 @@ template<class Value> struct Formula {
     std::function<Vector(KeloContext&)> gradient = nullptr; // none: flat
 };
 
-// The three kinds of texture under the same names.
+// A texture of each of the three kinds. The value, its bounds and its gradient have the same names in all.
 template<class Value> class FormulaTexture;
 template<> class FormulaTexture<float> : public TextureFloatInterface, public Formula<float> {
 public:

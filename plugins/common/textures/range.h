@@ -64,7 +64,7 @@ template<class A, class B> Range<A> operator*(const Range<A>& a, const Range<B>&
 }
 template<class A> Range<A> operator*(const Range<A>& a, float k) { return a * Range<float>{k, k}; }
 
-// Of one value mixed into another by any of these amounts, which may lie beyond 0 and 1.
+// What `from` and `to` give when they are mixed by any of these amounts, which may lie beyond 0 and 1.
 template<class Value>
 Range<Value> mixedBounds(const Range<Value>& from, const Range<Value>& to, const Range<float>& amounts) {
     auto mixedBy = [&](float amount) { return from * (1 - amount) + to * amount; };

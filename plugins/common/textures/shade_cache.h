@@ -1,6 +1,7 @@
 #pragma once
 
-// Values that several askers want at one shading point, kept per render thread and side of a ray's depth.
+// Values that are asked for several times at one shading point, kept for each render thread, ray depth and
+// side.
 
 #include <kelo/context.h>
 
@@ -8,7 +9,7 @@
 
 namespace KUtils {
 
-// Rays with the flag neither read nor write.
+// Rays with the flag Bypass neither read nor write the cache.
 template<class Value, RayFlags Bypass> class ShadeCache {
 public:
     void begin(int numThreads) { threads = std::vector<Thread>(size_t(numThreads)); }

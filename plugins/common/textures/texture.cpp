@@ -45,8 +45,8 @@ static Vector askForRestPoint(KeloContext& ctx) {
     return Vector(getWorldPoint(ctx, point));
 }
 
-// Planes, proxies and subdivided meshes answer for the current point, which bump mapping moves beside the
-// hit.
+// Asks with the hit itself as hitPoint: planes, proxies and subdivided meshes answer for that, and bump
+// mapping moves it.
 Vector getRestPoint(KeloContext& ctx) {
     const Temporarily atHit(ctx.hitPoint, ctx.refPoint);
     return askForRestPoint(ctx);

@@ -29,28 +29,28 @@ public:
 inline float fraction(float x) { return x - std::floor(x); }
 inline float saturated(float x) { return x > 0 ? std::min(x, 1.0f) : 0; } // 0 for what is no number
 
-constexpr int defaultMapChannel = -1; // of a mapped surface: whichever it has
+constexpr int defaultMapChannel = -1; // stands for the mapping that a surface has, whichever it is
 
-// The box around the origin and two steps.
+// The size of the box around the origin, a and b.
 Vector getSpan(const Vector& a, const Vector& b);
 // The size of a pixel in uvw space: the box around the origin and both steps to the next pixel.
 Vector getMappedFootprint(const KeloContext&, const Matrix& toUVW);
 
-// Points of a context count from the scene's offset.
+// The point in the world. Points of a context count from the scene's offset.
 TracePoint getWorldPoint(const KeloContext&, const TracePoint&);
-// On the hit object; where there is none, in the world.
+// The point in the space of the object that was hit; where there is none, in the world.
 Vector getObjectPoint(KeloContext&, const TracePoint&);
-Matrix getObjectSteps(KeloContext&); // from steps in the world
+Matrix getObjectSteps(KeloContext&); // turns steps in the world into steps in the object's space
 
 // Where in the world the hit lay before its object moved or bent.
 Vector getRestPoint(KeloContext&);
 
-// Textures answer the same id as generators; null for them.
+// The plug-in as a uvw generator. Null for textures, which answer to the same interface id.
 UVWGenInterface* getUVWGen(PluginBase*);
 
 // The texture, times its multiplier, over the plain colour where its alpha lets that through.
 Color evalTextureOverColor(KeloContext&, TextureInterface*, const Color& plain, float mult);
-// From the plain value at an amount of 0 to the texture, times its multiplier, at 1.
+// Goes from the plain value, at an amount of 0, to the texture times its multiplier, at 1.
 float evalTextureFloatOverValue(KeloContext&, TextureFloatInterface*, float plain, float mult,
                                 float amount = 1);
 

@@ -10,7 +10,7 @@ namespace KUtils {
 
 namespace {
 
-// Every other tile runs backwards; x counts in pairs of them.
+// Runs backwards through every other tile; x counts pairs of tiles.
 float foldPair(float x) {
     const float t = 2 * fraction(x);
     return t <= 1 ? t : 2 - t;

@@ -15,19 +15,19 @@ struct MappedUVW {
     bool valid = false;
 };
 
-// One axis of the mapping. Tiles lie around 0, or between whole numbers.
+// wrapUVWCoord crops and wraps one axis of the mapping. Tiles lie around whole numbers, or between them.
 enum UVWWrap : int { wrapOff, wrapTile, wrapMirror };
 float wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNumbers, bool& valid);
 
 // A generator's transform, wrapping and cropping for the GPU: as lines of a descriptor, as numbers, and the
 // transform as a variable of code.
 void describePlacement(GpuText&);
-void describeUVWTransform(GpuText&); // its first line
+void describeUVWTransform(GpuText&); // the descriptor's line for the transform
 void describeUVWTransform(GpuText&, const Transform&);
 void addPlacementNumbers(GpuText&);
 void declarePlacement(GpuText&, const char* name);
 
-// The variables that a request for code wants filled; no place where it is no such request.
+// The variables that a request for code wants filled; `place` is empty for all other requests.
 struct MappingVariables {
     std::string place, matrix;
 };
@@ -48,7 +48,8 @@ public:
     Transform getUVWTransform(KeloContext&, bool& valid) override;
 
 protected:
-    // From steps around the hit to steps on the generator's own map; its offset is the place of the hit.
+    // Turns steps around the hit into steps on the generator's own map. Its offset is the place of the hit on
+    // that map.
     virtual Transform getLocalUVWTransform(KeloContext&, bool& valid) = 0;
 
     TraceTransform uvwTransform; // at the frame's time, or at the start of its motion

@@ -2,7 +2,8 @@
 
 namespace KUtils {
 
-// Devices have one transform, before they crop and mirror: the final one joins it where they do neither.
+// The one transform that devices know. They apply it before they crop and mirror, so tex_transform, which
+// comes last, is joined to it only where they do neither.
 static TraceTransform getPlacement(const GpuText& gpu) {
     const TraceTransform& initial = gpu.get<TraceTransform>("uvw_transform");
     if (!gpu.plugin.paramList.isSet("tex_transform")) return initial;
