@@ -67,7 +67,7 @@ private:
     TextureFloatInterface* roughness = nullptr;
     int useIrradianceMap, useAlphaAsTransparency;
     float giTransparencyCutoff; // diffuse rays take what is less transparent for solid
-    bool colorTexShows = false; // some textures are known to hold nothing
+    bool colorTexShows = false; // false also for a texture that is known to be black and clear
 };
 
 KeloPluginDesc& brdfDiffuse() {

@@ -91,9 +91,9 @@ void describeColor(GpuText& gpu, const std::string& name) {
     gpu.source.printReference("reference", &gpu.plugin, (textured ? name + "_tex" : name).c_str());
 }
 
-// The surface is there as far as its texture covers it.
+// With use_color_tex_alpha_as_transparency, the surface is there as far as its texture covers it.
 void describeCutOut(GpuText& gpu) {
-    gpu.know({"color"}); // which the texture replaces
+    gpu.know({"color"}); // the texture replaces the plain colour
     gpu.write("diffuse\n");
     if (!tryColorOver(gpu, "color", Color())) return describeValue(gpu, "color", gpu.get<Color>("color"));
     gpu.write("transparency\n");

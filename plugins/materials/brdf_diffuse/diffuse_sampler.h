@@ -35,11 +35,11 @@ private:
     float getRoughShare(const Vector& in, const Vector& L, float cosine) const;
 
     Color diffuse, transparency;
-    bool gathers = false; // diffuse rays may meet the same lights
+    bool gathers = false; // diffuse rays are sent too, and may find the same lights
     bool doubleSided = true, backSide = false, useIrradianceMap = true;
     bool rough = false;
     float roughA = 1, roughB = 0;
-    Vector normal, sideNormal; // as the geometry has it, and of the side that was asked for
+    Vector normal, sideNormal; // of the front, and of the side that getBRDF was asked for
     DiffuseReflectionSampler rays;
 };
 

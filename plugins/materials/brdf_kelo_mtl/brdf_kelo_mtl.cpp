@@ -74,7 +74,7 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
     params.constantIor = 1.6f;
     if (params.fresnelIorLock) params.fresnelIor = params.refractIor;
     if (!isOpaque(renderer)) {
-        // partly there: light goes straight
+        // Light goes straight through a surface that is only partly there.
         params.refractIor = nullptr;
         params.constantIor = 1;
     }
@@ -102,7 +102,7 @@ void BRDFKeloMtl::setUpFog(KeloRenderer* renderer) {
     fogExponent = params.fogMult;
     auto* units = queryInterface<SequenceDataUnitsInfo>(renderer->getSequenceData());
     if (params.fogUnitScaleOn && units)
-        fogExponent *= float(100 * units->meters_scale); // colours are per centimetre
+        fogExponent *= float(100 * units->meters_scale); // fog colours are per centimetre
     if (!params.fogColorTex) params.fogColor = clamp(pow_color(params.fogColor, fogExponent), 0, 1);
     fogBias = getFogLengthPower(params.fogBias);
     const double forward = std::min(params.translucencyScatterDir, 0.99999f);
@@ -136,11 +136,12 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx, bool oneSided) const {
     point.ior = valueOf(p.refractIor, ctx, p.constantIor);
     point.refract = colorOf(p.refract, ctx);
 
-    // Objects that light goes through have an inside: their textures see the surface as it is.
+    // A refracting object has an inside: its textures see the normal as it is, not flipped towards the ray.
     const bool refracts = point.refract.intensity() > 0.001f, flipped = refracts && ctx.normalFlipped;
     if (flipped) ctx.flipNormal();
     point.doubleSided = p.doubleSided && !oneSided && !refracts;
-    if (shadow && point.refract.intensity() < 1e-12f && opacity > 0.999999f) { // it only blocks
+    // nothing else matters to a ray that is blocked
+    if (shadow && point.refract.intensity() < 1e-12f && opacity > 0.999999f) {
         if (flipped) ctx.flipNormal();
         return point;
     }
@@ -200,7 +201,8 @@ void BRDFKeloMtl::shadeVolume(KeloContext& ctx) {
     ctx.result.setPassing(getFogTransmittance(getFogColor(ctx), length, fogBias));
 }
 
-// Light that has entered elsewhere and changes its way once, at a depth drawn by chance.
+// Finds light that has entered the object elsewhere and turns once on its way here, at a depth drawn by
+// chance.
 void BRDFKeloMtl::scatter(KeloContext& ctx, float length) {
     const Color fog = getFogColor(ctx);
     const float densest = fog.maxComponentValue();

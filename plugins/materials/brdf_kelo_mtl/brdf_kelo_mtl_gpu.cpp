@@ -10,7 +10,8 @@ using namespace KUtils;
 
 namespace {
 
-// None for a texture. The frame has dropped the input of a surface that is only partly there.
+// The plain IOR, or none where a texture gives it. 1 for a surface that is only partly there: frameBegin has
+// dropped its refract_ior.
 std::optional<float> getIor(GpuText& gpu, const char* name) {
     TextureFloatInterface* input = gpu.get<TextureFloatInterface*>(name);
     if (isRealTexture(input)) return {};
@@ -42,7 +43,8 @@ void describePlain(GpuText& gpu, const char* slot, const char* name) {
 }
 
 void writeDescriptor(GpuText& gpu) {
-    gpu.know({"fresnel_ior_lock", "fog_mult", "fog_unit_scale_on"}); // the members follow them
+    // frameBegin has worked these into other members
+    gpu.know({"fresnel_ior_lock", "fog_mult", "fog_unit_scale_on"});
     constexpr const char* inputs[] = {"opacity",
                                       "diffuse",
                                       "self_illumination",
@@ -85,7 +87,7 @@ void writeDescriptor(GpuText& gpu) {
          {std::pair("reflection_ior", "fresnel_ior"), {"refraction_ior", "refract_ior"}}) {
         if (const auto ior = getIor(gpu, name); !ior) {
             gpu.source.printf("%s\n", slot);
-            gpu.describeFloat(name); // of which a record keeps only a plain number
+            gpu.describeFloat(name); // the device's record keeps only a plain number of this
             gpu.tell(std::string("takes no texture for ") + name);
         } else if (hasInputs) {
             gpu.source.printf("%s\nfloat %f\n", slot, *ior);
@@ -134,7 +136,7 @@ if (flipNormal_$id) backSide_$id=!backSide_$id;
 float hilightGlossiness_$id=-1.0f;
 float reflectGlossiness_$id=-1.0f;
 )";
-// From here on a glossiness is what the model makes of it, and -1 for a mirror.
+// Behind this text a glossiness variable holds what the model makes of it, and -1 for a mirror.
 constexpr char convertGlossiness[] = R"(if ($g>1.0f-1e-6f) $g = -1.0f;
 else {
   $g=$converted;
@@ -167,7 +169,8 @@ refractionColor_$id *= (ones_$id-reflectionColor_$id);
 diffuseColor_$id *= (ones_$id-reflectionColor_$id-refractionColor_$id);
 )";
 
-// hilight adds what the lobe makes of the light sample; ray draws reflectDir with uv, and tells its density.
+// The texts of a reflection model. hilight adds what the lobe makes of a light sample; ray draws reflectDir
+// with uv, and tells its density.
 struct Model {
     const char *exponent, *hilight, *ray;
 };
@@ -268,7 +271,8 @@ if (dot(gnormal_$id, lightDir)<1e-6f) $variable=(float4)(0.0f, 0.0f, 0.0f, 0.0f)
 lightAmount=(float4)(0.0f, 0.0f, 0.0f, 0.0f);
 )";
 
-// A total reflection is light that was refracted into the object, and a mirror shows highlights.
+// Where caustics of reflections are off, a total reflection goes by the switch for refractions, as its light
+// was refracted into the object; and mirrors still show the highlights of other surfaces.
 constexpr char traceForward[] = R"(// Generate rays for plugin $name
 {
 float maxD=1.0f;

@@ -16,7 +16,7 @@ struct LayerViews {
         DRR_BRDF& all;
     };
 
-    // A layer that leaves the light which it does not take to those below.
+    // A reflecting or refracting layer: what it does not take of the light goes to the layers below.
     struct Traced : View {
         Traced(DRR_BRDF& all, const Color& weight) : View(all), weight(weight) {}
         Color getDiffuseColor(Color& light) override {
@@ -81,7 +81,7 @@ struct LayerViews {
             child.pathWeight *= tint;
             return 1;
         }
-        // Of the light that the reflection leaves.
+        // The refraction's share of the light that the reflection leaves.
         Color getShareOfRest() const {
             Color share = weight;
             if (!all.material->reflectTrace) return share;

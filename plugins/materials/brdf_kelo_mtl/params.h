@@ -11,8 +11,9 @@
 
 namespace KUtils {
 
-// What light does that has come through the object: it lights the surface from inside, or part of it goes on
-// through as through frosted glass. Inward: rays enter along the normal, whatever the IOR.
+// What becomes of light that has come through the object: it lights the surface from inside (matt, inward),
+// or part of it goes on through as through frosted glass (mixed). With translucencyInward, rays also enter
+// along the normal, whatever the IOR.
 enum TranslucencyMode : int { translucencyNone, translucencyInward, translucencyMixed, translucencyMatt };
 
 struct KeloMtlParams {
@@ -69,16 +70,16 @@ struct KeloMtlParams {
     InterpolationMapParams reflectMap, refractMap;
 };
 
-// What follows from them for a frame.
+// The parameters, and what follows from them for a frame.
 struct KeloMtlFrame : KeloMtlParams {
-    const ReflectionModel* model = nullptr; // null: no such one
+    const ReflectionModel* model = nullptr; // null: brdfType names none
     float constantIor = 1.6f;               // where refractIor is null
     UVWGenInterface* uvwGen = nullptr;
     KeloVolume* volume = nullptr; // inside refractive objects
     RefIMap reflectIMap{reflectMap}, refractIMap{refractMap};
 };
 
-// Colours but the translucent one are scaled by the opacity.
+// The material at one shading point. Its colours are scaled by the opacity, except translucency.
 struct KeloMtlPoint {
     Color transparency;
     Color diffuse, reflect, refract, translucency, selfIllumination;
@@ -89,7 +90,7 @@ struct KeloMtlPoint {
     int reflectDepth = 0, refractDepth = 0;
     bool doubleSided = true;
     bool tracesReflection = false, tracesRefraction = false, hilights = true;
-    // Glossy rays meet surfaces without highlights, which would be caustics.
+    // False: glossy rays see other surfaces without highlights, which would be caustics.
     bool reflectionSeesHilights = true, refractionSeesHilights = true;
 };
 

@@ -104,7 +104,8 @@ bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u, Colo
     return true;
 }
 
-// A wide lobe on a slanted surface reaches below it. false: nothing comes from there.
+// Brings directions above the surface that a wide lobe on a slanted surface sends below it. False: the sample
+// is lost.
 bool DRR_BRDF::keepAbove(const KeloContext& ctx, LobeSample& sample) const {
     const float side = dot(geomNormal, ctx.rayDir) > 0 ? -1 : 1;
     const bool ownModel = material->brdfType == keloReflection;
@@ -123,7 +124,7 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& background, Color* al
     if (!tracesReflection) return {};
     if (ctx.depth >= point.reflectDepth) return material->reflectExitColor;
     if (!tracesReflectionFrom(ctx)) return {};
-    const uint32_t flags = alphaOut ? 0 : uint32_t(rayEnvironment); // alpha is of objects alone
+    const uint32_t flags = alphaOut ? 0 : uint32_t(rayEnvironment); // the alpha counts objects alone
 
     Color light, alpha;
     if (glossyReflection) {

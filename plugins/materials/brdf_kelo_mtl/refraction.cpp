@@ -29,9 +29,10 @@ static void aim(KeloContext& ctx, KeloContext& child, const Vector& dir) {
     child.setDir(dir);
 }
 
-// Around the bent ray, or for translucent objects straight into them.
+// Aims around the bent ray or, with translucencyInward, straight into the object.
 bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u, Color& tint) const {
-    // Where shadows are transparent, lights already count behind the surface, as for the ray before it.
+    // Transparent shadows let light samples pass this surface, so the ray meets lights as the ray before it
+    // would have.
     if (material->refractAffectShadows) child.continueRay(ctx);
     const bool bends = ctx.depth < point.refractDepth;
     if (!bends || !glossyRefraction) {
@@ -44,7 +45,7 @@ bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u, Colo
     const bool leaves = backSide != totalReflection;
     if (dot(dir, geomNormal) * (leaves ? -1 : 1) > 0) return false;
     aim(ctx, child, dir);
-    // Only a ray that leaves the object competes with highlights.
+    // Only a ray that leaves the object shares its lights with samples, which evalRefractedLight answers.
     if (!material->refractAffectShadows && backSide && !totalReflection)
         child.rayProbability = getCosineLobeDensity(refractExponent, u);
     return true;

@@ -11,7 +11,7 @@ namespace KUtils {
 
 namespace {
 
-// What a layer below gets of the light that this one takes.
+// The share of the light that is left for a layer below when another has taken this.
 Color passBy(const Color& taken, int energyMode) {
     return energyMode ? Color(1 - taken.intensity()) : clamp(Color::white() - taken, 0, 1);
 }
@@ -59,7 +59,8 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
     hilight = point.hilightGlossiness < sharpGlossiness && point.hilights;
     glossyRefraction = material->dispersionOn || point.refractGlossiness < sharpGlossiness;
     if (glossyRefraction) {
-        constexpr double sharpest = 0.00010001659393310547; // of a dispersed ray
+        // the roughness of a clear object that splits colours
+        constexpr double sharpest = 0.00010001659393310547;
         const double roughness =
             point.refractGlossiness < sharpGlossiness ? 1.0 - point.refractGlossiness : sharpest;
         refractExponent = float(1 / std::pow(roughness, 3.5) - 1);
@@ -108,7 +109,7 @@ void DRR_BRDF::setReflectivity(KeloContext& ctx) {
         ior = 1;
         reflectWeight = Color();
         if (ctx.depth >= point.refractDepth) return;
-        // All that would leave stays inside.
+        // Total reflection: all the light that would leave stays inside.
         std::swap(reflectWeight, refractWeight);
         tracesReflection = point.tracesRefraction;
         glossyReflection = hilight = false;
@@ -227,7 +228,7 @@ Color DRR_BRDF::getSelfIllumination(KeloContext& ctx) {
     return hidden || (ctx.giDepth && !material->selfIlluminationGI) ? Color() : point.selfIllumination;
 }
 
-// Refracting objects may cast light shadows, as if they did not bend the light.
+// With refractAffectShadows a refracting object lets shadow rays through, as if it did not bend the light.
 Color DRR_BRDF::getTransparency(KeloContext& ctx) {
     if (!(ctx.rayFlags & rayShadow) || !material->refractAffectShadows) return point.transparency;
     Color reflected = point.reflect;

@@ -11,7 +11,7 @@ namespace KUtils {
 
 struct LayerViews;
 
-// The standard material's sampler.
+// The sampler of BRDFKeloMtl, the standard material.
 class DRR_BRDF : public BRDFSampler, public BSDFSampler {
 public:
     DRR_BRDF();
@@ -47,24 +47,25 @@ private:
     void shareLight(KeloContext&);
     SurfaceFrame getFrame(KeloContext&) const;
 
-    // Answers to light of density lightPdf, relative to white layers.
+    // What each layer would answer to a light sample if it were white. lightPdf: the density of the sample.
     float evalDiffuse(const Vector& L, float lightPdf) const;
     float evalHilight(KeloContext&, const Vector& L, float lightPdf) const;
     float evalRefractedLight(const Vector& L, float lightPdf) const;
 
-    // The light that comes in, before its weight. background, black before, gets what shows of it; alpha,
-    // where it is wanted, the share that rays have hit.
+    // The light that a layer's rays bring, before the layer's weight. background must be black, and gets the
+    // share in which the background shows; alpha, if it is not null, gets the share in which rays have hit
+    // objects.
     Color computeReflection(KeloContext&, Color& background, Color* alpha);
     Color computeRefraction(KeloContext&, Color& background);
     Color traceGlossyReflection(KeloContext&, uint32_t flags, Color& alpha);
     Color traceGlossyRefraction(KeloContext&, uint32_t flags, Color& alpha);
 
-    bool tracesReflectionFrom(const KeloContext&) const; // worth a ray, above the depth
+    bool tracesReflectionFrom(const KeloContext&) const; // the layer is worth a ray, and the depth allows it
     bool tracesRefractionFrom(const KeloContext&) const;
     KeloContext* spawnReflection(KeloContext&, uint32_t flags);
     KeloContext* spawnRefraction(KeloContext&, uint32_t flags, const Color& weight);
-    // Gives the child its direction, and tint the colour of the wavelength that it takes, if any. False: the
-    // surface is in the way.
+    // Gives the child its direction, and sets tint to the colour of the wavelength if the child takes one.
+    // False: the surface is in the way.
     using Aim = bool (DRR_BRDF::*)(KeloContext&, KeloContext& child, float u, Color& tint) const;
     bool aimReflection(KeloContext&, KeloContext& child, float u, Color& tint) const;
     bool aimRefraction(KeloContext&, KeloContext& child, float u, Color& tint) const;
@@ -73,7 +74,7 @@ private:
 
     KeloContext* spawn(KeloContext&, const Color& weight, uint32_t flags, const Vector& dir, int affectAlpha,
                        bool seesHilights) const;
-    // Releases the child, of which each ray begins as a copy. Black without one.
+    // Sends `count` rays that begin as copies of the child, and releases the child. Black if that is null.
     Color traceGlossy(KeloContext&, KeloContext* child, Aim, int count, uint32_t sequenceID,
                       Color& alpha) const;
     int getNumSamples(const KeloContext&, int subdivs, bool wantsAlpha) const;
@@ -84,13 +85,13 @@ private:
     Vector frontNormal, frontGeomNormal; // as the geometry has them
     bool onBack = false;
 
-    // Of the side that was asked for last:
+    // Set by getBRDF, for the side that was asked for last:
     int weighedSide = -1; // none yet
     Vector normal, geomNormal;
-    Vector bendNormal;     // where the smooth normal looks away from the ray, that of the face
-    bool backSide = false; // the ray comes from behind them
-    bool gathers = false;  // diffuse rays may meet the same lights
-    bool matt = false;     // the diffuse layer alone: nothing is known about the others
+    Vector bendNormal;     // the normal, or that of the face where the smooth one looks away from the ray
+    bool backSide = false; // the ray comes from behind the normals
+    bool gathers = false;  // diffuse rays are sent too, and may find the same lights
+    bool matt = false;     // only the diffuse layer shows: the fields of the others are not computed
     Color diffuseWeight, reflectWeight, refractWeight;
     bool tracesReflection = false;
     bool glossyReflection = false, glossyRefraction = false, hilight = false;

@@ -31,7 +31,8 @@ struct LightBSDF : BRDFSampler, BSDFSampler {
         if (ctx.result.fragment) ctx.result.fragment->setValue(channelSelfIllumination, &ctx.result.color);
         channels->write(ctx);
     }
-    // It shines however transparent it is: whoever asks whether to pass by unshaded must not.
+    // The surface shines however transparent it is. So it claims to be opaque when a ray asks whether to pass
+    // without shading (rayAskTransparency).
     Color getTransparency(KeloContext& ctx) override {
         return ctx.rayFlags & rayAskTransparency ? Color() : transparency;
     }

@@ -21,8 +21,8 @@ static void describeEmission(GpuText& gpu) {
 
 int writeLightForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
-    gpu.know({"doubleSided"}); // which side it answers for shows in no picture
-    gpu.source.printf("double_sided %i\nemission\n", gpu.get<bool>("emitOnBackSide")); // what shows of it
+    gpu.know({"doubleSided"}); // doubleSided decides which side's sampler answers, which no picture shows
+    gpu.source.printf("double_sided %i\nemission\n", gpu.get<bool>("emitOnBackSide"));
     describeEmission(gpu);
     if (gpu.get<TextureInterface*>("transparency")) {
         gpu.write("transparency\n");

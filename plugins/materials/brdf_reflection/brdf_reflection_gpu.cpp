@@ -25,7 +25,7 @@ int writeReflectionForGpu(GpuText& gpu, int usualDepth, int model) {
     describeGlossiness(gpu, "reflection_glossiness", "reflectionGlossiness");
     source.printf("brdf_type %i\n", model);
     const int depth = gpu.get<int>("trace_depth");
-    const int onBack = gpu.get<bool>("back_side"); // else that is black
+    const int onBack = gpu.get<bool>("back_side"); // else the back is black
     source.printf("lock_glossiness 0\naffect_shadows 0\ndouble_sided %i\nreflect_on_backside %i\n", onBack,
                   onBack);
     gpu.write("clamp_colors 1\n");

@@ -133,7 +133,8 @@ float ReflectionBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u
     return 1;
 }
 
-// A mirror fades into the environment before the distance at which it ends. Glossy rays end by chance.
+// A mirror fades into the environment before dimDistance, where it ends. Glossy rays end at distances drawn
+// by chance instead.
 Color ReflectionBRDF::getColor(KeloContext&, const Color& traced) {
     if (!settings->dimOn || reflectionExponent != sharp || !ray->hasHit()) return traced;
     const float band = settings->dimFalloff * settings->dimDistance;

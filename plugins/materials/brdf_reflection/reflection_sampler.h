@@ -49,7 +49,7 @@ public:
     float setupContext(KeloContext&, KeloContext& child, float u, int flags) override;
 
 private:
-    static constexpr float sharp = -1; // as an exponent
+    static constexpr float sharp = -1; // as an exponent: stands for a mirror
 
     float remapGlossiness(float glossiness) const;
     SurfaceFrame buildAnisotropicFrame(KeloContext&, const ReflectionPoint&) const;

@@ -59,7 +59,7 @@ public:
     int hasVolumes() override { return true; }
     PluginBase* getProvidedVolume() override { return fog.get(); }
     void setShortCircuit(int) override {
-    } // excluded objects are the material's matter: glass sends the same rays
+    } // nothing to do: the material itself excludes objects, and glass sends the same rays
 
 private:
     TexturedColor color, transparency, translucency;

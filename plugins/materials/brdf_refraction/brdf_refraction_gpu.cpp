@@ -10,7 +10,7 @@ static void describeOver(GpuText& gpu, const char* name) {
         describeValue(gpu, "color_value", gpu.get<Color>(name));
 }
 
-// Its colour, of the light that does not go straight on.
+// The colour of the glass, for the share of the light that does not go straight on.
 static void describeRefracted(GpuText& gpu) {
     if (!gpu.get<TextureInterface*>("color_tex") && !gpu.get<TextureInterface*>("transparency_tex"))
         return describeValue(gpu, "color_value",

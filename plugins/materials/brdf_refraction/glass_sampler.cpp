@@ -102,7 +102,8 @@ float MyGlossyGlassBRDF::setupContext(KeloContext& ctx, KeloContext& child, floa
                                       : disperses ? sampleDispersed(ctx, child, u)
                                                   : sampleFrosted(ctx, child, u);
     if (!dir) return 0;
-    // Where shadows are transparent, lights already count behind the surface, as for the ray before it.
+    // Transparent shadows let light samples pass this surface, so the ray meets lights as the ray before it
+    // would have.
     if (settings->affectShadows) child.continueRay(ctx);
     child.copyRayState(ctx);
     child.setDir(*dir);
@@ -114,8 +115,8 @@ float MyGlossyGlassBRDF::setupContext(KeloContext& ctx, KeloContext& child, floa
     return 1;
 }
 
-// The surface is made of small faces that lean by chance. Where they would not bend the ray, it scatters
-// itself.
+// Frosted glass is made of small faces that lean by chance. Where these would not bend the ray, at an IOR of
+// 1, the ray itself is scattered.
 std::optional<Vector> MyGlossyGlassBRDF::sampleFrosted(KeloContext& ctx, KeloContext& child, float u) const {
     const float v = getDMCParam(child, 1);
     if (std::abs(ior - 1) <= 0.001f) return sampleCosineLobe(ctx.rayDir, exponent, u, v);

@@ -25,7 +25,7 @@ struct GlassPoint {
     Color color, transparency;
     float glossiness = 1;
     float ior = 1;
-    bool iorVaries = false; // by a texture, of which a volume knows nothing
+    bool iorVaries = false; // the IOR comes from a texture, which the volume inside does not know
 };
 
 // The exponent of a lobe around the normal or the ray; below 0 where it is sharp.
@@ -58,10 +58,10 @@ private:
     float ownIor = 1, exponent = -1;
     bool iorVaries = false, disperses = false;
     bool bends = true;         // false at the last depth: the ray goes straight on
-    bool shadowMode = false;   // for this ray
-    bool writeChannels = true; // not on rays that were refracted before
+    bool shadowMode = false;   // the ray is a shadow ray that the glass lets through
+    bool writeChannels = true; // false for rays that were refracted before
 
-    // Found when rays are sent:
+    // Set by `bend` when rays are sent:
     float ior = 1; // relative to the other side
     Vector normal, geomNormal;
     Refraction sharp{};

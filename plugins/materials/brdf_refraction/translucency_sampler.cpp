@@ -10,7 +10,7 @@ namespace KUtils {
 
 constexpr uint32_t translucencySequence = 0xC78342;
 
-// The walks of one shading point.
+// The rays of one shading point. Those that have come through the object leave it; all others walk into it.
 class TranslucentSampler final : public AdaptiveColorSampler {
 public:
     TranslucentSampler(const SSSBRDF& surface, KeloContext& ctx)
@@ -37,7 +37,7 @@ public:
     Vector getOnward() const { return onward; }
 
 private:
-    // Lobes that are wider than an exponent of 1 give way to Lambert's, in part.
+    // With an exponent below 1, part of the directions follow Lambert's law instead of the lobe.
     Vector sampleDirection(const KeloContext& ctx, KeloContext& child) const {
         const float exponent = surface.exponent;
         if (exponent < 0) return onward;
@@ -47,7 +47,7 @@ private:
         return sampleCosineLobe(ctx.surfaceNormal * side, 1, (u - lobeChance) / (1 - lobeChance), v);
     }
 
-    // Lights that the ray meets count for what the surface's own answer to them has left.
+    // SSSBRDF::eval answers to the samples of lights, so rays share the lights that they meet with these.
     Color leave(KeloContext& ctx, KeloContext& ray) const {
         if (!ctx.renderer->getSequenceData()->backFaceTranslucency) return {};
         ray.rayProbability = std::max(surface.gathers ? 2 * dot(ray.rayDir, onward) : 0, 1e-6f);
@@ -75,7 +75,7 @@ private:
         return found;
     }
 
-    // The depth was drawn by the fog's clearest colour: the others fade against that one.
+    // The depth was drawn by the fog's clearest colour, so the others are weighed relative to that one.
     Color scatter(KeloContext& ctx, KeloContext& ray, float depth, float u) const {
         ray.hitPoint = ray.rayOrigin + ray.rayDir * depth;
         ctx.volume->shadeVolume(ray);
@@ -94,7 +94,7 @@ private:
 
     const SSSBRDF& surface;
     const TranslucentParams& params;
-    const float side; // of the normals, on which the rays go on
+    const float side; // 1 or -1: the side of the normals on which the rays go on
     const Vector onward;
     const float maxFog;
 };

@@ -1,14 +1,14 @@
 #pragma once
 
-// A thick, milky object. Its surface is lit from outside where rays reach it from within; rays get there
-// straight through, or by a turn somewhere in the fog.
+// A thick, milky object. Rays enter it, go straight on or turn once in the fog, and find how the surface is
+// lit from outside where they reach it from within.
 
 #include "plugins/common/materials/material.h"
 
 namespace KUtils {
 
 struct TranslucentParams {
-    float thickness; // no further do rays look for the other side
+    float thickness; // how far rays look for the other side
     float scatterCoeff, scatterDir;
 };
 
@@ -27,7 +27,7 @@ private:
     friend class TranslucentSampler;
 
     const TranslucentParams* params = nullptr;
-    Color filter, translucency; // the latter is black from outside
+    Color filter, translucency; // translucency: black unless the ray comes from within
     Vector outward;
     float exponent = -1;
     int subdivs = 0;

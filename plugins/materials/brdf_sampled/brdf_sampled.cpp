@@ -108,7 +108,7 @@ private:
     const Measurement* measured = nullptr;
     bool reflects = false;
     Matrix toWorld;
-    Vector view; // in that frame, away from the surface
+    Vector view; // towards the ray's origin, in the space of toWorld
     Color weightOfRays;
     int rayCount = 0;
 };

@@ -11,7 +11,7 @@ namespace {
 constexpr int mostIterations = 149;
 constexpr float tolerance = 0.001f;
 
-// One row of the table over that of the product; 0 where the product is.
+// ratios: one row of the table over the same row of the factors' product; 0 where the product is 0.
 void getRatios(const FloatMatrix& table, const Factors& factors, int row, std::vector<float>& ratios) {
     std::ranges::fill(ratios, 0.0f);
     for (int t = 0; t < factors.right.rows; t++)
@@ -23,7 +23,7 @@ void getRatios(const FloatMatrix& table, const Factors& factors, int row, std::v
     }
 }
 
-// Both answer whether anything has changed.
+// These improve one factor each, and answer whether it has changed.
 bool improveRight(const FloatMatrix& table, Factors& factors, std::vector<float>& ratios) {
     FloatMatrix scales(factors.right.rows, table.columns);
     for (int row = 0; row < table.rows; row++) {

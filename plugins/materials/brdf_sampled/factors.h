@@ -1,6 +1,6 @@
 #pragma once
 
-// A table of numbers that are not negative as the product of two thin ones (Lee and Seung).
+// Finds two thin tables whose product is nearly a large one without negative numbers (Lee and Seung).
 
 #include <cstdint>
 #include <functional>

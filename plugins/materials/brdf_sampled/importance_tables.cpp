@@ -19,7 +19,7 @@ Vector turnAboutZ(const Vector& v, float turns) {
     return {v.x * c - v.y * s, v.x * s + v.y * c, v.z};
 }
 
-// Half vectors count from the view's azimuth, where it has one.
+// The azimuth from which those of half vectors count: the view's, or 0 when it looks straight down.
 float getViewTurn(const Vector& view) { return view.z < 0.999999f ? getAzimuth(view) : 0; }
 
 // The exponent n whose cos^(n - 1) is nearest to the data as seen from above, by Newton's method.

@@ -24,15 +24,16 @@ public:
     void build(const MeasuredBitmap&, const TableSizes&, Factoriser&);
     void clear() { *this = {}; }
 
-    // Makes the brightest view reflect all of the light; 0 where nothing is reflected, or built.
+    // The factor with which the brightest view reflects all of the light; 0 where nothing is reflected, or
+    // before build.
     float getNormalisation() const { return normalisation; }
     LobeSample sampleMeasured(const Vector& view, float termChoice, float uTheta, float uPhi) const;
     float getDensity(const Vector& view, const Vector& light) const;
 
 private:
-    static constexpr int mostTerms = 16; // of either kind
+    static constexpr int mostTerms = 16; // of viewTerms, and of halfTerms
 
-    // One product: running sums from 0 on.
+    // One product of three functions. Those of the square's axes are kept as running sums from 0 on.
     struct Term {
         int viewTerm;
         std::vector<float> cdfTheta, cdfPhi;

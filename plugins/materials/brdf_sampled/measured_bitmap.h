@@ -9,10 +9,11 @@ namespace KUtils {
 
 class MeasuredBitmap {
 public:
-    // Counts of 0 and 1: square tiles in one row. Warns, and stays black, where the image does not fit.
+    // Counts of 0 and 1 stand for square tiles in one row. False, with a warning, where the image does not
+    // fit: lookupBRDF is then black.
     bool setUp(KeloRenderer*, BitmapInterface*, int thetaDiffSamples, int phiDiffSamples);
 
-    // Unit directions away from the surface, whose normal is z. BRDF x cosine x 2 pi.
+    // BRDF x cosine x 2 pi, for unit directions that point away from the surface, whose normal is z.
     Color lookupBRDF(const Vector& view, const Vector& light) const;
 
 private:

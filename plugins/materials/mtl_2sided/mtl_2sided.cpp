@@ -13,7 +13,8 @@ int write2SidedForGpu(GpuText&);
 
 namespace {
 
-// Diffuse rays go on from one side only, where that changes no colour.
+// How much the far side shows to this ray. A diffuse ray sees one side alone, which it draws by chance, where
+// that changes no colour.
 Color chooseSide(KeloContext& ctx, const Color& far) {
     const Color near = far.whiteComplement();
     const float farShare = far.maxComponentValue(), nearShare = near.maxComponentValue();

@@ -21,7 +21,7 @@ int write2SidedForGpu(GpuText& gpu) {
     if (wantsHierarchy(gpu)) describeChildren(gpu, sides);
     if (!gpu.wantsDescriptor()) return wantsHierarchy(gpu);
 
-    // Where no light comes through, a side shows none of the other.
+    // Without translucency no side shows anything of the other, and force_1sided changes nothing.
     if (!gpu.get<TextureInterface*>("translucency_tex") && gpu.get<Color>("translucency").isBlack())
         gpu.know({"force_1sided"});
     describeName(gpu);

@@ -35,7 +35,7 @@ public:
         table.add("material_id_number", idNumber, 0);
     }
 
-    // The GPU engines see the base material in its place.
+    // The GPU engines see the base material in place of this one.
     PluginInterface* newInterface(InterfaceID id) override {
         KeloPluginParameter* given = id == RTMtlInterface::ID ? paramList.getParam("base_mtl") : nullptr;
         return given ? queryInterface(given->getObject(0, 0), id) : WithSamplers::newInterface(id);

@@ -38,7 +38,7 @@ public:
     void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override { giveBack(ctx, sampler); }
     bool blocksAllLight() override { return opaque; }
 
-    // The GPU engines choose for each face themselves.
+    // The material has no text: the GPU engines choose one of its parts for each face.
     int writeSource(const char*, const char*, const char*, ShaderSource&, OCLData&) override { return 0; }
     int getNumSubMtls() override { return int(entries.size()); }
     int getSubMtlID(int i) override { return size_t(i) < entries.size() ? entries[size_t(i)].id : -1; }
@@ -131,7 +131,7 @@ const MtlMulti::MultiEntry* MtlMulti::find(int id) const {
     return found != entries.end() ? &*found : nullptr;
 }
 
-// An id that nobody has gives the first material.
+// An id that no material has gives the first one.
 const SubMaterial& MtlMulti::select(KeloContext& ctx) const {
     static constexpr SubMaterial none;
     if (entries.empty()) return none;

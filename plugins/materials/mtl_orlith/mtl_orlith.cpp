@@ -65,7 +65,8 @@ public:
     }
     BSDFSampler* newBSDF(KeloContext&, int flags) override;
     int getMaterialID(KeloContext&) override { return materialID; }
-    // Its own surroundings count only while the sampler is out.
+    // The material's environment and exclusions count only until its sampler comes back. Rays that an engine
+    // traces later would miss them.
     bool weighsItsRays() override {
         return !environment.overridesAny() && !exclusion.excludesAny() && layers.weighsItsRays();
     }
@@ -73,7 +74,8 @@ public:
     BSDFInterface* getOpaqueBSDF() override { return blocksAllLight() && weighsItsRays() ? this : nullptr; }
 
 private:
-    static constexpr int withoutChannels = 1 << 30; // beside the BSDFFlags, from shade to newBSDF
+    // a flag beside the BSDFFlags: shade writes the channels, the sampler need not
+    static constexpr int withoutChannels = 1 << 30;
 
     void finish(KeloContext&, MtlOrlithBRDFSampler&) override;
 

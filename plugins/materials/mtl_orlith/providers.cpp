@@ -6,7 +6,7 @@ namespace KUtils {
 
 // --- displacement
 
-// The default of the parameter stands for no water at all; as a level it would drown everything.
+// The default of displace_water_level stands for no water at all; as a level it would drown everything.
 constexpr float noWater = 1e30f;
 
 void DisplacementProvider::describe(Parameters& table) {

@@ -25,7 +25,7 @@ private:
     OrlDisplacementSettings settings;
 };
 
-// The volumes of the layers; several are made one.
+// The volume inside the object: that of a layer, or one VolumeMulti for those of several layers.
 class VolumeProvider final : public OrlVolumeProviderInterface {
 public:
     explicit VolumeProvider(PluginBase& material) : material(material) {}
@@ -38,7 +38,7 @@ public:
     int hasVolumes() override { return !disabled && count > 0; }
     PluginBase* getProvidedVolume() override { return provided; }
     bool isDisabled() const { return disabled; }
-    KeloVolume* getVolume() const { return volume; } // null where the layers' own one counts, if any
+    KeloVolume* getVolume() const { return volume; } // null: the layers are asked for theirs
 
 private:
     PluginBase& material;

@@ -49,7 +49,7 @@ void OwnEnvironment::frameBegin(KeloRenderer* renderer) {
         reflection = scene->reflection;
         refraction = scene->refraction;
     }
-    // Mirrors and glass show the background unless they have their own.
+    // Mirrors and glass show the material's own background unless they have an environment of their own.
     if (ownBackground.on && !ownReflection.on) ownReflection = ownBackground;
     if (ownBackground.on && !ownRefraction.on) ownRefraction = ownBackground;
 

@@ -16,7 +16,8 @@ public:
     void frameBegin(KeloRenderer*);
 
     bool overridesAny() const { return ownGI.on || ownReflection.on || ownRefraction.on; }
-    // Around all rays of a shading point. Also without an override: it hides that of the surface before.
+    // enter and leave enclose all rays of a shading point. A material without an override calls them too, to
+    // hide that of the surface before.
     void enter(KeloContext& ctx) {
         if (host) host->pushEnvironment(ctx, this);
     }

@@ -1,4 +1,5 @@
-// One BRDF behind a filter colour. What it lets through, diffuse rays pass by chance instead of by branching.
+// One BRDF behind a filter colour. Where it is partly transparent, a diffuse ray either meets or passes it,
+// by chance, and does not branch.
 
 #include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/materials/wrapping.h"

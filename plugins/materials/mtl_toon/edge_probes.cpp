@@ -10,7 +10,8 @@ namespace KUtils {
 
 constexpr int mostUnseen = 64; // surfaces that one probe passes
 
-// A material without a sampler does not show. Asked as by a diffuse ray, it draws no lines itself.
+// Whether the probe has hit a material that gives no sampler, and so does not show. The material takes the
+// probe for a diffuse ray, for which it draws no lines.
 static bool isUnseen(KeloContext& probe) {
     auto* surface = queryInterface<BSDFInterface>(probe.shadeData);
     const Temporarily diffuse(probe.rayFlags, probe.rayFlags | rayGI);
@@ -19,11 +20,11 @@ static bool isUnseen(KeloContext& probe) {
     return surface && !sampler;
 }
 
-// The corners of a square of this width that stands on its tip.
+// Sends probes through the corners of a square of this width that stands on its tip.
 template<class Test> bool EdgeProbes::anyProbe(float width, Test test) const {
     const float reach = width / std::numbers::sqrt2_v<float>;
     const std::pair<float, float> corners[] = {{0, -reach}, {-reach, 0}, {reach, 0}, {0, reach}};
-    // Behind a transparent surface they begin half-way from there.
+    // Behind a transparent surface the probes begin half-way between it and the point.
     const double start = ctx.transpDepth ? (ctx.mint + ctx.hitDistance) / 2 : ctx.mint;
     const double nearest = std::max(start * ctx.traceVector.length(), double(limits.traceBias));
 
@@ -51,14 +52,14 @@ bool EdgeProbes::isNearer(const KeloContext& probe) const {
     return probe.hitDistance <= ctx.hitDistance * ctx.traceVector.length();
 }
 
-// As a shadow ray the probe costs the material little, and draws no lines itself.
+// Whether the probe has hit a toon material. As a shadow ray it costs the material little, and gets no lines.
 static bool meetsToon(KeloContext& probe) {
     probe.rayFlags |= rayShadow;
     giveBack(probe, takeSampler(queryInterface<BSDFInterface>(probe.shadeData), probe, 0));
     return probe.toonTag == toonTag;
 }
 
-// Where a toon object stands before this one, the line is that one's.
+// Where another toon object stands before this one, the line belongs to that object.
 bool EdgeProbes::probeSilhouette(float width) const {
     return anyProbe(width, [&](KeloContext& probe) {
         return !probe.hasHit() ||

@@ -1,18 +1,18 @@
 #pragma once
 
-// Whether a point lies on a line of a drawing: rays a little to the left and right, above and below the one
-// that found it tell.
+// Finds whether a point lies on a line of a drawing, by rays a little to the left and right, above and below
+// the one that has hit the point.
 
 #include <kelo/context.h>
 
 namespace KUtils {
 
-// A toon material leaves it in a context that it is asked about.
+// A toon material leaves this in KeloContext::toonTag when it is asked for a sampler.
 constexpr uint32_t toonTag = 0x12358765;
 
 struct EdgeLimits {
-    float zThreshold;      // of steps in depth
-    float traceBias;       // what is nearer is not seen
+    float zThreshold;      // how steep a step in depth must be to count as a crease
+    float traceBias;       // probes do not see what is nearer than this
     float normalThreshold; // the cosine below which a fold is a crease
 };
 

@@ -22,7 +22,7 @@ float toonTexValue(const Replacement<TextureFloatInterface>& map, KeloContext& c
     return map ? map.mult * saturated(map.texture->getTexFloat(ctx)) : plain;
 }
 
-// The lines are drawn when the sampler comes back: only then is the point shaded.
+// MtlToon draws its lines when this sampler comes back: only then is the point shaded.
 struct ToonSampler : BSDFSampler {
     BRDFSampler* getBRDF(int side) override { return base->getBRDF(side); }
     KeloVolume* getVolume(KeloContext& ctx) override { return base->getVolume(ctx); }

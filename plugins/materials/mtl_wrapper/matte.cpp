@@ -16,7 +16,7 @@ void write(KeloContext& ctx, int channel, const Color& value) {
     if (ctx.result.fragment) ctx.result.fragment->setValue(channel, &value);
 }
 
-// 1 where there is nothing to take a share of.
+// part / whole, and 1 where the whole is black.
 Color getShare(const Color& part, const Color& whole) {
     Color share;
     for (int i = 0; i < 3; i++) share[i] = whole[i] > 1e-6f ? part[i] / whole[i] : 1;
@@ -51,14 +51,15 @@ void MtlWrapper::shadeMatte(KeloContext& ctx) {
     write(ctx, channelShadow, background * shown.whiteComplement());
     write(ctx, channelBackground, background * shown);
     if (result.fragment && !surface.generateRenderElements) result.fragment->reset(presetTransparent);
-    if (result.fragment && ctx.isCameraHit()) // which keeps the background apart, for colour mapping
+    if (result.fragment && ctx.isCameraHit()) // the camera keeps the background apart, for colour mapping
         write(ctx, channelBackgroundColor, background * shown);
     else
         result.color += background * shown;
     channels.write(ctx);
 }
 
-// Projected: as the camera sees it behind this point, whichever way the ray came.
+// The background behind this point. With matteProjected it is what the camera sees there, whichever way the
+// ray came.
 Color MtlWrapper::getBackground(KeloContext& ctx) const {
     const KeloFrameData* frame = ctx.renderer->getFrameData();
     if (matteForSecondaryRays != matteProjected || ctx.depth == 0 || !frame) return getEnvironmentBehind(ctx);
@@ -102,7 +103,7 @@ void MtlWrapper::traceMayaReflection(KeloContext& ctx, float alpha) const {
     ctx.result.set(light, Color(), Color(surface.affectAlpha && blocked ? 0 : alpha), Color());
 }
 
-// Light that other objects add to what would be there without them goes into the colour.
+// Light that other objects add, compared with a scene without them, goes into the colour.
 Color MtlWrapper::catchShadows(KeloContext& ctx) const {
     const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
     const bool flips = ctx.backSide;

@@ -34,7 +34,7 @@ public:
     }
     void* getValuePtr(int alias) override { return find(alias); }
 
-    // It has no channels by index, and never comes into a pixel.
+    // A MatteFragment has no channels by index, and never comes into a pixel.
     void copyChannelValue(int, void*) override {}
     void setChannelValue(int, const void*) override {}
     void* getChannelValuePtr(int) override { return nullptr; }
@@ -55,7 +55,7 @@ private:
     int tag = 0;
 };
 
-// Hands out those of one render thread, while one point is shaded.
+// Hands out the MatteFragments of one render thread while one point is shaded.
 class MatteFragmentManager final : public FragmentManager {
 public:
     MatteFragmentManager(SamplerPool<MatteFragment>& pool, const KeloContext& ctx) : pool(pool), ctx(ctx) {}

@@ -1,6 +1,6 @@
 #pragma once
 
-// What another material gets of the wrapper that it shades with.
+// The sampler that MtlWrapper gives to materials which shade with it.
 
 #include "plugins/common/materials/wrapping.h"
 
@@ -18,7 +18,8 @@ public:
         return shown.base ? shown.base->getVolume(ctx) : nullptr;
     }
 
-    // The base material's, with the wrapper's say in it. Without a base there is a matte.
+    // The base material's sampler, with what the wrapper changes of its answers. Without a base, `matte`
+    // answers.
     struct Shown : FilteringSampler {
         void traceForward(KeloContext&, int doDiffuse) override;
         const MtlWrapper* wrapper = nullptr;

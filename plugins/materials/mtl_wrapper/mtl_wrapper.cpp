@@ -86,7 +86,7 @@ bool MtlWrapper::isMatteFor(const KeloContext& ctx) const {
            (ctx.isCameraHit() || (matteForSecondaryRays != matteForCamera && ctx.giDepth == 0));
 }
 
-// The photograph already shows what mattes do to each other.
+// A matte that other mattes do not see: the photograph already shows what they do to each other.
 bool MtlWrapper::isHiddenFrom(const KeloContext& ctx) const {
     if (!hidesFromMattes() || !ctx.parent) return false;
     auto* sender = queryInterface<DefaultKeloSurfaceProperties>(ctx.parent->surfaceProperties);
@@ -114,7 +114,8 @@ void MtlWrapper::shadeHiddenOrMatte(KeloContext& ctx) {
     if (ctx.result.fragment) ctx.result.fragment->reset(presetTransparent);
 }
 
-// At 0 the alpha is that of what lies behind; at -1 the surface cuts a hole into that too.
+// At an alphaContribution of 0 the alpha is that of what lies behind; at -1 the surface cuts a hole into that
+// too.
 void MtlWrapper::applyAlphaContribution(KeloContext& ctx) const {
     if (!ctx.countsInAllChannels()) return;
     const float share = surface.alphaContribution;

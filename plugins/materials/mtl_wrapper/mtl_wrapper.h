@@ -47,9 +47,9 @@ private:
     void shadeHiddenOrMatte(KeloContext&);
     void shadeMatte(KeloContext&);
     Color getBackground(KeloContext&) const;
-    Color catchReflections(KeloContext&); // answers how much of the background they leave
+    Color catchReflections(KeloContext&); // answers how much of the background the reflections leave
     void traceMayaReflection(KeloContext&, float alpha) const;
-    Color catchShadows(KeloContext&) const; // answers how much of the light they leave
+    Color catchShadows(KeloContext&) const; // answers how much of the light the shadows leave
 
     SubMaterial base;
     WrapperParams surface;
