@@ -44,7 +44,7 @@ void GpuText::write(std::string text, Values values) {
     for (const auto& [name, value] : values) replaceAll(text, name, value);
     replaceAll(text, "$variable", variable);
     replaceAll(text, "$id", std::to_string(getGpuID(plugin)));
-    // last, as a plug-in's name may itself hold $id or $variable
+    // $name comes last, as the plug-in's name may itself hold $id or $variable.
     replaceAll(text, "$name", getGpuComment(plugin));
     source.append(text.c_str());
 }

@@ -126,7 +126,7 @@ bool PhotoAreaLightSampler::begin(KeloContext& ctx, BRDFSampler* brdf, int& want
         return false;
 
     flags = light->getSampleFlags(ctx, wanted);
-    // a portal's light comes with the ray, which is always traced
+    // The rays of a portal's samples are always traced, as they bring its light.
     shadows = light->tracesShadows(ctx, flags) || light->lightPortal;
     wanted = shadows ? flags | evalShadowRays : flags;
     sequenceID = uint32_t(light->samplerSetting);
@@ -246,9 +246,8 @@ PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx) const {
     return sequence.options.light_onlyGI || (invisible && !mirrored) ? passes : shines;
 }
 
-// The share of this light that a ray which has met it brings; samples bring the rest. A portal on the way
-// leaves portalShare of the ray. That is right for the part of the light that the portal's samples find, and
-// made good for the other.
+// The share of this light that comes with a ray which has met it. A portal has dimmed the ray by portalShare,
+// which is right only for the part of the light that the portal's samples find too.
 float PhotoAreaLight::getRayShare(KeloContext& ctx) {
     if (ctx.rayProbability >= unlimited) return 1; // no light sample finds what a mirror shows
     const float density = getSampleDensity(*this, ctx);
@@ -286,7 +285,7 @@ void PhotoAreaLight::shadeOwnShadowRay(KeloContext& ctx) {
         behind->lobe = lobePortal;
         behind->rayProbability = getLightPdf(ctx.time, ctx.rayOrigin, ctx.rayDir);
         if (sharesWithPortals(ctx)) behind->portalProbability = behind->rayProbability;
-        // light through a portal is direct light of the shaded point
+        // Light through a portal is direct light of the shaded point.
         if (ctx.parent) behind->pathWeight = ctx.parent->pathWeight;
         light = behind->traceRay(ctx.rayOrigin, ctx.traceVector, ctx.hitDistance, ctx.maxt, ctx.hitID);
         behind->release();
@@ -294,7 +293,6 @@ void PhotoAreaLight::shadeOwnShadowRay(KeloContext& ctx) {
     ctx.result.set(light, Color(), Color(), Color()); // the ray ends here
 }
 
-// A ray that meets a portal goes on behind it with the share of light that the portal's samples leave to it.
 void PhotoAreaLight::shadePortal(KeloContext& ctx) {
     const auto& options = ctx.renderer->getSequenceData()->options;
     const KeloContext* sender = getSender(ctx);
@@ -325,7 +323,7 @@ void PhotoAreaLight::shadePortal(KeloContext& ctx) {
     if (!diffuse && !findsLights) share = std::max(share, 2 * options.mtl_transpCutoff);
     ctx.portalProbability = findsLights ? density : 0;
     ctx.portalShare *= share;
-    // Light alone is shared with the portal's samples. Alpha is that of what lies behind.
+    // Only light is dimmed: alpha is that of what lies behind.
     ctx.result.set(Color(), Color(share), Color(), Color::white());
 }
 

@@ -98,8 +98,7 @@ public:
     virtual SurfaceShade getSurfaceShade(KeloContext&) = 0; // at a hit
     virtual void getAreaPhotonProbability(KeloContext&, float& position, float& direction) = 0;
 
-    // False where samples bring other light than getSurfaceShade shows in their direction: diffuse rays then
-    // leave this light to its samples.
+    // False where samples bring other light than getSurfaceShade shows in their direction.
     virtual bool shinesAsItLooks() const { return !noDecay; }
     bool shinesBack() const { return !(features & withDoubleSided) || (doubleSided && !lightPortal); }
 

@@ -9,7 +9,7 @@ namespace KUtils {
 
 namespace {
 
-// Flattened to a plane, a light has no inverse.
+// The inverse of a light's transform; zeros where the light is flattened to a plane.
 TraceTransform inverse0(const TraceTransform& t) {
     const Matrix m = KUtils::inverse0(t.m);
     return {m, -(m * t.offs)};
@@ -143,7 +143,7 @@ void CommonLight::setDensities(KeloContext& photon, float position, float direct
 
 RTLightData* LightRecord::newRecord(int type, const std::vector<float>& data) {
     float* copy = new float[data.size()];
-    // memcpy, as the first word is no float but the record's type
+    // memcpy, as the first word is no float but the record's type.
     std::memcpy(copy, data.data(), data.size() * sizeof(float));
     return new RTLightData{type, copy, int(data.size() * sizeof(float))};
 }

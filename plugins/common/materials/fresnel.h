@@ -9,7 +9,7 @@ namespace KUtils {
 
 struct RefractedDirection {
     Vector dir;
-    // only for a ray that leaves the medium: one that cannot enter is let in at a flat angle
+    // True only for a ray that leaves the medium: one that cannot enter is let in at a flat angle.
     bool totalReflection;
 };
 RefractedDirection refractDirection(const Vector& in, const Vector& normal, float ior);

@@ -59,7 +59,7 @@ public:
 protected:
     void face(const KeloContext&, int flags); // BSDFFlags
     KeloContext* sendRay(KeloContext&, uint32_t flags);
-    // tells the matte how much of its background is covered by reflected objects
+    // Tells the matte how much of its background is covered by reflected objects.
     void coverMatte(KeloContext&, const Color& covered) const;
 
     Vector normal, geomNormal; // towards the ray

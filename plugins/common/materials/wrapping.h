@@ -112,7 +112,7 @@ private:
 };
 
 void giveBackLayers(KeloContext&, const LayeredBSDF&);
-// the samplers of two materials: the point keeps the first one's id
+// Gives back the samplers of two materials. The point keeps the first one's id.
 void giveBackPair(KeloContext&, const LayeredBSDF&);
 
 // Answers as the sampler of the base material does.

@@ -1,7 +1,6 @@
 #pragma once
 
-// Textures that blend two colours. Derived classes tell how much of the second shows: by a pattern on the uvw
-// map, or by anything else about the shading point.
+// Textures that blend two colours. Derived classes tell how much of the second one shows.
 
 #include "plugins/common/textures/mapped_texture.h"
 
@@ -16,6 +15,7 @@ struct TwoColors {
     ColorInput color1{AColor(0, 0, 0, 1)}, color2{AColor(1, 1, 1, 1)};
 };
 
+// Blends by a pattern on the uvw map.
 class Blending_Texture : public MappedTexture {
 public:
     using MappedTexture::MappedTexture;
@@ -37,6 +37,7 @@ protected:
     TwoColors colors;
 };
 
+// Blends by anything else about the shading point.
 class Blending_Texture_3d : public CommonTexture {
 public:
     using CommonTexture::CommonTexture;

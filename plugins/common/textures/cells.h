@@ -42,7 +42,8 @@ struct Spot {
 };
 std::array<Spot, 2> findNearestSpots(const SpotPattern&, const Vector& point);
 
-// Makes the edges of spots the sharper, the higher the threshold; gaps, 0 to 1, give 0 up to onset.
+// Sharpens the edge of a spot. gap is 0 in the spot's middle and 1 outside; the higher the threshold, the
+// steeper the step between them. With a high threshold, gaps up to onset give 0.
 float sharpenGap(float gap, float threshold, float onset);
 
 } // namespace KUtils

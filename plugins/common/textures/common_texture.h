@@ -31,7 +31,7 @@ public:
 
 protected:
     virtual bool takesColorParameter() const { return false; } // "color" is then no output
-    // Both clear valid where the texture has no place on the surface.
+    // evalColor and evalGradient clear valid where the texture has no place on the surface.
     virtual AColor evalColor(KeloContext&, bool& valid) = 0;
     virtual Vector evalGradient(KeloContext&, bool& valid) = 0;
     virtual void getColorBounds(AColor& min, AColor& max) = 0;

@@ -28,8 +28,7 @@ struct LinearRandom {
 
 int toOctaves(float count) { return count > 0 ? int(std::min(count, 64.0f)) : 0; }
 
-// Both tables begin and end with values that stored scenes rely on; between these, any order and any
-// directions do.
+// Both tables begin and end with given values; between these, any order and any directions will do.
 PerlinNoise::PerlinNoise() {
     constexpr int first[] = {160, 255, 147, 103, 61, 86, 90, 116, 230, 19, 104, 70, 225, 173, 32, 169};
     constexpr int last[] = {180, 96, 136, 128};

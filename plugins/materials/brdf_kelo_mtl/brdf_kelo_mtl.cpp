@@ -140,7 +140,7 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx, bool oneSided) const {
     const bool refracts = point.refract.intensity() > 0.001f, flipped = refracts && ctx.normalFlipped;
     if (flipped) ctx.flipNormal();
     point.doubleSided = p.doubleSided && !oneSided && !refracts;
-    // nothing else matters to a ray that is blocked
+    // Nothing else matters to a shadow ray that is blocked.
     if (shadow && point.refract.intensity() < 1e-12f && opacity > 0.999999f) {
         if (flipped) ctx.flipNormal();
         return point;

@@ -43,7 +43,7 @@ void describePlain(GpuText& gpu, const char* slot, const char* name) {
 }
 
 void writeDescriptor(GpuText& gpu) {
-    // frameBegin has worked these into other members
+    // frameBegin has worked these into other members.
     gpu.know({"fresnel_ior_lock", "fog_mult", "fog_unit_scale_on"});
     constexpr const char* inputs[] = {"opacity",
                                       "diffuse",

@@ -59,7 +59,7 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
     hilight = point.hilightGlossiness < sharpGlossiness && point.hilights;
     glossyRefraction = material->dispersionOn || point.refractGlossiness < sharpGlossiness;
     if (glossyRefraction) {
-        // the roughness of a clear object that splits colours
+        // The roughness of a clear object that splits colours.
         constexpr double sharpest = 0.00010001659393310547;
         const double roughness =
             point.refractGlossiness < sharpGlossiness ? 1.0 - point.refractGlossiness : sharpest;

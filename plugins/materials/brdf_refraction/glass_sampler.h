@@ -31,6 +31,7 @@ struct GlassPoint {
 // The exponent of a lobe around the normal or the ray; below 0 where it is sharp.
 float getGlassExponent(float glossiness);
 
+// The sampler of BRDFRefraction for glass.
 class MyGlossyGlassBRDF : public TracedLayer {
 public:
     void init(KeloContext&, const GlassSettings&, const GlassPoint&);

@@ -12,6 +12,7 @@ struct TranslucentParams {
     float scatterCoeff, scatterDir;
 };
 
+// The sampler of BRDFRefraction for translucent bodies.
 class SSSBRDF : public BRDFSampler {
 public:
     void init(KeloContext&, const TranslucentParams&, const Color& color, const Color& translucency,

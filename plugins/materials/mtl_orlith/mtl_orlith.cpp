@@ -74,7 +74,7 @@ public:
     BSDFInterface* getOpaqueBSDF() override { return blocksAllLight() && weighsItsRays() ? this : nullptr; }
 
 private:
-    // a flag beside the BSDFFlags: shade writes the channels, the sampler need not
+    // A flag beside the BSDFFlags: shade writes the channels itself, so the sampler must not.
     static constexpr int withoutChannels = 1 << 30;
 
     void finish(KeloContext&, MtlOrlithBRDFSampler&) override;

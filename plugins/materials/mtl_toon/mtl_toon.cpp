@@ -111,7 +111,8 @@ private:
         return edge;
     }
 
-    // Lines are shifted along one axis of the image, by a texture's slope there.
+    // How far lines are shifted along one axis of the image: by the slope of a texture there, or everywhere
+    // alike.
     float getShift(KeloContext& ctx, const Vector& pixel, double ContextFields::*axis) const {
         if (!distortMap.texture) return distort;
         auto valueAt = [&](float step) {

@@ -86,7 +86,8 @@ bool MtlWrapper::isMatteFor(const KeloContext& ctx) const {
            (ctx.isCameraHit() || (matteForSecondaryRays != matteForCamera && ctx.giDepth == 0));
 }
 
-// A matte that other mattes do not see: the photograph already shows what they do to each other.
+// Whether this is a matte and the ray comes from another one: the photograph already shows what mattes do to
+// each other.
 bool MtlWrapper::isHiddenFrom(const KeloContext& ctx) const {
     if (!hidesFromMattes() || !ctx.parent) return false;
     auto* sender = queryInterface<DefaultKeloSurfaceProperties>(ctx.parent->surfaceProperties);
@@ -109,7 +110,7 @@ void MtlWrapper::shade(KeloContext& ctx) {
 void MtlWrapper::shadeHiddenOrMatte(KeloContext& ctx) {
     if (!isHiddenFrom(ctx)) return shadeMatte(ctx);
     if (looksForLight(ctx)) return ctx.result.setTransparent();
-    // black, and no part of any alpha or channel
+    // The surface is black, and no part of any alpha or channel.
     ctx.result.set(Color(), Color(), Color(), Color());
     if (ctx.result.fragment) ctx.result.fragment->reset(presetTransparent);
 }
