@@ -1,4 +1,4 @@
-// Another texture or a plain colour, unchanged; grey without one.
+// Passes on another texture's colour, or a plain colour. Without either it is grey.
 
 #include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/textures/inputs.h"

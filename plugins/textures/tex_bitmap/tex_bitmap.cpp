@@ -67,12 +67,14 @@ private:
         return getIntensityGradient(ctx, p);
     }
 
-    // Diffuse and glossy rays may see a blurred or a sharpened image.
+    // For diffuse and glossy rays the GI settings scale the area over which the image is averaged: above 1 it
+    // gets blurred, below 1 sharper.
     float getFootprintScale(const KeloContext& ctx) const {
         return ctx.rayFlags & (rayGI | rayGlossy) ? diffuseFootprint : 1;
     }
 
-    // Which image of a set a point belongs to does not change while somebody looks around it.
+    // An image in tiles has one file for each unit square of uv. The uv of the hit point itself chooses the
+    // file: bump mapping also reads the texture beside the hit, and must stay in the same file.
     Vector getHitUVW(KeloContext& ctx, const Vector& uvw) {
         if (!tiledImage->needsSecondUV()) return uvw;
         const Temporarily atHit(ctx.hitPoint, ctx.refPoint);

@@ -23,7 +23,7 @@ matMakeIdentity43( &uvwTexTransform );
 constexpr char readColor[] =
     R"($variable = read_imagef( $image, texLinearSampler, (float2)( hitTexUV.x, hitTexUV.y ) );
 )";
-// How the grey value rises from one texel to the next, turned into the surface.
+// The slopes of the grey value between neighbouring texels, turned from the map into the surface's space.
 constexpr char readBump[] = R"(int2 texWH = get_image_dim( $image );
 float texDu = 1.0f / (float)(texWH.x-1);
 float texDv = 1.0f / (float)(texWH.y-1);
@@ -59,7 +59,7 @@ KeloPluginParameter* getImageParam(GpuText& gpu, const char* name) {
     return image ? image->getParameter(name) : nullptr;
 }
 
-// The requests know the curve of screens by different numbers.
+// For the sRGB curve, parameter lists expect a gamma of 2.2, and all other requests its inverse.
 Decoding getDecoding(GpuText& gpu) {
     Decoding decoding;
     KeloPluginParameter *gamma = getImageParam(gpu, "gamma"), *space = getImageParam(gpu, "color_space");
@@ -87,7 +87,7 @@ int registerImage(GpuText& gpu) { // -1: there is no file
     KeloRenderer* renderer = static_cast<MappedTexture&>(gpu.plugin).getRenderer();
     auto* assets =
         queryInterface<SequenceDataMissingAssets>(renderer ? renderer->getSequenceData() : nullptr);
-    char path[4096]; // as for the processor
+    char path[4096];
     copyString(path, file, sizeof path);
     checkAssetPath(path, sizeof path, nullptr, assets && assets->misc_abortOnMissingAsset);
     const Decoding decoding = getDecoding(gpu);

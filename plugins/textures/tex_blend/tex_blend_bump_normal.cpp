@@ -36,7 +36,8 @@ public:
         Vector sum;
         auto add = [&](const Vector& direction, float weight) {
             const Vector n = normalize0(direction);
-            sum += n * (sharpen ? weight * (1 - n.z) : weight); // sharpened, what is flat does not count
+            // Sharpening weighs a normal by its tilt: a flat one, with z = 1, does not count.
+            sum += n * (sharpen ? weight * (1 - n.z) : weight);
         };
         for (const Layer& bump : bumps)
             add(toMap * (ctx.normal + cross(ctx.normal, getAutoBump(ctx, bump.map.texture, 0, 1))),

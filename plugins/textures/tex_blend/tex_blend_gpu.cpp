@@ -4,7 +4,7 @@
 
 using namespace KUtils;
 
-// A composite is a mix here too.
+// The GPU engines cannot composite: with "composite" on, they mix the two colours all the same.
 int writeBlendForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor() || gpu.output != "color") return 0;
     const int a = gpu.describeColor("color_a", "color 0.0 0.0 0.0\n");

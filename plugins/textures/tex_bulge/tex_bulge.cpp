@@ -8,7 +8,7 @@ using namespace KUtils;
 
 namespace {
 
-// A parabola between the bands, 1 at its top.
+// The height along one axis: a parabola that is 1 in the middle and falls to 0 at the band.
 float getArch(float x, float band) {
     const float fromMiddle = std::abs(fraction(x) - 0.5f), reach = 0.5f - band / 2;
     return fromMiddle < reach ? 1 - (fromMiddle / reach) * (fromMiddle / reach) : 0;

@@ -14,11 +14,12 @@ namespace {
 enum Style : int { dots, chips, cells, chessCells, plasma };
 
 struct Nearest {
-    Vector distances{unlimited, unlimited, unlimited}; // squared, in cells, over the spread; rising
-    bool isOdd = false;                                // the colour of the nearest on a chess board
+    Vector distances{unlimited, unlimited, unlimited}; // nearest first; squared, in cells, divided by spread
+    bool isOdd = false;                                // chess cells: filled with edge_color, not bg_color
 };
 
-// The number of points in a cell follows Poisson's law, less one.
+// Random points in a lattice of unit cells. A cell has one point fewer than Poisson's law draws for it, but
+// at least 0.
 class StrewnPoints {
 public:
     void prepare() {
@@ -64,10 +65,11 @@ private:
         return (value - value / 199) & 1;
     }
 
-    std::array<double, 9> atMost{}; // the chance of so many points or fewer
+    std::array<double, 9> atMost{}; // atMost[n]: the chance that a cell has n points or fewer
 };
 
-// How far the border to the next cell is; where there are no points, there is no border.
+// 0 on the border between the cells of the two nearest points, and larger inside a cell. Unlimited where
+// fewer than two points were found: then there is no border.
 float getGap(const Vector& distances) {
     return distances.y < unlimited ? distances.y - distances.x : unlimited;
 }

@@ -13,7 +13,7 @@ namespace {
 // The board is the product of two square waves, and so is its mean over a box.
 float getWave(double x) { return std::fmod(std::floor(x), 2) == 0 ? 1 : -1; }
 
-double getWaveArea(double x) { // from 0 to x
+double getWaveArea(double x) { // the integral of getWave from 0 to x
     const double rest = x - 2 * std::floor(x / 2);
     return rest < 1 ? rest : 2 - rest;
 }
@@ -22,7 +22,7 @@ double getMeanWave(double x, double radius) {
     return (getWaveArea(x + radius) - getWaveArea(x - radius)) / (2 * radius);
 }
 
-// White's share of the square, or of the pixel.
+// The share of white: at a point, where it is 0 or 1, or on average over a pixel.
 float getWhite(const Vector& uvw) { return (1 + getWave(2.0 * uvw.x) * getWave(2.0 * uvw.y)) / 2; }
 float getWhite(const UVWPoint& p) {
     const double du = p.footprint.x, dv = p.footprint.y;

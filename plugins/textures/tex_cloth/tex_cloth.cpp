@@ -14,7 +14,8 @@ struct Thread {
     float weight = 0;
 };
 
-// Threads begin at 0 and at 0.5, and are hu and hv wide.
+// Finds the thread that lies on top at (u, v) in the unit square. Along each axis threads begin at 0 and at
+// 0.5; u threads are hu wide, v threads hv.
 Thread findThread(float u, float v, float hu, float hv) {
     auto shade = [&](bool isU, float across, float along) {
         const float radius = (isU ? hu : hv) / 2, length = 1 - (isU ? hv : hu),

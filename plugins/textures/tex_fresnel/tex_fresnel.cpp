@@ -71,7 +71,8 @@ public:
     }
 
 private:
-    // A surface without a volume has no inside: both its sides are entered.
+    // ctx.volume is null for a surface without a volume. Such a surface has no inside, so rays enter it from
+    // both sides.
     float getReflected(KeloContext& ctx) const {
         const float ior = ctx.volume ? fresnelIor.plain : fresnelIor(ctx);
         const float bend = ctx.volume ? ctx.getRelativeIOR() : refractIor(ctx);

@@ -42,7 +42,7 @@ private:
         return pick(first, ratio)(ctx) * a + pick(second, ratio)(ctx) * b + filler(ctx) * (1 - a - b);
     }
 
-    // Most spots have the first colour.
+    // The colour of a spot. At least three quarters of the spots have color1, whatever the ratio.
     const ColorInput& pick(const Spot& spot, float ratio) const {
         if (spot.chance < (ratio >= 0.5f ? 0.75f : 1 - ratio / 2)) return color1;
         return spot.chance < (ratio >= 0.5f ? 0.75f + ratio / 4 : 1 - ratio / 4) ? color3 : color2;

@@ -8,10 +8,10 @@ using namespace KUtils;
 
 namespace {
 
-// Along one axis; the grid is the product of two of these.
+// Along one axis: 1 in the fill, 0 on a line. The grid is the product of both axes.
 float getFill(float x, float width) { return fraction(x) >= width / 2 && fraction(x) <= 1 - width / 2; }
 
-double getFillArea(double x, double width) { // from 0 to x
+double getFillArea(double x, double width) { // the integral of getFill from 0 to x
     const double cells = std::floor(x);
     return cells * (1 - width) + std::clamp(x - cells - width / 2, 0.0, 1 - width);
 }

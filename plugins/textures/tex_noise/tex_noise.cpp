@@ -15,7 +15,7 @@ namespace {
 
 enum NoiseType : int { plainNoise, summedNoise, inflectedNoise, marbleNoise };
 
-// This texture has tables of its own.
+// Most textures share the random tables of PerlinNoise's constructor; this one draws its own.
 PerlinNoise drawLattice() {
     uint32_t state = 3;
     auto draw = [&] { return int((state = state * 214013 + 2531011) >> 16 & 0x7FFF); };
@@ -92,8 +92,8 @@ private:
         return type == marbleNoise ? std::sin(p.x + sum) : sum;
     }
 
-    // The bias bends the noise into an S, the amplitude stretches it, and at the mix ratio the colours are
-    // even.
+    // Turns noise from -1 to 1 into the share of color2. "bias" bends the noise into an S, "amplitude"
+    // stretches it, and where it equals "mix_ratio" both colours count half.
     float shape(float raw) const {
         const float height = (raw + 1) / 2;
         const float bent = mix(height, (1 - std::cos(height * 3.1415f)) / 2, (bias + 1) / 2);

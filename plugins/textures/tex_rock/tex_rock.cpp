@@ -8,7 +8,8 @@ using namespace KUtils;
 
 namespace {
 
-// Noise seldom comes near its ends, so the outer ratios are drawn in.
+// The height of noise, from 0 to 1, at which the colours meet. Noise seldom comes near 0 or 1, so ratios near
+// these ends are moved towards the middle.
 float getThreshold(float mixRatio) {
     const float m = mixRatio <= 0.3f   ? mixRatio * 4 / 3
                     : mixRatio >= 0.7f ? (mixRatio - 0.7f) * 4 / 3 + 0.6f

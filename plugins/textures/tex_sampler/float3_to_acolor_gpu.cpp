@@ -10,7 +10,7 @@ int writeChannelsForGpu(GpuText& gpu) {
         gpu.describeFloat(name, "color 1 1 1 1\n");
         gpu.write("subtex\n");
     }
-    // The first number of the record's transform carries the switch.
+    // joinChannels has no use for a transform: the first of its twelve numbers tells whether to invert.
     gpu.source.printf("bitmap %i\nuvw_transform %f", joinChannels, double(gpu.get<bool>("invert")));
     for (int i = 1; i < 12; i++) gpu.write(" 0.000000");
     gpu.write("\ncompatibility_with 1\n");

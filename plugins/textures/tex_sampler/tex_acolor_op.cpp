@@ -1,4 +1,5 @@
-// Arithmetic on two colours, each with a multiplier. Its own value is the result that "mode" names.
+// Arithmetic on two colours, each with a multiplier. Every result is an output of its own; the texture's
+// colour is the one that "mode" names.
 
 #include "plugins/textures/tex_sampler/tex_acolor_op.h"
 #include "plugins/common/textures/outputs.h"
@@ -27,7 +28,7 @@ AColor raised(const AColor& c, float exponent) {
 }
 AColor quotient(const AColor& a, const AColor& b) { return each(a, b, std::divides()); }
 
-// Beside a divisor of 0 the quotient has no end.
+// Where the divisor's range holds 0, the quotient is unbounded.
 Range<AColor> quotientBounds(const Range<AColor>& a, const Range<AColor>& b) {
     const AColor nearZero =
         each(b.min, b.max, [](float low, float high) { return float(low <= 0 && high >= 0); });
@@ -40,7 +41,8 @@ Range<AColor> quotientBounds(const Range<AColor>& a, const Range<AColor>& b) {
 
 AColor absolute(const AColor& c) { return greater(c, -c); }
 
-// These treat the alpha as a fourth colour; the others leave it as their first colour has it.
+// These operations compute the alpha just as they do red, green and blue. All others keep the alpha of
+// "color_a", and takeB that of "color_b".
 bool includesAlpha(int op) {
     return op == takeProductOfBoth || op == takeQuotient || op == takeMinimum || op == takeMaximum;
 }

@@ -16,6 +16,6 @@ enum ColorOperation : int {
 };
 
 int writeColorOpForGpu(KUtils::GpuText&);
-// Of its outputs.
+// The descriptors of the texture's outputs.
 int describeColorOperation(KUtils::GpuText&, int operation);
 int describeColorChannel(KUtils::GpuText&, TextureOperation);

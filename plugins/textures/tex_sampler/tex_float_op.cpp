@@ -1,4 +1,4 @@
-// Arithmetic on two numbers. Its own value is their sum.
+// Arithmetic on two numbers. Every result is an output of its own; the texture's value is the sum.
 
 #include "plugins/common/textures/outputs.h"
 #include "plugins/common/textures/texture.h"
@@ -10,12 +10,12 @@ using namespace KUtils;
 namespace {
 
 struct Operation {
-    float unsetB; // what the second number counts as while there is none
+    float unsetB; // the second number's value while "float_b" is not set
     float (*value)(float a, float b);
-    // How the value changes with each of the two.
+    // The derivatives of the value by a and by b.
     std::pair<float, float> (*slopes)(float a, float b);
     Range<float> (*bounds)(const Range<float>& a,
-                           const Range<float>& b) = nullptr; // null: by the ends of both
+                           const Range<float>& b) = nullptr; // null: value() at the ranges' ends
 };
 
 Range<float> ofWave(const Range<float>&, const Range<float>&) { return {-1, 1}; }

@@ -1,4 +1,5 @@
-// What is known about the shading point, as outputs for other textures. Its own value is the facing ratio.
+// What is known about the shading point, as outputs for other textures. The texture's own value is the facing
+// ratio.
 
 #include "plugins/common/textures/outputs.h"
 #include "plugins/common/textures/texture.h"
@@ -19,7 +20,7 @@ namespace {
 
 const KeloFrameData& frameOf(const KeloContext& ctx) { return *ctx.renderer->getFrameData(); }
 
-// Where the camera stands at the time of the ray.
+// Converts between the world and the camera's space, with the camera where it stands at the ray's time.
 class CameraSpace {
 public:
     explicit CameraSpace(const KeloContext& ctx) : frame(frameOf(ctx)), time(ctx.time) {
@@ -103,7 +104,8 @@ struct MaterialID : TextureIntInterface {
     }
 };
 
-// The depths between which the scene lies. Its geometry is known only once the frame is being shaded.
+// The smallest and the largest depth of the scene's box, seen from the camera. They are measured when first
+// asked for, since frameBegin comes before the scene's geometry is complete.
 class ClipPlanes {
 public:
     void forget() { known = false; }

@@ -1,4 +1,5 @@
-// Arithmetic on two vectors, each with a multiplier. Its own value is their sum.
+// Arithmetic on two vectors, each with a multiplier. Every result is an output of its own; the texture's
+// vector is the sum.
 
 #include "plugins/common/textures/outputs.h"
 #include "plugins/common/textures/texture.h"
@@ -35,14 +36,15 @@ Formula<float> componentOf(const Scaled& a, int i) {
             [&, i](KeloContext& ctx) { return a.gradient(ctx, a.vector(ctx)[i]); }};
 }
 
-// op adds or subtracts.
+// op: std::plus or std::minus
 template<class Op> Formula<Vector> sumOf(const Scaled& a, const Scaled& b, Op op) {
     return {[&, op](KeloContext& ctx) { return op(a(ctx), b(ctx)); },
             [&, op] { return op(a.bounds(), b.bounds()); },
             [&, op](KeloContext& ctx) { return op(a.gradient(ctx), b.gradient(ctx)); }};
 }
 
-// The bounds are those of the boxes' lowest and highest corners: with mixed signs they can be too narrow.
+// The bounds come from the lowest and the highest corner of each vector's range alone: with mixed signs they
+// can be too narrow.
 template<class Value>
 Formula<Value> productOf(const Scaled& a, const Scaled& b, Value op(const Vector&, const Vector&)) {
     return {[&, op](KeloContext& ctx) { return op(a(ctx), b(ctx)); },

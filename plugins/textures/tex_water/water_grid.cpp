@@ -61,7 +61,7 @@ void WaterGrid::buildSpectrum(const Weather& now, int seed, const KeloSequenceDa
         now.windX * now.windX + now.windY * now.windY < 1e-6f || !(std::abs(now.patchSize) > 1e-9f);
     spectrum.resize(calm ? 0 : size_t(side) * size_t(side));
     if (calm) return;
-    SinRandom random(seed); // each draw follows from the last
+    SinRandom random(seed); // not on several threads: each number follows from the one before
     for (size_t i = 0; i < spectrum.size(); i++) {
         if (i % size_t(side) == 0 && isAborted(sequence)) break;
         spectrum[i] = drawGaussianPair(random);
@@ -89,13 +89,15 @@ void WaterGrid::animate(double time, const KeloSequenceData& sequence) {
     for (auto* field : {&height, &slopeX, &slopeY})
         if (!isAborted(sequence)) fft2d(*field, side, side, fftBackwards, sequence.threadManager);
 
-    // The spectrum has its middle at side / 2, which turns every other cell over.
+    // The spectrum has its zero frequency at side / 2 instead of 0, for which the transform flips the sign of
+    // every other cell.
     forEachCell(sequence, [&](size_t i) {
         const float sign = (int(i) / side + int(i)) % 2 ? -0.25f : 0.25f;
         surface[i] = Vector(-0.29f * slopeX[i].imag(), -0.29f * slopeY[i].imag(), height[i].real()) * sign;
     });
     for (const Vector& cell : surface) extremes = extremes | Range<Vector>{cell, cell};
-    constexpr float overshoot = 0.28125f; // of the weights between the cells
+    // How far the interpolated surface can pass the cells, as a share of their range.
+    constexpr float overshoot = 0.28125f;
     const Vector beyond = (extremes.max - extremes.min) * overshoot;
     extremes = {extremes.min - beyond, extremes.max + beyond};
 }

@@ -25,17 +25,18 @@ class WaterGrid {
 public:
     explicit WaterGrid(int side = 0) : side(side) {} // a power of two
 
-    // Both end early where the user wants no more of it.
-    void buildSpectrum(const Weather&, int seed, const KeloSequenceData&); // keeps the waves of this weather
+    // Both functions end early when the user cancels the render. buildSpectrum keeps its waves while the
+    // weather is the same.
+    void buildSpectrum(const Weather&, int seed, const KeloSequenceData&);
     void animate(double time, const KeloSequenceData&);
 
-    // The two slopes and the height; zero in a calm.
+    // The two slopes and the height of the water; all are 0 in a calm.
     Vector sample(double u, double v) const;
     Range<Vector> getExtremes() const { return extremes; }
 
 private:
     Complex getWaveVector(size_t cell) const;
-    // visit(cell), on all threads. False when it was broken off.
+    // Calls visit(cell) for all cells, on all threads. False when the user has cancelled.
     template<class Visit> bool forEachCell(const KeloSequenceData&, const Visit& visit) const;
 
     int side;

@@ -12,8 +12,8 @@ using namespace KUtils;
 
 namespace {
 
-// The squared distance to the nearest of the dots, of which every unit cell has one. Exact below 1, and dots
-// are no larger.
+// The squared distance to the nearest dot of the grain. Every unit cell has one dot, at a random place. Exact
+// up to a distance of 1, which is the largest radius of a dot.
 float getDotDistance2(float x, float y) {
     float nearest = 1e10f;
     for (int dx = -1; dx <= 1; dx++)
@@ -75,7 +75,7 @@ private:
         }
     }
 
-    // From 0 at the inner edge of a ring to 1 at its outer one. The last ring goes on for ever.
+    // Rises from 0 at the inner edge of a ring to 1 at its outer edge. The last ring has no end.
     float getPlaceInRing(float distance) const {
         if (radii.size() < 2) return 1;
         const size_t last = radii.size() - 1;
@@ -124,8 +124,8 @@ private:
     float centerU, centerV;
     float amplitudeX, amplitudeY, ratio, depthMin, depthMax;
     Vector ripples;
-    std::vector<float> radii;   // the outer ones; young rings have widths below 0
-    std::vector<float> reached; // the largest radius so far, which can be searched
+    std::vector<float> radii;   // the outer radius of each ring; the innermost rings can have negative widths
+    std::vector<float> reached; // the largest radius up to each ring: sorted, for a binary search
 };
 
 KeloPluginDesc& texWood() {

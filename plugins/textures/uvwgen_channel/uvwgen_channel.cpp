@@ -49,7 +49,7 @@ private:
         return {inverse0(shadeData->getUVWMatrix(ctx, known)), shadeData->getUVWCoords(ctx, known)};
     }
 
-    int channel, channelPerSide; // a back side has the channel after that of its front
+    int channel, channelPerSide; // channelPerSide: back sides take the channel after "uvw_channel"
     PluginBase* uvwgen = nullptr;
     UVWGenInterface* input = nullptr;
 };

@@ -72,7 +72,8 @@ public:
 
 private:
     Vector map(const Vector& dir) const { return environmentUV(turn * dir, layout); }
-    // The whole picture is the unit square, of which a render may show a region.
+    // The size of a pixel in the layout "screen". The unit square is the whole picture, even when only a
+    // region of it is rendered.
     static Matrix getPixel(const KeloContext& ctx) {
         const KeloFrameData& f = *ctx.renderer->getFrameData();
         return {{f.scaleX / f.sizeX / float(f.imgWidth), 0, 0},
@@ -85,7 +86,8 @@ private:
                 1 - (f.offsetY + float(ctx.imageY) * f.scaleY / f.sizeY) / float(f.imgHeight), 0};
     }
 
-    // On a panorama it takes the short way across the seam.
+    // How far uvw moves between the rays on both sides of dir. Where these lie on both sides of a panorama's
+    // seam, the way across the seam counts.
     Vector getStep(const Vector& dir, const Vector& change) const {
         Vector step = map(dir + change) - map(dir - change);
         if (layout == layoutSpherical || layout == layoutMaxSpherical || layout == layoutSphericalKelo)

@@ -7,7 +7,7 @@ using namespace KUtils;
 
 namespace {
 
-// Each finds u and v, the latter from the top.
+// One text for each layout. It finds u and v from the ray's direction; v counts from the top.
 constexpr char angular[] = R"(float4 dir = matPostMultVec( &tm, rayState->rayDir );
 float u,v;
 float len=sqrt(dir.x*dir.x+dir.z*dir.z);

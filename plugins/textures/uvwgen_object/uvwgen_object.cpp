@@ -31,7 +31,7 @@ public:
     }
     Transform getUVWTransform(KeloContext& ctx, bool& valid) override {
         valid = true;
-        return {getSteps(ctx), map(ctx, ctx.refPoint)}; // callers add the step to the current point
+        return {getSteps(ctx), map(ctx, ctx.refPoint)}; // callers add the way from refPoint to hitPoint
     }
 
 private:

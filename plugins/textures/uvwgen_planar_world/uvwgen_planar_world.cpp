@@ -1,5 +1,5 @@
-// Places a texture in the space of the world. On what moves or bends, it stays where the surface was at
-// first.
+// Places a texture in the space of the world. On objects that move or bend, the texture sticks to the
+// surface: it is read at the place where the point was at rest.
 
 #include "plugins/common/textures/uvwgen_base.h"
 
