@@ -49,7 +49,7 @@ public:
     void frameBegin(KeloRenderer* renderer) override {
         KeloTextureFloat::frameBegin(renderer);
         const float largestInput =
-            input ? input.bounds().max : 1; // in a ring it may ask this curve, as it was
+            input ? input.bounds().max : 1; // in a ring of textures this asks the curve's own last bounds
         sampledTo = largestInput > 0.1f ? std::min(largestInput, 50.0f) : 0.1f;
         readPoints();
         takeSamples();
@@ -124,8 +124,8 @@ private:
     bool extendsEnds;
 
     std::vector<ControlPoint> points;
-    Range<float> span{};        // of their x
-    std::vector<float> samples; // evenly from 0 on
+    Range<float> span{};        // of the points' x
+    std::vector<float> samples; // the curve's values, evenly from 0 to sampledTo
     float sampledTo = 1;
     Range<float> bounds{0, 1};
 };

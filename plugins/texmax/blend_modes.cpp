@@ -13,7 +13,7 @@ float screenOrMultiply(bool screens, float a, float b) {
     return saturated(screens ? 1 - 2 * (1 - a) * (1 - b) : 2 * a * b);
 }
 
-// a lies on b.
+// a is the upper layer's channel, b that of the colours below it.
 float blendChannel(float a, float b, BlendMode mode) {
     switch (mode) {
     case normal:

@@ -34,6 +34,6 @@ enum class BlendMode : int {
     value
 };
 
-Color blendLayer(const Color& layer, const Color& base, BlendMode); // black for a mode that is none
+Color blendLayer(const Color& layer, const Color& base, BlendMode); // black for an unknown mode
 
 } // namespace KUtils

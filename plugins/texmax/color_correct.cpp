@@ -72,7 +72,7 @@ struct Scaling {
 };
 
 struct HueStage {
-    // Changes the colour, and answers what it then is in the model.
+    // Changes the colour c. "model" is c as HSL or HSV; returned is what becomes of it.
     template<class Model> Model apply(KeloContext& ctx, Model model, AColor& c) const {
         if (!on) return model;
         auto& [h, s, third] = model;
@@ -85,7 +85,7 @@ struct HueStage {
 
     bool on;
     float hueOffset;
-    FloatInput hueGain; // an offset too
+    FloatInput hueGain; // added to the hue, in spite of its name
     Scaling saturation, brightness;
 };
 

@@ -19,7 +19,7 @@ float pickChannel(const AColor& c, int code) {
     return size_t(code) < std::size(sources) ? sources[code] : 0;
 }
 
-// A power curve that leaves the base where it is.
+// The contrast is a power curve, which leaves a value of "base" as it is.
 float applyCurve(float x, float brightness, float contrast, float base, float offset) {
     x *= brightness;
     return (contrast == 1 ? x : base * std::pow(x / base, 1 / contrast)) + offset;

@@ -41,7 +41,7 @@ int writeColorCorrectionForGpu(GpuText& gpu) {
     const Color& plain = gpu.get<AColor>("source_color").color;
     gpu.source.printf("color %g %g %g\n", plain.r, plain.g, plain.b);
     KeloParameterList& given = gpu.plugin.paramList;
-    if (!given.getParam(given.isSet("source_color"))) return 1; // there is nothing but the colour
+    if (!given.getParam(given.isSet("source_color"))) return 1; // no other parameter is given
 
     const bool advanced = gpu.get<int>("lightness_mode") == 1;
     gpu.describeColor("texture_map");

@@ -100,7 +100,8 @@ private:
         const Color c = plain * (1 - share * saturated(over.alpha)) + over.color * share;
         return AColor((inverts ? c.whiteComplement() : c) * multiplier);
     }
-    // Here alone the alpha is inverted and multiplied too.
+    // A textured colour always has an alpha of 1. This one's alpha is inverted and multiplied like the
+    // colour.
     AColor getUntextured() const {
         return (inverts ? AColor(plain.whiteComplement(), 0) : AColor(plain)) * multiplier;
     }
@@ -138,7 +139,7 @@ private:
     }
 
     Color plain;
-    ColorInput input; // transparent while empty
+    ColorInput input; // transparent while no texture is given, so that the plain colour shows
     float multiplier;
 };
 

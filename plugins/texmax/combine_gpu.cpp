@@ -14,7 +14,8 @@ bool isTextured(GpuText& gpu) {
     return gpu.get<TextureInterface*>("texture") && gpu.get<float>("texture_multiplier") != 0;
 }
 
-// The texture's code with what must stand before it; nothing where it has none.
+// Writes the opening and then the code of the input texture. Without such code it writes nothing and returns
+// false.
 bool writeInput(GpuText& gpu, const std::string& opening, const std::string& variable) {
     ShaderSource aside;
     if (!GpuText(gpu.plugin, "color", "", "OCL", aside, gpu.data).writeColor("texture", variable))
@@ -57,7 +58,7 @@ void describeColor(GpuText& gpu) {
     if (varies) {
         gpu.describeColor("texture");
         gpu.makeRoomForColor();
-    } else { // a record has room for one constant
+    } else { // a descriptor's record has room for one constant: plain and texture become one colour
         const AColor over = input.bounds().min;
         plain = plain * (1 - share * saturated(over.alpha)) + over.color * share;
     }

@@ -74,7 +74,7 @@ private:
     ColorInput input{AColor(1, 1, 1, 1)};
 };
 
-// Each channel of the texture tells how much of a colour of its own there is.
+// The texture's red, green and blue are the amounts of three colours that the user chooses.
 class TexRGBTint : public KeloTexture {
 public:
     using KeloTexture::KeloTexture;

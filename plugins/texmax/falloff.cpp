@@ -1,5 +1,6 @@
-// Two colours, blended by how the surface stands to a direction or by its distance from the camera. It has
-// the id of the falloff library's texture: a render knows the one that was loaded first.
+// Two colours, blended by how the surface stands to a direction or by its distance from the camera. The
+// library in plugins/textures/tex_falloff has a texture with the same id: a render uses the one that was
+// loaded first.
 
 #include "plugins/common/textures/falloff.h"
 

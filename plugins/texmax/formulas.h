@@ -1,7 +1,6 @@
 #pragma once
 
-// Small formulas that the textures of this library share. Where they clamp, what is no number counts as
-// least.
+// Small formulas that the textures of this library share. Where they clamp, NaN becomes the lower end.
 
 #include "plugins/common/textures/range.h"
 #include "plugins/common/textures/texture.h"
@@ -22,7 +21,7 @@ inline Range<float> getChannelRange(const Range<AColor>& colors) {
     return {colors.min.color.minComponentValue(), colors.max.color.maxComponentValue()};
 }
 
-// What a function makes of both ends, whichever way it runs.
+// The range of a function that only rises or only falls, from its values at both ends.
 template<class From, class Function> auto mapEnds(const Range<From>& range, Function function) {
     const auto a = function(range.min), b = function(range.max);
     return Range<std::remove_const_t<decltype(a)>>{lesser(a, b), greater(a, b)};
@@ -33,7 +32,8 @@ template<class Value> Range<Value> getEmptyRange() { return Range<Value>::betwee
 
 constexpr float mostOctaves = 32; // further ones add nothing that a float could hold
 
-// Each octave twice as fine and half as strong as the one before; a fraction of one fades in.
+// Each octave is twice as fine and half as strong as the one before. When "levels" has a fraction, the last
+// octave counts by it.
 template<class Octave> float sumOctaves(float levels, Octave atScale) {
     float sum = 0, scale = 1;
     for (float left = std::min(levels, mostOctaves); left > 0; left--) {

@@ -7,18 +7,20 @@
 
 namespace KUtils {
 
-inline std::string toLiteral(float number) { // without the suffix
+inline std::string toLiteral(float number) { // without the suffix "f"
     ShaderSource text;
     text.printf("%f", number);
     return text.getText();
 }
 
-// To stand behind a minus: two in a row would be another operator.
+// A number to write behind a minus sign: a space before a negative one keeps the two signs from becoming
+// "--".
 inline std::string toSubtrahend(float number) {
     return (std::signbit(number) ? " " : "") + toLiteral(number);
 }
 
-// An operation's numbers travel in the place of a record's transform.
+// A descriptor has no field for the numbers of an operation: they are written as the transform, which
+// operations do not need.
 inline void describeNumbers(GpuText& gpu, const std::array<float, 12>& numbers) {
     gpu.write("uvw_transform ");
     for (const float& number : numbers)

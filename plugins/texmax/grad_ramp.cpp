@@ -60,7 +60,7 @@ public:
 
     void frameBegin(KeloRenderer* renderer) override {
         MappedTexture::frameBegin(renderer);
-        if (interpolations.empty()) { // a single value is no list
+        if (interpolations.empty()) { // the scene may give one number instead of a list
             const double time = renderer->getFrameData()->t;
             KeloPluginParameter* given = paramList.getParam("interpolation");
             interpolations = {given && given->getCount(time) < 0 ? given->getInt(0, time) : straight};
@@ -114,7 +114,8 @@ private:
         return next == 0 ? keys[0].color(ctx) : blendFrom(ctx, next - 1, t);
     }
 
-    // Two fans of rays that meet on a diagonal; the position is a ray's slope.
+    // For the shape "pong": two fans of rays, which meet on a diagonal of the map. A ray's slope is its
+    // position on the ramp.
     AColor lookUpPong(KeloContext& ctx, float x, float y, float n) const {
         const float a = x + y <= 1 ? x : 1 - y, b = x + y <= 1 ? y : 1 - x;
         float slope = b / (1 - a) + n;
@@ -122,7 +123,8 @@ private:
         return blendFrom(ctx, findRay(a, slope, std::identity()), slope);
     }
 
-    // One fan around the origin; the position is a ray's angle.
+    // For the shape "sweep": one fan of rays around the origin. A ray's angle is its position on the ramp, 1
+    // for a right angle.
     AColor lookUpSweep(KeloContext& ctx, float x, float y, float n) const {
         float angle = std::atan(x / y) + std::atan(n);
         if (angle >= rightAngle && !repeats()) angle = rightAngle - 1e-4f;
@@ -131,7 +133,8 @@ private:
         return blendFrom(ctx, key, std::atan(slope) / rightAngle);
     }
 
-    // The keys are rays too: which of them passes nearest before the point, level with it?
+    // Every key of the ramp is a ray of the fan too. Finds the key whose ray passes nearest before the point,
+    // at the height of the point.
     template<class SlopeOf> size_t findRay(float along, float slope, SlopeOf slopeOf) const {
         size_t found = 0;
         float nearest = -1e18f;
@@ -154,7 +157,7 @@ private:
         if (from.interpolation == expUp) f = f * f;
         if (from.interpolation == expDown) f = 1 - (1 - f) * (1 - f);
         if (from.interpolation == smooth) f = smoothCurve(f);
-        return mix(from.color(ctx), to.color(ctx), std::isfinite(f) ? f : 0); // a fan's origin has no ray
+        return mix(from.color(ctx), to.color(ctx), std::isfinite(f) ? f : 0); // NaN at a fan's origin
     }
 
     void getBounds(AColor& min, AColor& max) override { keys.getBounds(alphaFromIntensity).get(min, max); }

@@ -13,7 +13,7 @@ using namespace KUtils;
 namespace {
 
 struct Layer {
-    // Not premultiplied; the alpha is how much of the layer there is.
+    // The layer's colour without premultiplication. Its alpha is that of the texture, times mask and opacity.
     AColor read(KeloContext& ctx) const {
         const AColor c = texture(ctx);
         return AColor(c.alpha == 0 ? c.color : c.color / c.alpha,
@@ -25,7 +25,8 @@ struct Layer {
     float opacity;
 };
 
-// How a layer and what lies below it share a point: each shows alone in one part, and they blend in a third.
+// How a layer and the colours below it share a point: in one part the layer shows alone, in another the
+// colours below it, and in the third both are blended.
 struct Overlap {
     Overlap(float layer, float base)
         : cover(layer + base * (1 - layer)),
@@ -40,7 +41,8 @@ struct Overlap {
     float cover, layerAlone, baseAlone, both;
 };
 
-// Bounds read a layer's mode by these numbers, which are not those of its colour.
+// widenBounds reads a layer's mode by these numbers, although blendLayer takes the same number for a
+// BlendMode.
 enum BoundsMode : int { boundsReplace, boundsOver, boundsIn, boundsOut, boundsAdd, boundsSubtract };
 
 Range<AColor> widenBounds(const Range<AColor>& below, const Range<AColor>& layer, int mode) {
@@ -110,7 +112,8 @@ private:
         bounds.get(min, max);
     }
 
-    // The slope of a blend is found by a step down the slopes of both its colours.
+    // The slope of a blend is measured: how much does the blended colour change by a step down the slopes of
+    // both its colours?
     Vector evalGradient(KeloContext& ctx, bool&) override {
         constexpr float step = 0.1f;
         AColor stack;

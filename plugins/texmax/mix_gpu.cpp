@@ -26,7 +26,7 @@ void describeMix(GpuText& gpu) {
     describeModifiers(gpu);
 }
 
-// A constant keeps its alpha here, which the mask multiplies too.
+// Describes the texture or the mask. Constants are written with their alpha, which the mask multiplies too.
 void describeFactor(GpuText& gpu, const char* name, const AColor& withoutDescriptor) {
     const ColorInput input{{}, gpu.get<TextureInterface*>(name)};
     const bool varies = isRealTexture(input.texture);

@@ -6,7 +6,7 @@
 
 namespace KUtils {
 
-// Where the noise tables lie in "mtlData"; the first to ask puts them there.
+// Where the noise tables lie in "mtlData". The first call of ensureNoiseTables puts them there.
 struct NoiseOffsets {
     int permutation, gradients;
 };
@@ -14,12 +14,15 @@ NoiseOffsets ensureNoiseTables(OCLData&);
 
 void declareNoiseParams(ShaderSource&); // as "noiseParams"
 
-// Declares "duvw", the size of a pixel on the map, from "uvwMat" and the name of its product with a vector.
+// Declares "duvw", the size of a pixel on the map. product names the device function that multiplies "uvwMat"
+// by a vector.
 void declareFootprint(GpuText&, const char* product);
-// Makes "uvwMat" lead back from the map, by unit steps, with the normal as its third axis.
+// Inverts "uvwMat", so that it leads from the map back to the surface. Its axes get unit length, and the
+// third one becomes the normal.
 void invertMapping(GpuText&);
 
-// Adds a function of the plug-in, the name followed by its number, unless the source has it already.
+// Adds a device function for this plug-in, unless the source has it already. Its full name ends in the
+// plug-in's number.
 void addFunction(GpuText&, const char* name, void writeText(GpuText&));
 
 } // namespace KUtils

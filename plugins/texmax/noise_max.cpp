@@ -17,7 +17,8 @@ namespace {
 
 constexpr float fadedLevels = -3; // with fewer octaves to a pixel than this, only the average is left
 
-// Each whole phase has a place of its own in the noise.
+// Noise that changes with the phase: each whole phase reads the noise at a place of its own, and a phase
+// between two whole ones blends their values.
 float phaseNoise(const PerlinNoise& noise, const Vector& p, float phase) {
     auto atPhase = [&](float whole) {
         const Vector q = p + Vector(9, 17, 51) * whole;
@@ -27,7 +28,8 @@ float phaseNoise(const PerlinNoise& noise, const Vector& p, float phase) {
     return phase == start ? atPhase(start) : mix(atPhase(start), atPhase(start + 1), phase - start);
 }
 
-// The weight of the octaves that a filter has cut, from the one that is fading out.
+// The weight of the octaves that a pixel is too large to show: those from "shown" to "wanted", and what the
+// octave that is just fading out has lost.
 float getCutWeight(float shown, float wanted) {
     const float whole = std::floor(shown);
     if (wanted - whole <= 1) return 0;

@@ -6,7 +6,8 @@
 
 namespace KUtils {
 
-// The texture's parameters, those that may vary at the middle of their bounds.
+// The noise texture's parameters as plain numbers. Where a texture varies a parameter, the middle of its
+// bounds counts.
 struct TypicalNoise {
     explicit TypicalNoise(const KeloParameterList&);
     float averageValue() const; // of the pattern

@@ -1,5 +1,5 @@
-// The box around an object: a mapping that fills it with the unit cube, and a material that tells others of
-// it.
+// Two plug-ins for the box around an object: a mapping that turns this box into the unit cube, and a material
+// that passes a given box on to other plug-ins.
 
 #include "plugins/texmax/object_box.h"
 
@@ -27,7 +27,7 @@ private:
         Transform toCube;
         for (int i = 0; i < 3; i++) {
             const float extent = box.max[i] - box.min[i];
-            if (!(std::abs(extent) >= 1e-12f)) continue; // a flat object lies at 0
+            if (!(std::abs(extent) >= 1e-12f)) continue; // a flat object is at 0 along this axis
             toCube.m.f[i][i] = 1 / extent;
             toCube.offs[i] = -box.min[i] / extent;
         }
@@ -46,7 +46,7 @@ public:
         table.add("bbox_max", box.max, Vector(0, 0, 0), "Max. coordinates for object bounding box");
     }
 
-    // The first of these materials brings the cache for all.
+    // The first of these materials adds the cache to the renderer, and all others use it too.
     void renderBegin(KeloRenderer* renderer) override {
         dropCache();
         if (queryInterface<MtlObjBBoxCache>(renderer)) return;

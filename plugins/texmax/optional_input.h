@@ -6,8 +6,8 @@
 
 namespace KUtils {
 
-// For an input that declares a default and yet acts otherwise while the scene gives it nothing: empties it
-// then. To be called after the parameters were read.
+// Empties an input that still holds its parameter's default, for textures that act differently while the
+// scene gives them nothing. To be called in frameBegin, after the parameters were read.
 inline void dropDefault(KeloPlugin& plugin, const char* name, ColorInput& input) {
     const KeloParameterListDesc& declared = *plugin.getDesc()->paramListDesc;
     if (input.texture ==

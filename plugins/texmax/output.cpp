@@ -1,4 +1,4 @@
-// Textures that hand another one on, with the common modifiers: as it is, or as a normal map with other axes.
+// Textures that pass on another one, with the common modifiers: as it is, or as a normal map with other axes.
 
 #include "plugins/common/textures/common_texture.h"
 #include "plugins/common/textures/inputs.h"

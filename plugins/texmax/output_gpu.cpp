@@ -1,5 +1,5 @@
-// The handing-on textures for the GPU engines. Only descriptors have modifiers, and neither form has the
-// flips.
+// Textures that pass on another one, for the GPU engines. Modifiers have an effect in descriptors alone, and
+// the flips of the normal map in neither descriptors nor code.
 
 #include "plugins/common/textures/common_texture.h"
 
@@ -19,7 +19,8 @@ int writeOutputForGpu(GpuText& gpu) {
     const int length = gpu.source.getLength();
     gpu.describeColor("texmap");
     if (gpu.source.getLength() == length) return 0;
-    if (gpu.get<int>("invert")) gpu.source.printf("subtex\nbitmap %i\n", passOn); // inversions toggle
+    // A record of its own: in the input's record a second inversion would undo the first.
+    if (gpu.get<int>("invert")) gpu.source.printf("subtex\nbitmap %i\n", passOn);
     describeModifiers(gpu);
     return 1;
 }

@@ -76,7 +76,7 @@ public:
     void frameBegin(KeloRenderer* renderer) override { beginWithSize(renderer, tinySize); }
 
 private:
-    // A straight edge with rounded ends, which widens with the pixel.
+    // The plaster's edge rises in a straight line with rounded ends. It is the wider, the larger the pixel.
     float pattern(KeloContext&, const UVWPoint& p, bool) override {
         const float above = noiseAt(p.uvw / size) * 0.4f + 0.5f - threshold;
         if (above < 0) return 0;
@@ -93,7 +93,7 @@ private:
     float thickness, threshold;
 };
 
-// With the phase each octave drifts its own way, the finer ones faster.
+// Octaves of noise whose points move with the phase: each octave in its own direction, the finer ones faster.
 class TexSmoke : public SolidPattern {
 public:
     using SolidPattern::SolidPattern;
@@ -144,7 +144,7 @@ public:
     void frameBegin(KeloRenderer* renderer) override { beginWithSize(renderer, 1); }
 
 private:
-    // Bumps go on where the colour is full.
+    // For bump mapping the sum is not cut off at 1, so that bumps go on where the colour is full.
     float pattern(KeloContext&, const UVWPoint& at, bool forGradient) override {
         const Vector p = at.uvw * (10 / size);
         const float sum = sumOctaves(6, [&](float scale) { return unitNoise(*noise, {}, p * scale); });
@@ -174,7 +174,8 @@ private:
         const int band = truncated(across) % 17;
         if (band < 4) return 0.2f * noiseAt({x / 70, y / 50, z / 50}) + 0.7f;
 
-        const float mottle = 0.2f * noiseAt({x / 100, y / 100, x / 100}); // the same at every depth
+        // The mottle does not depend on z: it is the same at every depth.
+        const float mottle = 0.2f * noiseAt({x / 100, y / 100, x / 100});
         if (band >= 9 && band <= 11) return mottle + 0.2f;
         return (10.5f - fraction(across)) / 6.5f * 0.3f + mottle + 0.4f;
     }

@@ -16,7 +16,8 @@ void RampKeys::frameBegin(const std::vector<int>& interpolations) {
         ColorInput color{{}, colors[i]};
         if (!isRealTexture(color.texture)) color = {AColor(color.bounds().min.color)};
 
-        // Keys that all but coincide make an edge, and their order says which side is which.
+        // Two keys at nearly the same position make a sharp edge. They keep the scene's order, which tells
+        // the colours of both sides.
         auto place = keys.end();
         while (place != keys.begin() && positions[i] < place[-1].position - 1e-6f) --place;
         keys.insert(place, {positions[i], color, interpolations.at(interpolations.size() < count ? 0 : i)});

@@ -20,7 +20,8 @@ class RampKeys {
 public:
     void describe(Parameters&);
 
-    // As many keys as both lists give, by position. Too few interpolations: the first holds for all.
+    // Makes as many keys as the shorter of both lists gives, and sorts them by position. When there are fewer
+    // interpolations than keys, the first interpolation holds for all.
     void frameBegin(const std::vector<int>& interpolations);
 
     size_t size() const { return keys.size(); }

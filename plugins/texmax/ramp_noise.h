@@ -9,15 +9,17 @@ namespace KUtils {
 enum NoiseType : int { noiseRegular, noiseFractal, noiseTurbulence };
 
 struct RampNoise {
-    void prepare(); // once after the parameters were read: size and smooth take their second meanings
+    void prepare(); // once after the parameters were read: gives size and smooth their second meanings
     float operator()(const PerlinNoise&, float u, float v, float origin) const;
 
     float amount;
     int type;
-    float size; // then: cells of noise in a unit of the map
+    float size; // after prepare(): how many cells of noise a unit of the map has
     float phase, levels;
     float low, high;
-    float smooth; // a share of the thresholds' range; then: the width to both sides of each
+    // How far the corners at both thresholds are rounded, to each side. A share of half the range between
+    // them; after prepare() a distance.
+    float smooth;
 };
 
 } // namespace KUtils

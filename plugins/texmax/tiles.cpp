@@ -9,7 +9,7 @@ using namespace KUtils;
 
 namespace {
 
-// Every so many rows, or columns, the tiles have another size.
+// Gives the tiles of every period-th row, or column, another size.
 struct Change {
     bool meets(int index) const { return !on || (index + 1) % period == 0; }
 
@@ -19,7 +19,7 @@ struct Change {
 
 struct Bond {
     Change rows, columns;
-    float lineShift; // of every other row, beyond half a tile
+    float lineShift; // how far every other row is shifted, beyond half a tile
 };
 
 enum BondType : int { custom, running, flemish, english, halfRunning, stack, fineRunning, fineStack };
@@ -119,7 +119,8 @@ private:
         float tileID;
     };
 
-    // A row's last number is also the next one's first; the earlier draw holds.
+    // Draws which tiles are holes, and how far each row is shifted. A row's last hole is also the first of
+    // the next row: the earlier draw holds.
     void drawChances() {
         constexpr int most = 4096;
         auto sizeOf = [](const Change& change) { return change.size > leastChange ? change.size : 1; };

@@ -24,7 +24,7 @@ public:
 
     void evalDirectLight(Color& out, KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored) override {
         out = {};
-        if (!enabled || stored) return; // the irradiance map would bring it a second time
+        if (!enabled || stored) return; // in the irradiance map this light would count twice
         Color light = ambientColor(ctx), unshadowed = light;
         out = brdf.eval(ctx, ctx.normal, light, unshadowed, unlimited, evalDiffuseLight);
     }

@@ -17,7 +17,7 @@ Vector sampleBox(const Vector& size, float u, float v) {
         areas[i] = std::abs(size[facePairs[i].first] * size[facePairs[i].second]);
         whole += 2 * areas[i];
     }
-    if (!(whole > 0 && std::isfinite(whole))) areas[0] = whole = 1; // a line, which every face holds whole
+    if (!(whole > 0 && std::isfinite(whole))) areas[0] = whole = 1; // the box is a line: any face holds it
     float end = 0, area = 1;
     int face = 0;
     for (int i = 0; i < 6; i++) {
@@ -44,7 +44,8 @@ void ProjectorLight::describe(Parameters& table) {
 
 Transform ProjectorLight::project(const TracePoint& point, bool& valid) const {
     const Transform mapping = getProjectorTransform(toLocal(point));
-    valid = std::isfinite(mapping.offs.x + mapping.offs.y); // not in the light's own plane
+    // False where the uvw is infinite, as in a spot light's own plane.
+    valid = std::isfinite(mapping.offs.x + mapping.offs.y);
     return valid ? Transform(mapping.m * inverseTransform.m, mapping.offs) : Transform();
 }
 

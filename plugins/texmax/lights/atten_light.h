@@ -1,7 +1,7 @@
 #pragma once
 
 // What the point lights of this library share: a projector map, light that fades in and out with distance,
-// and a box or a ball that makes their shadows soft. They stand still while the shutter is open.
+// and a box or a ball that makes their shadows soft. These lights don't move while the shutter is open.
 
 #include "plugins/common/lights/photo_light.h"
 
@@ -11,7 +11,7 @@
 
 namespace KUtils {
 
-// A texture that names the light as its uvw generator is thrown by it.
+// The light is a uvw generator too: it projects the textures that name it as their "uvwgen".
 class ProjectorLight : public WithInterfaces<PhotoPointLight, UVWGenInterface> {
 public:
     using WithInterfaces::WithInterfaces;
@@ -22,14 +22,15 @@ public:
     Transform getUVWTransform(KeloContext& ctx, bool& valid) override { return project(ctx.refPoint, valid); }
 
 protected:
-    // The uvw of a point in the light's space, and how it changes there.
+    // The uvw of a point in the light's space (offs), and how it changes around that point (m).
     virtual Transform getProjectorTransform(const Vector& local) const = 0;
     // Reads the map only where there is light.
     Color projectLight(KeloContext& ctx, float amount) const {
         return projectorMap && amount != 0 ? projectorMap->getTexColor(ctx).color * amount : Color(amount);
     }
     Vector toLocal(const TracePoint& point) const { return Vector(inverseTransform * point); }
-    Vector getAxis() const { return normalize0(transform.m.f[2]); } // against its shine
+    // Points against the direction in which the light shines.
+    Vector getAxis() const { return normalize0(transform.m.f[2]); }
 
     TextureInterface* projectorMap = nullptr;
 
@@ -42,7 +43,7 @@ public:
     using WithInterfaces::WithInterfaces;
     void describe(Parameters&);
 
-    // As for light that comes from the light's position.
+    // These three hold for light that comes from the light's position.
     int getLightKind() override { return lightKindPoint; }
     Vector getLightVector(KeloContext& ctx) override { return Vector(transform.offs - ctx.hitPoint); }
     Vector getShadowTarget(KeloContext& ctx, const TracePoint& from, float u, float v, float&) override {

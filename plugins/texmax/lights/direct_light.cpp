@@ -29,7 +29,7 @@ public:
         return projectLight(ctx, getAttenuation(-local.z) * beam);
     }
     Vector getLightVector(KeloContext&) override { return getAxis(); }
-    // Without a size it is a sun: what lies behind its plane casts shadows too.
+    // A light without a size stands for the sun: objects behind its plane cast shadows too.
     Vector getShadowTarget(KeloContext& ctx, const TracePoint& from, float u, float v,
                            float& reach) override {
         reach = hasSize() ? 1 : unlimited;

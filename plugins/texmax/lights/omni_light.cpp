@@ -45,7 +45,8 @@ public:
     }
 
 private:
-    static constexpr float overSphere = 0.5f; // the density of even directions
+    // The density of directions spread evenly over the sphere; 1 is that of a hemisphere.
+    static constexpr float overSphere = 0.5f;
 
     Transform getProjectorTransform(const Vector& local) const override {
         const Vector size = vabs(local);

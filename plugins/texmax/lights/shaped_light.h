@@ -23,7 +23,7 @@ public:
 protected:
     enum Shape : int { circle, rectangle };
 
-    // At a place of the beam's cross-section.
+    // The beam's strength, from 0 to 1, at a point of its cross-section.
     float beamRect(float x, float y) const {
         const float a = std::abs(x / extentX), b = std::abs(y / extentY), hot = hotSpot / fallSize;
         if (!(a <= 1 && b <= 1)) return 0;
@@ -35,7 +35,7 @@ protected:
     int shape = circle;
     float aspect = 1;
     int overshoot = 0;
-    float extentX = 0, extentY = 0; // of the frame: half the cross-section, that of a cone at distance 1
+    float extentX = 0, extentY = 0; // half the cross-section, for a cone at distance 1; set by frameBeginHook
 };
 
 } // namespace KUtils

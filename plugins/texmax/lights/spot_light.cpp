@@ -57,19 +57,21 @@ private:
         const float cosine = std::min(std::abs(local.z), 1.0f);
         return cosine < cosFall ? 0 : cosine < cosHot ? smoothRamp(cosine, cosFall, cosHot) : 1;
     }
-    // A pyramid tells its density for every direction.
+    // Always true for a pyramid: the density is the same in all directions, whether they lie in the beam or
+    // not.
     bool isInBeam(const Vector& toLight) const {
         return shape == rectangle || dot(toLight, getAxis()) >= cosFall;
     }
     void splitPyramid();
 
-    // Of the frame:
+    // Set by frameBeginHook:
     float cosFall = 1, cosHot = 1;
     SphericalTriangle halves[2];     // of the pyramid
     float coverage = 0, density = 0; // of photons; coverage: the beam's share of a hemisphere
 };
 
-// It may be asked before the first frame, when the members do not yet hold the scene's values.
+// newInterface may be called before the first frame, when the members do not yet hold the scene's values: so
+// it reads the parameter.
 PluginInterface* SpotLightMax::newInterface(InterfaceID id) {
     if (id == AcceleratedLightInterface::ID) {
         KeloPluginParameter* given = paramList.getParam("shape_type");

@@ -62,7 +62,8 @@ int shuffle(int64_t index) { return permutation[index & 255]; }
 
 float withSign(int negative, float x) { return negative ? -x : x; }
 
-// The slope that a hash picks, times the way from its corner.
+// The dot product of d, the way from a cell's corner to the point, and the gradient that the corner's hash
+// picks.
 float getRise(int hash, const Point<2>& d) {
     const bool turned = hash & 4;
     return withSign(hash & 1, d[turned]) + withSign(hash & 2, 2 * d[!turned]);
@@ -102,8 +103,8 @@ template<size_t N> float getPerlinNoise(const Point<N>& p) {
     return blendCorners<0>(cell, fade, offset, 0);
 }
 
-// The corners of the point's simplex are reached by one step along each axis, the one of the largest offset
-// first. Each has a say within its radius.
+// The corners of the simplex around a point: the cell's lowest corner, and then one step along each axis, the
+// axis of the largest offset first. Each corner adds to the noise within a radius.
 template<size_t N> float getSimplexNoise(const Point<N>& p, float skew, float unskew, float radiusSqr) {
     if (!isInReach(p)) return 0;
     float along = 0, cellSum = 0;
@@ -116,7 +117,7 @@ template<size_t N> float getSimplexNoise(const Point<N>& p, float skew, float un
     Point<N> offset;
     for (size_t i = 0; i < N; i++) offset[i] = p[i] - (float(cell[i]) - cellSum * unskew);
 
-    std::array<size_t, N> larger{}; // how many offsets exceed each
+    std::array<size_t, N> larger{}; // larger[i]: how many offsets exceed that of axis i
     for (size_t i = 0; i < N; i++)
         for (size_t j = i + 1; j < N; j++)
             larger[(N == 3 ? offset[i] >= offset[j] : offset[i] > offset[j]) ? j : i]++;
@@ -156,7 +157,8 @@ double measure(const TracePoint& way, Metric metric) {
     }
 }
 
-// The place is counted from the cube's lower corner.
+// Puts the distances to the cube's random points into the sorted list "nearest", where they are smaller than
+// those in it. place counts from the cube's lower corner.
 void addPointsOfCube(const std::array<uint32_t, 3>& cube, const TracePoint& place, Metric metric,
                      std::span<double> nearest) {
     uint32_t seed = 702395077 * cube[0] + 915488749 * cube[1] + 2120969693 * cube[2];
@@ -165,7 +167,7 @@ void addPointsOfCube(const std::array<uint32_t, 3>& cube, const TracePoint& plac
         return (seed + 0.5) * 0x1p-32;
     };
     for (int left = pointCounts[seed >> 24]; left > 0; left--) {
-        draw(); // the point's own number, which nobody asks for
+        draw(); // the point's id: not needed here, but drawn before its place
         double distance = measure(TracePoint{draw(), draw(), draw()} - place, metric);
         for (double& known : nearest)
             if (distance < known) std::swap(distance, known);

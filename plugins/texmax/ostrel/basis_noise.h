@@ -1,8 +1,8 @@
 #pragma once
 
 // Noise of one octave, with tables of its own: Perlin's on a lattice of cubes, Gustavson's on one of
-// simplices, and Worley's distances to scattered points. The first two lie about -1 to 1, and are 0 at places
-// that are no numbers.
+// simplices, and Worley's distances to scattered points. The first two give about -1 to 1, and 0 where a
+// coordinate is NaN or beyond 1e17.
 
 #include "sdk/types/vector.h"
 

@@ -1,4 +1,5 @@
-// A texture as it is a little way off, up the slope of another one.
+// Distorts a texture: each point shows what the texture has a little way off, up the slope of another
+// texture.
 
 #include "plugins/texmax/ostrel/ostrel_texture.h"
 
@@ -21,7 +22,8 @@ public:
     }
 
 private:
-    // What textures remember of the shading point is not true of the moved one, nor the other way round.
+    // Textures cache their results for a shading point. Results at the moved point must not be taken from
+    // these caches, nor go into them.
     AColor evalAt(KeloContext& ctx, const Vector&) override {
         const Vector step = distortion(ctx);
         if (step == Vector()) return source(ctx);

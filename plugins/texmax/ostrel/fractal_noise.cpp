@@ -16,7 +16,7 @@ float getCellularValue(const Vector& p, const FractalNoiseParams& params) {
     return float(2 * sum / params.spread - 1);
 }
 
-// Goes from one octave to the next.
+// The point and the amplitude of the current octave. next() goes on to a finer and weaker one.
 struct Octaves {
     Octaves(const Vector& p, const FractalNoiseParams& params)
         : params(params),
@@ -58,7 +58,7 @@ float multiplyOctaves(Octaves octave) {
     return octave.rest == 0 ? product : product * (octave.raised() * octave.rest * octave.amplitude + 1);
 }
 
-// Valleys stay smooth: an octave counts by the height of those before.
+// Each octave counts by the height of those before it, so that valleys stay smooth.
 float sumHybrid(Octaves octave) {
     float sum = octave.raised(), weight = octave.params.gain * sum;
     octave.next();

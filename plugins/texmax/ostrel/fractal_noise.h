@@ -20,13 +20,13 @@ struct FractalNoiseParams {
     std::array<float, 4> weights{}; // of the nearest cellular distances
     float levels = 1;
     float exponent = 0,
-          lacunarity = 2; // an octave is lacunarity times as fine, and weaker by that to this power
+          lacunarity = 2; // each octave is lacunarity times as fine, and weaker by lacunarity^exponent
     float offset = 0, gain = 0;
     float low = 0, high = 0;
 };
 
 float basisNoise(const Vector&, const FractalNoiseParams&);
 float fractalNoise(const Vector&, const FractalNoiseParams&);      // about 0 to 1
-float fractalNoiseValue(const Vector&, const FractalNoiseParams&); // between the thresholds, as 0 to 1
+float fractalNoiseValue(const Vector&, const FractalNoiseParams&); // 0 at params.low, 1 at params.high
 
 } // namespace KUtils

@@ -18,7 +18,7 @@ enum Shape : int { linear, radial, rectangle, diagonal, pong, spiral, sweep, tar
 enum Axis : int { view, localX, localY, localZ, worldX, worldY, worldZ, cameraX, cameraY, cameraZ };
 enum Interpolation : int { straight, smooth, nearest, left, right };
 
-// From the direction of v, to either side, in right angles.
+// The angle between (u, v) and the v axis, to either side, in right angles.
 float getAngle(float u, float v) { return std::atan2(std::abs(u), v) * (2 / pi); }
 
 float getShape(int shape, const Vector& p) {
@@ -136,7 +136,7 @@ private:
         return keys.size() < 2 ? keys.getOnlyColor(ctx) : lookUp(ctx, curve(ctx));
     }
 
-    // Between the last key and 1 the last stretch goes on.
+    // For values from the last key to 1, the blend of the last two keys goes on.
     AColor lookUp(KeloContext& ctx, float v) const {
         if (!(v > 0) || v < keys[0].position) return keys[0].color(ctx);
         if (v >= 1) return keys.back().color(ctx);

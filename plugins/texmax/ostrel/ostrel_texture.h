@@ -1,6 +1,6 @@
 #pragma once
 
-// What the textures of this family are made of.
+// The base classes and inputs that the textures of this folder share.
 
 #include "plugins/common/textures/mapped_texture.h"
 #include "plugins/common/textures/outputs.h"
@@ -23,7 +23,7 @@ protected:
 // A texture, or else a colour.
 struct ColorSlot {
     static void describe(Parameters&, std::span<ColorSlot> upToThree);
-    // With 0 and 1, as a curve may go beyond the colours.
+    // Also holds 0 and 1, because a curve may blend beyond the colours.
     static Range<AColor> boundsOf(std::span<const ColorSlot>);
     AColor operator()(KeloContext& ctx) const { return map ? map->getTexColor(ctx) : AColor(color); }
 
@@ -41,7 +41,7 @@ struct MappedNumber {
     TextureInterface* map;
 };
 
-// A step up the slope of a texture.
+// How far to move the point at which a texture is read: a step up the slope of another texture.
 struct Distortion {
     void describe(Parameters&);
     Vector operator()(KeloContext& ctx) const {
@@ -53,7 +53,7 @@ struct Distortion {
     bool on;
 };
 
-// What each render thread has put there last.
+// Holds one value for each render thread: get returns what the same thread has put last.
 template<class Value> class HandOff {
 public:
     void begin(int numThreads) { slots.assign(size_t(numThreads), {}); }
@@ -71,7 +71,8 @@ private:
     std::vector<Slot> slots;
 };
 
-// A blend value leaves its texture through an output, and may come back reshaped by a curve.
+// Lets the user send a texture's blend value through a curve: it leaves by the output "curve_output", and
+// with "use_curve_input" on the texture takes "curve_input" in its place.
 class CurveDetour {
 public:
     explicit CurveDetour(std::function<float(KeloContext&)> getValue)
@@ -85,7 +86,7 @@ private:
     FloatInput input;
 };
 
-// A texture that works its blend value out first, and keeps it for the curve.
+// A texture that computes its blend value first, and then lets a curve change it.
 class CurvedTexture : public OstrelTexture {
 public:
     using OstrelTexture::OstrelTexture;

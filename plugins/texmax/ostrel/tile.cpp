@@ -31,7 +31,8 @@ enum Softening : int { hard, bevelled, rounded, eased };
 struct TileAxis {
     TileMeasure getMeasure() const { return {tile, std::min(tileVariation * 0.005f, 0.5f)}; }
 
-    // How far a place lies inside both ends of a tile, once they have made room for the joints.
+    // The distance from a place to the nearer end of a tile, of which half of each joint is taken off first.
+    // Negative in the joint.
     float getDepth(float at, float low, float high, float seed) const {
         const float variation = std::min(jointVariation / 100, 1.0f);
         auto getHalfJoint = [&](float end) {
@@ -79,8 +80,8 @@ public:
     }
 
 private:
-    // Scenes have these, but a tile's texture is read where the surface is, and not on a map of the tile's
-    // own.
+    // Scenes set these parameters for a map of each tile's own. They have no effect: a tile's texture is read
+    // by the mapping of the surface.
     static void describeTileMapping(Parameters& table) {
         table.addUnbound<int>("auto", 5, "auto");
         table.addUnbound<bool>("map_uv", true, "map uv");

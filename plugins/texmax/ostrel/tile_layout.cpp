@@ -28,14 +28,14 @@ float readNumber(std::string_view text) {
 
 struct Interval {
     float low, high;
-    int64_t number; // counted on through all repetitions
+    int64_t number; // counts on through all repetitions of the sizes
 };
 
 size_t wrapIndex(int64_t number, size_t count) {
     return size_t((number % int64_t(count) + int64_t(count)) % int64_t(count));
 }
 
-// The sizes follow one another without end.
+// Finds the interval around x where intervals of these sizes follow one another, again and again.
 std::optional<Interval> findInterval(float x, const std::vector<float>& sizes, const TileMeasure& measure,
                                      float seed) {
     const float period = std::accumulate(sizes.begin(), sizes.end(), 0.0f) * measure.unit;
@@ -61,7 +61,8 @@ std::optional<Interval> findInterval(float x, const std::vector<float>& sizes, c
     return moved;
 }
 
-// Four by four cells, each half a tile: the tile's middle in cells, and its number within the block.
+// The herringbone repeats in blocks of four by four cells, and two cells make a tile. For each cell: the
+// middle of its tile, in cells, and the tile's number within the block.
 constexpr struct {
     bool upright;
     float x, y;

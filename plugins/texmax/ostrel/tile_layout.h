@@ -1,6 +1,6 @@
 #pragma once
 
-// Which tile a point lies on, mortar not counted.
+// Finds the tile on which a point lies, as if there were no mortar.
 
 #include <cstdint>
 #include <optional>
@@ -15,7 +15,8 @@ struct Tile {
     bool upright = false;
 };
 
-// The size of a plain tile along an axis, and by which share of a tile's size its joints may move.
+// unit: the size of a plain tile along an axis. variation: by which share of a tile's size its joints may
+// move.
 struct TileMeasure {
     float unit, variation;
 };
@@ -39,7 +40,7 @@ private:
     std::vector<float> heights;
 };
 
-// Tiles twice as long as wide.
+// length is that of a tile, and twice its width.
 std::optional<Tile> findInHerringbone(float x, float y, float length);
 
 } // namespace KUtils

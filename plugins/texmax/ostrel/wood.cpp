@@ -112,7 +112,7 @@ private:
         }
     }
 
-    // In rings from the pith. The young ones are round, the old ones jagged.
+    // How many rings lie between the pith and a point. Young rings are round, old ones jagged.
     float getAge(KeloContext& ctx, const Vector& p) const {
         const float radius = getRadius(p),
                     age = radius + widthVariation(ctx) * simplexNoise1(radius + 2 * seed);
@@ -121,7 +121,7 @@ private:
         return age + onset * angular.strength(ctx) * perlinNoise4(q.x, q.y, q.z / 2, seed + 10.6f);
     }
 
-    // A ring darkens up to the skew and lightens from there.
+    // The share of the late wood's colour. Within a ring it rises up to "wood_skew" and falls from there.
     float getRingValue(KeloContext& ctx, float age) const {
         const float year = std::trunc(age), season = age - year, peak = skew(ctx);
         const float profile = season >= peak ? (1 - season) / (1 - peak) : season / peak;
