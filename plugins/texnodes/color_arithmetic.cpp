@@ -30,7 +30,7 @@ public:
         ofEnds(a.bounds(), b.bounds(), [&](const AColor& x, const AColor& y) {
             return combine(x, y);
         }).get(min, max);
-        // Beside a divisor of 0 the quotient has no end.
+        // Where the divisor's range holds 0, the quotient is unbounded.
         const Range<AColor> divisor = b.bounds();
         for (int i = 0; i < 3 && operation == divide; i++)
             if (divisor.min.color[i] <= 0 && divisor.max.color[i] > 0)
@@ -76,7 +76,8 @@ private:
     ColorInput input{AColor(1, 1, 1, 1)}, gamma{AColor(1, 1, 1, 1)};
 };
 
-// Sums over lists of textures; its own value is that of the third list.
+// Adds, subtracts or averages the textures of three lists. The node's own colour is the result of the third
+// list.
 class TexPlusMinusAverage : public KeloTexture {
 public:
     using KeloTexture::KeloTexture;
@@ -105,7 +106,7 @@ public:
 private:
     enum Operation : int { takeFirst, sum, subtract, average };
 
-    // What is no texture counts, as 0.
+    // An entry without a texture still counts, as 0.
     template<class Value>
     static void collect(const std::vector<typename TextureKind<Value>::Interface*>& list,
                         std::vector<Input<Value>>& inputs) {
@@ -138,7 +139,7 @@ private:
     Output<AColor> output2D{formulaOf(pairs)}, output3D{formulaOf(colors)};
 };
 
-// One of two colours, by the comparison of two numbers.
+// Gives one of two colours, as the comparison of two numbers decides.
 class TexCondition2 : public KeloTexture {
 public:
     using KeloTexture::KeloTexture;

@@ -5,7 +5,7 @@
 
 using namespace KUtils;
 
-// A record has one gamma: the middle of what the texture may give.
+// A descriptor's record has one gamma for all channels: the middle of the gamma texture's bounds.
 int writeGammaForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
     gpu.describeColor("input", "color 1.0 1.0 1.0\n");

@@ -10,7 +10,7 @@ inline Vector toVector(const AColor& c) { return {c.color.r, c.color.g, c.color.
 inline AColor toColor(const Vector& v) { return {v.x, v.y, v.z, 1}; }
 inline AColor opaque(const AColor& c) { return AColor(c.color); }
 
-// Each end for itself: the bounds of a function that rises.
+// Converts both ends of a range. These are the bounds of the result if the function only rises.
 template<class From, class Convert> auto convertEnds(const Range<From>& range, Convert convert) {
     return Range<decltype(convert(range.min))>{convert(range.min), convert(range.max)};
 }

@@ -190,7 +190,7 @@ private:
     UVWGenInterface* generator = nullptr;
 };
 
-// The hue of a body that glows at the input's brightness times so many kelvin.
+// The colour of a glowing body. Its temperature in kelvin is the input's brightness times "temperature".
 class TexTemperatureToColor : public KeloTexture {
 public:
     using KeloTexture::KeloTexture;

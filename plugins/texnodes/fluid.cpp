@@ -16,17 +16,17 @@ namespace {
 
 enum MotionType : int { motionNone, motionBlend, motionVelocity, motionVelocityAndBlend };
 
-// What a frame's floats and colours have in common.
+// How the fluid moves while the shutter is open, for its floats as for its colours.
 struct Motion {
     float getShare(double time) const { return std::min(float(time) * shareSlope + shareOffset, 1.0f); }
     Vector toLater(const Vector& p) const { return mul(sizeRatio, p) - perCell(drift, laterSize); }
 
-    float shareOffset = 0, shareSlope = 1; // from the time of a ray to the share of the later cached frame
+    float shareOffset = 0, shareSlope = 1; // turn a ray's time into the share of the later cached frame
     float duration = 0;
     Resolution laterSize{};
     Vector sizeRatio;
     Vector drift;         // of the container, in cells
-    Vector velocityScale; // to cells a frame
+    Vector velocityScale; // turns the velocity into cells per frame
     FluidGrid<Color> velocity;
 };
 
@@ -150,7 +150,8 @@ private:
         return size;
     }
 
-    // Unless the scene says otherwise, every time has a cached frame of its own.
+    // The number of the cached frame at a time. Unless the scene gives "cache_frame", every time has a cached
+    // frame of its own.
     float getCacheFrame(double time) {
         KeloPluginParameter* frame = paramList.getParam("cache_frame");
         return frame ? frame->getFloat(0, time) : float(time);
@@ -197,7 +198,8 @@ private:
         motion.velocity = {velocity.getColorData(), got};
     }
 
-    // Only one of the two fields is traced, and the other then stands still. If neither can be, both blend.
+    // Traces the floats or, if these can't be traced, the colours; the other field then stands still. If
+    // neither can be traced, both blend.
     void traceSources(float frames, ThreadManager* threads) {
         if (progress) progress->InfoMsg("Preprocessing fluid data...");
         if (!values.trace(motion, frames, threads) && !colors.trace(motion, frames, threads)) return;

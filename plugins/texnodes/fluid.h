@@ -1,6 +1,7 @@
 #pragma once
 
-// What fills a container, which spans -0.5 to 0.5 on each axis. Times of lookups are those of rays.
+// The content of a fluid's container, which spans -0.5 to 0.5 on each axis. getFluidValue and getFluidColor
+// take the time of a ray, getResolution that of the scene.
 
 #include "sdk/plugin/plugin.h"
 #include "sdk/types/table.h"

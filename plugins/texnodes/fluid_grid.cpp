@@ -34,8 +34,8 @@ template<class Cell> constexpr int channelCount = sizeof(Cell) / sizeof(float);
 float channel(float cell, int) { return cell; }
 float channel(const Color& cell, int i) { return cell[i]; }
 
-// Of one channel, by forward differences, smoothed three times. That goes cell after cell, in place, so only
-// the three components can be done side by side.
+// The slopes of one channel along one axis: forward differences, smoothed three times. Smoothing works in
+// place, cell after cell, so threads can only share the work by channel and axis.
 template<class Cell> std::vector<float> getSlopes(const FluidGrid<Cell>& grid, int which, int axis) {
     const auto [nx, ny, nz] = grid.size;
     const size_t step = grid.indexOf(axis == 0, axis == 1, axis == 2);
@@ -60,7 +60,8 @@ template<class Cell> std::vector<float> getSlopes(const FluidGrid<Cell>& grid, i
 
 Vector atMostUnit(const Vector& v) { return v.lengthSqr() > 1 ? normalize0(v) : v; }
 
-// Damped Newton steps towards a value; where the grid is flat it walks on along the first step.
+// Finds the place in a grid that has a given value, by damped Newton steps. Where the grid is flat, the
+// search goes on along its first step.
 template<class Cell> class SourceSearch {
 public:
     SourceSearch(const FluidGrid<Cell>& grid, ThreadManager* threads) : grid(grid) {

@@ -31,7 +31,7 @@ struct Taps {
     float weights[3] = {};
 };
 
-// Outside, and without data, it is 0.
+// Reads as 0 outside the box, and everywhere while it has no data.
 template<class Cell> class FluidGrid {
 public:
     FluidGrid() = default;
@@ -53,7 +53,8 @@ public:
 
     Cell at(const Vector& p) const { return filter(p, getTaps(), plainly()); }
     Cell atNode(const Vector& q) const { return filter(q, Taps::atNode, plainly()); }
-    // Each tap has gone the share of its way to the node that the other grid has for it.
+    // Like at, but every cell that is read gives way to a point between it and its source, the node that
+    // "sources" holds for it. share: how far towards the source.
     Cell atDisplaced(const Vector& p, const FluidGrid<Color>& sources, float share) const {
         return filter(p, getTaps(), [&](int x, int y, int z) {
             const Vector own{float(x), float(y), float(z)};
@@ -61,7 +62,7 @@ public:
         });
     }
 
-    Range<Cell> getRange() const { // with the 0 outside
+    Range<Cell> getRange() const { // includes the 0 outside
         Range<Cell> range{};
         for (int i = 0; i < data.count(); i++) range = range | Range<Cell>{data[i], data[i]};
         return range;
@@ -92,8 +93,8 @@ private:
     bool quadratic = false;
 };
 
-// For every cell of the earlier grid, the node of it whose value the later grid has in that cell. The search
-// starts one step against the velocity. drift: how far the container has moved, in cells.
+// findSources tells for every cell of the later grid where its value was in the earlier one, as a node. The
+// search starts one step against the velocity. drift: how far the container has moved, in cells.
 struct FluidStep {
     const FluidGrid<Color>& velocity;
     Vector velocityScale, drift;

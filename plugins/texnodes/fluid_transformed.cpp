@@ -77,7 +77,7 @@ private:
                       : toContainer * (point - toWorld.offs);
     }
 
-    // The noise stays where it is while the container moves.
+    // The noise does not move along with the container.
     float getNoise(KeloContext& ctx) const {
         const Vector p(inContainer(ctx, ctx.shadeInstance ? ctx.hitPoint + offset : ctx.hitPoint));
         const MovedContext moved(ctx);

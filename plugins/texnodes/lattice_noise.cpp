@@ -17,7 +17,7 @@ struct Axis {
         cell = int(place);
         inCell = float(place - cell);
     }
-    // value(i) of the three lattice lines around the place.
+    // Smooths value(i), given for each lattice line, over the three lines around the place.
     template<class Value> float smooth(Value value) const {
         return spline(value((cell - 1) & 31), value(cell & 31), value((cell + 1) & 31), inCell) / 2;
     }

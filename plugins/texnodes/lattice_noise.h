@@ -14,7 +14,7 @@ float latticeNoise3D(const TracePoint&);
 float timeNoise4D(const TracePoint&, double time,
                   int samplesPerUnit); // its values flicker, and repeat in time too
 
-// x less the whole number below it; 0 for what is too large to have such a part.
+// The fraction of x, from 0 to below 1. Numbers too large to have a fraction give 0.
 inline double unitFraction(double x) {
     const double part = std::abs(x) <= 1e9 ? x - std::floor(x) : 0;
     return part < 1 ? part : 0;

@@ -4,7 +4,8 @@
 
 namespace KUtils {
 
-// A list parameter's own storage, or a copy where it answers only element by element. Empty for null.
+// Returns a list parameter's own storage, or a copy where the parameter only gives one element at a time.
+// Empty for null.
 template<class T>
 RefList<T> shareList(KeloPluginParameter* param, double time,
                      RefList<T> (KeloPluginParameter::*getAll)(double),

@@ -34,7 +34,7 @@ protected:
     BSDFInterface* surface = nullptr;
 };
 
-// Only the camera sees a difference.
+// Changes what camera rays see of its base material; all other rays see that material as it is.
 class MayaMtlMatte : public MaterialOverBase {
 public:
     using MaterialOverBase::MaterialOverBase;
@@ -72,7 +72,8 @@ public:
 private:
     enum Mode : int { blackHole, solidMatte, opacityGain, solidAlpha };
 
-    // Only the base's transparency is left, which is all that it tells a shadow ray.
+    // A black hole keeps only the transparency of the base material, which for a shadow ray computes nothing
+    // else.
     void shadeHole(KeloContext& ctx) {
         if (!material) return ctx.result.clear();
         const Temporarily inShadow(ctx.rayFlags, ctx.rayFlags | rayShadow);

@@ -4,8 +4,8 @@
 
 namespace KUtils {
 
-// For as long as it lives the context may be put at another place, where the textures' caches know nothing of
-// it.
+// While a MovedContext lives, its context may be moved to another place: textures do not use their caches,
+// and in the end the context is put back.
 class MovedContext {
 public:
     explicit MovedContext(KeloContext& ctx)

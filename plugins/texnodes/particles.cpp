@@ -145,7 +145,8 @@ private:
         }
     }
 
-    // The keys of an animated parameter can stand for the life of a particle.
+    // With a "pa_" switch on, an animated parameter is read at the particle's age instead of the time of the
+    // frame.
     Particle atAge(double age) {
         Particle particle = plain;
         if (radiusAges) particle.radius = getParameter("radius")->getFloat(0, age);

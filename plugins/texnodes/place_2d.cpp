@@ -17,7 +17,7 @@ using namespace KUtils;
 
 namespace {
 
-// From the map into the frame, along one axis.
+// Takes a coordinate of the map into the frame, along one axis. Outside the frame it is not valid.
 float cover(float x, float coverage, float repeat, bool wraps, bool& valid) {
     if (coverage < 1 && wraps) x = fraction(x);
     x /= coverage;

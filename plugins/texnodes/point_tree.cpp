@@ -11,7 +11,7 @@ iKDTree::iKDTree(const std::vector<Vector>& points) {
     divide(0, 0);
 }
 
-// At the mean, along the axis that is long and falls into even halves.
+// Splits a node at the mean of its points, along an axis on which it is long and falls into even halves.
 void iKDTree::divide(size_t at, int depth) {
     constexpr size_t leafSize = 15;
     constexpr int deepest = 100;

@@ -21,7 +21,7 @@ public:
         table.add("nouvw_transparency", transparencyOutside.texture);
         table.add("transparency_mult", transparencyMult.texture);
         table.add("transparency_offset", transparencyOffset.texture);
-        paramList.setOutputParamCache("out_transparency", &transparency); // in the place of the common one
+        paramList.setOutputParamCache("out_transparency", &transparency); // replaces the base class's output
     }
 
     void frameBegin(KeloRenderer* renderer) override {

@@ -10,7 +10,7 @@ using namespace KUtils;
 
 namespace {
 
-constexpr float wideRange = 1e6f; // stands in for one without width
+constexpr float wideRange = 1e6f; // taken for the width of a range whose ends are equal
 
 class TexSetRange : public KeloTexture {
 public:

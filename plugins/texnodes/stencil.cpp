@@ -58,7 +58,7 @@ public:
         generator = getUVWGen(uvwgen);
     }
 
-    // The bare ground is not modified.
+    // The common modifiers don't change the ground where it shows alone.
     AColor getTexColor(KeloContext& ctx) override {
         if (const AColor* known = cache.find(ctx)) return *known;
         const std::optional<float> cover = getCover(ctx);

@@ -15,8 +15,8 @@ using namespace KUtils;
 
 namespace {
 
-// While light is measured none of it goes into the pixel's channels, and textures that the lights or the
-// shadows ask for start no measurement of their own.
+// While a Measurement lives, no light goes into the pixel's channels, and textures that lights or shadows ask
+// for start no measurement of their own.
 class Measurement {
 public:
     explicit Measurement(KeloContext& ctx) : colorAlone(ctx.result.fragment, nullptr) { underWay = true; }
@@ -48,7 +48,8 @@ public:
     }
 
     float getTexFloat(KeloContext& ctx) override {
-        // Displacement asks while the surface is being made: a ray from there would wait for it for ever.
+        // Displacement reads this texture while the surface is being made. A ray sent now would wait for that
+        // surface for ever.
         if (ctx.rayFlags & rayEvaluation) return 0;
         const bool forGI = ctx.rayFlags & (rayGI | rayPhoton | rayPrepass) || ctx.isOnDiffusePath();
         if ((forGI && !contributesToGI) || Measurement::underWay) return 0;

@@ -24,14 +24,15 @@ const char* findAttribute(KeloContext& ctx, const char* name) {
     return ofObject ? ofObject->findUserAttribute(name) : nullptr;
 }
 
-float readNumber(std::string_view text) { // 0 where none begins it
+float readNumber(std::string_view text) { // 0 where the text does not begin with a number
     text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n+"), text.size()));
     float value = 0;
     std::from_chars(text.data(), text.data() + text.size(), value);
     return std::isfinite(value) ? value : 0;
 }
 
-// Reading them anew costs no more than finding them in a table that threads share.
+// Reads the attribute's text at every call: that costs no more than finding its numbers in a table that
+// threads share.
 Numbers readAttribute(KeloContext& ctx, const CharString& name) {
     const char* found = name.empty() ? nullptr : findAttribute(ctx, name.c_str());
     Numbers numbers;
@@ -80,7 +81,7 @@ public:
         table.addOutput("scalar", *this);
     }
 
-    // Of a colour its mean, or its alpha where it has one.
+    // Two or three numbers count by their mean, and four, which are a colour with alpha, by the last one.
     float getTexFloat(KeloContext& ctx) override {
         const auto [v, count] = readAttribute(ctx, name);
         return count == 0 ? otherwise(ctx) : count == 4 ? v[3] : (v[0] + v[1] + v[2]) / float(count);

@@ -17,7 +17,7 @@ AColor fillIn(KeloContext& ctx, const AColor& painted, float missing, const Colo
     return missing > 0 ? painted + fill(ctx) * missing : painted;
 }
 
-// Carries the colours itself. As a float texture it is the share of the hit that has none.
+// Holds the colours in its own parameters. Its float value is the share of the hit that has no colour.
 class TexMeshVertexColor : public WithInterfaces<KeloTexture, TextureFloatInterface> {
 public:
     using WithInterfaces::WithInterfaces;
@@ -108,7 +108,7 @@ private:
     FloatInput missing;
 };
 
-// Takes a mapping channel of the mesh for colours.
+// Shows a mapping channel of the mesh as colours.
 class TexMeshVertexColorChannel : public KeloTexture {
 public:
     using KeloTexture::KeloTexture;

@@ -7,7 +7,7 @@ namespace KUtils {
 
 namespace {
 
-// Each octave lies a little aside, so that they don't all agree at the origin.
+// How far each octave is shifted against the one before, so that they don't all agree at the origin.
 constexpr TracePoint latticeShift(0.02, 0.3, 0.01), blobShift(0.021, 0.33, 0.011);
 
 float getBlobShape(int falloff, float distance2) {
@@ -50,7 +50,7 @@ float VolumeNoise::evaluate(const TracePoint& point) const {
     return inflection ? total : (total + 1) / 2;
 }
 
-// A wisp also drags the point of the finer octaves along.
+// Wispy noise also moves octave.point, and with it all finer octaves.
 float VolumeNoise::getOctave(Octave& octave) const {
     const int i = octave.index;
     if (kind == billowNoise) return getBlobs(octave.point + blobShift * (i + 1), float(octave.time));
@@ -115,7 +115,7 @@ float VolumeNoise::getBlob(int cell, const Vector& inCell, float now) const {
                     phase = 2 * pi * draw() + pace * now;
         const float away = inCell[axis] - 0.5f - swing * (axis == 0 ? std::sin(phase) : std::cos(phase));
         distance2 += away * away / reach2;
-        if (distance2 >= 1 && sizeSpread <= 1) return 0; // sizes only shrink, and most blobs are far
+        if (distance2 >= 1 && sizeSpread <= 1) return 0; // out of reach: random sizes only shrink a blob
     }
     distance2 /= 1 + std::max(sizeSpread, 0.0f) * (draw() - 1) / 2;
     if (!(distance2 >= 0 && distance2 < 1)) return 0;

@@ -22,7 +22,7 @@ struct VolumeNoise {
     float ratio, frequencyRatio; // of weight and of frequency, from one octave to the next
     bool inflection;
 
-    // Billows are blobs, one in each cell.
+    // For billowNoise, which has one blob in each cell.
     float density, spottiness, sizeSpread, randomness;
     int falloff;
 
