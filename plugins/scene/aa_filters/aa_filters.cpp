@@ -1,4 +1,4 @@
-// How much the samples around a pixel count for it, by their distance from its centre.
+// Image filters: how much a sample counts for a pixel, by its distance from the pixel's centre.
 
 #include "plugins/common/installed.h"
 #include "plugins/common/settings_table.h"
@@ -10,12 +10,12 @@ namespace {
 struct Shape {
     double radius, blur, ringing;
 };
-using Weight = double(const Shape&, double x, double y); // pixels from the centre
+using Weight = double(const Shape&, double x, double y); // x and y: from the pixel's centre, in pixels
 
 double sinc(double x) { return x > 1e-6 ? std::sin(x) / x : 1; }
-// Filters take pi in single precision, as the images that exist have it.
+// `pi` is the float constant, in these double formulas too: more digits would change existing images.
 
-// Within the radius d is less than or equal to it.
+// A round filter: `inside` gives the weight up to the radius, beyond it is 0.
 template<auto inside> double disc(const Shape& shape, double x, double y) {
     const double square = x * x + y * y;
     if (square > shape.radius * shape.radius) return 0;
@@ -32,7 +32,8 @@ double cookVariable(double d, const Shape& shape) {
 double catmullRom(double t, const Shape&) {
     return t < 1 ? (t * t * (3 * t - 5) + 2) / 2 : (t * (t * (5 - t) - 8) + 4) / 2;
 }
-double mitchellNetravali(double d, const Shape& shape) { // six times the published one
+// six times the published formula; only the weights' ratios matter
+double mitchellNetravali(double d, const Shape& shape) {
     const double t = 2 * d / shape.radius, b = shape.blur, c = shape.ringing;
     if (t < 1) return t * t * (t * (12 - 9 * b - 6 * c) + (-18 + 12 * b + 6 * c)) + (6 - 2 * b);
     return t * (t * t * (-b - 6 * c) + (-12 * b - 48 * c)) + t * t * (6 * b + 30 * c) + (8 * b + 24 * c);
@@ -43,7 +44,7 @@ double box(const Shape& shape, double x, double y) {
     if (r <= 0) return x == 0 && y == 0;
     return -r <= x && x < r && -r <= y && y < r;
 }
-double gaussian(const Shape& shape, double x, double y) { // goes on beyond the radius
+double gaussian(const Shape& shape, double x, double y) { // not cut off at the radius
     if (shape.radius <= 0) return x == 0 && y == 0;
     const double spread = shape.radius * shape.radius / 2; // 2 sigma^2, with sigma half the radius
     return std::exp(-(x * x + y * y) / spread) / (pi * spread);

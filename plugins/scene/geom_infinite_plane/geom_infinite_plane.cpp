@@ -1,4 +1,5 @@
-// A plane through a point of its node's space. Without a normal there is none.
+// The plane through `origin` at right angles to `normal`, both in its node's space. A normal of length 0
+// gives no plane.
 
 #include "plugins/scene/plane/plane.h"
 

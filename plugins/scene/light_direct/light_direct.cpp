@@ -73,7 +73,8 @@ private:
     MotionKeys<Color> tints, shadowTints;
 };
 
-// It has fewer parameters than the other lights, and in an order of its own.
+// Not built on the table of PhotoPointLight: this light has fewer parameters than the others, in another
+// order.
 void MayaDirectLight::describe(Parameters& table) {
     table.add("color", color, Color::white(), "Color of the light");
     table.add("color_tex", colorTex, noDefault,

@@ -27,7 +27,7 @@ private:
     DomeLight& dome() const;
 };
 
-// What rays meet that leave the scene.
+// The sky as rays meet it: what leaves the scene hits the DomePrimitive.
 class DomePrimitive : public InfinitePrimitive {
 public:
     explicit DomePrimitive(DomeLight& light) : light(light) {}
@@ -60,10 +60,12 @@ public:
     }
     RTLightData* newRTLightData(OCLData*) override;
 
-    // The sky as a square: the height over the horizon and the way around.
+    // getDirection and locate map the sky to a square and back: u is the height over the horizon, v the way
+    // around.
     Vector getDirection(float u, float v) const;
     std::array<float, 2> locate(const Vector& dir) const;
-    // What comes from a place drawn from two numbers, and 1 / its density relative to the uniform hemisphere.
+    // A place of the sky that drawSky has chosen: its direction, the light from there, and 1 / the density of
+    // the choice relative to the uniform hemisphere.
     struct Sky {
         Vector dir;
         Color color;
@@ -73,15 +75,16 @@ public:
 
     TextureInterface* texture = nullptr;
     int useTexture = 0, spherical = 0;
-    float targetRadius = 100, emitRadius = 150; // photons start so far from the scene
+    float targetRadius = 100, emitRadius = 150; // photons start on a disc of targetRadius, emitRadius away
     float rayDistance = 100000;
-    int rayDistanceMode = 0; // 1: as for all indirect light, 2: rayDistance
+    // how far shadow rays look: 1: as far as GI rays, 2: rayDistance, else without limit
+    int rayDistanceMode = 0;
     LightTexMap map;
 
 private:
     float getArea(const Vector& dir) const;
 
-    bool oneOfSeveral = false; // domes in the scene
+    bool oneOfSeveral = false; // the scene has other domes, too
     AreaLightSurface surface{*this};
     DomePrimitive primitive{*this};
 };
@@ -152,7 +155,7 @@ float DomeSampler::getMaxDistance(KeloContext& ctx) {
 
 // --- rays that leave the scene
 
-// 1 / the density of samples there, relative to the uniform hemisphere.
+// 1 / the density of this light's samples in direction dir, relative to the uniform hemisphere.
 float DomeLight::getArea(const Vector& dir) const {
     const auto [u, v] = locate(dir);
     return (spherical ? 2 : 1) * (map.isBuilt() ? map.lookup(u, v).area : 1);
@@ -164,7 +167,8 @@ float DomeLight::getLightPdf(double, const TracePoint&, const Vector& dir) {
 }
 
 SurfaceShade DomeLight::getSurfaceShade(KeloContext& ctx) {
-    // Domes add their light, and hide the environment.
+    // Of several domes, GI and reflection rays collect the light of all: they pass this one, but then no
+    // longer see the environment.
     const bool addsToOthers = oneOfSeveral && ctx.rayFlags & (rayGI | rayReflection);
     if (addsToOthers) ctx.rayFlags &= ~rayEnvironment;
     const Color transparency(addsToOthers ? 1.0f : 0.0f);
@@ -189,7 +193,7 @@ void DomeLight::compileGeometry(KeloRenderer* renderer) {
 int DomePrimitive::intersect(RayQuery& ray) {
     if (ray.hitPrimitive || ray.maxDistance < infinitelyFar) return 0;
     if (!light.spherical && dot(Vector(ray.direction), light.lightNormal) > 0) return 0;
-    // A ray that went through a dome goes on to those that were added after it.
+    // A ray that has passed a dome can only hit those that were added after it, which have higher ids.
     if (ray.minDistance >= infinitelyFar && ray.skipFaceId >= id) return 0;
     if (ray.context && (ray.context->rayFlags & rayShadow || !light.isSeenBy(*ray.context))) return 0;
     ray.hitPrimitive = this;

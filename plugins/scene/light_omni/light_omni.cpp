@@ -1,4 +1,4 @@
-// Lights that shine from a point into all directions, and the same with a share of light that knows no
+// OmniLight shines from a point into all directions. So does AmbientLight, but a share of its light casts no
 // shadows.
 
 #include "plugins/common/lights/photo_light.h"
@@ -31,7 +31,7 @@ public:
         const TracePoint centre = getPosition(ctx.time);
         const Vector toCentre(centre - from);
         if (!softShadows) return toCentre;
-        // A disc that always faces the point.
+        // For soft shadows the light is a disc that always faces the shaded point.
         const auto [x, y] = makeQuickBasis(toCentre / std::sqrt(std::max(dot(toCentre, toCentre), 1e-30f)));
         return toCentre + getPointOnDisc(x, y, u, v) * getShadowRadius(ctx);
     }
@@ -74,7 +74,7 @@ public:
         table.add("ambient_shade", ambientShade, 0.45f);
     }
 
-    std::optional<LightBounds> getBounds() override { return {}; } // it is everywhere
+    std::optional<LightBounds> getBounds() override { return {}; } // light without shadows reaches everything
 
     void evalDirectLight(Color& out, KeloContext& ctx, BRDFSampler& brdf, IrradSample* stored) override {
         ReflectedLight sum;

@@ -14,14 +14,15 @@ namespace KUtils {
 
 namespace {
 
-// How light narrows around the normal. The share of samples that follow it grows with its exponent.
+// How the light narrows around the rectangle's normal: as a power of the cosine. The narrower the lobe, the
+// more samples are drawn along it instead of over the rectangle.
 struct Lobe {
-    float share = 0;    // 0: none, 1: all light goes along the normal
+    float share = 0;    // 0: no lobe, 1: all light goes along the normal
     float exponent = 0; // of the cosine
 
     static Lobe fromParam(float directional) {
         const double angle =
-            (1 - std::max(0.0, double(directional))) * 1.0471976; // where half the light is left
+            (1 - std::max(0.0, double(directional))) * 1.0471976; // at this angle half the light is left
         const double cosine = std::cos(angle);
         if (directional > 0.999999f || cosine >= 1) return {1, unlimited};
         const double n = std::log(0.5) / std::log(cosine);
@@ -47,9 +48,9 @@ private:
     std::optional<std::array<float, 2>> drawOnSurface(float u, float v) const;
 
     Rectangle shape;
-    bool byArea = false; // else samples are even over what the point sees
-    RectangleView view;  // its halves are known only then
-    Vector axis;         // towards the light, against its shine
+    bool byArea = false; // places are drawn by area, else by the solid angle that they cover
+    RectangleView view;  // its halves are set only where the light doesn't look small
+    Vector axis;         // the normal that points from the shaded side to the light
 };
 
 class RectangleLight : public WithInterfaces<SampledLight<PhotoAreaLight, RectSampler>, LightRecord,
@@ -66,7 +67,7 @@ public:
     SurfaceShade getSurfaceShade(KeloContext&) override;
     bool shinesAsItLooks() const override { return !noDecay && lobe.share == 0 && ignoreLightNormals; }
     std::optional<LightBounds> getBounds() override;
-    // Without decay, light is the mean over the solid angle.
+    // Never true with noDecay: such light is the mean over the solid angle, which samples by area don't give.
     bool looksSmall(const Rectangle& shape, const TracePoint& from) const {
         return !noDecay && shape.looksSmall(from);
     }
@@ -91,7 +92,7 @@ public:
 
     MotionKeys<Rectangle> shapes;
     Lobe lobe;
-    LightTexMap map; // built while a texture shines
+    LightTexMap map; // of the texture's colours; built only if the light uses one
 
 private:
     RectangleSurface surface{*this, shapes};
@@ -131,7 +132,8 @@ void RectangleLight::frameBeginHook(KeloRenderer* renderer) {
         return texture->getTexColor(ctx).color;
     });
     if (!built) return;
-    // The texture has the colours, the light's own stands for all of them.
+    // The texture gives the colours. `color` becomes their mean, for whatever takes the light as a single
+    // colour.
     color = Color(map.getAverage());
     for (Color& key : colorKeys) key = color;
 }
@@ -187,8 +189,8 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     return share;
 }
 
-// Two ways to find a place, along the light's lobe and over its surface. Each sample counts by how likely it
-// was in its way, against the other one.
+// Draws a place on the rectangle in one of two ways: along the light's lobe, or over the surface. The
+// densities of both ways weigh the sample, so that together they give the light once.
 bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sample) {
     const Lobe& lobe = rectangle().lobe;
     const float lobeShare = lobe.share / 2;
@@ -391,7 +393,7 @@ int RectangleLight::getRTBitmapIndex(OCLData* data) {
     int index = -1;
     for (const char* text = source.getText(); text && (text = std::strstr(text, "bitmap ")); text++)
         if (std::sscanf(text, "bitmap %i", &index) == 1) break;
-    return std::max(index, -1); // smaller ones are no bitmaps but operations
+    return std::max(index, -1); // negative numbers are operations (operation_codes.h), not bitmaps
 }
 
 } // namespace

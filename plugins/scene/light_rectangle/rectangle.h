@@ -1,6 +1,6 @@
 #pragma once
 
-// The shape of the light: where its points lie and how large it looks.
+// The shape of a rectangle light: where its points lie, and how large it looks from elsewhere.
 
 #include "plugins/common/lights/spherical_triangle.h"
 #include "plugins/common/motion_keys.h"
@@ -10,40 +10,40 @@
 
 namespace KUtils {
 
-// What a point sees of it.
+// A Rectangle as it looks from one point.
 struct RectangleView {
     SphericalTriangle halves[2];
-    double solidAngle = 0; // 0: nothing
-    double cosWidest = 1;  // of the largest angle between two corners
+    double solidAngle = 0; // 0: the point doesn't see it
+    double cosWidest = 1;  // cosine of the largest angle between two corners
 };
 
 struct Rectangle {
     TracePoint centre;
     Vector u, v;   // from the centre to the edges
-    Vector normal; // where it shines
+    Vector normal; // points to the side that shines
 
     static Rectangle place(const TraceTransform& tm, float uSize, float vSize) {
         return {tm.offs, tm.m.f[0] * uSize, tm.m.f[1] * vSize, -normalize0(tm.m.f[2])};
     }
 
-    // From there its places all look about alike, and even samples of its area do as well as those of the
-    // solid angle, which cost far more.
+    // True where `from` is so far away that all parts of the rectangle look about alike. Samples spread
+    // evenly over its area are then as good as those over the solid angle, which cost far more.
     bool looksSmall(const TracePoint& from) const {
         constexpr float radii = 2;
         return Vector(centre - from).lengthSqr() > radii * radii * getRadius2();
     }
     float getRadius2() const { return dot(u, u) + dot(v, v); }
     float area() const { return 4 * std::sqrt(dot(u, u) * dot(v, v)); }
-    TracePoint at(float s, float t) const {
-        return centre + u * (2 * s - 1) + v * (2 * t - 1);
-    }                                                                       // from [0, 1]
-    TracePoint corner(int i) const { return at(i == 1 || i == 2, i >= 2); } // around the edge
+    // s and t run from 0 to 1 over the rectangle.
+    TracePoint at(float s, float t) const { return centre + u * (2 * s - 1) + v * (2 * t - 1); }
+    // 0 to 3, in order around the edge
+    TracePoint corner(int i) const { return at(i == 1 || i == 2, i >= 2); }
     std::array<float, 2> locate(const TracePoint& p) const {
         const auto [s, t] = decomposeInBasis(u, v, Vector(p - centre));
         return {(s + 1) / 2, (t + 1) / 2};
     }
 
-    // Where on the rectangle a ray meets it.
+    // Where a ray meets the rectangle: s and t as at() takes them.
     std::optional<std::array<float, 2>> intersect(const TracePoint& from, const Vector& dir) const {
         const float cosine = dot(dir, normal), distance = dot(Vector(centre - from), normal) / cosine;
         if (std::abs(cosine) < 1e-6f || !(distance > 0)) return {};
@@ -53,7 +53,7 @@ struct Rectangle {
         return place;
     }
 
-    // The size alone of one that looks small.
+    // The cheap form of look() for a rectangle that looksSmall: fills `view` but for its halves.
     void glance(const TracePoint& from, RectangleView& view) const {
         const Vector toCentre(centre - from);
         const float nearness = 1 / dot(toCentre, toCentre);

@@ -6,7 +6,7 @@ namespace KUtils {
 
 namespace {
 
-// What GPU engines learn of the light's shape: a unit square.
+// The rectangle's mesh for GPU engines: a unit square, which placeSquare puts where the light is.
 class SquareMesh : public MeshInfoBase {
 public:
     SquareMesh() {
@@ -31,7 +31,7 @@ private:
     ::MapChannel mapping;
 } square;
 
-// It shines along its negative z axis, also where it is mirrored.
+// The square's negative z axis is where the light shines, even if its placement is mirrored.
 TraceTransform placeSquare(const Rectangle& shape) {
     const Vector u = shape.u * 2, v = shape.v * 2;
     return {{u, v, -shape.normal * cross(u, v).length()}, shape.corner(0)};
@@ -101,7 +101,7 @@ void RectangleSurface::setHit(KeloContext& ctx, float s, float t) {
     ctx.setRayResult(hitSurface, &hit);
 }
 
-// The texture is mirrored: who looks at the light sees it the right way round.
+// u runs backwards, so that somebody who looks at the light sees its texture the right way round.
 Transform RectangleSurface::getUVWTransform(KeloContext& ctx, int) {
     const Rectangle shape = shapes.at(ctx.time);
     const auto [s, t] = shape.locate(ctx.hitPoint);

@@ -15,7 +15,8 @@ public:
     PluginBase* getPlugin() override { return this; }
 
     void compile(KeloRenderer*);
-    void setHit(KeloContext&, float s, float t); // as if a ray had met that place
+    // fills the context as if a ray had hit the rectangle at (s, t)
+    void setHit(KeloContext&, float s, float t);
 
     Transform getUVWTransform(KeloContext&, int channel) override;
 

@@ -9,8 +9,8 @@ namespace KUtils {
 
 namespace {
 
-// The share of a hemisphere that a ball covers: 1 - the cosine at its rim, in a form that is exact for far
-// ones too. From inside it is all.
+// The share of the hemisphere over a point that a ball covers: 1 - the cosine at the ball's rim, in a form
+// that stays exact for far balls. For a point inside the ball it is 1.
 double getCoverage(double radius, double distance) {
     if (!(distance > radius)) return 1;
     const double sin2 = radius * radius / (distance * distance);
@@ -28,7 +28,7 @@ public:
 private:
     Ball ball;
     double distance = 0, coverage = 0;
-    Matrix frame; // its z axis looks at the centre
+    Matrix frame; // its z axis points at the ball's centre
 };
 
 class SphereLight : public WithInterfaces<SampledLight<PhotoAreaLight, SphereSampler>, LightRecord,
@@ -51,7 +51,8 @@ public:
         return densityOf(getCoverage(ball.radius, (ball.centre - from).length()));
     }
     SurfaceShade getSurfaceShade(KeloContext& ctx) override { return {evalColor(ctx), Color()}; }
-    // Its triangles are smaller than the ball, and its samples are better than any diffuse ray.
+    // Rays meet triangles, which are smaller than the ball, and the light's samples are better than any
+    // diffuse ray: so these leave the light to the samples.
     bool shinesAsItLooks() const override { return false; }
     std::optional<LightBounds> getBounds() override;
 
@@ -150,7 +151,7 @@ void SphereLight::emitPhotons(KeloContext& photon, float powerScale) {
     setDensities(photon, 1 / getArea(time), 2 * cosine, normal);
 }
 
-// The context is a hit on the sphere, or a photon that starts there.
+// ctx is a hit on the sphere, or a photon that starts there.
 void SphereLight::getPhotonDensity(KeloContext& ctx, const Vector& dir, float& out) {
     const TracePoint& point = ctx.hasHit() ? ctx.hitPoint : ctx.rayOrigin;
     out = 2 * std::abs(dot(normalize0(Vector(point - balls.at(ctx.time).centre)), dir));

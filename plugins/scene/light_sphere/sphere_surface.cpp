@@ -6,12 +6,14 @@ namespace KUtils {
 
 namespace {
 
-// Of a sphere at rest. One that moves shares as many triangles among its steps.
+// Limit for a sphere at rest. A moving one has a copy of its triangles for each motion step; all copies
+// together are no more than this allows.
 constexpr int mostSegments = 1024;
 
 using Triangle = std::array<Vector, 3>;
 
-// Two triangles for each cell, from the south to the north. Neighbours have the very same corners.
+// A sphere cut by `segments` circles of latitude and of longitude, from south to north. Each cell is two
+// triangles. Neighbours have exactly the same corners, so that no ray slips through between them.
 class UnitSphere {
 public:
     explicit UnitSphere(int segments) : segments(segments) {

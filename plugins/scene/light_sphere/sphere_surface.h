@@ -16,7 +16,8 @@ inline Ball mix(const Ball& a, const Ball& b, float t) {
     return {mix(a.centre, b.centre, t), mix(a.radius, b.radius, t)};
 }
 
-// What GPU engines learn of the triangles: the normal of each. Their corners stand in the ray tree.
+// The sphere's mesh for GPU engines, which read only one normal a triangle from it. Its corners are
+// placeholders: the real ones are in the ray tree.
 class SphereMesh : public MeshInfoBase {
 public:
     void reset(int faceCount);

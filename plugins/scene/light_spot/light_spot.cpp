@@ -14,7 +14,7 @@ namespace {
 
 enum FalloffType : int { falloffLinear, falloffCubic };
 
-// All light up to the inner value, none beyond the outer one.
+// A soft edge of the beam: all light passes up to the inner value, none beyond the outer one.
 struct Edge {
     float inner = 0, outer = 0;
 
@@ -62,7 +62,7 @@ public:
     RTLightData* newRTLightData(OCLData*) override;
 
 private:
-    // toLight: unit, in the light's space
+    // toLight has unit length and is in the light's own space.
     float getConeShare(const Vector& toLight) const;
     float getDoorShare(float across, float along, float firstDoor, float secondDoor) const;
     float getConeDensity() const { return std::min<float>(1 / (1 - cosHalfCone), unlimited); }
@@ -74,9 +74,9 @@ private:
     int useDecayRegions = 0;
     DecayRegion regions[3];
 
-    // Of the frame:
+    // Computed anew for each frame:
     float penumbra = 0, cosHalfCone = 1, tanHalfCone = 0;
-    Edge cone, coneInCosines; // the cosines negated, so that they grow outwards
+    Edge cone, coneInCosines; // coneInCosines: negated cosines, which grow outwards like angles
 };
 
 void SpotLight::describe(Parameters& table) {
@@ -173,7 +173,7 @@ PointShine SpotLight::getShine(KeloContext& ctx) {
     return PhotoPointLight::getShine(ctx);
 }
 
-// Soft shadows come from a disc across the axis.
+// For soft shadows the light is a disc at right angles to its axis.
 Vector SpotLight::getShadowTarget(KeloContext& ctx, const TracePoint& from, float u, float v, float&) {
     const TraceTransform place = transforms.at(ctx.time);
     const Vector toCentre(place.offs - from);

@@ -15,7 +15,7 @@ namespace KUtils {
 
 namespace {
 
-// The material's own answer, or that of one inside it.
+// Finds an interface on the material itself, or else on a material inside it.
 template<class T> T* findInMaterial(PluginBase* material) {
     if (auto* own = queryInterface<T>(material)) return own;
     if (auto* parts = queryInterface<RTMtlInterface>(material))
@@ -170,7 +170,7 @@ private:
         return placements;
     }
 
-    // Without a list every light shines on the node, with an empty one none does.
+    // If "lights" isn't set, every light shines on the node. If it is an empty list, none does.
     void readLights() {
         KeloPluginParameter* list = paramList.getParam("lights");
         const int count = list ? list->getCount(0) : -1;
@@ -178,7 +178,8 @@ private:
         for (int i = 0; i < count; i++) lights->append(queryInterface<LightInterface>(list->getObject(i, 0)));
     }
 
-    // For the time of the frame a displaced mesh stands around the geometry.
+    // If the material displaces, a GeomDisplacedMesh around the node's geometry stands in for it during this
+    // frame.
     void createDisplacedMesh(KeloRenderer* renderer) {
         auto* provider = findInMaterial<OrlDisplacementProviderInterface>(material);
         if (!provider || !provider->hasDisplacement()) return;
@@ -216,9 +217,10 @@ private:
     PluginBase *geometry, *material, *volume;
     int sampleCount, objectID;
 
-    PluginBase *effectiveGeometry = nullptr, *effectiveVolume = nullptr; // of the frame
+    // What this frame renders: `geometry` or its displacedMesh, `volume` or that of the material.
+    PluginBase *effectiveGeometry = nullptr, *effectiveVolume = nullptr;
     int renderID = 0;
-    StaticGeomSourceInterface* source = nullptr; // made the instance
+    StaticGeomSourceInterface* source = nullptr; // the geometry that has made `instance`
     KeloStaticGeometry* instance = nullptr;
     std::unique_ptr<Table<LightInterface*>> lights;
 

@@ -44,7 +44,8 @@ public:
     Vector getGeomNormal(const RayQuery&) override { return getNormal(); }
     Vector getGeomNormalPacket(const RayPacket&, const PacketHits&, int) override { return getNormal(); }
 
-    // As a hit on the triangle of the frame's origin and its x and y axes, which goes on for ever.
+    // Describes the hit as one on an endless triangle, whose corners are the frame's origin and the ends of
+    // its x and y axes.
     void setIntersectionData(const RayQuery& ray, IntersectionData& hit) override {
         describeRayHit(ray, hit);
         const Vector local(instance.inverseTransforms[0] * TracePoint(hit.point));
@@ -65,7 +66,7 @@ public:
 
 private:
     const TraceTransform& getPlacement() const { return instance.transforms[0]; }
-    const Vector& getNormal() const { return getPlacement().m.f[2]; } // of any length
+    const Vector& getNormal() const { return getPlacement().m.f[2]; } // not of unit length
 
     BaseInstance& instance;
     PlaneShadeData shadeData;

@@ -1,6 +1,7 @@
 #pragma once
 
-// A plane without edges, which rays meet by one division. It stands where its node is when the shutter opens.
+// A plane without edges, which rays meet by one division. It doesn't move during a frame: it stays where its
+// node is when the shutter opens.
 
 #include "sdk/plugin/with_interfaces.h"
 

@@ -1,4 +1,5 @@
-// Channels of colours: one that shading adds to under an alias, and one that shows a texture on all objects.
+// RenderChannelColor collects the colours that shading writes under its alias, RenderChannelExtraTex shows
+// one texture on all objects.
 
 #include "plugins/common/channels/channel_callbacks.h"
 #include "plugins/scene/render_channels/render_channel.h"

@@ -7,7 +7,8 @@
 
 namespace KUtils {
 
-// Surfaces add their normal as far as they are opaque; what is left of the pixel faces the camera.
+// The mean normal of the surfaces in a pixel, each as far as it is opaque. What no surface covers counts as
+// facing the camera.
 class BumpNormalChannelCallback : public MeanChannelCallback<Vector, channelTypeVector, channelBumpNormal> {
 public:
     BumpNormalChannelCallback() : MeanChannelCallback("BumpNormals") {}

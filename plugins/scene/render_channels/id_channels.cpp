@@ -31,7 +31,8 @@ public:
     }
 };
 
-// Finished buckets write into it themselves.
+// The name of the machine that rendered each bucket. Samples write nothing here: KLRegionData::labelBucket
+// draws the name into the finished bucket.
 class DRBucketChannelCallback : public WithInterfaces<RegionChannelCallback, DRBucketChannelSettings> {
 public:
     int getType() override { return channelTypeColor; }

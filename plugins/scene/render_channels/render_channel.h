@@ -24,7 +24,8 @@ public:
     }
     int getChannelIndex() override { return registered.getIndex(); }
 
-    // What a channel is stays as it was registered, for all frames.
+    // registerChannel has read the parameters. They don't change from frame to frame, as the image's channels
+    // can't.
     void frameBegin(KeloRenderer*) override {}
     void renderEnd(KeloRenderer*) override { registered.renderEnd(); }
 

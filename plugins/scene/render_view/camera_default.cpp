@@ -34,7 +34,8 @@ private:
     };
     int orthographic;
     std::unique_ptr<KeloCamera, Delete> camera;
-    Installed<KeloCamera> installed; // leaves before the camera does
+    // the last member: takes the camera out of the render before it is deleted
+    Installed<KeloCamera> installed;
 };
 
 KeloPluginDesc& cameraDefault() {

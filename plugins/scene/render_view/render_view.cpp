@@ -24,7 +24,7 @@ struct CameraPose {
     TraceTransform toWorld, toCamera;
 };
 
-// Between two neighbouring poses.
+// The camera at a moment between two neighbouring poses.
 struct CameraMoment {
     const CameraPose &a, &b;
     double fraction;
@@ -39,7 +39,7 @@ struct CameraMoment {
     }
 };
 
-// Poses over the whole animation, each made when a ray first asks for it.
+// The camera's poses over the whole animation, each computed when a ray first asks for it.
 class CameraPath {
 public:
     CameraPath(KeloPluginParameter& transform, double start, double end, int intervals)
@@ -143,7 +143,7 @@ public:
         const double end = 1 / rate + sequence.animEnd;
         if (!(rate > 0 && end > start)) return;
         const double frames = std::floor((end - start) * rate), samples = std::max(frameSamples, 1);
-        constexpr double most = 1 << 18; // a longer animation has coarser ones
+        constexpr double most = 1 << 18; // longer animations get fewer poses a frame
         const double intervals = std::clamp(frames * samples, 1.0, most);
         if (sequence.progress) {
             sequence.progress->DetailMsg("[RenderView] startCameraTime=%f, endCameraTime=%f\n", start, end);
@@ -177,7 +177,9 @@ public:
     int getNumTransforms() override { return int(framePoses.size()); }
     void getTransform(int i, Transform& out) override { out = framePoses[i].toWorld.toTransform(); }
 
-    // The scene offset is part of the moved poses but not of the frame's.
+    // These carry points and directions with the camera to another time, or back from there. x is that time:
+    // 0 where the frame's motion interval starts, 1 where it ends. CameraPoses are in the scene's own
+    // coordinates, the frame's matrices are relative to the scene offset.
     double* transformPointToTime(double out[3], const double p[3], double x) override {
         return move<TracePoint>(out, p, x, renderer ? renderer->getFrameData() : nullptr, pointToTime);
     }
@@ -215,7 +217,7 @@ private:
         return f.camToWorld.m * moment.transform(&CameraPose::toCamera, d);
     }
 
-    // Without recorded poses everything stays where it is.
+    // Without recorded poses the camera stands still, and `out` is `in`.
     template<class V, class T>
     T* move(T out[3], const T in[3], double x, const KeloFrameData* f,
             V (*moved)(const KeloFrameData&, const CameraMoment&, const V&)) {
@@ -277,7 +279,7 @@ private:
     int dontAffectSettings, useSceneOffset;
 
     KeloRenderer* renderer = nullptr;
-    KeloFrameData* frame = nullptr; // of the last set-up
+    KeloFrameData* frame = nullptr; // the one that setUp has filled last
     std::unique_ptr<CameraPath> path;
     std::vector<CameraPose> framePoses; // evenly over the frame's motion interval
     Installed<KeloCameraSampler> sampler;

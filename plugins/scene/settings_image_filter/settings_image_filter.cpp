@@ -32,7 +32,7 @@ struct SettingsImageFilter : SettingsPlugin {
         if (type >= 0 && type < int(std::size(filters))) filter = createScenePlugin(filters[type], manager);
         if (KeloPlugin* made = getKeloPlugin(filter)) {
             sizeParam = std::make_unique<DefFloatParam>("size", size);
-            made->setParameter(sizeParam.get()); // not every filter has it
+            made->setParameter(sizeParam.get()); // fails for filters without a size, which is fine
             made->renderBegin(renderer);
             made->frameBegin(renderer);
         } else if (ProgressCallback* progress = renderer->getSequenceData()->progress) {

@@ -1,4 +1,4 @@
-// Render channels by the names under which the frame buffer shows them.
+// Adds render channels to the image by the names under which the frame buffer shows them.
 
 #include "imageio/region/basic_channels.h"
 #include "plugins/common/channels/channel_callbacks.h"
@@ -118,7 +118,8 @@ public:
     }
     int getChannelIndex() override { return 0; }
 
-    // The image may ask the callbacks until the core has emptied its list.
+    // `channels` stays until the next registerChannel: the image may ask the callbacks until the core has
+    // emptied its own list.
     void renderEnd(KeloRenderer*) override {
         for (Channel& channel : channels) channel.registered.renderEnd();
         hasEnded = true;

@@ -27,7 +27,8 @@ Color VolumeFog::getFogColor(KeloContext& ctx) const {
 }
 
 void VolumeFog::absorb(KeloContext& ctx, const Color& fog, float length) const {
-    // A colour above white would grow without bounds along a ray that leaves the scene.
+    // A fog colour above white amplifies light, which along a ray that leaves the scene would grow without
+    // bounds.
     constexpr float most = 1e6f;
     ctx.result.setPassing(clamp(makeValid(getFogTransmittance(fog, length, lengthPower)), 0, most));
     ctx.result.alpha = clamp(ctx.result.alpha, 0, 1);

@@ -18,7 +18,7 @@ public:
     float getMaxFog(KeloContext& ctx) override { return getFogColor(ctx).maxComponentValue(); }
 
 protected:
-    Color getFogColor(KeloContext&) const; // what a unit of length lets pass
+    Color getFogColor(KeloContext&) const; // the share of light that a unit of length lets pass
     void absorb(KeloContext&, const Color& fog, float length) const;
 
     float lengthPower = 1;
@@ -27,7 +27,7 @@ private:
     Color emission, color;
     TextureInterface* colorTex = nullptr;
     float colorMult, ior, bias;
-    Color plainFog; // of the frame, without a texture
+    Color plainFog; // getFogColor's answer if there is no texture
 };
 
 } // namespace KUtils

@@ -50,7 +50,7 @@ public:
         KeloContext* child = ctx.newSpawnContext(Color::white(), spawnScattering, -ctx.rayDir);
         const int count = ctx.takesOneSample() ? 0 : subdivs * subdivs;
         if (count > 1) child->oneOfMany = true;
-        child->skipID = 0; // it does not start on the surface that ends the segment
+        child->skipID = 0; // the scattered ray starts in the fog, not on the surface behind it
         ScatterSampler sampler(*this, fog, length);
         Color light;
         ctx.renderer->getSequenceData()->samplingService->sample(light, &sampler, ctx, *child, count,
@@ -61,8 +61,8 @@ public:
     }
 
 private:
-    // Scatters where the clearest of the three colours would be swallowed, and weighs the others against
-    // that.
+    // Draws how far light gets before it scatters, by the colour component for which the fog is clearest, and
+    // weighs the other two against that.
     class ScatterSampler final : public AdaptiveColorSampler {
     public:
         ScatterSampler(const VolumeScatterFog& volume, const Color& fog, float length)
@@ -95,7 +95,8 @@ private:
             KeloGlobalLightManager* lights = child.renderer->getSequenceData()->globalLightManager;
             if (!lights) return {};
             WhiteBRDF white;
-            white.sharesWithDiffuseRays = false; // in fog they do not follow the way it scatters
+            // light samples bring all the light: no diffuse rays share it in fog
+            white.sharesWithDiffuseRays = false;
             const Color direct = lights->evalLight(child, white);
             return direct + lights->evalDiffuse(child);
         }
@@ -105,7 +106,7 @@ private:
         float length, extinction;
     };
 
-    // From one of two lobes, along the ray and against it.
+    // The direction of a scattered ray, from one of two lobes: onwards along the ray, or back against it.
     Vector getDirection(const Vector& along, float u, float turn) const {
         const bool backward = backwardShare > 0 && u <= backwardShare;
         const float inLobe = backward ? u / backwardShare : (u - backwardShare) / (1 - backwardShare);
@@ -119,7 +120,9 @@ private:
 
     int subdivs, levels;
     float thickness, lightMult, lobeExponent, backwardShare;
-    bool asksLights; // else rays find the light that comes through the object's surface
+    // each scattering point asks the lights; else rays look for light that comes in through the object's
+    // surface
+    bool asksLights;
     bool inEnvironmentList = false;
 };
 
