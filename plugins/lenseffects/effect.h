@@ -7,7 +7,8 @@
 
 namespace KUtils {
 
-// How much of a pixel an effect takes its light from. Of surfaces behind each other the last one counts.
+// The channel of an effect's mask: how much of a pixel's light the effect spreads. Of surfaces behind each
+// other the last one counts.
 class FloatChannelCallback : public MeanChannelCallback<float, channelTypeFloat, channelUser> {
 public:
     using MeanChannelCallback::MeanChannelCallback;
@@ -21,7 +22,7 @@ public:
     }
 };
 
-// A channel of that name and type that is there already serves as well.
+// Adds a channel to the render's list, or shares one of the same name and type that is there already.
 void findOrAppend(SequenceDataOutputChannels*, RegionChannelCallback&, RegisteredChannel&);
 
 class Effect {
@@ -35,13 +36,13 @@ public:
     void registerMask(SequenceDataOutputChannels*);
     void renderEnd();
 
-    bool hasMask() const { return masked; } // from registerMask on
+    bool hasMask() const { return masked; } // known after registerMask
     void writeMask(KeloContext&, Fragment&) const;
     int getResultChannel() const { return resultPlace.getIndex(); }
     int getMaskChannel() const { return maskPlace.getIndex(); }
 
     bool on, fillEdges;
-    float weight, size; // per cent; the size of the image's width
+    float weight, size; // weight in per cent, size in per cent of the image's width
     int target;
     struct {
         bool byIntensity, byObject, byMaterial;

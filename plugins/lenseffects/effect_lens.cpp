@@ -16,7 +16,7 @@ namespace KUtils {
 
 namespace {
 
-// The image of a frame that has been rendered, and those who look on.
+// The image of a rendered frame, with the render's callbacks that show it and its progress.
 class FinishedFrame {
 public:
     explicit FinishedFrame(const KeloSequenceData& sequence)

@@ -1,4 +1,4 @@
-// The projection.
+// How the camera projects the scene onto the image.
 
 #include "plugins/common/projection.h"
 #include "plugins/common/settings_table.h"

@@ -1,4 +1,4 @@
-// From the light that arrives to the colours of the image.
+// How the light that reaches the camera becomes the colours of the image.
 
 #include "plugins/common/settings_table.h"
 

@@ -1,4 +1,4 @@
-// How displaced surfaces are divided that bring no settings of their own.
+// How finely displaced surfaces are divided if they have no settings of their own.
 
 #include "plugins/common/settings_table.h"
 

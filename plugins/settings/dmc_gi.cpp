@@ -1,4 +1,4 @@
-// Light bounces by brute force: rays over the hemisphere of every point.
+// Indirect light by brute force: rays over the hemisphere of every point.
 
 #include "plugins/common/settings_table.h"
 

@@ -1,4 +1,4 @@
-// How far samplers may stop early.
+// How early samplers may stop because further samples would change little.
 
 #include "plugins/common/settings_table.h"
 

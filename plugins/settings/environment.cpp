@@ -96,7 +96,7 @@ private:
     };
     Sources chooseSources() {
         const EnvironmentSource common{bg_color, bg_tex, bg_tex_mult};
-        // What the scene does not give comes from another source.
+        // Parameters that the scene doesn't set are those of `other`.
         auto choose = [&](const std::string& name, EnvironmentSource own, const EnvironmentSource& other) {
             if (!paramList.isSet((name + "_color").c_str())) own.color = other.color;
             if (!paramList.isSet((name + "_tex").c_str())) own.texture = other.texture;
@@ -131,7 +131,8 @@ private:
         volumes.clear();
     }
 
-    SequenceDataEnvironmentVolumes* extension = nullptr; // that has the volumes
+    // the render's list, to which `volumes` have been added
+    SequenceDataEnvironmentVolumes* extension = nullptr;
     std::vector<KeloVolume*> volumes;
     std::unique_ptr<SequenceDataEnvironmentGeometry> geometry;
     InstalledInterface installedGeometry;

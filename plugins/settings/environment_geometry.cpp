@@ -9,7 +9,7 @@ namespace KUtils {
 
 namespace {
 
-// Shades one hit after the other, for as long as something shows behind it.
+// Shades a ray's hits one after the other, for as long as something shows behind them.
 class SeeThrough : public IntersectCallback {
 public:
     SeeThrough(KeloContext& ctx, const KeloParams::OptionsParams& options) : ctx(ctx), options(options) {
@@ -54,7 +54,8 @@ public:
     }
 
     void shadeEnvironment(KeloContext& ctx) override {
-        constexpr float beforeOne = 0x1.fffffep-1f; // moving geometry ends where the shutter closes
+        // at 1 the shutter is closed, and moving geometry isn't there
+        constexpr float beforeOne = 0x1.fffffep-1f;
         KeloContext* seen = ctx.newSameContext();
         SeeThrough through(*seen, sequence.options);
         RayQuery ray;

@@ -6,7 +6,8 @@
 
 namespace KUtils {
 
-// Objects that only rays see which leave the scene, such as image planes: they stand before the background.
+// Objects between the scene and its background, such as image planes: only rays that leave the scene see
+// them.
 std::unique_ptr<SequenceDataEnvironmentGeometry> newEnvironmentGeometry(int objectCount, KeloSequenceData&);
 
 } // namespace KUtils

@@ -58,7 +58,7 @@ private:
         sequence.exr.extraAttributes = written.empty() ? nullptr : written.c_str();
     }
 
-    CharString written; // while the record points to it
+    CharString written; // what sequence.exr.extraAttributes points to
     ExrSettingsInterface* format = nullptr;
 };
 

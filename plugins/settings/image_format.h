@@ -6,8 +6,8 @@
 
 namespace KUtils {
 
-// What the render's image writer keeps for one format, such as that of SettingsPNG; null, with a message,
-// where it knows nothing of it.
+// Finds what the render's image writer keeps for one format, such as its PngSettingsInterface. Null, with a
+// message, if the writer doesn't know the format.
 template<class Format> Format* findFormat(Plugin& plugin, KeloSequenceData& sequence) {
     auto* output = queryInterface<SequenceDataOutputOptions>(&sequence);
     if (!output) {

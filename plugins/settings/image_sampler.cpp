@@ -1,4 +1,4 @@
-// How many samples a pixel gets, and by what they are refined.
+// How many samples a pixel gets, and which differences bring it more of them.
 
 #include "plugins/common/settings_table.h"
 

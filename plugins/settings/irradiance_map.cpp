@@ -1,4 +1,4 @@
-// Light bounces from a map of samples, dense where the light changes.
+// Indirect light from a map of samples, which lie dense where the light changes.
 
 #include "plugins/common/settings_table.h"
 

@@ -1,4 +1,5 @@
-// Bloom and glare of the frame buffer, as scenes store them. No picture shows them: EffectLens has its own.
+// The frame buffer's settings for bloom and glare, as scenes store them. They are handed on but change no
+// picture: EffectLens, which makes bloom and glare, has settings of its own.
 
 #include "plugins/common/settings_table.h"
 

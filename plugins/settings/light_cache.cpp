@@ -1,4 +1,4 @@
-// Light bounces from paths that are traced from the camera and kept.
+// Indirect light from paths that are traced from the camera and kept.
 
 #include "plugins/common/settings_table.h"
 

@@ -70,7 +70,8 @@ public:
     }
 
 private:
-    // Each list begins with a light; the objects follow that it ignores.
+    // Calls action(light, object) for every pair that a parameter names. Each of its lists is a light,
+    // followed by the objects that it doesn't shine on, or that cast no shadow in its light.
     template<class Action> void forLinks(const char* name, double time, const Action& action) {
         KeloPluginParameter* lists = paramList.getParam(name);
         for (int i = 0, count = lists ? lists->getCount(time) : 0; i < count; i++) {
@@ -88,7 +89,7 @@ private:
         }
     }
 
-    std::map<int, Table<LightInterface*>> litBy; // by object
+    std::map<int, Table<LightInterface*>> litBy; // the lights that shine on an object, by its render ID
     std::set<std::pair<LightInterface*, int>> shadowless;
     InstalledInterface installed;
 };

@@ -1,4 +1,4 @@
-// Whether lights are chosen through a tree.
+// Whether shading chooses the lights that it asks through a tree.
 
 #include "plugins/common/settings_table.h"
 

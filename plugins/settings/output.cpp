@@ -153,7 +153,7 @@ private:
         }
     }
 
-    // Numbers, and intervals as lists of their first and last frame.
+    // "frames" holds numbers, and intervals as lists of their first and last frame.
     std::vector<int> readFrames(const KeloSequenceData& sequence) {
         constexpr size_t most = 1 << 20;
         std::vector<int> frames;
@@ -188,7 +188,7 @@ private:
     struct FrameStamp : SequenceDataFrameStamp {
         PluginBase* getPlugin() override { return nullptr; }
     } ownStamp;
-    InstalledInterface installedStamp; // where the render had no stamp
+    InstalledInterface installedStamp; // holds ownStamp, if the render had no stamp
 };
 
 KeloPluginDesc& settingsOutput() {

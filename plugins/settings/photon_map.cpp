@@ -1,4 +1,4 @@
-// Light bounces from photons that the lights send out.
+// Indirect light from photons that the lights send out.
 
 #include "plugins/common/settings_table.h"
 

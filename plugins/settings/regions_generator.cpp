@@ -18,7 +18,8 @@ struct Cell {
     int col, row;
 };
 
-// The window and how it is cut: all buckets have the same size but those at its right and lower edge.
+// How the rendered window is cut into buckets: all have the same size, but for those at its right and lower
+// edge.
 struct Grid {
     int left = 0, top = 0, width = 0, height = 0;
     int cols = 0, rows = 0, cellWidth = 0, cellHeight = 0;
@@ -51,7 +52,7 @@ Key spiral(const Grid& grid, const Cell& c) {
     return {ring, along};
 }
 
-// From the upper left corner to the lower left one.
+// A Hilbert curve from the upper left corner to the lower left one.
 Key hilbert(const Grid& grid, const Cell& cell) {
     const uint32_t size = std::bit_ceil(uint32_t(std::max(grid.cols, grid.rows)));
     uint32_t x = uint32_t(cell.row), y = uint32_t(cell.col);
@@ -91,7 +92,7 @@ bool isInside(const Region& region, const Corner& p0, const Corner& p1, const Co
 
 using Regions = std::span<Region>;
 
-// The number of regions inside, which come to stand first.
+// Moves the regions inside a triangle to the front, and returns how many they are.
 size_t partition(Regions regions, const Corner& a, const Corner& b, const Corner& c) {
     size_t begin = 0, end = regions.size();
     while (begin < end)
@@ -102,7 +103,8 @@ size_t partition(Regions regions, const Corner& a, const Corner& b, const Corner
     return begin;
 }
 
-// The triangle's right angle is at c.
+// Orders the regions inside a triangle, whose right angle is at c: those in its first half come first, and so
+// on in each half.
 void triangulate(Regions regions, Corner a, Corner b, Corner c) {
     while (regions.size() > 1) {
         const Corner middle = getMiddle(a, b);
@@ -124,7 +126,7 @@ void triangulate(const Grid& grid, Regions regions) {
     triangulate(regions.subspan(inside), bottomRight, topLeft, topRight);
 }
 
-// --- handing them out
+// --- handing out the regions
 
 struct Order {
     const char* name;
@@ -234,7 +236,7 @@ private:
             lists.push_back(regions);
             if (reverse) std::ranges::reverse(lists.back());
         }
-        constexpr int narrow = 15; // pixels: quarters would cost more than they spare
+        constexpr int narrow = 15; // pixels; quarters of such a region would cost more than they spare
         if (int(remaining) < splitThreshold && remaining > 0 && lists.back().front().w > narrow) splitRest();
         return lists.back();
     }
@@ -258,9 +260,9 @@ private:
 
     const int type;
     Grid grid;
-    std::vector<Region> regions; // in their order
-    // What is handed out: the regions, or the quarters of what was left of them. Regions of earlier lists may
-    // still be rendering.
+    std::vector<Region> regions; // in the order in which they render
+    // The last of `lists` is handed out: a copy of the regions or, towards the end, quarters of those that
+    // were left. The earlier lists stay, as threads may still render regions from them.
     std::deque<std::vector<Region>> lists;
     size_t remaining = 0, first = 0;
     int current = -1;

@@ -1,4 +1,4 @@
-// Which surface a pixel of a channel shows that cannot be blended, such as an id.
+// Which of the surfaces in a pixel counts for channels that can't be blended, such as ids.
 
 #include "plugins/common/settings_table.h"
 

@@ -12,7 +12,9 @@ namespace {
 constexpr int gridSize = 512, middle = gridSize / 2;
 constexpr int mostSides = 360;
 
-// To a longer wave the same opening looks smaller; the gain makes up for the light that this loses.
+// Longer waves spread wider, as if behind a smaller opening. scale: the opening's size for this wave; gain:
+// makes up for the light that a smaller opening loses; obstacleSize: the obstacle's size in pixels of the
+// grid.
 struct Wave {
     float scale, gain;
     int obstacleSize;
@@ -31,7 +33,8 @@ struct Corner {
     int x, y;
 };
 
-// The triangle between the middle and one side of the polygon, which fades over `softness` towards that side.
+// Draws the triangle between the grid's middle and one side of a polygonal opening. It fades over `softness`
+// pixels towards that side.
 void fillSector(Grid& grid, Corner a, Corner b, float softness) {
     const float u = float(a.x + b.x) / 2 - middle, v = float(a.y + b.y) / 2 - middle;
     const float toSide = std::hypot(u, v);
@@ -54,7 +57,7 @@ void fillSector(Grid& grid, Corner a, Corner b, float softness) {
     }
 }
 
-// size: the share of the grid, below 1.
+// size: the opening's share of the grid, below 1.
 Grid drawOpening(const Aperture& aperture, float size) {
     Grid grid;
     const float radius = middle * size;
@@ -97,7 +100,7 @@ Picture makeBloomKernel(int diameter, float shape) {
     return kernel;
 }
 
-// Far behind an opening, light has the power spectrum of its shape.
+// The pattern of light far behind an opening is the power spectrum of the opening's shape.
 Picture makeLensKernel(const Aperture& aperture, const Picture& obstacle, ThreadManager* threads) {
     const float opening = std::clamp(1 / aperture.fNumber, 0.05f, 0.95f);
     Picture kernel(gridSize, gridSize);

@@ -24,7 +24,7 @@ struct Aperture {
 // The star that light forms behind the aperture, and behind an obstacle unless that is empty.
 Picture makeLensKernel(const Aperture&, const Picture& obstacle, ThreadManager*);
 
-Picture readBitmap(BitmapInterface*); // empty without one
+Picture readBitmap(BitmapInterface*); // empty without a bitmap
 
 // Gives green and blue the sum of red: a kernel spreads light, but does not tint the picture.
 void balanceColors(Picture& kernel);

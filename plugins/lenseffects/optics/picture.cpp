@@ -18,7 +18,7 @@ float lanczos(double x) {
     return angle == 0 ? 1 : float(std::sin(angle) * std::sin(angle / 3) / (angle * angle / 3));
 }
 
-// What sample i of `to` is made of, among `from` samples.
+// When `from` samples are resampled to `to`: which of the old ones make the new sample i.
 std::vector<Tap> getTaps(int i, int from, int to) {
     if (to >= from) {
         const double position = i == to - 1 ? from - 1 : double(from - 1) / (to - 1) * i;
@@ -37,7 +37,7 @@ std::vector<Tap> getTaps(int i, int from, int to) {
     return taps;
 }
 
-// Rows of the new length, which become the columns of the result.
+// Resamples each row to a new length and writes it as a column. Done twice, this resamples both sides.
 Picture resampleRowsAndTurn(const Picture& picture, int length) {
     Picture turned(picture.height, length);
     for (int i = 0; i < length; i++) {

@@ -17,8 +17,8 @@ constexpr float brightest = 1e20f; // sums of more would overflow, and spoil eve
 
 int getPaddedSize(int size) { return int(std::bit_ceil(unsigned(std::max(size, 4)))); }
 
-// One component of the kernel at a time. As that is real, each transform carries two planes of the picture:
-// one as its real and one as its imaginary part.
+// Convolves a picture with one component of the kernel at a time. As the kernel is real, each transform
+// carries two planes of the picture: one as its real and one as its imaginary part.
 class Convolution {
 public:
     Convolution(const Picture& picture, const Picture& kernel, ThreadManager* threads,
@@ -69,7 +69,8 @@ private:
 
     size_t getCell(int x, int y) const { return size_t(y) * size_t(width) + size_t(x); }
 
-    // The centre lies on the first cell, and the rest wraps around.
+    // Visits the kernel's pixels, each with its cell in the spectrum: the kernel's centre lies on the first
+    // cell, and what is left of it or above it wraps around.
     template<class Visit> void forEachTap(const Visit& visit) const {
         for (int y = 0; y < 2 * halfY; y++)
             for (int x = 0; x < 2 * halfX; x++)
@@ -98,8 +99,8 @@ Picture spread(const Picture& picture, const Picture& kernel, const SpreadOption
     const auto isInside = [&](int x, int y) {
         return x >= 0 && x < picture.width && y >= 0 && y < picture.height;
     };
-    // The share of its light that a pixel spreads, and the light. Around the picture both go on as they are
-    // at its border, or there is nothing.
+    // getMask is the share of its light that a pixel spreads, getLight that light. Around the picture both go
+    // on as at its border if there is an edgeCeiling; else there is nothing.
     const auto getMask = [&](int x, int y) {
         if (!isInside(x, y) && !options.edgeCeiling) return 0.0f;
         x = std::clamp(x, 0, picture.width - 1);
@@ -117,7 +118,7 @@ Picture spread(const Picture& picture, const Picture& kernel, const SpreadOption
 
     Convolution convolution(picture, kernel, threads, options.progress);
     Picture result(picture.width, picture.height);
-    // A pixel keeps its own light as far as nothing in the mask reaches it.
+    // With a mask, a pixel keeps its own light as far as no masked pixel spreads light to it.
     const auto spreadWithMask = [&](int c) {
         convolution.apply([&](int x, int y) { return Complex(getLight(x, y, c), getMask(x, y)); },
                           [&](int x, int y, Complex value) {

@@ -95,7 +95,7 @@ private:
             KeloGlobalLightManager* lights = child.renderer->getSequenceData()->globalLightManager;
             if (!lights) return {};
             WhiteBRDF white;
-            // light samples bring all the light: no diffuse rays share it in fog
+            // samples bring all the light: diffuse rays do not follow the way fog scatters
             white.sharesWithDiffuseRays = false;
             const Color direct = lights->evalLight(child, white);
             return direct + lights->evalDiffuse(child);
