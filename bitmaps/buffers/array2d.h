@@ -15,7 +15,7 @@ namespace KUtils {
 
 template<class T> class Array2D {
 public:
-    // All pixels are zero. False when the memory cannot be had: then there are none.
+    // Makes an image whose pixels are zero. False if there is no memory for it: then the array is empty.
     bool allocate(int newWidth, int newHeight) {
         freeData();
         smallest = Color4{} + 1e18f;
@@ -28,7 +28,7 @@ public:
         return !isEmpty();
     }
     void freeData() { pixels.reset(); }
-    // Pixels of this type, row after row.
+    // source: pixels of type T, row after row.
     bool copyFrom(const void* source, int newWidth, int newHeight) {
         if (!allocate(newWidth, newHeight)) return false;
         const char* from = static_cast<const char*>(source);
@@ -50,7 +50,8 @@ public:
     const T* row(int y) const { return pixels.get() + size_t(y) * size_t(width); }
     Color4 get(int x, int y) const { return Color4(row(y)[x]); }
 
-    // Widens the range of values, which knows them as they were given.
+    // Also widens the range from `smallest` to `largest`, by the colour as it was given, not as T can store
+    // it.
     void set(int x, int y, Color4 color) {
         row(y)[x] = T(color);
         smallest = color < smallest ? color : smallest;
@@ -67,7 +68,7 @@ private:
     int width = 0, height = 0;
 };
 
-// Loading ends with an error as soon as the user wants no more of it.
+// Lets a file loader fill an Array2D. Ends the loading with an error once the user aborts.
 template<class T> class ArrayFiller final : public ImgBuffer {
 public:
     explicit ArrayFiller(Array2D<T>& array, ProgressCallback* progress = nullptr)

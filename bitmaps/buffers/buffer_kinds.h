@@ -13,8 +13,8 @@ class ThreadManager;
 
 // clang-format off
 enum TextureBufferKind : int {
-    kindRGB32, kindEXR, kindRGBE32, kindRGB64, kindAColor, // in memory, but for EXR
-    kindTIF, kindHalfEXR, kindTIF32, kindTIF24,            // in the file, where that is tiled
+    kindRGB32, kindEXR, kindRGBE32, kindRGB64, kindAColor, // read whole into memory, but for kindEXR
+    kindTIF, kindHalfEXR, kindTIF32, kindTIF24,            // these and kindEXR: by tiles, if the file has them
 };
 // clang-format on
 

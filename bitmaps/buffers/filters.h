@@ -9,18 +9,18 @@
 
 namespace KUtils {
 
-// What KELO_TEX_FILTERING demands for all textures, else the texture's own.
+// The filter type that KELO_TEX_FILTERING demands for all textures. If that isn't set, filterType.
 int getTexFilteringOverride(int filterType);
 
 // An axis of a level, and the pixel next to a point on it.
 struct PixelAxis {
     int size = 1;
     bool repeats = false;
-    int first = 0;      // left of or above the point
-    float fraction = 0; // from its centre to that of the next
+    int first = 0;      // the pixel left of the point or above it
+    float fraction = 0; // how far the point is on the way to the next pixel
 
-    // Repeating pixels have their centres at (i + 0.5) / size; otherwise the first and the last one lie on
-    // the border.
+    // centred: pixel i has its centre at (i + 0.5) / size, as in images that repeat. Otherwise the first and
+    // the last pixel lie on the border.
     void locate(double unit, bool centred) { place(centred ? unit * size - 0.5 : unit * (size - 1)); }
     void place(double c) {
         first = floorToInt(c);
@@ -42,7 +42,8 @@ template<class Fetch> Color4 interpolateBilinear(const PixelAxis& x, const Pixel
            fetch(x0, y1) * ((1 - fx) * fy) + fetch(x1, y1) * (fx * fy);
 }
 
-// Rows of pixels around the point, each weighted alike: the first lies at first + start.
+// The weighted sum of n x n pixels around a point. The first of them lies startX and startY pixels from
+// x.first and y.first.
 template<int n, class Fetch>
 Color4 weightPixels(const PixelAxis& x, const PixelAxis& y, int startX, int startY, const float (&weightX)[n],
                     const float (&weightY)[n], const Fetch& fetch) {
@@ -93,7 +94,8 @@ Color4 interpolate(int filterType, const PixelAxis& x, const PixelAxis& y, const
                                              : interpolateBilinear(x, y, fetch);
 }
 
-// Where between the levels a footprint of so many pixels of the finest level lies: 0 is the finest.
+// Which levels show a footprint of `pixels` pixels of the finest level: `level` (0 is the finest), mixed with
+// the one after it.
 struct LevelChoice {
     int level = 0;
     float next = 0; // share of the following level

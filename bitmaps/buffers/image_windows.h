@@ -10,7 +10,7 @@
 
 namespace KUtils {
 
-inline int floorToInt(double value) { // of what fits
+inline int floorToInt(double value) { // for values that fit into an int
     const int whole = int(value);
     return whole - (value < whole);
 }
@@ -19,7 +19,7 @@ class ImageWindows {
 public:
     ImageWindows() = default;
     ImageWindows(int width, int height) : x{0, width, 0, width}, y{0, height, 0, height} {}
-    // The windows of the file, where it has some and they are wanted.
+    // Takes the windows of the file, if it has some and they are wanted.
     ImageWindows(const IMGINFO& info, bool useWindows) : ImageWindows(info.width, info.height) {
         if (!useWindows ||
             std::min({info.dataWidth, info.dataHeight, info.displayWidth, info.displayHeight}) <= 0)
@@ -36,7 +36,7 @@ public:
         py = floorToInt(v);
         return u >= 0 && v >= 0 && u < x.dataSize && v < y.dataSize;
     }
-    // The point in the image, from the top left, 0 to 1 each.
+    // The point's place in the image: from the left and from the top, 0 to 1 each.
     bool toUnit(const float uv[2], bool wrap, double& u, double& v) const {
         if (!x.place(uv[0], wrap, u) || !y.place(1 - double(uv[1]), wrap, v)) return false;
         u *= x.perDataPixel;
@@ -49,7 +49,8 @@ private:
         int display = 0, displaySize = 0, data = 0, dataSize = 0;
         double perDisplayPixel = 1.0 / displaySize, perDataPixel = 1.0 / dataSize;
 
-        // In pixels of the data window. False for what is no number or too far away to have a fraction.
+        // Answers in pixels of the data window. False for NaN, and for positions too far away to have a
+        // fraction.
         bool place(double position, bool wrap, double& pixel) const {
             pixel = displaySize * position;
             if (!(std::fabs(pixel) < 1e9)) return false;

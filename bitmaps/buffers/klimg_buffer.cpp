@@ -57,7 +57,7 @@ public:
         if (++tile.count == int(tile.colors.size()))
             write(tile, x / tileSize * tileSize, y / tileSize * tileSize);
     }
-    // What the image has left out is black.
+    // Writes the tiles of which the image has given only some pixels: the others are black.
     void finish() {
         for (int y = 0; y < height; y += tileSize)
             for (int x = 0; x < width; x += tileSize)
@@ -118,7 +118,8 @@ public:
     void alphaFromLuminance() override {}
     void initFiltering(int on) override {
         if (!on || image.count() != 1 || image.openSmallerLevels()) return;
-        // The file is somebody's render: it must stay whole whatever happens.
+        // The file may be somebody's only copy of a render. So the smaller levels are added to a copy, which
+        // takes its place when it is whole.
         const ErrorCode error = catchImgErrors([this] {
             NewFile place(path.c_str());
             if (copyFileByBlocks(path.c_str(), place.path()) &&
@@ -156,7 +157,7 @@ public:
     int getHeight() override { return image.getHeight(); }
     float getColorDivisor() override { return 1; }
     void getColorRange(AColor& smallest, AColor& largest) override {
-        // as far as anybody knows
+        // The true range is unknown, as tiles are read only when they are needed.
         smallest = AColor();
         largest = AColor(1, 1, 1, 1);
     }
@@ -164,7 +165,8 @@ public:
 private:
     static constexpr AColor noImage = AColor(0, 0, 0, noImageAlpha);
 
-    // The pixel that lies offset pixels before the point. False outside an axis that ends.
+    // The pixel `offset` pixels to the left of a point and above it. False outside an axis that doesn't
+    // repeat.
     bool locate(const float uv[2], int level, int tiling, double offset, PixelAxis& x, PixelAxis& y) {
         const auto place = [&](PixelAxis& axis, double position, int otherAxisOnly) {
             if (!(std::fabs(position) * axis.size < 1e9)) return false;
@@ -190,7 +192,8 @@ private:
     KLImgLevels image;
 };
 
-// Names of layers may hold anything.
+// Makes a part of a file name from a layer's name. That may hold any characters, so all but letters and
+// digits are written as codes.
 std::string toFileName(const char* name) {
     std::string result;
     for (const char* c = name; c && *c; c++)

@@ -16,7 +16,8 @@ class ThreadManager;
 // load() answers ImgErrorCode::write when the file beside the image can't be made.
 std::unique_ptr<BmpFloatBuf> newKLImgBmpBuffer(ResourceManager*, ThreadManager*);
 
-// The copy's name. It takes its place when it is whole.
+// Makes a render image file beside an image, if there is none yet or the image is newer. It appears when it
+// is whole. path receives its name.
 ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* alpha, ResourceManager*,
                          ThreadManager*, ProgressCallback*, std::string& path);
 

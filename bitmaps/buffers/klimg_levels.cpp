@@ -13,7 +13,8 @@ namespace KUtils {
 
 namespace {
 
-// The list of a render is missing in the file's table of tags; it stands before the first pixels.
+// Finds the channel list of a render. The file's table of tags doesn't name it, but it stands before the
+// first pixels.
 struct ChannelListSearch final : RIFileCallback {
     explicit ChannelListSearch(std::vector<int>& aliases) : aliases(aliases) {}
     int acceptTag(const KLImgTagHeader& tag) override {
@@ -74,7 +75,7 @@ ErrorCode KLImgLevels::readHeader(const char* path, ProgressCallback* progress) 
     if (!hasColor) return fail("No color information in", ImgErrorCode::format);
     if (!hasAlpha) fail("No alpha information in", ImgErrorCode::none);
 
-    // All buckets have the size of the largest one, so that none lies in more than four tiles.
+    // Tiles are as large as the largest bucket, so that no bucket lies on more than four tiles.
     const int width = resolution->tag.p[0], height = resolution->tag.p[1];
     TiledLevelSize size = {width, height, 1, 1};
     for (int i = -1; (i = file.findNextRegionTag(i)) >= 0;) {
@@ -115,7 +116,7 @@ bool KLImgLevels::readChannels(const char* path) {
     return true;
 }
 
-// Texture tiles tell the channel's alias, buckets of a render where the channel stands in the list.
+// A texture tile's tag holds the channel's alias, that of a render's bucket the channel's index in the list.
 int KLImgLevels::getChannel(const KLImgTagHeader& tag) const {
     if (tag.type != tagFloat3Data || tag.p[3] < 1 || tag.p[4] < 1 || tag.getElementBytes() < 0) return -1;
     int alias = tag.p[0];
@@ -221,7 +222,8 @@ bool KLImgLevels::readTile(int tileX, int tileY, int level, ImgBuffer& buffer) {
     return true;
 }
 
-// Each pixel is the mean of four of the level before; those of an odd edge take the other side in.
+// Each pixel is the mean of four pixels of the level before. At an odd edge, two of these come from the
+// opposite edge.
 bool KLImgLevels::writeLevel(int level, ProgressCallback* progress) {
     const TiledLevelSize &size = sizes[size_t(level)], &source = sizes[size_t(level) - 1];
     for (int top = 0; top < size.height; top += size.tileHeight)

@@ -16,7 +16,7 @@ class KLImgLevels {
 public:
     KLImgLevels(ResourceManager*, ThreadManager*);
 
-    // The finest level, with a message about what is missing.
+    // Opens the finest level, and reports what the file lacks.
     ErrorCode open(const char* path, ProgressCallback*);
     void close();
     const TiledLevelSize& getSize(int level) const { return sizes[size_t(level)]; }
@@ -27,8 +27,7 @@ public:
     int count() const { return tiles.count(); }
     TiledImage<AColorBmp> tiles;
 
-    // Adds the smaller levels to a file that nobody else uses. False when it could not be done, or is not
-    // wanted any more.
+    // Adds the smaller levels to a file that nobody else uses. False if that fails or the user aborts.
     static bool addTo(const char* path, ResourceManager*, ThreadManager*, ProgressCallback*);
 
 private:
@@ -41,13 +40,13 @@ private:
     bool readChannels(const char* path);
     int getChannel(const KLImgTagHeader&) const; // 0 colour, 1 alpha, -1 another one
     void planLevels();
-    bool findTiles(int level); // all of them
+    bool findTiles(int level); // false if the file lacks some of them
     void openTiles();
     bool writeLevel(int level, ProgressCallback*);
     bool readTile(int tileX, int tileY, int level, ImgBuffer&);
 
     RIFile file;
-    std::mutex reading;       // there is one stream
+    std::mutex reading;       // all threads read through the one stream of `file`
     std::vector<int> aliases; // of the file's channels
     bool hasColor = false, hasAlpha = false;
     std::vector<TiledLevelSize> sizes;

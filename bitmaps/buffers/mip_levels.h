@@ -12,7 +12,7 @@
 
 namespace KUtils {
 
-// The sizes of all levels, one array each as their users want them.
+// The sizes of all levels, as the arrays that MipMapBmpFloatBuf hands out.
 struct LevelSizes {
     std::vector<int> widths, heights, pixelCounts;
 
@@ -58,7 +58,8 @@ template<class Work> void forEachRow(ThreadManager* threads, int width, int rows
     job.run(parts > 1 ? threads : nullptr, parts, parts, nullptr, 1);
 }
 
-// Half the size. Where a side is odd, pixels count by how much of them a smaller one covers.
+// Fills `target` with `source` at half its size. Where a side is odd, a new pixel covers parts of old ones,
+// and each counts by its part.
 template<class T> void reduceImage(const Array2D<T>& source, Array2D<T>& target, ThreadManager* threads) {
     struct Cover {
         Cover(int i, int targetSize, int sourceSize) {
@@ -104,7 +105,7 @@ template<class T> void reduceImage(const Array2D<T>& source, Array2D<T>& target,
 
 template<class T> class MipLevels {
 public:
-    // The finest level. Whoever changes its size calls reset().
+    // The finest level. Call reset() after changing its size.
     Array2D<T> image;
 
     void clear() {
@@ -112,7 +113,7 @@ public:
         smaller.clear();
         sizes.clear();
     }
-    void reset() { // one level
+    void reset() { // back to the finest level alone
         smaller.clear();
         sizes.clear();
         if (!image.isEmpty()) sizes.add(image.getWidth(), image.getHeight());
@@ -132,7 +133,7 @@ public:
         return sum;
     }
 
-    // The level, or the last one above it when there is no memory for it.
+    // The level, or the nearest finer one if there is no memory for it.
     const Array2D<T>& get(int level, ThreadManager* threads) {
         if (level == 0) return image;
         Level& wanted = smaller[size_t(level - 1)];
@@ -166,7 +167,7 @@ private:
     LevelSizes sizes;
 };
 
-// The luminance becomes the coverage where an image has no coverage of its own.
+// Gives an image without transparent pixels its luminance as alpha.
 template<class T> void takeAlphaFromLuminance(Array2D<T>& image, ThreadManager* threads) {
     if (image.isEmpty() || !hasAlpha<T>) return;
     std::atomic<bool> transparent = false;

@@ -8,7 +8,7 @@ namespace KUtils {
 
 namespace {
 
-// They end with the last buffer that needs them.
+// The threads of all buffers that were given none. They end with the last of these buffers.
 std::shared_ptr<ThreadManager> getSharedThreads() {
     static std::mutex mutex;
     static std::weak_ptr<ThreadManager> shared;
@@ -111,7 +111,8 @@ private:
         y.locate(v, y.repeats);
         const int filter = getTexFilteringOverride(filterType);
         const Color4 color = interpolate(filter, x, y, [&](int i, int j) { return pixels.get(i, j); });
-        // The wide filters overshoot, which integer images can't have done.
+        // The wider filters overshoot: their colours can be below 0 or above 1, which the pixels of an
+        // integer image never are.
         return isInteger && (filter == filterBicubic || filter == filterBiquadratic) ? clampColor(color)
                                                                                      : color;
     }

@@ -10,7 +10,7 @@ namespace KUtils {
 
 class ThreadManager;
 
-// Not loaded yet. Without a thread manager the buffer takes threads that all such buffers share.
+// Makes an empty buffer. Without a thread manager it takes threads that all such buffers share.
 template<class T> std::unique_ptr<MipMapBmpFloatBuf> newMipMapBmpBuf(ThreadManager* = nullptr);
 
 } // namespace KUtils

@@ -31,7 +31,7 @@ inline Color4 makeFinite(Color4 c) {
     return c > -infinity ? c : zero - brightestHalf;
 }
 
-// What is no number counts as zero.
+// NaN counts as zero.
 inline Int4 toIntegers(Color4 color, float scale, int largest) {
     color *= scale;
     const Color4 zero = {}, most = zero + float(largest);

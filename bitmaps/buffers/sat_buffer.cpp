@@ -12,7 +12,7 @@ namespace {
 
 using Double4 [[gnu::vector_size(32)]] = double;
 
-// Floats would lose what single pixels add to the sum of a large image.
+// A sum in double precision: floats would lose what single pixels add to the sum of a large image.
 struct PixelSum {
     double components[4];
 
@@ -20,8 +20,9 @@ struct PixelSum {
     explicit operator Double4() const { return std::bit_cast<Double4>(components); }
 };
 
-// The table holds the sum of all pixels from the top left up to each one. A part of an axis, from start to
-// end in units of the image, is a weighted choice of columns (or rows) of that table.
+// SATBmpFloatBuf's table holds for each pixel the sum of all pixels from the top left up to it. A Span is a
+// part of an axis, from start to end in units of the image, as a weighted choice of columns (or rows) of that
+// table.
 struct Span {
     Span(double start, double end, int size, bool repeats) : size(size), repeats(repeats) {
         add(end * size - 1, 1);
@@ -36,13 +37,13 @@ struct Span {
     int count = 0;
 
 private:
-    void add(double position, double weight) { // between the ends of two pixels
+    void add(double position, double weight) { // a position between two columns shares its weight among them
         const int i = floorToInt(position);
         addColumn(i, weight * (1 - (position - i)));
         addColumn(i + 1, weight * (position - i));
     }
     void addColumn(int i, double weight) {
-        if (repeats) { // so often the whole axis, and the rest
+        if (repeats) { // the whole axis `rounds` times, and the rest
             const int rounds = floorToInt(double(i) / size);
             whole += rounds * weight;
             columns[count++] = {i - rounds * size, weight};
@@ -110,7 +111,7 @@ public:
         y.locate(v, true);
         return toAColor(interpolateBilinear(x, y, [this](int i, int j) { return image.get(i, j); }));
     }
-    // The mean of a rectangle. What of it lies outside an image that does not repeat counts as transparent.
+    // The mean of a rectangle. The part of it outside an image that doesn't repeat counts as transparent.
     AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
         if (table.isEmpty()) return noImage;
         double u, v;
@@ -145,7 +146,7 @@ private:
     static bool repeatsU(int tiling) { return tiling == tileBoth || tiling == tileU; }
     static bool repeatsV(int tiling) { return tiling == tileBoth || tiling == tileV; }
     static double getBoxSide(double size, int pixels) {
-        return size <= 1 ? std::max(size, 1.0 / pixels) : 1; // also for what is no number
+        return size <= 1 ? std::max(size, 1.0 / pixels) : 1; // NaN gives 1, too
     }
 
     Array2D<T> image;

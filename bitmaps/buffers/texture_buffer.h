@@ -20,7 +20,7 @@ enum Tiling : int { tileNone = 0, tileBoth = 1, tileU = 2, tileV = 3 };
 
 enum FilterType : int { filterBilinear = 0, filterBicubic = 1, filterBiquadratic = 2 };
 
-constexpr float noImageAlpha = -1e18f; // with it, a buffer in memory tells that it holds nothing
+constexpr float noImageAlpha = -1e18f; // the alpha of the colours that an empty buffer in memory gives
 
 class BmpFloatBuf {
 public:
@@ -32,7 +32,7 @@ public:
     virtual ErrorCode load(const char* fileName, const char* layer, const char* alpha, ProgressCallback*,
                            int useWindows) = 0;
     virtual bool isLoadedOnDemand() { return false; }
-    virtual void alphaFromLuminance() = 0; // only where the whole image is opaque
+    virtual void alphaFromLuminance() = 0; // changes only images that are wholly opaque
     virtual void initFiltering(int on) = 0;
     virtual AColor getNearestColor(const float uv[2], int tiling) = 0;
     virtual AColor getInterpolatedColor(const float uv[2], int tiling) = 0;
@@ -52,7 +52,8 @@ public:
 class MipMapBmpFloatBuf : public BmpFloatBuf {
 public:
     virtual int getNumLevels() = 0;
-    // One value a level, the finest first. They stay until the levels are made anew.
+    // Arrays with one value a level, the finest first. They stay where they are until the levels are made
+    // anew.
     virtual const int* getLevelPixelCounts() = 0;
     virtual const int* getLevelWidths() = 0;
     virtual const int* getLevelHeights() = 0;

@@ -159,9 +159,9 @@ private:
     ThreadManager* const threads;
     std::string fileName;
     const std::unique_ptr<MipMapTileLoaderParams> loader;
-    MipLevels<T> levels; // of an image in memory
-    TiledImage<T> tiles; // of one in its file
-    LevelSizes sizes;    // of whichever there is
+    MipLevels<T> levels; // if the image is in memory
+    TiledImage<T> tiles; // if it stays in its file
+    LevelSizes sizes;    // in both cases
     ImageWindows windows;
     int filterType = filterBilinear;
 };

@@ -35,7 +35,7 @@ public:
     // thread may call it, also for several tiles at once.
     using ReadTile = std::function<bool(int tileX, int tileY, int level, ImgBuffer&)>;
 
-    // Without a manager the tiles stay.
+    // Without a resource manager, tiles stay in memory once they are read.
     TiledImage(ResourceManager* given, ThreadManager* threads) : resources(given), threads(threads) {
         if (given) return;
         ownResources = {newDefaultResourceManager(), deleteDefaultResourceManager};
@@ -62,11 +62,11 @@ public:
     }
     int count() const { return int(levels.size()); }
 
-    // Nothing that it has seen goes before it does.
+    // Reads pixels. Tiles that a Lookup has read stay in memory for as long as it lives.
     class Lookup {
     public:
-        // One in many lookups tells the manager what is in use: counting all of them would cost more than
-        // they do.
+        // One lookup in 64 tells the resource manager which tiles are in use. To tell it each time would cost
+        // more than the lookups themselves.
         Lookup(TiledImage& image, const float uv[2])
             : image(image),
               thread(image.threads ? image.threads->getThreadIndex() : -1),
@@ -125,7 +125,7 @@ private:
         std::atomic<T*> pixels = nullptr;
     };
 
-    // Where along an axis a pixel's tile lies.
+    // Finds the tile of a pixel along one axis.
     struct Tiling {
         explicit Tiling(int size)
             : size(size),
@@ -191,7 +191,7 @@ private:
         const int64_t count;
     };
 
-    // Takes the pixels of one tile.
+    // Takes the pixels of one tile from a file's reader, and drops those outside it.
     class Filler final : public ImgBuffer {
     public:
         Filler(T* pixels, int left, int top, int width, int height)

@@ -49,7 +49,8 @@ fs::path findIgnoringCase(const fs::path& path) {
     return isFile(found) ? found : fs::path();
 }
 
-// A folder of a network that is gone can take minutes to say so.
+// The folders in the list that exist. It can take minutes to learn that a network's folder is gone, hence the
+// warnings.
 std::vector<std::string> findFolders(const std::string& assetsPath, ProgressCallback* progress) {
     std::vector<std::string> folders;
     PathCollection list;

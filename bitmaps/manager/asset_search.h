@@ -6,7 +6,7 @@
 
 namespace KUtils {
 
-// Where files may be read while a stranger's scene renders. No folders: anywhere.
+// The only folders from which files may be read while a stranger's scene renders. An empty list allows all.
 void setReadableFolders(std::vector<std::string>);
 bool areAssetsConfined();
 bool mayReadAsset(const std::string& path);
@@ -14,11 +14,13 @@ bool mayReadAsset(const std::string& path);
 class AssetResolver;
 class ProgressCallback;
 
-// Where the file is: at its place, or by its name in one of the folders of KELO_ASSETS_PATH. If need be,
-// letters may differ in case. References to environment variables are replaced also where there is no file.
+// Finds a file at its path, or by its name in one of the folders of KELO_ASSETS_PATH. If need be, letters may
+// differ in case. path receives the place found; references to environment variables are replaced in any
+// case.
 bool findAssetFile(std::string& path, ProgressCallback*);
 
-// Goes on to ask the resolver. Says what is missing when that ends the render.
+// Calls findAssetFile, and then asks the resolver. With abortOnMissing, a file that is not found ends the
+// render with an error.
 bool reportMissingAsset(std::string& path, ProgressCallback*, AssetResolver*, bool abortOnMissing);
 
 } // namespace KUtils

@@ -48,7 +48,8 @@ public:
                 buffer = newMipMap(resources, threads);
                 result = loadBuffer(progress);
             }
-            if (result.error() && progress && progress->GetAbort()) { // so it was never wanted
+            // the user's abort is no failure of the file
+            if (result.error() && progress && progress->GetAbort()) {
                 buffer.reset();
                 result = {};
             } else {
@@ -60,7 +61,8 @@ public:
     }
 
     void unload() {
-        std::unique_ptr<BmpFloatBuf> unloaded; // goes after the lock: tiles take the manager's for their end
+        // destroyed without `lock`, as tiles need the resource manager's lock to go
+        std::unique_ptr<BmpFloatBuf> unloaded;
         std::lock_guard guard(lock);
         if (buffer) debugPrintf("Bitmap file \"%s\" unloaded.\n", fileName.c_str());
         loadAttempted = false;
@@ -80,7 +82,7 @@ public:
         if (buffer && tileKind) buffer->freeMem();
     }
 
-    int references = 1; // the manager's, under its lock
+    int references = 1; // counted by the BmpManager, under its lock
     const int tileKind;
 
 private:
@@ -90,7 +92,8 @@ private:
         if (tileKind) return newMultiBuffer(fileName, resources, threads, manager, resolver);
         reportMissingAsset(fileName, progress, resolver, manager.getAbortOnMissingAsset());
         if (!mayReadAsset(fileName)) fileName.clear();
-        if (bufferKind == bufferTileCache || isKLImgFileName(fileName.c_str())) // no other one reads these
+        // no other buffer reads render images
+        if (bufferKind == bufferTileCache || isKLImgFileName(fileName.c_str()))
             return newKLImgBmpBuffer(resources, threads);
         if (bufferKind == bufferSummedArea) return newSATBmpFloatBuf(fileName.c_str());
         return newMipMap(resources, threads);

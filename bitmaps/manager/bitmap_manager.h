@@ -1,6 +1,7 @@
 #pragma once
 
-// Hands out images by file name: each is loaded once for all who want it alike, and freed when nobody does.
+// Hands out images by file name. Each is loaded once for all that ask for it with the same options, and freed
+// when none of them needs it any more.
 
 #include "bitmaps/buffers/texture_buffer.h"
 #include "sdk/plugin/plugin.h"
@@ -23,21 +24,21 @@ struct BitmapLoadParams {
     const char* fileName = nullptr; // UTF-8; may stand for a set of tiles
     int bufferKind = bufferMipMap;
     int filterType = 0;          // MipMapBmpFloatBuf::setFilterType
-    const char* layer = nullptr; // of layered files, as the next
+    const char* layer = nullptr; // layer and alpha: parts of a layered file
     const char* alpha = nullptr;
     int useWindows = 1;
-    int useLuminanceAlpha = 0; // images without coverage take their luminance for it
+    int useLuminanceAlpha = 0; // opaque images get their luminance as alpha
     int reserved2 = 0;
 };
 
-// Any thread may call it.
+// Any thread may call these functions.
 class BmpManager : public PluginBase {
 public:
     virtual BitmapHandle* getBitmapHandle(const BitmapLoadParams*) = 0; // null without a file name
     virtual void releaseBitmapHandle(BitmapHandle*) = 0;
     virtual BmpFloatBuf* getBitmapBuffer(BitmapHandle*) = 0; // null until it is loaded
     virtual void unloadAll(int destroyHandles) = 0;
-    // Tells an error once; a file that could not be loaded stays so until it is unloaded.
+    // Returns a file's error only once. A file that has failed isn't tried again until it is unloaded.
     virtual ErrorCode loadBitmap(BitmapHandle*, ResourceManager*, ThreadManager*, ProgressCallback*) = 0;
     virtual void unloadBitmap(BitmapHandle*) = 0;
     virtual void setFilterType(BitmapHandle*, int type) = 0;
@@ -47,7 +48,8 @@ public:
     virtual void releaseTiles() = 0;
 };
 
-// Asked for files that stand nowhere else: writes where it found one, and answers whether it did.
+// Asked for assets that are found nowhere else. resolve() writes the file's place into path, and returns
+// whether it has found one.
 class AssetResolver {
 public:
     virtual int resolve(char* path, int size, int reserved) = 0;
@@ -57,7 +59,7 @@ protected:
 };
 
 BmpManager* newDefaultBmpManager(AssetResolver* = nullptr);
-BmpManager* newDefaultBmpManager(int keepLoaded, AssetResolver*); // images stay when nobody wants them
+BmpManager* newDefaultBmpManager(int keepLoaded, AssetResolver*); // images stay loaded when unused
 void deleteDefaultBmpManager(BmpManager*);
 
 } // namespace KUtils

@@ -15,7 +15,8 @@ namespace KUtils {
 
 namespace {
 
-// Any thread may ask for any element; none ever moves.
+// An array that takes memory only for the blocks in use. Any thread may ask for any element, and none ever
+// moves.
 template<class T, int blockSize, int blockCount> class GrowingArray {
 public:
     static constexpr int size = blockSize * blockCount;
@@ -117,7 +118,8 @@ public:
 
 private:
     static constexpr int across = 10, down = 2001;
-    using Table = GrowingArray<std::atomic<BitmapHandle*>, across, down>; // of one set of token values
+    // the tiles for one set of token values
+    using Table = GrowingArray<std::atomic<BitmapHandle*>, across, down>;
     using Tables = GrowingArray<Table, 1, 1024>;
 
     template<class Look> AColor lookUp(const float uv[2], TileLookupContext& context, const Look& look) {

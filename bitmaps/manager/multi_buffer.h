@@ -17,7 +17,7 @@ class TileLookupContext;
 
 class MultiBuffer : public BmpFloatBuf {
 public:
-    // uv is the point as the texture maps it, the context tells which image that is.
+    // uv: the texture's coordinates. The context tells which of the images they mean.
     virtual AColor getFilteredColorAt(const float uv[2], const float size[2], TileLookupContext&) = 0;
     virtual AColor getNearestColorAt(const float uv[2], TileLookupContext&) = 0;
     virtual AColor getInterpolatedColorAt(const float uv[2], TileLookupContext&) = 0;

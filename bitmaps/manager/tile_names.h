@@ -17,7 +17,8 @@ enum TileKind : int {
     tilesByToken = 4
 };
 
-// 0 for the name of a single file. tokens may be null.
+// A combination of TileKinds; 0 for the name of a single file. tokens, which may be null, receives the user's
+// tokens in the name.
 int getTileNameKind(const std::string& name, std::vector<std::string>* tokens);
 
 std::string expandTileName(const std::string& name, int kind, int u, int v);

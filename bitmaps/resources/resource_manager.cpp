@@ -16,7 +16,7 @@
 namespace KUtils {
 
 struct ResourceRecord {
-    Resource* resource = nullptr; // null: free for the next one
+    Resource* resource = nullptr; // null: the record is free for another one
     void* userValue = nullptr;
     std::atomic<bool> wasLoaded = false, serialized = false; // serialized: loads and unloads one at a time
     std::atomic<int> loadedChildren = 0;
@@ -32,7 +32,7 @@ enum State { busy = 1, unloaded = 2, idle = 3 };
 constexpr int64_t megabyte = 1 << 20;
 constexpr int64_t ownSize = 208;
 
-// The record's state, which the caller puts back.
+// Locks a record and returns its state. release() puts that back, or another one.
 int acquire(ResourceRecord& record) {
     int state;
     for (SpinWait wait; (state = record.state.exchange(busy, std::memory_order_acquire)) == busy;)
@@ -132,7 +132,7 @@ public:
         resource->record = record;
     }
 
-    // A loaded one is not unloaded: its owner does that, or frees the memory by itself.
+    // Doesn't unload the resource: its owner does that, or frees the memory by itself.
     void removeResource(int, Resource* resource) override {
         if (!resource || !resource->record) return;
         std::lock_guard lock(registry);
@@ -206,7 +206,7 @@ public:
             slots[size_t(slot)].loaded = false;
             clock.fetch_add(1, std::memory_order_relaxed);
         }
-        const auto stillOver = [this] { // another thread may have been first
+        const auto stillOver = [this] { // another thread may have purged by now
             checkedTotal = 0;
             return overLimit();
         };
@@ -251,7 +251,8 @@ private:
     bool hasSlot(int thread) const { return thread >= 0 && thread < access.getSlotCount(); }
     int getSlot(int thread) const { return hasSlot(thread) ? thread : access.getSlotCount() - 1; }
 
-    // The clock goes on with the loads, and while there is too much: otherwise threads only read it.
+    // Marks a resource as just used. `clock` goes on only after loads and while memory is over the limit: at
+    // other times threads only read it.
     void stamp(ResourceRecord& record) {
         int64_t now = clock.load(std::memory_order_relaxed);
         if (record.lastUse.load(std::memory_order_relaxed) != now)
@@ -264,7 +265,7 @@ private:
         }
     }
 
-    // A piece that takes more than half of the limit comes on top of it: nothing else could stand in its
+    // A resource that takes more than half of the limit comes on top of it: no other could be unloaded in its
     // place, and it would be loaded and unloaded again and again.
     int64_t getAllowed() const {
         const int64_t allowed = limit.load(std::memory_order_relaxed);
@@ -289,7 +290,7 @@ private:
     void unload(int thread, ResourceRecord& record) {
         Resource* resource = record.resource;
         if (acquire(record) != unloaded) {
-            // The geometry that comes back in here must find the resource unloaded.
+            // The resource may call this manager while it unloads, and must then count as unloaded.
             record.size = 0;
             release(record, unloaded);
             std::unique_lock lock(loading, std::defer_lock);
@@ -307,7 +308,7 @@ private:
 
     bool isAborted() { return progress && progress->GetAbort(); }
 
-    // The calling thread is alone.
+    // Runs while no other thread has access to resources.
     void purge(int thread) {
         std::lock_guard lock(registry);
         if (progress) progress->beginStep("Unloading geometry...");
@@ -328,7 +329,8 @@ private:
         if (progress) progress->endStep();
     }
 
-    // Unloads what is older than half of the oldest, again and again.
+    // Unloads resources that are more than half as old as the oldest one, and does so again until the target
+    // is reached.
     void purgeByAge(int thread, int64_t target) {
         while (total > target && !isAborted()) {
             int64_t oldest = 0;
