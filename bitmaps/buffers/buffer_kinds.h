@@ -14,7 +14,7 @@ class ThreadManager;
 // clang-format off
 enum TextureBufferKind : int {
     kindRGB32, kindEXR, kindRGBE32, kindRGB64, kindAColor, // read whole into memory, but for kindEXR
-    kindTIF, kindHalfEXR, kindTIF32, kindTIF24,            // these and kindEXR: by tiles, if the file has them
+    kindTIF, kindHalfEXR, kindTIF32, kindTIF24,            // with kindEXR: read tile by tile, if possible
 };
 // clang-format on
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// Textures that are averaged over a rectangle of any size at one cost, through a table of sums.
+// Textures that are averaged over a rectangle of any size at one cost, through a table of sums (SAT:
+// summed-area table).
 
 #include "bitmaps/buffers/texture_buffer.h"
 

@@ -49,6 +49,7 @@ public:
     virtual uint64_t getMemUsage() { return 0; }
 };
 
+// An image with its smaller copies, the levels.
 class MipMapBmpFloatBuf : public BmpFloatBuf {
 public:
     virtual int getNumLevels() = 0;

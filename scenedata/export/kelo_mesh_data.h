@@ -8,11 +8,11 @@ namespace OrlKeloCore {
 
 class KeloMeshData : public OrlithSerializable {
 public:
-    // Drops all lists; makes vertices, faces and those asked for.
+    // Makes new, empty lists: vertices, faces and those asked for. The others become null.
     void setup(bool withMapChannels, bool withFaceNormals, bool withFaceMtlIDs, bool withNormals);
     std::shared_ptr<KeloMeshData> clone() const; // shares nothing, and always has a list of normals
 
-    // Each does nothing without its list.
+    // Each appends to its list, or does nothing if that is null.
     void addVertex(const KUtils::Vector&);
     void addNormal(const KUtils::Vector&);
     void addFaceNormal(int a, int b, int c);
@@ -22,7 +22,7 @@ public:
     bool serialize(QuickArchive&) override; // all but the name
     bool deserialize(QuickArchive&) override;
 
-    // Any may be null.
+    // Any of these lists may be null.
     std::shared_ptr<DefSerialVectorListParam> vertices, normals;
     std::shared_ptr<DefSerialIntListParam> faces, face_normals; // three indices a face
     std::shared_ptr<DefSerialIntListParam> face_mtlIDs;

@@ -32,7 +32,7 @@ StaticBox boxOf(const KeloMeshData& data) {
 
 // A list of vectors, and the indices into it of each face.
 struct IndexedList {
-    // Lists are meant to have one value a vertex; what stands beyond is written only when a face needs it.
+    // A list usually has one value a vertex. Values beyond that are written only if a face needs one of them.
     IndexedList(std::span<const Vector> all, std::span<const int> triples, size_t vertexCount,
                 size_t faceCount)
         : values(all), indices(triples.first(std::min(triples.size(), 3 * faceCount))) {
@@ -70,7 +70,7 @@ void addTexts(MeshVoxel& voxel, int id, const std::vector<std::string>& texts) {
     if (!all.empty()) voxel.addChannel<char>(id, noChannel, channelBytes, all);
 }
 
-// One without coordinates is left out.
+// Leaves out channels without coordinates. False if a channel has a wrong number or wrong indices.
 bool addMapChannels(MeshVoxel& voxel, DefGeomMapChannel& channels, size_t vertexCount, size_t faceCount) {
     for (int i = 0; i < channels.getCount(0); i++) {
         const std::shared_ptr<GeomMapChannel> channel = channels.getChannel(i);
@@ -98,7 +98,7 @@ std::vector<std::shared_ptr<GeomMapChannel>> readMapChannels(const MeshVoxel& vo
     return channels;
 }
 
-// Each ends with a zero byte.
+// Splits a list of texts that each end with a zero byte.
 std::vector<std::string> splitTexts(std::span<const std::byte> bytes) {
     std::vector<std::string> texts;
     std::string_view rest(reinterpret_cast<const char*>(bytes.data()), bytes.size());
@@ -116,7 +116,7 @@ double previewShare(int faceCount, const MeshExportSettings& settings) {
     return digits <= 2 ? faceCount : faceCount / int(std::pow(10, digits / 3));
 }
 
-// With corners of its own.
+// Copies a face into the preview, with vertices of its own.
 void copyFace(const KeloMeshData& source, int face, KeloMeshData& preview) {
     const std::span<const Vector> vertices = itemsOf(source.vertices);
     const std::span<const int> corners = itemsOf(source.faces).subspan(3 * size_t(face), 3);
@@ -126,7 +126,7 @@ void copyFace(const KeloMeshData& source, int face, KeloMeshData& preview) {
     preview.addFace(first, first + 1, first + 2);
 }
 
-// The groups of at most so many faces that lie close together.
+// Splits faces into groups that lie close together, and visits each. A group has `most` faces at most.
 template<class Visit>
 void forGroups(std::span<int> faces, size_t most, const std::vector<Vector>& centres, const Visit& visit) {
     if (faces.size() <= most) return visit(faces);
@@ -141,7 +141,7 @@ void forGroups(std::span<int> faces, size_t most, const std::vector<Vector>& cen
     forGroups(faces.subspan(half), most, centres, visit);
 }
 
-// The indices of these faces, and only the values that they need.
+// Copies the indices of some faces, and only the values that these need.
 void takeFaces(std::span<const int> faces, std::span<const Vector> values, std::span<const int> indices,
                DefSerialVectorListParam& outValues, DefSerialIntListParam& outIndices) {
     std::unordered_map<int, int> numbers;
@@ -157,7 +157,7 @@ void takeFaces(std::span<const int> faces, std::span<const Vector> values, std::
     assign(outIndices, std::span<const int>(renumbered));
 }
 
-// Of sound data.
+// A mesh of some of the faces. exportVoxel must have accepted the whole: indices are not checked here.
 std::shared_ptr<KeloMeshData> takePiece(const KeloMeshData& all, std::span<const int> faces) {
     auto piece = std::make_shared<KeloMeshData>();
     const bool smooth = !itemsOf(all.normals).empty();
@@ -300,7 +300,8 @@ bool KeloMeshFile::load(const std::wstring& path) {
     return true;
 }
 
-// Rays load the pieces that they reach, and memory need never hold the whole mesh.
+// Cuts large meshes into pieces of a voxel each: rays load only those that they reach, and memory need never
+// hold the whole mesh.
 void KeloMeshFile::cutLargeMeshes() {
     constexpr int mostFaces = 250'000;
     for (VoxelRecord& record : std::exchange(records, {})) {
@@ -349,12 +350,15 @@ bool KeloMeshFile::makePreviewRecord(VoxelRecord& out, const MeshExportSettings&
         out.box.add(record.box);
         addVoxelToPreview(record.data.get(), preview, settings);
     }
-    for (const VoxelRecord& record : records) // of meshes of one face each, nothing has been taken
+    // Meshes of a single face add nothing above. If there are no others, the preview gets the first one's
+    // face.
+    for (const VoxelRecord& record : records)
         if (!countFaces(&preview) && countFaces(record.data.get())) copyFace(*record.data, 0, preview);
     return true;
 }
 
-// Takes faces at even steps; none of a mesh that is tiny beside the preview so far.
+// Copies faces of a mesh into the preview, at even steps. A mesh that is tiny beside the preview so far gives
+// none.
 bool KeloMeshFile::addVoxelToPreview(const KeloMeshData* source, KeloMeshData& preview,
                                      const MeshExportSettings& settings) {
     if (!source || itemsOf(source->faces).size() % 3) return false;

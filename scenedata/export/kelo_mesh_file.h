@@ -18,14 +18,14 @@ struct VoxelRecord {
     int flags = 0;
     std::vector<std::string> names;
 
-    bool operator==(const VoxelRecord&) const; // the name in any letter case
+    bool operator==(const VoxelRecord&) const; // compares `name` in any letter case
 };
 
 struct MeshExportSettings {
     std::wstring outputPath;
-    bool fixedPreviewFaces = false; // else a mesh of n faces gives the preview about n^(2/3)
-    int previewFaceCount = 0;       // shared among the meshes by their size
-    int64_t totalFaceCount = 0;     // of all meshes; 0: they are counted here
+    bool fixedPreviewFaces = false; // false: of n faces of a mesh, the preview gets about n^(2/3)
+    int previewFaceCount = 0;       // if fixed: shared among the meshes by their size
+    int64_t totalFaceCount = 0;     // of all meshes; 0: save() counts them
 };
 
 class KeloMeshFile final : public KUtils::MeshInterface {
@@ -33,13 +33,13 @@ public:
     int getNumFrames() override { return 1; }
     int setCurrentFrame(float) override { return 0; }
     int getNumVoxels() override { return int(records.size()); }
-    KUtils::StaticBox getVoxelBBox(int index) override; // outside the records: everything
-    uint32_t getVoxelFlags(int index) override;         // outside the records: all
+    KUtils::StaticBox getVoxelBBox(int index) override; // an endless box if there is no such record
+    uint32_t getVoxelFlags(int index) override;         // all flags if there is no such record
     KUtils::MeshVoxel* loadVoxel(int index, uint64_t* bytes, int tag) override; // a new one each time
     void releaseVoxel(KUtils::MeshVoxel*, uint64_t* bytes = nullptr) override;
 
-    int addVoxelRecord(VoxelRecord); // its index
-    // Without a box, that of its vertices.
+    int addVoxelRecord(VoxelRecord); // returns its index
+    // Without a box, the mesh gets that of its vertices.
     void addMesh(std::shared_ptr<KeloMeshData>, const char* name = nullptr,
                  std::vector<std::string> names = {}, const KUtils::StaticBox* box = nullptr);
     VoxelRecord getVoxelRecord(int index) const;
@@ -47,20 +47,20 @@ public:
     int findVoxel(const VoxelRecord&) const; // -1: none
     void clear() { records.clear(); }
 
-    bool load(const std::wstring& path); // appends the voxels of its first frame that has any
-    // All meshes and a new preview of them. After a failure a file of that name is as it was.
+    bool load(const std::wstring& path); // appends the voxels of the file's first frame that has any
+    // Writes all meshes, with a new preview. If that fails, an older file of that name stays as it was.
     bool save(const MeshExportSettings&);
     bool makePreviewRecord(VoxelRecord& out, const MeshExportSettings&) const;
     static bool addVoxelToPreview(const KeloMeshData* source, KeloMeshData& preview,
                                   const MeshExportSettings&);
 
-    bool collectMaterialIds(std::set<int>&) const; // false: no mesh has a list of them
-    // For each id the prefix and its number.
+    bool collectMaterialIds(std::set<int>&) const; // false: no mesh has a list of material ids
+    // Names each material id in use: the prefix, then the id.
     bool makeDefaultMultiMaterial(std::map<int, std::wstring>& names, const std::wstring& prefix) const;
-    // The ids in use become 0, 1, 2, ...: the map receives those that change. How many there are, or -1 for
-    // none.
+    // Numbers the material ids in use 0, 1, 2, ...: the map receives those that are to change, with their new
+    // ones. Returns how many ids are in use, or -1 for none.
     int buildMaterialRemap(std::map<int, int>&) const;
-    int cleanMaterialIds(std::map<int, int>&); // and changes them
+    int cleanMaterialIds(std::map<int, int>&); // the same, and changes the ids in the records
 
     // Null for a record without faces, or with indices beyond its lists.
     std::unique_ptr<KUtils::MeshVoxel> exportVoxel(const VoxelRecord&) const;

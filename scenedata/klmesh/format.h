@@ -3,9 +3,10 @@
 // A klmesh file holds a mesh in pieces, the voxels, which can be read one by one. Numbers are little-endian.
 //
 //   header   "klmesh\0", u32 version, u64 offset of the tables; in old files "kelo" and the offset
-//   voxels   u32 n, n channel headers, the data of each (u32 length and a zlib stream, or raw), n u32
-//   checksums tables   one a frame: u32 k, k entries of u64 offset, box, u32 flags. A count of 0 or the
-//   file's end ends them.
+//   voxels   u32 n, n channel headers, the data of each channel, n u32 checksums;
+//            data are a u32 length and a zlib stream, or raw
+//   tables   one a frame: u32 k, k entries of u64 offset, box, u32 flags;
+//            a count of 0 or the file's end ends them
 //
 // Rays find a voxel by its box alone: whoever writes velocities makes the box hold all places that the
 // vertices reach within two frames.
@@ -40,7 +41,7 @@ enum MeshChannelID : int {
     normalChannel = 4,
     faceNormalChannel = 5,
     faceInfoChannel = 6,
-    velocityChannel = 7, // a frame
+    velocityChannel = 7, // how far the vertices move in a frame
     setNamesChannel = 8,
     objectIDChannel = 9,
     levelTableChannel = 10,
@@ -59,16 +60,16 @@ enum MeshChannelID : int {
 
 constexpr int mostLevels = levelNormalChannels - levelPointChannels;
 constexpr int mostMapChannels = mapFaceChannels - mapVertexChannels;
-constexpr int mostListedMapChannels =
-    100; // only those below it have maps for levels, or go into whole meshes
+// Only map channels below this number have maps for levels, or go into whole meshes.
+constexpr int mostListedMapChannels = 100;
 
 constexpr bool isAmong(int id, int first, int count) { return id >= first && id < first + count; }
 
 struct ChannelHeader {
     uint32_t elementSize = 0, count = 0;
     uint16_t id = 0;
-    uint16_t dependentID =
-        noChannel; // of a list of values: the channel that holds each face's indices into it
+    // For a list of values: the channel with the faces' indices into it.
+    uint16_t dependentID = noChannel;
     uint32_t flags = 0;
 
     uint64_t getByteSize() const { return uint64_t(elementSize) * count; }
@@ -86,14 +87,14 @@ struct FaceInfo {
 
 // Levels of detail are clouds of disks that stand in for the triangles; level 0 is the finest.
 struct LevelRecord {
-    float smallestArea = 0; // of its disks
+    float smallestArea = 0; // of the level's disks
     StaticBox box;
 };
 
 struct PtCloudDisk {
     Vector normal, centre;
     float radius = 0;
-    uint32_t face = 0; // that it stands for
+    uint32_t face = 0; // the largest of those that the disk stands for
 };
 
 #pragma pack(push, 4)

@@ -90,7 +90,7 @@ MeshVoxel* DefMeshFile::loadVoxel(int index, uint64_t* bytes, int tag) {
     return &voxel;
 }
 
-// The first user reads, the others wait for it.
+// Reads a voxel for its first user; others wait for that. Returns the bytes of memory that this call took.
 uint64_t DefMeshFile::read(Loaded& voxel, int index, int tag) {
     std::lock_guard lock(voxel.reading);
     if (voxel.isRead) return 0;

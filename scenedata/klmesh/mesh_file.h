@@ -10,11 +10,11 @@
 
 namespace KUtils {
 
-// Any thread may load and release voxels. Everything else runs alone.
+// Any thread may load and release voxels. All other functions need the file for themselves.
 class MeshFile : public MeshInterface {
 public:
     virtual bool loadFile(const char* name) = 0; // false leaves it empty
-    virtual void closeFile() = 0;                // once all voxels are released
+    virtual void closeFile() = 0;                // only after all voxels have been released
 
     // How large a disk may be at a place: voxels of the current frame that have levels of detail will load
     // the one that fits their middle. Of several calls the smallest answer counts.
@@ -25,31 +25,31 @@ public:
     virtual void applyVoxelMask(std::vector<bool>) = 0;
     virtual void setFaceMask(std::vector<bool>) = 0; // for the faces of the preview
 
-    // Wishes to formats that leave these things to their reader. A klmesh file has settled them all.
+    // Settings for formats that leave these choices to their reader. In a klmesh file they have been made.
     virtual void setFrameRate(float perSecond) {}
     virtual void setSmoothNormals(int on, float angleDegrees) {}
     virtual void setComputeBBox(int on) {}
     virtual void setNumPreviewFaces(int count) {}
     virtual void setUseFaceSets(int on) {}
 
-    // Is told, on the thread that loads it, the stored number of a voxel that could not be read whole.
+    // Called when a voxel could not be read whole, on the thread that loads it, with its number in the file.
     std::function<void(int voxel)> onDamagedVoxel;
 };
 
-// Reads with plain reads, not through a view in memory: a file that somebody cuts short must not end the
-// process.
+// The reader of klmesh files. It doesn't map them into memory: if somebody cut a mapped file short, the
+// process would end.
 class DefMeshFile final : public MeshFile {
 public:
     bool loadFile(const char* name) override;
     void closeFile() override;
 
     int getNumFrames() override { return int(frames.size()); }
-    // Frames repeat. The part of the time behind a frame moves the vertices along their velocities.
+    // Time starts again after the last frame. Its fraction moves the vertices along their velocities.
     int setCurrentFrame(float time) override;
     int getNumVoxels() override { return int(visible.size()); }
     StaticBox getVoxelBBox(int index) override;
     uint32_t getVoxelFlags(int index) override;
-    // Also one that is damaged: it lacks what could not be read.
+    // Loads damaged voxels, too, without what could not be read.
     MeshVoxel* loadVoxel(int index, uint64_t* bytes, int tag) override;
     void releaseVoxel(MeshVoxel*, uint64_t* bytes = nullptr) override;
 
@@ -89,7 +89,7 @@ private:
 };
 
 std::unique_ptr<MeshFile> newDefaultMeshFile();
-// Null for no name, and for a format that there is no reader for. Does not open the file.
+// The reader for a file's format; the file isn't opened. Null without a name or a reader.
 std::unique_ptr<MeshFile> newMeshFile(const char* fileName);
 
 } // namespace KUtils

@@ -21,7 +21,7 @@ bool isFinite(const StaticBox& box) {
     return std::isfinite(Vector(box.min).lengthSqr() + Vector(box.max).lengthSqr());
 }
 
-// In runs, so that bytes which are no table at all show before they have taken memory.
+// Reads in runs: bytes that are no table are recognised before they have taken much memory.
 bool readTable(RecordReader& in, uint32_t count, VoxelTable& table) {
     constexpr uint32_t run = 4096;
     if (count > INT_MAX || !in.holds(uint64_t(count) * sizeof(VoxelEntry))) return false;
@@ -116,7 +116,7 @@ bool MeshInterface::addVoxel(const MeshVoxel* voxel, const StaticBox& box, uint3
     return state.out.good;
 }
 
-// A table without entries would end the tables: an empty frame gets a voxel that is nothing.
+// An empty frame gets an empty voxel, as a table without entries would end the list of tables.
 bool MeshInterface::beginFrame(MeshStreamState& state) {
     if (state.directory.frames.back().empty()) {
         const MeshVoxel nothing;

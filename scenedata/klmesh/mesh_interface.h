@@ -8,19 +8,19 @@
 
 namespace KUtils {
 
-using VoxelTable = std::vector<VoxelEntry>; // of one frame
+using VoxelTable = std::vector<VoxelEntry>; // the voxels of one frame
 
-// What a file says of its voxels.
+// The tables of a mesh file: where each frame's voxels are.
 struct MeshDirectory {
-    uint64_t offsetPlace = 0; // of the field in the header that points to the tables
+    uint64_t offsetPlace = 0; // where the header has the offset of the tables
     uint64_t tableOffset = 0;
     std::vector<VoxelTable> frames;
     bool endsWithZero = false;
 
-    static std::optional<MeshDirectory> read(PStream&); // nothing: no mesh file, or a damaged one
+    static std::optional<MeshDirectory> read(PStream&); // nothing if it isn't a mesh file, or a damaged one
 };
 
-// A file while it is written. The stream stays the caller's.
+// A mesh file while it is written. The caller keeps the stream and closes it.
 struct MeshStreamState {
     explicit MeshStreamState(PStream& stream) : stream(stream), out(stream) {}
 
@@ -34,32 +34,33 @@ public:
     virtual ~MeshInterface() = default;
 
     virtual int getNumFrames() = 0;
-    virtual int setCurrentFrame(float time) = 0; // the frame that this selects
+    virtual int setCurrentFrame(float time) = 0; // returns the number of that frame
     virtual int getNumVoxels() = 0;
     virtual StaticBox getVoxelBBox(int index) = 0;
     virtual uint32_t getVoxelFlags(int index) = 0;
-    // A voxel stays until it is released; null: there is none. bytes, where given, receives the memory that
-    // the call took or freed.
+    // The voxel stays in memory until it is released. Null if there is none of that index. bytes, if not
+    // null, receives the memory that the call took, or freed.
     virtual MeshVoxel* loadVoxel(int index, uint64_t* bytes, int tag) = 0;
     MeshVoxel* getVoxel(int index, uint64_t* bytes = nullptr) { return loadVoxel(index, bytes, 0); }
     virtual void releaseVoxel(MeshVoxel*, uint64_t* bytes = nullptr) = 0;
 
     StaticBox computeBBox(); // of all voxels of the frame
 
-    // The current frame. After a failure a file of that name is as it was.
+    // These write the current frame. If saveToFile fails, an older file of that name stays as it was.
     bool writeToStream(PStream*);
     bool saveToFile(const char* name);
 
-    // Open, add the first frame's voxels, begin the next frame, add, ..., finish. With append the stream
-    // holds a file already: voxels go into a new frame when it was written in this way, else into its one
-    // frame. Null or false: it failed, now or before.
+    // These write a file frame by frame: openStream, addVoxel for the first frame's voxels, beginFrame,
+    // addVoxel, ..., finishStream. append: the stream holds a file already. If that was written by these
+    // functions, voxels go into a new frame, else into its only one. Null or false: this call or an earlier
+    // one has failed.
     static std::unique_ptr<MeshStreamState> openStream(PStream*, bool append);
     static bool addVoxel(const MeshVoxel*, const StaticBox&, uint32_t flags, MeshStreamState&);
     static bool beginFrame(MeshStreamState&);
     static bool finishStream(std::unique_ptr<MeshStreamState>);
 };
 
-// A voxel for as long as this lives; may be null.
+// Loads a voxel and releases it at the end of its scope. The voxel may be null.
 class HeldVoxel {
 public:
     HeldVoxel(MeshInterface& mesh, int index) : voxel(mesh.getVoxel(index), Release{&mesh}) {}
@@ -79,12 +80,12 @@ private:
 
 enum AnimType { animLoop = 0, animOnce = 1, animPingPong = 2, animStill = 3 };
 
-// The frame of an animation of that length that plays at a time. outSpeed, where given, receives how fast and
-// in which direction it plays there.
+// The frame that an animation of `length` frames shows at a time. outSpeed, if not null, receives the speed
+// at which it plays then, which is negative backwards.
 double computeAnimFrame(double time, int type, int start, int length, double offset, double speed,
                         double* outSpeed);
 
-// Into [0, period); 0 without a period.
+// Brings a value into [0, period) by whole periods. 0 if there is no period.
 double wrapAround(double value, double period);
 
 } // namespace KUtils

@@ -18,12 +18,13 @@ public:
     using Names = std::vector<std::optional<std::string>>;
 
     int getCount(int type) const;
-    void setCount(int type, int count);                  // of a list
-    const char* getName(int type, int index) const;      // null: none
-    void setName(int type, int index, const char* name); // inside a list; a material keeps its first name
+    void setCount(int type, int count);             // of uvSets or otherSets
+    const char* getName(int type, int index) const; // null: none
+    // does nothing beyond the end of a list; a material keeps its first name
+    void setName(int type, int index, const char* name);
 
     int addDefaultUVSetNames(int count);
-    // The index of that name, which is appended when it is new.
+    // These return the index of a name, and append it if it is new.
     int addUVSetName(const char* name) { return findOrAdd(lists[uvSets], name); }
     int addSetName(const char* name) { return findOrAdd(lists[otherSets], name); }
     void ensureMaterialName(int id);
@@ -32,7 +33,7 @@ public:
     const Names& getSetNames() const { return lists[otherSets]; }
 
     std::vector<std::byte> writeBlock() const;
-    void readBlock(std::span<const std::byte>); // of one that ends early, what is there
+    void readBlock(std::span<const std::byte>); // a block that ends early gives what it has
 
 private:
     static bool isList(int type) { return type == uvSets || type == otherSets; }

@@ -27,7 +27,7 @@ struct MeshChannel : ChannelHeader {
     explicit MeshChannel(const ChannelHeader& header) : ChannelHeader(header) {}
 
     std::unique_ptr<std::byte[]> data; // null: not loaded
-    Fault fault = none;                // why not
+    Fault fault = none;                // why `data` is null
 
     std::span<std::byte> getBytes() const { return {data.get(), data ? getByteSize() : 0}; }
     template<class T> std::span<T> getElements() const {
@@ -35,7 +35,7 @@ struct MeshChannel : ChannelHeader {
     }
 };
 
-// What a list holds for the corners of one face.
+// The values that a list has for the corners of one face.
 struct CornerValues : std::array<Vector, 3> {
     Vector at(const float w[3]) const { return (*this)[0] * w[0] + (*this)[1] * w[1] + (*this)[2] * w[2]; }
 };
@@ -44,7 +44,8 @@ enum class VoxelMotion { still, moving }; // moving: vertices go their velocity 
 
 class MeshVoxel {
 public:
-    static constexpr int fullDetail = -1, noLevels = -2; // instead of a level
+    // What getLevel() returns if the triangles are loaded; noLevels: because the file has no levels.
+    static constexpr int fullDetail = -1, noLevels = -2;
 
     MeshVoxel();
     MeshVoxel(const MeshVoxel&) = delete;
@@ -77,8 +78,8 @@ public:
 
     // False when a write fails, or a channel lacks its data.
     bool writeToStream(PStream*) const;
-    // Into a new voxel; the vertices move on by timeOffset frames. Several threads may share the stream: the
-    // lock is held while bytes are fetched, not while they are unpacked.
+    // Reads a new voxel, whose vertices then move on by timeOffset frames. Several threads may share the
+    // stream: the lock is held while bytes are fetched, not while they are unpacked.
     void readFromStream(PStream*, uint64_t position, float timeOffset, std::mutex& streamLock);
     // Keeps the faces whose bit is set; a mask shorter than the faces changes nothing.
     void applyFaceMask(const std::vector<bool>&);
@@ -88,18 +89,21 @@ public:
     bool isPointCloud() const { return level >= 0; } // one level was loaded instead of the triangles
     int getLevel() const { return level; }
     std::span<const PtCloudDisk> getPoints() const;
-    // Makes levels from the triangles, down to disks of about that size; then adds their channels.
+    // buildPointCloud makes levels from the triangles, down to disks of about minSize. fillLevelChannels then
+    // adds their channels.
     void buildPointCloud(float minSize);
     void fillLevelChannels();
     const DiskExtractOctree* getExtraction() const { return extraction.get(); }
 
     // --- rays, in the voxel's space
 
-    // One user more of the tree, and one less: the bytes taken and freed.
+    // The ray trees live from their first user's prepareTrees to their last user's releaseTrees. Both return
+    // the bytes of memory that the call took or freed.
     int64_t prepareTrees(ThreadManager*, VoxelMotion);
     int64_t releaseTrees(VoxelMotion);
-    // Between those two. Face or point i is known to rays as (tag << 32) + i + 1. On a disk the weights are
-    // its coordinates: angle, distance from the centre, and which tangent the angle is measured from.
+    // Only between prepareTrees and releaseTrees. Face or disk i is known to rays as (tag << 32) + i + 1. A
+    // hit on a disk has coordinates in place of weights: angle, distance from the centre, and which tangent
+    // the angle is measured from.
     bool intersectRay(RayQuery&, VoxelMotion, uint32_t tag) const;
 
     // --- the surface at a hit; normals are of any length
@@ -116,14 +120,14 @@ public:
     Vector getObjectShadingNormal(int face, const float w[3]) const;
 
     int index = 0; // among the voxels of its frame
-    int tag = 0;   // as it was loaded
-    // Reading loads the first level whose disks are larger than this, or the triangles when it is far
-    // smaller.
+    int tag = 0;   // as given to loadVoxel
+    // readFromStream takes the first level whose disks are larger than this, or the triangles if even the
+    // finest level's disks are far larger.
     float distanceThreshold = 0;
 
 private:
     class Reader;
-    int countListedMapChannels() const; // one more than the highest
+    int countListedMapChannels() const; // the highest number + 1
     void addLevel(int level, std::span<const PtCloudDisk>);
 
     std::vector<MeshChannel> channels;

@@ -8,7 +8,8 @@ std::optional<MeshFileObjectTable> MeshFileObjectTable::read(MeshInterface& mesh
     const HeldVoxel voxel(mesh, preview);
     if (!voxel || voxel->getBytes(objectTableChannel).empty()) return std::nullopt;
 
-    // Sums, counts and ranges that say nothing about voxels.
+    // How many words to skip in the table and in each record: sums, counts and ranges that say nothing about
+    // voxels.
     constexpr int tableWords = 5, recordWords = 4;
     BlockReader in(voxel->getBytes(objectTableChannel));
     const auto skip = [&](int words) {

@@ -16,11 +16,12 @@ struct MeshFileObjectRecord {
 
 class MeshFileObjectTable {
 public:
-    // From the last preview voxel of the current frame; nothing when that has no table. One that ends early
-    // keeps its whole records.
+    // Reads the table from the last preview voxel of the current frame; nothing if that has none. Of a table
+    // that ends early, the complete records are kept.
     static std::optional<MeshFileObjectTable> read(MeshInterface&);
 
-    // A bit for each voxel: whether it belongs to one of those objects, or with include off to none.
+    // A bit for each voxel: whether it belongs to an object with one of these names or ids. With include off:
+    // whether it belongs to none of them.
     std::vector<bool> selectVisibleVoxels(const std::set<std::string>& names, const std::set<int>& ids,
                                           bool include, int voxelCount) const;
 

@@ -8,7 +8,7 @@ namespace KUtils {
 
 namespace {
 
-// In the plane of a triangle, in units of its edges.
+// A polygon in the plane of a triangle. s and t run from 0 to 1 along two of the triangle's edges.
 struct PlanePolygon {
     struct Point {
         float s, t;
@@ -43,7 +43,7 @@ StaticBox cubeAround(const Vector& centre, float halfSide) {
 
 Vector centreOf(const StaticBox& box) { return (Vector(box.min) + Vector(box.max)) * 0.5f; }
 
-// The columns: its edges from the first corner, and what stands across them.
+// A triangle's edges from its first corner, and a vector at right angles to both, as columns.
 Matrix frameOf(const CornerValues& p) {
     const Vector e1 = p[1] - p[0], e2 = p[2] - p[0];
     return {e1, e2, cross(e1, e2)};
@@ -54,7 +54,8 @@ Transform mapBetween(const CornerValues& from, const CornerValues& to) {
     return {m, to[0] - m * from[0]};
 }
 
-// Where the disk's centre meets its face, seen along its normal.
+// The smooth normal of a disk: that of its face where a line from the disk's centre along its normal meets
+// the face.
 Vector blendNormals(const PtCloudDisk& disk, const CornerValues& p, const CornerValues& normals) {
     const Vector e1 = p[1] - p[0], e2 = p[2] - p[0], to = disk.centre - p[0];
     const float volume = mixed(e1, e2, disk.normal);
@@ -64,7 +65,7 @@ Vector blendNormals(const PtCloudDisk& disk, const CornerValues& p, const Corner
     return normals.at(w);
 }
 
-// Angles on a disk count from here; a disk that looks along y has the other tangent.
+// Angles on a disk count from this tangent, or from otherTangent if the disk looks along y.
 Vector usualTangent(const Vector& normal) { return cross(normal, {0, 1, 0}); }
 constexpr Vector otherTangent{1, 0, 0};
 
@@ -221,7 +222,7 @@ pcDiskOctree::pcDiskOctree(std::span<const PtCloudDisk> disks, ThreadManager* th
         const Vector normal = normalize0(disks[i].normal), &centre = disks[i].centre;
         Leaf::Bounds bounds;
         for (int axis = 0; axis < 3; axis++) {
-            // Never quite flat: the root of a small difference is not exact.
+            // 1.001 keeps the box from being flat, or too small by rounding.
             const float reach = disks[i].radius * std::sqrt(1.001f - normal[axis] * normal[axis]);
             bounds.lo[axis] = centre[axis] - reach;
             bounds.hi[axis] = centre[axis] + reach;

@@ -12,19 +12,21 @@
 
 namespace KUtils {
 
-// The part of the triangle p0, p0 + e1, p0 + e2 inside the box, or that of the parallelogram.
+// Cuts the triangle p0, p0 + e1, p0 + e2, or the parallelogram with these corners, to its part inside a box.
+// Writes that part's corners and returns how many they are.
 constexpr int mostClippedCorners = 10;
 int clipTriangleToBox(const Vector& p0, const Vector& e1, const Vector& e2,
                       Vector corners[mostClippedCorners], bool parallelogram, const StaticBox&);
 
+// Finds the triangles that cross a box, and the disk that stands for them there.
 class PCTriProcessor {
 public:
-    // Both are borrowed. Faces with a corner that is not there take no part.
+    // Keeps views of both lists. Faces with an index beyond the vertices are left out.
     PCTriProcessor(std::span<const IndexTriple> faces, std::span<const Vector> vertices);
 
     const StaticBox& getBox() const { return box; }
     const std::vector<uint32_t>& getFaces() const { return usable; }
-    // The faces among those that cross the box; the one with the largest part in it gives the disk.
+    // Returns the faces of `among` that cross the box. The one with the largest part in it gives the disk.
     std::vector<uint32_t> extract(const StaticBox&, const std::vector<uint32_t>& among, PtCloudDisk&) const;
 
 private:
@@ -34,6 +36,7 @@ private:
     StaticBox box;
 };
 
+// The disks of all levels, made by cutting the cube around a mesh into octants.
 class DiskExtractOctree {
 public:
     DiskExtractOctree(const PCTriProcessor&, float minSize);
@@ -50,14 +53,14 @@ private:
     std::vector<std::vector<PtCloudDisk>> levels;
 };
 
-// The ray tree over the disks of one level, which it borrows.
+// The ray tree over the disks of one level, of which it keeps a view.
 class pcDiskOctree {
 public:
     pcDiskOctree(std::span<const PtCloudDisk>, ThreadManager*);
 
     int64_t getMemUsage() const { return tree.getMemUsage(); }
-    // The nearest disk but the one to skip. None is met within its radius of the ray's origin: neighbours
-    // overlap and would shadow each other.
+    // Finds the nearest disk, without number `skip`. Disks are not hit at a distance below their radius:
+    // neighbours overlap and would shadow each other.
     bool intersectRay(RayQuery&, int skip, raytree::TriangleHit&) const;
 
 private:
@@ -73,7 +76,7 @@ private:
     raytree::WideTree<Leaf> tree;
 };
 
-// From the coordinates that a hit on the disk has for weights.
+// The point on a disk with the coordinates that a hit has in place of weights.
 Vector getDiskPoint(const PtCloudDisk&, const float coordinates[3]);
 
 } // namespace KUtils

@@ -1,7 +1,7 @@
 #pragma once
 
-// Records to and from a stream or a block of bytes. The first failure is remembered, and nothing happens
-// after it.
+// Records to and from a stream or a block of bytes. After the first failure `good` is false, and nothing more
+// is read or written.
 
 #include "sdk/files/stream.h"
 
@@ -38,7 +38,7 @@ private:
     PStream& stream;
 };
 
-// Takes no memory for more than the stream holds.
+// Never takes more memory than the stream has bytes.
 class RecordReader {
 public:
     RecordReader(PStream& stream, uint64_t position)
@@ -82,7 +82,7 @@ private:
     uint64_t size, position = 0;
 };
 
-// The words and counted texts that some channels are made of.
+// Reads the words and texts that some channels are made of. A text is a word with its length, then its bytes.
 class BlockReader {
 public:
     explicit BlockReader(std::span<const std::byte> block) : rest(block) {}
@@ -92,7 +92,7 @@ public:
         if (const std::byte* bytes = take(sizeof word)) std::memcpy(&word, bytes, sizeof word);
         return word;
     }
-    // Up to its first zero byte.
+    // The text up to its first zero byte.
     std::string takeText() {
         const uint32_t length = takeWord();
         const auto* text = reinterpret_cast<const char*>(take(length));

@@ -1,4 +1,4 @@
-// A voxel to and from its block of a file.
+// How a voxel is written as a block of a file, and read back.
 
 #include "scenedata/klmesh/mesh_voxel.h"
 #include "scenedata/klmesh/records.h"
@@ -30,7 +30,7 @@ void writeCompressed(RecordWriter& out, std::span<const std::byte> bytes) {
     out.putBytes(packed.get(), length);
 }
 
-// Without keeping anything.
+// Whether packed bytes give exactly `size` bytes. Unpacks them piece by piece and keeps none.
 bool inflatesTo(std::span<const Bytef> packed, uint64_t size) {
     z_stream stream = {};
     if (inflateInit(&stream) != Z_OK) return false;
@@ -47,8 +47,8 @@ bool inflatesTo(std::span<const Bytef> packed, uint64_t size) {
     return whole;
 }
 
-// Null unless it gives exactly that size. A size that is far larger than the stream is believed only when it
-// has been seen.
+// Unpacks bytes; null unless they give exactly `size`. If that is far more than packed bytes usually give,
+// inflatesTo checks it before memory is taken for it.
 std::unique_ptr<std::byte[]> inflateWhole(std::span<const Bytef> packed, uint64_t size) {
     constexpr uint64_t usualGain = 16, smallSize = 1 << 16;
     if (size > usualGain * packed.size() + smallSize && !inflatesTo(packed, size)) return nullptr;
@@ -59,7 +59,7 @@ std::unique_ptr<std::byte[]> inflateWhole(std::span<const Bytef> packed, uint64_
     return status == Z_OK && length == size ? std::move(data) : nullptr;
 }
 
-// 0: any
+// The size that the elements of a channel must have; 0: any.
 uint32_t elementSizeOf(int id) {
     switch (id) {
     case vertexChannel:

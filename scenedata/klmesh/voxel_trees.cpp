@@ -4,7 +4,7 @@ namespace KUtils {
 
 namespace {
 
-// The faces of a voxel as a tree asks for them. One with a corner that is not there is a point.
+// The faces of a voxel as a tree asks for them. A face with an index beyond the vertices is a point.
 struct Triangles {
     explicit Triangles(const MeshVoxel& voxel)
         : faces(voxel.get<IndexTriple>(faceChannel)),
@@ -54,8 +54,8 @@ int64_t VoxelTrees::addUser(ThreadManager* threadManager, VoxelMotion motion) {
         return disks.addUser(
             [&] { return std::make_unique<pcDiskOctree>(voxel.getPoints(), threadManager); });
     const Triangles triangles(voxel);
-    // The other render threads have voxels of their own to build; they help only with one that they would
-    // wait for.
+    // Other render threads have trees of other voxels to build. They help only with large voxels, for which
+    // they would have to wait.
     constexpr size_t manyFaces = 1 << 16;
     if (triangles.faces.size() < manyFaces) threadManager = nullptr;
     if (!moves)

@@ -34,7 +34,7 @@ private:
         }
     };
 
-    // Where nothing moves, the tree that stands still serves all users.
+    // If no vertex moves, `still` serves all users.
     bool needsMotion(VoxelMotion motion) const { return motion == VoxelMotion::moving && *moves; }
 
     const MeshVoxel& voxel;

@@ -78,7 +78,7 @@ template<class T> bool KeyedValue<T>::readKeys(QuickArchive& archive) {
 
     for (uint32_t i = 0; i < count; i++) {
         const auto time = archive.take<double>();
-        if (!std::isfinite(time)) return false; // it would have no place in the order
+        if (!std::isfinite(time)) return false; // NaN and infinity have no place in the order of keys
         setKey(archive.take<T>(), time);
     }
     return true;

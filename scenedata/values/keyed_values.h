@@ -9,21 +9,22 @@
 
 namespace OrlKeloCore {
 
-// Starts with one key at time 0: zero, or the identity. Times closer than 1e-12 are the same key.
+// A value with its keys, at first one at time 0: zero, or the identity. Times closer than 1e-12 are the same
+// key.
 template<class T> class KeyedValue : public OrlithSerializable, public OrlithXMLSerializable {
 public:
     using Value = T;
 
-    explicit KeyedValue(bool interpolate = true); // transforms always do
+    explicit KeyedValue(bool interpolate = true); // transforms are always interpolated
 
     bool serialize(QuickArchive&) override;
     bool deserialize(QuickArchive&) override;
-    bool readKeys(QuickArchive&); // a record without its version word, on top of the keys that are there
+    bool readKeys(QuickArchive&); // reads a record without its version word, and adds its keys
 
-    T evaluate(double time) const; // before the first key and behind the last, theirs
+    T evaluate(double time) const; // outside the keys: the value of the first or the last one
     void setKey(const T& value, double time);
     int getNumKeys() const { return int(keys.size()); }
-    double getKeyTime(int index) const; // NaN where there is none
+    double getKeyTime(int index) const; // NaN if there is no such key
     void clear();
     bool interpolates() const { return interpolate; }
 

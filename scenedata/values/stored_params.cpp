@@ -8,7 +8,7 @@ namespace OrlKeloCore {
 
 namespace {
 
-// What openList answers when it has selected something.
+// What openList returns when it has selected an element.
 const auto openPair = ListHandle(uintptr_t(1));
 const auto openMaterial = ListHandle(uintptr_t(0xDEADBEEF));
 const auto openChannel = ListHandle(uintptr_t(0xDEAFBABE));

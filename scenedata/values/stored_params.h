@@ -30,7 +30,7 @@ public:
     int isIncremental() override { return !value.interpolates(); }
 
     bool serialize(QuickArchive&) override;
-    bool deserialize(QuickArchive&) override; // a version that it does not know leaves the resting value
+    bool deserialize(QuickArchive&) override; // an unknown version gives zero or the identity
 
 protected:
     std::string name;
@@ -90,9 +90,10 @@ bool readOptionalParam(QuickArchive& archive, std::shared_ptr<Param>& param, con
     return param ? param->deserialize(archive) : !archive.ranOut();
 }
 
+// One set of texture coordinates of a mesh.
 class GeomMapChannel : public OrlithSerializable {
 public:
-    // A list that is not given is made, empty.
+    // Lists that are null are replaced by empty ones.
     explicit GeomMapChannel(int number, std::shared_ptr<DefSerialIntListParam> faces = nullptr,
                             std::shared_ptr<DefSerialVectorListParam> tverts = nullptr);
     std::shared_ptr<GeomMapChannel> clone() const;
@@ -110,7 +111,7 @@ class DefGeomMapChannel : public KUtils::KeloPluginParameter, public OrlithSeria
 public:
     explicit DefGeomMapChannel(std::string name) : name(std::move(name)) {}
 
-    int add(std::shared_ptr<GeomMapChannel> channel); // its index
+    int add(std::shared_ptr<GeomMapChannel> channel); // returns its index
     std::shared_ptr<GeomMapChannel> getChannel(int index) const;
     std::shared_ptr<GeomMapChannel> findChannel(int number) const;
     void clear();
@@ -150,7 +151,7 @@ private:
     std::vector<std::string> strings;
 };
 
-// A list of pairs: a key, then a plug-in, which is not owned.
+// A list of pairs: a key and a plug-in, which the list doesn't own.
 template<class Key> class PairListParam : public KUtils::DefParamBase {
 public:
     using DefParamBase::DefParamBase;
@@ -171,12 +172,13 @@ protected:
     int level = 0, selected = -1;
 };
 
+// Plug-ins by name.
 class DefPluginPairListParam : public PairListParam<std::string> {
 public:
     using PairListParam::PairListParam;
 
     void add(std::string name, PluginBase* plugin) { pairs.push_back({std::move(name), plugin}); }
-    PluginBase* find(const std::string& name) const; // the first of that name in any letter case
+    PluginBase* find(const std::string& name) const; // the first plug-in of that name, in any letter case
 
     KUtils::ListHandle openList(int index) override;
     void closeList(KUtils::ListHandle) override { level--; }
@@ -185,6 +187,7 @@ public:
     KUtils::KeloParameterType getType(int index, double time) override;
 };
 
+// The materials of a mesh by the material ids of its faces.
 class DefMultiMtlParam : public PairListParam<int> {
 public:
     using PairListParam::PairListParam;

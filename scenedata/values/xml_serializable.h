@@ -4,8 +4,8 @@
 
 class AssetXmlWriter;
 
-// What can describe itself as an asset: a plug-in of the core with its parameters. On its own it describes
-// nothing.
+// A value that can describe itself in an asset's XML, as a plug-in of the core with its parameters. This base
+// class describes nothing.
 class OrlithXMLSerializable {
 public:
     virtual ~OrlithXMLSerializable() = default;
