@@ -180,7 +180,7 @@ private:
                 image.pixels[i] = image.pixels[i] * (1 - weight) + light.pixels[i] * weight;
         } catch (const SpreadAborted&) {
             return;
-        } catch (...) { // the plug-ins' operator new throws a text, the standard one bad_alloc
+        } catch (...) { // memory has run out: operator new throws a text in plug-ins, bad_alloc elsewhere
             if (progress) progress->WarningMsg("%s not enough memory: the effect is left out\n", title);
         }
         frame.advance();

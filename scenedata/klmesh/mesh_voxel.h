@@ -44,7 +44,7 @@ enum class VoxelMotion { still, moving }; // moving: vertices go their velocity 
 
 class MeshVoxel {
 public:
-    // What getLevel() returns if the triangles are loaded; noLevels: because the file has no levels.
+    // What getLevel() returns if the triangles are loaded. noLevels: there was no level to choose.
     static constexpr int fullDetail = -1, noLevels = -2;
 
     MeshVoxel();

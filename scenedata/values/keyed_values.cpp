@@ -64,7 +64,7 @@ template<class T> bool KeyedValue<T>::serialize(QuickArchive& archive) {
 template<class T> bool KeyedValue<T>::deserialize(QuickArchive& archive) {
     clear();
     if (archive.take<uint32_t>() != versionWord(1)) return false;
-    if (isTransform<T>) keys.clear(); // numbers keep their key at time 0
+    if (isTransform<T>) keys.clear(); // a number keeps its key at time 0 beside those that are read
     if (readKeys(archive)) return true;
     if (keys.empty()) clear();
     return false;
