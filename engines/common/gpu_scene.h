@@ -1,7 +1,8 @@
 #pragma once
 
-// The scene as GPU engines take it along: instances of meshes whose triangles the ray server stores, and
-// meshes on demand, each with a tree of its own below a hierarchy of boxes. Matrices are three columns.
+// The scene in the form in which the ray server hands it to GPU engines. Most triangles are stored in the ray
+// server's own trees, still and moving ones apart. Meshes on demand are not: each has a tree of its own, and
+// a hierarchy of boxes lies over their instances. Matrices are three columns.
 
 #include <kelo/gpu_source.h>
 #include <kelo/mesh.h>
@@ -12,16 +13,17 @@
 
 namespace KUtils {
 
-constexpr int gpuMapChannels = 5; // those with the indices 0 to 4
+constexpr int gpuMapChannels = 5; // the map channels 0 to 4 reach devices
 
-// What devices know of an instance. The fields of the end are 0 unless it moves.
+// An instance of a mesh with stored triangles, as devices read it. The fields for the end of its motion are 0
+// unless it moves.
 struct DeviceInstance {
     enum : int { noMaterial = -1, lightGeometry = -2 };
 
-    int firstTriangle, triangleCount; // among the stored ones of its kind
-    int firstId;                      // a triangle's id minus this is its face
+    int firstTriangle, triangleCount; // among all static or all moving triangles
+    int firstId;                      // a triangle's id minus firstId is its face in the mesh
     int mesh;
-    int materialId; // the low word of the material's instance id, or one of the above
+    int materialId; // the low word of the material's instance id, or noMaterial or lightGeometry
     int mirrored;
     Matrix normalMatrix;
     int endMirrored;
@@ -35,19 +37,20 @@ static_assert(sizeof(DeviceInstance) == 324);
 struct GPUInstance : DeviceInstance {
     PluginBase* instance;
     PluginInterface* owner;
-    int hiddenMaterialId; // of light geometry
+    int hiddenMaterialId; // the material's id where materialId is lightGeometry
 };
 
 struct GPUMesh {
     MeshInfoBase *start, *end;
 };
 
-// The material of an instance has changed. The old one may be gone: only its address means something.
+// Tells that an instance has got another material. oldMtl may have been deleted: its address is there to be
+// compared, not to be followed.
 struct GPUUpdate {
     int instance, moving;
     MaterialInterface *oldMtl, *newMtl;
 };
-struct GPUNode { // the same of an instance on demand
+struct GPUNode { // the same for an instance of a mesh on demand
     PluginBase* instance;
     MaterialInterface *oldMtl, *newMtl;
 };
@@ -60,11 +63,12 @@ struct PackageMesh {
 };
 static_assert(sizeof(PackageMesh) == 52);
 
-// All static or all moving instances, with their meshes joined.
+// All static or all moving instances. The arrays of their meshes are joined end to end.
 struct ScenePackage {
     enum Flags : uint32_t { lightsOnly = 1 };
 
-    // Three floats a vertex, three indices a face; these count from the array's first vertex.
+    // `vertices` has three floats a vertex, `indices` three entries a face, which count from the first vertex
+    // of the joined array.
     struct Arrays {
         std::vector<float> vertices;
         std::vector<int> indices;
@@ -72,55 +76,59 @@ struct ScenePackage {
 
     std::vector<DeviceInstance> instances;
     std::vector<PackageMesh> meshes;
-    std::vector<int> triangleInstance, triangleId; // one a stored triangle; -1: of no instance
-    Arrays mesh, channel[gpuMapChannels];          // mesh: the normals, as the corners are in the triangles
+    // One entry for each stored triangle; -1: it belongs to no instance
+    std::vector<int> triangleInstance, triangleId;
+    Arrays mesh, channel[gpuMapChannels]; // `mesh` holds the normals, as the triangles have the corners
     Arrays endMesh, endChannel[gpuMapChannels];
     std::vector<int> lightInstances;
     std::vector<RTLightInterface*> lights;
     std::vector<RTMtlInterface*> materials;
 };
 
-// A mesh on demand, in its own space; the arrays are filled when the hierarchy is built.
+// A mesh on demand, in its own space. OCLBVHTree::buildTree fills the arrays.
 struct OCLDynamicMesh {
-    MeshInfo *start = nullptr, *end = nullptr; // end: of one that was stored as moving
+    MeshInfo *start = nullptr, *end = nullptr; // end: the mesh at the end of its motion, or null
     float t0 = 0, t1 = 0;
     StaticBox box;
     bool dirty = true;
-    bool moving = false; // which form the arrays have; a mesh whose vertices stay has the still one
+    // Whether the arrays have the moving form; false also where start and end have the same shape
+    bool moving = false;
 
     int faceCount = 0;
-    // Still: a corner and its two edges, 9 floats. Moving: the same at both ends with a 0 after each vector,
-    // then the two times, 26 floats.
+    // A face of a still mesh has 9 floats: a corner and its two edges. One of a moving mesh has 26: the same
+    // at the start and at the end, with a 0 after each vector, then the two times.
     std::vector<float> faces;
-    // Still, 2 words: {split, child << 2 | axis} or {first, count << 2 | 3}. Moving, 5 words:
-    // {split, child << 2 | axis, velocity} or {movingLeaf | count, first, 0, 0, 0}.
+    // A node of a still mesh has 2 words: {split, child << 2 | axis}, or in a leaf {first, count << 2 | 3}.
+    // One of a moving mesh has 5: {split, child << 2 | axis, velocity}, or in a leaf {movingLeaf | count,
+    // first, 0, 0, 0}.
     static constexpr uint32_t movingLeaf = 0xFF800000;
     int nodeCount = 0;
     std::vector<uint32_t> nodes;
-    std::vector<int> leafList;    // faces
-    std::vector<int> faceNormals; // three a face
-    std::vector<float> normals;   // moving: each followed by that of the end
+    std::vector<int> leafList;    // the leaves' faces, by number
+    std::vector<int> faceNormals; // three indices into `normals` a face
+    std::vector<float> normals;   // in the moving form each is followed by the normal at the end
     int channelCount = 0;
     ScenePackage::Arrays channels[gpuMapChannels];
-    std::vector<int> faceValues; // material ids, when every face has one
+    std::vector<int> faceValues; // the faces' material ids; empty unless every face has one
 };
 
 struct OCLBVHPrim {
     int index;
-    StaticBox box; // in the world
+    StaticBox box; // in world space
     const DynamicGeometryRecord* record;
 };
 struct OCLMovingBVHPrim {
-    StaticBox box; // around both ends of the segment
+    StaticBox box; // in world space, around both ends of a segment of the motion
     MovingBox movingBox;
     const DynamicGeometryRecord* record;
-    int sample; // at which the segment begins
+    int sample; // the motion sample at which the segment begins
 };
 
-// Inner: {left child << 2 | axis, split}, the right child follows the left. Leaf: {first << 2 | 3, count}.
+// A node of the hierarchy of boxes, as {word0, word1}. Inner: {left child << 2 | axis, split}, the right
+// child follows the left. Leaf: {first << 2 | 3, count}.
 struct BVHNode {
     static constexpr uint32_t leaf = 3;
-    static constexpr float nothing = -1e18f; // the count of the only node of an empty hierarchy
+    static constexpr float nothing = -1e18f; // word1 of the only node of an empty hierarchy
 
     uint32_t word0;
     float word1;
@@ -135,11 +143,12 @@ public:
     virtual OCLBVHPrim* storeDynamicMesh(const DynamicGeometryRecord*) = 0;
     virtual void storeDynamicMovingMesh(const DynamicGeometryRecord*, int sample, const MovingBox*) = 0;
     virtual void clear() = 0;
-    virtual int findMesh(MeshInfo* start) = 0; // -1: none
+    virtual int findMesh(MeshInfo* start) = 0; // -1: it is not stored
     virtual int findStaticPrim(const DynamicGeometryRecord*) = 0;
 
     std::vector<BVHNode> nodes;
-    std::vector<int> primIndices; // the static primitives count first, then the moving ones
+    // What the leaves hold: indices into staticPrims, and behind its end into movingPrims
+    std::vector<int> primIndices;
     std::vector<std::unique_ptr<OCLDynamicMesh>> meshes;
     std::vector<OCLBVHPrim> staticPrims;
     std::vector<OCLMovingBVHPrim> movingPrims;

@@ -1,7 +1,8 @@
 #pragma once
 
-// The ray server of the progressive engine as GPU engines read it: while that engine renders, it is the
-// sequence data's. Its tables and its trees of planes are filled only while a GPU engine is loaded.
+// The ray server of the progressive engine, with what GPU engines read of it. While that engine renders,
+// KeloSequenceData::rayServer is of this class. The tables for GPU engines are filled only while such an
+// engine is loaded.
 
 #include "engines/common/gpu_scene.h"
 
@@ -17,7 +18,7 @@ class RTRayserver : public RayServerInterface2 {
 public:
     // The tree over the static triangles. Node 0 is its root; a node's second child follows the first.
     virtual int getNumLeafFaceRefs() = 0;
-    virtual int getLeafFaceIndex(int i) = 0; // for getStaticTriangle; -1 beyond the end
+    virtual int getLeafFaceIndex(int i) = 0; // an index for getStaticTriangle; -1 where i is beyond the end
     virtual int getNumTreeNodes() = 0;
     virtual const SDNode* getTreeNode(int i) = 0; // null beyond the end
     virtual void getStaticTreeBox(float box[6]) = 0;
@@ -29,7 +30,8 @@ public:
     static float getNodeSplit(const SDNode* node) { return node->split; }
     static const SDNode* getNodeChild(const SDNode* node) { return node->child; }
 
-    // The tree over the moving ones. They are given as a corner and its two edges, at both ends of their way.
+    // The tree over the moving triangles. Each triangle is a corner and its two edges, at both ends of its
+    // motion.
     virtual int getNumMBLeafRefs() = 0;
     virtual int getNumMovingTriangles() = 0;
     virtual void getMBTreeBox(float box[6]) = 0;
@@ -54,20 +56,20 @@ public:
     static const MBNode* getMBNodeChild(const MBNode* node) { return node->child; }
     static Vector getMBNodeVelocity(const MBNode* node) { return node->velocity; }
 
-    // flags: ScenePackage::Flags. The static one is null without a GPU engine.
+    // flags: ScenePackage::Flags. getStaticScenePackage returns null while no GPU engine is loaded.
     virtual std::unique_ptr<ScenePackage> getStaticScenePackage(uint32_t flags) = 0;
     virtual std::unique_ptr<ScenePackage> getMovingScenePackage(uint32_t flags) = 0;
     void clearNodeRecords() { nodeRecords.clear(); }
-    virtual void setInstanceListener(InstanceListener*) = 0; // is told also without a GPU engine
+    virtual void setInstanceListener(InstanceListener*) = 0; // called even while no GPU engine is loaded
 
-    // All are emptied with the geometry; the GPU engine empties updates and nodeRecords when it has read
-    // them.
+    // All these lists are emptied with the geometry. The GPU engine also empties updates and nodeRecords
+    // after every set of edits.
     std::vector<GPUInstance> staticInstances, movingInstances;
     std::vector<GPUMesh> staticMeshes, movingMeshes;
-    std::vector<RTMtlInterface*> materials; // that the instances had when they were added, each once
+    std::vector<RTMtlInterface*> materials; // those that the instances had when they were added, each once
     std::vector<GPUUpdate> updates;
     std::vector<GPUNode> nodeRecords;
-    std::unique_ptr<OCLBVHTree> dynamicTree; // null until there is a GPU engine
+    std::unique_ptr<OCLBVHTree> dynamicTree; // null until a GPU engine is loaded
 };
 
 } // namespace KUtils
