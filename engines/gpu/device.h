@@ -1,7 +1,8 @@
 #pragma once
 
-// What the engine needs of a device: the thin layer that OpenCL and CUDA each fill in. Whatever fails throws
-// a DeviceError, after it has printed the call's place and status. All objects go before their device.
+// The thin layer between the engine and a device, which OpenCL and CUDA each implement. A call that fails
+// prints its place and status and throws a DeviceError. A Device outlives all queues, buffers and kernels
+// that it has made.
 
 #include "engines/common/gpu_engine.h"
 #include "engines/gpu/log.h"
@@ -25,17 +26,17 @@ struct DeviceError : std::runtime_error {
 struct BuildError : DeviceError {
     using DeviceError::DeviceError;
 };
-// With the render, while a runtime was compiling: there is nothing to tell.
+// Thrown where the user cancels the render while a runtime compiles. It is no failure, so no message follows.
 struct BuildCancelled {};
 
-// A buffer or an image.
+// A buffer or an image in a device's memory.
 struct DeviceBuffer {
     virtual ~DeviceBuffer() = default;
-    uint64_t handle = 0; // as kernels take it
+    uint64_t handle = 0; // what a kernel gets as its argument
     size_t bytes = 0;
 };
 
-// Of the host, which the device can copy by itself.
+// Memory of the host that the device can read and write by itself, which makes copies fast.
 struct HostMemory {
     virtual ~HostMemory() = default;
     void* data = nullptr;
@@ -55,8 +56,9 @@ struct KernelArgument {
     size_t size;
 };
 
-// Does its work in order, for one thread at a time. The host's memory is in use until finish() has returned
-// or any operation has thrown. Only finish() tells that the work has succeeded.
+// Commands for a device, which carries them out in order. A queue serves one thread at a time. Host memory
+// that was given to write or read is in use until finish() has returned or any call has thrown. Only finish()
+// tells whether the commands have succeeded.
 class Queue {
 public:
     virtual ~Queue() = default;
@@ -66,7 +68,7 @@ public:
     virtual void finish() = 0;
 };
 
-enum TexelFormat : int { floatTexels, halfTexels, byteTexels }; // of each of the four channels
+enum TexelFormat : int { floatTexels, halfTexels, byteTexels }; // the type of each of a texel's four channels
 
 struct Texels {
     size_t getTexelBytes() const { return format == floatTexels ? 16 : format == halfTexels ? 8 : 4; }
@@ -78,37 +80,39 @@ struct Texels {
 
 class Device {
 public:
-    enum Access { readWrite, writeOnly, readOnly }; // by kernels
+    enum Access { readWrite, writeOnly, readOnly }; // what kernels may do with a buffer
 
     virtual ~Device() = default;
     virtual std::unique_ptr<Queue> newQueue() = 0;
-    virtual std::unique_ptr<DeviceBuffer> allocate(size_t bytes,
-                                                   Access) = 0; // also of no bytes it has a handle
+    // A buffer of no bytes has a handle, too.
+    virtual std::unique_ptr<DeviceBuffer> allocate(size_t bytes, Access) = 0;
     virtual std::unique_ptr<HostMemory> allocateHost(size_t bytes) = 0;
-    // As the render kernel reads them, and the last as the code of plug-ins does.
+    // Images. newTiles and newMap store them as the render kernel reads them, newImage as the code of
+    // plug-ins does.
     virtual std::unique_ptr<DeviceBuffer> newTiles(const Texels&) = 0;
     virtual std::unique_ptr<DeviceBuffer> newMap(const Texels&) = 0;
     virtual std::unique_ptr<DeviceBuffer> newImage(const Texels&) = 0;
 
-    virtual std::unique_ptr<Kernel> getKernel(const char* name) = 0; // of the program of the engine's mode
+    virtual std::unique_ptr<Kernel> getKernel(const char* name) = 0; // from the program of the engine's mode
     virtual std::unique_ptr<Kernel> buildKernel(const std::string& source, const std::string& name,
                                                 const Log&) = 0;
-    // Of all launches; the kernel is the one that does the most work.
+    // Returns the size of the work groups of all launches. The kernel given is the one that does the most
+    // work.
     virtual int chooseGroupSize(const Kernel&, EngineMode, const Log&) = 0;
 
     int workerSlots = 8;
-    int mostRays = 0;             // of one launch
-    size_t largestAllocation = 0; // 0: it is of no concern
+    int mostRays = 0;             // in one launch
+    size_t largestAllocation = 0; // in bytes; 0: there is no limit to heed
     int largestImage[2] = {10000000, 10000000};
     bool hasLocalRayStates = false;
 };
 
 struct Backend {
     const char* name;
-    // With their programs. None: set-up has failed, and why has been told.
+    // Returns the devices with their programs built. Empty: set-up has failed, and a message has said why.
     std::vector<std::unique_ptr<Device>> (*openDevices)(EngineMode, const Log&);
     bool takesAnyTexelFormat;
-    EngineMode ownMode; // the engine mode that stands for its single kernel
+    EngineMode ownMode; // the engine mode that stands for this backend's single kernel
 };
 
 } // namespace KUtils::gpu

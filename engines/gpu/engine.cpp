@@ -1,4 +1,5 @@
-// Set-up, launches and release. What goes to the devices in between is in engine_uploads.cpp.
+// The engine's set-up, launches and release. What it sends to the devices in between is in
+// engine_uploads.cpp.
 
 #include "engines/gpu/engine.h"
 
@@ -20,7 +21,7 @@ void RTOpenCL_impl::announce(int engineMode) const {
         log.warn("Unknown OpenCL renderer (%i)", engineMode);
 }
 
-// One that cannot be set up leaves the work to the others.
+// A device that cannot be set up leaves the work to the others.
 void RTOpenCL_impl::openDevices() {
     devices.clear();
     std::vector<std::unique_ptr<Device>> opened = backend.openDevices(*mode, log);
@@ -42,7 +43,7 @@ int RTOpenCL_impl::initRenderer(KeloRenderer* renderer, int engineMode) {
     announce(engineMode);
     const bool isKnown = engineMode == engineSingleKernel || engineMode == engineIntersectionOnly;
     const EngineMode wanted = isKnown ? EngineMode(engineMode) : engineMultiKernel;
-    // One that was lost may have a context that is of no use any more.
+    // A device that was lost may have a context that is of no use any more, so all are opened anew.
     const bool anyLost =
         std::ranges::any_of(devices, [](const auto& device) { return device->isLost.load(); });
     const bool isNew = std::exchange(mode, wanted) != wanted || devices.empty() || anyLost;
@@ -99,7 +100,7 @@ bool RTOpenCL_impl::attempt(OCLTraceDevice& device, const Failure& failure, cons
         device.isLost = true;
         log.warn(failedBuild);
     } catch (const DeviceError& error) {
-        if (device.isLost.exchange(true)) return false; // another worker has told
+        if (device.isLost.exchange(true)) return false; // another worker has printed the message
         const auto place = std::ranges::find(devices, &device, &std::unique_ptr<OCLTraceDevice>::get);
         const int number = int(place - devices.begin());
         if (failure.tellsStatus)

@@ -1,6 +1,6 @@
 #pragma once
 
-// The GPU engine as the progressive engine drives it: takes the scene from the ray server to all devices,
+// The GPU engine that the progressive engine drives. It takes the scene from the ray server to all devices,
 // keeps it up to date there, and hands them the work. A device on which anything fails is lost for this
 // render.
 
@@ -13,6 +13,7 @@
 
 namespace KUtils::gpu {
 
+// Serves CUDA as well as OpenCL: its Backend tells which.
 class RTOpenCL_impl final : public RTOpenCLInterface {
 public:
     explicit RTOpenCL_impl(const Backend& backend) : backend(backend) {}
@@ -48,7 +49,8 @@ public:
         isTaken = true;
     }
 
-    std::atomic<bool> isTaken = false; // by a render, which begins with setMixedMode
+    // Whether a render uses this engine: from setMixedMode, its first call, until ~RTOpenCL.
+    std::atomic<bool> isTaken = false;
 
 private:
     static constexpr int threadSlotsPerDevice = 8;
@@ -65,8 +67,8 @@ private:
         Losses losses;
         Materials materials;
         TriangleIds triangleIds;
-        std::vector<RTMtlInterface*> nodeMaterials; // as devices know them
-        std::optional<Environment> environment;     // likewise
+        std::vector<RTMtlInterface*> nodeMaterials; // as last sent to the devices
+        std::optional<Environment> environment;     // as last sent to the devices
         std::vector<int> skyBitmaps;
         bool haveMaterialsChanged = false, areLightsCurrent = false, hasMeshLights = false;
     };
@@ -83,8 +85,8 @@ private:
     }
     bool hasGeometry() const { return shades() && scene->server; }
 
-    // What is said of a device that fails: a format for the status, if it tells that, and the device's
-    // number.
+    // The message for a device that fails. `format` takes the status, where tellsStatus is set, and the
+    // device's number.
     struct Failure {
         Failure(const char* format, bool tellsStatus = true) : format(format), tellsStatus(tellsStatus) {}
         const char* format;
@@ -92,7 +94,7 @@ private:
     };
     using Action = std::function<void(OCLTraceDevice&)>;
     bool attempt(OCLTraceDevice&, const Failure&, const Action&);
-    // These two answer the numbers of the devices on which it went well.
+    // Both return the numbers of the devices on which the action has succeeded.
     std::vector<int> onAllDevices(const Failure&, const Action&);
     std::vector<int> send(const Uploads&, const Failure&);
 
@@ -115,7 +117,7 @@ private:
 
     const Backend backend;
     Log log;
-    std::optional<EngineMode> mode; // of the devices' programs; nothing before set-up
+    std::optional<EngineMode> mode; // what the devices' programs are built for; empty before set-up
     int mixedMode = mixedDevicesAlone;
     struct {
         int size = 0;

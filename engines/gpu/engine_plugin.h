@@ -1,7 +1,8 @@
 #pragma once
 
-// The one plug-in of either library. Its instances hand out the library's engine, which keeps its devices and
-// programs from render to render, as long as any plug-in manager has the type.
+// The plug-in type of the OpenCL library and of the CUDA library. Its instances hand out the library's
+// engine, which keeps its devices and programs from render to render, as long as any plug-in manager has the
+// type.
 
 #include "engines/gpu/engine.h"
 
@@ -27,7 +28,7 @@ public:
 
     void registerParameters(PluginHost*) override;
     void unregisterParameters(PluginHost*) override;
-    // One of its own for a render that begins while another has the library's.
+    // Returns the library's engine, or a new one for a render that begins while another render uses that.
     std::shared_ptr<RTOpenCL_impl> getEngine();
 
 private:

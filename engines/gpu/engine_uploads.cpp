@@ -1,4 +1,4 @@
-// What goes to the devices when a render begins, and after edits.
+// What the engine sends to the devices when a render begins, and after edits.
 
 #include "engines/gpu/engine.h"
 #include "engines/gpu/scene/geometry.h"
@@ -15,8 +15,7 @@ namespace KUtils::gpu {
 
 // --- the light cache
 
-// Mostly there is no such file, which is no reason to warn: nothing here writes one, and no kernel reads its
-// map.
+// A missing file is no reason to warn: nothing here writes a light map, and no kernel reads it.
 void RTOpenCL_impl::uploadLightCache() {
     constexpr const char* path = "c:\\cornell.kllmap";
     constexpr const char* notLoaded = "Lightmap failed to load. Filling arrays with default data\n";
@@ -48,7 +47,7 @@ void RTOpenCL_impl::uploadGeometryTree(RTRayserver* server) {
     tellOfHiddenThings(scene->renderer, scene->losses);
     uploadEnvironment();
     rebuildMaterialTable();
-    scene->areLightsCurrent = false; // they know their nodes by number
+    scene->areLightsCurrent = false; // their records name nodes by number, and these numbers are new
 }
 
 void RTOpenCL_impl::uploadStaticTree() {
@@ -151,7 +150,7 @@ void RTOpenCL_impl::removeMaterial(RTMtlInterface* material) {
         log.detail("DELETING A NON_EXISTENT_MATERIAL!");
 }
 
-// One that no triangle has is described when it gets one: most are the parts of others.
+// A material that no triangle has yet is described only when one gets it: most of these are parts of others.
 void RTOpenCL_impl::materialPluginChanged(PluginBase* plugin) {
     if (!shades()) return;
     if (Environment(*scene->renderer.getSequenceData()).uses(plugin)) scene->environment.reset();
@@ -163,7 +162,7 @@ void RTOpenCL_impl::materialPluginChanged(PluginBase* plugin) {
 void RTOpenCL_impl::materialPluginRemoved(PluginBase* plugin) {
     removeMaterial(queryInterface<RTMtlInterface>(plugin));
     if (shades() && queryInterface<RTTexInterface>(plugin))
-        scene->environment.reset(); // the next may have its address
+        scene->environment.reset(); // a new texture may get the address of the deleted one
 }
 
 void RTOpenCL_impl::clearMaterialsChanged() {
@@ -248,7 +247,7 @@ void RTOpenCL_impl::uploadMaterialBitmaps() {
                  [&](OCLTraceDevice& device) { device.pathKernels->setImages(scene->bitmaps.images); });
 }
 
-// Bytes would cut the brightness of lights.
+// Images of lights never go as bytes: these would cut off all that is brighter than 1.
 void RTOpenCL_impl::uploadBitmapVolume(const Bitmaps& bitmaps, OCLTraceDevice::ImageSlot slot) {
     const bool ofLights = slot == OCLTraceDevice::lightTiles;
     TexelFormat format = floatTexels;

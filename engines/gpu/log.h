@@ -1,6 +1,6 @@
 #pragma once
 
-// The render's messages. Nothing is said where nobody listens.
+// The render's messages. Without a ProgressCallback nothing is printed.
 
 #include "sdk/progress/progress_callback.h"
 
@@ -13,7 +13,7 @@ struct Log {
     template<class... Args> void detail(const char* format, Args... args) const {
         if (progress) progress->DetailMsg(format, args...);
     }
-    // Whatever fails on a device is no more than this: the processor makes the picture.
+    // There is nothing worse than a warning: what fails on a device is rendered by the processor.
     template<class... Args> void warn(const char* format, Args... args) const {
         if (progress) progress->WarningMsg(format, args...);
     }

@@ -1,7 +1,7 @@
 #pragma once
 
-// What devices show otherwise than the processor. The user is told of each kind once a render, with the first
-// plug-in that has it.
+// A loss is something that devices show otherwise than the processor. The user is told of each kind once a
+// render, with the first plug-in that has it.
 
 #include "engines/gpu/log.h"
 
@@ -30,7 +30,7 @@ private:
     std::set<std::pair<std::string, std::string>> told;
 };
 
-// Of all that reaches devices neither as a material nor as a light.
+// Tells of losses in geometry, light links and fog, which reach devices neither as materials nor as lights.
 void tellOfHiddenThings(KeloRenderer&, Losses&);
 
 } // namespace KUtils::gpu

@@ -61,7 +61,7 @@ void PathKernels::setImages(const std::map<int, Image>& wanted) {
         if (!images.contains(index)) images.emplace(index, device.newImage(toTexels(image)));
 }
 
-// The sky's kernel is mostly the same for the next render.
+// Keeps the sky's kernel, as the next render mostly needs the same.
 void PathKernels::releaseScene() {
     sky.floats.reset();
     materials.clear();
@@ -75,7 +75,8 @@ std::vector<KernelArgument> PathKernels::withOwnArguments(const KernelPlugin& mo
     return arguments;
 }
 
-// The kernels bound the surfaces that a path and each of its shadow rays may meet, so the rounds end.
+// Follows all paths in rounds, until none is busy. The rounds end, because the kernels limit how many
+// surfaces a path and each of its shadow rays may meet.
 void PathKernels::run(Queue& queue, const Launch& all) {
     auto launch = [&](Kernel& kernel, const std::vector<KernelArgument>& arguments) {
         queue.launch(kernel, arguments, all.count, all.groupSize);

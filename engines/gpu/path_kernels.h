@@ -1,7 +1,7 @@
 #pragma once
 
-// The kernels of the mode in which each material has its own, on one device, and the rounds in which they
-// follow paths.
+// The kernels of engineMultiKernel on one device. In this mode each material has a kernel of its own, and
+// paths are followed in rounds that run one kernel after the other.
 
 #include "engines/gpu/device.h"
 #include "engines/gpu/scene/bitmaps.h"
@@ -13,7 +13,7 @@ class PathKernels {
 public:
     PathKernels(Device&, const Log&);
 
-    // Only code that is new is compiled.
+    // setSky and setMaterials compile only new code, setImages sends only new images.
     void setSky(const KernelCode&, Queue&, const Log&);
     void setMaterials(const std::vector<const KernelCode*>&, Queue&, const Log&);
     void setImages(const std::map<int, Image>&);
@@ -41,7 +41,7 @@ private:
         pointLightsShade, lightHitShade;
     const std::unique_ptr<DeviceBuffer> busy;
     KernelPlugin sky;
-    std::vector<KernelPlugin> materials; // by number; those without code have no kernel
+    std::vector<KernelPlugin> materials; // by the materials' numbers; a material without code has no kernel
     std::map<int, std::unique_ptr<DeviceBuffer>> images;
 };
 

@@ -42,7 +42,7 @@ constexpr bool isCountArgument[] = {
 constexpr size_t sceneArguments = std::size(isCountArgument);
 static_assert(sceneArguments == 68);
 
-// The contents of an argument, on their way to all devices. Those of a count are one int.
+// New contents of one argument, to be sent to all devices. For a count they are one int.
 struct Upload {
     template<class T> Upload(Argument argument, std::vector<T> values) : argument(argument) {
         const auto kept = std::make_shared<const std::vector<T>>(std::move(values));

@@ -26,6 +26,7 @@ struct RayPacketArrays {
     int count;
 };
 
+// Serves CUDA as well as OpenCL: `device` is of either.
 class OCLTraceDevice {
 public:
     enum ImageSlot { materialTiles, lightTiles, backgroundMap };

@@ -28,7 +28,7 @@ struct Driver {
 #undef KELO_DECLARE
 };
 
-// It stays loaded.
+// Loads the driver's library, which then stays loaded. Empty: there is none, or it lacks a function.
 std::optional<Driver> loadDriver() {
     std::string error;
     void* library = platform::loadLibrary("libcuda.so.1", error);
@@ -61,7 +61,7 @@ public:
     Context(const Context&) = delete;
     ~Context() { report(driver.cuCtxDestroy_v2(handle)); }
 
-    // A call of the driver with this context current, which no thread keeps.
+    // Calls a function of the driver with this context current on the calling thread, and only for that call.
     template<class... Parameters, class... Args>
     Result call(Result (*Driver::*function)(Parameters...), Args... args) const {
         if (const Result pushed = driver.cuCtxPushCurrent_v2(handle)) return pushed;
@@ -76,7 +76,7 @@ private:
     Handle handle = nullptr;
 };
 
-// Something of the driver's, once it has been made.
+// Owns an object of the driver, and destroys it within the context that it was made in.
 template<class T, Result (*Driver::*destroy)(T)> struct Made {
     explicit Made(const Context& context) : context(context) {}
     Made(const Made&) = delete;
@@ -177,7 +177,7 @@ private:
     Made<Handle, &Driver::cuStreamDestroy_v2> stream;
 };
 
-// It has the one kernel for all scenes, and compiles no others.
+// A CUDA card. Its program is the one kernel for all scenes; it compiles no kernels for single materials.
 class CUDADevice final : public Device {
 public:
     CUDADevice(const Driver& driver, int device) : context(driver, device), module(context) {
@@ -233,7 +233,7 @@ std::vector<int> findSelectedDevices(const Driver& driver, const Log& log) {
     std::vector<int> all;
     for (int i = 0, device; i < count; i++)
         if (report(driver.cuDeviceGet(&device, i))) all.push_back(device);
-    // Whichever type the user names.
+    // Each card counts as both types, so that it is found whether the user's text says CPU or GPU.
     return selectDevices(platform::getEnvironment(selectionVariable).value_or(""),
                          {{"NVIDIA CUDA", all, all}}, log);
 }
@@ -267,7 +267,7 @@ std::vector<std::unique_ptr<Device>> openCUDADevices(EngineMode, const Log& log)
         return {};
     }
     log.info("Bindless textures not supported.");
-    // One whose memory is full, or that is too old for the image, leaves the work to the others.
+    // A device whose memory is full, or that is too old for the render kernel, leaves the work to the others.
     std::vector<std::unique_ptr<Device>> devices;
     for (size_t i = 0; i < chosen.size(); i++) {
         try {

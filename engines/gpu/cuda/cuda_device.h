@@ -4,7 +4,7 @@
 
 namespace KUtils::gpu {
 
-// The driver is loaded here, so that the library loads on machines without one.
+// Loads the CUDA driver itself, so that this library also loads on machines without one.
 std::vector<std::unique_ptr<Device>> openCUDADevices(EngineMode, const Log&);
 
 } // namespace KUtils::gpu

@@ -1,6 +1,6 @@
 #pragma once
 
-// As much of the CUDA driver's interface as the engine calls, so that it builds without a toolkit.
+// The part of the CUDA driver's interface that the engine calls, so that it builds without a toolkit.
 
 #include <cstddef>
 #include <cstdint>
@@ -22,7 +22,7 @@ enum { maxThreadsPerBlock = 0, maxTexture3DWidth = 24, maxTexture3DHeight = 25, 
 enum ArrayFormat : int { byteChannels = 0x01, halfChannels = 0x10, floatChannels = 0x20 };
 
 struct ArrayShape {
-    size_t width, height, depth; // depth 0: it has two dimensions
+    size_t width, height, depth; // depth 0: the array has two dimensions
     ArrayFormat format;
     unsigned channels, flags;
 };
@@ -43,7 +43,7 @@ struct Copy3D {
 };
 
 struct ArrayResource {
-    int kind; // 0
+    int kind; // 0: an array
     Handle array;
     int rest[30];
     unsigned flags;
@@ -51,7 +51,7 @@ struct ArrayResource {
 struct TextureRules {
     enum : int { clamp = 1 };
     int addressModes[3];
-    int rest[23]; // zeros: the nearest texel, coordinates in texels, bytes read as 0 to 1
+    int rest[23]; // zeros mean: the nearest texel, coordinates in texels, bytes read as 0 to 1
 };
 static_assert(sizeof(ArrayShape) == 40 && sizeof(Copy3D) == 200 && sizeof(ArrayResource) == 144 &&
               sizeof(TextureRules) == 104);

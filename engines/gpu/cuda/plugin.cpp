@@ -7,7 +7,7 @@ using namespace KUtils;
 
 namespace {
 
-// It is never destroyed: at the end of the process the driver may have gone before it.
+// The plug-in type is never destroyed: when the process ends, the driver may be gone before it.
 KeloPluginDesc& rtCUDA() {
     static auto* type =
         new gpu::RTOpenCLPluginDesc("RTCUDA", 2012031501, {"CUDA", gpu::openCUDADevices, true, engineCUDA});

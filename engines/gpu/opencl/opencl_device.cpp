@@ -22,7 +22,7 @@ struct CLBuffer final : DeviceBuffer {
 };
 cl_mem getBuffer(const DeviceBuffer& memory) { return static_cast<const CLBuffer&>(memory).memory.get(); }
 
-// A buffer that no kernel gets, mapped for all its life.
+// Host memory of OpenCL: a buffer that no kernel gets, mapped for all its life.
 struct CLHostMemory final : HostMemory {
     CLHostMemory(cl_context context, cl_command_queue queue, size_t bytes) : queue(queue) {
         cl_int status;
@@ -42,7 +42,7 @@ struct CLHostMemory final : HostMemory {
 
 struct CLKernel final : Kernel {
     Owned<cl_kernel, clReleaseKernel> kernel;
-    std::mutex mutex; // its arguments are those of the last caller
+    std::mutex mutex; // a cl_kernel has one set of arguments for all threads
 };
 
 class CLQueue final : public Queue {
@@ -73,7 +73,7 @@ public:
                                       nullptr, &event));
         commands.emplace_back(event);
     }
-    // A queue is finished too when its commands have failed: only their events tell.
+    // clFinish succeeds even where commands have failed: only their events tell.
     void finish() override {
         const std::vector<Event> done = std::exchange(commands, {});
         check(clFinish(queue.get()));
@@ -92,12 +92,12 @@ private:
     }
 
     CommandQueue queue;
-    std::vector<Event> commands; // since it was last finished
+    std::vector<Event> commands; // those since the last finish()
 };
 
 enum Vendor { otherVendor, amd, nvidia, intel };
 
-// The name of a device has the last word.
+// Looks for a vendor in the device's name first, then in the platform's.
 Vendor findVendor(const std::string& platformName, const std::string& deviceName) {
     for (const std::string& name : {deviceName, platformName})
         for (const auto& [word, vendor] : {std::pair("NVIDIA", nvidia), {"AMD", amd}, {"Intel", intel}})
@@ -206,7 +206,8 @@ public:
         return newKernel(own, kernelName.c_str());
     }
 
-    // Processors offer thousands, which would leave most of their cores idle and overrun their stacks.
+    // Processors allow groups of thousands, which would leave most of their cores idle and overrun their
+    // stacks.
     int chooseGroupSize(const Kernel& kernel, EngineMode mode, const Log& log) override {
         int size = mode == engineMultiKernel ? std::min(kernel.largestGroup, 128) : kernel.largestGroup;
         if (isOfType(device.get(), CL_DEVICE_TYPE_CPU) || (vendor == amd && mode == engineSingleKernel))

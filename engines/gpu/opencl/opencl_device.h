@@ -4,10 +4,11 @@
 
 namespace KUtils::gpu {
 
-using DeviceId = std::shared_ptr<std::remove_pointer_t<cl_device_id>>; // a sub-device goes with the last
+// The last owner of a sub-device releases it.
+using DeviceId = std::shared_ptr<std::remove_pointer_t<cl_device_id>>;
 
-// With a context of its own and the program of the mode. Null where either cannot be made, which has been
-// told.
+// Makes a device with a context of its own and the program of the mode. Null where either fails, after a
+// message.
 std::unique_ptr<Device> newOpenCLDevice(DeviceId, int index, EngineMode, bool allHaveImages, const Log&);
 
 bool isOfType(cl_device_id, cl_device_type);

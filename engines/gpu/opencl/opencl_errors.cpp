@@ -6,7 +6,7 @@ namespace KUtils::gpu {
 
 namespace {
 
-// Downwards from CL_SUCCESS, and from CL_INVALID_VALUE.
+// What status codes mean: `failures` counts down from CL_SUCCESS, `misuses` from CL_INVALID_VALUE.
 constexpr const char* failures[] = {"Success!",
                                     "Device not found.",
                                     "Device not available",

@@ -1,6 +1,6 @@
 #pragma once
 
-// Calls to OpenCL, their failures, and the owners of what they make.
+// Helpers for calls to OpenCL: they check a status, own an object, or ask for a text or a value.
 
 #include "engines/gpu/device.h"
 
@@ -13,7 +13,7 @@ namespace KUtils::gpu {
 void printCLError(cl_int status, std::source_location = std::source_location::current());
 void printBuildLog(cl_program, cl_device_id);
 
-// Prints a failure and throws.
+// Prints any status but CL_SUCCESS, and throws it as a DeviceError.
 void check(cl_int status, std::source_location = std::source_location::current());
 
 template<class Handle, cl_int release(Handle)> struct Release {

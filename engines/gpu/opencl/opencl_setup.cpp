@@ -1,4 +1,4 @@
-// Which OpenCL devices render.
+// Chooses the OpenCL devices that render, and opens them.
 
 #include "engines/gpu/opencl/opencl_setup.h"
 
@@ -17,7 +17,7 @@ namespace KUtils::gpu {
 
 namespace {
 
-// By a function that first tells their count.
+// Gets a list from an OpenCL function that tells the list's length when it is called without an array.
 template<class T, class Query, class... Args> std::vector<T> getAll(Query query, Args... args) {
     cl_uint count = 0;
     if (query(args..., 0, nullptr, &count) != CL_SUCCESS || !count) return {};
@@ -25,7 +25,7 @@ template<class T, class Query, class... Args> std::vector<T> getAll(Query query,
     return query(args..., count, all.data(), nullptr) == CL_SUCCESS ? all : std::vector<T>();
 }
 
-// A runtime that begins under two renders at once shows devices to only one of them.
+// Locked, because a runtime that is started by two renders at once shows devices to only one of them.
 std::vector<DeviceId> findSelectedDevices(const Log& log) {
     static std::mutex beginning;
     const std::lock_guard lock(beginning);
@@ -68,7 +68,7 @@ bool canBeDivided(const DeviceId& device) {
            extensions.find("cl_ext_device_fission") != extensions.npos;
 }
 
-// The whole device where that fails.
+// Returns a sub-device with that many compute units, or the whole device where it cannot be divided.
 DeviceId takePartOf(const DeviceId& device, int units) {
     debugPrintf("CPU TUPLE SIZE = %d\n", units);
     auto find = [platform = getDeviceInfo<cl_platform_id>(device.get(), CL_DEVICE_PLATFORM)](

@@ -6,8 +6,8 @@ namespace KUtils::gpu {
 
 std::vector<std::unique_ptr<Device>> openOpenCLDevices(EngineMode, const Log&);
 
-// How many units each of the processors that can be divided gets: the threads that are not needed to feed the
-// other devices, in even shares.
+// Returns how many compute units each divisible processor gets. `units` are those that it has. The threads
+// that are not needed to feed the other devices are shared out evenly.
 std::vector<int> shareComputeUnits(const std::vector<int>& units, int threads, int otherDevices);
 
 } // namespace KUtils::gpu

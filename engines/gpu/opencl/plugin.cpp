@@ -7,7 +7,7 @@ using namespace KUtils;
 
 namespace {
 
-// It is never destroyed: at the end of the process the runtime may have gone before it.
+// The plug-in type is never destroyed: when the process ends, the OpenCL runtime may be gone before it.
 KeloPluginDesc& rtOpenCL() {
     static auto* type = new gpu::RTOpenCLPluginDesc(
         "RTOpenCL", 2009111302, {"OpenCL", gpu::openOpenCLDevices, false, engineSingleKernel});

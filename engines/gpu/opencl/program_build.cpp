@@ -17,7 +17,7 @@ double microsecondsSince(Clock::time_point start) {
     return std::chrono::duration<double, std::micro>(Clock::now() - start).count();
 }
 
-// Empty where there is none.
+// The compiled form of the program; empty where there is none.
 std::string getBinary(cl_program program) {
     size_t size = 0;
     if (clGetProgramInfo(program, CL_PROGRAM_BINARY_SIZES, sizeof size, &size, nullptr) != CL_SUCCESS)
@@ -28,7 +28,8 @@ std::string getBinary(cl_program program) {
     return status == CL_SUCCESS ? binary : "";
 }
 
-// It needs nothing of the render that has begun it, and lasts until the runtime has done.
+// Compiles one program on a thread of its own. It needs nothing of the render that has started it, and lives
+// until the runtime has done.
 class OpenCLBuildThread final : public ThreadProcedure {
 public:
     OpenCLBuildThread(cl_context shared, cl_device_id device, ProgramRecipe recipe)
@@ -97,7 +98,7 @@ private:
         return nullptr;
     }
 
-    Owned<cl_context, clReleaseContext> context; // which keeps the device
+    Owned<cl_context, clReleaseContext> context; // keeps the device alive, too
     const cl_device_id device;
     const ProgramRecipe recipe;
     std::packaged_task<Program()> task{[this] { return build(); }};
@@ -118,9 +119,10 @@ private:
     std::vector<std::unique_ptr<OpenCLBuildThread>> builds;
 };
 
-// A compiler crashes when the end of the process destroys its static objects under it, and only the main
-// thread's own objects go before those. So these wait there. A library that another thread has loaded has
-// no such place, and leaves no build behind.
+// The builds that cancelled renders have left behind. A compiler crashes when the end of the process destroys
+// its static objects under it. Only the main thread's thread_local objects are destroyed before those, so the
+// builds are kept, and waited for, in one. A library that another thread has loaded has no such place: there
+// `abandoned` is null, and even a cancelled render waits for its build.
 AbandonedBuilds* const abandoned = []() -> AbandonedBuilds* {
     if (!platform::isMainThread()) return nullptr;
     thread_local AbandonedBuilds builds;

@@ -1,7 +1,7 @@
 #pragma once
 
-// A runtime compiles for seconds or minutes and cannot be interrupted. So it does that on a thread of its
-// own, which a cancelled render leaves behind.
+// An OpenCL runtime compiles for seconds or minutes and cannot be interrupted. So each program is built on a
+// thread of its own, which a cancelled render leaves behind.
 
 #include "engines/gpu/opencl/opencl_errors.h"
 #include "engines/gpu/opencl/program_cache.h"
@@ -13,7 +13,7 @@ struct ProgramRecipe {
     std::optional<ProgramCache> cache = {};
 };
 
-// Null where it fails, which has been printed. Throws BuildCancelled.
+// Null where the build fails, after its log was printed. Throws BuildCancelled where the user cancels.
 Program buildProgram(cl_context, cl_device_id, ProgramRecipe, const Log&);
 
 } // namespace KUtils::gpu

@@ -17,7 +17,7 @@ std::string toFileName(std::string text) {
     return text;
 }
 
-// Whole words only; a second time undoes it.
+// XOR with a fixed word, which also undoes it. The last one to three bytes stay as they are.
 void mask(std::string& body) {
     constexpr char word[] = {0x4B, 0x65, 0x6C, 0x6F};
     for (size_t i = 0; i < body.size() / 4 * 4; i++) body[i] ^= word[i % 4];
@@ -39,7 +39,7 @@ ProgramCache::ProgramCache(const std::string& deviceTag, const std::string& driv
     if (path.size() >= longestPath) path.clear();
 }
 
-// FNV-1a
+// The FNV-1a hash of the body and the program.
 std::string ProgramCache::getSeal(std::string_view body) const {
     uint64_t hash = 0xCBF29CE484222325;
     for (std::string_view part : {body, std::string_view(program)})

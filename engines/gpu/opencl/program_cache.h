@@ -1,7 +1,8 @@
 #pragma once
 
-// The compiled render kernel of a device, in a file in the temporary folder. It is native code, and a runtime
-// may end the process over a damaged one: only a whole file of this user for this very source is given back.
+// Keeps the compiled render kernel of a device in a file in the temporary folder. The file is native code,
+// and a runtime may end the process over a damaged one. So load returns it only where it is whole, belongs to
+// this user and was made from this very source.
 
 #include <optional>
 #include <string>
@@ -16,7 +17,7 @@ public:
     std::optional<std::string> load() const;
     void store(std::string binary) const;
 
-    std::string path; // empty: there is no name for it
+    std::string path; // empty: it would be too long, and nothing is kept
 
 private:
     std::string getSeal(std::string_view body) const;
