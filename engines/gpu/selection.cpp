@@ -18,7 +18,7 @@ std::vector<std::string_view> split(std::string_view text) {
     return items;
 }
 
-// A group that makes no sense chooses nothing.
+// Returns the devices that a group chooses: none where the group makes no sense.
 std::vector<int> readGroup(Items group, const std::vector<PlatformDevices>& platforms) {
     if (group.size() < 2 || (group[1] != "CPU" && group[1] != "GPU")) return {};
     const auto platform = std::ranges::find(platforms, group[0], &PlatformDevices::name);

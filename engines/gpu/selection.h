@@ -13,11 +13,11 @@ namespace KUtils::gpu {
 constexpr const char* selectionVariable = "KELO_OPENCL_PLATFORMS_x86";
 
 struct PlatformDevices {
-    std::string name;                   // empty: it does not tell
-    std::vector<int> processors, cards; // any numbers that stand for them
+    std::string name;                   // empty: the platform does not tell it
+    std::vector<int> processors, cards; // the devices, by any numbers that the caller gives them
 };
 
-// Each once. All of them where the text chooses none.
+// Returns the chosen devices, each once, or all of them where the text chooses none.
 std::vector<int> selectDevices(const std::string& text, const std::vector<PlatformDevices>&, const Log&);
 
 } // namespace KUtils::gpu

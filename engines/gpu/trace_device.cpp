@@ -5,11 +5,11 @@ namespace KUtils::gpu {
 namespace {
 
 constexpr size_t paramsBytes = 1024;
-using SampleEntry = std::array<float, 4>; // x, y and its number; then its colour
+using SampleEntry = std::array<float, 4>; // a sample's x, y and number; afterwards its colour
 
 int roundUp(int count, int step) { return (count + step - 1) / step * step; }
 
-// Entries beyond the samples only fill the last work group.
+// Entries beyond the samples get the number -1: they only fill the last work group.
 void packSamples(std::span<const RTSample> samples, std::span<SampleEntry> entries) {
     std::ranges::fill(entries, SampleEntry{0, 0, -1, 0});
     std::ranges::transform(samples, entries.begin(), [](const RTSample& sample) {
@@ -111,7 +111,7 @@ bool OCLTraceDevice::knows(const CameraBlock& camera, const RenderBlock& render)
 }
 
 void OCLTraceDevice::runMegaKernelParams(const CameraBlock& camera, const RenderBlock& render) {
-    areParamsStale = true; // until all has arrived
+    areParamsStale = true; // until all arguments have arrived
     uploadBuffer(Argument::camera, std::as_bytes(std::span(&camera, 1)));
     uploadBuffer(Argument::render, std::as_bytes(std::span(&render, 1)));
     std::vector<KernelArgument> arguments;
@@ -165,7 +165,8 @@ int OCLTraceDevice::renderSamples(WorkerRecord& worker, const CameraBlock& camer
     const std::span entries(static_cast<SampleEntry*>(worker.hostSamples->data), size_t(padded));
     packSamples(samples, entries);
 
-    // Launches go side by side, unless they share the buffer of paths or one has news for the device.
+    // Several threads launch at once, unless they share the buffer of paths or one has new parameters to
+    // send.
     std::shared_lock beside(launchLock);
     std::unique_lock alone(launchLock, std::defer_lock);
     if (pathKernels || !knows(camera, render)) {

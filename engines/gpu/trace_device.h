@@ -1,6 +1,7 @@
 #pragma once
 
-// One device with the scene on it, and the launches that render it. Operations throw what the device throws.
+// One device with the scene on it, and the launches that render it. Where a call to the device fails, these
+// functions pass on its DeviceError.
 
 #include "engines/gpu/path_kernels.h"
 
@@ -11,7 +12,7 @@
 
 namespace KUtils::gpu {
 
-// What one thread needs to send samples to a device. Its buffers only grow.
+// What one worker thread needs to send samples to a device. Its buffers grow where needed and never shrink.
 struct WorkerRecord {
     std::unique_ptr<Queue> queue;
     std::unique_ptr<HostMemory> hostSamples, hostResults;
@@ -33,29 +34,30 @@ public:
 
     OCLTraceDevice(std::unique_ptr<Device>, EngineMode, const Log&);
 
-    // None of these while it renders. Between the first two every argument has a buffer, if an empty one.
+    // None of these may be called while the device renders. From beginScene to releaseScene every argument
+    // has a buffer, if an empty one.
     void beginScene();
     void releaseScene();
     void upload(const Uploads&);
     void uploadImages(ImageSlot, const Texels&);
     void uploadLightCache(std::span<const LightCacheSample>, std::span<const LightCacheNode>);
 
-    // By several threads, each with a record of its own. Answers how many of the first samples it has
-    // rendered.
+    // Several threads call this at once, each with a record of its own. Returns how many samples were
+    // rendered, counted from the first one.
     int renderSamples(WorkerRecord&, const CameraBlock&, const RenderBlock&, std::span<RTSample>);
     void tracePacket(const RayPacketArrays&, const RenderBlock&);
     void printStatistics(int index, const Log&);
 
     const std::unique_ptr<Device> device;
     const std::unique_ptr<Queue> queue;
-    std::unique_ptr<PathKernels> pathKernels; // of the mode with a kernel for each material
-    std::atomic<bool> isLost = false;         // for the rest of the render
+    std::unique_ptr<PathKernels> pathKernels; // only in engineMultiKernel
+    std::atomic<bool> isLost = false;         // a call has failed: unused for the rest of the render
 
 private:
     using Clock = std::chrono::steady_clock;
     using Times = std::array<Clock::time_point, 4>; // the start, and the ends of writing, tracing and reading
 
-    bool reserve(std::unique_ptr<DeviceBuffer>&, size_t bytes, Device::Access); // true: it is a new one
+    bool reserve(std::unique_ptr<DeviceBuffer>&, size_t bytes, Device::Access); // true: the buffer is new
     void reserve(WorkerRecord&, int count);
     void uploadBuffer(Argument, std::span<const std::byte>);
     bool knows(const CameraBlock&, const RenderBlock&) const;
@@ -68,7 +70,7 @@ private:
     std::unique_ptr<Kernel> paramsKernel, mainKernel;
     int groupSize, mostRays;
 
-    std::shared_mutex launchLock; // held alone to change what launches read
+    std::shared_mutex launchLock; // held alone to change what launches read, else shared
     std::array<std::unique_ptr<DeviceBuffer>, sceneArguments> buffers;
     std::array<int, sceneArguments> counts{};
     std::array<std::unique_ptr<DeviceBuffer>, 3> images;

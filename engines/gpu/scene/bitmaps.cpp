@@ -28,15 +28,17 @@ AColor decode(AColor c, const OCLBitmap& record) {
     return c;
 }
 
-// The processor decodes colours after it has blended them: that shows in images of few texels, unless they
-// are blended here.
+// Returns how many texels the device's image gets along a side. Devices blend texels that are decoded
+// already, while the processor blends first. That shows in images of few texels, so these are enlarged here,
+// where blending comes first, too.
 int getSide(const OCLBitmap& record, int texels, int most) {
     constexpr int few = 256;
     while (record.colorTransform & curveBits && texels > 0 && texels < few) texels *= 2;
     return std::min(texels, most);
 }
 
-// lookUp(uv, footprint); the footprint is null where texels and pixels are the same.
+// Makes the device's image from one of width x height. lookUp(uv, footprint) gives a colour of that; the
+// footprint is null where both have the same size.
 template<class LookUp>
 Image resample(const OCLBitmap& record, int width, int height, const ImageSizes& sizes,
                const LookUp& lookUp) {
@@ -54,7 +56,8 @@ Image resample(const OCLBitmap& record, int width, int height, const ImageSizes&
     return image;
 }
 
-// Baked textures are smooth, and as large as devices usually take them: the nearest pixel does.
+// For baked textures, whose pixels lie in memory. They are smooth and mostly have the size that devices take,
+// so the nearest pixel does.
 std::optional<Image> loadFromMemory(const OCLBitmap& record, const ImageSizes& sizes) {
     const int width = record.bufferWidth, height = record.bufferHeight;
     if (!width) return {};
@@ -101,7 +104,7 @@ Image load(const OCLBitmap& record, const ImageSizes& sizes, const Log& log) {
 
 // --- tiles
 
-// The mantissa is cut, and there are no numbers between 0 and the least normal one.
+// Returns a 16-bit float. The mantissa is cut, not rounded, and numbers below the least normal one become 0.
 uint16_t toHalf(float value) {
     const auto bits = std::bit_cast<uint32_t>(value);
     const uint32_t sign = bits >> 16 & 0x8000, infinity = 0x7C00;
@@ -126,7 +129,7 @@ void storeTexel(const AColor& color, TexelFormat format, std::byte* out) {
 
 int countTiles(int texels) { return (texels + tileStep - 1) / tileStep; }
 
-// Behind its last column and row an image has the first ones again.
+// Copies a tile out of the image, which goes on with its first column and row behind its last ones.
 void fillTile(const Image& image, int left, int bottom, int tile, Texels& out) {
     for (int y = 0; y < tileSize && bottom + y <= image.height; y++)
         for (int x = 0; x < tileSize && left + x <= image.width; x++) {
@@ -145,7 +148,8 @@ bool Bitmaps::keep(const std::vector<int>& used, const ImageSizes& sizes, const 
         std::erase_if(images, [&](const auto& entry) { return !wanted.contains(entry.first); }) > 0;
     for (int i = 0; i < table.count(); i++)
         if (!wanted.contains(i)) {
-            if (table[i].inMemory) table[i] = {}; // every edit of a baked texture leaves one behind
+            // Each edit of a baked texture adds a record; the old one is emptied.
+            if (table[i].inMemory) table[i] = {};
         } else if (!images.contains(i)) {
             images[i] = load(table[i], sizes, log);
             hasChanged = true;

@@ -1,6 +1,6 @@
 #pragma once
 
-// The images that materials or lights have named, as texels and as tiles.
+// The images that materials or lights use: loaded as texels, and cut into tiles for devices.
 
 #include "engines/gpu/device.h"
 #include "engines/gpu/records.h"
@@ -18,17 +18,18 @@ struct Image {
 };
 
 struct ImageSizes {
-    int fixed = 0; // of both sides; 0: as they are
+    int fixed = 0; // the length of both sides; 0: each image keeps its own size
     int largest[2];
 };
 
 class Bitmaps {
 public:
-    // Loads those that are new among them and forgets all others. False: nothing has changed.
+    // Loads the images of `used` that are new, and forgets all that it does not name. False: nothing has
+    // changed.
     bool keep(const std::vector<int>& used, const ImageSizes&, const Log&);
 
     OCLBitmapTable table;
-    std::map<int, Image> images; // by their place in the table
+    std::map<int, Image> images; // by their index in the table
 };
 
 struct Tiles {

@@ -26,7 +26,7 @@ void tellOfProjection(KeloCamera* camera, const KeloFrameData& frame, CameraBloc
     block.halfWidth = std::tan(frame.fov / 2) / (frame.zoomFractor > 0 ? frame.zoomFractor : 1);
     if (block.projection == orthographicCamera && frame.focal_dist > 0) block.halfWidth *= frame.focal_dist;
     block.cylinderHeight = frame.height;
-    // A ball that fits touches the left and right edge of the image.
+    // A mirroring ball that fits touches the left and right edge of the image.
     block.ballDistance =
         std::max(frame.auto_fit ? 1 / std::sin(std::atan(block.halfWidth)) : frame.dist, 1.0f);
     block.ballCurve = frame.curve;
@@ -80,7 +80,8 @@ void tellOfBounces(const KeloSequenceData& sequence, const RTBundleHeader& bundl
     block.refractCaustics = gi.refract_caustics;
     block.giMultiplier[0] = gi.primary_multiplier;
     block.giMultiplier[1] = gi.secondary_multiplier;
-    // Shadow rays may pass glass that stops diffuse ones.
+    // Diffuse rays may look for lights only where they find the same as shadow rays. Without refractive
+    // caustics they do not: glass stops them, but may let shadow rays pass.
     for (int i = 0; i < 2; i++)
         block.giFindsLights[i] =
             block.giMultiplier[i] == 1 && gi.refract_caustics && block.numBounces && !gi.ray_distance_on;

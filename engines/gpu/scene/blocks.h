@@ -1,6 +1,6 @@
 #pragma once
 
-// What kernels learn of the frame at every launch.
+// The blocks and tables by which kernels learn of the camera, the settings and the frame.
 
 #include "engines/common/gpu_engine.h"
 #include "engines/gpu/records.h"
@@ -9,10 +9,10 @@ namespace KUtils::gpu {
 
 CameraBlock makeCameraBlock(KeloRenderer&, const RTBundleHeader&);
 
-// In [0, 1): changes the noise from frame to frame.
+// A number in [0, 1) that changes the noise from frame to frame.
 float getFrameRandom(int frame);
 
-// The tables of the sampler and the noise, and what else never changes.
+// The tables of the sampler and the noise, and the other arguments that never change.
 Uploads packConstants();
 
 } // namespace KUtils::gpu

@@ -1,6 +1,6 @@
 #pragma once
 
-// A descriptor is lines of a keyword and its values.
+// Reads a descriptor, the text by which a plug-in tells devices of itself: lines of a keyword and its values.
 
 #include <algorithm>
 #include <charconv>
@@ -20,7 +20,8 @@ public:
         return !keyword.empty();
     }
 
-    // Numbers between blanks or commas, in every locale. Those that the line has not stay as they are.
+    // Reads numbers between blanks or commas, whatever the locale. Entries of `out` for which the line has no
+    // number stay as they are.
     template<class T> void read(std::span<T> out) {
         for (T& value : out) {
             skip(values, " \t,");

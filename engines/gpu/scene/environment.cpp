@@ -18,16 +18,17 @@ struct SkyImage {
     float transform[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, flips[2] = {1, 1};
     float colorMult = 1, gamma = 0;
     int colorSpace = 1;
-    std::vector<float> texels = {}; // empty: there is none
+    std::vector<float> texels = {}; // empty: there is no image
 };
 
 struct EnvironmentMap {
     float color[3];
-    bool hasForm = false, isModified = false; // of its texture
+    // Whether the texture tells devices a colour or an image, and whether it changes that as they cannot.
+    bool hasForm = false, isModified = false;
     SkyImage image = {};
 };
 
-// A texture that is no image may still tell a colour.
+// Reads the texture's descriptor. A texture that is no image may still tell a colour.
 EnvironmentMap readMap(const EnvironmentSource& source) {
     ShaderSource text;
     OCLData data;
@@ -110,7 +111,8 @@ bool Environment::uses(const PluginBase* texture) const {
     });
 }
 
-// Devices have one image: the first one, for all kinds of rays that see the same.
+// Devices have one image for the whole sky: the first one that any kind of rays sees. Other kinds show it
+// where they see the same one.
 Texels Environment::describe(RenderBlock& block, Losses& losses) const {
     SkyImage shown;
     for (size_t kind = 0; kind < skyKinds; kind++) {

@@ -1,6 +1,7 @@
 #pragma once
 
-// What rays see that leave the scene: four colours, and one image for all kinds of rays that have it.
+// What rays see that leave the scene. Each of the four kinds of rays has its colour; one image serves all
+// kinds that see it.
 
 #include "engines/gpu/device.h"
 #include "engines/gpu/losses.h"
@@ -16,9 +17,11 @@ struct Environment {
     bool operator==(const Environment&) const;
     bool uses(const PluginBase* texture) const;
 
-    // The image is the background's. Answers its texels.
+    // Fills in the block for kernels that read an image, and returns its texels. It is the background's, or
+    // else that of the first kind of rays that has one.
     Texels describe(RenderBlock&, Losses&) const;
-    // The image is what the kernel has code for: the texture of indirect light.
+    // Fills in the block for the sky's own kernel, which has code in place of an image: that of the texture
+    // which indirect light sees.
     void describeForCode(RenderBlock&) const;
 
     std::array<EnvironmentSource, skyKinds> sources;

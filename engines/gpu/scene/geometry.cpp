@@ -11,7 +11,7 @@ template<class T, class Source> void append(std::vector<T>& list, const Source& 
     list.insert(list.end(), std::begin(more), std::end(more));
 }
 
-// Of records that the ray server has as plain words.
+// Appends records that the ray server stores as plain words.
 template<class T> void appendWords(std::vector<T>& list, const std::vector<uint32_t>& words) {
     const size_t first = list.size();
     list.resize(first + words.size() * sizeof(uint32_t) / sizeof(T));
@@ -27,7 +27,7 @@ void store(const TraceTransform& tm, float* out) {
     store(Vector(tm.offs), out + 9);
 }
 
-// A little larger, as flat ones hold nothing once their distances are rounded.
+// Makes the box a little larger: a flat one would hold nothing once the distances to its sides are rounded.
 void storeBox(const Vector& min, const Vector& max, float* low, float* high) {
     const float margin = min.x <= max.x ? 1e-5f * std::max(min.length(), max.length()) : 0;
     store(min - Vector(margin, margin, margin), low);
@@ -56,7 +56,7 @@ MovingTriangle makeMovingTriangle(const float* start, const float* end, int stri
     return triangle;
 }
 
-// A leaf adds its faces to the list.
+// Packs a node. If it is a leaf, its faces are appended to `faces`.
 MotionTreeNode makeMotionNode(RTRayserver& server, const MBNode& node, std::vector<int>& faces) {
     if (node.child) {
         const Vector& v = node.velocity;
@@ -67,7 +67,8 @@ MotionTreeNode makeMotionNode(RTRayserver& server, const MBNode& node, std::vect
     return {motionLeafMark | node.count, first, {}};
 }
 
-// Arrays of several channels as one pair, behind the zeros that stand for a missing one.
+// The arrays of several map channels, joined into one pair. This begins with zeros, which stand for a channel
+// that a mesh has not.
 struct JoinedChannels {
     void add(const ScenePackage::Arrays& channel) {
         indexStarts.push_back(int(indices.size()));

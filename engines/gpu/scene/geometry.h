@@ -1,6 +1,6 @@
 #pragma once
 
-// The ray server's geometry as the records of devices.
+// Packs the ray server's geometry into the records that devices read.
 
 #include "engines/common/ray_server.h"
 #include "engines/gpu/log.h"
@@ -8,25 +8,26 @@
 
 namespace KUtils::gpu {
 
-// These also tell the render block of what they pack.
+// These three also write the counts and boxes of what they pack into the render block.
 Uploads packStaticTree(RTRayserver&, RenderBlock&);
 Uploads packMotionTree(RTRayserver&, RenderBlock&, const Log&);
 Uploads packMovingTriangles(RTRayserver&, RenderBlock&);
 
-// The parts of a package; the first takes its normals away. Triangles of no instance get one more node, a
-// plain one.
+// These pack parts of a package. packNormals moves the normals out of it. packNodes adds one plain node,
+// which gets the triangles of no instance.
 Uploads packNormals(ScenePackage&, bool moving);
 Uploads packNodes(const ScenePackage&, bool moving);
 Uploads packMapChannels(const ScenePackage&, bool moving);
 
-// Meshes on demand: all but the records of their instances, which hold materials.
+// Packs the meshes on demand, but not the records of their instances: these hold materials, so bindMaterials
+// packs them.
 Uploads packDynamicMeshes(const OCLBVHTree&);
 
 struct Placement {
     const DynamicGeometryRecord* record;
-    int segment; // of its way; -1: it stands still
+    int segment; // of the instance's motion; -1: it stands still
 };
-std::vector<Placement> getPlacements(const OCLBVHTree&); // in the order in which the hierarchy counts them
+std::vector<Placement> getPlacements(const OCLBVHTree&); // as OCLBVHTree::primIndices counts them
 DynamicInstance makeInstance(OCLBVHTree&, const Placement&);
 
 } // namespace KUtils::gpu

@@ -33,7 +33,7 @@ struct GeometryLosses : EnumPluginCallback {
         if (!queryInterface<StaticGeomSourceInterface>(plugin)) return 1;
         if (queryInterface<InfiniteGeomGenInterface>(plugin)) losses.tell(plugin, "is not seen");
         if (plugin->paramList.isSet("mesh"))
-            losses.tell(plugin, "shows its base mesh"); // it is finer than that
+            losses.tell(plugin, "shows its base mesh"); // the processor renders a finer one
         if (KeloPluginParameter* visibility = plugin->paramList.getParam("primary_visibility"))
             if (!visibility->getInt(0, 0)) losses.tell(plugin, "is seen by the camera");
         return 1;

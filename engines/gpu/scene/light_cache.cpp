@@ -8,7 +8,7 @@ namespace KUtils::gpu {
 
 namespace {
 
-// Where the elements of a sequence stand in it, by their addresses.
+// Tells the index of an element in a sequence by the element's address.
 class Places {
 public:
     template<class T> explicit Places(const Sequence<T>& sequence) {

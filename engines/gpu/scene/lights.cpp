@@ -22,7 +22,7 @@ bool hasOwnChance(int type) {
     return type == directRecord || type == sampledRecord || type == domeRecord;
 }
 
-// The parameters of a light at the frame's time, by names that several kinds of lights share.
+// Reads a light's parameters at the frame's time. Several kinds of lights have them by the same names.
 struct LightParameters {
     bool has(const char* name) const { return table.findParam(name) >= 0; }
     float get(const char* name, float otherwise = 0) const {
@@ -91,10 +91,11 @@ LightTraits makeTraits(const LightParameters& light, int recordType) {
     return traits;
 }
 
-// The nodes of one kind that are lights.
+// Which light each static, or each moving, node is the surface of; -1: none.
 struct LightNodes {
     LightNodes(std::unique_ptr<ScenePackage> package, size_t nodeCount)
-        : package(std::move(package)), lights(nodeCount + 1, -1) {} // and the plain node
+        // The plain node that packNodes adds needs an entry, too.
+        : package(std::move(package)), lights(nodeCount + 1, -1) {}
 
     std::vector<int> claim(RTLightInterface* light, int number) {
         std::vector<int> nodes;
@@ -110,7 +111,8 @@ struct LightNodes {
     std::vector<int> lights;
 };
 
-// Word 1 of the record tells where its nodes go; its image follows them at a distance.
+// Writes into a light's record which nodes are its surface. Word 1 tells where their room begins; the index
+// of the light's image stands at a fixed distance behind them.
 void tieToNodes(std::span<float> record, const std::vector<int>& nodes, bool hasBitmap, int bitmap) {
     auto write = [&](size_t offset, int value) {
         if (record.size() > 1 && record[1] >= 0 && double(record[1]) + double(offset) < double(record.size()))
@@ -120,25 +122,26 @@ void tieToNodes(std::span<float> record, const std::vector<int>& nodes, bool has
     if (hasBitmap && !nodes.empty()) write(5 + nodes.size(), bitmap);
 }
 
-// What records and traits hold. Decay is the square of the distance, or what an AttenLight does.
+// Whether devices heed a light's parameter, as a record or LightTraits holds it. Of decay they know the
+// square of the distance, and what the parameters of AttenLight say.
 bool isKnown(const std::string& parameter) {
     static const std::set<std::string> known{
         "enabled", "transform", "color", "intensity", "units", "shadows", "shadowBias", "affectDiffuse",
         "affectSpecular", "affectReflections", "diffuse_contribution", "specular_contribution",
         "use_global_light_level", "nsamples", "invisible", "noDecay", "doubleSided", "lightPortal",
-        // of beams and points
+        // Parameters of beams and points
         "ambient_shade", "decay", "decay_type", "decay_start", "near_attenuation", "near_attenuation_start",
         "near_attenuation_end", "far_attenuation", "far_attenuation_start", "far_attenuation_end", "fallsize",
         "hotspot", "shape_type", "rect_aspect", "overshoot", "coneAngle", "penumbraAngle", "falloffType",
         "shadowRadius", "shadowRadiusMode", "areaSpeculars", "storeWithIrradianceMap", "diffuseMult",
         "bumped_below_surface_check",
-        // of surfaces and skies
+        // Parameters of surfaces and skies
         "u_size", "v_size", "radius", "sphere_segments", "rect_tex", "use_rect_tex", "dome_tex",
         "use_dome_tex", "dome_spherical", "dome_targetRadius", "dome_emitRadius"};
     return known.contains(parameter);
 }
 
-// Spots and directional lights have a record even while they are off.
+// Null for a light that is off: spots and directional lights would give a record all the same.
 RTLightInterface* getGpuForm(LightInterface* light, double time, Losses& losses) {
     KeloPlugin* plugin = light ? getKeloPlugin(light->getPlugin()) : nullptr;
     KeloPluginParameter* enabled = plugin ? plugin->getParameter("enabled") : nullptr;

@@ -1,6 +1,6 @@
 #pragma once
 
-// The records of the scene's lights, tied to the nodes that are their surfaces.
+// Packs the records of the scene's lights, and ties them to the nodes that are the lights' surfaces.
 
 #include "engines/common/ray_server.h"
 #include "engines/gpu/losses.h"
@@ -15,8 +15,8 @@ struct PackedLights {
 };
 PackedLights packLights(KeloRenderer&, RTRayserver&, OCLBitmapTable&, const Log&, Losses&);
 
-// The chances with which lights of these types are drawn, summed up. Suns and skies have one each; all others
-// share one.
+// The chances with which lights of these types are drawn, as running sums. Each sun and each sky has a share
+// of its own; all other lights together have one.
 std::vector<float> makeSelectionTable(const std::vector<int>& types);
 
 } // namespace KUtils::gpu

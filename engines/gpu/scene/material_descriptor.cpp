@@ -12,7 +12,8 @@ TextureSlot makeSlot(float grey) {
     return {{grey, grey, grey, 1}, ownColor, 1, {1, 0, 0, 0, 1, 0, 0, 0, 1}, 0, 0, 0, 1, 1, 0, -1};
 }
 
-// Both its sides are alike unless it says otherwise, as on the processor.
+// The record before its descriptor is read. As on the processor, both sides of a material are alike unless
+// the descriptor says otherwise.
 MaterialRecord makeRecord() {
     MaterialRecord record{};
     std::ranges::fill(record.slots, makeSlot(0));
@@ -44,7 +45,7 @@ template<size_t n> const Keyword* find(const Keyword (&table)[n], std::string_vi
     return found == std::end(table) ? nullptr : found;
 }
 
-// With the flag that they set.
+// `meaning` is the slot, `extra` a flag that the keyword also sets.
 constexpr Keyword slotKeywords[] = {
     {"diffuse", diffuseSlot},
     {"reflection", reflectionSlot},
@@ -65,7 +66,7 @@ constexpr Keyword slotKeywords[] = {
     {"metal_flakes_normals", metalFlakesNormalsSlot, mtlHasMetal},
     {"refraction_exitcolor", exitColorSlot, mtlHasExitColor},
 };
-// With their value where the line has none.
+// `meaning` is the flag, `extra` its value where the line has none.
 constexpr Keyword switchKeywords[] = {
     {"affect_shadows", mtlAffectsShadows, 0},
     {"double_sided", mtlDoubleSided, 1},
@@ -140,7 +141,7 @@ private:
         return true;
     }
 
-    // The forms with "_value" count only where nothing else has given the slot a colour.
+    // color_value and float_value count only where neither color nor float has set the slot.
     bool readColor() {
         const bool isExplicit = is("color") || is("float");
         if (!isExplicit && !is("color_value") && !is("float_value")) return false;
@@ -166,7 +167,7 @@ private:
         if (is("map_channel")) slot->mapChannel = lines.number(0);
         if (is("gamma")) {
             slot->gamma = lines.number(0.0f);
-            slot->colorSpace = gammaSpace; // a bump begins as linear
+            slot->colorSpace = gammaSpace; // the slot of a bump begins as linear
         }
         if (is("color_space")) slot->colorSpace = lines.number(0);
         if (is("color_mult")) slot->colorMult = lines.number(1.0f);
@@ -193,11 +194,11 @@ private:
 };
 
 struct CoatLayer {
-    std::string text; // its own
+    std::string text; // without that of its children
     int lastChild = -1, nextSibling = -1;
 };
 
-// What stands behind the last end belongs to nobody.
+// Splits a descriptor into its nested layers. Text after the last end tag is ignored.
 std::vector<CoatLayer> splitLayers(std::string_view text) {
     constexpr std::string_view begin = "<coatlayer_begin>", end = "<coatlayer_end>";
     std::vector<CoatLayer> layers(1);

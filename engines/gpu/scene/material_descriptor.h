@@ -1,6 +1,6 @@
 #pragma once
 
-// From what a material says of itself to its records.
+// Turns the descriptor that a material writes of itself into its records.
 
 #include "engines/gpu/records.h"
 
@@ -8,7 +8,8 @@
 
 namespace KUtils::gpu {
 
-// The layers in the order of their beginnings. Slots count their further steps from the first of `steps`.
+// `layers` stand in the order in which they begin in the text. `next` of a slot counts from the first of
+// `steps`.
 struct MaterialDescription {
     std::vector<MaterialRecord> layers;
     std::vector<TextureSlot> steps;

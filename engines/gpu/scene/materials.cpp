@@ -118,7 +118,7 @@ bool goesByFace(RTMtlInterface* material) {
     return material && getKeloPlugin(material->getPlugin())->getPluginID() == mtlMulti;
 }
 
-// The numbers of the parts of such a material, by the ids of faces.
+// For a material that gives each face one of its parts: the part's number by the face's id.
 class FaceMaterials {
 public:
     FaceMaterials(RTMtlInterface& material, Materials& all) : material(material), all(all) {}
@@ -129,7 +129,8 @@ public:
     }
 
 private:
-    // A part that goes by face too chooses by the same id. The core lets no material be a part of itself.
+    // A part that itself goes by face chooses by the same id. The loop ends, because the core lets no
+    // material be a part of itself.
     RTMtlInterface* findPart(int id) const {
         RTMtlInterface* part = &material;
         while (goesByFace(part)) part = part->getSubMtlByID(id);
@@ -141,7 +142,7 @@ private:
     std::unordered_map<int, int> numbers;
 };
 
-// Those without a material for devices are grey.
+// Tells of materials without a form for devices, which show them plain grey.
 void tellWhatIsMissing(PluginBase* instance, Losses& losses) {
     PluginInterface* material = queryInterface(instance, materialOfInstance);
     RTMtlInterface* known = getGpuForm(material);
@@ -188,7 +189,8 @@ Uploads bindMaterials(RTRayserver& server, const TriangleIds& ids, Materials& al
 
     std::vector<DynamicInstance> instances;
     std::vector<int> faceNumbers;
-    // Instances of a mesh with the same material share them.
+    // Where the face numbers of a mesh with a material begin: all its instances with that material share
+    // them.
     std::map<std::pair<int, RTMtlInterface*>, int> starts;
     for (const Placement& placement : getPlacements(*server.dynamicTree)) {
         DynamicInstance& instance = instances.emplace_back(makeInstance(*server.dynamicTree, placement));

@@ -13,19 +13,20 @@ namespace KUtils::gpu {
 
 class Materials {
 public:
-    // asCode: each has a kernel; else records.
+    // asCode: each material has a kernel of its own; otherwise it has records, which the one kernel reads.
     Materials(OCLBitmapTable& bitmaps, Losses& losses, bool asCode)
         : losses(losses), bitmaps(bitmaps), asCode(asCode) {}
 
     bool contains(RTMtlInterface* material) const { return indices.contains(material); }
-    void add(RTMtlInterface&);    // or describes it anew
-    bool remove(RTMtlInterface*); // the last one takes its place
+    void add(RTMtlInterface&);    // a known one is described anew
+    bool remove(RTMtlInterface*); // the last material moves into the gap
     void describeAll();
 
-    // What kernels know it by: its first record, or the number of its kernel. It is added where it is new.
+    // Returns the number by which kernels know the material: that of its first record, or of its kernel. Adds
+    // the material where it is new.
     int getNumber(RTMtlInterface*);
     Uploads getTables() const;
-    std::vector<const KernelCode*> getKernels() const; // by number; null for one without code
+    std::vector<const KernelCode*> getKernels() const; // by number; null: the material has no code
     std::vector<int> getBitmaps() const;
 
     Losses& losses;
@@ -46,11 +47,11 @@ private:
     std::unordered_map<RTMtlInterface*, size_t> indices;
 };
 
-// Of the static and the moving triangles, one after the other.
+// The ids of the static triangles, then those of the moving ones.
 using TriangleIds = std::array<std::vector<int>, 2>;
 
-std::vector<RTMtlInterface*> getNodeMaterials(RTRayserver&); // one for each instance of any kind
-// The materials of all triangles, and the records of the instances on demand.
+std::vector<RTMtlInterface*> getNodeMaterials(RTRayserver&); // one for each instance, stored or on demand
+// Packs the materials of all triangles, and the records of the instances on demand.
 Uploads bindMaterials(RTRayserver&, const TriangleIds&, Materials&, const Log&);
 
 } // namespace KUtils::gpu

@@ -15,7 +15,7 @@ namespace {
 
 std::string textOf(const ShaderSource& source) { return source.getText() ? source.getText() : ""; }
 
-// Gathers what stands for the tags, and fills them in at the end.
+// Asks a plug-in for the texts that stand for a template's tags, and fills them in at the end.
 class Composer {
 public:
     explicit Composer(OCLBitmapTable& bitmaps) : data(&bitmaps) {}

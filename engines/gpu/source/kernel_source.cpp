@@ -19,7 +19,8 @@ static_assert(std::size(modules) == 33);
 
 constexpr int deepestInclude = 32;
 
-// False: a line cannot be read, and the rest stays as it is.
+// Appends the text to `out`, with modules in the place of the lines that include them. False: such a line
+// cannot be read, and the rest stays as it is.
 bool expand(std::string_view text, int depth, std::string& out) {
     constexpr std::string_view directive = "#include";
     for (size_t at; (at = text.find(directive)) != text.npos;) {

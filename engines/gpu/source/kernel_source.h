@@ -1,6 +1,7 @@
 #pragma once
 
-// The texts of device/ as the library carries them, and how programs are put together from them.
+// Finds the files of device/, whose texts are built into the library as modules, and puts programs together
+// from them.
 
 #include <map>
 #include <string>
@@ -8,15 +9,15 @@
 
 namespace KUtils::gpu {
 
-// By its file's name, in any case and with '_' for '.'; empty when there is none.
+// Finds a module by its file's name, in any case and with '_' or '.'; empty where there is none.
 std::string_view findKernelModule(std::string_view name);
 
-// Puts modules in the place of the lines that include them.
+// Replaces the lines that include a module by its text.
 void preprocessIncludes(std::string& text);
 std::string loadKernelModule(std::string_view name); // with its includes
 
-// Puts the texts in the place of their tags, which begin with '$'. What was put in is not searched: the names
-// in the comments of plug-ins may look like anything.
+// Replaces tags, which begin with '$', by their texts. A text that was put in is not searched for tags: the
+// names in the comments of plug-ins may look like some.
 std::string fillTags(std::string_view text, const std::map<std::string, std::string>& tags);
 
 } // namespace KUtils::gpu
