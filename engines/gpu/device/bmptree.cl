@@ -14,10 +14,12 @@ typedef __global const float4* Texels;
 float4 readTile(Texels tiles, int x, int y, int tile) {
     return tiles[((ulong)tile * tileSize + y) * tileSize + x];
 }
-float4 readMap(Texels map, int x, int y, int width) { return map[1 + y * width + x]; } // behind its size
+// The image's size stands in front of its texels.
+float4 readMap(Texels map, int x, int y, int width) { return map[1 + y * width + x]; }
 #endif
 
-// The texel before a coordinate that repeats, and how far it is from there to the next.
+// Returns the texel before the coordinate u, which repeats with every 1. beyond: how far u is from there to
+// the next texel.
 int findTexel(float u, int count, float* beyond) {
     const float x = (fabs(u) < 1e9f ? fraction(u) : 0.0f) * count - 0.5f;
     *beyond = x - floor(x);

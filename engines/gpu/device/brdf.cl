@@ -1,5 +1,6 @@
-// A material's records at a hit. They shade like the standard BRDF: reflection takes its share of the light
-// first, then refraction, and the diffuse layer has the rest. Of several layers a path sees one, by chance.
+// Shades a hit by the records of its material, as the standard BRDF does: reflection takes its share of the
+// light first, then refraction, and the diffuse layer has the rest. Of a material with several layers each
+// path sees one, by chance.
 
 #ifndef KELO_BRDF
 #define KELO_BRDF
@@ -12,7 +13,7 @@ typedef __global const MaterialRecord* Material;
 
 // --- glossy lobes
 
-enum { phongModel, blinnModel }; // all others are Ward's
+enum { phongModel, blinnModel }; // every other brdfType is Ward's
 
 typedef struct {
     int model;
@@ -50,8 +51,9 @@ float4 drawFromLobe(const Lobe* lobe, float glossiness, float2 uv) {
 
 // --- one layer
 
-// Both sides of a thin sheet are fronts. Of the far one only diffuse light comes through. What the side that
-// the path sees lets pass still has to pass the other one, which is black from within.
+// The side of a thin sheet that a path sees, told from where its ray comes. Both sides of a sheet are fronts.
+// Of the far one only diffuse light comes through. A path that passes the side it sees still has to pass the
+// other one, which is black from within.
 enum { noSheet, nearSide, farSide, innerSide };
 
 typedef struct {
@@ -59,9 +61,9 @@ typedef struct {
     float4 diffuse, reflection, refraction;
     float reflectionGlossiness, hilightGlossiness, refractionGlossiness;
     float4 view, normal, geomNormal; // the normals of the side that is lit
-    int isBehind;                    // the ray comes from the other one
-    int isTotal;                     // its reflection is the refraction that cannot leave
-    int side;                        // of a sheet
+    int isBehind;                    // the ray comes from the other side
+    int isTotal;                     // total reflection: `reflection` is the refraction that cannot leave
+    int side;                        // of a thin sheet, or noSheet
     Lobe lobe;
     float4 refracted;
     float relativeIor;
@@ -90,7 +92,8 @@ float4 getLinearColor(const Hit* hit, Material material, int slot, float opacity
     return clamp(color, 0.0f, fades ? 0.95f : 1.0f); // so that light dies out between white walls
 }
 
-// own: how deep the layer follows its rays.
+// Whether the path may follow a reflection or refraction of the layer. own: the layer's limit of depth, or
+// -1. A limit of the settings comes before it.
 int isWithinDepth(Scene scene, const RayState* rayState, int own) {
     const int most = scene->camera->layerDepth >= 0 ? scene->camera->layerDepth : own;
     return most < 0 || RAY_STATE_DEPTH < most;
@@ -128,7 +131,8 @@ void setReflectivity(Scene scene, Layer* layer, const RayState* rayState, float 
     }
 }
 
-// The layer's normals are those of the front until here.
+// Fills in the layer's colours and glossiness. Its normals come as those of the front, and become those of
+// the side that is lit.
 void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     const RayState* rayState = hit->rayState;
     Material material = layer->material;
@@ -146,7 +150,7 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
         layer->refraction = getLinearColor(hit, material, refractionSlot, opacity, WHITE);
     }
     layer->isBehind = dot(layer->view, layer->geomNormal) > 0.0f;
-    // Objects that light goes through have an inside.
+    // Only opaque surfaces have two fronts: objects that light goes through have an inside.
     const int hasTwoFronts =
         (!material || material->flags & mtlDoubleSided) && intensity(layer->refraction) <= 0.001f;
     if (layer->isBehind && (hasTwoFronts || layer->side != noSheet)) {
@@ -169,7 +173,8 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     if (layer->side == farSide) layer->reflection = layer->refraction = ZERO;
 }
 
-// With the weights against the rays that may find the same light.
+// Returns what the layer sends of the light sample along the path. Each part is weighted against the rays
+// that may find the same light.
 float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, const LightSample* light,
                     int sharesDiffuse) {
     const float cosine = dot(layer->normal, light->dir);
@@ -199,15 +204,16 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
 
 enum { deepestLayer = 8 };
 
-// Goes through the records of a material that have no children, the nearest to the ray first.
+// A walk through the tree of a material's records. It yields those without children, the nearest to the ray
+// first.
 typedef struct {
     Material first;
-    int next[deepestLayer]; // on each level; -1: there is no more
+    int next[deepestLayer]; // the next record on each level; -1: there is none
     float4 normals[deepestLayer];
     int level;
-    int side;      // that was chosen of a sheet
-    int otherSide; // which comes last; 0: there is none
-    float4 filter; // what such choices leave of each colour
+    int side;      // the side of a sheet that was chosen
+    int otherSide; // the record of the sheet's other side, which comes last; 0: there is none
+    float4 filter; // what the choice of a side leaves of each colour
 } LayerWalk;
 
 void beginLayers(const Hit* hit, LayerWalk* walk) {
@@ -219,7 +225,8 @@ void beginLayers(const Hit* hit, LayerWalk* walk) {
     walk->normals[0] = hit->rayState->rayHitNormal;
 }
 
-// The side that the ray is on, or by the chance of its translucency the other one. The front is the first
+// Chooses the side of a sheet that the path sees, and returns its record: the side that the ray is on or, by
+// the chance of its translucency, the other one. front: the record of the front, which is the sheet's first
 // child.
 int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
     const int back = walk->first[front].nextLayer;
@@ -232,11 +239,13 @@ int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
     }
     if (walk->side == innerSide || back <= 0) return front;
     const int seesBack = hit->rayState->backSide != (walk->side == farSide);
-    walk->otherSide = walk->side == farSide ? 0 : seesBack ? front : back; // its light has come through
+    // The far side's light has come through the other one already.
+    walk->otherSide = walk->side == farSide ? 0 : seesBack ? front : back;
     return seesBack ? back : front;
 }
 
-// Null behind the last. Without a choice, for shadows, normals and sides stay as they are.
+// Returns the walk's next record; null: there is none left. choice is null for shadow rays: they ignore bumps
+// and choose no side.
 Material nextLayer(const Hit* hit, LayerWalk* walk, float* choice, float4* normal) {
     while (walk->level >= 0 || walk->otherSide) {
         int index = walk->level < 0 ? walk->otherSide : walk->next[walk->level];
@@ -277,7 +286,8 @@ float4 getPassing(const Hit* hit, Material material, float opacity) {
     return WHITE - getRest(getColor(hit, material, transparencySlot)) * opacity;
 }
 
-// Adds what the layers shine, down to the one that the path is to see. False: it passes them all.
+// Chooses the layer that the path sees, and adds what the layers down to it shine. False: the path passes
+// them all.
 int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) {
     layer->material = 0;
     layer->side = noSheet;
@@ -315,7 +325,8 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
     return 0;
 }
 
-// What a shadow ray keeps. Refracting objects may cast light shadows, as if they did not bend the light.
+// Returns the part of its light that a shadow ray keeps behind the surface. Refracting objects may cast pale
+// shadows, as if they did not bend the light.
 float4 getShadowPassing(const Hit* hit, float4* fog) {
     const RayState* rayState = hit->rayState;
     if (rayState->material == noMaterial) return ZERO;

@@ -1,5 +1,5 @@
-// What an OpenCL runtime brings along, for the compilers that have none: that for CUDA, and that for the
-// processor, on which the tests' driver runs the same kernels. Only what the render kernel uses.
+// OpenCL's built-in functions, for compilers that do not bring them along: the one for CUDA, and the one for
+// the processor, on which the tests' driver runs the same kernels. Only those that the render kernel uses.
 
 #define KELO_OWN_BUILTINS
 #define BUILTIN static inline __attribute__((overloadable))
@@ -12,7 +12,8 @@ typedef float float4 __attribute__((ext_vector_type(4)));
 #define as_int(x) __builtin_astype((x), int)
 #define as_float(x) __builtin_astype((x), float)
 
-// A texture is the handle of an object that reads the nearest texel, at coordinates counted in texels.
+// readTexture takes the handle of a texture object that reads the nearest texel, at coordinates counted in
+// texels.
 #ifdef __NVPTX__
 BUILTIN int get_global_id(int axis) {
     return __nvvm_read_ptx_sreg_ctaid_x() * __nvvm_read_ptx_sreg_ntid_x() + __nvvm_read_ptx_sreg_tid_x();
@@ -65,10 +66,10 @@ BUILTIN int max(int a, int b) { return a > b ? a : b; }
 BUILTIN float exp(float x) { return exp2(x * 1.44269504f); }
 BUILTIN float log(float x) { return log2(x) * 0.69314718f; }
 BUILTIN float tan(float x) { return sin(x) / cos(x); }
-// The compiler's own ends its PTX back end.
+// The compiler's own pow makes its PTX back end fail.
 BUILTIN float pow(float x, float y) { return y == 0.0f ? 1.0f : exp2(log2(x) * y); }
 
-// Abramowitz and Stegun 4.4.49, to 2e-8 in the first octant.
+// Formula 4.4.49 of Abramowitz and Stegun, exact to 2e-8 in the first octant.
 BUILTIN float atan2(float y, float x) {
     const float larger = fmax(fabs(x), fabs(y));
     const float t = larger > 0.0f ? fmin(fabs(x), fabs(y)) / larger : 0.0f;

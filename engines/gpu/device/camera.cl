@@ -1,10 +1,10 @@
-// From a place in the image to the first ray of its path.
+// Makes the first ray of a path from a place in the image.
 
 #ifndef KELO_CAMERA
 #define KELO_CAMERA
 #include "cl_raystate.cl"
 
-// In the camera's space, which looks along -z with y up. A direction of zero: there is no ray.
+// A ray in the camera's space, which looks along -z with y up. A direction of zero: there is no ray.
 typedef struct {
     float4 origin, dir;
 } ViewRay;
@@ -37,7 +37,7 @@ float4 getFishEyeDirection(__global const CameraBlock* camera, float4 film) {
     return turnFromView(film, incidence - fromAxis + camera->ballCurve * incidence);
 }
 
-// x and y in pixels of the image.
+// Returns the ray through a place in the image; x and y are in pixels.
 SHARED ViewRay project(__global const CameraBlock* camera, float x, float y) {
     const float u = x / camera->width, v = y / camera->height;
     const float4 film =
@@ -103,11 +103,11 @@ float4 placeInWorld(__global const CameraBlock* camera, float side, float4 p) {
     return eye + turnToWorld(camera, side, p);
 }
 
-// From one ray's direction to that of its neighbour.
+// Returns how the direction changes from a ray to its neighbour.
 float4 getTurn(float4 dir, float4 next) { return length(next) > 0.0f ? unit(next) - unit(dir) : ZERO; }
 
-// sample: x, y and the number among the pixel's samples. False: the camera sees nothing there, as outside a
-// fish-eye's circle.
+// Starts a path. sample: x, y and the number among the pixel's samples. False: the camera sees nothing there,
+// as outside a fish-eye's circle.
 int beginPath(Scene scene, RayState* rayState, float4 sample) {
     __global const CameraBlock* camera = scene->camera;
     const RayState fresh = {ZERO};
@@ -139,7 +139,7 @@ int beginPath(Scene scene, RayState* rayState, float4 sample) {
     rayState->dPdy = turnToWorld(camera, side, below.origin - ray.origin);
     rayState->dDdx = turnToWorld(camera, side, getTurn(ray.dir, beside.dir));
     rayState->dDdy = turnToWorld(camera, side, getTurn(ray.dir, below.dir));
-    if (camera->focusMode != noFocus) { // the point in the plane of focus stays
+    if (camera->focusMode != noFocus) { // the ray starts on the lens, and aims at the same point in focus
         ray.origin = getLensPoint(camera, drawAt(scene, rayState, lensDimension));
         ray.dir -= ray.origin / camera->focusDistance;
     }

@@ -1,5 +1,6 @@
-// A path from the camera: its ray, what that has met, and the light so far. The code of plug-ins knows the
-// fields and macros whose names begin with "ray", "RAY" and "RT", and the differentials.
+// The state of a path from the camera: its ray, what that has met, and the light so far. Plug-ins write code
+// that uses the differentials and all fields and macros whose names begin with "ray", "RAY" and "RT": these
+// names are fixed.
 
 #ifndef KELO_RAYSTATE
 #define KELO_RAYSTATE
@@ -14,8 +15,8 @@ enum RayFlags {
     RT_TRANSP_SHADOW = 0x10,
     RT_SHADED_PER_ITER = 0x20,
     RT_INACTIVE = 0x40,
-    RT_NO_LIGHTS = 0x80, // the light sample at its start has brought all that lights would
-    // These last for the path; the first two until its next diffuse bounce.
+    RT_NO_LIGHTS = 0x80, // the light sample where the ray starts has brought all that lights would
+    // The flags from here on last for the path, the first two of them only until its next diffuse bounce.
     RT_PATH_REFLECTION = 0x100,
     RT_PATH_REFRACTION = 0x200,
     RT_PATH_GI = 0x400,
@@ -23,7 +24,7 @@ enum RayFlags {
     RT_PATH_FLAGS = 0xF00,
 };
 
-// What a triangle belongs to: one of these, or the instance of a mesh on demand with this number.
+// The owner of a triangle: one of these, or the number of an instance of a mesh on demand.
 enum { nothingHit = -3, movingSet = -2, staticSet = -1 };
 
 typedef struct {
@@ -32,18 +33,19 @@ typedef struct {
 
 typedef struct {
     float4 rayOrigin, rayDir, rayViewDir;
-    float4 rayHitPoint, rayHitNormal, rayHitGeomNormal, rayHitEdge1, rayHitEdge2; // the normals of the front
+    // Both normals are those of the front.
+    float4 rayHitPoint, rayHitNormal, rayHitGeomNormal, rayHitEdge1, rayHitEdge2;
     float4 dPdx, dPdy, dDdx, dDdy;
     float4 rayMultResult;
     float4 rayMiscParams2, rayMiscParams3;
     float4 lastScatter;                 // where the path has last drawn a light sample
-    float4 result;                      // with alpha
+    float4 result;                      // the light that the path has found, and alpha
     float rayHit_bary_v, rayHit_bary_u; // the weights of corner 1 and corner 2
     float mint, maxt, hitDistance;
     float lift; // how far from the hit a ray must start to be clear of it
     float screenU, screenV;
     int flags;
-    int surfaces; // how many it has met
+    int surfaces; // how many the path has met
     TriangleId hit;
     int node, face;
     int material, light; // -1: none
@@ -76,7 +78,7 @@ void makeSpawnedRay(RayState* rayState, int flags, float4 dir, float mint, float
     rayState->maxt = maxt;
 }
 
-// The same ray behind its hit.
+// Lets the ray go on behind its hit, in the same direction.
 void goStraightOn(RayState* rayState) {
     rayState->rayOrigin = leaveSurface(rayState, rayState->rayDir);
     rayState->mint = 0.0f;
@@ -87,7 +89,9 @@ void addLight(RayState* rayState, float4 light) {
     rayState->result += withAlpha(rayState->rayMultResult * light, 0.0f);
 }
 
-// The pairs of numbers of a hit. Those below firstOwnDimension belong to the code of plug-ins, one a bounce.
+// Random numbers are drawn in pairs, each under a number of its own, its dimension. Those below
+// firstOwnDimension belong to the code of plug-ins, one a bounce; from there on each hit has drawsPerHit of
+// them.
 enum { firstOwnDimension = 64, lensDimension = 63 };
 enum Draw { drawChoices, drawLightPlace, drawDirection, drawLayers, drawsPerHit };
 
@@ -99,7 +103,7 @@ float2 draw(Scene scene, const RayState* rayState, int what) {
     return drawAt(scene, rayState, firstOwnDimension + rayState->surfaces * drawsPerHit + what);
 }
 
-// Whether u falls within the chance; then it is a fresh number again.
+// Whether u falls within the chance. Afterwards u is a fresh random number again.
 int decide(float* u, float chance) {
     const int within = *u < chance;
     *u = fmin(within ? *u / chance : (*u - chance) / (1.0f - chance), ALMOST_ONE);

@@ -1,10 +1,10 @@
-// Hue, saturation and lightness.
+// Corrects colours by hue, saturation and lightness.
 
 #ifndef KELO_COLOR_CORRECTION
 #define KELO_COLOR_CORRECTION
 #include "matrix.cl"
 
-// In turns.
+// Returns the hue as a part of the whole circle of colours.
 float getHue(float4 c) {
     const float most = largest(c), spread = most + largest(-c);
     if (spread == 0.0f) return 0.0f;
@@ -14,7 +14,7 @@ float getHue(float4 c) {
     return (sixths < 0.0f ? sixths + 6.0f : sixths) / 6.0f;
 }
 
-// With the hue in degrees.
+// Returns hue, saturation, value and alpha, with the hue in degrees.
 float4 toHSV(float4 c) {
     const float most = largest(c);
     return (float4)(360.0f * getHue(c), most != 0.0f ? (most + largest(-c)) / most : 0.0f, most, c.w);
@@ -28,7 +28,7 @@ float getChannelOfHue(float t, float least, float most) {
     return t < 2.0f / 3.0f ? mix(least, most, (2.0f / 3.0f - t) * 6.0f) : least;
 }
 
-// 0 to 3: a channel, 4 to 7: its complement.
+// Returns what a channel is replaced by. Codes 0 to 3 mean a channel, 4 to 7 its complement.
 float rewire(float4 c, int code) {
     enum { complements = 4, monochrome = 8, one };
     if (code < complements) return component(c, code);

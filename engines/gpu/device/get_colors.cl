@@ -20,11 +20,11 @@ typedef struct {
     int castsShadows;
     float4 color;
     float bias;
-    float diffuse, specular; // how much of it these layers get
+    float diffuse, specular; // how much of the light diffuse and glossy layers get
     int isReflected;
     LightMap map; // null: it has no texture
     float mapMult;
-    float4 level; // of the scene, where the light follows it
+    float4 level; // the scene's light level, where the light follows it; else 1
     Record place; // a point, a direction or a matrix, as its type has it; null for a rectangle without a node
     int bitmap;
 } Light;
@@ -126,10 +126,10 @@ float getLightChance(Scene scene, int index) {
 typedef struct {
     float u, v;
     float4 color;
-    float density; // 1 where samples are even
+    float density; // of samples; 1 where they are even
 } LightTexel;
 
-// The last cell that begins at or before the value.
+// Returns the last cell that begins at or before the value.
 int findCell(Record starts, int stride, int count, float value) {
     int low = 0, high = count;
     while (high - low > 1) {
@@ -182,7 +182,7 @@ typedef struct {
     float4 dir, shadowDir;
     float4 amount; // what a white matt surface that faces it gives back
     float distance, bias;
-    float density; // UNLIMITED: no ray finds it
+    float density; // UNLIMITED: no ray can find the light
     float diffuse, specular;
     int light, castsShadows;
 } LightSample;
@@ -196,7 +196,7 @@ void setRadiance(LightSample* sample, float4 radiance, float density) {
     sample->amount = density > 0.0f ? radiance * (2.0f / density) : ZERO;
 }
 
-// 0 at the first value, 1 at the second.
+// Rises from 0 at `from` to 1 at `to`, with rounded corners.
 float ramp(float x, float from, float to) { return rise(clamp((x - from) / (to - from), 0.0f, 1.0f)); }
 
 float getAttenuation(Traits traits, float distance) {
@@ -209,7 +209,7 @@ float getAttenuation(Traits traits, float distance) {
     return share * power(start > 0.0f ? fmin(start / distance, 1.0f) : 1.0f / distance, traits->decay);
 }
 
-// At a place of a beam's cross-section.
+// Returns the part of the light at the place (x, y) of a beam's cross-section.
 float getBeamShare(Traits traits, float x, float y) {
     if (traits->beam == openBeam) return 1.0f;
     const float a = fabs(x / traits->beamSize[0]), b = fabs(y / traits->beamSize[1]);
@@ -222,7 +222,8 @@ float getBeamShare(Traits traits, float x, float y) {
     return rise((a > hot ? (1.0f - a) / (1.0f - hot) : 1.0f) * (b > hot ? (1.0f - b) / (1.0f - hot) : 1.0f));
 }
 
-// Both lie around the negative z axis of the light's space.
+// Returns the part of a spot's light that goes this way. Its cone or beam lies around the negative z axis of
+// the light's space, and toLight points back to it: so a positive z is in front.
 float getSpotShare(const Light* light, float4 toLight) {
     __global const SpotRecord* own = (__global const SpotRecord*)light->record;
     const float4 dir = unit(transformVector(light->record + (int)own->firstMatrix, toLight));
@@ -242,7 +243,7 @@ float getSpotShare(const Light* light, float4 toLight) {
     return hot > edge ? ramp(dir.z, edge, hot) : dir.z >= edge;
 }
 
-// Shadows of a light with a size come from a disc that faces the point.
+// Softens shadows: for a light with a size, the shadow ray aims at a place on a disc that faces the hit.
 void soften(const Light* light, float2 uv, LightSample* sample) {
     if (light->traits->softness == 0.0f) return;
     const float4 onDisc = vector(sqrt(uv.x) * cos(2.0f * pi() * uv.y), sqrt(uv.x) * sin(2.0f * pi() * uv.y), 0.0f);
@@ -260,11 +261,11 @@ void sampleDirect(const Light* light, float4 from, LightSample* sample) {
     sample->amount *= inBeam.z > 0.0f ? 0.0f
                                      : getAttenuation(light->traits, -inBeam.z) *
                                            getBeamShare(light->traits, inBeam.x, inBeam.y);
-    // Without a size it is a sun: what lies behind its plane casts shadows too.
+    // A beam without a size is a sun: what lies behind the light's plane casts shadows, too.
     if (light->traits->beamSize[0] > 1e-6f) sample->distance = -inBeam.z * light->traits->reach;
 }
 
-// 1 minus the cosine of the cone in which it is seen.
+// Returns 1 minus the cosine of the cone in which the sphere is seen.
 float getSphereCap(const Light* light, float4 from) {
     const float4 toCentre = loadVector(light->place) - from;
     const float sineSqr = fmin(squared(light->place[3]) / dot(toCentre, toCentre), 1.0f);
@@ -301,7 +302,8 @@ void sampleRectangle(const Light* light, float4 from, float2 uv, LightSample* sa
                     getRectangleDensity(light, sample->dir, sample->distance) * texel.density);
 }
 
-// The sky as a square: the height over the horizon and the way around.
+// A dome's light is drawn on a square: u is the height over the horizon, v the way around. Size 1 is half the
+// sky, 2 all of it.
 float getDomeSize(const Light* light) { return light->flags & rectangleDoubleSided ? 2.0f : 1.0f; }
 
 void sampleDome(const Light* light, float2 uv, LightSample* sample) {
@@ -311,7 +313,7 @@ void sampleDome(const Light* light, float2 uv, LightSample* sample) {
     setRadiance(sample, texel.color, texel.density / getDomeSize(light));
 }
 
-// One of all lights, for the hit.
+// Draws one of all lights, and a sample of it for the hit.
 SHARED LightSample drawLightSample(Scene scene, const RayState* rayState, float choice) {
     LightSample sample = {ZERO, ZERO, ZERO, UNLIMITED, 0.0f, UNLIMITED, 0.0f, 0.0f, -1, 1};
     const int count = scene->render->lightCount;
@@ -352,7 +354,8 @@ SHARED LightSample drawLightSample(Scene scene, const RayState* rayState, float 
     return sample;
 }
 
-// It ends just before the light, and before a wall that this lies on.
+// Makes the shadow ray towards a light sample. It ends just before the light, and so before a wall on which
+// the light lies.
 void makeShadowRay(RayState* rayState, const LightSample* sample) {
     rayState->rayDir = sample->shadowDir;
     rayState->rayOrigin = leaveSurface(rayState, sample->shadowDir);
@@ -367,7 +370,8 @@ float2 locateOnRectangle(Scene scene, const RayState* rayState) {
     return transformPoint(getWorldToObject(scene, rayState), rayState->rayHitPoint).xy;
 }
 
-// What gets past the surface of a light that is seen. Its texture is mirrored.
+// Returns how much passes the surface of a visible light: what the light's image leaves transparent. The
+// image lies on it mirrored.
 float getLightTransparency(Scene scene, Texels lightTiles, const RayState* rayState, const Light* light) {
     if (!light->map || light->bitmap < 0 || scene->lightBitmaps[light->bitmap].firstTile < 0) return 0.0f;
     const float2 place = locateOnRectangle(scene, rayState);
@@ -391,7 +395,8 @@ int isSeen(Scene scene, const RayState* rayState, const Light* light) {
     return isIndirect || !(light->flags & lightInvisible);
 }
 
-// What the light's samples leave to this ray.
+// Returns the part of the light that this ray adds; light samples bring the rest. density: with which they
+// would have found the same place.
 float getRayShare(const RayState* rayState, const Light* light, float density) {
     const float contribution = RAY_STATE_GET_FLAG(RT_GI) ? light->diffuse
                                : RAY_STATE_GET_FLAG(RT_REFLECTION) && light->specular != 0.0f
@@ -404,7 +409,7 @@ float getRayShare(const RayState* rayState, const Light* light, float density) {
     return contribution * powerHeuristic(sqrt(RAY_STATE_DENSITY_SQR), density);
 }
 
-// Adds its light to the path. False: that ends here.
+// Adds the light that the path has met. False: the path ends on its surface.
 SHARED int meetLight(Scene scene, Texels lightTiles, RayState* rayState) {
     const Light light = getLight(scene, rayState->light);
     const int isRectangle = light.type == rectangleRecord;
@@ -421,7 +426,8 @@ SHARED int meetLight(Scene scene, Texels lightTiles, RayState* rayState) {
         addLight(rayState, texel.color * getRayShare(rayState, &light,
                                                      density * getLightChance(scene, rayState->light)));
     }
-    // It hides other lights from diffuse rays just as from their shadow rays.
+    // A visible light hides others from diffuse rays just as from shadow rays; an invisible one hides nothing
+    // from either.
     const int isDiffuse = RAY_STATE_GET_FLAG(RT_GI);
     const int isAbsent = light.flags & (lightInvisible | lightIsPortal) ? isDiffuse || !shines
                                                                         : faces && !shines && !isDiffuse;

@@ -1,1 +1,1 @@
-// Lights with measured distributions. No plug-in gives a record of one.
+// Empty: lights with measured distributions would stand here, but no plug-in gives a record of one.

@@ -77,7 +77,8 @@ float4 evalStep(Scene scene, Texels tiles, const RayState* rayState, Step step, 
 
 float decodeScreen(float x) { return x < 0.04045f ? x / 12.92f : power((x + 0.055f) / 1.055f, 2.4f); }
 
-// strength: null but for a bump, which is scaled by its multipliers as a whole and not in its colours.
+// Applies a step's multipliers, colour space and flags to its colour. strength is null except for a bump,
+// which is scaled by its multipliers as a whole and not in its colours.
 float4 applyModifiers(Step step, float4 c, float* strength) {
     if (!strength || step->colorMult != 0.0f) c = withAlpha(c * step->colorMult, c.w);
     if (step->colorSpace == screenSpace)
@@ -104,7 +105,8 @@ SHARED float4 runProgram(Scene scene, Texels tiles, const RayState* rayState, St
         if (size < inputs || size - inputs == textureStackSize) return (float4)(0.0f, 0.0f, 0.0f, 1.0f);
         size -= inputs;
         stack[size] = applyModifiers(step, evalStep(scene, tiles, rayState, step, stack + size), strength);
-        if (takesNextAsData(step->bitmap) && step->next >= 0) { // modifiers of its result have landed there
+        // The modifiers of the step's result stand in its data.
+        if (takesNextAsData(step->bitmap) && step->next >= 0) {
             step = getNextStep(scene, step);
             stack[size] = applyModifiers(step, stack[size], strength);
         }

@@ -1,10 +1,10 @@
-// Normals that follow the heights of a texture, or stand in its colours.
+// Bumps: normals that follow the heights of a texture, or stand in its colours.
 
 #ifndef KELO_INTERPRETER_BUMP
 #define KELO_INTERPRETER_BUMP
 #include "interpreter.cl"
 
-// Moves the hit within its plane, by so much of each edge.
+// Moves the hit within its plane: along.x times the first edge and along.y times the second.
 void moveHit(RayState* rayState, float2 along) {
     rayState->rayHit_bary_v += along.x;
     rayState->rayHit_bary_u += along.y;
@@ -16,8 +16,8 @@ float4 getUVWBeside(Scene scene, const RayState* rayState, Step step, float2 alo
     return getPlacedUVW(scene, &moved, step);
 }
 
-// The ways along the edges that lead one unit along the two axes on which heights are compared: u and v of a
-// map, or two directions across the face for a texture in space.
+// Finds the two axes on which heights are compared: u and v of a map, or two directions across the face for a
+// texture in space. Each axis is given by the multiples of the face's two edges that lead one unit along it.
 void findBumpAxes(Scene scene, const RayState* rayState, Step mapped, float2* axes) {
     const float4 here = getPlacedUVW(scene, rayState, mapped);
     float4 a = getUVWBeside(scene, rayState, mapped, (float2)(1.0f, 0.0f)) - here;
@@ -32,7 +32,7 @@ void findBumpAxes(Scene scene, const RayState* rayState, Step mapped, float2* ax
     axes[1] = (float2)(-b.x, a.x) * scale;
 }
 
-// The front normal under the bump of this record.
+// Returns the front normal, tilted by the material's bump.
 SHARED float4 applyBump(Scene scene, Texels tiles, const RayState* rayState,
                         __global const MaterialRecord* material, float4 normal) {
     Step bump = material->slots + bumpSlot, mapped = bump;
@@ -53,7 +53,7 @@ SHARED float4 applyBump(Scene scene, Texels tiles, const RayState* rayState,
         return unit(mix(normal, unit(mapped), strength));
     }
 
-    // A slope is taken over a pixel.
+    // Slopes are measured over the width of a pixel.
     const float pixel = fmax(length(rayState->dPdx), length(rayState->dPdy));
     float falls[2];
     for (int i = 0; i < 2; i++) {
@@ -67,7 +67,8 @@ SHARED float4 applyBump(Scene scene, Texels tiles, const RayState* rayState,
         }
         falls[i] = (heights[0] - heights[1]) / step;
     }
-    // Heights are lengths in the scene, or else count on the map, where images are a hundredth as high.
+    // With slotIsMayaBump heights are lengths in the scene. Otherwise they are lengths on the map, and those
+    // of images count a hundredth.
     const float area = dot(cross(tangents[0], tangents[1]), normal);
     float4 tilt =
         (unit(tangents[0]) * falls[0] + unit(tangents[1]) * falls[1]) * (mapped->bitmap >= 0 ? 0.01f : 1.0f);

@@ -8,7 +8,7 @@
 
 typedef __global const TextureSlot* Step;
 
-// The hit on the step's map, before it is wrapped.
+// Returns the place of the hit on the step's map, before it is wrapped.
 float4 getPlacedUVW(Scene scene, const RayState* rayState, Step step) {
     if (step->mapChannel == objectSpaceChannel)
         return transformPoint(step->transform,
@@ -18,7 +18,8 @@ float4 getPlacedUVW(Scene scene, const RayState* rayState, Step step) {
                                                        face.vertices + face.firstVertex, 3));
 }
 
-// As generators do by default, around 0.
+// Wraps a coordinate around 0, as texture generators do by default: a texture covers -0.5 to 0.5. valid
+// becomes 0 where the coordinate is cropped.
 float wrapCoordinate(float x, int addressing, int* valid) {
     enum { wrapOff, wrapRepeat, wrapMirror };
     const int crop = addressing & 3, wrap = addressing >> 6 & 3;
@@ -28,7 +29,7 @@ float wrapCoordinate(float x, int addressing, int* valid) {
     return wrap == wrapMirror ? fabs(x) : x;
 }
 
-// False: the hit is cropped away.
+// Finds the place of the hit on the step's map. False: it is cropped away there.
 SHARED int findUVW(Scene scene, const RayState* rayState, Step step, float4* uvw) {
     const float4 placed = getPlacedUVW(scene, rayState, step);
     int valid = 1;
@@ -59,7 +60,8 @@ float getNoiseAmount(Scene scene, float4 uvw, __global const float* values) {
     return clamp(amount, 0.0f, 1.0f);
 }
 
-// A descriptor has no place for an explicit direction: it is up.
+// Returns the direction that a falloff compares with the normal. An explicit one is always up, as descriptors
+// have no place for it.
 float4 getFalloffDirection(Scene scene, const RayState* rayState, int which) {
     enum { viewZ, viewX, viewY, explicitly, localX, worldX = 7 };
     if (which == viewZ) return -rayState->rayViewDir;
@@ -70,7 +72,7 @@ float4 getFalloffDirection(Scene scene, const RayState* rayState, int which) {
     return vector(which == worldX, which == worldX + 1, which == worldX + 2 || which == explicitly);
 }
 
-// How much of the second input shows.
+// Returns how much of the second input a falloff shows.
 float getFalloffAmount(Scene scene, const RayState* rayState, __global const float* values) {
     enum { fresnelTexture = 3 };
     enum { towardsAway, perpendicular, fresnel, byDistance = 4 };
@@ -101,7 +103,7 @@ float getMixAmount(float amount, __global const float* values) {
     return rise((amount - values[lower]) / (values[upper] - values[lower]));
 }
 
-// in: a colour, its multiplier, and the same once more.
+// in: the first colour, its multiplier, the second colour, its multiplier.
 float4 combineColors(const float4* in, int mode) {
     enum { first, second, product, sum, difference, raised, quotient, minimum, maximum, apart };
     const float4 a = in[0] * intensity(in[1]), b = in[2] * intensity(in[3]);

@@ -15,7 +15,7 @@ typedef struct {
 enum { leftIsSample = 0x80, rightIsSample = 0x40, noChild = -1 };
 typedef struct {
     int flags;
-    int left, right; // among the samples or the nodes, as the flags tell
+    int left, right; // indices of samples or of nodes, as the flags tell
     float f7;
     float f0to2[3], f10;
     float f3to5[3], one;

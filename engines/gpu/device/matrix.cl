@@ -7,7 +7,7 @@
 #define ZERO ((float4)(0.0f))
 #define WHITE ((float4)(1.0f, 1.0f, 1.0f, 0.0f))
 #define ALMOST_ONE 0.99999994f
-// For large functions with several callers: a copy in each would take minutes to compile.
+// SHARED is for large functions with several callers: a copy in each would take minutes to compile.
 #define SHARED __attribute__((noinline))
 
 float pi(void) { return 3.14159265f; }
@@ -25,7 +25,7 @@ float component(float4 v, int i) { return i == 0 ? v.x : i == 1 ? v.y : i == 2 ?
 float intensity(float4 color) { return (color.x + color.y + color.z) / 3.0f; }
 float largest(float4 v) { return fmax(v.x, fmax(v.y, v.z)); }
 
-// Zero stays zero.
+// Returns v at the length 1; zero stays zero.
 float4 unit(float4 v) {
     const float size = length(v);
     return size > 0.0f ? v / size : ZERO;
@@ -46,7 +46,7 @@ float4 matPostMultVec(const Matrix33* m, float4 v) { return m->col1 * v.x + m->c
 float4 matPostMultVec43MtxOnly(const Matrix43* m, float4 v) { return matPostMultVec(m, v); }
 float4 matPostMultVec43(const Matrix43* m, float4 p) { return matPostMultVec(m, p) + m->offset; }
 
-// Three columns, and for points an offset, as they stand in records.
+// In a record, a matrix m is three columns, and for points an offset behind them.
 float4 transformVector(__global const float* m, float4 v) {
     return loadVector(m) * v.x + loadVector(m + 3) * v.y + loadVector(m + 6) * v.z;
 }
@@ -59,7 +59,7 @@ void matMakeIdentity43(Matrix43* m) {
     m->offset = ZERO;
 }
 
-// One without an inverse becomes zero.
+// A matrix without an inverse becomes zero.
 void matInvertSelf(Matrix33* m) {
     const float4 a = cross(m->col2, m->col3), b = cross(m->col3, m->col1), c = cross(m->col1, m->col2);
     const float volume = dot(m->col1, a);
@@ -79,7 +79,8 @@ void matMultMat43(const Matrix43* first, const Matrix43* then, Matrix43* out) {
     *out = both;
 }
 
-// Tangent, bitangent and normal. The tangent follows the edge, unless that is along the normal.
+// Makes a matrix of tangent, bitangent and normal. The tangent follows the edge, unless that is along the
+// normal.
 void makeNormalMatrixM(float4 normal, Matrix33* out, float4 edge) {
     float4 bitangent = cross(normal, unit(edge));
     if (dot(bitangent, bitangent) < 1e-4f)
@@ -91,7 +92,8 @@ void makeNormalMatrixM(float4 normal, Matrix33* out, float4 edge) {
     out->offset = ZERO;
 }
 
-// From the world to a map: the edges of a face become those on the map, its normal becomes w.
+// Makes the matrix from the world to a map: the edges of a face become those on the map, its normal becomes
+// w.
 void computeUVWMatrixM(Matrix33* out, float4 edge1, float4 edge2, float4 normal, float4 mapped1,
                        float4 mapped2) {
     Matrix33 face = {edge1, edge2, normal, ZERO};

@@ -9,7 +9,8 @@ typedef struct {
     float4 corner, edge1, edge2;
 } Triangle;
 
-// Either pair of nodes and triangles, as isMoving tells.
+// A tree over still or over moving triangles. It has one pair of nodes and triangles, as isMoving tells; the
+// other is null.
 typedef struct {
     int owner, isMoving;
     __global const TreeNode* nodes;
@@ -22,7 +23,7 @@ typedef struct {
 
 typedef struct {
     float4 origin, dir;
-    float mint, maxt; // a hit shortens it
+    float mint, maxt; // each hit shortens maxt
     TriangleId skip, hit;
     float weight1, weight2;
 } Query;
@@ -34,7 +35,7 @@ Query makeQuery(float4 origin, float4 dir, float mint, float maxt, TriangleId sk
 
 float4 loadSpaced(__global const SpacedVector* v) { return vector(v->x, v->y, v->z); }
 
-// Of a later part of the way it is a point.
+// Returns a face of the tree. A moving one that appears after the shutter has opened shrinks to a point.
 Triangle getTriangle(const Tree* tree, int face) {
     if (!tree->isMoving) {
         __global const StaticTriangle* record = tree->triangles + face;
@@ -48,7 +49,7 @@ Triangle getTriangle(const Tree* tree, int face) {
     return moving;
 }
 
-// Neighbours overlap by a trace, so that no ray slips between them.
+// Triangles are taken a trace too large, so that no ray slips between neighbours.
 void intersectTriangle(const Tree* tree, int face, Query* query) {
     const float overlap = 2e-6f;
     if (face == query->skip.triangle && tree->owner == query->skip.owner) return;
@@ -74,7 +75,7 @@ float4 getInverse(float4 dir) {
                   1.0f / (fabs(dir.z) > least ? dir.z : least));
 }
 
-// Distances to planes are given this much room on either side: triangles often lie in them.
+// Distances to planes are given this much room on either side, as triangles often lie in such a plane.
 #define SLACK 1.000002f
 
 // The part of the ray within a box; it is empty where x > y.
@@ -132,7 +133,7 @@ SHARED void intersectTree(const Tree* tree, Query* query) {
             if (node == second || t > span.y * SLACK || depth == deepestTree) continue;
             waiting[depth] = second;
             waitingSpans[depth++] = (float2)(fmax(t / SLACK, span.x), span.y);
-            if (t > 0.0f) span.y = fmin(t * SLACK, span.y); // else it may run along the plane
+            if (t > 0.0f) span.y = fmin(t * SLACK, span.y); // else the ray may run along the plane
         }
     }
 }

@@ -1,4 +1,5 @@
-// One instance of a mesh on demand: the ray goes into the mesh's space, where distances count as outside.
+// Tests one instance of a mesh on demand. The ray goes into the mesh's space with its direction unscaled, so
+// that distances are those of the world.
 
 #ifndef KELO_MBTREE_DYNAMIC
 #define KELO_MBTREE_DYNAMIC

@@ -5,7 +5,7 @@
 
 KELO_PARAMS_KERNEL
 
-// The refracting objects that a path is inside of, above the air.
+// The refracting objects that a path is inside of, as a stack that begins with the air.
 enum { mostMedia = 4 };
 typedef struct {
     float4 fog[mostMedia]; // what is left of light after one unit
@@ -49,11 +49,11 @@ float4 traceShadow(const Hit* from, Texels lightTiles, const LightSample* light,
 
 // --- the next ray; false: there is none
 
-// What the settings change in the colours of indirect light: all that a path finds after its first diffuse
-// bounce.
+// Keeps indirect light apart, which is all that a path finds after its first diffuse bounce: the settings
+// change its saturation and contrast.
 typedef struct {
-    float4 direct; // what it has found before
-    float4 weight; // zero: there was no bounce
+    float4 direct; // the light that was found before the bounce
+    float4 weight; // what the path counted at the bounce; zero: there was none
 } Indirect;
 
 void gradeIndirectLight(Scene scene, RayState* rayState, const Indirect* indirect) {
@@ -87,7 +87,7 @@ int scatterDiffusely(Scene scene, RayState* rayState, const Layer* layer, float2
 int reflect(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     const float4 up = layer->isBehind ? -layer->geomNormal : layer->geomNormal;
     float4 dir = layer->lobe.mirror;
-    // Light that cannot leave such glass counts as refracted all the same.
+    // In glass with mtlHasFacets, light that cannot leave counts as refracted all the same.
     int flags = layer->isTotal && layer->material->flags & mtlHasFacets ? RT_REFRACTION | RT_PATH_REFRACTION
                                                                         : RT_REFLECTION | RT_PATH_REFLECTION;
     RAY_STATE_DENSITY_SQR = UNLIMITED;
@@ -121,7 +121,8 @@ int refract(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     const float4 lastScatter = rayState->lastScatter;
     const int before = RAY_STATE_GET_FLAG(RT_GI | RT_NO_LIGHTS);
     makeSpawnedRay(rayState, flags, dir, 0.0f, UNLIMITED);
-    if (layer->material->flags & mtlAffectsShadows) { // lights count behind it as for the ray before
+    // With mtlAffectsShadows, lights behind the surface count as for the ray before it.
+    if (layer->material->flags & mtlAffectsShadows) {
         rayState->lastScatter = lastScatter;
         RAY_STATE_SET_FLAG(before);
     } else { // only a ray that leaves the object competes with highlights
@@ -152,7 +153,8 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
     const float reflection = reflects ? largest(layer->reflection) : 0.0f;
     const float refraction = refracts ? largest(layer->refraction) : 0.0f;
     const float sum = diffuse + reflection + refraction;
-    // Russian roulette; pictures of mirrors and clear glass stay free of its noise.
+    // Russian roulette, but only for indirect light: pictures of mirrors and clear glass stay free of its
+    // noise.
     const float survival =
         isIndirect ? fmin(sqrt(1.5f * sum * largest(rayState->rayMultResult)), 1.0f) : 1.0f;
     if (!(sum > 0.0f) || !decide(&choice, survival)) return 0;
@@ -173,7 +175,7 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
     return refract(hit->scene, rayState, layer, uv);
 }
 
-// Emission, one light sample and the next ray. False: the path ends.
+// Adds the surface's emission and one light sample, and makes the next ray. False: the path ends.
 int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* media, Indirect* indirect) {
     Scene scene = hit->scene;
     Layer layer;
@@ -219,10 +221,11 @@ float4 followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, T
     return getPathResult(&path);
 }
 
-// A sample is x, y and its number, which is -1 for those that only fill the last work group.
+// Renders one sample, which is x, y and its number. The number -1 stands for entries that only fill the last
+// work group.
 __kernel void simpleRaytraceKernel(__global const void* params,
 #ifndef USE_LOCAL_RAYSTATE
-                                   __global void* rayStates, // a path lives in its work item all the same
+                                   __global void* rayStates, // unused: a path lives in its work item
 #endif
                                    __global const float4* samples, __global float4* results, Texels tiles,
                                    Texels lightTiles, Texels background) {

@@ -9,7 +9,7 @@
 
 enum { noFocus = 0, focusOfFrame = 2 };
 
-// As the camera settings number them.
+// The types of cameras, numbered as in the camera settings.
 enum {
     perspectiveCamera,
     sphericalCamera,
@@ -24,8 +24,8 @@ enum {
 
 // What the settings have switched off for all lights and surfaces.
 enum RenderSwitches {
-    lightsAreOff = 1,    // but for the eye and its mirrors, which still see them
-    lightsAreUnseen = 2, // by these
+    lightsAreOff = 1,    // lights light no surface, but the camera and its mirrors see them
+    lightsAreUnseen = 2, // the camera and its mirrors do not see lights
     shadowsAreOff = 4,
     glossIsOff = 8, // rough layers are smooth
 };
@@ -37,7 +37,7 @@ typedef struct {
     int bitmapWidth, bitmapHeight;
     int region[4]; // left, top, width, height
     float up[3], giDistance;      // how far diffuse rays reach
-    float right[3], giSaturation; // of the light that the first of them bring
+    float right[3], giSaturation; // of indirect light, as the next two
     float forward[3], giContrast;
     float camPos[3], giContrastBase;
     float fov, pixelAspect;
@@ -46,7 +46,7 @@ typedef struct {
     float shutterStart[12], shutterEnd[12];
     int numBounces, numGIBounces, reflectCaustics, refractCaustics;
     float filmOffset[2], filmScale[2]; // from a sample's place to pixels of the image
-    float halfWidth;                   // of the view: at the distance 1, or of an orthographic one
+    float halfWidth; // half the view's width, at distance 1 unless the camera is orthographic
     float lensBias, lensRotation, lensAnisotropy;
     int lensSides; // 0: round
     float cylinderHeight;
@@ -54,17 +54,17 @@ typedef struct {
     float leftEye[12];             // in the camera's space; the right one is its mirror image
     int focusMode;
     float aperture, focusDistance;
-    float giMultiplier[2]; // of the first bounce and of the later ones
-    int giFindsLights[2];  // 0: at such bounces light samples bring all direct light
+    float giMultiplier[2]; // of the first diffuse bounce and of all later ones
+    int giFindsLights[2];  // of the same; 0: there light samples bring all direct light
     int switches;
-    int layerDepth; // where the settings limit that of all layers; else -1
+    int layerDepth; // the settings' limit for all layers; -1: each has its own
     float workflowGamma;
     float three;
     int two;
-    float lightLevel[3]; // of lights that follow it
+    float lightLevel[3]; // of lights that follow the global light level
 } CameraBlock;
 
-// What rays of one kind see that leave the scene: the image times its weight, over the colour.
+// What one kind of rays sees when it leaves the scene: the image times its weight, over the colour.
 typedef struct {
     float color[3];
     float imageWeight;
@@ -92,29 +92,30 @@ typedef struct {
     int mapHeight;
 } RenderBlock;
 
-// What the host adds to a light's record, in front of it: what that has no room for.
+// LightTraits stand in front of each light's record, and tell what that has no room for.
 enum BeamShape { noBeam, openBeam, roundBeam, rectangularBeam, linearCone, smoothCone };
 typedef struct {
     float followsLevel, castsShadows;
-    float diffuse, specular; // how much of a point's light such layers get
+    float diffuse, specular; // how much of the light diffuse and glossy layers get
     float ambient;           // the part that comes to every surface from straight above
     float softness;          // the radius of a point light; of a direct one that of its cone of rays
     float decay, decayStart; // the exponent of the distance, and where it begins to dim; 0: at once
     float nearStart, nearEnd, farStart, farEnd; // where the light fades in and out
     float beam;                                 // a BeamShape
-    float beamSize[2]; // half its cross-section, at distance 1 of a point; of a cone the angles of its edge
+    // Half the beam's width and height, at distance 1 of a point; of a cone the angles of its edge.
+    float beamSize[2];
     float hotSpot;     // the part of the cross-section that has all light
-    float reach;       // of one unit along a parallel beam
-    float toBeam[12];  // into the space where that leaves the plane z = 0 downwards
+    float reach;       // the length of one unit along a parallel beam
+    float toBeam[12];  // from the world into the beam's space, where it leaves the plane z = 0 downwards
 } LightTraits;
 
-// The noise's tables follow the second table of the sampler.
+// Where the noise's tables begin in samplerBase3: behind the sampler's own entries.
 enum {
     samplerTableSize = 65536,
     noisePermutation = samplerTableSize,
     noiseGradients = noisePermutation + 256
 };
-// Of the kernels that keep their paths in a buffer.
+// The size of a path, for kernels that keep their paths in a buffer.
 enum { rayStateBytes = 672 };
 
 // The arguments of setMegaKernelParams but the last. Every joined list of map channels begins with three
@@ -198,7 +199,7 @@ typedef struct {
 } clMegaKernelParams;
 typedef __global const clMegaKernelParams* Scene;
 
-// The record is passed as bytes: no kernel's argument may be declared to hold addresses.
+// The kernel takes the record as bytes: no kernel's argument may be declared to hold addresses.
 #define KELO_BUFFER_ARGUMENT(type, name) __global const type *name,
 #define KELO_COUNT_ARGUMENT(name) int name,
 #define KELO_KEEP_BUFFER(type, name) scene->name = name;

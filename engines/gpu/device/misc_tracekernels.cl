@@ -1,4 +1,4 @@
-// One step of a path: its ray is traced, and the state learns what it has met.
+// Traces one ray of a path, and tells the path's state what the ray has met.
 
 #ifndef KELO_MISC_TRACEKERNELS
 #define KELO_MISC_TRACEKERNELS
@@ -57,8 +57,8 @@ MapFace getMapFace(Scene scene, const RayState* rayState, int channel) {
     return face;
 }
 
-// These two answer the triangle in the world, with the smooth normal in the state, and whether it is
-// mirrored.
+// describeStoredFace and describeInstanceFace tell of the hit face: its triangle in the world, and in
+// rayState its material, light and smooth normal. They return whether it is mirrored.
 int describeStoredFace(Scene scene, RayState* rayState, Triangle* triangle) {
     const int moving = rayState->hit.owner == movingSet, index = rayState->hit.triangle;
     const Tree tree = moving ? getMotionTree(scene) : getStaticTree(scene);
@@ -98,7 +98,7 @@ int describeInstanceFace(Scene scene, RayState* rayState, Triangle* triangle) {
     return instance->mirrored;
 }
 
-// Where the ray through the next pixel meets the plane of the hit.
+// Returns where the ray through the next pixel meets the plane of the hit.
 float4 carryToSurface(const RayState* rayState, float4 origin, float4 dir) {
     const float4 beside = origin + dir * rayState->hitDistance;
     const float slant = dot(rayState->rayDir, rayState->rayHitGeomNormal);
@@ -112,7 +112,7 @@ SHARED int traceRay(Scene scene, RayState* rayState) {
         makeQuery(rayState->rayOrigin, rayState->rayDir, rayState->mint, rayState->maxt, rayState->hit);
     const float4 size = fabs(query.origin + query.dir);
     if (size.x + size.y + size.z < UNLIMITED)
-        intersectScene(scene, &query); // no number would visit every leaf
+        intersectScene(scene, &query); // a ray with NaN or infinity would visit every leaf
     rayState->hit = query.hit;
     rayState->hitDistance = query.maxt;
     rayState->rayViewDir = rayState->rayDir;

@@ -1,4 +1,5 @@
-// The engines' scrambled sequence, from the same two tables as on the processor.
+// The scrambled sequence of random numbers that all engines use, from the same two tables as on the
+// processor.
 
 #ifndef KELO_NMC
 #define KELO_NMC
@@ -22,7 +23,8 @@ float2 nmcFast2_cl(uint seed, uint index, uint dimension, uint component, __glob
     return (float2)(fmin(point * 0x1p-32f, ALMOST_ONE), fmin(second, ALMOST_ONE));
 }
 
-// The stream of a pixel: 24 bits, which a float holds. No sine, as these differ between devices.
+// Returns the seed of a pixel. It has 24 bits, which a float holds, and needs no sine, as these differ
+// between devices.
 uint hashPixel(int x, int y) {
     uint h = (uint)x * 0x9E3779B1u ^ (uint)y * 0x85EBCA77u;
     h = (h ^ h >> 16) * 0x7FEB352Du;

@@ -5,7 +5,7 @@
 #define KELO_NOISE
 #include "matrix.cl"
 
-// One octave needs no more of what textures tell.
+// Textures tell more of their noise than this, but one octave needs no more.
 typedef struct {
     float frequency;
 } NoiseParams;
@@ -37,7 +37,7 @@ SHARED float PerlinNoise_noise(const NoiseParams* params, float4 point, __global
     return sum;
 }
 
-// With the phase it fades from one far place to the next.
+// Noise that changes with the phase: it fades from one place to the next, which lies far away.
 float noise4(const NoiseParams* params, float4 p, float phase, __global const float* data, int permutation,
              int gradients) {
     const float4 stride = vector(9.0f, 17.0f, 51.0f);
@@ -48,7 +48,7 @@ float noise4(const NoiseParams* params, float4 p, float phase, __global const fl
     return mix(here, next, phase - start);
 }
 
-// 0 below low, 1 above high, a ramp between them whose corners are rounded.
+// Returns 0 below low, 1 above high, and between them a ramp whose corners are rounded.
 float sramp(float x, float low, float high, float smooth) {
     const float ramp = (x - low) / (high - low);
     if (x < low - smooth) return 0.0f;

@@ -1,8 +1,9 @@
-// The main program of the other two kinds: rays for the processor, and the steps of paths whose materials
-// each have a kernel of their own. The templates include it for what they share, with KELO_TEMPLATE defined.
+// The program of two engine modes. In engineIntersectionOnly it traces rays for the processor. In
+// engineMultiKernel it does the steps of paths whose materials each have a kernel of their own; the templates
+// of these kernels (*.hker) include it for what they share, with KELO_TEMPLATE defined.
 //
-// Paths wait in a buffer. Every round traces their rays, lets the kernel of what was met do its part, and
-// chooses the next ray: that towards a light, where the hit has a sample of one, else that of the path.
+// Paths wait in a buffer. Every round traces one ray of each path, lets the kernel of what was met do its
+// part, and chooses the next ray: the shadow ray, where the hit has a sample of a light, else the path's own.
 
 #include "camera.cl"
 #include "get_colors.cl"
@@ -13,7 +14,7 @@ typedef struct {
     RayState ray;
     LightSample light;
     float4 lightOnItsWay; // what the sample adds to the path, if its shadow ray arrives
-    // The path's own ray, while that is traced.
+    // The path's own ray, kept here while its shadow ray is traced.
     float4 origin, dir, dPdx, dPdy;
     float mint, maxt;
     TriangleId hit;
@@ -28,7 +29,7 @@ typedef char PathsFitTheirPlaces[sizeof(StoredPath) == rayStateBytes ? 1 : -1];
 __global Path* getPath(__global void* paths) { return &((__global StoredPath*)paths)[get_global_id(0)].path; }
 int isShadowRay(__global const Path* path) { return path->ray.flags & RT_TRANSP_SHADOW; }
 
-// What the code of plug-ins knows of the mesh that was hit.
+// The mesh that was hit, as the code of plug-ins reads it.
 typedef struct {
     float worldToObjectTransform[12];
     int mapChannelOffset[mapChannels], indexStarts[mapChannels], vertexStarts[mapChannels];
@@ -46,7 +47,8 @@ void viewMesh(Scene scene, const RayState* rayState, MeshView* view) {
         view->vertices = face.vertices;
         view->indexStarts[channel] = face.firstIndex;
         view->vertexStarts[channel] = face.firstVertex;
-        view->mapChannelOffset[channel] = -3 * (int)rayState->rayMiscParams3.w; // which the code adds again
+        // The code of plug-ins adds three times the face's number, which indexStarts has already.
+        view->mapChannelOffset[channel] = -3 * (int)rayState->rayMiscParams3.w;
     }
 }
 
@@ -63,13 +65,14 @@ void viewMesh(Scene scene, const RayState* rayState, MeshView* view) {
     int backSide = rayState->backSide;                                                                       \
     const int reflectCaustics = renderData->reflectCaustics, refractCaustics = renderData->refractCaustics;
 
-// Whether the ray that leaves the hit will look for the lights that the sample has.
+// Whether a diffuse ray that leaves the hit may find the same lights as the light sample.
 int sharesLights(Scene scene, const RayState* rayState) {
     return RAY_STATE_GI_DEPTH < scene->camera->numGIBounces &&
            scene->camera->giFindsLights[RAY_STATE_GI_DEPTH > 0.0f];
 }
 
-// After a surface has made its ray. giDepth: as it was before.
+// Ends the work on a surface, after this has made the path's next ray. shared: what sharesLights has
+// answered. giDepth: the count of diffuse bounces before this one.
 void finishSurface(Scene scene, RayState* rayState, int rayGenerated, int shared, float giDepth) {
     enum { noRay, newRay, straightOn };
     if (rayGenerated == noRay) RAY_STATE_SET_FLAG(RT_INACTIVE);
@@ -82,7 +85,8 @@ void finishSurface(Scene scene, RayState* rayState, int rayGenerated, int shared
 
 KELO_PARAMS_KERNEL
 
-// results: four arrays of count numbers.
+// results: four arrays of count numbers, the distances, the weights of corner 2, those of corner 1, and the
+// triangles.
 __kernel void traceRayPacket(__global const float4* origins, __global const float4* directions,
                              __global const float* minDistances, __global const float* maxDistances,
                              __global const int* skipped, __global float* results,

@@ -16,7 +16,7 @@ float4 getSphereDir(float cosTheta, float v) {
     return dir;
 }
 
-// Narrow lobes live where the cosine itself rounds to 1: both of these go by the sine.
+// getSpecularDir and getSpecularDensity go by the sine, because in narrow lobes the cosine rounds to 1.
 float4 getSpecularDir(float u, float v, float exponent) {
     const float x = 2.0f * log(fmax(u, 1e-30f)) / (exponent + 1.0f);
     return getDirBySine(x > -0.01f ? fabs(x) * (1.0f + 0.5f * x) : 1.0f - exp(x), v);
@@ -42,7 +42,8 @@ float4 turnTo(float4 axis, float4 aboutZ) {
 
 float4 getReflectDir(float4 view, float4 normal) { return view - normal * (2.0f * dot(view, normal)); }
 
-// ior is that of the side behind the normal. What cannot enter is let in at a flat angle.
+// Bends a ray. ior is that of the side behind the normal. internal: the ray cannot leave that side, and is
+// reflected. A ray that cannot enter it is let in at a flat angle.
 float4 getRefractDir(float4 view, float4 normal, float ior, int* internal) {
     const float cosIn = dot(view, normal);
     const int entering = cosIn < 0.0f;
@@ -64,12 +65,13 @@ float getFresnel(float4 view, float4 normal, float4 refracted, float ior) {
     const float both = reflectedShare(ior * cosIn / cosOut) + reflectedShare(ior * cosOut / cosIn);
     return clamp(0.5f * both, 0.0f, 1.0f);
 }
-// The ray was bent by bendIor already.
+// For the code of plug-ins. bendIor is not needed: `refracted` was bent by it already.
 float getFresnelCoeff(float4 view, float4 normal, float4 refracted, float ior, float bendIor) {
     return getFresnel(view, normal, refracted, ior);
 }
 
-// The share of a sample that was drawn with the first density, where it could have been with the second.
+// Returns the weight of a sample that was drawn with the density `own`, where another way to draw it has the
+// density `other`.
 float powerHeuristic(float own, float other) {
     if (own >= UNLIMITED) return 1.0f;
     return own > 0.0f ? 1.0f / (1.0f + squared(other / own)) : 0.0f;

@@ -6,7 +6,7 @@
 
 enum { mapChannels = 5, noMaterial = -1 };
 
-// Trees of planes. The second child of a node follows its first.
+// The nodes of trees of planes. A node's second child follows its first.
 enum { leafAxis = 3, timeAxis = 3, motionLeafMark = -0x800000 }; // the mark is 0xFF800000
 typedef struct {
     int split; // the bits of a float; of a leaf: its first entry in the list of faces
@@ -31,7 +31,7 @@ typedef struct {
 
 typedef struct {
     int firstTriangle, triangleCount;
-    int firstId; // a triangle's id minus this is its face
+    int firstId; // a triangle's id minus firstId is its face in the mesh
     int mesh, materialId;
     int mirrored;
     float normalMatrix[9];
@@ -42,18 +42,18 @@ typedef struct {
     float transform[12], endTransform[12];
 } NodeRecord;
 
-// Where a mesh's indices begin; -1: it has none.
+// Where a mesh's normals and map channels begin in the lists of indices; -1: it has none.
 typedef struct {
     int normalOffset, mapChannelOffset[mapChannels];
     int channelCount;
     int endNormalOffset, endMapChannelOffset[mapChannels];
 } MeshRecord;
 
-// Meshes on demand stand in their own space, below a hierarchy over the boxes of their instances.
+// A mesh on demand, in its own space. A hierarchy lies over the boxes of all instances of such meshes.
 typedef struct {
-    int moving; // which kind of nodes and triangles it has
+    int moving; // whether its nodes and triangles are of the moving kind
     int faceCount, firstTriangle, firstNode, firstLeafFace;
-    int firstNormalIndex, firstNormal; // of indices and floats, as the next
+    int firstNormalIndex, firstNormal; // these count indices and floats, as the next two do
     int firstUVWIndex[mapChannels];    // -1: it has no such channel
     int firstUVW[mapChannels];
     int unused;
@@ -62,7 +62,7 @@ typedef struct {
 } DynamicMesh;
 
 typedef struct {
-    int mesh; // -1: it is not there
+    int mesh; // -1: there is none
     int isMulti, material;
     int faceMaterials; // with isMulti: where the materials of its faces begin
     int mirrored;

@@ -1,1 +1,1 @@
-// Light of one wavelength. Descriptors do not tell of dispersion.
+// Empty: light of one wavelength would stand here, but descriptors do not tell of dispersion.

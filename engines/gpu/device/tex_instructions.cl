@@ -20,13 +20,13 @@ enum SlotFlags {
 
 enum ColorSpace { linearSpace, gammaSpace, screenSpace };
 
-// What an operation's record has in the place of a transform.
+// Places in `transform` of a TextureOperation's record, which holds these values instead.
 enum { blendKind, blendDirection, blendType, blendFresnelIor, blendNear, blendFar, blendRefractIor };
 
 // One step of a texture's postfix program.
 typedef struct {
     float color[4];
-    int bitmap; // an image, ownColor or a TextureOperation
+    int bitmap; // the index of an image, or ownColor or a TextureOperation
     float bitmapMult;
     float transform[12];
     int addressing; // two bits each: crop of u, v and w, then their wrap
@@ -34,7 +34,7 @@ typedef struct {
     float colorMult;
     int colorSpace;
     float gamma;
-    int next; // in the table of all further steps; -1: none
+    int next; // the next step's index in the table of all further steps; -1: none
 } TextureSlot;
 
 enum MaterialSlot {
@@ -76,13 +76,13 @@ enum MaterialFlags {
     mtlHasMetal = 0x8000,
     mtlHasExitColor = 0x10000,
     mtlEmissionNoGI = 0x20000,
-    mtlHasFacets = 0x40000, // rough glass is made of small faces, else it scatters what has been bent
+    mtlHasFacets = 0x40000, // rough glass is made of small faces; else it scatters what it has bent
 };
 
 enum LayerKind { singleLayer, coatedLayer, twoSidedLayer };
 enum { mostSubMaterials = 256 };
 
-// The layers of a material follow its first record, each before its own children.
+// One layer of a material. The others follow the first one's record, each before its own children.
 typedef struct {
     TextureSlot slots[materialSlots];
     float reflectionIor, refractionIor;

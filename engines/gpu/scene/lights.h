@@ -15,8 +15,8 @@ struct PackedLights {
 };
 PackedLights packLights(KeloRenderer&, RTRayserver&, OCLBitmapTable&, const Log&, Losses&);
 
-// The chances with which lights of these types are drawn, as running sums. Each sun and each sky has a share
-// of its own; all other lights together have one.
+// The chances with which lights of these types are drawn, as running sums. Each directional light and each
+// dome has a share of its own; all other lights together have one.
 std::vector<float> makeSelectionTable(const std::vector<int>& types);
 
 } // namespace KUtils::gpu
