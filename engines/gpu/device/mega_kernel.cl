@@ -53,7 +53,7 @@ float4 traceShadow(const Hit* from, Texels lightTiles, const LightSample* light,
 // change its saturation and contrast.
 typedef struct {
     float4 direct; // the light that was found before the bounce
-    float4 weight; // what the path counted at the bounce; zero: there was none
+    float4 weight; // the path's rayMultResult at the bounce; zero: there was none
 } Indirect;
 
 void gradeIndirectLight(Scene scene, RayState* rayState, const Indirect* indirect) {

@@ -9,12 +9,12 @@ enum { mapChannels = 5, noMaterial = -1 };
 // The nodes of trees of planes. A node's second child follows its first.
 enum { leafAxis = 3, timeAxis = 3, motionLeafMark = -0x800000 }; // the mark is 0xFF800000
 typedef struct {
-    int split; // the bits of a float; of a leaf: its first entry in the list of faces
-    int child; // times 4, plus the axis; of a leaf: its count of faces times 4, plus leafAxis
+    int split; // the plane's place, as the bits of a float; in a leaf its first entry in the list of faces
+    int child; // the first child times 4, plus the axis; in a leaf its count of faces times 4, plus leafAxis
 } TreeNode;
 typedef struct {
-    int split; // of a leaf: its count of faces, with motionLeafMark
-    int child; // of a leaf: its first entry
+    int split; // as in TreeNode; in a leaf its count of faces, with motionLeafMark
+    int child; // as in TreeNode; in a leaf its first entry in the list of faces
     float velocity[3];
 } MotionTreeNode;
 
@@ -77,8 +77,8 @@ typedef struct {
 } DynamicInstance;
 
 typedef struct {
-    int child;   // times 4, plus the axis; of a leaf: its first entry times 4, plus leafAxis
-    float split; // of a leaf: its count of instances
+    int child;   // the first child times 4, plus the axis; in a leaf its first entry times 4, plus leafAxis
+    float split; // the plane's place; in a leaf its count of instances
     float box[6];
 } BoxNode;
 

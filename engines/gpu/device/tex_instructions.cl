@@ -82,7 +82,8 @@ enum MaterialFlags {
 enum LayerKind { singleLayer, coatedLayer, twoSidedLayer };
 enum { mostSubMaterials = 256 };
 
-// One layer of a material. The others follow the first one's record, each before its own children.
+// One layer of a material. A material's records stand one behind the other, each layer before its own
+// children.
 typedef struct {
     TextureSlot slots[materialSlots];
     float reflectionIor, refractionIor;
