@@ -12,7 +12,8 @@ namespace {
 
 constexpr int cells = 28;
 
-// Seen from above by a camera that it just fills. Every cell is cut into 2 x 4^level triangles.
+// A square ground that just fills the image of the camera above it. Every cell is cut into 2 x 4^level
+// triangles.
 struct Ground : DisplacedScene {
     Ground(const char* type, int level, int pixels, int threadCount, int megabytes)
         : DisplacedScene(makeMesh(type == smoothed), type,
@@ -47,7 +48,8 @@ void countTriangles(benchmark::State& state, const Ground& ground) {
     state.counters["triangles/s"] = {double(ground.triangles), benchmark::Counter::kIsIterationInvariantRate};
 }
 
-// The argument: threads. The limit makes them collapse what they have made, too.
+// The argument is the number of threads. They also discard triangles that they have made: the memory limit is
+// only 200 MB.
 void tessellate(benchmark::State& state, const char* type) {
     Ground ground(type, 6, 512, int(state.range(0)), 200);
     for (auto _ : state) ground.render();

@@ -101,7 +101,7 @@ def write_scene(name, subdivs, size=None):
     s = Scene()
     s.settings(*(size or usual_size))
     s.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=subdivs)
-    if subdivs == CONVERGED_SUBDIVS:  # none of its samples may be those of the picture that it judges
+    if subdivs == CONVERGED_SUBDIVS:  # the reference draws other random numbers than the pictures that it judges
         s.add("SettingsDMCSampler", "/numbers", time_dependent=True)
         s.plugins[0]["params"].update(frame_start=1)
     s.plugins += make()

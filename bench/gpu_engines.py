@@ -31,7 +31,7 @@ def render(scene, engine, samples, folder):
 def make_small(scene, folder):
     with open(scene) as file:
         text = re.sub(r'("\w+_width": ?)\d+', rf"\g<1>{WIDTH}", re.sub(r'("\w+_height": ?)\d+', rf"\g<1>{HEIGHT}", file.read()))
-    for name in os.listdir(os.path.dirname(scene)):  # what it names lies beside it
+    for name in os.listdir(os.path.dirname(scene)):  # the files that the scene names lie beside it
         os.symlink(os.path.join(os.path.dirname(scene), name), f"{folder}/{name}")
     with open(f"{folder}/measured.klscene", "w") as file:
         file.write(text)

@@ -33,7 +33,7 @@ const PixelSource& image() {
     return source;
 }
 
-// Textures keep their pixels as words or as floats.
+// An image in memory, as textures keep it: Pixel is a packed word, or an AColor of floats.
 template<class Pixel> struct Image : ImgBuffer {
     std::vector<Pixel> pixels;
     int width = 0, height = 0;
@@ -89,7 +89,8 @@ template<class Pixel> void load(benchmark::State& state, const char* name, void 
     std::filesystem::remove(name);
 }
 
-// The libraries alone, into memory that is there already.
+// Where the functions below put the pixels that the bare libraries read. It is allocated beforehand, so that
+// only reading counts.
 std::vector<AColor> memory(size_t(width) * height);
 
 void readPNG(const char* name) {
@@ -144,7 +145,7 @@ void readEXR(const char* name) {
     file.readPixels(0, height - 1);
 }
 
-// Hands out rows that were made before, to the library alone as to us.
+// Hands out rows that were converted beforehand, so that only writing counts, the library's and ours.
 struct ReadySource : PixelSource {
     std::vector<uint8_t> rows, line;
 

@@ -58,7 +58,8 @@ struct Field {
         return scene;
     }
 
-    // An image of the field; and what leaves a ball in any direction.
+    // Coherent rays are the pixels of an image of the field; incoherent ones leave the balls in any
+    // direction.
     std::vector<Ray> makeRays(Rays kind) {
         constexpr int width = 1024;
         std::uniform_real_distribution<float> around(-1, 1);
@@ -82,7 +83,7 @@ struct Field {
     std::vector<Transform> placements;
 };
 
-// From the scene's text to the first point that is shaded.
+// Measures the time from the scene's text to the first point that is shaded.
 void manyNodes(benchmark::State& state) {
     const std::string text = Field().asScene();
     for (auto _ : state) {
@@ -108,7 +109,7 @@ struct Rivals {
     Rivals() {
         ours.threads = 8;
         ours.begin();
-        for (const std::vector<Ray>& some : rays) // all that rays reach is expanded before the race
+        for (const std::vector<Ray>& some : rays) // expands all geometry that they reach, before the race
             traceOurs(*ours.sequence.rayServer, some.data(), int(some.size()), 0);
     }
     Field field;
@@ -118,7 +119,8 @@ struct Rivals {
 };
 
 void traceInstances(benchmark::State& state, Rays kind) {
-    static Rivals& rivals = *new Rivals; // the plug-in libraries go before static objects do
+    // Never deleted: the plug-in libraries are unloaded before static objects are destroyed.
+    static Rivals& rivals = *new Rivals;
     race(state, *rivals.ours.sequence.rayServer, rivals.embree, rivals.rays[kind], kind);
 }
 BENCHMARK_CAPTURE(traceInstances, coherent, coherent)->Threads(1)->Threads(8)->UseRealTime();
@@ -147,7 +149,8 @@ void writeHills(const std::string& path) {
     MeshInterface::finishStream(std::move(file));
 }
 
-// Under a limit first, then whole; and a view so near that it holds a hundredth of the hills.
+// Renders a near view that holds a hundredth of the hills, then all of them under a memory limit (the
+// argument, in megabytes), then all without one.
 void largeProxy(benchmark::State& state) {
     const TestFolder folder;
     writeHills(folder / "hills.klmesh");

@@ -11,7 +11,7 @@ using namespace KUtils;
 
 static thread_local long allocations = 0;
 
-// Every library has an operator new of its own, and all of them end here.
+// Counts allocations. Every library has an operator new of its own, but all of them call malloc.
 extern "C" void* __libc_malloc(size_t);
 extern "C" [[gnu::visibility("default")]] void* malloc(size_t size) {
     allocations++;
@@ -63,7 +63,8 @@ int main() {
     scene.begin();
     host.renderBegin(&scene.renderer);
 
-    // Round by round, and the best of each: other work on the machine then matters little.
+    // The materials take turns, and the fastest round of each counts: other work on the machine then matters
+    // little.
     constexpr int rounds = 15, rays = 10000;
     for (int round = 0; round < rounds; round++)
         for (Row& row : rows) {

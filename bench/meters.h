@@ -1,6 +1,6 @@
 #pragma once
 
-// Seconds and megabytes.
+// Clocks and a gauge of memory for the benchmarks.
 
 #include <chrono>
 #include <ctime>
@@ -17,7 +17,7 @@ inline double wallTime() {
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-// The most that the process has held: run such a benchmark alone.
+// The most memory that the process has held, for earlier benchmarks too: run one alone to measure it.
 inline double peakMegabytes() {
     std::ifstream status("/proc/self/status");
     for (std::string line; std::getline(status, line);)

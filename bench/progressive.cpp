@@ -1,4 +1,4 @@
-// The progressive engine beside the bucket renderer, on one thread and on many, and how soon it answers:
+// The progressive engine beside the bucket renderer, on one thread and on many, and how soon it shows edits:
 // bench_progressive [SCENE [MATERIAL'S BRDF]]
 
 #include "bench/meters.h"
@@ -8,7 +8,8 @@ using namespace KUtils;
 
 namespace {
 
-constexpr int subdivs = 8; // some seconds, beside which the wait for the last bundles (0.2 s) is small
+// Enough for a render of some seconds, beside which the wait for its last bundles (0.2 s) hardly counts.
+constexpr int subdivs = 8;
 
 struct Speed {
     double perSecond, perProcessorSecond; // rays
@@ -28,7 +29,7 @@ struct Room : EngineRender {
             if (begins) sequence.imageSampler = {.type = fixedSampler, .fixed_subdivs = subdivs};
         };
     }
-    // At half the size.
+    // Renders the scene at half its width and height.
     Speed measure(bool progressive) {
         if (KeloPlugin* output = find("/output"))
             for (const char* name :
@@ -53,7 +54,7 @@ template<class Action> double timeOf(const Action& action) {
     return wallTime() - start;
 }
 
-// Leaves the render running.
+// Measures how soon the first pass follows an edit of the material "paint". The render still runs afterwards.
 void timeEdits(Room& room, const char* paint, const char* kind, double (*clock)()) {
     room.start();
     std::vector<double> delays;
@@ -74,7 +75,7 @@ void timeEdits(Room& room, const char* paint, const char* kind, double (*clock)(
 
 int main(int argc, char** argv) {
     const auto path = std::filesystem::absolute(argc > 1 ? argv[1] : SOURCE_FOLDER "/examples/room.klscene");
-    std::filesystem::current_path(path.parent_path()); // its files are named from there
+    std::filesystem::current_path(path.parent_path()); // the scene names its files from there
     const int threads = getDefaultNumThreads();
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
 

@@ -82,7 +82,7 @@ inline void race(benchmark::State& state, RayServerInterface& server, RTCScene e
     state.counters["hits apart"] = wrong;
 }
 
-// The lists stay the caller's.
+// Embree reads the caller's lists, which must live as long as the scene.
 inline RTCScene newEmbreeMesh(RTCDevice device, const void* vertices, size_t vertexCount, const void* faces,
                               size_t faceCount) {
     RTCScene scene = rtcNewScene(device);

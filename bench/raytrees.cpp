@@ -61,7 +61,8 @@ struct Scene {
                              mesh.faces.size() / 3);
     }
 
-    // An image from outside; and what leaves the surface in any direction.
+    // Coherent rays are the pixels of an image from outside; incoherent ones leave the surface in any
+    // direction.
     void makeRays() {
         constexpr int width = 1024;
         std::mt19937 numbers(1);

@@ -42,7 +42,7 @@ public:
 
     void start() {
         void* warm[1];
-        backtrace(warm, 1); // loads what it needs now, not inside the signal
+        backtrace(warm, 1); // the first call loads a library, which no signal handler may do
         std::signal(SIGPROF, [](int) { instance.take(); });
         setPace(4000);
     }
@@ -109,7 +109,7 @@ int main(int argc, char** argv) {
     const auto imagePath = argc > 2 ? std::filesystem::absolute(argv[2]) : "";
     const int subdivs = argc > 3 ? std::atoi(argv[3]) : 4;
     platform::setDebugOutput([](const char*) {});
-    std::filesystem::current_path(scenePath.parent_path()); // its files are named from there
+    std::filesystem::current_path(scenePath.parent_path()); // the scene names its files from there
 
     keloInit(0, nullptr);
     Messages progress;

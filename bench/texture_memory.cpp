@@ -42,7 +42,7 @@ void renderWithin(benchmark::State& state) {
     static const Images images;
     static std::vector<Color> first;
     std::vector<Color> pixels;
-    std::ofstream("/proc/self/clear_refs") << 5; // the peak from here on
+    std::ofstream("/proc/self/clear_refs") << 5; // resets the peak that peakMegabytes reads
     for (auto _ : state) pixels = renderImages(images.names, 1024, int(state.range(0)));
     state.counters["peak_MB"] = peakMegabytes();
     if (first.empty()) first = pixels;

@@ -15,7 +15,8 @@ using namespace KUtils;
 
 namespace {
 
-// About four are in reach, however many there are.
+// Looks up the particles around a point. The radius shrinks as they become more, so that about four are in
+// reach.
 void nearParticles(benchmark::State& state) {
     std::mt19937 engine(1);
     std::uniform_real_distribution<float> draw;
@@ -29,7 +30,7 @@ void nearParticles(benchmark::State& state) {
 }
 BENCHMARK(nearParticles)->RangeMultiplier(10)->Range(1000, 1000000);
 
-// A wave that has moved one cell.
+// Traces a fluid back by one frame, in which its wave has moved by one cell.
 void traceFluid(benchmark::State& state) {
     const Resolution size{128, 128, 128};
     auto wave = [&](int shift) {

@@ -1,5 +1,5 @@
-// Lookups a second: in images that are in memory, and in tiled ones that have all of it or a fifth of what
-// they want. A lookup is made as a render makes them: next to the last one, now and then somewhere else.
+// Texture lookups a second: in images that are held in memory, and in tiled ones with memory for all of their
+// tiles or for a fifth. As in a render, most lookups lie next to the one before, and some somewhere else.
 
 #include "bitmaps/buffers/tests/tiled_files.h"
 #include "bitmaps/manager/bitmap_manager.h"
@@ -108,13 +108,13 @@ private:
     int round = 0;
 };
 
-// images 1: all of it stays in memory; more: they have room for a fifth of their pixels.
+// With one image, all of its pixels stay in memory; with more, there is room for a fifth of their pixels.
 void run(benchmark::State& state, const Case& c, int threadCount, int images) {
     constexpr int64_t pixels = int64_t(imageSize) * imageSize * 4 / 3;
     const int64_t limit = images > 1 ? images * pixels * c.pixelSize / 5 : 0;
     const int lookups = images > 1 ? 1 << 18 : 1 << 22;
     Images loaded(c, images, limit);
-    loaded.lookUp(c.lookup, 8, lookups); // levels and tiles are there
+    loaded.lookUp(c.lookup, 8, lookups); // loads levels and tiles, which is not measured
     for (auto _ : state) loaded.lookUp(c.lookup, threadCount, lookups);
     state.SetItemsProcessed(state.iterations() * lookups);
 }

@@ -20,7 +20,7 @@ class Progress(PyKelo.BufferedUIProgressCallback):
 
 
 def render(image, color=None):
-    renderer.readKLScene("examples/lights.klscene")  # a render ends with its scene
+    renderer.readKLScene("examples/lights.klscene")  # the renderer forgets its scene at the end of each render
     if color:
         paint = KUtils.DefColorParam("diffuse", color)
         renderer.set_plugin_parameter(renderer.find_plugin("/mtl/white/brdf"), paint, False)

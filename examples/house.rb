@@ -104,7 +104,7 @@ end
 [0, 180].each { put(slope, 0, 0, turn: _1) }
 tube(HERE, slates.first, on_slope(-4.9, 0, 0.07), on_slope(4.9, 0, 0.07), 0.1)
 
-# A red roof? Rather not.
+# Paints the roof red, and takes it back.
 MODEL.start_operation("Paint the roof")
 slates.each { _1.color = [200, 30, 20] }
 MODEL.commit_operation
@@ -150,7 +150,7 @@ MODEL.camera.fov = 62
 Dir.mktmpdir do |folder|
   slots = KeloForDizuruZe.export_proxy(tree, "#{folder}/tree.klmesh")
   file = Kelo::KLMeshFile.new
-  UI.answers << "#{folder}/tree.klmesh" # to the question which file to load
+  UI.answers << "#{folder}/tree.klmesh" # for load, which asks for the file
   proxy = define("Tree proxy") { |_| }
   proxy.proxy = file.load(nil)
   file.addPreviewMeshToEntitiesObject(proxy.entities)

@@ -204,7 +204,7 @@ def make_room():
         moved(box(width, 0.02, 0.1, 0.005), 0, BACK_Y - 0.01, 0),
         *[moved(box(0.02, depth, 0.1, 0.005), side * (WALL_X - 0.01), (BACK_Y + FRONT_Y) / 2, 0) for side in (-1, 1)]), paint)
     s.mesh("/room/window", joined(reveal(), window_frame()), paint,
-           lights=[])  # so close to the daylight that only the room may light them
+           lights=[])  # the daylight stands so close that only light from the room may reach the window
     s.mesh("/room/curtains", joined(curtain(WINDOW[0] - 0.2, 0.42), curtain(WINDOW[1] + 0.2, 0.42)), linen)
     s.mesh("/rug", moved(box(2.1, 1.5, 0.012, 0.005), 0.1, 0.35, 0), s.material("/mtl/rug", diffuse=s.bitmap("/tex/rug", "textures/rug.png"), roughness=0.6))
 
@@ -393,7 +393,7 @@ def make_stone():
                           displacement_amount=0.04, displace_2d=True, map_channel=1, resolution=385), stone, place(1.1, 0.7, -0.06))
     s.mesh("/post/cap", box(0.62, 0.62, 0.07, 0.015), s.material("/mtl/slab", diffuse=[0.4, 0.37, 0.33, 1]), place(1.1, 0.7, 0.73, 20))
 
-    # The same few cubes, as they are and smoothed.
+    # A dog of a few cubes, as they are and smoothed.
     legs = {(x, y, z) for x in (0, 4) for y in (0, 2) for z in (0, 1)}
     body = {(x, y, z) for x in range(5) for y in range(3) for z in (2, 3)}
     head = {(4, 1, 4), (4, 1, 5), (4, 0, 6), (4, 1, 6), (4, 2, 6), (5, 1, 6), (6, 1, 6), (4, 0, 7), (4, 2, 7), (-1, 1, 3), (-2, 1, 3), (-2, 1, 4)}

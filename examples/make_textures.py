@@ -6,7 +6,7 @@ import os
 from scenekit import Scene, look, place, quad, sphere
 
 COLUMNS = 6
-BALL = None  # in the place of a tile's repeat: the texture goes by the normal, and is shown on a ball
+BALL = None  # instead of a tile's repeat: the texture goes by the normal, and is shown on a ball
 
 
 def sheet(path, tiles):

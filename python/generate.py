@@ -53,10 +53,11 @@ exceptions, tracing, release_gil, docstrings, debug_python = True, False, False,
 generateCode(py2c(spec, "UTF-8"), folder, ".cpp", exceptions, tracing, release_gil, parts, [], [], docstrings,
              debug_python)
 copy_sip_h(str(MAJOR), folder, "sip")
-for part in range(parts):  # the build expects them all
+for part in range(parts):  # the build expects a file for every part
     name = f"{folder}/sipPyKelopart{part}.cpp"
     code = open(name).read() if os.path.exists(name) else ""
-    # A call through the class passes the class, not null, since the run-time has descriptors of its own.
+    # sipOrigSelf is the class, not null, when a method is called through its class: the run-time has
+    # descriptors of its own.
     code = code.replace("if (!sipOrigSelf)", "if (!sipOrigSelf || PyType_Check(sipOrigSelf))")
     code = FUNCTION.sub(make_safe, code)
     code = code.replace("Py_BEGIN_ALLOW_THREADS", "{ std::optional<InterpreterUnlock> unlock(std::in_place);")

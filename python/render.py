@@ -21,7 +21,7 @@ def tell(kind, text):
 
 
 def warn(text):
-    if text.startswith("Could not obtain a list of OpenCL"):  # the next one says what follows from it
+    if text.startswith("Could not obtain a list of OpenCL"):  # the next message says what follows from this one
         return
     if text == "initDevices() failed.":
         text = f"no {os.environ.get('KELO_ENGINE')} device can render: the processor does"
@@ -67,7 +67,7 @@ def enter(stage, scene):
     try:
         open(trace, "w").close()
         os.environ["KELO_TRACE"] = trace
-    except PermissionError:  # the tree is somebody else's
+    except PermissionError:  # the folder belongs to another user
         pass
     os.chdir(os.path.dirname(scene))  # what a scene names without a folder lies beside it
     return stage, scene
@@ -106,7 +106,7 @@ def new_renderer(stage):
     problems = new_log()
     if not renderer.load_library(f"{stage}/keloplugins/kelo_*.so", problems):
         fail(f"there are no plug-ins in {stage}/keloplugins")
-    for line in problems.errors:  # a scene may do without them
+    for line in problems.errors:  # a scene may do without the plug-ins that do not load
         warn(line)
     if os.environ.get("KELO_DR_HOSTS"):
         renderer.setup_dr_client()
@@ -157,7 +157,7 @@ def render(stage, scene, image):
     read_scene(renderer, scene)
 
     def stop(*_):
-        signal.signal(signal.SIGINT, signal.SIG_DFL)  # the next one ends the process
+        signal.signal(signal.SIGINT, signal.SIG_DFL)  # the next Ctrl-C ends the process
         stopped.set()
         renderer.cancel_render(False)
 
@@ -193,7 +193,7 @@ def finish(renderer, log, image, stopped, seconds):
 
 
 if __name__ == "__main__":
-    signal.signal(signal.SIGINT, signal.SIG_DFL)  # until there is a picture to keep
+    signal.signal(signal.SIGINT, signal.SIG_DFL)  # Ctrl-C ends the process until there is a picture to keep
     stage, scene, image = sys.argv[1:]
     check_target(image)
     image = os.path.abspath(image)

@@ -9,7 +9,7 @@ from render import enter, fail, new_renderer, read_scene
 def render_in_window(stage, scene):
     import PyKelo
 
-    os.environ.setdefault("KELO_KFB_SRGB", "2")  # the user's choice
+    os.environ.setdefault("KELO_KFB_SRGB", "2")  # a button of the window chooses whether it shows sRGB
     if not PyKelo.init_kelo("") or not PyKelo.has_screen():
         fail("there is no display for a window; without --window the image goes to a file")
     renderer = new_renderer(stage)
@@ -18,9 +18,9 @@ def render_in_window(stage, scene):
         if not renderer.is_render_finished():
             return
         try:
-            read_scene(renderer, scene)  # a render takes its scene along
+            read_scene(renderer, scene)  # the renderer forgets its scene at the end of each render
             renderer.render()
-        except SystemExit as problem:  # the file has changed for the worse: the image stays
+        except SystemExit as problem:  # the changed file cannot be read: the image stays
             print(problem, file=sys.stderr)
             renderer.clear()
 

@@ -13,7 +13,7 @@ module Shapes
 
   def face(entities, material, points) = entities.add_face(points).material = material
 
-  # Between the ends of three ranges.
+  # A box between the ends of three ranges.
   def box(entities, material, x, y, z)
     corners = [z, y, x].map { [_1.begin, _1.end].sort }.then { |first, *rest| first.product(*rest) }.map(&:reverse)
     SIDES_OF_BOX.each { face(entities, material, corners.values_at(*_1)) }

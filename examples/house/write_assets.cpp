@@ -23,7 +23,7 @@ MaterialPtr glass() {
     return layered(L"Glass", {std::make_shared<Mirror_BRDF>(), clear});
 }
 
-// Paler below, and the sun shines through it.
+// A leaf is paler on its underside, and the sun shines through it.
 MaterialPtr leaf() {
     return make<Material2Sided>([](auto& sheet) {
         sheet.name = L"Leaf";

@@ -1,7 +1,8 @@
 // Mordavel [PORT]   a render server, until it is told to end
 //
-// Every start of the modeller starts it, without a port. A server listens on all addresses and lets anyone
-// in, so it then serves only if KELO_DR_PORT names one, and no longer than the modeller lives.
+// The modeller starts Mordavel whenever it starts itself, without a port. A render server listens on all
+// addresses and lets anyone in, so Mordavel then serves only if KELO_DR_PORT names a port, and no longer than
+// the modeller lives.
 
 #include "host/dr_server.h"
 #include "platform/environment.h"

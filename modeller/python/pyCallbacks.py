@@ -77,7 +77,8 @@ def choose_material(path, text, name):
 @in_json
 def begin_scene(image, engine_mode):
     product.begin_scene(image, engine_mode != 0)
-    # With a mode of its own this would start a session that takes edits, and leave all work to render servers.
+    # init_spawner gets mode 0 for every engine: with another mode it would start a session that takes edits,
+    # and leave all work to render servers.
     ToRuby.init_spawner(0, 0, 0)
     product.kelo_renderer.set_rt_engine_mode(engine_mode, False)
 

@@ -1,4 +1,4 @@
-# What the plug-in offers to a script.
+# What the plug-in offers to scripts: they load materials and options, write proxies, and render.
 
 require_relative "mesh_lists"
 require_relative "scene_export"
@@ -9,7 +9,8 @@ module KeloForDizuruZe
   RESTING_TIME = 0.02 # seconds between two rounds of events
 
   class << self
-    # A new material of the model, from an .orlmat file. The name also chooses among several in the file.
+    # Adds the material in an .orlmat file to the model. Where the file holds several, the name also chooses
+    # one.
     def load_material(file, name = nil)
       keep_asset_file(:material, file, name) { active_model.materials.add(name || File.basename(file, ".*")) }
     end
@@ -57,7 +58,8 @@ module KeloForDizuruZe
       failure ? raise(failure) : image
     end
 
-    # Python may call this amid any call into it, so it does no more than take note.
+    # Python may call on_message in the middle of any call from Ruby, so this only notes that the render has
+    # ended.
     def on_message(text)
       @finished = true if text == "finished"
     end
@@ -74,7 +76,7 @@ module KeloForDizuruZe
       end
     end
 
-    # What ./render was told about the end of a render in passes.
+    # Tells the engine when a render in passes ends: the --noise, --minutes and --samples of ./render.
     def set_limits
       noise, minutes, samples = { "noise" => 0.001, "minutes" => 0, "samples" => 0 }.map do |name, default|
         given = ENV.fetch("KELO_#{name.upcase}", default)
@@ -84,7 +86,7 @@ module KeloForDizuruZe
       PythonBridge.set_rt_params(noise, minutes, samples.ceil, false, true)
     end
 
-    # Gives the error that kept it from doing so, or nil.
+    # Gives nil, or the error for which there is no image.
     def save_image(image, started)
       Scripts.call(:save_image, image, PythonBridge.was_render_cancelled)
       puts format("%s after %.1f s", image, Time.now - started)
@@ -98,11 +100,11 @@ module KeloForDizuruZe
       until @finished
         pump_events
         share = Scripts.call(:poll)
-        show_progress(share, started) unless window # which has a bar of its own
+        show_progress(share, started) unless window # a window has a progress bar of its own
       end
     ensure
       PythonBridge.cancel_render # after Ctrl-C, or any other signal or error
-      PythonBridge.pump_message  # or the end of this render would count for the next
+      PythonBridge.pump_message  # else the message that this render has ended would count for the next
       print "\r\e[K" if $stdout.tty?
     end
 

@@ -10,7 +10,7 @@ IDOK = 1
 IDYES = 6
 IDNO = 7
 
-# Nothing waits for a user: a script gives its answers beforehand.
+# The modeller's dialogs, without a user: a script puts its answers into `answers` beforehand.
 module UI
   def self.answers = @answers ||= []
 
@@ -35,7 +35,7 @@ module Dizuruze
 
     def [](key) = @values[key]
 
-    # Native callers take any other answer for a failure.
+    # Gives self, since native callers take any other answer for a failure.
     def []=(key, value)
       change { @values[key] = value }
       self
@@ -97,7 +97,7 @@ module Dizuruze
     def all_entities = entities.to_a + definitions.flat_map { |definition| definition.entities.to_a }
     def next_id = @last_id += 1
 
-    # Every change passes here with what takes it back.
+    # Whatever changes the model hands a block to on_undo that takes the change back.
     def on_undo(&step)
       @open_operation&.push(step)
     end
@@ -131,7 +131,7 @@ module Dizuruze
 
   class Camera
     include InModel
-    attr_reader :eye, :target, :up, :fov # degrees, across
+    attr_reader :eye, :target, :up, :fov # fov in degrees, across the image
 
     def initialize(model)
       @model = model
@@ -160,7 +160,7 @@ module Dizuruze
 
     def target_distance = Geom.length(Geom.difference(target, eye))
 
-    # It looks down its own -z, with y up.
+    # The camera looks along its own -z, with y up.
     def transform
       back = Geom.unit(Geom.difference(eye, target))
       right = Geom.unit(Geom.cross(up, back))
@@ -173,7 +173,7 @@ module Dizuruze
   class Material
     include InModel
     attr_reader :name, :color, :alpha, :texture
-    attr_reader :slots # material id to material; with any, this is a multi-material
+    attr_reader :slots # materials by material id; only a multi-material has any
     alias display_name name
 
     def initialize(model, name)
@@ -302,7 +302,7 @@ module Dizuruze
     def initialize(model, definition)
       @model = model
       @definition = definition
-      @list = [] # the erased stay in it, for undo
+      @list = [] # erased entities stay in the list, for undo
       @instances = []
     end
 
@@ -316,7 +316,7 @@ module Dizuruze
     def include?(entity) = entity.is_a?(Entity) && entity.parent.equal?(self) && entity.valid?
     def instances = @instances.select(&:valid?)
 
-    # Flat and convex; the front is where the points run counter-clockwise.
+    # A face is flat and convex; its front is where the points run counter-clockwise.
     def add_face(points, uvs = nil)
       raise ArgumentError, "a face needs one uv for each point" if uvs && uvs.size != points.size
 
@@ -335,7 +335,7 @@ module Dizuruze
       add(Instance.new(self, definition, Geom.checked_transform(transform))).tap { |placed| @instances << placed }
     end
 
-    # The converter gives no text for a light of a kind that it does not know.
+    # xml is the text from Quillix.convert_light, which is empty for a kind of light that it does not know.
     def add_light(xml, transform = Geom::IDENTITY)
       raise ArgumentError, "this is no asset text of a light" unless xml.to_s.include?("<Asset ")
 
@@ -363,7 +363,7 @@ module Dizuruze
     end
   end
 
-  # What can be placed many times. A group is a definition that is placed once.
+  # A definition can be placed many times. A group is a definition that is placed once.
   class Definition
     include InModel
     attr_reader :name, :entities, :entityID
@@ -381,7 +381,7 @@ module Dizuruze
       change(:@proxy, file && Dizuruze.utf8(File.path(file)))
     end
 
-    # Whether it is the other or has it placed inside, at any depth.
+    # Whether this definition is the other one, or contains it at any depth.
     def holds?(other)
       return false unless other
 

@@ -27,16 +27,17 @@ module Geom
 
   def length(vector) = Math.sqrt(dot(vector, vector))
 
-  # Nil for what has no direction.
+  # Nil for a vector without a direction, which is zero or not finite.
   def unit(vector)
     length = length(vector)
     [vector[0] / length, vector[1] / length, vector[2] / length] if length > 0 && length.finite?
   end
 
-  # Upright on a triangle, and twice as long as its area is large.
+  # Perpendicular to the triangle; its length is twice the triangle's area.
   def area_vector(a, b, c) = cross(difference(b, a), difference(c, a))
 
-  # Of a polygon; nil when it has no area. It is rendered as a fan about its first point, which must not fold over.
+  # The unit normal of a polygon, or nil when it has no area. A polygon is rendered as a fan about its first
+  # point, which must not fold over.
   def normal(points)
     return if points.size < 3
     return unit(area_vector(*points)) if points.size == 3
@@ -57,14 +58,14 @@ module Geom
     numbers.map { |number| Float(number) }
   end
 
-  # Scaled, then turned about z by degrees, then moved.
+  # A transform that scales, then turns about z by degrees, then moves.
   def placement(at: [0, 0, 0], turn: 0, scale: 1)
     cos = Math.cos(turn * Math::PI / 180) * scale
     sin = Math.sin(turn * Math::PI / 180) * scale
     transform([cos, sin, 0], [-sin, cos, 0], [0, 0, scale], at)
   end
 
-  # First the inner, then the outer.
+  # One transform that does what first the inner and then the outer do.
   def compose(outer, inner)
     x_axis, y_axis, z_axis, offset = inner.each_slice(4).map do |x, y, z|
       Array.new(3) { |i| x * outer[i] + y * outer[4 + i] + z * outer[8 + i] }
@@ -76,7 +77,8 @@ module Geom
     Array.new(3) { |i| x * transform[i] + y * transform[4 + i] + z * transform[8 + i] + transform[12 + i] }
   end
 
-  # Normals stay upright on their faces, and on the same side of them, however these are stretched or mirrored.
+  # The transform for the normals of faces that are placed so: they stay perpendicular to their faces, and on
+  # the same side, however the placement stretches or mirrors.
   def for_normals(placement)
     x, y, z = placement.each_slice(4).to_a
     axes = [cross(y, z), cross(z, x), cross(x, y)]

@@ -1,4 +1,5 @@
-# What the extensions and the Python scripts ask of the plug-in's Ruby side. It needs no extension itself.
+# The methods that the extensions and the Python scripts call on the plug-in's Ruby side. This file itself
+# needs no extension.
 
 require_relative "dizuruze"
 require_relative "asset_text"
@@ -17,10 +18,10 @@ module KeloForDizuruZe
   def grab_all_entities = active_model.all_entities
   def convert_material(material) = AssetText.plain_material(material)
 
-  # A modeller with swatches would draw the material's anew.
+  # Does nothing: this modeller shows no swatches of its materials, which would have to be drawn anew.
   def evaluate_material(_material) = nil
 
-  # Python calls these with an array of strings.
+  # Python calls the methods below with an array of strings.
 
   def create_material((_kind, name)) = active_model.materials.add(name).name
   def browse_for_file(_texts) = UI.answers.shift || ""

@@ -38,13 +38,14 @@ module KeloForDizuruZe
       end
     end
 
-    # addMesh could place them, but it stretches normals like edges, which tilts them.
+    # addMesh could place the points itself, but it transforms normals like edges, which tilts them.
     def add_placed_vertices(points, normal)
       placed_normal = Geom.unit(Geom.apply(@normal_transform, normal)) || normal
       add_vertices(points.map { Geom.apply(@transform, _1) }, placed_normal)
     end
 
-    # One period a metre in the face's plane: u runs level, v uphill. On the level u is x.
+    # Texture coordinates for a face that has none: one period a metre in its plane, u level and v uphill. On
+    # a level face u is x.
     def add_plane_uvs(points, (nx, ny, nz))
       slope = Math.hypot(nx, ny)
       ux = slope > 1e-6 ? -ny / slope : 1.0

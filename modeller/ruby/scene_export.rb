@@ -70,7 +70,8 @@ module KeloForDizuruZe
       end
     end
 
-    # Their names by their own materials. The nodes of a shared mesh share its ray tree too.
+    # Gives the names of the new geometries by the material of their faces. A shared geometry has one ray tree
+    # for all of its nodes.
     def create_geometries(placement, shared)
       return { nil => Scripts.call(:add_proxy, placement.proxy) }.compact if placement.proxy
 
@@ -79,10 +80,10 @@ module KeloForDizuruZe
       end
     end
 
-    # Nil stands for grey.
+    # The name of the material in the renderer; nil stands for grey.
     def material_name(material)
       @material_names.fetch(material) do
-        @material_names[material] = nil # for a slot that leads back here
+        @material_names[material] = nil # grey, for a slot that leads back to this material
         @material_names[material] = load_material(material)
       end
     end
@@ -98,7 +99,8 @@ module KeloForDizuruZe
       raise Error, "the material #{material.name}: #{e.message}"
     end
 
-    # A record without layers, or one that does not read, has no assets.
+    # The asset text of the record that is stored in the material. Nil if the record cannot be read or has no
+    # layers.
     def stored_material(material)
       record, type = %w[kelo_material kelo_material_type].map { |key| attribute(material, key) }
       return unless record.is_a?(Array) && type

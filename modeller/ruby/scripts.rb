@@ -16,7 +16,7 @@ module KeloForDizuruZe
       answer["value"]
     end
 
-    # It takes the place of a progress bar.
+    # A warning takes the line of the progress bar, which is drawn anew below it.
     def self.warn(line) = $stderr.puts("#{"\r\e[K" if $stderr.tty?}warning: #{line}")
 
     def self.path(file) = Dizuruze.utf8(File.expand_path(file))

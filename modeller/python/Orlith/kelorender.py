@@ -103,7 +103,7 @@ class KeloArchiveRenderer:
         if not self.kelo_renderer:
             raise RenderError("the renderer has not started")
         check_image_path(image)
-        if self._has_servers:  # a renderer never lets them go, and the next options may not want them
+        if self._has_servers:  # a renderer never lets its render servers go, but the next options may want none
             self.start(*self._started_with)
         self.kelo_renderer.clear()
         self.log.reset()
@@ -140,7 +140,7 @@ class KeloArchiveRenderer:
         return min(self.log.GetProgress() / total, 1) if total > 0 else 0
 
     def save_image(self, image, stopped):
-        # After a render that failed, the frame buffer still holds the one before.
+        # After a render that failed, the frame buffer still holds the image of the render before.
         renderer = self.kelo_renderer
         if self.log.errors or stopped:  # an error stops the render too
             raise RenderError("; ".join(self.log.errors) or "stopped")

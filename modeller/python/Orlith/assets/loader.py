@@ -10,7 +10,8 @@ from Orlith.orlutils import FileFinder
 
 GREY = Color(0.5, 0.5, 0.5)
 
-# Materials without which another is invisible. Mtl2Sided shows its front on both sides if it has no back.
+# Parts that a material needs to be seen: where one is missing, grey takes its place. Mtl2Sided shows its
+# front on both sides if it has no back.
 _NEEDED = {"MtlSkp2Sided": ("front", "back"), "Mtl2Sided": ("front",), "MtlAngleBlend": ("mtl_one", "mtl_two"),
            "MtlToon": ("base_mtl",)}
 
@@ -50,7 +51,7 @@ class AssetLoader:
         self._has_light = False
 
     def load_options(self, text, folder=None):
-        self._load(parse(text), "", folder, suns_shine=True)  # the renderer looks for settings by their urls
+        self._load(parse(text), "", folder, suns_shine=True)  # no prefix: the renderer looks for settings by their urls
 
     def load_material(self, text, folder=None):
         """Gives the name of its plug-in."""
@@ -59,7 +60,7 @@ class AssetLoader:
         if material.category != "material":
             raise AssetError("there is no material in it")
         while any(part.url == material.url for part in assets[:-1]):
-            material.url += "/whole"  # it is named like one of its parts
+            material.url += "/whole"  # a part of the material has the same url
         plugins = self._load(assets, prefix, folder, suns_shine=False)
         return prefix + material.url if material.url in plugins else self.grey()
 
@@ -141,7 +142,7 @@ class AssetLoader:
                    if isinstance(asset, Asset) and (plugin := self._new_plugin(asset.type, prefix + url))}
 
         def follow(url):
-            for _ in translated:  # stand-ins may name each other in a ring
+            for _ in translated:  # not for ever: references may lead in a ring
                 if not isinstance(translated.get(url), Reference):
                     break
                 url = translated[url]

@@ -26,7 +26,7 @@ class AssetError(Exception):
 @dataclasses.dataclass
 class Asset:
     url: str
-    type: str  # of the plug-in
+    type: str  # the plug-in's
     category: str  # "material", "texture", "light", ...
     values: dict  # its parameters
     user: dict = dataclasses.field(default_factory=dict)  # what is meant for scripts, not for the plug-in
@@ -119,7 +119,7 @@ def _asset(element):
 def _root(text):
     body = re.sub(r"\A\ufeff?\s*<\?xml.*?\?>", "", text, flags=re.DOTALL)
     try:
-        return ElementTree.fromstring(f"<text>{body}</text>")  # that of a light has no root of its own
+        return ElementTree.fromstring(f"<text>{body}</text>")  # a light's text has no root element of its own
     except ElementTree.ParseError as error:
         raise AssetError(f"this is no asset text ({error})") from None
 
@@ -134,5 +134,5 @@ def parse(text):
     """Every asset at any depth, in the text's order. There is at least one."""
     assets = [_asset(element) for element in _root(text).iter("Asset")]
     if not assets:
-        raise AssetError("there is no asset in it")  # the converters answer a bad file with its own text
+        raise AssetError("there is no asset in it")  # for a bad file the converters give back its own text
     return assets

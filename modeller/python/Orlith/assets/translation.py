@@ -18,7 +18,7 @@ _UNDECLARED = {
     "SettingsOptions": ["show_progress_window", "batch_render"],
     "SettingsOutput": ["img_imageAspect", "img_pixelAspectLocked"],
 }
-# Only the script that renders names what is written.
+# Where files are written is for the script that renders to say, not for the stored settings.
 _OUTPUT_FILES = ["img_file", "img_rawFile", "auto_save", "auto_save_file"]
 
 
@@ -27,7 +27,7 @@ class Options:
     """What the render options say about the rest of the scene."""
 
     fov: float = None  # radians, in place of the modeller's
-    focus_on_target: str = None  # the depth of field that does, by its url
+    focus_on_target: str = None  # url of the depth of field that focuses on the camera's target
     material_color: Color = None  # of every object, in place of its own material
     color_gamma: float = 1
     bitmap_gamma: float = None
@@ -74,12 +74,12 @@ def _has_float_pixels(path):
             file.seek(*read("I"))
             for tag, _, count, field in [read("HHI4s") for _ in range(*read("H"))]:
                 if tag == sample_format:
-                    if count > 2:  # too many to stand in the field, which says where they are
+                    if count > 2:  # the values do not fit into the field, which holds their place in the file
                         file.seek(*struct.unpack(order + "I", field))
                         field = file.read(2)
                     return struct.unpack_from(order + "H", field) == (floats,)
     except (OSError, struct.error):
-        pass  # the renderer will tell
+        pass  # the renderer will report the file
     return False
 
 
@@ -89,7 +89,7 @@ class Translation:
 
     def __init__(self, stored_assets, options, warn, suns_shine):
         self.stored, self.options, self.warn, self.suns_shine = stored_assets, options, warn, suns_shine
-        self.added = {}  # assets that no text names, by their urls
+        self.added = {}  # the translation's own assets, which no text names, by their urls
         self._shown = _shown_textures(stored_assets)
 
     def translate(self, stored):
@@ -112,7 +112,7 @@ class Translation:
     def _SettingsCamera(self, asset, values):
         if asset.user.get("override_fov") and "fov" in values:
             self.options.fov = math.radians(values["fov"])
-        values["fov"] = -1.0  # the view's holds
+        values["fov"] = -1.0  # leaves the field of view to RenderView
 
     def _CameraPhysical(self, asset, values):
         asset.type = None
@@ -190,7 +190,7 @@ class Translation:
         return Reference(url)
 
     def _BRDFReflection(self, asset, values):
-        if "reflectionGlossiness" not in values:  # a mirror
+        if "reflectionGlossiness" not in values:  # a layer without a glossiness is a mirror
             values |= {"reflectionGlossiness": 1.0, "hilightGlossiness": 1.0}
 
     def _BRDFRefraction(self, asset, values):
