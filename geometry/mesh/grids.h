@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // A triangle whose edges are cut into n steps: (n + 1)(n + 2) / 2 vertices and n^2 small triangles, which
 // exist as primitives only while rays need them. Derived classes compute and keep the vertices.
 //

@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // Triangles that geometry makes on demand, in large numbers, and hands to a collector.
 
 #include <kelo/primitive.h>

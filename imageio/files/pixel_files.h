@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // Saves pixels that lie in memory, in the format that the name tells.
 
 #include "imageio/files/image_files.h"

@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // A producer fills numbered slots with jobs, workers process them; there are only so many slots, so that a
 // fast producer waits. For each job: acquireSlot(), then submit() or releaseSlot().
 

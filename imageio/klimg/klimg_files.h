@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // What dialogs ask of render image files: is it one, its note, a small picture of it. File names are UTF-8.
 
 #include <kelo/pixels.h>

@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // Reads render image files with the pixels unpacked on several threads: the callback's channelData() is
 // called from all of them at the same time, the other operations from the reading thread, all but acceptTag()
 // while no channelData() runs.

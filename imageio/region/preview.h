@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // Small pictures of a render channel, for frame buffers and file dialogs.
 
 #include <kelo/pixels.h>

@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // Meshes in files. The text form is a count and a line "(x y z)" for each vertex, then a count and a line
 // "(a b c) (three edge values)" for each face. Of a 3DS file the last object is read.
 

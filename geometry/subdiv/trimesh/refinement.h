@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // Refinement of a whole mesh: each step puts a vertex on every edge and cuts every face into four. The old
 // vertices keep their numbers; that of edge e follows them at place e.
 

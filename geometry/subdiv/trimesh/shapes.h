@@ -1,5 +1,7 @@
 #pragma once
 
+// For programs that link this library; the renderer does not use it.
+//
 // Meshes made from a few numbers. Counts that are too small for a shape give an empty mesh.
 
 #include "geometry/subdiv/trimesh/tri_mesh.h"
