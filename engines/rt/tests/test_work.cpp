@@ -148,10 +148,13 @@ TEST(Loans, ALostServersWorkIsDoneByAnother) {
     Controls controls;
     RTImageBuffer image(controls);
     image.begin(render.renderer, false);
-    const uint64_t lost = image.fillWork(1).value().header.firstSample;
-    EXPECT_NE(image.fillWork(2).value().header.firstSample, lost);
+    const auto lendTo = [&](int server) -> uint64_t {
+        return image.fillWork(server).value().header.firstSample;
+    };
+    const uint64_t lost = lendTo(1);
+    EXPECT_NE(lendTo(2), lost);
     image.serverLost(1);
-    EXPECT_EQ(image.fillWork(2).value().header.firstSample, lost);
+    EXPECT_EQ(lendTo(2), lost);
     image.finish();
     render.renderer.endSequence();
 }
