@@ -1,4 +1,5 @@
 #include "core/params/param_bytes.h"
+#include "core/params/param_copy.h"
 
 #include <kelo/change_list.h>
 
@@ -154,10 +155,11 @@ ChangeList::ChangeList(const void* bytes, size_t size) : rest(static_cast<const 
     }
 }
 
-bool ChangeList::next(ChangeRecord& out) {
-    std::string_view bytes = rest;
+// False, with the bytes as they were, when they begin with no whole record.
+static bool takeRecord(std::string_view& from, ChangeRecord& out) {
+    std::string_view bytes = from;
     RecordHeader header;
-    if (left <= 0 || !take(bytes, header) || header.payloadSize > bytes.size()) return false;
+    if (!take(bytes, header) || header.payloadSize > bytes.size()) return false;
     out = {ChangeRecord::Kind(header.kind & ~localBit), bool(header.kind & localBit), header.type,
            header.instance};
     out.value = bytes.substr(0, header.payloadSize);
@@ -167,9 +169,35 @@ bool ChangeList::next(ChangeRecord& out) {
         out.name = out.value.data();
         out.value.remove_prefix(nameEnd + 1);
     }
-    rest = bytes.substr(header.payloadSize);
+    from = bytes.substr(header.payloadSize);
+    return true;
+}
+
+bool ChangeList::next(ChangeRecord& out) {
+    if (left <= 0 || !takeRecord(rest, out)) return false;
     left--;
     return true;
+}
+
+std::vector<std::string> CommandQueue::getTexts(PluginManager& manager) {
+    std::vector<std::string> texts;
+    std::lock_guard lock(log->mutex);
+    for (std::string_view bytes : log->records) {
+        ChangeRecord record;
+        uint32_t type;
+        if (!takeRecord(bytes, record) || record.kind != changeParam || !take(record.value, type) ||
+            type != paramtype_string)
+            continue;
+        const ParamPtr param =
+            readParam(record.name, paramtype_string, record.value.data(), int(record.value.size()), manager);
+        if (!param) continue;
+        std::vector<double> times = keyTimes(*param);
+        if (times.empty()) times = {0};
+        for (double time : times)
+            for (int i = 0; i < std::abs(param->getCount(time)); i++)
+                if (const char* text = param->getString(i, time)) texts.push_back(text);
+    }
+    return texts;
 }
 
 bool ChangeRecord::setParameter(KeloScene& scene) const {

@@ -7,6 +7,8 @@
 
 #include <memory>
 #include <mutex>
+#include <string>
+#include <vector>
 
 namespace KUtils {
 
@@ -85,6 +87,8 @@ public:
     void dropApplied(int dataIndex); // frees the first dataIndex records, which nobody will ask for again
     void clear();
     int countPending(); // logged since the last commit
+    // All texts among the logged values, such as the names of files.
+    std::vector<std::string> getTexts(PluginManager&);
     // True while a progressive render applies the changes to the scene. It then deletes the plug-ins too: the
     // host only logs that.
     void setReplayed(bool);

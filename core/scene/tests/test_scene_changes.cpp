@@ -114,6 +114,19 @@ TEST_F(SceneChanges, BecomeVisibleInCommittedSets) {
     EXPECT_EQ(queue.countPending(), 0);
 }
 
+TEST_F(SceneChanges, KnowTheTextsAmongTheirValues) {
+    CommandQueue queue;
+    DefStringParam file("file", "a.png");
+    DefStringListParam list("list");
+    list.setCount(2, 0);
+    list.setString("b.png", 0, 0);
+    list.setString("c.png", 1, 0);
+    DefIntParam number("number", 7);
+    for (KeloPluginParameter* param : std::initializer_list<KeloPluginParameter*>{&file, &number, &list})
+        queue.logParamChange(a, param);
+    EXPECT_THAT(queue.getTexts(*manager), testing::ElementsAre("a.png", "b.png", "c.png"));
+}
+
 TEST_F(SceneChanges, ValuesArriveAsTheyLeft) {
     AnimatedFloat moving(true);
     moving.SetValue(1, 0);
