@@ -53,9 +53,6 @@ int ShaderSource::findFunctionIndex(const char* name) const {
     return found == functions.end() ? -1 : int(found - functions.begin());
 }
 
-const char* ShaderSource::getFunctionName(int i) const {
-    return i >= 0 && i < getNumFunctions() ? functions[size_t(i)].name.c_str() : nullptr;
-}
 const char* ShaderSource::getFunctionText(int i) const {
     return i >= 0 && i < getNumFunctions() ? functions[size_t(i)].text.c_str() : nullptr;
 }

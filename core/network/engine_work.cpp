@@ -16,7 +16,8 @@ void* KeloRenderer::registerDRTask(DRTask* task) {
 int KeloRenderer::getRenderData(const DRRequest* request, void* task, int dataIndex, int, int frame,
                                 void** bundle, int* size, int) {
     if (task) return static_cast<DRTask*>(task)->getRenderData(request, dataIndex, 0, frame, bundle, size);
-    return state->remoteWork ? state->remoteWork->getRenderData(dataIndex, frame, bundle, size) : 1;
+    return state->remoteWork ? state->remoteWork->getRenderData(dataIndex, frame, bundle, size)
+                             : noMoreBundles;
 }
 
 int KeloRenderer::sendResult(uint64_t* out, void* task, int samples, int, int frame, const void* block,

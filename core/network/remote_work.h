@@ -5,6 +5,8 @@
 
 #include "core/render/image_sampler.h"
 
+#include <kelo/engine.h>
+
 #include <functional>
 #include <memory>
 #include <vector>
@@ -30,7 +32,7 @@ public:
     virtual void endBuckets() {}
 
     // The work of a progressive engine whose task is on another machine.
-    virtual int getRenderData(int dataIndex, int frame, void** bundle, int* size) { return 1; }
+    virtual int getRenderData(int dataIndex, int frame, void** bundle, int* size) { return noMoreBundles; }
     virtual int sendResult(int samples, int frame, const void* block, int size) { return 1; }
 };
 

@@ -435,13 +435,14 @@ void Workstation::answer(Server& server, const Message& message) {
         int dataIndex, frame;
     } request;
     if (!message.read(request)) return server.link.close();
-    int status = 1; // stop: the image is over
+    int status = noMoreBundles; // the image is over
     void* bundle = nullptr;
     int size = 0;
     whileActive(&Workstation::imageActive, [&] {
         const DRRequest from{{server.number}};
         DRTask* task = renderer.getState()->engineTask;
-        status = task ? task->getRenderData(&from, request.dataIndex, 0, request.frame, &bundle, &size) : 2;
+        status = task ? task->getRenderData(&from, request.dataIndex, 0, request.frame, &bundle, &size)
+                      : noBundleNow;
     });
     server.link.send(MessageType::data, status, bundle, size_t(std::max(size, 0)));
     std::free(bundle);

@@ -280,17 +280,18 @@ void Session::finish(const Bucket&, KLRegionData* region) {
 int Session::getRenderData(int dataIndex, int frame, void** bundle, int* size) {
     std::lock_guard lock(asking);
     const int request[] = {dataIndex, frame};
-    if (buckets.startsWith(imageIsOver) || !link.send(MessageType::dataRequest, request)) return 1;
+    if (buckets.startsWith(imageIsOver) || !link.send(MessageType::dataRequest, request))
+        return noMoreBundles;
     std::optional<Message> answer = data.pop();
-    int status = 1;
-    if (!answer || !answer->read(status)) return 1;
+    int status = noMoreBundles;
+    if (!answer || !answer->read(status)) return noMoreBundles;
     const size_t length = answer->bytes.size() - sizeof status;
-    if (status != 0 || length == 0) return status == 0 ? 2 : status;
+    if (status != bundleGiven || length == 0) return status == bundleGiven ? noBundleNow : status;
     *bundle = std::malloc(length);
-    if (!*bundle) return 1;
+    if (!*bundle) return noMoreBundles;
     std::memcpy(*bundle, answer->bytes.data() + sizeof status, length);
     *size = int(length);
-    return 0;
+    return bundleGiven;
 }
 
 int Session::sendResult(int samples, int frame, const void* block, int size) {

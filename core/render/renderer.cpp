@@ -387,8 +387,6 @@ int KeloRenderer::getNumThreads() const {
 }
 bool KeloRenderer::isFrameInProgress() const { return state->frameInProgress; }
 
-KeloFrameData* KeloRenderer::releaseFrameData() { return std::exchange(frameData, nullptr); }
-void KeloRenderer::reopenFrameData(KeloFrameData* frame) { frameData = frame; }
 KeloSequenceData* KeloRenderer::releaseSequenceData() { return std::exchange(sequenceData, nullptr); }
 void KeloRenderer::reopenSequenceData(KeloSequenceData* sequence) { sequenceData = sequence; }
 
@@ -399,11 +397,6 @@ double KeloPluginRenderer::getTimeInFrames(double time) {
     const double frame = output->frameStart + (time - sequenceData->animStart) * output->framesPerSecond;
     const double whole = std::round(frame);
     return std::abs(frame - whole) < 1e-6 ? whole : frame;
-}
-
-const double* KeloRenderer::getCameraPosition() {
-    static const double origin[3] = {};
-    return frameData ? &frameData->camToWorld.offs.x : origin;
 }
 
 Vector KeloRenderer::getViewDirection() {

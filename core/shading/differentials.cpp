@@ -10,7 +10,7 @@ namespace {
 
 // The slope along the surface of what height() returns. It is asked at the hit point and beside it,
 // deltaScale pixels away in x and in y.
-template<class Height> Vector bump(KeloContext& ctx, int mode, float deltaScale, Height height) {
+template<class Height> Vector bump(KeloContext& ctx, int which, float deltaScale, Height height) {
     const Vector frame = cross(ctx.dPdx, ctx.dPdy);
     const float area = frame.length();
     if (deltaScale == 0 || !(area > 1e-6f * ctx.dPdx.length() * ctx.dPdy.length())) return {};
@@ -28,19 +28,19 @@ template<class Height> Vector bump(KeloContext& ctx, int mode, float deltaScale,
     const float hy = (heightAt(ctx.dPdy * deltaScale) - h) / deltaScale;
 
     const Vector b = (ctx.dPdx * hy - ctx.dPdy * hx) / area;
-    return mode == 0 && dot(frame, ctx.rayDir) < 0 ? -b : b;
+    return which == bumpFacingNormal && dot(frame, ctx.rayDir) < 0 ? -b : b;
 }
 
 } // namespace
 
-Vector getAutoBump(KeloContext& ctx, TextureInterface* texture, int mode, float deltaScale) {
+Vector getAutoBump(KeloContext& ctx, TextureInterface* texture, int which, float deltaScale) {
     if (!texture) return {};
-    return bump(ctx, mode, deltaScale, [&] { return texture->getTexColor(ctx).color.intensity(); });
+    return bump(ctx, which, deltaScale, [&] { return texture->getTexColor(ctx).color.intensity(); });
 }
 
-Vector getAutoBump(KeloContext& ctx, TextureFloatInterface* texture, int mode, float deltaScale) {
+Vector getAutoBump(KeloContext& ctx, TextureFloatInterface* texture, int which, float deltaScale) {
     if (!texture) return {};
-    return bump(ctx, mode, deltaScale, [&] { return texture->getTexFloat(ctx); });
+    return bump(ctx, which, deltaScale, [&] { return texture->getTexFloat(ctx); });
 }
 
 Vector getBumpVector(const Vector& from, const Vector& to) {
@@ -48,19 +48,19 @@ Vector getBumpVector(const Vector& from, const Vector& to) {
     return cosine == 0 ? Vector() : cross(to, from) / cosine;
 }
 
-void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir, int mode, float distance) {
+void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir, int neighbours,
+                      float distance) {
     child.dOdx = parent.dPdx;
     child.dOdy = parent.dPdy;
     child.dDdx = child.dDdy = Vector();
-    if (mode == 0) {
-        // Mode 0, a reflection: the changes of direction are mirrored at the plane that turns rayDir into
-        // dir.
+    if (neighbours == mirroredRays) {
+        // The changes of direction are mirrored at the plane that turns rayDir into dir.
         const Vector axis = dir - parent.rayDir;
         const float size2 = dot(axis, axis), twice = size2 > 1e-30f ? 2 / size2 : 0;
         child.dDdx = parent.dDdx - axis * (twice * dot(axis, parent.dDdx));
         child.dDdy = parent.dDdy - axis * (twice * dot(axis, parent.dDdy));
         child.maxt = distance;
-    } else if (mode == 2 && distance > 0) {
+    } else if (neighbours == meetingRays && distance > 0) {
         child.dDdx = -parent.dPdx / distance;
         child.dDdy = -parent.dPdy / distance;
     }

@@ -40,7 +40,7 @@ public:
             if (!(dot(dir, ctx.geomNormal) > 0)) return false;
         }
         child.setDir(dir);
-        setReflectDerivs(ctx, child, dir, 0, distance);
+        setReflectDerivs(ctx, child, dir, mirroredRays, distance);
         return true;
     }
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float, float& valid) override {

@@ -122,8 +122,8 @@ void moveToDirectLight(Fragment& fragment, const Color& found, const Color& diff
 void completeBumpNormal(KeloContext& ctx, BSDFSampler& sampler) {
     const auto* written = static_cast<Vector*>(ctx.result.fragment->getValuePtr(channelBumpNormal));
     if (!written || *written != Vector()) return;
-    BRDFSampler* front = sampler.getBRDF(0);
-    BRDFSampler* brdf = front ? front : sampler.getBRDF(1);
+    BRDFSampler* front = sampler.getBRDF(normalSide);
+    BRDFSampler* brdf = front ? front : sampler.getBRDF(reverseSide);
     const Vector normal = brdf ? brdf->getDiffuseNormal(ctx) : ctx.normal;
     const bool facesAway = dot(normal, ctx.geomNormal) * dot(ctx.rayDir, ctx.geomNormal) > 0;
     writeBumpNormal(ctx, facesAway ? -normal : normal, 1 - ctx.result.transparency.intensity());

@@ -274,10 +274,10 @@ BSDFInterface* findOpaqueSurface(KeloContext& ctx) {
 // valid colour, which the material has to report, the material has shaded the point in full.
 KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light) {
     BSDFSampler* sampler = surface.newBSDF(ctx, 0);
-    BRDFSampler* brdf = sampler ? sampler->getBRDF(0) : nullptr;
+    BRDFSampler* brdf = sampler ? sampler->getBRDF(normalSide) : nullptr;
     const bool isBehind = sampler && !brdf;
     if (isBehind) {
-        brdf = sampler->getBRDF(1);
+        brdf = sampler->getBRDF(reverseSide);
         ctx.flipNormal();
     }
     KeloContext* ray = nullptr;

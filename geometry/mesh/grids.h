@@ -23,7 +23,6 @@ struct GridPoint {
     int k, j;
 };
 
-constexpr int gridVertexCount(int n) { return (n + 1) * (n + 2) / 2; }
 constexpr int gridVertexIndex(GridPoint p, int n) { return (2 * n - p.j + 3) * p.j / 2 + p.k; }
 constexpr std::array<GridPoint, 3> gridTrianglePoints(int slot, int n) {
     const int j = slot % (n * n) / n, k = slot % n;

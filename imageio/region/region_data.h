@@ -54,7 +54,6 @@ public:
     void freeChannelBuffers();
     void clear();
 
-    FragmentManager* getFragmentManager() { return this; }
     Fragment* newFragment() override { return pool.take(); }
     void deleteFragment(Fragment* fragment) override { pool.give(static_cast<KLFragment*>(fragment)); }
     void getRegion(int out[8]) override;

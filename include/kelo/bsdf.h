@@ -23,6 +23,9 @@ enum RayChoice : int { specularRaysOnly = 0, diffuseRaysToo = 1, noRays = 2 };
 
 enum BSDFFlags : int { bsdfOneSided = 1 };
 
+// The side of a surface to which its normal looks, and the other one.
+enum SurfaceSide : int { normalSide = 0, reverseSide = 1 };
+
 // The same light can be found in two ways: by the light's samples and by the surface's own rays. This gives
 // the share of one way, from the densities of both; the two shares add up to 1. See "How light is shared" in
 // plugins/common/lights/area_light.h.
@@ -74,8 +77,8 @@ public:
 // static_cast only.
 class KELO_API BSDFSampler {
 public:
-    virtual BRDFSampler*
-    getBRDF(int side) = 0; // 0 the side of the normal; use it before asking for the other
+    // Null: this side shows nothing. The answer holds until the other side is asked for.
+    virtual BRDFSampler* getBRDF(int side) = 0; // SurfaceSide
     virtual void traceBSDFForward(KeloContext&, int doDiffuse);
     virtual KeloVolume* getVolume(KeloContext&) { return nullptr; }
 

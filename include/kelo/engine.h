@@ -76,6 +76,8 @@ struct DRRequest {
     uint32_t words[4]; // the first numbers the render server; all zero for local threads
 };
 
+enum RenderDataStatus : int { bundleGiven = 0, noMoreBundles = 1, noBundleNow = 2 };
+
 // The engine's source of work for local and remote render threads.
 class KELO_API DRTask {
 public:
@@ -85,8 +87,7 @@ public:
     virtual void stop() = 0;
     virtual void start() = 0;
     virtual void stopAgain() {}
-    // Returns 0 with a bundle of work, 1 to stop, 2 when there is nothing to do now. A bundle is one malloc
-    // block; its consumer frees it.
+    // Returns a RenderDataStatus. A bundle is one malloc block; its consumer frees it.
     virtual int getRenderData(const DRRequest*, int dataIndex, int, int frameIndex, void** bundle,
                               int* size) = 0;
     virtual int receiveResult(int requester, int samples, int, int frameId, const void* block, int size) = 0;

@@ -32,7 +32,6 @@ public:
     void addFunction(const char* name, const ShaderSource& text);
     int findFunctionIndex(const char* name) const; // -1: there is none
     int getNumFunctions() const { return int(functions.size()); }
-    const char* getFunctionName(int) const;
     const char* getFunctionText(int) const;
     void appendShaderSourceFunctions(const ShaderSource&); // those whose names are new here
     CharString getFunctionsSource() const;

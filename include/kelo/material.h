@@ -64,15 +64,22 @@ public:
 
 KELO_API void shadeBSDF(KeloContext&, BSDFSampler*);
 
-// Returns the b for which N + N x b is the bumped normal. mode 0: for an N that faces the ray; 2: for an N
-// along cross(dPdy, dPdx), whichever way that points.
-KELO_API Vector getAutoBump(KeloContext&, TextureInterface*, int mode, float deltaScale);
-KELO_API Vector getAutoBump(KeloContext&, TextureFloatInterface*, int mode, float deltaScale);
+// The normal N that getAutoBump bumps: the one that faces the ray, or the one along cross(dPdy, dPdx),
+// whichever way that points.
+enum BumpedNormal : int { bumpFacingNormal = 0, bumpFrameNormal = 2 };
+
+// Returns the b for which N + N x b is the bumped normal. which: BumpedNormal
+KELO_API Vector getAutoBump(KeloContext&, TextureInterface*, int which, float deltaScale);
+KELO_API Vector getAutoBump(KeloContext&, TextureFloatInterface*, int which, float deltaScale);
 KELO_API Vector getBumpVector(const Vector& from, const Vector& to);
 
-// Sets the child's ray differentials. mode 0: dir mirrors the parent's ray; 1: neighbouring pixels send
-// parallel rays; 2: their rays meet at a light at the distance.
-KELO_API void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir, int mode,
+// How the rays of neighbouring pixels leave a surface: each mirrors the ray that came, all are parallel, or
+// they meet at a light.
+enum NeighbourRays : int { mirroredRays = 0, parallelRays = 1, meetingRays = 2 };
+
+// Sets the differentials of the child, a ray along dir. neighbours: NeighbourRays; the distance is where
+// meeting rays meet, and how far mirrored ones go.
+KELO_API void setReflectDerivs(KeloContext& parent, KeloContext& child, const Vector& dir, int neighbours,
                                float distance);
 KELO_API int determineMotionBlurSamples(KeloSequenceData*, int requested);
 

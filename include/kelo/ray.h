@@ -58,7 +58,6 @@ struct RayQuery : RayHit {
     }
 };
 using PrimitiveRay = RayQuery;
-using TraceRay = RayQuery;
 
 constexpr int packetSize = 64;
 
@@ -106,7 +105,6 @@ struct PacketHits {
         for (int i = 0; i < 6; i++) hit.hitExtra[i] = hitExtra[i][ray];
         return hit;
     }
-    void setSurface(int ray, const IntersectionData&);
 };
 
 // Up to packetSize rays that are traced together. Packet queries test both sides and take a list of ray
@@ -124,11 +122,9 @@ struct alignas(64) RayPacket {
     uint16_t depth[packetSize];
     double invDirection[3][packetSize];
     uint8_t dirSign[3][packetSize];
-    int rayId[packetSize], rayId2[packetSize];
     int threadIndex;
     KeloRenderer* renderer;
     PacketHits hits;
-    float hitPointDx[3][packetSize], hitPointDy[3][packetSize];
     uint8_t behind[packetSize]; // 1: the ray has met the back of the surface
 
     // Ray i alone, without a hit.
@@ -173,24 +169,5 @@ struct IntersectionData {
         hitFaceId = 0;
     }
 };
-
-inline void PacketHits::setSurface(int ray, const IntersectionData& hit) {
-    shadeable[ray] = hit.shadeable;
-    shadeInstance[ray] = hit.shadeInstance;
-    shadeData[ray] = hit.shadeData;
-    volume[ray] = hit.volume;
-    surfaceProperties[ray] = hit.surfaceProperties;
-    faceIndex[ray] = hit.faceIndex;
-    voxelIndex[ray] = hit.voxelIndex;
-    for (int i = 0; i < 3; i++) {
-        point[i][ray] = hit.point[i];
-        smoothNormal[i][ray] = hit.smoothNormal[i];
-        geomNormal[i][ray] = hit.geomNormal[i];
-        bary[i][ray] = hit.bary[i];
-        p0[i][ray] = hit.p0[i];
-        e1[i][ray] = hit.e1[i];
-        e2[i][ray] = hit.e2[i];
-    }
-}
 
 } // namespace KUtils

@@ -78,11 +78,8 @@ public:
     void setCameraRaySampler(KeloCamera*, int mode,
                              KeloCamera* second); // mode 1 uninstalls second, others install the first
     IrradianceMap* getIrradianceMap(int index);
-    KeloFrameData* releaseFrameData();
-    void reopenFrameData(KeloFrameData*);
     KeloSequenceData* releaseSequenceData();
     void reopenSequenceData(KeloSequenceData*);
-    const double* getCameraPosition();
     Vector getViewDirection();
     PluginManager* getPluginManager();
 

@@ -353,8 +353,9 @@ struct EngineManager : DefaultGlobalLightManager {
         DRRequest request{};
         void* bundle = nullptr;
         int size = 0, status;
-        while ((status = renderer->getRenderData(&request, handle, 7, 0, 0, &bundle, &size, 0)) != 1) {
-            if (status != 0) continue;
+        while ((status = renderer->getRenderData(&request, handle, 7, 0, 0, &bundle, &size, 0)) !=
+               noMoreBundles) {
+            if (status != bundleGiven) continue;
             uint64_t out;
             renderer->sendResult(&out, handle, 2, 0, 5, bundle, size);
             std::free(bundle);
@@ -368,13 +369,13 @@ struct EngineTask : DRTask {
     void stop() override {}
     void start() override {}
     int getRenderData(const DRRequest* request, int dataIndex, int, int, void** bundle, int* size) override {
-        if (asked++ % 2) return 2;
+        if (asked++ % 2) return noBundleNow;
         EXPECT_NE(request->words[0], 0u);
         EXPECT_EQ(dataIndex, 7);
         *size = 16 + 2 * 20;
         *bundle = std::malloc(size_t(*size));
         std::memset(*bundle, 'w', size_t(*size));
-        return 0;
+        return bundleGiven;
     }
     int receiveResult(int, int samples, int, int frame, const void* block, int size) override {
         good = good && samples == 2 && frame == 5 &&

@@ -248,15 +248,15 @@ TEST(Surfaces, BumpsLeanAwayFromTheSlope) {
     hit.geomNormal[2] = hit.smoothNormal[2] = 1;
     ctx.setRayResult(hitSurface, &hit);
     for (int mirrored = 0; mirrored < 2; mirrored++) {
-        const Vector b = getAutoBump(ctx, &ramp, 0, 0.5f), bumped = up + cross(up, b);
+        const Vector b = getAutoBump(ctx, &ramp, bumpFacingNormal, 0.5f), bumped = up + cross(up, b);
         EXPECT_NEAR(bumped.x, -0.5f, 1e-4f);
         EXPECT_NEAR(bumped.y, 0, 1e-4f);
         EXPECT_EQ(ctx.hitPoint, ctx.refPoint);
         ctx.dPdy = -ctx.dPdy;
     }
     ctx.dPdy = {};
-    EXPECT_EQ(getAutoBump(ctx, &ramp, 0, 0.5f), Vector());
-    EXPECT_EQ(getAutoBump(ctx, static_cast<TextureInterface*>(nullptr), 0, 1), Vector());
+    EXPECT_EQ(getAutoBump(ctx, &ramp, bumpFacingNormal, 0.5f), Vector());
+    EXPECT_EQ(getAutoBump(ctx, static_cast<TextureInterface*>(nullptr), bumpFacingNormal, 1), Vector());
 
     const Vector to(0.6f, 0, 0.8f);
     for (const Vector& from : {up, -up}) {

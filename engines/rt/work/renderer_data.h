@@ -10,8 +10,6 @@
 
 namespace KUtils {
 
-enum RenderDataStatus : int { bundleGiven = 0, noMoreBundles = 1, noBundleNow = 2 };
-
 class RTRendererData final : public DRTask {
 public:
     explicit RTRendererData(Controls& controls) : image(controls), controls(controls) {}

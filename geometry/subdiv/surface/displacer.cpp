@@ -215,9 +215,8 @@ Vector Displacer::evalDisplacementNormal(int thread, MeshPoint point, float time
     Vector normal = segment.blend(time, [&](int end) { return segment.getNormal(end, point); });
     if (!params.hasTexture()) return normal;
     visit(thread, time, point, Vector(normal), shadeData, [&](KeloContext& ctx) {
-        constexpr int ownAxes = 2;
-        const Vector bump = params.colorTexture ? getAutoBump(ctx, params.colorTexture, ownAxes, 1)
-                                                : getAutoBump(ctx, params.floatTexture, ownAxes, 1);
+        const Vector bump = params.colorTexture ? getAutoBump(ctx, params.colorTexture, bumpFrameNormal, 1)
+                                                : getAutoBump(ctx, params.floatTexture, bumpFrameNormal, 1);
         const Vector bent = ctx.surfaceNormal - cross(ctx.surfaceNormal, bump * params.amount);
         if (std::isnormal(bent.length())) normal = normalize0(bent);
     });

@@ -194,6 +194,5 @@ private:
 };
 
 using StillTriangleTree = TriangleTree<StillTriangles>;
-using MovingTriangleTree = TriangleTree<MovingTriangles>;
 
 } // namespace KUtils::raytree

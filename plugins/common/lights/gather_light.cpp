@@ -128,7 +128,7 @@ void PhotoLightSampler::aim(KeloContext& ctx, KeloContext& ray, const LightRay& 
     ray.traceVector = way.along;
     ray.mint = 0;
     ray.maxt = way.reach;
-    setReflectDerivs(ctx, ray, ray.rayDir, 2, float(way.along.length() * way.reach));
+    setReflectDerivs(ctx, ray, ray.rayDir, meetingRays, float(way.along.length() * way.reach));
 }
 
 bool PhotoLightSampler::takeSample(KeloContext& ctx, float u, float v, int flags, LightSample& sample) {

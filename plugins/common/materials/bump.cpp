@@ -82,8 +82,8 @@ std::optional<Bump> BumpSettings::computeBump(KeloContext& ctx) const {
 
 // Heights rise from the front of the surface: from behind they are dents.
 Bump BumpSettings::bumpByHeight(KeloContext& ctx, float scale) const {
-    const Vector slope =
-        colorTex ? getAutoBump(ctx, colorTex, 0, deltaScale) : getAutoBump(ctx, floatTex, 0, deltaScale);
+    const Vector slope = colorTex ? getAutoBump(ctx, colorTex, bumpFacingNormal, deltaScale)
+                                  : getAutoBump(ctx, floatTex, bumpFacingNormal, deltaScale);
     const bool fromBehind = ctx.backSide != ctx.normalFlipped;
     Bump bump{turnNormal(ctx.normal, slope * (fromBehind ? -scale : scale)), {}, ctx.geomNormal};
     if (bumpShadows) {

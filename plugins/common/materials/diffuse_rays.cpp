@@ -30,7 +30,7 @@ float DiffuseReflectionSampler::sampleDirection(KeloContext& ctx, KeloContext& c
         if (!(dot(dir, geomNormal) > -0.001f)) return 0;
     }
     const auto& gi = ctx.renderer->getSequenceData()->gi;
-    setReflectDerivs(ctx, child, dir, 0, gi.ray_distance_on ? gi.ray_distance : unlimited);
+    setReflectDerivs(ctx, child, dir, mirroredRays, gi.ray_distance_on ? gi.ray_distance : unlimited);
     child.copyRayState(ctx);
     child.setDir(dir);
     return 1;

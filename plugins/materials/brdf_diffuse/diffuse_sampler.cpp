@@ -22,8 +22,8 @@ void MyDiffuseBRDF::init(KeloContext& ctx, const Color& color, const Color& pass
 }
 
 BRDFSampler* MyDiffuseBRDF::getBRDF(int side) {
-    if (side == 1 ? !doubleSided || !backSide : doubleSided && backSide) return nullptr;
-    sideNormal = side == 1 ? -normal : normal;
+    if (side == reverseSide ? !doubleSided || !backSide : doubleSided && backSide) return nullptr;
+    sideNormal = side == reverseSide ? -normal : normal;
     return this;
 }
 

@@ -97,7 +97,7 @@ bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u, Colo
         if (!keepAbove(ctx, sample)) return false;
     }
     const bool ends = material->dimDistanceOn && !(glossyReflection && material->brdfType == keloReflection);
-    setReflectDerivs(ctx, child, sample.dir, 0, ends ? material->dimDistance : unlimited);
+    setReflectDerivs(ctx, child, sample.dir, mirroredRays, ends ? material->dimDistance : unlimited);
     child.copyRayState(ctx);
     child.setDir(sample.dir);
     child.rayProbability = std::max(sample.pdf, 1e-6f);

@@ -24,7 +24,7 @@ KeloContext* DRR_BRDF::spawnRefraction(KeloContext& ctx, uint32_t flags, const C
 }
 
 static void aim(KeloContext& ctx, KeloContext& child, const Vector& dir) {
-    setReflectDerivs(ctx, child, dir, 0, unlimited);
+    setReflectDerivs(ctx, child, dir, mirroredRays, unlimited);
     child.copyRayState(ctx);
     child.setDir(dir);
 }

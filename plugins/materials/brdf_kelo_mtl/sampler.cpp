@@ -32,8 +32,8 @@ void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const Kelo
 BRDFSampler* DRR_BRDF::getBRDF(int side) {
     const int shownSide = point.doubleSided && onBack ? 1 : 0;
     if (side != shownSide) return nullptr;
-    normal = side == 1 ? -frontNormal : frontNormal;
-    geomNormal = side == 1 ? -frontGeomNormal : frontGeomNormal;
+    normal = side == reverseSide ? -frontNormal : frontNormal;
+    geomNormal = side == reverseSide ? -frontGeomNormal : frontGeomNormal;
     backSide = onBack && !point.doubleSided;
     const bool needsNoWeights = context->rayFlags & (rayShadow | rayAskTransparency);
     if (needsNoWeights || weighedSide == side) return this;

@@ -124,7 +124,7 @@ float ReflectionBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u
             return 0;
         if (settings->dimOn) distance *= 1 - getDMCParam(child, 2) * settings->dimFalloff;
     }
-    setReflectDerivs(ctx, child, sample.dir, 0, distance);
+    setReflectDerivs(ctx, child, sample.dir, mirroredRays, distance);
     child.copyRayState(ctx);
     child.setDir(sample.dir);
     // Without a highlight the ray alone finds the lights.

@@ -19,7 +19,7 @@ int writeRefractionForGpu(GpuText&);
 namespace {
 
 struct RefractionBRDF : BSDFSampler {
-    BRDFSampler* getBRDF(int side) override { return side == 0 ? chosen : nullptr; }
+    BRDFSampler* getBRDF(int side) override { return side == normalSide ? chosen : nullptr; }
     KeloVolume* getVolume(KeloContext&) override { return fog; }
 
     MyGlossyGlassBRDF glass;

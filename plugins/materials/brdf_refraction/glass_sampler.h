@@ -36,7 +36,7 @@ class MyGlossyGlassBRDF : public TracedLayer {
 public:
     void init(KeloContext&, const GlassSettings&, const GlassPoint&);
 
-    BRDFSampler* getBRDF(int side) override { return side == 0 ? this : nullptr; }
+    BRDFSampler* getBRDF(int side) override { return side == normalSide ? this : nullptr; }
 
     Color getLightMult(Color& light) override;
     Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf,

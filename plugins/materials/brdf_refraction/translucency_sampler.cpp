@@ -24,7 +24,7 @@ public:
         const Vector dir = sampleDirection(ctx, child);
         valid = dot(dir, ctx.geomNormal) * side >= 0;
         if (valid == 0) return;
-        setReflectDerivs(ctx, child, dir, 0, unlimited);
+        setReflectDerivs(ctx, child, dir, mirroredRays, unlimited);
         child.copyRayState(ctx);
         child.setDir(dir);
         const Color light = surface.fromWithin ? leave(ctx, child) : walk(ctx, child, u);

@@ -80,7 +80,7 @@ public:
         if (measured->importanceOn) child.weight = clamp(child.weight, 0, 1);
         child.pathWeight = ctx.pathWeight * child.weight;
         child.rayProbability = sample.pdf;
-        setReflectDerivs(ctx, child, dir, 0, unlimited);
+        setReflectDerivs(ctx, child, dir, mirroredRays, unlimited);
         child.copyRayState(ctx);
         child.setDir(dir);
         weightOfRays += child.weight;

@@ -96,7 +96,7 @@ void MtlWrapper::traceMayaReflection(KeloContext& ctx, float alpha) const {
     const Vector mirror = getMirrorDirection(ctx.rayDir, ctx.normal, ctx.geomNormal);
     KeloContext* ray = ctx.newSpawnContext(Color::white(), spawnMirror, mirror);
     if (!ray) return;
-    setReflectDerivs(ctx, *ray, mirror, 0, unlimited);
+    setReflectDerivs(ctx, *ray, mirror, mirroredRays, unlimited);
     const Color light = ray->traceCurrentRay() * reflectionFilterTex->getTexColor(ctx).color;
     const bool blocked = ray->result.transparency.intensity() <= 1e-6f;
     ray->release();

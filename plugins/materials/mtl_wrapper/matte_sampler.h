@@ -11,7 +11,7 @@ class MtlWrapper;
 class MatteBSDF final : public BSDFSampler {
 public:
     BRDFSampler* getBRDF(int side) override {
-        if (!shown.base) return side == 0 ? &matte : nullptr;
+        if (!shown.base) return side == normalSide ? &matte : nullptr;
         return isPlain ? shown.base->getBRDF(side) : shown.getBRDF(side);
     }
     KeloVolume* getVolume(KeloContext& ctx) override {

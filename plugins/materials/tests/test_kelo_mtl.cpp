@@ -318,9 +318,9 @@ TEST(KeloMtl, LayersCanBeAskedAlone) {
         scene.trace({0, 0, 1}, down, [&](KeloContext& ctx) {
             auto* surface = queryInterface<BSDFInterface>(&brdf);
             BSDFSampler* sampler = surface->newBSDF(ctx, 0);
-            BRDFSampler* whole = sampler->getBRDF(0);
+            BRDFSampler* whole = sampler->getBRDF(normalSide);
             ASSERT_EQ(whole->getNumSubBRDFs(), 2);
-            EXPECT_EQ(sampler->getBRDF(1), nullptr);
+            EXPECT_EQ(sampler->getBRDF(reverseSide), nullptr);
             float weight;
             Color passed = white, sum;
             for (int i = 0; i < 2; i++) {
@@ -408,7 +408,9 @@ TEST(KeloMtl, BrushingFollowsTheMapping) {
             BSDFSampler* sampler = surface->newBSDF(ctx, 0);
             auto answer = [&](const Vector& L) {
                 Color light = white, unshadowed = white;
-                return sampler->getBRDF(0)->eval(ctx, L, light, unshadowed, unlimited, evalSpecularLight).r;
+                return sampler->getBRDF(normalSide)
+                    ->eval(ctx, L, light, unshadowed, unlimited, evalSpecularLight)
+                    .r;
             };
             const float x = answer({0.28f, 0, 0.96f}), y = answer({0, 0.28f, 0.96f});
             surface->deleteBSDF(ctx, sampler);

@@ -40,7 +40,8 @@ public:
             sum += n * (sharpen ? weight * (1 - n.z) : weight);
         };
         for (const Layer& bump : bumps)
-            add(toMap * (ctx.normal + cross(ctx.normal, getAutoBump(ctx, bump.map.texture, 0, 1))),
+            add(toMap *
+                    (ctx.normal + cross(ctx.normal, getAutoBump(ctx, bump.map.texture, bumpFacingNormal, 1))),
                 bump.weight(ctx));
         for (const Layer& normal : normals) {
             const Color c = normal.map(ctx).color;
