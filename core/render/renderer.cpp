@@ -155,6 +155,25 @@ void checkFieldOfView(RenderSession& session, const KeloSequenceData& sequence, 
             frame.fov, frame.fov, frame.fov * pi / 180);
 }
 
+// Each sample sees the scene at one moment and through one point of the lens, so a blur is as smooth as its
+// subdivs ask only if every pixel takes that many samples. The subdivision sampler leaves out those between
+// samples that agree, which says nothing where things are blurred: the adaptive sampler stands in for it.
+void sampleBlur(KeloSequenceData& sequence) {
+    const auto& lens = sequence.cameraDof;
+    const auto& shutter = sequence.motionBlur;
+    if (!lens.on && !shutter.on) return;
+    const int least = std::max(lens.on ? lens.subdivs : 1, shutter.on ? shutter.subdivs : 1);
+    auto& sampler = sequence.imageSampler;
+    if (sampler.type == subdivisionSampler) {
+        sampler.type = adaptiveSampler;
+        sampler.dmc_minSubdivs = 1;
+        sampler.dmc_maxSubdivs = 1 << std::clamp(sampler.subdivision_maxRate, 0, 4);
+        sampler.dmc_threshold = sampler.subdivision_threshold;
+    }
+    for (int* subdivs : {&sampler.fixed_subdivs, &sampler.dmc_minSubdivs, &sampler.dmc_maxSubdivs})
+        *subdivs = std::max(*subdivs, least);
+}
+
 void prepareRayServer(RenderSession& session, const KeloSequenceData& sequence) {
     const auto& settings = sequence.raycaster;
     RayServerParams params;
@@ -176,6 +195,7 @@ bool setUpSequence(KeloRenderer& renderer) {
     RenderSession& session = *renderer.getState()->session;
     KeloSequenceData& sequence = *renderer.getSequenceData();
     const bool good = session.hooks.run(PluginHooks::setupSequence);
+    sampleBlur(sequence);
     renderer.modifySequenceData(&sequence);
     sequence.multithreaded = sequence.numThreads > 1;
     sequence.movingGeometry = sequence.motionBlur.on;

@@ -104,6 +104,32 @@ TEST(Render, ShutterBiasFavoursTheEndOfTheFrameOrItsStart) {
     }
 }
 
+TEST(Render, BlurBringsEachPixelTheSamplesThatItAsksFor) {
+    struct {
+        int sampler, subdivs, lens, shutter, wanted; // 0: the lens or the shutter blurs nothing
+    } cases[] = {{0, 2, 0, 0, 2}, {0, 2, 5, 0, 5}, {0, 2, 5, 6, 6},
+                 {0, 7, 5, 6, 7}, {1, 1, 0, 6, 6}, {2, 0, 5, 0, 5}};
+    for (const auto& c : cases) {
+        TestRender render;
+        render.width = render.height = 1;
+        render.setup = [&](KeloSequenceData& s) {
+            s.imageSampler.type = c.sampler;
+            s.imageSampler.fixed_subdivs = c.subdivs;
+            s.cameraDof.on = c.lens > 0;
+            s.cameraDof.subdivs = c.lens;
+            s.motionBlur.on = c.shutter > 0;
+            s.motionBlur.subdivs = c.shutter;
+        };
+        std::atomic<int> samples = 0;
+        render.renderer.light = [&](KeloContext& ctx) {
+            samples += std::floor(ctx.imageX) == 0 && std::floor(ctx.imageY) == 0;
+            return Color(0.5f);
+        };
+        render.render();
+        EXPECT_EQ(samples, c.wanted * c.wanted) << c.sampler << ": " << c.lens << ", " << c.shutter;
+    }
+}
+
 TEST(Render, FilterSpreadsSamplesAcrossBuckets) {
     TentFilter tent(1.5f);
     TestRender render;
