@@ -14,7 +14,7 @@ namespace KUtils {
 
 namespace {
 
-constexpr uint32_t diffuseSequence = 0x3c6ef372;
+constexpr uint32_t diffuseSequence = 0x3c6ef372, occlusionSequence = 0x2545f491;
 
 class DiffuseRays final : public AdaptiveColorSampler {
 public:
@@ -68,8 +68,6 @@ private:
     float distance = unlimited;
 };
 
-bool takesFirstBounce(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx.isOnDiffusePath(); }
-
 // How many diffuse rays a point sends. Most of a picture's noise comes from the first bounce, so a camera hit
 // sends two at least: the second ray removes more noise than a second sample of the pixel, and costs less
 // (bench/efficiency.py). Dark surfaces send it too: where single samples are colour mapped, a change in their
@@ -81,15 +79,46 @@ int countDiffuseRays(const KeloContext& ctx) {
     return std::max(1 << std::lround(2 * std::log2(float(subdivs))), ctx.isCameraHit() ? 2 : 1);
 }
 
+// Asks shadow rays how much of the light from all around objects near the point keep away.
+class OcclusionRays final : public AdaptiveColorSampler {
+public:
+    explicit OcclusionRays(const KeloContext& ctx) : rays(ctx), radius(sequenceOf(ctx)->gi.ao_radius) {}
+
+    void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float, float& valid) override {
+        valid = rays.aim(ctx, child);
+        if (valid == 0) return;
+        child.maxt = radius;
+        child.traceCurrentRay();
+        out = child.result.alpha;
+    }
+
+private:
+    DiffuseRays rays;
+    double radius;
+};
+
+// Ambient occlusion: the share of the indirect light that it leaves to the point.
+float getOpenShare(KeloContext& ctx) {
+    const KeloSequenceData& sequence = *sequenceOf(ctx);
+    const int subdivs = ctx.takesOneSample() ? 1 : sequence.gi.ao_subdivs;
+    KeloContext* child = ctx.newSpawnContext(Color::white(), spawnLight, ctx.normal);
+    OcclusionRays rays(ctx);
+    Color blocked;
+    sequence.samplingService->sample(blocked, &rays, ctx, *child, subdivs * subdivs, occlusionSequence);
+    child->release();
+    return std::max(0.0f, 1 - sequence.gi.ao_amount * blocked.intensity());
+}
+
 // How the GI settings and the surface's receiveGI change the light that diffuse rays bring.
 struct Reception {
-    explicit Reception(const KeloContext& ctx) {
+    Reception(KeloContext& ctx, uint32_t rayFlags) {
         const auto& gi = sequenceOf(ctx)->gi;
         const bool first = ctx.giDepth == 0;
         multiplier = first ? gi.primary_multiplier : gi.secondary_multiplier;
         isGraded = first && (gi.saturation != 1 || gi.contrast != 1);
         auto* surface = queryInterface<DefaultKeloSurfaceProperties>(ctx.surfaceProperties);
         if (surface) received = surface->receiveGI;
+        if (gi.ao_on && isBeforeGI(ctx) && !(rayFlags & rayLightsOnly)) received *= getOpenShare(ctx);
     }
     float multiplier, received = 1;
     bool isGraded;
@@ -106,7 +135,7 @@ KeloContext* spawnDiffuseRay(KeloContext& ctx, const Color& weight, uint32_t ray
 Color gather(KeloContext& ctx, uint32_t rayFlags, Color* ofLights = nullptr) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
     const auto& gi = sequence.gi;
-    const auto [multiplier, received, isGraded] = Reception(ctx);
+    const auto [multiplier, received, isGraded] = Reception(ctx, rayFlags);
     KeloContext* child = spawnDiffuseRay(ctx, Color(multiplier * received), rayFlags);
     DiffuseRays rays(ctx, !isGraded, ofLights);
     Color light;
@@ -131,7 +160,7 @@ struct StoredLight {
 // only with giDepth above 0. They have no bounds.
 StoredLight getStoredLight(KeloContext& ctx) {
     StoredLight sum;
-    if (!takesFirstBounce(ctx)) return sum;
+    if (!isBeforeGI(ctx)) return sum;
     ctx.giDepth++;
     forEachUnboundedLight(ctx, [&](LightInterface& light) {
         WhiteBRDF white;
@@ -152,7 +181,8 @@ bool KeloContext::diffuseRaysFindLights() const {
     if (!sequence) return true;
     const auto& gi = sequence->gi;
     const bool altered = giDepth > 0 ? gi.secondary_multiplier != 1
-                                     : gi.primary_multiplier != 1 || gi.saturation != 1 || gi.contrast != 1;
+                                     : gi.primary_multiplier != 1 || gi.saturation != 1 || gi.contrast != 1 ||
+                                           gi.ao_on || sequence->options.light_onlyGI;
     // Settings with which a diffuse ray may end before it reaches a light that a shadow ray would reach:
     // shadow rays may pass glass, and objects that cast no shadow for their light.
     const bool stoppedSooner = gi.ray_distance_on || !gi.refract_caustics || sequence->noGISpecular ||
@@ -168,7 +198,7 @@ bool KeloContext::diffuseRaysFindLights() const {
 KeloContext* KeloContext::newDiffuseRay(const Color& color) {
     const KeloSequenceData& sequence = *sequenceOf(*this);
     if (color.isBlack() || !sequence.globalLightManager->isGatheringPoint(*this)) return nullptr;
-    const Reception reception(*this);
+    const Reception reception(*this, spawnDiffuse);
     KeloContext* ray =
         spawnDiffuseRay(*this, color * (reception.multiplier * reception.received), spawnDiffuse);
     ray->sampleSeed ^= samples::hash(diffuseSequence);

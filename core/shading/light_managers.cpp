@@ -30,6 +30,12 @@ bool reaches(const Lights* linked, const LightInterface& light) {
     return !linked || std::ranges::find(*linked, &light) != linked->end();
 }
 
+// With light_onlyGI the picture shows no direct light, but the surfaces that lights light still light others.
+bool showsDirectLight(const KeloContext& ctx) {
+    const auto& options = sequenceOf(ctx)->options;
+    return options.light_doLights && !(options.light_onlyGI && isBeforeGI(ctx));
+}
+
 const Lights& sceneLights(KeloContext& ctx) {
     static const Lights none;
     auto* all = queryInterface<LightListInterface>(sequenceOf(ctx)->lightManager);
@@ -170,7 +176,7 @@ public:
 
     Color evalLight(KeloContext& ctx, BRDFSampler& brdf) override {
         Color sum;
-        if (!sequenceOf(ctx)->options.light_doLights) return sum;
+        if (!showsDirectLight(ctx)) return sum;
         // Every light that is asked gets sample dimensions of its own, and what follows starts at a fixed
         // one. So all samples of the pixel draw the same thing from the same dimension: only then are they
         // spread evenly.
@@ -195,8 +201,7 @@ public:
     int gatherLights(KeloContext& ctx) override {
         Lights& selected = selections[size_t(ctx.threadIndex)].lights;
         selected.setCount(0);
-        if (sequenceOf(ctx)->options.light_doLights)
-            forEachLight(ctx, [&](LightInterface& light) { selected.append(&light); });
+        if (showsDirectLight(ctx)) forEachLight(ctx, [&](LightInterface& light) { selected.append(&light); });
         return selected.count();
     }
     int getLightCount(KeloContext& ctx) override {

@@ -14,6 +14,9 @@ inline const KeloSequenceData* sequenceOf(const KeloContext& ctx) {
     return ctx.renderer ? ctx.renderer->getSequenceData() : nullptr;
 }
 
+// Whether the camera sees the point directly or in mirrors, and not by diffuse rays.
+inline bool isBeforeGI(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx.isOnDiffusePath(); }
+
 // Visits the lights without bounds that shine on the hit object.
 void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface&)>&);
 

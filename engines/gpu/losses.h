@@ -30,7 +30,8 @@ private:
     std::set<std::pair<std::string, std::string>> told;
 };
 
-// Tells of losses in geometry, light links and fog, which reach devices neither as materials nor as lights.
+// Tells of losses in geometry, settings, light links and fog, which reach devices neither as materials nor as
+// lights.
 void tellOfHiddenThings(KeloRenderer&, Losses&);
 
 } // namespace KUtils::gpu

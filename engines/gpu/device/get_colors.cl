@@ -317,7 +317,8 @@ void sampleDome(const Light* light, float2 uv, LightSample* sample) {
 SHARED LightSample drawLightSample(Scene scene, const RayState* rayState, float choice) {
     LightSample sample = {ZERO, ZERO, ZERO, UNLIMITED, 0.0f, UNLIMITED, 0.0f, 0.0f, -1, 1};
     const int count = scene->render->lightCount;
-    if (!count || scene->camera->switches & lightsAreOff) return sample;
+    const int darkening = RAY_STATE_GET_FLAG(RT_PATH_GI) ? lightsAreOff : lightsAreOff | lightsAreUnseen;
+    if (!count || scene->camera->switches & darkening) return sample;
     sample.light = findCell(scene->lightSelection, 1, count, choice);
     if (scene->lightSelection[sample.light] <= choice) sample.light = min(sample.light + 1, count - 1);
     const Light light = getLight(scene, sample.light);

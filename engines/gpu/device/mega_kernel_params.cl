@@ -25,7 +25,7 @@ enum {
 // What the settings have switched off for all lights and surfaces.
 enum RenderSwitches {
     lightsAreOff = 1,    // lights light no surface, but the camera and its mirrors see them
-    lightsAreUnseen = 2, // the camera and its mirrors do not see lights
+    lightsAreUnseen = 2, // the camera and its mirrors see neither lights nor what these light directly
     shadowsAreOff = 4,
     glossIsOff = 8, // rough layers are smooth
 };

@@ -89,7 +89,7 @@ void tellOfBounces(const KeloSequenceData& sequence, const RTBundleHeader& bundl
     block.giSaturation = gi.saturation;
     block.giContrast = gi.contrast;
     block.giContrastBase = gi.contrast_base;
-    if (gi.saturation != 1 || gi.contrast != 1) block.giFindsLights[0] = 0;
+    if (gi.saturation != 1 || gi.contrast != 1 || sequence.options.light_onlyGI) block.giFindsLights[0] = 0;
 }
 
 void tellOfSwitches(const KeloSequenceData& sequence, const KeloFrameData& frame, CameraBlock& block) {

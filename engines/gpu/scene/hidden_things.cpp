@@ -22,12 +22,14 @@ void Losses::tell(PluginBase* plugin, const std::string& how) {
 
 namespace {
 
-struct GeometryLosses : EnumPluginCallback {
-    explicit GeometryLosses(Losses& losses) : losses(losses) {}
+struct PluginLosses : EnumPluginCallback {
+    explicit PluginLosses(Losses& losses) : losses(losses) {}
 
     int process(Plugin* given) override {
         KeloPlugin* plugin = getKeloPlugin(given);
         if (!plugin || queryInterface<LightInterface>(plugin)) return 1;
+        if (KeloPluginParameter* occlusion = plugin->paramList.getParam("ao_on"))
+            if (occlusion->getInt(0, 0)) losses.tell(plugin, "shows no ambient occlusion");
         if (queryInterface<GeomGenInterface>(plugin))
             losses.tell(plugin, findIgnoredParameters(*plugin, isOfNode));
         if (!queryInterface<StaticGeomSourceInterface>(plugin)) return 1;
@@ -49,8 +51,8 @@ struct GeometryLosses : EnumPluginCallback {
 } // namespace
 
 void tellOfHiddenThings(KeloRenderer& renderer, Losses& losses) {
-    GeometryLosses geometry(losses);
-    if (PluginManager* plugins = renderer.getPluginManager()) plugins->enumPlugins(&geometry);
+    PluginLosses ofPlugins(losses);
+    if (PluginManager* plugins = renderer.getPluginManager()) plugins->enumPlugins(&ofPlugins);
     if (auto* linker = queryInterface<LightLinkerInterface>(&renderer))
         losses.tell(linker->getPlugin(), "is ignored");
     if (auto* air = queryInterface<SequenceDataEnvironmentVolumes>(renderer.getSequenceData()))

@@ -265,6 +265,43 @@ TEST(OpenFloor, IsLitInAMirrorByLightsThatMirrorsDoNotShow) {
     EXPECT_NEAR(stage.trace({0, 0, 0.5f}, -down, 1024).r, 1, 0.01f);
 }
 
+TEST(IndirectLight, IsShownAlone) {
+    for (const char* type : {"LightOmni", "LightRectangle", "LightSphere", "LightDome"}) {
+        const auto look = [&](int gi, int onlyGI) {
+            Stage stage(gi);
+            stage.tune = [=](KeloSequenceData& s) { s.options.light_onlyGI = onlyGI; };
+            stage.addLight(type).place({-1.5f, 0, 1});
+            stage.addFloor();
+            stage.addSurface({0, -1000, 2}, {0, 2000, 0}, {1000, 0, 0}).set("diffuse", Color(0.5f));
+            stage.begin();
+            return stage.lookDown();
+        };
+        const float whole = look(1, 0), direct = look(0, 0), indirect = look(1, 1);
+        EXPECT_NEAR(indirect, whole - direct, 0.02f * whole) << type;
+        EXPECT_GT(indirect, 0) << type;
+        EXPECT_EQ(look(0, 1), 0) << type;
+    }
+}
+
+TEST(IndirectLight, IsDimmedByWhatIsNear) {
+    // Of a surface that shines at height 1, the cosine-weighted share 1 - 1 / radius^2 is within the radius.
+    const struct {
+        float radius, amount, expected;
+    } cases[] = {{0.9f, 0.8f, 1}, {2, 0.8f, 0.4f}, {2, 0, 1}, {1e6f, 1, 0}, {1e6f, 3, 0}};
+    for (const auto& [radius, amount, expected] : cases) {
+        Stage stage(1);
+        stage.tune = [=](KeloSequenceData& s) {
+            s.gi.ao_on = 1;
+            s.gi.ao_radius = radius;
+            s.gi.ao_amount = amount;
+        };
+        stage.addFloor();
+        stage.addSheet(1, false).set("self_illumination", Color::white());
+        stage.begin();
+        EXPECT_NEAR(stage.lookDown(), expected, 0.02f) << "radius " << radius << ", amount " << amount;
+    }
+}
+
 TEST(MatteSurface, LosesGIOnlyWhereSomethingIsInTheWay) {
     struct Catcher : Surface {
         using Surface::Surface;
