@@ -141,7 +141,7 @@ TEST(GPUTexture, DescribesMaterials) {
             item("TexBitmap", "/empty", mapped) + "," + item("Place", "/place", mapped),
         {&Place::type()});
     const std::string checker =
-        "color 1.0 1.0 1.0\nsubtex\ncolor 0.0 0.0 0.0\nsubtex\nbitmap -993\n" + map + "invert_alpha\n";
+        "color 1.0 1.0 1.0\nsubtex\ncolor 0.0 0.0 0.0 0.0\nsubtex\nbitmap -993\n" + map + "invert_alpha\n";
     struct Case {
         const char *name, *output, *mode;
         std::string text;

@@ -48,7 +48,7 @@ $variable = matPostMultVec43MtxOnly( &uvwMat, (float4)( -fDX, -fDY, 0.0f, 0.0f )
 int writeDescriptor(GpuText& gpu) {
     const int white = gpu.describeColor("white_color", "color 1.0 1.0 1.0\n");
     gpu.write("subtex\n");
-    const int black = gpu.describeColor("black_color", "color 0.0 0.0 0.0\n");
+    const int black = gpu.describeColor("black_color", "color 0.0 0.0 0.0 0.0\n");
     gpu.source.printf("subtex\nbitmap %i\n", mixAsChecker);
     gpu.describeMapping();
     describeModifiers(gpu);
