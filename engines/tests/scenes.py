@@ -323,6 +323,10 @@ SCENES = {
     "two sides": lambda s: s.ball(s.new("MtlSkp2Sided", front=s.matte(), back=s.matte(RED)),
                                   quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "angle blend": lambda s: s.ball(s.new("MtlAngleBlend", mtl_one=s.matte(), mtl_two=s.matte(RED), flip_view_dir=True)),
+    "materials that lack parts": lambda s: (
+        s.floor(s.matte(RED, color_tex=s.new("TexChecker", uvwgen=s.new("UVWGenChannel", uvw_channel=1)))),
+        s.ball(s.new("MtlBump", bump_tex_color=s.picture()), transform=place(-0.8, 0, 0.75)),
+        s.ball(s.new("MtlMulti", mtls_list=[s.matte(RED)], ids_list=[5]), transform=place(0.8, 0, 0.75))),
     "material id": lambda s: s.ball(s.new("MtlMaterialID", base_mtl=s.matte(RED))),
     "wrapper": lambda s: s.ball(s.new("MtlWrapper", base_material=s.matte(RED), generate_gi=3, receive_gi=0.5)),
     "matte floor": lambda s: s.floor(s.new("MtlWrapper", base_material=s.matte(), matte_surface=True, shadows=True,
@@ -421,6 +425,7 @@ SCENES = {
     "lamp in view, lights off": lambda s: (options(light_doLights=False)(s), s.lamp(at=(0.5, -1.5, 1.6), intensity=5)),
     "indirect light alone": options(light_onlyGI=True),
     "shadows off": options(light_doShadows=False),
+    "culled back faces": lambda s: (options(geom_backfaceCull=True)(s), s.ball(geometry=quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4)))),
     "smooth layers": lambda s: (options(mtl_glossy=False)(s), s.ball(s.stack(s.coat(0.7), s.paint()))),
     "shallow mirrors": lambda s: (options(mtl_limitDepth=True, mtl_maxDepth=1)(s), s.floor(s.standard(reflect=GREY)),
                                   s.ball(s.standard(reflect=WHITE))),

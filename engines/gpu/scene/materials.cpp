@@ -1,6 +1,7 @@
 #include "engines/gpu/scene/materials.h"
 
 #include "engines/gpu/scene/geometry.h"
+#include "plugins/common/gpu/gpu_losses.h"
 #include "sdk/params/parameter.h"
 
 #include <kelo/material.h>
@@ -147,8 +148,10 @@ void tellWhatIsMissing(PluginBase* instance, Losses& losses) {
     PluginInterface* material = queryInterface(instance, materialOfInstance);
     RTMtlInterface* known = getGpuForm(material);
     if (material && !known) losses.tell(material->getPlugin(), "is plain grey");
-    KeloPluginParameter* parts =
-        goesByFace(known) ? getKeloPlugin(known->getPlugin())->getParameter("mtls_list") : nullptr;
+    if (!goesByFace(known)) return;
+    KeloPlugin& multi = *getKeloPlugin(known->getPlugin());
+    losses.tell(&multi, findIgnoredParameters(multi, [](auto& name) { return name != "mtlid_gen"; }));
+    KeloPluginParameter* parts = multi.getParameter("mtls_list");
     for (int i = 0; parts && i < parts->getCount(0); i++)
         if (PluginBase* part = parts->getObject(i, 0); part && !queryInterface<RTMtlInterface>(part))
             losses.tell(part, "is plain grey");

@@ -9,6 +9,7 @@ namespace KUtils {
 int askMaterial(GpuText& gpu, PluginBase* material) {
     auto* writer = queryInterface<RTMtlInterface>(material);
     if (!writer) {
+        if (!material && gpu.wantsDescriptor()) gpu.write("diffuse\ncolor 0.0 0.0 0.0\n");
         gpu.tellOf(material, "is plain grey");
         return 0;
     }

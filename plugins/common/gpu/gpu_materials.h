@@ -11,7 +11,8 @@ namespace KUtils {
 inline bool wantsHierarchy(const GpuText& gpu) { return gpu.mode == "HierarchyDescriptor"; }
 inline bool hasGpuText(PluginBase* material) { return queryInterface<RTMtlInterface>(material); }
 
-// Hands the request as it is to another material or BRDF; 0 where that has no text.
+// Hands the request as it is to another material or BRDF; 0 where that has no text. A null one is black, as
+// it is on the processor.
 int askMaterial(GpuText&, PluginBase*);
 
 // The hierarchy below a material: those of its parts that have a text.

@@ -26,12 +26,10 @@ int write2SidedForGpu(GpuText& gpu) {
         gpu.know({"force_1sided"});
     describeName(gpu);
     gpu.write("two_sided\n");
-    if (hasGpuText(sides[0])) {
-        gpu.write("<coatlayer_begin>\n");
-        describeTranslucency(gpu);
-        askMaterial(gpu, sides[0]);
-        gpu.write("<coatlayer_end>\n");
-    }
+    gpu.write("<coatlayer_begin>\n");
+    describeTranslucency(gpu);
+    askMaterial(gpu, sides[0]);
+    gpu.write("<coatlayer_end>\n");
     describeLayer(gpu, sides[1], "weight_map\ncolor 1.0 1.0 1.0\n");
     return 1;
 }

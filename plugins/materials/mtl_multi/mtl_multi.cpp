@@ -125,21 +125,20 @@ void MtlMulti::readLists(KeloRenderer* renderer) {
     for (int i = 0; i < materials.count; i++) add(i < numIDs ? ids[size_t(i)] : i, materials.items[i]);
 }
 
+// An id that no material has gives the first one; null: there is none.
 const MtlMulti::MultiEntry* MtlMulti::find(int id) const {
     if (wraps && id > maxID && maxID >= 0) id %= maxID + 1;
     const auto found = std::ranges::find(entries, id, &MultiEntry::id);
-    return found != entries.end() ? &*found : nullptr;
+    return found != entries.end() ? &*found : entries.data();
 }
 
-// An id that no material has gives the first one.
 const SubMaterial& MtlMulti::select(KeloContext& ctx) const {
     static constexpr SubMaterial none;
-    if (entries.empty()) return none;
     auto* surface = idTexture ? nullptr : queryInterface<SurfaceInfoInterface>(ctx.shadeData);
     const MultiEntry* entry = find(idTexture ? idTexture->getTexInt(ctx)
                                    : surface ? surface->getMaterialID(ctx)
                                              : 0);
-    return entry ? *entry : entries.front();
+    return entry ? *entry : none;
 }
 
 KeloPluginDesc& mtlMulti() {

@@ -592,7 +592,8 @@ TEST(Materials, DescribeThemselvesToTheGpu) {
     Table<RTMtlInterface*> all;
     EXPECT_EQ(parts.getSubMtls(all), 1);
     EXPECT_EQ(parts.getSubMtlByID(11), all[0]);
-    EXPECT_EQ(parts.getSubMtlByID(5), nullptr);
+    EXPECT_EQ(parts.getSubMtlByID(5), all[0]);
+    EXPECT_EQ(parts.getSubMtlByID(6), nullptr);
     EXPECT_EQ(parts.getSubMtlID(1), 6);
     EXPECT_EQ(parts.getSubMtlID(2), -1);
 }
