@@ -274,6 +274,12 @@ Material nextLayer(const Hit* hit, LayerWalk* walk, float* choice, float4* norma
     return 0;
 }
 
+// Whether the settings let the ray pass the back of every surface.
+int passesBack(Scene scene, const RayState* rayState) {
+    return rayState->backSide && scene->camera->switches & backFacesAreOff &&
+           RAY_STATE_GET_FLAG(RT_CAMERA | RT_TRANSP_SHADOW);
+}
+
 int isVisible(const RayState* rayState, Material material) {
     return material->flags & (RAY_STATE_GET_FLAG(RT_TRANSP_SHADOW) ? mtlVisibleToShadows
                               : RAY_STATE_GET_FLAG(RT_GI)          ? mtlVisibleToGI
@@ -294,6 +300,7 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
     layer->view = rayState->rayDir;
     layer->normal = rayState->rayHitNormal;
     layer->geomNormal = rayState->rayHitGeomNormal;
+    if (passesBack(hit->scene, rayState)) return 0;
     if (rayState->material == noMaterial) return 1;
     LayerWalk walk;
     beginLayers(hit, &walk);
@@ -329,6 +336,7 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
 // shadows, as if they did not bend the light.
 float4 getShadowPassing(const Hit* hit, float4* fog) {
     const RayState* rayState = hit->rayState;
+    if (passesBack(hit->scene, rayState)) return WHITE;
     if (rayState->material == noMaterial) return ZERO;
     LayerWalk walk;
     beginLayers(hit, &walk);

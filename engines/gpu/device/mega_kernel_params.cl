@@ -27,7 +27,8 @@ enum RenderSwitches {
     lightsAreOff = 1,    // lights light no surface, but the camera and its mirrors see them
     lightsAreUnseen = 2, // the camera and its mirrors see neither lights nor what these light directly
     shadowsAreOff = 4,
-    glossIsOff = 8, // rough layers are smooth
+    glossIsOff = 8,       // rough layers are smooth
+    backFacesAreOff = 16, // the camera and shadow rays look through them
 };
 
 typedef struct {

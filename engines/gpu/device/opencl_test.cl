@@ -78,7 +78,10 @@ void finishSurface(Scene scene, RayState* rayState, int rayGenerated, int shared
     if (rayGenerated == noRay) RAY_STATE_SET_FLAG(RT_INACTIVE);
     if (rayGenerated == straightOn) goStraightOn(rayState);
     if (rayGenerated == newRay && !shared) RAY_STATE_SET_FLAG(RT_NO_LIGHTS);
-    if (RAY_STATE_GI_DEPTH > giDepth) rayState->rayMultResult *= scene->camera->giMultiplier[giDepth > 0.0f];
+    if (RAY_STATE_GI_DEPTH > giDepth) {
+        rayState->rayMultResult *= scene->camera->giMultiplier[giDepth > 0.0f];
+        rayState->maxt = fmin(rayState->maxt, scene->camera->giDistance);
+    }
 }
 
 #ifndef KELO_TEMPLATE

@@ -95,7 +95,8 @@ void tellOfBounces(const KeloSequenceData& sequence, const RTBundleHeader& bundl
 void tellOfSwitches(const KeloSequenceData& sequence, const KeloFrameData& frame, CameraBlock& block) {
     const auto& options = sequence.options;
     block.switches = !options.light_doLights * lightsAreOff | (options.light_onlyGI != 0) * lightsAreUnseen |
-                     !options.light_doShadows * shadowsAreOff | !options.mtl_glossy * glossIsOff;
+                     !options.light_doShadows * shadowsAreOff | !options.mtl_glossy * glossIsOff |
+                     (options.geom_backfaceCull != 0) * backFacesAreOff;
     block.layerDepth = options.mtl_limitDepth ? options.mtl_maxDepth : -1;
     std::copy_n(&frame.globalLightLevel.r, 3, block.lightLevel);
 }

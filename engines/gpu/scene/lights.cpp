@@ -142,11 +142,14 @@ bool isKnown(const std::string& parameter) {
 }
 
 // Null for a light that is off: spots and directional lights would give a record all the same.
-RTLightInterface* getGpuForm(LightInterface* light, double time, Losses& losses) {
+RTLightInterface* getGpuForm(LightInterface* light, KeloRenderer& renderer, Losses& losses) {
     KeloPlugin* plugin = light ? getKeloPlugin(light->getPlugin()) : nullptr;
     KeloPluginParameter* enabled = plugin ? plugin->getParameter("enabled") : nullptr;
-    if (!plugin || (enabled && !enabled->getBool(0, time))) return nullptr;
+    if (!plugin || (enabled && !enabled->getBool(0, renderer.getFrameData()->t))) return nullptr;
     auto* form = queryInterface<RTLightInterface>(plugin);
+    // On devices only diffuse rays find the sky behind a portal.
+    if (light->isPortal() && !renderer.getSequenceData()->gi.on)
+        losses.tell(plugin, "lets no light in without indirect light");
     losses.tell(plugin, form ? findIgnoredParameters(*plugin, isKnown) : "does not shine");
     return form;
 }
@@ -155,7 +158,7 @@ std::vector<RTLightInterface*> findLights(KeloRenderer& renderer, Losses& losses
     std::vector<RTLightInterface*> found;
     if (auto* all = queryInterface<LightListInterface>(renderer.getSequenceData()->lightManager))
         for (LightInterface* light : *all->getLightList())
-            found.push_back(getGpuForm(light, renderer.getFrameData()->t, losses));
+            found.push_back(getGpuForm(light, renderer, losses));
     return found;
 }
 
