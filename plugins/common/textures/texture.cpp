@@ -75,9 +75,11 @@ float evalTextureFloatOverValue(KeloContext& ctx, TextureFloatInterface* texture
 }
 
 bool isRealTexture(PluginInterface* texture) {
-    PluginBase* owner = texture ? texture->getPlugin() : nullptr;
-    return texture && !queryInterface<KeloSettableParamInterface>(owner) &&
-           !queryInterface<MyInterpolatingInterface>(owner);
+    return !isConstant(texture) && !queryInterface<MyInterpolatingInterface>(texture->getPlugin());
+}
+
+bool isConstant(PluginInterface* texture) {
+    return !texture || queryInterface<KeloSettableParamInterface>(texture->getPlugin());
 }
 
 } // namespace KUtils

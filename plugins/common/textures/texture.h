@@ -56,5 +56,7 @@ float evalTextureFloatOverValue(KeloContext&, TextureFloatInterface*, float plai
 
 // Whether something varies: constants answer as textures too, but a parameter stands behind them.
 bool isRealTexture(PluginInterface*);
+// Whether a parameter's value stands for it, the same at each point and time of a frame. True for null.
+bool isConstant(PluginInterface* texture);
 
 } // namespace KUtils

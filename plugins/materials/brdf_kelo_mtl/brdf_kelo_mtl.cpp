@@ -39,7 +39,8 @@ public:
         return params.model ? SimpleBSDF::newBSDF(ctx, flags) : nullptr;
     }
     void initBSDF(KeloContext& ctx, DRR_BRDF& sampler, int flags) override {
-        sampler.initPoint(ctx, params, gather(ctx, flags & bsdfOneSided));
+        if (!everywhere) sampler.ownPoint = gather(ctx);
+        sampler.initPoint(ctx, params, everywhere ? *everywhere : sampler.ownPoint, flags);
     }
 
     bool blocksAllLight() override { return blocksLight; }
@@ -53,11 +54,13 @@ private:
     void setUpFog(KeloRenderer*);
     void registerMaps(KeloRenderer*);
     bool isOpaque(KeloRenderer*);
-    KeloMtlPoint gather(KeloContext&, bool oneSided) const;
+    bool isEven() const;
+    KeloMtlPoint gather(KeloContext&) const;
     Color getFogColor(KeloContext&) const;
     void scatter(KeloContext&, float length);
 
     KeloMtlFrame params;
+    std::optional<KeloMtlPoint> everywhere; // none: the material varies over the surface
     bool mapsRegistered = false, blocksLight = false;
     float fogExponent = 1, fogBias = 1, scatterExponent = 0;
 };
@@ -82,6 +85,23 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
     const bool fog = params.fogColorTex || params.fogColor != Color::white();
     params.volume = params.refractIor || fog ? this : nullptr;
     if (!std::exchange(mapsRegistered, true)) registerMaps(renderer);
+
+    everywhere.reset();
+    if (!isEven()) return;
+    KeloContext anywhere;
+    anywhere.renderer = renderer;
+    anywhere.rayFlags = rayEvaluation;
+    everywhere = gather(anywhere);
+}
+
+bool BRDFKeloMtl::isEven() const {
+    const KeloMtlParams& p = params;
+    return std::ranges::all_of(
+        std::initializer_list<PluginInterface*>{p.opacity, p.diffuse, p.roughness, p.selfIllumination,
+                                                p.reflect, p.reflectGlossiness, p.hilightGlossiness,
+                                                p.fresnelIor, p.anisotropy, p.anisotropyRotation, p.refract,
+                                                p.refractIor, p.refractGlossiness, p.translucencyColor},
+        isConstant);
 }
 
 bool BRDFKeloMtl::isOpaque(KeloRenderer* renderer) {
@@ -126,36 +146,33 @@ void BRDFKeloMtl::registerMaps(KeloRenderer* renderer) {
 
 // --- once a shading point
 
-KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx, bool oneSided) const {
+KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
     const KeloMtlFrame& p = params;
-    const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
-    const bool shadow = ctx.rayFlags & rayShadow, glossy = sequence.options.mtl_glossy;
     const float opacity = valueOf(p.opacity, ctx, 1);
     KeloMtlPoint point;
     point.transparency = Color(1 - opacity);
     point.ior = valueOf(p.refractIor, ctx, p.constantIor);
     point.refract = colorOf(p.refract, ctx);
+    // Nothing else matters to a shadow ray that is blocked.
+    const bool shadow = ctx.isShadowRay();
+    if (shadow && point.refract.intensity() < 1e-12f && opacity > 0.999999f) return point;
 
     // A refracting object has an inside: its textures see the normal as it is, not flipped towards the ray.
-    const bool refracts = point.refract.intensity() > 0.001f, flipped = refracts && ctx.normalFlipped;
+    point.refracts = point.refract.intensity() > 0.001f;
+    const bool flipped = point.refracts && ctx.normalFlipped;
     if (flipped) ctx.flipNormal();
-    point.doubleSided = p.doubleSided && !oneSided && !refracts;
-    // Nothing else matters to a shadow ray that is blocked.
-    if (shadow && point.refract.intensity() < 1e-12f && opacity > 0.999999f) {
-        if (flipped) ctx.flipNormal();
-        return point;
-    }
     if (!shadow && opacity >= 1e-12f)
         point.diffuse = p.diffuse ? colorOf(p.diffuse, ctx) * opacity : Color(0.5f);
     point.roughness = std::min(valueOf(p.roughness, ctx, 0), 0.999f);
     // Render channels show the values of black layers too.
-    const bool shown = ctx.result.fragment;
-    if (!shadow && glossy && (shown || params.translucency || !point.refract.isBlack()))
+    const bool all = ctx.result.fragment || ctx.rayFlags & rayEvaluation;
+    const bool glossy = ctx.renderer->getSequenceData()->options.mtl_glossy;
+    if (!shadow && glossy && (all || p.translucency || !point.refract.isBlack()))
         point.refractGlossiness = shareOf(p.refractGlossiness, ctx);
 
     point.reflect = colorOf(p.reflect, ctx) * opacity;
     const bool reflects = !point.reflect.isBlack();
-    if (reflects || (p.reflect && shown)) {
+    if (reflects || all) {
         if (glossy) point.reflectGlossiness = shareOf(p.reflectGlossiness, ctx);
         point.hilightGlossiness =
             p.hilightGlossinessLock ? point.reflectGlossiness : shareOf(p.hilightGlossiness, ctx);
@@ -169,22 +186,10 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx, bool oneSided) const {
     if (point.anisotropy != 0) point.rotation = valueOf(p.anisotropyRotation, ctx, 0) * 360;
     if (flipped) ctx.flipNormal();
 
-    const auto& gi = sequence.gi;
-    const bool noCaustics = sequence.noGISpecular;
-    point.reflectionSeesHilights = !noCaustics && (!p.glossyRaysAsGI || gi.reflect_caustics);
-    point.refractionSeesHilights = !noCaustics && (!p.glossyRaysAsGI || gi.refract_caustics);
-
-    const auto& options = sequence.options;
-    const bool traces = options.mtl_reflectionRefraction, diffuseRay = ctx.rayFlags & rayGI;
-    point.tracesReflection = p.reflectTrace && traces && !(diffuseRay && !gi.reflect_caustics);
-    point.hilights = !(diffuseRay && !gi.reflect_caustics);
-    point.tracesRefraction = p.refractTrace && traces && !(diffuseRay && !gi.refract_caustics);
-    point.reflectDepth = options.mtl_limitDepth ? options.mtl_maxDepth : p.reflectDepth;
-    point.refractDepth = options.mtl_limitDepth ? options.mtl_maxDepth : p.refractDepth;
-
     if (const float gamma = getWorkflowGamma(ctx); gamma != 1)
         for (Color* color : {&point.diffuse, &point.reflect, &point.refract, &point.translucency})
             *color = pow_color(*color, gamma);
+    point.matt = !reflects && point.refract.isBlack() && !p.translucency;
     return point;
 }
 

@@ -66,7 +66,7 @@ struct LayerViews {
         }
         int getNumSamples(KeloContext&, int) override { return all.material->refractSubdivs; }
         KeloContext* getNewContext(KeloContext& ctx, int& sequenceID, int kind) override {
-            const bool bends = ctx.depth < all.point.refractDepth;
+            const bool bends = ctx.depth < all.refractDepth;
             if (kind == noRays || !all.tracesRefractionFrom(ctx) ||
                 (!bends && all.material->refractExitColorOn))
                 return nullptr;
@@ -95,7 +95,7 @@ struct LayerViews {
 
     struct Diffuse : View {
         using View::View;
-        Color getDiffuseColor(Color& light) override { return all.point.diffuse * std::exchange(light, {}); }
+        Color getDiffuseColor(Color& light) override { return all.point->diffuse * std::exchange(light, {}); }
         Color getLightMult(Color& light) override { return getDiffuseColor(light); }
         Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
                    int flags) override {
@@ -107,8 +107,8 @@ struct LayerViews {
         }
         KeloContext* getNewContext(KeloContext& ctx, int&, int kind) override {
             if (kind != diffuseRaysToo) return nullptr;
-            rays.init(all.normal, all.point.diffuse, all.geomNormal);
-            return ctx.newSpawnContext(all.point.diffuse, spawnDiffuse, all.normal);
+            rays.init(all.normal, all.point->diffuse, all.geomNormal);
+            return ctx.newSpawnContext(all.point->diffuse, spawnDiffuse, all.normal);
         }
         float setupContext(KeloContext& ctx, KeloContext& child, float u, int) override {
             return rays.sampleDirection(ctx, child, u);

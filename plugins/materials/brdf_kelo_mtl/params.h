@@ -79,7 +79,8 @@ struct KeloMtlFrame : KeloMtlParams {
     RefIMap reflectIMap{reflectMap}, refractIMap{refractMap};
 };
 
-// The material at one shading point. Its colours are scaled by the opacity, except translucency.
+// The material at one point, whatever looks at it. Its colours are scaled by the opacity, except
+// translucency.
 struct KeloMtlPoint {
     Color transparency;
     Color diffuse, reflect, refract, translucency, selfIllumination;
@@ -87,11 +88,8 @@ struct KeloMtlPoint {
     float reflectGlossiness = 1, hilightGlossiness = 1, refractGlossiness = 1; // 1: sharp
     float ior = 1, fresnelIor = 1;
     float anisotropy = 0, rotation = 0; // degrees
-    int reflectDepth = 0, refractDepth = 0;
-    bool doubleSided = true;
-    bool tracesReflection = false, tracesRefraction = false, hilights = true;
-    // False: glossy rays see other surfaces without highlights, which would be caustics.
-    bool reflectionSeesHilights = true, refractionSeesHilights = true;
+    bool refracts = false;              // it has an inside
+    bool matt = false;                  // only the diffuse layer shows
 };
 
 } // namespace KUtils

@@ -9,10 +9,11 @@ namespace KUtils {
 // --- what all traced layers share
 
 KeloContext* DRR_BRDF::spawn(KeloContext& ctx, const Color& weight, uint32_t flags, const Vector& dir,
-                             int affectAlpha, bool seesHilights) const {
+                             int affectAlpha, bool seesCaustics) const {
     if (flags & rayGlossy) {
-        if (!seesHilights) flags |= rayNoSpecular;
+        // Glossy rays that count as diffuse ones see highlights only where caustics are wanted.
         const int asGI = material->glossyRaysAsGI;
+        if (ctx.renderer->getSequenceData()->noGISpecular || (asGI && !seesCaustics)) flags |= rayNoSpecular;
         if (asGI == 2 || (asGI && ctx.giDepth > 0)) flags |= rayGI;
     }
     KeloContext* child = ctx.newSpawnContext(weight, int(flags), dir);
@@ -81,13 +82,13 @@ Color DRR_BRDF::traceGlossy(KeloContext& ctx, KeloContext* child, Aim aim, int c
 // --- reflection
 
 bool DRR_BRDF::tracesReflectionFrom(const KeloContext& ctx) const {
-    return tracesReflection && ctx.depth < point.reflectDepth &&
+    return tracesReflection && ctx.depth < reflectDepth &&
            (reflectWeight * ctx.pathWeight).intensity() > material->cutoff;
 }
 
 KeloContext* DRR_BRDF::spawnReflection(KeloContext& ctx, uint32_t flags) {
     return spawn(ctx, reflectWeight, flags | rayReflection | (glossyReflection ? uint32_t(rayGlossy) : 0),
-                 mirror, material->reflectAffectAlpha, point.reflectionSeesHilights);
+                 mirror, material->reflectAffectAlpha, ctx.renderer->getSequenceData()->gi.reflect_caustics);
 }
 
 bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u, Color&) const {
@@ -122,7 +123,7 @@ Color DRR_BRDF::traceGlossyReflection(KeloContext& ctx, uint32_t flags, Color& a
 
 Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& background, Color* alphaOut) {
     if (!tracesReflection) return {};
-    if (ctx.depth >= point.reflectDepth) return material->reflectExitColor;
+    if (ctx.depth >= reflectDepth) return material->reflectExitColor;
     if (!tracesReflectionFrom(ctx)) return {};
     const uint32_t flags = alphaOut ? 0 : uint32_t(rayEnvironment); // the alpha counts objects alone
 
@@ -133,7 +134,7 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& background, Color* al
                                  : nullptr;
         if (map) {
             FreshIrradiance fresh([&] { return traceGlossyReflection(ctx, flags | rayMapSample, alpha); });
-            map->lookup(light, ctx, &fresh, point.reflectGlossiness, reflectWeight, 0);
+            map->lookup(light, ctx, &fresh, point->reflectGlossiness, reflectWeight, 0);
             return light;
         }
         light = traceGlossyReflection(ctx, flags, alpha);

@@ -10,17 +10,17 @@ namespace KUtils {
 constexpr int deepestRefraction = 149;
 
 bool DRR_BRDF::tracesRefractionFrom(const KeloContext& ctx) const {
-    return point.tracesRefraction && ctx.depth <= deepestRefraction &&
+    return tracesRefraction && ctx.depth <= deepestRefraction &&
            (refractWeight * ctx.pathWeight).intensity() > material->cutoff;
 }
 
 KeloContext* DRR_BRDF::spawnRefraction(KeloContext& ctx, uint32_t flags, const Color& weight) {
-    const bool bends = ctx.depth < point.refractDepth, glossy = bends && glossyRefraction;
+    const bool bends = ctx.depth < refractDepth, glossy = bends && glossyRefraction;
     flags |= rayRefraction;
     if (glossy) flags |= rayGlossy;
     if (bends && material->translucency) flags |= rayInside;
     return spawn(ctx, weight, flags, bends ? refracted : ctx.rayDir, material->refractAffectAlpha,
-                 point.refractionSeesHilights);
+                 ctx.renderer->getSequenceData()->gi.refract_caustics);
 }
 
 static void aim(KeloContext& ctx, KeloContext& child, const Vector& dir) {
@@ -34,7 +34,7 @@ bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u, Colo
     // Transparent shadows let light samples pass this surface, so the ray meets lights as the ray before it
     // would have.
     if (material->refractAffectShadows) child.continueRay(ctx);
-    const bool bends = ctx.depth < point.refractDepth;
+    const bool bends = ctx.depth < refractDepth;
     if (!bends || !glossyRefraction) {
         aim(ctx, child, bends ? refracted : ctx.rayDir);
         return true;
@@ -81,7 +81,7 @@ Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& background) {
     if (!tracesRefractionFrom(ctx)) return {};
     const bool caustic = ctx.rayFlags & rayPhoton && !(ctx.rayFlags & rayDiffusePhoton);
     if (caustic && material->refractAffectShadows) return {};
-    const bool bends = ctx.depth < point.refractDepth;
+    const bool bends = ctx.depth < refractDepth;
     if (!bends && material->refractExitColorOn) return material->refractExitColor;
 
     Color light, alpha;
@@ -92,7 +92,7 @@ Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& background) {
         if (map) {
             FreshIrradiance fresh(
                 [&] { return traceGlossyRefraction(ctx, rayEnvironment | rayMapSample, alpha); });
-            map->lookup(light, ctx, &fresh, point.refractGlossiness, refractWeight, 0);
+            map->lookup(light, ctx, &fresh, point->refractGlossiness, refractWeight, 0);
             return light;
         }
         light = traceGlossyRefraction(ctx, rayEnvironment, alpha);

@@ -18,23 +18,24 @@ Color passBy(const Color& taken, int energyMode) {
 
 } // namespace
 
-void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const KeloMtlPoint& values) {
+void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const KeloMtlPoint& values, int flags) {
     context = &ctx;
     material = &frame;
-    point = values;
+    point = &values;
+    doubleSided = frame.doubleSided && !(flags & bsdfOneSided) && !values.refracts;
     frontNormal = ctx.normalFlipped ? -ctx.normal : ctx.normal;
     frontGeomNormal = ctx.normalFlipped ? -ctx.geomNormal : ctx.geomNormal;
     onBack = ctx.backSide != ctx.normalFlipped;
     weighedSide = -1;
-    if (point.roughness != 0) ctx.surfaceFlags |= surfaceRough;
+    if (point->roughness != 0) ctx.surfaceFlags |= surfaceRough;
 }
 
 BRDFSampler* DRR_BRDF::getBRDF(int side) {
-    const int shownSide = point.doubleSided && onBack ? 1 : 0;
+    const int shownSide = doubleSided && onBack ? 1 : 0;
     if (side != shownSide) return nullptr;
     normal = side == reverseSide ? -frontNormal : frontNormal;
     geomNormal = side == reverseSide ? -frontGeomNormal : frontGeomNormal;
-    backSide = onBack && !point.doubleSided;
+    backSide = onBack && !doubleSided;
     const bool needsNoWeights = context->rayFlags & (rayShadow | rayAskTransparency);
     if (needsNoWeights || weighedSide == side) return this;
     weighedSide = side;
@@ -43,26 +44,34 @@ BRDFSampler* DRR_BRDF::getBRDF(int side) {
 }
 
 void DRR_BRDF::computeWeights(KeloContext& ctx) {
-    gathers = ctx.renderer->getSequenceData()->globalLightManager->isGatheringPoint(ctx);
-    const float most = ctx.rayFlags & rayGI ? 0.95f : 1; // so that light dies out between white walls
-    diffuseWeight = clamp(point.diffuse, 0, most);
-    matt = point.reflect.isBlack() && point.refract.isBlack() && !material->translucency;
-    if (matt) {
+    const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
+    gathers = sequence.globalLightManager->isGatheringPoint(ctx);
+    const bool diffuseRay = ctx.rayFlags & rayGI;
+    const float most = diffuseRay ? 0.95f : 1; // so that light dies out between white walls
+    diffuseWeight = clamp(point->diffuse, 0, most);
+    if (point->matt) {
         reflectWeight = refractWeight = Color();
-        tracesReflection = glossyReflection = glossyRefraction = hilight = false;
+        tracesReflection = tracesRefraction = glossyReflection = glossyRefraction = hilight = false;
         return;
     }
-    reflectWeight = clamp(point.reflect, 0, most);
-    refractWeight = clamp(point.refract, 0, most);
-    tracesReflection = point.tracesReflection;
-    glossyReflection = point.reflectGlossiness < sharpGlossiness;
-    hilight = point.hilightGlossiness < sharpGlossiness && point.hilights;
-    glossyRefraction = material->dispersionOn || point.refractGlossiness < sharpGlossiness;
+    const auto& options = sequence.options;
+    const bool reflects = !diffuseRay || sequence.gi.reflect_caustics,
+               refracts = !diffuseRay || sequence.gi.refract_caustics;
+    reflectDepth = options.mtl_limitDepth ? options.mtl_maxDepth : material->reflectDepth;
+    refractDepth = options.mtl_limitDepth ? options.mtl_maxDepth : material->refractDepth;
+    reflectWeight = clamp(point->reflect, 0, most);
+    refractWeight = clamp(point->refract, 0, most);
+    tracesReflection = material->reflectTrace && options.mtl_reflectionRefraction && reflects;
+    tracesRefraction = material->refractTrace && options.mtl_reflectionRefraction && refracts;
+    glossyReflection = point->reflectGlossiness < sharpGlossiness;
+    hilight = point->hilightGlossiness < sharpGlossiness && reflects;
+    glossyRefraction = (!point->refract.isBlack() || material->translucency) &&
+                       (material->dispersionOn || point->refractGlossiness < sharpGlossiness);
     if (glossyRefraction) {
         // The roughness of a clear object that splits colours.
         constexpr double sharpest = 0.00010001659393310547;
         const double roughness =
-            point.refractGlossiness < sharpGlossiness ? 1.0 - point.refractGlossiness : sharpest;
+            point->refractGlossiness < sharpGlossiness ? 1.0 - point->refractGlossiness : sharpest;
         refractExponent = float(1 / std::pow(roughness, 3.5) - 1);
     }
 
@@ -77,18 +86,18 @@ void DRR_BRDF::computeWeights(KeloContext& ctx) {
     const SurfaceFrame frame = getFrame(ctx);
     const ReflectionModel& model = *material->model;
     if (spreadsRays)
-        reflectLobe = model.makeLobe(model.getExponent(point.reflectGlossiness), ctx.rayDir, mirror, frame);
-    if (spreadsRays && point.hilightGlossiness == point.reflectGlossiness)
+        reflectLobe = model.makeLobe(model.getExponent(point->reflectGlossiness), ctx.rayDir, mirror, frame);
+    if (spreadsRays && point->hilightGlossiness == point->reflectGlossiness)
         hilightLobe = reflectLobe;
     else if (hilight)
-        hilightLobe = model.makeLobe(model.getExponent(point.hilightGlossiness), ctx.rayDir, mirror, frame);
+        hilightLobe = model.makeLobe(model.getExponent(point->hilightGlossiness), ctx.rayDir, mirror, frame);
 }
 
 // Finds where the ray would go on inside, and from that how much the surface reflects at this angle.
 void DRR_BRDF::setReflectivity(KeloContext& ctx) {
     const std::optional<float> outerIor = ctx.getOuterIOR(backSide);
-    const float fresnelIor = outerIor ? point.fresnelIor / *outerIor : 1;
-    ior = outerIor ? point.ior / *outerIor : 1;
+    const float fresnelIor = outerIor ? point->fresnelIor / *outerIor : 1;
+    ior = outerIor ? point->ior / *outerIor : 1;
 
     refracted = -bendNormal;
     totalReflection = false;
@@ -108,10 +117,10 @@ void DRR_BRDF::setReflectivity(KeloContext& ctx) {
     } else {
         ior = 1;
         reflectWeight = Color();
-        if (ctx.depth >= point.refractDepth) return;
+        if (ctx.depth >= refractDepth) return;
         // Total reflection: all the light that would leave stays inside.
         std::swap(reflectWeight, refractWeight);
-        tracesReflection = point.tracesRefraction;
+        tracesReflection = tracesRefraction;
         glossyReflection = hilight = false;
     }
 }
@@ -123,10 +132,10 @@ void DRR_BRDF::shareLight(KeloContext& ctx) {
 
     const int translucent = material->translucency;
     if (backSide && (translucent == translucencyInward || (translucent && !(ctx.rayFlags & rayInside)))) {
-        const Color light = clamp(point.translucency, 0, 1);
+        const Color light = clamp(point->translucency, 0, 1);
         const float through = translucent == translucencyInward || translucent == translucencyMatt
                                   ? 0
-                                  : point.refractGlossiness;
+                                  : point->refractGlossiness;
         reflectWeight = Color();
         diffuseWeight = light * (1 - through);
         refractWeight = light * through;
@@ -142,7 +151,7 @@ void DRR_BRDF::shareLight(KeloContext& ctx) {
 SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
     const Vector n = backSide ? -normal : normal; // towards the ray
     Vector u(1, 0, 0), v(0, 1, 0);
-    const float a = point.anisotropy;
+    const float a = point->anisotropy;
     if (std::abs(a) < 1e-12f || std::abs(a) >= 0.999999f) return makeEvenFrame(n);
     if (material->anisotropyDerivation == 0) {
         if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance)) {
@@ -160,7 +169,7 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
             v = cross(n, u);
         }
     }
-    return makeBrushedFrame(u, v, n, a, point.rotation * (pi / 180));
+    return makeBrushedFrame(u, v, n, a, point->rotation * (pi / 180));
 }
 
 // --- light
@@ -168,14 +177,13 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
 float DRR_BRDF::evalDiffuse(const Vector& L, float lightPdf) const {
     const float cosine = dot(normal, L);
     if (!(cosine > 0)) return 0;
-    const float smooth = 1 - point.roughness;
+    const float smooth = 1 - point->roughness;
     const float answer = (smooth == 1 ? cosine : std::pow(cosine, smooth)) * (1 + smooth) / 2;
     return gathers ? answer * powerHeuristic(lightPdf, 2 * cosine) : answer;
 }
 
 float DRR_BRDF::evalHilight(KeloContext& ctx, const Vector& L, float lightPdf) const {
-    const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
-    if (!hilight || (ctx.rayFlags & rayGI && !sequence.gi.reflect_caustics)) return 0;
+    if (!hilight) return 0;
     float density = material->model->getDensity(hilightLobe, L);
     const float cosine = std::max(0.0f, dot(normal, L)), soften = material->hilightSoften;
     if (soften > 0 && cosine < soften && material->brdfType != keloReflection) density *= cosine / soften;
@@ -198,62 +206,63 @@ Color DRR_BRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& uns
                      int flags) {
     Color answer;
     if (flags & evalDiffuseLight) answer += diffuseWeight * evalDiffuse(L, lightPdf);
-    if (!matt && flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
+    if (!point->matt && flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
         answer += reflectWeight * evalHilight(ctx, L, lightPdf);
         answer += refractWeight * evalRefractedLight(L, lightPdf);
     }
     answer *= light;
-    light *= point.transparency;
-    unshadowed *= point.transparency;
+    light *= point->transparency;
+    unshadowed *= point->transparency;
     return answer;
 }
 
 Color DRR_BRDF::getDiffuseColor(Color& light) {
     const Color answer = diffuseWeight * light;
-    light *= point.transparency;
+    light *= point->transparency;
     return answer;
 }
 
 Color DRR_BRDF::getLightMult(Color& light) {
     Color answer = diffuseWeight;
-    if (point.hilightGlossiness < 0.999999f) answer += reflectWeight;
-    if (point.refractGlossiness < 0.999999f) answer += refractWeight;
+    if (point->hilightGlossiness < 0.999999f) answer += reflectWeight;
+    if (point->refractGlossiness < 0.999999f) answer += refractWeight;
     answer *= light;
-    light *= point.transparency;
+    light *= point->transparency;
     return answer;
 }
 
 Color DRR_BRDF::getSelfIllumination(KeloContext& ctx) {
-    const bool hidden = !point.doubleSided && ctx.backSide;
-    return hidden || (ctx.giDepth && !material->selfIlluminationGI) ? Color() : point.selfIllumination;
+    const bool hidden = !doubleSided && ctx.backSide;
+    return hidden || (ctx.giDepth && !material->selfIlluminationGI) ? Color() : point->selfIllumination;
 }
 
 // With refractAffectShadows a refracting object lets shadow rays through, as if it did not bend the light.
 Color DRR_BRDF::getTransparency(KeloContext& ctx) {
-    if (!(ctx.rayFlags & rayShadow) || !material->refractAffectShadows) return point.transparency;
-    Color reflected = point.reflect;
+    if (!(ctx.rayFlags & rayShadow) || !material->refractAffectShadows) return point->transparency;
+    Color reflected = point->reflect;
     if (material->fresnel) {
         const Vector n = ctx.backSide ? -ctx.normal : ctx.normal;
-        const RefractedDirection ray = refractDirection(ctx.rayDir, n, point.fresnelIor);
+        const RefractedDirection ray = refractDirection(ctx.rayDir, n, point->fresnelIor);
         if (!ray.totalReflection)
-            reflected *= std::clamp(getFresnel(ctx.rayDir, n, ray.dir, point.fresnelIor), 0.0f, 1.0f);
+            reflected *= std::clamp(getFresnel(ctx.rayDir, n, ray.dir, point->fresnelIor), 0.0f, 1.0f);
     }
-    const Color through = point.refract * passBy(reflected, material->energyMode);
-    return clamp(point.transparency.whiteComplement(), 0, 1) * through + point.transparency;
+    const Color through = point->refract * passBy(reflected, material->energyMode);
+    return clamp(point->transparency.whiteComplement(), 0, 1) * through + point->transparency;
 }
 
 // --- one ray for the whole surface
 
 bool DRR_BRDF::drawsRay() {
-    if (!point.transparency.isBlack()) return false;
+    if (!point->transparency.isBlack()) return false;
     const bool fades =
         material->dimDistanceOn || material->reflectMap.on || !material->reflectExitColor.isBlack();
-    return matt || (refractWeight.isBlack() && !material->translucency && !(tracesReflection && fades));
+    return point->matt ||
+           (refractWeight.isBlack() && !material->translucency && !(tracesReflection && fades));
 }
 
 // Each layer's chance is its share of what they reflect.
 KeloContext* DRR_BRDF::drawRay(KeloContext& ctx) {
-    if (matt || !tracesReflectionFrom(ctx)) return ctx.newDiffuseRay(diffuseWeight);
+    if (point->matt || !tracesReflectionFrom(ctx)) return ctx.newDiffuseRay(diffuseWeight);
     const float reflected = reflectWeight.intensity(),
                 chance = reflected / (reflected + diffuseWeight.intensity());
     const float u = chance < 1 ? ctx.getDMCValue() : 0;
@@ -282,7 +291,7 @@ void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     Color reflectFilter, refractFilter, reflectAlpha;
     const bool wantsAlpha = receiver && receiver->getValuePtr(channelReflectionAlpha);
     Color reflection, refraction;
-    if (!matt) {
+    if (!point->matt) {
         reflection = computeReflection(ctx, reflectFilter, wantsAlpha ? &reflectAlpha : nullptr);
         refraction = computeRefraction(ctx, refractFilter);
     }
@@ -299,15 +308,15 @@ void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
             write(*receiver, channelRefraction, refractWeight * refraction);
             write(*receiver, channelRefractionFilter, refractWeight);
             write(*receiver, channelRawRefraction, refraction);
-            writeBumpNormal(ctx, normal, 1 - point.transparency.intensity());
-            write(*receiver, channelReflectionGlossiness, Color(point.reflectGlossiness));
-            write(*receiver, channelHighlightGlossiness, Color(point.hilightGlossiness));
-            write(*receiver, channelRefractionGlossiness, Color(point.refractGlossiness));
+            writeBumpNormal(ctx, normal, 1 - point->transparency.intensity());
+            write(*receiver, channelReflectionGlossiness, Color(point->reflectGlossiness));
+            write(*receiver, channelHighlightGlossiness, Color(point->hilightGlossiness));
+            write(*receiver, channelRefractionGlossiness, Color(point->refractGlossiness));
             write(*receiver, channelSelfIllumination, shine);
         }
     }
 
-    const Color& passing = point.transparency;
+    const Color& passing = point->transparency;
     ctx.result.set(total, passing, clamp(Color::white() - passing, 0, 1), passing);
     const bool alphaOfReflection = material->reflectAffectAlpha,
                alphaOfRefraction = material->refractAffectAlpha;

@@ -16,7 +16,8 @@ class DRR_BRDF : public BRDFSampler, public BSDFSampler {
 public:
     DRR_BRDF();
     ~DRR_BRDF();
-    void initPoint(KeloContext&, const KeloMtlFrame&, const KeloMtlPoint&);
+    void initPoint(KeloContext&, const KeloMtlFrame&, const KeloMtlPoint&, int flags); // BSDFFlags
+    KeloMtlPoint ownPoint; // room for the point's values where the material varies over the surface
 
     BRDFSampler* getBRDF(int side) override;
     KeloVolume* getVolume(KeloContext&) override { return material->volume; }
@@ -73,17 +74,17 @@ private:
     bool keepAbove(const KeloContext&, LobeSample&) const;
 
     KeloContext* spawn(KeloContext&, const Color& weight, uint32_t flags, const Vector& dir, int affectAlpha,
-                       bool seesHilights) const;
+                       bool seesCaustics) const;
     // Sends `count` rays that begin as copies of the child, and releases the child. Black if that is null.
     Color traceGlossy(KeloContext&, KeloContext* child, Aim, int count, uint32_t sequenceID,
                       Color& alpha) const;
     int getNumSamples(const KeloContext&, int subdivs, bool wantsAlpha) const;
 
     const KeloMtlFrame* material = nullptr;
-    KeloMtlPoint point;
+    const KeloMtlPoint* point = nullptr;
     KeloContext* context = nullptr;
     Vector frontNormal, frontGeomNormal; // as the geometry has them
-    bool onBack = false;
+    bool onBack = false, doubleSided = true;
 
     // Set by getBRDF, for the side that was asked for last:
     int weighedSide = -1; // none yet
@@ -91,9 +92,10 @@ private:
     Vector bendNormal;     // the normal, or that of the face where the smooth one looks away from the ray
     bool backSide = false; // the ray comes from behind the normals
     bool gathers = false;  // diffuse rays are sent too, and may find the same lights
-    bool matt = false;     // only the diffuse layer shows: the fields of the others are not computed
     Color diffuseWeight, reflectWeight, refractWeight;
-    bool tracesReflection = false;
+    bool tracesReflection = false, tracesRefraction = false;
+    // What follows is not computed for a point that is matt.
+    int reflectDepth = 0, refractDepth = 0;
     bool glossyReflection = false, glossyRefraction = false, hilight = false;
     Vector mirror, refracted;
     bool totalReflection = false;

@@ -52,7 +52,8 @@ public:
 
     bool blocksAllLight() override { return !surface || surface->blocksAllLight(); }
     BSDFInterface* getOpaqueBSDF() override {
-        return surface && surface->blocksAllLight() && filter == Color::white() ? this : nullptr;
+        if (!surface || !surface->blocksAllLight() || filter != Color::white()) return nullptr;
+        return doubleSided ? surface : this;
     }
 
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
