@@ -79,16 +79,17 @@ void getDiskCoordinates(const PtCloudDisk& disk, const Vector& fromCentre, float
     out[2] = usual ? 1 : -1;
 }
 
-bool meetDisk(const PtCloudDisk& disk, raytree::WalkRay& ray, Vector& fromCentre) {
-    const TracePoint direction(ray.direction), toCentre = TracePoint(disk.centre) - TracePoint(ray.origin);
+bool meetDisk(const PtCloudDisk& disk, const RayQuery& ray, raytree::WalkRay& segment, Vector& fromCentre) {
+    const TracePoint direction(Vector(ray.direction)),
+        toCentre = TracePoint(disk.centre) - TracePoint(ray.origin);
     const auto height = [&](const TracePoint& p) {
         return p.x * disk.normal.x + p.y * disk.normal.y + p.z * disk.normal.z;
     };
     const double slope = height(direction), distance = height(toCentre) / slope;
-    if (std::abs(slope) < 1e-7 || !(distance > ray.start && distance < ray.end)) return false;
+    if (std::abs(slope) < 1e-7 || !(distance > segment.start && distance < segment.end)) return false;
     const TracePoint way = direction * distance, aside = way - toCentre;
     if (!(aside.length() <= disk.radius) || way.length() < disk.radius) return false;
-    ray.end = distance;
+    segment.end = distance;
     fromCentre = Vector(aside);
     return true;
 }
@@ -243,14 +244,14 @@ bool pcDiskOctree::intersectRay(RayQuery& ray, int skip, raytree::TriangleHit& h
     const auto visit = [&](const Leaf& leaf, raytree::WalkRay& walkRay) {
         bool any = false;
         for (int index : std::span(leaf.disk, size_t(leaf.count))) {
-            if (index == skip || !meetDisk(disks[size_t(index)], walkRay, fromCentre)) continue;
+            if (index == skip || !meetDisk(disks[size_t(index)], ray, walkRay, fromCentre)) continue;
             hit.face = index;
             any = true;
         }
         return any;
     };
     raytree::WalkRay walkRay(ray, raytree::bothSides);
-    if (!tree.root || !raytree::walk<Leaf>(tree.root, walkRay, visit, hit, ray.nodeCount)) return false;
+    if (!tree.root || !raytree::walk<Leaf>(tree.root, walkRay, visit, hit)) return false;
     hit.distance = walkRay.end;
     getDiskCoordinates(disks[size_t(hit.face)], fromCentre, hit.bary);
     return true;

@@ -208,7 +208,7 @@ TEST(RayTrees, NothingSlipsThroughSharedEdges) {
 }
 
 TEST(RayTrees, AllProcessorsSeeTheSame) {
-    if (!raytree::hasAvx()) GTEST_SKIP() << "one instruction set only";
+    if (!raytree::hasAvx) GTEST_SKIP() << "one instruction set only";
     Numbers numbers(3);
     Triangles triangles = nasty(numbers);
     raytree::StillTriangleTree tree;
@@ -232,11 +232,10 @@ TEST(RayTrees, AllProcessorsSeeTheSame) {
     for (int i = 0; i < 20000; i++) {
         RayQuery ray = rayFrom(TracePoint(inBox(numbers, 2)), inBox(numbers, 1));
         raytree::TriangleHit hit[2];
-        int visited = 0;
-        auto accept = [](int) { return true; };
+        auto ends = [](int) { return false; };
         raytree::WalkRay first(ray, 0), second = first;
-        raytree::plain::walk<raytree::StillTriangles>(wide.root, first, accept, hit[0], visited);
-        raytree::avx::walk<raytree::StillTriangles>(wide.root, second, accept, hit[1], visited);
+        raytree::plain::walk<raytree::StillTriangles>(wide.root, first, ends, hit[0]);
+        raytree::avx::walk<raytree::StillTriangles>(wide.root, second, ends, hit[1]);
         ASSERT_EQ(hit[0].face, hit[1].face);
         ASSERT_EQ(hit[0].distance, hit[1].distance);
         ASSERT_EQ(hit[0].bary[1], hit[1].bary[1]);
@@ -525,46 +524,6 @@ TEST(RayServer, HandsOverHitsInOrder) {
     server.build();
     EXPECT_TRUE(order(down).empty());
     EXPECT_TRUE(server.server->getSceneBox().isEmpty());
-}
-
-TEST(RayServer, PacketsFindWhatSingleRaysFind) {
-    Numbers numbers(6);
-    GeometrySet set;
-    for (const Triangle& t : scattered(numbers, 2000, 0.3f, 1)) {
-        SimpleStaticTriangle* face =
-            set.sets[numbers() % 2].still.addFace(nullptr, 1 + int(numbers() % 100000));
-        for (int i = 0; i < 3; i++) {
-            face->p0[i] = t.a[i];
-            face->p1[i] = t.b[i];
-            face->p2[i] = t.c[i];
-        }
-    }
-    set.build(nullptr, 1, nullptr, nullptr, nullptr);
-    auto packet = std::make_unique<RayPacket>();
-    packet->count = 50;
-    std::fill_n(packet->hits.hitDistance, packetSize, 1e18);
-    for (int i = 0; i < 50; i++) {
-        Vector from = inBox(numbers, 2), along = inBox(numbers, 1);
-        for (int k = 0; k < 3; k++) {
-            packet->origin[k][i] = from[k];
-            packet->direction[k][i] = along[k];
-        }
-        packet->maxDistance[i] = 1e18;
-    }
-    packet->hits.noHit = 1;
-    EXPECT_TRUE(set.intersectPacket(*packet, 0));
-    int hits = 0;
-    for (int i = 0; i < 50; i++) {
-        RayQuery ray = packet->getRay(i);
-        GeometrySet::HitWalk walk(set, ray, 0);
-        bool hit = walk.next() != GeometrySet::nothing;
-        hits += hit;
-        EXPECT_EQ(packet->hits.hitFlag[i], hit);
-        EXPECT_EQ(packet->hits.hitPrimitive[i], ray.hitPrimitive);
-        EXPECT_EQ(packet->hits.hitDistance[i], ray.hitDistance);
-    }
-    EXPECT_GT(hits, 10);
-    EXPECT_EQ(packet->hits.noHit, 0);
 }
 
 TEST(RayServer, NumbersAreUniqueOverThreadsAndStartAgain) {

@@ -6,25 +6,22 @@ namespace KUtils {
 
 int RTServer::intersectAll(RayQuery* ray, int thread, IntersectCallback2* callback, double epsilon) {
     int count = 0;
+    bool more = true;
     if (isBuilt()) {
         const Access access(*this, thread, 1);
         ray->threadIndex = access.thread;
-        ray->hitResource = nullptr;
-        GeometrySet::HitWalk walk(set, *ray, access.thread);
-        while (const GeometrySet::Kind kind = walk.next()) {
-            if (!callback->onHit(ray, true, count++, kind, set.findIndex(kind, ray->hitPrimitive)))
-                return count;
-            walk.pass(epsilon);
-        }
+        count = set.findAll(*ray, access.thread, epsilon, [&](GeometrySet::Kind kind, int i) {
+            return more = callback->onHit(ray, true, i, kind, set.findIndex(kind, ray->hitPrimitive));
+        });
     }
-    callback->onHit(ray, false, count, GeometrySet::nothing, 0);
+    if (more) callback->onHit(ray, false, count, GeometrySet::nothing, 0);
     return count;
 }
 
 void RTServer::tracePacket(int thread, std::span<RayQuery> rays) {
     if (!isBuilt()) return;
     const Access access(*this, thread, int(rays.size()));
-    for (RayQuery& ray : rays) set.findNearest(ray, access.thread);
+    for (RayQuery& ray : rays) set.findNearest(ray, access.thread, ray.minDistance);
 }
 
 // Devices know a triangle by where it is stored.
@@ -76,7 +73,7 @@ void RTServer::tracePacketsOnGPU(int thread, GPUBatch& batch) {
         RayQuery& ray = *batch.rays[i];
         const bool counts = answered && !ray.getSideMode(); // devices see both sides
         if (counts) takeDeviceHit(ray, &batch.results[i], count);
-        set.findNearest(ray, access.thread,
+        set.findNearest(ray, access.thread, ray.minDistance,
                         counts ? GeometrySet::withoutStillTriangles : GeometrySet::everything);
     }
 }

@@ -83,25 +83,19 @@ public:
         const Access access(*this, thread, 1);
         ray.threadIndex = access.thread;
         ray.hitResource = nullptr;
-        return set.findNearest(ray, access.thread);
+        return set.findNearest(ray, access.thread, ray.minDistance);
     }
     int intersect(RayQuery& ray, int thread, IntersectCallback* callback, double offset) override {
         if (!isBuilt()) return 0;
         const Access access(*this, thread, 1);
         ray.threadIndex = access.thread;
-        ray.hitResource = nullptr;
-
-        GeometrySet::HitWalk walk(set, ray, access.thread);
-        int count = 0;
-        while (walk.next()) {
-            // Hits are numbered 0, 2, 3, ...
-            bool more = callback->onHit(ray, ray.hitPrimitive, count ? count + 1 : 0);
-            count++;
-            if (!more) return count;
-            walk.pass(offset);
-        }
-        callback->onHit(ray, nullptr, count);
-        return count;
+        bool more = true;
+        const int found = set.findAll(ray, access.thread, offset, [&](GeometrySet::Kind, int i) {
+            return more = callback->onHit(ray, ray.hitPrimitive,
+                                          i ? i + 1 : 0); // they are numbered 0, 2, 3, ...
+        });
+        if (more) callback->onHit(ray, nullptr, found);
+        return found;
     }
 
     // type: 1 to 5 in the order of countGeometry, else the sum of all. The numbers are those of the last

@@ -8,14 +8,11 @@
 #include "kelo/raytree/trees.h"
 
 #include <atomic>
-#include <bit>
 #include <climits>
 
 namespace KUtils {
 
 class GeometrySet {
-    static constexpr int sources = 7; // the parts of the geometry that search() tells apart
-
 public:
     enum Kind { nothing, stillTriangle, movingTriangle, stillPrimitive, movingPrimitive, infinitePrimitive };
 
@@ -40,13 +37,13 @@ public:
         fill(stillTree, stillPrimitives, server, threadCount, progress, threadManager);
         fill(movingTree, movingPrimitives, server, threadCount, progress, threadManager);
         infiniteNow = infinitePrimitives;
-        findFilledSources();
+        hasPrimitives = !stillTree.isEmpty() || !movingTree.isEmpty() || !infiniteNow.empty();
     }
     void buildDynamicSet(int threadCount, ProgressCallback* progress, ThreadManager* threadManager) {
         sets[1].still.build(progress, threadManager, threadCount, 0);
         sets[1].moving.build(progress, threadManager, threadCount, 0);
         infiniteNow = infinitePrimitives;
-        findFilledSources();
+        hasPrimitives = !stillTree.isEmpty() || !movingTree.isEmpty() || !infiniteNow.empty();
     }
     void resetTrees() {
         stillTree.freeMem();
@@ -93,44 +90,45 @@ public:
     }
     void resetIDs() { nextID = 1; }
 
-    // findNearest finds a hit that is nearer than the one that the ray has. The hit's owner stays loaded
+    // Finds a hit that is nearer than the one that the ray has, behind start. The hit's owner stays loaded
     // until the caller releases ray.hitResource. withoutStillTriangles: the caller has tested those of
     // sets[0] itself.
     enum Search { everything, withoutStillTriangles };
-    bool findNearest(RayQuery& ray, int thread, Search what = everything) {
-        bool any = false;
-        ray.hitDistance = std::min(ray.maxDistance, ray.hitDistance);
+    Kind findNearest(RayQuery& ray, int thread, double start, Search what = everything) {
+        ray.segStart = start;
+        ray.segEnd = ray.hitDistance = std::min(ray.maxDistance, ray.hitDistance);
         raytree::WalkRay walkRay(ray, ray.getSideMode());
-        for (unsigned left = what == everything ? filled : filled & ~1u; left; left &= left - 1) {
-            const int source = std::countr_zero(left);
-            ray.segStart = ray.minDistance;
-            ray.segEnd = ray.hitDistance;
-            Resource* held = std::exchange(ray.hitResource, nullptr);
-            if (search(source, ray, walkRay, thread)) {
-                if (held) resourceManager->releaseResource(thread, held);
-                any = true;
-                if (walkRay.answered) break;
-            } else {
-                ray.hitResource = held;
-            }
+        walkRay.skip = ray.skipFaceId <= INT_MAX ? int(ray.skipFaceId) : -1;
+        Kind kind = nothing;
+        for (Triangles& set : sets) {
+            const bool isTested = what == withoutStillTriangles && &set == sets;
+            if (!isTested && set.still.intersectRay(ray, walkRay)) kind = stillTriangle;
+            if (!walkRay.isDone && set.moving.intersectRay(ray, walkRay)) kind = movingTriangle;
+            if (walkRay.isDone) return kind;
         }
-        return any;
+        if (hasPrimitives) findPrimitive(ray, thread, start, kind);
+        return kind;
     }
 
-    // Calls findNearest for each ray of the packet.
-    bool intersectPacket(RayPacket& packet, int thread) {
-        bool any = false;
-        PacketHits& hits = packet.hits;
-        for (int i = 0; i < int(packet.count); i++) {
-            RayQuery ray = packet.getRay(i);
-            ray.hitDistance = hits.hitDistance[i];
-            ray.hitResource = hits.hitResource[i];
-            if (!findNearest(ray, thread)) continue;
-            hits.hitResource[i] = ray.hitResource;
-            hits.setHit(i, ray);
-            any = true;
+    // Calls onHit(kind) for the hits along the ray, in the order of their distances, until it returns false.
+    // Returns how many there were. Hits lie at least offset apart, and so far that rounding does not find the
+    // same surface again.
+    template<class OnHit> int findAll(RayQuery& ray, int thread, double offset, const OnHit& onHit) {
+        double start = ray.minDistance;
+        int count = 0;
+        for (bool more = true; more;) {
+            ray.clear();
+            ray.hitResource = nullptr;
+            const Kind kind = findNearest(ray, thread, start);
+            if (!kind) break;
+            more = onHit(kind, count++);
+            start = std::max({start, ray.hitDistance + offset, ray.hitDistance * (1 + 1e-12)});
+            if (ray.hitResource) resourceManager->releaseResource(thread, ray.hitResource);
         }
-        return any;
+        ray.segStart = ray.minDistance;
+        ray.segEnd = ray.maxDistance;
+        ray.hitResource = nullptr;
+        return count;
     }
 
     // The index of a hit primitive, or of the one that has made it, among all that were added of this kind;
@@ -148,106 +146,26 @@ public:
         return kind == movingPrimitive ? findOwner(movingPrimitives) : findOwner(infinitePrimitives);
     }
 
-    // Goes along one ray from hit to hit. Each part of the geometry keeps the hit that it found until this is
-    // the nearest one.
-    class HitWalk {
-    public:
-        HitWalk(GeometrySet& set, RayQuery& ray, int thread)
-            : set(set), ray(ray), walkRay(ray, ray.getSideMode()), thread(thread), start(ray.segStart) {}
-        ~HitWalk() {
-            for (unsigned left = found; left; left &= left - 1) release(std::countr_zero(left));
-            ray.segStart = start;
-            ray.segEnd = ray.maxDistance;
-            ray.hitResource = nullptr;
-        }
-
-        // Writes the next hit to the ray, and returns its kind.
-        Kind next() {
-            ray.clear(std::min(ray.maxDistance, 1e18));
-            nearest = -1;
-            for (unsigned left = set.filled; left; left &= left - 1) {
-                const int source = std::countr_zero(left);
-                Kept& own = kept[source];
-                if (!(found & 1u << source)) {
-                    ray.segStart = from;
-                    ray.segEnd = ray.hitDistance;
-                    if (!set.search(source, ray, walkRay, thread)) continue;
-                    own.hit = ray;
-                    found |= 1u << source;
-                    own.held = std::exchange(ray.hitResource, nullptr);
-                } else if (own.hit.hitDistance < ray.hitDistance) {
-                    static_cast<RayHit&>(ray) = own.hit;
-                } else
-                    continue;
-                nearest = source;
-            }
-            if (nearest < 0) return nothing;
-            static constexpr Kind kinds[sources] = {stillTriangle,    movingTriangle, stillTriangle,
-                                                    movingTriangle,   stillPrimitive, movingPrimitive,
-                                                    infinitePrimitive};
-            ray.hitResource = kept[nearest].held;
-            return kinds[nearest];
-        }
-
-        // Continues behind the hit, at least by offset, and far enough that rounding does not find the same
-        // surface again.
-        void pass(double offset) {
-            from = std::max({from, ray.hitDistance + offset, ray.hitDistance * (1 + 1e-12)});
-            ray.hitResource = nullptr;
-            release(nearest);
-        }
-
-    private:
-        struct Kept {
-            Kept() {}
-            union { // a union leaves the hit uninitialised: every ray makes seven of these
-                RayHit hit;
-            };
-            Resource* held;
-        };
-
-        void release(int source) {
-            if (kept[source].held) set.resourceManager->releaseResource(thread, kept[source].held);
-            found &= ~(1u << source);
-        }
-
-        GeometrySet& set;
-        RayQuery& ray;
-        raytree::WalkRay walkRay;
-        int thread;
-        double start, from = start;
-        Kept kept[sources];
-        unsigned found = 0; // a bit for each source that keeps a hit
-        int nearest = -1;
-    };
-
     ResourceManager* resourceManager = nullptr;
 
 private:
-    void findFilledSources() {
-        const bool empty[sources] = {sets[0].still.isEmpty(), sets[0].moving.isEmpty(),
-                                     sets[1].still.isEmpty(), sets[1].moving.isEmpty(),
-                                     stillTree.isEmpty(),     movingTree.isEmpty(),
-                                     infiniteNow.empty()};
-        filled = 0;
-        for (int source = 0; source < sources; source++) filled |= unsigned(!empty[source]) << source;
-    }
-
-    // Looks for a hit inside the ray's segment in one part of the geometry. The hit's owner stays loaded in
-    // ray.hitResource.
-    bool search(int source, RayQuery& ray, raytree::WalkRay& walkRay, int thread) {
-        Triangles& triangles = sets[source / 2 % 2];
-        if (source < 4)
-            return source % 2 ? triangles.moving.intersectRay(ray, walkRay)
-                              : triangles.still.intersectRay(ray, walkRay);
-        if (source == 4) return stillTree.intersectRay(thread, ray);
-        if (source == 5) return movingTree.intersectRay(thread, ray);
-        bool any = false;
-        for (InfinitePrimitive* primitive : infiniteNow) {
-            ray.segEnd = std::min(ray.segEnd, ray.hitDistance);
-            any |= primitive->intersect(ray) != 0;
-        }
-        return any;
+    // Looks for a primitive that is nearer than the ray's hit.
+    void findPrimitive(RayQuery& ray, int thread, double start, Kind& kind) {
+        const auto search = [&](Kind which, const auto& find) {
+            ray.segStart = start;
+            ray.segEnd = ray.hitDistance;
+            Resource* held = std::exchange(ray.hitResource, nullptr);
+            if (!find()) {
+                ray.hitResource = held;
+                return;
+            }
+            if (held) resourceManager->releaseResource(thread, held);
+            kind = which;
+        };
+        search(stillPrimitive, [&] { return stillTree.intersectRay(thread, ray) != nullptr; });
+        search(movingPrimitive, [&] { return movingTree.intersectRay(thread, ray) != nullptr; });
+        for (InfinitePrimitive* primitive : infiniteNow)
+            search(infinitePrimitive, [&] { return primitive->intersect(ray) != 0; });
     }
 
     template<class Box>
@@ -269,7 +187,7 @@ private:
     NDTree::Tree<StaticBox> stillTree;
     NDTree::Tree<MovingBox> movingTree;
     std::vector<InfinitePrimitive*> infiniteNow;
-    unsigned filled = 0; // a bit for each source that had something at the last build
+    bool hasPrimitives = false; // as of the last build
     std::atomic<int> nextID = 1;
 };
 

@@ -200,11 +200,7 @@ private:
         if (!subtree->tree.root) return false;
         raytree::WalkRay walkRay(ray, 0);
         raytree::TriangleHit unused;
-        int visited = 0;
-        bool hit =
-            raytree::walk<Leaf>(subtree->tree.root, walkRay, Visitor{*this, ray, thread}, unused, visited);
-        ray.nodeCount += visited;
-        return hit;
+        return raytree::walk<Leaf>(subtree->tree.root, walkRay, Visitor{*this, ray, thread}, unused);
     }
 
     struct Visitor {

@@ -80,24 +80,18 @@ public:
 
     // Looks for the nearest triangle inside the ray's segment. A hit is written to the ray, whose segment
     // then ends there. walkRay: the same ray, prepared once for all trees that it visits.
-    int intersectRay(RayQuery& ray, raytree::WalkRay& walkRay) {
-        if (tree.isEmpty()) return 0;
-        walkRay.start = ray.segStart;
-        walkRay.end = ray.segEnd;
+    bool intersectRay(RayQuery& ray, raytree::WalkRay& walkRay) const {
         raytree::TriangleHit hit;
-        auto accept = [&](int i) {
-            Face& face = getBuiltFace(i);
-            if (face.id == ray.skipFaceId) return false;
-            walkRay.answered = ray.flags & queryAnyBlocker && blocksAllLight(face);
-            return true;
-        };
-        if (!tree.intersect(walkRay, accept, hit, ray.nodeCount)) return 0;
+        const bool mayEnd = ray.flags & queryAnyBlocker;
+        if (!tree.intersect(
+                walkRay, [&](int face) { return mayEnd && blocksAllLight(getBuiltFace(face)); }, hit))
+            return false;
         Face& face = getBuiltFace(hit.face);
         ray.segEnd = ray.hitDistance = hit.distance;
         ray.hitPrimitive = &face;
         std::copy_n(hit.bary, 3, ray.hitBary);
         ray.hitFaceId = face.id;
-        return 1;
+        return true;
     }
 
 private:
@@ -111,6 +105,7 @@ private:
         std::copy_n(face.p0, 3, triangle.v);
         std::copy_n(face.p1, 3, triangle.v + 3);
         std::copy_n(face.p2, 3, triangle.v + 6);
+        triangle.id = int(face.id);
         return triangle;
     }
     // A moving triangle that has no area at either end of its motion is never hit: with t1 = t0 the tree
@@ -123,6 +118,7 @@ private:
             raytree::StillTriangle::hasArea(triangle.start) && raytree::StillTriangle::hasArea(triangle.end);
         triangle.t0 = face.t0;
         triangle.t1 = whole ? face.t1 : face.t0;
+        triangle.id = int(face.id);
         return triangle;
     }
     static void copyCorners(float out[9], const float in[9], bool edges) {
@@ -188,17 +184,20 @@ public:
         : faceCount(faceCount), get(std::move(get)) {}
 
     void build(ProgressCallback* progress, ThreadManager* threadManager, int threadCount, int) override {
-        tree.build(progress, threadManager, threadCount, faceCount, get);
+        tree.build(progress, threadManager, threadCount, faceCount, [this](int face) {
+            Triangle triangle = get(face);
+            triangle.id = face;
+            return triangle;
+        });
     }
     void freeMem() override { tree.clear(); }
     int64_t getMemUsage() override { return tree.getMemUsage(); }
     bool isEmpty() const { return tree.isEmpty(); }
     const typename Leaf::Bounds& getBounds() const { return tree.getBounds(); }
 
-    // skipFace: the face on which the ray starts, or -1. Of the ray only nodeCount changes.
-    bool intersectRay(RayQuery& ray, int skipFace, raytree::TriangleHit& hit) const {
-        return tree.intersect(
-            ray, ray.getSideMode(), [=](int face) { return face != skipFace; }, hit);
+    // skipFace: the face on which the ray starts, or -1.
+    bool intersectRay(const RayQuery& ray, int skipFace, raytree::TriangleHit& hit) const {
+        return tree.intersect(ray, skipFace, hit);
     }
 
     // See TriangleTree::visitNear.

@@ -4,8 +4,6 @@
 
 #include "kelo/raytree/triangles.h"
 
-#include <immintrin.h>
-
 namespace KUtils::raytree {
 
 using Float8 = float __attribute__((vector_size(32)));
@@ -13,39 +11,6 @@ using Int8 = int __attribute__((vector_size(32)));
 
 constexpr int treeDepth = 52; // the deepest that a WideTree can be: its evenDepth and twelve more
 constexpr int walkStackSize = treeDepth * (nodeWidth - 1) + 1;
-
-// Finds where the ray meets the plane of a triangle that it passes through, and takes the hit when it is the
-// nearest so far. It computes in double precision, as secondary rays start there. accept(face) is asked last.
-template<class Accept>
-inline bool meetPlane(const float v[9], int face, WalkRay& ray, const Accept& accept, TriangleHit& hit) {
-    double e1[3], e2[3], w[3];
-    for (int k = 0; k < 3; k++) {
-        e1[k] = double(v[3 + k]) - v[k];
-        e2[k] = double(v[6 + k]) - v[k];
-        w[k] = v[k] - ray.origin[k];
-    }
-    const double* d = ray.direction;
-    double n[3] = {e1[1] * e2[2] - e1[2] * e2[1], e1[2] * e2[0] - e1[0] * e2[2],
-                   e1[0] * e2[1] - e1[1] * e2[0]};
-    double height = w[0] * n[0] + w[1] * n[1] + w[2] * n[2], slope = d[0] * n[0] + d[1] * n[1] + d[2] * n[2];
-    double distance = height / slope;
-    if (!(distance > ray.start) || !(distance <= ray.end)) return false;
-    // of two faces at one distance the lower number counts
-    if (distance == ray.end && !(face < hit.face)) return false;
-    if (ray.side == frontSide ? slope >= 0 : ray.side != bothSides && slope <= 0) return false;
-    if (!accept(face)) return false;
-    double q[3] = {w[1] * d[2] - w[2] * d[1], w[2] * d[0] - w[0] * d[2], w[0] * d[1] - w[1] * d[0]};
-    double b1 = (e2[0] * q[0] + e2[1] * q[1] + e2[2] * q[2]) / slope;
-    double b2 = -(e1[0] * q[0] + e1[1] * q[1] + e1[2] * q[2]) / slope;
-    b1 = std::clamp(b1, 0.0, 1.0);
-    b2 = std::clamp(b2, 0.0, 1 - b1);
-    hit.distance = ray.end = distance;
-    hit.face = face;
-    hit.bary[0] = float(1 - b1 - b2);
-    hit.bary[1] = float(b1);
-    hit.bary[2] = float(b2);
-    return true;
-}
 
 namespace plain {
 #define KELO_LANES_TARGET
@@ -59,17 +24,12 @@ namespace avx {
 #undef KELO_LANES_AVX
 } // namespace avx
 
-inline bool hasAvx() {
-    static const bool has =
-        __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("bmi2");
-    return has;
-}
+inline const bool hasAvx =
+    __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("bmi2");
 
-template<class Leaf, class Accept>
-bool walk(Child root, WalkRay& ray, const Accept& accept, TriangleHit& hit, int& visited) {
+template<class Leaf, class Ask> bool walk(Child root, WalkRay& ray, const Ask& ask, TriangleHit& hit) {
     if (!ray.isValid()) return false;
-    return hasAvx() ? avx::walk<Leaf>(root, ray, accept, hit, visited)
-                    : plain::walk<Leaf>(root, ray, accept, hit, visited);
+    return hasAvx ? avx::walk<Leaf>(root, ray, ask, hit) : plain::walk<Leaf>(root, ray, ask, hit);
 }
 
 // A tree over triangles that the caller numbers from 0. It keeps copies of their corners, so that a leaf is
@@ -98,18 +58,21 @@ public:
     const Bounds& getBounds() const { return tree.box; }
     const WideTreeStatistics& getStatistics() const { return tree.statistics; }
 
-    // The nearest triangle strictly inside the ray's segment that accept(face) lets pass.
-    template<class Accept>
-    bool intersect(WalkRay& ray, const Accept& accept, TriangleHit& hit, int& visited) const {
+    // The nearest triangle strictly inside the ray's segment, which then ends there. A triangle for which
+    // ends(face) is true also ends the search.
+    template<class Ends> bool intersect(WalkRay& ray, const Ends& ends, TriangleHit& hit) const {
         if (!tree.root) return false;
         // a tree of one leaf has no node whose boxes would spare the leaf's test
         const bool isLeaf = tree.root & 1;
-        return (!isLeaf || ray.meets(tree.box)) && walk<Leaf>(tree.root, ray, accept, hit, visited);
+        return (!isLeaf || ray.meets(tree.box)) && walk<Leaf>(tree.root, ray, ends, hit);
     }
-    template<class Accept>
-    bool intersect(RayQuery& ray, int side, const Accept& accept, TriangleHit& hit) const {
-        WalkRay walkRay(ray, side);
-        return intersect(walkRay, accept, hit, ray.nodeCount);
+
+    // The nearest triangle, but for that with the id skip.
+    bool intersect(const RayQuery& ray, int skip, TriangleHit& hit) const {
+        WalkRay walkRay(ray, ray.getSideMode());
+        walkRay.skip = skip;
+        return intersect(
+            walkRay, [](int) { return false; }, hit);
     }
 
     // Calls visit(face) for all triangles whose boxes come nearer than the radius, near ones first. visit may

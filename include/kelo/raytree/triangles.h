@@ -7,9 +7,10 @@
 
 namespace KUtils::raytree {
 
-// v: x, y and z of the three corners.
+// v: x, y and z of the three corners. id: rays with this number as their skip pass the triangle.
 struct StillTriangle {
     float v[9];
+    int id = 0;
 
     static bool hasArea(const float v[9]) {
         Vector p(v), normal = cross(Vector(v + 3) - p, Vector(v + 6) - p);
@@ -31,6 +32,7 @@ struct StillTriangle {
 struct MovingTriangle {
     float start[9], end[9];
     float t0 = 0, t1 = 1;
+    int id = 0;
 
     bool getBounds(MovingBounds& bounds) const {
         if (!(t0 < t1) || !finite(start) || !finite(end)) return false;
@@ -68,12 +70,13 @@ struct alignas(64) StillTriangles {
     using Triangle = StillTriangle;
 
     Corners corner;
-    int face[size];
+    int face[size], id[size];
 
     StillTriangles() { std::fill_n(&corner[0][0][0], 9 * size, NAN); }
     void set(int i, int index, const StillTriangle& triangle) {
         for (int k = 0; k < 9; k++) corner[k / 3][k % 3][i] = triangle.v[k];
         face[i] = index;
+        id[i] = triangle.id;
     }
 };
 
@@ -85,7 +88,7 @@ struct alignas(64) MovingTriangles {
 
     Corners corner, change; // the corners at t0, and their way from there to t1
     float t0[size], perTime[size];
-    int face[size];
+    int face[size], id[size];
 
     MovingTriangles() {
         std::fill_n(&corner[0][0][0], 9 * size, NAN);
@@ -101,6 +104,7 @@ struct alignas(64) MovingTriangles {
         t0[i] = triangle.t0;
         perTime[i] = 1 / (triangle.t1 - triangle.t0);
         face[i] = index;
+        id[i] = triangle.id;
     }
 };
 
@@ -115,77 +119,72 @@ enum SideMode { bothSides = 0, frontSide = 1, backSide = 2 }; // front: the norm
 // A ray, prepared for tests against eight boxes or triangles at once. Boxes are tested a little larger than
 // they are, so that rounding never hides a triangle from the ray.
 struct WalkRay {
-    double origin[3], direction[3];
+    Double4 origin, direction;
     double start, end; // a hit lies strictly between
     float time;
     int side;
-    bool answered = false; // set when any blocker will do and one was hit: the walk through the trees ends
+    int skip = -1; // the id of the triangle that the ray leaves
+    // Set with a hit that ends the walk through all trees, though it may not be the nearest.
+    bool isDone = false;
     // boxes: distance = scale * bound + shift, on the near and on the far side
-    Float4 scale, nearShift, farScale, farShift;
+    Float4 scale, nearShift, farShift;
     int nearRow[3];
     // triangles: the ray advances most on the axis "along"; u and v are the two other axes. shearU and shearV
     // turn the ray parallel to "along". "from" is the origin in single precision, restU and restV what that
     // has lost.
     int along, u, v;
-    float shearU, shearV, from[3], restU, restV;
+    float shearU, shearV, fromAlong, fromU, fromV, restU, restV;
 
     // Hits are looked for between the query's segStart and segEnd.
     WalkRay(const RayQuery& ray, int side)
         : start(ray.segStart), end(ray.segEnd), time(ray.time), side(side) {
-        for (int i = 0; i < 3; i++) {
-            origin[i] = ray.origin[i];
-            direction[i] = ray.direction[i];
-            from[i] = float(origin[i]);
-        }
-        setSlabs(ray.direction);
-        along = std::abs(direction[0]) > std::abs(direction[1]) ? 0 : 1;
-        if (std::abs(direction[2]) > std::abs(direction[along])) along = 2;
-        u = (along + 1) % 3;
-        v = (along + 2) % 3;
-        double rest = origin[along] - from[along], inverse = 1 / direction[along];
-        shearU = float(direction[u] * inverse);
-        shearV = float(direction[v] * inverse);
-        restU = float(origin[u] - from[u] - shearU * rest);
-        restV = float(origin[v] - from[v] - shearV * rest);
+        const double* o = ray.origin;
+        const float* d = ray.direction;
+        origin = Double4{o[0], o[1], o[2], 0};
+        direction = Double4{d[0], d[1], d[2], 0};
+        setSlabs(_mm_setr_ps(float(o[0]), float(o[1]), float(o[2]), 0), _mm_setr_ps(d[0], d[1], d[2], 0));
+
+        static constexpr int next[] = {1, 2, 0, 1};
+        along = std::abs(d[0]) > std::abs(d[1]) ? 0 : 1;
+        if (std::abs(d[2]) > std::abs(d[along])) along = 2;
+        u = next[along];
+        v = next[along + 1];
+        fromAlong = float(o[along]);
+        fromU = float(o[u]);
+        fromV = float(o[v]);
+        const double rest = o[along] - fromAlong, inverse = 1 / double(d[along]);
+        shearU = float(d[u] * inverse);
+        shearV = float(d[v] * inverse);
+        restU = float(o[u] - fromU - shearU * rest);
+        restV = float(o[v] - fromV - shearV * rest);
     }
 
     // false: the ray hits nothing, as its origin is not finite, it has no direction, or its segment is empty.
-    bool isValid() const {
-        double sum = 0;
-        for (int i = 0; i < 3; i++) sum += std::abs(origin[i]) + std::abs(direction[i]);
-        return sum < INFINITY && direction[along] != 0 && start < end;
-    }
+    bool isValid() const { return std::abs(restU + restV + shearU + shearV) < INFINITY && start < end; }
 
     // Whether the ray passes through the box inside its segment.
     bool meets(const StillBounds& box) const {
-        const Float4 near = (scale < 0 ? box.hi : box.lo) * scale + nearShift,
-                     far = (scale < 0 ? box.lo : box.hi) * farScale + farShift;
-        auto first = float(start), last = float(end);
-        for (int i = 0; i < 3; i++) {
-            if (near[i] > first) first = near[i];
-            if (far[i] < last) last = far[i];
-        }
-        return first <= last * (1 + 0x1p-20f);
+        const Float4 a = box.lo * scale, b = box.hi * scale, near = lower(a, b) + nearShift,
+                     far = upper(a, b) + farShift;
+        return std::max({near[0], near[1], near[2], float(start)}) <=
+               std::min({far[0], far[1], far[2], float(end)}) * wider;
     }
     bool meets(const MovingBounds&) const { return true; }
 
+    static constexpr float wider = 1 + 0x1p-20f;
+
 private:
-    void setSlabs(const float d[3]) {
-        using Int4 = int __attribute__((vector_size(16)));
-        constexpr float largest = 1e24f, outOfRange = 1e37f, wider = 1 + 0x1p-20f;
-        const auto size = [](Float4 a) { return Float4(Int4(a) & 0x7fffffff); };
-        const Float4 place = {from[0], from[1], from[2]}, along = {d[0], d[1], d[2], 1};
-        const Int4 sign = Int4(along) & int(0x80000000);
-        const Float4 inverse = 1 / along;
-        scale = size(inverse) < largest ? inverse : Float4(Int4(Float4{} + largest) | sign);
-        farScale = scale * wider;
-        // by the sign bit, as scale has it: also for -0
-        for (int i = 0; i < 3; i++) nearRow[i] = 2 * i + (sign[i] != 0);
-        const Float4 margin = (size(place) * 0x1p-21f + 1e-12f) * size(scale);
-        const Float4 near = -place * scale - margin, far = -place * farScale + margin;
-        // Where these numbers are out of range, NaN leaves the axis untested.
-        nearShift = size(near) < outOfRange ? near : Float4{} + NAN;
-        farShift = size(far) < outOfRange ? far : Float4{} + NAN;
+    void setSlabs(Float4 place, Float4 step) {
+        constexpr int signBit = int(0x80000000);
+        const auto size = [](Float4 a) { return Float4(Int4(a) & ~signBit); };
+        // Where the ray hardly moves, it moves so little that no product leaves the range of numbers.
+        const Float4 tiny = size(place) * 1e-36f + 1e-24f, inverse = 1 / upper(size(step), tiny);
+        scale = Float4(Int4(inverse) | (Int4(step) & signBit));
+        const Float4 margin = (size(place) * 0x1p-21f + 1e-12f) * inverse;
+        nearShift = -place * scale - margin;
+        farShift = -place * scale + margin;
+        const int signs = _mm_movemask_ps(step);
+        for (int i = 0; i < 3; i++) nearRow[i] = 2 * i + (signs >> i & 1);
     }
 };
 

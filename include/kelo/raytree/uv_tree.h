@@ -24,8 +24,7 @@ public:
         const float up[3] = {0, 0, 1};
         ray.set(from, up, 0, 0.4 * scale, 0);
         raytree::TriangleHit hit;
-        if (tree.intersect(
-                ray, raytree::bothSides, [](int) { return true; }, hit)) {
+        if (tree.intersect(ray, -1, hit)) {
             std::copy_n(hit.bary, 3, weights);
             return hit.face;
         }

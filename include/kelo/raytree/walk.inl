@@ -22,46 +22,75 @@ KELO_LANES_INLINE unsigned mask(Int8 m) {
     return unsigned(_mm_movemask_ps(__m128(low)) | _mm_movemask_ps(__m128(high)) << 4);
 }
 #endif
-KELO_LANES_INLINE Float8 all(float a) { return Float8{} + a; }
+KELO_LANES_INLINE Float8 all(float a) { return Float8{a, a, a, a, a, a, a, a}; }
 KELO_LANES_INLINE Float8 row(const float* p) { return *reinterpret_cast<const Float8*>(p); }
+KELO_LANES_INLINE Int8 row(const int* p) { return *reinterpret_cast<const Int8*>(p); }
 
 // Returns a bit for each triangle that the ray passes through: seen along the ray, it lies on the same side
 // of all three edges. Neighbours compute the same numbers for the edge that they share, with opposite signs,
 // so that no ray slips through between them.
-KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const Corners& corner) {
+KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const Corners& corner, const int* ids) {
     Float8 x[3], y[3];
-    Float8 shearU = all(ray.shearU), shearV = all(ray.shearV);
     for (int i = 0; i < 3; i++) {
-        Float8 depth = row(corner[i][ray.along]) - ray.from[ray.along];
-        x[i] = row(corner[i][ray.u]) - ray.from[ray.u] - shearU * depth - ray.restU;
-        y[i] = row(corner[i][ray.v]) - ray.from[ray.v] - shearV * depth - ray.restV;
+        const Float8 depth = row(corner[i][ray.along]) - ray.fromAlong;
+        x[i] = row(corner[i][ray.u]) - ray.fromU - ray.shearU * depth - ray.restU;
+        y[i] = row(corner[i][ray.v]) - ray.fromV - ray.shearV * depth - ray.restV;
     }
-    Float8 a = x[2] * y[1] - y[2] * x[1], b = x[0] * y[2] - y[0] * x[2], c = x[1] * y[0] - y[1] * x[0];
-    return mask((lesser(lesser(a, b), c) >= 0) | (greater(greater(a, b), c) <= 0));
+    const Float8 a = x[2] * y[1] - y[2] * x[1], b = x[0] * y[2] - y[0] * x[2], c = x[1] * y[0] - y[1] * x[0];
+    const Int8 inside = (lesser(lesser(a, b), c) >= 0) | (greater(greater(a, b), c) <= 0);
+    return mask(inside & (row(ids) != ray.skip));
 }
 
-template<class Accept>
-KELO_LANES_INLINE bool testTriangles(const Corners& corner, const int* face, WalkRay& ray,
-                                     const Accept& accept, TriangleHit& hit) {
+KELO_LANES_INLINE Double4 cross(Double4 a, Double4 b) {
+    const auto turn = [](Double4 v) { return __builtin_shufflevector(v, v, 1, 2, 0, 3); };
+    return turn(a * turn(b) - turn(a) * b);
+}
+KELO_LANES_INLINE double dot(Double4 a, Double4 b) {
+    const Double4 c = a * b;
+    return c[0] + c[1] + c[2];
+}
+
+// Where the ray meets the plane of a triangle: the triangle's edges from its first corner, and the way to
+// that corner. Computed in double precision, as secondary rays start there.
+struct PlaneHit {
+    int face = -1;
+    Double4 e1, e2, way;
+    double slope;
+};
+
+KELO_LANES_INLINE Double4 getCorner(const float corner[3][8], int i) {
+    return __builtin_convertvector(Float4{corner[0][i], corner[1][i], corner[2][i]}, Double4);
+}
+
+// Takes the nearest hit so far.
+template<class Ends>
+KELO_LANES_INLINE bool testTriangles(const Corners& corner, const int* faces, const int* ids, WalkRay& ray,
+                                     const Ends& ends, PlaneHit& hit) {
     bool any = false;
-    for (unsigned left = passes(ray, corner); left; left &= left - 1) {
-        int i = __builtin_ctz(left);
-        float v[9];
-        for (int k = 0; k < 9; k++) v[k] = corner[k / 3][k % 3][i];
-        any |= meetPlane(v, face[i], ray, accept, hit);
+    for (unsigned left = passes(ray, corner, ids); left; left &= left - 1) {
+        const int i = __builtin_ctz(left), face = faces[i];
+        const Double4 p = getCorner(corner[0], i), e1 = getCorner(corner[1], i) - p,
+                      e2 = getCorner(corner[2], i) - p, way = p - ray.origin, normal = cross(e1, e2);
+        const double slope = dot(ray.direction, normal), distance = dot(way, normal) / slope;
+        if (!(distance > ray.start) || !(distance <= ray.end)) continue;
+        // of two faces at one distance the lower number counts
+        if (distance == ray.end && !(face < hit.face)) continue;
+        if (ray.side == frontSide ? slope >= 0 : ray.side != bothSides && slope <= 0) continue;
+        ray.end = distance;
+        hit = {face, e1, e2, way, slope};
+        any = true;
+        if ((ray.isDone = ends(face))) break;
     }
     return any;
 }
 
-template<class Accept>
-KELO_LANES_INLINE bool testLeaf(const StillTriangles& leaf, WalkRay& ray, const Accept& accept,
-                                TriangleHit& hit) {
-    return testTriangles(leaf.corner, leaf.face, ray, accept, hit);
+template<class Ends>
+KELO_LANES_INLINE bool testLeaf(const StillTriangles& leaf, WalkRay& ray, const Ends& ends, PlaneHit& hit) {
+    return testTriangles(leaf.corner, leaf.face, leaf.id, ray, ends, hit);
 }
 
-template<class Accept>
-KELO_LANES_INLINE bool testLeaf(const MovingTriangles& leaf, WalkRay& ray, const Accept& accept,
-                                TriangleHit& hit) {
+template<class Ends>
+KELO_LANES_INLINE bool testLeaf(const MovingTriangles& leaf, WalkRay& ray, const Ends& ends, PlaneHit& hit) {
     Float8 passed = (ray.time - row(leaf.t0)) * row(leaf.perTime);
     alignas(32) Corners corner;
     for (int k = 0; k < 9; k++) {
@@ -71,13 +100,13 @@ KELO_LANES_INLINE bool testLeaf(const MovingTriangles& leaf, WalkRay& ray, const
     // Outside its own time a triangle does not exist: its corners become NaN, which no ray hits.
     Float8 gone = (passed >= 0) & (passed <= 1) ? Float8{} : all(NAN);
     for (int i = 0; i < 3; i++) *reinterpret_cast<Float8*>(corner[0][i]) += gone;
-    return testTriangles(corner, leaf.face, ray, accept, hit);
+    return testTriangles(corner, leaf.face, leaf.id, ray, ends, hit);
 }
 
-// Leaves that hold no triangles, such as those of NDTree: accept(leaf, ray) looks for the hit itself.
-template<class Leaf, class Accept>
-KELO_LANES_INLINE bool testLeaf(const Leaf& leaf, WalkRay& ray, const Accept& accept, TriangleHit&) {
-    return accept(leaf, ray);
+// Leaves that hold no triangles, such as those of NDTree: visit(leaf, ray) looks for the hit itself.
+template<class Leaf, class Visit>
+KELO_LANES_INLINE bool testLeaf(const Leaf& leaf, WalkRay& ray, const Visit& visit, PlaneHit&) {
+    return visit(leaf, ray);
 }
 
 KELO_LANES_INLINE Float8 bound(const StillNode& node, int i, Float8) { return row(node.bounds[i]); }
@@ -89,36 +118,34 @@ KELO_LANES_INLINE Int8 exists(const MovingNode& node, Float8 time) {
     return (time >= row(node.time[0])) & (time <= row(node.time[1]));
 }
 
-template<class Leaf, class Accept>
-[[gnu::noinline KELO_LANES_TARGET]] bool walk(Child root, WalkRay& ray, const Accept& accept,
-                                              TriangleHit& hit, int& visited) {
+// ask: of testLeaf. Of a hit on a triangle all is written to hit; other hits are known to ask alone.
+template<class Leaf, class Ask>
+[[gnu::noinline KELO_LANES_TARGET]] bool walk(Child root, WalkRay& ray, const Ask& ask, TriangleHit& hit) {
     struct Entry {
         Child child;
         float distance;
     } stack[walkStackSize], *top = stack;
 
-    Float8 scaleX = all(ray.scale[0]), scaleY = all(ray.scale[1]), scaleZ = all(ray.scale[2]);
-    Float8 nearX = all(ray.nearShift[0]), nearY = all(ray.nearShift[1]), nearZ = all(ray.nearShift[2]);
-    Float8 farScaleX = all(ray.farScale[0]), farScaleY = all(ray.farScale[1]),
-           farScaleZ = all(ray.farScale[2]);
-    Float8 farX = all(ray.farShift[0]), farY = all(ray.farShift[1]), farZ = all(ray.farShift[2]);
-    Float8 time = all(ray.time), start = all(float(ray.start * (1 - 0x1p-20)));
-    float end = float(ray.end * (1 + 0x1p-20));
-    int rowX = ray.nearRow[0], rowY = ray.nearRow[1], rowZ = ray.nearRow[2];
+    const Float8 scaleX = all(ray.scale[0]), scaleY = all(ray.scale[1]), scaleZ = all(ray.scale[2]);
+    const Float8 nearX = all(ray.nearShift[0]), nearY = all(ray.nearShift[1]), nearZ = all(ray.nearShift[2]);
+    const Float8 farX = all(ray.farShift[0]), farY = all(ray.farShift[1]), farZ = all(ray.farShift[2]);
+    const Float8 time = all(ray.time), start = all(float(ray.start));
+    const int rowX = ray.nearRow[0], rowY = ray.nearRow[1], rowZ = ray.nearRow[2];
+    float end = float(ray.end) * WalkRay::wider;
+    PlaneHit plane;
     bool any = false;
 
     Child child = root;
     while (true) {
         while (!(child & 1)) {
-            visited++;
             const auto& node = *reinterpret_cast<const typename Leaf::Node*>(child);
             Float8 near = greater(scaled(bound(node, rowX, time), scaleX, nearX), start);
             near = greater(scaled(bound(node, rowY, time), scaleY, nearY), near);
             near = greater(scaled(bound(node, rowZ, time), scaleZ, nearZ), near);
-            Float8 far = lesser(scaled(bound(node, rowX ^ 1, time), farScaleX, farX), all(end));
-            far = lesser(scaled(bound(node, rowY ^ 1, time), farScaleY, farY), far);
-            far = lesser(scaled(bound(node, rowZ ^ 1, time), farScaleZ, farZ), far);
-            unsigned met = mask((near <= far) & exists(node, time));
+            Float8 far = lesser(scaled(bound(node, rowX ^ 1, time), scaleX, farX), all(end));
+            far = lesser(scaled(bound(node, rowY ^ 1, time), scaleY, farY), far);
+            far = lesser(scaled(bound(node, rowZ ^ 1, time), scaleZ, farZ), far);
+            unsigned met = mask((near <= far * WalkRay::wider) & exists(node, time));
             if (!met) goto next;
 
             alignas(32) float distance[8];
@@ -145,18 +172,23 @@ template<class Leaf, class Accept>
                 *place = entry;
             } while (met);
         }
-        if (testLeaf(*reinterpret_cast<const Leaf*>(child & ~Child(1)), ray, accept, hit)) {
-            if (ray.answered) return true;
+        if (testLeaf(*reinterpret_cast<const Leaf*>(child & ~Child(1)), ray, ask, plane)) {
             any = true;
-            end = float(ray.end * (1 + 0x1p-20));
+            if (ray.isDone) break;
+            end = float(ray.end) * WalkRay::wider;
         }
     next:
-        do {
-            if (top == stack) return any;
-            top--;
-        } while (top->distance > end);
-        child = top->child;
+        while (top > stack && top[-1].distance > end) top--;
+        if (top == stack) break;
+        child = (--top)->child;
     }
+    if (plane.face >= 0) {
+        const Double4 q = cross(plane.way, ray.direction);
+        const double b1 = std::clamp(dot(plane.e2, q) / plane.slope, 0.0, 1.0),
+                     b2 = std::clamp(-dot(plane.e1, q) / plane.slope, 0.0, 1 - b1);
+        hit = {ray.end, {float(1 - b1 - b2), float(b1), float(b2)}, plane.face};
+    }
+    return any;
 }
 
 #undef KELO_LANES_INLINE

@@ -16,12 +16,16 @@
 #include <span>
 #include <vector>
 
+#include <immintrin.h>
+
 namespace KUtils::raytree {
 
 using Float4 = float __attribute__((vector_size(16)));
+using Int4 = int __attribute__((vector_size(16)));
+using Double4 = double __attribute__((vector_size(32)));
 
-inline Float4 lower(Float4 a, Float4 b) { return a < b ? a : b; }
-inline Float4 upper(Float4 a, Float4 b) { return a > b ? a : b; }
+inline Float4 lower(Float4 a, Float4 b) { return _mm_min_ps(a, b); }
+inline Float4 upper(Float4 a, Float4 b) { return _mm_max_ps(a, b); }
 inline float halfArea(Float4 d) { return d[0] * d[1] + (d[0] + d[1]) * d[2]; }
 
 constexpr int nodeWidth = 8;
