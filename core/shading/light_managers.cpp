@@ -68,7 +68,7 @@ public:
         total = lights.count();
         bounded = int(entries.size());
         // Where a pixel takes few samples, each of them asks more lights.
-        const double ofFew = lightsAtFirstHit * samplesOfAll / std::max(bounded, 1);
+        const double ofFew = lightsAtFirstHit + drawsOfSample * samplesOfAll / std::max(bounded, 1);
         firstDraws = std::max(ofFew, drawsInPixel / sequence.imageSampler.getMostSamples());
         tree.build(std::move(entries));
     }
@@ -102,9 +102,10 @@ public:
 
 private:
     static constexpr int shortList = 8;
-    // How many lights a point draws before its path has branched, how many after it, and how many draws a
-    // whole pixel has at least. Measured by bench/efficiency.py.
-    static constexpr double lightsAtFirstHit = 4, laterDraws = 2, drawsInPixel = 64;
+    // How many lights a point draws after its path has branched; how many before it, and how many more for
+    // each sample that a light takes there; and how many draws a whole pixel has at least. Measured by
+    // bench/efficiency.py.
+    static constexpr double laterDraws = 4, lightsAtFirstHit = 4, drawsOfSample = 4, drawsInPixel = 64;
 
     // For scenes with up to shortList lights, at points that the camera sees only by diffuse or glossy rays:
     // visits the lights that are bright at the point always, and the faint ones by chance.

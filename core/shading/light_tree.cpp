@@ -14,8 +14,9 @@ struct Angle {
     static Angle fromCos(float cos) { return {cos, std::sqrt(std::max(0.0f, 1 - cos * cos))}; }
     // The difference of two angles, but never below zero.
     Angle operator-(const Angle& other) const {
-        if (cos >= other.cos) return {1, 0};
-        return {cos * other.cos + sin * other.sin, sin * other.cos - cos * other.sin};
+        const bool isSmaller = cos >= other.cos;
+        return {isSmaller ? 1 : cos * other.cos + sin * other.sin,
+                isSmaller ? 0 : sin * other.cos - cos * other.sin};
     }
 };
 
@@ -40,55 +41,77 @@ size_t divide(std::span<LightTree::Entry> entries) {
 
 void LightTree::build(std::vector<Entry> entries) {
     nodes.clear();
-    if (!entries.empty()) addNodes(entries);
+    if (!entries.empty()) addNode(entries);
 }
 
-void LightTree::addNodes(std::span<Entry> entries) {
-    Node node;
+int LightTree::addNode(std::span<Entry> entries) {
+    std::vector<std::span<Entry>> groups{entries};
+    while (groups.size() < width) {
+        auto& largest = *std::ranges::max_element(groups, {}, &std::span<Entry>::size);
+        if (largest.size() < 2) break;
+        const size_t count = divide(largest);
+        const std::span<Entry> rest = largest.subspan(count);
+        largest = largest.first(count);
+        groups.push_back(rest);
+    }
+    const size_t index = nodes.size();
+    nodes.emplace_back();
+    for (size_t i = 0; i < groups.size(); i++) {
+        nodes[index].setGroup(i, groups[i]);
+        if (groups[i].size() == 1)
+            nodes[index].lights[i] = groups[i][0].light;
+        else {
+            const int child = addNode(groups[i]);
+            nodes[index].children[i] = child;
+        }
+    }
+    return int(index);
+}
+
+void LightTree::Node::setGroup(size_t i, std::span<const Entry> entries) {
     StaticBox box;
+    Vector axis;
     for (const auto& [light, bounds] : entries) {
         box.add(bounds.box);
-        node.intensity += bounds.intensity;
-        node.axis += bounds.axis;
+        intensity[i] += bounds.intensity;
+        axis += bounds.axis;
     }
-    node.centre = getCentre(box);
-    node.radius = getSize(box).length() / 2;
-    node.axis = normalize0(node.axis);
+    const Vector centre = getCentre(box);
+    std::tie(x[i], y[i], z[i]) = std::tie(centre.x, centre.y, centre.z);
+    radius[i] = getSize(box).length() / 2;
 
+    axis = normalize0(axis);
+    std::tie(axisX[i], axisY[i], axisZ[i]) = std::tie(axis.x, axis.y, axis.z);
     const auto getAngle = [](float cosine) { return std::acos(std::clamp(cosine, -1.0f, 1.0f)); };
-    float spread = node.axis == Vector() ? pi : 0;
+    float spread = axis == Vector() ? pi : 0;
     for (const auto& [light, bounds] : entries)
-        spread = std::max(spread, getAngle(dot(bounds.axis, node.axis)) + getAngle(bounds.cosSpread));
-    node.cosSpread = spread < pi ? std::cos(spread) : -1;
-    node.sinSpread = Angle::fromCos(node.cosSpread).sin;
-
-    const size_t index = nodes.size();
-    if (entries.size() == 1) node.light = entries[0].light;
-    nodes.push_back(node);
-    if (node.light) return;
-    const size_t count = divide(entries);
-    addNodes(entries.first(count));
-    nodes[index].second = int(nodes.size());
-    addNodes(entries.subspan(count));
+        spread = std::max(spread, getAngle(dot(bounds.axis, axis)) + getAngle(bounds.cosSpread));
+    cosSpread[i] = spread < pi ? std::cos(spread) : -1;
+    sinSpread[i] = Angle::fromCos(cosSpread[i]).sin;
 }
 
 // Intensity x both cosines / distance squared, with the best cosines that any place in the ball has. It is
 // zero only where no light can come from.
-float LightTree::Node::guessLight(const Point& point) const {
-    const Vector toLight = centre - point.position;
-    const float distance2 = toLight.lengthSqr(), radius2 = radius * radius;
-    // Inside the ball, most of the lights are still some way off: the distance counts as a third of the
-    // radius at least.
-    const float light = intensity / std::max({distance2, radius2 / 8, 1e-20f});
-    if (distance2 <= radius2) return light;
+LightTree::Guesses LightTree::Node::guessLight(const Point& point) const {
+    const auto& [p, n] = point;
+    const float leastArriving = n == Vector() ? 1 : leastCosine;
+    Guesses guesses;
+    for (int i = 0; i < width; i++) {
+        const float dx = x[i] - p.x, dy = y[i] - p.y, dz = z[i] - p.z;
+        const float distance2 = dx * dx + dy * dy + dz * dz, radius2 = radius[i] * radius[i];
+        // Inside the ball, most of the lights are still some way off: the distance counts as a third of the
+        // radius at least.
+        const float light = intensity[i] / std::max(std::max(distance2, radius2 / 8), 1e-20f);
 
-    const float inverse = 1 / std::sqrt(distance2);
-    const Angle size{std::sqrt(distance2 - radius2) * inverse, radius * inverse};
-    const Angle leaving = Angle::fromCos(-dot(toLight, axis) * inverse) - Angle{cosSpread, sinSpread} - size;
-    if (leaving.cos <= 0) return 0;
-    if (point.normal == Vector()) return light * leaving.cos;
-    const Angle arriving = Angle::fromCos(dot(toLight, point.normal) * inverse) - size;
-    return light * leaving.cos * std::max(arriving.cos, leastCosine);
+        const float inverse = 1 / std::sqrt(std::max(distance2, 1e-30f));
+        const Angle size{std::sqrt(std::max(distance2 - radius2, 0.0f)) * inverse, radius[i] * inverse};
+        const float alongAxis = dx * axisX[i] + dy * axisY[i] + dz * axisZ[i];
+        const Angle leaving = Angle::fromCos(-alongAxis * inverse) - Angle{cosSpread[i], sinSpread[i]} - size;
+        const Angle arriving = Angle::fromCos((dx * n.x + dy * n.y + dz * n.z) * inverse) - size;
+        const float cosines = std::max(leaving.cos, 0.0f) * std::max(arriving.cos, leastArriving);
+        guesses.values[i] = distance2 <= radius2 ? light : light * cosines;
+    }
+    return guesses;
 }
 
 } // namespace KUtils

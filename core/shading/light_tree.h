@@ -1,8 +1,8 @@
 #pragma once
 
 // Chooses among many lights by how much each may give to a point. A draw walks from the root down to a light,
-// and at each node picks a child by the guessed light of both: so its cost grows with the logarithm of the
-// number of lights.
+// and at each node picks a group of lights by the guessed light of all: so its cost grows with the logarithm
+// of the number of lights.
 
 #include <kelo/light.h>
 
@@ -27,27 +27,36 @@ public:
     // Draws count lights, evenly spread, from the one number u in [0, 1). Calls visit(light, times,
     // probability of one draw) once for each light that was drawn.
     template<class Visit> void choose(const Point& point, int count, float u, const Visit& visit) const {
-        if (!nodes.empty()) walk(point, 0, {u / double(count), 1 / double(count), count, 1}, visit);
+        if (!nodes.empty()) walk(point, nodes[0], {u / double(count), 1 / double(count), count, 1}, visit);
     }
 
     // Calls visit(light, guess) for every light. The guess is how much light it may give to the point.
     template<class Visit> void guessAll(const Point& point, const Visit& visit) const {
-        for (const Node& node : nodes)
-            if (node.light) visit(*node.light, node.guessLight(point));
+        for (const Node& node : nodes) {
+            const Guesses guesses = node.guessLight(point);
+            for (int i = 0; i < width; i++)
+                if (node.lights[i]) visit(*node.lights[i], guesses[i]);
+        }
     }
 
 private:
-    // A group of lights: the ball around them, and the cone that holds the directions they face.
+    static constexpr int width = 4;
+    using Row = float[width];
+    struct Guesses {
+        Row values;
+        float operator[](int i) const { return values[i]; }
+    };
+    // Up to four groups of lights: the balls around them, and the cones that hold the directions they face.
+    // They stand in rows, so that the compiler can guess the light of all four at once.
     struct Node {
-        Vector centre;
-        float radius = 0;
-        Vector axis;
-        float cosSpread = -1, sinSpread = 0;
-        float intensity = 0;
-        int second = 0;                  // index of the second child; the first is the next node
-        LightInterface* light = nullptr; // null but in a leaf
+        Row x = {}, y = {}, z = {}, radius = {};
+        Row axisX = {}, axisY = {}, axisZ = {}, cosSpread = {}, sinSpread = {};
+        Row intensity = {};                 // 0: there is no such group
+        LightInterface* lights[width] = {}; // null where the group has a node of its own
+        int children[width] = {};           // indices of these nodes
 
-        float guessLight(const Point&) const;
+        void setGroup(size_t i, std::span<const Entry>);
+        Guesses guessLight(const Point&) const;
     };
     // The draws that have come to a node, as evenly spaced numbers in [0, 1): first, first + step, ...
     struct Draws {
@@ -55,33 +64,36 @@ private:
         int count;
         double probability;
 
+        int countBelow(double limit) const {
+            if (limit >= 1) return count;
+            return limit > first ? std::min(int((limit - first) / step) + 1, count) : 0;
+        }
         Draws between(double from, double share, int skipped, int taken) const {
             return {(first + skipped * step - from) / share, step / share, taken, probability * share};
         }
     };
 
-    void addNodes(std::span<Entry>);
+    int addNode(std::span<Entry>);
 
-    template<class Visit> void walk(const Point& point, int index, Draws draws, const Visit& visit) const {
-        while (!nodes[size_t(index)].light) {
-            const int second = nodes[size_t(index)].second;
-            const double a = nodes[size_t(index) + 1].guessLight(point),
-                         b = nodes[size_t(second)].guessLight(point);
-            if (!(a + b > 0)) return;
-            const double share = a / (a + b);
-            const double below =
-                share < 1 ? std::ceil((share - std::max(draws.first, 0.0)) / draws.step) : draws.count;
-            const int intoFirst = int(std::clamp(below, 0.0, double(draws.count)));
-            if (intoFirst == draws.count) {
-                draws = draws.between(0, share, 0, intoFirst);
-                index++;
-                continue;
-            }
-            if (intoFirst) walk(point, index + 1, draws.between(0, share, 0, intoFirst), visit);
-            draws = draws.between(share, 1 - share, intoFirst, draws.count - intoFirst);
-            index = second;
+    template<class Visit>
+    void walk(const Point& point, const Node& node, const Draws& draws, const Visit& visit) const {
+        const Guesses guesses = node.guessLight(point);
+        double sum = 0;
+        for (int i = 0; i < width; i++) sum += guesses[i];
+        double below = 0; // of the sum
+        for (int i = 0, drawn = 0; drawn < draws.count && i < width; i++) {
+            if (!(guesses[i] > 0)) continue;
+            const double from = below / sum, share = guesses[i] / sum;
+            below += guesses[i];
+            const int taken = draws.countBelow(below / sum) - drawn;
+            if (taken <= 0) continue;
+            const Draws own = draws.between(from, share, drawn, taken);
+            drawn += taken;
+            if (node.lights[i])
+                visit(*node.lights[i], taken, own.probability);
+            else
+                walk(point, nodes[size_t(node.children[i])], own, visit);
         }
-        visit(*nodes[size_t(index)].light, draws.count, draws.probability);
     }
 
     std::vector<Node> nodes;
