@@ -62,13 +62,6 @@ constexpr float value(uint32_t index, uint32_t seed, uint32_t dimension) {
     return toUnit(reverseBits(x));
 }
 
-// The values of dimensions 0 and 1 at once.
-constexpr std::pair<float, float> firstPair(uint32_t index, uint32_t seed) {
-    const uint32_t shuffled = reverseBits(scramble(reverseBits(index), derive(seed, 0)));
-    return {toUnit(reverseBits(scramble(shuffled, derive(seed, ~0u)))),
-            toUnit(reverseBits(scramble(sobol(shuffled), derive(seed, ~1u))))};
-}
-
 // Takes the place of dimensions 0 and 1 where what is sampled has edges: a lattice, shifted by the seed. Any
 // first 2^n of its points keep their distance from each other, which Sobol points do not. On smooth slopes
 // Sobol points are better.

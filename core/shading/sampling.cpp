@@ -111,7 +111,7 @@ std::unique_ptr<SamplingService> newSamplingService(const KeloSequenceData& sequ
 void KeloContext::drawPairs(uint32_t sequenceID, std::span<std::pair<float, float>> out) {
     const uint32_t seed = samples::derive(~sampleSeed, sampleDimension++) ^ samples::hash(sequenceID);
     uint32_t index = sampleIndex * std::bit_ceil(uint32_t(out.size()));
-    for (auto& pair : out) pair = samples::firstPair(index++, seed);
+    for (auto& pair : out) pair = samples::latticePoint(index++, seed);
 }
 
 float KeloContext::getDMCValue() { return samples::value(sampleIndex, sampleSeed, sampleDimension++); }
