@@ -22,8 +22,10 @@ public:
         std::vector<float> origins, directions, minDistances, maxDistances, results;
         std::vector<int> skipIndices;
     };
-    bool isGPUBatchMode() { return gpu && gpu->isMixedTraceMode(); }
-    int getGPUWorkerSlots() { return gpu ? gpu->getMaxThreadSlots() : 0; }
+    // Whether the device traces the rays that this thread shades.
+    bool tracesOnGPU(int thread) {
+        return gpu && gpu->isMixedTraceMode() && thread < gpu->getMaxThreadSlots();
+    }
     void tracePacketsOnGPU(int thread, GPUBatch&);
 
 private:

@@ -162,9 +162,16 @@ TEST(GPU, FindsTheSameHitsForTheProcessorAlsoWhenItFails) {
     inMixedMode("2", [] {
         const std::string scene = square("floor", 0, -5, 1.5f, "[1, 0.5, 0]") +
                                   square("roof", 1, -4, 0.5f, "[0, 1, 0]") + instance("LightOmni", "lamp");
-        const Picture alone = GPURender(scene, "0").run(16);
+        // Rays for a device never split. Nor do the processor's where somebody waits for the picture, so that
+        // both pictures are then the same.
+        struct Waited : GPURender {
+            Waited(const std::string& scene, const char* mode) : GPURender(scene, mode) {
+                set<DefIntParam>(find("engine"), "progressive_samples_per_pixel", 1);
+            }
+        };
+        const Picture alone = Waited(scene, "0").run(16);
         for (int calls : {INT_MAX, 3000}) {
-            GPURender render(scene);
+            Waited render(scene, "1");
             render.state.workers = render.threads;
             render.state.callsLeft = calls;
             const Picture picture = render.run(16);

@@ -47,6 +47,7 @@ bool PacketImageTask::execute(bool, std::span<std::span<RTSample>> records) {
         ray.init(threadData);
         ray.limits = &limits;
         ray.sample = &sample;
+        ray.oneOfMany = !raysSplit;
         if (!setSampleRay(ray, sample)) queue.cancelRay(false);
     }
     left = left.subspan(count);
@@ -71,10 +72,12 @@ void BundleRenderer::attachGPU(RTOpenCLInterface& engine, int slot) {
 
 BundleRenderer::Outcome BundleRenderer::render(const Bundle& bundle, const Schedule& schedule) {
     generateBundleSamples(bundle, schedule, samples);
-    return gpu ? renderOnGPU(bundle.header) : renderOnProcessor();
+    return gpu ? renderOnGPU(bundle.header) : renderOnProcessor(bundle.header);
 }
 
-BundleRenderer::Outcome BundleRenderer::renderOnProcessor() {
+BundleRenderer::Outcome BundleRenderer::renderOnProcessor(const RTBundleHeader& header) {
+    shader.raysWait = server.tracesOnGPU(thread);
+    image.raysSplit = !shader.raysWait && !(header.flags & RTBundleHeader::progressiveSampling);
     shader.hasPortals = hasPortals(*core.getSequenceData());
     image.appendRecord(samples);
     if (tasks.run(stop) && !stop()) return rendered;

@@ -14,6 +14,10 @@ public:
     PacketImageTask(KeloRenderer& core, int thread, RayPacketQueue& queue)
         : core(core), thread(thread), queue(queue) {}
 
+    // Whether a camera ray's hit may send several rays of a kind, as the settings ask. A picture is clean
+    // sooner then, but the first one comes later: not where somebody waits for it.
+    bool raysSplit = false;
+
 private:
     bool execute(bool first, std::span<std::span<RTSample>>) override;
 
@@ -36,7 +40,7 @@ public:
     ResultBlock::Pick pick(const PickRequest&, Picks& tables);
 
 private:
-    Outcome renderOnProcessor();
+    Outcome renderOnProcessor(const RTBundleHeader&);
     Outcome renderOnGPU(const RTBundleHeader&);
 
     KeloRenderer& core;

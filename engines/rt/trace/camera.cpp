@@ -36,7 +36,6 @@ bool setSampleRay(KeloContext& ray, const RTSample& sample) {
             getSamplerValuePair(sample.seed, uint32_t(sample.index), lensDimension, 0);
     ray.sampleSeed = sample.seed;
     ray.sampleIndex = uint32_t(sample.index);
-    ray.oneOfMany = true;
     if (!sample.bundle->stereoMode) return setCameraRay(ray, renderer, place);
 
     // Side by side, each eye has the whole view at half its size.

@@ -38,7 +38,7 @@ void PacketShaderTask::addShadowRay(const KeloContext& child, const Color& light
 bool PacketShaderTask::execute(bool, std::span<RayPacketRef> packets) {
     for (RayPacketRef& packet : packets) {
         if (stop()) break;
-        RTRayCallback* callback = queue.isCrowded() ? nullptr : this;
+        RTRayCallback* callback = raysWait && !queue.isCrowded() ? this : nullptr;
         for (size_t i = 0; i < packet->count; i++) shade(packet->rays[i], packet->queries[i], callback);
         if (packet->rays[0].isShadowRay()) packet = nullptr;
     }
@@ -48,7 +48,7 @@ bool PacketShaderTask::execute(bool, std::span<RayPacketRef> packets) {
 void PacketRaysTraceTask::executeLevel(bool) {
     std::vector<RayPacketRef> packets = queue.takeAll();
     if (packets.empty()) return;
-    const bool onGPU = server.isGPUBatchMode() && thread < server.getGPUWorkerSlots();
+    const bool onGPU = server.tracesOnGPU(thread);
     batch.rays.clear();
     for (RayPacketRef& packet : packets) {
         for (size_t i = 0; i < packet->count; i++) {

@@ -14,6 +14,9 @@ public:
     // Shading may take long: stop() is asked before each packet.
     PacketShaderTask(RayPacketQueue& queue, const std::function<bool()>& stop) : queue(queue), stop(stop) {}
 
+    // Whether what the materials send on waits for the next round: only a device gains from many rays at
+    // once.
+    bool raysWait = false;
     bool hasPortals = false;
 
 private:
