@@ -351,6 +351,9 @@ SCENES = {
     **{f"sky image {layout}": sky_image(layout) for layout in ("spherical", "cubic", "angular", "max_cylindrical")},
     "sky image thrice": sky_images("bg", "gi", "reflect"),
     "sky image for indirect light alone": sky_images("gi"),
+    "sky of a plain texture": lambda s: s["/sky"].update(bg_tex=s.new("TexAColor", texture=RED + [0.5]),
+                                                         gi_tex=s.new("TexInvert", texture=RED + [1])),
+    "sky of a pattern": lambda s: s["/sky"].update(gi_tex=s.new("TexFalloff", color1=RED + [1])),
     "checker": lambda s: s.floor(s.standard(diffuse=checker(s))),
     "background image": background_image,
 
@@ -372,6 +375,7 @@ SCENES = {
     "soft sun": lambda s: s.light("MayaLightDirect", intensity=1.5, shadowRadius=10, shadowRadiusMode=1, shadowSubdivs=1),
     "sun": lambda s: s.light("MayaLightDirect", color=[1, 0.8, 0.6], intensity=1.5),
     "sphere light": lambda s: s.light("LightSphere", at=(-1.2, -0.5, 1.4), radius=0.4, intensity=8, subdivs=1),
+    "sphere light without decay": lambda s: s.light("LightSphere", at=(-1.2, -0.5, 1.4), radius=0.4, noDecay=True, subdivs=1),
     "ambient": lambda s: s.light("LightAmbient", intensity=0.5),
     "dome": lambda s: s.new("LightDome", "/light", color=[1, 0.8, 0.6], subdivs=1),
     "two domes in a mirror": lambda s: ([s.new("LightDome", "/light", color=c, subdivs=1) for c in (RED, GREY)],

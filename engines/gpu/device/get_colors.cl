@@ -11,7 +11,7 @@
 typedef __global const float* Record;
 typedef __global const LightTraits* Traits;
 typedef __global const LightMapHeader* LightMap;
-enum { lightInvisible = rectangleInvisible, lightIsPortal = rectanglePortal };
+enum { lightInvisible = rectangleInvisible, lightIsPortal = rectanglePortal, lightHasNoDecay = rectangleNoDecay };
 
 typedef struct {
     int type, flags;
@@ -53,7 +53,7 @@ void readSphere(Light* light) {
     __global const SphereRecord* own = (__global const SphereRecord*)light->record;
     light->color = loadVector(own->color);
     light->bias = own->shadowBias;
-    light->flags = own->invisible != 0.0f ? lightInvisible : 0;
+    light->flags = (own->invisible != 0.0f ? lightInvisible : 0) | (light->traits->decay == 0.0f ? lightHasNoDecay : 0);
     light->place = light->record + (int)own->firstStep; // its radius follows
     readSwitches(light, own->switches, own->diffuse, own->specular);
 }
@@ -279,7 +279,10 @@ void sampleSphere(const Light* light, float4 from, float2 uv, LightSample* sampl
     const float halfChordSqr = squared(light->place[3]) - squared(sample->distance) * drop * (2.0f - drop);
     sample->distance = fabs(sample->distance * inFrame.z - sqrt(fmax(halfChordSqr, 0.0f)));
     sample->dir = turnTo(sample->dir, inFrame);
-    setRadiance(sample, light->color, cap > 0.0f ? 1.0f / cap : 0.0f);
+    if (light->flags & lightHasNoDecay)
+        sample->amount = light->color;
+    else
+        setRadiance(sample, light->color, cap > 0.0f ? 1.0f / cap : 0.0f);
 }
 
 // A rectangle is the unit square of its node, and shines along the negative z axis there.
@@ -295,7 +298,7 @@ void sampleRectangle(const Light* light, float4 from, float2 uv, LightSample* sa
     const LightTexel texel = drawOnLight(light, uv);
     aimAt(sample, from, transformPoint(light->place, vector(texel.u, texel.v, 0.0f)));
     if (light->flags & lightIsPortal || !shinesAlong(light, sample->dir)) return;
-    if (light->flags & rectangleNoDecay)
+    if (light->flags & lightHasNoDecay)
         sample->amount = texel.color * getShareOf(1.0f, texel.density);
     else
         setRadiance(sample, texel.color,
@@ -406,7 +409,7 @@ float getRayShare(const RayState* rayState, const Light* light, float density) {
     if (RAY_STATE_DENSITY_SQR >= UNLIMITED) return contribution;
     // Samples without shadows have brought all that diffuse rays would find.
     if (RAY_STATE_GET_FLAG(RT_GI) && !light->castsShadows) return 0.0f;
-    if (RAY_STATE_GET_FLAG(RT_NO_LIGHTS) || light->flags & rectangleNoDecay) return 0.0f;
+    if (RAY_STATE_GET_FLAG(RT_NO_LIGHTS) || light->flags & lightHasNoDecay) return 0.0f;
     return contribution * powerHeuristic(sqrt(RAY_STATE_DENSITY_SQR), density);
 }
 

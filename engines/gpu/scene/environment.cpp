@@ -14,7 +14,8 @@ namespace {
 struct SkyImage {
     bool operator==(const SkyImage&) const = default;
 
-    int width = 0, height = 0, mapping = 0;
+    int width = 0, height = 0;
+    int mapping = -1; // -1: the texture is not laid around the sky, so there is no image
     float transform[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, flips[2] = {1, 1};
     float colorMult = 1, gamma = 0;
     int colorSpace = 1;
@@ -22,27 +23,23 @@ struct SkyImage {
 };
 
 struct EnvironmentMap {
-    float color[3];
-    // Whether the texture tells devices a colour or an image, and whether it changes that as they cannot.
-    bool hasForm = false, isModified = false;
-    SkyImage image = {};
+    SkyImage image;
+    bool isModified = false; // the texture changes the image as devices cannot
 };
 
-// Reads the texture's descriptor. A texture that is no image may still tell a colour.
-EnvironmentMap readMap(const EnvironmentSource& source) {
+// Reads the texture's descriptor.
+EnvironmentMap readMap(TextureInterface* texture) {
     ShaderSource text;
     OCLData data;
     for (const char* output : {"parameters", "color"})
-        if (RTTexInterface::getRTTexInterfaceSource(source.texture, output, "", "MaterialDescriptor", text,
-                                                    data))
+        if (RTTexInterface::getRTTexInterfaceSource(texture, output, "", "MaterialDescriptor", text, data))
             break;
-    EnvironmentMap map{.color = {source.color.r, source.color.g, source.color.b}};
+    EnvironmentMap map;
     SkyImage& image = map.image;
     std::string array;
     bool hasModifiers = false;
     for (DescriptorLines lines(text.getText() ? text.getText() : ""); lines.next();) {
         const std::string_view keyword = lines.keyword;
-        map.hasForm |= keyword == "color" || keyword == "array_id";
         hasModifiers |= keyword == "subtex" && !array.empty();
         if (hasModifiers) {
             map.isModified |= keyword == "invert_color" || (keyword == "bitmap" && lines.number(0) != passOn);
@@ -52,7 +49,6 @@ EnvironmentMap readMap(const EnvironmentSource& source) {
         if (keyword == "width") image.width = lines.number(0);
         if (keyword == "height") image.height = lines.number(0);
         if (keyword == "array_id") array = lines.word();
-        if (keyword == "color" || keyword == "env_color") lines.read(map.color);
         if (keyword == "env_mapping") image.mapping = lines.number(0);
         if (keyword == "env_hvflips") lines.read(image.flips);
         if (keyword == "env_tex_transform") lines.read(image.transform);
@@ -63,7 +59,7 @@ EnvironmentMap readMap(const EnvironmentSource& source) {
     int count = 0;
     const float* texels = data.getFloatArray(array.c_str(), count);
     const int64_t size = int64_t(image.width) * image.height;
-    if (texels && image.width > 0 && size > 0 && size <= count / 4)
+    if (texels && image.mapping >= 0 && image.width > 0 && size > 0 && size <= count / 4)
         image.texels.assign(texels, texels + 4 * size);
     return map;
 }
@@ -90,9 +86,10 @@ Environment::Environment(KeloSequenceData& sequence) {
     if (auto* map = queryInterface<SequenceDataBgMap>(&sequence))
         sources = {map->background, map->gi, map->reflection, map->refraction};
     for (auto& [color, texture, mult] : sources) {
-        if (!texture || isRealTexture(texture)) continue;
+        if (!texture) continue;
         AColor plain, max;
         texture->getTexColorBounds(plain, max);
+        if (plain != max) continue;
         color = plain.color + color * (1 - saturated(plain.alpha));
         texture = nullptr;
     }
@@ -117,15 +114,13 @@ Texels Environment::describe(RenderBlock& block, Losses& losses) const {
     SkyImage shown;
     for (size_t kind = 0; kind < skyKinds; kind++) {
         const EnvironmentSource& source = sources[kind];
-        EnvironmentMap map = readMap(source);
-        const Color color(map.color[0], map.color[1], map.color[2]);
+        EnvironmentMap map = readMap(source.texture);
         const bool hasImage = !map.image.texels.empty();
         const bool showsImage = hasImage && (shown.texels.empty() || map.image == shown);
-        if (source.texture && (!map.hasForm || (hasImage && !showsImage)))
-            losses.tell(source.texture->getPlugin(), "is not seen in the sky");
+        if (source.texture && !showsImage) losses.tell(source.texture->getPlugin(), "is not seen in the sky");
         if (showsImage && map.isModified)
             losses.tell(source.texture->getPlugin(), "shows its plain image in the sky");
-        block.sky[kind] = makeSky(color, source.mult, showsImage);
+        block.sky[kind] = makeSky(source.color, source.mult, showsImage);
         if (showsImage) shown = std::move(map.image);
     }
     block.hasImage = !shown.texels.empty();

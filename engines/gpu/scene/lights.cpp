@@ -42,7 +42,7 @@ struct LightParameters {
 };
 
 void tellOfDecay(const LightParameters& light, LightTraits& traits) {
-    traits.decay = light.get(light.has("decay_type") ? "decay_type" : "decay", 2);
+    traits.decay = light.get("noDecay") ? 0 : light.get(light.has("decay_type") ? "decay_type" : "decay", 2);
     traits.decayStart = light.get("decay_start");
     const bool isNear = light.get("near_attenuation") != 0, isFar = light.get("far_attenuation") != 0;
     traits.nearStart = isNear ? light.get("near_attenuation_start") : 0;

@@ -60,6 +60,7 @@ class Edits(unittest.TestCase):
         image, sky = stage.bitmap("/image", red), stage.bitmap("/panorama", red)
         stage["/panorama"]["uvwgen"] = stage.new("UVWGenEnvironment", mapping_type="spherical")
         stage["/panorama/buffer"]["color_space"] = 0
+        plain = stage.add("TexAColor", "/plain", texture=[0.5, 0.2, 0.1, 1])
         checker = stage.add("TexChecker", "/checker", uvwgen=stage.new("UVWGenChannel", uvw_channel=1))
         first, second = stage.material("/first", diffuse=[0.1, 0.9, 0.1]), stage.material("/second", diffuse=image)
         stage.mesh("/ball", stage.shape("/shape", scenes.sphere(1, 12)), first, place(z=1))
@@ -81,6 +82,8 @@ class Edits(unittest.TestCase):
                 lambda: editor.set("/sky", bg_color=[0.1, 0.8, 0.3]),
                 lambda: editor.set("/sky", bg_tex=sky, gi_tex=sky, reflect_tex=sky),
                 lambda: editor.set("/panorama/buffer", file=blue),
+                lambda: editor.set("/sky", bg_tex=plain, gi_tex=plain),
+                lambda: editor.set("/plain", texture=[0.1, 0.5, 0.2]),
                 lambda: editor.set("/ball", visible=False),
                 lambda: editor.set("/gi", on=False)):
             edit()

@@ -12,7 +12,7 @@ WITHOUT_FORM = {
     "filtered furnace", "rough diffuse", "glass with shadow and alpha", "layered glass with shadow and alpha",
     "layered translucency", "layered own sky", "layered alone in its mirror", "dimmed mirror",
     "layered dimmed mirror", "dispersion", "layered dispersion", "translucency", "layered brushed coat",
-    "soft omni with a shadow colour", "linked light", "object without shadow", "ambient occlusion",
+    "sky of a pattern", "soft omni with a shadow colour", "linked light", "object without shadow", "ambient occlusion",
     # plug-ins that show as grey, as their base or not at all
     "matte", "fading streak", "surface luminance", "layered measured", "plain layers", "round edges", "two sides",
     "angle blend", "wrapper", "matte floor", "toon", "smoothed mesh", "displaced mesh", "map of heights",
