@@ -171,6 +171,41 @@ void LayeredBSDF::traceForward(KeloContext& ctx, int doDiffuse) {
         for (int channel : channels) ctx.result.fragment->setChannelValue(channel, &ctx.result.color);
 }
 
+bool LayeredBSDF::drawsRay() {
+    return std::ranges::all_of(layers, [](Layer& layer) { return !layer.brdf || layer.brdf->drawsRay(); });
+}
+
+// Draws a layer by what it can reflect of the light that reaches it.
+KeloContext* LayeredBSDF::drawRay(KeloContext& ctx) {
+    BRDFSampler* drawn = nullptr;
+    Color share;
+    float ofDrawn = 0, ofAll = 0, u = layers.count() > 1 ? ctx.getDMCValue() : 0;
+    Color left = Color::white();
+    forEachLayer(left, [&](BRDFSampler& brdf, Color& part) {
+        Color arriving = part;
+        const float reflected = brdf.getLightMult(arriving).intensity();
+        if (reflected > 0) {
+            ofAll += reflected;
+            const float chance = reflected / ofAll; // 1 for the first one
+            if (u < chance) {
+                drawn = &brdf;
+                share = part;
+                ofDrawn = reflected;
+                u /= chance;
+            } else {
+                u = (u - chance) / (1 - chance);
+            }
+        }
+        part *= brdf.getTransparency(ctx);
+    });
+    if (!drawn) return nullptr;
+    share *= ofAll / ofDrawn;
+    const Temporarily pathWeight(ctx.pathWeight, ctx.pathWeight * share);
+    KeloContext* ray = drawn->drawRay(ctx);
+    if (ray) ray->weight *= share;
+    return ray;
+}
+
 // Counts single layers: one that is itself a stack counts with all of its own.
 int LayeredBSDF::getNumSubBRDFs() {
     int n = 0;

@@ -112,6 +112,8 @@ public:
     void lightFinished(int addToChannels) override;
     int getUseIrradianceMap() override;
     void traceForward(KeloContext&, int doDiffuse) override;
+    bool drawsRay() override;
+    KeloContext* drawRay(KeloContext&) override;
     Color getTransparency(KeloContext&) override;
     int getNumSubBRDFs() override;
     BRDFSampler* getSubBRDF(int i, float& weight) override;

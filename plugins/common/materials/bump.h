@@ -87,6 +87,11 @@ public:
         if (bump) replaceBumpNormal(ctx);
     }
 
+    KeloContext* drawRay(KeloContext& ctx) override {
+        const BumpScope scope(ctx, bump);
+        return Sampler::drawRay(ctx);
+    }
+
     std::optional<Bump> bump;
 };
 
@@ -100,6 +105,7 @@ public:
     void frameBegin(KeloRenderer*) override;
     bool weighsItsRays() override { return base.weighsItsRays(); }
     bool blocksAllLight() override { return !base.material || base.blocksAllLight(); }
+    BSDFInterface* getOpaqueBSDF() override { return base.getOpaqueBSDF() ? this : nullptr; }
 
 protected:
     BSDFSampler* newBumpedSampler(KeloContext&, int flags, const std::optional<Bump>&);

@@ -80,6 +80,13 @@ void FilteringSampler::traceForward(KeloContext& ctx, int doDiffuse) {
     if (ctx.result.fragment) filterChannels(*ctx.result.fragment, factor);
 }
 
+KeloContext* FilteringSampler::drawRay(KeloContext& ctx) {
+    const Temporarily weight(ctx.pathWeight, ctx.pathWeight * factor);
+    KeloContext* ray = WrappingSampler::drawRay(ctx);
+    if (ray) ray->weight *= factor;
+    return ray;
+}
+
 void BRDFStack::describe(Parameters& table) {
     table.add("brdfs", plugins, BSDFInterface::ID);
     table.add("double_sided", doubleSided, true, "1 to make the material double-sided");

@@ -37,6 +37,7 @@ struct SubMaterial {
     int getMaterialID(KeloContext& ctx) const { return material ? material->getMaterialID(ctx) : 0; }
     bool weighsItsRays() const { return !bsdf || bsdf->weighsItsRays(); }
     bool blocksAllLight() const { return material && material->blocksAllLight(); }
+    BSDFInterface* getOpaqueBSDF() const { return material ? material->getOpaqueBSDF() : nullptr; }
 
     PluginBase* plugin = nullptr;
     MaterialInterface* material = nullptr;
@@ -135,6 +136,8 @@ public:
     void lightFinished(int addToChannels) override { brdf->lightFinished(addToChannels); }
     int getUseIrradianceMap() override { return brdf->getUseIrradianceMap(); }
     void traceForward(KeloContext& ctx, int doDiffuse) override { brdf->traceForward(ctx, doDiffuse); }
+    bool drawsRay() override { return brdf->drawsRay(); }
+    KeloContext* drawRay(KeloContext& ctx) override { return brdf->drawRay(ctx); }
     int getNumSamples(KeloContext& ctx, int flags) override { return brdf->getNumSamples(ctx, flags); }
     Color getTransparency(KeloContext& ctx) override { return brdf->getTransparency(ctx); }
     Color getColor(KeloContext& ctx, const Color& traced) override { return brdf->getColor(ctx, traced); }
@@ -166,6 +169,7 @@ public:
         return WrappingSampler::eval(ctx, L, light, unshadowed, lightPdf, flags) * factor;
     }
     void traceForward(KeloContext&, int doDiffuse) override;
+    KeloContext* drawRay(KeloContext&) override;
     Color getSelfIllumination(KeloContext& ctx) override {
         return WrappingSampler::getSelfIllumination(ctx) * factor;
     }
@@ -181,6 +185,8 @@ public:
 
     void fill(KeloContext&, LayeredBSDF&, int flags) const;
     bool isEmpty() const { return layers.empty(); }
+    // The layer that answers as the whole stack does; null where that takes more.
+    BSDFInterface* getOnlyLayer() const { return layers.size() == 1 && doubleSided ? layers[0] : nullptr; }
     bool blocksAllLight() const;
     bool weighsItsRays() const;
     const KeloPluginList& getPlugins() const { return plugins; }

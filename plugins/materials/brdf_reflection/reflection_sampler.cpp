@@ -99,6 +99,19 @@ void ReflectionBRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     writeChannel(ctx, channelHighlightGlossiness, hilightExponent);
 }
 
+bool ReflectionBRDF::drawsRay() {
+    const bool ends = settings->traceReflections && atLastDepth && !exitColor.isBlack();
+    return !ends && !settings->dimOn && !map;
+}
+
+KeloContext* ReflectionBRDF::drawRay(KeloContext& ctx) {
+    int sequenceID = 0;
+    KeloContext* sent = getNewContext(ctx, sequenceID, specularRaysOnly);
+    if (!sent || setupContext(ctx, *sent, getDMCParam(*sent, 0), specularRaysOnly) != 0) return sent;
+    sent->release();
+    return nullptr;
+}
+
 KeloContext* ReflectionBRDF::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
     if (kind == noRays || !settings->traceReflections || !reflects || !settings->subdivs ||
         !isWorthARay(ctx, settings->cutoff))

@@ -43,6 +43,8 @@ public:
     Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
                int flags) override;
     void traceForward(KeloContext&, int doDiffuse) override;
+    bool drawsRay() override;
+    KeloContext* drawRay(KeloContext&) override;
     Color getColor(KeloContext&, const Color& traced) override;
     Color getAlpha(KeloContext&, const Color& traced) override;
     KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;

@@ -71,7 +71,7 @@ public:
         return !environment.overridesAny() && !exclusion.excludesAny() && layers.weighsItsRays();
     }
     bool blocksAllLight() override { return castShadow && layers.blocksAllLight(); }
-    BSDFInterface* getOpaqueBSDF() override { return blocksAllLight() && weighsItsRays() ? this : nullptr; }
+    BSDFInterface* getOpaqueBSDF() override { return opaque; }
 
 private:
     // A flag beside the BSDFFlags: shade writes the channels itself, so the sampler must not.
@@ -94,6 +94,7 @@ private:
     ChannelList channels;
 
     int materialID = 0;
+    BSDFInterface* opaque = nullptr; // what getOpaqueBSDF answers
 };
 
 void MtlOrlith::describe(Parameters& table) {
@@ -156,6 +157,11 @@ void MtlOrlith::frameBegin(KeloRenderer* renderer) {
     for (PluginBase* layer : layers.getPlugins())
         if (auto* told = queryInterface<ShortCircuitReflectRefractInterface>(layer))
             told->setShortCircuit(exclusion.isShortCircuit());
+
+    opaque = nullptr;
+    if (!blocksAllLight() || !weighsItsRays() || onlyInSecondary) return;
+    BSDFInterface* const only = bump.hasTexture() ? nullptr : layers.getOnlyLayer();
+    opaque = only ? only : this;
 }
 
 BSDFSampler* MtlOrlith::newBSDF(KeloContext& ctx, int flags) {

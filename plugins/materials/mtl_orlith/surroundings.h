@@ -19,7 +19,7 @@ public:
     // enter and leave enclose all rays of a shading point. A material without an override calls them too, to
     // hide that of the surface before.
     void enter(KeloContext& ctx) {
-        if (host) host->pushEnvironment(ctx, this);
+        if (host) host->pushEnvironment(ctx, overridesAny() ? this : nullptr);
     }
     void leave(KeloContext& ctx) {
         if (host) host->popEnvironment(ctx);

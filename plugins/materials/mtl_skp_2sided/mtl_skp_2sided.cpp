@@ -46,6 +46,9 @@ public:
     }
     void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override { giveBack(ctx, sampler); }
     bool blocksAllLight() override { return front.blocksAllLight() && back.blocksAllLight(); }
+    BSDFInterface* getOpaqueBSDF() override {
+        return !forceOneSided && front.getOpaqueBSDF() && back.getOpaqueBSDF() ? this : nullptr;
+    }
 
 private:
     SubMaterial front, back;

@@ -63,14 +63,15 @@ public:
         surfaces.back().material = &material.as<MaterialInterface>();
         return material;
     }
-    void addShadowlessSheet(float height) {
-        TestLight& brdf = addSheet(height);
-        auto& material = cover("MtlOrlith").set("cast_shadow", 0);
+    TestLight& cover(const char* type, const std::vector<TestLight*>& layers) {
+        TestLight& material = cover(type);
         material.give<DefPluginListParam>("brdfs");
-        auto* layers = static_cast<DefPluginListParam*>(material.plugin.getParameter("brdfs"));
-        layers->setCount(1, 0);
-        layers->setObject(&brdf.plugin, nullptr, 0, 0);
+        auto* list = static_cast<DefPluginListParam*>(material.plugin.getParameter("brdfs"));
+        list->setCount(int(layers.size()), 0);
+        for (int i = 0; TestLight * layer : layers) list->setObject(&layer->plugin, nullptr, i++, 0);
+        return material;
     }
+    void addShadowlessSheet(float height) { cover("MtlOrlith", {&addSheet(height)}).set("cast_shadow", 0); }
     // A matte that shows the share of the light that reaches it, before a white background.
     void makeMatte() { cover("MtlWrapper").set("matte_surface", 1).set("shadows", 1); }
     void addHalfRoof() { addSurface({0, -1000, 0.5f}, {1000, 0, 0}, {0, 2000, 0}); }
@@ -465,10 +466,13 @@ TEST(Paths, ThatEndByChanceLoseNoLight) {
 }
 
 TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
+    static Grey waves(
+        [](KeloContext& ctx) { return 0.05f * std::sin(20 * float(ctx.hitPoint.x + ctx.hitPoint.z)); });
     const struct {
         const char* what;
         void (*coat)(TestLight&) = [](TestLight&) {};
         void (*light)(Stage&) = [](Stage& s) { s.rectangle(0.9f).set("u_size", 0.2f).set("invisible", 1); };
+        void (*cover)(Stage&, TestLight& brdf) = [](Stage&, TestLight&) {};
     } cases[] = {
         {"matt"},
         {"shining", [](TestLight& t) { t.set("self_illumination", Color(0.1f)); }},
@@ -489,6 +493,17 @@ TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
              s.setEnvironment(Color::white());
              s.portal(2);
          }},
+        {.what = "under a glossy layer",
+         .cover =
+             [](Stage& s, TestLight& brdf) {
+                 TestLight& gloss = s.addLight("BRDFReflection").set("transparency", Color(0.4f));
+                 s.cover("MtlOrlith", {&gloss.set("reflectionGlossiness", 0.6f).set("subdivs", 1), &brdf});
+             }},
+        {.what = "bumpy",
+         .cover =
+             [](Stage& s, TestLight& brdf) {
+                 s.cover("MtlOrlith", {&brdf}).set("bump_on", 1).set("bump_tex", &waves);
+             }},
     };
     for (const auto& c : cases) {
         float brightness[2];
@@ -498,9 +513,13 @@ TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
                 s.dmcGI.depth = 3;
                 s.gi.reflect_caustics = 1;
             };
-            c.coat(stage.addFloor().set("diffuse", Color(0.7f)));
-            c.coat(stage.addSurface({0.5f, -2, 0}, {0, 0, 1}, {0, 4, 0}).set("diffuse", Color(0.8f)));
-            c.coat(stage.addSurface({-0.5f, -2, 0}, {0, 4, 0}, {0, 0, 1}).set("diffuse", Color(0.8f)));
+            auto finish = [&](TestLight& brdf) {
+                c.coat(brdf);
+                c.cover(stage, brdf);
+            };
+            finish(stage.addFloor().set("diffuse", Color(0.7f)));
+            finish(stage.addSurface({0.5f, -2, 0}, {0, 0, 1}, {0, 4, 0}).set("diffuse", Color(0.8f)));
+            finish(stage.addSurface({-0.5f, -2, 0}, {0, 4, 0}, {0, 0, 1}).set("diffuse", Color(0.8f)));
             for (MaterialSurface& surface : stage.surfaces) surface.asksForShade = asksForShade;
             c.light(stage);
             stage.begin();
