@@ -25,8 +25,9 @@ sys.path.insert(0, EXAMPLES)
 from scenekit import Scene, box, look, place, quad
 
 SUBDIVS, CONVERGED_SUBDIVS = 4, 32
-ROUNDS = 3
+ROUNDS = 5
 DARK = 0.01  # added to the square of the converged value, as is usual: black pixels must not decide
+LARGEST = 2  # error of a value: nor must the rare sample that meets a lamp's glint on a sharp edge
 
 
 # --- scenes
@@ -96,14 +97,14 @@ SCENES = {"box": (make_box, (96, 96)), "room": (make_room, (128, 80)), "lights":
           "open": (make_open, (96, 64))}
 
 
-def write_scene(name, subdivs, size=None):
+def write_scene(name, subdivs, frame=0, size=None):
+    """Each frame draws random numbers of its own."""
     make, usual_size = SCENES[name]
     s = Scene()
     s.settings(*(size or usual_size))
     s.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=subdivs)
-    if subdivs == CONVERGED_SUBDIVS:  # the reference draws other random numbers than the pictures that it judges
-        s.add("SettingsDMCSampler", "/numbers", time_dependent=True)
-        s.plugins[0]["params"].update(frame_start=1)
+    s.add("SettingsDMCSampler", "/numbers", time_dependent=True)
+    s.plugins[0]["params"].update(frame_start=frame)
     s.plugins += make()
     path = os.path.join(FOLDER, f"{name}-{subdivs}.klscene")
     s.write(path)
@@ -147,7 +148,7 @@ def read_hdr(path):
 def compare(image, converged):
     """Relative squared error, and brightness beside the converged picture."""
     picture = read_hdr(image)
-    error = sum((a - b) ** 2 / (b * b + DARK) for a, b in zip(picture, converged)) / len(picture)
+    error = sum(min((a - b) ** 2 / (b * b + DARK), LARGEST) for a, b in zip(picture, converged)) / len(picture)
     return error, sum(picture) / sum(converged)
 
 
@@ -156,17 +157,19 @@ def measure(name, stages):
     a few pixels takes is loading, and does not count."""
     converged = os.path.join(FOLDER, f"{name}-converged.hdr")
     if not os.path.exists(converged): render(stages["this"], write_scene(name, CONVERGED_SUBDIVS), converged)
-    empty, scene = write_scene(name, 1, (2, 2)), write_scene(name, SUBDIVS)
-    images = {label: os.path.join(FOLDER, f"{name}-{label}.hdr") for label in stages}
-    times = {label: [] for label in stages}
-    for _ in range(ROUNDS):
+    reference, image = read_hdr(converged), os.path.join(FOLDER, f"{name}.hdr")
+    times, errors, brightnesses = ({label: [] for label in stages} for _ in range(3))
+    for frame in range(1, ROUNDS + 1):
         for label, stage in stages.items():
-            loading = render(stage, empty, images[label])
-            times[label].append(render(stage, scene, images[label]) - loading)
+            loading = render(stage, write_scene(name, 1, size=(2, 2)), image)
+            times[label].append(render(stage, write_scene(name, SUBDIVS, frame), image) - loading)
+            error, brightness = compare(image, reference)
+            errors[label].append(error)
+            brightnesses[label].append(brightness)
     efficiency = {}
     for label in stages:
-        seconds = statistics.median(times[label])
-        error, brightness = compare(images[label], read_hdr(converged))
+        seconds, error, brightness = (statistics.median(times[label]), statistics.mean(errors[label]),
+                                      statistics.mean(brightnesses[label]))
         efficiency[label] = 1 / (error * seconds)
         print(f"{name:7} {label:6} {seconds:7.3f} s  error {error:.5f}  efficiency {efficiency[label]:7.1f}"
               f"  brightness {brightness:.4f}", flush=True)
