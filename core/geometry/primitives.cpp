@@ -13,21 +13,9 @@ void GeometryGenerator::setEachIntersectionData(RayPacket& packet, PacketHits& h
                                                 int count) {
     for (int i = 0; i < count; i++) {
         const int r = rays[i];
-        RayQuery ray;
-        for (int k = 0; k < 3; k++) {
-            ray.origin[k] = packet.origin[k][r];
-            ray.direction[k] = packet.direction[k][r];
-            ray.hitBary[k] = hits.hitBary[k][r];
-        }
-        for (int k = 0; k < 6; k++) ray.hitExtra[k] = hits.hitExtra[k][r];
-        ray.time = packet.time[r];
-        ray.threadIndex = packet.threadIndex;
-        ray.hitDistance = hits.hitDistance[r];
-        ray.hitPrimitive = hits.hitPrimitive[r];
-        ray.hitFaceId = hits.hitFaceId[r];
-        ray.hitFaceIndex = hits.hitFaceIndex[r];
-        IntersectionData hit;
-        setIntersectionData(ray, hit);
+        RayQuery ray = packet.getRay(r);
+        static_cast<RayHit&>(ray) = hits.getHit(r);
+        const IntersectionData hit = getIntersectionData(ray, *ray.hitPrimitive);
 
         hits.shadeable[r] = hit.shadeable;
         hits.shadeInstance[r] = hit.shadeInstance;
@@ -120,6 +108,23 @@ Vector SimpleMovingTriangle::getGeomNormalPacket(const RayPacket& packet, const 
     float edges[9];
     blendEdges(edges, *this, packet.time[ray & 0xff]);
     return normalOf(edges);
+}
+
+bool describeTriangle(const RayQuery& ray, IntersectionData& hit) {
+    float edges[9];
+    const uint32_t type = ray.hitPrimitive->getTypeCode();
+    if (type == primitiveStaticTriangle)
+        SimpleStaticTriangle::getEdges(edges, static_cast<SimpleStaticTriangle&>(*ray.hitPrimitive), 0);
+    else if (type == primitiveMovingTriangle)
+        blendEdges(edges, static_cast<SimpleMovingTriangle&>(*ray.hitPrimitive), ray.time);
+    else
+        return false;
+    std::copy_n(edges, 3, hit.p0);
+    std::copy_n(edges + 3, 3, hit.e1);
+    std::copy_n(edges + 6, 3, hit.e2);
+    const Vector normal = normalOf(edges);
+    std::copy_n(&normal.x, 3, hit.geomNormal);
+    return true;
 }
 
 } // namespace KUtils

@@ -28,15 +28,6 @@ bool isRenderingOnGPU(PluginBase* renderer) {
     return engine && engine->getEngineKind() == gpuEngine;
 }
 
-void describeRayHit(const RayQuery& ray, IntersectionData& hit) {
-    hit.primitive = ray.hitPrimitive;
-    hit.surfaceProperties = nullptr;
-    hit.hitFaceId = ray.hitFaceId;
-    hit.hitDistance = ray.hitDistance;
-    for (int i = 0; i < 3; i++) hit.point[i] = ray.origin[i] + ray.hitDistance * ray.direction[i];
-    std::copy_n(ray.hitBary, 3, hit.bary);
-}
-
 BaseInstance::BaseInstance(PluginBase* owner, MaterialInterface* material, BSDFInterface* bsdf, int renderID,
                            VolumetricInterface* volumetric, Table<LightInterface*>* lights,
                            const TraceTransform& baseTransform, int objectID, const char* attributes,

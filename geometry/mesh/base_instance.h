@@ -39,9 +39,6 @@ struct WorldTriangle {
 // Whether a GPU engine renders. Such engines know only plain meshes.
 bool isRenderingOnGPU(PluginBase* renderer);
 
-// The part of a hit that the ray itself knows.
-void describeRayHit(const RayQuery&, IntersectionData&);
-
 class UserAttributes {
 public:
     // text: "key=value;key=value". Reading ends at the first part that is no such pair. Of two values for a

@@ -73,7 +73,6 @@ protected:
         RayQuery local;
         local.set(&origin.x, &direction.x, ray.segStart, std::min(ray.segEnd, ray.hitDistance), ray.time);
         local.skipFaceId = ray.skipFaceId;
-        local.nodeCount = ray.nodeCount;
         if (!query(local)) return 0;
         static_cast<RayHit&>(ray) = local;
         ray.hitPrimitive = this;

@@ -59,7 +59,7 @@ int StaticDMesh::intersect(Tree& tree, RayQuery& ray) {
 }
 
 void StaticDMesh::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
-    describeHit(ray, hit);
+    fillHitRecord(hit);
     hit.faceIndex = ray.hitFaceIndex;
     instance.getWorldTriangle(hit.faceIndex).describe(hit);
     setVector(hit.geomNormal, instance.getWorldGeometricNormal(hit.faceIndex));
@@ -114,7 +114,7 @@ int MovingDMesh::intersect(Tree& tree, RayQuery& ray) {
 }
 
 void MovingDMesh::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
-    describeHit(ray, hit);
+    fillHitRecord(hit);
     const int face = hit.faceIndex = ray.hitFaceIndex;
     // Interpolates get(mesh, sample) to the ray's time.
     const auto now = [&](const auto& get) {

@@ -13,11 +13,6 @@ void MeshGenerator::fillHitRecord(IntersectionData& hit) {
     hit.volume = instance.volume;
 }
 
-void MeshGenerator::describeHit(const RayQuery& ray, IntersectionData& hit) {
-    describeRayHit(ray, hit);
-    fillHitRecord(hit);
-}
-
 void MeshGeomGen::registerGeometry(KeloRenderer* renderer) {
     KeloSequenceData* sequence = renderer->getSequenceData();
     rayServer = sequence->rayServer;
@@ -49,22 +44,12 @@ void MeshGeomGen::placeCorners(MeshInfo& from, int sample, int face, float out[9
 }
 
 void MeshGeomGen::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
-    describeHit(ray, hit);
+    fillHitRecord(hit);
     hit.faceIndex = int(ray.hitPrimitive->id) - firstFaceID;
-    const Vector normal = ray.hitPrimitive->getGeomNormal(ray);
-    for (int i = 0; i < 3; i++) hit.geomNormal[i] = instance.mirrored ? -normal[i] : normal[i];
-    describeFace(ray, hit);
+    describeTriangle(ray, hit);
+    if (instance.mirrored) setVector(hit.geomNormal, -Vector(hit.geomNormal));
+    setVector(hit.smoothNormal, getSmoothNormalAt(ray, hit));
 }
-
-namespace {
-
-void setEdges(IntersectionData& hit, const float edges[9]) {
-    std::copy_n(edges, 3, hit.p0);
-    std::copy_n(edges + 3, 3, hit.e1);
-    std::copy_n(edges + 6, 3, hit.e2);
-}
-
-} // namespace
 
 void StaticMeshGeomGen::beginInstance(RayServerInterface2& server) {
     server.beginStaticInstance(&mesh(), &instance.transforms[0], firstFaceID);
@@ -82,12 +67,8 @@ void StaticMeshGeomGen::addFaces(RayServerInterface2& server, ThreadManager* thr
         [this](int face, float v[9]) { placeCorners(mesh(), 0, face, v); }, threadManager);
 }
 
-void StaticMeshGeomGen::describeFace(const RayQuery& ray, IntersectionData& hit) {
-    float edges[9];
-    SimpleStaticTriangle::getEdges(edges, static_cast<SimpleStaticTriangle&>(*ray.hitPrimitive), 0);
-    setEdges(hit, edges);
-    const Vector normal = instance.normalMatrices[0] * mesh().getInterpolatedNormal(hit.faceIndex, hit.bary);
-    std::copy_n(&normal.x, 3, hit.smoothNormal);
+Vector StaticMeshGeomGen::getSmoothNormalAt(const RayQuery&, const IntersectionData& hit) {
+    return instance.getWorldInterpolatedNormal(hit.faceIndex, hit.bary);
 }
 
 void MovingMeshGeomGen::beginInstance(RayServerInterface2& server) {
@@ -113,17 +94,13 @@ void MovingMeshGeomGen::addFaces(RayServerInterface2& server, ThreadManager*) {
     }
 }
 
-void MovingMeshGeomGen::describeFace(const RayQuery& ray, IntersectionData& hit) {
+Vector MovingMeshGeomGen::getSmoothNormalAt(const RayQuery& ray, const IntersectionData& hit) {
     const auto& triangle = static_cast<SimpleMovingTriangle&>(*ray.hitPrimitive);
-    float edges[9];
-    if (SimpleMovingTriangle::getEdgesAtTime(edges, triangle, ray.time)) setEdges(hit, edges);
     const float s = (ray.time - triangle.t0) / (triangle.t1 - triangle.t0);
     const auto k = size_t(segment.index);
-    const Vector normal =
-        instance.normalMatrices[k] * mesh().getInterpolatedNormal(hit.faceIndex, hit.bary) * (1 - s) +
-        instance.normalMatrices[k + 1] *
-            instance.getNextMesh(segment.index)->getInterpolatedNormal(hit.faceIndex, hit.bary) * s;
-    std::copy_n(&normal.x, 3, hit.smoothNormal);
+    MeshInfo& next = *instance.getNextMesh(segment.index);
+    return instance.normalMatrices[k] * mesh().getInterpolatedNormal(hit.faceIndex, hit.bary) * (1 - s) +
+           instance.normalMatrices[k + 1] * next.getInterpolatedNormal(hit.faceIndex, hit.bary) * s;
 }
 
 } // namespace KUtils

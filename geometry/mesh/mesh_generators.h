@@ -27,7 +27,6 @@ public:
     void fillHitRecord(IntersectionData&); // sets the objects that answer for a hit
 
 protected:
-    void describeHit(const RayQuery&, IntersectionData&); // fills in all but the face
     MeshInfo& mesh() const { return *instance.getMesh(segment.index); }
 
     BaseMeshInstance& instance;
@@ -51,8 +50,8 @@ protected:
     virtual void beginInstance(RayServerInterface2&) = 0;
     virtual void endInstance(RayServerInterface2&) = 0;
     virtual void addFaces(RayServerInterface2&, ThreadManager*) = 0;
-    // Fills in the hit triangle and its smooth normal, at the ray's time.
-    virtual void describeFace(const RayQuery&, IntersectionData&) = 0;
+    // At the hit, and at the ray's time; of any length.
+    virtual Vector getSmoothNormalAt(const RayQuery&, const IntersectionData& hit) = 0;
 
     void placeCorners(MeshInfo&, int sample, int face, float out[9]) const;
 };
@@ -66,7 +65,7 @@ private:
     void beginInstance(RayServerInterface2&) override;
     void endInstance(RayServerInterface2&) override;
     void addFaces(RayServerInterface2&, ThreadManager*) override;
-    void describeFace(const RayQuery&, IntersectionData&) override;
+    Vector getSmoothNormalAt(const RayQuery&, const IntersectionData&) override;
     uint64_t key() const { return uintptr_t(&instance); }
 };
 
@@ -79,7 +78,7 @@ private:
     void beginInstance(RayServerInterface2&) override;
     void endInstance(RayServerInterface2&) override;
     void addFaces(RayServerInterface2&, ThreadManager*) override;
-    void describeFace(const RayQuery&, IntersectionData&) override;
+    Vector getSmoothNormalAt(const RayQuery&, const IntersectionData&) override;
     uint64_t key() const { return uintptr_t(this); }
 };
 

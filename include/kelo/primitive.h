@@ -19,6 +19,7 @@ public:
     // Describes the hits of the listed rays, which all lie on one primitive. Without an owner the rays are
     // described one by one.
     virtual void setIntersectionDataPacket(RayPacket&, PacketHits&, const uint8_t* rays, int count);
+    // Completes the description of a hit that getIntersectionData has begun with what the ray knows.
     virtual void setIntersectionData(const RayQuery&, IntersectionData&);
     virtual int getFaceIndex(const GenericPrimitive* hit) { return -1; }
     virtual Shadeable* getHitShadeable();
@@ -119,6 +120,10 @@ inline IntersectionData getIntersectionData(const RayQuery& ray, GenericPrimitiv
 
 // See Shadeable::blocksAllLight.
 KELO_API bool blocksAllLight(GenericPrimitive& hit);
+
+// Describes the face and its normal, as it lies at the ray's time, where the ray has hit a triangle of the
+// ray server. Returns false for other primitives.
+KELO_API bool describeTriangle(const RayQuery&, IntersectionData&);
 
 // A plane or a dome without bounds, tested after all finite geometry. Its intersect() has to reject what lies
 // behind the query's present hit.

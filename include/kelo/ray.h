@@ -9,17 +9,16 @@ namespace KUtils {
 
 // The hit of a ray, which can be copied, kept and restored as one block.
 struct RayHit {
-    double hitDistance = 1e18; // in units of the ray direction
-    GenericPrimitive* hitPrimitive = nullptr;
-    float hitBary[3] = {};  // weights of the primitive's corners 0, 1, 2
-    int nodeCount = 0;      // tree nodes visited
-    float hitExtra[6] = {}; // free for the primitive between its intersect and its hit-data operations
-    int hitFaceIndex = 0;   // face inside the mesh or voxel of a tree primitive
-    uint64_t hitFaceId = 0; // the next ray's skipFaceId
+    double hitDistance = 1e18;                // in units of the ray direction
+    GenericPrimitive* hitPrimitive = nullptr; // null: there is no hit, and what follows says nothing
+    uint64_t hitFaceId = 0;                   // the next ray's skipFaceId
+    float hitBary[3] = {};                    // weights of the primitive's corners 0, 1, 2
+    int hitFaceIndex = 0;                     // face inside the mesh or voxel of a tree primitive
+    float hitExtra[6]; // free for the primitive between its intersect and its hit-data operations
 
     void clear(double distance = 1e18) {
-        *this = RayHit();
         hitDistance = distance;
+        hitPrimitive = nullptr;
     }
 };
 
@@ -39,7 +38,6 @@ struct RayQuery : RayHit {
     double minDistance = 0, maxDistance = 1e18;
     uint64_t skipFaceId = 0;        // the face that the ray leaves; 0: none
     KeloContext* context = nullptr; // for primitives that need the ray's differentials
-    uint32_t word0 = 0, word1 = 0;
     int threadIndex = 0;
     Resource* hitResource = nullptr; // stays loaded for the last hit
     int flags = 0;                   // RayQueryFlags

@@ -87,7 +87,6 @@ public:
                                      packet.threadIndex);
     }
     void setIntersectionData(const RayQuery& ray, IntersectionData& hit) override {
-        describeRayHit(ray, hit);
         const Extra extra = Extra::of(ray);
         own().describe(face, extra.place(), extra.triangle(), ray.time, ray.threadIndex, hit);
     }

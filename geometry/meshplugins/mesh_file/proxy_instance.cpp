@@ -53,7 +53,6 @@ int64_t MeshFileInstance::initGeometrySampler(float density) {
 }
 
 void MeshFileInstance::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
-    describeRayHit(ray, hit);
     hit.shadeable = &shadeData;
     hit.shadeData = &shadeData;
     hit.shadeInstance = getShadeInstanceAt(ray.time);

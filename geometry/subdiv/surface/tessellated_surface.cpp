@@ -160,7 +160,6 @@ void TessellatedSurface::describe(const Tessellation& tessellation, TrianglePoin
 
 void TessellatedSurface::describeHit(const Tessellation& tessellation, int triangle, const RayQuery& ray,
                                      IntersectionData& hit) {
-    describeRayHit(ray, hit);
     const float footprint = params.displacesByVectors() ? getFootprint(ray) : 0;
     describe(tessellation, {triangle, Vector(ray.hitBary)}, {ray.threadIndex, ray.time, footprint}, hit);
 }

@@ -139,10 +139,9 @@ protected:
     class Access {
     public:
         Access(GeometryServer& server, int wanted, int rays)
-            : thread(std::min(unsigned(wanted), unsigned(server.threads.size()) - 1)) {
+            : thread(std::min(unsigned(wanted), unsigned(server.threads.size()) - 1)),
+              manager(server.set.getPager()) {
             Thread& own = server.threads[size_t(thread)];
-            const GeometrySet& set = server.set;
-            if (!set.stillPrimitives.empty() || !set.movingPrimitives.empty()) manager = set.resourceManager;
             if (&own == &server.threads.back()) {
                 own.rays.fetch_add(uint64_t(rays), std::memory_order_relaxed);
             } else { // no other thread writes this count
@@ -150,19 +149,17 @@ protected:
                                std::memory_order_relaxed);
                 state = &own;
             }
-            if (manager && (!state || state->depth == 0)) manager->beginAccess(thread);
-            if (state) state->depth++;
+            if (manager && (!state || state->depth++ == 0)) manager->beginAccess(thread);
         }
         ~Access() {
-            if (state) state->depth--;
-            if (manager && (!state || state->depth == 0)) manager->endAccess(thread);
+            if (manager && (!state || --state->depth == 0)) manager->endAccess(thread);
         }
 
         const int thread;
 
     private:
-        ResourceManager* manager = nullptr;
-        Thread* state = nullptr; // null for a thread that is no render thread
+        ResourceManager* const manager; // null: no geometry is ever unloaded
+        Thread* state = nullptr;        // null for a thread that is no render thread
     };
 
     bool isBuilt() const { return !threads.empty(); }

@@ -146,6 +146,11 @@ public:
         return kind == movingPrimitive ? findOwner(movingPrimitives) : findOwner(infinitePrimitives);
     }
 
+    // The manager that may unload geometry which rays have reached; null while there is none of this kind.
+    ResourceManager* getPager() const {
+        return stillTree.isEmpty() && movingTree.isEmpty() ? nullptr : resourceManager;
+    }
+
     ResourceManager* resourceManager = nullptr;
 
 private:

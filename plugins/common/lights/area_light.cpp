@@ -333,31 +333,12 @@ PluginInterface* AreaLightSurface::newInterface(InterfaceID id) {
 }
 
 void AreaLightSurface::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
-    hit.primitive = ray.hitPrimitive;
     hit.shadeable = this;
     hit.shadeData = this;
-    hit.hitFaceId = ray.hitFaceId;
-    hit.hitDistance = ray.hitDistance;
-    for (int i = 0; i < 3; i++) hit.point[i] = ray.origin[i] + ray.hitDistance * ray.direction[i];
-    std::copy_n(ray.hitBary, 3, hit.bary);
     hit.faceIndex = int(ray.hitPrimitive->id) - firstFaceID;
-
-    float edges[9] = {};
-    Vector normal = -Vector(ray.direction);
-    const uint32_t type = ray.hitPrimitive->getTypeCode();
-    if (type == primitiveStaticTriangle)
-        SimpleStaticTriangle::getEdges(edges, static_cast<SimpleStaticTriangle&>(*ray.hitPrimitive),
-                                       ray.time);
-    else if (type == primitiveMovingTriangle)
-        SimpleMovingTriangle::getEdgesAtTime(edges, static_cast<SimpleMovingTriangle&>(*ray.hitPrimitive),
-                                             ray.time);
-    if (type != primitiveOther) normal = ray.hitPrimitive->getGeomNormal(ray);
-    for (int i = 0; i < 3; i++) {
-        hit.p0[i] = edges[i];
-        hit.e1[i] = edges[3 + i];
-        hit.e2[i] = edges[6 + i];
-        hit.geomNormal[i] = hit.smoothNormal[i] = normal[i];
-    }
+    const Vector facing = -Vector(ray.direction);
+    if (!describeTriangle(ray, hit)) std::copy_n(&facing.x, 3, hit.geomNormal);
+    std::copy_n(hit.geomNormal, 3, hit.smoothNormal);
 }
 
 } // namespace KUtils

@@ -47,7 +47,6 @@ public:
     // Describes the hit as one on an endless triangle, whose corners are the frame's origin and the ends of
     // its x and y axes.
     void setIntersectionData(const RayQuery& ray, IntersectionData& hit) override {
-        describeRayHit(ray, hit);
         const Vector local(instance.inverseTransforms[0] * TracePoint(hit.point));
         setVector(hit.bary, {1 - local.x - local.y, local.x, local.y});
         setVector(hit.geomNormal, getNormal());
