@@ -81,6 +81,11 @@ public:
     // Looks for the nearest triangle inside the ray's segment. A hit is written to the ray, whose segment
     // then ends there. walkRay: the same ray, prepared once for all trees that it visits.
     bool intersectRay(RayQuery& ray, raytree::WalkRay& walkRay) const {
+        return !tree.isEmpty() && findHit(ray, walkRay);
+    }
+
+private:
+    [[gnu::noinline]] bool findHit(RayQuery& ray, raytree::WalkRay& walkRay) const {
         raytree::TriangleHit hit;
         const bool mayEnd = ray.flags & queryAnyBlocker;
         if (!tree.intersect(
@@ -94,7 +99,6 @@ public:
         return true;
     }
 
-private:
     // The same as faces[i], but faster: with facesPerBlock as a constant the processor need not divide.
     Face& getBuiltFace(int i) const {
         return blocks[unsigned(i) / unsigned(facesPerBlock)][unsigned(i) % unsigned(facesPerBlock)];

@@ -128,11 +128,11 @@ struct WalkRay {
     bool isDone = false;
     // boxes: distance = scale * bound + shift, on the near and on the far side
     Float4 scale, nearShift, farShift;
-    int nearRow[3];
-    // triangles: the ray advances most on the axis "along"; u and v are the two other axes. shearU and shearV
-    // turn the ray parallel to "along". "from" is the origin in single precision, restU and restV what that
-    // has lost.
-    int along, u, v;
+    size_t nearRow[3]; // where the near bounds of an axis begin in a node
+    // triangles: the ray advances most on the axis "along"; u and v are the two other axes, each given by
+    // where its coordinates begin in a corner. shearU and shearV turn the ray parallel to "along". "from" is
+    // the origin in single precision, restU and restV what that has lost.
+    size_t along, u, v;
     float shearU, shearV, fromAlong, fromU, fromV, restU, restV;
 
     // Hits are looked for between the query's segStart and segEnd.
@@ -144,19 +144,10 @@ struct WalkRay {
         direction = Double4{d[0], d[1], d[2], 0};
         setSlabs(_mm_setr_ps(float(o[0]), float(o[1]), float(o[2]), 0), _mm_setr_ps(d[0], d[1], d[2], 0));
 
-        static constexpr int next[] = {1, 2, 0, 1};
-        along = std::abs(d[0]) > std::abs(d[1]) ? 0 : 1;
-        if (std::abs(d[2]) > std::abs(d[along])) along = 2;
-        u = next[along];
-        v = next[along + 1];
-        fromAlong = float(o[along]);
-        fromU = float(o[u]);
-        fromV = float(o[v]);
-        const double rest = o[along] - fromAlong, inverse = 1 / double(d[along]);
-        shearU = float(d[u] * inverse);
-        shearV = float(d[v] * inverse);
-        restU = float(o[u] - fromU - shearU * rest);
-        restV = float(o[v] - fromV - shearV * rest);
+        if (std::abs(d[0]) > std::abs(d[1]))
+            std::abs(d[2]) > std::abs(d[0]) ? turn<2, 0, 1>(o, d) : turn<0, 1, 2>(o, d);
+        else
+            std::abs(d[2]) > std::abs(d[1]) ? turn<2, 0, 1>(o, d) : turn<1, 2, 0>(o, d);
     }
 
     // false: the ray hits nothing, as its origin is not finite, it has no direction, or its segment is empty.
@@ -172,8 +163,23 @@ struct WalkRay {
     bool meets(const MovingBounds&) const { return true; }
 
     static constexpr float wider = 1 + 0x1p-20f;
+    static constexpr size_t rowSize = 8;
 
 private:
+    template<int a, int b, int c> void turn(const double o[3], const float d[3]) {
+        along = a * rowSize;
+        u = b * rowSize;
+        v = c * rowSize;
+        fromAlong = float(o[a]);
+        fromU = float(o[b]);
+        fromV = float(o[c]);
+        const double rest = o[a] - fromAlong, inverse = 1 / double(d[a]);
+        shearU = float(d[b] * inverse);
+        shearV = float(d[c] * inverse);
+        restU = float(o[b] - fromU - shearU * rest);
+        restV = float(o[c] - fromV - shearV * rest);
+    }
+
     void setSlabs(Float4 place, Float4 step) {
         constexpr int signBit = int(0x80000000);
         const auto size = [](Float4 a) { return Float4(Int4(a) & ~signBit); };
@@ -184,7 +190,7 @@ private:
         nearShift = -place * scale - margin;
         farShift = -place * scale + margin;
         const int signs = _mm_movemask_ps(step);
-        for (int i = 0; i < 3; i++) nearRow[i] = 2 * i + (signs >> i & 1);
+        for (int i = 0; i < 3; i++) nearRow[i] = size_t(2 * i + (signs >> i & 1)) * rowSize;
     }
 };
 

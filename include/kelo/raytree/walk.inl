@@ -32,9 +32,10 @@ KELO_LANES_INLINE Int8 row(const int* p) { return *reinterpret_cast<const Int8*>
 KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const Corners& corner, const int* ids) {
     Float8 x[3], y[3];
     for (int i = 0; i < 3; i++) {
-        const Float8 depth = row(corner[i][ray.along]) - ray.fromAlong;
-        x[i] = row(corner[i][ray.u]) - ray.fromU - ray.shearU * depth - ray.restU;
-        y[i] = row(corner[i][ray.v]) - ray.fromV - ray.shearV * depth - ray.restV;
+        const float* at = corner[i][0];
+        const Float8 depth = ray.fromAlong - row(at + ray.along);
+        x[i] = ray.fromU - row(at + ray.u) - ray.shearU * depth + ray.restU;
+        y[i] = ray.fromV - row(at + ray.v) - ray.shearV * depth + ray.restV;
     }
     const Float8 a = x[2] * y[1] - y[2] * x[1], b = x[0] * y[2] - y[0] * x[2], c = x[1] * y[0] - y[1] * x[0];
     const Int8 inside = (lesser(lesser(a, b), c) >= 0) | (greater(greater(a, b), c) <= 0);
@@ -109,9 +110,9 @@ KELO_LANES_INLINE bool testLeaf(const Leaf& leaf, WalkRay& ray, const Visit& vis
     return visit(leaf, ray);
 }
 
-KELO_LANES_INLINE Float8 bound(const StillNode& node, int i, Float8) { return row(node.bounds[i]); }
-KELO_LANES_INLINE Float8 bound(const MovingNode& node, int i, Float8 time) {
-    return row(node.bounds[i]) + row(node.change[i]) * time;
+KELO_LANES_INLINE Float8 bound(const StillNode& node, size_t i, Float8) { return row(node.bounds[0] + i); }
+KELO_LANES_INLINE Float8 bound(const MovingNode& node, size_t i, Float8 time) {
+    return row(node.bounds[0] + i) + row(node.change[0] + i) * time;
 }
 KELO_LANES_INLINE Int8 exists(const StillNode&, Float8) { return Int8{} - 1; }
 KELO_LANES_INLINE Int8 exists(const MovingNode& node, Float8 time) {
@@ -130,7 +131,7 @@ template<class Leaf, class Ask>
     const Float8 nearX = all(ray.nearShift[0]), nearY = all(ray.nearShift[1]), nearZ = all(ray.nearShift[2]);
     const Float8 farX = all(ray.farShift[0]), farY = all(ray.farShift[1]), farZ = all(ray.farShift[2]);
     const Float8 time = all(ray.time), start = all(float(ray.start));
-    const int rowX = ray.nearRow[0], rowY = ray.nearRow[1], rowZ = ray.nearRow[2];
+    const size_t rowX = ray.nearRow[0], rowY = ray.nearRow[1], rowZ = ray.nearRow[2];
     float end = float(ray.end) * WalkRay::wider;
     PlaneHit plane;
     bool any = false;
@@ -142,9 +143,9 @@ template<class Leaf, class Ask>
             Float8 near = greater(scaled(bound(node, rowX, time), scaleX, nearX), start);
             near = greater(scaled(bound(node, rowY, time), scaleY, nearY), near);
             near = greater(scaled(bound(node, rowZ, time), scaleZ, nearZ), near);
-            Float8 far = lesser(scaled(bound(node, rowX ^ 1, time), scaleX, farX), all(end));
-            far = lesser(scaled(bound(node, rowY ^ 1, time), scaleY, farY), far);
-            far = lesser(scaled(bound(node, rowZ ^ 1, time), scaleZ, farZ), far);
+            Float8 far = lesser(scaled(bound(node, rowX ^ WalkRay::rowSize, time), scaleX, farX), all(end));
+            far = lesser(scaled(bound(node, rowY ^ WalkRay::rowSize, time), scaleY, farY), far);
+            far = lesser(scaled(bound(node, rowZ ^ WalkRay::rowSize, time), scaleZ, farZ), far);
             unsigned met = mask((near <= far * WalkRay::wider) & exists(node, time));
             if (!met) goto next;
 
