@@ -301,6 +301,10 @@ bool mayFollow(KeloContext& ctx) {
     if (!ctx.isOnDiffusePath() || (ctx.rayFlags & (rayGI | unusual)) != rayGI || ctx.result.fragment)
         return false;
     if (ctx.currentVolume(nullptr)) return false;
+    // The environment of the material that sent the ray must not reach beyond this surface, which only the
+    // surface's own material can tell.
+    auto* overridable = queryInterface<EnvironmentOverridableInterface>(ctx.renderer->getSequenceData());
+    if (overridable && overridable->getEnvironment(ctx)) return false;
     const MaterialInterface* material = ctx.shadeable->getMaterial();
     return material && !ctx.getRayCallback(*material) && sequenceOf(ctx)->intersectionShader->keepsResults();
 }

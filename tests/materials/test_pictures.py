@@ -109,6 +109,12 @@ class Pictures(unittest.TestCase):
             with self.subTest(params=params, color=color):
                 self.expect(render(lambda s: (from_above(s), s.floor(s.stack(layer(s), **params))), 1, False), MIDDLE, color)
 
+        def under_a_roof(s):
+            from_above(s)
+            s.floor(s.stack(s.paint(WHITE), override_gi=True, gi_color=BLACK))
+            s.mesh("/roof", quad((-3, -3, 6), (0, 6, 0), (6, 0, 0)), s.stack(s.paint(WHITE)))
+        self.assertGreater(render(under_a_roof, 4, False)[MIDDLE[1]][MIDDLE[0]][2], 0.01, "the scene's sky lights the roof")
+
     def test_each_side_of_a_sheet_has_its_own_environment(self):
         for height, color in ((5, [0, 1, 0]), (-5, SKY)):
             def scene(s):
