@@ -79,11 +79,41 @@ void FileWriter::finish() {
 }
 
 void readPixelRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel, int y, int format,
-                  bool bgr, void* row, size_t bytes) {
+                  bool bgr, void* row, size_t bytes, KUtils::PixelFilter* filter) {
     int width = pixels->getWidth();
     const int rect[6] = {0, y, width, y + 1, width, 1};
-    if (!pixels->getPixels(colorChannel, alphaChannel, rect, format, int(bytes), row, bgr, 0, nullptr))
+    if (!pixels->getPixels(colorChannel, alphaChannel, rect, format, int(bytes), row, bgr, filter != nullptr,
+                           &filter))
         throw ErrorCode(nullptr, int(ImgErrorCode::write), "%s", "");
+}
+
+StraightColors::StraightColors(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel)
+    : pixels(pixels), colorChannel(colorChannel), alphaChannel(alphaChannel) {
+    if (alphaChannel < 0) return;
+    rgba.resize(size_t(pixels->getWidth()) * 4);
+    for (int y = 0; y < pixels->getHeight(); y++) {
+        readFloats(y);
+        for (size_t i = 0; i < rgba.size(); i += 4) {
+            if (rgba[i + 3] > 0) continue;
+            divides = rgba[i] == 0 && rgba[i + 1] == 0 && rgba[i + 2] == 0;
+            if (!divides) return;
+        }
+    }
+}
+
+void StraightColors::readFloats(int y) {
+    readPixelRow(pixels, colorChannel, alphaChannel, y, 303, false, rgba.data(), rgba.size() * sizeof(float));
+    next = 0;
+}
+
+void StraightColors::readRow(int y, int format, bool bgr, void* row, size_t bytes) {
+    if (divides) readFloats(y);
+    readPixelRow(pixels, colorChannel, alphaChannel, y, format, bgr, row, bytes, divides ? this : nullptr);
+}
+
+void StraightColors::apply(KUtils::Color* colors, int count, int) {
+    for (int i = 0; i < count; i++, next++)
+        if (const float alpha = rgba[next * 4 + 3]; alpha > 0 && alpha < 1) colors[i] /= alpha;
 }
 
 void allocateImage(ImgBuffer* buffer, int64_t width, int64_t height) {

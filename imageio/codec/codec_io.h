@@ -12,6 +12,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
+#include <vector>
 
 std::FILE* openFileRetry(const char* fileName, const char* mode);
 int retryDelayMs();
@@ -112,7 +113,26 @@ private:
 
 // One row of a frame buffer. bytes is the size of the row in the format, see PixelBufferInterface::getPixels.
 void readPixelRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel, int y, int format,
-                  bool bgr, void* row, size_t bytes);
+                  bool bgr, void* row, size_t bytes, KUtils::PixelFilter* filter = nullptr);
+
+// Rows for formats that keep the colour of a surface however little of the pixel it covers. A render holds it
+// multiplied by alpha, which other programs would do again: soft edges would get a dark rim. Where a
+// background shines through the transparent pixels, the edges hold some of it too, and stay as they are.
+class StraightColors final : KUtils::PixelFilter {
+public:
+    StraightColors(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel);
+    void readRow(int y, int format, bool bgr, void* row, size_t bytes);
+
+private:
+    void readFloats(int y);
+    void apply(KUtils::Color* colors, int count, int) override;
+
+    KUtils::PixelBufferInterface* const pixels;
+    const int colorChannel, alphaChannel;
+    bool divides = false;
+    std::vector<float> rgba; // of the row that is read
+    size_t next = 0;         // the pixel that is divided next
+};
 
 // Sizes the buffer and takes its memory, or throws.
 void allocateImage(ImgBuffer* buffer, int64_t width, int64_t height);

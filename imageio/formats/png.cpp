@@ -194,8 +194,9 @@ ErrorCode SavePNGFile(const char* fileName, PixelBufferInterface* pixels, int co
         writer.begin(width, height, bits, channels, imageWriterSettings.pngCompression);
         std::vector<png_byte> row(size_t(width) * channels * (bits / 8));
         const int format = (channels == 4 ? 300 : 200) + (bits == 16);
+        StraightColors colors(pixels, colorChannel, alphaChannel);
         for (int y = 0; y < height; y++) {
-            readPixelRow(pixels, colorChannel, alphaChannel, y, format, false, row.data(), row.size());
+            colors.readRow(y, format, false, row.data(), row.size());
             writer.writeRow(row.data());
         }
         writer.end();

@@ -170,10 +170,10 @@ ErrorCode SaveTGAFile(const char* fileName, PixelBufferInterface* pixels, int co
                       int alphaChannel) {
     return catchImgErrors([&] {
         int width = pixels->getWidth(), pixelBytes = alphaChannel >= 0 ? 4 : 3;
+        StraightColors colors(pixels, colorChannel, alphaChannel);
         writeTGA(fileName, imageWriterSettings.tgaImageType, width, pixels->getHeight(), pixelBytes,
                  [&](int y, uint8_t* row) {
-                     readPixelRow(pixels, colorChannel, alphaChannel, y, pixelBytes == 4 ? 300 : 200, true,
-                                  row, size_t(width) * pixelBytes);
+                     colors.readRow(y, pixelBytes == 4 ? 300 : 200, true, row, size_t(width) * pixelBytes);
                  });
     });
 }

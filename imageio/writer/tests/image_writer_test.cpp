@@ -90,6 +90,26 @@ TEST_F(ImageWriter, SavesEveryFormatByName) {
     EXPECT_TRUE(writer->save(path("image.xyz").c_str(), -1, &image, 0, 0).error());
 }
 
+// A surface of colour 0.8 covers half of each pixel on the left; the right is empty, or shows a background.
+TEST_F(ImageWriter, KeepsTheColorOfSoftEdges) {
+    for (const float background : {0.0f, 0.2f})
+        for (std::string format : {"png", "tga"}) {
+            SCOPED_TRACE(format + (background > 0 ? " with a background" : ""));
+            for (int i = 0; i < 16 * 8; i++) {
+                const float cover = i % 16 < 8 ? 0.5f : 0;
+                image.getChannel(0)->pixels<Color>()[i] = Color(0.8f * cover + background * (1 - cover));
+                image.getChannel(1)->pixels<Color>()[i] = Color(cover);
+            }
+            const std::string name = path("soft." + format);
+            ASSERT_FALSE(writer->save(name.c_str(), -1, &image, writerNoSeparateAlpha, 0).error());
+            const Bytes seen = pixelsByTools("soft." + format);
+            ASSERT_EQ(seen.size(), 16u * 8 * 4);
+            EXPECT_NEAR(seen[0], background > 0 ? 128 : 204, 1);
+            EXPECT_NEAR(seen[3], 128, 1);
+            EXPECT_EQ(seen[15 * 4 + 3], 0);
+        }
+}
+
 TEST_F(ImageWriter, NamesFilesAsTold) {
     auto* names = settings<FileNameFormatInterface>();
     auto save = [&](const char* name, int flags) {
