@@ -36,6 +36,27 @@ void setIMGINFOFromEXR(IMGINFO* info, const Box2i& data, const Box2i& display) {
     info->channels = 4;
 }
 
+// How far an image of one colour shrinks.
+static double getBestRatio(Imf::Compression compression) {
+    switch (compression) {
+    case Imf::NO_COMPRESSION:
+        return 1;
+    case Imf::RLE_COMPRESSION:
+        return 64;
+    case Imf::PIZ_COMPRESSION: // ten bits for a run of 256 halfs
+        return 410;
+    case Imf::ZIP_COMPRESSION:
+    case Imf::ZIPS_COMPRESSION:
+    case Imf::PXR24_COMPRESSION: // drops one byte of four first
+        return deflateRatio * 4 / 3.0;
+    case Imf::B44_COMPRESSION:
+    case Imf::B44A_COMPRESSION: // 3 bytes for 16 halfs
+        return 11;
+    default:
+        return 1e6;
+    }
+}
+
 static void requireData(const char* fileName, const Imf::Header& header) {
     double pixelBytes = 0;
     for (auto i = header.channels().begin(); i != header.channels().end(); ++i) {
@@ -46,12 +67,27 @@ static void requireData(const char* fileName, const Imf::Header& header) {
     const Box2i& window = header.dataWindow();
     const double bytes =
         pixelBytes * (double(window.max.x) - window.min.x + 1) * (double(window.max.y) - window.min.y + 1);
-    const Imf::Compression compression = header.compression();
-    const bool unlimited = compression == Imf::DWAA_COMPRESSION || compression == Imf::DWAB_COMPRESSION;
-    requireData(fileName, bytes, compression == Imf::NO_COMPRESSION ? 1 : unlimited ? 1e6 : 4096);
+    requireData(fileName, bytes, getBestRatio(header.compression()));
     if (header.hasTileDescription())
         requireFittingTile(pixelBytes * header.tileDescription().xSize * header.tileDescription().ySize,
                            bytes);
+}
+
+// Each attribute has a name, a type and a size. The library takes memory for whatever size that is.
+void CheckedEXRStream::checkAttributes(const char* fileName) {
+    const auto skipText = [this] {
+        char first, last;
+        read(&first, 1);
+        for (last = first; last;) read(&last, 1);
+        return first != 0;
+    };
+    while (skipText()) {
+        skipText();
+        uint32_t size;
+        read(reinterpret_cast<char*>(&size), sizeof size);
+        requireData(fileName, size, 1);
+        seekg(tellg() + size);
+    }
 }
 
 // Reads all headers of the file: those of several parts end with a zero.
@@ -59,6 +95,9 @@ CheckedEXRStream::CheckedEXRStream(const char* fileName) : StdIFStream_PStream(f
     int32_t start[2]; // magic number, version
     read(reinterpret_cast<char*>(start), sizeof start);
     for (char next = start[0] == Imf::MAGIC; next;) { // the library refuses all others itself
+        const uint64_t place = tellg();
+        checkAttributes(fileName);
+        seekg(place);
         Imf::Header header;
         header.readFrom(*this, start[1]);
         requireData(fileName, header);

@@ -19,6 +19,9 @@ void setIMGINFOFromEXR(IMGINFO* info, const Imath::Box2i& data, const Imath::Box
 class CheckedEXRStream : public Imf::StdIFStream_PStream {
 public:
     explicit CheckedEXRStream(const char* fileName);
+
+private:
+    void checkAttributes(const char* fileName);
 };
 
 // Some pixels of a file as floats, row after row: its colours, or its luminance as grey.

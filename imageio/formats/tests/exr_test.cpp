@@ -209,6 +209,8 @@ TEST_F(ExrFiles, SmallFilesWithHugeSizesTakeNoMemory) {
     };
     writeEXRHeader("window.exr", 200'000'000, 0);
     writeEXRHeader("tiles.exr", 8, 20000);
+    constexpr char longText[] = "\x76\x2F\x31\x01\2\0\0\0note\0string\0\0\0\0\x40"; // of a gigabyte
+    std::ofstream("text.exr") << std::string(longText, sizeof longText - 1) << std::string(500, 1);
     for (uint32_t size : {8u, 20000u}) {
         TIFF* tiff = TIFFOpen(size == 8 ? "tiles.tif" : "both.tif", "w");
         for (auto [tag, value] : {std::pair(TIFFTAG_IMAGEWIDTH, size),
@@ -233,7 +235,7 @@ TEST_F(ExrFiles, SmallFilesWithHugeSizesTakeNoMemory) {
         return usage.ru_maxrss;
     };
     const long before = peakKilobytes();
-    for (const std::string name : {"window.exr", "tiles.exr", "tiles.tif", "both.tif"}) {
+    for (const std::string name : {"window.exr", "tiles.exr", "text.exr", "tiles.tif", "both.tif"}) {
         LoadedImage image;
         EXRTileLoaderParams header;
         const auto readHeader = name.ends_with("exr") ? LoadEXRTileHeader : LoadTIFTileHeader;
