@@ -20,7 +20,10 @@ public:
 
     // Stores the colours of one tile at their place in the level. Any thread may call it.
     virtual ErrorCode loadTile(int tileX, int tileY, int level, ImgBuffer* destination) = 0;
-    virtual void closeFile() = 0; // closes the file; loadTile opens it again
+    void closeFile() { // loadTile opens it again
+        const std::lock_guard guard(lock);
+        file.reset();
+    }
     virtual ~MipMapTileLoaderParams() = default;
 
     int levelCount() const { return int(levels.size()); }
@@ -32,6 +35,14 @@ public:
     bool roundUp = false;                                         // the levels' sizes
     int32_t tileWidth = 0, tileHeight = 0;
     std::vector<Level> levels;
+
+    struct File { // an open one, as its format's library knows it
+        virtual ~File() = default;
+    };
+
+protected:
+    std::mutex lock; // of the file
+    std::unique_ptr<File> file;
 };
 
 // A file that is not tiled, or has no levels, is no error: tiled stays 0.
@@ -40,26 +51,10 @@ ErrorCode LoadEXRTileHeader(const char* fileName, MipMapTileLoaderParams* params
 
 class TIFTileLoaderParams : public MipMapTileLoaderParams {
 public:
-    TIFTileLoaderParams();
-    ~TIFTileLoaderParams() override;
     ErrorCode loadTile(int tileX, int tileY, int level, ImgBuffer* destination) override;
-    void closeFile() override;
-
-private:
-    struct File;
-    std::mutex lock;
-    std::unique_ptr<File> file;
 };
 
 class EXRTileLoaderParams : public MipMapTileLoaderParams {
 public:
-    EXRTileLoaderParams();
-    ~EXRTileLoaderParams() override;
     ErrorCode loadTile(int tileX, int tileY, int level, ImgBuffer* destination) override;
-    void closeFile() override;
-
-private:
-    struct File;
-    std::mutex lock;
-    std::unique_ptr<File> file;
 };

@@ -51,29 +51,26 @@ ErrorCode LoadEXRTileHeader(const char* fileName, MipMapTileLoaderParams* params
     });
 }
 
-struct EXRTileLoaderParams::File {
-    explicit File(const char* fileName) : stream(fileName), tiles(stream, Imf::globalThreadCount()) {}
+namespace {
+
+struct OpenEXR : MipMapTileLoaderParams::File {
+    explicit OpenEXR(const char* fileName) : stream(fileName), tiles(stream, Imf::globalThreadCount()) {}
 
     CheckedEXRStream stream;
     Imf::TiledInputFile tiles;
     EXRPixels pixels; // of one tile
 };
 
-EXRTileLoaderParams::EXRTileLoaderParams() = default;
-EXRTileLoaderParams::~EXRTileLoaderParams() = default;
+} // namespace
 
 ErrorCode EXRTileLoaderParams::loadTile(int tileX, int tileY, int level, ImgBuffer* destination) {
     const std::lock_guard guard(lock);
     return readEXR([&] {
-        if (!file) file = std::make_unique<File>(fileName ? fileName : "");
-        Imf::TiledInputFile& tiles = file->tiles;
-        file->pixels.take(tiles, tiles.dataWindowForTile(tileX, tileY, level),
-                          [&] { tiles.readTile(tileX, tileY, level); });
-        file->pixels.store(*destination, tileX * int(tiles.tileXSize()), tileY * int(tiles.tileYSize()));
+        if (!file) file = std::make_unique<OpenEXR>(fileName ? fileName : "");
+        auto& open = static_cast<OpenEXR&>(*file);
+        Imf::TiledInputFile& tiles = open.tiles;
+        open.pixels.take(tiles, tiles.dataWindowForTile(tileX, tileY, level),
+                         [&] { tiles.readTile(tileX, tileY, level); });
+        open.pixels.store(*destination, tileX * int(tiles.tileXSize()), tileY * int(tiles.tileYSize()));
     });
-}
-
-void EXRTileLoaderParams::closeFile() {
-    const std::lock_guard guard(lock);
-    file.reset();
 }

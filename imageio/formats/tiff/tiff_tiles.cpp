@@ -73,8 +73,10 @@ ErrorCode LoadTIFTileHeader(const char* fileName, MipMapTileLoaderParams* params
     });
 }
 
-struct TIFTileLoaderParams::File {
-    explicit File(const char* fileName) : tiff(openTIFF(fileName, readTIFF)) {}
+namespace {
+
+struct OpenTIFF : MipMapTileLoaderParams::File {
+    explicit OpenTIFF(const char* fileName) : tiff(openTIFF(fileName, readTIFF)) {}
 
     void selectLevel(int newLevel) {
         if (pixels && level == newLevel) return;
@@ -105,8 +107,7 @@ struct TIFTileLoaderParams::File {
     std::vector<uint32_t> raster;
 };
 
-TIFTileLoaderParams::TIFTileLoaderParams() = default;
-TIFTileLoaderParams::~TIFTileLoaderParams() = default;
+} // namespace
 
 ErrorCode TIFTileLoaderParams::loadTile(int tileX, int tileY, int level, ImgBuffer* destination) {
     const std::lock_guard guard(lock);
@@ -115,23 +116,19 @@ ErrorCode TIFTileLoaderParams::loadTile(int tileX, int tileY, int level, ImgBuff
         if (tileX < 0 || tileY < 0 || tileX >= levels[size_t(level)].tilesAcross ||
             tileY >= levels[size_t(level)].tilesDown)
             throw ImgErrorCode::read;
-        if (!file) file = std::make_unique<File>(fileName ? fileName : "");
-        file->selectLevel(level);
-        const TIFFPixels& pixels = *file->pixels;
+        if (!file) file = std::make_unique<OpenTIFF>(fileName ? fileName : "");
+        auto& open = static_cast<OpenTIFF&>(*file);
+        open.selectLevel(level);
+        TIFFPixels& pixels = *open.pixels;
         // The file may have changed since its header was read.
         if (int64_t(pixels.tileWidth) != tileWidth || int64_t(pixels.tileHeight) != tileHeight ||
             int64_t(pixels.width) != levels[size_t(level)].width ||
             int64_t(pixels.height) != levels[size_t(level)].height)
             throw ImgErrorCode::read;
         if (pixels.native)
-            file->pixels->loadTile(tileX * tileWidth, tileY * tileHeight, destination);
+            pixels.loadTile(tileX * tileWidth, tileY * tileHeight, destination);
         else
-            file->loadRGBATile(tileX * tileWidth, tileY * tileHeight, destination);
+            open.loadRGBATile(tileX * tileWidth, tileY * tileHeight, destination);
     });
     return result.error() ? ErrorCode(nullptr, int(ImgErrorCode::read), "%s", "") : result;
-}
-
-void TIFTileLoaderParams::closeFile() {
-    const std::lock_guard guard(lock);
-    file.reset();
 }
