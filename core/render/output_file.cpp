@@ -91,8 +91,9 @@ bool saveFrame(KeloRenderer& renderer) {
     if (!name.empty() && name.back() != '/' && name.back() != '\\') name += '/';
     name += output->fileName;
 
+    const bool wantsWholeRender = output->rawFile || isKLImgFileName(name.c_str());
     auto* raw = queryInterface<RawImageSettingsInterface>(output->imageWriter->getPlugin());
-    if (raw) describeImage(*raw, sequence, frame);
+    if (raw && wantsWholeRender) describeImage(*raw, sequence, frame);
     int flags = output->flags;
     if (output->rawFile) flags |= writerOneFile;
     if (sequence.flags & cropFilesToAlpha) flags |= writerCropToAlpha;
