@@ -2,11 +2,10 @@
 
 #include <algorithm>
 #include <numeric>
+#include <strings.h>
 #include <utility>
 
 namespace KUtils {
-
-static char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; }
 
 // How many letters must be changed, added or left out to make one word of the other.
 static size_t countEdits(std::string_view a, std::string_view b) {
@@ -15,7 +14,7 @@ static size_t countEdits(std::string_view a, std::string_view b) {
     for (size_t i = 0; i < a.size(); i++) {
         size_t diagonal = std::exchange(edits[0], i + 1);
         for (size_t j = 0; j < b.size(); j++) {
-            const size_t changed = diagonal + (lower(a[i]) != lower(b[j]));
+            const size_t changed = diagonal + (strncasecmp(&a[i], &b[j], 1) != 0);
             diagonal = edits[j + 1];
             edits[j + 1] = std::min({changed, diagonal + 1, edits[j] + 1});
         }
