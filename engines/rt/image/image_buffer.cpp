@@ -55,6 +55,7 @@ void RTImageBuffer::begin(KeloRenderer& core, bool separateWindow) {
         if (isFirst || whole != bitmap || (region != frameRegion && !isOwn))
             wantedRegion = frameRegion = region;
         bitmap = whole;
+        threads = uint64_t(std::max(core.getNumThreads(), 1));
         view.position = Vector(frame.camToWorld.offs);
         view.target = view.position - frame.camToWorld.m.f[2] * frame.focal_dist;
         view.up = frame.camToWorld.m.f[1];
@@ -154,6 +155,16 @@ bool RTImageBuffer::isOutOfTime() const {
     return progress.published > 0 && minutes.count() >= controls.timeLimit;
 }
 
+// No thread of this machine takes more than its share of what is left of the pass, so that they end together:
+// a picture comes sooner. Render servers get whole bundles, as each costs them a way through the network.
+uint64_t RTImageBuffer::countWantedPositions(uint32_t server, uint32_t samplesPerPixel) const {
+    const uint64_t whole = std::min(uint64_t(std::max(controls.bundleSize.load(), 1)) * packetSize,
+                                    Bundle::mostSamples / samplesPerPixel);
+    if (server != localThreads) return whole;
+    const uint64_t left = schedule->passEnd(progress.counter) - progress.counter;
+    return std::min(whole, std::max<uint64_t>(left / threads, packetSize));
+}
+
 std::optional<Bundle> RTImageBuffer::fillWork(uint32_t server) {
     std::lock_guard lock(mutex);
     if (isOutOfTime()) return {};
@@ -166,8 +177,7 @@ std::optional<Bundle> RTImageBuffer::fillWork(uint32_t server) {
         if (progress.counter >= end) return {};
 
         RTBundleHeader& header = bundle.emplace(makeBundle()).header;
-        const auto wanted = uint32_t(std::min(uint64_t(std::max(controls.bundleSize.load(), 1)) * packetSize,
-                                              Bundle::mostSamples / header.samplesPerPixel));
+        const auto wanted = uint32_t(countWantedPositions(server, header.samplesPerPixel));
         if (!progress.mask) {
             header.positions =
                 std::min<uint64_t>(wanted, schedule->passEnd(progress.counter) - progress.counter);

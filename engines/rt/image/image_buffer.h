@@ -62,6 +62,7 @@ private:
 
     Bundle makeBundle() const;
     uint32_t getBundleSamplesPerPixel() const;
+    uint64_t countWantedPositions(uint32_t server, uint32_t samplesPerPixel) const;
     bool takeMarkedPositions(Bundle&, uint32_t wanted, uint64_t end);
     void skipUpTo(uint64_t position);
     bool isOutOfTime() const;
@@ -80,6 +81,7 @@ private:
     View view;
     Progress progress;
     uint64_t samplesBeforeRestart = 0;
+    uint64_t threads = 1; // of this machine
     double samplesPerSecond = 0;
     SubSamplesBufferRing ring;
     Loans loans;
