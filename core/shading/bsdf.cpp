@@ -141,7 +141,7 @@ void BSDFShadeable::shade(KeloContext& ctx) {
 
 void KeloIntersectionShader::shade(KeloContext& ctx) {
     if (!ctx.shadeable) return ctx.result.setOpaqueBlack();
-    if (!followPath(ctx)) ctx.shadeable->shade(ctx);
+    ctx.shadeable->shade(ctx);
 }
 
 DefaultIntersectionShader defaultIntersectionShader;

@@ -298,8 +298,8 @@ KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light
 // neither channels nor an engine that traces rays later, and there is no fog around it.
 bool mayFollow(KeloContext& ctx) {
     constexpr uint32_t unusual = rayShadow | rayPhoton | rayPrepass | rayLightsOnly;
-    if (!ctx.isOnDiffusePath() || (ctx.rayFlags & (rayGI | unusual)) != rayGI || ctx.result.fragment)
-        return false;
+    const bool isDiffuseRay = ctx.flags2 & ownDiffuse && ctx.isOnDiffusePath();
+    if (!isDiffuseRay || ctx.rayFlags & unusual || ctx.result.fragment) return false;
     if (ctx.currentVolume(nullptr)) return false;
     // The environment of the material that sent the ray must not reach beyond this surface, which only the
     // surface's own material can tell.
@@ -308,8 +308,6 @@ bool mayFollow(KeloContext& ctx) {
     const MaterialInterface* material = ctx.shadeable->getMaterial();
     return material && !ctx.getRayCallback(*material) && sequenceOf(ctx)->intersectionShader->keepsResults();
 }
-
-} // namespace
 
 // Follows a path that sends one ray from each hit: its opaque surfaces follow each other in this loop.
 // Anything else that a ray meets ends the loop, and is shaded as for any other ray.
@@ -338,6 +336,8 @@ bool followPath(KeloContext& first) {
     first.result.set(sum, Color(), Color::white(), Color());
     return true;
 }
+
+} // namespace
 
 std::optional<bool> KeloContext::isBlocked(const LightRay& way) {
     const KeloSequenceData& sequence = *sequenceOf(*this);
@@ -428,7 +428,7 @@ Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
     else if (settleShadowRay(ctx, *getSequenceData()))
         return {};
 
-    shadeHits(ctx);
+    if (!followPath(ctx)) shadeHits(ctx);
     if (survival < 1) {
         ctx.pathWeight *= survival;
         ctx.result.color /= survival;

@@ -20,10 +20,6 @@ inline bool isBeforeGI(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx
 // Visits the lights without bounds that shine on the hit object.
 void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface&)>&);
 
-// Shades a hit on a path that sends only one ray from each hit, and follows that path in a loop. False: this
-// hit is of another kind, and is not shaded yet.
-bool followPath(KeloContext&);
-
 void releaseHit(KeloContext&);     // gives back heldResource
 void releaseResults(KeloContext&); // gives back the fragments of result and volumeResult
 
