@@ -50,12 +50,15 @@ void makeFinite(KLRegionData& region) {
 }
 
 // Whether each sample must keep its parts in a fragment, not just its colour and alpha. Render channels want
-// them, and so does a background that colour mapping leaves alone.
+// them, and so does a background that colour mapping leaves alone, and a sampler that looks for edges.
 bool areWanted(const KeloSequenceData& sequence, const Table<RegionChannelCallback*>& channels) {
     const auto isPart = [](RegionChannelCallback* channel) {
-        return channel && !(channel->getFlags() & channelWithoutFragmentValue);
+        return channel && channel->getAlias() != channelRGBColor &&
+               channel->getAlias() != channelAlphaElement;
     };
-    return std::ranges::any_of(channels, isPart) ||
+    const auto& settings = sequence.imageSampler;
+    const bool findsEdges = settings.subdivision_edges || settings.subdivision_normals;
+    return std::ranges::any_of(channels, isPart) || (settings.type == subdivisionSampler && findsEdges) ||
            (sequence.colorMapper && !sequence.colorMapper->mapsBackground());
 }
 
@@ -124,6 +127,27 @@ uint32_t ImageSampler::getSeed(int x, int y) const {
     return samples::pixelSeed(x, y, sequence.dmcSampler.time_dependent ? frame.currentFrame : 0);
 }
 
+// Keeps what the traced ray tells besides colour and alpha.
+void ImageSampler::keepParts(Fragment& fragment) {
+    Color background; // shading has put it into the fragment, to be mapped apart
+    fragment.getValue(channelBackgroundColor, &background);
+    background = finite(background);
+    fragment.setValue(channelBackgroundColor, &background);
+    fragment.setValue(channelTransparency, &context->result.transparency);
+    fragment.setValue(channelAlphaTransparency, &context->result.alphaTransparency);
+    if (context->hasHit()) {
+        const int id = context->objectKey ? context->objectKey : -1;
+        const Vector normal =
+            normalize0(frame.worldToCam.m * (context->backSide ? -context->normal : context->normal));
+        const float depth = float((frame.worldToCam * context->hitPoint).z);
+        fragment.setValue(channelRenderID, &id);
+        fragment.setValue(channelNormal, &normal);
+        fragment.setValue(channelDepth, &depth);
+    }
+    const float whole = 1;
+    fragment.setValue(channelCoverage, &whole);
+}
+
 void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t index) {
     auto draw = [&](samples::Dimension dimension) { return samples::value(index, seed, dimension); };
     s.x = x;
@@ -148,25 +172,9 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
         context->traceCurrentRay();
         const ShadeResult& result = context->result;
         const Color color = finite(result.color), alpha = finite(result.alpha);
-        Color background; // shading has put it into the fragment, to be mapped apart
-        fragment->getValue(channelBackgroundColor, &background);
-        background = finite(background);
         fragment->setValue(channelColor, &color);
-        fragment->setValue(channelBackgroundColor, &background);
         fragment->setValue(channelAlpha, &alpha);
-        fragment->setValue(channelTransparency, &result.transparency);
-        fragment->setValue(channelAlphaTransparency, &result.alphaTransparency);
-        if (context->hasHit()) {
-            const int id = context->objectKey ? context->objectKey : -1;
-            const Vector normal =
-                normalize0(frame.worldToCam.m * (context->backSide ? -context->normal : context->normal));
-            const float depth = float((frame.worldToCam * context->hitPoint).z);
-            fragment->setValue(channelRenderID, &id);
-            fragment->setValue(channelNormal, &normal);
-            fragment->setValue(channelDepth, &depth);
-        }
-        const float whole = 1;
-        fragment->setValue(channelCoverage, &whole);
+        if (wantsParts) keepParts(*fragment);
     }
 
     float value[4];
@@ -206,10 +214,12 @@ ImageSampler::Pixel* ImageSampler::findPixel(int x, int y) {
 
 void ImageSampler::addToPixel(Pixel& pixel, const Sample& sample, float weight) {
     Fragment* fragment = sample.fragments.getFirst();
-    int id = -1;
-    fragment->getValue(channelRenderID, &id);
     pixel.fragments.findOrAdd(FragmentList::total)->add(fragment, Color(weight), mergeSamples);
-    pixel.fragments.findOrAdd(id)->add(fragment, Color(weight), mergeSamples);
+    if (wantsParts) {
+        int id = -1;
+        fragment->getValue(channelRenderID, &id);
+        pixel.fragments.findOrAdd(id)->add(fragment, Color(weight), mergeSamples);
+    }
     pixel.weight += weight;
     pixel.absoluteWeight += std::abs(weight);
 }

@@ -48,6 +48,7 @@ private:
     Sample& newSample();
     void releaseSamples() { sampleCount = 0; }
     uint32_t getSeed(int x, int y) const;
+    void keepParts(Fragment&);
     void take(Sample&, double x, double y, uint32_t seed, uint32_t index);
     Sample& takeInPixel(int x, int y, int index, bool centred);
     void add(const Sample&, double x, double y, float weight);
@@ -69,7 +70,7 @@ private:
     ImageFilter* const filter;
     const float filterRadius;
     const bool filtersNeighbours;
-    const bool wantsParts; // samples must keep more than their colour and alpha
+    const bool wantsParts; // samples keep more than their colour and alpha
     float shutterEfficiency = 1;
     KeloThreadData* const threadData;
     KeloContext* const context;
