@@ -142,7 +142,7 @@ void KeloContext::setRayResult(int kind, const IntersectionData* hit) {
         geomNormal = Vector(hit->geomNormal);
         faceIndex = hit->faceIndex;
         voxelIndex = hit->voxelIndex;
-        std::copy_n(hit->bary, 3, bary);
+        for (int i = 0; i < 3; i++) bary[i] = hit->bary[i];
         surfaceS = bary[1];
         surfaceT = bary[2];
         edge1 = Vector(hit->e1);

@@ -199,9 +199,17 @@ KeloContext* KeloContext::newDiffuseRay(const Color& color) {
     const KeloSequenceData& sequence = *sequenceOf(*this);
     if (color.isBlack() || !sequence.globalLightManager->isGatheringPoint(*this)) return nullptr;
     const Reception reception(*this, spawnDiffuse);
-    KeloContext* ray =
-        spawnDiffuseRay(*this, color * (reception.multiplier * reception.received), spawnDiffuse);
-    ray->sampleSeed ^= samples::hash(diffuseSequence);
+    const Color weight = color * (reception.multiplier * reception.received);
+    // Many paths end here. That takes no ray, only its first random number, with which any ray begins.
+    const uint32_t seed = samples::derive(~sampleSeed, sampleDimension) ^ samples::hash(diffuseSequence);
+    const float survival = getSurvival(pathWeight * weight);
+    if (survival < 1 && !(samples::value(sampleIndex, seed, samples::firstShading) < survival))
+        return nullptr;
+    KeloContext* ray = spawnDiffuseRay(*this, weight, spawnDiffuse);
+    ray->weight /= survival;
+    ray->pathWeight /= survival;
+    ray->sampleSeed = seed;
+    ray->sampleDimension += survival < 1;
     if (DiffuseRays(*this).aim(*this, *ray)) return ray;
     ray->release();
     return nullptr;

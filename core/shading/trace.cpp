@@ -239,8 +239,7 @@ float getSurvival(const KeloContext& ctx) {
     if (ctx.depth < 2 || !(ctx.rayFlags & (rayGI | rayGlossy)) || ctx.isShadowRay()) return 1;
     const bool isBeforeGI = ctx.parent && ctx.parent->giDepth == 0; // a glossy ray may itself count as GI
     if (isBeforeGI && ctx.flags2 & (ownAlpha | ownAllChannels)) return 1;
-    // The square root spares dim paths, which may yet meet something bright; measured by bench/efficiency.py.
-    return std::min(1.0f, std::sqrt(2.5f * ctx.pathWeight.maxComponentValue()));
+    return getSurvival(ctx.pathWeight);
 }
 
 // Decides by chance whether the ray is traced. 0: it is not. Else the result is getSurvival, and the ray's
@@ -320,7 +319,8 @@ bool followPath(KeloContext& first) {
         sum += share * light;
         light = Color();
         point = ray;
-        const float survival = isTooDeep(*ray) ? 0 : drawSurvival(*ray);
+        // newDiffuseRay has decided already whether its ray survives.
+        const float survival = isTooDeep(*ray) ? 0 : ray->lobe == lobeSpecular ? drawSurvival(*ray) : 1;
         if (survival == 0) break;
         share *= ray->weight / survival;
         ray->renderer->findIntersection(*ray);
@@ -338,6 +338,11 @@ bool followPath(KeloContext& first) {
 }
 
 } // namespace
+
+// The square root spares dim paths, which may yet meet something bright; measured by bench/efficiency.py.
+float getSurvival(const Color& pathWeight) {
+    return std::min(1.0f, std::sqrt(2.5f * pathWeight.maxComponentValue()));
+}
 
 std::optional<bool> KeloContext::isBlocked(const LightRay& way) {
     const KeloSequenceData& sequence = *sequenceOf(*this);

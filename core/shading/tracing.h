@@ -20,6 +20,10 @@ inline bool isBeforeGI(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx
 // Visits the lights without bounds that shine on the hit object.
 void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface&)>&);
 
+// The chance with which a path goes on behind a diffuse or glossy bounce, where its next ray has this
+// pathWeight.
+float getSurvival(const Color& pathWeight);
+
 void releaseHit(KeloContext&);     // gives back heldResource
 void releaseResults(KeloContext&); // gives back the fragments of result and volumeResult
 
