@@ -21,8 +21,9 @@ namespace {
 namespace fs = std::filesystem;
 using std::chrono::steady_clock;
 
-std::mutex readableMutex;
+std::mutex strangerMutex; // of what is known about a stranger's scene
 std::vector<std::string> readableFolders;
+AssetSource assetSource;
 
 bool isFile(const fs::path& path) {
     std::error_code error;
@@ -89,25 +90,38 @@ std::vector<std::string> getFolders(ProgressCallback* progress) {
 } // namespace
 
 void setReadableFolders(std::vector<std::string> folders) {
-    std::lock_guard lock(readableMutex);
+    std::lock_guard lock(strangerMutex);
     readableFolders = std::move(folders);
 }
 
-bool areAssetsConfined() {
-    std::lock_guard lock(readableMutex);
-    return !readableFolders.empty();
+std::string getFolderForCopies() {
+    std::lock_guard lock(strangerMutex);
+    return readableFolders.empty() ? "" : readableFolders.front();
+}
+
+void setAssetSource(AssetSource source) {
+    std::lock_guard lock(strangerMutex);
+    assetSource = std::move(source);
+}
+
+static std::string askAssetSource(const std::string& name) {
+    std::unique_lock lock(strangerMutex);
+    const AssetSource source = assetSource;
+    lock.unlock();
+    return source ? source(name) : "";
 }
 
 bool mayReadAsset(const std::string& path) {
-    std::lock_guard lock(readableMutex);
+    std::lock_guard lock(strangerMutex);
     return readableFolders.empty() || std::ranges::any_of(readableFolders, [&](const auto& folder) {
                return platform::isBelow(path, folder);
            });
 }
 
 bool findAssetFile(std::string& path, ProgressCallback* progress) {
-    path = expandEnvironmentVariables(path);
     if (path.empty()) return false;
+    const std::string given = path;
+    path = expandEnvironmentVariables(path);
     std::vector<fs::path> candidates = {platform::nativePath(path)};
     const std::string name(platform::fileNameOf(path));
     for (const std::string& folder : getFolders(progress)) candidates.push_back(folder + name);
@@ -120,7 +134,9 @@ bool findAssetFile(std::string& path, ProgressCallback* progress) {
             path = found;
             return true;
         }
-    return false;
+    const std::string copy = askAssetSource(given);
+    if (!copy.empty()) path = copy;
+    return !copy.empty();
 }
 
 bool reportMissingAsset(std::string& path, ProgressCallback* progress, AssetResolver* resolver,

@@ -1,22 +1,27 @@
 #pragma once
 
+#include <functional>
 #include <string>
-
 #include <vector>
 
 namespace KUtils {
 
 // The only folders from which files may be read while a stranger's scene renders. An empty list allows all.
 void setReadableFolders(std::vector<std::string>);
-bool areAssetsConfined();
 bool mayReadAsset(const std::string& path);
+std::string getFolderForCopies(); // the first of them, where copies of the stranger's files go
+
+// Where else to look for files: takes the name that the scene gives, and returns the path of a copy or an
+// empty one. Any thread may call it.
+using AssetSource = std::function<std::string(const std::string& name)>;
+void setAssetSource(AssetSource);
 
 class AssetResolver;
 class ProgressCallback;
 
-// Finds a file at its path, or by its name in one of the folders of KELO_ASSETS_PATH. If need be, letters may
-// differ in case. path receives the place found; references to environment variables are replaced in any
-// case.
+// Finds a file at its path, or by its name in one of the folders of KELO_ASSETS_PATH, or else asks the
+// AssetSource. If need be, letters may differ in case. path receives the place found; references to
+// environment variables are replaced in any case.
 bool findAssetFile(std::string& path, ProgressCallback*);
 
 // Calls findAssetFile, and then asks the resolver. With abortOnMissing, a file that is not found ends the

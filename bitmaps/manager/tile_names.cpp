@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <fnmatch.h>
 #include <string_view>
 #include <strings.h>
 
@@ -76,6 +77,19 @@ int getTileNameKind(const std::string& name, std::vector<std::string>* tokens) {
         if (tokens && end != name.npos) tokens->push_back(name.substr(at + 1, end - at - 1));
     }
     return kind;
+}
+
+bool isTileOf(const std::string& name, const std::string& file) {
+    if (name == file) return true;
+    std::string mask; // with a star for each token
+    for (size_t i = 0; i < name.size();) {
+        const size_t end = name[i] == '<' ? name.find('>', i) : name.npos;
+        const size_t length = end == name.npos ? getPatternLength(&name[i]) : end + 1 - i;
+        if (!length && std::strchr("*?[\\", name[i])) mask += '\\';
+        mask += length ? '*' : name[i];
+        i += std::max<size_t>(length, 1);
+    }
+    return getTileNameKind(name, nullptr) && !fnmatch(mask.c_str(), file.c_str(), FNM_PATHNAME);
 }
 
 std::string expandTileName(const std::string& name, int kind, int u, int v) {

@@ -41,7 +41,7 @@ MessageLink::MessageLink(platform::Socket socket)
 MessageLink::~MessageLink() { close(); } // the heartbeat's thread may be blocked in send()
 
 int MessageLink::greet() {
-    constexpr uint32_t version = 2, longestHello = 64, mostThreads = 1024;
+    constexpr uint32_t version = 3, longestHello = 64, mostThreads = 1024;
     struct Hello {
         uint32_t version, threads;
     } other, own{version, uint32_t(getDefaultNumThreads())};
@@ -80,7 +80,7 @@ bool MessageLink::receiveAny(Message& message, uint32_t longest, Clock::time_poi
     const bool known = socket.receive(&header, sizeof header, longestSilence, deadline) &&
                        header.magic == magic && header.length <= longest &&
                        header.type >= uint32_t(MessageType::hello) &&
-                       header.type <= uint32_t(MessageType::alive);
+                       header.type <= uint32_t(MessageType::file);
     if (!known) return false;
     message.type = MessageType(header.type);
     message.bytes.clear();

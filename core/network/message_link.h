@@ -29,6 +29,8 @@ enum class MessageType : uint32_t {
     samples,      // int count, int frame, then the engine's result
     text,         // int level, then the text
     alive,        //
+    fileRequest,  // FileRequest, then the name
+    file,         // FileState, then a part of the file
 };
 
 struct Message {

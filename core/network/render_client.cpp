@@ -3,6 +3,7 @@
 
 #include "core/network/message_link.h"
 #include "core/network/remote_work.h"
+#include "core/network/scene_files.h"
 #include "core/render/guard.h"
 #include "core/renderer_state.h"
 #include "platform/environment.h"
@@ -39,8 +40,8 @@ struct Server {
     // Rendered here after all. The server gets no other buckets until it has answered these.
     std::vector<Bucket> givenUp;
     Clock::time_point lastResult;
-    std::atomic<Clock::time_point> sceneDeadline =
-        Clock::time_point::max(); // when the part of the scene that is being sent must have arrived
+    // When the part of the scene or of a file that is being sent must have arrived.
+    std::atomic<Clock::time_point> partDeadline = Clock::time_point::max();
     std::thread reader, feeder;
 };
 
@@ -80,7 +81,8 @@ public:
     explicit Workstation(KeloRenderer& renderer)
         : renderer(renderer),
           client(renderer.getState()->client),
-          progress(renderer.getSequenceData()->progress) {
+          progress(renderer.getSequenceData()->progress),
+          files(renderer) {
         auto* local = queryInterface<SequenceDataDRUseLocalhost>(renderer.getSequenceData());
         useLocalhost = !local || local->useLocalhost;
     }
@@ -113,6 +115,8 @@ private:
     void handle(Server&, const Message&);
     void takeResult(Server&, const Message&);
     void answer(Server&, const Message&);
+    void sendFile(Server&, const Message&);
+    void sendPart(Server&, MessageType, std::string_view head, std::string_view body);
     // Runs the action while the image lasts. deactivate waits for those that run, so that none outlives the
     // image.
     template<class Action> void whileActive(bool Workstation::*active, Action action) {
@@ -139,6 +143,7 @@ private:
     KeloRenderer& renderer;
     const Client client;
     ProgressCallback* const progress; // of the render
+    OfferedFiles files;
     bool useLocalhost;
     std::vector<std::unique_ptr<Server>> servers;
     std::atomic<bool> isHangingUp = false;
@@ -195,8 +200,8 @@ void Workstation::connect(const std::string& hosts) {
     watchdog = std::jthread([this](std::stop_token stop) { watch(stop); });
 }
 
-// Closes connections that would block a thread in send(): those that take no scene in time, and all after an
-// abort.
+// Closes connections that would block a thread in send(): those that do not take a part of the scene or of a
+// file in time, and all after an abort.
 void Workstation::watch(std::stop_token stop) {
     constexpr int patience = 5; // rounds; by then servers that listen have been told of the abort
     int rounds = 0;
@@ -204,7 +209,7 @@ void Workstation::watch(std::stop_token stop) {
         if (!sleepFor(100ms, stop)) return;
         rounds = isAborted(progress) ? rounds + 1 : 0;
         for (auto& server : servers)
-            if (Clock::now() > server->sceneDeadline.load()) server->link.close();
+            if (Clock::now() > server->partDeadline.load()) server->link.close();
     }
     hangUp();
 }
@@ -220,16 +225,19 @@ bool Workstation::sendScene() {
     if (!stream->isOpen()) stream->open();
     std::string part(MessageLink::scenePart, 0);
     for (unsigned count = 0; stream->read(part.data(), unsigned(part.size()), count) == 0 && count > 0;) {
-        for (auto& server : servers) {
-            server->sceneDeadline = Clock::now() + 2 * server->link.longestSilence;
-            server->link.send(MessageType::sceneBytes, part.data(), size_t(count), nullptr, 0);
-            server->sceneDeadline = Clock::time_point::max();
-        }
+        for (auto& server : servers)
+            sendPart(*server, MessageType::sceneBytes, {}, std::string_view(part).substr(0, count));
         if (count < part.size()) break;
     }
     client.host->deleteSceneStream(stream, 1);
     sendToAll(MessageType::sceneEnd, newInfo(&KeloDistributedRenderer::getSequenceInfo, *client.host));
     return true;
+}
+
+void Workstation::sendPart(Server& server, MessageType type, std::string_view head, std::string_view body) {
+    server.partDeadline = Clock::now() + 2 * server.link.longestSilence;
+    server.link.send(type, head.data(), head.size(), body.data(), body.size());
+    server.partDeadline = Clock::time_point::max();
 }
 
 Workstation::~Workstation() {
@@ -267,6 +275,8 @@ void Workstation::handle(Server& server, const Message& message) {
         return takeResult(server, message);
     case MessageType::dataRequest:
         return answer(server, message);
+    case MessageType::fileRequest:
+        return sendFile(server, message);
     case MessageType::samples: {
         struct {
             int count, frame;
@@ -446,6 +456,19 @@ void Workstation::answer(Server& server, const Message& message) {
     });
     server.link.send(MessageType::data, status, bundle, size_t(std::max(size, 0)));
     std::free(bundle);
+}
+
+void Workstation::sendFile(Server& server, const Message& message) {
+    constexpr size_t longestName = 4096;
+    FileRequest request;
+    if (!message.read(request) || message.bytes.size() > sizeof request + longestName)
+        return server.link.close();
+    const std::string name = message.bytes.substr(sizeof request);
+    const FilePart part = files.read(name, request.offset);
+    if (request.offset == 0)
+        tell(messageInfo, "Render server %s is sent \"%s\"\n", server.name.c_str(), name.c_str());
+    sendPart(server, MessageType::file, {reinterpret_cast<const char*>(&part.state), sizeof part.state},
+             part.bytes);
 }
 
 } // namespace

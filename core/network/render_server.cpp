@@ -1,12 +1,16 @@
 // The render server's side: takes the scene of one workstation at a time and renders the buckets that it asks
 // for.
 
+#include "bitmaps/manager/asset_search.h"
 #include "core/network/message_link.h"
 #include "core/network/remote_work.h"
+#include "core/network/scene_files.h"
 #include "core/render/guard.h"
 #include "core/renderer_state.h"
+#include "platform/file.h"
 
 #include <kelo/core.h>
+#include <sdk/files/replacement_file.h>
 #include <sdk/files/stream.h>
 #include <sdk/progress/simplified_progress.h>
 
@@ -104,7 +108,8 @@ private:
 // One workstation, from its greeting to its end.
 class Session final : public RemoteWork {
 public:
-    Session(const Host& host, platform::Socket socket) : host(host), link(std::move(socket)) {}
+    Session(const Host& host, platform::Socket socket, FileCopies& copies)
+        : host(host), link(std::move(socket)), copies(copies) {}
     void run(std::timed_mutex& turn); // whoever holds the turn has the renderer
     bool isServed() const { return served; }
     void close() { link.close(); }
@@ -126,15 +131,19 @@ private:
     bool takeScene(const Message& info);
     bool renderFrame(const Message& info);
     void endScene();
+    std::string fetchFile(const std::string& name);
+    std::string receiveFile(const std::string& name, const FileState&);
+    FilePart askForFile(const std::string& name, int64_t offset);
 
     const Host host;
     MessageLink link;
     Relay progress{host.progress, link};
     std::atomic<bool> served = false;
-    Inbox<Message> orders, data;
+    Inbox<Message> orders, data, files;
     Inbox<BucketOrder> buckets;
     std::atomic<bool> abortWanted = false; // by the workstation
-    std::mutex asking;
+    std::mutex asking, fetching;
+    FileCopies& copies; // of the server; whoever has the renderer uses them
     PStream* stream = nullptr;
     bool hasScene = false;
     KeloSequenceData* sequence = nullptr;    // once the scene is set up
@@ -165,6 +174,7 @@ void Session::run(std::timed_mutex& turn) {
 void Session::closeInboxes() {
     buckets.close();
     data.close();
+    files.close();
     orders.close();
 }
 
@@ -179,6 +189,8 @@ void Session::read() {
                 buckets.push(imageIsOver);
             else if (message.type == MessageType::data)
                 data.push(std::move(message));
+            else if (message.type == MessageType::file)
+                files.push(std::move(message));
             else if (message.type == MessageType::abort)
                 abort();
             else
@@ -223,6 +235,8 @@ bool Session::takeScene(const Message& info) {
     if (!sequence) return false;
     sequence->isServer = 1;
     ownProgress = std::exchange(sequence->progress, &progress);
+    if (!getFolderForCopies().empty())
+        setAssetSource([this](const std::string& name) { return fetchFile(name); });
     host.renderer->getState()->remoteWork = std::shared_ptr<RemoteWork>(this, [](RemoteWork*) {});
     return host.renderer->beginSequence(sequence);
 }
@@ -251,6 +265,8 @@ void Session::endScene() {
         host.renderer->endSequence();
         sequence->progress = ownProgress;
         std::exchange(sequence, nullptr)->isServer = 0;
+        setAssetSource(nullptr);
+        copies.dropOldest();
     }
     if (std::exchange(hasScene, false)) host.callbacks->doneScene();
 }
@@ -299,6 +315,54 @@ int Session::sendResult(int samples, int frame, const void* block, int size) {
     return link.send(MessageType::samples, head, block, size_t(std::max(size, 0))) ? 0 : 1;
 }
 
+// --- files of the workstation
+
+// The path of a copy, or an empty one where the workstation has no such file either. When it has one that
+// does not come, the render ends here: its buckets would differ.
+std::string Session::fetchFile(const std::string& name) {
+    std::lock_guard lock(fetching); // answers carry nothing that says what was asked
+    std::string path;
+    guarded(&progress, "render server", [&] {
+        const FileState state = askForFile(name, FileRequest::stateOnly).state;
+        if (state.size == FileState::missing || progress.GetAbort()) return;
+        if (state.size < 0) throw std::runtime_error("Missing asset \"" + name + "\"");
+        path = copies.find(name, state);
+        if (path.empty()) path = receiveFile(name, state);
+    });
+    return path;
+}
+
+std::string Session::receiveFile(const std::string& name, const FileState& state) {
+    const std::string path = copies.newPath(name);
+    ReplacementFile place;
+    platform::File file;
+    int error = place.create(path.c_str());
+    if (!error) error = file.open(place.path(), false, true, platform::File::existing);
+    for (int64_t offset = 0; !error && offset < state.size;) {
+        const FilePart part = askForFile(name, offset);
+        if (progress.GetAbort()) return {};
+        if (part.state != state || part.bytes.empty())
+            throw std::runtime_error("\"" + name + "\" has changed while it was sent");
+        unsigned written = 0;
+        error = file.write(part.bytes.data(), unsigned(part.bytes.size()), written);
+        offset += int64_t(part.bytes.size());
+    }
+    if (!error) error = file.close();
+    if (!error) error = place.replace();
+    if (error) throw std::runtime_error("Cannot keep \"" + name + "\": " + std::strerror(error));
+    copies.add(name, state, path);
+    return path;
+}
+
+FilePart Session::askForFile(const std::string& name, int64_t offset) {
+    FilePart part;
+    std::optional<Message> answer;
+    if (link.send(MessageType::fileRequest, FileRequest{offset}, name.data(), name.size()))
+        answer = files.pop();
+    if (answer && answer->read(part.state)) part.bytes = answer->bytes.substr(sizeof part.state);
+    return part;
+}
+
 // Gives each workstation that calls a thread. One of them at a time has the renderer.
 class Server {
 public:
@@ -312,8 +376,8 @@ public:
 
 private:
     struct Caller {
-        Caller(const Host& host, platform::Socket socket, std::timed_mutex& turn)
-            : session(host, std::move(socket)), thread([this, &turn] { run(turn); }) {}
+        Caller(const Host& host, platform::Socket socket, FileCopies& copies, std::timed_mutex& turn)
+            : session(host, std::move(socket), copies), thread([this, &turn] { run(turn); }) {}
         void run(std::timed_mutex& turn) {
             guarded(nullptr, "render server", [&] { session.run(turn); });
             session.close();
@@ -329,7 +393,8 @@ private:
         while (platform::Socket socket = listener.accept()) {
             callers.remove_if([](const Caller& caller) { return caller.isGone.load(); });
             makeRoom();
-            guarded(nullptr, "render server", [&] { callers.emplace_back(host, std::move(socket), turn); });
+            guarded(nullptr, "render server",
+                    [&] { callers.emplace_back(host, std::move(socket), copies, turn); });
         }
     }
 
@@ -346,7 +411,8 @@ private:
 
     const Host host;
     platform::Listener listener;
-    std::timed_mutex turn;
+    FileCopies copies;
+    std::timed_mutex turn; // of the renderer and the copies
     std::list<Caller> callers;
     std::thread thread;
 };

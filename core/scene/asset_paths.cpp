@@ -29,13 +29,8 @@ bool checkAssetPath(char* inout, int size, ProgressCallback* progress, bool abor
         copyString(inout, found.c_str(), size);
         return true;
     }
-    if (progress && areAssetsConfined()) { // the image would differ from the workstation's
-        progress->ErrorMsg("Missing asset \"%s\"\n", inout);
-        progress->SetAbort(1);
-    } else if (progress) {
-        if (isFirstMention(inout)) progress->WarningMsg("Missing asset \"%s\"\n", inout);
-        if (abortOnMissing) progress->SetAbort(1);
-    }
+    if (progress && isFirstMention(inout)) progress->WarningMsg("Missing asset \"%s\"\n", inout);
+    if (progress && abortOnMissing) progress->SetAbort(1);
     return false;
 }
 

@@ -45,13 +45,16 @@ class NetworkTest(unittest.TestCase):
         self.addCleanup(self.server.end)
         os.environ["KELO_DR_HOSTS"] = f"127.0.0.1:{self.server.port}"
 
-    def render(self, meanwhile=lambda log: None, plugins=()):
-        """The blue of every pixel."""
+    def render(self, meanwhile=lambda log: None, plugins=(), image=None):
+        """The blue of every pixel. image: a file that gives their red."""
         renderer, log = new_renderer(), Log()
         renderer.set_progress_callback(log)
         renderer.setup_dr_client()
         renderer.load_library(SETTINGS)
         scene = wall(color=(1, 1, HERE), microseconds=20, width=200, height=150)
+        if image:
+            plugins = [*plugins, {"type": "BitmapBuffer", "name": "/file", "params": {"file": image}}]
+            scene["plugins"][-2]["params"]["red"] = {"plugin": "/file"}
         scene["plugins"][:0] = plugins
         with open(self.path("wall.klscene"), "w") as file:
             json.dump(scene, file)
@@ -64,7 +67,13 @@ class NetworkTest(unittest.TestCase):
         bitmap = PyKelo.BitmapWrapper()
         PyKelo.initBitmapWrapper()
         self.assertTrue(bitmap.load(self.path("image.exr")))
-        return [bitmap.getColor(x, y).color.b for y in range(bitmap.getHeight()) for x in range(bitmap.getWidth())]
+        colors = [bitmap.getColor(x, y).color for y in range(bitmap.getHeight()) for x in range(bitmap.getWidth())]
+        self.reds = {color.r for color in colors}
+        return [color.b for color in colors]
+
+    def write_image(self, name, red):
+        with open(self.path(name), "wb") as file:
+            file.write(b"#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 1 +X 1\n" + bytes([int(red * 128), 0, 0, 129]))
 
     def test_server_takes_buckets(self):
         self.serve()
@@ -100,14 +109,41 @@ class NetworkTest(unittest.TestCase):
     def test_a_server_reads_only_its_asset_folders(self):
         os.mkdir(self.path("assets"))
         for name in ["secret.hdr", "assets/shared.hdr"]:
-            with open(self.path(name), "wb") as file:
-                file.write(b"#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 1 +X 1\n\x80\x80\x80\x80")
-        self.serve(KELO_ASSETS_PATH=self.path("assets"))
+            self.write_image(name, 0.5)
+        self.serve([*LIBRARIES, SETTINGS], KELO_ASSETS_PATH=self.path("assets"))
+        keep = {"type": "SettingsOptions", "params": {"misc_transferAssets": False}}
         for name, painters in [("secret.hdr", {HERE}), ("assets/../secret.hdr", {HERE}),
                                ("assets/shared.hdr", {HERE, THERE})]:
-            texture = {"type": "BitmapBuffer", "params": {"file": self.path(name)}}
-            self.assertEqual(set(self.render(plugins=[texture])), painters, name)
+            self.assertEqual(set(self.render(plugins=[keep], image=self.path(name))), painters, name)
             self.assertEqual("Missing asset" in "".join(self.log.lines), THERE not in painters)
+
+    def test_a_server_is_sent_the_files_of_the_scene(self):
+        for name in ["here", "there", "there/tmp"]:
+            os.mkdir(self.path(name))
+        os.environ["KELO_TEST_FOLDER"] = self.path("here")
+        self.serve([*LIBRARIES, SETTINGS], KELO_TEST_FOLDER=self.path("there"),
+                   TMP=self.path("there/tmp"))
+        afresh = [{"type": "SettingsOptions", "params": {"misc_useCachedAssets": False}}]
+        for name, file, red, plugins, is_sent in [
+            ("a.hdr", "a.hdr", 0.5, [], True),
+            ("a.hdr", None, 0.5, [], False),
+            ("a.hdr", None, 0.5, afresh, True),
+            ("a.hdr", "a.hdr", 0.25, [], True),
+            ("../there/tmp/../../here/a.hdr", None, 0.25, [], True),
+            ("b.<UDIM>.hdr", "b.1001.hdr", 0.75, [], True),
+            ("gone.hdr", None, 0, [], False),
+        ]:
+            with self.subTest(name, red=red):
+                if file:
+                    self.write_image(f"here/{file}", red)
+                painters = self.render(plugins=plugins, image="${KELO_TEST_FOLDER}/" + name)
+                self.assertEqual((set(painters), self.reds), ({HERE, THERE}, {red}), self.log.lines)
+                self.assertEqual(" is sent " in "".join(self.log.lines), is_sent)
+        copies = [os.path.relpath(os.path.join(folder, name), self.path("there/tmp"))
+                  for folder, _, names in os.walk(self.path("there")) for name in names if name.endswith("hdr")]
+        self.assertEqual(len(copies), 5)
+        for copy in copies:
+            self.assertRegex(copy, r"^KeloDR[^/]*/files/\d\.hdr$")
 
     def test_each_renderer_has_its_own_client(self):
         self.serve()

@@ -6,7 +6,12 @@
 
 #include <kelo/core.h>
 #include <kelo/engine.h>
+#include <kelo/scene.h>
+#include <sdk/params/def_params.h>
+#include <sdk/text/format.h>
 
+#include <filesystem>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -147,7 +152,7 @@ struct Peer {
     }
     bool greet() {
         std::string answer;
-        return send(1, std::string("\2\0\0\0\1\0\0\0", 8)) && receive(answer) == 1;
+        return send(1, std::string("\3\0\0\0\1\0\0\0", 8)) && receive(answer) == 1;
     }
     platform::Socket socket;
 };
@@ -314,6 +319,113 @@ TEST_F(Network, IdleCallersHoldNobodyUpAndABusyServerSaysSo) {
     platform::setEnvironment("KELO_DR_TIMEOUT", "2");
     EXPECT_TRUE(workstation.renderColors() == picture());
     EXPECT_THAT(workstation.progress.text, HasSubstr("busy"));
+}
+
+namespace {
+
+struct SceneFiles : Network {
+    SceneFiles() { std::filesystem::create_directories(folder); }
+    ~SceneFiles() override { std::filesystem::remove_all(folder); }
+
+    const std::string folder = testing::TempDir() + "kelo_files_" + std::to_string(port) + "/";
+};
+
+} // namespace
+
+TEST_F(SceneFiles, AreGivenAndNoOthers) {
+    struct : WithInterfaces<PluginBase, CommandQueueInterface, SequenceDataCapabilitiesNotification> {
+        CommandQueue* getCommandQueue() override { return &queue; }
+        CommandQueue queue;
+    } scene;
+    scene.transferAssets = 1;
+    workstation.sequence.addInterface(static_cast<CommandQueueInterface*>(&scene), false);
+    workstation.sequence.addInterface(static_cast<SequenceDataCapabilitiesNotification*>(&scene), false);
+    for (const char* name : {"a.txt", "b.<UDIM>.txt", "gone.txt"}) {
+        DefStringParam file("file", (folder + name).c_str());
+        scene.queue.logParamChange(workstation.settings, &file);
+    }
+    for (const char* name : {"a.txt", "b.1002.txt", "secret.txt"}) std::ofstream(folder + name) << name;
+
+    platform::Listener listener;
+    std::string error;
+    ASSERT_TRUE(listener.open(port, error));
+    std::thread curious([&] {
+        const int64_t fromStart = 0, missing = -1, refused = -2;
+        const std::tuple<std::string, int64_t, std::string> files[] = {
+            {folder + "a.txt", 5, "a.txt"},
+            {folder + "b.1002.txt", 10, "b.1002.txt"},
+            {folder + "gone.txt", missing, ""},
+            {folder + "secret.txt", refused, ""},
+            {folder + "b./../secret.txt", refused, ""},
+            {"a.txt", refused, ""}};
+        Peer peer(listener.accept());
+        peer.greet();
+        std::string answer;
+        for (const auto& [name, size, bytes] : files) {
+            peer.send(15, std::string(reinterpret_cast<const char*>(&fromStart), sizeof fromStart) + name);
+            for (uint32_t type; (type = peer.receive(answer)) && type != 16;) {
+            }
+            answer.resize(std::max<size_t>(answer.size(), 16));
+            int64_t told;
+            std::memcpy(&told, answer.data(), sizeof told);
+            EXPECT_EQ(told, size) << name;
+            EXPECT_EQ(answer.substr(16), bytes);
+        }
+    });
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    curious.join();
+}
+
+// Each pixel needs a file.
+TEST_F(SceneFiles, ReachAllThreadsOfAServer) {
+    struct Host : TestHost {
+        Host(TestRender& render, std::string folder) : TestHost(render), folder(std::move(folder)) {}
+        KeloSequenceData* getSequenceData(void* info) override {
+            confineAssets({folder});
+            return TestHost::getSequenceData(info);
+        }
+        const std::string folder;
+    } host(server, folder);
+    server.width = server.height = 16;
+    server.threads = 4;
+    std::atomic<int> good = 0;
+    server.renderer.light = [&](KeloContext&) {
+        const std::string name = "../" + std::to_string(good % 10) + ".txt";
+        char path[512];
+        copyString(path, name.c_str(), sizeof path);
+        std::string text;
+        if (checkAssetPath(path, sizeof path, &server.progress, false)) std::ifstream(path) >> text;
+        good += text == name;
+        return Color(0);
+    };
+    ASSERT_FALSE(initServer(&server.renderer, &host, port, &server.progress).error());
+    std::string error, bytes;
+    Peer peer(platform::Socket::connect("localhost", port, error));
+    ASSERT_TRUE(peer.greet() && peer.send(2, "scene") && peer.send(3, std::string(4, 0)));
+    peer.send(4, std::string(52, 0));
+    for (int y = 0; y < 16; y += 4) {
+        const int bucket[] = {0, y, 16, y + 4, 16, 4};
+        peer.send(5, std::string(reinterpret_cast<const char*>(bucket), sizeof bucket));
+    }
+    for (int results = 0; results < 4;) {
+        const uint32_t type = peer.receive(bytes);
+        ASSERT_TRUE(type) << server.progress.text;
+        results += type == 6;
+        if (type != 15) continue;
+        int64_t offset;
+        std::memcpy(&offset, bytes.data(), sizeof offset);
+        const std::string name = bytes.substr(sizeof offset);
+        const int64_t state[] = {int64_t(name.size()), 1};
+        peer.send(16, std::string(reinterpret_cast<const char*>(state), sizeof state) +
+                          (offset < 0 ? "" : name.substr(size_t(offset), 3)));
+    }
+    peer.send(7);
+    peer.socket.shutDown();
+    doneServer();
+    confineAssets({});
+    EXPECT_GE(good, 16 * 16);
+    std::filesystem::recursive_directory_iterator found(folder), end;
+    EXPECT_EQ(std::distance(found, end), 1 + 10) << "a folder, and one copy of each";
 }
 
 TEST_F(Network, AServerOutlivesWhateverItIsSent) {

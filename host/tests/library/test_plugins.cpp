@@ -7,6 +7,7 @@
 #include <kelo/material.h>
 #include <kelo/sequence.h>
 #include <kelo/setup.h>
+#include <kelo/texture.h>
 
 #include <chrono>
 #include <cstdlib>
@@ -16,7 +17,8 @@ using namespace KUtils;
 
 namespace {
 
-// One colour, whatever the light; it may take its time. KELO_TEST_BLUE tells who painted.
+// One colour, whatever the light; it may take its time. Its red can come from an image. KELO_TEST_BLUE tells
+// who painted.
 class TestPaint : public WithInterfaces<KeloPlugin, MaterialInterface> {
 public:
     explicit TestPaint(KeloPluginDesc* desc) : WithInterfaces(desc) {
@@ -26,15 +28,21 @@ public:
     void frameBegin(KeloRenderer* renderer) override {
         KeloPlugin::frameBegin(renderer);
         if (const char* blue = std::getenv("KELO_TEST_BLUE")) color.b = float(std::atof(blue));
+        KeloPluginParameter* image = paramList.getParam("red");
+        red = queryInterface<BitmapInterface>(image ? image->getObject(0, 0) : nullptr);
     }
     void shade(KeloContext& ctx) override {
         if (microseconds) std::this_thread::sleep_for(std::chrono::microseconds(microseconds));
-        ctx.result.set(color, Color(), Color::white(), Color());
+        const float middle[] = {0.5f, 0.5f};
+        AColor pixel(color, 1);
+        if (red) red->getColor(pixel, middle, 0);
+        ctx.result.set({pixel.color.r, color.g, color.b}, Color(), Color::white(), Color());
     }
 
 private:
     Color color;
     int microseconds = 0;
+    BitmapInterface* red = nullptr;
 };
 
 class TestImage : public KeloRenderSettings {
@@ -62,6 +70,7 @@ KeloPluginDesc& testPaint() {
     static PluginType<TestPaint> type("TestPaint", 7001, {MaterialInterface::ID}, [](auto& params) {
         params.addParamColor("color", {1, 1, 1});
         params.addParamInt("microseconds", 0);
+        params.addParam("red", paramtype_object);
     });
     return type;
 }
