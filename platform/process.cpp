@@ -1,5 +1,7 @@
 #include "platform/process.h"
 
+#include "platform/paths.h"
+
 #include <chrono>
 #include <csignal>
 #include <fcntl.h>
@@ -12,17 +14,18 @@
 
 namespace platform {
 
-// The system keeps 15 characters of a name. A process that has ended but was not waited for has no arguments
-// left.
 int processID() { return getpid(); }
 
+// The system keeps 15 characters of a name. A script's interpreter stands before it on the command line,
+// which is empty for a process that has ended but was not waited for.
 bool isProcessRunning(const std::string& program) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
-        std::string name;
+        std::string name, line;
         std::getline(std::ifstream(entry.path() / "comm"), name);
-        if (name == program.substr(0, 15) && std::ifstream(entry.path() / "cmdline").get() != EOF)
-            return true;
+        if (name != fileNameOf(program).substr(0, 15)) continue;
+        std::getline(std::ifstream(entry.path() / "cmdline"), line);
+        if (line.ends_with(program + '\0')) return true;
     }
     return false;
 }

@@ -9,7 +9,7 @@ namespace platform {
 
 int processID();
 int parentProcessID();
-bool isProcessRunning(const std::string& program); // by its file name
+bool isProcessRunning(const std::string& program); // that was started by this path and without arguments
 
 // A server that tidies up before it ends calls holdEndSignals before its first thread starts, then
 // waitForEndSignal (for SIGTERM or SIGINT).

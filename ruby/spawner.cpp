@@ -7,8 +7,6 @@
 
 namespace {
 
-const std::string programName = "Mordavel";
-
 struct SpawnerProcess : platform::Process {
     ~SpawnerProcess() { terminate(); }
 } spawner;
@@ -21,9 +19,9 @@ std::string getDistributedRenderingFolder() {
 } // namespace
 
 bool startSpawner() {
-    if (spawner.isRunning() || platform::isProcessRunning(programName)) return true;
     const std::string folder = platform::fullPath(getDistributedRenderingFolder());
-    return spawner.start(folder + "/" + programName, folder);
+    const std::string program = folder + "/Mordavel";
+    return spawner.isRunning() || platform::isProcessRunning(program) || spawner.start(program, folder);
 }
 
 void killSpawner() { spawner.terminate(); }

@@ -124,13 +124,14 @@ TEST(Processes, StartInAFolderAndEnd) {
     EXPECT_FALSE(process.isRunning());
     ASSERT_TRUE(process.start(folder / name, folder));
     EXPECT_TRUE(process.isRunning());
-    while (!isProcessRunning(name)) pumpEvents();
+    while (!isProcessRunning(folder / name)) pumpEvents();
+    EXPECT_FALSE(isProcessRunning("/other/" + name));
     std::string where;
     while (where.empty()) std::getline(std::ifstream(folder / "where"), where);
     EXPECT_EQ(where, folder);
     process.terminate();
     EXPECT_FALSE(process.isRunning());
-    EXPECT_FALSE(isProcessRunning(name));
+    EXPECT_FALSE(isProcessRunning(folder / name));
     process.terminate();
 
     ASSERT_TRUE(process.start("/bin/true", ""));

@@ -203,7 +203,7 @@ class Edits(unittest.TestCase):
 
 class Servers(unittest.TestCase):
     def setUp(self):
-        self.server = Server([f"{STAGE}/keloplugins/kelo_*.so"], KELO_ASSETS_PATH=pictures.folder.name)
+        self.server = Server([f"{STAGE}/keloplugins/kelo_*.so"])
         self.addCleanup(self.server.end)
         os.environ["KELO_DR_HOSTS"] = f"127.0.0.1:{self.server.port}"
 
@@ -235,11 +235,12 @@ class Servers(unittest.TestCase):
             self.assertTrue(alone == shared)
 
     def test_no_sample_comes_from_a_server_that_lacks_a_file(self):
-        other = tempfile.TemporaryDirectory()  # where the server may not look
+        other = tempfile.TemporaryDirectory()
         self.addCleanup(other.cleanup)
         write_png(f"{other.name}/dark.png", 8, 8, lambda x, y: (40, 30, 20))
         scene = scenes.Stage()
         scene.floor(scene.standard(diffuse=scene.bitmap("/dark", f"{other.name}/dark.png")))
+        scene.add("SettingsOptions", "/options", misc_transferAssets=False)
         run = Render(scene.complete(), PROCESSOR)
         run.renderer.setup_dr_client()
         run.renderer.render()
