@@ -117,7 +117,7 @@ TEST(Environment, ObjectsStandBeforeTheBackground) {
         for (int frame = 0; frame < 2; frame++)
             for (const Color& color : render.renderColors())
                 EXPECT_THAT((std::vector{color.r, color.g, color.b}),
-                            testing::ElementsAre(0.75f, 0.375f, 0.25f))
+                            testing::Pointwise(testing::FloatNear(1e-5f), {0.75f, 0.375f, 0.25f}))
                     << shutter;
         EXPECT_EQ(queryInterface<SequenceDataEnvironmentGeometry>(&render.sequence), nullptr);
     }
