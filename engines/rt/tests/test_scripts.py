@@ -241,7 +241,7 @@ class Servers(unittest.TestCase):
         scene = scenes.Stage()
         scene.floor(scene.standard(diffuse=scene.bitmap("/dark", f"{other.name}/dark.png")))
         scene.add("SettingsOptions", "/options", misc_transferAssets=False)
-        run = Render(scene.complete(), PROCESSOR)
+        run = Render(scene.complete(), PROCESSOR, by_servers=True)
         run.renderer.setup_dr_client()
         run.renderer.render()
         wait_for(run.renderer.is_render_finished)
