@@ -63,14 +63,6 @@ private:
         double first, step;
         int count;
         double probability;
-
-        int countBelow(double limit) const {
-            if (limit >= 1) return count;
-            return limit > first ? std::min(int((limit - first) / step) + 1, count) : 0;
-        }
-        Draws between(double from, double share, int skipped, int taken) const {
-            return {(first + skipped * step - from) / share, step / share, taken, probability * share};
-        }
     };
 
     int addNode(std::span<Entry>);
@@ -80,14 +72,19 @@ private:
         const Guesses guesses = node.guessLight(point);
         double sum = 0;
         for (int i = 0; i < width; i++) sum += guesses[i];
-        double below = 0; // of the sum
+        // The guesses, one behind the other, fill the line from 0 to their sum, on which the draws are
+        // spread.
+        const double first = draws.first * sum, step = draws.step * sum, perLength = 1 / step;
+        double end = 0; // of the group
         for (int i = 0, drawn = 0; drawn < draws.count && i < width; i++) {
             if (!(guesses[i] > 0)) continue;
-            const double from = below / sum, share = guesses[i] / sum;
-            below += guesses[i];
-            const int taken = draws.countBelow(below / sum) - drawn;
+            const double start = end;
+            end += guesses[i];
+            const int before = end < sum ? int((end - first) * perLength + 1) : draws.count;
+            const int taken = std::min(before, draws.count) - drawn;
             if (taken <= 0) continue;
-            const Draws own = draws.between(from, share, drawn, taken);
+            const double scale = 1 / double(guesses[i]), probability = draws.probability * guesses[i] / sum;
+            const Draws own{(first + drawn * step - start) * scale, step * scale, taken, probability};
             drawn += taken;
             if (node.lights[i])
                 visit(*node.lights[i], taken, own.probability);
