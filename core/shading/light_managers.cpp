@@ -36,27 +36,17 @@ bool showsDirectLight(const KeloContext& ctx) {
     return options.light_doLights && !(options.light_onlyGI && isBeforeGI(ctx));
 }
 
-const Lights& sceneLights(KeloContext& ctx) {
-    static const Lights none;
-    auto* all = queryInterface<LightListInterface>(sequenceOf(ctx)->lightManager);
-    return all ? *all->getLightList() : none;
-}
-
-template<class Visit> void forEachLight(KeloContext& ctx, Visit visit) {
-    const Lights* linked = linkedLights(ctx);
-    for (LightInterface* light : linked ? *linked : sceneLights(ctx))
-        if (light) visit(*light);
-}
-
 // Chooses the lights that a point asks: those without bounds always, of the others a few that a LightTree
 // draws.
 class LightChooser {
 public:
-    void build(const Lights& lights, const KeloSequenceData& sequence) {
+    explicit LightChooser(const Lights* all) : all(all) {}
+
+    void build(const KeloSequenceData& sequence) {
         std::vector<LightTree::Entry> entries;
         unbounded.clear();
         samplesOfAll = 0;
-        for (LightInterface* light : lights) {
+        for (LightInterface* light : *all) {
             const std::optional<LightBounds> bounds = light->getBounds();
             if (!bounds || !isFinite(*bounds)) {
                 unbounded.push_back(light);
@@ -65,7 +55,6 @@ public:
                 samplesOfAll += std::max(1, light->getSampleCount());
             }
         }
-        total = lights.count();
         bounded = int(entries.size());
         // Where a pixel takes few samples, each of them asks more lights.
         const double ofFew = lightsAtFirstHit + drawsOfSample * samplesOfAll / std::max(bounded, 1);
@@ -76,11 +65,12 @@ public:
     // Calls visit(light, choice) for each light that the point asks.
     template<class Visit> void forEach(KeloContext& ctx, const Visit& visit) const {
         const Lights* linked = linkedLights(ctx);
-        const int count = countDraws(ctx, linked ? linked->count() : total);
+        const Lights& reaching = linked ? *linked : *all;
+        const int count = countDraws(ctx, reaching.count());
         const bool isBlurred = ctx.giDepth > 0 || ctx.rayFlags & rayGlossy;
         const bool thins = isBlurred && bounded > 1 && bounded <= shortList;
         if (!count && !thins) {
-            for (LightInterface* light : linked ? *linked : sceneLights(ctx))
+            for (LightInterface* light : reaching)
                 if (light) visit(*light, LightChoice());
             return;
         }
@@ -136,7 +126,7 @@ private:
     int countDraws(const KeloContext& ctx, int linked) const {
         if (std::min(bounded, linked) <= shortList) return 0;
         const bool one = ctx.takesOneSample();
-        const double share = std::min(1.0, double(linked) / total);
+        const double share = std::min(1.0, double(linked) / all->count());
         // A matte surface shows the light with shadows divided by the light without them. That ratio is wrong
         // when it comes from few lights, and the mean over many samples is as wrong.
         const double least = ctx.surfaceFlags & surfaceMatte ? drawsInPixel : 0;
@@ -145,8 +135,9 @@ private:
     }
 
     LightTree tree;
+    const Lights* all; // of the scene
     std::vector<LightInterface*> unbounded;
-    int total = 0, bounded = 0;
+    int bounded = 0;
     double samplesOfAll = 0, firstDraws = 0; // firstDraws: lights to draw before the path has branched
 };
 
@@ -168,11 +159,11 @@ public:
     void renderEnd(KeloRenderer*) override {
         selections.clear();
         lights.setCount(0);
-        chooser = {};
+        chooser = LightChooser(&lights);
     }
     void frameBegin(KeloRenderer* renderer) override {
         collect(renderer);
-        chooser.build(lights, *renderer->getSequenceData());
+        chooser.build(*renderer->getSequenceData());
     }
 
     Color evalLight(KeloContext& ctx, BRDFSampler& brdf) override {
@@ -202,7 +193,10 @@ public:
     int gatherLights(KeloContext& ctx) override {
         Lights& selected = selections[size_t(ctx.threadIndex)].lights;
         selected.setCount(0);
-        if (showsDirectLight(ctx)) forEachLight(ctx, [&](LightInterface& light) { selected.append(&light); });
+        if (!showsDirectLight(ctx)) return 0;
+        const Lights* linked = linkedLights(ctx);
+        for (LightInterface* light : linked ? *linked : lights)
+            if (light) selected.append(light);
         return selected.count();
     }
     int getLightCount(KeloContext& ctx) override {
@@ -233,7 +227,7 @@ private:
     }
 
     Lights lights;
-    LightChooser chooser;
+    LightChooser chooser{&lights};
     std::vector<Selection> selections;
 };
 

@@ -95,18 +95,17 @@ void PhotoAreaLight::renderBegin(KeloRenderer* renderer) {
 void PhotoAreaLight::frameBegin(KeloRenderer* renderer) {
     PhotoLight::frameBegin(renderer);
     lightNormal = -normalize0(transform.m.f[2]);
-    findable = shinesAsItLooks() && diffuseContribution == 1 && !hasShadowColor() && !storeWithIrradianceMap;
+    findable = shinesAsItLooks() && diffuseContribution == 1 && !hasShadowColor() &&
+               !storeWithIrradianceMap && castsShadows;
 }
 
 // A light with render channels of its own shares nothing: its channels get only what its samples bring.
-bool PhotoAreaLight::sharesWithDiffuseRays(const KeloContext& ctx) const {
-    return findable && channels.isEmpty() && tracesShadows(ctx, 0);
-}
+bool PhotoAreaLight::sharesWithDiffuseRays() const { return findable && channels.isEmpty(); }
 
 // One portal sample serves all layers of a surface, so a light is shared with portals only if it treats all
 // layers alike.
-bool PhotoAreaLight::sharesWithPortals(const KeloContext& ctx) const {
-    return sharesWithDiffuseRays(ctx) && affectDiffuse && affectSpecular && affectReflections &&
+bool PhotoAreaLight::sharesWithPortals() const {
+    return sharesWithDiffuseRays() && affectDiffuse && affectSpecular && affectReflections &&
            specularContribution == 1;
 }
 
@@ -127,11 +126,11 @@ bool PhotoAreaLightSampler::begin(KeloContext& ctx, BRDFSampler* brdf, int& want
 
     flags = light->getSampleFlags(ctx, wanted);
     // The rays of a portal's samples are always traced, as they bring its light.
-    shadows = light->tracesShadows(ctx, flags) || light->lightPortal;
+    shadows = light->tracesShadows(flags) || light->lightPortal;
     wanted = shadows ? flags | evalShadowRays : flags;
     sequenceID = uint32_t(light->samplerSetting);
     shadowColor = shadows ? light->evalShadowColor(ctx) : Color();
-    foundByDiffuseRays = light->sharesWithDiffuseRays(ctx) && ctx.diffuseRaysFindLights();
+    foundByDiffuseRays = light->sharesWithDiffuseRays() && ctx.diffuseRaysFindLights();
     return true;
 }
 
@@ -167,7 +166,7 @@ bool PhotoAreaLightSampler::draw(KeloContext& ctx, float u, float v, LightRay& w
 
 void PhotoAreaLightSampler::aim(KeloContext& ctx, KeloContext& ray, const LightRay& way) {
     PhotoLightSampler::aim(ctx, ray, way);
-    ray.rayProbability = light->sharesWithPortals(ctx) ? sample.pdf : unlimited;
+    ray.rayProbability = light->sharesWithPortals() ? sample.pdf : unlimited;
     if (!light->lightPortal) return;
     ray.setDir(sample.direction);
     ray.maxt = unlimited;
@@ -251,9 +250,9 @@ PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx) const {
 float PhotoAreaLight::getRayShare(KeloContext& ctx) {
     if (ctx.rayProbability >= unlimited) return 1; // no light sample finds what a mirror shows
     const float density = getSampleDensity(*this, ctx);
-    const bool competes = ctx.lobe == lobeSpecular || (ctx.lobe == lobeDiffuse && sharesWithDiffuseRays(ctx));
+    const bool competes = ctx.lobe == lobeSpecular || (ctx.lobe == lobeDiffuse && sharesWithDiffuseRays());
     const float ofRay = competes ? 1 - powerHeuristic(density, ctx.rayProbability) : 0;
-    const float ofPortal = sharesWithPortals(ctx) ? powerHeuristic(ctx.portalProbability, density) : 0;
+    const float ofPortal = sharesWithPortals() ? powerHeuristic(ctx.portalProbability, density) : 0;
     return ofPortal + (1 - ofPortal) * ofRay / std::max(ctx.portalShare, 1e-6f);
 }
 
@@ -284,7 +283,7 @@ void PhotoAreaLight::shadeOwnShadowRay(KeloContext& ctx) {
         behind->rayType = rayTypeDiffusePath;
         behind->lobe = lobePortal;
         behind->rayProbability = getLightPdf(ctx.time, ctx.rayOrigin, ctx.rayDir);
-        if (sharesWithPortals(ctx)) behind->portalProbability = behind->rayProbability;
+        if (sharesWithPortals()) behind->portalProbability = behind->rayProbability;
         // Light through a portal is direct light of the shaded point.
         if (ctx.parent) behind->pathWeight = ctx.parent->pathWeight;
         light = behind->traceRay(ctx.rayOrigin, ctx.traceVector, ctx.hitDistance, ctx.maxt, ctx.hitID);
@@ -305,14 +304,14 @@ void PhotoAreaLight::shadePortal(KeloContext& ctx) {
         return letPass(ctx);
 
     const bool simple = lightPortal == simplePortal;
-    const bool findsLights = !simple && sharesWithPortals(ctx);
+    const bool findsLights = !simple && sharesWithPortals();
     const float density = getSampleDensity(*this, ctx);
     float share = ctx.rayProbability < unlimited ? powerHeuristic(ctx.rayProbability, density) : 1;
     if (ctx.isShadowRay()) {
-        if (simple || !sharesWithDiffuseRays(ctx)) ctx.portalShare = 0;
+        if (simple || !sharesWithDiffuseRays()) ctx.portalShare = 0;
         return ctx.result.setPassing(Color(findsLights ? share : 1));
     }
-    if (diffuse && (ctx.lobe == lobeIndirect || !sharesWithDiffuseRays(ctx))) share = 0;
+    if (diffuse && (ctx.lobe == lobeIndirect || !sharesWithDiffuseRays())) share = 0;
     if (diffuse && simple) {
         ctx.renderer->evalEnvironment(ctx);
         ctx.result.set(ctx.result.color * share, Color(), Color::white(), Color());

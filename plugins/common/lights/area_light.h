@@ -119,8 +119,8 @@ public:
 private:
     enum Seen { passes, blocks, shines };
     Seen getVisibility(KeloContext&) const;
-    bool sharesWithDiffuseRays(const KeloContext&) const;
-    bool sharesWithPortals(const KeloContext&) const;
+    bool sharesWithDiffuseRays() const;
+    bool sharesWithPortals() const;
     float getRayShare(KeloContext&);
     void shadeAsObstacle(KeloContext&);
     void shadePortal(KeloContext&);

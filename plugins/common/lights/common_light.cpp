@@ -74,6 +74,7 @@ void CommonLight::frameBegin(KeloRenderer* renderer) {
     const bool diffuse = affectDiffuse && std::abs(diffuseContribution) >= 1e-6f;
     const bool specular = affectSpecular && std::abs(specularContribution) >= 1e-6f;
     lightFlags = diffuse * evalDiffuseLight + specular * evalSpecularLight;
+    castsShadows = shadows && sequence->options.light_doShadows;
 
     motionStart = frame->frameStart;
     motionEnd = frame->frameEnd;
@@ -99,10 +100,6 @@ int CommonLight::getSampleFlags(const KeloContext& ctx, int wanted) const {
     return flags;
 }
 
-bool CommonLight::tracesShadows(const KeloContext& ctx, int flags) const {
-    return flags & evalShadowRays || (shadows && ctx.renderer->getSequenceData()->options.light_doShadows);
-}
-
 float CommonLight::getExposure(KeloContext& ctx) const {
     return exposureIsConstant ? exposure : cameraExposure->getMultiplier(ctx);
 }
@@ -118,7 +115,7 @@ bool CommonLight::isAboveSurface(const KeloContext& ctx, const Vector& toLight) 
     // A shadow ray that starts on the face misses it, so light would pass through single sheets if the face
     // did not decide. Elsewhere the bumped normal may decide alone: coarse smooth objects then have a smooth
     // shade.
-    const bool missesFace = shadowBias <= 0 && tracesShadows(ctx, lightFlags);
+    const bool missesFace = shadowBias <= 0 && castsShadows;
     return dot(toLight, ctx.geomNormal) >= 1e-6f || (bumpedBelowSurfaceCheck && !missesFace);
 }
 

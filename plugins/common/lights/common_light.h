@@ -40,7 +40,7 @@ public:
     // As EvalFlags: whether a sample of the light serves diffuse layers and highlights at this point.
     // evalShadowRays is passed on from `wanted`, even for a light without shadows.
     int getSampleFlags(const KeloContext&, int wanted) const;
-    bool tracesShadows(const KeloContext&, int flags) const;
+    bool tracesShadows(int flags) const { return flags & evalShadowRays || castsShadows; }
     float getExposure(KeloContext&) const;
     virtual TracePoint getShadowOrigin(const KeloContext&) const;
     bool isAboveSurface(const KeloContext&, const Vector& toLight) const;
@@ -66,6 +66,7 @@ public:
     // Set by frameBegin:
     int lightFlags = 0;      // EvalFlags of what the light serves at all
     int timeSampleCount = 1; // 1: nothing moves
+    bool castsShadows = true;
     MotionKeys<TraceTransform> transforms;
 
 protected:

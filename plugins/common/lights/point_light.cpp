@@ -65,7 +65,7 @@ bool PhotoPointLightSampler::begin(KeloContext& ctx, BRDFSampler*, int& wanted) 
     if (!light->enabled || !light->passesCutoff(ctx, shine)) return false;
 
     flags = light->getSampleFlags(ctx, wanted);
-    shadows = light->tracesShadows(ctx, flags);
+    shadows = light->tracesShadows(flags);
     wanted = shadows ? flags | evalShadowRays : flags;
     sequenceID = uint32_t(light->samplerSetting);
     shadowOrigin = light->getShadowOrigin(ctx);

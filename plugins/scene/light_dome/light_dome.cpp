@@ -3,7 +3,7 @@
 
 #include "plugins/common/lights/area_light.h"
 #include "plugins/common/lights/light_tex_map.h"
-#include "sdk/sampling/basis.h"
+#include "plugins/common/lights/shapes.h"
 
 #include <kelo/library.h>
 #include <kelo/light_manager.h>
@@ -115,8 +115,7 @@ void DomeLight::frameBeginHook(KeloRenderer* renderer) {
 }
 
 Vector DomeLight::getDirection(float u, float v) const {
-    const float z = spherical ? 2 * u - 1 : u, r = std::sqrt(std::max(0.0f, 1 - z * z)), phi = 2 * pi * v;
-    return normalize0(transform.m * Vector(r * std::cos(phi), r * std::sin(phi), z));
+    return normalize0(transform.m * getDirectionAboutZ(spherical ? 2 * u - 1 : u, v));
 }
 
 std::array<float, 2> DomeLight::locate(const Vector& dir) const {
@@ -157,8 +156,10 @@ float DomeSampler::getMaxDistance(KeloContext& ctx) {
 
 // 1 / the density of this light's samples in direction dir, relative to the uniform hemisphere.
 float DomeLight::getArea(const Vector& dir) const {
+    const float all = spherical ? 2 : 1;
+    if (!map.isBuilt()) return all;
     const auto [u, v] = locate(dir);
-    return (spherical ? 2 : 1) * (map.isBuilt() ? map.lookup(u, v).area : 1);
+    return all * map.lookup(u, v).area;
 }
 
 float DomeLight::getLightPdf(double, const TracePoint&, const Vector& dir) {

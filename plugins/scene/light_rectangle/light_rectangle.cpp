@@ -139,7 +139,7 @@ void RectangleLight::frameBeginHook(KeloRenderer* renderer) {
 }
 
 double RectangleLight::getUnitsNormalizer(double time) {
-    return pi * shapes.at(time).area() * (doubleSided ? 2 : 1);
+    return pi * shapes.at(time).area * (doubleSided ? 2 : 1);
 }
 
 std::optional<LightBounds> RectangleLight::getBounds() {
@@ -148,7 +148,7 @@ std::optional<LightBounds> RectangleLight::getBounds() {
     LightBounds bounds{.box = {}, .axis = shapes[0].normal, .cosSpread = doubleSided ? -1.0f : 1.0f};
     for (const Rectangle& shape : shapes) {
         for (int i = 0; i < 4; i++) bounds.box.add(Vector(shape.corner(i)));
-        bounds.intensity = std::max(bounds.intensity, *peak * shape.area() / pi);
+        bounds.intensity = std::max(bounds.intensity, *peak * shape.area / pi);
         if (shape.normal != bounds.axis) bounds.cosSpread = -1;
     }
     return bounds;
@@ -208,7 +208,7 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     if (!light->isAboveSurface(ctx, sample.direction)) return false;
 
     const float cosine = std::abs(dot(sample.direction, shape.normal));
-    const double covered = byArea ? shape.area() * cosine / distance2 : view.solidAngle;
+    const double covered = byArea ? shape.area * cosine / distance2 : view.solidAngle;
     float texelArea = 1;
     sample.color = color;
     if (rectangle().map.isBuilt()) {
@@ -265,7 +265,7 @@ float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vec
         if (const auto hit = shape.intersect(from, dir)) {
             const auto [s, t] = *hit;
             const double distance2 = Vector(shape.at(s, t) - from).lengthSqr();
-            covered = shape.area() * cosine / distance2 * (map.isBuilt() ? map.lookup(s, t).area : 1);
+            covered = shape.area * cosine / distance2 * (map.isBuilt() ? map.lookup(s, t).area : 1);
         }
     } else {
         covered = shape.look(from).solidAngle;
@@ -297,7 +297,7 @@ void RectangleLight::getPhotonDensity(KeloContext& ctx, const Vector& dir, float
 
 void RectangleLight::getDistanceLimits(KeloContext& ctx, float& position, float& direction) {
     const Rectangle shape = shapes.at(ctx.time);
-    position = 1 / shape.area();
+    position = 1 / shape.area;
     if (map.isBuilt()) {
         const auto [s, t] = shape.locate(ctx.hitPoint);
         const float area = map.lookup(s, t).area;
@@ -344,10 +344,10 @@ void RectangleLight::emitPhotons(KeloContext& photon, float powerScale) {
         light = photon.result.color;
     }
     emit(photon, from, dir, time);
-    photon.power = light * (weight * shape.area() / 4 * 2 / pi);
+    photon.power = light * (weight * shape.area / 4 * 2 / pi);
     float density;
     getPhotonDensity(photon, dir, density);
-    setDensities(photon, 1 / shape.area(), density, shape.normal);
+    setDensities(photon, 1 / shape.area, density, shape.normal);
 }
 
 // --- for GPU engines

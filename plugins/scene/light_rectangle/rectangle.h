@@ -18,22 +18,30 @@ struct RectangleView {
 };
 
 struct Rectangle {
-    TracePoint centre;
-    Vector u, v;   // from the centre to the edges
-    Vector normal; // points to the side that shines
-
+    Rectangle() = default;
+    Rectangle(const TracePoint& centre, const Vector& u, const Vector& v, const Vector& normal)
+        : centre(centre),
+          u(u),
+          v(v),
+          normal(normal),
+          area(4 * u.length() * v.length()),
+          radius2(dot(u, u) + dot(v, v)) {}
     static Rectangle place(const TraceTransform& tm, float uSize, float vSize) {
         return {tm.offs, tm.m.f[0] * uSize, tm.m.f[1] * vSize, -normalize0(tm.m.f[2])};
     }
+
+    TracePoint centre;
+    Vector u, v;       // from the centre to the edges
+    Vector normal;     // points to the side that shines
+    float area = 0;    // as if u and v stood at right angles
+    float radius2 = 0; // of the circle around the corners, squared
 
     // True where `from` is so far away that all parts of the rectangle look about alike. Samples spread
     // evenly over its area are then as good as those over the solid angle, which cost far more.
     bool looksSmall(const TracePoint& from) const {
         constexpr float radii = 2;
-        return Vector(centre - from).lengthSqr() > radii * radii * getRadius2();
+        return Vector(centre - from).lengthSqr() > radii * radii * radius2;
     }
-    float getRadius2() const { return dot(u, u) + dot(v, v); }
-    float area() const { return 4 * std::sqrt(dot(u, u) * dot(v, v)); }
     // s and t run from 0 to 1 over the rectangle.
     TracePoint at(float s, float t) const { return centre + u * (2 * s - 1) + v * (2 * t - 1); }
     // 0 to 3, in order around the edge
@@ -57,8 +65,8 @@ struct Rectangle {
     void glance(const TracePoint& from, RectangleView& view) const {
         const Vector toCentre(centre - from);
         const float nearness = 1 / dot(toCentre, toCentre);
-        view.solidAngle = area() * std::abs(dot(toCentre, normal)) * nearness * std::sqrt(nearness);
-        view.cosWidest = 1 - 2 * getRadius2() * nearness;
+        view.solidAngle = area * std::abs(dot(toCentre, normal)) * nearness * std::sqrt(nearness);
+        view.cosWidest = 1 - 2 * radius2 * nearness;
     }
 
     RectangleView look(const TracePoint& from) const {
