@@ -125,9 +125,9 @@ void RTRenderer::lookForServers() {
     data.loseServers();
 }
 
+// Where servers are to render alone, the threads wait: they take over when the last server is lost.
 RTRenderer::ThreadCounts RTRenderer::countThreads(int gpuWorkers) const {
     const int threads = core->getNumThreads();
-    if (controls.distributed && !isRemote() && !data.hasLostServers()) return {1, 0};
     if (!gpuWorkers || gpuSettings.mixedMode == mixedDevicesIntersect) return {threads, 0};
     return {gpuSettings.mixedMode == mixedSideBySide ? std::max(threads - 1, 1) : 0, gpuWorkers};
 }

@@ -17,7 +17,6 @@ public:
     void setRenderer(KeloRenderer*) override; // for the frame that it has begun
     void forgetServers();                     // of an earlier render
     void loseServers() { serversAreLost = true; }
-    bool hasLostServers() const { return serversAreLost; }
     void start() override { started = true; }
     void stop() override { started = false; }
     void stopAgain() override { stop(); }
