@@ -16,7 +16,7 @@ show_help() { sed -n '1d; /^#/!q; s/^# //p' "$command_file"; exit; }
 start_as_owner() {
     [ "$(id -u)" = 0 ] && [ "${SUDO_UID:-0}" != 0 ] && [ "$(stat -c %u "$here")" = "$SUDO_UID" ] || return 0
     (cd "$here" && install_packages)
-    exec sudo -u "#$SUDO_UID" -- "$command_file" "$@"
+    exec sudo -E -H -u "#$SUDO_UID" -- "$command_file" "$@"
 }
 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
