@@ -81,7 +81,7 @@ public:
     // Looks for the nearest triangle inside the ray's segment. A hit is written to the ray, whose segment
     // then ends there. walkRay: the same ray, prepared once for all trees that it visits.
     bool intersectRay(RayQuery& ray, raytree::WalkRay& walkRay) const {
-        return !tree.isEmpty() && findHit(ray, walkRay);
+        return tree.mayMeet(walkRay) && findHit(ray, walkRay);
     }
 
 private:

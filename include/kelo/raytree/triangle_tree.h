@@ -58,21 +58,20 @@ public:
     const Bounds& getBounds() const { return tree.box; }
     const WideTreeStatistics& getStatistics() const { return tree.statistics; }
 
+    // Whether it is worth to call intersect. A tree of one leaf has no node whose boxes would spare the
+    // leaf's test.
+    bool mayMeet(const WalkRay& ray) const { return tree.root && (!(tree.root & 1) || ray.meets(tree.box)); }
     // The nearest triangle strictly inside the ray's segment, which then ends there. A triangle for which
     // ends(face) is true also ends the search.
     template<class Ends> bool intersect(WalkRay& ray, const Ends& ends, TriangleHit& hit) const {
-        if (!tree.root) return false;
-        // a tree of one leaf has no node whose boxes would spare the leaf's test
-        const bool isLeaf = tree.root & 1;
-        return (!isLeaf || ray.meets(tree.box)) && walk<Leaf>(tree.root, ray, ends, hit);
+        return tree.root && walk<Leaf>(tree.root, ray, ends, hit);
     }
-
     // The nearest triangle, but for that with the id skip.
     bool intersect(const RayQuery& ray, int skip, TriangleHit& hit) const {
         WalkRay walkRay(ray, ray.getSideMode());
         walkRay.skip = skip;
-        return intersect(
-            walkRay, [](int) { return false; }, hit);
+        const auto never = [](int) { return false; };
+        return mayMeet(walkRay) && intersect(walkRay, never, hit);
     }
 
     // Calls visit(face) for all triangles whose boxes come nearer than the radius, near ones first. visit may
