@@ -12,6 +12,18 @@
 using KUtils::KeloContext, KUtils::Matrix, KUtils::Transform, KUtils::UVTree, KUtils::Vector;
 
 struct MapChannel::Derived {
+    // Empty where the channel has no faces. The first thread to ask builds them.
+    const std::vector<Matrix>& getVertexMatrices(MapChannel& channel, MeshInfo* mesh) {
+        if (!hasMatrices.load(std::memory_order_acquire)) {
+            std::lock_guard lock(mutex);
+            if (!hasMatrices) {
+                channel.buildVertexMatrices(mesh);
+                hasMatrices.store(true, std::memory_order_release);
+            }
+        }
+        return vertexMatrices;
+    }
+
     std::mutex mutex;
     std::vector<Matrix> vertexMatrices;
     std::atomic<bool> hasMatrices = false;
@@ -56,15 +68,8 @@ void MapChannel::buildVertexMatrices(MeshInfo* mesh) {
 }
 
 const float* MapChannel::getVertexMatrix(int face, int corner, float out[9], MeshInfo* mesh) {
-    if (!derived->hasMatrices.load(std::memory_order_acquire)) {
-        std::lock_guard lock(derived->mutex);
-        if (!derived->hasMatrices) {
-            buildVertexMatrices(mesh);
-            derived->hasMatrices.store(true, std::memory_order_release);
-        }
-    }
     static constexpr Matrix none;
-    const auto& matrices = derived->vertexMatrices;
+    const auto& matrices = derived->getVertexMatrices(*this, mesh);
     const Matrix& matrix = matrices.empty() ? none : matrices[size_t(faces[3 * face + corner])];
     std::copy_n(&matrix.f[0].x, 9, out);
     return &matrix.f[0].x;
@@ -74,13 +79,11 @@ Matrix MapChannel::getMappingMatrix(KeloContext& ctx, MeshInfo* mesh) {
     const bool smooth = ctx.rayFlags & KUtils::rayFrameInterpolated || smoothDerivatives;
     if (ctx.rayFlags & KUtils::rayFramePerFace || !smooth)
         return faceMatrix(*this, *mesh, ctx.faceIndex).value_or(Matrix());
-    Matrix sum;
-    for (int k = 0; k < 3; k++) {
-        Matrix corner;
-        getVertexMatrix(ctx.faceIndex, k, &corner.f[0].x, mesh);
-        sum += corner * ctx.bary[k];
-    }
-    return sum;
+    const auto& matrices = derived->getVertexMatrices(*this, mesh);
+    if (matrices.empty()) return {};
+    const int* corner = faces + 3 * ctx.faceIndex;
+    return matrices[size_t(corner[0])] * ctx.bary[0] + matrices[size_t(corner[1])] * ctx.bary[1] +
+           matrices[size_t(corner[2])] * ctx.bary[2];
 }
 
 Transform MapChannel::getUVWTransform(KeloContext& ctx, MeshInfo* mesh) {

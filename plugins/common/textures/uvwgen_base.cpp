@@ -63,12 +63,18 @@ void UVWGenBase::frameBegin(KeloRenderer* renderer) {
     KeloUVWGen::frameBegin(renderer);
     cache.clear();
     if (!paramList.isSet("uvw_transform_tex")) uvwTransformTex = nullptr; // the default moves nothing
+    readPlacement(*renderer);
+    isPlaced = uvwTransformTex || placement.moving() || placement[0] != Transform::identity();
+    isMovedAfterwards = texTransform.toTransform() != Transform::identity();
+}
+
+void UVWGenBase::readPlacement(KeloRenderer& renderer) {
     placement = MotionKeys(uvwTransform.toTransform());
     KeloPluginParameter* moving = paramList.getParam("uvw_transform");
-    const int count = determineMotionBlurSamples(renderer->getSequenceData(), requestedSamples);
+    const int count = determineMotionBlurSamples(renderer.getSequenceData(), requestedSamples);
     if (uvwTransformTex || !moving || count < 2) return;
 
-    const KeloFrameData& frame = *renderer->getFrameData();
+    const KeloFrameData& frame = *renderer.getFrameData();
     const KeloParameterListDesc& declared = *getDesc()->paramListDesc;
     const bool inWorld = declared.getParamDecl(declared.findParam("uvw_transform")).flag;
     std::vector<Transform> keys;
@@ -102,10 +108,10 @@ MappedUVW UVWGenBase::computeMapping(KeloContext& ctx) {
     t = getLocalUVWTransform(ctx, mapped.valid);
     if (!mapped.valid) return mapped;
 
-    t = (uvwTransformTex ? uvwTransformTex->getTexTransform(ctx) : placement.at(ctx.time)) * t;
+    if (isPlaced) t = (uvwTransformTex ? uvwTransformTex->getTexTransform(ctx) : placement.at(ctx.time)) * t;
     for (int i = 0; i < 3; i++)
         t.offs[i] = wrapUVWCoord(t.offs[i], coverage[i], crop[i], wrap[i], wrapMode, mapped.valid);
-    t = texTransform.toTransform() * t;
+    if (isMovedAfterwards) t = texTransform.toTransform() * t;
     t.m *= footprintScale;
     for (int i = 0; i < 3; i++)
         if (!wrapMode && wrap[i] == wrapMirror) t.offs[i] = foldPair(t.offs[i] / 2);

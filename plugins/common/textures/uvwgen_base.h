@@ -67,6 +67,7 @@ private:
         UVWGenBase& generator;
     };
 
+    void readPlacement(KeloRenderer&);
     MappedUVW map(KeloContext&);
     MappedUVW computeMapping(KeloContext&);
 
@@ -77,6 +78,7 @@ private:
     int wrapMode, requestedSamples;
     float footprintScale;
     MotionKeys<Transform> placement;
+    bool isPlaced = true, isMovedAfterwards = true; // by uvw_transform or its texture, and by tex_transform
     ShadeCache<MappedUVW, rayNoMappingCache> cache;
     bool rendering = false;
 };
