@@ -44,7 +44,7 @@ void RTOpenCL_impl::uploadGeometryTree(RTRayserver* server) {
     uploadMotionTree();
     uploadGeometry(&scene->renderer);
     uploadDynamicMeshes();
-    tellOfHiddenThings(scene->renderer, scene->losses);
+    tellOfHiddenThings(scene->renderer, scene->losses, mode == engineMultiKernel);
     uploadEnvironment();
     rebuildMaterialTable();
     scene->areLightsCurrent = false; // their records name nodes by number, and these numbers are new

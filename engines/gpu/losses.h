@@ -31,7 +31,7 @@ private:
 };
 
 // Tells of losses in geometry, settings, light links and fog, which reach devices neither as materials nor as
-// lights.
-void tellOfHiddenThings(KeloRenderer&, Losses&);
+// lights. asCode: each material has a kernel of its own, which heeds fewer settings.
+void tellOfHiddenThings(KeloRenderer&, Losses&, bool asCode);
 
 } // namespace KUtils::gpu

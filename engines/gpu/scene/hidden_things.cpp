@@ -10,6 +10,7 @@
 #include <kelo/plugin.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
+#include <kelo/setup.h>
 #include <kelo/volume.h>
 
 namespace KUtils::gpu {
@@ -23,13 +24,13 @@ void Losses::tell(PluginBase* plugin, const std::string& how) {
 namespace {
 
 struct PluginLosses : EnumPluginCallback {
-    explicit PluginLosses(Losses& losses) : losses(losses) {}
+    PluginLosses(Losses& losses, bool asCode) : losses(losses), asCode(asCode) {}
 
     int process(Plugin* given) override {
         KeloPlugin* plugin = getKeloPlugin(given);
         if (!plugin || queryInterface<LightInterface>(plugin)) return 1;
-        if (KeloPluginParameter* occlusion = plugin->paramList.getParam("ao_on"))
-            if (occlusion->getInt(0, 0)) losses.tell(plugin, "shows no ambient occlusion");
+        if (queryInterface<RenderSettingsInterface>(plugin))
+            losses.tell(plugin, findIgnoredParameters(*plugin, [&](auto& name) { return !isLost(name); }));
         if (queryInterface<GeomGenInterface>(plugin))
             losses.tell(plugin, findIgnoredParameters(*plugin, isOfNode));
         if (!queryInterface<StaticGeomSourceInterface>(plugin)) return 1;
@@ -45,13 +46,20 @@ struct PluginLosses : EnumPluginCallback {
                parameter == "visible";
     }
 
+    bool isLost(const std::string& setting) const {
+        static const std::set<std::string> always{"ao_on", "mtl_transpMaxLevels"},
+            inCode{"mtl_limitDepth", "mtl_glossy", "geom_backfaceCull", "saturation", "contrast"};
+        return always.contains(setting) || (asCode && inCode.contains(setting));
+    }
+
     Losses& losses;
+    const bool asCode;
 };
 
 } // namespace
 
-void tellOfHiddenThings(KeloRenderer& renderer, Losses& losses) {
-    PluginLosses ofPlugins(losses);
+void tellOfHiddenThings(KeloRenderer& renderer, Losses& losses, bool asCode) {
+    PluginLosses ofPlugins(losses, asCode);
     if (PluginManager* plugins = renderer.getPluginManager()) plugins->enumPlugins(&ofPlugins);
     if (auto* linker = queryInterface<LightLinkerInterface>(&renderer))
         losses.tell(linker->getPlugin(), "is ignored");

@@ -12,7 +12,8 @@ WITHOUT_FORM = {
     "filtered furnace", "rough diffuse", "glass with shadow and alpha", "layered glass with shadow and alpha",
     "layered translucency", "layered own sky", "layered alone in its mirror", "dimmed mirror",
     "layered dimmed mirror", "dispersion", "layered dispersion", "translucency", "layered brushed coat",
-    "sky of a pattern", "soft omni with a shadow colour", "linked light", "object without shadow", "ambient occlusion",
+    "sky of a pattern", "sine of a pattern", "layered bump of noise", "soft omni with a shadow colour", "linked light",
+    "object without shadow", "ambient occlusion",
     # plug-ins that show as grey, as their base or not at all
     "matte", "fading streak", "surface luminance", "layered measured", "plain layers", "round edges", "two sides",
     "angle blend", "wrapper", "matte floor", "toon", "smoothed mesh", "displaced mesh", "map of heights",
@@ -57,9 +58,11 @@ WithCode = agreement_test(
 
 class Losses(unittest.TestCase):
     def test_the_user_is_told_what_devices_show_otherwise(self):
-        for name in WITHOUT_FORM - {"background image"}:
+        settings = {"shallow mirrors", "culled back faces", "paler indirect light"}
+        for name, engine in [(name, CUDA) for name in WITHOUT_FORM - {"background image"}] + [
+                (name, OPENCL_MULTI_KERNEL) for name in settings]:
             with self.subTest(name):
-                devices.last = devices.start(scenes.build(name, subdivs=1), CUDA)
+                devices.last = devices.start(scenes.build(name, subdivs=1), engine)
                 pictures.wait_for(devices.last.renderer.is_render_finished)
                 self.assertIn("On devices", " ".join(devices.last.log.problems))
 

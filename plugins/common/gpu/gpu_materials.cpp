@@ -62,6 +62,7 @@ bool tryTexture(GpuText& gpu, PluginBase* texture) {
     const int length = gpu.source.getLength();
     gpu.ask(texture, "color");
     if (gpu.source.getLength() == length) gpu.ask(texture, "float");
+    if (gpu.source.getLength() == length) gpu.tellOf(texture, "is a plain colour");
     return gpu.source.getLength() > length;
 }
 

@@ -78,13 +78,18 @@ std::string toText(float x) {
 
 // Asks for a colour and then for a float: an input may be a texture of either kind, and most textures answer
 // only to their own.
-int GpuText::describeTexture(PluginInterface* texture, const char* otherwise) {
+int GpuText::describeTexture(const char* name, PluginInterface* texture, const char* otherwise) {
     const int length = source.getLength();
     for (const char* wanted : {"color", "float"}) {
         const int answer = texture ? ask(texture->getPlugin(), wanted) : 0;
         if (source.getLength() > length) return answer;
     }
-    if (texture && isRealTexture(texture)) tellOf(texture->getPlugin(), "is a plain colour");
+    if (texture && isRealTexture(texture)) {
+        if (getKeloPlugin(texture->getPlugin()))
+            tellOf(texture->getPlugin(), "is a plain colour");
+        else // one of a texture's outputs, which does not know whose it is
+            tellOf(&plugin, std::string("ignores ") + name);
+    }
     source.append(otherwise);
     return 0;
 }
@@ -103,7 +108,7 @@ void GpuText::tellWhatIsIgnored() {
 int GpuText::describeColor(const char* name, const char* otherwise) {
     TextureInterface* input = get<TextureInterface*>(name);
     if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
-        return describeTexture(input, otherwise);
+        return describeTexture(name, input, otherwise);
     const auto [color, alpha] = constantOf(*input);
     source.printf("color %f %f %f", color.r, color.g, color.b);
     if (alpha != 1) source.printf(" %f", alpha);
@@ -114,7 +119,7 @@ int GpuText::describeColor(const char* name, const char* otherwise) {
 int GpuText::describeFloat(const char* name, const char* otherwise) {
     TextureFloatInterface* input = get<TextureFloatInterface*>(name);
     if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
-        return describeTexture(input, otherwise);
+        return describeTexture(name, input, otherwise);
     source.printf("float %f\n", constantOf(*input));
     return 0;
 }

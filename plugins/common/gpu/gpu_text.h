@@ -80,7 +80,7 @@ public:
 private:
     mutable std::set<std::string> asked; // names of parameters
     bool lastStepHasAny(std::initializer_list<std::string_view> keywords) const;
-    int describeTexture(PluginInterface* texture, const char* otherwise);
+    int describeTexture(const char* name, PluginInterface* texture, const char* otherwise);
     bool writeTexture(PluginInterface* texture, const char* output, const std::string& variable,
                       const char* value);
 };
