@@ -60,7 +60,7 @@ typedef struct {
     int switches;
     int layerDepth; // the settings' limit for all layers; -1: each has its own
     float workflowGamma;
-    float three;
+    float three; // this and the next always hold what their names say, and no kernel reads them
     int two;
     float lightLevel[3]; // of lights that follow the global light level
 } CameraBlock;

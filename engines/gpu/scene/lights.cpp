@@ -122,8 +122,7 @@ void tieToNodes(std::span<float> record, const std::vector<int>& nodes, bool has
     if (hasBitmap && !nodes.empty()) write(5 + nodes.size(), bitmap);
 }
 
-// Whether devices heed a light's parameter, as a record or LightTraits holds it. Of decay they know the
-// square of the distance, and what the parameters of AttenLight say.
+// Whether devices heed a light's parameter: its record or its LightTraits hold it.
 bool isKnown(const std::string& parameter) {
     static const std::set<std::string> known{
         "enabled", "transform", "color", "intensity", "units", "shadows", "shadowBias", "affectDiffuse",

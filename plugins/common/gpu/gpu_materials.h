@@ -15,12 +15,13 @@ inline bool hasGpuText(PluginBase* material) { return queryInterface<RTMtlInterf
 // it is on the processor.
 int askMaterial(GpuText&, PluginBase*);
 
-// The hierarchy below a material: those of its parts that have a text.
+// Answers a request for a material's hierarchy: with those of its parts that have a text.
 void describeChildren(GpuText&, std::span<PluginBase* const>);
 // A part of a material as one layer of its descriptor; weight: the lines that say how much of the layer
 // shows.
 void describeLayer(GpuText&, PluginBase*, const std::string& weight = "", bool oneSided = false);
-// Comes behind the text of a BRDF in a material with one side, and takes the BRDF from its back.
+// For materials that are not double_sided: takes the light from the back of a BRDF whose text has just been
+// written.
 void takeBackSide(GpuText&, PluginBase* brdf);
 void describeName(GpuText&);
 

@@ -44,7 +44,8 @@ public:
     // Hands the request, or another in the same mode, to a texture or generator; 0 where it has no text.
     int ask(PluginBase* other, const std::string& output, const std::string& variable = "");
 
-    // Where a mapped texture lies: by its generator, or as on the processor by the first mapping channel.
+    // Describes where a mapped texture lies: as its uvw generator tells, or without one as the first mapping
+    // channel does.
     void describeMapping();
 
     // The descriptor of a colour or float input: a texture's own, or a line with the constant that the scene

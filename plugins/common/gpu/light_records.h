@@ -1,5 +1,12 @@
-// What lights tell devices of themselves: a list of floats that begins with one of these records. Plain C, as
-// device code includes it too, and with a guard, because there it is pasted into the text.
+// The records by which lights describe themselves to devices. A record is a list of floats. It begins with
+// the struct of the light's type; the numbers that follow differ in count, and the comment above each struct
+// lists them. Fields such as firstMatrix are indices in the whole list.
+//
+// A light that moves is stored at several times between the opening and the closing of the shutter: these are
+// its steps. Fields called `one` always hold 1.
+//
+// Host and device code both include this file. So it is plain C, and has a guard in place of a pragma: device
+// code is pasted into one text before it is compiled.
 
 #ifndef KELO_LIGHT_RECORDS
 #define KELO_LIGHT_RECORDS
@@ -13,17 +20,17 @@ enum LightRecordType {
     domeRecord = 65
 };
 
-// Of direct and omni lights. Behind the record stands, for each step of the light's motion, the axis of a
-// direct light, against which it shines, or the place of an omni.
+// A direct light or an omni. Three numbers follow for each step: the place of an omni, or the vector from the
+// scene towards a direct light.
 typedef struct {
     int type;
     float color[3], one;
     float shadowBias, stepCount;
-    float diffuse, specular; // 1 for some lights, whatever their parameters say
+    float diffuse, specular; // unused: devices take those of LightTraits
 } PointRecord;
 
-// Behind the record stand, for each step of the motion, the matrix into the light's space, and then for each
-// step the light's place.
+// A spot. For each step the nine numbers of the matrix from the world into the light's space follow, and then
+// for each step the light's place.
 typedef struct {
     int type;
     float color[3], one;
@@ -34,16 +41,16 @@ typedef struct {
     float diffuse, specular;
 } SpotRecord;
 
-// Of a light that rays can meet: whether it lights diffuse layers, makes highlights and shows in reflections.
+// Whether a light with a surface lights diffuse layers, makes highlights, and shows in mirrors.
 typedef struct {
     float diffuse, specular, reflections;
 } LightSwitches;
 
-// Behind the record stand, for each step of the motion, the centre and the radius; then the number of steps,
-// and room for the nodes that are the light's surface.
+// A sphere. For each step its centre and radius follow; then the number of steps once more, and room in which
+// the engine writes the numbers of the scene's nodes that are the light's surface.
 typedef struct {
     int type;
-    float nodes; // index of the number of steps, behind which the nodes have their room
+    float nodes; // index of that number of steps, which stands before the room for the nodes
     float color[3];
     float shadowBias, radius, invisible, stepCount, firstStep;
     LightSwitches switches;
@@ -57,39 +64,40 @@ enum RectangleFlags {
     rectangleDoubleSided = 8
 };
 
-// Behind the record stand room for the nodes that are the light's surface, a RectangleShape, and the map of
-// the light's texture if it has one.
+// A rectangle. Room for its nodes follows, as for a sphere, then a RectangleShape, and if the light has a
+// texture, a LightMapHeader with its map.
 typedef struct {
     int type;
-    float nodes; // index of the number of steps, behind which the nodes have their room
+    float nodes; // index of stepCount, which stands before the room for the nodes
     float place[3], color[3];
     float shadowBias, one, flags, stepCount;
 } RectangleRecord;
 typedef struct {
-    float map; // index of the texture's map in the light's list; -1: there is none
+    float map; // index of the LightMapHeader; -1: there is none
     float size[2];
-    float mapMult; // the light's intensity, which its colour holds and those of the map do not
-    float bitmap;
+    float mapMult; // what the map's colours are to be multiplied by: the light's intensity
+    float bitmap;  // number of the texture's image, which the engine writes here; -1: there is none
     LightSwitches switches;
     float diffuse, specular;
 } RectangleShape;
 
-// Behind the record stands the map of the light's texture.
+// A dome. A LightMapHeader follows, with the map of its texture if it has one.
 typedef struct {
     int type;
     float place[3], color[3], one;
     float shadowBias, adaptivity, map, mapMult, spherical;
-    float axes[9];
+    float axes[9]; // the columns of the matrix from the light's space into the world
     float hasMap;
     LightSwitches switches;
     float invisible;
     float diffuse, specular;
 } DomeRecord;
 
-// Begins the map of a light's texture. Then come, for each row, its sum, the sum of the rows before it, the
-// sums before each of its cells, and the colours of the cells.
+// The map of a light's texture: a grid of colours, with sums of their brightness by which bright cells are
+// sampled more often. For each row there follow its sum, the sum of all rows before it, the sum of the row's
+// cells up to each border between them, and the colours of its cells.
 typedef struct {
-    float sum, width, height, unused[3];
+    float sum, width, height, unused[3]; // sum: that of all rows
 } LightMapHeader;
 
 #endif
