@@ -19,15 +19,16 @@ Transform getPlainTransform(const GpuText& gpu) {
 
 int writePlace2DForGpu(GpuText& gpu) {
     const auto [m, offs] = getPlainTransform(gpu);
-    const int channel = gpu.get<int>("uvw_channel"), wrapU = gpu.get<bool>("wrap_u"),
-              wrapV = gpu.get<bool>("wrap_v");
+    const int channel = gpu.get<int>("uvw_channel");
     if (gpu.wantsParamList()) {
-        for (int number : {channel, wrapU, wrapV, 0, 0, 0, 0}) gpu.data.addFloat(float(number));
+        for (int number : {channel, int(gpu.get<bool>("wrap_u")), int(gpu.get<bool>("wrap_v")), 0, 0, 0, 0})
+            gpu.data.addFloat(float(number));
         gpu.data.addFloatArray("uvwtransform", &m.f[0].x, 9);
         for (int i = 0; i < 3; i++) gpu.data.addFloat(offs[i]);
     } else if (gpu.wantsDescriptor()) {
         describeUVWTransform(gpu, {m, offs});
-        gpu.source.printf("wrap %d,%d,0\ncrop 0,0,0\nmap_channel %i\n", wrapU, wrapV, channel);
+        // Without coverage nothing wraps: the repeats are the texture's own business.
+        gpu.source.printf("wrap 0,0,0\ncrop 0,0,0\nmap_channel %i\n", channel);
     } else {
         gpu.write("//TODO: ADD SOURCE GENERATION FOR MULTI KERNEL MODE!\n");
         std::printf("UVWGenMayaPlace2dTexture: NO SOURCE IS GENERATED FOR MULTI-KERNEL MODE!\n");

@@ -88,6 +88,7 @@ TEXTURES = {
     "checker over 300 m in millimetres": node("TexChecker", white_color=RED, black_color=BLUE, uvwgen=node(
         "UVWGenObject", uvw_transform=place(0.2, 0.1, scale=1e-5))),
     "bitmap cropped": image(uvwgen=channel(uvw_transform=TURNED, crop_u=1)),
+    "noise placed": noise(uvwgen=node("UVWGenMayaPlace2dTexture", uvw_channel=1, repeat_u=2)),
     "bitmap placed": image(uvwgen=node("UVWGenMayaPlace2dTexture", uvw_channel=1, repeat_u=2, rotate_uv=0.4)),
     **{f"modifiers of host {host}": image(compatibility_with=host, invert=True, color_mult=[0.5, 0.7, 0.9, 1],
                                           color_offset=[0.1, 0, 0.05, 0]) for host in (0, 1)},

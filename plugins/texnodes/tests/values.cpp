@@ -124,7 +124,7 @@ TEST(Nodes, DescribeThemselvesToTheGpu) {
         {"UVWGenMayaPlace2dTexture",
          R"("repeat_u": 2, "translate_frame_u": 0.25, "offset_v": 3, "wrap_v": false)",
          "uvw_transform 2.000000,0.000000,0.000000,0.000000,1.000000,0.000000,0.000000,0.000000,1.000000,"
-         "-0.500000,3.000000,0.000000\nwrap 1,0,0\ncrop 0,0,0\nmap_channel 1\n"}};
+         "-0.500000,3.000000,0.000000\nwrap 0,0,0\ncrop 0,0,0\nmap_channel 1\n"}};
     for (const auto& [type, params, text] : cases) EXPECT_EQ(Node(type, params).getDescriptor("/t"), text);
 }
 
