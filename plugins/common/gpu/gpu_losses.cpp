@@ -54,7 +54,8 @@ bool isDefault(KeloPluginParameter& given, const KeloParameterListDesc::ParamDec
 }
 
 // For a parameter that switches others on and off, returns what the names of these begin with: "fog" for
-// fog_on, use_fog and override_fog; for any other bool its whole name. Empty for a parameter that is no switch.
+// fog_on, use_fog and override_fog; for any other bool its whole name. Empty for a parameter that is no
+// switch.
 std::string_view getFamily(const KeloParameterListDesc::ParamDecl& declared) {
     const std::string_view name = declared.name;
     if (declared.type != paramtype_bool && declared.type != paramtype_int) return {};
