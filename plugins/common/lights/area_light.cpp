@@ -144,10 +144,12 @@ KeloContext* PhotoAreaLightSampler::newRay(KeloContext& ctx) {
 
 // More samples for the few points where this light makes up much of the pixel's colour: these points make
 // much of its noise, and further samples there are cheap. Full portals keep to one: each of their samples is
-// a whole path. Measured by bench/efficiency.py.
+// a whole path. A sky takes two at what the camera sees, where it shines on nearly everything. Measured by
+// bench/efficiency.py.
 int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
     constexpr float samplesOfFullView = 30, most = 4;
-    if (!finite || light->lightPortal == fullPortal || light->noDecay) return 1;
+    if (light->lightPortal == fullPortal || light->noDecay) return 1;
+    if (!finite) return ctx.isCameraHit() ? 2 : 1;
     // subpixel_mapping maps the colours of single image samples, of which noisier ones come out darker: each
     // step in the count of light samples would show as a ring.
     if (ctx.giDepth == 0 && ctx.renderer->getSequenceData()->colorMapping.subpixel_mapping) return 1;

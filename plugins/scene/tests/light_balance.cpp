@@ -547,7 +547,7 @@ TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
         {"near light, samples mapped one by one", 1, 1, 0, [](Stage& s) { s.rectangle(); }, true},
         {"near light with subdivs", 9, 1, 0, [](Stage& s) { s.rectangle().set("subdivs", 3); }},
         {"near portal, and the ray behind it", 2, 1, 0, [](Stage& s) { s.portal(1); }},
-        {"dome", 1, 1, 0, [](Stage& s) { s.dome(); }},
+        {"dome", 2, 1, 0, [](Stage& s) { s.dome(); }},
     };
     for (const auto& c : cases) {
         Stage stage(c.gi > 0);
