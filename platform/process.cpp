@@ -35,6 +35,9 @@ static sigset_t endSignals() {
     sigemptyset(&signals);
     sigaddset(&signals, SIGTERM);
     sigaddset(&signals, SIGINT);
+    struct sigaction hangUp;
+    if (!sigaction(SIGHUP, nullptr, &hangUp) && hangUp.sa_handler != SIG_IGN) // as nohup does
+        sigaddset(&signals, SIGHUP);
     return signals;
 }
 

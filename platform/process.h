@@ -12,7 +12,7 @@ int parentProcessID();
 bool isProcessRunning(const std::string& program); // that was started by this path and without arguments
 
 // A server that tidies up before it ends calls holdEndSignals before its first thread starts, then
-// waitForEndSignal (for SIGTERM or SIGINT).
+// waitForEndSignal (for SIGTERM, SIGINT or the end of its terminal).
 void holdEndSignals();
 void waitForEndSignal(std::optional<int> parent); // or until that process has ended
 void discardOutput(); // closes standard output and error, so that whoever reads them sees their end

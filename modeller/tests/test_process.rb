@@ -127,9 +127,10 @@ class ProcessTest < Minitest::Test
       modeller(Assets.options + WITH_SERVERS, "KELO_DR_HOSTS" => "127.0.0.1:#{port}") do |output, process|
         assert_predicate process.value, :success?, output.read
       end
-      Process.kill(:TERM, server.pid)
+      Process.kill(:HUP, server.pid)
       assert_match(/successfully set DR scene/, log.read)
       assert_predicate server.value, :success?
+      assert_empty Dir.children("#{@folder}/tmp")
     ensure
       Process.kill(:KILL, server.pid) if server.alive?
     end
