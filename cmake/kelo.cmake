@@ -178,14 +178,9 @@ function(kelo_script_test area)
     if(A_NEEDS)
         add_dependencies(test_${area} ${A_NEEDS})
     endif()
+    add_test(NAME ${area} COMMAND ${A_COMMAND})
     if(A_SPAWNER)
-        # Any Mordavel on the machine counts as running, so these tests take turns with those of other build trees
-        # too: by a lock on their interpreter, which all of them know.
-        list(GET A_COMMAND 0 interpreter)
-        add_test(NAME ${area} COMMAND flock --close ${interpreter} ${A_COMMAND})
-        set_tests_properties(${area} PROPERTIES RESOURCE_LOCK Mordavel)
-    else()
-        add_test(NAME ${area} COMMAND ${A_COMMAND})
+        set_tests_properties(${area} PROPERTIES RESOURCE_LOCK Mordavel) # a modeller starts none while one runs
     endif()
     set(environment ${A_ENVIRONMENT} PYTHONDONTWRITEBYTECODE=1 KELO_STAGE=${KELO_STAGE})
     if(KELO_SANITIZE)
