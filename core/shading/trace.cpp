@@ -268,10 +268,11 @@ BSDFInterface* findOpaqueSurface(KeloContext& ctx) {
     return ctx.hasHit() && ctx.shadeable && !ctx.volume ? ctx.shadeable->getOpaqueBSDF() : nullptr;
 }
 
-// Sets light to what the point emits and reflects of the lights, and returns the ray with which the path goes
-// on. Null ends the path: the surface cannot draw rays or has drawn none. Where it cannot, or light is no
-// valid colour, which the material has to report, the material has shaded the point in full.
-KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light) {
+// Shades the point, and returns the ray with which its path goes on; that ray's light is not in the result
+// yet. Null ends the path: the surface has drawn no ray, or the result holds all light already, as where a
+// camera hit sends several rays. Where the surface cannot draw rays, or its light is no valid colour, which
+// the material has to report, the material shades the point.
+KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface) {
     BSDFSampler* sampler = surface.newBSDF(ctx, 0);
     BRDFSampler* brdf = sampler ? sampler->getBRDF(normalSide) : nullptr;
     const bool isBehind = sampler && !brdf;
@@ -282,14 +283,20 @@ KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light
     KeloContext* ray = nullptr;
     const bool draws = brdf && brdf->drawsRay();
     if (draws) {
-        light = brdf->getSelfIllumination(ctx) + sequenceOf(ctx)->globalLightManager->evalLight(ctx, *brdf);
-        if (isColor(light)) ray = brdf->drawRay(ctx);
+        const Color light = sequenceOf(ctx)->globalLightManager->evalLight(ctx, *brdf);
+        if (ctx.isOnDiffusePath()) {
+            ctx.result.set(brdf->getSelfIllumination(ctx) + light, Color(), Color::white(), Color());
+            if (isColor(ctx.result.color)) ray = brdf->drawRay(ctx);
+        } else {
+            brdf->traceForward(ctx, 1);
+            ctx.result.color += light;
+        }
     }
     if (isBehind) ctx.flipNormal();
     if (sampler) surface.deleteBSDF(ctx, sampler);
-    if (draws && isColor(light)) return ray;
+    if (draws && isColor(ctx.result.color)) return ray;
+    ctx.result.setTransparent();
     ctx.shadeable->shade(ctx);
-    light = ctx.result.color;
     return nullptr;
 }
 
@@ -298,7 +305,7 @@ KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light
 bool mayFollow(KeloContext& ctx) {
     constexpr uint32_t unusual = rayShadow | rayPhoton | rayPrepass | rayLightsOnly;
     const bool isDiffuseRay = ctx.flags2 & ownDiffuse && ctx.isOnDiffusePath();
-    if (!isDiffuseRay || ctx.rayFlags & unusual || ctx.result.fragment) return false;
+    if (!(isDiffuseRay || ctx.isCameraHit()) || ctx.rayFlags & unusual || ctx.result.fragment) return false;
     if (ctx.currentVolume(nullptr)) return false;
     // The environment of the material that sent the ray must not reach beyond this surface, which only the
     // surface's own material can tell.
@@ -314,10 +321,9 @@ bool followPath(KeloContext& first) {
     BSDFInterface* surface = findOpaqueSurface(first);
     if (!surface || !mayFollow(first)) return false;
     KeloContext* point = &first;
-    Color sum, light, share = Color::white();
-    while (KeloContext* ray = leaveSurface(*point, *surface, light)) {
-        sum += share * light;
-        light = Color();
+    Color sum, share = Color::white();
+    while (KeloContext* ray = leaveSurface(*point, *surface)) {
+        sum += share * point->result.color;
         point = ray;
         // newDiffuseRay has decided already whether its ray survives.
         const float survival = isTooDeep(*ray) ? 0 : ray->lobe == lobeSpecular ? drawSurvival(*ray) : 1;
@@ -327,13 +333,12 @@ bool followPath(KeloContext& first) {
         surface = findOpaqueSurface(*ray);
         if (surface) continue;
         shadeHits(*ray);
-        light = ray->result.color;
         break;
     }
-    sum += share * light;
+    sum += share * point->result.color;
     while (point != &first)
         std::exchange(point, point->parent)->release(); // kept until here: surfaces ask for a ray's parents
-    first.result.set(sum, Color(), Color::white(), Color());
+    first.result.color = sum;
     return true;
 }
 
