@@ -13,7 +13,9 @@ KELO_LANES_INLINE Float8 scaled(Float8 a, Float8 scale, Float8 shift) {
 KELO_LANES_INLINE Float8 greater(Float8 a, Float8 b) { return _mm256_max_ps(a, b); }
 KELO_LANES_INLINE Float8 lesser(Float8 a, Float8 b) { return _mm256_min_ps(a, b); }
 KELO_LANES_INLINE unsigned mask(Int8 m) { return unsigned(_mm256_movemask_ps(__m256(m))); }
+KELO_LANES_INLINE Double4 widen(Float4 a) { return _mm256_cvtps_pd(a); }
 #else
+KELO_LANES_INLINE Double4 widen(Float4 a) { return __builtin_convertvector(a, Double4); }
 KELO_LANES_INLINE Float8 scaled(Float8 a, Float8 scale, Float8 shift) { return a * scale + shift; }
 KELO_LANES_INLINE Float8 greater(Float8 a, Float8 b) { return a > b ? a : b; }
 KELO_LANES_INLINE Float8 lesser(Float8 a, Float8 b) { return a < b ? a : b; }
@@ -60,7 +62,7 @@ struct PlaneHit {
 };
 
 KELO_LANES_INLINE Double4 getCorner(const float corner[3][8], int i) {
-    return __builtin_convertvector(Float4{corner[0][i], corner[1][i], corner[2][i]}, Double4);
+    return widen(_mm_setr_ps(corner[0][i], corner[1][i], corner[2][i], 0));
 }
 
 // Takes the nearest hit so far.
