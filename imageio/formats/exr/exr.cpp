@@ -9,6 +9,7 @@
 #include <ImfChannelList.h>
 #include <ImfFrameBuffer.h>
 #include <ImfInputFile.h>
+#include <ImfPartType.h>
 #include <ImfRgbaFile.h>
 #include <ImfThreading.h>
 #include <ImfTiledInputFile.h>
@@ -64,6 +65,7 @@ static void requireData(const char* fileName, const Imf::Header& header) {
         pixelBytes += (channel.type == Imf::HALF ? 2.0 : 4.0) / channel.xSampling / channel.ySampling;
     }
     pixelBytes = std::max(pixelBytes, 1.0);
+    if (header.hasType() && Imf::isDeepData(header.type())) pixelBytes = 4; // how many samples: perhaps none
     const Box2i& window = header.dataWindow();
     const double bytes =
         pixelBytes * (double(window.max.x) - window.min.x + 1) * (double(window.max.y) - window.min.y + 1);

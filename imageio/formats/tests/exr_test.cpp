@@ -7,12 +7,15 @@
 
 #include <ImfBoxAttribute.h>
 #include <ImfChannelList.h>
+#include <ImfDeepFrameBuffer.h>
+#include <ImfDeepScanLineOutputFile.h>
 #include <ImfFloatAttribute.h>
 #include <ImfFrameBuffer.h>
 #include <ImfInputFile.h>
 #include <ImfIntAttribute.h>
 #include <ImfMatrixAttribute.h>
 #include <ImfOutputFile.h>
+#include <ImfPartType.h>
 #include <ImfRgbaFile.h>
 #include <ImfStringAttribute.h>
 #include <ImfTiledOutputFile.h>
@@ -88,6 +91,36 @@ TEST_F(ExrFiles, WindowsAndMissingChannels) {
     testing::internal::CaptureStderr();
     EXPECT_EQ(LoadEXRFile("missing.exr", &image, nullptr).getErrorCode(), 2);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "StdIFStream/PStream - open error: 2\n");
+}
+
+// Two samples of 0.5 lie over each other in the first pixel; the others have none.
+TEST_F(ExrFiles, DeepPixelsAreMerged) {
+    constexpr int size = 64;
+    for (Imf::Compression compression : {Imf::NO_COMPRESSION, Imf::RLE_COMPRESSION, Imf::ZIPS_COMPRESSION}) {
+        Imf::Header header(size, size);
+        header.compression() = compression;
+        header.setType(Imf::DEEPSCANLINE);
+        std::vector<unsigned> counts(size * size);
+        counts[0] = 2;
+        float samples[] = {0.5f, 0.5f};
+        std::vector<float*> pixels(size * size, samples);
+        Imf::DeepFrameBuffer frame;
+        frame.insertSampleCountSlice(Imf::Slice(Imf::UINT, reinterpret_cast<char*>(counts.data()),
+                                                sizeof(unsigned), size * sizeof(unsigned)));
+        for (const char* name : {"R", "G", "B", "A", "Z"}) {
+            header.channels().insert(name, Imf::Channel(Imf::FLOAT));
+            frame.insert(name, Imf::DeepSlice(Imf::FLOAT, reinterpret_cast<char*>(pixels.data()),
+                                              sizeof(float*), size * sizeof(float*), sizeof(float)));
+        }
+        {
+            Imf::DeepScanLineOutputFile file("deep.exr", header);
+            file.setFrameBuffer(frame);
+            file.writePixels(size);
+        }
+        const LoadedImage image = load("deep.exr");
+        EXPECT_EQ(image.at(0, 0), AColor(0.75f, 0.75f, 0.75f, 0.75f));
+        EXPECT_EQ(image.at(1, 0), AColor(0, 0, 0, 0));
+    }
 }
 
 TEST_F(ExrFiles, PixelsInMemory) {
