@@ -1,5 +1,7 @@
 // From the light of the scene to what the image shows.
 
+#include "core/render/render_session.h"
+
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
@@ -22,6 +24,22 @@ Color power(const Color& c, float exponent) {
 float inverse(float x) { return x > 0 ? 1 / x : 1; }
 
 } // namespace
+
+float getCoveragePower(const KeloSequenceData& sequence, const KeloFrameData& frame) {
+    const auto& settings = sequence.colorMapping;
+    if (settings.adaptation_only || settings.subpixel_mapping || !settings.affect_background) return 1;
+    switch (settings.type) {
+    case 0:
+        return frame.dark_mult == frame.bright_mult ? inverse(settings.gamma) : 0;
+    case 4:
+    case 5:
+        return inverse(settings.gamma) * inverse(frame.bright_mult);
+    case 6:
+        return frame.bright_mult == 1 ? inverse(settings.gamma) : 0;
+    default:
+        return 0;
+    }
+}
 
 void KeloColorMapper::frameBegin(KeloRenderer* renderer) {
     const KeloSequenceData* sequence = renderer ? renderer->getSequenceData() : nullptr;

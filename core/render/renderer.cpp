@@ -238,6 +238,7 @@ void layOutImage(KeloRenderer& renderer) {
     KLRegionData* kept = receiver ? receiver->getRegionData() : nullptr;
     sequence.imageRegion = kept ? kept : &state.session->image;
     prepareImage(*sequence.imageRegion, frame, getChannels(sequence));
+    sequence.imageRegion->coveragePower = getCoveragePower(sequence, frame);
 }
 
 // --- sequence

@@ -1,8 +1,13 @@
 #include "imageio/codec/codec_io.h"
 
+#include "imageio/region/mapped_image.h"
+
+#include <kelo/fragment.h>
+
 #include <cerrno>
 #include <chrono>
 #include <climits>
+#include <cmath>
 #include <cstring>
 #include <thread>
 
@@ -89,7 +94,10 @@ void readPixelRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int al
 
 StraightColors::StraightColors(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel)
     : pixels(pixels), colorChannel(colorChannel), alphaChannel(alphaChannel) {
-    if (alphaChannel < 0) return;
+    if (alphaChannel < 0 || colorChannel != pixels->findChannelByAlias(KUtils::channelRGBColor)) return;
+    auto* mapped = queryInterface<MappedImageInterface>(pixels->getPlugin());
+    power = mapped ? mapped->getCoveragePower() : 0;
+    if (power == 0) return;
     rgba.resize(size_t(pixels->getWidth()) * 4);
     for (int y = 0; y < pixels->getHeight(); y++) {
         readFloats(y);
@@ -113,7 +121,8 @@ void StraightColors::readRow(int y, int format, bool bgr, void* row, size_t byte
 
 void StraightColors::apply(KUtils::Color* colors, int count, int) {
     for (int i = 0; i < count; i++, next++)
-        if (const float alpha = rgba[next * 4 + 3]; alpha > 0 && alpha < 1) colors[i] /= alpha;
+        if (const float alpha = rgba[next * 4 + 3]; alpha > 0 && alpha < 1)
+            colors[i] /= power == 1 ? alpha : std::pow(alpha, power);
 }
 
 void allocateImage(ImgBuffer* buffer, int64_t width, int64_t height) {

@@ -117,7 +117,8 @@ void readPixelRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int al
 
 // Rows for formats that keep the colour of a surface however little of the pixel it covers. A render holds it
 // multiplied by alpha, which other programs would do again: soft edges would get a dark rim. Where a
-// background shines through the transparent pixels, the edges hold some of it too, and stay as they are.
+// background shines through the transparent pixels, the edges hold some of it too, and stay as they are. So
+// do all channels but the picture: they are data for programs, and not all are multiplied.
 class StraightColors final : KUtils::PixelFilter {
 public:
     StraightColors(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel);
@@ -129,6 +130,7 @@ private:
 
     KUtils::PixelBufferInterface* const pixels;
     const int colorChannel, alphaChannel;
+    float power = 0; // see MappedImageInterface
     bool divides = false;
     std::vector<float> rgba; // of the row that is read
     size_t next = 0;         // the pixel that is divided next

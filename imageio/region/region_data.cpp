@@ -21,6 +21,7 @@ KLRegionData::KLRegionData() : hostName(platform::hostName()) { layOutValues(); 
 KLRegionData::~KLRegionData() = default;
 
 PluginInterface* KLRegionData::newInterface(InterfaceID id) {
+    if (id == MappedImageInterface::ID) return static_cast<MappedImageInterface*>(this);
     return id == PixelBufferInterface::ID || id == PixelBufferInterface2::ID
                ? static_cast<PixelBufferInterface2*>(this)
                : nullptr;

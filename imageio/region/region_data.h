@@ -7,13 +7,17 @@
 // look at it and save it; layOut() may come in between.
 
 #include "imageio/region/fragments.h"
+#include "imageio/region/mapped_image.h"
 
 #include <kelo/pixels.h>
 
+#include <atomic>
 #include <shared_mutex>
 #include <string>
 
-class alignas(128) KLRegionData : public OutputRegion, public KUtils::PixelBufferInterface2 {
+class alignas(128) KLRegionData : public OutputRegion,
+                                  public KUtils::PixelBufferInterface2,
+                                  public MappedImageInterface {
 public:
     struct Channel {
         int type = 0;
@@ -83,6 +87,8 @@ public:
     int getNumChannels() override { return int(channels.size()); }
     int getChannelInfo(int channel, KUtils::ChannelInfo*) override;
     int findChannelByAlias(int alias) override; // the last one; -1
+    float getCoveragePower() override { return coveragePower; }
+    std::atomic<float> coveragePower = 0;
 
     // For those who look while another thread may lay the image out.
     struct Size {

@@ -2,6 +2,7 @@
 
 #include "core/render/frame_buffer.h"
 #include "imageio/files/image_files.h"
+#include "imageio/files/tests/test_images.h"
 #include "imageio/region/pixel_formats.h"
 
 #include <filesystem>
@@ -108,6 +109,40 @@ TEST_F(FrameBufferTest, SavesShownChannel) {
     IMGINFO info{};
     EXPECT_FALSE(LoadImageHeader(path.c_str(), &info).error());
     EXPECT_EQ(info.width, 8);
+    std::filesystem::remove(path);
+}
+
+// A surface covers a half of the first pixel and all of the second; the others are empty.
+TEST_F(FrameBufferTest, SavedEdgesHaveTheColorOfTheirSurface) {
+    struct {
+        int type;
+        float bright, gamma;
+        int inSamples, affectsBackground;
+    } cases[] = {{0, 1, 1, 0, 1},       {0, 1, 2.2f, 0, 1},    {4, 1.2f, 1.5f, 0, 1}, {5, 1.2f, 1, 0, 1},
+                 {0, 0.5f, 2.2f, 1, 1}, {6, 0.5f, 2.2f, 0, 0}, {6, 1, 2.2f, 0, 1}};
+    render.renderer.object = [](KeloContext& ctx) { return ctx.imageX >= 0.5 && ctx.imageX < 2; };
+    render.renderer.light = [](KeloContext& ctx) {
+        return ctx.hasHit() ? Color(0.5f, 0.25f, 0.1f) : Color();
+    };
+    const std::string path = testing::TempDir() + "kelo_soft_edges.png";
+    for (const auto& c : cases) {
+        SCOPED_TRACE("type " + std::to_string(c.type) + ", gamma " + std::to_string(c.gamma));
+        render.setup = [&](KeloSequenceData& s) {
+            s.imageSampler.fixed_subdivs = 4;
+            s.colorMapping.type = c.type;
+            s.colorMapping.gamma = c.gamma;
+            s.colorMapping.subpixel_mapping = c.inSamples;
+            s.colorMapping.affect_background = c.affectsBackground;
+        };
+        render.setupFrame = [&](KeloFrameData& f) { f.bright_mult = c.bright; };
+        ASSERT_TRUE(render.render());
+        ASSERT_FALSE(kfb->saveImage(path.c_str(), 0, 0, 0).error());
+        LoadedImage saved;
+        ASSERT_FALSE(LoadImageBuffer(path.c_str(), &saved, nullptr).error());
+        const AColor edge = saved.at(0, 0), surface = saved.at(1, 0);
+        EXPECT_NEAR(edge.alpha, 0.5f, 0.01f);
+        for (int i = 0; i < 3; i++) EXPECT_NEAR(edge.color[i], surface.color[i], 0.01f);
+    }
     std::filesystem::remove(path);
 }
 

@@ -92,6 +92,7 @@ TEST_F(ImageWriter, SavesEveryFormatByName) {
 
 // A surface of colour 0.8 covers half of each pixel on the left; the right is empty, or shows a background.
 TEST_F(ImageWriter, KeepsTheColorOfSoftEdges) {
+    image.coveragePower = 1;
     for (const float background : {0.0f, 0.2f})
         for (std::string format : {"png", "tga"}) {
             SCOPED_TRACE(format + (background > 0 ? " with a background" : ""));
