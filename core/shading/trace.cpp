@@ -172,16 +172,21 @@ bool isPlainShadowRay(KeloContext& ctx) {
            !(ctx.rayFlags & rayEnvironment) && stopsAtAnyBlocker(ctx);
 }
 
+// The fog around everything, if the ray runs through it; else null.
+const Table<KeloVolume*>* findAir(const KeloContext& ctx) {
+    if (ctx.rayFlags & noEnvironmentVolumes) return nullptr;
+    auto* around = queryInterface<SequenceDataEnvironmentVolumes>(ctx.renderer->getSequenceData());
+    return around && around->volumes.count() > 0 ? &around->volumes : nullptr;
+}
+
 // The fog between start and the hit.
 void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     const Temporarily fromStart(ctx.rayOrigin, start);
     if (ctx.currentVolume(nullptr)) {
         for (VolumeNode* node = ctx.volumeList; node; node = node->next)
             if (ctx.isInside(*node)) shadeVolume(ctx, *node->volume, layers);
-    } else if (!(ctx.rayFlags & noEnvironmentVolumes)) {
-        auto* around = queryInterface<SequenceDataEnvironmentVolumes>(ctx.renderer->getSequenceData());
-        if (around)
-            for (KeloVolume* volume : around->volumes) shadeVolume(ctx, *volume, layers);
+    } else if (const auto* air = findAir(ctx)) {
+        for (KeloVolume* volume : *air) shadeVolume(ctx, *volume, layers);
     }
 }
 
@@ -306,7 +311,7 @@ bool mayFollow(KeloContext& ctx) {
     constexpr uint32_t unusual = rayShadow | rayPhoton | rayPrepass | rayLightsOnly;
     const bool isDiffuseRay = ctx.flags2 & ownDiffuse && ctx.isOnDiffusePath();
     if (!(isDiffuseRay || ctx.isCameraHit()) || ctx.rayFlags & unusual || ctx.result.fragment) return false;
-    if (ctx.currentVolume(nullptr)) return false;
+    if (ctx.currentVolume(nullptr) || findAir(ctx)) return false;
     // The environment of the material that sent the ray must not reach beyond this surface, which only the
     // surface's own material can tell.
     auto* overridable = queryInterface<EnvironmentOverridableInterface>(ctx.renderer->getSequenceData());

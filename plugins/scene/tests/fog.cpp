@@ -7,8 +7,9 @@ namespace {
 // One pixel: a single ray straight down from the camera.
 class FogStage : public Stage {
 public:
-    explicit FogStage(const std::string& scene)
-        : Stage(scene + plugin("SettingsKFBChannels", "channels", R"("channel_names": ["Atmosphere"])"),
+    explicit FogStage(const std::string& scene, const char* channels = R"("Atmosphere")")
+        : Stage(scene + plugin("SettingsKFBChannels", "channels",
+                               R"("channel_names": [)" + std::string(channels) + "]"),
                 {"VolumeFog"}) {
         width = height = 1;
         shoot();
@@ -42,9 +43,11 @@ TEST(Fog, SwallowsLightByBeersLaw) {
         {"VolumeScatterFog", R"("color": [1,1,1])", Color(1), {}},
     };
     for (const auto& c : cases) {
-        FogStage stage(view(at("0,0,4")) + material("m", glowing("1,1,1")) + node("floor", "plane", "m") +
-                       air(c.type, c.params));
+        const std::string scene = view(at("0,0,4")) + material("m", glowing("1,1,1")) +
+                                  node("floor", "plane", "m") + air(c.type, c.params);
+        FogStage stage(scene);
         EXPECT_THAT(stage.mean(), IsAbout(c.picture, 1e-4f)) << c.params;
+        EXPECT_THAT(FogStage(scene, "").mean(), IsAbout(c.picture, 1e-4f)) << c.params;
         EXPECT_THAT(stage.mean("Atmosphere"), IsAbout(c.atmosphere, 1e-4f)) << c.params;
     }
 }
