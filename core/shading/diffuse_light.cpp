@@ -102,6 +102,7 @@ float getOpenShare(KeloContext& ctx) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
     const int subdivs = ctx.takesOneSample() ? 1 : sequence.gi.ao_subdivs;
     KeloContext* child = ctx.newSpawnContext(Color::white(), spawnLight, ctx.normal);
+    ctx.sampleDimension--; // diffuse rays go where they do without occlusion: evalMatte() compares both
     OcclusionRays rays(ctx);
     Color blocked;
     sequence.samplingService->sample(blocked, &rays, ctx, *child, subdivs * subdivs, occlusionSequence);
