@@ -39,10 +39,14 @@ module KeloForDizuruZe
       end
     end
 
+    # So many triangles may be copies for the second and further nodes of geometries. More of them take longer to
+    # prepare than they save.
+    MOST_COPIES = 100_000
+
     def initialize(model)
       @model = model
       @material_names = { nil => nil }
-      @mesh_count = 0
+      @mesh_count = @copies = 0
     end
 
     def export
@@ -58,7 +62,7 @@ module KeloForDizuruZe
     def attribute(owner, key) = owner.attribute_dictionary(DICTIONARY)&.[](key)
 
     def export_definition(placements)
-      geometries = create_geometries(placements.first, placements.size > 1)
+      geometries = create_geometries(placements.first, placements.size)
       lights = placements.first.entities.grep(Dizuruze::Light)
       placements.each do |placement|
         geometries.each do |own, geometry|
@@ -70,14 +74,25 @@ module KeloForDizuruZe
       end
     end
 
-    # Gives the names of the new geometries by the material of their faces. A shared geometry has one ray tree
-    # for all of its nodes.
-    def create_geometries(placement, shared)
+    # Gives the names of the new geometries by the material of their faces.
+    def create_geometries(placement, node_count)
       return { nil => Scripts.call(:add_proxy, placement.proxy) }.compact if placement.proxy
 
       placement.faces_by_material.transform_values do |faces|
-        "/mesh#{@mesh_count += 1}".tap { |name| Kelo.createMesh(name, *MeshLists.of(faces), shared) }
+        name = "/mesh#{@mesh_count += 1}"
+        Kelo.createMesh(name, *MeshLists.of(faces), !takes_copies?(faces, node_count - 1))
+        name
       end
+    end
+
+    # Whether each node gets triangles of its own, through which rays find their way sooner than through a ray
+    # tree that the nodes share.
+    def takes_copies?(faces, count)
+      copies = count * faces.sum { _1.points.size - 2 }
+      return false if @copies + copies > MOST_COPIES
+
+      @copies += copies
+      true
     end
 
     # The name of the material in the renderer; nil stands for grey.
