@@ -304,14 +304,14 @@ private:
             for (int i = bins - 1; i > 0; i--) {
                 side.box.add(binned[axis][i].box);
                 side.count += binned[axis][i].count;
-                above[i] = side.count ? side.box.cost() * leavesFor(side.count) : INFINITY;
+                above[i] = side.count ? side.box.cost() * visitCost(side.count) : INFINITY;
             }
             side = {};
             for (int i = 1; i < bins; i++) {
                 side.box.add(binned[axis][i - 1].box);
                 side.count += binned[axis][i - 1].count;
                 if (!side.count) continue;
-                float cost = side.box.cost() * leavesFor(side.count) + above[i];
+                float cost = side.box.cost() * visitCost(side.count) + above[i];
                 if (cost < best) {
                     best = cost;
                     bestAxis = axis;
@@ -325,7 +325,8 @@ private:
         });
         return int(middle - part.items);
     }
-    static float leavesFor(int count) { return float((count + leafSize - 1) / leafSize); }
+    // What a ray pays that reaches so many items: it enters a part of the tree, and tests them.
+    static float visitCost(int count) { return float(count) + 0.5f * leafSize; }
 
     std::vector<Arena> arenas;
     size_t memory = 0;
