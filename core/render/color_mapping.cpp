@@ -23,11 +23,8 @@ Color power(const Color& c, float exponent) {
 
 float inverse(float x) { return x > 0 ? 1 / x : 1; }
 
-} // namespace
-
-float getCoveragePower(const KeloSequenceData& sequence, const KeloFrameData& frame) {
-    const auto& settings = sequence.colorMapping;
-    if (settings.adaptation_only || settings.subpixel_mapping || !settings.affect_background) return 1;
+// The coverage power where whole pixels are mapped.
+float getPowerOfPixels(const decltype(KeloSequenceData::colorMapping)& settings, const KeloFrameData& frame) {
     switch (settings.type) {
     case 0:
         return frame.dark_mult == frame.bright_mult ? inverse(settings.gamma) : 0;
@@ -39,6 +36,19 @@ float getCoveragePower(const KeloSequenceData& sequence, const KeloFrameData& fr
     default:
         return 0;
     }
+}
+
+} // namespace
+
+float getCoveragePower(const KeloSequenceData& sequence, const KeloFrameData& frame) {
+    const auto& settings = sequence.colorMapping;
+    if (settings.adaptation_only) return 1;
+    const float ofPixels = getPowerOfPixels(settings, frame);
+    constexpr int byProgressiveEngine = 2;
+    if (sequence.options.gi_dontRenderImage != byProgressiveEngine)
+        return settings.subpixel_mapping || !settings.affect_background ? 1 : ofPixels;
+    // That engine maps the background with the rest, and for subpixel_mapping the mean of each pass.
+    return settings.subpixel_mapping && ofPixels != 1 ? 0 : ofPixels;
 }
 
 void KeloColorMapper::frameBegin(KeloRenderer* renderer) {
