@@ -142,19 +142,18 @@ KeloContext* PhotoAreaLightSampler::newRay(KeloContext& ctx) {
     return ray;
 }
 
-// More samples for the few points where this light makes up much of the pixel's colour: these points make
-// much of its noise, and further samples there are cheap. Full portals keep to one: each of their samples is
-// a whole path. A sky takes two at what the camera sees, where it shines on nearly everything. Measured by
-// bench/efficiency.py.
+// More samples where this light makes up much of the pixel's colour: such points make much of its noise, and
+// further samples there are cheap. Only powers of two are spread evenly. Full portals keep to one: each of
+// their samples is a whole path. Measured by bench/efficiency.py.
 int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
-    constexpr float samplesOfFullView = 30, most = 4;
+    constexpr float samplesOfFullView = 50, shareOfSky = 0.05f; // diffuse rays find the sky too
     if (light->lightPortal == fullPortal || light->noDecay) return 1;
-    if (!finite) return ctx.isCameraHit() ? 2 : 1;
     // subpixel_mapping maps the colours of single image samples, of which noisier ones come out darker: each
     // step in the count of light samples would show as a ring.
-    if (ctx.giDepth == 0 && ctx.renderer->getSequenceData()->colorMapping.subpixel_mapping) return 1;
-    const float further = samplesOfFullView * weight * ctx.pathWeight.intensity();
-    return further >= 1 ? int(std::min(1 + further, most)) : 1;
+    if (ctx.giDepth == 0 && ctx.renderer->getSequenceData()->colorMapping.subpixel_mapping)
+        return finite ? 1 : 2;
+    const float wanted = samplesOfFullView * (finite ? weight : shareOfSky) * ctx.pathWeight.intensity();
+    return wanted >= 3 ? 4 : wanted >= 1 ? 2 : 1;
 }
 
 bool PhotoAreaLightSampler::draw(KeloContext& ctx, float u, float v, LightRay& way) {
