@@ -172,21 +172,16 @@ bool isPlainShadowRay(KeloContext& ctx) {
            !(ctx.rayFlags & rayEnvironment) && stopsAtAnyBlocker(ctx);
 }
 
-// The fog around everything, if the ray runs through it; else null.
-const Table<KeloVolume*>* findAir(const KeloContext& ctx) {
-    if (ctx.rayFlags & noEnvironmentVolumes) return nullptr;
-    auto* around = queryInterface<SequenceDataEnvironmentVolumes>(ctx.renderer->getSequenceData());
-    return around && around->volumes.count() > 0 ? &around->volumes : nullptr;
-}
-
 // The fog between start and the hit.
 void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     const Temporarily fromStart(ctx.rayOrigin, start);
     if (ctx.currentVolume(nullptr)) {
         for (VolumeNode* node = ctx.volumeList; node; node = node->next)
             if (ctx.isInside(*node)) shadeVolume(ctx, *node->volume, layers);
-    } else if (const auto* air = findAir(ctx)) {
-        for (KeloVolume* volume : *air) shadeVolume(ctx, *volume, layers);
+    } else if (!(ctx.rayFlags & noEnvironmentVolumes)) {
+        auto* around = queryInterface<SequenceDataEnvironmentVolumes>(ctx.renderer->getSequenceData());
+        if (around)
+            for (KeloVolume* volume : around->volumes) shadeVolume(ctx, *volume, layers);
     }
 }
 
@@ -273,11 +268,10 @@ BSDFInterface* findOpaqueSurface(KeloContext& ctx) {
     return ctx.hasHit() && ctx.shadeable && !ctx.volume ? ctx.shadeable->getOpaqueBSDF() : nullptr;
 }
 
-// Shades the point, and returns the ray with which its path goes on; that ray's light is not in the result
-// yet. Null ends the path: the surface has drawn no ray, or the result holds all light already, as where a
-// camera hit sends several rays. Where the surface cannot draw rays, or its light is no valid colour, which
-// the material has to report, the material shades the point.
-KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface) {
+// Sets light to what the point emits and reflects of the lights, and returns the ray with which the path goes
+// on. Null ends the path: the surface cannot draw rays or has drawn none. Where it cannot, or light is no
+// valid colour, which the material has to report, the material has shaded the point in full.
+KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light) {
     BSDFSampler* sampler = surface.newBSDF(ctx, 0);
     BRDFSampler* brdf = sampler ? sampler->getBRDF(normalSide) : nullptr;
     const bool isBehind = sampler && !brdf;
@@ -288,20 +282,14 @@ KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface) {
     KeloContext* ray = nullptr;
     const bool draws = brdf && brdf->drawsRay();
     if (draws) {
-        const Color light = sequenceOf(ctx)->globalLightManager->evalLight(ctx, *brdf);
-        if (ctx.isOnDiffusePath()) {
-            ctx.result.set(brdf->getSelfIllumination(ctx) + light, Color(), Color::white(), Color());
-            if (isColor(ctx.result.color)) ray = brdf->drawRay(ctx);
-        } else {
-            brdf->traceForward(ctx, 1);
-            ctx.result.color += light;
-        }
+        light = brdf->getSelfIllumination(ctx) + sequenceOf(ctx)->globalLightManager->evalLight(ctx, *brdf);
+        if (isColor(light)) ray = brdf->drawRay(ctx);
     }
     if (isBehind) ctx.flipNormal();
     if (sampler) surface.deleteBSDF(ctx, sampler);
-    if (draws && isColor(ctx.result.color)) return ray;
-    ctx.result.setTransparent();
+    if (draws && isColor(light)) return ray;
     ctx.shadeable->shade(ctx);
+    light = ctx.result.color;
     return nullptr;
 }
 
@@ -310,8 +298,8 @@ KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface) {
 bool mayFollow(KeloContext& ctx) {
     constexpr uint32_t unusual = rayShadow | rayPhoton | rayPrepass | rayLightsOnly;
     const bool isDiffuseRay = ctx.flags2 & ownDiffuse && ctx.isOnDiffusePath();
-    if (!(isDiffuseRay || ctx.isCameraHit()) || ctx.rayFlags & unusual || ctx.result.fragment) return false;
-    if (ctx.currentVolume(nullptr) || findAir(ctx)) return false;
+    if (!isDiffuseRay || ctx.rayFlags & unusual || ctx.result.fragment) return false;
+    if (ctx.currentVolume(nullptr)) return false;
     // The environment of the material that sent the ray must not reach beyond this surface, which only the
     // surface's own material can tell.
     auto* overridable = queryInterface<EnvironmentOverridableInterface>(ctx.renderer->getSequenceData());
@@ -326,9 +314,10 @@ bool followPath(KeloContext& first) {
     BSDFInterface* surface = findOpaqueSurface(first);
     if (!surface || !mayFollow(first)) return false;
     KeloContext* point = &first;
-    Color sum, share = Color::white();
-    while (KeloContext* ray = leaveSurface(*point, *surface)) {
-        sum += share * point->result.color;
+    Color sum, light, share = Color::white();
+    while (KeloContext* ray = leaveSurface(*point, *surface, light)) {
+        sum += share * light;
+        light = Color();
         point = ray;
         // newDiffuseRay has decided already whether its ray survives.
         const float survival = isTooDeep(*ray) ? 0 : ray->lobe == lobeSpecular ? drawSurvival(*ray) : 1;
@@ -338,12 +327,13 @@ bool followPath(KeloContext& first) {
         surface = findOpaqueSurface(*ray);
         if (surface) continue;
         shadeHits(*ray);
+        light = ray->result.color;
         break;
     }
-    sum += share * point->result.color;
+    sum += share * light;
     while (point != &first)
         std::exchange(point, point->parent)->release(); // kept until here: surfaces ask for a ray's parents
-    first.result.color = sum;
+    first.result.set(sum, Color(), Color::white(), Color());
     return true;
 }
 

@@ -213,7 +213,6 @@ TEST(OpenFloor, GetsNoUnlinkedLightThroughGlass) {
         }
         NoLights none;
     } floor({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
-    floor.asksForShade = true;
     Stage stage(1);
     stage.rectangle();
     stage.addPane(0.5f);
