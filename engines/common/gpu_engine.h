@@ -30,7 +30,10 @@ enum MixedMode : int {
 // The header of a bundle: a piece of the image's work, with the view and the settings that it is rendered
 // with. Render servers receive it in this very form.
 struct RTBundleHeader {
-    enum Flags : uint32_t { progressiveSampling = 8 };
+    enum Flags : uint32_t {
+        progressiveSampling = 8,
+        raysSplit = 16, // camera rays' hits may send several rays of a kind
+    };
 
     float viewPosition[3], viewTarget[3], viewUp[3];
     uint16_t regionX, regionY, regionWidth, regionHeight; // the part of the image that is being rendered

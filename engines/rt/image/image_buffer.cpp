@@ -137,8 +137,16 @@ Bundle RTImageBuffer::makeBundle() const {
     header.stereoMode = uint32_t(controls.stereoMode);
     header.stereoEyeDistance = controls.stereoEyeDistance;
     header.stereoFocus = uint32_t(controls.stereoFocus);
-    if (controls.progressiveSampling) header.flags = RTBundleHeader::progressiveSampling;
+    header.flags = controls.progressiveSampling ? RTBundleHeader::progressiveSampling
+                   : isFirstPictureUrgent()     ? 0
+                                                : RTBundleHeader::raysSplit;
     return bundle;
+}
+
+// Split rays make a picture clean sooner, but the first one comes later: a time limit may end the render
+// before it has all pixels.
+bool RTImageBuffer::isFirstPictureUrgent() const {
+    return controls.timeLimit < INFINITY && schedule->passOf(progress.counter) < coarsePasses;
 }
 
 // The first picture has few samples a pixel, so that it comes soon; each further one has twice as many. It

@@ -61,6 +61,7 @@ private:
     };
 
     Bundle makeBundle() const;
+    bool isFirstPictureUrgent() const;
     uint32_t getBundleSamplesPerPixel() const;
     uint64_t countWantedPositions(uint32_t server, uint32_t samplesPerPixel) const;
     bool takeMarkedPositions(Bundle&, uint32_t wanted, uint64_t end);

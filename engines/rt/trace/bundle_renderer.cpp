@@ -77,7 +77,7 @@ BundleRenderer::Outcome BundleRenderer::render(const Bundle& bundle, const Sched
 
 BundleRenderer::Outcome BundleRenderer::renderOnProcessor(const RTBundleHeader& header) {
     shader.raysWait = server.tracesOnGPU(thread);
-    image.raysSplit = !shader.raysWait && !(header.flags & RTBundleHeader::progressiveSampling);
+    image.raysSplit = !shader.raysWait && header.flags & RTBundleHeader::raysSplit;
     shader.hasPortals = hasPortals(*core.getSequenceData());
     image.appendRecord(samples);
     if (tasks.run(stop) && !stop()) return rendered;

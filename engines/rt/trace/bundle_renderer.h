@@ -14,8 +14,7 @@ public:
     PacketImageTask(KeloRenderer& core, int thread, RayPacketQueue& queue)
         : core(core), thread(thread), queue(queue) {}
 
-    // Whether a camera ray's hit may send several rays of a kind, as the settings ask. A picture is clean
-    // sooner then, but the first one comes later: not where somebody waits for it.
+    // Whether a camera ray's hit may send several rays of a kind, as the settings ask.
     bool raysSplit = false;
 
 private:
