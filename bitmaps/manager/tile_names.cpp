@@ -1,9 +1,11 @@
 #include "bitmaps/manager/tile_names.h"
 
+#include "platform/paths.h"
 #include "sdk/text/format.h"
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fnmatch.h>
 #include <string_view>
 #include <strings.h>
@@ -33,6 +35,14 @@ size_t getPatternLength(const char* text) {
     if (*text != '$') return 0;
     const size_t digit = text[1] >= '0' && text[1] <= '9';
     return text[1 + digit] && std::strchr("uUvV", text[1 + digit]) ? 2 + digit : 0;
+}
+
+// "%d", "%04i", for which formatInt puts the frame into the name of a mesh file: its length, 0 for any other
+// text.
+size_t getFrameLength(const char* text) {
+    if (*text != '%') return 0;
+    const size_t digits = std::strspn(text + 1, "0123456789");
+    return text[1 + digits] && std::strchr("diuDIU", text[1 + digits]) ? 2 + digits : 0;
 }
 
 std::string formatNumber(int number, int digits) {
@@ -79,17 +89,24 @@ int getTileNameKind(const std::string& name, std::vector<std::string>* tokens) {
     return kind;
 }
 
-bool isTileOf(const std::string& name, const std::string& file) {
+bool standsFor(const std::string& name, const std::string& file) {
     if (name == file) return true;
+    const std::string pattern = platform::nativePath(name), path = platform::nativePath(file);
     std::string mask; // with a star for each token
-    for (size_t i = 0; i < name.size();) {
-        const size_t end = name[i] == '<' ? name.find('>', i) : name.npos;
-        const size_t length = end == name.npos ? getPatternLength(&name[i]) : end + 1 - i;
-        if (!length && std::strchr("*?[\\", name[i])) mask += '\\';
-        mask += length ? '*' : name[i];
+    for (size_t i = 0; i < pattern.size();) {
+        const size_t end = pattern[i] == '<' ? pattern.find('>', i) : pattern.npos;
+        const size_t length = end != pattern.npos
+                                  ? end + 1 - i
+                                  : std::max(getPatternLength(&pattern[i]), getFrameLength(&pattern[i]));
+        if (!length && std::strchr("*?[", pattern[i])) mask += '\\';
+        mask += length ? '*' : pattern[i];
         i += std::max<size_t>(length, 1);
     }
-    return getTileNameKind(name, nullptr) && !fnmatch(mask.c_str(), file.c_str(), FNM_PATHNAME);
+    const auto countStepsUp = [](const std::filesystem::path& steps) {
+        return std::count(steps.begin(), steps.end(), "..");
+    };
+    return path.find('\0') == path.npos && countStepsUp(path) == countStepsUp(pattern) &&
+           !fnmatch(mask.c_str(), path.c_str(), FNM_PATHNAME);
 }
 
 std::string expandTileName(const std::string& name, int kind, int u, int v) {

@@ -32,7 +32,7 @@ std::optional<std::string> OfferedFiles::findPath(const std::string& name) {
     PluginManager* manager = renderer.getPluginManager();
     if (!access || !manager ||
         std::ranges::none_of(access->getCommandQueue()->getTexts(*manager),
-                             [&](const std::string& text) { return isTileOf(text, name); }))
+                             [&](const std::string& text) { return standsFor(text, name); }))
         return {};
     std::string path = name;
     if (!findAssetFile(path, nullptr)) return "";

@@ -340,11 +340,13 @@ TEST_F(SceneFiles, AreGivenAndNoOthers) {
     scene.transferAssets = 1;
     workstation.sequence.addInterface(static_cast<CommandQueueInterface*>(&scene), false);
     workstation.sequence.addInterface(static_cast<SequenceDataCapabilitiesNotification*>(&scene), false);
-    for (const char* name : {"a.txt", "b.<UDIM>.txt", "gone.txt"}) {
+    for (const char* name : {"a.txt", "b.<UDIM>.txt", "b./<side>/secret.txt", "c%04i.txt", "gone.txt"}) {
         DefStringParam file("file", (folder + name).c_str());
         scene.queue.logParamChange(workstation.settings, &file);
     }
-    for (const char* name : {"a.txt", "b.1002.txt", "secret.txt"}) std::ofstream(folder + name) << name;
+    std::filesystem::create_directory(folder + "b.");
+    for (const char* name : {"a.txt", "b.1002.txt", "c0012.txt", "secret.txt"})
+        std::ofstream(folder + name) << name;
 
     platform::Listener listener;
     std::string error;
@@ -354,9 +356,12 @@ TEST_F(SceneFiles, AreGivenAndNoOthers) {
         const std::tuple<std::string, int64_t, std::string> files[] = {
             {folder + "a.txt", 5, "a.txt"},
             {folder + "b.1002.txt", 10, "b.1002.txt"},
+            {folder + "c0012.txt", 9, "c0012.txt"},
             {folder + "gone.txt", missing, ""},
             {folder + "secret.txt", refused, ""},
             {folder + "b./../secret.txt", refused, ""},
+            {folder + "b.\\..\\secret.txt", refused, ""},
+            {folder + "b.1003.txt" + '\0' + "/secret.txt", refused, ""},
             {"a.txt", refused, ""}};
         Peer peer(listener.accept());
         peer.greet();
