@@ -93,6 +93,7 @@ void FileCopies::dropOldest() {
     for (; bytes > mostBytes; copies.pop_front()) {
         std::error_code ignored;
         fs::remove(copies.front().path, ignored);
+        fs::remove(copies.front().path + ".klimg", ignored); // of a texture with its mip map on disk
         bytes -= copies.front().state.size;
     }
 }
