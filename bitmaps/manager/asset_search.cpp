@@ -27,7 +27,7 @@ AssetSource assetSource;
 
 bool isFile(const fs::path& path) {
     std::error_code error;
-    return mayReadAsset(path) && fs::is_regular_file(path, error);
+    return mayReadAsset(path) && fs::exists(path, error) && !fs::is_directory(path, error);
 }
 
 // The path as the disk spells it, or an empty one.

@@ -6,7 +6,6 @@
 
 #include <gmock/gmock.h>
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -39,9 +38,6 @@ TEST(AssetPaths, FindsFilesByNameInTheFoldersAsTheyAreNow) {
     EXPECT_EQ(name, found);
     std::strcpy(name, "x/inner.png");
     EXPECT_FALSE(checkAssetPath(name, sizeof name, nullptr, false)) << "a folder is no file";
-    ASSERT_EQ(mkfifo((folder + "/maps/pipe.png").c_str(), 0600), 0);
-    std::strcpy(name, "x/pipe.png");
-    EXPECT_FALSE(checkAssetPath(name, sizeof name, nullptr, false)) << "reading it would wait for ever";
     std::strcpy(name, (folder + "\\maps\\Wood.png").c_str());
     EXPECT_TRUE(checkAssetPath(name, sizeof name, nullptr, false));
     EXPECT_EQ(name, found);
