@@ -175,7 +175,8 @@ bool LayeredBSDF::drawsRay() {
     return std::ranges::all_of(layers, [](Layer& layer) { return !layer.brdf || layer.brdf->drawsRay(); });
 }
 
-// Draws a layer by what it can reflect of the light that reaches it.
+// Draws a layer by what it can reflect of the light that reaches it. getLightMult does not count what a sharp
+// mirror shows, so a part of what the layer keeps counts too.
 KeloContext* LayeredBSDF::drawRay(KeloContext& ctx) {
     BRDFSampler* drawn = nullptr;
     Color share;
@@ -183,7 +184,9 @@ KeloContext* LayeredBSDF::drawRay(KeloContext& ctx) {
     Color left = Color::white();
     forEachLayer(left, [&](BRDFSampler& brdf, Color& part) {
         Color arriving = part;
-        const float reflected = brdf.getLightMult(arriving).intensity();
+        const Color passed = part * brdf.getTransparency(ctx);
+        const float kept = std::max(0.0f, (part - passed).intensity());
+        const float reflected = brdf.getLightMult(arriving).intensity() + kept / 4;
         if (reflected > 0) {
             ofAll += reflected;
             const float chance = reflected / ofAll; // 1 for the first one
@@ -196,7 +199,7 @@ KeloContext* LayeredBSDF::drawRay(KeloContext& ctx) {
                 u = (u - chance) / (1 - chance);
             }
         }
-        part *= brdf.getTransparency(ctx);
+        part = passed;
     });
     if (!drawn) return nullptr;
     share *= ofAll / ofDrawn;

@@ -504,6 +504,14 @@ TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
              [](Stage& s, TestLight& brdf) {
                  s.cover("MtlOrlith", {&brdf}).set("bump_on", 1).set("bump_tex", &waves);
              }},
+        {.what = "between bumpy mirrors",
+         .light = [](Stage& s) { s.dome(); },
+         .cover =
+             [](Stage& s, TestLight& brdf) {
+                 if (s.surfaces.size() == 1) return; // the floor
+                 brdf.set("diffuse", Color()).set("reflect", Color(0.8f));
+                 s.cover("MtlOrlith", {&brdf}).set("bump_on", 1).set("bump_tex", &waves);
+             }},
     };
     for (const auto& c : cases) {
         float brightness[2];
