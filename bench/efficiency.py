@@ -27,7 +27,7 @@ from scenekit import Scene, box, look, place, quad
 SUBDIVS, CONVERGED_SUBDIVS = 4, 32
 ROUNDS = 5
 DARK = 0.01  # added to the square of the converged value, as is usual: black pixels must not decide
-LARGEST = 2  # error of a value: nor must the rare sample that meets a lamp's glint on a sharp edge
+LARGEST = 2  # limits each value's error: one rare sample that meets a lamp's glint must not decide
 
 
 # --- scenes

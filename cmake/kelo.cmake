@@ -180,7 +180,7 @@ function(kelo_script_test area)
     endif()
     add_test(NAME ${area} COMMAND ${A_COMMAND})
     if(A_SPAWNER)
-        set_tests_properties(${area} PROPERTIES RESOURCE_LOCK Mordavel) # a modeller starts none while one runs
+        set_tests_properties(${area} PROPERTIES RESOURCE_LOCK Mordavel) # modellers start no second Mordavel
     endif()
     set(environment ${A_ENVIRONMENT} PYTHONDONTWRITEBYTECODE=1 KELO_STAGE=${KELO_STAGE})
     if(KELO_SANITIZE)

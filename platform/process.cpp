@@ -16,8 +16,9 @@ namespace platform {
 
 int processID() { return getpid(); }
 
-// The system keeps 15 characters of a name. A script's interpreter stands before it on the command line,
-// which is empty for a process that has ended but was not waited for.
+// The system keeps only 15 characters of a process's name, so the command line is compared too. That begins
+// with the interpreter if the program is a script, and is empty for a process that has ended but was not
+// waited for.
 bool isProcessRunning(const std::string& program) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
@@ -36,7 +37,7 @@ static sigset_t endSignals() {
     sigaddset(&signals, SIGTERM);
     sigaddset(&signals, SIGINT);
     struct sigaction hangUp;
-    if (!sigaction(SIGHUP, nullptr, &hangUp) && hangUp.sa_handler != SIG_IGN) // as nohup does
+    if (!sigaction(SIGHUP, nullptr, &hangUp) && hangUp.sa_handler != SIG_IGN) // nohup has it ignored
         sigaddset(&signals, SIGHUP);
     return signals;
 }

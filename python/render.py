@@ -17,7 +17,7 @@ def fail(reason):
 
 def tell(kind, text):
     over_progress = "\r\033[K" if sys.stderr.isatty() else ""
-    sys.stderr.write(f"{over_progress}{kind}: {text}\n")  # print writes the line and its end apart
+    sys.stderr.write(f"{over_progress}{kind}: {text}\n")  # one call: print would write the line's end separately
 
 
 def warn(text):

@@ -21,7 +21,7 @@ namespace {
 namespace fs = std::filesystem;
 using std::chrono::steady_clock;
 
-std::mutex strangerMutex; // of what is known about a stranger's scene
+std::mutex strangerMutex; // guards readableFolders and assetSource
 std::vector<std::string> readableFolders;
 AssetSource assetSource;
 

@@ -37,8 +37,8 @@ size_t getPatternLength(const char* text) {
     return text[1 + digit] && std::strchr("uUvV", text[1 + digit]) ? 2 + digit : 0;
 }
 
-// "%d", "%04i", for which formatInt puts the frame into the name of a mesh file: its length, 0 for any other
-// text.
+// The length of a placeholder such as "%d" or "%04i" at the start of the text, where formatInt puts the frame
+// into the name of a mesh file. 0: the text begins with none.
 size_t getFrameLength(const char* text) {
     if (*text != '%') return 0;
     const size_t digits = std::strspn(text + 1, "0123456789");
@@ -92,7 +92,7 @@ int getTileNameKind(const std::string& name, std::vector<std::string>* tokens) {
 bool standsFor(const std::string& name, const std::string& file) {
     if (name == file) return true;
     const std::string pattern = platform::nativePath(name), path = platform::nativePath(file);
-    std::string mask; // with a star for each token
+    std::string mask; // the pattern, with a star for each token
     for (size_t i = 0; i < pattern.size();) {
         const size_t end = pattern[i] == '<' ? pattern.find('>', i) : pattern.npos;
         const size_t length = end != pattern.npos

@@ -20,8 +20,8 @@ enum TileKind : int {
 // A combination of TileKinds; 0 for the name of a single file. tokens, which may be null, receives the user's
 // tokens in the name.
 int getTileNameKind(const std::string& name, std::vector<std::string>* tokens);
-// Whether the name is that of the file, or stands for it among others: the tiles of a texture, or a mesh's
-// frames.
+// Whether the name is that of the file, or stands for a series to which the file belongs: the tiles of a
+// texture, or a mesh's frames.
 bool standsFor(const std::string& name, const std::string& file);
 
 std::string expandTileName(const std::string& name, int kind, int u, int v);

@@ -12,7 +12,8 @@
 using KUtils::KeloContext, KUtils::Matrix, KUtils::Transform, KUtils::UVTree, KUtils::Vector;
 
 struct MapChannel::Derived {
-    // Empty where the channel has no faces. The first thread to ask builds them.
+    // Returns a matrix for each vertex of the channel, or none where it has no faces. The first thread to ask
+    // builds them.
     const std::vector<Matrix>& getVertexMatrices(MapChannel& channel, MeshInfo* mesh) {
         if (!hasMatrices.load(std::memory_order_acquire)) {
             std::lock_guard lock(mutex);

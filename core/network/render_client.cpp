@@ -445,7 +445,7 @@ void Workstation::answer(Server& server, const Message& message) {
         int dataIndex, frame;
     } request;
     if (!message.read(request)) return server.link.close();
-    int status = noMoreBundles; // the image is over
+    int status = noMoreBundles; // stays so unless an image is being rendered
     void* bundle = nullptr;
     int size = 0;
     whileActive(&Workstation::imageActive, [&] {

@@ -143,7 +143,7 @@ private:
     Inbox<BucketOrder> buckets;
     std::atomic<bool> abortWanted = false; // by the workstation
     std::mutex asking, fetching;
-    FileCopies& copies; // of the server; whoever has the renderer uses them
+    FileCopies& copies; // the server's; only the session that has the renderer uses them
     PStream* stream = nullptr;
     bool hasScene = false;
     KeloSequenceData* sequence = nullptr;    // once the scene is set up
@@ -317,10 +317,11 @@ int Session::sendResult(int samples, int frame, const void* block, int size) {
 
 // --- files of the workstation
 
-// The path of a copy, or an empty one where the workstation has no such file either. When it has one that
-// does not come, the render ends here: its buckets would differ.
+// Returns the path of this server's copy of a file, or an empty one where the workstation lacks the file too.
+// If the workstation has the file but does not send it, the render ends here: this server's buckets would not
+// look like the others.
 std::string Session::fetchFile(const std::string& name) {
-    std::lock_guard lock(fetching); // answers carry nothing that says what was asked
+    std::lock_guard lock(fetching); // one request at a time: an answer does not say to which it belongs
     std::string path;
     guarded(&progress, "render server", [&] {
         const FileState state = askForFile(name, FileRequest::stateOnly).state;
@@ -412,7 +413,7 @@ private:
     const Host host;
     platform::Listener listener;
     FileCopies copies;
-    std::timed_mutex turn; // of the renderer and the copies
+    std::timed_mutex turn; // held by the session that uses the renderer and the copies
     std::list<Caller> callers;
     std::thread thread;
 };

@@ -21,7 +21,7 @@ namespace fs = std::filesystem;
 OfferedFiles::OfferedFiles(KeloRenderer& renderer) : renderer(renderer) {
     auto* wanted = queryInterface<SequenceDataCapabilitiesNotification>(renderer.getSequenceData());
     isOn = wanted && wanted->transferAssets;
-    if (wanted && !wanted->useCachedAssets) // a version that no server has yet
+    if (wanted && !wanted->useCachedAssets) // new versions: servers fetch every file again
         firstVersion = std::chrono::system_clock::now().time_since_epoch().count();
 }
 
@@ -65,14 +65,14 @@ FilePart OfferedFiles::readPart(const std::string& path, int64_t offset) const {
 std::string FileCopies::find(const std::string& name, const FileState& state) {
     const auto found = std::ranges::find_if(copies, [&](const Copy& copy) {
         return copy.name == name && copy.state == state &&
-               fs::exists(copy.path); // temporary folders get tidied up
+               fs::exists(copy.path); // the system may have tidied up the temporary folder
     });
     if (found == copies.end()) return {};
     copies.splice(copies.end(), copies, found);
     return found->path;
 }
 
-// Image readers go by the extension.
+// The path keeps the extension of the name: image readers go by it.
 std::string FileCopies::newPath(const std::string& name) {
     const std::string folder = getFolderForCopies() + "/files";
     fs::create_directories(folder);
@@ -93,7 +93,7 @@ void FileCopies::dropOldest() {
     for (; bytes > mostBytes; copies.pop_front()) {
         std::error_code ignored;
         fs::remove(copies.front().path, ignored);
-        fs::remove(copies.front().path + ".klimg", ignored); // of a texture with its mip map on disk
+        fs::remove(copies.front().path + ".klimg", ignored); // the mip map that a texture may have on disk
         bytes -= copies.front().state.size;
     }
 }

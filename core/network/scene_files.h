@@ -16,15 +16,15 @@ namespace KUtils {
 
 struct FileRequest {
     static constexpr int64_t stateOnly = -1;
-    int64_t offset = stateOnly; // of the bytes that are wanted; the file's name follows
+    int64_t offset = stateOnly; // of the first byte that is wanted; in the message the file's name follows
 };
 
-// The answer; the bytes from the offset on follow.
+// The answer to a FileRequest. In the message the file's bytes from the offset on follow.
 struct FileState {
-    static constexpr int64_t missing = -1; // on the workstation too: its picture lacks the file as well
+    static constexpr int64_t missing = -1; // the workstation too renders without this file
     static constexpr int64_t refused = -2;
     int64_t size = missing;
-    int64_t version = 0; // another one after each change of the file
+    int64_t version = 0; // changes whenever the file does
     bool operator==(const FileState&) const = default;
 };
 
@@ -40,7 +40,8 @@ public:
     FilePart read(const std::string& name, int64_t offset);
 
 private:
-    std::optional<std::string> findPath(const std::string& name); // nothing for names that the scene lacks
+    // Returns nothing for a name that the scene does not give, and an empty path where the file is missing.
+    std::optional<std::string> findPath(const std::string& name);
     FilePart readPart(const std::string& path, int64_t offset) const;
 
     KeloRenderer& renderer;
@@ -50,14 +51,14 @@ private:
     std::map<std::string, std::string> paths; // of the files that have been asked for, by their names
 };
 
-// The server's side: copies of workstations' files, which stay for later scenes. Their paths are made here,
-// whatever the files are called.
+// The server's side: copies of workstations' files, which stay for later scenes. Their paths are numbered, so
+// that no name from the network chooses where a file is written.
 class FileCopies {
 public:
     std::string find(const std::string& name, const FileState&); // the copy's path, or an empty one
-    std::string newPath(const std::string& name);                // in the folder for such files
+    std::string newPath(const std::string& name);                // where the next copy belongs
     void add(const std::string& name, const FileState&, const std::string& path);
-    void dropOldest(); // as many as are too much to keep
+    void dropOldest(); // until the others fit into the room for copies
 
 private:
     struct Copy {
@@ -65,7 +66,7 @@ private:
         FileState state;
         std::string path;
     };
-    std::list<Copy> copies; // the last one in use comes last
+    std::list<Copy> copies; // the one that was used last stands at the end
     int made = 0;
 };
 

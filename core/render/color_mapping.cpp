@@ -23,7 +23,8 @@ Color power(const Color& c, float exponent) {
 
 float inverse(float x) { return x > 0 ? 1 / x : 1; }
 
-// The coverage power where whole pixels are mapped.
+// The coverage power (see MappedImageInterface) where colours are mapped once the samples of a pixel are
+// merged.
 float getPowerOfPixels(const decltype(KeloSequenceData::colorMapping)& settings, const KeloFrameData& frame) {
     switch (settings.type) {
     case 0:
@@ -47,7 +48,8 @@ float getCoveragePower(const KeloSequenceData& sequence, const KeloFrameData& fr
     constexpr int byProgressiveEngine = 2;
     if (sequence.options.gi_dontRenderImage != byProgressiveEngine)
         return settings.subpixel_mapping || !settings.affect_background ? 1 : ofPixels;
-    // That engine maps the background with the rest, and for subpixel_mapping the mean of each pass.
+    // The progressive engine maps the background with the rest. With subpixel_mapping it maps the mean of
+    // each pass, for which no power tells the coverage.
     return settings.subpixel_mapping && ofPixels != 1 ? 0 : ofPixels;
 }
 

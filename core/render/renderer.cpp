@@ -156,8 +156,8 @@ void checkFieldOfView(RenderSession& session, const KeloSequenceData& sequence, 
 }
 
 // Each sample sees the scene at one moment and through one point of the lens, so a blur is as smooth as its
-// subdivs ask only if every pixel takes that many samples. The subdivision sampler leaves out those between
-// samples that agree, which says nothing where things are blurred: the adaptive sampler stands in for it.
+// subdivs ask only if every pixel takes that many samples. The subdivision sampler takes none between samples
+// that agree. In a blur they may agree by chance, so the adaptive sampler stands in for it.
 void sampleBlur(KeloSequenceData& sequence) {
     const auto& lens = sequence.cameraDof;
     const auto& shutter = sequence.motionBlur;

@@ -155,7 +155,8 @@ ChangeList::ChangeList(const void* bytes, size_t size) : rest(static_cast<const 
     }
 }
 
-// False, with the bytes as they were, when they begin with no whole record.
+// Takes the first record from the bytes. Returns false, and leaves the bytes as they were, when they begin
+// with no whole record.
 static bool takeRecord(std::string_view& from, ChangeRecord& out) {
     std::string_view bytes = from;
     RecordHeader header;

@@ -79,7 +79,7 @@ int countDiffuseRays(const KeloContext& ctx) {
     return std::max(1 << std::lround(2 * std::log2(float(subdivs))), ctx.isCameraHit() ? 2 : 1);
 }
 
-// Asks shadow rays how much of the light from all around objects near the point keep away.
+// Finds by shadow rays how much of the light from all around is kept away by objects near the point.
 class OcclusionRays final : public AdaptiveColorSampler {
 public:
     explicit OcclusionRays(const KeloContext& ctx) : rays(ctx), radius(sequenceOf(ctx)->gi.ao_radius) {}
@@ -102,7 +102,7 @@ float getOpenShare(KeloContext& ctx) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
     const int subdivs = ctx.takesOneSample() ? 1 : sequence.gi.ao_subdivs;
     KeloContext* child = ctx.newSpawnContext(Color::white(), spawnLight, ctx.normal);
-    ctx.sampleDimension--; // diffuse rays go where they do without occlusion: evalMatte() compares both
+    ctx.sampleDimension--; // diffuse rays must go the same ways with occlusion and without: see evalMatte()
     OcclusionRays rays(ctx);
     Color blocked;
     sequence.samplingService->sample(blocked, &rays, ctx, *child, subdivs * subdivs, occlusionSequence);
@@ -201,7 +201,8 @@ KeloContext* KeloContext::newDiffuseRay(const Color& color) {
     if (color.isBlack() || !sequence.globalLightManager->isGatheringPoint(*this)) return nullptr;
     const Reception reception(*this, spawnDiffuse);
     const Color weight = color * (reception.multiplier * reception.received);
-    // Many paths end here. That takes no ray, only its first random number, with which any ray begins.
+    // Many paths end here, before their next ray is made: the random number that decides is the first one
+    // that this ray would have.
     const uint32_t seed = samples::derive(~sampleSeed, sampleDimension) ^ samples::hash(diffuseSequence);
     const float survival = getSurvival(pathWeight * weight);
     if (survival < 1 && !(samples::value(sampleIndex, seed, samples::firstShading) < survival))

@@ -175,8 +175,9 @@ bool LayeredBSDF::drawsRay() {
     return std::ranges::all_of(layers, [](Layer& layer) { return !layer.brdf || layer.brdf->drawsRay(); });
 }
 
-// Draws a layer by what it can reflect of the light that reaches it. getLightMult does not count what a sharp
-// mirror shows, so a part of what the layer keeps counts too.
+// Draws one layer by chance, and a ray from it. The chance follows how much of the light that reaches a layer
+// it can reflect. getLightMult leaves out what a sharp mirror shows, so a part of the light that the layer
+// does not let through counts too.
 KeloContext* LayeredBSDF::drawRay(KeloContext& ctx) {
     BRDFSampler* drawn = nullptr;
     Color share;
@@ -189,7 +190,7 @@ KeloContext* LayeredBSDF::drawRay(KeloContext& ctx) {
         const float reflected = brdf.getLightMult(arriving).intensity() + kept / 4;
         if (reflected > 0) {
             ofAll += reflected;
-            const float chance = reflected / ofAll; // 1 for the first one
+            const float chance = reflected / ofAll; // 1 for the first layer that reflects
             if (u < chance) {
                 drawn = &brdf;
                 share = part;

@@ -92,9 +92,9 @@ public:
 
 private:
     static constexpr int shortList = 8;
-    // How many lights a point draws after its path has branched; how many before it, and how many more for
-    // each sample that a light takes there; and how many draws a whole pixel has at least. Measured by
-    // bench/efficiency.py.
+    // laterDraws: how many lights a point draws after its path has branched. Before that it draws
+    // lightsAtFirstHit, and drawsOfSample more for each sample that a light takes there on average.
+    // drawsInPixel: the least number of draws in a whole pixel. Measured by bench/efficiency.py.
     static constexpr double laterDraws = 4, lightsAtFirstHit = 4, drawsOfSample = 4, drawsInPixel = 64;
 
     // For scenes with up to shortList lights, at points that the camera sees only by diffuse or glossy rays:

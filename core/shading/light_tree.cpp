@@ -99,8 +99,8 @@ LightTree::Guesses LightTree::Node::guessLight(const Point& point) const {
     for (int i = 0; i < width; i++) {
         const float dx = x[i] - p.x, dy = y[i] - p.y, dz = z[i] - p.z;
         const float distance2 = dx * dx + dy * dy + dz * dz, radius2 = radius[i] * radius[i];
-        // Inside the ball, most of the lights are still some way off: the distance counts as a third of the
-        // radius at least.
+        // Inside the ball around a group, most of its lights are still some way off: the distance counts as a
+        // third of the radius at least.
         const float light = intensity[i] / std::max(std::max(distance2, radius2 / 8), 1e-20f);
 
         const float inverse = 1 / std::sqrt(std::max(distance2, 1e-30f));

@@ -1,8 +1,8 @@
 #pragma once
 
-// Chooses among many lights by how much each may give to a point. A draw walks from the root down to a light,
-// and at each node picks a group of lights by the guessed light of all: so its cost grows with the logarithm
-// of the number of lights.
+// Chooses among many lights by how much each may give to a point. A draw walks from the root down to a light.
+// At each node it picks one of the groups of lights there, by how much light it guesses each group to give.
+// So the cost of a draw grows with the logarithm of the number of lights.
 
 #include <kelo/light.h>
 
@@ -75,7 +75,7 @@ private:
         // The guesses, one behind the other, fill the line from 0 to their sum, on which the draws are
         // spread.
         const double first = draws.first * sum, step = draws.step * sum, perLength = 1 / step;
-        double end = 0; // of the group
+        double end = 0; // where the group's part of that line ends
         for (int i = 0, drawn = 0; drawn < draws.count && i < width; i++) {
             if (!(guesses[i] > 0)) continue;
             const double start = end;

@@ -300,8 +300,8 @@ bool mayFollow(KeloContext& ctx) {
     const bool isDiffuseRay = ctx.flags2 & ownDiffuse && ctx.isOnDiffusePath();
     if (!isDiffuseRay || ctx.rayFlags & unusual || ctx.result.fragment) return false;
     if (ctx.currentVolume(nullptr)) return false;
-    // The environment of the material that sent the ray must not reach beyond this surface, which only the
-    // surface's own material can tell.
+    // A material that replaces the environment for its own rays is being shaded. Its environment must not
+    // reach beyond this surface, and only the full shading of the surface sees to that.
     auto* overridable = queryInterface<EnvironmentOverridableInterface>(ctx.renderer->getSequenceData());
     if (overridable && overridable->getEnvironment(ctx)) return false;
     const MaterialInterface* material = ctx.shadeable->getMaterial();
@@ -319,7 +319,7 @@ bool followPath(KeloContext& first) {
         sum += share * light;
         light = Color();
         point = ray;
-        // newDiffuseRay has decided already whether its ray survives.
+        // Only specular rays are left out by chance here: newDiffuseRay has done it for the others.
         const float survival = isTooDeep(*ray) ? 0 : ray->lobe == lobeSpecular ? drawSurvival(*ray) : 1;
         if (survival == 0) break;
         share *= ray->weight / survival;

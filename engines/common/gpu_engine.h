@@ -32,7 +32,7 @@ enum MixedMode : int {
 struct RTBundleHeader {
     enum Flags : uint32_t {
         progressiveSampling = 8,
-        raysSplit = 16, // camera rays' hits may send several rays of a kind
+        raysSplit = 16, // where a camera ray hits, several rays of a kind may start
     };
 
     float viewPosition[3], viewTarget[3], viewUp[3];

@@ -125,7 +125,8 @@ void RTRenderer::lookForServers() {
     data.loseServers();
 }
 
-// Where servers are to render alone, the threads wait: they take over when the last server is lost.
+// Counts this machine's threads even where servers are to render alone: the threads then wait, and take over
+// when the last server is lost.
 RTRenderer::ThreadCounts RTRenderer::countThreads(int gpuWorkers) const {
     const int threads = core->getNumThreads();
     if (!gpuWorkers || gpuSettings.mixedMode == mixedDevicesIntersect) return {threads, 0};

@@ -50,7 +50,7 @@ protected:
     virtual void beginInstance(RayServerInterface2&) = 0;
     virtual void endInstance(RayServerInterface2&) = 0;
     virtual void addFaces(RayServerInterface2&, ThreadManager*) = 0;
-    // At the hit, and at the ray's time; of any length.
+    // Returns the normal at the hit and at the ray's time. It may have any length.
     virtual Vector getSmoothNormalAt(const RayQuery&, const IntersectionData& hit) = 0;
 
     void placeCorners(MeshInfo&, int sample, int face, float out[9]) const;

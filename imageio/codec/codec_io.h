@@ -115,10 +115,11 @@ private:
 void readPixelRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel, int y, int format,
                   bool bgr, void* row, size_t bytes, KUtils::PixelFilter* filter = nullptr);
 
-// Rows for formats that keep the colour of a surface however little of the pixel it covers. A render holds it
-// multiplied by alpha, which other programs would do again: soft edges would get a dark rim. Where a
-// background shines through the transparent pixels, the edges hold some of it too, and stay as they are. So
-// do all channels but the picture: they are data for programs, and not all are multiplied.
+// Reads rows for formats whose colours are not multiplied by alpha. A render's colours are, and a program
+// that opens such a file would multiply them again: soft edges would get a dark rim. So the colours are
+// divided by alpha, unless a background shines through the transparent pixels: the edges then hold some of it
+// too. Channels other than the picture stay as they are: they are data for programs, and not all are
+// multiplied.
 class StraightColors final : KUtils::PixelFilter {
 public:
     StraightColors(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel);

@@ -19,8 +19,8 @@ KELO_API void keloDone();
 // Replaces the name by that of the file found on KELO_ASSETS_PATH. false: there is none.
 KELO_API bool checkAssetPath(char* inout, int size, ProgressCallback*, bool abortOnMissing);
 
-// For scenes of people whom the host does not trust: only files below these folders are found. Those that
-// come over the network are put into the first one. Without folders all files are found again.
+// For scenes of people whom the host does not trust: only files below these folders are found. Files that
+// come over the network are put into the first folder. Without folders all files are found again.
 KELO_API void confineAssets(const std::vector<std::string>& folders);
 
 // Implemented by the host. The core does all networking and calls it from threads of its own.

@@ -19,7 +19,7 @@ public:
     // Describes the hits of the listed rays, which all lie on one primitive. Without an owner the rays are
     // described one by one.
     virtual void setIntersectionDataPacket(RayPacket&, PacketHits&, const uint8_t* rays, int count);
-    // Completes the description of a hit that getIntersectionData has begun with what the ray knows.
+    // Completes, from what the ray knows, the description of a hit that getIntersectionData has begun.
     virtual void setIntersectionData(const RayQuery&, IntersectionData&);
     virtual int getFaceIndex(const GenericPrimitive* hit) { return -1; }
     virtual Shadeable* getHitShadeable();

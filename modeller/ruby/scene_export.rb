@@ -39,8 +39,8 @@ module KeloForDizuruZe
       end
     end
 
-    # So many triangles may be copies for the second and further nodes of geometries. More of them take longer to
-    # prepare than they save.
+    # How many triangles may be copies, made where several nodes show one geometry (see takes_copies?). More copies
+    # take longer to prepare than they save.
     MOST_COPIES = 100_000
 
     def initialize(model)

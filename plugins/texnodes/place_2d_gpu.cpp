@@ -27,7 +27,7 @@ int writePlace2DForGpu(GpuText& gpu) {
         for (int i = 0; i < 3; i++) gpu.data.addFloat(offs[i]);
     } else if (gpu.wantsDescriptor()) {
         describeUVWTransform(gpu, {m, offs});
-        // Without coverage nothing wraps: the repeats are the texture's own business.
+        // This text leaves out coverage, and with it wrap and crop: textures repeat by themselves.
         gpu.source.printf("wrap 0,0,0\ncrop 0,0,0\nmap_channel %i\n", channel);
     } else {
         gpu.write("//TODO: ADD SOURCE GENERATION FOR MULTI KERNEL MODE!\n");

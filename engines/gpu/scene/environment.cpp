@@ -24,7 +24,7 @@ struct SkyImage {
 
 struct EnvironmentMap {
     SkyImage image;
-    bool isModified = false; // the texture changes the image as devices cannot
+    bool isModified = false; // the texture changes its image in a way that devices cannot
 };
 
 // Reads the texture's descriptor.

@@ -143,8 +143,8 @@ Bundle RTImageBuffer::makeBundle() const {
     return bundle;
 }
 
-// Split rays make a picture clean sooner, but the first one comes later: a time limit may end the render
-// before it has all pixels.
+// Where rays split (RTBundleHeader::raysSplit), a picture is clean sooner, but the first whole picture comes
+// later: a time limit may end the render before it has all pixels.
 bool RTImageBuffer::isFirstPictureUrgent() const {
     return controls.timeLimit < INFINITY && schedule->passOf(progress.counter) < coarsePasses;
 }
@@ -163,8 +163,9 @@ bool RTImageBuffer::isOutOfTime() const {
     return progress.published > 0 && minutes.count() >= controls.timeLimit;
 }
 
-// No thread of this machine takes more than its share of what is left of the pass, so that they end together:
-// a picture comes sooner. Render servers get whole bundles, as each costs them a way through the network.
+// How many positions a bundle gets. For a thread of this machine that is at most its share of what is left of
+// the pass, so that all threads end the pass together and its picture comes sooner. Render servers get whole
+// bundles, as each costs them a way through the network.
 uint64_t RTImageBuffer::countWantedPositions(uint32_t server, uint32_t samplesPerPixel) const {
     const uint64_t whole = std::min(uint64_t(std::max(controls.bundleSize.load(), 1)) * packetSize,
                                     Bundle::mostSamples / samplesPerPixel);

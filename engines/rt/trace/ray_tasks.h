@@ -14,8 +14,8 @@ public:
     // Shading may take long: stop() is asked before each packet.
     PacketShaderTask(RayPacketQueue& queue, const std::function<bool()>& stop) : queue(queue), stop(stop) {}
 
-    // Whether what the materials send on waits for the next round: only a device gains from many rays at
-    // once.
+    // Whether the rays that materials send wait for the next round, to be traced together: only a device
+    // gains from many rays at once.
     bool raysWait = false;
     bool hasPortals = false;
 

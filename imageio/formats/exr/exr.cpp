@@ -37,7 +37,7 @@ void setIMGINFOFromEXR(IMGINFO* info, const Box2i& data, const Box2i& display) {
     info->channels = 4;
 }
 
-// How far an image of one colour shrinks.
+// How many times smaller a compression makes an image of one colour, which shrinks most.
 static double getBestRatio(Imf::Compression compression) {
     switch (compression) {
     case Imf::NO_COMPRESSION:
@@ -65,7 +65,7 @@ static void requireData(const char* fileName, const Imf::Header& header) {
         pixelBytes += (channel.type == Imf::HALF ? 2.0 : 4.0) / channel.xSampling / channel.ySampling;
     }
     pixelBytes = std::max(pixelBytes, 1.0);
-    if (header.hasType() && Imf::isDeepData(header.type())) pixelBytes = 4; // how many samples: perhaps none
+    if (header.hasType() && Imf::isDeepData(header.type())) pixelBytes = 4; // a sample count, perhaps 0
     const Box2i& window = header.dataWindow();
     const double bytes =
         pixelBytes * (double(window.max.x) - window.min.x + 1) * (double(window.max.y) - window.min.y + 1);
@@ -75,7 +75,8 @@ static void requireData(const char* fileName, const Imf::Header& header) {
                            bytes);
 }
 
-// Each attribute has a name, a type and a size. The library takes memory for whatever size that is.
+// Each attribute has a name, a type and a size. The library would take memory for any size, so the file must
+// be long enough to hold it.
 void CheckedEXRStream::checkAttributes(const char* fileName) {
     const auto skipText = [this] {
         char first, last;

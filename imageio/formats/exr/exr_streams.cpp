@@ -24,7 +24,7 @@ StdIFStream_PStream::StdIFStream_PStream(const char fileName[]) : IStream(fileNa
 
 bool StdIFStream_PStream::read(char data[], int count) {
     check(stream, "StdIFStream/PStream - read: no input stream");
-    if (!count) return true; // the library reads the samples of empty rows, also of the last
+    if (!count) return true; // rows without samples are read too, even at the file's end
     if (stream->eof()) throw Iex::InputExc("StdIFStream/PStream - unexpected end of file.");
     unsigned done = 0;
     if (const int code = stream->read(data, unsigned(count), done))

@@ -92,7 +92,7 @@ public:
         bool more = true;
         const int found = set.findAll(ray, access.thread, offset, [&](GeometrySet::Kind, int i) {
             return more = callback->onHit(ray, ray.hitPrimitive,
-                                          i ? i + 1 : 0); // they are numbered 0, 2, 3, ...
+                                          i ? i + 1 : 0); // hits are numbered 0, 2, 3, ...
         });
         if (more) callback->onHit(ray, nullptr, found);
         return found;

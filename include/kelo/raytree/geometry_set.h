@@ -146,7 +146,7 @@ public:
         return kind == movingPrimitive ? findOwner(movingPrimitives) : findOwner(infinitePrimitives);
     }
 
-    // The manager that may unload geometry which rays have reached; null while there is none of this kind.
+    // The manager that may unload geometry which rays have reached; null while there is no such geometry.
     ResourceManager* getPager() const {
         return stillTree.isEmpty() && movingTree.isEmpty() ? nullptr : resourceManager;
     }

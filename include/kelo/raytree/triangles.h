@@ -7,7 +7,7 @@
 
 namespace KUtils::raytree {
 
-// v: x, y and z of the three corners. id: rays with this number as their skip pass the triangle.
+// v: x, y and z of the three corners. id: a ray whose skip has this value goes through the triangle.
 struct StillTriangle {
     float v[9];
     int id = 0;
@@ -130,8 +130,9 @@ struct WalkRay {
     Float4 scale, nearShift, farShift;
     size_t nearRow[3]; // where the near bounds of an axis begin in a node
     // triangles: the ray advances most on the axis "along"; u and v are the two other axes, each given by
-    // where its coordinates begin in a corner. shearU and shearV turn the ray parallel to "along". "from" is
-    // the origin in single precision, restU and restV what that has lost.
+    // where its coordinates begin in a corner. shearU and shearV turn the ray parallel to "along". fromAlong,
+    // fromU and fromV are the origin in single precision; restU and restV make up for what that rounding has
+    // lost.
     size_t along, u, v;
     float shearU, shearV, fromAlong, fromU, fromV, restU, restV;
 

@@ -65,7 +65,7 @@ KELO_LANES_INLINE Double4 getCorner(const float corner[3][8], int i) {
     return widen(_mm_setr_ps(corner[0][i], corner[1][i], corner[2][i], 0));
 }
 
-// Takes the nearest hit so far.
+// Tests the triangles of a leaf. hit and ray.end receive the nearest hit so far.
 template<class Ends>
 KELO_LANES_INLINE bool testTriangles(const Corners& corner, const int* faces, const int* ids, WalkRay& ray,
                                      const Ends& ends, PlaneHit& hit) {
@@ -121,7 +121,8 @@ KELO_LANES_INLINE Int8 exists(const MovingNode& node, Float8 time) {
     return (time >= row(node.time[0])) & (time <= row(node.time[1]));
 }
 
-// ask: of testLeaf. Of a hit on a triangle all is written to hit; other hits are known to ask alone.
+// ask is handed to testLeaf: ends(face) for triangles, visit(leaf, ray) for other leaves. hit receives only
+// triangles: visit has to keep what it finds itself.
 template<class Leaf, class Ask>
 [[gnu::noinline KELO_LANES_TARGET]] bool walk(Child root, WalkRay& ray, const Ask& ask, TriangleHit& hit) {
     struct Entry {

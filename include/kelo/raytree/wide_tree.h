@@ -325,7 +325,8 @@ private:
         });
         return int(middle - part.items);
     }
-    // What a ray pays that reaches so many items: it enters a part of the tree, and tests them.
+    // What a ray costs that reaches a part of the tree with so many items: it enters the part, and tests
+    // them.
     static float visitCost(int count) { return float(count) + 0.5f * leafSize; }
 
     std::vector<Arena> arenas;

@@ -20,8 +20,8 @@ void describeChildren(GpuText&, std::span<PluginBase* const>);
 // A part of a material as one layer of its descriptor; weight: the lines that say how much of the layer
 // shows.
 void describeLayer(GpuText&, PluginBase*, const std::string& weight = "", bool oneSided = false);
-// For materials that are not double_sided: takes the light from the back of a BRDF whose text has just been
-// written.
+// For materials that are not double_sided: adds to the text of a BRDF, which must have just been written,
+// that its back gets no light.
 void takeBackSide(GpuText&, PluginBase* brdf);
 void describeName(GpuText&);
 

@@ -87,7 +87,7 @@ int GpuText::describeTexture(const char* name, PluginInterface* texture, const c
     if (texture && isRealTexture(texture)) {
         if (getKeloPlugin(texture->getPlugin()))
             tellOf(texture->getPlugin(), "is a plain colour");
-        else // one of a texture's outputs, which does not know whose it is
+        else // an output of a texture, which cannot name that texture
             tellOf(&plugin, std::string("ignores ") + name);
     }
     source.append(otherwise);

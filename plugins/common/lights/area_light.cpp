@@ -142,9 +142,9 @@ KeloContext* PhotoAreaLightSampler::newRay(KeloContext& ctx) {
     return ray;
 }
 
-// More samples where this light makes up much of the pixel's colour: such points make much of its noise, and
-// further samples there are cheap. Only powers of two are spread evenly. Full portals keep to one: each of
-// their samples is a whole path. Measured by bench/efficiency.py.
+// Takes more samples where this light makes up much of the pixel's colour: there its noise shows most, and
+// further samples are cheap. Samples are spread evenly only if their number is a power of two. A full portal
+// takes one, as each of its samples is a whole path. Measured by bench/efficiency.py.
 int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
     constexpr float samplesOfFullView = 50, shareOfSky = 0.05f; // diffuse rays find the sky too
     if (light->lightPortal == fullPortal || light->noDecay) return 1;

@@ -185,7 +185,7 @@ public:
 
     void fill(KeloContext&, LayeredBSDF&, int flags) const;
     bool isEmpty() const { return layers.empty(); }
-    // The layer that answers as the whole stack does; null where that takes more.
+    // Returns the layer that can answer for the whole stack; null where no single layer can.
     BSDFInterface* getOnlyLayer() const { return layers.size() == 1 && doubleSided ? layers[0] : nullptr; }
     bool blocksAllLight() const;
     bool weighsItsRays() const;

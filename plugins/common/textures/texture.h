@@ -56,7 +56,8 @@ float evalTextureFloatOverValue(KeloContext&, TextureFloatInterface*, float plai
 
 // Whether something varies: constants answer as textures too, but a parameter stands behind them.
 bool isRealTexture(PluginInterface*);
-// Whether a parameter's value stands for it, the same at each point and time of a frame. True for null.
+// Whether the texture is only the value of a parameter, the same at each point and time of a frame. True for
+// null.
 bool isConstant(PluginInterface* texture);
 
 } // namespace KUtils

@@ -78,7 +78,7 @@ private:
     int wrapMode, requestedSamples;
     float footprintScale;
     MotionKeys<Transform> placement;
-    bool isPlaced = true, isMovedAfterwards = true; // by uvw_transform or its texture, and by tex_transform
+    bool isPlaced = true, isMovedAfterwards = true; // whether uvw_transform and tex_transform move the uvw
     ShadeCache<MappedUVW, rayNoMappingCache> cache;
     bool rendering = false;
 };

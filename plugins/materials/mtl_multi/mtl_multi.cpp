@@ -127,7 +127,7 @@ void MtlMulti::readLists(KeloRenderer* renderer) {
     for (int i = 0; i < materials.count; i++) add(i < numIDs ? ids[size_t(i)] : i, materials.items[i]);
 }
 
-// An id that no material has gives the first one; null: there is none.
+// Returns the entry with this id, or the first entry where none has it; null where there are no entries.
 const MtlMulti::MultiEntry* MtlMulti::find(int id) const {
     if (wraps && id > maxID && maxID >= 0) id %= maxID + 1;
     const auto found = std::ranges::find(entries, id, &MultiEntry::id);
