@@ -3,9 +3,10 @@
 // What the renderer keeps between two calls. Each section is written by one part of the core: the scene's
 // hooks, the image loop, geometry, shading. All parts read it.
 
+#include "sdk/plugin/plugin_manager.h"
+
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
-#include <sdk/plugin/plugin_manager.h>
 
 #include <atomic>
 #include <memory>

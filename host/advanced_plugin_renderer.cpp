@@ -297,7 +297,7 @@ void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
     if (!rtUtils) return;
     rtEngineMode = mode;
     // The engine's own settings are no change of the scene.
-    const bool logging = std::exchange(rtUtils->commandQueue->logging, false);
+    const Temporarily unlogged(rtUtils->commandQueue->logging, false);
     bool isNew = false;
     if (KeloPlugin* engine = rtUtils->newPlugin("/RTEngine", "RTEngine", isNew, false, false, false)) {
         if (!queryInterface<DontExportInterface>(engine)) engine->addInterface(&dontExport, 0);
@@ -305,7 +305,6 @@ void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
         engine->setParameter(factory->make<DefIntParam>("enabled", mode != 0));
         if (auto* settings = queryInterface<RTEngineInterface>(engine)) settings->setDistributedMode(flag);
     }
-    rtUtils->commandQueue->logging = logging;
 }
 
 void AdvancedPluginRenderer::setupNewPlugin(KeloPlugin* newPlugin, KeloPlugin* oldPlugin, bool commit) {

@@ -295,7 +295,8 @@ bool BasicKeloRenderer::saveRedirectChannels(const std::wstring& path, bool colo
 
 // --- scene changes
 
-// Who has asked for the render in a window looks there.
+// Shows problems with the scene in the progress window too, if there is one: its user does not see the
+// console.
 void BasicKeloRenderer::hearSceneProblem(int level, const char* text) {
     if (!progressWindow || level > messageWarning) return;
     progressWindow->getCallback().WriteMessage(level, text);

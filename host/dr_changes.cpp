@@ -13,14 +13,26 @@ static bool isInside(const std::string& path, const TrustedFolders& folders) {
                                [&](const std::string& folder) { return platform::isBelow(path, folder); });
 }
 
+// Keeps the scene's log from taking up changes that came from another machine.
+class UnloggedChanges {
+public:
+    explicit UnloggedChanges(KeloScene& scene) : scene(scene), logged(scene.getLogSceneChanges()) {
+        scene.setLogSceneChanges(false);
+    }
+    ~UnloggedChanges() { scene.setLogSceneChanges(logged); }
+
+private:
+    KeloScene& scene;
+    const bool logged;
+};
+
 int applySceneChanges(const ChangeBuffer& buffer, KeloScene* scene, const TrustedFolders& folders,
                       std::string* lack) {
     ChangeList list(buffer.data(), buffer.size());
     if (!scene || buffer.size() < 2 * sizeof(int)) return 0;
     std::printf("New data index is %i         \r", list.dataIndex);
     int ended = 0;
-    const bool logging = scene->getLogSceneChanges();
-    scene->setLogSceneChanges(false);
+    const UnloggedChanges unlogged(*scene);
     for (ChangeRecord record; list.next(record);) {
         if (record.kind == ChangeRecord::createPlugin) {
             if (!scene->getPluginManager()->getPluginDesc(record.type) && lack)
@@ -36,6 +48,5 @@ int applySceneChanges(const ChangeBuffer& buffer, KeloScene* scene, const Truste
             ended = 1;
         }
     }
-    scene->setLogSceneChanges(logging);
     return ended;
 }

@@ -29,7 +29,7 @@ void runUnlocked(const std::function<void()>& action) {
 void interruptScript();
 
 QtGuiHandler& getHandler() {
-    // Windows may outlive the statics.
+    // Never deleted: windows may live longer than static objects, and need their handler.
     static auto& handler = *new QtGuiHandler({runLocked, runUnlocked, interruptScript});
     return handler;
 }

@@ -7,11 +7,11 @@
 #include "core/render/guard.h"
 #include "core/renderer_state.h"
 #include "platform/environment.h"
+#include "sdk/files/path_lists.h"
+#include "sdk/files/stream.h"
 
 #include <kelo/core.h>
 #include <kelo/engine.h>
-#include <sdk/files/path_lists.h>
-#include <sdk/files/stream.h>
 
 #include <condition_variable>
 #include <deque>
@@ -37,7 +37,8 @@ struct Server {
     int threads = 1;
     bool alive = true;
     std::vector<Bucket> taken; // sent and not yet back
-    // Rendered here after all. The server gets no other buckets until it has answered these.
+    // Buckets that the server still owes and that are rendered here instead. It gets no others until it has
+    // answered these.
     std::vector<Bucket> givenUp;
     Clock::time_point lastResult;
     // When the part of the scene or of a file that is being sent must have arrived.
@@ -363,7 +364,8 @@ Server* Workstation::findStalled() const {
     return nullptr;
 }
 
-// A bucket for a server, or for a thread of this machine. Who finds none waits: lost ones come back.
+// Takes a bucket for a server, or for a thread of this machine. Where none is left it waits, as the buckets
+// of a server that gets lost must be rendered again.
 bool Workstation::take(Server* server, Bucket& bucket) {
     std::unique_lock lock(mutex);
     auto mayTake = [&] {

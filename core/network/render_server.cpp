@@ -8,11 +8,11 @@
 #include "core/render/guard.h"
 #include "core/renderer_state.h"
 #include "platform/file.h"
+#include "sdk/files/replacement_file.h"
+#include "sdk/files/stream.h"
+#include "sdk/progress/simplified_progress.h"
 
 #include <kelo/core.h>
-#include <sdk/files/replacement_file.h>
-#include <sdk/files/stream.h>
-#include <sdk/progress/simplified_progress.h>
 
 #include <condition_variable>
 #include <deque>
@@ -155,7 +155,8 @@ private:
 void Session::run(std::timed_mutex& turn) {
     Message first;
     if (!link.greet() || !link.receive(first, MessageLink::scenePart)) return;
-    // The scene before may be ending. Not by the steady clock, whose waits the thread sanitizer misses.
+    // Waits a little, as the scene before this one may be ending. By the system's clock: the thread sanitizer
+    // does not know of waits by the steady one.
     const std::unique_lock lock(turn, std::chrono::system_clock::now() + link.longestSilence / 4);
     if (!lock) return progress.ErrorMsg("The server is busy with the scene of another workstation\n");
     served = true;

@@ -3,8 +3,8 @@
 // Texture outputs that lie in a ring of references. A GuardedOutput that is asked for its value while it is
 // working that value out answers zero, so that the ring ends.
 
-#include <sdk/params/parameter.h>
-#include <sdk/params/texture.h>
+#include "sdk/params/parameter.h"
+#include "sdk/params/texture.h"
 
 namespace KUtils {
 

@@ -3,8 +3,7 @@
 // Animated parameters. The value of each key frame is a parameter of its own.
 
 #include "core/params/typed_params.h"
-
-#include <sdk/params/animated_params.h>
+#include "sdk/params/animated_params.h"
 
 #include <vector>
 

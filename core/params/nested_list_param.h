@@ -3,8 +3,7 @@
 // A list whose elements are parameters themselves, lists included.
 
 #include "core/params/typed_params.h"
-
-#include <sdk/params/nested_params.h>
+#include "sdk/params/nested_params.h"
 
 namespace KUtils {
 

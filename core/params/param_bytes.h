@@ -11,8 +11,7 @@
 //   texture: u32 type, element of that type
 
 #include "core/params/typed_params.h"
-
-#include <sdk/plugin/plugin_manager.h>
+#include "sdk/plugin/plugin_manager.h"
 
 #include <string>
 

@@ -1,7 +1,7 @@
 #include "core/params/names.h"
+#include "sdk/params/def_params.h"
 
 #include <kelo/param_list.h>
-#include <sdk/params/def_params.h>
 
 #include <map>
 

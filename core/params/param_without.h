@@ -3,7 +3,7 @@
 // ParamWithout stands in for another parameter and answers null where that one refers to a plug-in that was
 // left out. Lists keep their length.
 
-#include <sdk/params/parameter.h>
+#include "sdk/params/parameter.h"
 
 #include <string>
 #include <unordered_set>

@@ -5,8 +5,7 @@
 // point.
 
 #include "plugins/common/textures/shade_cache.h"
-
-#include <sdk/params/texture.h>
+#include "sdk/params/texture.h"
 
 #include <mutex>
 #include <optional>

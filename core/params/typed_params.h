@@ -3,7 +3,7 @@
 // Makes and reads parameters by the type of their values, for code that learns the type only from a file, a
 // message or another parameter.
 
-#include <sdk/params/def_params.h>
+#include "sdk/params/def_params.h"
 
 #include <memory>
 

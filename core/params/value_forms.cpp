@@ -1,6 +1,6 @@
-#include "value_forms.h"
+#include "core/params/value_forms.h"
 
-#include "typed_params.h"
+#include "core/params/typed_params.h"
 
 #include <kelo/bsdf.h>
 #include <kelo/geometry.h>

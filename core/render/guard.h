@@ -2,7 +2,7 @@
 
 // Nothing that a plug-in throws leaves the core: it becomes a message and ends the render.
 
-#include <sdk/progress/progress_callback.h>
+#include "sdk/progress/progress_callback.h"
 
 #include <exception>
 #include <new>

@@ -1,8 +1,8 @@
 #include "bitmaps/manager/asset_search.h"
+#include "sdk/progress/progress_callback.h"
+#include "sdk/text/format.h"
 
 #include <kelo/core.h>
-#include <sdk/progress/progress_callback.h>
-#include <sdk/text/format.h>
 
 #include <mutex>
 #include <set>

@@ -1,10 +1,10 @@
 #include "core/params/param_copy.h"
 #include "core/scene/plugin_list.h"
+#include "sdk/files/paths.h"
+#include "sdk/files/replacement_file.h"
+#include "sdk/text/format.h"
 
 #include <kelo/scene.h>
-#include <sdk/files/paths.h>
-#include <sdk/files/replacement_file.h>
-#include <sdk/text/format.h>
 
 #include <rapidjson/filewritestream.h>
 #include <rapidjson/writer.h>

@@ -3,8 +3,7 @@
 // Reads a scene file as a stream: only one plug-in at a time is in memory as a JsonValue.
 
 #include "core/scene/json_value.h"
-
-#include <sdk/text/error_code.h>
+#include "sdk/text/error_code.h"
 
 namespace KUtils {
 

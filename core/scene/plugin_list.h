@@ -1,6 +1,6 @@
 #pragma once
 
-#include <sdk/plugin/plugin_manager.h>
+#include "sdk/plugin/plugin_manager.h"
 
 #include <string>
 #include <vector>

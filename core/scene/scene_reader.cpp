@@ -5,9 +5,8 @@
 #include "core/scene/json_params.h"
 #include "core/scene/json_scene.h"
 #include "core/scene/plugin_list.h"
+#include "sdk/progress/progress_callback.h"
 #include "sdk/text/similar.h"
-
-#include <sdk/progress/progress_callback.h>
 
 #include <cmath>
 #include <unordered_map>

@@ -280,17 +280,14 @@ Color KeloContext::evalDiffuse() {
 }
 
 Color KeloContext::reflectDiffuse(const Color& color) {
-    const Color before = pathWeight;
     Fragment* channels = depth == 0 ? result.fragment : nullptr;
     const bool showsRawLight =
         channels && (channels->getValuePtr(channelRawGI) || channels->getValuePtr(channelRawTotalLight));
     if (color.isBlack() && !showsRawLight) return {};
+    const Temporarily ofLayer(diffuseFilter, color); // it holds that of all layers
+    const Temporarily reflected(pathWeight);
     if (!color.isBlack()) pathWeight *= color;
-    const Color ofAllLayers = std::exchange(diffuseFilter, color);
-    const Color light = evalDiffuse();
-    diffuseFilter = ofAllLayers;
-    pathWeight = before;
-    return light * color;
+    return evalDiffuse() * color;
 }
 
 DefaultGlobalLightManager* newDefaultGlobalLightManager() { return new DefaultGlobalLightManager; }

@@ -39,7 +39,8 @@ public:
     // Returns whether the ray passes this hit and goes on.
     bool take(const RayQuery& ray, GenericPrimitive* primitive) {
         if (!primitive) return false;
-        if (stopsAtBlockers && (blocked = blocksAllLight(*primitive))) return false;
+        if (stopsAtBlockers) blocked = blocksAllLight(*primitive);
+        if (blocked) return false;
         IntersectionData hit = getIntersectionData(ray, *primitive);
         if (passes(hit)) return true;
 

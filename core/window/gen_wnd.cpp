@@ -78,7 +78,8 @@ int GenWnd::GetWindowID() { return handle ? ask(this, &GUIHandler::GetWindowID) 
 
 // --- state
 
-// The window is asked first, and where it hears all its other events.
+// Asks the window whether its visibility may change, and then changes it, on the thread on which the window
+// also gets all its other events.
 static int changeVisibility(GenWnd* wnd, int (GenWnd::*event)(), int (GUIHandler::*operation)(GenWnd*)) {
     if (!wnd->handle) return notDone;
     onGuiThread(*wnd->handler, [&] {

@@ -96,18 +96,14 @@ int64_t DefMovingMeshInfo::releaseTree() {
 // half.
 int DefMovingMeshInfo::intersect(RayQuery& ray, int treePrimitiveId, float time) {
     const uint64_t upper = uint64_t(uint32_t(treePrimitiveId)) << 32;
-    const uint64_t skipFaceId = ray.skipFaceId;
-    const float rayTime = ray.time;
-    int hit = 0;
     if (rigid) {
-        ray.skipFaceId = (skipFaceId ^ upper) >> 32 ? 0 : uint32_t(skipFaceId);
-        hit = start->intersectTree(ray, 1);
+        const bool leavesOther = (ray.skipFaceId ^ upper) >> 32;
+        const Temporarily ownFace(ray.skipFaceId, leavesOther ? 0 : uint32_t(ray.skipFaceId));
+        const int hit = start->intersectTree(ray, 1);
         if (hit) ray.hitFaceId |= upper;
-    } else if (tree) {
-        ray.time = time;
-        hit = intersectFaces(*tree, start->getNumFaces(), ray, upper + 1);
+        return hit;
     }
-    ray.skipFaceId = skipFaceId;
-    ray.time = rayTime;
-    return hit;
+    if (!tree) return 0;
+    const Temporarily ownTime(ray.time, time);
+    return intersectFaces(*tree, start->getNumFaces(), ray, upper + 1);
 }

@@ -39,7 +39,7 @@ struct Axis {
     }
     int64_t find(int i) const { return int64_t(std::floor(float(i) * scale)) + offset; }
     bool has(int64_t element) const { return element >= 0 && element < elements; }
-    // So many elements the box filter takes.
+    // How many elements the box filter merges into pixel i.
     int boxSize(int i) const { return scale > 1 && i != end - 1 ? int(std::ceil(scale)) : 1; }
 };
 

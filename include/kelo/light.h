@@ -26,7 +26,7 @@ struct KELO_API LightSample {
 // one sample.
 class KELO_API LightSampler {
 public:
-    virtual Color eval(KeloContext&, BRDFSampler&);
+    virtual Color eval(KeloContext&, BRDFSampler&); // for other programs: the renderer calls takeSample
     virtual int getNumSamples(KeloContext&, int) { return 0; } // 0: one sample, a hard shadow
     virtual KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID,
                                        int& flags) = 0;                     // null: no light here
@@ -80,7 +80,7 @@ public:
     virtual void evalDirectLight(Color& out, KeloContext&, BRDFSampler&, IrradSample*) = 0;
     virtual int getDiffusePhotonCount() { return 0; }
     virtual int getCausticPhotonCount() { return 0; }
-    virtual void emitPhotons(KeloContext& photon, float powerScale) {}
+    virtual void emitPhotons(KeloContext& photon, float powerScale) {} // no engine here asks for photons
     virtual void getDistanceLimits(KeloContext& photon, float& position, float& direction) {
         position = direction = unlimited;
     }

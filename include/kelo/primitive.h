@@ -6,8 +6,8 @@
 
 namespace KUtils {
 
-// Has made geometry and answers for the hits on it. What it does not know itself, it asks its owner. Normals
-// are in world space at the ray's time, of any length.
+// Whatever makes geometry, and answers questions about the hits on it: a generator asks its owner what it
+// does not know itself. Normals are in world space at the ray's time, of any length.
 class KELO_API GeometryGenerator : public Resource {
 public:
     virtual Vector getGeomNormalPacket(const RayPacket&, const PacketHits&, int ray) { return {}; }

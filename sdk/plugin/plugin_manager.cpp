@@ -359,7 +359,10 @@ bool Manager::getPluginFileName(Plugin* plugin, char* buffer, int size) {
     PluginID id = plugin->getPluginID();
     for (const LoadedLibrary& library : libraries) {
         bool found = false;
-        forEachDesc(library.desc, [&](PluginDesc* desc) { return !(found |= desc->getPluginID() == id); });
+        forEachDesc(library.desc, [&](PluginDesc* desc) {
+            found = desc->getPluginID() == id;
+            return !found;
+        });
         if (!found) continue;
         KUtils::copyString(buffer, library.path.c_str(), size);
         return true;

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the machine is and has, and memory on 128-byte boundaries.
+// What the machine is and has, and memory on 128-byte boundaries. Most of these functions are for programs
+// that link this library; the renderer does not use them.
 
 #include <cmath>
 #include <cstddef>

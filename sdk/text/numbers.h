@@ -1,6 +1,7 @@
 #pragma once
 
-// Numbers, dates and times as text. Where no size is given the buffer holds 32 characters.
+// Numbers, dates and times as text. Where no size is given the buffer holds 32 characters. Most of these
+// functions are for programs that link this library; the renderer does not use them.
 
 #include <cstdint>
 

@@ -3,12 +3,12 @@
 #include "platform/environment.h"
 #include "platform/socket.h"
 #include "sdk/files/memory_stream.h"
+#include "sdk/params/def_params.h"
+#include "sdk/text/format.h"
 
 #include <kelo/core.h>
 #include <kelo/engine.h>
 #include <kelo/scene.h>
-#include <sdk/params/def_params.h>
-#include <sdk/text/format.h>
 
 #include <filesystem>
 #include <fstream>

@@ -1,9 +1,10 @@
 
+#include "sdk/params/animated_params.h"
+#include "sdk/params/def_params.h"
+
 #include <kelo/context.h>
 #include <kelo/library.h>
 #include <kelo/plugin.h>
-#include <sdk/params/animated_params.h>
-#include <sdk/params/def_params.h>
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,7 @@
+#include "sdk/params/def_params.h"
+
 #include <kelo/context.h>
 #include <kelo/library.h>
-#include <sdk/params/def_params.h>
 
 #include <gmock/gmock.h>
 

@@ -2,12 +2,12 @@
 
 // Small plug-in types for tests, and a manager that has them.
 
+#include "sdk/params/def_params.h"
 #include "sdk/progress/tests/messages.h"
+#include "sdk/types/made.h"
 
 #include <kelo/library.h>
 #include <kelo/scene.h>
-#include <sdk/params/def_params.h>
-#include <sdk/types/made.h>
 
 namespace testplugins {
 

@@ -1,10 +1,10 @@
 #include "core/scene/tests/test_plugins.h"
+#include "sdk/params/animated_params.h"
+#include "sdk/params/nested_params.h"
 
 #include <kelo/engine.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
-#include <sdk/params/animated_params.h>
-#include <sdk/params/nested_params.h>
 
 #include <gmock/gmock.h>
 

@@ -182,7 +182,6 @@ void PhotoAreaLightSampler::shade(const Color& blocked, LightSample& out) {
     out.probLight = sample.pdf;
     out.foundByDiffuseRays = foundByDiffuseRays;
     out.point = sample.point;
-    out.reserved = sample.normal;
     out.unshadowed = sample.color * weight;
     out.shadowed = shadowColor * blocked + out.unshadowed * blocked.whiteComplement();
 }
@@ -298,10 +297,10 @@ void PhotoAreaLight::shadePortal(KeloContext& ctx) {
     const KeloContext* sender = getSender(ctx);
     const KeloContext& point = sender ? *sender : ctx;
     const bool diffuse = ctx.isShadowRay() || ctx.lobe != lobeSpecular;
-    const bool served = diffuse
-                            ? lightFlags & evalDiffuseLight
-                            : getSampleFlags(point, 0) & evalSpecularLight && !leavesToIrradianceMap(point);
-    if (!served || !options.light_doLights || dot(ctx.rayDir, lightNormal) > 0 || !isLightLinked(ctx, this))
+    const bool lightsDiffuse = lightFlags & evalDiffuseLight;
+    const bool makesHighlights = getSampleFlags(point, 0) & evalSpecularLight;
+    const bool lights = diffuse ? lightsDiffuse : makesHighlights && !leavesToIrradianceMap(point);
+    if (!lights || !options.light_doLights || dot(ctx.rayDir, lightNormal) > 0 || !isLightLinked(ctx, this))
         return letPass(ctx);
 
     const bool simple = lightPortal == simplePortal;

@@ -34,6 +34,7 @@ void DisplacementProvider::frameBegin(const KeloSequenceData& sequence) {
     if (settings.waterLevel >= noWater) settings.waterLevel = -noWater;
 
     const auto& scene = sequence.defaultDisplacement;
+    // With useGlobals, DisplacementParams::resolve applies the scene's values later.
     if (!scene.override_on || settings.useGlobals) return;
     settings.mult *= scene.amount;
     settings.shift *= scene.amount;

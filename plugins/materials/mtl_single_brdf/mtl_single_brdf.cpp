@@ -67,15 +67,18 @@ public:
 private:
     void finish(KeloContext& ctx, FilteringSampler& sampler) override { giveBack(ctx, sampler.base); }
 
+    static Color askTransparency(KeloContext& ctx, BSDFSampler& sampler) {
+        const Temporarily asking(ctx.rayFlags, ctx.rayFlags | rayAskTransparency);
+        return sampler.getBSDFTransparency(ctx);
+    }
+
     void shade(KeloContext& ctx, BSDFSampler& sampler) {
         if (ctx.isShadowRay()) return ctx.result.setPassing(sampler.getBSDFTransparency(ctx));
-        const uint32_t flags = std::exchange(ctx.rayFlags, ctx.rayFlags | rayAskTransparency);
-        const Color transparency = sampler.getBSDFTransparency(ctx);
+        const Color transparency = askTransparency(ctx, sampler);
         const float passing = std::max(0.0f, transparency.intensity());
-        ctx.rayFlags = flags;
-
         if (passing > 0.999999f) return ctx.result.setTransparent();
-        if (!(flags & (rayGI | rayPhoton | rayPrepass)) || passing < 1e-6f) return shadeInFull(ctx, sampler);
+        if (!(ctx.rayFlags & (rayGI | rayPhoton | rayPrepass)) || passing < 1e-6f)
+            return shadeInFull(ctx, sampler);
 
         if (passing > ctx.getDMCValue())
             return ctx.result.set(Color(), transparency / passing, Color(), Color::white());

@@ -76,15 +76,12 @@ Color MtlWrapper::catchReflections(KeloContext& ctx) {
     MatteFragment caught;
     MatteFragmentManager manager(fragments, ctx);
     FragmentList list(&manager);
-    const ShadeResult outer = ctx.result;
-    FragmentList* const outerList = std::exchange(ctx.fragmentList, &list);
-    ctx.result.fragment = &caught;
-    ctx.result.fragmentManager = nullptr;
-    base.shadeOrBlack(ctx);
-    ctx.result.fragment = outer.fragment;
-    ctx.result.fragmentManager = outer.fragmentManager;
-    ctx.fragmentList = outerList;
-
+    {
+        const Temporarily ownList(ctx.fragmentList, &list);
+        const Temporarily ownFragment(ctx.result.fragment, &caught);
+        const Temporarily ownManager(ctx.result.fragmentManager, nullptr);
+        base.shadeOrBlack(ctx);
+    }
     ctx.result.color =
         caught.reflection * surface.reflectionAmount + caught.refraction * surface.refractionAmount;
     applyAlphaContribution(ctx);
