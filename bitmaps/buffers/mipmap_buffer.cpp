@@ -96,7 +96,8 @@ public:
         return toAColor(levels.get(level, threads).get(x, y));
     }
     void setFilterType(int type) override {
-        filterType = type == 3 ? (isInteger ? filterBicubic : filterBilinear) : type;
+        const int wanted = type == 3 ? (isInteger ? filterBicubic : filterBilinear) : type;
+        filter = getTexFilteringOverride(wanted);
     }
 
 private:
@@ -109,7 +110,6 @@ private:
         PixelAxis y{pixels.getHeight(), tiling == tileBoth || tiling == tileV};
         x.locate(u, x.repeats);
         y.locate(v, y.repeats);
-        const int filter = getTexFilteringOverride(filterType);
         const Color4 color = interpolate(filter, x, y, [&](int i, int j) { return pixels.get(i, j); });
         // The wider filters overshoot: their colours can be below 0 or above 1, which the pixels of an
         // integer image never are.
@@ -128,7 +128,7 @@ private:
     ThreadManager* threads;
     MipLevels<T> levels;
     ImageWindows windows;
-    int filterType = filterBilinear;
+    int filter = getTexFilteringOverride(filterBilinear);
 };
 
 } // namespace

@@ -35,7 +35,19 @@ namespace {
 
 enum ColorSpace : int { linear = 0, gammaCurve = 1, sRGB = 2 };
 
-float decodeSRGB(float c) { return c <= 0.04045f ? c / 12.92f : std::pow((c + 0.055f) / 1.055f, 2.4f); }
+// The curve of sRGB for all channels at once, as exact as by std::pow: x^2.4 is (x * x^-0.2)^3, and Newton's
+// method finds x^-0.2. Its first guess reads the bits of x as a number, which grows with the logarithm of x.
+Color4 decodeSRGB(Color4 c) {
+    const Color4 x = (c + 0.055f) * (1 / 1.055f);
+    const Color4 guessedBits = 1.278e9f - 0.2f * __builtin_convertvector(std::bit_cast<Int4>(x), Color4);
+    Color4 root = std::bit_cast<Color4>(__builtin_convertvector(guessedBits, Int4));
+    for (int i = 0; i < 3; i++) {
+        const Color4 square = root * root;
+        root *= 1.2f - 0.2f * x * (square * square * root);
+    }
+    const Color4 base = x * root;
+    return c <= 0.04045f ? c * (1 / 12.92f) : base * base * base;
+}
 
 // Tells a tiled file name which of its images a lookup means.
 class TilePoint final : public TileLookupContext {
@@ -217,8 +229,7 @@ private:
     AColor decode(AColor c) const {
         if (colorSpace == gammaCurve && gamma != 1 && gamma > 0)
             for (int i = 0; i < 3; i++) c.color[i] = c.color[i] > 0 ? std::pow(c.color[i], 1 / gamma) : 0;
-        if (colorSpace == sRGB)
-            for (int i = 0; i < 3; i++) c.color[i] = decodeSRGB(c.color[i]);
+        if (colorSpace == sRGB) c.color = toAColor(decodeSRGB(toColor4(c))).color;
         return c;
     }
 

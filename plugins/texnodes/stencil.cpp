@@ -82,8 +82,8 @@ public:
         if (!cover) return {};
         if (*cover < 1e-6f) return ground.gradient(ctx);
         const Vector gradient = mix(ground.gradient(ctx), image.gradient(ctx), *cover) * (invert ? -1 : 1);
-        return colorMult->getTexGradient(ctx) * image(ctx).color.intensity() +
-               gradient * colorMult->getTexColor(ctx).color.intensity();
+        const ColorInput factor{AColor(1, 1, 1, 1), colorMult};
+        return factor.gradient(ctx) * image(ctx).color.intensity() + gradient * factor(ctx).color.intensity();
     }
 
 private:

@@ -39,6 +39,13 @@ template<class Mean> Range<float> meanOf(const Range<Color>& r, Mean mean) {
 void setOpaque(float& alpha) { alpha = 1; }
 void setOpaque(Range<float>& alphas) { alphas = {1, 1}; }
 
+// Forgets a modifier that changes nothing, so that no point asks for it.
+template<class Value> void dropNeutral(typename TextureKind<Value>::Interface*& modifier, float neutral) {
+    const Value unchanged = filled<Value>(neutral);
+    if (isConstant(modifier) && Input<Value>{unchanged, modifier}.bounds().min == unchanged)
+        modifier = nullptr;
+}
+
 } // namespace
 
 template<class Place, class Colors, class Numbers>
@@ -94,6 +101,10 @@ void CommonTexture::renderEnd(KeloRenderer*) { cache.end(); }
 void CommonTexture::frameBegin(KeloRenderer* renderer) {
     KeloTexture::frameBegin(renderer);
     cache.clear();
+    dropNeutral<AColor>(colorMult, 1);
+    dropNeutral<AColor>(colorOffset, 0);
+    dropNeutral<float>(alphaMult, 1);
+    dropNeutral<float>(alphaOffset, 0);
 }
 
 AColor CommonTexture::getTexColor(KeloContext& ctx) {

@@ -66,6 +66,9 @@ void UVWGenBase::frameBegin(KeloRenderer* renderer) {
     readPlacement(*renderer);
     isPlaced = uvwTransformTex || placement.moving() || placement[0] != Transform::identity();
     isMovedAfterwards = texTransform.toTransform() != Transform::identity();
+    const auto isOff = [](int mode) { return !mode; };
+    isWrapped =
+        !std::ranges::all_of(wrap, isOff) || !std::ranges::all_of(crop, isOff) || coverage != Vector(1, 1, 1);
 }
 
 void UVWGenBase::readPlacement(KeloRenderer& renderer) {
@@ -109,11 +112,11 @@ MappedUVW UVWGenBase::computeMapping(KeloContext& ctx) {
     if (!mapped.valid) return mapped;
 
     if (isPlaced) t = (uvwTransformTex ? uvwTransformTex->getTexTransform(ctx) : placement.at(ctx.time)) * t;
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 3 && isWrapped; i++)
         t.offs[i] = wrapUVWCoord(t.offs[i], coverage[i], crop[i], wrap[i], wrapMode, mapped.valid);
     if (isMovedAfterwards) t = texTransform.toTransform() * t;
     t.m *= footprintScale;
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 3 && isWrapped; i++)
         if (!wrapMode && wrap[i] == wrapMirror) t.offs[i] = foldPair(t.offs[i] / 2);
     return mapped;
 }

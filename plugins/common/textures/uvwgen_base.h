@@ -79,6 +79,7 @@ private:
     float footprintScale;
     MotionKeys<Transform> placement;
     bool isPlaced = true, isMovedAfterwards = true; // whether uvw_transform and tex_transform move the uvw
+    bool isWrapped = true;                          // or cropped, on some axis
     ShadeCache<MappedUVW, rayNoMappingCache> cache;
     bool rendering = false;
 };
