@@ -100,9 +100,8 @@ const PolygonMesh& DefMeshInfo::getPolygonMesh() {
 
 int DefMeshInfo::findMapChannel(int number) {
     if (number == -1) return channels.empty() ? -1 : 0;
-    for (size_t i = 0; i < channels.size(); i++)
-        if (channels[i].channel == number) return int(i);
-    return -1;
+    const auto found = std::ranges::find(channels, number, &::MapChannel::channel);
+    return found == channels.end() ? -1 : int(found - channels.begin());
 }
 
 int DefMeshInfo::findMapChannelByName(const char* name) {

@@ -105,6 +105,7 @@ void CommonTexture::frameBegin(KeloRenderer* renderer) {
     dropNeutral<AColor>(colorOffset, 0);
     dropNeutral<float>(alphaMult, 1);
     dropNeutral<float>(alphaOffset, 0);
+    isModified = colorMult || colorOffset || alphaMult || alphaOffset || invert || alphaFromIntensity;
 }
 
 AColor CommonTexture::getTexColor(KeloContext& ctx) {
@@ -116,7 +117,7 @@ AColor CommonTexture::getTexColor(KeloContext& ctx) {
         if (compatibility == firstHost) return {};
         c.alpha = 0;
     }
-    c = modify(ctx, c, compatibility);
+    if (isModified) c = modify(ctx, c, compatibility);
     if (!(ctx.rayFlags & rayRawTexture)) cache.store(ctx, c);
     return c;
 }
@@ -150,8 +151,8 @@ Range<AColor> CommonTexture::getNoUVWBounds() const {
 }
 
 void CommonTexture::getTexColorBounds(AColor& min, AColor& max) {
-    getColorBounds(min, max);
-    const Range<AColor> bounds = modify({min, max}, compatibility);
+    getColorBounds(min, max); // the wrong way round, and huge, where the texture knows none
+    const Range<AColor> bounds = modify({lesser(min, max), greater(min, max)}, compatibility);
     (mayLackPlace() ? bounds | getNoUVWBounds() : bounds).get(min, max);
 }
 

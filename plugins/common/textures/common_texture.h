@@ -53,6 +53,8 @@ private:
     template<class Place, class Colors, class Numbers>
     void modify(const Place&, Colors&, Numbers&, int host) const;
 
+    bool isModified = true;
+
     class Transparency : public TextureInterface {
     public:
         explicit Transparency(CommonTexture& texture) : texture(texture) {}

@@ -23,6 +23,11 @@ Color colorOf(TextureInterface* texture, KeloContext& ctx) {
     return texture ? texture->getTexColor(ctx).color : Color();
 }
 
+Color toLinear(const KeloContext& ctx, const Color& color) {
+    const float gamma = getWorkflowGamma(ctx);
+    return gamma == 1 ? color : pow_color(color, gamma);
+}
+
 class BRDFKeloMtl : public WithGpuText<SimpleBSDF<DRR_BRDF>, writeKeloMtlForGpu>, public KeloVolume {
 public:
     using WithGpuText::WithGpuText;
@@ -39,8 +44,13 @@ public:
         return params.model ? SimpleBSDF::newBSDF(ctx, flags) : nullptr;
     }
     void initBSDF(KeloContext& ctx, DRR_BRDF& sampler, int flags) override {
-        if (!everywhere) sampler.ownPoint = gather(ctx);
-        sampler.initPoint(ctx, params, everywhere ? *everywhere : sampler.ownPoint, flags);
+        if (!everywhere) {
+            sampler.ownPoint = gather(ctx);
+        } else if (hasPattern) {
+            sampler.ownPoint = *everywhere;
+            if (!ctx.isShadowRay()) sampler.ownPoint.diffuse = toLinear(ctx, colorOf(params.diffuse, ctx));
+        }
+        sampler.initPoint(ctx, params, everywhere && !hasPattern ? *everywhere : sampler.ownPoint, flags);
     }
 
     bool blocksAllLight() override { return blocksLight; }
@@ -61,6 +71,7 @@ private:
 
     KeloMtlFrame params;
     std::optional<KeloMtlPoint> everywhere; // none: the material varies over the surface
+    bool hasPattern = false;                // of all that everywhere holds, only the diffuse colour varies
     bool mapsRegistered = false, blocksLight = false;
     float fogExponent = 1, fogBias = 1, scatterExponent = 0;
 };
@@ -91,16 +102,20 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
     KeloContext anywhere;
     anywhere.renderer = renderer;
     anywhere.rayFlags = rayEvaluation;
-    everywhere = gather(anywhere);
+    hasPattern = !isConstant(params.diffuse);
+    const Temporarily plain(params.diffuse, hasPattern ? nullptr : params.diffuse);
+    const KeloMtlPoint point = gather(anywhere);
+    if (!hasPattern || (point.transparency.isBlack() && !point.refracts)) everywhere = point;
 }
 
+// Whether the material is the same everywhere, but for its diffuse colour.
 bool BRDFKeloMtl::isEven() const {
     const KeloMtlParams& p = params;
     return std::ranges::all_of(
-        std::initializer_list<PluginInterface*>{p.opacity, p.diffuse, p.roughness, p.selfIllumination,
-                                                p.reflect, p.reflectGlossiness, p.hilightGlossiness,
-                                                p.fresnelIor, p.anisotropy, p.anisotropyRotation, p.refract,
-                                                p.refractIor, p.refractGlossiness, p.translucencyColor},
+        std::initializer_list<PluginInterface*>{p.opacity, p.roughness, p.selfIllumination, p.reflect,
+                                                p.reflectGlossiness, p.hilightGlossiness, p.fresnelIor,
+                                                p.anisotropy, p.anisotropyRotation, p.refract, p.refractIor,
+                                                p.refractGlossiness, p.translucencyColor},
         isConstant);
 }
 
@@ -186,9 +201,8 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
     if (point.anisotropy != 0) point.rotation = valueOf(p.anisotropyRotation, ctx, 0) * 360;
     if (flipped) ctx.flipNormal();
 
-    if (const float gamma = getWorkflowGamma(ctx); gamma != 1)
-        for (Color* color : {&point.diffuse, &point.reflect, &point.refract, &point.translucency})
-            *color = pow_color(*color, gamma);
+    for (Color* color : {&point.diffuse, &point.reflect, &point.refract, &point.translucency})
+        *color = toLinear(ctx, *color);
     point.matt = !reflects && point.refract.isBlack() && !p.translucency;
     return point;
 }
