@@ -34,6 +34,8 @@ public:
         const int i = std::clamp(int(std::floor(std::clamp(x, -1.0, last + 1.0))), 0, last);
         return i == last ? keys[size_t(last)] : mix(keys[size_t(i)], keys[size_t(i) + 1], float(x - i));
     }
+    // The same without a copy where nothing moves. `between` takes the value where it does.
+    const T& at(double time, T& between) const { return moving() ? between = at(time) : keys[0]; }
     bool moving() const { return keys.size() > 1; }
     size_t size() const { return keys.size(); }
     T& operator[](size_t i) { return keys[i]; }

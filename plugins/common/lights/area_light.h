@@ -35,7 +35,7 @@ struct AreaSample {
     Vector direction; // unit
     Color color;
     float pdf = unlimited; // of the direction, relative to the uniform hemisphere
-    Vector point, normal;  // on the light
+    Vector point;          // on the light
 };
 
 // Samples an area light for one shading point. Each shape of light derives a sampler that draws places on the

@@ -142,7 +142,6 @@ bool DomeSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     sample.color = sky.color * sky.area;
     sample.pdf = sky.area > 1e-12f ? 1 / sky.area : unlimited;
     sample.point = sky.dir * unlimited;
-    sample.normal = -sky.dir;
     return light->isAboveSurface(ctx, sky.dir);
 }
 

@@ -44,13 +44,13 @@ public:
 
 private:
     RectangleLight& rectangle() const;
-    std::optional<std::array<float, 2>> drawAlongLobe(float u, float v) const;
-    std::optional<std::array<float, 2>> drawOnSurface(float u, float v) const;
+    Vector drawLobe(float u, float v) const;
 
-    Rectangle shape;
-    bool byArea = false; // places are drawn by area, else by the solid angle that they cover
-    RectangleView view;  // its halves are set only where the light doesn't look small
-    Vector axis;         // the normal that points from the shaded side to the light
+    const Rectangle* shape = nullptr;
+    Rectangle moved; // holds `shape` where the light moves
+    RectangleView view;
+    Vector axis;           // the normal that points from the shaded side to the light
+    double solidAngle = 0; // set only with noDecay, where the light is the mean over the solid angle
 };
 
 class RectangleLight : public WithInterfaces<SampledLight<PhotoAreaLight, RectSampler>, LightRecord,
@@ -67,10 +67,6 @@ public:
     SurfaceShade getSurfaceShade(KeloContext&) override;
     bool shinesAsItLooks() const override { return !noDecay && lobe.share == 0 && ignoreLightNormals; }
     std::optional<LightBounds> getBounds() override;
-    // Never true with noDecay: such light is the mean over the solid angle, which samples by area don't give.
-    bool looksSmall(const Rectangle& shape, const TracePoint& from) const {
-        return !noDecay && shape.looksSmall(from);
-    }
 
     void emitPhotons(KeloContext&, float powerScale) override;
     void getDistanceLimits(KeloContext&, float& position, float& direction) override;
@@ -161,66 +157,71 @@ float densityOf(double solidAngle) { return solidAngle > 1e-6 ? float(2 * pi / s
 RectangleLight& RectSampler::rectangle() const { return static_cast<RectangleLight&>(*light); }
 
 float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
-    shape = rectangle().shapes.at(ctx.time);
-    const bool behind = dot(Vector(ctx.hitPoint - shape.centre), shape.normal) < 0;
+    shape = &rectangle().shapes.at(ctx.time, moved);
+    const bool behind = dot(Vector(ctx.hitPoint - shape->centre), shape->normal) < 0;
     if (behind && !light->shinesBack()) return 0;
-    const bool small = rectangle().looksSmall(shape, origin);
-    byArea = small || rectangle().map.isBuilt();
-    if (small)
-        shape.glance(origin, view);
-    else
-        view = shape.look(origin);
-    if (!(view.solidAngle > 0)) return 0;
-    axis = behind ? shape.normal : -shape.normal;
+    view = RectangleView(*shape, origin, rectangle().map.isBuilt());
+    const float share = view.getCoverage() / pi;
+    if (!(share > 0)) return 0;
+    axis = behind ? shape->normal : -shape->normal;
 
-    float share = 1;
-    if (!light->noDecay) {
-        share = float(view.solidAngle / pi);
-        const auto spread = float(1 - view.cosWidest);
+    if (light->noDecay) {
+        solidAngle = shape->getSolidAngle(origin);
+        if (!(solidAngle > 0)) return 0;
+    } else {
+        const float spread = std::min(2.0f, 2 * shape->radius2 / view.getDistance2());
         bound = std::max(spread * spread, share);
     }
     if (rectangle().lobe.share > 0) {
-        auto [s, t] = shape.locate(origin);
+        auto [s, t] = shape->locate(origin);
         const bool before = s > 0 && s < 1 && t > 0 && t < 1;
-        const TracePoint nearest = shape.at(std::clamp(s, 0.0f, 1.0f), std::clamp(t, 0.0f, 1.0f));
+        const TracePoint nearest = shape->at(std::clamp(s, 0.0f, 1.0f), std::clamp(t, 0.0f, 1.0f));
         const float cosine = before ? 1 : dot(normalize0(Vector(nearest - origin)), axis);
         bound *= before && rectangle().lobe.isRay() ? unlimited : rectangle().lobe.at(cosine);
     }
-    return share;
+    return light->noDecay ? 1 : share;
 }
 
 // Draws a place on the rectangle in one of two ways: along the light's lobe, or over the surface. The
 // densities of both ways weigh the sample, so that together they give the light once.
 bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sample) {
     const Lobe& lobe = rectangle().lobe;
+    const LightTexMap& map = rectangle().map;
     const float lobeShare = lobe.share / 2;
     const bool alongLobe = u < lobeShare;
-    const auto place =
-        alongLobe ? drawAlongLobe(u / lobeShare, v) : drawOnSurface((u - lobeShare) / (1 - lobeShare), v);
-    if (!place) return false;
-    const auto [s, t] = *place;
-    const TracePoint point = shape.at(s, t);
-    sample.segment = Vector(point - origin);
-    const float distance2 = dot(sample.segment, sample.segment);
-    sample.direction = sample.segment / std::sqrt(distance2);
-    sample.point = Vector(point);
-    sample.normal = shape.normal;
+    LightTexMap::Texel texel{0, 0, color, 1};
+    float coverage;
+    if (alongLobe) {
+        const auto place = shape->intersect(origin, drawLobe(u / lobeShare, v));
+        if (!place) return false;
+        const auto [s, t] = *place;
+        sample.segment = Vector(shape->at(s, t) - origin);
+        coverage = view.getCoverage(sample.segment);
+        if (map.isBuilt()) texel = map.lookup(s, t);
+    } else {
+        u = (u - lobeShare) / (1 - lobeShare);
+        if (map.isBuilt()) {
+            texel = map.sample(u, v);
+            u = texel.u;
+            v = texel.v;
+        }
+        std::tie(sample.segment, coverage) = view.draw(u, v);
+    }
+    const float distance = sample.segment.length();
+    if (!(distance > 0)) return false;
+    sample.direction = sample.segment / distance;
+    sample.point = Vector(origin + sample.segment);
     if (!light->isAboveSurface(ctx, sample.direction)) return false;
 
-    const float cosine = std::abs(dot(sample.direction, shape.normal));
-    const double covered = byArea ? shape.area * cosine / distance2 : view.solidAngle;
-    float texelArea = 1;
-    sample.color = color;
-    if (rectangle().map.isBuilt()) {
-        const LightTexMap::Texel texel = rectangle().map.lookup(s, t);
-        texelArea = texel.area;
-        sample.color = texel.color * light->getLevel(ctx) * light->unitFactorKeys.at(ctx.time);
-    }
-    sample.pdf = densityOf(covered * texelArea);
-    if (!alongLobe) sample.color *= texelArea;
+    sample.color = texel.color;
+    if (map.isBuilt()) sample.color *= light->getLevel(ctx) * light->unitFactorKeys.at(ctx.time);
+    if (!alongLobe) sample.color *= texel.area;
+    const float cosine = std::abs(dot(sample.direction, shape->normal));
     if (!rectangle().ignoreLightNormals) sample.color *= cosine;
 
-    weight = light->noDecay ? 1 : float(covered / pi);
+    sample.pdf = densityOf(coverage * texel.area);
+    weight = coverage / pi;
+    if (light->noDecay) weight = map.isBuilt() ? 1 : float(coverage / solidAngle);
     if (lobeShare > 0) {
         const double intensity = lobe.isRay() ? unlimited : lobe.at(cosine);
         const double bySurface = (1 - lobeShare) * sample.pdf, byLobe = lobeShare * intensity;
@@ -234,43 +235,25 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     return weight > 0;
 }
 
-std::optional<std::array<float, 2>> RectSampler::drawAlongLobe(float u, float v) const {
-    Vector dir = axis;
-    if (const Lobe& lobe = rectangle().lobe; !lobe.isRay()) {
-        const float cosine = std::pow(u, 1 / (lobe.exponent + 1)), sine = std::sqrt(1 - cosine * cosine);
-        dir = axis * cosine + normalize0(shape.u) * (sine * std::cos(2 * pi * v)) +
-              normalize0(shape.v) * (sine * std::sin(2 * pi * v));
-    }
-    return shape.intersect(origin, dir);
-}
-
-std::optional<std::array<float, 2>> RectSampler::drawOnSurface(float u, float v) const {
-    if (rectangle().map.isBuilt()) {
-        const LightTexMap::Texel texel = rectangle().map.sample(u, v);
-        return {{texel.u, texel.v}};
-    }
-    if (byArea) return {{u, v}};
-    const float first = float(view.halves[0].solidAngle / view.solidAngle);
-    return shape.intersect(origin, u < first ? view.halves[0].sample(u / first, v)
-                                             : view.halves[1].sample((u - first) / (1 - first), v));
+Vector RectSampler::drawLobe(float u, float v) const {
+    const Lobe& lobe = rectangle().lobe;
+    if (lobe.isRay()) return axis;
+    const float cosine = std::pow(u, 1 / (lobe.exponent + 1)), sine = std::sqrt(1 - cosine * cosine);
+    return axis * cosine + normalize0(shape->u) * (sine * std::cos(2 * pi * v)) +
+           normalize0(shape->v) * (sine * std::sin(2 * pi * v));
 }
 
 // --- rays that meet the light
 
 float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vector& dir) {
     const Rectangle shape = shapes.at(time);
-    const float cosine = std::abs(dot(dir, shape.normal));
-    double covered = 0;
-    if (map.isBuilt() || looksSmall(shape, from)) {
-        if (const auto hit = shape.intersect(from, dir)) {
-            const auto [s, t] = *hit;
-            const double distance2 = Vector(shape.at(s, t) - from).lengthSqr();
-            covered = shape.area * cosine / distance2 * (map.isBuilt() ? map.lookup(s, t).area : 1);
-        }
-    } else {
-        covered = shape.look(from).solidAngle;
+    const Vector way = dir * (dot(Vector(shape.centre - from), shape.normal) / dot(dir, shape.normal));
+    float coverage = RectangleView(shape, from, map.isBuilt()).getCoverage(way);
+    if (map.isBuilt()) {
+        const auto [s, t] = shape.locate(from + way);
+        coverage *= map.lookup(s, t).area;
     }
-    const float bySurface = densityOf(covered);
+    const float bySurface = densityOf(coverage), cosine = std::abs(dot(dir, shape.normal));
     return lobe.share > 0 ? mix(bySurface, lobe.at(cosine), lobe.share / 2) : bySurface;
 }
 

@@ -4,44 +4,50 @@
 
 #include "plugins/common/lights/spherical_triangle.h"
 #include "plugins/common/motion_keys.h"
+#include "sdk/sampling/basis.h"
 #include "sdk/sampling/frames.h"
 
 #include <optional>
 
 namespace KUtils {
 
-// A Rectangle as it looks from one point.
-struct RectangleView {
-    SphericalTriangle halves[2];
-    double solidAngle = 0; // 0: the point doesn't see it
-    double cosWidest = 1;  // cosine of the largest angle between two corners
-};
-
 struct Rectangle {
+    // Two opposite edges of the rectangle, which a skewed placement makes a parallelogram.
+    struct Edges {
+        Edges() = default;
+        Edges(const Vector& edge, const Vector& other)
+            : along(normalize0(edge)),
+              across(normalize0(other - along * dot(other, along))),
+              halfLength(dot(edge, along)),
+              halfWidth(dot(other, across)),
+              skew(halfWidth > 0 ? dot(other, along) / halfWidth : 0) {}
+
+        Vector along, across; // unit, at right angles; across: from one edge to the other
+        float halfLength = 0, halfWidth = 0;
+        float skew = 0; // how far the rectangle moves `along` with each unit `across`
+    };
+
     Rectangle() = default;
-    Rectangle(const TracePoint& centre, const Vector& u, const Vector& v, const Vector& normal)
+    // shining: a vector on the side that shines
+    Rectangle(const TracePoint& centre, const Vector& u, const Vector& v, const Vector& shining)
         : centre(centre),
           u(u),
           v(v),
-          normal(normal),
-          area(4 * u.length() * v.length()),
-          radius2(dot(u, u) + dot(v, v)) {}
+          normal(normalize0(cross(u, v) * std::copysign(1.0f, dot(cross(u, v), shining)))),
+          area(4 * cross(u, v).length()),
+          radius2(dot(u, u) + dot(v, v) + 2 * std::abs(dot(u, v))),
+          edges{{u, v}, {v, u}} {}
     static Rectangle place(const TraceTransform& tm, float uSize, float vSize) {
-        return {tm.offs, tm.m.f[0] * uSize, tm.m.f[1] * vSize, -normalize0(tm.m.f[2])};
+        return {tm.offs, tm.m.f[0] * uSize, tm.m.f[1] * vSize, -tm.m.f[2]};
     }
 
     TracePoint centre;
-    Vector u, v;       // from the centre to the edges
-    Vector normal;     // points to the side that shines
-    float area = 0;    // as if u and v stood at right angles
+    Vector u, v;   // from the centre to the edges
+    Vector normal; // points to the side that shines
+    float area = 0;
     float radius2 = 0; // of the circle around the corners, squared
+    Edges edges[2];    // those along u, and those along v
 
-    // True where `from` is so far away that all parts of the rectangle look about alike. Samples spread
-    // evenly over its area are then as good as those over the solid angle, which cost far more.
-    bool looksSmall(const TracePoint& from) const {
-        constexpr float radii = 2;
-        return Vector(centre - from).lengthSqr() > radii * radii * radius2;
-    }
     // s and t run from 0 to 1 over the rectangle.
     TracePoint at(float s, float t) const { return centre + u * (2 * s - 1) + v * (2 * t - 1); }
     // 0 to 3, in order around the edge
@@ -61,28 +67,97 @@ struct Rectangle {
         return place;
     }
 
-    // The cheap form of look() for a rectangle that looksSmall: fills `view` but for its halves.
-    void glance(const TracePoint& from, RectangleView& view) const {
-        const Vector toCentre(centre - from);
-        const float nearness = 1 / dot(toCentre, toCentre);
-        view.solidAngle = area * std::abs(dot(toCentre, normal)) * nearness * std::sqrt(nearness);
-        view.cosWidest = 1 - 2 * radius2 * nearness;
-    }
-
-    RectangleView look(const TracePoint& from) const {
+    double getSolidAngle(const TracePoint& from) const {
         TracePoint to[4];
         for (int i = 0; i < 4; i++) to[i] = normalize0(corner(i) - from);
-        RectangleView view;
-        if (view.halves[0].init(to[0], to[1], to[2]) && view.halves[1].init(to[0], to[2], to[3]))
-            view.solidAngle = view.halves[0].solidAngle + view.halves[1].solidAngle;
-        view.cosWidest = std::min(dot(to[0], to[2]), dot(to[1], to[3]));
-        return view;
+        SphericalTriangle halves[2];
+        const bool isSeen = halves[0].init(to[0], to[1], to[2]) && halves[1].init(to[0], to[2], to[3]);
+        return isSeen ? halves[0].solidAngle + halves[1].solidAngle : 0;
     }
 };
 
+// A Rectangle as it looks from one point. It draws places on the rectangle, the denser the larger they look.
+//
+// From afar all parts look about alike, and even places will do. For a near point it draws them in cylinder
+// coordinates, whose axis runs through the point, along two edges: first the angle about the axis, which
+// picks a line on the rectangle, then a place on this line by the sine of its latitude. Even steps of both
+// are even steps of the solid angle. Lines that are seen under different ranges of the sine differ in their
+// coverage.
+class RectangleView {
+public:
+    RectangleView() = default;
+    RectangleView(const Rectangle& shape, const TracePoint& from, bool evenly)
+        : shape(&shape), toCentre(shape.centre - from), distance2(dot(toCentre, toCentre)) {
+        constexpr float farRadii = 1.5f;
+        height = std::abs(dot(toCentre, shape.normal));
+        isEven = evenly || distance2 > farRadii * farRadii * shape.radius2;
+        if (isEven || height == 0) return;
+        // Lines differ least along the edges between whose ends the point lies.
+        const auto overhang = [this](const Rectangle::Edges& e) {
+            return std::abs(dot(toCentre, e.along)) - e.halfLength;
+        };
+        edges = &shape.edges[overhang(shape.edges[1]) < overhang(shape.edges[0])];
+        along = dot(toCentre, edges->along);
+        across = dot(toCentre, edges->across);
+        start = across - edges->halfWidth;
+        end = across + edges->halfWidth;
+        angle = std::atan2(height * (end - start), height * height + start * end);
+    }
+
+    // The way to a place, from two numbers in [0, 1), and its coverage.
+    std::pair<Vector, float> draw(float u, float v) const {
+        if (isEven) {
+            const Vector way = toCentre + shape->u * (2 * u - 1) + shape->v * (2 * v - 1);
+            return {way, getCoverage(way)};
+        }
+        const auto [cos, sin] =
+            getPointOnCircle(u * angle / (2 * pi)); // of the angle from `start` to the line
+        const float y = height * (start * cos + height * sin) / (height * cos - start * sin);
+        const Line line = getLine(std::clamp(y, start, end));
+        const float sine = line.firstSine + line.sines * v,
+                    x = sine * line.distance / std::sqrt(1 - sine * sine);
+        return {toCentre + edges->along * (x - along) + edges->across * (line.y - across),
+                angle * line.sines};
+    }
+
+    // 1 / density of the directions in which draw() finds this place: about the rectangle's solid angle.
+    float getCoverage(const Vector& way) const {
+        if (!isEven) return angle > 0 ? angle * getLine(dot(way, edges->across)).sines : 0;
+        const float nearness = 1 / dot(way, way);
+        return shape->area * height * nearness * std::sqrt(nearness);
+    }
+    // The same for a place in the middle.
+    float getCoverage() const {
+        if (isEven || !(angle > 0)) return getCoverage(toCentre);
+        const float toStart = std::sqrt(start * start + height * height),
+                    toEnd = std::sqrt(end * end + height * height);
+        return angle * getLine((start * toEnd + end * toStart) / (toStart + toEnd)).sines;
+    }
+    float getDistance2() const { return distance2; } // to the centre
+
+private:
+    struct Line {
+        float y, distance, firstSine, sines; // sines: the range that the line covers
+    };
+    Line getLine(float y) const {
+        const float distance2 = y * y + height * height, middle = along + (y - across) * edges->skew;
+        const float from = middle - edges->halfLength, to = middle + edges->halfLength;
+        const float sine = from / std::sqrt(from * from + distance2);
+        return {y, std::sqrt(distance2), sine, to / std::sqrt(to * to + distance2) - sine};
+    }
+
+    const Rectangle* shape = nullptr;
+    const Rectangle::Edges* edges = nullptr; // along the axis of the cylinder
+    Vector toCentre;
+    float distance2 = 0;
+    float height = 0, along = 0, across = 0; // toCentre in the frame of the edges
+    float start = 0, end = 0;                // where the edges lie `across`
+    float angle = 0;                         // between them
+    bool isEven = true;
+};
+
 inline Rectangle mix(const Rectangle& a, const Rectangle& b, float t) {
-    return {mix(a.centre, b.centre, t), mix(a.u, b.u, t), mix(a.v, b.v, t),
-            normalize0(mix(a.normal, b.normal, t))};
+    return {mix(a.centre, b.centre, t), mix(a.u, b.u, t), mix(a.v, b.v, t), mix(a.normal, b.normal, t)};
 }
 
 } // namespace KUtils

@@ -130,7 +130,6 @@ bool SphereSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& s
     sample.segment = sample.direction * float(meets ? distance * cosTheta - std::sqrt(halfChord2) : distance);
     const TracePoint point = origin + sample.segment;
     sample.point = Vector(point);
-    sample.normal = normalize0(Vector(point - ball.centre));
     sample.color = color;
     sample.pdf = densityOf(coverage);
     return true;

@@ -27,14 +27,19 @@ public:
     }
 };
 
-// Light from a parallel rectangle of half sizes a and b right above, as a share of the whole sky.
-float skyShare(float a, float b, float height) {
-    auto part = [height](double p, double q) {
-        const double edge = std::hypot(p, height);
-        return p / edge * std::atan(q / edge);
-    };
-    return float(4 * (part(a, b) + part(b, a)) / 6.283185307179586);
+// Light from a parallelogram to a point of the floor, as a share of the whole sky: after Lambert, a sum over
+// its edges.
+float skyShare(const Vector& toCentre, const Vector& u, const Vector& v) {
+    const Vector corners[] = {toCentre - u - v, toCentre + u - v, toCentre + u + v, toCentre - u + v};
+    double sum = 0;
+    for (size_t i = 0; i < 4; i++) {
+        const Vector &a = corners[i], &b = corners[(i + 1) % 4], normal = cross(a, b);
+        sum += std::atan2(normal.length(), dot(a, b)) * normal.z / normal.length();
+    }
+    return float(std::abs(sum) / 6.283185307179586);
 }
+// The same for a parallel rectangle of half sizes a and b right above.
+float skyShare(float a, float b, float height) { return skyShare({0, 0, height}, {a, 0, 0}, {0, b, 0}); }
 
 TEST(OmniLight, FallsWithDistanceAndCosine) {
     LightScene scene;
@@ -123,6 +128,30 @@ TEST(RectangleLight, IsAsBrightThroughSamplesAsThroughRays) {
         scene.add(floor);
         scene.begin();
         expectNear(scene.trace({0, 0, 1}, down, 4096), Color(1, 2, 3) * expected, 0.01f);
+    }
+}
+
+TEST(RectangleLight, IsAsBrightAsItLooksFromAnywhere) {
+    const struct {
+        const char* what;
+        Vector at, u, v;
+    } cases[] = {
+        {"touching", {0.2f, 0.3f, 0.01f}, {1, 0, 0}, {0, 1, 0}},
+        {"tube", {0.2f, 0.1f, 0.1f}, {0, 2, 0}, {-0.02f, 0, 0}},
+        {"beyond its end", {2.1f, 0, 0.1f}, {2, 0, 0}, {0, 0.2f, 0}},
+        {"beyond its corner", {1.1f, -1.1f, 0.05f}, {1, 0, 0}, {0, 1, 0}},
+        {"upright", {1, 0, 0.9f}, {0, 1, 0}, {0, 0, 0.8f}},
+        {"skewed", {0.5f, 0, 0.3f}, {1, 0, 0}, {0.8f, 0.6f, 0}},
+        {"skewed and far", {1, 0, 6}, {1, 0, 0}, {0.8f, 0.6f, 0}},
+    };
+    for (const auto& [what, at, u, v] : cases) {
+        LightScene scene;
+        scene.addLight("LightRectangle").place(at, u, v).set("cutoffThreshold", 0.0f);
+        Surface floor = matteFloor();
+        scene.add(floor);
+        scene.begin();
+        const float expected = skyShare(at, u, v);
+        EXPECT_NEAR(scene.trace({0, 0, 0.005f}, down, 4096).r / expected, 1, 0.01f) << what;
     }
 }
 
