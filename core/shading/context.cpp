@@ -34,7 +34,7 @@ Vector unitDirection(const Vector& v) {
 }
 
 // As normalize0, in single precision where that is enough.
-Vector unitNormal(const Vector& v) {
+inline Vector unitNormal(const Vector& v) {
     const float size2 = dot(v, v);
     return size2 > 1e-30f && size2 < 1e30f ? v / std::sqrt(size2) : normalize0(v);
 }
@@ -42,13 +42,18 @@ Vector unitNormal(const Vector& v) {
 // Sets dPdx and dPdy: how far the hit point moves from one image pixel to the next, within the surface's
 // tangent plane.
 void setFootprint(KeloContext& ctx, double distance) {
-    ctx.dPdx = ctx.dOdx + ctx.dDdx * float(distance);
-    ctx.dPdy = ctx.dOdy + ctx.dDdy * float(distance);
-    if (ctx.hitKind != hitSurface) return;
-    float cosine = dot(ctx.rayDir, ctx.geomNormal);
-    if (std::abs(cosine) < 0.0001f) cosine = std::copysign(0.0001f, cosine);
-    ctx.dPdx -= ctx.rayDir * (dot(ctx.dPdx, ctx.geomNormal) / cosine);
-    ctx.dPdy -= ctx.rayDir * (dot(ctx.dPdy, ctx.geomNormal) / cosine);
+    const Vector& along = ctx.rayDir;
+    Vector height; // above the plane, counted along the ray
+    if (ctx.hitKind == hitSurface) {
+        const float cosine = dot(along, ctx.geomNormal);
+        height = ctx.geomNormal / (std::abs(cosine) < 0.0001f ? std::copysign(0.0001f, cosine) : cosine);
+    }
+    const auto meet = [&](const Vector& origin, const Vector& direction) {
+        const Vector p = origin + direction * float(distance);
+        return p - along * dot(p, height);
+    };
+    ctx.dPdx = meet(ctx.dOdx, ctx.dDdx);
+    ctx.dPdy = meet(ctx.dOdy, ctx.dDdy);
 }
 
 } // namespace

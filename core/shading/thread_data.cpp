@@ -6,6 +6,11 @@
 namespace KUtils {
 
 struct KeloThreadData::Pool {
+    [[gnu::noinline]] void grow() {
+        contexts.push_back(std::make_unique<KeloContext2>());
+        free.reserve(contexts.capacity());
+        free.push_back(contexts.back().get());
+    }
     std::vector<std::unique_ptr<KeloContext2>> contexts;
     std::vector<KeloContext*> free;
 };
@@ -16,11 +21,7 @@ KeloThreadData::KeloThreadData(KeloRenderer* renderer, int threadIndex)
 KeloThreadData::~KeloThreadData() { delete pool; }
 
 KeloContext* KeloThreadData::newContext() {
-    if (pool->free.empty()) {
-        pool->contexts.push_back(std::make_unique<KeloContext2>());
-        pool->free.reserve(pool->contexts.capacity());
-        pool->free.push_back(pool->contexts.back().get());
-    }
+    if (pool->free.empty()) pool->grow();
     KeloContext* context = pool->free.back();
     pool->free.pop_back();
     context->init(this);

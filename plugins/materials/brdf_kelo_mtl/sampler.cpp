@@ -23,38 +23,37 @@ void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const Kelo
     material = &frame;
     point = &values;
     doubleSided = frame.doubleSided && !(flags & bsdfOneSided) && !values.refracts;
-    frontNormal = ctx.normalFlipped ? -ctx.normal : ctx.normal;
-    frontGeomNormal = ctx.normalFlipped ? -ctx.geomNormal : ctx.geomNormal;
-    onBack = ctx.backSide != ctx.normalFlipped;
-    weighedSide = -1;
+    const bool onBack = ctx.backSide != ctx.normalFlipped;
+    side = doubleSided && onBack ? reverseSide : normalSide;
+    backSide = onBack && !doubleSided;
+    const bool turned = (side == reverseSide) != bool(ctx.normalFlipped);
+    normal = turned ? -ctx.normal : ctx.normal;
+    geomNormal = turned ? -ctx.geomNormal : ctx.geomNormal;
+    isWeighed = false;
     if (point->roughness != 0) ctx.surfaceFlags |= surfaceRough;
 }
 
-BRDFSampler* DRR_BRDF::getBRDF(int side) {
-    const int shownSide = doubleSided && onBack ? 1 : 0;
-    if (side != shownSide) return nullptr;
-    normal = side == reverseSide ? -frontNormal : frontNormal;
-    geomNormal = side == reverseSide ? -frontGeomNormal : frontGeomNormal;
-    backSide = onBack && !doubleSided;
+BRDFSampler* DRR_BRDF::getBRDF(int asked) {
+    if (asked != side) return nullptr;
     const bool needsNoWeights = context->rayFlags & (rayShadow | rayAskTransparency);
-    if (needsNoWeights || weighedSide == side) return this;
-    weighedSide = side;
-    computeWeights(*context);
+    if (!needsNoWeights && !std::exchange(isWeighed, true)) computeWeights(*context);
     return this;
 }
 
 void DRR_BRDF::computeWeights(KeloContext& ctx) {
     const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
     gathers = sequence.globalLightManager->isGatheringPoint(ctx);
-    const bool diffuseRay = ctx.rayFlags & rayGI;
-    const float most = diffuseRay ? 0.95f : 1; // so that light dies out between white walls
+    const float most = ctx.rayFlags & rayGI ? 0.95f : 1; // so that light dies out between white walls
     diffuseWeight = clamp(point->diffuse, 0, most);
-    if (point->matt) {
-        reflectWeight = refractWeight = Color();
-        tracesReflection = tracesRefraction = glossyReflection = glossyRefraction = hilight = false;
-        return;
-    }
+    if (!point->matt) return weighUpperLayers(ctx, most);
+    reflectWeight = refractWeight = Color();
+    tracesReflection = tracesRefraction = glossyReflection = glossyRefraction = hilight = false;
+}
+
+void DRR_BRDF::weighUpperLayers(KeloContext& ctx, float most) {
+    const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
     const auto& options = sequence.options;
+    const bool diffuseRay = ctx.rayFlags & rayGI;
     const bool reflects = !diffuseRay || sequence.gi.reflect_caustics,
                refracts = !diffuseRay || sequence.gi.refract_caustics;
     reflectDepth = options.mtl_limitDepth ? options.mtl_maxDepth : material->reflectDepth;

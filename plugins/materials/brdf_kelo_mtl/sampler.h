@@ -44,6 +44,7 @@ private:
                               dispersionSequence = 159994938;
 
     void computeWeights(KeloContext&);
+    void weighUpperLayers(KeloContext&, float most); // reflection and refraction
     void setReflectivity(KeloContext&);
     void shareLight(KeloContext&);
     SurfaceFrame getFrame(KeloContext&) const;
@@ -83,15 +84,15 @@ private:
     const KeloMtlFrame* material = nullptr;
     const KeloMtlPoint* point = nullptr;
     KeloContext* context = nullptr;
-    Vector frontNormal, frontGeomNormal; // as the geometry has them
-    bool onBack = false, doubleSided = true;
+    int side = normalSide; // the one that answers
+    bool doubleSided = true;
+    Vector normal, geomNormal; // of that side
+    bool backSide = false;     // the ray comes from behind the normals
 
-    // Set by getBRDF, for the side that was asked for last:
-    int weighedSide = -1; // none yet
-    Vector normal, geomNormal;
-    Vector bendNormal;     // the normal, or that of the face where the smooth one looks away from the ray
-    bool backSide = false; // the ray comes from behind the normals
-    bool gathers = false;  // diffuse rays are sent too, and may find the same lights
+    // Set when getBRDF is first asked for that side:
+    bool isWeighed = false;
+    Vector bendNormal;    // the normal, or that of the face where the smooth one looks away from the ray
+    bool gathers = false; // diffuse rays are sent too, and may find the same lights
     Color diffuseWeight, reflectWeight, refractWeight;
     bool tracesReflection = false, tracesRefraction = false;
     // What follows is not computed for a point that is matt.
