@@ -55,13 +55,10 @@ KeloSurfaceProperties* GeometryGenerator::getHitSurfaceProperties() {
 
 namespace {
 
-// The normal of a triangle that is given as a corner and the two edges at it. Thin triangles need the double
-// precision.
-Vector normalOf(const float edges[9]) {
-    const float *a = edges + 3, *b = edges + 6;
-    return {float(double(a[1]) * b[2] - double(a[2]) * b[1]),
-            float(double(a[2]) * b[0] - double(a[0]) * b[2]),
-            float(double(a[0]) * b[1] - double(a[1]) * b[0])};
+// The normal of a triangle with the edges a and b. Thin triangles need the double precision.
+Vector normalOf(const Vector& a, const Vector& b) {
+    return {float(double(a.y) * b.z - double(a.z) * b.y), float(double(a.z) * b.x - double(a.x) * b.z),
+            float(double(a.x) * b.y - double(a.y) * b.x)};
 }
 
 void blendEdges(float out[9], const SimpleMovingTriangle& triangle, float time) {
@@ -83,7 +80,7 @@ bool SimpleStaticTriangle::getEdges(float out[9], const SimpleStaticTriangle& tr
 Vector SimpleStaticTriangle::getGeomNormal(const RayQuery&) {
     float edges[9];
     getEdges(edges, *this, 0);
-    return normalOf(edges);
+    return normalOf(Vector(edges + 3), Vector(edges + 6));
 }
 Vector SimpleStaticTriangle::getGeomNormalPacket(const RayPacket&, const PacketHits&, int) {
     return getGeomNormal({});
@@ -102,27 +99,35 @@ bool SimpleMovingTriangle::getEdgesAtTime(float out[9], const SimpleMovingTriang
 Vector SimpleMovingTriangle::getGeomNormal(const RayQuery& ray) {
     float edges[9];
     blendEdges(edges, *this, ray.time);
-    return normalOf(edges);
+    return normalOf(Vector(edges + 3), Vector(edges + 6));
 }
 Vector SimpleMovingTriangle::getGeomNormalPacket(const RayPacket& packet, const PacketHits&, int ray) {
     float edges[9];
     blendEdges(edges, *this, packet.time[ray & 0xff]);
-    return normalOf(edges);
+    return normalOf(Vector(edges + 3), Vector(edges + 6));
 }
 
 bool describeTriangle(const RayQuery& ray, IntersectionData& hit) {
-    float edges[9];
+    Vector corner, a, b;
     const uint32_t type = ray.hitPrimitive->getTypeCode();
-    if (type == primitiveStaticTriangle)
-        SimpleStaticTriangle::getEdges(edges, static_cast<SimpleStaticTriangle&>(*ray.hitPrimitive), 0);
-    else if (type == primitiveMovingTriangle)
+    if (type == primitiveStaticTriangle) {
+        const auto& triangle = static_cast<SimpleStaticTriangle&>(*ray.hitPrimitive);
+        corner = Vector(triangle.p0);
+        a = Vector(triangle.p1) - corner;
+        b = Vector(triangle.p2) - corner;
+    } else if (type == primitiveMovingTriangle) {
+        float edges[9];
         blendEdges(edges, static_cast<SimpleMovingTriangle&>(*ray.hitPrimitive), ray.time);
-    else
+        corner = Vector(edges);
+        a = Vector(edges + 3);
+        b = Vector(edges + 6);
+    } else {
         return false;
-    std::copy_n(edges, 3, hit.p0);
-    std::copy_n(edges + 3, 3, hit.e1);
-    std::copy_n(edges + 6, 3, hit.e2);
-    const Vector normal = normalOf(edges);
+    }
+    const Vector normal = normalOf(a, b);
+    std::copy_n(&corner.x, 3, hit.p0);
+    std::copy_n(&a.x, 3, hit.e1);
+    std::copy_n(&b.x, 3, hit.e2);
     std::copy_n(&normal.x, 3, hit.geomNormal);
     return true;
 }

@@ -85,12 +85,23 @@ public:
     }
 
 private:
+    // Tells the walk through the tree which faces end it.
+    struct Ends {
+        const TreeBunch& bunch;
+        const bool atBlockers;
+
+        bool operator()(int face) const { return atBlockers && blocksAllLight(bunch.getBuiltFace(face)); }
+        // Fetches the record of a face that the ray may have hit, while the walk computes its distance.
+        void expect(int face) const {
+            const auto* record = reinterpret_cast<const char*>(&bunch.getBuiltFace(face));
+            __builtin_prefetch(record);
+            __builtin_prefetch(record + sizeof(Face) - 1);
+        }
+    };
+
     [[gnu::noinline]] bool findHit(RayQuery& ray, raytree::WalkRay& walkRay) const {
         raytree::TriangleHit hit;
-        const bool mayEnd = ray.flags & queryAnyBlocker;
-        if (!tree.intersect(
-                walkRay, [&](int face) { return mayEnd && blocksAllLight(getBuiltFace(face)); }, hit))
-            return false;
+        if (!tree.intersect(walkRay, Ends{*this, (ray.flags & queryAnyBlocker) != 0}, hit)) return false;
         Face& face = getBuiltFace(hit.face);
         ray.segEnd = ray.hitDistance = hit.distance;
         ray.hitPrimitive = &face;

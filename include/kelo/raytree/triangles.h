@@ -145,10 +145,10 @@ struct WalkRay {
         direction = Double4{d[0], d[1], d[2], 0};
         setSlabs(_mm_setr_ps(float(o[0]), float(o[1]), float(o[2]), 0), _mm_setr_ps(d[0], d[1], d[2], 0));
 
-        if (std::abs(d[0]) > std::abs(d[1]))
-            std::abs(d[2]) > std::abs(d[0]) ? turn<2, 0, 1>(o, d) : turn<0, 1, 2>(o, d);
-        else
-            std::abs(d[2]) > std::abs(d[1]) ? turn<2, 0, 1>(o, d) : turn<1, 2, 0>(o, d);
+        const float x = std::abs(d[0]), y = std::abs(d[1]), z = std::abs(d[2]);
+        // without branches, as no processor foresees where a ray goes
+        const int isZ = int(z > x) & int(z > y), isY = int(y >= x) & ~isZ;
+        setShear(2 * isZ + isY, o, d);
     }
 
     // false: the ray hits nothing, as its origin is not finite, it has no direction, or its segment is empty.
@@ -167,16 +167,19 @@ struct WalkRay {
     static constexpr size_t rowSize = 8;
 
 private:
-    template<int a, int b, int c> void turn(const double o[3], const float d[3]) {
-        along = a * rowSize;
-        u = b * rowSize;
-        v = c * rowSize;
+    // a: the axis on which the ray advances most
+    void setShear(int a, const double o[3], const float d[3]) {
+        static constexpr int8_t next[] = {1, 2, 0, 1};
+        const int b = next[a], c = next[a + 1];
+        along = size_t(a) * rowSize;
+        u = size_t(b) * rowSize;
+        v = size_t(c) * rowSize;
         fromAlong = float(o[a]);
         fromU = float(o[b]);
         fromV = float(o[c]);
-        const double rest = o[a] - fromAlong, inverse = 1 / double(d[a]);
-        shearU = float(d[b] * inverse);
-        shearV = float(d[c] * inverse);
+        const double rest = o[a] - fromAlong;
+        shearU = d[b] / d[a];
+        shearV = d[c] / d[a];
         restU = float(o[b] - fromU - shearU * rest);
         restV = float(o[c] - fromV - shearV * rest);
     }

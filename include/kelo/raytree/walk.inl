@@ -72,6 +72,7 @@ KELO_LANES_INLINE bool testTriangles(const Corners& corner, const int* faces, co
     bool any = false;
     for (unsigned left = passes(ray, corner, ids); left; left &= left - 1) {
         const int i = __builtin_ctz(left), face = faces[i];
+        if constexpr (requires { ends.expect(face); }) ends.expect(face);
         const Double4 p = getCorner(corner[0], i), e1 = getCorner(corner[1], i) - p,
                       e2 = getCorner(corner[2], i) - p, way = p - ray.origin, normal = cross(e1, e2);
         const double slope = dot(ray.direction, normal), distance = dot(way, normal) / slope;
