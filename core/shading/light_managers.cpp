@@ -74,7 +74,7 @@ public:
                 if (light) visit(*light, LightChoice());
             return;
         }
-        const float u = ctx.getDMCValue();
+        const float u = drawChance(ctx);
         forEachUnbounded(linked, [&](LightInterface& light) { visit(light, LightChoice()); });
         const LightTree::Point point{Vector(ctx.hitPoint), ctx.isUnoriented() ? Vector() : ctx.normal};
         if (thins) return thinOut(point, linked, u, visit);

@@ -114,6 +114,11 @@ void KeloContext::drawPairs(uint32_t sequenceID, std::span<std::pair<float, floa
     for (auto& pair : out) pair = samples::latticePoint(index++, seed);
 }
 
+float drawChance(KeloContext& ctx) {
+    return samples::latticePoint(ctx.sampleIndex, samples::derive(ctx.sampleSeed, ctx.sampleDimension++))
+        .first;
+}
+
 float KeloContext::getDMCValue() { return samples::value(sampleIndex, sampleSeed, sampleDimension++); }
 
 float BRDFSampler::getDMCParam(KeloContext& child, int dimension) { return sampleValue(child, dimension); }

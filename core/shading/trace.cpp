@@ -248,7 +248,7 @@ float getSurvival(const KeloContext& ctx) {
 float drawSurvival(KeloContext& ctx) {
     const float survival = getSurvival(ctx);
     if (survival >= 1) return 1;
-    if (!(ctx.getDMCValue() < survival)) return 0;
+    if (!(drawChance(ctx) < survival)) return 0;
     ctx.pathWeight /= survival;
     return survival;
 }

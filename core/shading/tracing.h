@@ -24,6 +24,10 @@ void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface
 // pathWeight.
 float getSurvival(const Color& pathWeight);
 
+// The next number in [0, 1), for a choice that stands alone. It costs less than getDMCValue(), but is not
+// spread evenly together with the numbers before and after it.
+float drawChance(KeloContext&);
+
 void releaseHit(KeloContext&);     // gives back heldResource
 void releaseResults(KeloContext&); // gives back the fragments of result and volumeResult
 
