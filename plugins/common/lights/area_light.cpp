@@ -181,7 +181,7 @@ void PhotoAreaLightSampler::shade(const Color& blocked, LightSample& out) {
     out.direction = sample.direction;
     out.probLight = sample.pdf;
     out.foundByDiffuseRays = foundByDiffuseRays;
-    out.point = sample.point;
+    out.point = finite ? Vector(origin + sample.segment) : sample.direction * unlimited;
     out.unshadowed = sample.color * weight;
     out.shadowed = shadowColor * blocked + out.unshadowed * blocked.whiteComplement();
 }

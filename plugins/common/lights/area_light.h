@@ -35,7 +35,6 @@ struct AreaSample {
     Vector direction; // unit
     Color color;
     float pdf = unlimited; // of the direction, relative to the uniform hemisphere
-    Vector point;          // on the light
 };
 
 // Samples an area light for one shading point. Each shape of light derives a sampler that draws places on the
@@ -64,6 +63,8 @@ public:
 
 protected:
     explicit PhotoAreaLightSampler(bool finite) : finite(finite) {}
+    // Sets a sample's segment and direction. False where it lies below the shaded surface.
+    bool pointAt(const Vector& segment, const KeloContext& ctx, AreaSample& sample) const;
 
     PhotoAreaLight* light = nullptr;
     TracePoint origin; // of shadow rays: the shaded point, moved by the shadow bias
@@ -129,6 +130,14 @@ private:
 
     bool findable = true; // of the frame: diffuse rays find the same light as the samples
 };
+
+inline bool PhotoAreaLightSampler::pointAt(const Vector& segment, const KeloContext& ctx,
+                                           AreaSample& sample) const {
+    const float distance = std::sqrt(dot(segment, segment));
+    sample.segment = segment;
+    sample.direction = segment / distance;
+    return distance > 0 && light->isAboveSurface(ctx, sample.direction);
+}
 
 // The surface of a light, for rays to meet: makes its primitives, and answers for hits on them.
 class AreaLightSurface : public GeometryGenerator,

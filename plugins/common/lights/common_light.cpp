@@ -109,16 +109,6 @@ TracePoint CommonLight::getShadowOrigin(const KeloContext& ctx) const {
     return ctx.isUnoriented() ? ctx.hitPoint : ctx.hitPoint + ctx.geomNormal * shadowBias;
 }
 
-bool CommonLight::isAboveSurface(const KeloContext& ctx, const Vector& toLight) const {
-    if (ctx.isUnoriented()) return true;
-    if (bumpedBelowSurfaceCheck && dot(toLight, ctx.normal) < 1e-6f) return false;
-    // A shadow ray that starts on the face misses it, so light would pass through single sheets if the face
-    // did not decide. Elsewhere the bumped normal may decide alone: coarse smooth objects then have a smooth
-    // shade.
-    const bool missesFace = shadowBias <= 0 && castsShadows;
-    return dot(toLight, ctx.geomNormal) >= 1e-6f || (bumpedBelowSurfaceCheck && !missesFace);
-}
-
 float CommonLight::drawPhotonTime(KeloContext& photon) {
     KeloSequenceData* sequence = photon.renderer->getSequenceData();
     if (!sequence->movingGeometry) return 0;

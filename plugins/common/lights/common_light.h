@@ -44,6 +44,10 @@ public:
     float getExposure(KeloContext&) const;
     virtual TracePoint getShadowOrigin(const KeloContext&) const;
     bool isAboveSurface(const KeloContext&, const Vector& toLight) const;
+    // Nothing that lies below the plane with this normal is above the surface.
+    const Vector& getHorizon(const KeloContext& ctx) const {
+        return bumpedBelowSurfaceCheck ? ctx.normal : ctx.geomNormal;
+    }
 
     TraceTransform getInverseTransform(double time) const;
 
@@ -97,6 +101,16 @@ private:
     bool exposureIsConstant = true;
     float exposure = 1;
 };
+
+inline bool CommonLight::isAboveSurface(const KeloContext& ctx, const Vector& toLight) const {
+    if (ctx.isUnoriented()) return true;
+    if (bumpedBelowSurfaceCheck && dot(toLight, ctx.normal) < 1e-6f) return false;
+    // A shadow ray that starts on the face misses it, so light would pass through single sheets if the face
+    // did not decide. Elsewhere the bumped normal may decide alone: coarse smooth objects then have a smooth
+    // shade.
+    const bool missesFace = shadowBias <= 0 && castsShadows;
+    return dot(toLight, ctx.geomNormal) >= 1e-6f || (bumpedBelowSurfaceCheck && !missesFace);
+}
 
 // The record that a light gives to GPU engines.
 class LightRecord : public RTLightInterface {

@@ -141,7 +141,6 @@ bool DomeSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     sample.segment = sample.direction = sky.dir;
     sample.color = sky.color * sky.area;
     sample.pdf = sky.area > 1e-12f ? 1 / sky.area : unlimited;
-    sample.point = sky.dir * unlimited;
     return light->isAboveSurface(ctx, sky.dir);
 }
 

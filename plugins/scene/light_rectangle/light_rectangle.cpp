@@ -44,13 +44,14 @@ public:
 
 private:
     RectangleLight& rectangle() const;
+    bool sampleShape(KeloContext&, float u, float v, AreaSample&);
     Vector drawLobe(float u, float v) const;
 
     const Rectangle* shape = nullptr;
     Rectangle moved; // holds `shape` where the light moves
     RectangleView view;
-    Vector axis;           // the normal that points from the shaded side to the light
-    double solidAngle = 0; // set only with noDecay, where the light is the mean over the solid angle
+    Vector axis;          // the normal that points from the shaded side to the light
+    float solidAngle = 0; // set only with noDecay, where the light is the mean over the solid angle
 };
 
 class RectangleLight : public WithInterfaces<SampledLight<PhotoAreaLight, RectSampler>, LightRecord,
@@ -152,7 +153,7 @@ std::optional<LightBounds> RectangleLight::getBounds() {
 
 // --- light samples
 
-float densityOf(double solidAngle) { return solidAngle > 1e-6 ? float(2 * pi / solidAngle) : unlimited; }
+float densityOf(float solidAngle) { return solidAngle > 1e-6f ? 2 * pi / solidAngle : unlimited; }
 
 RectangleLight& RectSampler::rectangle() const { return static_cast<RectangleLight&>(*light); }
 
@@ -160,13 +161,14 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     shape = &rectangle().shapes.at(ctx.time, moved);
     const bool behind = dot(Vector(ctx.hitPoint - shape->centre), shape->normal) < 0;
     if (behind && !light->shinesBack()) return 0;
+    if (!ctx.isUnoriented() && shape->isBelow(origin, light->getHorizon(ctx))) return 0;
     view = RectangleView(*shape, origin, rectangle().map.isBuilt());
     const float share = view.getCoverage() / pi;
     if (!(share > 0)) return 0;
     axis = behind ? shape->normal : -shape->normal;
 
     if (light->noDecay) {
-        solidAngle = shape->getSolidAngle(origin);
+        solidAngle = float(shape->getSolidAngle(origin));
         if (!(solidAngle > 0)) return 0;
     } else {
         const float spread = std::min(2.0f, 2 * shape->radius2 / view.getDistance2());
@@ -182,21 +184,34 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     return light->noDecay ? 1 : share;
 }
 
-// Draws a place on the rectangle in one of two ways: along the light's lobe, or over the surface. The
-// densities of both ways weigh the sample, so that together they give the light once.
 bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sample) {
+    if (rectangle().lobe.share > 0 || rectangle().map.isBuilt()) return sampleShape(ctx, u, v, sample);
+    const auto [way, coverage] = view.draw(u, v);
+    if (!pointAt(way, ctx, sample)) return false;
+    sample.color = color;
+    if (!rectangle().ignoreLightNormals) sample.color *= std::abs(dot(sample.direction, shape->normal));
+    sample.pdf = densityOf(coverage);
+    weight = coverage / (light->noDecay ? solidAngle : pi);
+    return weight > 0;
+}
+
+// The same for a light with a texture or a lobe. With a lobe it draws the place in one of two ways: along the
+// lobe, or over the surface. The densities of both ways weigh the sample, so that together they give the
+// light once.
+bool RectSampler::sampleShape(KeloContext& ctx, float u, float v, AreaSample& sample) {
     const Lobe& lobe = rectangle().lobe;
     const LightTexMap& map = rectangle().map;
     const float lobeShare = lobe.share / 2;
     const bool alongLobe = u < lobeShare;
     LightTexMap::Texel texel{0, 0, color, 1};
+    Vector way;
     float coverage;
     if (alongLobe) {
         const auto place = shape->intersect(origin, drawLobe(u / lobeShare, v));
         if (!place) return false;
         const auto [s, t] = *place;
-        sample.segment = Vector(shape->at(s, t) - origin);
-        coverage = view.getCoverage(sample.segment);
+        way = Vector(shape->at(s, t) - origin);
+        coverage = view.getCoverage(way);
         if (map.isBuilt()) texel = map.lookup(s, t);
     } else {
         u = (u - lobeShare) / (1 - lobeShare);
@@ -205,13 +220,9 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
             u = texel.u;
             v = texel.v;
         }
-        std::tie(sample.segment, coverage) = view.draw(u, v);
+        std::tie(way, coverage) = view.draw(u, v);
     }
-    const float distance = sample.segment.length();
-    if (!(distance > 0)) return false;
-    sample.direction = sample.segment / distance;
-    sample.point = Vector(origin + sample.segment);
-    if (!light->isAboveSurface(ctx, sample.direction)) return false;
+    if (!pointAt(way, ctx, sample)) return false;
 
     sample.color = texel.color;
     if (map.isBuilt()) sample.color *= light->getLevel(ctx) * light->unitFactorKeys.at(ctx.time);
@@ -221,7 +232,7 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
 
     sample.pdf = densityOf(coverage * texel.area);
     weight = coverage / pi;
-    if (light->noDecay) weight = map.isBuilt() ? 1 : float(coverage / solidAngle);
+    if (light->noDecay) weight = map.isBuilt() ? 1 : coverage / solidAngle;
     if (lobeShare > 0) {
         const double intensity = lobe.isRay() ? unlimited : lobe.at(cosine);
         const double bySurface = (1 - lobeShare) * sample.pdf, byLobe = lobeShare * intensity;

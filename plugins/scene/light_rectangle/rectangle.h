@@ -67,6 +67,11 @@ struct Rectangle {
         return place;
     }
 
+    bool isBelow(const TracePoint& from, const Vector& horizon) const {
+        const float reach = std::abs(dot(u, horizon)) + std::abs(dot(v, horizon));
+        return dot(Vector(centre - from), horizon) <= -reach;
+    }
+
     double getSolidAngle(const TracePoint& from) const {
         TracePoint to[4];
         for (int i = 0; i < 4; i++) to[i] = normalize0(corner(i) - from);

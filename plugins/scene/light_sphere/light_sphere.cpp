@@ -111,6 +111,7 @@ float SphereSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     const TracePoint toCentre = ball.centre - origin;
     distance = toCentre.length();
     if (!(distance > 0)) return 0;
+    if (!ctx.isUnoriented() && dot(Vector(toCentre), light->getHorizon(ctx)) <= -ball.radius) return 0;
     coverage = getCoverage(ball.radius, distance);
     const Vector axis(toCentre * (1 / distance));
     const auto [x, y] = makeQuickBasis(axis);
@@ -128,8 +129,6 @@ bool SphereSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& s
     const double halfChord2 = double(ball.radius) * ball.radius - distance * distance * sin2;
     const bool meets = distance > ball.radius && halfChord2 > 0;
     sample.segment = sample.direction * float(meets ? distance * cosTheta - std::sqrt(halfChord2) : distance);
-    const TracePoint point = origin + sample.segment;
-    sample.point = Vector(point);
     sample.color = color;
     sample.pdf = densityOf(coverage);
     return true;
