@@ -62,6 +62,11 @@ constexpr float value(uint32_t index, uint32_t seed, uint32_t dimension) {
     return toUnit(reverseBits(x));
 }
 
+// As value(), for half its cost, but not spread evenly together with the neighbouring dimension.
+constexpr float chance(uint32_t index, uint32_t seed, uint32_t dimension) {
+    return toUnit(scramble(reverseBits(index), derive(seed, ~dimension)));
+}
+
 // Takes the place of dimensions 0 and 1 where what is sampled has edges: a lattice, shifted by the seed. Any
 // first 2^n of its points keep their distance from each other, which Sobol points do not. On smooth slopes
 // Sobol points are better.

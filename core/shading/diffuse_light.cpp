@@ -201,11 +201,17 @@ KeloContext* KeloContext::newDiffuseRay(const Color& color) {
     if (color.isBlack() || !sequence.globalLightManager->isGatheringPoint(*this)) return nullptr;
     const Reception reception(*this, spawnDiffuse);
     const Color weight = color * (reception.multiplier * reception.received);
+    // Many paths end here, before their next ray is made: the random number that decides is the first one
+    // that this ray would have.
+    const uint32_t seed = samples::derive(~sampleSeed, sampleDimension) ^ samples::hash(diffuseSequence);
     const float survival = getSurvival(pathWeight * weight);
-    if (survival < 1 && !(drawChance(*this) < survival)) return nullptr; // many paths end here
+    if (survival < 1 && !(samples::chance(sampleIndex, seed, samples::firstShading) < survival))
+        return nullptr;
     KeloContext* ray = spawnDiffuseRay(*this, weight, spawnDiffuse);
     ray->weight /= survival;
     ray->pathWeight /= survival;
+    ray->sampleSeed = seed;
+    ray->sampleDimension += survival < 1;
     if (DiffuseRays(*this).aim(*this, *ray)) return ray;
     ray->release();
     return nullptr;

@@ -115,8 +115,7 @@ void KeloContext::drawPairs(uint32_t sequenceID, std::span<std::pair<float, floa
 }
 
 float drawChance(KeloContext& ctx) {
-    return samples::latticePoint(ctx.sampleIndex, samples::derive(ctx.sampleSeed, ctx.sampleDimension++))
-        .first;
+    return samples::chance(ctx.sampleIndex, ctx.sampleSeed, ctx.sampleDimension++);
 }
 
 float KeloContext::getDMCValue() { return samples::value(sampleIndex, sampleSeed, sampleDimension++); }

@@ -24,8 +24,7 @@ void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface
 // pathWeight.
 float getSurvival(const Color& pathWeight);
 
-// The next number in [0, 1), for a choice that stands alone. It costs less than getDMCValue(), but is not
-// spread evenly together with the numbers before and after it.
+// The next number in [0, 1), for a choice that stands alone.
 float drawChance(KeloContext&);
 
 void releaseHit(KeloContext&);     // gives back heldResource
