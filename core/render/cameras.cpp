@@ -94,13 +94,13 @@ public:
         if (!project(x, y, ray)) return false;
         if (type == perspective && !isOrthographic && lens.on && frame.focal_dist > 0)
             bendThroughLens(ray, lensU, lensV);
-        double size = std::sqrt(dot(ray.dir, ray.dir));
-        Vector dir = normalize0(frame.camToWorld.m * Vector(ray.dir * (1 / size)));
+        Vector dir = normalize0(frame.camToWorld.m * Vector(ray.dir));
         TracePoint origin = frame.camToWorld * ray.origin;
         const double from[] = {origin.x, origin.y, origin.z};
         const float along[] = {dir.x, dir.y, dir.z};
         double nearest = 0, farthest = unlimited;
         if (frame.clippingPlanes && ray.dir.z < 0) { // the planes are at right angles to the view
+            const double size = std::sqrt(dot(ray.dir, ray.dir));
             nearest = frame.clipNear * size / -ray.dir.z;
             farthest = std::min(farthest, frame.clipFar * size / -ray.dir.z);
         }
