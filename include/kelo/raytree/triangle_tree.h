@@ -9,8 +9,7 @@ namespace KUtils::raytree {
 using Float8 = float __attribute__((vector_size(32)));
 using Int8 = int __attribute__((vector_size(32)));
 
-constexpr int treeDepth = 52; // the deepest that a WideTree can be: its evenDepth and twelve more
-constexpr int walkStackSize = treeDepth * (nodeWidth - 1) + 1;
+constexpr int walkStackSize = WideTree<StillTriangles>::deepest * (nodeWidth - 1) + 1;
 
 namespace plain {
 #define KELO_LANES_TARGET

@@ -128,7 +128,7 @@ struct WalkRay {
     bool isDone = false;
     // boxes: distance = scale * bound + shift, on the near and on the far side
     Float4 scale, nearShift, farShift;
-    size_t nearRow[3]; // where the near bounds of an axis begin in a node
+    size_t nearRow[3]; // where the near bounds of an axis begin in a node; the far ones: ^ nodeWidth
     // triangles: the ray advances most on the axis "along"; u and v are the two other axes, each given by
     // where its coordinates begin in a corner. shearU and shearV turn the ray parallel to "along". fromAlong,
     // fromU and fromV are the origin in single precision; restU and restV make up for what that rounding has
@@ -164,16 +164,15 @@ struct WalkRay {
     bool meets(const MovingBounds&) const { return true; }
 
     static constexpr float wider = 1 + 0x1p-20f;
-    static constexpr size_t rowSize = 8;
 
 private:
     // a: the axis on which the ray advances most
     void setShear(int a, const double o[3], const float d[3]) {
         static constexpr int8_t next[] = {1, 2, 0, 1};
         const int b = next[a], c = next[a + 1];
-        along = size_t(a) * rowSize;
-        u = size_t(b) * rowSize;
-        v = size_t(c) * rowSize;
+        along = size_t(a) * StillTriangles::size;
+        u = size_t(b) * StillTriangles::size;
+        v = size_t(c) * StillTriangles::size;
         fromAlong = float(o[a]);
         fromU = float(o[b]);
         fromV = float(o[c]);
@@ -194,7 +193,7 @@ private:
         nearShift = -place * scale - margin;
         farShift = -place * scale + margin;
         const int signs = _mm_movemask_ps(step);
-        for (int i = 0; i < 3; i++) nearRow[i] = size_t(2 * i + (signs >> i & 1)) * rowSize;
+        for (int i = 0; i < 3; i++) nearRow[i] = size_t(2 * i + (signs >> i & 1)) * nodeWidth;
     }
 };
 

@@ -117,9 +117,9 @@ KELO_LANES_INLINE Float8 bound(const StillNode& node, size_t i, Float8) { return
 KELO_LANES_INLINE Float8 bound(const MovingNode& node, size_t i, Float8 time) {
     return row(node.bounds[0] + i) + row(node.change[0] + i) * time;
 }
-KELO_LANES_INLINE Int8 exists(const StillNode&, Float8) { return Int8{} - 1; }
-KELO_LANES_INLINE Int8 exists(const MovingNode& node, Float8 time) {
-    return (time >= row(node.time[0])) & (time <= row(node.time[1]));
+KELO_LANES_INLINE Int8 exists(const StillNode&, size_t, Float8) { return Int8{} - 1; }
+KELO_LANES_INLINE Int8 exists(const MovingNode& node, size_t i, Float8 time) {
+    return (time >= row(node.time[0] + i)) & (time <= row(node.time[1] + i));
 }
 
 // ask is handed to testLeaf: ends(face) for triangles, visit(leaf, ray) for other leaves. hit receives only
@@ -136,6 +136,7 @@ template<class Leaf, class Ask>
     const Float8 farX = all(ray.farShift[0]), farY = all(ray.farShift[1]), farZ = all(ray.farShift[2]);
     const Float8 time = all(ray.time), start = all(float(ray.start));
     const size_t rowX = ray.nearRow[0], rowY = ray.nearRow[1], rowZ = ray.nearRow[2];
+    const size_t backX = rowX ^ nodeWidth, backY = rowY ^ nodeWidth, backZ = rowZ ^ nodeWidth;
     float end = float(ray.end) * WalkRay::wider;
     PlaneHit plane;
     bool any = false;
@@ -144,17 +145,19 @@ template<class Leaf, class Ask>
     while (true) {
         while (!(child & 1)) {
             const auto& node = *reinterpret_cast<const typename Leaf::Node*>(child);
-            Float8 near = greater(scaled(bound(node, rowX, time), scaleX, nearX), start);
-            near = greater(scaled(bound(node, rowY, time), scaleY, nearY), near);
-            near = greater(scaled(bound(node, rowZ, time), scaleZ, nearZ), near);
-            Float8 far = lesser(scaled(bound(node, rowX ^ WalkRay::rowSize, time), scaleX, farX), all(end));
-            far = lesser(scaled(bound(node, rowY ^ WalkRay::rowSize, time), scaleY, farY), far);
-            far = lesser(scaled(bound(node, rowZ ^ WalkRay::rowSize, time), scaleZ, farZ), far);
-            unsigned met = mask((near <= far * WalkRay::wider) & exists(node, time));
+            alignas(32) float distance[nodeWidth];
+            unsigned met = 0;
+            for (size_t first = 0; first < nodeWidth; first += 8) {
+                Float8 near = greater(scaled(bound(node, first + rowX, time), scaleX, nearX), start);
+                near = greater(scaled(bound(node, first + rowY, time), scaleY, nearY), near);
+                near = greater(scaled(bound(node, first + rowZ, time), scaleZ, nearZ), near);
+                Float8 far = lesser(scaled(bound(node, first + backX, time), scaleX, farX), all(end));
+                far = lesser(scaled(bound(node, first + backY, time), scaleY, farY), far);
+                far = lesser(scaled(bound(node, first + backZ, time), scaleZ, farZ), far);
+                met |= mask((near <= far * WalkRay::wider) & exists(node, first, time)) << first;
+                *reinterpret_cast<Float8*>(distance + first) = near;
+            }
             if (!met) goto next;
-
-            alignas(32) float distance[8];
-            *reinterpret_cast<Float8*>(distance) = near;
             int i = __builtin_ctz(met);
             met &= met - 1;
             child = node.child[i];

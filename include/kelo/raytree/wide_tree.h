@@ -1,7 +1,8 @@
 #pragma once
 
-// WideTree: bounding boxes in nodes of eight, built top-down by the surface area heuristic. Its parameter
-// Leaf says what the leaves hold, and whether that moves.
+// WideTree: bounding boxes in nodes of sixteen. Items are halved again and again by the surface area
+// heuristic; then each node takes the halves as its children with which rays have the least to do. The
+// parameter Leaf says what the leaves hold, and whether that moves.
 
 #include "kelo/raytree/task_pool.h"
 
@@ -28,7 +29,7 @@ inline Float4 lower(Float4 a, Float4 b) { return _mm_min_ps(a, b); }
 inline Float4 upper(Float4 a, Float4 b) { return _mm_max_ps(a, b); }
 inline float halfArea(Float4 d) { return d[0] * d[1] + (d[0] + d[1]) * d[2]; }
 
-constexpr int nodeWidth = 8;
+constexpr int nodeWidth = 16;
 constexpr float farAway = 1e30f;
 
 // Whether a box is finite, with lo below hi. Trees leave out what has no such box.
@@ -146,8 +147,8 @@ public:
     using Bounds = typename Leaf::Bounds;
     using Node = typename Leaf::Node;
     static constexpr int leafSize = Leaf::size;
-    // deeper nodes go by the number of items, which each level divides by eight: at most twelve levels follow
-    static constexpr int evenDepth = 40;
+    // Deeper parts are halved by the number of their items, which is below 2^30.
+    static constexpr int evenDepth = 60, deepest = evenDepth + 31;
 
     // Reorders the items. makeLeaf(leaf, items, count) fills a new leaf, in any thread. After an abort or a
     // failure the tree is empty.
@@ -158,15 +159,24 @@ public:
         if (items.empty()) return;
         if (!threadManager || items.size() < 2 * taskSize) threadCount = 1;
         std::vector<Worker> workers(size_t(std::max(threadCount, 1)));
+        Part all{boundsOf(items.data(), int(items.size())), items.data(), int(items.size())};
         TaskPool<Task> pool;
+        const auto halveAll = [&](const Task& task, int thread) {
+            Worker& worker = workers[size_t(thread)];
+            halve(*task.part, task.depth, worker, pool);
+            if (task.part->halves && task.part->count <= taskSize)
+                task.part->halves->costs =
+                    new (worker.halves.take(sizeof(Costs), alignof(Costs))) Costs(weigh(*task.part));
+        };
+        if (!pool.run(threadManager, threadCount, progress, {&all, 1}, halveAll)) return;
+        weigh(all);
         Child whole = 0;
-        if (!pool.run(threadManager, threadCount, progress, {items.data(), int(items.size()), 1, &whole},
-                      [&](const Task& task, int thread) {
-                          *task.out = buildRange(task, workers[size_t(thread)], pool, makeLeaf);
-                      }))
-            return;
+        const auto makeNodes = [&](const Task& task, int thread) {
+            *task.out = makeNode(*task.part, task.depth, workers[size_t(thread)], pool, makeLeaf);
+        };
+        if (!pool.run(threadManager, threadCount, progress, {&all, 1, &whole}, makeNodes)) return;
         root = whole;
-        for (const Bounds& item : items) box.add(item);
+        box = all.box;
         for (Worker& worker : workers) {
             statistics.nodes += worker.statistics.nodes;
             statistics.leaves += worker.statistics.leaves;
@@ -193,70 +203,122 @@ public:
 private:
     static constexpr int taskSize = 4096, bins = 16;
 
-    struct Task {
-        Bounds* items;
-        int count, depth;
-        Child* out;
-    };
-    struct alignas(128) Worker {
-        Arena arena;
-        WideTreeStatistics statistics;
-    };
+    // Some of the items. A part without halves becomes a leaf.
+    struct Halves;
     struct Part {
+        Bounds box;
         Bounds* items;
         int count;
-        Bounds box;
+        Halves* halves = nullptr;
+    };
+    // What rays have to do in a part that is one child of a node, or up to two, and so on.
+    struct Costs {
+        std::array<float, nodeWidth + 1> of;
+        int most; // children that are of use
+    };
+    struct Halves {
+        Part half[2];
+        // share[n]: where the part may become n children of a node, the first half best becomes so many of
+        // them; 0: the part is one child.
+        std::array<uint8_t, nodeWidth + 1> share = {};
+        const Costs* costs = nullptr; // where a task has found them
+    };
+    struct Task {
+        Part* part;
+        int depth;
+        Child* out = nullptr;
+    };
+    struct alignas(128) Worker {
+        Arena arena, halves;
+        WideTreeStatistics statistics;
     };
 
+    // Halves the part, and its halves, until each fits into a leaf. Large halves become tasks of their own.
+    static void halve(Part& part, int depth, Worker& worker, TaskPool<Task>& pool) {
+        if (part.count <= leafSize) return;
+        int below = depth > evenDepth ? 0 : partition(part);
+        if (below == 0 || below == part.count) below = part.count / 2;
+        Bounds* middle = part.items + below;
+        const int above = part.count - below;
+        part.halves = new (worker.halves.take(sizeof(Halves), alignof(Halves))) Halves{
+            {{boundsOf(part.items, below), part.items, below}, {boundsOf(middle, above), middle, above}}};
+        for (Part& half : part.halves->half) {
+            if (part.count > taskSize)
+                pool.add({&half, depth + 1});
+            else
+                halve(half, depth + 1, worker, pool);
+        }
+    }
+
+    // Finds the best shares of the part's halves, and of theirs. A ray does as much in a node as in a leaf.
+    static Costs weigh(const Part& part) {
+        const float visit = part.box.cost();
+        Costs costs;
+        costs.of.fill(visit);
+        costs.most = 1;
+        if (!part.halves) return costs;
+        Halves& halves = *part.halves;
+        if (halves.costs) return *halves.costs;
+        const Costs first = weigh(halves.half[0]), second = weigh(halves.half[1]);
+        costs.most = std::min(first.most + second.most, nodeWidth);
+        for (int n = 2; n <= costs.most; n++) {
+            int best = std::max(n - second.most, 1);
+            for (int share = best + 1; share <= std::min(n - 1, first.most); share++)
+                if (first.of[share] + second.of[n - share] < first.of[best] + second.of[n - best])
+                    best = share;
+            costs.of[n] = first.of[best] + second.of[n - best];
+            halves.share[n] = uint8_t(best);
+        }
+        for (int n = costs.most + 1; n <= nodeWidth; n++) {
+            costs.of[n] = costs.of[costs.most];
+            halves.share[n] = halves.share[costs.most];
+        }
+        costs.of[1] = visit + costs.of[nodeWidth];
+        for (int n = 2; n < nodeWidth; n++) {
+            if (costs.of[n] < costs.of[1]) continue;
+            costs.of[n] = costs.of[1];
+            halves.share[n] = 0;
+        }
+        return costs;
+    }
+
     template<class MakeLeaf>
-    Child buildRange(const Task& task, Worker& worker, TaskPool<Task>& pool, MakeLeaf& makeLeaf) {
-        worker.statistics.depth = std::max(worker.statistics.depth, task.depth);
+    Child makeNode(Part& part, int depth, Worker& worker, TaskPool<Task>& pool, MakeLeaf& makeLeaf) {
+        worker.statistics.depth = std::max(worker.statistics.depth, depth);
         // A leaf of one item (see NDTree) is costly to test. So even a single item gets a node, whose box
         // spares most rays the test.
-        const bool needsBox = leafSize == 1 && task.depth == 1;
-        if (task.count <= leafSize && !needsBox) {
+        const bool needsBox = leafSize == 1 && depth == 1;
+        if (!part.halves && !needsBox) {
             worker.statistics.leaves++;
             auto* leaf = new (worker.arena.take(sizeof(Leaf), alignof(Leaf))) Leaf;
-            makeLeaf(*leaf, task.items, task.count);
+            makeLeaf(*leaf, part.items, part.count);
             return Child(leaf) | 1;
         }
-        Part parts[nodeWidth];
-        int count = divide(task, parts);
+        Part* children[nodeWidth];
+        const int count = int(gather(part, nodeWidth, children) - children);
         worker.statistics.nodes++;
         auto* node = new (worker.arena.take(sizeof(Node), alignof(Node))) Node;
         for (int i = 0; i < nodeWidth; i++) {
-            node->set(i, i < count ? parts[i].box : Bounds());
+            node->set(i, i < count ? children[i]->box : Bounds());
             node->child[i] = 0;
         }
         for (int i = 0; i < count; i++) {
-            Task next{parts[i].items, parts[i].count, task.depth + 1, &node->child[i]};
-            if (next.count > taskSize)
-                pool.add(next);
+            if (children[i]->count > taskSize)
+                pool.add({children[i], depth + 1, &node->child[i]});
             else
-                *next.out = buildRange(next, worker, pool, makeLeaf);
+                node->child[i] = makeNode(*children[i], depth + 1, worker, pool, makeLeaf);
         }
         return Child(node);
     }
 
-    // Halves the part with the largest surface until the node is full. Below evenDepth it halves the part
-    // with the most items, so that the tree ends.
-    int divide(const Task& task, Part parts[nodeWidth]) {
-        const bool even = task.depth > evenDepth;
-        auto weight = [&](const Part& part) { return even ? float(part.count) : part.box.cost(); };
-        parts[0] = {task.items, task.count, boundsOf(task.items, task.count)};
-        int count = 1;
-        while (count < nodeWidth) {
-            Part* largest = nullptr;
-            for (Part* part = parts; part < parts + count; part++)
-                if (part->count > leafSize && (!largest || weight(*part) > weight(*largest))) largest = part;
-            if (!largest) break;
-            int below = even ? 0 : partition(*largest);
-            if (below == 0 || below == largest->count) below = largest->count / 2;
-            Bounds* middle = largest->items + below;
-            parts[count++] = {middle, largest->count - below, boundsOf(middle, largest->count - below)};
-            *largest = {largest->items, below, boundsOf(largest->items, below)};
+    // Writes the parts that hold the part's items as children of one node, and returns the end of the list.
+    static Part** gather(Part& part, int places, Part** out) {
+        const int share = part.halves ? part.halves->share[size_t(places)] : 0;
+        if (share == 0) {
+            *out = &part;
+            return out + 1;
         }
-        return count;
+        return gather(part.halves->half[1], places - share, gather(part.halves->half[0], share, out));
     }
 
     static Bounds boundsOf(const Bounds* items, int count) {
