@@ -70,6 +70,7 @@ protected:
     TracePoint origin; // of shadow rays: the shaded point, moved by the shadow bias
     Color color;       // of the light; white for portals
     float weight = 0;
+    Vector middle; // direction of the light's middle; set by beginAreaSampling where samples are points
 
 private:
     const bool finite; // samples are points on the light, not mere directions

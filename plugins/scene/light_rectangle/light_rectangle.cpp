@@ -166,6 +166,7 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     const float share = view.getCoverage() / pi;
     if (!(share > 0)) return 0;
     axis = behind ? shape->normal : -shape->normal;
+    middle = view.getMiddle();
 
     if (light->noDecay) {
         solidAngle = float(shape->getSolidAngle(origin));

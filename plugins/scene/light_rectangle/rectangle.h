@@ -138,6 +138,7 @@ public:
                     toEnd = std::sqrt(end * end + height * height);
         return angle * getLine((start * toEnd + end * toStart) / (toStart + toEnd)).sines;
     }
+    Vector getMiddle() const { return toCentre / std::sqrt(distance2); }
     float getDistance2() const { return distance2; } // to the centre
 
 private:

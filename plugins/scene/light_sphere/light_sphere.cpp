@@ -113,9 +113,9 @@ float SphereSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     if (!(distance > 0)) return 0;
     if (!ctx.isUnoriented() && dot(Vector(toCentre), light->getHorizon(ctx)) <= -ball.radius) return 0;
     coverage = getCoverage(ball.radius, distance);
-    const Vector axis(toCentre * (1 / distance));
-    const auto [x, y] = makeQuickBasis(axis);
-    frame = {x, y, axis};
+    middle = Vector(toCentre * (1 / distance));
+    const auto [x, y] = makeQuickBasis(middle);
+    frame = {x, y, middle};
     return bound = light->noDecay ? 1 : float(2 * coverage);
 }
 
