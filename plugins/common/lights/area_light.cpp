@@ -146,7 +146,7 @@ KeloContext* PhotoAreaLightSampler::newRay(KeloContext& ctx) {
 // further samples are cheap. Samples are spread evenly only if their number is a power of two. A full portal
 // takes one, as each of its samples is a whole path. Measured by bench/efficiency.py.
 int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
-    constexpr float samplesOfFullView = 60, shareOfSky = 0.05f; // diffuse rays find the sky too
+    constexpr float samplesOfFullView = 60, shareOfSky = 0.04f; // diffuse rays find the sky too
     constexpr float leastCosine = 0.1f; // parts of the light may stand higher than its middle
     if (light->lightPortal == fullPortal || light->noDecay) return 1;
     // subpixel_mapping maps the colours of single image samples, of which noisier ones come out darker: each
