@@ -5,7 +5,9 @@
 
 namespace KUtils {
 
-struct KeloThreadData::Pool {
+// In cache lines of its own: the pools are made one after the other, and their threads write them at every
+// ray.
+struct alignas(128) KeloThreadData::Pool {
     [[gnu::noinline]] void grow() {
         contexts.push_back(std::make_unique<KeloContext2>());
         free.reserve(contexts.capacity());
