@@ -13,6 +13,7 @@
 #include <vector>
 
 namespace KUtils {
+class DiffuseGuide;
 class RemoteWork;
 struct RenderSession;
 } // namespace KUtils
@@ -49,5 +50,6 @@ public:
         KUtils::IrradianceMap* map;
     };
     std::vector<IrradianceMapEntry> irradianceMaps;
-    KUtils::LightLinkerInterface* lightLinker = nullptr; // the one that a plug-in added to the renderer
+    std::shared_ptr<const KUtils::DiffuseGuide> diffuseGuide; // of the frame; null: diffuse rays go evenly
+    KUtils::LightLinkerInterface* lightLinker = nullptr;      // the one that a plug-in added to the renderer
 };

@@ -23,8 +23,7 @@ public:
     EnvironmentOverrideInterface* getEnvironment(KUtils::KeloContext&) override;
 
 private:
-    // Each in cache lines of its own: all threads write theirs at every hit.
-    struct alignas(128) Stack : std::vector<EnvironmentOverrideInterface*> {};
+    using Stack = std::vector<EnvironmentOverrideInterface*>;
     Stack* getStack(KUtils::KeloContext&);
 
     std::vector<Stack> stacks;

@@ -2,6 +2,7 @@
 #include "core/renderer_state.h"
 #include "core/scene/plugin_list.h"
 #include "core/scene/plugin_roles.h"
+#include "core/shading/diffuse_guide.h"
 
 #include <kelo/light.h>
 #include <kelo/live_scene.h>
@@ -283,6 +284,7 @@ void LiveScene::begin(Plan& plan) {
     plan.lights |= plan.devices && plan.geometry != noGeometry;
     if (plan.settings) sequence.keloCamera->frameBegin(&renderer);
     if (plan.everything) layOutImage(renderer);
+    learnDiffuseGuide(renderer);
 }
 
 } // namespace KUtils

@@ -7,6 +7,7 @@
 #include "core/render/render_session.h"
 #include "core/renderer_state.h"
 #include "core/scene/edit_replay.h"
+#include "core/shading/diffuse_guide.h"
 #include "core/shading/shading.h"
 
 #include <kelo/frame_buffer.h>
@@ -345,6 +346,7 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
     bool good = guarded(sequence.progress, "renderImage", [&] {
         layOutImage(*this);
         if (state->remoteWork) state->remoteWork->beginImage();
+        learnDiffuseGuide(*this);
         renderActiveBegin();
         if (sequence.globalLightManager) sequence.globalLightManager->imageBegin(this);
         if (!sequence.options.gi_dontRenderImage) renderBuckets(*this, getChannels(sequence));

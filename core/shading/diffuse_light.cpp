@@ -1,6 +1,8 @@
 // Indirect diffuse light, by rays whose hits are shaded in full. Nothing is kept between points.
 
 #include "core/render/sample_sequence.h"
+#include "core/renderer_state.h"
+#include "core/shading/diffuse_guide.h"
 #include "core/shading/layers.h"
 #include "core/shading/light_channels.h"
 #include "core/shading/shading.h"
@@ -16,6 +18,18 @@ namespace {
 
 constexpr uint32_t diffuseSequence = 0x3c6ef372, occlusionSequence = 0x2545f491;
 
+// Where a diffuse ray goes: u is the square of its cosine, turn its share of a whole turn around the normal.
+struct DiffuseWay {
+    DiffuseWay(uint32_t index, uint32_t seed) { std::tie(u, turn) = samples::latticePoint(index, seed); }
+
+    void turnToLight(const KeloContext& from) {
+        const DiffuseGuide* guide = from.renderer->getState()->diffuseGuide.get();
+        if (guide && !from.isUnoriented()) share = 1 / guide->aim(from.hitPoint, from.normal, u, turn);
+    }
+    float u, turn;
+    float share = 1; // how much the ray's light counts: the less, the more rays go there
+};
+
 class DiffuseRays final : public AdaptiveColorSampler {
 public:
     explicit DiffuseRays(const KeloContext& ctx, bool mayWait = false, bool keepsLightsApart = false)
@@ -25,9 +39,9 @@ public:
         if (gi.ray_distance_on) distance = gi.ray_distance;
     }
 
-    bool aim(KeloContext& ctx, KeloContext& child) const { // false: below the surface
-        const auto [u, turn] = samples::latticePoint(child.sampleIndex, child.sampleSeed);
-        const auto [cosPhi, sinPhi] = getPointOnCircle(turn);
+    bool aim(KeloContext& ctx, KeloContext& child, const DiffuseWay& way) const { // false: below the surface
+        const float u = way.u;
+        const auto [cosPhi, sinPhi] = getPointOnCircle(way.turn);
         Vector dir;
         if (ctx.isUnoriented()) {
             const float z = 2 * u - 1, r = std::sqrt(std::max(0.0f, 1 - z * z));
@@ -44,17 +58,21 @@ public:
         return true;
     }
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float, float& valid) override {
-        valid = aim(ctx, child);
+        DiffuseWay way(child.sampleIndex, child.sampleSeed);
+        way.turnToLight(ctx);
+        valid = aim(ctx, child, way);
         if (valid == 0) return;
+        child.pathWeight *= way.share;
         if (keepsLightsApart) {
             child.fragmentList = ctx.fragmentList;
             child.result = newResult(ctx);
         }
-        out = mayWait ? child.traceNowOrLater() : child.traceCurrentRay();
+        out = (mayWait ? child.traceNowOrLater() : child.traceCurrentRay()) * way.share;
         if (keepsLightsApart) {
             Color light;
             if (child.result.fragment) child.result.fragment->getValue(channelBackgroundColor, &light);
-            ofLights += child.portalShare < 1 ? out : light; // light behind a portal is the portal's own
+            ofLights +=
+                child.portalShare < 1 ? out : light * way.share; // light behind a portal is the portal's
             child.result.clear();
         }
     }
@@ -85,7 +103,7 @@ public:
     explicit OcclusionRays(const KeloContext& ctx) : rays(ctx), radius(sequenceOf(ctx)->gi.ao_radius) {}
 
     void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float, float& valid) override {
-        valid = rays.aim(ctx, child);
+        valid = rays.aim(ctx, child, {child.sampleIndex, child.sampleSeed});
         if (valid == 0) return;
         child.maxt = radius;
         child.traceCurrentRay();
@@ -200,10 +218,12 @@ KeloContext* KeloContext::newDiffuseRay(const Color& color) {
     const KeloSequenceData& sequence = *sequenceOf(*this);
     if (color.isBlack() || !sequence.globalLightManager->isGatheringPoint(*this)) return nullptr;
     const Reception reception(*this, spawnDiffuse);
-    const Color weight = color * (reception.multiplier * reception.received);
+    const uint32_t seed = samples::derive(~sampleSeed, sampleDimension) ^ samples::hash(diffuseSequence);
+    DiffuseWay way(sampleIndex, seed);
+    way.turnToLight(*this);
+    const Color weight = color * (reception.multiplier * reception.received * way.share);
     // Many paths end here, before their next ray is made: the random number that decides is the first one
     // that this ray would have.
-    const uint32_t seed = samples::derive(~sampleSeed, sampleDimension) ^ samples::hash(diffuseSequence);
     const float survival = getSurvival(pathWeight * weight);
     if (survival < 1 && !(samples::chance(sampleIndex, seed, samples::firstShading) < survival))
         return nullptr;
@@ -212,7 +232,7 @@ KeloContext* KeloContext::newDiffuseRay(const Color& color) {
     ray->pathWeight /= survival;
     ray->sampleSeed = seed;
     ray->sampleDimension += survival < 1;
-    if (DiffuseRays(*this).aim(*this, *ray)) return ray;
+    if (DiffuseRays(*this).aim(*this, *ray, way)) return ray;
     ray->release();
     return nullptr;
 }

@@ -15,9 +15,10 @@ inline std::pair<KUtils::Vector, KUtils::Vector> makeOrthonormalBasis(const KUti
 }
 
 // As makeOrthonormalBasis, without a root (after Duff and others), for random directions: it does not matter
-// which two vectors come out.
+// which two vectors come out. They turn smoothly with n, except far down: not where n is level, as those of
+// walls are.
 inline std::pair<KUtils::Vector, KUtils::Vector> makeQuickBasis(const KUtils::Vector& n) {
-    const float sign = std::copysign(1.0f, n.z), a = -1 / (sign + n.z), b = n.x * n.y * a;
+    const float sign = n.z > -0.5f ? 1 : -1, a = -1 / (sign + n.z), b = n.x * n.y * a;
     return {{1 + sign * n.x * n.x * a, sign * b, -sign * n.x}, {b, sign + n.y * n.y * a, -n.y}};
 }
 

@@ -1,5 +1,6 @@
 // Rays whose colours are known by hand.
 
+#include "core/shading/diffuse_guide.h"
 #include "core/shading/tests/test_scene.h"
 #include "sdk/params/def_params.h"
 
@@ -256,6 +257,33 @@ TEST(Shading, ChildrenTakeWhatTheyInherit) {
 void look(KeloFrameData& frame, const TracePoint& from) { // along -z
     frame.camToWorld.offs = from;
     frame.worldToCam.offs = -from;
+}
+
+TEST(Guide, SendsDiffuseRaysToTheLightWhereTheyCountLess) {
+    constexpr int side = DiffuseGuide::side;
+    const TracePoint here{0.3, 0.3, 0}, elsewhere{0.3, 5, 0};
+    DiffuseGuide::Place place{DiffuseGuide::findKey(here, up, 1), {}};
+    place.light.fill(1);
+    place.light[3 * side + 7] = 400;
+    const DiffuseGuide guide({place}, 1);
+
+    constexpr uint32_t rays = 1 << 16;
+    float sum = 0, slope = 0;
+    int atLight = 0;
+    for (uint32_t i = 0; i < rays; i++) {
+        auto [u, turn] = samples::latticePoint(i, 1);
+        const float share = 1 / guide.aim(here, up, u, turn);
+        sum += share / rays;
+        slope += share * u * turn / rays;
+        atLight += int(u * side) == 3 && int(turn * side) == 7;
+    }
+    EXPECT_NEAR(sum, 1, 1e-3);
+    EXPECT_NEAR(slope, 0.25, 1e-3);
+    EXPECT_GT(atLight, rays / 2);
+
+    float u = 0.7f, turn = 0.2f;
+    EXPECT_EQ(guide.aim(elsewhere, up, u, turn), 1);
+    EXPECT_EQ(std::pair(u, turn), std::pair(0.7f, 0.2f));
 }
 
 TEST(WholeImages, FurnaceStaysWhite) {

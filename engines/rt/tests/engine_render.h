@@ -24,17 +24,18 @@ struct EditedRenderer : KeloRTPluginRenderer, CommandQueueInterface, KeloRendere
     void modifySequenceData(KeloSequenceData* sequence) override { modify(*sequence); }
     void renderActiveBegin() override {
         onActive(true);
+        rays = getSequenceData()->rayServer->getRayCount();
         queue.editMutex.unlock();
     }
     void renderActiveEnd() override {
         queue.editMutex.lock();
         onActive(false);
-        rays = getSequenceData()->rayServer->getRayCount();
+        rays = getSequenceData()->rayServer->getRayCount() - rays;
     }
 
     CommandQueue queue;
     KeloScene* scene = nullptr;
-    uint64_t rays = 0;
+    uint64_t rays = 0; // of the picture
     std::function<void(bool begins)> onActive = [](bool) {};
     std::function<void(KeloSequenceData&)> modify = [](KeloSequenceData&) {};
 };
