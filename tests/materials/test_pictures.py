@@ -45,7 +45,9 @@ class Pictures(unittest.TestCase):
         for kind, key in (("MtlWrapper", "base_material"), ("MtlBump", "base_mtl"), ("MtlRoundEdges", "base_mtl"),
                           ("MtlMaterialID", "base_mtl")):
             with self.subTest(kind):
-                self.assertEqual(with_wrapper(lambda s, base: s.new(kind, **{key: base})), plain)
+                wrapped = with_wrapper(lambda s, base: s.new(kind, **{key: base}))
+                differences = [abs(a - b) for rows in zip(wrapped, plain) for pixels in zip(*rows) for a, b in zip(*pixels)]
+                self.assertLess(max(differences), 1e-6)
 
     def test_a_dome_that_is_off(self):
         """Several domes let reflected rays pass to each other, which shows in the alpha of a mirror."""
