@@ -36,7 +36,10 @@ void LayeredBSDF::setNumBSDFs(KeloContext& ctx, int n, int) {
 int LayeredBSDF::getNumBSDFs() const { return layers.count(); }
 void LayeredBSDF::setTransparency(const Color& t) { transparency = t; }
 void LayeredBSDF::setBSDF(int i, BSDFSampler* sampler, const Color& t, int side) {
-    layers[i] = {sampler, t, side, nullptr, {}};
+    Layer& layer = layers[i]; // setNumBSDFs has cleared the rest
+    layer.sampler = sampler;
+    layer.transparency = t;
+    layer.side = side;
 }
 BSDFSampler* LayeredBSDF::getBSDF(int i) const { return layers[i].sampler; }
 void LayeredBSDF::setRenderChannels(const Table<int>& indices) { channels = indices; }
