@@ -46,9 +46,10 @@ void MeshGeomGen::placeCorners(MeshInfo& from, int sample, int face, float out[9
 void MeshGeomGen::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
     fillHitRecord(hit);
     hit.faceIndex = int(ray.hitPrimitive->id) - firstFaceID;
+    // The mesh's normals come from slow memory, so they are asked for first.
+    setVector(hit.smoothNormal, getSmoothNormalAt(ray, hit));
     describeTriangle(ray, hit);
     if (instance.mirrored) setVector(hit.geomNormal, -Vector(hit.geomNormal));
-    setVector(hit.smoothNormal, getSmoothNormalAt(ray, hit));
 }
 
 void StaticMeshGeomGen::beginInstance(RayServerInterface2& server) {

@@ -119,40 +119,57 @@ enum SideMode { bothSides = 0, frontSide = 1, backSide = 2 }; // front: the norm
 // A ray, prepared for tests against eight boxes or triangles at once. Boxes are tested a little larger than
 // they are, so that rounding never hides a triangle from the ray.
 struct WalkRay {
-    Double4 origin, direction;
-    double start, end; // a hit lies strictly between
+    // The processor hands fresh bytes over at once only to a read that lies within one write. So the origin
+    // is x and y, and z; and start and end, which a query sets one by one, lie apart.
+    __m128d originXY, originZ;
+    Float4 direction;
+    double start; // a hit lies strictly between start and end
     float time;
     int side;
+    double end;
     int skip = -1; // the id of the triangle that the ray leaves
     // Set with a hit that ends the walk through all trees, though it may not be the nearest.
     bool isDone = false;
     // boxes: distance = scale * bound + shift, on the near and on the far side
     Float4 scale, nearShift, farShift;
-    size_t nearRow[3]; // where the near bounds of an axis begin in a node; the far ones: ^ nodeWidth
-    // triangles: the ray advances most on the axis "along"; u and v are the two other axes, each given by
-    // where its coordinates begin in a corner. shearU and shearV turn the ray parallel to "along". fromAlong,
-    // fromU and fromV are the origin in single precision; restU and restV make up for what that rounding has
+    Int4 nearRow; // where the near bounds of an axis begin in a node; the far ones: ^ nodeWidth
+    // triangles: the ray advances most on the axis "along"; u and v are the two others. shear turns the ray
+    // parallel to "along". from is the origin in single precision; rest makes up for what that rounding has
     // lost.
-    size_t along, u, v;
-    float shearU, shearV, fromAlong, fromU, fromV, restU, restV;
+    int along, u, v;
+    Float4 from, shear, rest;
 
     // Hits are looked for between the query's segStart and segEnd.
     WalkRay(const RayQuery& ray, int side)
-        : start(ray.segStart), end(ray.segEnd), time(ray.time), side(side) {
+        : start(ray.segStart), time(ray.time), side(side), end(ray.segEnd) {
         const double* o = ray.origin;
         const float* d = ray.direction;
-        origin = Double4{o[0], o[1], o[2], 0};
-        direction = Double4{d[0], d[1], d[2], 0};
-        setSlabs(_mm_setr_ps(float(o[0]), float(o[1]), float(o[2]), 0), _mm_setr_ps(d[0], d[1], d[2], 0));
+        direction = Float4{d[0], d[1], d[2], 0};
+        originXY = _mm_loadu_pd(o);
+        originZ = _mm_load_sd(o + 2);
+        from = _mm_movelh_ps(_mm_cvtpd_ps(originXY), _mm_cvtpd_ps(originZ));
+        setSlabs();
 
-        const float x = std::abs(d[0]), y = std::abs(d[1]), z = std::abs(d[2]);
-        // without branches, as no processor foresees where a ray goes
+        // Without branches, as no processor foresees where a ray goes. Sizes compare as integers.
+        const auto size = [](float a) { return std::bit_cast<int>(a) & 0x7fffffff; };
+        const int x = size(d[0]), y = size(d[1]), z = size(d[2]);
         const int isZ = int(z > x) & int(z > y), isY = int(y >= x) & ~isZ;
-        setShear(2 * isZ + isY, o, d);
+        static constexpr int next[] = {1, 2, 0, 1};
+        along = 2 * isZ + isY;
+        u = next[along];
+        v = next[along + 1];
+        shear = direction / d[along];
+        const auto high = [](Float4 a) { return _mm_cvtps_pd(_mm_movehl_ps(a, a)); };
+        const __m128d lost = _mm_set1_pd(o[along] - float(o[along]));
+        rest = _mm_movelh_ps(_mm_cvtpd_ps(originXY - _mm_cvtps_pd(from) - _mm_cvtps_pd(shear) * lost),
+                             _mm_cvtpd_ps(originZ - high(from) - high(shear) * lost));
     }
 
     // false: the ray hits nothing, as its origin is not finite, it has no direction, or its segment is empty.
-    bool isValid() const { return std::abs(restU + restV + shearU + shearV) < INFINITY && start < end; }
+    bool isValid() const {
+        const Float4 sum = rest + shear;
+        return std::abs(sum[0] + sum[1] + sum[2]) < INFINITY && start < end;
+    }
 
     // Whether the ray passes through the box inside its segment.
     bool meets(const StillBounds& box) const {
@@ -166,34 +183,16 @@ struct WalkRay {
     static constexpr float wider = 1 + 0x1p-20f;
 
 private:
-    // a: the axis on which the ray advances most
-    void setShear(int a, const double o[3], const float d[3]) {
-        static constexpr int8_t next[] = {1, 2, 0, 1};
-        const int b = next[a], c = next[a + 1];
-        along = size_t(a) * StillTriangles::size;
-        u = size_t(b) * StillTriangles::size;
-        v = size_t(c) * StillTriangles::size;
-        fromAlong = float(o[a]);
-        fromU = float(o[b]);
-        fromV = float(o[c]);
-        const double rest = o[a] - fromAlong;
-        shearU = d[b] / d[a];
-        shearV = d[c] / d[a];
-        restU = float(o[b] - fromU - shearU * rest);
-        restV = float(o[c] - fromV - shearV * rest);
-    }
-
-    void setSlabs(Float4 place, Float4 step) {
+    void setSlabs() {
         constexpr int signBit = int(0x80000000);
         const auto size = [](Float4 a) { return Float4(Int4(a) & ~signBit); };
         // Where the ray hardly moves, it moves so little that no product leaves the range of numbers.
-        const Float4 tiny = size(place) * 1e-36f + 1e-24f, inverse = 1 / upper(size(step), tiny);
-        scale = Float4(Int4(inverse) | (Int4(step) & signBit));
-        const Float4 margin = (size(place) * 0x1p-21f + 1e-12f) * inverse;
-        nearShift = -place * scale - margin;
-        farShift = -place * scale + margin;
-        const int signs = _mm_movemask_ps(step);
-        for (int i = 0; i < 3; i++) nearRow[i] = size_t(2 * i + (signs >> i & 1)) * nodeWidth;
+        const Float4 tiny = size(from) * 1e-36f + 1e-24f, inverse = 1 / upper(size(direction), tiny);
+        scale = Float4(Int4(inverse) | (Int4(direction) & signBit));
+        const Float4 margin = (size(from) * 0x1p-21f + 1e-12f) * inverse;
+        nearShift = -from * scale - margin;
+        farShift = -from * scale + margin;
+        nearRow = Int4{0, 2 * nodeWidth, 4 * nodeWidth} + (Int4(direction) >> 31 & nodeWidth);
     }
 };
 

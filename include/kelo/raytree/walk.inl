@@ -32,12 +32,12 @@ KELO_LANES_INLINE Int8 row(const int* p) { return *reinterpret_cast<const Int8*>
 // of all three edges. Neighbours compute the same numbers for the edge that they share, with opposite signs,
 // so that no ray slips through between them.
 KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const Corners& corner, const int* ids) {
+    const int along = ray.along, u = ray.u, v = ray.v;
     Float8 x[3], y[3];
     for (int i = 0; i < 3; i++) {
-        const float* at = corner[i][0];
-        const Float8 depth = ray.fromAlong - row(at + ray.along);
-        x[i] = ray.fromU - row(at + ray.u) - ray.shearU * depth + ray.restU;
-        y[i] = ray.fromV - row(at + ray.v) - ray.shearV * depth + ray.restV;
+        const Float8 depth = ray.from[along] - row(corner[i][along]);
+        x[i] = ray.from[u] - row(corner[i][u]) - ray.shear[u] * depth + ray.rest[u];
+        y[i] = ray.from[v] - row(corner[i][v]) - ray.shear[v] * depth + ray.rest[v];
     }
     const Float8 a = x[2] * y[1] - y[2] * x[1], b = x[0] * y[2] - y[0] * x[2], c = x[1] * y[0] - y[1] * x[0];
     const Int8 inside = (lesser(lesser(a, b), c) >= 0) | (greater(greater(a, b), c) <= 0);
@@ -61,6 +61,9 @@ struct PlaneHit {
     double slope;
 };
 
+KELO_LANES_INLINE Double4 getOrigin(const WalkRay& ray) {
+    return __builtin_shufflevector(ray.originXY, ray.originZ, 0, 1, 2, 3);
+}
 KELO_LANES_INLINE Double4 getCorner(const float corner[3][8], int i) {
     return widen(_mm_setr_ps(corner[0][i], corner[1][i], corner[2][i], 0));
 }
@@ -74,8 +77,8 @@ KELO_LANES_INLINE bool testTriangles(const Corners& corner, const int* faces, co
         const int i = __builtin_ctz(left), face = faces[i];
         if constexpr (requires { ends.expect(face); }) ends.expect(face);
         const Double4 p = getCorner(corner[0], i), e1 = getCorner(corner[1], i) - p,
-                      e2 = getCorner(corner[2], i) - p, way = p - ray.origin, normal = cross(e1, e2);
-        const double slope = dot(ray.direction, normal), distance = dot(way, normal) / slope;
+                      e2 = getCorner(corner[2], i) - p, way = p - getOrigin(ray), normal = cross(e1, e2);
+        const double slope = dot(widen(ray.direction), normal), distance = dot(way, normal) / slope;
         if (!(distance > ray.start) || !(distance <= ray.end)) continue;
         // of two faces at one distance the lower number counts
         if (distance == ray.end && !(face < hit.face)) continue;
@@ -129,13 +132,18 @@ template<class Leaf, class Ask>
     struct Entry {
         Child child;
         float distance;
+        // Copies the fields one by one, as they were written (see WalkRay).
+        void take(const Entry& e) {
+            child = e.child;
+            distance = e.distance;
+        }
     } stack[walkStackSize], *top = stack;
 
     const Float8 scaleX = all(ray.scale[0]), scaleY = all(ray.scale[1]), scaleZ = all(ray.scale[2]);
     const Float8 nearX = all(ray.nearShift[0]), nearY = all(ray.nearShift[1]), nearZ = all(ray.nearShift[2]);
     const Float8 farX = all(ray.farShift[0]), farY = all(ray.farShift[1]), farZ = all(ray.farShift[2]);
     const Float8 time = all(ray.time), start = all(float(ray.start));
-    const size_t rowX = ray.nearRow[0], rowY = ray.nearRow[1], rowZ = ray.nearRow[2];
+    const size_t rowX = size_t(ray.nearRow[0]), rowY = size_t(ray.nearRow[1]), rowZ = size_t(ray.nearRow[2]);
     const size_t backX = rowX ^ nodeWidth, backY = rowY ^ nodeWidth, backZ = rowZ ^ nodeWidth;
     float end = float(ray.end) * WalkRay::wider;
     PlaneHit plane;
@@ -176,8 +184,8 @@ template<class Leaf, class Ask>
                     std::swap(entry.distance, nearest);
                 }
                 Entry* place = top++;
-                for (; place > bottom && place[-1].distance < entry.distance; place--) *place = place[-1];
-                *place = entry;
+                for (; place > bottom && place[-1].distance < entry.distance; place--) place->take(place[-1]);
+                place->take(entry);
             } while (met);
         }
         if (testLeaf(*reinterpret_cast<const Leaf*>(child & ~Child(1)), ray, ask, plane)) {
@@ -191,7 +199,7 @@ template<class Leaf, class Ask>
         child = (--top)->child;
     }
     if (plane.face >= 0) {
-        const Double4 q = cross(plane.way, ray.direction);
+        const Double4 q = cross(plane.way, widen(ray.direction));
         const double b1 = std::clamp(dot(plane.e2, q) / plane.slope, 0.0, 1.0),
                      b2 = std::clamp(-dot(plane.e1, q) / plane.slope, 0.0, 1 - b1);
         hit = {ray.end, {float(1 - b1 - b2), float(b1), float(b2)}, plane.face};
