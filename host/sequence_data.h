@@ -23,7 +23,8 @@ public:
     EnvironmentOverrideInterface* getEnvironment(KUtils::KeloContext&) override;
 
 private:
-    using Stack = std::vector<EnvironmentOverrideInterface*>;
+    // Each in cache lines of its own: all threads write theirs at every hit.
+    struct alignas(128) Stack : std::vector<EnvironmentOverrideInterface*> {};
     Stack* getStack(KUtils::KeloContext&);
 
     std::vector<Stack> stacks;

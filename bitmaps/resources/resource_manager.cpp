@@ -20,9 +20,10 @@ struct ResourceRecord {
     void* userValue = nullptr;
     std::atomic<bool> wasLoaded = false, serialized = false; // serialized: loads and unloads one at a time
     std::atomic<int> loadedChildren = 0;
-    std::atomic<int> state = 0; // see State; above idle: the number of users
-    std::atomic<int64_t> lastUse = 0;
     int64_t size = 0;
+    // In cache lines of their own: threads change the state with every ray, and look at lastUse more often.
+    alignas(64) std::atomic<int> state = 0; // see State; above idle: the number of users
+    alignas(64) std::atomic<int64_t> lastUse = 0;
 };
 
 namespace {
