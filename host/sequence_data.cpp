@@ -12,6 +12,7 @@ EnvironmentOverrides::Stack* EnvironmentOverrides::getStack(KeloContext& ctx) {
 
 void EnvironmentOverrides::renderBegin(KeloRenderer* renderer) {
     stacks.assign(size_t(renderer->getNumThreads()), {});
+    for (Stack& stack : stacks) stack.reserve(32);
 }
 
 void EnvironmentOverrides::frameEnd(KeloRenderer*) {

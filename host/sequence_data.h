@@ -23,7 +23,7 @@ public:
     EnvironmentOverrideInterface* getEnvironment(KUtils::KeloContext&) override;
 
 private:
-    // Each in cache lines of its own: all threads write theirs at every hit.
+    // Each in cache lines of its own, with its entries: all threads write theirs at every hit.
     struct alignas(128) Stack : std::vector<EnvironmentOverrideInterface*> {};
     Stack* getStack(KUtils::KeloContext&);
 

@@ -1,5 +1,6 @@
 #include <kelo/context.h>
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -10,7 +11,7 @@ namespace KUtils {
 struct alignas(128) KeloThreadData::Pool {
     [[gnu::noinline]] void grow() {
         contexts.push_back(std::make_unique<KeloContext2>());
-        free.reserve(contexts.capacity());
+        free.reserve(std::max<size_t>(16, contexts.capacity())); // a list that fills whole cache lines
         free.push_back(contexts.back().get());
     }
     std::vector<std::unique_ptr<KeloContext2>> contexts;

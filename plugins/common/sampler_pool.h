@@ -13,7 +13,10 @@ namespace KUtils {
 // Samplers are made once and filled anew for each point. take answers null outside of begin and end.
 template<class Sampler> class SamplerPool {
 public:
-    void begin(int numThreads) { pools = std::vector<Pool>(size_t(numThreads)); }
+    void begin(int numThreads) {
+        pools = std::vector<Pool>(size_t(numThreads));
+        for (Pool& pool : pools) pool.free.reserve(16); // keeps the threads' lists in different cache lines
+    }
     void end() { pools.clear(); }
 
     Sampler* take(const KeloContext& ctx) {

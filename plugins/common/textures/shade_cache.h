@@ -5,6 +5,7 @@
 
 #include <kelo/context.h>
 
+#include <algorithm>
 #include <vector>
 
 namespace KUtils {
@@ -28,7 +29,7 @@ public:
         if (ctx.rayFlags & Bypass || !ctx.serial || size_t(ctx.threadIndex) >= threads.size()) return;
         auto& entries = threads[size_t(ctx.threadIndex)].entries;
         const size_t slot = size_t(ctx.slotIndex);
-        if (slot >= entries.size()) entries.resize(slot + 1);
+        if (slot >= entries.size()) entries.resize(std::max<size_t>(16, slot + 1));
         entries[slot] = {ctx.serial, value};
     }
 
