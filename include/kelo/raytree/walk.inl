@@ -124,6 +124,10 @@ KELO_LANES_INLINE Int8 exists(const StillNode&, size_t, Float8) { return Int8{} 
 KELO_LANES_INLINE Int8 exists(const MovingNode& node, size_t i, Float8 time) {
     return (time >= row(node.time[0] + i)) & (time <= row(node.time[1] + i));
 }
+// Whether there may be children from the i-th on. Boxes that stand still are tested sooner than a processor
+// finds out that it has foreseen the wrong answer.
+KELO_LANES_INLINE bool mayHold(const StillNode&, size_t) { return true; }
+KELO_LANES_INLINE bool mayHold(const MovingNode& node, size_t i) { return node.child[i]; }
 
 // ask is handed to testLeaf: ends(face) for triangles, visit(leaf, ray) for other leaves. hit receives only
 // triangles: visit has to keep what it finds itself.
@@ -155,7 +159,7 @@ template<class Leaf, class Ask>
             const auto& node = *reinterpret_cast<const typename Leaf::Node*>(child);
             alignas(32) float distance[nodeWidth];
             unsigned met = 0;
-            for (size_t first = 0; first < nodeWidth; first += 8) {
+            for (size_t first = 0; first < nodeWidth && mayHold(node, first); first += 8) {
                 Float8 near = greater(scaled(bound(node, first + rowX, time), scaleX, nearX), start);
                 near = greater(scaled(bound(node, first + rowY, time), scaleY, nearY), near);
                 near = greater(scaled(bound(node, first + rowZ, time), scaleZ, nearZ), near);
