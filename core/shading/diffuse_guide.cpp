@@ -193,6 +193,7 @@ public:
         if (fineness == 0) measure(found);
         for (const auto& block : found)
             for (const Finding& f : block) {
+                rays++;
                 Place& place = places[DiffuseGuide::findKey(f.point, f.normal, fineness)];
                 if (!place.around)
                     place.around = &surroundings[DiffuseGuide::findKey(f.point, f.normal, fineness / 4)];
@@ -200,6 +201,10 @@ public:
                 place.around->add(f);
             }
     }
+
+    // False where nearly each ray has started from a place of its own, as among leaves: then nothing can be
+    // learned, and millions of places would be kept for it.
+    bool findsPlacesAgain() const { return rays > 2 * places.size(); }
 
     std::shared_ptr<const DiffuseGuide> makeGuide() const {
         std::unordered_map<const Sums*, Parts> wide;
@@ -265,6 +270,7 @@ private:
     }
 
     float fineness = 0;
+    size_t rays = 0;
     std::unordered_map<uint32_t, Place> places;
     std::unordered_map<uint32_t, Sums> surroundings;
 };
@@ -296,8 +302,12 @@ void learnDiffuseGuide(KeloRenderer& renderer) {
     for (int done = 0; paths - done >= fewest && !isAborted(sequence.progress);) {
         const int next = std::min(std::clamp(4 * done, fewest, mostAtOnce), paths - done);
         survey.add(Scouts(renderer, done, next).run());
-        guide = survey.makeGuide();
         done += next;
+        if (done > fewest && !survey.findsPlacesAgain()) {
+            guide = nullptr;
+            return;
+        }
+        guide = survey.makeGuide();
     }
 }
 
