@@ -16,6 +16,7 @@
 #include <numbers>
 #include <numeric>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace KUtils {
 
@@ -257,7 +258,15 @@ private:
         Sums own, *around = nullptr;
     };
 
-    // Places are small beside the distances that light travels.
+    size_t countPlaces(const std::vector<std::vector<Finding>>& found) const {
+        std::unordered_set<uint32_t> keys;
+        for (const auto& block : found)
+            for (const Finding& f : block) keys.insert(DiffuseGuide::findKey(f.point, f.normal, fineness));
+        return keys.size();
+    }
+
+    // Places are small beside the distances that light travels, but not so small that few rays have been
+    // there.
     void measure(const std::vector<std::vector<Finding>>& found) {
         std::vector<float> distances;
         for (const auto& block : found)
@@ -266,7 +275,10 @@ private:
         if (distances.empty()) return;
         const auto middle = distances.begin() + std::ptrdiff_t(distances.size() / 2);
         std::ranges::nth_element(distances, middle);
-        if (*middle > 0) fineness = 3 / *middle;
+        if (!(*middle > 0)) return;
+        fineness = 3 / *middle;
+        constexpr size_t raysToPlace = 4;
+        for (int i = 0; i < 16 && countPlaces(found) * raysToPlace > distances.size(); i++) fineness /= 2;
     }
 
     float fineness = 0;
