@@ -63,8 +63,9 @@ public:
 
 protected:
     explicit PhotoAreaLightSampler(bool finite) : finite(finite) {}
-    // Sets a sample's segment and direction. False where it lies below the shaded surface.
-    bool pointAt(const Vector& segment, const KeloContext& ctx, AreaSample& sample) const;
+    // Sets a sample's segment and direction; nearness: 1 / the segment's length. False where it lies below
+    // the shaded surface.
+    bool pointAt(const Vector& segment, float nearness, const KeloContext&, AreaSample&) const;
 
     PhotoAreaLight* light = nullptr;
     TracePoint origin; // of shadow rays: the shaded point, moved by the shadow bias
@@ -132,12 +133,11 @@ private:
     bool findable = true; // of the frame: diffuse rays find the same light as the samples
 };
 
-inline bool PhotoAreaLightSampler::pointAt(const Vector& segment, const KeloContext& ctx,
+inline bool PhotoAreaLightSampler::pointAt(const Vector& segment, float nearness, const KeloContext& ctx,
                                            AreaSample& sample) const {
-    const float distance = std::sqrt(dot(segment, segment));
     sample.segment = segment;
-    sample.direction = segment / distance;
-    return distance > 0 && light->isAboveSurface(ctx, sample.direction);
+    sample.direction = segment * nearness;
+    return nearness < unlimited && light->isAboveSurface(ctx, sample.direction);
 }
 
 // The surface of a light, for rays to meet: makes its primitives, and answers for hits on them.

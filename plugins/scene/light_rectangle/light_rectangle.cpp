@@ -161,8 +161,9 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     shape = &rectangle().shapes.at(ctx.time, moved);
     const bool behind = dot(Vector(ctx.hitPoint - shape->centre), shape->normal) < 0;
     if (behind && !light->shinesBack()) return 0;
-    if (!ctx.isUnoriented() && shape->isBelow(origin, light->getHorizon(ctx))) return 0;
-    view = RectangleView(*shape, origin, rectangle().map.isBuilt());
+    const Vector toCentre(shape->centre - origin);
+    if (!ctx.isUnoriented() && shape->isBelow(light->getHorizon(ctx), toCentre)) return 0;
+    view = RectangleView(*shape, toCentre, rectangle().map.isBuilt());
     const float share = view.getCoverage() / pi;
     if (!(share > 0)) return 0;
     axis = behind ? shape->normal : -shape->normal;
@@ -172,7 +173,7 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
         solidAngle = float(shape->getSolidAngle(origin));
         if (!(solidAngle > 0)) return 0;
     } else {
-        const float spread = std::min(2.0f, 2 * shape->radius2 / view.getDistance2());
+        const float spread = std::min(2.0f, 2 * view.getSize2());
         bound = std::max(spread * spread, share);
     }
     if (rectangle().lobe.share > 0) {
@@ -187,8 +188,8 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
 
 bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sample) {
     if (rectangle().lobe.share > 0 || rectangle().map.isBuilt()) return sampleShape(ctx, u, v, sample);
-    const auto [way, coverage] = view.draw(u, v);
-    if (!pointAt(way, ctx, sample)) return false;
+    const auto [way, nearness, coverage] = view.draw(u, v);
+    if (!pointAt(way, nearness, ctx, sample)) return false;
     sample.color = color;
     if (!rectangle().ignoreLightNormals) sample.color *= std::abs(dot(sample.direction, shape->normal));
     sample.pdf = densityOf(coverage);
@@ -205,14 +206,13 @@ bool RectSampler::sampleShape(KeloContext& ctx, float u, float v, AreaSample& sa
     const float lobeShare = lobe.share / 2;
     const bool alongLobe = u < lobeShare;
     LightTexMap::Texel texel{0, 0, color, 1};
-    Vector way;
-    float coverage;
+    RectangleView::Place place;
     if (alongLobe) {
-        const auto place = shape->intersect(origin, drawLobe(u / lobeShare, v));
-        if (!place) return false;
-        const auto [s, t] = *place;
-        way = Vector(shape->at(s, t) - origin);
-        coverage = view.getCoverage(way);
+        const auto met = shape->intersect(origin, drawLobe(u / lobeShare, v));
+        if (!met) return false;
+        const auto [s, t] = *met;
+        const Vector way(shape->at(s, t) - origin);
+        place = {way, 1 / way.length(), view.getCoverage(way)};
         if (map.isBuilt()) texel = map.lookup(s, t);
     } else {
         u = (u - lobeShare) / (1 - lobeShare);
@@ -221,9 +221,9 @@ bool RectSampler::sampleShape(KeloContext& ctx, float u, float v, AreaSample& sa
             u = texel.u;
             v = texel.v;
         }
-        std::tie(way, coverage) = view.draw(u, v);
+        place = view.draw(u, v);
     }
-    if (!pointAt(way, ctx, sample)) return false;
+    if (!pointAt(place.way, place.nearness, ctx, sample)) return false;
 
     sample.color = texel.color;
     if (map.isBuilt()) sample.color *= light->getLevel(ctx) * light->unitFactorKeys.at(ctx.time);
@@ -231,9 +231,9 @@ bool RectSampler::sampleShape(KeloContext& ctx, float u, float v, AreaSample& sa
     const float cosine = std::abs(dot(sample.direction, shape->normal));
     if (!rectangle().ignoreLightNormals) sample.color *= cosine;
 
-    sample.pdf = densityOf(coverage * texel.area);
-    weight = coverage / pi;
-    if (light->noDecay) weight = map.isBuilt() ? 1 : coverage / solidAngle;
+    sample.pdf = densityOf(place.coverage * texel.area);
+    weight = place.coverage / pi;
+    if (light->noDecay) weight = map.isBuilt() ? 1 : place.coverage / solidAngle;
     if (lobeShare > 0) {
         const double intensity = lobe.isRay() ? unlimited : lobe.at(cosine);
         const double bySurface = (1 - lobeShare) * sample.pdf, byLobe = lobeShare * intensity;
@@ -259,8 +259,9 @@ Vector RectSampler::drawLobe(float u, float v) const {
 
 float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vector& dir) {
     const Rectangle shape = shapes.at(time);
-    const Vector way = dir * (dot(Vector(shape.centre - from), shape.normal) / dot(dir, shape.normal));
-    float coverage = RectangleView(shape, from, map.isBuilt()).getCoverage(way);
+    const Vector toCentre(shape.centre - from);
+    const Vector way = dir * (dot(toCentre, shape.normal) / dot(dir, shape.normal));
+    float coverage = RectangleView(shape, toCentre, map.isBuilt()).getCoverage(way);
     if (map.isBuilt()) {
         const auto [s, t] = shape.locate(from + way);
         coverage *= map.lookup(s, t).area;

@@ -67,9 +67,9 @@ struct Rectangle {
         return place;
     }
 
-    bool isBelow(const TracePoint& from, const Vector& horizon) const {
-        const float reach = std::abs(dot(u, horizon)) + std::abs(dot(v, horizon));
-        return dot(Vector(centre - from), horizon) <= -reach;
+    // Whether all of it lies below a plane through the point from which toCentre leads to the centre.
+    bool isBelow(const Vector& horizon, const Vector& toCentre) const {
+        return dot(toCentre, horizon) <= -std::abs(dot(u, horizon)) - std::abs(dot(v, horizon));
     }
 
     double getSolidAngle(const TracePoint& from) const {
@@ -90,16 +90,24 @@ struct Rectangle {
 // coverage.
 class RectangleView {
 public:
+    // A place on the rectangle. coverage: 1 / density of the directions in which draw() finds it, which is
+    // about the rectangle's solid angle.
+    struct Place {
+        Vector way;     // to it
+        float nearness; // 1 / the length of the way
+        float coverage;
+    };
+
     RectangleView() = default;
-    RectangleView(const Rectangle& shape, const TracePoint& from, bool evenly)
-        : shape(&shape), toCentre(shape.centre - from), distance2(dot(toCentre, toCentre)) {
+    RectangleView(const Rectangle& shape, const Vector& toCentre, bool evenly)
+        : shape(&shape), toCentre(toCentre), nearness(1 / std::sqrt(dot(toCentre, toCentre))) {
         constexpr float farRadii = 1.5f;
         height = std::abs(dot(toCentre, shape.normal));
-        isEven = evenly || distance2 > farRadii * farRadii * shape.radius2;
+        isEven = evenly || farRadii * farRadii * getSize2() < 1;
         if (isEven || height == 0) return;
         // Lines differ least along the edges between whose ends the point lies.
         const auto overhang = [this](const Rectangle::Edges& e) {
-            return std::abs(dot(toCentre, e.along)) - e.halfLength;
+            return std::abs(dot(this->toCentre, e.along)) - e.halfLength;
         };
         edges = &shape.edges[overhang(shape.edges[1]) < overhang(shape.edges[0])];
         along = dot(toCentre, edges->along);
@@ -109,37 +117,36 @@ public:
         angle = std::atan2(height * (end - start), height * height + start * end);
     }
 
-    // The way to a place, from two numbers in [0, 1), and its coverage.
-    std::pair<Vector, float> draw(float u, float v) const {
+    Place draw(float u, float v) const { // from two numbers in [0, 1)
         if (isEven) {
             const Vector way = toCentre + shape->u * (2 * u - 1) + shape->v * (2 * v - 1);
-            return {way, getCoverage(way)};
+            const float placeNearness = 1 / std::sqrt(dot(way, way));
+            return {way, placeNearness, getEvenCoverage(placeNearness)};
         }
-        const auto [cos, sin] =
-            getPointOnCircle(u * angle / (2 * pi)); // of the angle from `start` to the line
+        const auto [cos, sin] = getPointOnCircle(u * angle / (2 * pi)); // the angle from `start` to the line
         const float y = height * (start * cos + height * sin) / (height * cos - start * sin);
         const Line line = getLine(std::clamp(y, start, end));
         const float sine = line.firstSine + line.sines * v,
-                    x = sine * line.distance / std::sqrt(1 - sine * sine);
-        return {toCentre + edges->along * (x - along) + edges->across * (line.y - across),
-                angle * line.sines};
+                    placeNearness = std::sqrt(1 - sine * sine) / line.distance;
+        return {toCentre + edges->along * (sine / placeNearness - along) + edges->across * (line.y - across),
+                placeNearness, angle * line.sines};
     }
 
-    // 1 / density of the directions in which draw() finds this place: about the rectangle's solid angle.
     float getCoverage(const Vector& way) const {
-        if (!isEven) return angle > 0 ? angle * getLine(dot(way, edges->across)).sines : 0;
-        const float nearness = 1 / dot(way, way);
-        return shape->area * height * nearness * std::sqrt(nearness);
+        if (isEven) return getEvenCoverage(1 / std::sqrt(dot(way, way)));
+        return angle > 0 ? angle * getLine(dot(way, edges->across)).sines : 0;
     }
     // The same for a place in the middle.
     float getCoverage() const {
-        if (isEven || !(angle > 0)) return getCoverage(toCentre);
+        if (isEven) return getEvenCoverage(nearness);
+        if (!(angle > 0)) return 0;
         const float toStart = std::sqrt(start * start + height * height),
                     toEnd = std::sqrt(end * end + height * height);
         return angle * getLine((start * toEnd + end * toStart) / (toStart + toEnd)).sines;
     }
-    Vector getMiddle() const { return toCentre / std::sqrt(distance2); }
-    float getDistance2() const { return distance2; } // to the centre
+    Vector getMiddle() const { return toCentre * nearness; } // the direction of the centre
+    // The square of the corners' distance from the centre, relative to that of the point.
+    float getSize2() const { return shape->radius2 * nearness * nearness; }
 
 private:
     struct Line {
@@ -151,11 +158,14 @@ private:
         const float sine = from / std::sqrt(from * from + distance2);
         return {y, std::sqrt(distance2), sine, to / std::sqrt(to * to + distance2) - sine};
     }
+    float getEvenCoverage(float placeNearness) const {
+        return shape->area * height * placeNearness * placeNearness * placeNearness;
+    }
 
     const Rectangle* shape = nullptr;
     const Rectangle::Edges* edges = nullptr; // along the axis of the cylinder
     Vector toCentre;
-    float distance2 = 0;
+    float nearness = 0;                      // 1 / the distance of the centre
     float height = 0, along = 0, across = 0; // toCentre in the frame of the edges
     float start = 0, end = 0;                // where the edges lie `across`
     float angle = 0;                         // between them
