@@ -143,8 +143,9 @@ KeloContext* PhotoAreaLightSampler::newRay(KeloContext& ctx) {
 }
 
 // Takes more samples where this light makes up much of the pixel's colour: there its noise shows most, and
-// further samples are cheap. Samples are spread evenly only if their number is a power of two. A full portal
-// takes one, as each of its samples is a whole path. Measured by bench/efficiency.py.
+// further samples are cheap. Surfaces that the light grazes get fewer, but for those that the camera sees.
+// Samples are spread evenly only if their number is a power of two. A full portal takes one, as each of its
+// samples is a whole path. Measured by bench/efficiency.py.
 int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
     constexpr float samplesOfFullView = 60, shareOfSky = 0.04f; // diffuse rays find the sky too
     constexpr float leastCosine = 0.1f; // parts of the light may stand higher than its middle
@@ -153,7 +154,8 @@ int PhotoAreaLightSampler::getNumSamples(KeloContext& ctx, int) {
     // step in the count of light samples would show as a ring.
     if (ctx.giDepth == 0 && ctx.renderer->getSequenceData()->colorMapping.subpixel_mapping)
         return finite ? 1 : 2;
-    const float cosine = ctx.isUnoriented() ? 1 : std::max(leastCosine, dot(middle, ctx.normal));
+    const float cosine =
+        ctx.giDepth == 0 || ctx.isUnoriented() ? 1 : std::max(leastCosine, dot(middle, ctx.normal));
     const float share = finite ? weight * cosine : shareOfSky;
     const float wanted = samplesOfFullView * share * ctx.pathWeight.intensity();
     return wanted >= 3 ? 4 : wanted >= 1 ? 2 : 1;
