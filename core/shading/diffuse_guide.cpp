@@ -49,12 +49,13 @@ DiffuseGuide::Steps DiffuseGuide::makeSteps(const float* shares) {
 
 DiffuseGuide::DiffuseGuide(const std::vector<Place>& places, float fineness)
     : fineness(fineness), table(std::bit_ceil(2 * places.size() + 1)) {
+    cells.reserve(places.size());
     constexpr float even = 0.3f; // this share of the rays goes everywhere alike, as the light is only guessed
     for (const auto& [key, light] : places) {
         const float mean = std::accumulate(light.begin(), light.end(), 0.0f) / float(light.size());
         if (!(mean > 0)) continue;
-        Cell& cell = table[find(key)];
-        cell.key = key;
+        table[find(key)] = {key, uint32_t(cells.size())};
+        Cell& cell = cells.emplace_back();
         std::array<float, side> rows{};
         for (size_t row = 0; row < side; row++) {
             std::array<float, side> shares;
@@ -77,8 +78,9 @@ size_t DiffuseGuide::find(uint32_t key) const {
 }
 
 float DiffuseGuide::aim(const TracePoint& from, const Vector& normal, float& u, float& turn) const {
-    const Cell& cell = table[find(findKey(from, normal, fineness))];
-    if (!cell.key) return 1;
+    const Entry entry = table[find(findKey(from, normal, fineness))];
+    if (!entry.key) return 1;
+    const Cell& cell = cells[entry.cell];
     const auto move = [](const Steps& steps, float& x) {
         size_t i = 0;
         for (size_t k = 1; k < side; k++) i += x >= steps[k];
@@ -215,6 +217,7 @@ public:
             wide[&sums] = sums.guess(mean, 4);
         }
         std::vector<DiffuseGuide::Place> known;
+        known.reserve(places.size());
         for (const auto& [key, place] : places) {
             known.push_back({key, place.own.guess(wide[place.around], 16)});
             for (float& light : known.back().light) light = std::sqrt(light);
@@ -235,21 +238,28 @@ private:
         }
         // expected counts as much as `rays` rays
         Parts guess(const Parts& expected, float rays) const {
+            constexpr float raysNear = 16;
+            const Parts light = addNeighbours(squares), count = addNeighbours(counts);
             Parts out;
-            for (int row = 0; row < side; row++)
-                for (int column = 0; column < side; column++) {
-                    const size_t part = size_t(row * side + column);
-                    float light = rays * expected[part], count = rays;
-                    for (int y = std::max(row - 1, 0); y <= std::min(row + 1, side - 1); y++)
-                        for (int x = column - 1; x <= column + 1; x++) {
-                            const size_t near = size_t(y * side + (x + side) % side);
-                            const float share = (y == row ? 1 : 0.5f) * (x == column ? 1 : 0.5f);
-                            light += share * squares[near];
-                            count += share * counts[near];
-                        }
-                    constexpr float raysNear = 16;
-                    out[part] = (squares[part] + raysNear * light / count) / (counts[part] + raysNear);
-                }
+            for (size_t i = 0; i < out.size(); i++) {
+                const float near = (light[i] + rays * expected[i]) / (count[i] + rays);
+                out[i] = (squares[i] + raysNear * near) / (counts[i] + raysNear);
+            }
+            return out;
+        }
+        // To each part half of the next ones in its row and column, and a quarter of those at its corners.
+        static Parts addNeighbours(const Parts& parts) {
+            Parts inRow, out;
+            for (size_t i = 0; i < parts.size(); i++) {
+                const size_t row = i / side * side;
+                inRow[i] =
+                    parts[i] + 0.5f * (parts[row + (i + side - 1) % side] + parts[row + (i + 1) % side]);
+            }
+            for (size_t i = 0; i < parts.size(); i++) {
+                const float above = i >= side ? inRow[i - side] : 0;
+                const float below = i + side < parts.size() ? inRow[i + side] : 0;
+                out[i] = inRow[i] + 0.5f * (above + below);
+            }
             return out;
         }
         Parts squares{}, counts{};
@@ -304,7 +314,7 @@ int countPaths(const KeloSequenceData& sequence, const KeloFrameData& frame) {
 } // namespace
 
 void learnDiffuseGuide(KeloRenderer& renderer) {
-    constexpr int fewest = 1024, mostAtOnce = 1 << 15;
+    constexpr int fewest = 1024, mostAtOnce = 1 << 17;
     const KeloSequenceData& sequence = *renderer.getSequenceData();
     const int paths = countPaths(sequence, *renderer.getFrameData());
     std::shared_ptr<const DiffuseGuide>& guide = renderer.getState()->diffuseGuide;

@@ -36,16 +36,20 @@ private:
     // Steps from 0 to 1, each as long as the share of the rays that go there.
     using Steps = std::array<float, side + 1>;
     struct Cell {
-        uint32_t key = 0; // 0: a free entry of the table
         Steps rows;
         std::array<Steps, side> columns; // of each row
+    };
+    struct Entry {
+        uint32_t key = 0; // 0: the entry is free
+        uint32_t cell;    // its index in cells
     };
     static Steps makeSteps(const float* shares);
 
     size_t find(uint32_t key) const;
 
     float fineness;
-    std::vector<Cell> table; // an entry follows where its key says, or the next free one
+    std::vector<Cell> cells;
+    std::vector<Entry> table; // an entry stands where its key says, or at the next free one
 };
 
 // Sends the rays, and sets the renderer's guide for the frame. There are as many of them as fit the number of
