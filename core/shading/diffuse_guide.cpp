@@ -196,18 +196,19 @@ public:
         if (fineness == 0) measure(found);
         for (const auto& block : found)
             for (const Finding& f : block) {
-                rays++;
+                (f.distance < unlimited ? ofSurfaces : ofSky).add(f.light);
                 Place& place = places[DiffuseGuide::findKey(f.point, f.normal, fineness)];
                 if (!place.around)
                     place.around = &surroundings[DiffuseGuide::findKey(f.point, f.normal, fineness / 4)];
+                place.rays++;
                 place.own.add(f);
                 place.around->add(f);
             }
     }
 
-    // False where nearly each ray has started from a place of its own, as among leaves: then nothing can be
-    // learned, and millions of places would be kept for it.
-    bool findsPlacesAgain() const { return rays > 2 * places.size(); }
+    // Outdoors a guide would cost more than it saves: the sky's light comes evenly from all sides. Not so in
+    // a room, where most rays meet walls, even if all light comes from the sky behind its window.
+    bool isOutdoors() const { return ofSky.light > ofSurfaces.light && ofSky.rays > ofSurfaces.rays / 4; }
 
     std::shared_ptr<const DiffuseGuide> makeGuide() const {
         std::unordered_map<const Sums*, Parts> wide;
@@ -219,6 +220,7 @@ public:
         std::vector<DiffuseGuide::Place> known;
         known.reserve(places.size());
         for (const auto& [key, place] : places) {
+            if (place.rays < 8) continue;
             known.push_back({key, place.own.guess(wide[place.around], 16)});
             for (float& light : known.back().light) light = std::sqrt(light);
         }
@@ -265,7 +267,15 @@ private:
         Parts squares{}, counts{};
     };
     struct Place {
+        int rays = 0;
         Sums own, *around = nullptr;
+    };
+    struct Share {
+        void add(float more) {
+            light += more;
+            rays++;
+        }
+        double light = 0, rays = 0;
     };
 
     size_t countPlaces(const std::vector<std::vector<Finding>>& found) const {
@@ -292,7 +302,7 @@ private:
     }
 
     float fineness = 0;
-    size_t rays = 0;
+    Share ofSky, ofSurfaces; // of what the rays have found
     std::unordered_map<uint32_t, Place> places;
     std::unordered_map<uint32_t, Sums> surroundings;
 };
@@ -325,10 +335,7 @@ void learnDiffuseGuide(KeloRenderer& renderer) {
         const int next = std::min(std::clamp(4 * done, fewest, mostAtOnce), paths - done);
         survey.add(Scouts(renderer, done, next).run());
         done += next;
-        if (done > fewest && !survey.findsPlacesAgain()) {
-            guide = nullptr;
-            return;
-        }
+        if (done == fewest && survey.isOutdoors()) return;
         guide = survey.makeGuide();
     }
 }

@@ -342,7 +342,7 @@ bool followPath(KeloContext& first) {
 
 // The square root spares dim paths, which may yet meet something bright; measured by bench/efficiency.py.
 float getSurvival(const Color& pathWeight) {
-    return std::min(1.0f, std::sqrt(2.5f * pathWeight.maxComponentValue()));
+    return std::min(1.0f, std::sqrt(4 * pathWeight.maxComponentValue()));
 }
 
 std::optional<bool> KeloContext::isBlocked(const LightRay& way) {
