@@ -149,7 +149,7 @@ private:
     static constexpr int block = 64, bounces = 4;
 
     void follow(KeloContext& camera, uint32_t index, std::vector<Finding>& out) const {
-        constexpr uint32_t seed = samples::hash(0x6c69676874);
+        constexpr uint32_t seed = samples::hash(0x69676874);
         const KeloFrameData& frame = *renderer.getFrameData();
         const auto [x, y] = samples::latticePoint(index, seed);
         camera.sampleSeed = seed;

@@ -1,4 +1,5 @@
-// Indirect diffuse light, by rays whose hits are shaded in full. Nothing is kept between points.
+// Indirect diffuse light, by rays whose hits are shaded in full. No point uses another's light: all they
+// share is the frame's DiffuseGuide.
 
 #include "core/render/sample_sequence.h"
 #include "core/renderer_state.h"
@@ -71,8 +72,8 @@ public:
         if (keepsLightsApart) {
             Color light;
             if (child.result.fragment) child.result.fragment->getValue(channelBackgroundColor, &light);
-            ofLights +=
-                child.portalShare < 1 ? out : light * way.share; // light behind a portal is the portal's
+            // Light behind a portal is the portal's own.
+            ofLights += child.portalShare < 1 ? out : light * way.share;
             child.result.clear();
         }
     }
