@@ -135,11 +135,11 @@ function(kelo_label_folder area source)
     set_property(TEST ${area} APPEND PROPERTY LABELS in:${path}/)
 endfunction()
 
-# kelo_test(area SOURCES... [LIBS...] [NEEDS targets that the test loads] [OUTSIDE_BYTES] [THREADS])
-# one test program, run as ./test area; one that reads bytes from outside also runs under ./test --asan,
-# one whose threads meet in shared data under ./test --tsan
+# kelo_test(area SOURCES... [LIBS...] [NEEDS targets that the test loads] [THREADS])
+# one test program, run as ./test area; it also runs under ./test --asan, and under ./test --tsan
+# if its threads meet in shared data
 function(kelo_test area)
-    cmake_parse_arguments(A "OUTSIDE_BYTES;THREADS" "" "LIBS;NEEDS" ${ARGN})
+    cmake_parse_arguments(A "THREADS" "" "LIBS;NEEDS" ${ARGN})
     kelo_sources(sources ${A_UNPARSED_ARGUMENTS})
     add_executable(test_${area} ${sources})
     kelo_compile_as_test(test_${area})
@@ -152,11 +152,10 @@ function(kelo_test area)
     endif()
     add_test(NAME ${area} COMMAND test_${area})
     kelo_label_folder(${area} ${ARGV1})
-    foreach(label OUTSIDE_BYTES THREADS)
-        if(A_${label})
-            set_property(TEST ${area} APPEND PROPERTY LABELS ${label})
-        endif()
-    endforeach()
+    set_property(TEST ${area} APPEND PROPERTY LABELS ASAN)
+    if(A_THREADS)
+        set_property(TEST ${area} APPEND PROPERTY LABELS THREADS)
+    endif()
 endfunction()
 
 # kelo_bench(name SOURCES... [LIBS...])   a benchmark, built by `ninja bench`
@@ -173,7 +172,7 @@ endfunction()
 
 # What the two functions below share: the test that an interpreter runs.
 function(kelo_script_test area)
-    cmake_parse_arguments(A "OUTSIDE_BYTES;SPAWNER" "" "COMMAND;NEEDS;ENVIRONMENT" ${ARGN})
+    cmake_parse_arguments(A "ASAN;SPAWNER" "" "COMMAND;NEEDS;ENVIRONMENT" ${ARGN})
     add_custom_target(test_${area} ALL)
     if(A_NEEDS)
         add_dependencies(test_${area} ${A_NEEDS})
@@ -193,12 +192,12 @@ function(kelo_script_test area)
         list(APPEND environment "LD_PRELOAD=${asan} ${stdcxx}" ASAN_OPTIONS=detect_leaks=0:use_sigaltstack=0)
     endif()
     set_tests_properties(${area} PROPERTIES ENVIRONMENT "${environment}")
-    if(A_OUTSIDE_BYTES)
-        set_property(TEST ${area} APPEND PROPERTY LABELS OUTSIDE_BYTES)
+    if(A_ASAN)
+        set_property(TEST ${area} APPEND PROPERTY LABELS ASAN)
     endif()
 endfunction()
 
-# kelo_python_test(area SCRIPT [NEEDS targets that the test loads] [OUTSIDE_BYTES])   runs the unittest script
+# kelo_python_test(area SCRIPT [NEEDS targets that the test loads] [ASAN])   runs the unittest script
 # with the staged modules, as ./test area
 function(kelo_python_test area script)
     kelo_script_test(${area} ${ARGN} NEEDS PyKelo ENVIRONMENT PYTHONPATH=${KELO_STAGE}/python
@@ -206,7 +205,7 @@ function(kelo_python_test area script)
     kelo_label_folder(${area} ${script})
 endfunction()
 
-# kelo_ruby_test(area SCRIPT [NEEDS targets that the test loads] [OUTSIDE_BYTES] [SPAWNER])   runs the minitest script,
+# kelo_ruby_test(area SCRIPT [NEEDS targets that the test loads] [ASAN] [SPAWNER])   runs the minitest script,
 # which can require the staged extensions and the modeller's files, as ./test area; SPAWNER: it starts Mordavel
 function(kelo_ruby_test area script)
     kelo_script_test(${area} ${ARGN} COMMAND /usr/bin/ruby -w -I ${KELO_STAGE} -I ${CMAKE_SOURCE_DIR}/modeller/ruby

@@ -229,13 +229,15 @@ TEST(Noise, IsSmoothAndRepeats) {
 TEST(Noise, IsSharedByTheTexturesOfARender) {
     TextureScene scene(item("Place", "/a") + "," + item("Place", "/b"), {&Place::type()});
     auto& renderer = scene.render.renderer;
-    auto* shared = queryInterface<NoiseInterface>(&renderer);
-    ASSERT_TRUE(shared);
-    EXPECT_EQ(shared->users, 2);
+    auto users = [&] {
+        auto* shared = queryInterface<NoiseInterface>(&renderer);
+        return shared ? shared->users : 0;
+    };
+    EXPECT_EQ(users(), 2);
     scene.getPlace("/a").renderEnd(&renderer);
-    EXPECT_EQ(queryInterface<NoiseInterface>(&renderer), shared);
+    EXPECT_EQ(users(), 1);
     scene.getPlace("/b").renderBegin(&renderer); // once more
-    EXPECT_EQ(shared->users, 1);
+    EXPECT_EQ(users(), 1);
     scene.getPlace("/b").renderEnd(&renderer);
     EXPECT_FALSE(queryInterface<NoiseInterface>(&renderer));
 }
