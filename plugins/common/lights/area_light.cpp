@@ -94,7 +94,6 @@ void PhotoAreaLight::renderBegin(KeloRenderer* renderer) {
 
 void PhotoAreaLight::frameBegin(KeloRenderer* renderer) {
     PhotoLight::frameBegin(renderer);
-    lightNormal = -normalize0(transform.m.f[2]);
     findable = shinesAsItLooks() && diffuseContribution == 1 && !hasShadowColor() &&
                !storeWithIrradianceMap && castsShadows;
 }
@@ -219,7 +218,8 @@ void PhotoAreaLight::shadeLightSurface(KeloContext& ctx) {
     if (ctx.rayFlags & rayPhoton) return ctx.result.setTransparent();
     if (ctx.isShadowRay() && ctx.rayLight == this) return shadeOwnShadowRay(ctx);
     if (lightPortal) return shadePortal(ctx);
-    if (ctx.isShadowRay() || (!shinesBack() && dot(ctx.rayDir, lightNormal) > 0)) return shadeAsObstacle(ctx);
+    const bool isBehind = dot(ctx.rayDir, getNormal(ctx.time)) > 0;
+    if (ctx.isShadowRay() || (isBehind && !shinesBack())) return shadeAsObstacle(ctx);
 
     const Seen seen = getVisibility(ctx);
     if (seen == shines)
@@ -305,7 +305,8 @@ void PhotoAreaLight::shadePortal(KeloContext& ctx) {
     const bool lightsDiffuse = lightFlags & evalDiffuseLight;
     const bool makesHighlights = getSampleFlags(point, 0) & evalSpecularLight;
     const bool lights = diffuse ? lightsDiffuse : makesHighlights && !leavesToIrradianceMap(point);
-    if (!lights || !options.light_doLights || dot(ctx.rayDir, lightNormal) > 0 || !isLightLinked(ctx, this))
+    if (!lights || !options.light_doLights || dot(ctx.rayDir, getNormal(ctx.time)) > 0 ||
+        !isLightLinked(ctx, this))
         return letPass(ctx);
 
     const bool simple = lightPortal == simplePortal;

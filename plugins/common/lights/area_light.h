@@ -101,6 +101,8 @@ public:
     virtual SurfaceShade getSurfaceShade(KeloContext&) = 0; // at a hit
     virtual void getAreaPhotonProbability(KeloContext&, float& position, float& direction) = 0;
 
+    // Of a flat light: points to the side that shines. Other lights have no back.
+    virtual Vector getNormal(double /*time*/) const { return {}; }
     // False where samples bring other light than getSurfaceShade shows in their direction.
     virtual bool shinesAsItLooks() const { return !noDecay; }
     bool shinesBack() const { return !(features & withDoubleSided) || (doubleSided && !lightPortal); }
@@ -115,7 +117,6 @@ public:
     int affectReflections = 1, objectID = 0;
     int features = 0; // AreaLightFlags
     int renderID = 0, samplerSetting = 0;
-    Vector lightNormal; // of the frame: the direction in which the light shines
 
     friend class PhotoAreaLightSampler;
 

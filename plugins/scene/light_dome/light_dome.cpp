@@ -80,6 +80,7 @@ public:
     // how far shadow rays look: 1: as far as GI rays, 2: rayDistance, else without limit
     int rayDistanceMode = 0;
     LightTexMap map;
+    Vector up; // of the frame: the middle of the upper half
 
 private:
     float getArea(const Vector& dir) const;
@@ -103,6 +104,7 @@ void DomeLight::describe(Parameters& table) {
 }
 
 void DomeLight::frameBeginHook(KeloRenderer* renderer) {
+    up = normalize0(transform.m.f[2]);
     const bool built = useTexture && texture && map.build(renderer, [&](KeloContext& ctx, float u, float v) {
         ctx.clear();
         ctx.setRay(0, 0, {{}, getDirection(u, v)}, 0, 0, 0, unlimited, nullptr, Color::white());
@@ -191,7 +193,7 @@ void DomeLight::compileGeometry(KeloRenderer* renderer) {
 
 int DomePrimitive::intersect(RayQuery& ray) {
     if (ray.hitPrimitive || ray.maxDistance < infinitelyFar) return 0;
-    if (!light.spherical && dot(Vector(ray.direction), light.lightNormal) > 0) return 0;
+    if (!light.spherical && dot(Vector(ray.direction), light.up) < 0) return 0;
     // A ray that has passed a dome can only hit those that were added after it, which have higher ids.
     if (ray.minDistance >= infinitelyFar && ray.skipFaceId >= id) return 0;
     if (ray.context && (ray.context->rayFlags & rayShadow || !light.isSeenBy(*ray.context))) return 0;
@@ -228,7 +230,7 @@ void DomeLight::getPhotonDensity(KeloContext& ctx, const Vector& dir, float& out
 
 void DomeLight::getAreaPhotonProbability(KeloContext& ctx, float& position, float& direction) {
     getPhotonDensity(ctx, -ctx.rayDir, direction);
-    if (!spherical && dot(ctx.rayDir, lightNormal) > 0) direction = 0;
+    if (!spherical && dot(ctx.rayDir, up) < 0) direction = 0;
     position = direction > 0;
 }
 

@@ -66,6 +66,7 @@ public:
     int getLightKind() override { return lightKindArea; }
     float getLightPdf(double time, const TracePoint& from, const Vector& dir) override;
     SurfaceShade getSurfaceShade(KeloContext&) override;
+    Vector getNormal(double time) const override { return shapes.at(time).normal; }
     bool shinesAsItLooks() const override { return !noDecay && lobe.share == 0 && ignoreLightNormals; }
     std::optional<LightBounds> getBounds() override;
 
@@ -250,9 +251,7 @@ bool RectSampler::sampleShape(KeloContext& ctx, float u, float v, AreaSample& sa
 Vector RectSampler::drawLobe(float u, float v) const {
     const Lobe& lobe = rectangle().lobe;
     if (lobe.isRay()) return axis;
-    const float cosine = std::pow(u, 1 / (lobe.exponent + 1)), sine = std::sqrt(1 - cosine * cosine);
-    return axis * cosine + normalize0(shape->u) * (sine * std::cos(2 * pi * v)) +
-           normalize0(shape->v) * (sine * std::sin(2 * pi * v));
+    return shape->lean(axis, std::pow(u, 1 / (lobe.exponent + 1)), v);
 }
 
 // --- rays that meet the light
@@ -317,7 +316,7 @@ void RectangleLight::emitPhotons(KeloContext& photon, float powerScale) {
     light *= getLevel(photon);
 
     float r = photon.getDMCValue();
-    const float phi = 2 * pi * photon.getDMCValue();
+    const float turn = photon.getDMCValue();
     Vector axis = shape.normal;
     if (doubleSided && !lightPortal) {
         if (r < 0.5f) axis = -axis;
@@ -328,9 +327,7 @@ void RectangleLight::emitPhotons(KeloContext& photon, float powerScale) {
     if (lobe.isRay()) {
         weight *= 2;
     } else {
-        const float cosine = std::pow(r, 1 / (lobe.exponent + 2)), sine = std::sqrt(1 - cosine * cosine);
-        dir = axis * cosine + normalize0(shape.u) * (sine * std::cos(phi)) +
-              normalize0(shape.v) * (sine * std::sin(phi));
+        dir = shape.lean(axis, std::pow(r, 1 / (lobe.exponent + 2)), turn);
         weight *= 2 / (2 - lobe.share);
     }
     const TracePoint from = shape.at(u, v);

@@ -67,6 +67,13 @@ struct Rectangle {
         return place;
     }
 
+    // A direction around `axis`, which is the normal or points against it. turn: in whole turns
+    Vector lean(const Vector& axis, float cosine, float turn) const {
+        const auto [cos, sin] = getPointOnCircle(turn);
+        const float sine = std::sqrt(1 - cosine * cosine);
+        return axis * cosine + edges[0].along * (sine * cos) + edges[0].across * (sine * sin);
+    }
+
     // Whether all of it lies below a plane through the point from which toCentre leads to the centre.
     bool isBelow(const Vector& horizon, const Vector& toCentre) const {
         return dot(toCentre, horizon) <= -std::abs(dot(u, horizon)) - std::abs(dot(v, horizon));

@@ -25,7 +25,10 @@ public:
     TestLight& set(const char* name, const Color& value) { return give<DefColorParam>(name, value); }
     TestLight& set(const char* name, PluginBase* value) { return give<DefPluginParam>(name, value); }
     TestLight& place(const Vector& at, const Vector& x = {1, 0, 0}, const Vector& y = {0, 1, 0}) {
-        return give<DefTransformParam>("transform", TraceTransform({x, y, cross(x, y)}, TracePoint(at)));
+        return place(at, x, y, cross(x, y));
+    }
+    TestLight& place(const Vector& at, const Vector& x, const Vector& y, const Vector& z) {
+        return give<DefTransformParam>("transform", TraceTransform({x, y, z}, TracePoint(at)));
     }
     template<class Part> Part& as() { return *queryInterface<Part>(&plugin); }
 

@@ -120,7 +120,7 @@ TEST(RectangleLight, IsAsBrightThroughSamplesAsThroughRays) {
         scene.addLight("LightRectangle")
             .set("u_size", 1.0f)
             .set("v_size", 0.25f)
-            .place({0, 0, 1.5f}, {1, 0, 0}, {0, 2, 0})
+            .place({0, 0, 1.5f}, {1, 0, 0}, {0, 2, 0}, {3, 0, 1}) // only its z axis leans
             .set("storeWithIrradianceMap", int(way == 3))
             .set("color", Color(1, 2, 3));
         Surface floor = matteFloor();
@@ -278,29 +278,33 @@ TEST(RectangleLight, ShinesWithItsTexture) {
 }
 
 TEST(RectangleLight, NarrowsItsBeam) {
-    for (const float directional : {0.5f, 1.0f}) {
-        LightScene scene;
-        scene.addLight("LightRectangle").set("directional", directional).place({0, 0, 1});
-        Surface floor = matteFloor();
-        scene.add(floor);
-        scene.begin();
-        // By small pieces; a beam without spread lights what lies before it, twice as bright.
-        auto expected = [&](float x) {
-            if (directional == 1) return std::abs(x) < 1 ? 2.0f : 0.0f;
-            const double exponent = std::log(0.5) / std::log(std::cos(0.5 * 1.0471976)) - 1;
-            double sum = 0;
-            constexpr int n = 200;
-            for (int i = 0; i < n * n; i++) {
-                const double dx = (i % n + 0.5) * 2 / n - 1 - x, dy = (i / n + 0.5) * 2 / n - 1;
-                const double d2 = dx * dx + dy * dy + 1, cosine = 1 / std::sqrt(d2);
-                sum += (exponent + 1) * std::pow(cosine, exponent + 2) / d2 * 4 / (n * n) / 3.14159265;
-            }
-            return float(sum);
-        };
-        for (const float x : {0.0f, 0.75f, 1.5f})
-            EXPECT_NEAR(scene.trace({x, 0, 0.5f}, down, 2048).r, expected(x), 0.01f)
-                << directional << " at " << x;
-    }
+    for (const float directional : {0.5f, 1.0f})
+        for (const float skew : {0.0f, 0.8f}) {
+            LightScene scene;
+            scene.addLight("LightRectangle")
+                .set("directional", directional)
+                .place({0, 0, 1}, {1, 0, 0}, {skew, 1, 0});
+            Surface floor = matteFloor();
+            scene.add(floor);
+            scene.begin();
+            // By small pieces; a beam without spread lights what lies before it, twice as bright.
+            auto expected = [&](float x) {
+                if (directional == 1) return std::abs(x) < 1 ? 2.0f : 0.0f;
+                const double exponent = std::log(0.5) / std::log(std::cos(0.5 * 1.0471976)) - 1;
+                double sum = 0;
+                constexpr int n = 200;
+                for (int i = 0; i < n * n; i++) {
+                    const double dy = (i / n + 0.5) * 2 / n - 1,
+                                 dx = (i % n + 0.5) * 2 / n - 1 + skew * dy - x;
+                    const double d2 = dx * dx + dy * dy + 1, cosine = 1 / std::sqrt(d2);
+                    sum += (exponent + 1) * std::pow(cosine, exponent + 2) / d2 * 4 / (n * n) / 3.14159265;
+                }
+                return float(sum);
+            };
+            for (const float x : {0.0f, 0.75f, 1.5f})
+                EXPECT_NEAR(scene.trace({x, 0, 0.5f}, down, 2048).r, expected(x), 0.01f)
+                    << directional << " at " << x << ", skewed by " << skew;
+        }
 }
 
 TEST(RectangleLight, LetsLightInAsAPortal) {
