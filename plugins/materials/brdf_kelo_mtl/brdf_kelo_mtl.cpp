@@ -105,7 +105,7 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
     hasPattern = !isConstant(params.diffuse);
     const Temporarily plain(params.diffuse, hasPattern ? nullptr : params.diffuse);
     const KeloMtlPoint point = gather(anywhere);
-    if (!hasPattern || (point.transparency.isBlack() && !point.refracts)) everywhere = point;
+    if (!hasPattern || (point.transparency == Color() && !point.refracts)) everywhere = point;
 }
 
 // Whether the material is the same everywhere, but for its diffuse colour.

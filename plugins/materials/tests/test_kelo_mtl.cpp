@@ -69,6 +69,32 @@ TEST(KeloMtl, KeepsTheLightOfAWhiteRoom) {
             }
 }
 
+// Where the diffuse colour alone varies, the rest of the material is not read again.
+TEST(KeloMtl, AnEvenTextureLooksLikeItsColor) {
+    for (const ParamValue& more : std::initializer_list<ParamValue>{{"roughness", 0.5f},
+                                                                    {"reflect", Color(0.5f)},
+                                                                    {"refract", Color(0.5f)},
+                                                                    {"opacity", 0.5f},
+                                                                    {"opacity", 1.5f},
+                                                                    {"option_double_sided", 0}}) {
+        MaterialScene scene;
+        PointLight& light = scene.TestRenderWith::add<PointLight>(pointLight);
+        light.position = {0, 0, 2};
+        const AColor color(0.2f, 0.4f, 0.6f, 1);
+        MaterialSurface plain({-1, -1, 0}, {1, 0, 0}, {0, 2, 0}), textured({0, -1, 0}, {1, 0, 0}, {0, 2, 0});
+        scene.show(plain, scene.make("MtlSingleBRDF",
+                                     {{"brdf", &scene.make("BRDFKeloMtl", {{"diffuse", color}, more})}}));
+        PluginBase* texture = &scene.make("TexAColor", {{"texture", color}});
+        scene.show(textured,
+                   scene.make("MtlSingleBRDF",
+                              {{"brdf", &scene.make("BRDFKeloMtl", {{"diffuse", texture}, more})}}));
+        scene.begin();
+        const Color seen = scene.trace({-0.5f, 0, 1}, down);
+        EXPECT_GT(seen.b, 0.01f) << more.name;
+        expectNear(scene.trace({0.5f, 0, 1}, down), seen, 1e-6f);
+    }
+}
+
 // At the rim of a round object the smooth normal looks away from the ray, or just stands across it.
 TEST(KeloMtl, RimsStayBright) {
     struct Rim : Floor {
