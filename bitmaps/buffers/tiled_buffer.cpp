@@ -124,7 +124,9 @@ public:
         const float any[2] = {};
         return withLevels(any, [&](const auto& fetch) { return fetch(x, y, level); });
     }
-    void setFilterType(int type) override { filterType = type == 3 ? filterBilinear : type; }
+    void setFilterType(int type) override {
+        filter = getTexFilteringOverride(type == 3 ? filterBilinear : type);
+    }
 
 private:
     void resetLevels() {
@@ -147,7 +149,6 @@ private:
             y{sizes.heights[size_t(level)], tiling != tileNone};
         x.locate(u, x.repeats);
         y.locate(v, y.repeats);
-        const int filter = getTexFilteringOverride(filterType);
         if (filter != filterBicubic && filter != filterBiquadratic) {
             x.repeats = tiling == tileBoth || tiling == tileU;
             y.repeats = tiling == tileBoth || tiling == tileV;
@@ -163,7 +164,7 @@ private:
     TiledImage<T> tiles; // if it stays in its file
     LevelSizes sizes;    // in both cases
     ImageWindows windows;
-    int filterType = filterBilinear;
+    int filter = getTexFilteringOverride(filterBilinear);
 };
 
 } // namespace

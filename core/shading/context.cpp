@@ -43,7 +43,7 @@ inline Vector unitNormal(const Vector& v) {
 // tangent plane.
 void setFootprint(KeloContext& ctx, double distance) {
     const Vector& along = ctx.rayDir;
-    Vector height; // above the plane, counted along the ray
+    Vector height; // dot(p, height) tells how far p is from the plane, along the ray
     if (ctx.hitKind == hitSurface) {
         const float cosine = dot(along, ctx.geomNormal);
         height = ctx.geomNormal / (std::abs(cosine) < 0.0001f ? std::copysign(0.0001f, cosine) : cosine);

@@ -15,8 +15,8 @@ inline std::pair<KUtils::Vector, KUtils::Vector> makeOrthonormalBasis(const KUti
 }
 
 // As makeOrthonormalBasis, without a root (after Duff and others), for random directions: it does not matter
-// which two vectors come out. They turn smoothly with n, except far down: not where n is level, as those of
-// walls are.
+// which two vectors come out. They jump where n.z passes -0.5. If that were 0, as for the normals of walls,
+// rounding would make them jump from point to point.
 inline std::pair<KUtils::Vector, KUtils::Vector> makeQuickBasis(const KUtils::Vector& n) {
     const float sign = n.z > -0.5f ? 1 : -1, a = -1 / (sign + n.z), b = n.x * n.y * a;
     return {{1 + sign * n.x * n.x * a, sign * b, -sign * n.x}, {b, sign + n.y * n.y * a, -n.y}};

@@ -105,6 +105,7 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
     hasPattern = !isConstant(params.diffuse);
     const Temporarily plain(params.diffuse, hasPattern ? nullptr : params.diffuse);
     const KeloMtlPoint point = gather(anywhere);
+    // initBSDF reads a pattern as it is: undimmed by the opacity, and with the normal towards the ray.
     if (!hasPattern || (point.transparency == Color() && !point.refracts)) everywhere = point;
 }
 
