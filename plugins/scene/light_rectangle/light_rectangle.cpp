@@ -46,6 +46,7 @@ private:
     RectangleLight& rectangle() const;
     bool sampleShape(KeloContext&, float u, float v, AreaSample&);
     Vector drawLobe(float u, float v) const;
+    void weigh(float coverage, AreaSample&);
 
     const Rectangle* shape = nullptr;
     Rectangle moved; // holds `shape` where the light moves
@@ -193,9 +194,15 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     if (!pointAt(way, nearness, ctx, sample)) return false;
     sample.color = color;
     if (!rectangle().ignoreLightNormals) sample.color *= std::abs(dot(sample.direction, shape->normal));
-    sample.pdf = densityOf(coverage);
-    weight = coverage / (light->noDecay ? solidAngle : pi);
+    weigh(coverage, sample);
     return weight > 0;
+}
+
+// For a light without a texture. With noDecay, glossy rays that meet the light find other light than its
+// samples do, so their densities show in the picture: these are of even directions, however places are drawn.
+void RectSampler::weigh(float coverage, AreaSample& sample) {
+    sample.pdf = densityOf(light->noDecay ? solidAngle : coverage);
+    weight = coverage / (light->noDecay ? solidAngle : pi);
 }
 
 // The same for a light with a texture or a lobe. With a lobe it draws the place in one of two ways: along the
@@ -232,9 +239,12 @@ bool RectSampler::sampleShape(KeloContext& ctx, float u, float v, AreaSample& sa
     const float cosine = std::abs(dot(sample.direction, shape->normal));
     if (!rectangle().ignoreLightNormals) sample.color *= cosine;
 
-    sample.pdf = densityOf(place.coverage * texel.area);
-    weight = place.coverage / pi;
-    if (light->noDecay) weight = map.isBuilt() ? 1 : place.coverage / solidAngle;
+    if (map.isBuilt()) {
+        sample.pdf = densityOf(place.coverage * texel.area);
+        weight = light->noDecay ? 1 : place.coverage / pi;
+    } else {
+        weigh(place.coverage, sample);
+    }
     if (lobeShare > 0) {
         const double intensity = lobe.isRay() ? unlimited : lobe.at(cosine);
         const double bySurface = (1 - lobeShare) * sample.pdf, byLobe = lobeShare * intensity;
@@ -264,6 +274,8 @@ float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vec
     if (map.isBuilt()) {
         const auto [s, t] = shape.locate(from + way);
         coverage *= map.lookup(s, t).area;
+    } else if (noDecay) {
+        coverage = float(shape.getSolidAngle(from));
     }
     const float bySurface = densityOf(coverage), cosine = std::abs(dot(dir, shape.normal));
     return lobe.share > 0 ? mix(bySurface, lobe.at(cosine), lobe.share / 2) : bySurface;
