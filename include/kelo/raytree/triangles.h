@@ -119,8 +119,8 @@ enum SideMode { bothSides = 0, frontSide = 1, backSide = 2 }; // front: the norm
 // A ray, prepared for tests against eight boxes or triangles at once. Boxes are tested a little larger than
 // they are, so that rounding never hides a triangle from the ray.
 struct WalkRay {
-    // The processor hands fresh bytes over at once only to a read that lies within one write. So the origin
-    // is x and y, and z; and start and end, which a query sets one by one, lie apart.
+    // A processor waits where one read takes what several writes have just left. A query writes x and y at
+    // once, but start and end one by one: as neighbours, these two would be copied by one read.
     __m128d originXY, originZ;
     Float4 direction;
     double start; // a hit lies strictly between start and end

@@ -124,8 +124,8 @@ KELO_LANES_INLINE Int8 exists(const StillNode&, size_t, Float8) { return Int8{} 
 KELO_LANES_INLINE Int8 exists(const MovingNode& node, size_t i, Float8 time) {
     return (time >= row(node.time[0] + i)) & (time <= row(node.time[1] + i));
 }
-// Whether there may be children from the i-th on. Boxes that stand still are tested sooner than a processor
-// finds out that it has foreseen the wrong answer.
+// Whether there may be children from the i-th on. StillNode always says yes: to test eight boxes in vain
+// takes less time than a branch that the processor has predicted wrongly.
 KELO_LANES_INLINE bool mayHold(const StillNode&, size_t) { return true; }
 KELO_LANES_INLINE bool mayHold(const MovingNode& node, size_t i) { return node.child[i]; }
 
