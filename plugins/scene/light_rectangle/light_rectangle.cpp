@@ -52,7 +52,7 @@ private:
     Rectangle moved; // holds `shape` where the light moves
     RectangleView view;
     Vector axis;          // the normal that points from the shaded side to the light
-    float solidAngle = 0; // set only with noDecay, where the light is the mean over the solid angle
+    float solidAngle = 0; // set only where the light does not shine as it looks
 };
 
 class RectangleLight : public WithInterfaces<SampledLight<PhotoAreaLight, RectSampler>, LightRecord,
@@ -171,10 +171,8 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     axis = behind ? shape->normal : -shape->normal;
     middle = view.getMiddle();
 
-    if (light->noDecay) {
-        solidAngle = float(shape->getSolidAngle(origin));
-        if (!(solidAngle > 0)) return 0;
-    } else {
+    solidAngle = light->shinesAsItLooks() ? 0 : view.getSolidAngle();
+    if (!light->noDecay) {
         const float spread = std::min(2.0f, 2 * view.getSize2());
         bound = std::max(spread * spread, share);
     }
@@ -198,10 +196,11 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     return weight > 0;
 }
 
-// For a light without a texture. With noDecay, glossy rays that meet the light find other light than its
-// samples do, so their densities show in the picture: these are of even directions, however places are drawn.
+// For a light without a texture. Where it does not shine as it looks, glossy rays that meet it find other
+// light than its samples, so that the densities show in the picture: they are those of even directions then,
+// however places are drawn. With noDecay the light is the mean over the solid angle.
 void RectSampler::weigh(float coverage, AreaSample& sample) {
-    sample.pdf = densityOf(light->noDecay ? solidAngle : coverage);
+    sample.pdf = densityOf(solidAngle > 0 ? solidAngle : coverage);
     weight = coverage / (light->noDecay ? solidAngle : pi);
 }
 
@@ -270,12 +269,11 @@ float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vec
     const Rectangle shape = shapes.at(time);
     const Vector toCentre(shape.centre - from);
     const Vector way = dir * (dot(toCentre, shape.normal) / dot(dir, shape.normal));
-    float coverage = RectangleView(shape, toCentre, map.isBuilt()).getCoverage(way);
+    const RectangleView view(shape, toCentre, map.isBuilt());
+    float coverage = map.isBuilt() || shinesAsItLooks() ? view.getCoverage(way) : view.getSolidAngle();
     if (map.isBuilt()) {
         const auto [s, t] = shape.locate(from + way);
         coverage *= map.lookup(s, t).area;
-    } else if (noDecay) {
-        coverage = float(shape.getSolidAngle(from));
     }
     const float bySurface = densityOf(coverage), cosine = std::abs(dot(dir, shape.normal));
     return lobe.share > 0 ? mix(bySurface, lobe.at(cosine), lobe.share / 2) : bySurface;

@@ -78,14 +78,6 @@ struct Rectangle {
     bool isBelow(const Vector& horizon, const Vector& toCentre) const {
         return dot(toCentre, horizon) <= -std::abs(dot(u, horizon)) - std::abs(dot(v, horizon));
     }
-
-    double getSolidAngle(const TracePoint& from) const {
-        TracePoint to[4];
-        for (int i = 0; i < 4; i++) to[i] = normalize0(corner(i) - from);
-        SphericalTriangle halves[2];
-        const bool isSeen = halves[0].init(to[0], to[1], to[2]) && halves[1].init(to[0], to[2], to[3]);
-        return isSeen ? halves[0].solidAngle + halves[1].solidAngle : 0;
-    }
 };
 
 // A Rectangle as it looks from one point. It draws places on the rectangle, the denser the larger they look.
@@ -150,6 +142,18 @@ public:
         const float toStart = std::sqrt(start * start + height * height),
                     toEnd = std::sqrt(end * end + height * height);
         return angle * getLine((start * toEnd + end * toStart) / (toStart + toEnd)).sines;
+    }
+    // The exact solid angle, at a higher price. For the smallest ones it would be 0: their coverage is as
+    // good.
+    float getSolidAngle() const {
+        const auto to = [this](float s, float t) {
+            return normalize0(TracePoint(toCentre + shape->u * s + shape->v * t));
+        };
+        const TracePoint first = to(-1, -1), opposite = to(1, 1);
+        SphericalTriangle halves[2];
+        const bool isLarge =
+            halves[0].init(first, to(1, -1), opposite) && halves[1].init(first, opposite, to(-1, 1));
+        return isLarge ? float(halves[0].solidAngle + halves[1].solidAngle) : getCoverage();
     }
     Vector getMiddle() const { return toCentre * nearness; } // the direction of the centre
     // The square of the corners' distance from the centre, relative to that of the point.

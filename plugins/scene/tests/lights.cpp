@@ -155,29 +155,31 @@ TEST(RectangleLight, IsAsBrightAsItLooksFromAnywhere) {
     }
 }
 
-// With glossy rays these densities decide how much of the light shows.
-TEST(RectangleLight, WeighsAllDirectionsAlikeWithoutDecay) {
-    LightScene scene;
-    auto& light = scene.addLight("LightRectangle").set("noDecay", 1).place({0, 0, 1}).as<LightInterface>();
-    Surface floor = matteFloor();
-    scene.add(floor);
-    scene.begin();
-    scene.trace({0, 0, 0.5f}, down, [&](KeloContext& ctx) {
-        constexpr float expected = 3; // the light covers a third of the hemisphere
-        LightSampler* sampler = light.newLightSampler(ctx);
-        uint32_t sequence;
-        int flags = 0;
-        KeloContext* ray = sampler->beginSampling(ctx, nullptr, sequence, flags);
-        ASSERT_TRUE(ray);
-        for (const float u : {0.05f, 0.5f, 0.7f}) {
-            LightSample sample;
-            ASSERT_TRUE(sampler->takeSample(ctx, *ray, u, 0, sample));
-            EXPECT_NEAR(sample.probLight, expected, 1e-3f);
-            EXPECT_NEAR(sampler->getShadowProbability(ctx, sample.direction, *ray), expected, 1e-3f);
-        }
-        ray->release();
-        light.releaseLightSampler(ctx, sampler);
-    });
+// Where rays that meet the light find other light than its samples, these densities show in the picture.
+TEST(RectangleLight, WeighsAllDirectionsAlikeUnlessItShinesAsItLooks) {
+    for (const auto& [name, value] : {std::pair("noDecay", 1), {"ignoreLightNormals", 0}}) {
+        LightScene scene;
+        auto& light = scene.addLight("LightRectangle").set(name, value).place({0, 0, 1}).as<LightInterface>();
+        Surface floor = matteFloor();
+        scene.add(floor);
+        scene.begin();
+        scene.trace({0, 0, 0.5f}, down, [&](KeloContext& ctx) {
+            constexpr float expected = 3; // the light covers a third of the hemisphere
+            LightSampler* sampler = light.newLightSampler(ctx);
+            uint32_t sequence;
+            int flags = 0;
+            KeloContext* ray = sampler->beginSampling(ctx, nullptr, sequence, flags);
+            ASSERT_TRUE(ray);
+            for (const float u : {0.05f, 0.5f, 0.7f}) {
+                LightSample sample;
+                ASSERT_TRUE(sampler->takeSample(ctx, *ray, u, 0, sample));
+                EXPECT_NEAR(sample.probLight, expected, 1e-3f) << name;
+                EXPECT_NEAR(sampler->getShadowProbability(ctx, sample.direction, *ray), expected, 1e-3f);
+            }
+            ray->release();
+            light.releaseLightSampler(ctx, sampler);
+        });
+    }
 }
 
 TEST(RectangleLight, IsSeenAsItWasTold) {
