@@ -52,7 +52,7 @@ private:
     Rectangle moved; // holds `shape` where the light moves
     RectangleView view;
     Vector axis;          // the normal that points from the shaded side to the light
-    float solidAngle = 0; // set only where the light does not shine as it looks
+    float solidAngle = 0; // set unless the light weighsByPlace
 };
 
 class RectangleLight : public WithInterfaces<SampledLight<PhotoAreaLight, RectSampler>, LightRecord,
@@ -70,6 +70,13 @@ public:
     Vector getNormal(double time) const override { return shapes.at(time).normal; }
     bool shinesAsItLooks() const override { return !noDecay && lobe.share == 0 && ignoreLightNormals; }
     std::optional<LightBounds> getBounds() override;
+    // Surfaces may answer otherwise to light samples than to glossy rays that meet the light, or send no such
+    // rays: then the densities that weigh both show in the picture. So a near light is weighed as if all
+    // directions to it were drawn alike, and only others by the density of each place.
+    bool weighsByPlace(const RectangleView& view) const {
+        constexpr float farRadii = 2;
+        return map.isBuilt() || (!noDecay && farRadii * farRadii * view.getSize2() < 1);
+    }
 
     void emitPhotons(KeloContext&, float powerScale) override;
     void getDistanceLimits(KeloContext&, float& position, float& direction) override;
@@ -171,7 +178,9 @@ float RectSampler::beginAreaSampling(KeloContext& ctx, float& bound) {
     axis = behind ? shape->normal : -shape->normal;
     middle = view.getMiddle();
 
-    solidAngle = light->shinesAsItLooks() ? 0 : view.getSolidAngle();
+    const bool byPlace = rectangle().weighsByPlace(view);
+    solidAngle = byPlace ? 0 : view.getSolidAngle();
+    if (!(byPlace || solidAngle > 0)) return 0;
     if (!light->noDecay) {
         const float spread = std::min(2.0f, 2 * view.getSize2());
         bound = std::max(spread * spread, share);
@@ -196,9 +205,7 @@ bool RectSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
     return weight > 0;
 }
 
-// For a light without a texture. Where it does not shine as it looks, glossy rays that meet it find other
-// light than its samples, so that the densities show in the picture: they are those of even directions then,
-// however places are drawn. With noDecay the light is the mean over the solid angle.
+// For a light without a texture. With noDecay the light is the mean over the solid angle.
 void RectSampler::weigh(float coverage, AreaSample& sample) {
     sample.pdf = densityOf(solidAngle > 0 ? solidAngle : coverage);
     weight = coverage / (light->noDecay ? solidAngle : pi);
@@ -270,7 +277,7 @@ float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vec
     const Vector toCentre(shape.centre - from);
     const Vector way = dir * (dot(toCentre, shape.normal) / dot(dir, shape.normal));
     const RectangleView view(shape, toCentre, map.isBuilt());
-    float coverage = map.isBuilt() || shinesAsItLooks() ? view.getCoverage(way) : view.getSolidAngle();
+    float coverage = weighsByPlace(view) ? view.getCoverage(way) : view.getSolidAngle();
     if (map.isBuilt()) {
         const auto [s, t] = shape.locate(from + way);
         coverage *= map.lookup(s, t).area;

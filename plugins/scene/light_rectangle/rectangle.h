@@ -143,17 +143,18 @@ public:
                     toEnd = std::sqrt(end * end + height * height);
         return angle * getLine((start * toEnd + end * toStart) / (toStart + toEnd)).sines;
     }
-    // The exact solid angle, at a higher price. For the smallest ones it would be 0: their coverage is as
-    // good.
+    // The exact solid angle, which getCoverage() is about. By two triangles, after Van Oosterom and Strackee;
+    // in double precision, as the diagonal of a near light spans almost half a turn.
     float getSolidAngle() const {
-        const auto to = [this](float s, float t) {
-            return normalize0(TracePoint(toCentre + shape->u * s + shape->v * t));
+        const TracePoint u(shape->u), v(shape->v), from = TracePoint(toCentre) - u,
+                                                   to = TracePoint(toCentre) + u;
+        const TracePoint a = from - v, b = to - v, c = to + v, d = from + v;
+        const double lengthA = a.length(), lengthC = c.length(), across = lengthA * lengthC + dot(a, c);
+        const auto getHalf = [&](const TracePoint& p) { // half the solid angle of the triangle a, p, c
+            const double between = dot(a, p) * lengthC + dot(c, p) * lengthA;
+            return std::atan2(shape->area * height, float(across * p.length() + between));
         };
-        const TracePoint first = to(-1, -1), opposite = to(1, 1);
-        SphericalTriangle halves[2];
-        const bool isLarge =
-            halves[0].init(first, to(1, -1), opposite) && halves[1].init(first, opposite, to(-1, 1));
-        return isLarge ? float(halves[0].solidAngle + halves[1].solidAngle) : getCoverage();
+        return 2 * (getHalf(b) + getHalf(d));
     }
     Vector getMiddle() const { return toCentre * nearness; } // the direction of the centre
     // The square of the corners' distance from the centre, relative to that of the point.

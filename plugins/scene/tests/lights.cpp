@@ -155,11 +155,12 @@ TEST(RectangleLight, IsAsBrightAsItLooksFromAnywhere) {
     }
 }
 
-// Where rays that meet the light find other light than its samples, these densities show in the picture.
-TEST(RectangleLight, WeighsAllDirectionsAlikeUnlessItShinesAsItLooks) {
-    for (const auto& [name, value] : {std::pair("noDecay", 1), {"ignoreLightNormals", 0}}) {
+// Where a surface answers otherwise to samples than to rays that meet the light, these densities show.
+TEST(RectangleLight, WeighsAllDirectionsAlike) {
+    for (const int noDecay : {0, 1}) {
         LightScene scene;
-        auto& light = scene.addLight("LightRectangle").set(name, value).place({0, 0, 1}).as<LightInterface>();
+        auto& light =
+            scene.addLight("LightRectangle").set("noDecay", noDecay).place({0, 0, 1}).as<LightInterface>();
         Surface floor = matteFloor();
         scene.add(floor);
         scene.begin();
@@ -173,7 +174,7 @@ TEST(RectangleLight, WeighsAllDirectionsAlikeUnlessItShinesAsItLooks) {
             for (const float u : {0.05f, 0.5f, 0.7f}) {
                 LightSample sample;
                 ASSERT_TRUE(sampler->takeSample(ctx, *ray, u, 0, sample));
-                EXPECT_NEAR(sample.probLight, expected, 1e-3f) << name;
+                EXPECT_NEAR(sample.probLight, expected, 1e-3f) << noDecay;
                 EXPECT_NEAR(sampler->getShadowProbability(ctx, sample.direction, *ray), expected, 1e-3f);
             }
             ray->release();
