@@ -203,8 +203,6 @@ private:
         ray.dir = focus - ray.origin;
     }
 
-    static double dot(const TracePoint& a, const TracePoint& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-
     int type;
     bool asksOrthographic, isOrthographic = false;
     FrameFields frame;

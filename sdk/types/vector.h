@@ -200,6 +200,10 @@ constexpr TracePoint operator+(TracePoint a, const Vector& b) { return a += Trac
 constexpr TracePoint operator-(TracePoint a, const TracePoint& b) { return a -= b; }
 constexpr TracePoint operator-(TracePoint a, const Vector& b) { return a -= TracePoint(b); }
 constexpr TracePoint operator*(TracePoint a, double k) { return a *= k; }
+constexpr double dot(const TracePoint& a, const TracePoint& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+constexpr TracePoint cross(const TracePoint& a, const TracePoint& b) {
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
 constexpr TracePoint operator*(const Matrix& m, const TracePoint& p) {
     const Vector &a = m.f[0], &b = m.f[1], &c = m.f[2];
     return {a.x * p.x + b.x * p.y + c.x * p.z, a.y * p.x + b.y * p.y + c.y * p.z,

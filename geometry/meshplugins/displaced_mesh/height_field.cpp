@@ -4,8 +4,6 @@
 
 #include "geometry/meshplugins/displaced_mesh/height_field.h"
 
-#include "geometry/subdiv/trimesh/precise.h"
-
 namespace KUtils {
 
 namespace {

@@ -2,7 +2,6 @@
 
 #include "geometry/mesh/boxed_primitive.h"
 #include "geometry/mesh/primitive_sampler.h"
-#include "geometry/subdiv/trimesh/precise.h"
 #include "sdk/sampling/sampler_tables.h"
 
 #include <kelo/sequence.h>

@@ -1,7 +1,5 @@
 #include "geometry/subdiv/surface/smoothed_surface.h"
 
-#include "geometry/subdiv/trimesh/precise.h"
-
 #include <kelo/sequence.h>
 
 namespace KUtils {

@@ -1,5 +1,4 @@
 #include "geometry/subdiv/patch/control_mesh.h"
-#include "geometry/subdiv/trimesh/precise.h"
 #include "geometry/subdiv/trimesh/refinement.h"
 #include "geometry/subdiv/trimesh/shapes.h"
 

@@ -1,6 +1,5 @@
 // The hull grows point by point: the faces that a point sees give way to a fan from their horizon.
 
-#include "geometry/subdiv/trimesh/precise.h"
 #include "geometry/subdiv/trimesh/shapes.h"
 
 namespace KUtils {

@@ -2,11 +2,11 @@
 
 // The shape of a rectangle light: where its points lie, and how large it looks from elsewhere.
 
-#include "plugins/common/lights/spherical_triangle.h"
 #include "plugins/common/motion_keys.h"
 #include "sdk/sampling/basis.h"
 #include "sdk/sampling/frames.h"
 
+#include <array>
 #include <optional>
 
 namespace KUtils {

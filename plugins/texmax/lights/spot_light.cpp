@@ -2,9 +2,9 @@
 
 #include "plugins/common/lights/projection.h"
 #include "plugins/common/lights/shapes.h"
-#include "plugins/common/lights/spherical_triangle.h"
 #include "plugins/common/lights/spot_cone.h"
 #include "plugins/texmax/lights/shaped_light.h"
+#include "plugins/texmax/lights/spherical_triangle.h"
 
 #include <kelo/library.h>
 

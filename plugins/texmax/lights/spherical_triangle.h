@@ -6,7 +6,6 @@
 
 namespace KUtils {
 
-inline double dot(const TracePoint& a, const TracePoint& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 inline TracePoint normalize0(const TracePoint& p) {
     const double size = p.length();
     return size > 0 ? p * (1 / size) : p;

@@ -1,16 +1,9 @@
-#include "plugins/common/lights/spherical_triangle.h"
+#include "plugins/texmax/lights/spherical_triangle.h"
 
 namespace KUtils {
 
-namespace {
-
-TracePoint cross(const TracePoint& a, const TracePoint& b) {
-    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
 // The unit vector at right angles to a, turned towards b.
-TracePoint across(const TracePoint& a, const TracePoint& b) { return normalize0(b - a * dot(a, b)); }
-
-} // namespace
+static TracePoint across(const TracePoint& a, const TracePoint& b) { return normalize0(b - a * dot(a, b)); }
 
 bool SphericalTriangle::init(const TracePoint& toA, const TracePoint& toB, const TracePoint& c) {
     a = toA;
