@@ -103,6 +103,7 @@ struct Network : testing::Test {
         makePicture(server);
         makePicture(workstation);
         clientHost.scene = std::string(2500000, 'x') + "end";
+        workstation.sequence.addInterface(&local, false);
         platform::setEnvironment("KELO_DR_HOSTS", ("localhost:" + std::to_string(port)).c_str());
         EXPECT_FALSE(initClient(&workstation.renderer, &clientHost, 1, &workstation.progress).error());
     }
@@ -115,13 +116,13 @@ struct Network : testing::Test {
     void startServer() {
         EXPECT_FALSE(initServer(&server.renderer, &serverHost, port, &server.progress).error());
     }
-    void useLocalhost(int use) {
-        queryInterface<SequenceDataDRUseLocalhost>(&workstation.sequence)->useLocalhost = use;
-    }
-    // Else the workstation may have rendered everything before a server is given its share.
-    void waitForBucketThere() {
-        workstation.renderer.light = [light = workstation.renderer.light, this](KeloContext& ctx) {
-            while (!isBucketThere) std::this_thread::sleep_for(1ms);
+    // Lets the workstation render nothing until the server has done its part: the small picture would be
+    // ready before. After a minute the test may fail, but does not hang.
+    void waitForServer() {
+        const auto end = std::chrono::steady_clock::now() + 1min;
+        workstation.renderer.light = [=, light = workstation.renderer.light, this](KeloContext& ctx) {
+            while (!hasServerActed && std::chrono::steady_clock::now() < end)
+                std::this_thread::sleep_for(1ms);
             return light(ctx);
         };
     }
@@ -132,7 +133,10 @@ struct Network : testing::Test {
     }
 
     const int port = freePort();
-    std::atomic<bool> isBucketThere = false;
+    std::atomic<bool> hasServerActed = false;
+    struct : SequenceDataDRUseLocalhost {
+        PluginBase* getPlugin() override { return nullptr; }
+    } local;
     TestRender server, workstation;
     TestHost serverHost{server}, clientHost{workstation};
 };
@@ -160,26 +164,23 @@ struct Peer {
 } // namespace
 
 TEST_F(Network, MachinesShareAnImage) {
-    struct Local : SequenceDataDRUseLocalhost {
-        PluginBase* getPlugin() override { return nullptr; }
-    } useLocal;
-    workstation.sequence.addInterface(&useLocal, false);
     startServer();
     const std::vector<Color> expected = picture();
-    std::atomic<int> here = 0, there = 0;
-    auto count = [](TestRender& render, std::atomic<int>& rays) {
-        render.renderer.light = [light = render.renderer.light, &rays](KeloContext& ctx) {
-            rays++;
-            return light(ctx);
-        };
+    std::atomic<int> here = 0;
+    workstation.renderer.light = [&, light = workstation.renderer.light](KeloContext& ctx) {
+        here++;
+        return light(ctx);
     };
-    count(workstation, here);
-    count(server, there);
+    server.renderer.light = [&, light = server.renderer.light](KeloContext& ctx) {
+        hasServerActed = true;
+        return light(ctx);
+    };
+    waitForServer();
     EXPECT_TRUE(workstation.renderColors() == expected);
-    EXPECT_GT(there, 0) << workstation.progress.text << server.progress.text;
+    EXPECT_TRUE(hasServerActed) << workstation.progress.text << server.progress.text;
 
     here = 0;
-    useLocal.useLocalhost = 0;
+    local.useLocalhost = 0;
     workstation.sequence.threadManager = nullptr;
     EXPECT_TRUE(workstation.renderColors() == expected);
     EXPECT_EQ(here, 0);
@@ -200,16 +201,16 @@ TEST_F(Network, BucketsOfBrokenServersAreRenderedAgain) {
     std::string error;
     ASSERT_TRUE(listener.open(port, error));
     const std::string answers[] = {"", "nonsense", std::string(56, 0), std::string(100000, 1)};
-    waitForBucketThere();
+    waitForServer();
     for (const std::string& answer : answers) {
-        isBucketThere = false;
+        hasServerActed = false;
         std::thread broken([&] {
             Peer peer(listener.accept());
             peer.greet();
             std::string bytes;
             while (uint32_t type = peer.receive(bytes))
                 if (type == 5) break; // a bucket
-            isBucketThere = true;
+            hasServerActed = true;
             if (!answer.empty()) peer.send(6, answer);
             while (!answer.empty() && peer.receive(bytes)) {
             }
@@ -231,16 +232,20 @@ TEST_F(Network, AMuteServerIsLostButALongBucketIsNot) {
             Peer peer(listener.accept());
             peer.greet();
             for (std::string bytes; uint32_t type = peer.receive(bytes);)
-                if (type == 5) isBucketThere = true;
+                if (type == 5) hasServerActed = true;
         });
-        waitForBucketThere();
+        waitForServer();
         EXPECT_TRUE(workstation.renderColors() == expected);
         EXPECT_THAT(workstation.progress.text, HasSubstr(std::to_string(port) + " is lost"));
     }
     workstation.progress.text.clear();
     std::once_flag once;
-    server.renderer.light = [light = server.renderer.light, &once](KeloContext& ctx) {
-        std::call_once(once, [] { std::this_thread::sleep_for(3s); });
+    hasServerActed = false;
+    server.renderer.light = [&, light = server.renderer.light](KeloContext& ctx) {
+        std::call_once(once, [this] {
+            hasServerActed = true;
+            std::this_thread::sleep_for(3s);
+        });
         return light(ctx);
     };
     startServer();
@@ -253,11 +258,11 @@ TEST_F(Network, BucketsThatALivingServerKeepsAreRenderedHere) {
     platform::setEnvironment("KELO_DR_TIMEOUT", "2");
     std::atomic<bool> mayGoOn = false;
     server.renderer.light = [&](KeloContext&) {
-        isBucketThere = true;
+        hasServerActed = true;
         while (!mayGoOn) std::this_thread::sleep_for(1ms);
         return Color(0);
     };
-    waitForBucketThere();
+    waitForServer();
     startServer();
     EXPECT_TRUE(workstation.renderColors() == picture());
     EXPECT_THAT(workstation.progress.text, HasSubstr(std::to_string(port) + " returns no buckets"));
@@ -317,6 +322,7 @@ TEST_F(Network, IdleCallersHoldNobodyUpAndABusyServerSaysSo) {
     ASSERT_TRUE(first.greet() && first.send(2, "scene") && first.send(3, std::string("\7\0\0\0", 4)));
     while (serverHost.sequenceInfo != 7) std::this_thread::sleep_for(1ms);
     platform::setEnvironment("KELO_DR_TIMEOUT", "2");
+    local.useLocalhost = 0; // the picture waits for what the server says
     EXPECT_TRUE(workstation.renderColors() == picture());
     EXPECT_THAT(workstation.progress.text, HasSubstr("busy"));
 }
@@ -376,7 +382,9 @@ TEST_F(SceneFiles, AreGivenAndNoOthers) {
             EXPECT_EQ(told, size) << name;
             EXPECT_EQ(answer.substr(16), bytes);
         }
+        hasServerActed = true;
     });
+    waitForServer();
     EXPECT_TRUE(workstation.renderColors() == picture());
     curious.join();
 }
