@@ -6,6 +6,7 @@
 #include "platform/debug.h"
 #include "platform/events.h"
 #include "sdk/params/def_params.h"
+#include "sdk/progress/abort.h"
 #include "sdk/text/wide_text.h"
 #include "sdk/types/made.h"
 
@@ -104,6 +105,7 @@ int AdvancedPluginRenderer::renderOperation() {
         exported = exportPath.empty() || export_to_klscene(exportPath.c_str());
     } catch (const std::exception&) { // a parameter without a value, which the render is about to tell
     }
+    imageComplete = false;
     createSequenceData();
     createFrameData();
     const auto fail = [this](const char* reason) {
@@ -130,28 +132,28 @@ int AdvancedPluginRenderer::renderFrames() {
         endSequence();
         return 0;
     }
-    const auto isAborted = [&] { return sequence.progress && sequence.progress->GetAbort(); };
+    const auto getAbort = [&] { return sequence.progress ? sequence.progress->GetAbort() : 0; };
     int result = 1;
     frame.currentFrame = sequence.frameStart;
     for (int i = 0; i < sequence.numFrames; i++) {
         if (sequence.frames) frame.currentFrame = sequence.frames[i];
         frameHook(frame, sequence);
         if (!beginFrame(&frame)) {
-            result = isAborted();
+            result = getAbort() != 0;
             break;
         }
         renderImage({});
-        const bool complete = !isAborted();
+        imageComplete = !getAbort();
         endFrame();
-        if (complete && !frameRendered(frame.currentFrame)) {
+        if (imageComplete && !frameRendered(frame.currentFrame)) {
             result = 0;
             break;
         }
         frame.currentFrame += frame.currentFrame < INT_MAX;
-        if (isAborted()) break;
+        if (getAbort()) break;
     }
     endSequence();
-    return result;
+    return result && getAbort() != abortFailed;
 }
 
 void AdvancedPluginRenderer::cleanUp() {

@@ -103,6 +103,7 @@ protected:
     int rtEngineMode = 0;
     int drUseLocalhost = 1;
     std::string exportPath;
+    std::atomic<bool> imageComplete = false; // of the last frame, as far as the render has come
 };
 
 // Chooses who renders interactively: 0 nobody, 1 the processor, 3 to 5 graphics cards.

@@ -5,7 +5,9 @@
 #include "host/settings.h"
 #include "platform/debug.h"
 #include "sdk/files/paths.h"
+#include "sdk/text/wide_text.h"
 
+#include <filesystem>
 #include <ranges>
 
 using namespace KUtils;
@@ -264,8 +266,35 @@ void BasicKeloRenderer::destroy_kfb() {
 bool BasicKeloRenderer::save_kfb_image(const char* path) {
     if (!frameBuffers) return false;
     const ErrorCode error = frameBuffers.saveImage(path);
-    if (error.error()) (progressCallback ? progressCallback : &processLog)->ErrorCodeMsg(error);
+    if (error.error()) tellError(error);
     return !error.error();
+}
+
+void BasicKeloRenderer::tellError(const ErrorCode& error) {
+    (progressCallback ? progressCallback : &processLog)->ErrorCodeMsg(error);
+}
+
+// The first such name that is free: picture.part.png, picture.part2.png ...
+static std::string getPartName(const std::filesystem::path& whole) {
+    std::filesystem::path part;
+    std::error_code unreadable;
+    int number = 1;
+    do {
+        part = whole;
+        part.replace_extension(number > 1 ? ".part" + std::to_string(number) : ".part");
+        part += whole.extension();
+        number++;
+    } while (std::filesystem::exists(part, unreadable));
+    return part;
+}
+
+std::wstring BasicKeloRenderer::savePicture(const char* path) {
+    if (!frameBuffers || !path) return {};
+    const std::string name = imageComplete ? path : getPartName(path);
+    const ErrorCode error = frameBuffers.saveImage(name.c_str());
+    if (!error.error()) return narrowToWide(name);
+    if (error.getErrorCode() != KeloKFB::noImage) tellError(error);
+    return {};
 }
 
 bool BasicKeloRenderer::frameRendered(int frame) {

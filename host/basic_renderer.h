@@ -38,6 +38,9 @@ public:
     bool is_kfb_shown() const { return frameBuffers.isShown(); }
     void* kfb_handle() const { return frameBuffers.getWindowHandle(); }
     bool save_kfb_image(const char* path);
+    // Saves there what the last render has finished. A part of a picture goes into a new file beside it.
+    // Gives the file's name; empty: there is none.
+    std::wstring savePicture(const char* path);
     // For scenes with several frames and no file of their own: each is saved here, with its number.
     void saveFramesAs(const char* path) { framesFile = path ? path : ""; }
     int getSavedFrames() const { return savedFrames; }         // of the last render
@@ -95,6 +98,7 @@ private:
     KUtils::KeloPlugin* findEngine();
     void logSceneForServers();
     void finishRender(int result);
+    void tellError(const ErrorCode&);
 
     std::shared_ptr<QtProgressWindow> progressWindow;
     bool showProgressWindow = false;

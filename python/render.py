@@ -179,16 +179,16 @@ def finish(renderer, log, image, stopped, seconds):
     if frames:
         folder, name = os.path.split(image)
         name = name.replace("#", "*") if "#" in name else "{}.*{}".format(*os.path.splitext(name))
-        image = f"{frames} frame{'s' * (frames > 1)} as {os.path.join(folder, name)}"
-    saved = frames > 0 or (stopped or not log.GetAbort()) and renderer.save_kfb_image(image)
-    if stopped and frames:
-        fail(f"stopped after {image}")
+        image = saved = f"{frames} frame{'s' * (frames > 1)} as {os.path.join(folder, name)}"
+    else:
+        saved = renderer.save_picture(image)
+    part = f"the part that was rendered is in {saved}"
     if stopped:
-        fail(f"stopped: {image} is not complete" if saved else "stopped")
+        fail(f"stopped after {saved}" if frames else f"stopped: {part}" if saved else "stopped")
     if not saved and not log.errors:
         fail(f"no image was written to {image}")
     if log.errors:
-        sys.exit(1)
+        sys.exit(part if saved not in ("", image) else 1)
     print(f"{image} after {seconds:.1f} s{f', {samples} samples per pixel' if samples else ''}")
 
 

@@ -5,6 +5,7 @@
 #include "platform/paths.h"
 #include "sdk/files/path_lists.h"
 #include "sdk/files/paths.h"
+#include "sdk/progress/abort.h"
 #include "sdk/progress/progress_callback.h"
 
 #include <algorithm>
@@ -152,7 +153,7 @@ bool reportMissingAsset(std::string& path, ProgressCallback* progress, AssetReso
     }
     if (abortOnMissing && progress) {
         progress->ErrorMsg("Missing asset \"%s\"; aborting render", path.c_str());
-        progress->SetAbort(1);
+        progress->SetAbort(abortFailed);
     }
     return false;
 }

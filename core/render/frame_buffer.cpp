@@ -82,7 +82,7 @@ std::string FrameBuffer::getApplicationName() {
 ErrorCode FrameBuffer::saveImage(const char* path, int, int, int) {
     const int channel = getCurrentChannel();
     if (channel < 0 || !path || receiver.isEmpty)
-        return ErrorCode("FrameBuffer::saveImage", 1, "There is no image to save");
+        return ErrorCode("FrameBuffer::saveImage", noImage, "There is no image to save");
     const int alpha = savesAlpha ? image.findChannelByAlias(channelAlphaElement) : -1;
     const bool isPicture = channel == image.findChannelByAlias(channelRGBColor);
     return saveExplained(path, [&] {
@@ -164,6 +164,7 @@ std::string FrameBuffer::expandStamp(std::string text) {
 
 void FrameBuffer::Receiver::beginSequence(KeloSequenceData* begun) {
     sequence = begun;
+    isEmpty = true;
     if (GUIHandler* gui = getGUIHandler()) gui->RegisterMessageLoop(dynamic_cast<MessageLoop*>(owner.host));
     owner.hasSequence = true;
     owner.tellWindow(nothing);

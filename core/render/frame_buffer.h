@@ -70,7 +70,7 @@ private:
         FrameBuffer& owner;
         KeloSequenceData* sequence = nullptr;
         std::atomic<bool> awaitsLayout = false; // up to the first bucket, with which the window redraws all
-        std::atomic<bool> isEmpty = true;       // no pixel has come since beginImage
+        std::atomic<bool> isEmpty = true;       // no pixel has come since beginSequence or beginImage
     };
     using Clock = std::chrono::steady_clock;
 

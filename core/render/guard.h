@@ -2,6 +2,7 @@
 
 // Nothing that a plug-in throws leaves the core: it becomes a message and ends the render.
 
+#include "sdk/progress/abort.h"
 #include "sdk/progress/progress_callback.h"
 
 #include <exception>
@@ -14,7 +15,7 @@ inline bool isAborted(ProgressCallback* progress) { return progress && progress-
 inline void reportFailure(ProgressCallback* progress, const char* where, const char* text) {
     if (!progress) return;
     progress->ErrorMsg("[%s] %s\n", where, text);
-    progress->SetAbort(1);
+    progress->SetAbort(abortFailed);
 }
 
 template<class Action> bool guarded(ProgressCallback* progress, const char* where, const Action& action) {

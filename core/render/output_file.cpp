@@ -3,6 +3,7 @@
 #include "core/render/render_session.h"
 #include "imageio/codec/image_error.h"
 #include "imageio/files/image_files.h"
+#include "sdk/progress/abort.h"
 
 #include <kelo/pixels.h>
 
@@ -80,13 +81,13 @@ ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save
     return ErrorCode(error, "render", 1, "Cannot save the image \"%s\"", name);
 }
 
-bool saveFrame(KeloRenderer& renderer) {
+void saveFrame(KeloRenderer& renderer) {
     KeloSequenceData& sequence = *renderer.getSequenceData();
-    if (sequence.isServer) return true; // file names come from the client, and the image is only a part
+    if (sequence.isServer) return; // file names come from the client, and the image is only a part
     KeloFrameData& frame = *renderer.getFrameData();
     auto* output = queryInterface<SequenceDataOutputOptions>(&sequence);
     if (!output || !output->fileName || !*output->fileName || !output->imageWriter || !sequence.imageRegion)
-        return true;
+        return;
     std::string name = output->dirName ? output->dirName : "";
     if (!name.empty() && name.back() != '/' && name.back() != '\\') name += '/';
     name += output->fileName;
@@ -106,8 +107,9 @@ bool saveFrame(KeloRenderer& renderer) {
         return output->imageWriter->save(name.c_str(), output->fileFormat, sequence.imageRegion, flags,
                                          getFileNumber(*output, frame.currentFrame));
     });
-    if (error.error() && sequence.progress) sequence.progress->ErrorCodeMsg(error);
-    return !error.error();
+    if (!error.error() || !sequence.progress) return;
+    sequence.progress->ErrorCodeMsg(error);
+    sequence.progress->SetAbort(abortFailed);
 }
 
 } // namespace KUtils

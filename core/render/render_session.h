@@ -39,7 +39,6 @@ struct RenderSession {
     ImageFilter* pixelFilter = nullptr; // as set up for the render; a frame may have one of its own
     bool imageFinished = false;
     bool toldOfView = false;
-    bool saveFailed = false; // the last frame could not be saved: the next ones would be lost too
 };
 
 // Steps of a render that are repeated when its scene is edited. False: a plug-in failed.
@@ -54,8 +53,9 @@ float getCoveragePower(const KeloSequenceData&, const KeloFrameData&);
 // Renders the frame's region into the sequence data's image, bucket by bucket.
 void renderBuckets(KeloRenderer&, const Table<RegionChannelCallback*>& channels);
 
-// Saves the frame's image where the output options name a file. False: it could not be written.
-bool saveFrame(KeloRenderer&);
+// Saves the frame's image where the output options name a file. Where that fails, the render ends: the next
+// frames would be lost too.
+void saveFrame(KeloRenderer&);
 
 // Calls save, and puts the file's name and the system's reason in front of its error.
 ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save);

@@ -309,7 +309,6 @@ void KeloPluginRenderer::frameEnd() { state->session->hooks.frameEnd(); }
 int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
     if (!sequenceData || !state->session || !frame) return 0;
     RenderSession& session = *state->session;
-    if (session.saveFailed) return 0;
     KeloSequenceData& sequence = *sequenceData;
     frameData = frame;
     state->frameInProgress = true;
@@ -369,8 +368,7 @@ void KeloPluginRenderer::endFrame() {
         clearGeometry();
     });
     guarded(progress, "frameEnd", [&] { frameEnd(); });
-    if (state->session->imageFinished)
-        guarded(progress, "image file", [&] { state->session->saveFailed = !saveFrame(*this); });
+    if (state->session->imageFinished) guarded(progress, "image file", [&] { saveFrame(*this); });
     if (sequence.colorMapper) sequence.colorMapper->frameEnd(this);
     sequence.pixelFilter = state->session->pixelFilter;
     if (frameData) frameData->r_left = frameData->r_width = frameData->r_top = frameData->r_height = 0;

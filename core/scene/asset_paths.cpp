@@ -1,4 +1,5 @@
 #include "bitmaps/manager/asset_search.h"
+#include "sdk/progress/abort.h"
 #include "sdk/progress/progress_callback.h"
 #include "sdk/text/format.h"
 
@@ -29,8 +30,12 @@ bool checkAssetPath(char* inout, int size, ProgressCallback* progress, bool abor
         copyString(inout, found.c_str(), size);
         return true;
     }
-    if (progress && isFirstMention(inout)) progress->WarningMsg("Missing asset \"%s\"\n", inout);
-    if (progress && abortOnMissing) progress->SetAbort(1);
+    if (progress && abortOnMissing) {
+        progress->ErrorMsg("Missing asset \"%s\"; aborting render\n", inout);
+        progress->SetAbort(abortFailed);
+    } else if (progress && isFirstMention(inout)) {
+        progress->WarningMsg("Missing asset \"%s\"\n", inout);
+    }
     return false;
 }
 

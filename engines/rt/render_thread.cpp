@@ -1,6 +1,7 @@
 #include "engines/rt/render_thread.h"
 
 #include "engines/rt/renderer.h"
+#include "sdk/progress/abort.h"
 #include "sdk/system/crash_dump.h"
 #include "sdk/text/format.h"
 
@@ -172,7 +173,7 @@ void RTRenderThread::fail(const char* reason) {
     std::puts("Unhandled exception occured, will exit render loop");
     if (ProgressCallback* progress = core.getSequenceData()->progress) {
         progress->ErrorMsg("[RTEngine] %s\n", reason);
-        progress->SetAbort(1);
+        progress->SetAbort(abortFailed);
     }
 }
 

@@ -73,6 +73,7 @@ public:
     virtual RegionDoneCallback* getRegionDoneCallback(int) = 0;
     virtual void releaseRegionDoneCallback(RegionDoneCallback*) = 0;
     virtual void clear() = 0;
+    static constexpr int noImage = -1; // code of saveImage's error where the render has made no pixel yet
     virtual ErrorCode saveImage(const char* path, int, int,
                                 int) = 0; // the shown channel, by the file's extension
     virtual int isShown() = 0;

@@ -1,5 +1,6 @@
 import gc
 import os
+import pathlib
 import sys
 import tempfile
 import threading
@@ -79,6 +80,31 @@ class RenderTest(unittest.TestCase):
                 self.assertLess(time.time() - start, 10)
                 self.assertTrue(self.renderer.is_render_finished())
                 self.assertEqual((log.GetAbort(), finished), (1, [1]))
+
+    def test_only_what_a_render_has_made_is_saved(self):
+        older, image, part = (pathlib.Path(self.path(name)) for name in ["older.png", "image.png", "image.part.png"])
+        self.read()
+        self.render()
+        self.assertEqual(self.renderer.save_picture(str(image)), str(image))
+        picture = image.read_bytes()
+
+        self.read(width=2 ** 20, height=2 ** 20)
+        self.render()
+        self.assertTrue(self.renderer.render_failed())
+        self.assertEqual((self.renderer.save_kfb_image(str(older)), self.renderer.save_picture(str(image))), (False, ""))
+        self.assertFalse(older.exists() or part.exists())
+
+        for name in ["image.part.png", "image.part2.png"]:
+            log = Log()
+            self.renderer.set_progress_callback(log)
+            self.read(microseconds=2000, width=640, height=480)
+            self.renderer.render()
+            wait_for(lambda: log.GetProgress() > 0)
+            self.renderer.cancel_render(True)
+            self.assertFalse(self.renderer.render_failed())
+            self.assertEqual(self.renderer.save_picture(str(image)), self.path(name))
+        self.assertTrue(part.exists())
+        self.assertEqual(image.read_bytes(), picture)
 
     def test_failing_callbacks_do_not_stop_the_render(self):
         class Failing(PyKelo.SimplifiedProgressCallback):

@@ -188,8 +188,9 @@ class ScriptTest(unittest.TestCase):
         wait_for(lambda: log.exists() and "ResourceManager" in log.read_text())
         time.sleep(2)
         process.send_signal(signal.SIGINT)
-        self.assertEqual(process.communicate()[1], f"error: stopped: {self.path('a.png')} is not complete\n")
-        self.assertGreater(os.path.getsize(self.path("a.png")), 0)
+        self.assertRegex(process.communicate()[1], f"^error: stopped: .* {self.path('a.part.png')}\n$")
+        self.assertGreater(os.path.getsize(self.path("a.part.png")), 0)
+        self.assertFalse(os.path.exists(self.path("a.png")))
 
     def test_says_when_no_device_can_render(self):
         process = self.start(self.write(img_width=16, img_height=12), "a.png",

@@ -1,4 +1,5 @@
 #include "core/render/tests/test_render.h"
+#include "sdk/progress/abort.h"
 
 #include <filesystem>
 
@@ -283,6 +284,8 @@ TEST(Render, FrameEndsInItsFile) {
     };
     EXPECT_TRUE(render.render());
     EXPECT_THAT(render.progress.text, HasSubstr("image.png"));
+    EXPECT_EQ(render.progress.GetAbort(), abortFailed) << "the next frames would be lost, too";
+    render.progress.SetAbort(0);
     render.progress.text.clear();
     render.renderer.light = [&](KeloContext&) {
         render.progress.SetAbort(1);

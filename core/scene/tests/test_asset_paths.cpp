@@ -1,6 +1,7 @@
 #include "core/scene/tests/test_plugins.h"
 
 #include "platform/environment.h"
+#include "sdk/progress/abort.h"
 
 #include <kelo/core.h>
 
@@ -22,11 +23,12 @@ TEST(AssetPaths, FindsFilesByNameInTheFoldersAsTheyAreNow) {
 
     Messages messages;
     char name[512] = "C:\\textures\\wood.PNG";
-    EXPECT_FALSE(checkAssetPath(name, sizeof name, &messages, false));
-    EXPECT_FALSE(checkAssetPath(name, sizeof name, &messages, true));
+    for (int i = 0; i < 2; i++) EXPECT_FALSE(checkAssetPath(name, sizeof name, &messages, false));
     EXPECT_STREQ(name, "C:\\textures\\wood.PNG");
     EXPECT_EQ(std::ranges::count(messages.text, '\n'), 1);
-    EXPECT_EQ(messages.GetAbort(), 1);
+    EXPECT_FALSE(checkAssetPath(name, sizeof name, &messages, true));
+    EXPECT_THAT(messages.text, testing::HasSubstr("aborting render"));
+    EXPECT_EQ(messages.GetAbort(), abortFailed);
 
     platform::setEnvironment("KELO_ASSETS_PATH", ("/nowhere;" + folder + "/maps").c_str());
     const std::string found = folder + "/maps/Wood.png";
