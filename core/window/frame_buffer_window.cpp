@@ -7,19 +7,11 @@ namespace KUtils {
 
 using namespace MN_GUI;
 
-namespace {
-
-// Milliseconds. Between them the pause is so long that refreshing takes a thirtieth of one processor.
-constexpr int shortestPause = 50, longestPause = 1000, pausePerRefresh = 30;
-
-} // namespace
-
 FrameBufferWindow::FrameBufferWindow(FrameBuffer& frameBuffer, GUIHandler& gui)
     : frameBuffer(frameBuffer),
       gui(gui),
       refreshTimer(gui.NewTimer(this, timerRefresh)),
-      commandTimer(gui.NewTimer(this, timerCommand)),
-      refreshDelay(shortestPause) {
+      commandTimer(gui.NewTimer(this, timerCommand)) {
     handler = &gui;
 }
 
@@ -132,19 +124,23 @@ void FrameBufferWindow::noteChange(const Rect& part) {
     std::lock_guard lock(changeMutex);
     if (changes.size() >= mostParts) changes = {wholeImage};
     if (!isEmpty(part) && std::ranges::find(changes, part) == changes.end()) changes.push_back(part);
-    if (!std::exchange(refreshIsDue, true)) gui.PostTimer(refreshTimer, refreshDelay);
+    hasChanged = true;
+    if (!std::exchange(refreshIsDue, true)) postRefresh();
+}
+
+void FrameBufferWindow::postRefresh() {
+    gui.PostTimer(refreshTimer, pace.getDelay(RefreshPace::Clock::now()));
 }
 
 void FrameBufferWindow::refresh() {
     if (!isShown()) return; // the refresh stays due, without timers, until the window is shown again
-    const auto start = std::chrono::steady_clock::now();
     followLayout();
     PixelBufferInterface& image = frameBuffer.getShownImage();
     std::vector<Rect> parts;
     {
         std::lock_guard lock(changeMutex);
         parts.swap(changes);
-        refreshIsDue = false;
+        hasChanged = false;
     }
     const auto isWhole = [&](const Rect& r) {
         return r.x <= 0 && r.y <= 0 && r.width >= imageSize.width && r.height >= imageSize.height;
@@ -152,11 +148,10 @@ void FrameBufferWindow::refresh() {
     if (std::ranges::any_of(parts, isWhole)) parts = {wholeImage};
     for (const Rect& part : parts) picture.readImage(image, frameBuffer.getCurrentChannel(), part);
     updateControls();
-
-    const auto pause = (std::chrono::steady_clock::now() - start) * pausePerRefresh;
     std::lock_guard lock(changeMutex);
-    refreshDelay =
-        int(std::clamp<int64_t>(pause / std::chrono::milliseconds(1), shortestPause, longestPause));
+    pace.lastRefresh = RefreshPace::Clock::now();
+    refreshIsDue = hasChanged;
+    if (refreshIsDue) postRefresh();
 }
 
 void FrameBufferWindow::followLayout() {

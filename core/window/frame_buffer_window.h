@@ -9,11 +9,27 @@
 #include "core/window/stamp_dialog.h"
 #include "imageio/region/region_data.h"
 
+#include <chrono>
+
 namespace KUtils {
 
 class FrameBuffer;
 
 constexpr MN_GUI::Rect wholeImage{0, 0, INT32_MAX, INT32_MAX};
+
+// When the window shows the next change: at once, but not without a pause after the last time, which leaves
+// render threads the image's lock and the GUI thread its other events.
+struct RefreshPace {
+    using Clock = std::chrono::steady_clock;
+    static constexpr std::chrono::milliseconds pause{50}, gathering{5}; // for what changes together
+
+    int getDelay(Clock::time_point now) const { // milliseconds
+        const auto rest = std::max<Clock::duration>(lastRefresh + pause - now, gathering);
+        return int(std::chrono::ceil<std::chrono::milliseconds>(rest).count());
+    }
+
+    Clock::time_point lastRefresh{}; // its end
+};
 
 class FrameBufferWindow : public MN_GUI::GenWnd {
 public:
@@ -51,6 +67,7 @@ private:
     enum Timer { timerRefresh, timerCommand };
 
     void create();
+    void postRefresh(); // with changeMutex
     void refresh();
     void followLayout();
     void fitToImage();
@@ -78,8 +95,8 @@ private:
 
     std::mutex changeMutex; // for what follows
     std::vector<MN_GUI::Rect> changes;
-    bool refreshIsDue = false;
-    int refreshDelay; // milliseconds
+    bool hasChanged = false, refreshIsDue = false;
+    RefreshPace pace;
 };
 
 } // namespace KUtils

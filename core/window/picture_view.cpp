@@ -36,15 +36,21 @@ void PictureView::setImageSize(int w, int h) {
     moveImageTo(origin);
 }
 
-// Row by row: render threads wait while pixels are read.
+// In strips: render threads wait while pixels are read, but this thread waits for them before each strip.
 void PictureView::readImage(PixelBufferInterface& image, int channel, const Rect& wanted) {
     Rect part = intersect(wanted, {0, 0, imageWidth, imageHeight});
     if (isEmpty(part)) return;
-    for (int y = part.y; y < part.y + part.height; y++) {
-        const int row[] = {part.x, y, part.x + part.width, y + 1, part.width, 1};
-        uint8_t* target = &rgb[(size_t(y) * size_t(imageWidth) + size_t(part.x)) * pixelSize];
-        if (!image.getPixels(channel, -1, row, pixelRGB8, part.width * pixelSize, target, 0, 0, nullptr))
-            std::fill_n(target, part.width * pixelSize, 0);
+    constexpr int pixelsAtOnce = 1 << 18;
+    const int rowsAtOnce = std::max(pixelsAtOnce / part.width, 1), rowBytes = part.width * pixelSize;
+    std::vector<uint8_t> strip(size_t(std::min(rowsAtOnce, part.height)) * size_t(rowBytes));
+    for (int y = part.y; y < part.y + part.height; y += rowsAtOnce) {
+        const int rows = std::min(rowsAtOnce, part.y + part.height - y);
+        const int rect[] = {part.x, y, part.x + part.width, y + rows, part.width, rows};
+        if (!image.getPixels(channel, -1, rect, pixelRGB8, rows * rowBytes, strip.data(), 0, 0, nullptr))
+            std::ranges::fill(strip, uint8_t(0));
+        for (int row = 0; row < rows; row++)
+            std::copy_n(&strip[size_t(row) * size_t(rowBytes)], rowBytes,
+                        &rgb[(size_t(y + row) * size_t(imageWidth) + size_t(part.x)) * pixelSize]);
     }
     Rect shown = toWindow(part);
     InvalidateRect(&shown);

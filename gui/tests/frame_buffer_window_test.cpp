@@ -3,6 +3,7 @@
 #include "gui/tests/gui_test.h"
 
 #include "core/render/tests/test_render.h"
+#include "core/window/frame_buffer_window.h"
 #include "gui/progress_window.h"
 #include "imageio/region/pixel_formats.h"
 
@@ -14,6 +15,7 @@
 #include <QWindow>
 
 using namespace KUtils;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -126,6 +128,13 @@ TEST_F(FrameBufferWindowTest, ShowsBucketsAsTheyArriveAndStopsWithinOne) {
     EXPECT_TRUE(eventually([&] { return !button("Stop")->isEnabled(); }));
     EXPECT_LE(countShown(orange), 2 * 48 * 48);
     EXPECT_GE(countShown(black), 6 * 48 * 48);
+}
+
+TEST(RefreshPace, ShowsChangesAtOnceButNotWithoutAPause) {
+    RefreshPace pace;
+    const RefreshPace::Clock::time_point end = pace.lastRefresh = RefreshPace::Clock::now();
+    for (const auto [sinceThen, delay] : {std::pair{0ms, 50}, {20ms, 30}, {49ms, 5}, {900ms, 5}})
+        EXPECT_EQ(pace.getDelay(end + sinceThen), delay);
 }
 
 TEST_F(FrameBufferWindowTest, SleepsWhileNothingChanges) {

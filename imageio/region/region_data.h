@@ -8,6 +8,7 @@
 
 #include "imageio/region/fragments.h"
 #include "imageio/region/mapped_image.h"
+#include "sdk/threads/locks.h"
 
 #include <kelo/pixels.h>
 
@@ -134,7 +135,7 @@ private:
 
     // Shared by those who draw, as they never meet in a pixel. Whoever reads pixels or lays them out is
     // alone.
-    std::shared_mutex drawing;
+    RWSpinLock drawing;
     std::vector<Channel> channels;
     int x0 = 0, y0 = 0, x1 = 0, y1 = 0, width = 0, height = 0;
     int64_t allocatedPixels = 0;
