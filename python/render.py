@@ -144,7 +144,9 @@ def choose_engine(renderer):
     renderer.setup_rt_engine(None)
     renderer.configureInteractive(False)
     renderer.set_rt_engine_mode(ENGINES[name], False)
-    renderer.set_rt_params(read_limit("noise", float, 0.001), read_limit("minutes", float, 0), read_limit("samples", int, 0))
+    limits = read_limit("noise", float, 0.001), read_limit("minutes", float, 0), read_limit("samples", int, 0)
+    if any(f"KELO_{name}" in os.environ for name in ("NOISE", "MINUTES", "SAMPLES")):  # else the scene's own
+        renderer.set_rt_params(*limits)
 
 
 def render(stage, scene, image):

@@ -166,14 +166,17 @@ void RTRenderer::tick() {
     tellProgress();
 }
 
-// Progress is the share of the sample limit or of the time limit, whichever is nearer.
+// Progress is the share of the sample limit or of the time limit, whichever is nearer. Without both it is
+// that of the pixels that are clean enough.
 void RTRenderer::tellProgress() {
     constexpr int steps = 1000;
     const RTStatistics done = data.image.getStatistics();
     const int sampleLimit = controls.sampleLimit;
     const double ofSamples = sampleLimit > 0 ? double(done.samples) / sampleLimit : 0;
     const double ofTime = done.milliseconds / 60000.0 / controls.timeLimit;
-    const int step = int(steps * std::min(std::max(ofSamples, ofTime), 1.0));
+    const double share =
+        ofSamples > 0 || ofTime > 0 ? std::max(ofSamples, ofTime) : data.image.getCleanShare();
+    const int step = int(steps * std::min(share, 1.0));
     ProgressCallback* progress = core->getSequenceData()->progress;
     if (!progress || std::exchange(stepTold, step) == step) return;
     progress->SetTotal(steps);

@@ -76,9 +76,13 @@ module KeloForDizuruZe
       end
     end
 
-    # Tells the engine when a render in passes ends: the --noise, --minutes and --samples of ./render.
+    # Tells the engine when a render in passes ends: the --noise, --minutes and --samples of ./render. Without
+    # any it ends at the samples that the render options ask for.
     def set_limits
-      noise, minutes, samples = { "noise" => 0.001, "minutes" => 0, "samples" => 0 }.map do |name, default|
+      limits = { "noise" => 0.001, "minutes" => 0, "samples" => 0 }
+      return if limits.none? { |name, _| ENV.key?("KELO_#{name.upcase}") }
+
+      noise, minutes, samples = limits.map do |name, default|
         given = ENV.fetch("KELO_#{name.upcase}", default)
         limit = Float(given, exception: false)
         (0...2**31).cover?(limit) ? limit : raise(Error, "--#{name} cannot be #{given}")

@@ -48,8 +48,10 @@ class ScriptTest(unittest.TestCase):
                 self.assertGreater(os.path.getsize(self.path(image)), 0)
 
     def test_the_progressive_engine_ends_at_a_limit(self):
-        scene = self.write(img_width=16, img_height=12, subdivs=4)
-        for limits, level in [({}, "16"), ({"KELO_SAMPLES": "40"}, "40"), ({"KELO_MINUTES": "0.005"}, r"[1-9]\d*")]:
+        lamp = {"type": "LightSphere", "params": {"transform": {"matrix": [1, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [0, 0, -10]}}}
+        scene = self.write(lamp, img_width=16, img_height=12, subdivs=4)
+        for limits, level in [({}, "16"), ({"KELO_SAMPLES": "40"}, "40"), ({"KELO_MINUTES": "0.005"}, r"[1-9]\d*"),
+                              ({"KELO_NOISE": "0.01"}, r"\d{3,}")]:
             with self.subTest(limits):
                 process = self.start(scene, "a.png", {"KELO_ENGINE": "progressive", "KELO_NOISE": "0", **limits})
                 out, errors = process.communicate()

@@ -137,9 +137,10 @@ Bundle RTImageBuffer::makeBundle() const {
     header.stereoMode = uint32_t(controls.stereoMode);
     header.stereoEyeDistance = controls.stereoEyeDistance;
     header.stereoFocus = uint32_t(controls.stereoFocus);
-    header.flags = controls.progressiveSampling ? RTBundleHeader::progressiveSampling
-                   : isFirstPictureUrgent()     ? 0
-                                                : RTBundleHeader::raysSplit;
+    if (controls.progressiveSampling)
+        header.flags = RTBundleHeader::progressiveSampling;
+    else if (!isFirstPictureUrgent())
+        header.flags = RTBundleHeader::raysSplit;
     return bundle;
 }
 
@@ -334,6 +335,12 @@ RTStatistics RTImageBuffer::getStatistics() {
     const auto samples = uint32_t(controls.getSamplesPerPixel());
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - progress.start);
     return {samplesPerSecond * samples, uint32_t(elapsed.count()), progress.completedPasses * samples};
+}
+
+double RTImageBuffer::getCleanShare() {
+    std::lock_guard lock(mutex);
+    return progress.mask ? 1 - double(progress.mask->getMarks().size()) / double(schedule->pixelOrder.size())
+                         : 0;
 }
 
 } // namespace KUtils

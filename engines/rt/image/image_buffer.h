@@ -41,6 +41,7 @@ public:
     uint32_t getFrameId() const { return frameId; }
     std::shared_ptr<const Schedule> getSchedule(const Region&);
     RTStatistics getStatistics();
+    double getCleanShare(); // of its pixels
     double getBestPathsPerSecond() const { return bestPathsPerSecond; }
 
 private:
