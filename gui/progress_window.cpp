@@ -4,6 +4,7 @@
 #include <QCoreApplication>
 #include <QEvent>
 #include <QLabel>
+#include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QScreen>
@@ -30,6 +31,7 @@ template<class Event, class Value> struct PostedValue : QEvent {
 struct ProgressUpdateEvent : PostedValue<ProgressUpdateEvent, int> {};
 struct ProgressTotalEvent : PostedValue<ProgressTotalEvent, int> {};
 struct WriteLineEvent : PostedValue<WriteLineEvent, QByteArray> {};
+struct WriteProblemEvent : PostedValue<WriteProblemEvent, QByteArray> {};
 struct ProgressTitleEvent : PostedValue<ProgressTitleEvent, QByteArray> {};
 struct ShowWidgetEvent : PostedValue<ShowWidgetEvent, WId> {};
 
@@ -39,6 +41,21 @@ struct ShowWidgetEvent : PostedValue<ShowWidgetEvent, WId> {};
 
 void QtProgressCallback::SetProgTitle(const char* text) { ProgressTitleEvent::post(window, text); }
 void QtProgressCallback::WriteLine(const char* text) { WriteLineEvent::post(window, text); }
+
+void QtProgressCallback::showMessage(int level, const char* text) {
+    if (level <= KUtils::messageWarning)
+        WriteProblemEvent::post(window,
+                                (level <= KUtils::messageError ? "Error: " : "Warning: ") + QByteArray(text));
+    else
+        WriteLine(text);
+}
+
+void QtProgressCallback::WriteMessage(int level, const char* text) {
+    showMessage(level, text);
+    SimplifiedProgressCallback* const other = listener;
+    if (other && level <= KUtils::messageWarning) other->WriteMessage(level, text);
+}
+
 void QtProgressCallback::OnProgressTotalChanged(int value) { ProgressTotalEvent::post(window, value); }
 void QtProgressCallback::OnProgressUpdate(int value) { ProgressUpdateEvent::post(window, value); }
 
@@ -56,11 +73,19 @@ void QtProgressCallback::SetDone(int value) {
 
 QtProgressWindow::QtProgressWindow(const char* title, int progress, int total, QWidget* parent,
                                    Qt::WindowFlags flags)
-    : QDialog(parent, flags), progressBar(new QProgressBar), subTitle(new QLabel), log(new QTextEdit) {
+    : QDialog(parent, flags),
+      progressBar(new QProgressBar),
+      subTitle(new QLabel),
+      problems(new QPlainTextEdit),
+      log(new QTextEdit) {
     setWindowTitle(QString::fromLatin1(title));
     progressBar->setRange(0, total);
     progressBar->setValue(progress);
     subTitle->setMinimumWidth(1); // or a long title widens the window for good
+    constexpr int problemLines = 4;
+    problems->setReadOnly(true);
+    problems->setFixedHeight(problemLines * fontMetrics().lineSpacing());
+    problems->hide();
     log->setReadOnly(true);
     log->setWordWrapMode(QTextOption::NoWrap);
 
@@ -75,6 +100,7 @@ QtProgressWindow::QtProgressWindow(const char* title, int progress, int total, Q
     auto* column = new QVBoxLayout(this);
     column->addLayout(topRow);
     column->addWidget(subTitle, 0, Qt::AlignHCenter);
+    column->addWidget(problems);
     column->addWidget(log);
 
     if (parent) connect(parent, &QObject::destroyed, this, [this] { setParent(nullptr, windowFlags()); });
@@ -90,6 +116,8 @@ bool QtProgressWindow::event(QEvent* event) {
         progressBar->setValue(0);
     } else if (const QByteArray* line = WriteLineEvent::in(event)) {
         appendLine(*line);
+    } else if (const QByteArray* problem = WriteProblemEvent::in(event)) {
+        showProblem(QString::fromUtf8(*problem).simplified());
     } else if (const QByteArray* title = ProgressTitleEvent::in(event)) {
         subTitle->setText(QString::fromLatin1(*title));
     } else if (const WId* beside = ShowWidgetEvent::in(event)) {
@@ -98,6 +126,12 @@ bool QtProgressWindow::event(QEvent* event) {
         return QDialog::event(event);
     }
     return true;
+}
+
+// Each once: they stay while the log runs on.
+void QtProgressWindow::showProblem(const QString& line) {
+    if (!problems->toPlainText().split('\n').contains(line)) problems->appendPlainText(line);
+    problems->show();
 }
 
 // Painted with the next update: a scene of many meshes sends lines faster than each could be.

@@ -10,6 +10,7 @@
 #include <optional>
 
 class QLabel;
+class QPlainTextEdit;
 class QProgressBar;
 class QTextEdit;
 
@@ -18,6 +19,11 @@ class QtProgressCallback final : public BufferedUIProgressCallback {
 public:
     explicit QtProgressCallback(QObject& window) : window(window) {}
 
+    // Whoever listens is told of errors and warnings too.
+    void setListener(SimplifiedProgressCallback* callback) { listener = callback; }
+    void showMessage(int level, const char* text);
+
+    void WriteMessage(int level, const char* text) override;
     void SetProgTitle(const char*) override;
     void SetAbort(int) override;
     void SetDone(int) override;
@@ -27,6 +33,7 @@ public:
 
 private:
     QObject& window;
+    std::atomic<SimplifiedProgressCallback*> listener = nullptr;
 };
 
 // Belongs to whoever made it: it outlives its parent, since a render may still use its callback.
@@ -44,12 +51,14 @@ public:
 
 private:
     bool eventFilter(QObject*, QEvent*) override;
+    void showProblem(const QString& line);
     void appendLine(const QByteArray&);
     void showAgain(QWidget* beside);
     void moveBesideNeighbour();
 
     QProgressBar* const progressBar;
     QLabel* const subTitle;
+    QPlainTextEdit* const problems; // hidden while there are none
     QTextEdit* const log;
     QtProgressCallback callback{*this};
     std::optional<QPoint> savedPosition; // where it was closed

@@ -241,6 +241,7 @@ bool AdvancedPluginRenderer::readKLScene(const char* path, SimplifiedProgressCal
     } report(*this, listener);
     const auto edits = sceneUse->lockEdits();
     const std::vector<KeloPlugin*> before = getPlugins();
+    sceneFile = path ? path : "";
     const ErrorCode error = scene->readFile(path, &report);
     indexPlugins();
     if (isInteractive() && sceneUse->rendering) logPluginsBut({before.begin(), before.end()});

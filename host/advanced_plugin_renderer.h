@@ -56,6 +56,7 @@ public:
     void export_klscene_before_render(const char* path) { exportPath = path ? path : ""; }
     // What is wrong with the scene is told to the listener, or else on standard error.
     bool readKLScene(const char* path, SimplifiedProgressCallback* listener = nullptr);
+    const std::string& getSceneFile() const { return sceneFile; } // the last that was read
 
     // Edits of a scene that the interactive engine renders. Without setup_rt_engine they do nothing.
     void setup_rt_engine();
@@ -102,7 +103,7 @@ protected:
     std::unique_ptr<PluginManagerUtilsBase> rtUtils; // of this renderer alone; null until setup_rt_engine
     int rtEngineMode = 0;
     int drUseLocalhost = 1;
-    std::string exportPath;
+    std::string exportPath, sceneFile;
     std::atomic<bool> imageComplete = false; // of the last frame, as far as the render has come
 };
 

@@ -51,6 +51,15 @@ void BasicKeloRenderer::keepCallable(PythonReference& kept, PyObject* callable) 
     lock.unlock(); // the old callable's end may run a script's code
 }
 
+SimplifiedProgressCallback* BasicKeloRenderer::get_progress_callback() const {
+    return progressWindow ? &progressWindow->getCallback() : progressCallback;
+}
+
+SimplifiedProgressCallback* BasicKeloRenderer::getProgress() {
+    SimplifiedProgressCallback* callback = get_progress_callback();
+    return callback ? callback : &processLog;
+}
+
 // --- render
 
 void BasicKeloRenderer::startRender(ThingsInUse used) {
@@ -78,7 +87,8 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     if (progressWindow) inUse.push_back(progressWindow);
     if (redirect) inUse.push_back(redirect);
     activeRegions = redirect ? redirect.get() : frameBuffers.getRegions();
-    activeProgress = progressCallback ? progressCallback : &processLog;
+    activeProgress = getProgress();
+    if (progressWindow) progressWindow->getCallback().setListener(progressCallback);
     if (progressWindow && showProgressWindow)
         progressWindow->postShow(is_kfb_shown() ? kfb_handle() : nullptr);
     xmlSceneFiles.clear();
@@ -125,8 +135,7 @@ void BasicKeloRenderer::modifySequenceData(KeloSequenceData* sequence) {
     auto* engine = queryInterface<RTEngineInterface>(plugin);
     if (!engine) return;
     const auto& sampler = sequence->imageSampler;
-    const bool hasLimit = rtParams.sampleLimit > 0 || rtParams.timeLimit > 0;
-    engine->setSampleLimit(hasLimit ? rtParams.sampleLimit : int(std::min(sampler.getMostSamples(), 1e9)));
+    engine->setSampleLimit(hasRTLimit ? rtParams.sampleLimit : int(std::min(sampler.getMostSamples(), 1e9)));
     engine->setTimeLimit(rtParams.timeLimit);
     engine->setNoiseThreshold(rtParams.noiseThreshold);
     engine->setShowNoiseMask(rtParams.showNoiseMask);
@@ -266,12 +275,8 @@ void BasicKeloRenderer::destroy_kfb() {
 bool BasicKeloRenderer::save_kfb_image(const char* path) {
     if (!frameBuffers) return false;
     const ErrorCode error = frameBuffers.saveImage(path);
-    if (error.error()) tellError(error);
+    if (error.error()) getProgress()->ErrorCodeMsg(error);
     return !error.error();
-}
-
-void BasicKeloRenderer::tellError(const ErrorCode& error) {
-    (progressCallback ? progressCallback : &processLog)->ErrorCodeMsg(error);
 }
 
 // The first such name that is free: picture.part.png, picture.part2.png ...
@@ -293,7 +298,7 @@ std::wstring BasicKeloRenderer::savePicture(const char* path) {
     const std::string name = imageComplete ? path : getPartName(path);
     const ErrorCode error = frameBuffers.saveImage(name.c_str());
     if (!error.error()) return narrowToWide(name);
-    if (error.getErrorCode() != KeloKFB::noImage) tellError(error);
+    if (error.getErrorCode() != KeloKFB::noImage) getProgress()->ErrorCodeMsg(error);
     return {};
 }
 
@@ -328,7 +333,7 @@ bool BasicKeloRenderer::saveRedirectChannels(const std::wstring& path, bool colo
 // console.
 void BasicKeloRenderer::hearSceneProblem(int level, const char* text) {
     if (!progressWindow || level > messageWarning) return;
-    progressWindow->getCallback().WriteMessage(level, text);
+    progressWindow->getCallback().showMessage(level, text);
     progressWindow->postShow(kfb_handle());
 }
 
@@ -372,10 +377,8 @@ const char* BasicKeloRenderer::get_xml_scene_file_at_index(int i) const {
 // --- progress window
 
 void BasicKeloRenderer::setup_progress_window(void* parentWindow) {
-    cleanup_progress_window();
+    progressWindow = nullptr;
     progressWindow = makeProgressWindow(parentWindow);
-    if (!progressWindow) return;
-    progressCallback = &progressWindow->getCallback();
     showProgressWindow = true;
 }
 

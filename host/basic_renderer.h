@@ -27,14 +27,16 @@ public:
     bool isRenderAborted(); // the render that runs, or else the last one
 
     void set_progress_callback(SimplifiedProgressCallback* callback) { progressCallback = callback; }
-    SimplifiedProgressCallback* get_progress_callback() const { return progressCallback; }
+    SimplifiedProgressCallback* getScriptsCallback() const { return progressCallback; }
+    // The progress window's, while there is one; the script's then hears errors and warnings alone.
+    SimplifiedProgressCallback* get_progress_callback() const;
     // An object that cannot be called is ignored.
     void set_render_finished_callback(PyObject* callable) { keepCallable(renderFinishedCallable, callable); }
     void set_render_last_function(PyObject* callable) { keepCallable(lastFunctionCallable, callable); }
 
     void setup_kfb(void* parentWindow);
     void destroy_kfb(); // ends the render that draws into the frame buffers
-    void show_kfb(bool show) { frameBuffers.show(show); }
+    void show_kfb(bool show) { frameBuffers.show(show, getSceneFile()); }
     bool is_kfb_shown() const { return frameBuffers.isShown(); }
     void* kfb_handle() const { return frameBuffers.getWindowHandle(); }
     bool save_kfb_image(const char* path);
@@ -72,13 +74,16 @@ public:
     const char* get_xml_scene_file_at_index(int i) const;
 
     // How the progressive engine refines an image. A render that takes no edits ends at the first limit;
-    // without one of time or samples, it has those of the scene's image sampler.
+    // as long as none is set, at the samples of the scene's image sampler.
     struct RTParams {
         float noiseThreshold = 0.001f, timeLimit = 0; // minutes
         int sampleLimit = 0;
         bool showNoiseMask = false, stopWhenDone = false;
     };
-    void setRTParams(const RTParams& params) { rtParams = params; }
+    void setRTParams(const RTParams& params) {
+        rtParams = params;
+        hasRTLimit = params.noiseThreshold > 0 || params.timeLimit > 0 || params.sampleLimit > 0;
+    }
 
 protected:
     void prepareSequence(KUtils::KeloSequenceData&) override;
@@ -92,13 +97,13 @@ protected:
     void hearSceneProblem(int level, const char* text) override;
 
 private:
+    SimplifiedProgressCallback* getProgress();
     void keepCallable(PythonReference& kept, PyObject* callable);
     void endRender(); // aborts and waits
     void prepareInteractiveEngine();
     KUtils::KeloPlugin* findEngine();
     void logSceneForServers();
     void finishRender(int result);
-    void tellError(const ErrorCode&);
 
     std::shared_ptr<QtProgressWindow> progressWindow;
     bool showProgressWindow = false;
@@ -119,6 +124,7 @@ private:
         BasicKeloRenderer& renderer;
     } rtCallback{*this};
     RTParams rtParams;
+    bool hasRTLimit = false;
 
     PythonReference renderFinishedCallable, lastFunctionCallable;
 

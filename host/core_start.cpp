@@ -20,6 +20,7 @@ namespace {
 bool startPending = true, stopPending = true;
 std::stringstream logStream;
 OStreamProgressCallback logCallback(logStream);
+QtMessageHandler usualMessageHandler;
 
 // Qt takes the first that works, and ends the process when none does: a display may be named and not be
 // there.
@@ -30,6 +31,11 @@ std::string listPlatforms() {
     return x11 + (get("WAYLAND_DISPLAY").empty() ? "" : "wayland;") + "offscreen";
 }
 
+// Qt makes a folder for itself where the session has none, which is no news to whoever runs a script.
+void tellNoFolders(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    if (!text.startsWith("QStandardPaths:")) usualMessageHandler(type, context, text);
+}
+
 // A program without windows has none: events and settings want one all the same.
 void makeApplication() {
     if (QCoreApplication::instance()) return;
@@ -37,6 +43,7 @@ void makeApplication() {
     static int argumentCount = 3;
     static char name[] = "kelo", option[] = "-platform",
                 *arguments[] = {name, option, platforms.data(), nullptr};
+    usualMessageHandler = qInstallMessageHandler(tellNoFolders);
     new QApplication(argumentCount, arguments); // its windows may outlive the interpreter: never deleted
     std::setlocale(LC_NUMERIC, "C");            // Qt has set the user's, in which a half may be written 0,5
     QCoreApplication::setOrganizationName("Orlith");

@@ -4,6 +4,7 @@
 
 #include <kelo/renderer.h>
 
+#include <QFileInfo>
 #include <QWidget>
 
 using namespace KUtils;
@@ -33,7 +34,7 @@ void FrameBuffers::destroy() {
     redirected.destroy();
 }
 
-void FrameBuffers::show(bool show) {
+void FrameBuffers::show(bool show, const std::string& sceneFile) {
     if (!visible.buffer) return;
     visible.buffer->show(show);
     void* handle = visible.buffer->getWindowHandle();
@@ -41,6 +42,9 @@ void FrameBuffers::show(bool show) {
     MN_GUI::onGuiThread(getGuiHandler(), [&] {
         QWidget* window = QWidget::find(WId(handle));
         if (!window) return;
+        const QString separator = " - ", title = window->windowTitle().section(separator, -1);
+        const QString scene = QFileInfo(QString::fromStdString(sceneFile)).fileName();
+        window->setWindowTitle(scene.isEmpty() ? title : scene + separator + title);
         if (window->isMinimized()) window->showNormal();
         window->activateWindow();
         window->raise();

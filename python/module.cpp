@@ -111,7 +111,7 @@ bool callWithText(PyObject* method, int number, const char* text) {
 void startRender(BasicKeloRenderer& renderer) {
     ThingsInUse used;
     if (PyObject* callback =
-            sipGetPyObject(renderer.get_progress_callback(), sipType_SimplifiedProgressCallback))
+            sipGetPyObject(renderer.getScriptsCallback(), sipType_SimplifiedProgressCallback))
         used.push_back(holdReference(callback));
     renderer.startRender(std::move(used));
 }

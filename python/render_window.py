@@ -3,7 +3,7 @@ import os
 import signal
 import sys
 
-from render import enter, fail, new_renderer, read_scene
+from render import enter, fail, new_log, new_renderer, read_scene, tell
 
 
 def render_in_window(stage, scene):
@@ -14,11 +14,15 @@ def render_in_window(stage, scene):
         fail("there is no display for a window; without --window the image goes to a file")
     renderer = new_renderer(stage)
 
+    def read():
+        renderer.set_progress_callback(new_log(lambda line: tell("error", line)))
+        read_scene(renderer, scene)
+
     def render_again():
         if not renderer.is_render_finished():
             return
         try:
-            read_scene(renderer, scene)  # the renderer forgets its scene at the end of each render
+            read()  # the renderer forgets its scene at the end of each render
             renderer.render()
         except SystemExit as problem:  # the changed file cannot be read: the image stays
             print(problem, file=sys.stderr)
@@ -27,8 +31,8 @@ def render_in_window(stage, scene):
     renderer.set_render_last_function(render_again)
     renderer.setup_kfb(None)
     renderer.setup_progress_window(None)
-    read_scene(renderer, scene)
     signal.signal(signal.SIGINT, signal.SIG_DFL)  # no handler would run while the windows sleep
+    read()
     renderer.show_kfb(True)
     renderer.render()
     while renderer.is_kfb_shown():

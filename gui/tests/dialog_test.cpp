@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTemporaryDir>
@@ -153,6 +154,28 @@ TEST(ProgressWindow, ShowsWhatARenderPostsAndCancelsIt) {
     callback.SetDone(1);
     handleEvents();
     EXPECT_EQ(bar->text(), "100%");
+}
+
+TEST(ProgressWindow, KeepsProblemsInSightAndTellsTheListener) {
+    struct : SimplifiedProgressCallback {
+        void WriteLine(const char* text) override { lines << text; }
+        QStringList lines;
+    } listener;
+    QtProgressWindow window("title", 0, 1, nullptr, Qt::Dialog);
+    window.getCallback().setListener(&listener);
+    window.show();
+    auto* problems = window.findChild<QPlainTextEdit*>();
+    EXPECT_FALSE(problems->isVisible());
+    for (int frame = 0; frame < 2; frame++) {
+        window.getCallback().WarningMsg("no %s\n", "camera");
+        window.getCallback().ErrorMsg("no disk\n");
+        window.getCallback().InfoMsg("faces: 3\n");
+    }
+    handleEvents();
+    EXPECT_TRUE(problems->isVisible());
+    EXPECT_EQ(problems->toPlainText(), "Warning: no camera\nError: no disk");
+    EXPECT_EQ(window.findChild<QTextEdit*>()->toPlainText(), "faces: 3\nfaces: 3\n");
+    EXPECT_EQ(listener.lines, QStringList({"no camera\n", "no disk\n", "no camera\n", "no disk\n"}));
 }
 
 TEST(ProgressWindow, StandsBesideItsNeighbourUntilItWasClosed) {

@@ -104,7 +104,8 @@ class WindowTest(unittest.TestCase):
 
     def close(self, process):
         ask_to_close(FRAME_BUFFER)
-        self.assertEqual((process.communicate(timeout=60)[1], process.returncode), ("", 0))
+        self.assertRegex(process.communicate(timeout=60)[1], "^(warning: The scene has no RenderView[^\n]*\n)+$")
+        self.assertEqual(process.returncode, 0)
 
     def save_as(self, name):
         press("Save")
