@@ -218,6 +218,7 @@ void Workstation::watch(std::stop_token stop) {
 void Workstation::hangUp() {
     isHangingUp = true;
     for (auto& server : servers) server->link.close();
+    files.close();
 }
 
 bool Workstation::sendScene() {

@@ -10,7 +10,7 @@
 #include <kelo/sequence.h>
 
 #include <algorithm>
-#include <filesystem>
+#include <span>
 
 namespace KUtils {
 
@@ -22,35 +22,44 @@ OfferedFiles::OfferedFiles(KeloRenderer& renderer) : renderer(renderer) {
     auto* wanted = queryInterface<SequenceDataCapabilitiesNotification>(renderer.getSequenceData());
     isOn = wanted && wanted->transferAssets;
     if (wanted && !wanted->useCachedAssets) // new versions: servers fetch every file again
-        firstVersion = std::chrono::system_clock::now().time_since_epoch().count();
+        seed = uint64_t(std::chrono::system_clock::now().time_since_epoch().count());
 }
 
-std::optional<std::string> OfferedFiles::findPath(const std::string& name) {
-    std::lock_guard lock(mutex);
-    if (const auto known = paths.find(name); known != paths.end()) return known->second;
+bool OfferedFiles::isInScene(const std::string& name) {
     auto* access = queryInterface<CommandQueueInterface>(&renderer);
     PluginManager* manager = renderer.getPluginManager();
-    if (!access || !manager ||
-        std::ranges::none_of(access->getCommandQueue()->getTexts(*manager),
-                             [&](const std::string& text) { return standsFor(text, name); }))
-        return {};
-    std::string path = name;
-    if (!findAssetFile(path, nullptr)) return "";
-    return paths[name] = path;
+    return access && manager &&
+           std::ranges::any_of(access->getCommandQueue()->getTexts(*manager),
+                               [&](const std::string& text) { return standsFor(text, name); });
 }
 
 FilePart OfferedFiles::read(const std::string& name, int64_t offset) {
-    const std::optional<std::string> path = isOn ? findPath(name) : std::nullopt;
-    if (!path) return {{FileState::refused}};
-    return path->empty() ? FilePart() : readPart(*path, offset);
+    if (!isOn) return {{FileState::refused}};
+    std::unique_lock lock(mutex);
+    auto file = files.find(name);
+    if (file == files.end()) {
+        std::string path = name;
+        if (!isInScene(name)) return {{FileState::refused}};
+        if (!findAssetFile(path, nullptr)) return {};
+        file = files.try_emplace(name, path).first;
+    }
+    lock.unlock();
+    return readPart(file->second, offset);
 }
 
-FilePart OfferedFiles::readPart(const std::string& path, int64_t offset) const {
+FilePart OfferedFiles::readPart(File& offered, int64_t offset) {
+    std::lock_guard lock(offered.mutex);
     std::error_code error;
-    const auto changed = fs::last_write_time(path, error).time_since_epoch().count();
+    const auto changed = fs::last_write_time(offered.path, error);
     platform::File file;
-    if (error || file.open(path.c_str(), true, false, platform::File::existing)) return {};
-    FilePart part{{file.size(), firstVersion + changed}};
+    if (error || file.open(offered.path.c_str(), true, false, platform::File::existing)) return {};
+    if (offered.state.size != file.size() || offered.changed != changed) {
+        const std::optional<int64_t> version = hashContents(file);
+        if (!version) return {{FileState::refused}};
+        offered.state = {file.size(), *version};
+        offered.changed = changed;
+    }
+    FilePart part{offered.state};
     const int64_t length = std::min<int64_t>(MessageLink::scenePart, part.state.size - offset);
     if (offset < 0 || length <= 0) return part;
     part.bytes.resize(size_t(length));
@@ -58,6 +67,22 @@ FilePart OfferedFiles::readPart(const std::string& path, int64_t offset) const {
     const bool isRead = file.seek(offset, SEEK_SET) == 0 &&
                         file.read(part.bytes.data(), unsigned(length), count) == 0 && count == length;
     return isRead ? part : FilePart{{FileState::refused}};
+}
+
+// Files out of one archive can have the same name, size and time, so that only their contents tell them
+// apart.
+std::optional<int64_t> OfferedFiles::hashContents(platform::File& file) const {
+    uint64_t hash = seed;
+    std::vector<uint64_t> words(MessageLink::scenePart / sizeof(uint64_t));
+    for (unsigned count = MessageLink::scenePart; count == MessageLink::scenePart;) {
+        std::ranges::fill(words, 0);
+        if (!isOn || file.read(words.data(), MessageLink::scenePart, count)) return {};
+        for (const uint64_t word : std::span(words).first((count + 7) / 8)) {
+            hash = (hash ^ word) * 0x9E3779B97F4A7C15; // an odd number: no two words give the same
+            hash ^= hash >> 32;
+        }
+    }
+    return int64_t(hash);
 }
 
 // --- server

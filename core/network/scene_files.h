@@ -3,9 +3,13 @@
 // Textures and other files that a scene names, on their way from the workstation to a render server. The
 // server asks for those that it lacks, when the render first needs them.
 
+#include "platform/file.h"
+
 #include <kelo/renderer.h>
 
+#include <atomic>
 #include <cstdint>
+#include <filesystem>
 #include <list>
 #include <map>
 #include <mutex>
@@ -24,13 +28,13 @@ struct FileState {
     static constexpr int64_t missing = -1; // the workstation too renders without this file
     static constexpr int64_t refused = -2;
     int64_t size = missing;
-    int64_t version = 0; // changes whenever the file does
+    int64_t version = 0; // a hash of its contents
     bool operator==(const FileState&) const = default;
 };
 
 struct FilePart {
     FileState state;
-    std::string bytes;
+    std::string bytes = {};
 };
 
 // The workstation's side: it gives the files that its scene names, and no others. Any thread may read.
@@ -38,17 +42,25 @@ class OfferedFiles {
 public:
     explicit OfferedFiles(KeloRenderer&);
     FilePart read(const std::string& name, int64_t offset);
+    void close() { isOn = false; } // whoever reads a large file to know its version gives up
 
 private:
-    // Returns nothing for a name that the scene does not give, and an empty path where the file is missing.
-    std::optional<std::string> findPath(const std::string& name);
-    FilePart readPart(const std::string& path, int64_t offset) const;
+    struct File {
+        explicit File(std::string path) : path(std::move(path)) {}
+        const std::string path;
+        std::mutex mutex; // of the fields below
+        FileState state;
+        std::filesystem::file_time_type changed; // the time of change when the file had this state
+    };
+    bool isInScene(const std::string& name);
+    FilePart readPart(File&, int64_t offset);
+    std::optional<int64_t> hashContents(platform::File&) const;
 
     KeloRenderer& renderer;
-    bool isOn = false;
-    int64_t firstVersion = 0;
+    std::atomic<bool> isOn = false;
+    uint64_t seed = 0; // of the versions
     std::mutex mutex;
-    std::map<std::string, std::string> paths; // of the files that have been asked for, by their names
+    std::map<std::string, File> files; // that have been asked for, by their names
 };
 
 // The server's side: copies of workstations' files, which stay for later scenes. Their paths are numbered, so

@@ -72,8 +72,10 @@ class NetworkTest(unittest.TestCase):
         return [color.b for color in colors]
 
     def write_image(self, name, red):
+        """All have one size and one time of change, as files out of an archive may."""
         with open(self.path(name), "wb") as file:
             file.write(b"#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 1 +X 1\n" + bytes([int(red * 128), 0, 0, 129]))
+        os.utime(self.path(name), (1e9, 1e9))
 
     def test_server_takes_buckets(self):
         self.serve()
