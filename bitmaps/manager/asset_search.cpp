@@ -88,6 +88,13 @@ std::vector<std::string> getFolders(ProgressCallback* progress) {
     return folders;
 }
 
+// A stranger's names may refer to variables that name folders whose files they may read, and learn nothing of
+// any others.
+std::string expandAssetName(const std::string& name) {
+    return expandEnvironmentVariables(
+        name, [](const std::string& folder) { return mayReadAsset(folder + "/file"); });
+}
+
 } // namespace
 
 void setReadableFolders(std::vector<std::string> folders) {
@@ -121,10 +128,9 @@ bool mayReadAsset(const std::string& path) {
 
 bool findAssetFile(std::string& path, ProgressCallback* progress) {
     if (path.empty()) return false;
-    const std::string given = path;
-    path = expandEnvironmentVariables(path);
-    std::vector<fs::path> candidates = {platform::nativePath(path)};
-    const std::string name(platform::fileNameOf(path));
+    const std::string expanded = expandAssetName(path);
+    std::vector<fs::path> candidates = {platform::nativePath(expanded)};
+    const std::string name(platform::fileNameOf(expanded));
     for (const std::string& folder : getFolders(progress)) candidates.push_back(folder + name);
     for (const bool exactly : {true, false})
         for (const fs::path& candidate : candidates) {
@@ -135,7 +141,7 @@ bool findAssetFile(std::string& path, ProgressCallback* progress) {
             path = found;
             return true;
         }
-    const std::string copy = askAssetSource(given);
+    const std::string copy = askAssetSource(path);
     if (!copy.empty()) path = copy;
     return !copy.empty();
 }
@@ -144,8 +150,8 @@ bool reportMissingAsset(std::string& path, ProgressCallback* progress, AssetReso
                         bool abortOnMissing) {
     if (findAssetFile(path, progress)) return true;
     if (resolver) {
-        std::string found = path;
-        found.resize(std::max<size_t>(2048, path.size() + 1));
+        std::string found = expandAssetName(path);
+        found.resize(std::max<size_t>(2048, found.size() + 1));
         if (resolver->resolve(found.data(), int(found.size()), 0)) {
             path = found.c_str();
             return true;

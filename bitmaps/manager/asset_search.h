@@ -20,8 +20,7 @@ class AssetResolver;
 class ProgressCallback;
 
 // Finds a file at its path, or by its name in one of the folders of KELO_ASSETS_PATH, or else asks the
-// AssetSource. If no name fits exactly, letters may differ in case. path receives the place found; where
-// nothing is found, only its references to environment variables are replaced.
+// AssetSource. If no name fits exactly, letters may differ in case. path receives the place found.
 bool findAssetFile(std::string& path, ProgressCallback*);
 
 // Calls findAssetFile, and then asks the resolver. With abortOnMissing, a file that is not found ends the

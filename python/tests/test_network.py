@@ -109,15 +109,20 @@ class NetworkTest(unittest.TestCase):
         self.assertEqual([os.listdir(self.path(name)) for name in ["here", "there"]], [["out.png"], []])
 
     def test_a_server_reads_only_its_asset_folders(self):
-        os.mkdir(self.path("assets"))
-        for name in ["secret.hdr", "assets/shared.hdr"]:
+        os.makedirs(self.path("assets/own"))
+        for name in ["secret.hdr", "secret.1001.hdr", "assets/shared.hdr", "assets/own/a.hdr"]:
             self.write_image(name, 0.5)
-        self.serve([*LIBRARIES, SETTINGS], KELO_ASSETS_PATH=self.path("assets"))
-        keep = {"type": "SettingsOptions", "params": {"misc_transferAssets": False}}
-        for name, painters in [("secret.hdr", {HERE}), ("assets/../secret.hdr", {HERE}),
-                               ("assets/shared.hdr", {HERE, THERE})]:
-            self.assertEqual(set(self.render(plugins=[keep], image=self.path(name))), painters, name)
+        os.environ |= {"KELO_TEST_FOLDER": self.path("assets/own"), "KELO_TEST_SECRET": self.path("secret")}
+        self.serve([*LIBRARIES, SETTINGS], KELO_ASSETS_PATH=self.path("assets"), KELO_TEST_SECRET="password")
+        options = {"misc_transferAssets": False, "misc_abortOnMissingAsset": True}
+        for name, painters in [(self.path("secret.hdr"), {HERE}), (self.path("assets/../secret.hdr"), {HERE}),
+                               ("${KELO_TEST_SECRET}.<UDIM>.hdr", {HERE}),
+                               (self.path("assets/shared.hdr"), {HERE, THERE}),
+                               ("${KELO_TEST_FOLDER}/a.hdr", {HERE, THERE})]:
+            painted = self.render(plugins=[{"type": "SettingsOptions", "params": options}], image=name)
+            self.assertEqual(set(painted), painters, name)
             self.assertEqual("Missing asset" in "".join(self.log.lines), THERE not in painters)
+            self.assertNotIn("password", "".join(self.log.lines))
 
     def test_a_server_is_sent_the_files_of_the_scene(self):
         for name in ["here", "there", "there/tmp"]:

@@ -41,14 +41,16 @@ FILE* fopenUtf8(const char* name, const char* mode) {
 }
 
 // Replaces the references of the text only, not those that a value may hold itself.
-std::string expandEnvironmentVariables(const std::string& text) {
+std::string expandEnvironmentVariables(const std::string& text, bool (*mayTell)(const std::string&)) {
     std::string expanded;
     size_t done = 0;
     for (size_t start; (start = text.find("${", done)) != std::string::npos;) {
         size_t end = text.find('}', start);
         if (end == std::string::npos) break;
+        const std::string name = text.substr(start + 2, end - start - 2);
+        const std::string value = platform::getEnvironment(name.c_str()).value_or("");
         expanded += text.substr(done, start - done);
-        expanded += platform::getEnvironment(text.substr(start + 2, end - start - 2).c_str()).value_or("");
+        expanded += !mayTell || mayTell(value) ? value : text.substr(start, end + 1 - start);
         done = end + 1;
     }
     return expanded + text.substr(done);

@@ -18,7 +18,9 @@ using FileHandle = std::unique_ptr<std::FILE, CloseFile>;
 
 // Replaces every ${NAME} by the variable's value, or by nothing when it is not set.
 void expandEnvironmentVariables(char* path, int size);
-std::string expandEnvironmentVariables(const std::string& text);
+// References to a variable whose value mayTell refuses stay as they are.
+std::string expandEnvironmentVariables(const std::string& text,
+                                       bool (*mayTell)(const std::string& value) = nullptr);
 
 namespace KUtils {
 
