@@ -45,6 +45,22 @@ size_t getFrameLength(const char* text) {
     return text[1 + digits] && std::strchr("diuDIU", text[1 + digits]) ? 2 + digits : 0;
 }
 
+// A part of a name that differs between the files of a series, and the texts that may stand there as fnmatch
+// names them.
+struct Placeholder {
+    size_t length; // 0: the text begins with none
+    const char* mask;
+};
+
+Placeholder findPlaceholder(const char* text) {
+    if (!strncasecmp(text, "<UDIM>", 6)) return {6, "[0-9][0-9][0-9][0-9]?([0-9])"};
+    if (!strncasecmp(text, "<UVTILE>", 8)) return {8, "_u+([0-9])_v+([0-9])"};
+    if (const char* end = *text == '<' ? std::strchr(text, '>') : nullptr)
+        return {size_t(end + 1 - text), "*"};
+    if (const size_t length = getPatternLength(text)) return {length, "+([0-9])"};
+    return {getFrameLength(text), "*( )?(-)+([0-9])"};
+}
+
 std::string formatNumber(int number, int digits) {
     char text[32];
     safeSprintf(text, sizeof text, "%0*i", digits, number);
@@ -92,21 +108,21 @@ int getTileNameKind(const std::string& name, std::vector<std::string>* tokens) {
 bool standsFor(const std::string& name, const std::string& file) {
     if (name == file) return true;
     const std::string pattern = platform::nativePath(name), path = platform::nativePath(file);
-    std::string mask; // the pattern, with a star for each token
+    std::string mask;
     for (size_t i = 0; i < pattern.size();) {
-        const size_t end = pattern[i] == '<' ? pattern.find('>', i) : pattern.npos;
-        const size_t length = end != pattern.npos
-                                  ? end + 1 - i
-                                  : std::max(getPatternLength(&pattern[i]), getFrameLength(&pattern[i]));
-        if (!length && std::strchr("*?[", pattern[i])) mask += '\\';
-        mask += length ? '*' : pattern[i];
-        i += std::max<size_t>(length, 1);
+        const Placeholder found = findPlaceholder(&pattern[i]);
+        std::string text;
+        for (const char c : pattern.substr(i, std::max<size_t>(found.length, 1)))
+            text += std::strchr("*?[+@!()|", c) ? std::string{'\\', c} : std::string{c};
+        // What looks like a placeholder may be none, as in "50%Dark.<UDIM>.png".
+        mask += found.length ? std::string("@(") + found.mask + "|" + text + ")" : text;
+        i += std::max<size_t>(found.length, 1);
     }
     const auto countStepsUp = [](const std::filesystem::path& steps) {
         return std::count(steps.begin(), steps.end(), "..");
     };
     return path.find('\0') == path.npos && countStepsUp(path) == countStepsUp(pattern) &&
-           !fnmatch(mask.c_str(), path.c_str(), FNM_PATHNAME);
+           !fnmatch(mask.c_str(), path.c_str(), FNM_PATHNAME | FNM_EXTMATCH);
 }
 
 std::string expandTileName(const std::string& name, int kind, int u, int v) {

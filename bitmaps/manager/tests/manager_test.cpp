@@ -255,6 +255,30 @@ TEST(TileNames, NameAFileForEachTile) {
     EXPECT_EQ(expandUserTokens("<a><>.<B>", tokens, getValue), "x.x");
 }
 
+TEST(TileNames, StandForTheirTilesAndNoOtherFiles) {
+    const struct {
+        const char *name, *file;
+        bool stands;
+    } cases[] = {
+        {"a.<UDIM>.png", "a.1001.png", true},
+        {"a.<udim>.png", "a.20009.png", true},
+        {"a.<UDIM>.png", "a.secret.png", false},
+        {"a.<UDIM>.png", "a.100.png", false},
+        {"a<UVTILE>.png", "a_u1_v12.png", true},
+        {"a<uvtile>.png", "a_u1.png", false},
+        {"a_$2u_$V.png", "a_01_5.png", true},
+        {"a_$2u_$V.png", "a_01_b.png", false},
+        {"a%04i.klmesh", "a0012.klmesh", true},
+        {"a%4d.klmesh", "a  -7.klmesh", true},
+        {"a%04i.klmesh", "ab.klmesh", false},
+        {"50%Dark.<UDIM>.png", "50%Dark.1001.png", true},
+        {"<plate>/a+(b)[1]*.png", "any/a+(b)[1]*.png", true},
+        {"<plate>/a+(b)[1]*.png", "any/abb1x.png", false},
+        {"<plate>.png", "any/a.png", false},
+    };
+    for (const auto& c : cases) EXPECT_EQ(standsFor(c.name, c.file), c.stands) << c.name << " " << c.file;
+}
+
 TEST_F(ManagerTest, LoadsTilesWhenTheyAreLookedAt) {
     for (int tile : {1001, 1002, 1012})
         writeImage(path("red" + std::to_string(tile) + ".png"), float(tile % 10) / 2);

@@ -351,7 +351,7 @@ TEST_F(SceneFiles, AreGivenAndNoOthers) {
         scene.queue.logParamChange(workstation.settings, &file);
     }
     std::filesystem::create_directory(folder + "b.");
-    for (const char* name : {"a.txt", "b.1002.txt", "c0012.txt", "secret.txt"})
+    for (const char* name : {"a.txt", "b.1002.txt", "b.else.txt", "c0012.txt", "secret.txt"})
         std::ofstream(folder + name) << name;
 
     platform::Listener listener;
@@ -362,6 +362,7 @@ TEST_F(SceneFiles, AreGivenAndNoOthers) {
         const std::tuple<std::string, int64_t, std::string> files[] = {
             {folder + "a.txt", 5, "a.txt"},
             {folder + "b.1002.txt", 10, "b.1002.txt"},
+            {folder + "b.else.txt", refused, ""},
             {folder + "c0012.txt", 9, "c0012.txt"},
             {folder + "gone.txt", missing, ""},
             {folder + "secret.txt", refused, ""},
