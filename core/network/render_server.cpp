@@ -8,6 +8,7 @@
 #include "core/render/guard.h"
 #include "core/renderer_state.h"
 #include "platform/file.h"
+#include "platform/host.h"
 #include "sdk/files/replacement_file.h"
 #include "sdk/files/stream.h"
 #include "sdk/progress/simplified_progress.h"
@@ -79,12 +80,6 @@ struct BucketOrder {
 };
 constexpr BucketOrder imageIsOver{-1, -1, -1, -1, -1, -1};
 
-// Whether an image of the size that a workstation names may take memory. 0 leaves the size to the scene.
-bool isImageSize(int width, int height) {
-    constexpr int64_t mostPixels = 1 << 30;
-    return width >= 0 && height >= 0 && int64_t(width) * height <= mostPixels;
-}
-
 // Passes progress and messages on to the host, and its errors to the workstation.
 class Relay final : public SimplifiedProgressCallback {
 public:
@@ -141,6 +136,7 @@ private:
     std::atomic<bool> served = false;
     Inbox<Message> orders, data, files;
     Inbox<BucketOrder> buckets;
+    int64_t mostPixels = 0;                // of a bucket, for which this machine has the memory
     std::atomic<bool> abortWanted = false; // by the workstation
     std::mutex asking, fetching;
     FileCopies& copies; // the server's; only the session that has the renderer uses them
@@ -246,10 +242,9 @@ bool Session::renderFrame(const Message& info) {
     if (!sequence || int(info.bytes.size()) < host.callbacks->getFrameInfo(nullptr)) return false;
     std::string record = info.bytes;
     KeloFrameData* frame = host.callbacks->getFrameData(record.data());
-    if (!frame || !isImageSize(frame->bmp_width, frame->bmp_height) ||
-        !isImageSize(frame->imgWidth, frame->imgHeight) || !isImageSize(frame->r_width, frame->r_height))
-        return false;
-    if (!host.renderer->beginFrame(frame)) return false;
+    if (!frame || !host.renderer->beginFrame(frame)) return false;
+    constexpr uint64_t pixelSize = 200; // about what a pixel takes while its bucket is rendered
+    mostPixels = int64_t(platform::memory().available / pixelSize);
     KeloImageData* image = host.callbacks->getImageData();
     host.renderer->renderImage(image ? *image : KeloImageData());
     host.renderer->endFrame();
@@ -279,9 +274,10 @@ bool Session::take(Bucket& bucket) {
     const KeloFrameData& frame = *host.renderer->getFrameData();
     const bool inside = order->x0 >= 0 && order->y0 >= 0 && order->x0 < order->x1 && order->y0 < order->y1 &&
                         order->x1 <= frame.bmp_width && order->y1 <= frame.bmp_height;
+    const bool fits = inside && int64_t(order->x1 - order->x0) * (order->y1 - order->y0) <= mostPixels;
     bucket = {order->x0, order->y0, order->x1, order->y1};
-    if (!inside) link.close();
-    return inside;
+    if (!fits) link.close();
+    return fits;
 }
 
 // After a bucket that failed the connection ends, and other machines render it.
@@ -343,7 +339,7 @@ std::string Session::receiveFile(const std::string& name, const FileState& state
     for (int64_t offset = 0; !error && offset < state.size;) {
         const FilePart part = askForFile(name, offset);
         if (progress.GetAbort()) return {};
-        if (part.state != state || part.bytes.empty())
+        if (part.state != state || part.bytes.empty() || int64_t(part.bytes.size()) > state.size - offset)
             throw std::runtime_error("\"" + name + "\" has changed while it was sent");
         unsigned written = 0;
         error = file.write(part.bytes.data(), unsigned(part.bytes.size()), written);

@@ -238,6 +238,8 @@ void layOutImage(KeloRenderer& renderer) {
     }
     KLRegionData* kept = receiver ? receiver->getRegionData() : nullptr;
     sequence.imageRegion = kept ? kept : &state.session->image;
+    if (sequence.isServer && !kept)
+        return; // the buckets go to the workstation: nobody looks at an image here
     prepareImage(*sequence.imageRegion, frame, getChannels(sequence));
     sequence.imageRegion->coveragePower = getCoveragePower(sequence, frame);
 }

@@ -402,9 +402,9 @@ TEST_F(SceneFiles, ReachAllThreadsOfAServer) {
     } host(server, folder);
     server.width = server.height = 16;
     server.threads = 4;
-    std::atomic<int> good = 0;
+    std::atomic<int> good = 0, first = 0;
     server.renderer.light = [&](KeloContext&) {
-        const std::string name = "../" + std::to_string(good % 10) + ".txt";
+        const std::string name = "../" + std::to_string(first + good % 10) + ".txt";
         char path[512];
         copyString(path, name.c_str(), sizeof path);
         std::string text;
@@ -416,24 +416,35 @@ TEST_F(SceneFiles, ReachAllThreadsOfAServer) {
     std::string error, bytes;
     Peer peer(platform::Socket::connect("localhost", port, error));
     ASSERT_TRUE(peer.greet() && peer.send(2, "scene") && peer.send(3, std::string(4, 0)));
-    peer.send(4, std::string(52, 0));
-    for (int y = 0; y < 16; y += 4) {
+    std::string frame(52, 0);
+    for (size_t i : {20, 24, 28, 32})
+        frame[i + 1] = char(0x80); // an image of 2^30 pixels costs a server nothing
+    peer.send(4, frame);
+    const auto sendBucket = [&](int y) {
         const int bucket[] = {0, y, 16, y + 4, 16, 4};
         peer.send(5, std::string(reinterpret_cast<const char*>(bucket), sizeof bucket));
-    }
-    for (int results = 0; results < 4;) {
-        const uint32_t type = peer.receive(bytes);
-        ASSERT_TRUE(type) << server.progress.text;
-        results += type == 6;
-        if (type != 15) continue;
-        int64_t offset;
-        std::memcpy(&offset, bytes.data(), sizeof offset);
-        const std::string name = bytes.substr(sizeof offset);
-        const int64_t state[] = {int64_t(name.size()), 1};
-        peer.send(16, std::string(reinterpret_cast<const char*>(state), sizeof state) +
-                          (offset < 0 ? "" : name.substr(size_t(offset), 3)));
-    }
-    peer.send(7);
+    };
+    // Gives the files until some buckets are back or the server hangs up, and returns what it says.
+    const auto serve = [&](int buckets, const std::string& surplus) {
+        std::string said;
+        for (uint32_t type; buckets > 0 && (type = peer.receive(bytes));) {
+            buckets -= type == 6;
+            if (type == 13) said += bytes;
+            if (type != 15) continue;
+            int64_t offset;
+            std::memcpy(&offset, bytes.data(), sizeof offset);
+            const std::string name = bytes.substr(sizeof offset);
+            const int64_t state[] = {int64_t(name.size()), 1};
+            peer.send(16, std::string(reinterpret_cast<const char*>(state), sizeof state) +
+                              (offset < 0 ? "" : name.substr(size_t(offset), 3) + surplus));
+        }
+        return said;
+    };
+    for (int y = 0; y < 16; y += 4) sendBucket(y);
+    EXPECT_EQ(serve(4, ""), "");
+    first = 10; // other files
+    sendBucket(0);
+    EXPECT_THAT(serve(1, "more than it said"), HasSubstr("has changed"));
     peer.socket.shutDown();
     doneServer();
     confineAssets({});
