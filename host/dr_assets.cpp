@@ -2,10 +2,11 @@
 
 #include "host/core_start.h"
 #include "host/interpreter.h"
+#include "platform/temporary_folder.h"
 #include "sdk/files/folders.h"
 #include "sdk/text/wide_text.h"
 
-#include <QTemporaryDir>
+#include <QStringList>
 
 #include <fstream>
 
@@ -45,8 +46,8 @@ const std::wstring& getDRTempFolder() {
             InterpreterLock lock;
             return pythonToWide(text.get());
         }
-        static QTemporaryDir own(QString::fromStdString(findWritableTempDir()) + "/KeloDR");
-        return own.path().toStdWString();
+        static const platform::TemporaryFolder own(findWritableTempDir() + "/KeloDR-");
+        return narrowToWide(own.getPath());
     }();
     return folder;
 }

@@ -1,4 +1,5 @@
 """A render that a second process on this machine shares."""
+import functools
 import json
 import os
 import socket
@@ -128,8 +129,9 @@ class NetworkTest(unittest.TestCase):
         for name in ["here", "there", "there/tmp"]:
             os.mkdir(self.path(name))
         os.environ["KELO_TEST_FOLDER"] = self.path("here")
-        self.serve([*LIBRARIES, SETTINGS], KELO_TEST_FOLDER=self.path("there"),
-                   TMP=self.path("there/tmp"))
+        serve = functools.partial(self.serve, [*LIBRARIES, SETTINGS], KELO_TEST_FOLDER=self.path("there"),
+                                  TMP=self.path("there/tmp"))
+        serve()
         afresh = [{"type": "SettingsOptions", "params": {"misc_useCachedAssets": False}}]
         for name, file, red, plugins, is_sent in [
             ("a.hdr", "a.hdr", 0.5, [], True),
@@ -151,6 +153,14 @@ class NetworkTest(unittest.TestCase):
         self.assertEqual(len(copies), 5)
         for copy in copies:
             self.assertRegex(copy, r"^KeloDR[^/]*/files/\d\.hdr$")
+
+        first, [folder] = self.server.process, os.listdir(self.path("there/tmp"))
+        for killed in [False, True]:
+            if killed:
+                first.kill()
+                first.wait()
+            serve()  # removes what no living server owns
+            self.assertEqual(os.path.exists(self.path(f"there/tmp/{folder}")), not killed)
 
     def test_each_renderer_has_its_own_client(self):
         self.serve()
