@@ -128,6 +128,11 @@ TEST_F(PSD, ReadsStoredLayers) {
     bare.channels = {0, 1, 2};
     EXPECT_EQ(loadPixels(layered({end, turned, group()})), expected);
     EXPECT_EQ(loadPixels(layered({end, bare, group()})), expected);
+    TestLayer bits = backdrop;
+    bits.channels = {0};
+    bits.compression = 3;
+    EXPECT_EQ(loadPixels(document(0, 1, {{0x10}}, {}, {}, layerBlock({end, bits, group()}, 1) + zeros(20))),
+              Bytes({0, 0, 0, 255}) * 2 + Bytes(8, 255));
     Bytes file = layered({end, backdrop, group("Ab")}), name = {0, 0, 0, 2, 0, 'A', 0, 'b'};
     std::copy_n(Bytes{0, 0, 0, 2, 0xD8, 0x3D, 0xDE, 0}.begin(), 8,
                 std::search(file.begin(), file.end(), name.begin(), name.end()));

@@ -132,12 +132,10 @@ private:
         }
     }
 
-    // Each sample is stored as its difference from the one before.
+    // Each sample of one or two bytes is stored as its difference from the one before.
     void undoPrediction(uint8_t* row) const {
-        size_t step = size_t(bytes);
-        for (size_t i = step; i + step <= rowBytes; i += step) {
-            if (step == 1) row[i] += row[i - 1];
-            if (step != 2) continue;
+        for (size_t i = 1; bytes == 1 && i < rowBytes; i++) row[i] += row[i - 1];
+        for (size_t i = 2; bytes == 2 && i + 1 < rowBytes; i += 2) {
             int sum = (row[i] << 8 | row[i + 1]) + (row[i - 2] << 8 | row[i - 1]);
             row[i] = uint8_t(sum >> 8);
             row[i + 1] = uint8_t(sum);
