@@ -36,7 +36,7 @@ struct SettingsOptions : SettingsPlugin {
         table.add("gi_texFilteringMultiplier", &SequenceDataGITexFiltering::gi_texFilteringMultiplier, 1.0f,
                   "GI texturing multiplier");
         table.add("misc_abortOnMissingAsset", &SequenceDataMissingAssets::misc_abortOnMissingAsset, false);
-        table.addIfGiven("misc_transferAssets", &SequenceDataCapabilitiesNotification::transferAssets, false,
+        table.addIfGiven("misc_transferAssets", &SequenceDataCapabilitiesNotification::transferAssets, true,
                          "Transfer missing assets on DR");
         table.add("misc_useCachedAssets", &SequenceDataCapabilitiesNotification::useCachedAssets, true,
                   "Use cached assets on DR");
