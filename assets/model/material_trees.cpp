@@ -9,6 +9,8 @@ namespace OrlKeloCore {
 
 namespace {
 
+constexpr int mostReferences = 4096; // that a search follows
+
 MaterialPtr firstChildOf(BaseMaterial* material) {
     if (auto* wrapper = dynamic_cast<WrapperMaterial*>(material)) return wrapper->baseMaterial;
     if (auto* link = dynamic_cast<MaterialLinked*>(material)) return link->linked;
@@ -54,13 +56,13 @@ bool holdsInstance(const MaterialPtr& material, ReferenceWalk& walk) {
 
 std::vector<MaterialPtr> collectNestedMaterials(const MaterialPtr& material, int typeId) {
     std::vector<MaterialPtr> found;
-    ReferenceWalk walk;
+    ReferenceWalk walk(mostReferences);
     collect(material, typeId, walk, found);
     return found;
 }
 
 bool holdsInstance(const MaterialPtr& material) {
-    ReferenceWalk walk;
+    ReferenceWalk walk(mostReferences);
     return holdsInstance(material, walk);
 }
 

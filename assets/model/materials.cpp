@@ -335,19 +335,22 @@ MaterialPtr MaterialReference::target() const {
     return inScene ? inScene : referenced;
 }
 
+// Each reference carries a copy of its material, with those that it refers to itself. What grows beyond all
+// measure is refused, rather than stored with some of them missing.
 bool MaterialReference::writeTarget(QuickArchive& archive) {
+    constexpr size_t mostPages = 4096; // 16 MB
+    if (archive.getPageCount() > mostPages) return false;
     const MaterialPtr material = target();
     bool isWritten = true;
     const auto writeCopy = [&] {
         archive.writeByte(true);
         isWritten = writeMaterial(archive, material);
     };
-    const auto step =
-        material ? archive.references.follow(material.get(), writeCopy) : ReferenceWalk::backInRing;
-    if (step == ReferenceWalk::backInRing) archive.writeByte(false);
-    // Materials in a ring must not own each other.
-    if (step == ReferenceWalk::followed && !archive.references.hasMetRing()) referenced = material;
-    return isWritten && step != ReferenceWalk::tooFar;
+    if (!material || !archive.references.follow(material.get(), writeCopy))
+        archive.writeByte(false);
+    else if (!archive.references.hasMetRing()) // materials in a ring must not own each other
+        referenced = material;
+    return isWritten;
 }
 
 // Both name one material; of all materials only an instance differs from itself.

@@ -38,19 +38,24 @@ bool readSunKeepingItsIdentity(QuickArchive& archive) {
 
 bool SkpModule::deserialize(QuickArchive& archive) {
     SceneMaterials& materials = *SceneMaterials::getInstance();
+    QuickArchive storedMaterials;
+    const auto readMaterials = [&](QuickArchive& from) {
+        storedMaterials = from;
+        return materials.deserialize(from);
+    };
     SkyTexture sky; // only for the default sun that it carries
     bool needsUpgrade = false;
     Fields fields = {
         nested(options),
         whenRead([&] { materials.clear(); }).only(1), // those of the model before are not this one's
-        nested(materials).since(2),
+        step(readMaterials).since(2),
         step(readSunKeepingItsIdentity).since(3).until(4),
         nested(sky).only(4),
         whenRead([&] { needsUpgrade = true; }).until(5),
     };
     options.reset();
     if (!Record{Versions(1, 6), std::move(fields)}.read(archive)) return false;
-    if (needsUpgrade) upgradeScene();
+    if (needsUpgrade) upgradeScene(storedMaterials);
     return true;
 }
 

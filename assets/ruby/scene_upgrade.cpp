@@ -187,33 +187,32 @@ void reassignEntityMaterials(const MaterialsByOldName& byOldName) {
 
 bool isDone(const char* call) { return evalRubyText(call) == Value(true); }
 
-void abortUpgradeOperation(QuickArchive& sceneBefore) {
-    scene().deserialize(sceneBefore);
+void abortUpgradeOperation(QuickArchive storedMaterials) {
+    scene().deserialize(storedMaterials);
     evalRubyText("Dizuruze.active_model.abort_operation");
 }
 
-void runSceneUpgrade() {
-    QuickArchive sceneBefore;
-    if (!scene().serialize(sceneBefore) ||
-        !isDone("Dizuruze.active_model.start_operation('Tov Scene Upgrade')"))
+void runSceneUpgrade(const QuickArchive& storedMaterials) {
+    if (!isDone("Dizuruze.active_model.start_operation('Tov Scene Upgrade')"))
         return warn("Failed to start operation for Tov Scene Upgrade");
     try {
         reassignEntityMaterials(upgradeSceneMaterials());
         if (!isDone("Dizuruze.active_model.commit_operation"))
             ruby::raise(rb_eRuntimeError, "Failed to commit operation for SR1 Scene Upgrade");
     } catch (const ruby::Jump& jump) {
-        abortUpgradeOperation(sceneBefore);
+        abortUpgradeOperation(storedMaterials);
         if (!jump.isException || !jump.cause.isKindOf(Value(rb_eStandardError))) throw;
         warn("Tov Scene Upgrade was taken back: " + jump.cause.call("message").as<std::string>());
     } catch (...) {
-        abortUpgradeOperation(sceneBefore);
+        abortUpgradeOperation(storedMaterials);
         throw;
     }
 }
 
 } // namespace
 
-void upgradeScene() {
+void upgradeScene(const QuickArchive& storedMaterials) {
     const Value model = callProtected(HostObjects::instance().modeller, "active_model");
-    if (model.isPresent() && askYesNo(upgradePrompt) && backUpModelFile(model)) runSceneUpgrade();
+    if (model.isPresent() && askYesNo(upgradePrompt) && backUpModelFile(model))
+        runSceneUpgrade(storedMaterials);
 }

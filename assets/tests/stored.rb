@@ -37,6 +37,7 @@ module Stored
   def first_layered(name, layer = diffuse) = bytes(1, version(1), 1, layer, 1, 0, name)
   def bump(name, base, uuid: "") = bytes(3, version(3), 1.0, false, base, named(name, uuid))
   def two_sided(name, front, back) = bytes(7, version(1), named(name), optional(front), optional(back), false)
+  def multi(name, *slots) = bytes(2, version(2), slots.size, *slots, named(name))
   def reference(uuid) = bytes(13, version(1), named("R"), uuid)
   def linked(name, text, material, uuid: "") = bytes(6, version(1), version(1), 0, text, material, named(name, uuid))
 

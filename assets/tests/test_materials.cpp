@@ -136,7 +136,7 @@ TEST_F(Materials, AReferenceCarriesItsMaterialOutOfTheScene) {
 
 // Each material refers twice to the next, and the last to the first.
 TEST_F(Materials, RingsAndWebsOfReferencesEndAtOnce) {
-    for (int count : {1, 2, 500}) {
+    for (int count : {1, 2, 40, 500}) {
         for (int i = 0; i < count; i++) {
             const auto blend = make<MaterialAngleBlend>(L"M" + std::to_wstring(i), std::to_wstring(i));
             blend->mtlOne = referenceTo(std::to_wstring((i + 1) % count));
@@ -147,8 +147,8 @@ TEST_F(Materials, RingsAndWebsOfReferencesEndAtOnce) {
         EXPECT_THAT(collectNestedMaterials(first.lock(), 1), ElementsAre());
         EXPECT_TRUE(first.lock()->isEqual(first.lock()));
         QuickArchive archive;
-        EXPECT_EQ(first.lock()->serialize(archive), count < 500); // rather than with some of them missing
-        if (count < 500) {
+        EXPECT_EQ(first.lock()->serialize(archive), count < 40); // rather than with some of them missing
+        if (count < 40) {
             Bytes stored;
             stored.text = storedForm(*first.lock());
             EXPECT_TRUE(readsWhole(*createMaterial(12), stored));
@@ -162,11 +162,11 @@ TEST_F(Materials, AFileIsNotWrittenWithoutSomeOfItsReferences) {
     scene.add(make(L"Wood", L"u"));
     const auto multi = make<MaterialMulti>(L"Multi");
     OrlMatFile file;
-    for (int count : {200, 400}) {
+    for (int count : {1000, 1000000}) {
         multi->subMaterials.resize(size_t(count), referenceTo(L"u"));
         file.materials = {multi, multi};
         std::ostringstream out;
-        EXPECT_EQ(file.write(out), count == 200);
+        EXPECT_EQ(file.write(out), count == 1000);
     }
 }
 

@@ -113,6 +113,14 @@ class TestUpgrade < Minitest::Test
     refute in_scene_list?("ALink")
   end
 
+  def test_many_references_and_long_chains_of_them_are_kept
+    chain = (1..30).map { |i| bump("C#{i}", reference("U#{i - 1}"), uuid: "U#{i}") }
+    upgrade(layered("C0", diffuse(color: RED), uuid: "U0"), *chain, multi("Many", *[reference("U30")] * 300))
+    assert_equal 32, @model.materials.length
+    assert red?("C30")
+    assert_equal 300, attributes(host("Many"))["kelo_material"].pack("C*").scan("C0").size
+  end
+
   def test_no_linked_material_loses_its_layers
     wood = @model.materials.add("Wood")
     faces = %w[A B C Orphan Pair].map { face(_1) }

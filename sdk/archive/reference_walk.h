@@ -1,42 +1,37 @@
 #pragma once
 
 #include <algorithm>
+#include <climits>
 #include <vector>
 
 namespace OrlKeloCore {
 
-// Follows references from object to object. They can form rings, and a few of them more paths than any walk
-// could finish.
+// Follows references from object to object. They can form rings, and a few dozen of them more paths than any
+// walk could finish.
 class ReferenceWalk {
 public:
-    enum Step {
-        followed,
-        backInRing, // the walk is inside the target already
-        tooFar,     // no real scene holds so many references, or so many inside each other
-    };
+    ReferenceWalk() = default;
+    explicit ReferenceWalk(int mostSteps) : stepsLeft(mostSteps) {}
 
-    // Calls visit with the walk inside the target, if it gets there.
-    template<class Visit> Step follow(const void* target, const Visit& visit) {
+    // Calls visit with the walk inside the target. False if it is there already, or has no step left.
+    template<class Visit> bool follow(const void* target, const Visit& visit) {
         if (std::ranges::count(inside, target) > 0) {
             metRing = true;
-            return backInRing;
+            return false;
         }
-        if (steps == maxSteps || inside.size() == maxInside) return tooFar;
-        steps++;
+        if (stepsLeft == 0) return false;
+        stepsLeft--;
         inside.push_back(target);
         visit();
         inside.pop_back();
-        return followed;
+        return true;
     }
 
     bool hasMetRing() const { return metRing; }
 
 private:
-    static constexpr int maxSteps = 256;
-    static constexpr size_t maxInside = 16;
-
     std::vector<const void*> inside;
-    int steps = 0;
+    int stepsLeft = INT_MAX;
     bool metRing = false;
 };
 
