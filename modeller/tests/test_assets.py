@@ -156,9 +156,16 @@ class Translations(unittest.TestCase):
                                    ("floats.tif", ["-depth", "32", "-define", "quantum:format=floating-point"])]:
                 subprocess.run(["convert", "xc:red", "-type", "TrueColor", *settings,
                                 "-compress", "zip", f"{folder}/{name}"], check=True)
-            for name, gamma in [("a.png", 0.5), ("a.EXR", 1), ("bytes.tif", 0.5), ("floats.tif", 1)]:
-                made, _ = translate(asset("BitmapBuffer", file=f"{folder}/{name}", gamma=1.0), options)
-                self.assertEqual(made.values["gamma"], gamma, name)
+            color = "BRDFDiffuse", "color_tex"
+            for (user, use), name, stored, gamma in [
+                    (color, "a.png", 1.0, 0.5), (color, "a.EXR", 1.0, 1), (color, "bytes.tif", 1.0, 0.5),
+                    (color, "floats.tif", 1.0, 1), (color, "a.png", 0.8, 0.8),
+                    (("SettingsEnvironment", "bg_tex"), "a.png", 1.0, 0.5),
+                    (("BRDFDiffuse", "transparency_tex"), "a.png", 1.0, 1),
+                    (("MtlOrlith", "displace_tex"), "a.png", 1.0, 1)]:
+                made, _ = translate(asset(user, **{use: "/TexBitmap"}) + asset("TexBitmap", bitmap="/BitmapBuffer")
+                                    + asset("BitmapBuffer", file=f"{folder}/{name}", gamma=stored), options)
+                self.assertEqual(made.values["gamma"], gamma, (use, name))
 
 
 class Loading(unittest.TestCase):

@@ -18,6 +18,10 @@ _UNDECLARED = {
     "SettingsOptions": ["show_progress_window", "batch_render"],
     "SettingsOutput": ["img_imageAspect", "img_pixelAspectLocked"],
 }
+# Textures that say how much, how high or how dense, not what colour.
+_WEIGHTS = {"transparency_tex", "glossiness_tex", "hilightGlossiness_tex", "reflectionGlossiness_tex", "ior_texture",
+            "fresnel_ior_tex", "refract_ior_tex", "alpha_tex", "bump_tex", "displace_tex", "distortTex", "opacityTex",
+            "lineWidthTex"}
 # Where files are written is for the script that renders to say, not for the stored settings.
 _OUTPUT_FILES = ["img_file", "img_rawFile", "auto_save", "auto_save_file"]
 
@@ -43,13 +47,17 @@ def corrected(color, gamma):
     return type(color)(*(max(part, 0) ** gamma for part in (r, g, b)), *alpha)
 
 
-def _shown_textures(assets):
-    """The urls of those in a layer's colour, at any depth. The colours in a transparency or a bump are weights."""
-    found, urls = set(), [asset.values.get("color_tex") for asset in assets.values() if asset.category == "BRDF"]
+def _shown_by(asset):
+    """The urls of the assets that it refers to, but for the weights."""
+    return [value for name, value in asset.values.items() if isinstance(value, Reference) and name not in _WEIGHTS]
+
+
+def _with_all_inside(assets, urls):
+    found = set()
     while urls:
         if (url := urls.pop()) in assets and url not in found:
             found.add(url)
-            urls += [value for value in assets[url].values.values() if isinstance(value, Reference)]
+            urls += _shown_by(assets[url])
     return found
 
 
@@ -90,7 +98,10 @@ class Translation:
     def __init__(self, stored_assets, options, warn, suns_shine):
         self.stored, self.options, self.warn, self.suns_shine = stored_assets, options, warn, suns_shine
         self.added = {}  # the translation's own assets, which no text names, by their urls
-        self._shown = _shown_textures(stored_assets)
+        users = [asset for asset in stored_assets.values() if asset.category not in ("texture", "bitmap", "uvw")]
+        self._shown = _with_all_inside(stored_assets, [url for user in users for url in _shown_by(user)])
+        self._layers_colors = _with_all_inside(
+            stored_assets, [user.values.get("color_tex") for user in users if user.category == "BRDF"])
 
     def translate(self, stored):
         """An asset of a type that the renderer may know, a Reference, or None."""
@@ -98,8 +109,8 @@ class Translation:
         values = {name: value for name, value in stored.values.items() if name not in dropped}
         asset = dataclasses.replace(stored, values=values)
         for name, value in values.items():
-            is_shown = stored.url in self._shown or (stored.category, name) == ("BRDF", "color")
-            if is_shown and isinstance(value, (Color, AColor)):
+            is_layers = stored.url in self._layers_colors or (stored.category, name) == ("BRDF", "color")
+            if is_layers and isinstance(value, (Color, AColor)):
                 values[name] = corrected(value, self.options.color_gamma)
         rule = getattr(self, f"_{asset.type}", None) if asset.type.isalnum() else None
         replacement = rule(asset, values) if rule else None
@@ -198,7 +209,9 @@ class Translation:
             values["ior_tex"] = values.pop("ior_texture")
 
     def _BitmapBuffer(self, asset, values):
-        if self.options.bitmap_gamma and not _has_float_pixels(values.get("file", "")):
+        has_own_gamma = values.get("gamma", 1) != 1
+        if (self.options.bitmap_gamma and asset.url in self._shown and not has_own_gamma
+                and not _has_float_pixels(values.get("file", ""))):
             values["gamma"] = self.options.bitmap_gamma
 
     def _TexRamp(self, asset, values):
