@@ -110,6 +110,8 @@ class Translations(unittest.TestCase):
             (asset("BRDFReflection", reflectionGlossiness=0.5), "BRDFReflection", {"reflectionGlossiness": 0.5}, 0),
             (asset("LightIES", color=red, filter_color=grey, intensity=4.0, ies_file="a.ies", soft_shadows=True),
              "LightOmni", {"color": (0.5, 0, 0), "intensity": 4, "decay": 2}, 1),
+            (asset("LightSpot", barnDoorTop=180.0, coneAngle=1.0), "LightSpot",
+             {"barnDoorTop": math.pi, "coneAngle": 1}, 0),
         ]
         for text, type_name, values, warning_count in cases:
             with self.subTest(type_name):

@@ -228,6 +228,11 @@ class Translation:
 
     # --- lights
 
+    def _LightSpot(self, asset, values):
+        for side in "Left", "Right", "Top", "Bottom":  # in degrees, unlike its other angles
+            if f"barnDoor{side}" in values:
+                values[f"barnDoor{side}"] = math.radians(values[f"barnDoor{side}"])
+
     def _SunLight(self, asset, values):
         asset.type = "MayaLightDirect" if self.suns_shine else None
         if self.suns_shine:
