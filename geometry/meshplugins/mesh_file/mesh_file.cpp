@@ -80,11 +80,13 @@ public:
         proxy.placement = (flipAxis ? Matrix({1, 0, 0}, {0, 0, 1}, {0, -1, 0}) : Matrix::identity()) * scale;
         passOnSettings(sequence);
         play(frameNumber, renderer->getTimeInFrames(frameTime + 1) - frameNumber);
+        proxy.file->applyVoxelMask({});
+        standsStill = sequence.motionBlur.on && !isMoving(frame.frameStart);
         loadedTime = sequence.motionBlur.on ? frame.frameStart : frameTime;
         loadedFrame = getFileFrame(loadedTime);
         // In a file that plays backwards, vertices move from the end of their velocity to its beginning. So
         // the frame before is loaded: its velocity ends where this frame is.
-        if (sequence.motionBlur.on && !onGPU && proxy.playbackSpeed < 0)
+        if (sequence.motionBlur.on && !standsStill && !onGPU && proxy.playbackSpeed < 0)
             loadedFrame = std::max(loadedFrame - 1, 0.0f);
         proxy.file->setCurrentFrame(loadedFrame);
         applyVisibilityLists(frameTime);
@@ -123,7 +125,7 @@ public:
     bool isMoving(double time) override {
         MeshFile* file = proxy.file.get();
         if (!file) return false;
-        file->setCurrentFrame(getFileFrame(time));
+        file->setCurrentFrame(playAt(time));
         int first = 0;
         while (first < file->getNumVoxels() && !(file->getVoxelFlags(first) & voxelGeometry)) first++;
         const HeldVoxel voxel(*file, first);
@@ -162,8 +164,10 @@ private:
         proxy.playbackSpeed = hasStopped ? 0 : float(speed * framesPerUnit);
     }
 
+    float getFileFrame(double time) const { return playAt(standsStill ? frameTime : time); }
+
     // Around the frame's time the file plays on evenly: a loop does not blur from its end to its beginning.
-    float getFileFrame(double time) const {
+    float playAt(double time) const {
         const float last = std::nextafter(float(proxy.file->getNumFrames()), 0.0f);
         return std::clamp(float(playedFrame + (time - frameTime) * proxy.playbackSpeed), 0.0f,
                           std::max(last, 0.0f));
@@ -211,7 +215,6 @@ private:
 
     void applyVisibilityLists(double time) {
         MeshFile& file = *proxy.file;
-        file.applyVoxelMask({});
         KeloPluginParameter *nameList = paramList.getParam("visibility_list_names"),
                             *idList = paramList.getParam("visibility_list_ids");
         if (!nameList && !idList) return;
@@ -234,7 +237,8 @@ private:
     ProxyFrame proxy;
     std::optional<std::string> linkedName; // the path that link() saw last in this render
     double frameTime = 0, playedFrame = 0; // playedFrame of the file shows at frameTime
-    double loadedTime = 0;                 // the time for which the file was set to loadedFrame
+    bool standsStill = false; // while the shutter is open: no velocities lead from this frame to the next
+    double loadedTime = 0;    // the time for which the file was set to loadedFrame
     float loadedFrame = 0;
     std::weak_ptr<GPUMeshFileInfos> gpuVoxels; // in memory while there are instances
     SharedObjects<MeshInfo> meshes;

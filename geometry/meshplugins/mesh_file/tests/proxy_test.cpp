@@ -155,38 +155,45 @@ TEST_F(Proxies, FollowTheirVelocities) {
     }
 }
 
-// The height of the triangle tells the frame, which its velocity leads to the next one.
+// The height of the triangle tells the frame, which its velocity leads to the next one, if it has any.
 TEST_F(Proxies, MoveInTheScenesTime) {
-    TestFrames frames;
-    for (int i = 0; i < 4; i++)
+    const std::string stillPath = folder / "still.klmesh";
+    TestFrames frames, stillFrames;
+    for (int i = 0; i < 4; i++) {
+        stillFrames.push_back({triangleAt(0, float(i))});
         frames.push_back({triangleAt(0, float(i)).withVelocities({{0, 0, 1}, {0, 0, 1}, {0, 0, 1}})});
+    }
     writeMeshFile(path, frames);
+    writeMeshFile(stillPath, stillFrames);
     const struct {
         const char* params;
         int frame;
         double open, close;
-        float time, height;
-    } cases[] = {{"", 2, 0, 1, 0.25f, 2.25f},
-                 {"", 2, 0.25, 0.75, 0.5f, 2.5f},
-                 {"", 2, -0.5, 0.5, 0.25f, 1.75f},
-                 {"", 3, 0, 1, 0.5f, 3.5f}, // not on its way back to the first
-                 {R"(, "anim_speed": 0.5)", 5, 0, 1, 0.5f, 2.75f},
-                 {R"(, "anim_type": 2)", 4, 0, 1, 0.25f, 1.75f},
-                 {R"(, "anim_type": 1)", 7, 0, 1, 0.5f, 3}};
+        float time, height, stillHeight;
+    } cases[] = {{"", 2, 0, 1, 0.25f, 2.25f, 2},
+                 {"", 2, 0.25, 0.75, 0.5f, 2.5f, 2},
+                 {"", 2, -0.5, 0.5, 0.25f, 1.75f, 2},
+                 {"", 3, 0, 1, 0.5f, 3.5f, 3}, // not on its way back to the first
+                 {R"(, "anim_speed": 0.5)", 5, 0, 1, 0.5f, 2.75f, 2},
+                 {R"(, "anim_type": 2)", 4, 0, 1, 0.25f, 1.75f, 2},
+                 {R"(, "anim_type": 1)", 7, 0, 1, 0.5f, 3, 3}};
     for (const bool smooth : {false, true})
         for (const float rate : {1.0f, 24.0f})
             for (const auto& one : cases) {
                 SCOPED_TRACE(std::string(smooth ? "smoothed, " : "") + std::to_string(rate) + ", case " +
                              std::to_string(&one - cases));
-                MeshScene scene(smooth ? smoothedOf(proxyOf(path, one.params), "proxy")
-                                       : placedProxyOf(path, one.params),
-                                {}, {"GeomStaticSmoothedMesh"});
-                scene.setup = [](KeloSequenceData& s) { s.motionBlur.on = 1; };
-                scene.framesPerSecond = rate;
-                scene.shutter[0] = one.open;
-                scene.shutter[1] = one.close;
-                scene.begin(one.frame);
-                EXPECT_NEAR(10 - depthAt(scene, 0.2f, 0.2f, one.time), one.height, 1e-4);
+                for (const auto& [file, height] :
+                     {std::pair(path, one.height), std::pair(stillPath, one.stillHeight)}) {
+                    MeshScene scene(smooth ? smoothedOf(proxyOf(file, one.params), "proxy")
+                                           : placedProxyOf(file, one.params),
+                                    {}, {"GeomStaticSmoothedMesh"});
+                    scene.setup = [](KeloSequenceData& s) { s.motionBlur.on = 1; };
+                    scene.framesPerSecond = rate;
+                    scene.shutter[0] = one.open;
+                    scene.shutter[1] = one.close;
+                    scene.begin(one.frame);
+                    EXPECT_NEAR(10 - depthAt(scene, 0.2f, 0.2f, one.time), height, 1e-4) << file;
+                }
             }
 }
 
