@@ -3,7 +3,8 @@ require_relative "scripts"
 
 module KeloForDizuruZe
   # A model or a definition at the end of one path through the instances, with the nearest instance's material.
-  Placement = Struct.new(:definition, :transform, :material) do
+  # Inside a proxy, its file stands for all faces.
+  Placement = Struct.new(:definition, :transform, :material, :inside_proxy) do
     def self.of(outermost) = new(outermost, Geom::IDENTITY, nil).with_all_inside
 
     def entities = definition.entities
@@ -14,7 +15,8 @@ module KeloForDizuruZe
       found << self
       entities.instances.each do |instance|
         inner = Geom.compose(transform, instance.transform)
-        Placement.new(instance.definition, inner, instance.material || material).with_all_inside(found)
+        Placement.new(instance.definition, inner, instance.material || material, inside_proxy || !proxy.nil?)
+                 .with_all_inside(found)
       end
       found
     end
@@ -62,12 +64,15 @@ module KeloForDizuruZe
     def attribute(owner, key) = owner.attribute_dictionary(DICTIONARY)&.[](key)
 
     def export_definition(placements)
-      geometries = create_geometries(placements.first, placements.size)
-      lights = placements.first.entities.grep(Dizuruze::Light)
-      placements.each do |placement|
+      drawn = placements.reject(&:inside_proxy)
+      geometries = drawn.empty? ? {} : create_geometries(drawn.first, drawn.size)
+      drawn.each do |placement|
         geometries.each do |own, geometry|
           Scripts.call(:add_node, geometry, material_name(own || placement.material), placement.transform)
         end
+      end
+      lights = placements.first.entities.grep(Dizuruze::Light)
+      placements.each do |placement|
         lights.each do |light|
           Scripts.call(:load_assets, :lights, light.xml, nil, Geom.compose(placement.transform, light.transform))
         end

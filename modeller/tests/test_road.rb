@@ -13,6 +13,8 @@ class RoadTest < Minitest::Test
   include KeloForDizuruZe
   Product = KeloForDizuruZe
   COLORS = { black: [0, 0, 0], red: [1, 0, 0], green: [0, 1, 0], blue: [0, 0, 1], grey: [0.5, 0.5, 0.5] }.freeze
+  # From the oldest record of one: version, colour, bias, decay, intensity, radius, samples, and that it is on.
+  POINT_LIGHT = Quillix.convert_light([0x10000, 1, 1, 1, 0, 2, 1, 0, 100, 100, 1, 1].pack("Ve7V3C").bytes, 2).freeze
 
   # From above, the picture shows four places side by side, at x = -3, -1, 1 and 3.
   def setup
@@ -92,9 +94,7 @@ class RoadTest < Minitest::Test
     Product.load_options(file("night.orlopt", Assets.options(sky: false)))
     [-3, -1, 1, 3].each { tile(@model.entities, _1, @green) }
     lamp = @model.define("Lamp")
-    # The oldest record of a point light: version, colour, bias, decay, intensity, radius, samples, and that it is on.
-    record = [0x10000, 1, 1, 1, 0, 2, 1, 0, 100, 100, 1, 1].pack("Ve7V3C").bytes
-    lamp.entities.add_light(Quillix.convert_light(record, 2), Geom.placement(at: [-1, 0, 0.5]))
+    lamp.entities.add_light(POINT_LIGHT, Geom.placement(at: [-1, 0, 0.5]))
     [0, 4].each { @model.entities.place(lamp, at(_1)) }
     assert_equal %i[black green black green], places
   end
@@ -121,6 +121,20 @@ class RoadTest < Minitest::Test
     multi.slots = { 0 => @green, 1 => @red }
     @model.entities.place(proxy, at(1)).material = multi
     assert_equal %i[blue blue green red], places
+  end
+
+  def test_of_what_is_inside_a_proxy_only_lamps_are_rendered
+    Product.load_options(file("night.orlopt", Assets.options(sky: false)))
+    tile(@model.entities, -1, @blue)
+    trunk, crown, tree = %w[Trunk Crown Tree].map { @model.define(_1) }
+    tile(trunk.entities, -3)
+    tile(crown.entities, 0, @green)
+    crown.entities.add_light(POINT_LIGHT, Geom.placement(at: [0, 0, 0.5]))
+    [tree.entities, @model.entities].zip([-1, 3]) { |entities, x| entities.place(crown, Geom.placement(at: [x, 0, 0.1])) }
+    @model.entities.place(tree)
+    assert_equal %i[black green black green], places
+    Product.export_proxy(trunk, tree.proxy = "#{@folder}/trunk.klmesh")
+    assert_equal %i[black blue black green], places
   end
 
   def test_a_stretched_and_mirrored_slope_is_as_bright_in_a_proxy_as_in_the_model
