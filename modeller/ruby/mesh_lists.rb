@@ -2,15 +2,17 @@ module KeloForDizuruZe
   # Faces as the six lists that Kelo.createMesh and Kelo::KLMeshFile#addMesh take. Every face has vertices of its
   # own, each with a normal and a place on the texture.
   class MeshLists
-    def self.of(faces, material_id = 0, transform = nil)
-      lists = new(material_id, transform)
+    # The lists hold single precision: faces far away are told from an origin near them.
+    def self.of(faces, material_id = 0, transform = nil, origin: nil)
+      lists = new(material_id, transform, origin)
       faces.each { |face| lists.add(face) }
       lists.to_a
     end
 
-    def initialize(material_id, transform)
+    def initialize(material_id, transform, origin)
       @material_id = material_id
       @transform = transform
+      @origin = origin
       @normal_transform = transform && Geom.for_normals(transform)
       @vertices = Kelo::DefVectorListParam.new("vertices")
       @triangles = Kelo::DefIntListParam.new("faces")
@@ -23,7 +25,7 @@ module KeloForDizuruZe
     def to_a = [@vertices, @triangles, @normals, @uvws, @uvws, @material_ids]
 
     def add(face)
-      points = face.points
+      points = @origin ? face.points.map { Geom.difference(_1, @origin) } : face.points
       @transform ? add_placed_vertices(points, face.normal) : add_vertices(points, face.normal)
       face.uvs ? face.uvs.each { |u, v| @uvws.appendVector(u, v, 0) } : add_plane_uvs(points, face.normal)
       add_fan(points.size)

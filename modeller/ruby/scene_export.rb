@@ -45,6 +45,9 @@ module KeloForDizuruZe
     # take longer to prepare than they save.
     MOST_COPIES = 100_000
 
+    # Metres from which on single precision would show.
+    FAR = 10_000
+
     def initialize(model)
       @model = model
       @material_names = { nil => nil }
@@ -65,10 +68,12 @@ module KeloForDizuruZe
 
     def export_definition(placements)
       drawn = placements.reject(&:inside_proxy)
-      geometries = drawn.empty? ? {} : create_geometries(drawn.first, drawn.size)
+      origin = origin_near(placements.first)
+      geometries = drawn.empty? ? {} : create_geometries(drawn.first, drawn.size, origin)
       drawn.each do |placement|
+        transform = origin ? Geom.compose(placement.transform, Geom.placement(at: origin)) : placement.transform
         geometries.each do |own, geometry|
-          Scripts.call(:add_node, geometry, material_name(own || placement.material), placement.transform)
+          Scripts.call(:add_node, geometry, material_name(own || placement.material), transform)
         end
       end
       lights = placements.first.entities.grep(Dizuruze::Light)
@@ -79,13 +84,22 @@ module KeloForDizuruZe
       end
     end
 
+    # A point in whole metres for faces that all lie far from their definition's origin, as on a map.
+    def origin_near(placement)
+      return if placement.proxy
+
+      corners = placement.entities.grep(Dizuruze::Face).map { _1.points.first }
+      nearest = corners.transpose.map { |parts| parts.min_by(&:abs) }
+      nearest.map { |part| part.abs < FAR ? 0 : part.round } if nearest.any? { _1.abs >= FAR }
+    end
+
     # Gives the names of the new geometries by the material of their faces.
-    def create_geometries(placement, node_count)
+    def create_geometries(placement, node_count, origin)
       return { nil => Scripts.call(:add_proxy, placement.proxy) }.compact if placement.proxy
 
       placement.faces_by_material.transform_values do |faces|
         name = "/mesh#{@mesh_count += 1}"
-        Kelo.createMesh(name, *MeshLists.of(faces), !takes_copies?(faces, node_count - 1))
+        Kelo.createMesh(name, *MeshLists.of(faces, origin:), !takes_copies?(faces, node_count - 1))
         name
       end
     end

@@ -123,6 +123,16 @@ class RoadTest < Minitest::Test
     assert_equal %i[blue blue green red], places
   end
 
+  def test_faces_at_the_coordinates_of_a_map_keep_their_shape
+    Product.load_options(file("fine.orlopt", Assets.options(width: 64)))
+    here, far_east = [0, 3_500_000].map do |x|
+      @model.camera.set([x, 0, 4], [x, 0, 0], [0, 1, 0])
+      face = tile(@model.entities, x - 3.05, @green)
+      picture.getPixels.tap { @model.entities.erase(face) }
+    end
+    assert here == far_east, "the pictures differ"
+  end
+
   def test_of_what_is_inside_a_proxy_only_lamps_are_rendered
     Product.load_options(file("night.orlopt", Assets.options(sky: false)))
     tile(@model.entities, -1, @blue)
