@@ -109,7 +109,7 @@ function(kelo_plugin name)
     set_property(GLOBAL APPEND PROPERTY KELO_PLUGINS ${name})
 endfunction()
 
-# kelo_ruby_extension(Tessaly . SOURCES... [LIBS...])   what Ruby's `require` loads; its one export is Init_Tessaly
+# kelo_ruby_extension(Tessaly . SOURCES... [LIBS...])   what Ruby's `require` loads; it exports Init_Tessaly
 function(kelo_ruby_extension name folder)
     kelo_module(${name} ${folder} ruby ${ARGN} LIBS rubycall)
     set_target_properties(${name} PROPERTIES BUILD_RPATH "\$ORIGIN/lib" INSTALL_RPATH "\$ORIGIN/lib")
