@@ -130,8 +130,8 @@ def poll():
 
 
 @in_json
-def save_image(image, stopped):
-    product.save_image(image, stopped)
+def save_image(image):
+    return product.save_image(image)
 
 
 @in_json

@@ -42,7 +42,8 @@ module KeloForDizuruZe
     end
 
     # Renders the model into an image file, and gives its path. With a window it returns when that is closed.
-    # With alpha the background is transparent in the file.
+    # With alpha the background is transparent in the file. Where closing the window or Ctrl-C stops the render, a
+    # file beside the image gets the part that there is; Ctrl-C also ends the script.
     def render(image = ARGV[0] || "render.png", alpha: true, window: ENV.key?("KELO_WINDOW"),
                engine: ENV.fetch("KELO_ENGINE", "buckets"))
       mode = ENGINE_MODES[engine.to_s] or raise Error, "there is no engine #{engine}: use #{ENGINE_MODES.keys * " or "}"
@@ -52,10 +53,10 @@ module KeloForDizuruZe
       set_limits
       SceneExport.new(active_model).export
       Scripts.call(:drop_alpha) unless alpha
-      run_render(window, started)
-      failure = save_image(image, started)
+      interrupted = run_render(window, started)
+      saved = save_image(image, started, interrupted)
       nil while window && Scripts.call(:wait_at_window) # also after a failure: its reason is shown there
-      failure ? raise(failure) : image
+      saved.is_a?(Error) ? raise(saved) : saved
     end
 
     # Python may call on_message in the middle of any call from Ruby, so this only notes that the render has
@@ -90,14 +91,18 @@ module KeloForDizuruZe
       PythonBridge.set_rt_params(noise, minutes, samples.ceil, false, true)
     end
 
-    # Gives nil, or the error for which there is no image.
-    def save_image(image, started)
-      Scripts.call(:save_image, image, PythonBridge.was_render_cancelled)
-      puts format("%s after %.1f s", image, Time.now - started)
+    # Gives the path of the image or of its part, or the error for which there is none.
+    def save_image(image, started, interrupted)
+      saved = Scripts.call(:save_image, image)
+      stopped = saved ? "stopped: the part that was rendered is in #{saved}" : "stopped"
+      abort "error: #{stopped}" if interrupted
+      puts saved == image ? format("%s after %.1f s", image, Time.now - started) : stopped
+      saved
     rescue Error => e
       e
     end
 
+    # Whether Ctrl-C has ended it.
     def run_render(window, started)
       @finished = false
       Scripts.call(:start_render, window)
@@ -106,6 +111,9 @@ module KeloForDizuruZe
         share = Scripts.call(:poll)
         show_progress(share, started) unless window # a window has a progress bar of its own
       end
+      false
+    rescue Interrupt
+      true
     ensure
       PythonBridge.cancel_render # after Ctrl-C, or any other signal or error
       PythonBridge.pump_message  # else the message that this render has ended would count for the next

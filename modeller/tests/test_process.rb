@@ -10,7 +10,7 @@ require_relative "assets"
 class ProcessTest < Minitest::Test
   STAGE = ENV.fetch("KELO_STAGE")
   MORDAVEL = ["#{STAGE}/data/Orlith/Common/x86/vc8/Distributed Rendering/Mordavel", "Mordavel"].freeze
-  LONG = Assets.options(width: 2000, height: 1000, subdivs: 100).freeze
+  LONG = Assets.options(width: 4000, height: 2000, subdivs: 10).freeze
   WITH_SERVERS = Assets.plugin("SettingsDR", "settings", on: 1).freeze
   SCRIPT = <<~RUBY.freeze
     KeloForDizuruZe.load_options("options.orlopt")
@@ -20,6 +20,7 @@ class ProcessTest < Minitest::Test
     trap("USR1") { PythonBridge.load_file("close_window") }
     Thread.new do
       sleep 0.01 until PythonBridge.is_rendering_image
+      sleep 0.01 until ENV["KELO_WINDOW"] || KeloForDizuruZe::Scripts.call(:poll).positive? # a window has its own count
       puts "rendering"
     end
     KeloForDizuruZe.render("out.png")
@@ -69,18 +70,20 @@ class ProcessTest < Minitest::Test
     end
   end
 
-  def test_a_signal_amid_a_render_leaves_nothing_behind
-    %w[INT TERM].each do |signal|
+  def test_a_signal_amid_a_render_leaves_no_more_than_a_part_of_the_image
+    part = "error: stopped: the part that was rendered is in #{@folder}/out.part.png\n"
+    { "TERM" => [15, nil, "", []], "INT" => [nil, 1, part, ["out.part.png"]] }.each do |signal, ending|
       port = free_port
       modeller(LONG + WITH_SERVERS, "KELO_DR_PORT" => port.to_s, "KELO_DR_HOSTS" => "127.0.0.1:#{port}") do |output, process|
         read_until(output, /rendering/)
         sleep 0.01 until serving?(port)
         refute_empty Dir.children("#{@folder}/tmp")
         Process.kill(signal, process.pid)
-        assert_equal Signal.list[signal], process.value.termsig, output.read
+        status = process.value
+        left = Dir.children("#{@folder}/tmp") + Dir.glob("out*", base: @folder)
+        assert_equal ending, [status.termsig, status.exitstatus, output.read, left]
       end
       refute serving?(port)
-      assert_empty Dir.children("#{@folder}/tmp") + Dir.glob("#{@folder}/out*")
     end
   end
 
@@ -102,13 +105,13 @@ class ProcessTest < Minitest::Test
       renderer.show_kfb(False)
     PY
     with_display do |display|
-      [[LONG, /rendering/, /^found.*stopped/m, false], [Assets.options, /out.png after/, /^found/, true]].each do |run|
-        options, moment, ending, saved = run
+      [[LONG, /rendering/, /^found.*^stopped/m, false], [Assets.options, /out.png after/, /^found/, true]].each do |run|
+        options, moment, ending, is_complete = run
         modeller(options, "KELO_WINDOW" => "1", "DISPLAY" => display, "QT_QPA_PLATFORM" => "xcb") do |output, process|
           read_until(output, moment)
           Process.kill(:USR1, process.pid)
           assert_match ending, output.read
-          assert_equal [saved, saved], [process.value.success?, File.exist?("#{@folder}/out.png")]
+          assert_equal [true, is_complete], [process.value.success?, File.exist?("#{@folder}/out.png")]
         end
       end
     end

@@ -292,14 +292,17 @@ class RoadTest < Minitest::Test
 
   def test_a_render_after_an_interrupted_one
     tile(@model.entities, -3, @red)
-    Product.load_options(file("long.orlopt", Assets.options(width: 2000, height: 1000, subdivs: 100)))
+    Product.load_options(file("long.orlopt", Assets.options(width: 4000, height: 2000, subdivs: 10)))
     interrupter = Thread.new do
-      sleep 0.01 until PythonBridge.is_rendering_image
+      sleep 0.01 until PythonBridge.is_rendering_image && Scripts.call(:poll).positive?
       Thread.main.raise(Interrupt)
     end
-    assert_raises(Interrupt) { Product.render("#{@folder}/long.png") }
+    File.write("#{@folder}/long.png", "an older picture")
+    _, told = capture_io { assert_raises(SystemExit) { Product.render("#{@folder}/long.png") } }
     interrupter.join
-    refute_path_exists "#{@folder}/long.png"
+    assert_match(/\Aerror: stopped.*long.part.png\n\z/, told)
+    assert Kelo::QImage.new.load("#{@folder}/long.part.png")
+    assert_equal "an older picture", File.read("#{@folder}/long.png")
     Product.load_options("#{@folder}/day.orlopt")
     assert_equal %i[red black black black], places
   end

@@ -139,13 +139,13 @@ class KeloArchiveRenderer:
         total = self.log.GetTotal()
         return min(self.log.GetProgress() / total, 1) if total > 0 else 0
 
-    def save_image(self, image, stopped):
-        # After a render that failed, the frame buffer still holds the image of the render before.
-        renderer = self.kelo_renderer
-        if self.log.errors or stopped:  # an error stops the render too
-            raise RenderError("; ".join(self.log.errors) or "stopped")
-        if renderer.render_failed() or not renderer.save_kfb_image(image):
-            raise RenderError("; ".join(self.log.errors) or f"no image was written to {image}")
+    def save_image(self, image):
+        """The file that holds it, or the part of it that there is; None: the render was stopped before there was any."""
+        saved = self.kelo_renderer.save_picture(image)
+        if self.log.errors or self.kelo_renderer.render_failed():
+            part = [f"the part that was rendered is in {saved}"] if saved not in ("", image) else []
+            raise RenderError("; ".join(self.log.errors + part) or f"no image was written to {image}")
+        return saved or None
 
 
 def check_image_path(image):
