@@ -47,6 +47,8 @@ module KeloForDizuruZe
     def render(image = ARGV[0] || "render.png", alpha: true, window: ENV.key?("KELO_WINDOW"),
                engine: ENV.fetch("KELO_ENGINE", "buckets"))
       mode = ENGINE_MODES[engine.to_s] or raise Error, "there is no engine #{engine}: use #{ENGINE_MODES.keys * " or "}"
+      raise Error, "only the script's main thread can render" unless Thread.current == Thread.main
+
       image = Scripts.path(image)
       started = Time.now
       Scripts.call(:begin_scene, image, mode)

@@ -275,6 +275,7 @@ class RoadTest < Minitest::Test
         Product.load_options(file("huge.orlopt", Assets.options(width: 1_000_000, height: 1_000_000)))
         Product.render("#{@folder}/a.png")
       end,
+      /main thread/ => -> { Thread.new { Product.render("#{@folder}/a.png") }.tap { _1.report_on_exception = false }.join },
       /has no faces/ => -> { Product.export_proxy(@model.define("Empty"), "#{@folder}/a.klmesh") },
       /TypeError/ => -> { Scripts.call(:poll, "too much") },
       /do not answer/ => -> { Scripts.call(:nothing) }
