@@ -96,7 +96,7 @@ def load_assets(role, text, folder=None, transform=None):
 
 @in_json
 def add_multi_material(slots):
-    return product.scene.add_multi_material(dict(slots))
+    return product.scene.assets.add_multi_material(dict(slots))
 
 
 @in_json

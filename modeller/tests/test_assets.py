@@ -221,6 +221,12 @@ class Loading(unittest.TestCase):
             name, grey = self.loader.load_material(asset(type_name, **{part: "/nowhere"})), self.loader.grey()
             self.assertEqual(self.scene()[name], {part: grey, other: grey})
 
+    def test_displacement_that_a_multi_material_cannot_show_is_told(self):
+        plain, displaced = (self.loader.load_material(asset("MtlOrlith", displace_on=on)) for on in (False, True))
+        for slots, warning_count in [({0: plain, 1: None}, 0), ({0: displaced}, 0), ({0: plain, 1: displaced}, 1)]:
+            self.loader.add_multi_material(slots)
+            self.assertEqual(len(self.warnings), warning_count, slots)
+
     def test_options_keep_their_names_and_write_no_files(self):
         self.loader.load_options(asset("SettingsOutput", img_width=30, img_height=20, r_left=5,
                                        img_file="x.png", img_imageAspect=1.5)

@@ -44,10 +44,6 @@ class Scene:
         self.assets = AssetLoader(renderer, warn)
         self.find = renderer.find_plugin
 
-    def add_multi_material(self, names_by_id):
-        materials = [self._material(name) for name in names_by_id.values()]
-        return self.assets.add("MtlMulti", mtls_list=materials, ids_list=list(names_by_id)) or self.assets.grey()
-
     def add_proxy(self, file):
         return self.assets.add("GeomMeshFile", file=self.assets.locate(file))
 

@@ -49,6 +49,7 @@ class AssetLoader:
         self._numbers = itertools.count(1)
         self._grey = self._override = None
         self._has_light = False
+        self._displacing = set()
 
     def load_options(self, text, folder=None):
         self._load(parse(text), "", folder, suns_shine=True)  # no prefix: the renderer looks for settings by their urls
@@ -62,7 +63,17 @@ class AssetLoader:
         while any(part.url == material.url for part in assets[:-1]):
             material.url += "/whole"  # a part of the material has the same url
         plugins = self._load(assets, prefix, folder, suns_shine=False)
-        return prefix + material.url if material.url in plugins else self.grey()
+        name = prefix + material.url if material.url in plugins else self.grey()
+        if material.values.get("displace_on"):
+            self._displacing.add(name)
+        return name
+
+    def add_multi_material(self, names_by_id):
+        names = [name or self.grey() for name in names_by_id.values()]
+        if len(names) > 1 and self._displacing.intersection(names):
+            self._warn("a multi-material displaces all faces alike: as the material in its first slot does, if it does")
+        materials = [self.renderer.find_plugin(name) for name in names]
+        return self.add("MtlMulti", mtls_list=materials, ids_list=list(names_by_id)) or self.grey()
 
     def load_lights(self, text, placement, folder=None):
         assets = parse(text)
