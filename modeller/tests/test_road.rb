@@ -15,6 +15,7 @@ class RoadTest < Minitest::Test
   COLORS = { black: [0, 0, 0], red: [1, 0, 0], green: [0, 1, 0], blue: [0, 0, 1], grey: [0.5, 0.5, 0.5] }.freeze
   # From the oldest record of one: version, colour, bias, decay, intensity, radius, samples, and that it is on.
   POINT_LIGHT = Quillix.convert_light([0x10000, 1, 1, 1, 0, 2, 1, 0, 100, 100, 1, 1].pack("Ve7V3C").bytes, 2).freeze
+  MULTI_MATERIAL_FILE = Stored.bytes(Stored.version(2), 1, Stored.multi("Multi", Stored.layered("Inner"))).pack("C*").freeze
 
   # From above, the picture shows four places side by side, at x = -3, -1, 1 and 3.
   def setup
@@ -268,6 +269,7 @@ class RoadTest < Minitest::Test
       /missing.orlmat: there is no such file/ => -> { Product.load_material("#{@folder}/missing.orlmat") },
       /cannot read .*junk/ => -> { Product.load_options(file("junk.orlopt", "\1\2\3")) },
       /cannot read .*txt/ => -> { Product.load_material(file("red.txt", Assets.diffuse)) },
+      /no layered material/ => -> { Product.load_material(file("multi.orlmat", MULTI_MATERIAL_FILE)) },
       /use one of .png/ => -> { Product.render("#{@folder}/a.doc") },
       /cannot write/ => -> { Product.render("#{@folder}/no/a.png") },
       /no engine/ => -> { Product.render("#{@folder}/a.png", engine: :steam) },

@@ -132,7 +132,10 @@ def split_materials(text):
 
 def parse(text):
     """Every asset at any depth, in the text's order. There is at least one."""
-    assets = [_asset(element) for element in _root(text).iter("Asset")]
+    root = _root(text)
+    assets = [_asset(element) for element in root.iter("Asset")]
+    if not assets and root.find("orlmat") is not None:
+        raise AssetError("it holds no layered material: a multi-material or a single layer alone cannot be loaded")
     if not assets:
         raise AssetError("there is no asset in it")  # for a bad file the converters give back its own text
     return assets
