@@ -59,6 +59,8 @@ module KeloForDizuruZe
       saved = save_image(image, started, interrupted)
       nil while window && Scripts.call(:wait_at_window) # also after a failure: its reason is shown there
       saved.is_a?(Error) ? raise(saved) : saved
+    rescue Interrupt
+      abort "error: stopped"
     end
 
     # Python may call on_message in the middle of any call from Ruby, so this only notes that the render has
