@@ -103,12 +103,13 @@ bool OrlMatFile::load(const std::wstring& path) {
     return read(file);
 }
 
-std::wstring OrlMatFile::toXml(const std::wstring& path) {
+std::wstring OrlMatFile::toXml(const std::wstring& path, std::vector<std::wstring>* warnings) {
     const DefaultSunKeeper keeper;
     OrlMatFile file;
     if (!file.load(path)) return ownText(path);
     return document("orlmat", file.materials.size(), [&](AssetXmlWriter& writer) {
         for (const MaterialPtr& material : file.materials) writeMaterialLayoutAssets(writer, material);
+        if (warnings) *warnings = writer.warnings;
     });
 }
 

@@ -18,7 +18,7 @@ public:
     virtual bool write(std::ostream&); // nothing is written unless every material can be stored
     virtual bool read(std::istream&);  // a failure changes nothing
     bool load(const std::wstring& path);
-    static std::wstring toXml(const std::wstring& path);
+    static std::wstring toXml(const std::wstring& path, std::vector<std::wstring>* warnings = nullptr);
 
     int indexOf(const std::wstring& name) const; // -1 when there is none
 

@@ -33,8 +33,13 @@ void append(Fields& all, Fields group) {
 }
 
 void writeFoldedAt(AssetXmlWriter& writer, const MaterialPtr& material, const std::wstring& url) {
-    const auto layered = firstNested<MaterialLayeredBRDF>(material);
-    if (!layered) return;
+    const auto all = collectNestedMaterials(material, MaterialLayeredBRDF::classId);
+    if (all.empty()) return;
+    if (all.size() > 1)
+        writer.warnings.push_back(L"\"" + material->name +
+                                  L"\" has an effect, such as a bump, around two materials: "
+                                  "only the second or back one is shown");
+    auto* layered = static_cast<MaterialLayeredBRDF*>(all.front().get());
 
     bool on = true;
     Fields effects;

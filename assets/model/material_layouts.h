@@ -1,7 +1,8 @@
 #pragma once
 
 // A material's tree as the flat assets that the renderer takes. All wrappers around a layered material fold
-// into one asset; only at the top may a material combine two of those, or draw lines over one.
+// into one asset; only at the top may a material combine two of those, or draw lines over one. Of two inside
+// a wrapper, such as the sides of a sheet with a bump, the second is written.
 
 #include "assets/record/families.h"
 

@@ -18,10 +18,12 @@ PyObject* errorClass = nullptr;
 struct FileKind {
     const char* name;
     std::array<std::wstring_view, 2> extensions;
-    std::wstring (*toXml)(const std::wstring& path);
+    std::wstring (*toXml)(const std::wstring& path, std::vector<std::wstring>* warnings);
 };
 constexpr FileKind materialFile{"material", {L"orlmat", L"klmat"}, OrlMatFile::toXml};
-constexpr FileKind optionsFile{"options", {L"orlopt", L"klopt"}, OrlOptFile::getXml};
+constexpr FileKind optionsFile{"options", {L"orlopt", L"klopt"}, [](const std::wstring& path, auto*) {
+                                   return OrlOptFile::getXml(path);
+                               }};
 
 bool hasExtension(std::wstring_view path, const FileKind& kind) {
     const size_t dot = path.rfind(L'.');
@@ -42,7 +44,11 @@ template<const FileKind& kind> PyObject* getXml(PyObject*, PyObject* arguments) 
         return PyErr_Format(errorClass, "%R is not named as %s files are", name, kind.name);
 
     try {
-        return PyUnicode_FromWideChar(kind.toXml(path.get()).c_str(), -1);
+        std::vector<std::wstring> warnings;
+        const std::wstring text = kind.toXml(path.get(), &warnings);
+        for (const std::wstring& warning : warnings)
+            if (PyErr_WarnEx(PyExc_UserWarning, wideToUtf8(warning).c_str(), 1) < 0) return nullptr;
+        return PyUnicode_FromWideChar(text.c_str(), -1);
     } catch (const std::exception& error) {
         return PyErr_Format(errorClass, "%R could not be converted: %s", name, error.what());
     } catch (...) {

@@ -81,6 +81,7 @@ public:
     void endListParameter();
 
     std::map<std::wstring, std::wstring> writtenSunLights; // a sun's uuid, and the url of its asset
+    std::vector<std::wstring> warnings;                    // of what the text has no form for
 
 private:
     struct Head {

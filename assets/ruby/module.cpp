@@ -104,6 +104,7 @@ Value convert(const Value& bytes, const Value& typeId, const Create& create, con
 Value convertMaterial(Value bytes, Value typeId) {
     return convert(bytes, typeId, createMaterial, [](AssetXmlWriter& writer, const MaterialPtr& material) {
         MtlOrlithConverter(material).writeXML(writer, L"");
+        for (const std::wstring& warning : writer.warnings) warn(wideToUtf8(warning));
     });
 }
 

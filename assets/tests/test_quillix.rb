@@ -70,6 +70,12 @@ class TestQuillix < Minitest::Test
     end
   end
 
+  def test_what_an_effect_around_two_sides_hides_is_told
+    sides = two_sided("Sheet", layered("Front"), layered("Back"))
+    { sides => "", bump("Rough", layered("Flat")) => "", bump("Rough", sides) => /"Rough" has an effect.* only the second/ }
+      .each { |material, warning| assert_output("", warning) { convert(material) } }
+  end
+
   def test_references_are_followed_into_the_scene_but_not_round_a_ring
     ring = bump("A", reference("U"), uuid: "U")
     assert load_scene(version(6), options, material_list([ring, layered("B", uuid: "V")]))

@@ -3,6 +3,7 @@ import functools
 import json
 import os
 import traceback
+import warnings
 
 import ToRuby
 
@@ -53,7 +54,10 @@ def read_asset_file(kind, path, name=None):
     if not os.path.isfile(path):
         raise AssetError(f"cannot read {path}: there is no such file")
     try:
-        text = {"material": PyQuillix.getOrlmatXml, "options": PyQuillix.getOrloptXml}[kind](path)
+        with warnings.catch_warnings(record=True) as told:
+            warnings.simplefilter("always")
+            text = {"material": PyQuillix.getOrlmatXml, "options": PyQuillix.getOrloptXml}[kind](path)
+        product.warnings.extend(str(warning.message) for warning in told)
         assets.parse(text)
     except (PyQuillix.error, AssetError) as error:
         raise AssetError(f"cannot read {path}: {error}") from None

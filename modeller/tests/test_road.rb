@@ -15,7 +15,6 @@ class RoadTest < Minitest::Test
   COLORS = { black: [0, 0, 0], red: [1, 0, 0], green: [0, 1, 0], blue: [0, 0, 1], grey: [0.5, 0.5, 0.5] }.freeze
   # From the oldest record of one: version, colour, bias, decay, intensity, radius, samples, and that it is on.
   POINT_LIGHT = Quillix.convert_light([0x10000, 1, 1, 1, 0, 2, 1, 0, 100, 100, 1, 1].pack("Ve7V3C").bytes, 2).freeze
-  MULTI_MATERIAL_FILE = Stored.bytes(Stored.version(2), 1, Stored.multi("Multi", Stored.layered("Inner"))).pack("C*").freeze
 
   # From above, the picture shows four places side by side, at x = -3, -1, 1 and 3.
   def setup
@@ -32,6 +31,7 @@ class RoadTest < Minitest::Test
   def teardown = FileUtils.rm_rf(@folder)
 
   def file(name, text) = "#{@folder}/#{name}".tap { File.write(_1, text) }
+  def stored_material(record) = Product.load_material(file("a.orlmat", Stored.bytes(Stored.version(2), 1, record).pack("C*")))
   def at(x) = Geom.placement(at: [x, 0, 0])
 
   def tile(entities, x, material = nil, uvs: nil)
@@ -206,6 +206,11 @@ class RoadTest < Minitest::Test
     assert_equal %i[red green red blue], places
   end
 
+  def test_a_side_that_a_stored_material_loses_is_told
+    sides = Stored.two_sided("Sheet", Stored.layered("Front"), Stored.layered("Back"))
+    assert_output(nil, /\Awarning: "Rough" has an effect.*\n\z/) { stored_material(Stored.bump("Rough", sides)) }
+  end
+
   def test_default_options_are_not_black
     @model.attribute_dictionary(DICTIONARY).delete_key("xml")
     tile(@model.entities, -3, @red)
@@ -269,7 +274,7 @@ class RoadTest < Minitest::Test
       /missing.orlmat: there is no such file/ => -> { Product.load_material("#{@folder}/missing.orlmat") },
       /cannot read .*junk/ => -> { Product.load_options(file("junk.orlopt", "\1\2\3")) },
       /cannot read .*txt/ => -> { Product.load_material(file("red.txt", Assets.diffuse)) },
-      /no layered material/ => -> { Product.load_material(file("multi.orlmat", MULTI_MATERIAL_FILE)) },
+      /no layered material/ => -> { stored_material(Stored.multi("Multi", Stored.layered("Inner"))) },
       /use one of .png/ => -> { Product.render("#{@folder}/a.doc") },
       /cannot write/ => -> { Product.render("#{@folder}/no/a.png") },
       /no engine/ => -> { Product.render("#{@folder}/a.png", engine: :steam) },
