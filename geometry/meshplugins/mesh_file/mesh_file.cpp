@@ -81,7 +81,7 @@ public:
         passOnSettings(sequence);
         play(frameNumber, renderer->getTimeInFrames(frameTime + 1) - frameNumber);
         proxy.file->applyVoxelMask({});
-        standsStill = sequence.motionBlur.on && !isMoving(frame.frameStart);
+        standsStill = sequence.motionBlur.on && proxy.file->getNumFrames() > 1 && !isMoving(frame.frameStart);
         loadedTime = sequence.motionBlur.on ? frame.frameStart : frameTime;
         loadedFrame = getFileFrame(loadedTime);
         // In a file that plays backwards, vertices move from the end of their velocity to its beginning. So
