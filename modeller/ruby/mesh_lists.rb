@@ -2,8 +2,8 @@ module KeloForDizuruZe
   # Faces as the six lists that Kelo.createMesh and Kelo::KLMeshFile#addMesh take. Every face has vertices of its
   # own, each with a normal and a place on the texture.
   class MeshLists
-    # The lists hold single precision: faces far away are told from an origin near them.
-    def self.of(faces, material_id = 0, transform = nil, origin: nil)
+    # The lists hold single precision: the corners of faces far away are told from an origin near them.
+    def self.of(faces, material_id = 0, transform = nil, origin: [0, 0, 0])
       lists = new(material_id, transform, origin)
       faces.each { |face| lists.add(face) }
       lists.to_a
@@ -12,7 +12,7 @@ module KeloForDizuruZe
     def initialize(material_id, transform, origin)
       @material_id = material_id
       @transform = transform
-      @origin = origin
+      @origin = origin unless origin.all?(&:zero?)
       @normal_transform = transform && Geom.for_normals(transform)
       @vertices = Kelo::DefVectorListParam.new("vertices")
       @triangles = Kelo::DefIntListParam.new("faces")

@@ -5,7 +5,7 @@ module KeloForDizuruZe
   # A model or a definition at the end of one path through the instances, with the nearest instance's material.
   # Inside a proxy, its file stands for all faces.
   Placement = Struct.new(:definition, :transform, :material, :inside_proxy) do
-    def self.of(outermost) = new(outermost, Geom::IDENTITY, nil).with_all_inside
+    def self.of(outermost, transform = Geom::IDENTITY) = new(outermost, transform, nil).with_all_inside
 
     def entities = definition.entities
     def proxy = definition.is_a?(Dizuruze::Definition) ? definition.proxy : nil
@@ -45,7 +45,7 @@ module KeloForDizuruZe
     # take longer to prepare than they save.
     MOST_COPIES = 100_000
 
-    # Metres from which on single precision would show.
+    # Metres from which on the renderer's single precision would show.
     FAR = 10_000
 
     def initialize(model)
@@ -57,9 +57,10 @@ module KeloForDizuruZe
     def export
       stored_options = StoredScene.options_of(@model)
       Scripts.call(:load_assets, :options, attribute(@model, "xml") || stored_options, attribute(@model, "xml_folder"))
-      Placement.of(@model).group_by(&:definition).each_value { |placements| export_definition(placements) }
       camera = @model.camera
-      Scripts.call(:set_camera, camera.transform, camera.fov, camera.target_distance)
+      from_camera = Geom.placement(at: far_part(camera.eye).map(&:-@))
+      Placement.of(@model, from_camera).group_by(&:definition).each_value { |placements| export_definition(placements) }
+      Scripts.call(:set_camera, Geom.compose(from_camera, camera.transform), camera.fov, camera.target_distance)
     end
 
     private
@@ -68,10 +69,10 @@ module KeloForDizuruZe
 
     def export_definition(placements)
       drawn = placements.reject(&:inside_proxy)
-      origin = origin_near(placements.first)
+      origin = origin_of_faces(placements.first)
       geometries = drawn.empty? ? {} : create_geometries(drawn.first, drawn.size, origin)
       drawn.each do |placement|
-        transform = origin ? Geom.compose(placement.transform, Geom.placement(at: origin)) : placement.transform
+        transform = Geom.compose(placement.transform, Geom.placement(at: origin))
         geometries.each do |own, geometry|
           Scripts.call(:add_node, geometry, material_name(own || placement.material), transform)
         end
@@ -84,13 +85,13 @@ module KeloForDizuruZe
       end
     end
 
-    # A point in whole metres for faces that all lie far from their definition's origin, as on a map.
-    def origin_near(placement)
-      return if placement.proxy
+    # A point in whole metres near one that is far away, as on a map; else zero.
+    def far_part(point) = point.map { |part| part.abs < FAR ? 0 : part.round }
 
-      corners = placement.entities.grep(Dizuruze::Face).map { _1.points.first }
-      nearest = corners.transpose.map { |parts| parts.min_by(&:abs) }
-      nearest.map { |part| part.abs < FAR ? 0 : part.round } if nearest.any? { _1.abs >= FAR }
+    # The point from which the corners of a definition's faces are told.
+    def origin_of_faces(placement)
+      corners = placement.proxy ? [] : placement.entities.grep(Dizuruze::Face).map { _1.points.first }
+      corners.empty? ? [0, 0, 0] : far_part(corners.transpose.map { |parts| parts.min_by(&:abs) })
     end
 
     # Gives the names of the new geometries by the material of their faces.

@@ -124,12 +124,13 @@ class RoadTest < Minitest::Test
     assert_equal %i[blue blue green red], places
   end
 
-  def test_faces_at_the_coordinates_of_a_map_keep_their_shape
+  def test_what_stands_at_the_coordinates_of_a_map_keeps_its_place_and_shape
     Product.load_options(file("fine.orlopt", Assets.options(width: 64)))
+    door = @model.define("Door").tap { tile(_1.entities, 0, @red) }
     here, far_east = [0, 3_500_000].map do |x|
-      @model.camera.set([x, 0, 4], [x, 0, 0], [0, 1, 0])
-      face = tile(@model.entities, x - 3.05, @green)
-      picture.getPixels.tap { @model.entities.erase(face) }
+      @model.camera.set([x + 0.1, 0, 4], [x + 0.1, 0, 0], [0, 1, 0])
+      things = [tile(@model.entities, x - 3.05, @green), @model.entities.place(door, at(x + 1.1))]
+      picture.getPixels.tap { things.each { |thing| @model.entities.erase(thing) } }
     end
     assert here == far_east, "the pictures differ"
   end
