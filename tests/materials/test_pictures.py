@@ -49,6 +49,23 @@ class Pictures(unittest.TestCase):
                 differences = [abs(a - b) for rows in zip(wrapped, plain) for pixels in zip(*rows) for a, b in zip(*pixels)]
                 self.assertLess(max(differences), 1e-6)
 
+    def test_a_shared_texture_looks_like_copies_of_it(self):
+        """A falloff shows the normal. Sheets turn it and bumps tilt it between two questions at one point."""
+        def picture(material, shared):
+            def build(s):
+                falloff = lambda: s.new("TexFalloff", color1=RED + [1], color2=WHITE + [1])
+                one = falloff()
+                s.ball(material(s, lambda: one if shared else falloff()))
+            return render(build)
+        paint = lambda s, texture: s.stack(s.paint(color_tex=texture()))
+        bumps = lambda s: dict(bump_tex=s.new("TexUVW", uvwgen=s.new("UVWGenChannel", uvw_channel=1)), bump_tex_mult=2)
+        for name, material in {
+                "sheet": lambda s, t: s.new("Mtl2Sided", front=paint(s, t), back=paint(s, t)),
+                "bump": lambda s, t: s.new("MtlBump", base_mtl=paint(s, t), bump_tex_mult_tex=t(), **bumps(s)),
+                "alpha": lambda s, t: s.stack(s.paint(color_tex=t()), alpha_tex=t(), bump_on=True, **bumps(s))}.items():
+            with self.subTest(name):
+                self.assertEqual(picture(material, True), picture(material, False))
+
     def test_a_dome_that_is_off(self):
         """Several domes let reflected rays pass to each other, which shows in the alpha of a mirror."""
         def alpha(*domes):

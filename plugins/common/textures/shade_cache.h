@@ -1,11 +1,13 @@
 #pragma once
 
 // Values that are asked for several times at one shading point, kept for each render thread, ray depth and
-// side.
+// side. Materials ask with a normal and a point of their own, such as a bump's or those of a sheet's far
+// side: each value holds only for those with which it was asked for.
 
 #include <kelo/context.h>
 
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 namespace KUtils {
@@ -23,19 +25,30 @@ public:
         if (ctx.rayFlags & Bypass || !ctx.serial || size_t(ctx.threadIndex) >= threads.size()) return nullptr;
         const auto& entries = threads[size_t(ctx.threadIndex)].entries;
         const size_t slot = size_t(ctx.slotIndex);
-        return slot < entries.size() && entries[slot].serial == ctx.serial ? &entries[slot].value : nullptr;
+        return slot < entries.size() && entries[slot].key == Key(ctx) ? &entries[slot].value : nullptr;
     }
     void store(const KeloContext& ctx, const Value& value) {
         if (ctx.rayFlags & Bypass || !ctx.serial || size_t(ctx.threadIndex) >= threads.size()) return;
         auto& entries = threads[size_t(ctx.threadIndex)].entries;
         const size_t slot = size_t(ctx.slotIndex);
         if (slot >= entries.size()) entries.resize(std::max<size_t>(16, slot + 1));
-        entries[slot] = {ctx.serial, value};
+        entries[slot] = {Key(ctx), value};
     }
 
 private:
-    struct Entry {
+    struct Key {
+        Key() = default;
+        explicit Key(const KeloContext& ctx) : point(ctx.hitPoint), normal(ctx.normal), serial(ctx.serial) {}
+        // Compares the bits, so that values at an undefined point are found again, too.
+        bool operator==(const Key& key) const { return !std::memcmp(this, &key, sizeof(Key)); }
+
+        TracePoint point;
+        Vector normal;
         uint32_t serial = 0; // 0: empty
+    };
+    static_assert(sizeof(Key) == sizeof(TracePoint) + sizeof(Vector) + sizeof(uint32_t), "has no gaps");
+    struct Entry {
+        Key key;
         Value value;
     };
     struct alignas(128) Thread {

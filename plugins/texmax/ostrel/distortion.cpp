@@ -22,13 +22,8 @@ public:
     }
 
 private:
-    // Textures cache their results for a shading point. Results at the moved point must not be taken from
-    // these caches, nor go into them.
     AColor evalAt(KeloContext& ctx, const Vector&) override {
-        const Vector step = distortion(ctx);
-        if (step == Vector()) return source(ctx);
-        const Temporarily moved(ctx.hitPoint, ctx.hitPoint + step);
-        const Temporarily uncached(ctx.rayFlags, ctx.rayFlags | rayNoResultCache);
+        const Temporarily moved(ctx.hitPoint, ctx.hitPoint + distortion(ctx));
         return source(ctx);
     }
 
