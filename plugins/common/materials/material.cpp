@@ -44,4 +44,20 @@ void ColorGuard::check(KeloContext& ctx, const Plugin& material, bool allowNegat
                              material.getName() ? material.getName() : "", shaded.r, shaded.g, shaded.b);
 }
 
+void SamplerMaterial::frameBegin(KeloRenderer* renderer) {
+    KeloMaterial::frameBegin(renderer);
+    guard.frameBegin();
+}
+
+void SamplerMaterial::shadeWithSampler(KeloContext& ctx, int flags) {
+    BSDFSampler* sampler = newBSDF(ctx, flags);
+    if (!sampler) return;
+    RTRayCallback* const callback = ctx.getRayCallback(*this);
+    if (callback && weighsItsRays()) ctx.rayCallback = callback;
+    shadeBSDF(ctx, sampler);
+    ctx.rayCallback = nullptr;
+    deleteBSDF(ctx, sampler);
+    guard.check(ctx, *this);
+}
+
 } // namespace KUtils

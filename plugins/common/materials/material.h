@@ -20,9 +20,36 @@ public:
     bool blocksAllLight() override { return false; }
 };
 
-class KeloBSDF : public WithInterfaces<KeloPlugin, BSDFInterface> {
+// Takes infinite, undefined and negative colours out of the image, and warns of them once a frame.
+class ColorGuard {
 public:
-    using WithInterfaces::WithInterfaces;
+    void frameBegin() { reported = false; }
+    void check(KeloContext&, const Plugin& material, bool allowNegative = false);
+
+private:
+    std::atomic<bool> reported = false;
+};
+
+// A material that shades with the sampler that it hands out. Without one, the ray passes.
+class SamplerMaterial : public KeloMaterial {
+public:
+    using KeloMaterial::KeloMaterial;
+
+    void frameBegin(KeloRenderer*) override;
+    void shade(KeloContext& ctx) override { shadeWithSampler(ctx, 0); }
+
+protected:
+    void shadeWithSampler(KeloContext&, int flags);
+
+private:
+    ColorGuard guard;
+};
+
+// A BRDF. It is also a plain material, wherever one is wanted.
+class KeloBSDF : public SamplerMaterial {
+public:
+    using SamplerMaterial::SamplerMaterial;
+    BSDFInterface* getOpaqueBSDF() override { return blocksAllLight() ? this : nullptr; }
 };
 
 class KeloVolumetric : public WithInterfaces<KeloPlugin, VolumetricInterface> {
@@ -79,15 +106,5 @@ template<class... Args> void warn(KeloRenderer* renderer, const char* format, Ar
 // The gamma of colours that a scene stores as they look on the screen, as it does with a linear workflow; 1
 // without.
 float getWorkflowGamma(const KeloContext&);
-
-// Takes infinite, undefined and negative colours out of the image, and warns of them once a frame.
-class ColorGuard {
-public:
-    void frameBegin() { reported = false; }
-    void check(KeloContext&, const Plugin& material, bool allowNegative = false);
-
-private:
-    std::atomic<bool> reported = false;
-};
 
 } // namespace KUtils

@@ -18,22 +18,6 @@ void giveBackWithoutID(KeloContext& ctx, BSDFSampler* sampler) {
     if (id) *id = before;
 }
 
-void SamplerMaterial::frameBegin(KeloRenderer* renderer) {
-    KeloMaterial::frameBegin(renderer);
-    guard.frameBegin();
-}
-
-void SamplerMaterial::shadeWithSampler(KeloContext& ctx, int flags) {
-    BSDFSampler* sampler = newBSDF(ctx, flags);
-    if (!sampler) return;
-    RTRayCallback* const callback = ctx.getRayCallback(*this);
-    if (callback && weighsItsRays()) ctx.rayCallback = callback;
-    shadeBSDF(ctx, sampler);
-    ctx.rayCallback = nullptr;
-    deleteBSDF(ctx, sampler);
-    guard.check(ctx, *this);
-}
-
 void SearchableMaterial::frameBegin(KeloRenderer* renderer) {
     SamplerMaterial::frameBegin(renderer);
     materialID = renderer->getSequenceData()->newMaterialID();

@@ -44,21 +44,6 @@ struct SubMaterial {
     BSDFInterface* bsdf = nullptr;
 };
 
-// A material that shades with the sampler that it hands out. Without one, the ray passes.
-class SamplerMaterial : public KeloMaterial {
-public:
-    using KeloMaterial::KeloMaterial;
-
-    void frameBegin(KeloRenderer*) override;
-    void shade(KeloContext& ctx) override { shadeWithSampler(ctx, 0); }
-
-protected:
-    void shadeWithSampler(KeloContext&, int flags);
-
-private:
-    ColorGuard guard;
-};
-
 // A SamplerMaterial with an id of its own, in which a node may also look for what the wrapped materials
 // offer.
 class SearchableMaterial : public WithInterfaces<SamplerMaterial, RecursiveNewInterfaceProvider> {
