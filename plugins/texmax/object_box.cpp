@@ -3,7 +3,7 @@
 
 #include "plugins/texmax/object_box.h"
 
-#include "plugins/common/materials/material.h"
+#include "plugins/common/materials/wrapping.h"
 #include "plugins/common/textures/uvwgen_base.h"
 
 #include <kelo/library.h>
@@ -35,13 +35,13 @@ private:
     }
 };
 
-class MtlObjBBox : public KeloMaterial {
+class MtlObjBBox : public WithParts<KeloMaterial> {
 public:
-    using KeloMaterial::KeloMaterial;
+    using WithParts::WithParts;
     ~MtlObjBBox() override { dropCache(); }
 
     void describe(Parameters& table) {
-        table.add("base_mtl", base, MaterialInterface::ID, "Base material");
+        table.add("base_mtl", base.plugin, MaterialInterface::ID, "Base material");
         table.add("bbox_min", box.min, Vector(0, 0, 0), "Min. coordinates for object bounding box");
         table.add("bbox_max", box.max, Vector(0, 0, 0), "Max. coordinates for object bounding box");
     }
@@ -59,40 +59,36 @@ public:
 
     void frameBegin(KeloRenderer* renderer) override {
         KeloMaterial::frameBegin(renderer);
-        material = queryInterface<MaterialInterface>(base);
-        bsdf = queryInterface<BSDFInterface>(base);
+        base.frameBegin();
         if (ownCache) ownCache->clear();
     }
 
     void shade(KeloContext& ctx) override {
-        if (!material) return ctx.result.setOpaqueBlack();
         tellBox(ctx);
-        material->shade(ctx);
+        base.shadeOrBlack(ctx);
     }
-    bool blocksAllLight() override { return !material || material->blocksAllLight(); }
+    bool blocksAllLight() override { return !base.material || base.blocksAllLight(); }
 
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
-        if (!bsdf) return nullptr;
         tellBox(ctx);
-        return bsdf->newBSDF(ctx, flags);
+        return base.newBSDF(ctx, flags);
     }
-    void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override {
-        if (bsdf) bsdf->deleteBSDF(ctx, sampler);
-    }
+    void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override { giveBack(ctx, sampler); }
 
 private:
+    std::vector<SubMaterial> getParts() const override { return {base}; }
+
     void tellBox(KeloContext& ctx) const {
-        if (auto* cache = queryInterface<MtlObjBBoxCache>(ctx.renderer)) cache->store(ctx, box);
+        auto* cache = base.plugin ? queryInterface<MtlObjBBoxCache>(ctx.renderer) : nullptr;
+        if (cache) cache->store(ctx, box);
     }
     void dropCache() {
         if (ownCache) cacheHolder->removeInterface(ownCache.get());
         ownCache.reset();
     }
 
-    PluginBase* base;
+    SubMaterial base;
     ObjectBox box;
-    MaterialInterface* material = nullptr;
-    BSDFInterface* bsdf = nullptr;
     std::unique_ptr<MtlObjBBoxCache> ownCache;
     KeloRenderer* cacheHolder = nullptr;
 };

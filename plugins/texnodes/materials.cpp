@@ -1,6 +1,6 @@
 // Materials that change what another one has shaded: its alpha, or how much of it is there.
 
-#include "plugins/common/materials/material.h"
+#include "plugins/common/materials/wrapping.h"
 #include "plugins/common/textures/inputs.h"
 
 #include <kelo/library.h>
@@ -9,29 +9,24 @@ using namespace KUtils;
 
 namespace {
 
-class MaterialOverBase : public KeloMaterial {
+class MaterialOverBase : public WithParts<KeloMaterial> {
 public:
-    using KeloMaterial::KeloMaterial;
+    using WithParts::WithParts;
 
     void frameBegin(KeloRenderer* renderer) override {
         KeloMaterial::frameBegin(renderer);
-        material = queryInterface<MaterialInterface>(base);
-        surface = queryInterface<BSDFInterface>(base);
+        base.frameBegin();
     }
 
-    BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
-        return surface ? surface->newBSDF(ctx, flags) : nullptr;
-    }
-    void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override {
-        if (surface) surface->deleteBSDF(ctx, sampler);
-    }
+    BSDFSampler* newBSDF(KeloContext& ctx, int flags) override { return base.newBSDF(ctx, flags); }
+    void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override { giveBack(ctx, sampler); }
 
 protected:
     static constexpr InterfaceID anyPlugin = 0;
 
-    PluginBase* base;
-    MaterialInterface* material = nullptr;
-    BSDFInterface* surface = nullptr;
+    std::vector<SubMaterial> getParts() const override { return {base}; }
+
+    SubMaterial base;
 };
 
 // Changes what camera rays see of its base material; all other rays see that material as it is.
@@ -42,7 +37,7 @@ public:
     void describe(Parameters& table) {
         table.add("mode", mode, opacityGain,
                   "The matte mode (0 - black hole; 1 - solid matte; 2 - opacity gain; 3 - solid alpha)");
-        table.add("base_mtl", base, anyPlugin, "Base material");
+        table.add("base_mtl", base.plugin, anyPlugin, "Base material");
         table.add("matte_opacity", opacity.texture, noDefault,
                   "Matte opacity (0 is transparent; 1 is opaque or normal)");
         table.add("alpha_transparency", alphaTransparency.texture, noDefault,
@@ -51,10 +46,7 @@ public:
 
     void shade(KeloContext& ctx) override {
         if (ctx.isCameraHit() && mode == blackHole) return shadeHole(ctx);
-        if (material)
-            material->shade(ctx);
-        else
-            ctx.result.setOpaqueBlack();
+        base.shadeOrBlack(ctx);
         if (!ctx.isCameraHit()) return;
 
         ShadeResult& result = ctx.result;
@@ -67,7 +59,7 @@ public:
             result.alphaTransparency = Color(mode != solidMatte && alphaTransparency(ctx) > 0.1);
         }
     }
-    bool blocksAllLight() override { return !material || material->blocksAllLight(); }
+    bool blocksAllLight() override { return !base.material || base.blocksAllLight(); }
 
 private:
     enum Mode : int { blackHole, solidMatte, opacityGain, solidAlpha };
@@ -75,9 +67,9 @@ private:
     // A black hole keeps only the transparency of the base material, which for a shadow ray computes nothing
     // else.
     void shadeHole(KeloContext& ctx) {
-        if (!material) return ctx.result.clear();
+        if (!base.material) return ctx.result.clear();
         const Temporarily inShadow(ctx.rayFlags, ctx.rayFlags | rayShadow);
-        material->shade(ctx);
+        base.material->shade(ctx);
         ctx.result.set(Color(), ctx.result.transparency, Color(), Color());
     }
 
@@ -90,13 +82,13 @@ public:
     using MaterialOverBase::MaterialOverBase;
 
     void describe(Parameters& table) {
-        table.add("base_mtl", base, anyPlugin, "Base material");
+        table.add("base_mtl", base.plugin, anyPlugin, "Base material");
         table.add("fade", kept, 1, "1.0f - no fade, < 1.0f - fade");
     }
 
     void shade(KeloContext& ctx) override {
-        if (material)
-            material->shade(ctx);
+        if (base.material)
+            base.material->shade(ctx);
         else
             ctx.volumeResult.setTransparent();
         if (kept >= 1) return;
@@ -105,7 +97,7 @@ public:
         ctx.result.transparency += Color(gone);
         ctx.result.alphaTransparency += Color(gone);
     }
-    int getMaterialID(KeloContext& ctx) override { return material ? material->getMaterialID(ctx) : 0; }
+    int getMaterialID(KeloContext& ctx) override { return base.getMaterialID(ctx); }
 
 private:
     float kept;

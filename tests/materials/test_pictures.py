@@ -35,17 +35,27 @@ class Pictures(unittest.TestCase):
         for got, wanted in zip(picture[at[1]][at[0]], color):
             self.assertAlmostEqual(got, wanted, delta=delta, msg=(at, picture[at[1]][at[0]]))
 
-    def test_neutral_wrappers_change_no_pixel(self):
-        def with_wrapper(wrap):
+    def test_materials_look_the_same_inside_others(self):
+        """Also a mere BRDF, a material that displaces its object, and two glasses whose object light enters and leaves."""
+        def picture(wrap):
             def build(s):
-                s.ball(wrap(s, s.stack(s.coat(0.8), s.paint(transparency=[0.3] * 3), s.pane())))
-                s.floor(wrap(s, s.stack(s.paint(GREY))))
+                glass = lambda: s.stack(s.pane(ior=1.5))
+                s.floor(wrap(s, s.new("BRDFKeloMtl", diffuse=GREY)))
+                for x, material in ((-1, s.stack(s.coat(0.8), s.paint(transparency=[0.3] * 3), s.pane())),
+                                    (0, s.new("MtlSkp2Sided", front=glass(), back=glass())),
+                                    (1, s.stack(s.paint(), displace_on=True, displace_tex_mult=0.2,
+                                                displace_tex=s.new("TexAColor", texture=[1, 1, 1, 1])))):
+                    s.ball(wrap(s, material), sphere(0.4, 12), transform=place(x, z=0.5))
             return render(build)
-        plain = with_wrapper(lambda s, base: base)
-        for kind, key in (("MtlWrapper", "base_material"), ("MtlBump", "base_mtl"), ("MtlRoundEdges", "base_mtl"),
-                          ("MtlMaterialID", "base_mtl")):
+        plain = picture(lambda s, inner: inner)
+        for kind, params in {
+                "MtlWrapper": lambda inner: {"base_material": inner},
+                "MtlMulti": lambda inner: {"mtls_list": [inner], "ids_list": [0]},
+                "MtlSkp2Sided": lambda inner: {"front": inner, "back": inner},
+                **dict.fromkeys(("MtlBump", "MtlRoundEdges", "MtlMaterialID", "MtlObjBBox", "MayaMtlMatte", "MtlStreakFade"),
+                                lambda inner: {"base_mtl": inner})}.items():
             with self.subTest(kind):
-                wrapped = with_wrapper(lambda s, base: s.new(kind, **{key: base}))
+                wrapped = picture(lambda s, inner: s.new(kind, **params(inner)))
                 differences = [abs(a - b) for rows in zip(wrapped, plain) for pixels in zip(*rows) for a, b in zip(*pixels)]
                 self.assertLess(max(differences), 1e-6)
 
@@ -75,19 +85,6 @@ class Pictures(unittest.TestCase):
                     s.new("LightDome", f"/dome{i}", color=GREY, subdivs=1, enabled=on)
             return [pixel[3] for row in render(build) for pixel in row]
         self.assertEqual(alpha(True, False), alpha(True))
-
-    def test_two_sided_glass_inside_others(self):
-        """The object's node finds what fills it, so that light leaves the volume that it has entered."""
-        def picture(wrap):
-            def build(s):
-                s.ball(wrap(s, s.new("MtlSkp2Sided", front=s.stack(s.pane(ior=1.5)), back=s.stack(s.pane(ior=1.5)))))
-                s.floor(s.stack(s.paint(GREY)))
-            return render(build)
-        plain = picture(lambda s, sheet: sheet)
-        for kind, params in (("MtlMulti", lambda sheet: {"mtls_list": [sheet], "ids_list": [0]}),
-                             ("MtlSkp2Sided", lambda sheet: {"front": sheet, "back": sheet})):
-            with self.subTest(kind):
-                self.assertEqual(picture(lambda s, sheet: s.new(kind, **params(sheet))), plain)
 
     def test_matte_shows_the_shadow_and_nothing_else(self):
         def build(gi, **params):

@@ -98,7 +98,7 @@ public:
 using BumpBRDFSampler = Bumped<WrappingSampler>;
 
 // Wraps a base material and changes the normal that it shades with.
-class BumpingMaterial : public WithSamplers<SamplerMaterial, BumpBRDFSampler> {
+class BumpingMaterial : public WithSamplers<WithParts<SamplerMaterial>, BumpBRDFSampler> {
 public:
     using WithSamplers::WithSamplers;
 
@@ -109,6 +109,7 @@ public:
 
 protected:
     BSDFSampler* newBumpedSampler(KeloContext&, int flags, const std::optional<Bump>&);
+    std::vector<SubMaterial> getParts() const override { return {base}; }
     void finish(KeloContext& ctx, BumpBRDFSampler& sampler) override { giveBack(ctx, sampler.base); }
 
     SubMaterial base;

@@ -18,20 +18,14 @@ void giveBackWithoutID(KeloContext& ctx, BSDFSampler* sampler) {
     if (id) *id = before;
 }
 
-void SearchableMaterial::frameBegin(KeloRenderer* renderer) {
-    SamplerMaterial::frameBegin(renderer);
-    materialID = renderer->getSequenceData()->newMaterialID();
+PluginInterface* SubMaterial::find(InterfaceID id) const {
+    auto* searchable = queryInterface<RecursiveNewInterfaceProvider>(plugin);
+    return searchable ? searchable->newInterfaceRecursive(id) : queryInterface(plugin, id);
 }
 
-PluginInterface* SearchableMaterial::findInterface(InterfaceID id, std::initializer_list<SubMaterial> parts) {
-    if (PluginInterface* own = newInterface(id)) return own;
-    for (const SubMaterial& part : parts) {
-        auto* searchable = queryInterface<RecursiveNewInterfaceProvider>(part.plugin);
-        PluginInterface* found =
-            searchable ? searchable->newInterfaceRecursive(id) : queryInterface(part.plugin, id);
-        if (found) return found;
-    }
-    return nullptr;
+void NumberedMaterial::frameBegin(KeloRenderer* renderer) {
+    SamplerMaterial::frameBegin(renderer);
+    materialID = renderer->getSequenceData()->newMaterialID();
 }
 
 void giveBackLayers(KeloContext& ctx, const LayeredBSDF& stack) {

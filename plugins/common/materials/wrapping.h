@@ -38,24 +38,37 @@ struct SubMaterial {
     bool weighsItsRays() const { return !bsdf || bsdf->weighsItsRays(); }
     bool blocksAllLight() const { return material && material->blocksAllLight(); }
     BSDFInterface* getOpaqueBSDF() const { return material ? material->getOpaqueBSDF() : nullptr; }
+    PluginInterface* find(InterfaceID) const; // on the material, or else on one inside it
 
     PluginBase* plugin = nullptr;
     MaterialInterface* material = nullptr;
     BSDFInterface* bsdf = nullptr;
 };
 
-// A SamplerMaterial with an id of its own, in which a node may also look for what the wrapped materials
-// offer.
-class SearchableMaterial : public WithInterfaces<SamplerMaterial, RecursiveNewInterfaceProvider> {
+// A material in which a node also finds what the materials inside it offer: their displacement, and what
+// fills the object.
+template<class Base> class WithParts : public WithInterfaces<Base, RecursiveNewInterfaceProvider> {
 public:
-    using WithInterfaces::WithInterfaces;
+    using WithInterfaces<Base, RecursiveNewInterfaceProvider>::WithInterfaces;
+
+    PluginInterface* newInterfaceRecursive(InterfaceID id) final {
+        PluginInterface* found = this->newInterface(id);
+        for (const SubMaterial& part : getParts())
+            if (!found) found = part.find(id);
+        return found;
+    }
+
+protected:
+    virtual std::vector<SubMaterial> getParts() const = 0;
+};
+
+// Shades with the samplers of the materials inside it, and has an id of its own.
+class NumberedMaterial : public WithParts<SamplerMaterial> {
+public:
+    using WithParts::WithParts;
 
     void frameBegin(KeloRenderer*) override;
     int getMaterialID(KeloContext&) override { return materialID; }
-
-protected:
-    // The material's own interface, else that of the first part that has one.
-    PluginInterface* findInterface(InterfaceID, std::initializer_list<SubMaterial> parts);
 
 private:
     int materialID = 0;

@@ -22,7 +22,8 @@ Color chooseSide(KeloContext& ctx, const Color& far) {
     return farShare > ctx.getDMCValue() ? far / farShare : (near / nearShare).whiteComplement();
 }
 
-class Mtl2Sided : public WithGpuText<WithSamplers<SamplerMaterial, LayeredBSDF>, write2SidedForGpu> {
+class Mtl2Sided
+    : public WithGpuText<WithSamplers<WithParts<SamplerMaterial>, LayeredBSDF>, write2SidedForGpu> {
 public:
     using WithGpuText::WithGpuText;
 
@@ -83,6 +84,7 @@ private:
         ctx.normalFlipped = 0;
         return sampler;
     }
+    std::vector<SubMaterial> getParts() const override { return {front, back}; }
     void finish(KeloContext& ctx, LayeredBSDF& sheet) override { giveBackPair(ctx, sheet); }
 
     SubMaterial front, back;

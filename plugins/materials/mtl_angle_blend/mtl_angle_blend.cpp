@@ -39,7 +39,7 @@ float getBlendWeight(int function, float t) {
     }
 }
 
-class MtlAngleBlend : public WithSamplers<SearchableMaterial, LayeredBSDF> {
+class MtlAngleBlend : public WithSamplers<NumberedMaterial, LayeredBSDF> {
 public:
     using WithSamplers::WithSamplers;
 
@@ -58,11 +58,10 @@ public:
     }
 
     void frameBegin(KeloRenderer* renderer) override {
-        SearchableMaterial::frameBegin(renderer);
+        NumberedMaterial::frameBegin(renderer);
         one.frameBegin();
         two.frameBegin();
     }
-    PluginInterface* newInterfaceRecursive(InterfaceID id) override { return findInterface(id, {one, two}); }
 
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
         if (!one.bsdf || !two.bsdf) return nullptr;
@@ -85,6 +84,7 @@ private:
         const float cosine = dot(flipsView ? -ctx.rayDir : ctx.rayDir, normalize0(ctx.normal));
         return std::acos(std::clamp(cosine, -1.0f, 1.0f)) * (180 / pi);
     }
+    std::vector<SubMaterial> getParts() const override { return {one, two}; }
     void finish(KeloContext& ctx, LayeredBSDF& both) override { giveBackPair(ctx, both); }
 
     SubMaterial one, two;

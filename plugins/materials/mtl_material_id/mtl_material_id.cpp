@@ -25,7 +25,7 @@ struct MaterialIDBSDF : WrappingSampler {
     TextureInterface* idColor = nullptr;
 };
 
-class MtlMaterialID : public WithSamplers<KeloMaterial, MaterialIDBSDF> {
+class MtlMaterialID : public WithSamplers<WithParts<KeloMaterial>, MaterialIDBSDF> {
 public:
     using WithSamplers::WithSamplers;
 
@@ -60,6 +60,7 @@ public:
     bool blocksAllLight() override { return base.blocksAllLight(); }
 
 private:
+    std::vector<SubMaterial> getParts() const override { return {base}; }
     void finish(KeloContext& ctx, MaterialIDBSDF& sampler) override { giveBackWithoutID(ctx, sampler.base); }
 
     SubMaterial base;

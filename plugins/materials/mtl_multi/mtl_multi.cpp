@@ -11,7 +11,7 @@ using namespace KUtils;
 
 namespace {
 
-class MtlMulti : public WithInterfaces<KeloMaterial, RTMtlInterface> {
+class MtlMulti : public WithInterfaces<WithParts<KeloMaterial>, RTMtlInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 
@@ -62,6 +62,8 @@ private:
     struct MultiEntry : SubMaterial {
         int id = 0;
     };
+
+    std::vector<SubMaterial> getParts() const override { return {entries.begin(), entries.end()}; }
 
     const char* getShownName() { return getName() ? getName() : "noname"; }
     void add(int id, PluginBase* material);

@@ -15,7 +15,7 @@ int writeOneSideForGpu(GpuText& gpu) {
     return askMaterial(gpu, front ? front : gpu.get<PluginBase*>("back"));
 }
 
-class MtlSkp2Sided : public WithGpuText<SearchableMaterial, writeOneSideForGpu> {
+class MtlSkp2Sided : public WithGpuText<NumberedMaterial, writeOneSideForGpu> {
 public:
     using WithGpuText::WithGpuText;
 
@@ -28,12 +28,9 @@ public:
     }
 
     void frameBegin(KeloRenderer* renderer) override {
-        SearchableMaterial::frameBegin(renderer);
+        NumberedMaterial::frameBegin(renderer);
         front.frameBegin();
         back.frameBegin();
-    }
-    PluginInterface* newInterfaceRecursive(InterfaceID id) override {
-        return findInterface(id, {front, back});
     }
 
     void shade(KeloContext& ctx) override { shadeWithSampler(ctx, forceOneSided ? bsdfOneSided : 0); }
@@ -51,6 +48,8 @@ public:
     }
 
 private:
+    std::vector<SubMaterial> getParts() const override { return {front, back}; }
+
     SubMaterial front, back;
     bool forceOneSided;
 };

@@ -29,7 +29,7 @@ struct ToonSampler : BSDFSampler {
     BSDFSampler* base = nullptr;
 };
 
-class MtlToon : public WithSamplers<WithInterfaces<SearchableMaterial, ToonMaterialInterface>, ToonSampler> {
+class MtlToon : public WithSamplers<WithInterfaces<NumberedMaterial, ToonMaterialInterface>, ToonSampler> {
 public:
     using WithSamplers::WithSamplers;
 
@@ -59,11 +59,10 @@ public:
     }
 
     void frameBegin(KeloRenderer* renderer) override {
-        SearchableMaterial::frameBegin(renderer);
+        NumberedMaterial::frameBegin(renderer);
         base.frameBegin();
         edges.begin(renderer->getSequenceData()->numThreads);
     }
-    PluginInterface* newInterfaceRecursive(InterfaceID id) override { return findInterface(id, {base}); }
 
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
         if (base.bsdf) ctx.toonTag = toonTag;
@@ -87,6 +86,7 @@ public:
     }
 
 private:
+    std::vector<SubMaterial> getParts() const override { return {base}; }
     void finish(KeloContext& ctx, ToonSampler& sampler) override {
         applyToon(ctx);
         giveBack(ctx, sampler.base);

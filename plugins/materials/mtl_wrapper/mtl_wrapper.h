@@ -20,7 +20,7 @@ enum MatteRays : int { matteForCamera, matteForAll, matteProjected };
 using WrapperParams =
     WithInterfaces<KeloSurfaceProperties, DefaultKeloSurfaceProperties, DefaultKeloSurfaceProperties2>;
 
-class MtlWrapper : public WithGpuText<WithSamplers<KeloMaterial, MatteBSDF>, writeWrapperForGpu> {
+class MtlWrapper : public WithGpuText<WithSamplers<WithParts<KeloMaterial>, MatteBSDF>, writeWrapperForGpu> {
 public:
     using WithGpuText::WithGpuText;
 
@@ -37,6 +37,7 @@ public:
 private:
     friend class MatteBSDF;
 
+    std::vector<SubMaterial> getParts() const override { return {base}; }
     void finish(KeloContext&, MatteBSDF&) override;
 
     bool isMatteFor(const KeloContext&) const;
