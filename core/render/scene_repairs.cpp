@@ -7,8 +7,6 @@
 #include "core/render/guard.h"
 #include "core/scene/plugin_list.h"
 
-#include <kelo/bsdf.h>
-#include <kelo/material.h>
 #include <kelo/sequence.h>
 
 #include <algorithm>
@@ -53,11 +51,9 @@ bool isThroughOutput(const ReferenceGraph& graph, size_t from, const ReferenceGr
     return declared && isTextureType(declared->type);
 }
 
-// Whether an object can be used where this interface is required. A single BRDF also serves as a material,
-// and any texture as one of colours.
+// Whether an object can be used where this interface is required. Any texture also serves as one of colours.
 bool servesAs(PluginBase* object, InterfaceID required) {
     return !required || queryInterface(object, required) ||
-           (required == MaterialInterface::ID && queryInterface<BSDFInterface>(object)) ||
            (required == TextureInterface::ID && AnyTexture(object));
 }
 

@@ -306,7 +306,7 @@ SCENES = {
     "multi-material": lambda s: s.ball(s.new("MtlMulti", mtls_list=[s.matte(), s.matte(RED)], ids_list=[5, 0])),
     "materials by face": by_faces(False),
     "materials by face on demand": by_faces(True),
-    "bump": lambda s: s.floor(s.new("MtlBump", base_mtl=s.matte(), bump_tex_color=s.picture(), bump_tex_mult=2)),
+    "bump": lambda s: s.floor(s.new("MtlBump", base_mtl=s.paint(GREY), bump_tex_color=s.picture(), bump_tex_mult=2)),
     "round edges": lambda s: s.ball(s.new("MtlRoundEdges", base_mtl=s.matte(), radius=0.3), box(1, 1, 1), transform=place(turn=30)),
     "translucent sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.matte(), back=s.matte(RED), translucency=[0.4] * 3),
                                           quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),
