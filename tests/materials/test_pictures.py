@@ -220,6 +220,22 @@ class Pictures(unittest.TestCase):
         terrace = joined(square, quad((-3, -3, -1), (6, 0, 0), (0, 6, 0)))
         self.assertEqual(row(terrace), [1] * 6 + [0] * 2 + [1] * 2)
 
+    def test_toon_lines_of_no_width_on_moving_meshes(self):
+        """These are met in single precision, in which neighbouring points of a face seem to lie at steps."""
+        def darkest(width, mesh=sphere(1, 24)):
+            def scene(s):
+                s.add("SettingsMotionBlur", "/shutter", on=True)
+                shape = s.shape("/shape", mesh)
+                s["/shape"]["dynamic_geometry"] = True
+                s.ball(s.new("MtlToon", base_mtl=glow(s), lineWidth=width), shape,
+                       transform={"keys": [[time, place(time / 8, 0, 0.7, turn=20 * time)] for time in (0, 1)]})
+            rows = render(scene, 2, False)[MIDDLE[1] - 3:MIDDLE[1] + 3]
+            return min(pixel[0] for row in rows for pixel in row[MIDDLE[0] - 3:MIDDLE[0] + 3])
+        for width in (0, 1e-5, 1e-4):
+            self.assertEqual(darkest(width), 1, width)
+        stairs = joined(*(quad((-1, y / 4, -y / 8), (2, 0, 0), (0, 0.25, 0)) for y in range(-4, 4)))
+        self.assertLess(darkest(3, stairs), 0.5)
+
     def test_toon_draws_no_line_around_what_the_camera_does_not_see(self):
         def lines(hidden):
             def scene(s):

@@ -73,10 +73,12 @@ bool EdgeProbes::probeCrease(float width) const {
     });
 }
 
-// At a step each of the two points lies on another side of the other one's face.
+// At a step each of the two points lies on another side of the other one's face. Points of one face may seem
+// to: where they are close to each other, their distance is mere rounding.
 bool EdgeProbes::isCrease(const KeloContext& probe) const {
     const float side = ctx.normalFlipped ? -1 : 1;
     if (dot(probe.normal, ctx.normal) * side < limits.normalThreshold) return true;
+    if (probe.hitID == ctx.hitID) return false;
     const Vector step(probe.hitPoint - ctx.hitPoint);
     return dot(step, ctx.geomNormal) * side * dot(-step, probe.geomNormal) <
            -limits.zThreshold * step.lengthSqr();
