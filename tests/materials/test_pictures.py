@@ -313,6 +313,15 @@ class Pictures(unittest.TestCase):
             with self.subTest(params=params, normal=normal):
                 self.expect(render(scene, 1, False), MIDDLE, WHITE, 0.01)
 
+    def test_relief_of_a_pattern_in_the_space_of_its_object(self):
+        """However the pattern gets there, and whatever the uv set looks like."""
+        def picture(generator, **params):
+            def build(s):
+                pattern = s.new("TexNoiseMaya", uvwgen=s.new(generator, **params), use_3d_mapping=generator != "UVWGenObject")
+                s.ball(s.new("MtlBump", base_mtl=s.matte(), bump_tex=pattern, map_type=5), transform=place(z=0.75, turn=30))
+            return render(build)
+        self.assertEqual(picture("UVWGenChannel", uvw_channel=1), picture("UVWGenObject"))
+
     def test_old_list_of_pairs(self):
         stage = Stage(1)
         from_above(stage)

@@ -110,11 +110,10 @@ bool MappedTexture::findMap(KeloContext& ctx, UVWPoint& p, bool wantFootprint) {
         p.uvw = uvwGenerator->getUVW(ctx, valid);
         constexpr float edge = 1.000001f;
         if (!wrap && std::max({std::abs(p.uvw.x), std::abs(p.uvw.y), std::abs(p.uvw.z)}) > edge) return false;
+        bool ignored = true;
+        if (valid && wantFootprint) p.footprint = uvwGenerator->getUVWFootprint(ctx, ignored);
     } else
         valid = mapBySurface(ctx, p, wantFootprint);
-
-    bool ignored = true;
-    if (valid && uvwGenerator && wantFootprint) p.footprint = uvwGenerator->getUVWFootprint(ctx, ignored);
     return valid;
 }
 
