@@ -23,9 +23,11 @@ def free_port():
 class Server:
     def __init__(self, libraries=LIBRARIES, **environment):
         self.port = free_port()
+        # a server takes two buckets for each of its threads: with many, it would leave none of these small images
+        few = {"KELO_NUM_THREADS": "4", "KELO_TEST_BLUE": str(THERE)}
         self.process = subprocess.Popen([f"{STAGE}/../test_plugins/render_server", str(self.port), *libraries],
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL,
-                                        env={**os.environ, "KELO_TEST_BLUE": str(THERE), **environment})
+                                        env={**os.environ, **few, **environment})
         assert self.process.stdout.readline() == b"serving\n"
 
     def end(self):
