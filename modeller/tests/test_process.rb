@@ -34,7 +34,13 @@ class ProcessTest < Minitest::Test
 
   def teardown = FileUtils.rm_rf(@folder)
 
-  def free_port = TCPServer.open("localhost", 0) { |server| server.addr[1] }
+  # A server may listen on it. The system gives it to nobody else until the test ends.
+  def free_port
+    (@bound ||= []) << Socket.new(:INET, :STREAM)
+    @bound.last.setsockopt(:SOCKET, :REUSEADDR, true)
+    @bound.last.bind(Addrinfo.tcp("127.0.0.1", 0))
+    @bound.last.local_address.ip_port
+  end
 
   def serving?(port)
     TCPSocket.open("127.0.0.1", port).close
