@@ -74,9 +74,11 @@ FilePart OfferedFiles::readPart(File& offered, int64_t offset) {
 std::optional<int64_t> OfferedFiles::hashContents(platform::File& file) const {
     uint64_t hash = seed;
     std::vector<uint64_t> words(MessageLink::scenePart / sizeof(uint64_t));
-    for (unsigned count = MessageLink::scenePart; count == MessageLink::scenePart;) {
+    for (int64_t left = file.size(); left > 0;) { // devices have no size, and may have no end
+        unsigned count = 0;
         std::ranges::fill(words, 0);
-        if (!isOn || file.read(words.data(), MessageLink::scenePart, count)) return {};
+        if (!isOn || file.read(words.data(), MessageLink::scenePart, count) || !count) return {};
+        left -= count;
         for (const uint64_t word : std::span(words).first((count + 7) / 8)) {
             hash = (hash ^ word) * 0x9E3779B97F4A7C15; // an odd number: no two words give the same
             hash ^= hash >> 32;
