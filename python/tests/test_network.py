@@ -14,6 +14,15 @@ SETTINGS = f"{STAGE}/keloplugins/kelo_Settings.so"
 HERE, THERE = 0.25, 0.75  # the blue of who painted the pixel
 
 
+def free_port(test):
+    """A server may listen on it. The system gives it to nobody else until the test ends."""
+    bound = socket.socket()
+    test.addCleanup(bound.close)
+    bound.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    bound.bind(("127.0.0.1", 0))
+    return bound.getsockname()[1]
+
+
 class Server:
     def __init__(self, port, libraries=LIBRARIES, **environment):
         self.port = port
@@ -37,16 +46,8 @@ class NetworkTest(unittest.TestCase):
         self.path = lambda name: os.path.join(folder.name, name)
         os.environ["XDG_CONFIG_HOME"] = folder.name
 
-    def free_port(self):
-        """A server may listen on it. The system gives it to nobody else until the test ends."""
-        bound = socket.socket()
-        self.addCleanup(bound.close)
-        bound.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
-        bound.bind(("127.0.0.1", 0))
-        return bound.getsockname()[1]
-
     def serve(self, *libraries, **environment):
-        self.server = Server(self.free_port(), *libraries, **environment)
+        self.server = Server(free_port(self), *libraries, **environment)
         self.addCleanup(self.server.end)
         os.environ["KELO_DR_HOSTS"] = f"127.0.0.1:{self.server.port}"
 
@@ -99,7 +100,7 @@ class NetworkTest(unittest.TestCase):
 
     def test_a_server_that_cannot_help_is_named(self):
         self.serve(LIBRARIES[:1])
-        os.environ["KELO_DR_HOSTS"] += f";127.0.0.1:{self.free_port()}"
+        os.environ["KELO_DR_HOSTS"] += f";127.0.0.1:{free_port(self)}"
         self.assertEqual(set(self.render()), {HERE})
         self.assertRegex("".join(self.log.lines), f"(?s)No render server at.*{self.server.port}: .*no plug-in library")
 

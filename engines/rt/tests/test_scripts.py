@@ -11,7 +11,7 @@ import pictures
 import scenes
 from pictures import BUCKETS, PROCESSOR, STAGE, Render, blocks, disagreements, mean, wait_for
 from scenekit import look, place, write_png
-from test_network import Server
+from test_network import Server, free_port
 
 
 def distance(picture, reference):
@@ -203,7 +203,7 @@ class Edits(unittest.TestCase):
 
 class Servers(unittest.TestCase):
     def setUp(self):
-        self.server = Server([f"{STAGE}/keloplugins/kelo_*.so"])
+        self.server = Server(free_port(self), [f"{STAGE}/keloplugins/kelo_*.so"])
         self.addCleanup(self.server.end)
         os.environ["KELO_DR_HOSTS"] = f"127.0.0.1:{self.server.port}"
 
