@@ -376,6 +376,7 @@ def cobbles():
 def make_stone():
     s = Scene()
     stage(s, eye=(0.3, -3.6, 1.55), target=(0.05, 0, 0.42), fov=0.72)
+    s.add("SettingsRaycaster", "/rays", dynMemLimit=1500)
     s.add("LightDome", "/sky", color=[0.7, 0.82, 1], intensity=0.45, subdivs=1)
     s.add("LightRectangle", "/sun", transform=look((-9, -3.5, 6), (0, 0, 0)), u_size=0.5, v_size=0.5, color=[1, 0.88, 0.7], intensity=900, subdivs=1)
     heights = s.add("TexBitmap", "/tex/cobbles", bitmap=s.add("BitmapBuffer", "/tex/cobbles/buffer", file="textures/cobbles.png", color_space=0),
