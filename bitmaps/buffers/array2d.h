@@ -18,6 +18,7 @@ public:
     // Makes an image whose pixels are zero. False if there is no memory for it: then the array is empty.
     bool allocate(int newWidth, int newHeight) {
         freeData();
+        storedAlphaKind = AlphaKind::unknown;
         smallest = Color4{} + 1e18f;
         largest = -smallest;
         width = newWidth;
@@ -58,7 +59,13 @@ public:
         largest = color > largest ? color : largest;
     }
 
+    AlphaKind getAlphaKind() const { // unknown also for an opaque image
+        return hasAlpha<T> && smallest[3] < opaqueAlpha ? storedAlphaKind : AlphaKind::unknown;
+    }
+    bool isStraight() const { return getAlphaKind() == AlphaKind::straight; }
+
     Color4 smallest = {}, largest = {};
+    AlphaKind storedAlphaKind = AlphaKind::unknown; // as the image's file says
 
 private:
     struct Free {
@@ -107,6 +114,7 @@ ErrorCode loadImage(Array2D<T>& image, IMGINFO& info, const char* fileName, cons
     ArrayFiller<T> filler(image, progress);
     ErrorCode result = LoadImageFile(fileName, layer, alpha, &filler, &info);
     if (result.error()) image.freeData();
+    image.storedAlphaKind = info.alphaKind;
     return result;
 }
 

@@ -94,6 +94,21 @@ Color4 interpolate(int filterType, const PixelAxis& x, const PixelAxis& y, const
                                              : interpolateBilinear(x, y, fetch);
 }
 
+// straight: the pixels' colours are not multiplied by their alpha.
+template<class Fetch>
+Color4 interpolate(int filterType, const PixelAxis& x, const PixelAxis& y, bool straight,
+                   const Fetch& fetch) {
+    if (!straight) return interpolate(filterType, x, y, fetch);
+    return unweighStraight(
+        interpolate(filterType, x, y, [&fetch](int i, int j) { return weighStraight(fetch(i, j)); }));
+}
+
+// On the way from one level's colour to the next one's.
+inline Color4 mixLevels(Color4 color, Color4 next, float share, bool straight) {
+    if (straight) return unweighStraight(mixLevels(weighStraight(color), weighStraight(next), share, false));
+    return color + (next - color) * share;
+}
+
 // Which levels show a footprint of `pixels` pixels of the finest level: `level` (0 is the finest), mixed with
 // the one after it.
 struct LevelChoice {

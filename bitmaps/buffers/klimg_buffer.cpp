@@ -53,12 +53,14 @@ public:
         if (tile.written) return;
         const size_t i = size_t(y % tileSize) * size_t(tileWidth) + size_t(x % tileSize);
         tile.colors[i] = pixel.color;
+        isTransparent |= pixel.alpha < 1;
         tile.alphas[i] = Color(pixel.alpha);
         if (++tile.count == int(tile.colors.size()))
             write(tile, x / tileSize * tileSize, y / tileSize * tileSize);
     }
     // Writes the tiles of which the image has given only some pixels: the others are black.
-    void finish() {
+    void finish(const IMGINFO& info) {
+        if (isTransparent) check(file.WriteTagHeader(tagAlphaKind, 0, {int(info.alphaKind)}));
         for (int y = 0; y < height; y += tileSize)
             for (int x = 0; x < width; x += tileSize)
                 if (Tile& tile = tiles[size_t(y / tileSize) * size_t(across) + size_t(x / tileSize)];
@@ -92,6 +94,7 @@ private:
     RGBChannelCallback color;
     AlphaChannelCallback alpha;
     int width = 0, height = 0, across = 0;
+    bool isTransparent = false; // some pixels are
     std::vector<Tile> tiles;
 };
 
@@ -148,7 +151,8 @@ public:
         const float next = pixels > 1 ? std::min(std::ldexp(pixels, -level) - 1, 1.0f) : 0;
         TiledImage<AColorBmp>::Lookup lookup(image.tiles, uv);
         Color4 color = sample(lookup, uv, level, tiling);
-        if (next > 0) color += (sample(lookup, uv, level + 1, tiling) - color) * next;
+        if (next > 0)
+            color = mixLevels(color, sample(lookup, uv, level + 1, tiling), next, image.isStraight());
         return toAColor(color);
     }
 
@@ -161,6 +165,7 @@ public:
         smallest = AColor();
         largest = AColor(1, 1, 1, 1);
     }
+    AlphaKind getAlphaKind() override { return image.getAlphaKind(); }
 
 private:
     static constexpr AColor noImage = AColor(0, 0, 0, noImageAlpha);
@@ -183,7 +188,8 @@ private:
     Color4 sample(TiledImage<AColorBmp>::Lookup& lookup, const float uv[2], int level, int tiling) {
         PixelAxis x, y;
         if (!locate(uv, level, tiling, 0.5, x, y)) return Color4{};
-        return interpolateBilinear(x, y, [&](int i, int j) { return lookup.get(i, j, level); });
+        return interpolate(filterBilinear, x, y, image.isStraight(),
+                           [&](int i, int j) { return lookup.get(i, j, level); });
     }
 
     ResourceManager* const resources;
@@ -237,9 +243,10 @@ ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* al
         RIFile file;
         if (file.Create(place->path()).error() || file.WriteHeader(0).error()) throw ImgErrorCode::write;
         TilesBuffer tiles(file, progress);
-        if (ErrorCode error = LoadImageFile(fileName, layer, alpha, &tiles, nullptr); error.error())
+        IMGINFO info;
+        if (ErrorCode error = LoadImageFile(fileName, layer, alpha, &tiles, &info); error.error())
             throw error;
-        tiles.finish();
+        tiles.finish(info);
         if (file.Close().error() || !KLImgLevels::addTo(place->path(), resources, threads, progress))
             throw ImgErrorCode::write;
         place->replace();

@@ -74,6 +74,8 @@ ErrorCode KLImgLevels::readHeader(const char* path, ProgressCallback* progress) 
     if (!readChannels(path)) return fail("Cannot read channel info from", ImgErrorCode::format);
     if (!hasColor) return fail("No color information in", ImgErrorCode::format);
     if (!hasAlpha) fail("No alpha information in", ImgErrorCode::none);
+    const INFOTAG* kind = file.getTagInfo(file.findTag(tagAlphaKind, 0));
+    alphaKind = kind ? AlphaKind(kind->tag.p[0]) : AlphaKind::unknown;
 
     // Tiles are as large as the largest bucket, so that no bucket lies on more than four tiles.
     const int width = resolution->tag.p[0], height = resolution->tag.p[1];
@@ -235,13 +237,15 @@ bool KLImgLevels::writeLevel(int level, ProgressCallback* progress) {
             for (int y = top; y < top + height; y++) {
                 const float any[2] = {};
                 TiledImage<AColorBmp>::Lookup lookup(tiles, any);
+                const auto read = [&](int x, int y) {
+                    const Color4 pixel = lookup.get(x, y, level - 1);
+                    return isStraight() ? weighStraight(pixel) : pixel;
+                };
                 for (int x = left; x < left + width; x++) {
                     const int x0 = 2 * x, x1 = x0 + 1 < source.width ? x0 + 1 : 0;
                     const int y0 = 2 * y, y1 = y0 + 1 < source.height ? y0 + 1 : 0;
-                    const AColor mean =
-                        toAColor((lookup.get(x0, y0, level - 1) + lookup.get(x1, y0, level - 1) +
-                                  lookup.get(x0, y1, level - 1) + lookup.get(x1, y1, level - 1)) *
-                                 0.25f);
+                    const Color4 sum = read(x0, y0) + read(x1, y0) + read(x0, y1) + read(x1, y1);
+                    const AColor mean = toAColor(isStraight() ? unweighStraight(sum * 0.25f) : sum * 0.25f);
                     colors.push_back(mean.color);
                     alphas.push_back(Color(mean.alpha));
                 }

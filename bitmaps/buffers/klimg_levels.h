@@ -22,6 +22,8 @@ public:
     const TiledLevelSize& getSize(int level) const { return sizes[size_t(level)]; }
     int getWidth() const { return sizes.empty() ? 0 : sizes[0].width; }
     int getHeight() const { return sizes.empty() ? 0 : sizes[0].height; }
+    AlphaKind getAlphaKind() const { return alphaKind; }
+    bool isStraight() const { return alphaKind == AlphaKind::straight; }
 
     bool openSmallerLevels(); // false when the file does not hold all of them
     int count() const { return tiles.count(); }
@@ -49,6 +51,7 @@ private:
     std::mutex reading;       // all threads read through the one stream of `file`
     std::vector<int> aliases; // of the file's channels
     bool hasColor = false, hasAlpha = false;
+    AlphaKind alphaKind = AlphaKind::unknown;
     std::vector<TiledLevelSize> sizes;
     std::vector<std::vector<TileTag>> tags; // of each level, sorted
 };

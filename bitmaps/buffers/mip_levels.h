@@ -60,7 +60,8 @@ template<class Work> void forEachRow(ThreadManager* threads, int width, int rows
 
 // Fills `target` with `source` at half its size. Where a side is odd, a new pixel covers parts of old ones,
 // and each counts by its part.
-template<class T> void reduceImage(const Array2D<T>& source, Array2D<T>& target, ThreadManager* threads) {
+template<class T>
+void reduceImage(const Array2D<T>& source, Array2D<T>& target, bool straight, ThreadManager* threads) {
     struct Cover {
         Cover(int i, int targetSize, int sourceSize) {
             const double ratio = double(sourceSize) / targetSize, start = i * ratio, end = (i + 1) * ratio;
@@ -78,9 +79,12 @@ template<class T> void reduceImage(const Array2D<T>& source, Array2D<T>& target,
     };
     const int width = target.getWidth(), height = target.getHeight();
     const int oldWidth = source.getWidth(), oldHeight = source.getHeight();
-    const bool exact = width * 2 == oldWidth && height * 2 == oldHeight;
+    const bool exact = !straight && width * 2 == oldWidth && height * 2 == oldHeight;
     std::vector<Cover> columns;
     for (int x = 0; x < width && !exact; x++) columns.emplace_back(x, width, oldWidth);
+    const auto read = [&](int x, int y) {
+        return straight ? weighStraight(source.get(x, y)) : source.get(x, y);
+    };
 
     forEachRow(threads, width, height, [&](int y) {
         T* out = target.row(y);
@@ -96,9 +100,9 @@ template<class T> void reduceImage(const Array2D<T>& source, Array2D<T>& target,
             Color4 sum = {};
             for (int j = 0; j < 3; j++)
                 for (int i = 0; i < 3; i++)
-                    sum += source.get(columns[size_t(x)].index[i], rows.index[j]) *
+                    sum += read(columns[size_t(x)].index[i], rows.index[j]) *
                            (columns[size_t(x)].weight[i] * rows.weight[j]);
-            out[x] = T(sum);
+            out[x] = T(straight ? unweighStraight(sum) : sum);
         }
     });
 }
@@ -154,7 +158,7 @@ private:
             Level& level = smaller[size_t(i - 1)];
             if (!level.ready) {
                 if (!level.pixels.allocate(sizes.widths[size_t(i)], sizes.heights[size_t(i)])) break;
-                reduceImage(*source, level.pixels, threads);
+                reduceImage(*source, level.pixels, image.isStraight(), threads);
                 level.ready.store(true, std::memory_order_release);
             }
             source = &level.pixels;
@@ -173,7 +177,7 @@ template<class T> void takeAlphaFromLuminance(Array2D<T>& image, ThreadManager* 
     std::atomic<bool> transparent = false;
     forEachRow(threads, image.getWidth(), image.getHeight(), [&](int y) {
         for (int x = 0; x < image.getWidth() && !transparent.load(std::memory_order_relaxed); x++)
-            if (image.get(x, y)[3] < 0.999999f) transparent = true;
+            if (image.get(x, y)[3] < opaqueAlpha) transparent = true;
     });
     if (transparent) return;
     forEachRow(threads, image.getWidth(), image.getHeight(), [&](int y) {

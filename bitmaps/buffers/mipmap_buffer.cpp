@@ -65,7 +65,9 @@ public:
         if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
         const LevelChoice choice(size[0] * float(getWidth()) * size[1] * float(getHeight()), levels.count());
         Color4 color = sample(choice.level, u, v, tiling);
-        if (choice.next > 0) color += (sample(choice.level + 1, u, v, tiling) - color) * choice.next;
+        if (choice.next > 0)
+            color = mixLevels(color, sample(choice.level + 1, u, v, tiling), choice.next,
+                              levels.image.isStraight());
         return toAColor(color);
     }
 
@@ -86,6 +88,7 @@ public:
     void setPixel(int x, int y, const AColor& color) override { levels.image.set(x, y, toColor4(color)); }
     AColor getPixel(int x, int y) override { return toAColor(levels.image.get(x, y)); }
     uint64_t getMemUsage() override { return uint64_t(levels.getMemUsage()); }
+    AlphaKind getAlphaKind() override { return levels.image.getAlphaKind(); }
 
     int getNumLevels() override { return levels.count(); }
     const int* getLevelPixelCounts() override { return levels.getSizes().pixelCounts.data(); }
@@ -110,7 +113,8 @@ private:
         PixelAxis y{pixels.getHeight(), tiling == tileBoth || tiling == tileV};
         x.locate(u, x.repeats);
         y.locate(v, y.repeats);
-        const Color4 color = interpolate(filter, x, y, [&](int i, int j) { return pixels.get(i, j); });
+        const Color4 color = interpolate(filter, x, y, levels.image.isStraight(),
+                                         [&](int i, int j) { return pixels.get(i, j); });
         // The wider filters overshoot: their colours can be below 0 or above 1, which the pixels of an
         // integer image never are.
         return isInteger && (filter == filterBicubic || filter == filterBiquadratic) ? clampColor(color)

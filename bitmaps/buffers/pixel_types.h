@@ -21,6 +21,10 @@ using Int4 [[gnu::vector_size(16)]] = int32_t;
 inline Color4 toColor4(const AColor& color) { return std::bit_cast<Color4>(color); }
 inline AColor toAColor(Color4 color) { return std::bit_cast<AColor>(color); }
 
+// See weighStraight in sdk/types/color.h.
+inline Color4 weighStraight(Color4 c) { return toColor4(weighStraight(toAColor(c))); }
+inline Color4 unweighStraight(Color4 c) { return toColor4(unweighStraight(toAColor(c))); }
+
 // Files of half floats hold infinity for all that is brighter than this, as the sun is. Such a pixel would
 // outshine whatever it lights.
 constexpr float brightestHalf = 65504;

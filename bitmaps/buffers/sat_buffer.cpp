@@ -90,7 +90,8 @@ public:
         for (int y = 0; y < height; y++) {
             Double4 row = {};
             for (int x = 0; x < width; x++) {
-                row += __builtin_convertvector(image.get(x, y), Double4);
+                const Color4 pixel = image.get(x, y);
+                row += __builtin_convertvector(image.isStraight() ? weighStraight(pixel) : pixel, Double4);
                 table.row(y)[x] = PixelSum(y ? row + Double4(table.row(y - 1)[x]) : row);
             }
         }
@@ -109,7 +110,8 @@ public:
         PixelAxis x{image.getWidth(), repeatsU(tiling)}, y{image.getHeight(), repeatsV(tiling)};
         x.locate(u, true);
         y.locate(v, true);
-        return toAColor(interpolateBilinear(x, y, [this](int i, int j) { return image.get(i, j); }));
+        return toAColor(interpolate(filterBilinear, x, y, image.isStraight(),
+                                    [this](int i, int j) { return image.get(i, j); }));
     }
     // The mean of a rectangle. The part of it outside an image that doesn't repeat counts as transparent.
     AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
@@ -124,7 +126,8 @@ public:
             for (int i = 0; i < x.count; i++)
                 sum += Double4(table.row(y.columns[j].index)[x.columns[i].index]) *
                        (x.columns[i].weight * y.columns[j].weight);
-        return toAColor(__builtin_convertvector(sum / (w * h * getWidth() * getHeight()), Color4));
+        const Color4 mean = __builtin_convertvector(sum / (w * h * getWidth() * getHeight()), Color4);
+        return toAColor(image.isStraight() ? unweighStraight(mean) : mean);
     }
 
     void setSize(int width, int height) override {
@@ -140,6 +143,7 @@ public:
         smallest = toAColor(image.smallest);
         largest = toAColor(image.largest);
     }
+    AlphaKind getAlphaKind() override { return image.getAlphaKind(); }
 
 private:
     static constexpr AColor noImage = AColor(0, 0, 0, noImageAlpha);

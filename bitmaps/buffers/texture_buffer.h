@@ -47,6 +47,7 @@ public:
     virtual void setPixel(int x, int y, const AColor&) {}
     virtual AColor getPixel(int x, int y) { return {}; }
     virtual uint64_t getMemUsage() { return 0; }
+    virtual AlphaKind getAlphaKind() { return AlphaKind::unknown; } // also of an opaque image
 };
 
 // An image with its smaller copies, the levels.

@@ -92,7 +92,8 @@ public:
         return withLevels(uv, [&](const auto& fetch) {
             Color4 color = sample(fetch, choice.level, u, v, tiling);
             if (choice.next > 0)
-                color += (sample(fetch, choice.level + 1, u, v, tiling) - color) * choice.next;
+                color = mixLevels(color, sample(fetch, choice.level + 1, u, v, tiling), choice.next,
+                                  isStraight());
             return color;
         });
     }
@@ -113,6 +114,11 @@ public:
         largest = levels.image.isEmpty() ? loader->maximum : toAColor(levels.image.largest);
     }
 
+    // Which pixels of a tiled file are transparent is known only when they are read.
+    AlphaKind getAlphaKind() final {
+        return levels.image.isEmpty() ? loader->alphaKind : levels.image.getAlphaKind();
+    }
+
     AColor getPixel(int x, int y) override { return getLevelPixel(x, y, 0); }
 
     int getNumLevels() override { return sizes.count(); }
@@ -129,6 +135,7 @@ public:
     }
 
 private:
+    bool isStraight() { return getAlphaKind() == AlphaKind::straight; }
     void resetLevels() {
         levels.reset();
         sizes = levels.getSizes();
@@ -153,7 +160,7 @@ private:
             x.repeats = tiling == tileBoth || tiling == tileU;
             y.repeats = tiling == tileBoth || tiling == tileV;
         }
-        return interpolate(filter, x, y, [&](int i, int j) { return fetch(i, j, level); });
+        return interpolate(filter, x, y, isStraight(), [&](int i, int j) { return fetch(i, j, level); });
     }
 
     const OpenTileFile openTileFile;

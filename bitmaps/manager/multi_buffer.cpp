@@ -100,6 +100,9 @@ public:
         largest = AColor(1, 1, 1, 1);
     }
 
+    // The images may be of either kind, and are not known before somebody looks at them.
+    AlphaKind getAlphaKind() override { return AlphaKind::straight; }
+
     AColor getFilteredColorAt(const float uv[2], const float size[2], TileLookupContext& context) override {
         return lookUp(uv, context, [&](BmpFloatBuf& tile, const float* inTile, int tiling) {
             return tile.getFilteredColor(inTile, size, tiling);
@@ -137,7 +140,10 @@ private:
             context.tileMissing(0);
             return {};
         }
-        return look(*buffer, inTile, kind & tilesOfAnyKind ? int(tileNone) : context.getTileMode());
+        AColor color = look(*buffer, inTile, kind & tilesOfAnyKind ? int(tileNone) : context.getTileMode());
+        const bool isTransparent = color.alpha > 0 && color.alpha < opaqueAlpha;
+        if (isTransparent && buffer->getAlphaKind() != AlphaKind::straight) color.color /= color.alpha;
+        return color;
     }
 
     // Null outside the numbered tiles.

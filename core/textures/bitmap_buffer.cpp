@@ -112,9 +112,16 @@ public:
         min = max = AColor();
         if (!buffer) return;
         buffer->getColorRange(min, max);
-        min = decode(toAColor(makeFinite(toColor4(min))));
-        max = decode(toAColor(makeFinite(toColor4(max))));
+        const AColor least = toAColor(makeFinite(toColor4(min))), most = toAColor(makeFinite(toColor4(max)));
+        min = applyCurve(least);
+        max = applyCurve(most);
+        if (alphaKind != AlphaKind::multiplied) return;
+        for (int i = 0; i < 3; i++) { // what decode multiplies by alpha lies nearer to the stored colours
+            min.color[i] = std::min(min.color[i], least.color[i]);
+            max.color[i] = std::max(max.color[i], most.color[i]);
+        }
     }
+    AlphaKind getAlphaKind() override { return alphaKind; }
     void getSize(int& width, int& height) override {
         width = buffer ? buffer->getWidth() : 0;
         height = buffer ? buffer->getHeight() : 0;
@@ -150,7 +157,10 @@ public:
         for (int y = 0; y < height; y++)
             for (int x = 0; x < width; x++) {
                 const float uv[] = {(float(x) + 0.5f) / float(width), (float(y) + 0.5f) / float(height)};
-                texels.push_back(decode(buffer->getNearestColor(uv, tileNone)));
+                AColor texel = decode(buffer->getNearestColor(uv, tileNone));
+                // the sky's plain colour lies below
+                if (alphaKind == AlphaKind::straight) texel.color *= texel.alpha;
+                texels.push_back(texel);
             }
         const std::string array = "bitmap" + std::to_string(instanceID);
         data.addFloatArray(array.c_str(), &texels[0].color.r, 4 * width * height);
@@ -214,6 +224,7 @@ private:
             tiles = static_cast<MultiBuffer*>(buffer);
         else if (buffer && !buffer->getWidth()) // unreadable, as a warning has said when it was loaded first
             buffer = nullptr;
+        alphaKind = buffer ? buffer->getAlphaKind() : AlphaKind::unknown;
         AColor least, most;
         if (buffer) buffer->getColorRange(least, most);
         if (std::isinf(most.color.maxComponentValue()) && sequence.progress)
@@ -223,10 +234,20 @@ private:
     void release() {
         loadedFilter = notLoaded;
         buffer = tiles = nullptr;
+        alphaKind = AlphaKind::unknown;
         if (handle) manager->releaseBitmapHandle(std::exchange(handle, nullptr));
     }
 
+    // Colours that were multiplied by their alpha got the curve before that.
     AColor decode(AColor c) const {
+        const bool hasCurve = colorSpace == sRGB || (colorSpace == gammaCurve && gamma != 1);
+        if (!hasCurve || alphaKind != AlphaKind::multiplied || c.alpha <= 0) return applyCurve(c);
+        c.color /= c.alpha;
+        c = applyCurve(c);
+        c.color *= c.alpha;
+        return c;
+    }
+    AColor applyCurve(AColor c) const {
         if (colorSpace == gammaCurve && gamma != 1 && gamma > 0)
             for (int i = 0; i < 3; i++) c.color[i] = c.color[i] > 0 ? std::pow(c.color[i], 1 / gamma) : 0;
         if (colorSpace == sRGB) c.color = toAColor(decodeSRGB(toColor4(c))).color;
@@ -243,6 +264,7 @@ private:
     BitmapHandle* handle = nullptr;
     BmpFloatBuf* buffer = nullptr;
     MultiBuffer* tiles = nullptr; // the buffer of a tiled file name
+    AlphaKind alphaKind = AlphaKind::unknown;
 };
 
 } // namespace

@@ -61,6 +61,7 @@ void fillInfo(IMGINFO* info, const DDSHeader& header) {
     info->bitsPerPixel = int(header.bits);
     info->channels = std::clamp(channels, 1, 4);
     info->bytesPerPixel = info->bitsPerPixel / info->channels;
+    info->alphaKind = KUtils::AlphaKind::straight; // also of the premultiplied codes: readBlocks divides them
 }
 
 struct Image {

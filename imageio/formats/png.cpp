@@ -73,6 +73,7 @@ public:
         result.channels = channelsOf(colorType);
         result.bitsPerPixel = depth * result.channels;
         result.bytesPerPixel = result.bitsPerPixel / 8;
+        result.alphaKind = KUtils::AlphaKind::straight;
         return result;
     }
 

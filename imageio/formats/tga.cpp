@@ -53,6 +53,7 @@ void fillInfo(IMGINFO* info, const TGAHeader& header) {
     info->height = header.height;
     info->bitsPerPixel = header.pixelBits;
     info->channels = info->bytesPerPixel = header.pixelBits / 8;
+    if (header.alphaBits) info->alphaKind = KUtils::AlphaKind::straight;
 }
 
 // Five bits a colour. The sixteenth is alpha only where the header says so: many writers leave it at zero.

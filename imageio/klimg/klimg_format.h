@@ -24,6 +24,7 @@ enum KLImgTag : int32_t {
     tagSceneInfo,
     tagStamp, // p0 bytes
     tagNote,
+    tagAlphaKind, // p0 an AlphaKind
 };
 
 // Bytes of so many pixels; -1 when a tag cannot hold them.

@@ -27,6 +27,7 @@ public:
     virtual void getFilteredColor(AColor& out, const float uv[2], const float duv[2], int tile) = 0;
     virtual void getColorBounds(AColor& min, AColor& max) = 0;
     virtual void getSize(int& width, int& height) { width = height = 0; }
+    virtual AlphaKind getAlphaKind() { return AlphaKind::unknown; } // also of an opaque image
 };
 
 class KELO_API BitmapInterface2 : public Interface<0x177780003> {

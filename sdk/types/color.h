@@ -138,4 +138,23 @@ constexpr AColor operator*(AColor a, const AColor& b) { return a *= b; }
 constexpr AColor operator*(AColor a, float k) { return a *= k; }
 constexpr AColor operator*(float k, AColor a) { return a *= k; }
 
+// Whether colours are multiplied by their alpha where that is below 1. Straight ones are not.
+enum class AlphaKind : int32_t { unknown, straight, multiplied };
+// Of a mix, whose straight colours make the others straight.
+constexpr AlphaKind mix(AlphaKind a, AlphaKind b) {
+    return a == AlphaKind::unknown || b == AlphaKind::straight ? b : a;
+}
+
+constexpr float opaqueAlpha = 0.999999f; // at least: rounding leaves means of opaque colours below 1
+
+// The mean of straight colours is taken in another form, in which each counts by its alpha. So an invisible
+// one leaves no rim around a visible one, and shows only where all are invisible.
+constexpr float weightOfInvisible = 1e-5f;
+constexpr AColor weighStraight(const AColor& c) {
+    return AColor(c.color * (c.alpha + weightOfInvisible), c.alpha);
+}
+constexpr AColor unweighStraight(const AColor& c) {
+    return AColor(c.color / (std::max(c.alpha, 0.0f) + weightOfInvisible), c.alpha);
+}
+
 } // namespace KUtils

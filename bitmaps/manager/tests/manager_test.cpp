@@ -182,6 +182,41 @@ TEST_F(ManagerTest, TakesLuminanceForCoverage) {
     EXPECT_NEAR(manager->getBitmapBuffer(handle)->getNearestColor(uv, 1).alpha, 0.3, 0.01);
 }
 
+// The left half is red. The right half is invisible and, where the format allows that, stored as white.
+TEST_F(ManagerTest, MixesInNoColourOfInvisiblePixels) {
+    const std::string image = "-size 8x16 xc:red xc:'rgba(255,255,255,0)' +append ";
+    PixelSource multiplied(16, 16, [](int x, int) { return x < 8 ? AColor(1, 0, 0, 1) : AColor(); });
+    ASSERT_FALSE(SaveImageFile(path("a.exr").c_str(), &multiplied, 0, 1, -1).error());
+    const struct {
+        const char *name, *arguments; // no arguments: the file is there
+        AlphaKind kind = AlphaKind::straight;
+    } cases[] = {{"a.png", "PNG32:"},
+                 {"a.tga", ""},
+                 {"a.tif", ""},
+                 {"multiplied.tif", "-define tiff:alpha=associated ", AlphaKind::multiplied},
+                 {"a.exr", nullptr, AlphaKind::multiplied},
+                 {"opaque.png", "-alpha off PNG24:", AlphaKind::unknown}};
+    for (const auto& c : cases) {
+        if (c.arguments) convert(image + c.arguments + c.name);
+        for (int kind : {bufferUnfiltered, bufferMipMap, bufferSummedArea, bufferTileCache}) {
+            SCOPED_TRACE(c.name + std::string(" in buffer ") + std::to_string(kind));
+            BitmapHandle* handle = getHandle(path(c.name), {.bufferKind = kind});
+            ASSERT_FALSE(load(handle).error());
+            BmpFloatBuf& buffer = *manager->getBitmapBuffer(handle);
+            EXPECT_EQ(buffer.getAlphaKind(), c.kind);
+            const float middle[] = {0.5f, 0.5f}, whole[] = {1, 1};
+            const AColor edge = buffer.getInterpolatedColor(middle, tileNone);
+            const AColor mean = kind ? buffer.getFilteredColor(middle, whole, tileNone) : edge;
+            for (const AColor& color : {edge, mean}) {
+                const bool opaque = c.kind == AlphaKind::unknown;
+                EXPECT_NEAR(color.color.r, c.kind == AlphaKind::multiplied ? 0.5 : 1, 0.003);
+                EXPECT_NEAR(color.color.g, opaque ? 0.5 : 0, 0.003);
+                EXPECT_NEAR(color.alpha, opaque ? 1 : 0.5, 0.003);
+            }
+        }
+    }
+}
+
 TEST_F(ManagerTest, FindsFilesOnTheAssetPaths) {
     writeImage(assets.folder + "second/far.png", 1);
     std::string name = "C:\\old\\place\\far.png";
@@ -277,6 +312,17 @@ TEST(TileNames, StandForTheirTilesAndNoOtherFiles) {
         {"<plate>.png", "any/a.png", false},
     };
     for (const auto& c : cases) EXPECT_EQ(standsFor(c.name, c.file), c.stands) << c.name << " " << c.file;
+}
+
+TEST_F(ManagerTest, GivesTheColoursOfAllTilesInOneWay) {
+    writeImage(path("1001.exr"), 0.5f, 0.5f); // multiplied by its alpha
+    BitmapHandle* handle = getHandle(path("<UDIM>.exr"));
+    EXPECT_FALSE(load(handle).error());
+    auto* buffer = static_cast<MultiBuffer*>(manager->getBitmapBuffer(handle));
+    Point point(0.5f, 0.5f);
+    const float uv[] = {0.5f, 0.5f};
+    EXPECT_EQ(buffer->getNearestColorAt(uv, point), AColor(1, 0, 0, 0.5f));
+    EXPECT_EQ(buffer->getAlphaKind(), AlphaKind::straight);
 }
 
 TEST_F(ManagerTest, LoadsTilesWhenTheyAreLookedAt) {

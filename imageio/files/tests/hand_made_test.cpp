@@ -273,10 +273,14 @@ TEST_F(HandMadeFiles, HeadersTellTheLayout) {
     struct {
         const char* name;
         IMGINFO info;
-    } cases[] = {{"4.bmp", {3, 1, 4, 0}},           {"24.dds", {1, 1, 24, 3, 8}},
-                 {"alpha.dds", {2, 1, 0, 1}},       {"five.sgi", {1, 1, 40, 5}},
-                 {"plain.pic", {2, 1, 24, 3, 3}},   {"16.tga", {1, 1, 16, 2, 2}},
-                 {"turned.hdr", {2, 1, 32, 4, 16}}, {"topdown.bmp", {1, 2, 24, 3}}};
+    } cases[] = {{"4.bmp", {3, 1, 4, 0}},
+                 {"24.dds", {1, 1, 24, 3, 8, AlphaKind::straight}},
+                 {"alpha.dds", {2, 1, 0, 1, 0, AlphaKind::straight}},
+                 {"five.sgi", {1, 1, 40, 5}},
+                 {"plain.pic", {2, 1, 24, 3, 3}},
+                 {"16.tga", {1, 1, 16, 2, 2}},
+                 {"turned.hdr", {2, 1, 32, 4, 16}},
+                 {"topdown.bmp", {1, 2, 24, 3}}};
     for (const auto& c : cases) {
         auto file = std::find_if(std::begin(files), std::end(files),
                                  [&](const HandMade& f) { return !std::strcmp(f.name, c.name); });

@@ -160,8 +160,13 @@ struct Format {
 };
 const Format formats[] = {
     {"a.bmp", false, 0, {37, 23, 24, 3}},
-    {"a.tga", true, 0, {37, 23, 32, 4, 4}},
-    {"rle.tga", true, 0, {37, 23, 32, 4, 4}, true, [](ImageWriterSettings& s) { s.tgaImageType = 10; }},
+    {"a.tga", true, 0, {37, 23, 32, 4, 4, AlphaKind::straight}},
+    {"rle.tga",
+     true,
+     0,
+     {37, 23, 32, 4, 4, AlphaKind::straight},
+     true,
+     [](ImageWriterSettings& s) { s.tgaImageType = 10; }},
     {"a.sgi", true, 0, {37, 23, 32, 4}},
     {"wide.sgi", true, 1, {37, 23, 64, 4}, true, [](ImageWriterSettings& s) { s.sgiBits = 16; }},
     {"a.pic", true, 0, {37, 23, 32, 4, 4}, false},

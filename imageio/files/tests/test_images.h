@@ -10,6 +10,7 @@
 #include <vector>
 
 using KUtils::AColor;
+using KUtils::AlphaKind;
 
 struct LoadedImage : ImgBuffer {
     int width = 0, height = 0;

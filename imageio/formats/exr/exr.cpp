@@ -35,6 +35,7 @@ void setIMGINFOFromEXR(IMGINFO* info, const Box2i& data, const Box2i& display) {
     info->displayHeight = display.max.y - display.min.y + 1;
     info->bitsPerPixel = 32;
     info->channels = 4;
+    info->alphaKind = KUtils::AlphaKind::multiplied;
 }
 
 // How many times smaller a compression makes an image of one colour, which shrinks most.

@@ -447,6 +447,7 @@ void fillInfo(IMGINFO* info, const psd::Rect& rect) {
     info->height = int(rect.height());
     info->bitsPerPixel = 32;
     info->channels = info->bytesPerPixel = 4;
+    info->alphaKind = KUtils::AlphaKind::straight;
 }
 
 } // namespace

@@ -108,7 +108,10 @@ ErrorCode LoadTIFFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         TIFFPixels pixels(tiff.get());
         if (!TIFFIsCODECConfigured(uint16_t(pixels.compression))) throw ImgErrorCode::unsupported;
         requireTIFFImage(fileName, tiff.get());
-        if (!pixels.native) return loadRGBA(tiff.get(), image, buffer);
+        if (!pixels.native) {
+            if (info) info->alphaKind = KUtils::AlphaKind::multiplied; // as the library gives it
+            return loadRGBA(tiff.get(), image, buffer);
+        }
 
         allocateImage(buffer, image.width, image.height);
         if (!pixels.tileWidth)

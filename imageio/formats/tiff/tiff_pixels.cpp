@@ -45,6 +45,12 @@ void readTIFFInfo(TIFF* tiff, IMGINFO* info) {
     info->bitsPerPixel = int(std::min<uint32_t>(uint32_t(bits) * samples, INT32_MAX));
     info->channels = samples;
     info->bytesPerPixel = info->bitsPerPixel / 8;
+    uint16_t extraSamples = 0, *meanings = nullptr;
+    const bool hasMeanings = TIFFGetField(tiff, TIFFTAG_EXTRASAMPLES, &extraSamples, &meanings);
+    const uint16_t meaning = hasMeanings && extraSamples ? meanings[0] : EXTRASAMPLE_UNSPECIFIED;
+    info->alphaKind = meaning == EXTRASAMPLE_UNASSALPHA   ? KUtils::AlphaKind::straight
+                      : meaning == EXTRASAMPLE_ASSOCALPHA ? KUtils::AlphaKind::multiplied
+                                                          : KUtils::AlphaKind::unknown;
 }
 
 // Floats of other widths are not read.
