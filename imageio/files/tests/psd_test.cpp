@@ -167,6 +167,19 @@ TEST_F(PSD, ChoosesWhatToShow) {
         EXPECT_EQ(loadPixels(layered(c.layers), c.layer, c.alpha), c.left * 2 + c.right * 2) << c.name;
 }
 
+// Stored on white paper: nothing, half transparent red, and two opaque colours.
+TEST_F(PSD, TakesTheMergedImageOffItsPaper) {
+    const std::vector<Bytes> planes = {
+        {255, 255, 10, 0}, {255, 127, 20, 0}, {255, 127, 30, 0}, {0, 128, 255, 255}};
+    const Bytes transparent = {255, 255, 255, 0, 255, 0, 0, 128, 10, 20, 30, 255, 0, 0, 0, 255};
+    Bytes opaque = {255, 255, 255, 255, 255, 127, 127, 255, 10, 20, 30, 255, 0, 0, 0, 255};
+    for (int layerCount : {-1, 1}) {
+        const Bytes layers = be32(2) + be16(uint32_t(layerCount)) + zeros(4);
+        EXPECT_EQ(loadPixels(document(3, 8, planes, {}, {}, layers), nullptr, nullptr),
+                  layerCount < 0 ? transparent : opaque);
+    }
+}
+
 TEST_F(PSD, ReadsEveryColorMode) {
     Bytes table; // colour i is (i, 2 i, 3 i)
     for (int factor = 1; factor <= 3; factor++)

@@ -183,7 +183,7 @@ Document::Document(const char* fileName, bool withLayers) : file(fileName) {
     if (withLayers)
         readLayerSection();
     else
-        file.skip(file.readBE32());
+        skipLayerSection();
     readMerged();
 }
 
@@ -253,6 +253,14 @@ std::u16string Document::readName(int64_t end) {
     for (int64_t i = 0; i < count; i++) name += char16_t(file.readBE16());
     while (!name.empty() && !name.back()) name.pop_back();
     return name;
+}
+
+void Document::skipLayerSection() {
+    const uint32_t length = file.readBE32();
+    file.require(length);
+    const int64_t end = file.tell() + length;
+    if (length >= 6 && file.readBE32()) mergedIsTransparent = int16_t(file.readBE16()) < 0;
+    file.seek(end);
 }
 
 void Document::readLayerSection() {

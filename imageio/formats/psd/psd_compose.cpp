@@ -364,6 +364,20 @@ Canvas composeMerged(Document& document) {
     return canvas;
 }
 
+// The merged image is stored as it looks on white paper. This takes the paper away.
+void makeTransparent(Document& document, Canvas& canvas) {
+    const size_t channel = size_t(document.colorCount());
+    if (!document.mergedIsTransparent || channel >= document.merged.size()) return;
+    const std::vector<uint8_t> alpha = document.readChannel(document.merged[channel], document.rect);
+    for (size_t p = 0; p < canvas.pixels.size(); p++) {
+        Pixel& pixel = canvas.pixels[p];
+        pixel.a = alpha[p];
+        if (!pixel.a) continue;
+        for (uint8_t* c : {&pixel.r, &pixel.g, &pixel.b})
+            *c = uint8_t(std::max(*c + pixel.a - 255, 0) * 255 / pixel.a);
+    }
+}
+
 std::optional<std::vector<uint8_t>> readAlpha(Document& document, const char* alphaName) {
     const auto& names = document.alphaNames;
     size_t index = size_t(std::find(names.begin(), names.end(), fromUTF8(alphaName)) - names.begin());
@@ -375,7 +389,7 @@ std::optional<std::vector<uint8_t>> readAlpha(Document& document, const char* al
 } // namespace
 
 Canvas compose(Document& document, const char* layerName, const char* alphaName) {
-    const bool keepAlpha = !*alphaName || !std::strcmp(alphaName, "Default");
+    const bool isUnnamed = !*alphaName, keepAlpha = isUnnamed || !std::strcmp(alphaName, "Default");
     if (!*layerName || !*alphaName) {
         layerName = "Composite";
         alphaName = "Transparency";
@@ -385,7 +399,10 @@ Canvas compose(Document& document, const char* layerName, const char* alphaName)
         Compositor compositor(document);
         if (Node* group = compositor.findGroup(fromUTF8(layerName))) canvas = compositor.composeGroup(*group);
     }
-    if (!canvas) canvas = composeMerged(document);
+    if (!canvas) {
+        canvas = composeMerged(document);
+        if (isUnnamed) makeTransparent(document, *canvas);
+    }
     if (keepAlpha) return *std::move(canvas);
 
     const auto alpha = readAlpha(document, alphaName);

@@ -104,6 +104,7 @@ struct Document : Header {
     std::vector<std::u16string> alphaNames;
     std::vector<Layer> layers; // the lowest first
     std::vector<Channel> merged;
+    bool mergedIsTransparent = false; // as its first alpha channel says; not known once layers are read
 
 private:
     void readColorTable();
@@ -111,6 +112,7 @@ private:
     void readDuotoneColors(int64_t end);
     std::u16string readName(int64_t end);
     void readLayerSection();
+    void skipLayerSection();
     void readLayers(int64_t sectionEnd);
     Layer readLayerRecord(int64_t end);
     void readLayerExtras(Layer& layer, int64_t end);
@@ -127,7 +129,7 @@ std::u16string fromUTF8(const char* text);
 
 // What a load delivers: the merged image when either name is empty or the layer is "Composite", else the
 // top-level group of that name. alphaName chooses an alpha channel of the document; "Default" leaves the
-// alpha as it is.
+// alpha as it is, and without a name the merged image has its own transparency.
 Canvas compose(Document& document, const char* layerName, const char* alphaName);
 
 } // namespace psd
