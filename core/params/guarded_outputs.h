@@ -47,6 +47,7 @@ template<> struct GuardedOutput<TextureInterface> : GuardedOutputBase<TextureInt
         ask(&TextureInterface::getTexColorBounds, min, max);
     }
     Vector getTexGradient(KeloContext& ctx) override { return ask(&TextureInterface::getTexGradient, ctx); }
+    AlphaKind getAlphaKind() override { return ask(&TextureInterface::getAlphaKind); }
 };
 
 template<> struct GuardedOutput<TextureFloatInterface> : GuardedOutputBase<TextureFloatInterface> {

@@ -71,6 +71,7 @@ public:
     void getTexColorBounds(AColor& min, AColor& max) override {
         recallBounds(min, max, [&](AColor& a, AColor& b) { texture.getTexColorBounds(a, b); });
     }
+    AlphaKind getAlphaKind() override { return texture.getAlphaKind(); }
 };
 
 template<>

@@ -11,7 +11,7 @@ Color SequenceDataBgMap::getEnvironmentColor(KeloContext& ctx) const {
                                                                      : background;
     if (!source.texture) return source.color * source.mult;
     const Temporarily forTexture(ctx.rayFlags, ctx.rayFlags | rayEnvironmentTexture);
-    const AColor over = source.texture->getTexColor(ctx);
+    const AColor over = source.texture->getMultipliedColor(ctx);
     return (over.color + source.color * (1 - std::clamp(over.alpha, 0.0f, 1.0f))) * source.mult;
 }
 

@@ -164,6 +164,9 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:
+    AlphaKind findAlphaKind() override {
+        return recombines && premultiplies ? AlphaKind::unknown : input.alphaKind();
+    }
     AColor recombine(KeloContext& ctx, const AColor& c, const AColor& given, const HSL& hsl,
                      const HSV& hsv) const {
         // clang-format off

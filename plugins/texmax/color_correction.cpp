@@ -80,6 +80,8 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:
+    AlphaKind findAlphaKind() override { return input.alphaKind(); }
+
     float lighten(float x, int i) const {
         if (!advanced) return (x - 0.5f) * contrast + 0.5f + brightness;
         x = applyCurve(x, ofAll.brightness, ofAll.contrast, ofAll.base, ofAll.offset);

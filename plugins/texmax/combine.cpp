@@ -82,12 +82,14 @@ public:
     }
 
     AColor getTexColor(KeloContext& ctx) override {
-        return isTextured() ? combine(input(ctx)) : getUntextured();
+        return isTextured() ? combine(input.multiplied(ctx)) : getUntextured();
     }
     void getTexColorBounds(AColor& min, AColor& max) override {
         min = max = getUntextured();
         if (isTextured())
-            getCombinedBounds(input.bounds(), [this](const AColor& c) { return combine(c); }).get(min, max);
+            getCombinedBounds(input.multipliedBounds(), [this](const AColor& c) {
+                return combine(c);
+            }).get(min, max);
     }
     Vector getTexGradient(KeloContext& ctx) override {
         return isTextured() ? input.gradient(ctx) * ((inverts ? -share : share) * multiplier) : Vector();

@@ -98,6 +98,7 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:
+    AlphaKind findAlphaKind() override { return input.alphaKind(); }
     AColor tint(const AColor& c) const {
         return AColor(red * c.color.r + green * c.color.g + blue * c.color.b, c.alpha);
     }
@@ -117,7 +118,10 @@ public:
                   "Alpha mode (0 - from color_a, 1 - from color_b, 2 - multiply");
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return multiply(a(ctx), b(ctx)); }
+    AColor getTexColor(KeloContext& ctx) override {
+        const AlphaKind kind = KeloTexture::getAlphaKind();
+        return multiply(a.as(kind, ctx), b.as(kind, ctx));
+    }
     void getTexColorBounds(AColor& min, AColor& max) override {
         ofEnds(a.bounds(), b.bounds(), [this](const AColor& x, const AColor& y) {
             return multiply(x, y);
@@ -130,6 +134,7 @@ public:
 private:
     enum AlphaMode : int { alphaOfA, alphaOfB, alphaOfBoth };
 
+    AlphaKind findAlphaKind() override { return mix(a.alphaKind(), b.alphaKind()); }
     AColor multiply(const AColor& x, const AColor& y) const {
         return AColor(x.color * y.color, alphaMode == alphaOfA   ? x.alpha
                                          : alphaMode == alphaOfB ? y.alpha
@@ -160,6 +165,7 @@ public:
 private:
     enum ColorSpace : int { linear, inverseGamma, sRGB };
 
+    AlphaKind findAlphaKind() override { return input.alphaKind(); }
     float decode(float stored) const {
         const float x = stored * multiplier;
         if (colorSpace == sRGB) return x < 0.04045f ? x / 12.92f : std::pow((x + 0.055f) / 1.055f, 2.4f);

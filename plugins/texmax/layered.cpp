@@ -13,16 +13,17 @@ using namespace KUtils;
 namespace {
 
 struct Layer {
-    // The layer's colour without premultiplication. Its alpha is that of the texture, times mask and opacity.
+    // The layer's straight colour. Its alpha is that of the texture, times mask and opacity.
     AColor read(KeloContext& ctx) const {
         const AColor c = texture(ctx);
-        return AColor(c.alpha == 0 ? c.color : c.color / c.alpha,
+        return AColor(c.alpha == 0 || isStraight ? c.color : c.color / c.alpha,
                       c.alpha * mask(ctx).color.intensity() * opacity);
     }
 
     ColorInput texture, mask;
     BlendMode mode;
     float opacity;
+    bool isStraight = texture.isStraight();
 };
 
 // How a layer and the colours below it share a point: in one part the layer shows alone, in another the
@@ -102,13 +103,22 @@ private:
                 AColor(overlap.join(top.color, stack.color, blendLayer(top.color, stack.color, layer.mode)),
                        overlap.cover);
         }
-        return AColor(greater(stack, AColor()).color * stack.alpha, stack.alpha) * overallAlpha(ctx);
+        const Color color = greater(stack, AColor()).color;
+        if (CommonTexture::getAlphaKind() == AlphaKind::straight)
+            return AColor(color, stack.alpha * overallAlpha(ctx));
+        return AColor(color * stack.alpha, stack.alpha) * overallAlpha(ctx);
+    }
+
+    AlphaKind findAlphaKind() override {
+        AlphaKind kind = AlphaKind::unknown;
+        for (TextureInterface* texture : textures) kind = mix(kind, ColorInput{{}, texture}.alphaKind());
+        return kind;
     }
 
     void getColorBounds(AColor& min, AColor& max) override {
         Range<AColor> bounds = textures.empty() ? Range<AColor>() : getEmptyRange<AColor>();
         for (const Layer& layer : layers)
-            bounds = widenBounds(bounds, layer.texture.bounds(), int(layer.mode));
+            bounds = widenBounds(bounds, layer.texture.multipliedBounds(), int(layer.mode));
         bounds.get(min, max);
     }
 

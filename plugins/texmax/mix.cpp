@@ -58,15 +58,18 @@ public:
         dropDefault(*this, "mask", mask);
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return input(ctx) * getCover(ctx); }
+    AColor getTexColor(KeloContext& ctx) override { return input.multiplied(ctx) * getCover(ctx); }
     void getTexColorBounds(AColor& min, AColor& max) override {
         const Range<float> covers =
             mapEnds(getChannelRange(mask.bounds()), [this](float m) { return toCover(m); });
-        (input.bounds() * covers).get(min, max);
+        (input.multipliedBounds() * covers).get(min, max);
     }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx) * getCover(ctx); }
 
 private:
+    AlphaKind findAlphaKind() override {
+        return input.alphaKind() == AlphaKind::unknown ? AlphaKind::unknown : AlphaKind::multiplied;
+    }
     float toCover(float brightness) const { return mask && inverts ? 1 - brightness : brightness; }
     float getCover(KeloContext& ctx) const { return toCover(mask(ctx).color.intensity()); }
 

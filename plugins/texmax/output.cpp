@@ -24,6 +24,7 @@ public:
 
 private:
     AColor evalColor(KeloContext& ctx, bool&) override { return input(ctx); }
+    AlphaKind findAlphaKind() override { return input.alphaKind(); }
     void getColorBounds(AColor& min, AColor& max) override { input.bounds().get(min, max); }
     Vector evalGradient(KeloContext& ctx, bool&) override { return input.gradient(ctx) * bumpAmount; }
 

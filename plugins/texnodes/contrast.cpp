@@ -42,6 +42,7 @@ public:
     }
 
 private:
+    AlphaKind findAlphaKind() override { return value.alphaKind(); }
     AColor computeColor(KeloContext& ctx) override {
         AColor result = value(ctx);
         const Color c = contrast(ctx).color, b = bias(ctx).color;

@@ -36,6 +36,7 @@ public:
 private:
     ColorInput shown() const { return base ? base : ColorInput{{}, noUVWColor}; }
 
+    AlphaKind findAlphaKind() override { return base.alphaKind(); }
     AColor evalAt(KeloContext& ctx, const Vector&) override { return shown()(ctx); }
     void getBounds(AColor& min, AColor& max) override { shown().bounds().get(min, max); }
     Vector evalUVWGradient(KeloContext&, const UVWPoint&) override { return {}; }

@@ -18,6 +18,23 @@ public:
     // The caller presets 0 and 1; a minimum above the maximum means unknown.
     virtual void getTexColorBounds(AColor& min, AColor& max) = 0;
     virtual Vector getTexGradient(KeloContext&) { return {}; } // a bump vector of the texture's own making
+
+    // Image files tell it, and what passes on their colours. Known once the texture's frame has begun.
+    virtual AlphaKind getAlphaKind() { return AlphaKind::unknown; }
+    // What the texture adds to a colour that it is laid over.
+    AColor getMultipliedColor(KeloContext& ctx) {
+        AColor c = getTexColor(ctx);
+        if (c.alpha < opaqueAlpha && getAlphaKind() == AlphaKind::straight)
+            c.color *= std::max(c.alpha, 0.0f);
+        return c;
+    }
+    // What a shape shows that is cut out by the texture's alpha.
+    AColor getStraightColor(KeloContext& ctx) {
+        AColor c = getTexColor(ctx);
+        if (c.alpha > 0 && c.alpha < opaqueAlpha && getAlphaKind() == AlphaKind::multiplied)
+            c.color /= c.alpha;
+        return c;
+    }
 };
 
 class TextureFloatInterface : public Interface<0x7782F8E5, "EXT_TEXTURE_FLOAT"> {

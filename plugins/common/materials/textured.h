@@ -9,7 +9,7 @@ namespace KUtils {
 // A texture lies over the plain colour as far as it covers it.
 inline Color textureOver(KeloContext& ctx, TextureInterface* texture, float mult, const Color& plain) {
     if (!texture) return plain;
-    const AColor over = texture->getTexColor(ctx);
+    const AColor over = texture->getMultipliedColor(ctx);
     return over.color * mult + plain * (1 - std::clamp(over.alpha, 0.0f, 1.0f));
 }
 
@@ -18,7 +18,7 @@ struct TexturedColor {
     // The colour, but with no component of the scaled texture below 0.
     Color withoutNegative(KeloContext& ctx) const {
         if (!texture) return plain;
-        const AColor over = texture->getTexColor(ctx);
+        const AColor over = texture->getMultipliedColor(ctx);
         Color scaled = over.color * mult;
         for (int i = 0; i < 3; i++) scaled[i] = std::max(scaled[i], 0.0f);
         return scaled + plain * (1 - std::clamp(over.alpha, 0.0f, 1.0f));

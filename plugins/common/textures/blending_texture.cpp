@@ -8,9 +8,11 @@ void TwoColors::describe(Parameters& table) {
 }
 
 AColor TwoColors::blend(KeloContext& ctx, float amount) const {
-    if (std::abs(amount) < 1e-6f) return color1(ctx);
-    if (std::abs(amount - 1) < 1e-6f) return color2(ctx);
-    return mix(color1(ctx), color2(ctx), amount);
+    if (std::abs(amount) < 1e-6f) return color1.as(alphaKind, ctx);
+    if (std::abs(amount - 1) < 1e-6f) return color2.as(alphaKind, ctx);
+    const AColor a = color1.as(alphaKind, ctx), b = color2.as(alphaKind, ctx);
+    return alphaKind == AlphaKind::straight ? unweighStraight(mix(weighStraight(a), weighStraight(b), amount))
+                                            : mix(a, b, amount);
 }
 
 Vector TwoColors::getGradient(KeloContext& ctx, float amount, const Vector& amountGradient) const {

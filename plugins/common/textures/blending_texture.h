@@ -11,8 +11,10 @@ struct TwoColors {
     AColor blend(KeloContext&, float amount) const; // at 0 and at 1 only one colour is evaluated
     Vector getGradient(KeloContext&, float amount, const Vector& amountGradient) const;
     Range<AColor> bounds() const { return color1.bounds() | color2.bounds(); }
+    AlphaKind findAlphaKind() { return alphaKind = mix(color1.alphaKind(), color2.alphaKind()); }
 
     ColorInput color1{AColor(0, 0, 0, 1)}, color2{AColor(1, 1, 1, 1)};
+    AlphaKind alphaKind = AlphaKind::unknown; // of the blend
 };
 
 // Blends by a pattern on the uvw map.
@@ -32,6 +34,7 @@ protected:
         return blend(ctx, pattern(ctx, p, false));
     }
     void getBounds(AColor& min, AColor& max) override { colors.bounds().get(min, max); }
+    AlphaKind findAlphaKind() override { return colors.findAlphaKind(); }
     Vector evalUVWGradient(KeloContext&, const UVWPoint&) override;
 
     TwoColors colors;
@@ -51,6 +54,7 @@ protected:
     AColor evalColor(KeloContext& ctx, bool&) override { return colors.blend(ctx, getAmount(ctx)); }
     Vector evalGradient(KeloContext&, bool& valid) override;
     void getColorBounds(AColor& min, AColor& max) override { colors.bounds().get(min, max); }
+    AlphaKind findAlphaKind() override { return colors.findAlphaKind(); }
 
     TwoColors colors;
 

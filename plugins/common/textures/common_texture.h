@@ -28,6 +28,12 @@ public:
     AColor getTexColor(KeloContext&) override;
     void getTexColorBounds(AColor& min, AColor& max) override;
     Vector getTexGradient(KeloContext&) override;
+    // An alpha that is the intensity, or the inverse of the image's, says nothing about the image's colours.
+    AlphaKind getAlphaKind() override {
+        const AlphaKind kind = KeloTexture::getAlphaKind();
+        const bool isKnown = kind != AlphaKind::unknown && !alphaFromIntensity && !(invert && invertAlpha);
+        return isKnown ? kind : AlphaKind::unknown;
+    }
 
 protected:
     virtual bool takesColorParameter() const { return false; } // "color" is then no output

@@ -43,6 +43,25 @@ template<class Value> struct Input {
     Input orElse(const Value& other) const { return {other, texture}; }
     explicit operator bool() const { return texture; }
 
+    // Of colours; see TextureInterface.
+    AlphaKind alphaKind() const { return texture ? texture->getAlphaKind() : AlphaKind::unknown; }
+    bool isStraight() const { return alphaKind() == AlphaKind::straight; }
+    AColor multiplied(KeloContext& ctx) const {
+        return texture ? texture->getMultipliedColor(ctx) : fallback;
+    }
+    AColor straight(KeloContext& ctx) const { return texture ? texture->getStraightColor(ctx) : fallback; }
+    // For a mix of this kind.
+    AColor as(AlphaKind kind, KeloContext& ctx) const {
+        return kind == AlphaKind::straight ? straight(ctx) : (*this)(ctx);
+    }
+    Range<AColor> multipliedBounds() const {
+        const auto [min, max] = bounds();
+        if (!isStraight()) return {min, max};
+        const Range<Color> colors =
+            Range<Color>{min.color, max.color} * Range<float>{saturated(min.alpha), saturated(max.alpha)};
+        return {AColor(colors.min, min.alpha), AColor(colors.max, max.alpha)};
+    }
+
     Value fallback{};
     typename Kind::Interface* texture = nullptr;
 };
@@ -55,7 +74,7 @@ using VectorInput = Input<Vector>;
 struct TextureOverColor {
     Color operator()(KeloContext& ctx) const { return evalTextureOverColor(ctx, over.texture, plain, mult); }
     Range<AColor> bounds() const { // of the colour
-        const Range<AColor> own{AColor(plain), AColor(plain)}, textured = over.bounds();
+        const Range<AColor> own{AColor(plain), AColor(plain)}, textured = over.multipliedBounds();
         if (!over || mult < 1e-12f) return own;
         const Range<float> clear{1 - mult * saturated(textured.max.alpha),
                                  1 - mult * saturated(textured.min.alpha)};

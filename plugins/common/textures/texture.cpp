@@ -62,7 +62,7 @@ UVWGenInterface* getUVWGen(PluginBase* object) {
 Color evalTextureOverColor(KeloContext& ctx, TextureInterface* texture, const Color& plain, float mult) {
     if (!texture || mult < 1e-12f) return plain;
     const Temporarily share(ctx.pathWeight, ctx.pathWeight * mult);
-    const AColor over = texture->getTexColor(ctx);
+    const AColor over = texture->getMultipliedColor(ctx);
     return over.color * mult + plain * (1 - mult * std::clamp(over.alpha, 0.0f, 1.0f));
 }
 

@@ -14,6 +14,20 @@ namespace KUtils {
 class KeloTexture : public WithInterfaces<KeloPlugin, TextureInterface> {
 public:
     using WithInterfaces::WithInterfaces;
+
+    void frameBegin(KeloRenderer* renderer) override {
+        KeloPlugin::frameBegin(renderer);
+        alphaKind = findAlphaKind();
+    }
+    AlphaKind getAlphaKind() override { return alphaKind; }
+
+protected:
+    // For textures that pass on colours with their alpha. Called when a frame begins, after the parameters
+    // are read.
+    virtual AlphaKind findAlphaKind() { return AlphaKind::unknown; }
+
+private:
+    AlphaKind alphaKind = AlphaKind::unknown;
 };
 
 class KeloTextureFloat : public WithInterfaces<KeloPlugin, TextureFloatInterface> {

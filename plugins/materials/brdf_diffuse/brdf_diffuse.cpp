@@ -46,7 +46,7 @@ public:
         const bool shadow = ctx.rayFlags & rayShadow;
         Color diffuse, passing;
         if (colorTexShows && useAlphaAsTransparency) {
-            const AColor texel = colorTex->getTexColor(ctx);
+            const AColor texel = colorTex->getStraightColor(ctx);
             diffuse = texel.color * colorTexMult;
             passing = Color(1 - std::clamp(texel.alpha, 0.0f, 1.0f));
         } else {

@@ -177,8 +177,12 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
     point.refracts = point.refract.intensity() > 0.001f;
     const bool flipped = point.refracts && ctx.normalFlipped;
     if (flipped) ctx.flipNormal();
-    if (!shadow && opacity >= 1e-12f)
-        point.diffuse = p.diffuse ? colorOf(p.diffuse, ctx) * opacity : Color(0.5f);
+    if (!shadow && opacity >= 1e-12f) {
+        // The picture's own alpha may cut the surface out, and must not darken it, too.
+        const bool isCut = p.diffuse && opacity < opaqueAlpha;
+        const Color color = isCut ? p.diffuse->getStraightColor(ctx).color : colorOf(p.diffuse, ctx);
+        point.diffuse = p.diffuse ? color * opacity : Color(0.5f);
+    }
     point.roughness = std::min(valueOf(p.roughness, ctx, 0), 0.999f);
     // Render channels show the values of black layers too.
     const bool all = ctx.result.fragment || ctx.rayFlags & rayEvaluation;

@@ -135,7 +135,7 @@ void RectangleLight::frameBeginHook(KeloRenderer* renderer) {
     if (!enabled || !useTexture || !texture) return;
     const bool built = map.build(renderer, [&](KeloContext& ctx, float u, float v) {
         surface.setHit(ctx, u, v);
-        return texture->getTexColor(ctx).color;
+        return texture->getMultipliedColor(ctx).color;
     });
     if (!built) return;
     // The texture gives the colours. `color` becomes their mean, for whatever takes the light as a single
@@ -288,7 +288,7 @@ float RectangleLight::getLightPdf(double time, const TracePoint& from, const Vec
 
 SurfaceShade RectangleLight::getSurfaceShade(KeloContext& ctx) {
     if (!map.isBuilt()) return {evalColor(ctx), Color()};
-    const AColor texel = texture->getTexColor(ctx);
+    const AColor texel = texture->getMultipliedColor(ctx);
     Color emitted = texel.color;
     if (ctx.depth > 0) {
         const auto [s, t] = shapes.at(ctx.time).locate(ctx.hitPoint);

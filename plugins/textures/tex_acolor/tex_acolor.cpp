@@ -26,6 +26,8 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:
+    AlphaKind findAlphaKind() override { return input.alphaKind(); }
+
     ColorInput input{AColor(0.5f, 0.5f, 0.5f, 1)};
 };
 

@@ -63,6 +63,11 @@ private:
         if (image) image->getColorBounds(min, max);
     }
 
+    AlphaKind findAlphaKind() override {
+        auto* read = queryInterface<BitmapInterface>(bitmap);
+        return read ? read->getAlphaKind() : AlphaKind::unknown;
+    }
+
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
         return getIntensityGradient(ctx, p);
     }

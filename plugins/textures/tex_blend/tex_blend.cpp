@@ -28,7 +28,9 @@ public:
     void getTexColorBounds(AColor& min, AColor& max) override {
         const Range<AColor> under = a.bounds(), over = b.bounds();
         const Range<float> amounts = amount.bounds(), covers{over.min.alpha, over.max.alpha}, whole{1, 1};
-        if (composite)
+        if (getAlphaKind() == AlphaKind::straight)
+            (under | over).get(min, max);
+        else if (composite)
             (over * amounts + under * (whole - amounts * covers)).get(min, max);
         else
             mixedBounds(under, over, amounts).get(min, max);
@@ -44,12 +46,17 @@ public:
 
 private:
     AColor computeColor(KeloContext& ctx) override {
+        const AlphaKind kind = KeloTexture::getAlphaKind();
         const float t = amount(ctx);
-        if (std::abs(t) < 1e-6f) return a(ctx);
-        if (!composite && std::abs(t - 1) < 1e-6f) return b(ctx);
-        const AColor under = a(ctx), over = b(ctx);
-        return over * t + under * (1 - (composite ? t * over.alpha : t));
+        if (std::abs(t) < 1e-6f) return a.as(kind, ctx);
+        if (!composite && std::abs(t - 1) < 1e-6f) return b.as(kind, ctx);
+        const AColor under = a.as(kind, ctx), over = b.as(kind, ctx);
+        const float rest = 1 - (composite ? t * over.alpha : t);
+        return kind == AlphaKind::straight
+                   ? unweighStraight(weighStraight(over) * t + weighStraight(under) * rest)
+                   : over * t + under * rest;
     }
+    AlphaKind findAlphaKind() override { return mix(a.alphaKind(), b.alphaKind()); }
 
     ColorInput a{AColor(0, 0, 0, 1)}, b{AColor(1, 1, 1, 1)};
     FloatInput amount;

@@ -31,6 +31,7 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return -input.gradient(ctx); }
 
 private:
+    AlphaKind findAlphaKind() override { return invertsAlpha ? AlphaKind::unknown : input.alphaKind(); }
     AColor computeColor(KeloContext& ctx) override { return invert(input(ctx)); }
 
     AColor invert(const AColor& c) const {

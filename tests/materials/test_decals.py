@@ -1,0 +1,121 @@
+"""Pictures with transparent parts: laid over a colour, and cut out. Each format stores the same picture in its own
+way, and all have to look alike."""
+import subprocess
+import unittest
+
+import pictures
+from pictures import BUCKETS, path
+from scenekit import look, quad, write_png
+from scenes import BLACK, WHITE, Stage
+
+RED, BLUE = [1, 0, 0], [0, 0, 1]
+# What a picture of an invisible, a half transparent and an opaque red part shows over blue.
+OVER_BLUE = [BLUE, [0.5, 0, 0.5], RED]
+PART = 3  # pixels of a render that show a part
+
+# Made by another program, with white in the invisible part, and by a render of our own.
+STRAIGHT = ["decal.png", "decal.tga", "decal.tif", "rendered.png", "rendered.tga"]
+MULTIPLIED = ["multiplied.tif", "rendered.exr"]
+
+
+def write_pictures():
+    write_png(path("decal.png"), 96, 32, lambda x, y: ((255, 255, 255, 0), (255, 0, 0, 128), (255, 0, 0, 255))[x // 32])
+    for name in "decal.tga", "decal.tif", "multiplied.tif":
+        kind = "associated" if name in MULTIPLIED else "unassociated"
+        subprocess.run(["convert", path("decal.png"), "-define", f"tiff:alpha={kind}", path(name)], check=True)
+
+    stage = flat_stage(96, 32)
+    for x, transparency in ((32, 0.5), (64, 0)):
+        stage.mesh(f"/part{x}", quad((x, 0, 0), (32, 0, 0), (0, 32, 0)), stage.single(stage.new(
+            "BRDFLight", color=RED, transparency=[transparency] * 3, multiplyByOpacity=True)))
+    run = pictures.Render(stage, BUCKETS)
+    run.renderer.render()
+    run.finish()
+    for name in STRAIGHT + MULTIPLIED:
+        if name.startswith("rendered"):
+            assert run.renderer.save_kfb_image(path(name))
+
+
+def flat_stage(width, height, sky=BLACK):
+    """Seen from above, a pixel is one wide and high; the first one lies at the origin."""
+    stage = Stage(1)
+    stage["/output"].update(img_width=width, img_height=height)
+    stage["/sky"]["bg_color"] = sky
+    stage["/view"].update(transform=look((width / 2, height / 2, 5), (width / 2, height / 2, 0), up=(0, 1, 0)),
+                          orthographic=True, orthographicWidth=width)
+    stage.add("CameraDefault", "/camera", orthographic=True)
+    return stage
+
+
+def output(texture, name):
+    return {**texture, "output": name}
+
+
+def blue(stage):
+    return stage.new("TexAColor", texture=BLUE + [1])
+
+
+def passed_on(stage, texture):
+    """Through all textures that can leave a colour as it is."""
+    for kind, name, params in (("TexOutput", "texmap", {}), ("TexAColor", "texture", {}), ("TexInvert", "texture", {}),
+                               ("TexInvert", "texture", {}), ("ColorCorrect", "texture_map", {}), ("ColorCorrection", "texture_map", {}),
+                               ("TexRGBTintMax", "texture", {}), ("TexRGBMultiplyMax", "color_a", {}), ("TexMaxGamma", "input", {}),
+                               ("TexMayaContrast", "value", {"contrast": [1, 1, 1, 1]}), ("MayaProjectionTex", "base_texture", {"uvwgen": stage.new("UVWGenChannel", uvw_channel=1)})):
+        texture = stage.new(kind, **{name: texture}, **params)
+    return texture
+
+
+LAID_OVER = {
+    "a plain colour": lambda s, t: s.matte(BLUE, color_tex=t),
+    "the colour of a layer": lambda s, t: s.stack(s.paint(BLUE, color_tex=t)),
+    "a texture": lambda s, t: s.matte(color_tex=s.new("TexBlend", color_a=blue(s), color_b=t, blend_amount=1.0, composite=True)),
+    "the colour of a combination": lambda s, t: s.matte(color_tex=s.new("TexCombineColor", color=BLUE, texture=t)),
+    "another layer": lambda s, t: s.matte(color_tex=s.new("TexLayeredMax", textures=[blue(s), t], blend_modes=[0, 0])),
+    "a plain colour, through a mix": lambda s, t: s.matte(BLUE, color_tex=s.new("TexMix", mix_amount=0.5, color1=t, color2=t)),
+    "a plain colour, through a mask": lambda s, t: s.matte(BLUE, color_tex=s.new("TexMaskMax", texture=t)),
+    "a plain colour, through others": lambda s, t: s.matte(BLUE, color_tex=passed_on(s, t)),
+}
+CUT_OUT = {
+    "its own alpha": lambda s, t: s.matte(color_tex=t, use_color_tex_alpha_as_transparency=True),
+    "an opacity": lambda s, t: s.standard(diffuse=t, opacity=output(t, "out_alpha")),
+}
+
+
+def render(names, uses):
+    """A row for each picture, a column for each use, on a floor that shines blue."""
+    width, height = 3 * PART * len(uses), PART * len(names)
+    stage = flat_stage(width, height, WHITE)
+    stage.mesh("/floor", quad((-9, -9, -1), (width + 18, 0, 0), (0, height + 18, 0)),
+               stage.single(stage.new("BRDFLight", color=BLUE)))
+    for row, name in enumerate(names):
+        for column, use in enumerate(uses):
+            texture = stage.bitmap(f"/{name}{column}", path(name))
+            stage.mesh(f"/quad{row}{column}", quad((3 * PART * column, height - PART * (row + 1), 0), (3 * PART, 0, 0), (0, PART, 0)),
+                       use(stage, texture))
+    return pictures.render(stage, BUCKETS)
+
+
+class Decals(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        write_pictures()
+
+    def compare(self, names, uses, expected):
+        picture = render(names, uses.values())
+        for row, name in enumerate(names):
+            for column, use in enumerate(uses):
+                middle = picture[PART * row + PART // 2][3 * PART * column + PART // 2:][:3 * PART:PART]
+                with self.subTest(name=name, use=use):
+                    for found, wanted in zip(middle, expected):
+                        for a, b in zip(found, wanted):
+                            self.assertAlmostEqual(a, b, delta=0.01, msg=str(middle))
+
+    def test_laid_over(self):
+        self.compare(STRAIGHT + MULTIPLIED, LAID_OVER, OVER_BLUE)
+
+    def test_cut_out(self):
+        self.compare(STRAIGHT + MULTIPLIED, CUT_OUT, OVER_BLUE)
+
+
+if __name__ == "__main__":
+    unittest.main()
