@@ -154,11 +154,12 @@ def joined(*meshes):
 # --- textures
 
 def write_png(path, width, height, pixel):
-    """pixel(x, y) gives red, green and blue, 0 to 255."""
+    """pixel(x, y) gives red, green and blue, 0 to 255, and alpha if the picture has one."""
     rows = b"".join(b"\0" + bytes(int(max(0, min(255, c))) for x in range(width) for c in pixel(x, y)) for y in range(height))
     chunk = lambda kind, data: struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data))
+    color_type = 6 if len(rows) == height * (1 + 4 * width) else 2
     with open(path, "wb") as f:
-        f.write(b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", struct.pack(">IIBBBBB", width, height, 8, 2, 0, 0, 0))
+        f.write(b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", struct.pack(">IIBBBBB", width, height, 8, color_type, 0, 0, 0))
                 + chunk(b"IDAT", zlib.compress(rows, 9)) + chunk(b"IEND", b""))
 
 

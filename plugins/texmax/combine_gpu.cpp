@@ -57,7 +57,7 @@ void describeColor(GpuText& gpu) {
     const bool varies = isRealTexture(input.texture);
     if (varies) {
         gpu.describeColor("texture");
-        gpu.makeRoomForColor();
+        gpu.makeRoomForColor("texture");
     } else { // a descriptor's record has room for one constant: plain and texture become one colour
         const AColor over = input.bounds().min;
         plain = plain * (1 - share * saturated(over.alpha)) + over.color * share;

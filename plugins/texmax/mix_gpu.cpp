@@ -54,6 +54,8 @@ int writeMixForGpu(GpuText& gpu) {
 int writeMaskForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
     describeFactor(gpu, "texture", AColor(1, 1, 1, 1));
+    if (ColorInput{{}, gpu.get<TextureInterface*>("texture")}.isStraight())
+        gpu.source.printf("subtex\nbitmap %i\n", multiplyByAlpha);
     if (!gpu.get<TextureInterface*>("mask")) return 1;
     gpu.write("subtex\n");
     describeFactor(gpu, "mask", AColor(0, 0, 0, 0));

@@ -43,6 +43,10 @@ float4 evalStep(Scene scene, Texels tiles, const RayState* rayState, Step step, 
         return withAlpha(WHITE - in[0], in[0].w);
     case passOn:
         return in[0];
+    case multiplyByAlpha:
+        return withAlpha(in[0] * in[0].w, in[0].w);
+    case divideByAlpha:
+        return in[0].w > 0.0f ? withAlpha(in[0] / in[0].w, in[0].w) : in[0];
     case addColor:
         return withAlpha(in[0] + in[1], in[0].w);
     case multiplyColor:

@@ -114,6 +114,8 @@ static inline int countInputs(int bitmap) {
     case convertToHSV:
     case invertColor:
     case passOn:
+    case multiplyByAlpha:
+    case divideByAlpha:
         return 1;
     case mixByMap:
         return 3;

@@ -69,6 +69,13 @@ std::optional<Image> loadFromMemory(const OCLBitmap& record, const ImageSizes& s
     });
 }
 
+// Devices blend texels without a look at their alpha. So an invisible one gets the colour of the visible ones
+// beside it.
+Color getColorAround(BmpFloatBuf& image, const float* uv) {
+    const float size[] = {4 / float(image.getWidth()), 4 / float(image.getHeight())};
+    return image.getFilteredColor(uv, size, tileBoth).color;
+}
+
 std::optional<Image> loadFromFile(const OCLBitmap& record, const ImageSizes& sizes) {
     const Made<ResourceManager, deleteDefaultResourceManager> resources{newDefaultResourceManager()};
     resources->init(1, 0, nullptr, nullptr);
@@ -83,8 +90,11 @@ std::optional<Image> loadFromFile(const OCLBitmap& record, const ImageSizes& siz
     if (BmpFloatBuf* buffer = manager->getBitmapBuffer(handle); buffer && buffer->getWidth() > 0)
         image = resample(record, buffer->getWidth(), buffer->getHeight(), sizes,
                          [&](const float* uv, const float* footprint) {
-                             return footprint ? buffer->getFilteredColor(uv, footprint, tileBoth)
-                                              : buffer->getNearestColor(uv, tileBoth);
+                             const AColor c = footprint ? buffer->getFilteredColor(uv, footprint, tileBoth)
+                                                        : buffer->getNearestColor(uv, tileBoth);
+                             return c.alpha <= 0 && buffer->getAlphaKind() == AlphaKind::straight
+                                        ? AColor(getColorAround(*buffer, uv), 0)
+                                        : c;
                          });
     manager->releaseBitmapHandle(handle);
     return image;

@@ -36,6 +36,12 @@ def image(color_space=0, gamma=1, **params):
     return node("TexBitmap", **{"bitmap": bitmap, "uvwgen": channel(), **params})
 
 
+def decal(stage):
+    """Invisible on its left, where white is stored, and half transparent at the top."""
+    write_png(path("decal.png"), 64, 64, lambda x, y: [255, 255, 255, 0] if x < 32 else [200, 3 * y, 0, 128 if y < 32 else 255])
+    return stage.bitmap("/decal", path("decal.png"))
+
+
 def output(texture, name):
     return lambda stage: {**texture(stage), "output": name}
 
@@ -139,7 +145,8 @@ MATERIALS = {
     **{f"paint under {name}": layers(node("BRDFDiffuse", color=BLUE[:3], color_tex=texture, color_tex_mult=0.5))
        for name, texture in (("a veil", VEIL), ("a combination", FADED), ("noise", noise()),
                              ("a colour", node("TexAColor", texture=[1, 0, 0, 0.5])),
-                             ("a negative", node("TexInvert", texture=VEIL, invert_alpha=True)))},
+                             ("a negative", node("TexInvert", texture=VEIL, invert_alpha=True)), ("a decal", decal))},
+    "cut-out": layers(node("BRDFDiffuse", color_tex=decal, use_color_tex_alpha_as_transparency=True)),
     "glow": layers(node("BRDFLight", color=IMAGE, colorMultiplier=0.7, transparency=CHECKER, multiplyByOpacity=True)),
     **{f"highlight {kind}": layers(node("BRDFReflection", transparency=GREY, shaderType=kind, reflectionGlossiness=1,
                                         hilightGlossiness_tex=output(IMAGE, "out_intensity"), hilightGlossiness_tex_mult=1.2))

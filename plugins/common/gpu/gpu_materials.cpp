@@ -72,8 +72,9 @@ void describeValue(GpuText& gpu, const char* keyword, const Color& color) {
 
 // The texture's multiplier is written as color_mult: "bitmap_mult" would multiply the alpha too.
 bool tryColorOver(GpuText& gpu, const std::string& name, const Color& plain) {
-    if (!tryColor(gpu, (name + "_tex").c_str())) return false;
-    gpu.makeRoomForColor();
+    const std::string texture = name + "_tex";
+    if (!tryColor(gpu, texture.c_str())) return false;
+    gpu.makeRoomForColor(texture.c_str());
     if (const float mult = gpu.get<float>((name + "_tex_mult").c_str()); mult != 1)
         gpu.source.printf("color_mult %f\n", mult);
     gpu.source.printf("bitmap_mult %f\nblendColor\n", 1.0);

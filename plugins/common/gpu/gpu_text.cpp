@@ -144,7 +144,10 @@ void GpuText::makeRoomForModifiers() {
         source.printf("subtex\nbitmap %i\n", passOn);
 }
 
-void GpuText::makeRoomForColor() {
+void GpuText::makeRoomForColor(const char* input) {
+    if (auto* texture = get<TextureInterface*>(input);
+        texture && texture->getAlphaKind() == AlphaKind::straight)
+        source.printf("subtex\nbitmap %i\n", multiplyByAlpha);
     makeRoomForModifiers();
     if (lastStepHasAny({"color", "float"})) source.printf("subtex\nbitmap %i\n", passOn);
 }

@@ -56,9 +56,10 @@ public:
 
     // A step of a descriptor has one place for each modifier and applies them in a fixed order. These begin a
     // new step where the last one is taken. Call makeRoomForModifiers before you modify an input that has
-    // just been described, makeRoomForColor before you lay it over a colour.
+    // just been described, makeRoomForColor before you lay it over a colour: it also multiplies the input's
+    // colours by their alpha where they aren't yet.
     void makeRoomForModifiers();
-    void makeRoomForColor();
+    void makeRoomForColor(const char* input);
 
     // These list what devices show otherwise than the processor. tellWhatIsIgnored finds the parameters that
     // the scene sets and the text has not asked for; know excepts those that the text covers without asking

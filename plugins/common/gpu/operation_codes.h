@@ -20,6 +20,8 @@ enum TextureOperation {
     convertToHSV = -987,
     invertColor = -999, // keeps the alpha
     passOn = -1000,     // changes nothing: a new step, with room for modifiers
+    multiplyByAlpha = -972,
+    divideByAlpha = -971,
 
     // with two inputs
     blendByNoise = -977, // the step that follows holds the noise's numbers

@@ -95,7 +95,12 @@ void describeColor(GpuText& gpu, const std::string& name) {
 void describeCutOut(GpuText& gpu) {
     gpu.know({"color"}); // the texture replaces the plain colour
     gpu.write("diffuse\n");
-    if (!tryColorOver(gpu, "color", Color())) return describeValue(gpu, "color", gpu.get<Color>("color"));
+    if (!tryColor(gpu, "color_tex")) return describeValue(gpu, "color", gpu.get<Color>("color"));
+    if (gpu.get<TextureInterface*>("color_tex")->getAlphaKind() == AlphaKind::multiplied)
+        gpu.source.printf("subtex\nbitmap %i\n", divideByAlpha);
+    gpu.makeRoomForModifiers();
+    if (const float mult = gpu.get<float>("color_tex_mult"); mult != 1)
+        gpu.source.printf("color_mult %f\n", mult);
     gpu.write("transparency\n");
     gpu.describeColor("color_tex");
     gpu.source.printf("subtex\nbitmap %i\ninvert_color\n", takeAlpha);

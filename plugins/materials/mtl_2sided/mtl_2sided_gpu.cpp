@@ -8,7 +8,7 @@ static void describeTranslucency(GpuText& gpu) {
     gpu.write("weight_map\n");
     if (!tryColor(gpu, "translucency_tex"))
         return describeValue(gpu, "color", gpu.get<Color>("translucency"));
-    gpu.makeRoomForColor();
+    gpu.makeRoomForColor("translucency_tex");
     gpu.source.printf("bitmap_mult %f\nblendColor\n", gpu.get<float>("translucency_tex_mult"));
     describeValue(gpu, "color", gpu.get<Color>("translucency"));
     gpu.write("weight_map\n");
