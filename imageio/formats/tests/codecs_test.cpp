@@ -73,6 +73,7 @@ TEST_F(Codecs, FilesOfOtherProgramsLoad) {
          "white.tif",
          0.004f},
         {"convert opaque.png -colorspace gray -depth 4 grey4.tif", 0.004f},
+        {"convert in.png -colorspace gray -depth 8 greyalpha.tif", 0.004f},
         {"convert opaque.png -colorspace gray -depth 16 -endian MSB -compress LZW grey16.tif", 2e-5f},
         {"convert opaque.png -colorspace gray -define quantum:format=floating-point -depth 32 grey32f.tif",
          2e-5f},

@@ -10,6 +10,7 @@
 #include <mutex>
 
 using KUtils::AColor;
+using KUtils::Color;
 
 void initTIFFLibrary() {
     static std::once_flag once;
@@ -67,7 +68,7 @@ bool TIFFPixels::isNative() const {
     case PHOTOMETRIC_MINISWHITE:
     case PHOTOMETRIC_MINISBLACK:
     case PHOTOMETRIC_PALETTE:
-        return channels == 1 || channels == 3 || channels == 4;
+        return channels >= 1 && channels <= 4;
     case PHOTOMETRIC_RGB:
         return channels == 3 || channels == 4;
     case PHOTOMETRIC_LOGL:
@@ -243,11 +244,12 @@ void TIFFPixels::convertRow(const uint8_t* data, size_t count) {
                       -1.0220947f * x + 1.9782606f * y + 0.043820981f * z,
                       0.074697994f * x - 0.2518506f * y + 1.1767995f * z, 1);
     };
+    const auto greyAlpha = [&](const float* s) { return channels == 2 ? s[nextSample] : 1; };
     switch (photometric) {
     case PHOTOMETRIC_MINISWHITE:
-        return convert([](const float* s) { return AColor(1 - s[0], 1 - s[0], 1 - s[0], 1); });
+        return convert([&](const float* s) { return AColor(Color(1 - s[0]), greyAlpha(s)); });
     case PHOTOMETRIC_MINISBLACK:
-        return convert([](const float* s) { return AColor(s[0], s[0], s[0], 1); });
+        return convert([&](const float* s) { return AColor(Color(s[0]), greyAlpha(s)); });
     case PHOTOMETRIC_LOGL:
         return convert([&](const float* s) { return fromXYZ(s[0], s[0], s[0]); });
     case PHOTOMETRIC_LOGLUV:
