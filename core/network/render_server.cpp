@@ -243,8 +243,9 @@ bool Session::renderFrame(const Message& info) {
     std::string record = info.bytes;
     KeloFrameData* frame = host.callbacks->getFrameData(record.data());
     if (!frame || !host.renderer->beginFrame(frame)) return false;
-    constexpr uint64_t pixelSize = 200; // about what a pixel takes while its bucket is rendered
-    mostPixels = int64_t(platform::memory().available / pixelSize);
+    constexpr uint64_t pixelSize = 200;     // about what a pixel takes while its bucket is rendered
+    constexpr uint64_t megapixel = 1 << 20; // is taken in any case: some systems tell no memory
+    mostPixels = int64_t(std::max(platform::memory().available / pixelSize, megapixel));
     KeloImageData* image = host.callbacks->getImageData();
     host.renderer->renderImage(image ? *image : KeloImageData());
     host.renderer->endFrame();
