@@ -1,5 +1,6 @@
 """render.py STAGE SCENE IMAGE   renders a scene file into an image file"""
 import os
+import shutil
 import signal
 import sys
 import threading
@@ -51,10 +52,12 @@ class Progress:
     def show(self):
         total, seconds = self.callback.GetTotal(), time.time() - self.start
         share = min(self.callback.GetProgress() / total, 1) if total > 0 else 0
+        step = self.callback.step
         if sys.stdout.isatty():
-            print(f"\r[{'#' * round(30 * share):<30}] {100 * share:3.0f} %  {seconds:.0f} s ", end="", flush=True)
+            line = f"[{'#' * round(30 * share):<30}] {100 * share:3.0f} %  {seconds:.0f} s  {step}"
+            print(f"\r{line[:shutil.get_terminal_size().columns - 1]}\033[K", end="", flush=True)
         elif seconds >= self.due:
-            print(f"rendering: {100 * share:.0f} % after {seconds:.0f} s", file=sys.stderr)
+            print(f"{step.rstrip('.')}: {100 * share:.0f} % after {seconds:.0f} s", file=sys.stderr)
             self.due = seconds + self.PAUSE
 
 
@@ -81,7 +84,10 @@ def new_log(on_error=lambda line: None):
 
         def __init__(self):
             super().__init__()
-            self.errors, self.warnings = [], []
+            self.errors, self.warnings, self.step = [], [], "Rendering"
+
+        def SetProgTitle(self, step):
+            self.step = step or self.step
 
         def WriteMessage(self, level, text):
             line = " ".join(text.split())

@@ -12,26 +12,30 @@ namespace KUtils {
 
 inline bool isAborted(ProgressCallback* progress) { return progress && progress->GetAbort(); }
 
-inline void reportFailure(ProgressCallback* progress, const char* where, const char* text) {
+// who: the plug-in that has failed; empty: the render itself
+inline void reportFailure(ProgressCallback* progress, const char* who, const char* text) {
     if (!progress) return;
-    progress->ErrorMsg("[%s] %s\n", where, text);
+    progress->ErrorMsg(*who ? "[%s] %s\n" : "%s%s\n", who, text);
     progress->SetAbort(abortFailed);
 }
 
-template<class Action> bool guarded(ProgressCallback* progress, const char* where, const Action& action) {
+template<class Action> bool guarded(ProgressCallback* progress, const char* who, const Action& action) {
     try {
         action();
         return true;
     } catch (const char* text) {
-        reportFailure(progress, where, text);
+        reportFailure(progress, who, text);
     } catch (const std::bad_alloc&) {
-        reportFailure(progress, where, "Not enough memory");
+        reportFailure(progress, who, "Not enough memory");
     } catch (const std::exception& error) {
-        reportFailure(progress, where, error.what());
+        reportFailure(progress, who, error.what());
     } catch (...) {
-        reportFailure(progress, where, "Unknown exception");
+        reportFailure(progress, who, "Unknown exception");
     }
     return false;
+}
+template<class Action> bool guarded(ProgressCallback* progress, const Action& action) {
+    return guarded(progress, "", action);
 }
 
 } // namespace KUtils

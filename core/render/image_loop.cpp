@@ -50,7 +50,7 @@ public:
 
     void iteration(int index, int* abort, int thread, int) override {
         bool good = !isAborted(sequence.progress) &&
-                    guarded(sequence.progress, "render", [&] { render(buckets[size_t(index)], thread); });
+                    guarded(sequence.progress, [&] { render(buckets[size_t(index)], thread); });
         if (!good || isAborted(sequence.progress))
             std::atomic_ref(*abort).store(1, std::memory_order_relaxed);
     }
@@ -94,7 +94,7 @@ public:
     int run(int*, int*, int thread, int) override {
         for (Bucket b; remote.take(b);) {
             KLRegionData* region = nullptr;
-            guarded(progress, "render", [&] { region = job.render(b, thread); });
+            guarded(progress, [&] { region = job.render(b, thread); });
             remote.finish(b, region);
             if (!region) return 1;
             countBucket();
@@ -119,7 +119,6 @@ void renderBuckets(KeloRenderer& renderer, const Table<RegionChannelCallback*>& 
     const KeloSequenceData& sequence = *renderer.getSequenceData();
     const std::vector<Bucket> buckets = makeBuckets(sequence, *renderer.getFrameData());
     if (ProgressCallback* progress = sequence.progress) {
-        progress->SetProgTitle("Rendering image...");
         progress->SetTotal(int(buckets.size()));
         progress->SetProgress(0);
     }

@@ -38,7 +38,7 @@ struct RenderSession {
     KeloIntersectionShader* hostShader = nullptr;
     ImageFilter* pixelFilter = nullptr; // as set up for the render; a frame may have one of its own
     bool imageFinished = false;
-    bool toldOfView = false;
+    bool toldOfView = false, toldOfBlack = false;
 };
 
 // Steps of a render that are repeated when its scene is edited. False: a plug-in failed.
@@ -56,6 +56,9 @@ void renderBuckets(KeloRenderer&, const Table<RegionChannelCallback*>& channels)
 // Saves the frame's image where the output options name a file. Where that fails, the render ends: the next
 // frames would be lost too.
 void saveFrame(KeloRenderer&);
+
+// Warns when the image is black, and says why.
+void explainBlackImage(KeloRenderer&);
 
 // Calls save, and puts the file's name and the system's reason in front of its error.
 ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save);

@@ -175,6 +175,14 @@ void sampleBlur(KeloSequenceData& sequence) {
         *subdivs = std::max(*subdivs, least);
 }
 
+void showTitle(KeloSequenceData& sequence, const KeloFrameData& frame) {
+    if (!sequence.progress) return;
+    const auto* output = queryInterface<SequenceDataOutputOptions>(&sequence);
+    const bool isAnimation = output && output->numFrames > 1;
+    const std::string what = isAnimation ? "frame " + std::to_string(frame.currentFrame) : "image";
+    sequence.progress->SetProgTitle(("Rendering " + what + "...").c_str());
+}
+
 void prepareRayServer(RenderSession& session, const KeloSequenceData& sequence) {
     const auto& settings = sequence.raycaster;
     RayServerParams params;
@@ -253,7 +261,7 @@ int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
     ProgressCallback* progress = sequence->progress;
     bool good = true;
     state->hooksFailed = false;
-    const bool finished = guarded(progress, "beginSequence", [&] {
+    const bool finished = guarded(progress, [&] {
         clearLeftovers(*sequence);
         state->session = std::make_shared<RenderSession>(*this, *state->pluginManager);
         RenderSession& session = *state->session;
@@ -283,10 +291,9 @@ void KeloPluginRenderer::endSequence() {
     endReplay(*this);
     state->remoteWork.reset();
     state->engineTask = nullptr;
-    guarded(progress, "renderEnd", [&] { renderEnd(); });
-    guarded(progress, "renderEnd",
-            [&] { forManagers(*sequenceData, [&](auto& manager) { manager.renderEnd(this); }); });
-    guarded(progress, "endSequence", [&] {
+    guarded(progress, [&] { renderEnd(); });
+    guarded(progress, [&] { forManagers(*sequenceData, [&](auto& manager) { manager.renderEnd(this); }); });
+    guarded(progress, [&] {
         RegionDoneCallback* receiver = sequenceData->regionDone;
         removeServices(*state->session, *sequenceData);
         if (receiver) receiver->endSequence();
@@ -317,7 +324,7 @@ int KeloPluginRenderer::beginFrame(KeloFrameData* frame) {
     session.imageFinished = false;
     bool good = true;
     state->hooksFailed = false;
-    const bool finished = guarded(sequence.progress, "beginFrame", [&] {
+    const bool finished = guarded(sequence.progress, [&] {
         session.givenFrame = *frame;
         good = setUpFrame(*this);
         if (sequence.regionDone) sequence.regionDone->beginFrame(frame);
@@ -344,8 +351,9 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
     RegionDoneCallback* receiver = sequence.regionDone;
     state->imageData = image;
 
-    bool good = guarded(sequence.progress, "renderImage", [&] {
+    bool good = guarded(sequence.progress, [&] {
         layOutImage(*this);
+        showTitle(sequence, *frameData);
         if (state->remoteWork) state->remoteWork->beginImage();
         learnDiffuseGuide(*this);
         renderActiveBegin();
@@ -359,18 +367,19 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
     constexpr int lightOnly = 1;
     state->session->imageFinished = !aborted && sequence.options.gi_dontRenderImage != lightOnly;
     if (receiver) receiver->endImage(aborted);
+    if (state->session->imageFinished && !sequence.isServer) explainBlackImage(*this);
 }
 
 void KeloPluginRenderer::endFrame() {
     if (!sequenceData || !state->session || !state->frameInProgress) return;
     KeloSequenceData& sequence = *sequenceData;
     ProgressCallback* progress = sequence.progress;
-    guarded(progress, "endFrame", [&] {
+    guarded(progress, [&] {
         forManagers(sequence, [&](auto& manager) { manager.frameEnd(this); });
         clearGeometry();
     });
-    guarded(progress, "frameEnd", [&] { frameEnd(); });
-    if (state->session->imageFinished) guarded(progress, "image file", [&] { saveFrame(*this); });
+    guarded(progress, [&] { frameEnd(); });
+    if (state->session->imageFinished) guarded(progress, [&] { saveFrame(*this); });
     if (sequence.colorMapper) sequence.colorMapper->frameEnd(this);
     sequence.pixelFilter = state->session->pixelFilter;
     if (frameData) frameData->r_left = frameData->r_width = frameData->r_top = frameData->r_height = 0;

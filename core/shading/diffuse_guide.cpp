@@ -133,7 +133,7 @@ public:
 
     void iteration(int index, int* abort, int thread, int) override {
         ProgressCallback* progress = renderer.getSequenceData()->progress;
-        const bool good = !isAborted(progress) && guarded(progress, "render", [&] {
+        const bool good = !isAborted(progress) && guarded(progress, [&] {
             KeloThreadData* data = renderer.getThreadData(thread);
             KeloContext* camera = data->newContext();
             for (int i = index * block; i < std::min((index + 1) * block, paths); i++) {

@@ -79,7 +79,6 @@ void RTRenderer::imageBegin(KeloRenderer*) {
     initSamplerTables();
     sequence.threadManager->setLowPriority(true);
     if (progress) progress->InfoMsg("Running RTEngine\n");
-    if (progress) progress->SetProgTitle("Rendering image...");
 
     if (!runThreads(startGPU()) && !(progress && progress->GetAbort())) {
         if (progress) progress->WarningMsg("A device was lost: the processor renders the image anew.\n");

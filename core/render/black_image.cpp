@@ -1,0 +1,58 @@
+// Says why an image is black. A beginner sees nothing else of a missing light or of a camera that looks away.
+
+#include "core/render/render_session.h"
+#include "core/renderer_state.h"
+#include "core/scene/plugin_list.h"
+#include "imageio/region/pixel_formats.h"
+
+#include <kelo/light.h>
+
+#include <algorithm>
+
+namespace KUtils {
+
+namespace {
+
+template<class T> bool hasPlugin(PluginManager& manager) {
+    return std::ranges::any_of(allPlugins(manager), [](Plugin* plugin) { return queryInterface<T>(plugin); });
+}
+
+bool isBlack(PixelBufferInterface& image, ChannelAlias alias) {
+    const int channel = image.findChannelByAlias(alias), width = image.getWidth(), height = image.getHeight();
+    std::vector<Color> row(size_t(std::max(width, 0)));
+    for (int y = 0; y < height; y++) {
+        const int rect[] = {0, y, width, y + 1, width, 1};
+        if (!image.getPixels(channel, -1, rect, pixelRGBFloat, int(row.size() * sizeof(Color)), row.data(), 0,
+                             0, nullptr) ||
+            !std::ranges::all_of(row, &Color::isBlack))
+            return false;
+    }
+    return true;
+}
+
+} // namespace
+
+void explainBlackImage(KeloRenderer& renderer) {
+    const KeloSequenceData& sequence = *renderer.getSequenceData();
+    PluginManager* manager = renderer.getPluginManager();
+    if (!sequence.progress || !sequence.imageRegion || !hasPlugin<GeomGenInterface>(*manager) ||
+        !isBlack(*sequence.imageRegion, channelRGBColor) ||
+        std::exchange(renderer.getState()->session->toldOfBlack, true))
+        return;
+    const TracePoint& eye = renderer.getFrameData()->camToWorld.offs;
+    if (!hasPlugin<LightInterface>(*manager))
+        sequence.progress->WarningMsg("The picture is black: the scene has no light, such as a LightDome\n");
+    else if (isBlack(*sequence.imageRegion, channelAlphaElement))
+        sequence.progress->WarningMsg(
+            "The picture is black: from (%g, %g, %g) the camera sees nothing of the "
+            "scene\n",
+            eye.x, eye.y, eye.z);
+    else
+        sequence.progress->WarningMsg(
+            "The picture is black: no light reaches what the camera sees. Do the lights "
+            "face it with their -z? Does the camera stand inside of something, at "
+            "(%g, %g, %g)?\n",
+            eye.x, eye.y, eye.z);
+}
+
+} // namespace KUtils
