@@ -146,10 +146,21 @@ std::set<std::wstring> AdvancedPluginManager::getPluginNames() {
     return names;
 }
 
+// Messages call the second OrlithNode of a scene file "/OrlithNode 2", if it has no name of its own.
 void AdvancedPluginManager::indexPlugins() {
-    for (KeloPlugin* plugin : getPlugins()) {
-        if (!plugin->getName()) plugin->setName(wideToUtf8(generate_unique_url()).c_str());
-        indexPlugin(narrowToWide(plugin->getName()), *plugin);
+    const std::vector<KeloPlugin*> plugins = getPlugins();
+    for (KeloPlugin* plugin : plugins)
+        if (plugin->getName()) indexPlugin(narrowToWide(plugin->getName()), *plugin);
+    std::map<std::wstring, int> counts;
+    for (KeloPlugin* plugin : plugins) {
+        const std::wstring type = narrowToWide(plugin->getPluginTypeName());
+        int& count = counts[type];
+        count++;
+        if (plugin->getName()) continue;
+        std::wstring name;
+        while (find_plugin(name = L"/" + type + L" " + std::to_wstring(count))) count++;
+        plugin->setName(wideToUtf8(name).c_str());
+        indexPlugin(name, *plugin);
     }
 }
 

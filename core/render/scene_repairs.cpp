@@ -148,7 +148,10 @@ void SceneRepairs::checkKind(const ReferenceGraph& graph, size_t from, const Ref
                describeType(*findDeclaration(&target, link.output)) + ")";
     ParamDecl single = *declared;
     single.count = -1;
-    warn(plugin, *link.parameter, "refers to " + what + ", which is no " + describeType(single));
+    const bool isPicture = wantsTexture && queryInterface<BitmapInterface>(&target);
+    warn(plugin, *link.parameter,
+         "refers to " + what + ", which is no " + describeType(single) +
+             (isPicture ? ": a TexBitmap shows it" : ""));
 }
 
 // Cuts rings of references. findGroups puts each plug-in after all that it refers to, so a link to a plug-in

@@ -135,8 +135,11 @@ void SceneReader::plugin(JsonValue&& json) {
                               (name && !name->string.empty() ? " \"" + name->string + "\"" : "");
     const std::vector<std::string_view> known = {"type", "name", "id", "params"};
     for (const std::string& key : json.keys)
-        if (std::ranges::find(known, key) == known.end())
-            warn(which + " has \"" + key + "\", which means nothing" + suggestName(key, known));
+        if (std::ranges::find(known, key) == known.end()) {
+            const std::string meant = suggestName(key, known);
+            warn(which + " has \"" + key + "\", which means nothing" +
+                 (meant.empty() ? ": its parameters belong into \"params\"" : meant));
+        }
     if (!type || type->kind != JsonValue::text) return warn(which + " has no \"type\" and is left out");
     Plugin* plugin = create(json, type->string.c_str(), name ? name->string.c_str() : "");
     if (!plugin || !params) return;

@@ -128,6 +128,11 @@ private:
     void setUp(const KeloSequenceData& sequence, SequenceDataOutputOptions& output) {
         output.imgWidth = img_width;
         output.imgHeight = img_height;
+        if (sequence.progress && (img_width <= 0 || img_height <= 0))
+            sequence.progress->WarningMsg(
+                "The image cannot be %i x %i pixels: img_width is 640 and img_height 480 "
+                "unless they are above 0\n",
+                img_width, img_height);
         output.pixelAspect = img_pixelAspect;
         output.setFileName(expandEnvironmentVariables(std::string(img_file.orEmpty())).c_str());
         output.setDirName(expandEnvironmentVariables(std::string(img_dir.orEmpty())).c_str());

@@ -175,6 +175,7 @@ TEST_F(SceneFiles, SlipsAreToldWithTheirPlaceAndWhatWouldFit) {
         {start + R"({"name":"a"}]})", R"(Plug-in 1 "a" has no "type")"},
         {start + R"({"type":"Node","parms":{}}]})",
          R"("parms", which means nothing; did you mean "params"?)"},
+        {start + R"({"type":"Node","tint":[1,0,0]}]})", R"("tint", which means nothing: its parameters belong)"},
         {start + node + R"("tnit":[1,0,0]}}]})", R"(Node "a" has no parameter "tnit"; did you mean "tint"?)"},
         {start + node + R"("tint":[1,0]}}]})",
          R"("tint" of Node "a" has a value that does not fit: write [red, green, blue])"},

@@ -31,12 +31,15 @@ float getWorkflowGamma(const KeloContext& ctx) {
 
 void ColorGuard::check(KeloContext& ctx, const Plugin& material, bool allowNegative) {
     const Color shaded = ctx.result.color;
+    // Float textures that were resampled have colours a little below 0: nobody sees them, and no material is
+    // to blame.
+    const float unseen = -0.001f * std::max(shaded.maxComponentValue(), 1.0f);
     Color& color = ctx.result.color;
     bool valid = true;
     for (int i = 0; i < 3; i++)
         if (!std::isfinite(color[i]) || (color[i] < 0 && !allowNegative)) {
+            valid &= color[i] < 0 && color[i] > unseen;
             color[i] = 0;
-            valid = false;
         }
     if (valid || reported.exchange(true)) return;
     if (ProgressCallback* progress = ctx.renderer->getSequenceData()->progress)

@@ -195,14 +195,17 @@ TEST(Materials, WithoutTheirParts) {
 }
 
 TEST(Materials, KeepInvalidColoursOutOfTheImage) {
-    MaterialScene scene;
-    Floor floor;
-    scene.show(floor, scene.make("MtlSkp2Sided", {{"front", &scene.glow({1, 0, -2})}}));
-    scene.begin();
-    EXPECT_EQ(scene.trace(above, down), red);
-    EXPECT_THAT(std::exchange(scene.progress.text, ""), HasSubstr("overbright or invalid color"));
-    scene.trace(above, down);
-    EXPECT_EQ(scene.progress.text, "");
+    for (const auto& [blue, warning] : {std::pair(-2.0f, "overbright or invalid color"), {-1e-4f, ""}}) {
+        MaterialScene scene;
+        Floor floor;
+        scene.show(floor, scene.make("MtlSkp2Sided", {{"front", &scene.glow({1, 0, blue})}}));
+        scene.begin();
+        EXPECT_EQ(scene.trace(above, down), red);
+        EXPECT_THAT(scene.progress.text, HasSubstr(warning));
+        EXPECT_EQ(std::exchange(scene.progress.text, "").empty(), !*warning);
+        scene.trace(above, down);
+        EXPECT_EQ(scene.progress.text, "");
+    }
 }
 
 TEST(Multi, ChoosesByID) {
