@@ -7,6 +7,7 @@ require_relative "scripts"
 module KeloForDizuruZe
   ENGINE_MODES = { "buckets" => 0, "progressive" => 1, "opencl" => 3, "cuda" => 5 }.freeze
   RESTING_TIME = 0.02 # seconds between two rounds of events
+  PROGRESS_PAUSE = 20 # seconds between two lines about the progress
 
   class << self
     # Adds the material in an .orlmat file to the model. Where the file holds several, the name also chooses
@@ -15,7 +16,8 @@ module KeloForDizuruZe
       keep_asset_file(:material, file, name) { active_model.materials.add(name || File.basename(file, ".*")) }
     end
 
-    # The model is rendered with the options of this .orlopt file from now on.
+    # The model is rendered with the options of this .orlopt file from now on. The size of the picture is one of
+    # them: without options it has 640 x 480 pixels.
     def load_options(file)
       keep_asset_file(:options, file) { active_model }
       nil
@@ -73,6 +75,7 @@ module KeloForDizuruZe
 
     def keep_asset_file(kind, file, name = nil)
       path = Scripts.path(file)
+      Scripts.told.clear
       text = Scripts.call(:read_asset_file, kind, path, name)
       yield.tap do |owner|
         dictionary = owner.attribute_dictionary(DICTIONARY, true)
@@ -109,6 +112,7 @@ module KeloForDizuruZe
     # Whether Ctrl-C has ended it.
     def run_render(window, started)
       @finished = false
+      @next_line = PROGRESS_PAUSE
       Scripts.call(:start_render, window)
       until @finished
         pump_events
@@ -129,10 +133,15 @@ module KeloForDizuruZe
       PythonBridge.pump_message
     end
 
+    # A bar that fills in a terminal, elsewhere a line now and then.
     def show_progress(share, started)
-      return unless $stdout.tty?
-
-      print format("\r[%-30s] %3.0f %%  %.0f s ", "#" * (30 * share).round, 100 * share, Time.now - started)
+      seconds = Time.now - started
+      if $stdout.tty?
+        print format("\r[%-30s] %3.0f %%  %.0f s ", "#" * (30 * share).round, 100 * share, seconds)
+      elsif seconds >= @next_line
+        $stderr.puts format("Rendering: %.0f %% after %.0f s", 100 * share, seconds)
+        @next_line = seconds + PROGRESS_PAUSE
+      end
     end
   end
 end

@@ -10,11 +10,14 @@ module KeloForDizuruZe
       raise Error, "the plug-in's Python scripts do not answer #{name}" if text.empty?
 
       answer = JSON.parse(text)
-      answer["warnings"].uniq.each { |line| warn(line) }
+      answer["warnings"].each { |line| warn(line) if told.add?(line) }
       raise Error, answer["error"] if answer["error"]
 
       answer["value"]
     end
+
+    # The warnings so far. Each comes once, however many pictures show the same materials and options.
+    def self.told = @told ||= Set.new
 
     # A warning takes the line of the progress bar, which is drawn anew below it.
     def self.warn(line) = $stderr.puts("#{"\r\e[K" if $stderr.tty?}warning: #{line}")
