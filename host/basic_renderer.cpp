@@ -175,7 +175,10 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     sequence.distributedRenderer = drClient.get();
     if (auto* capabilities = queryInterface<SequenceDataCapabilitiesNotification>(&sequence))
         capabilities->transferAssets = 1;
-    if (!getScene()->getRenderView())
+    if (getPlugins().empty())
+        activeProgress->WarningMsg(
+            "The scene is empty: read it before each render, which takes it along at its end\n");
+    else if (!getScene()->getRenderView())
         activeProgress->WarningMsg(
             "The scene has no RenderView: its camera stands at the origin and looks down\n");
     if (cancelled) activeProgress->SetAbort(1); // the script has cancelled the render before it was prepared
@@ -273,8 +276,9 @@ void BasicKeloRenderer::destroy_kfb() {
 }
 
 bool BasicKeloRenderer::save_kfb_image(const char* path) {
-    if (!frameBuffers) return false;
-    const ErrorCode error = frameBuffers.saveImage(path);
+    const ErrorCode error =
+        frameBuffers ? frameBuffers.saveImage(path)
+                     : ErrorCode("render", 1, "No image is kept: call setup_kfb(None) before the render");
     if (error.error()) getProgress()->ErrorCodeMsg(error);
     return !error.error();
 }

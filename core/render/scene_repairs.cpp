@@ -8,6 +8,7 @@
 #include "core/scene/plugin_list.h"
 
 #include <kelo/sequence.h>
+#include <kelo/texture.h>
 
 #include <algorithm>
 #include <climits>

@@ -122,7 +122,8 @@ class ScriptTest(unittest.TestCase):
         scene = self.write(mesh, node, {"type": "MtlSingleBRDF", "name": "/m"}, img_width=4, img_height=4,
                            img_file="f.png", img_file_needFrameNumber=True,
                            frames={"list": [1, {"ints": [5, 7]}, 10]})
-        self.assertRegex(self.start(scene, "a.png").communicate()[1], "^warning: .*No BSDF.*\nwarning: Face vertex.*\n$")
+        self.assertRegex(self.start(scene, "a.png").communicate()[1],
+                         "^warning: .*No BSDF.*\nwarning: Face vertex.*\nwarning: The picture is black.*no light.*\n$")
         self.assertEqual(sorted(name for name in os.listdir(self.path("")) if name.startswith("f.")),
                          [f"f.{frame:04}.png" for frame in [1, 5, 6, 7, 10]])
 

@@ -95,7 +95,8 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
     blocksLight = params.model && isOpaque(renderer) && !params.refractAffectShadows;
     const bool fog = params.fogColorTex || params.fogColor != Color::white();
     params.volume = params.refractIor || fog ? this : nullptr;
-    if (!std::exchange(mapsRegistered, true)) registerMaps(renderer);
+    const bool isFirstFrame = !std::exchange(mapsRegistered, true);
+    if (isFirstFrame) registerMaps(renderer);
 
     everywhere.reset();
     if (!isEven()) return;
@@ -105,6 +106,11 @@ void BRDFKeloMtl::frameBegin(KeloRenderer* renderer) {
     hasPattern = !isConstant(params.diffuse);
     const Temporarily plain(params.diffuse, hasPattern ? nullptr : params.diffuse);
     const KeloMtlPoint point = gather(anywhere);
+    const float brightest = std::max(point.diffuse.maxComponentValue(), point.reflect.maxComponentValue());
+    if (isFirstFrame && brightest >= 2)
+        warn(renderer,
+             "Material \"%s\" gives back %g times the light that it gets: its colours go from 0 to 1\n",
+             getName() ? getName() : "", brightest);
     // initBSDF reads a pattern as it is: undimmed by the opacity, and with the normal towards the ray.
     if (!hasPattern || (point.transparency == Color() && !point.refracts)) everywhere = point;
 }

@@ -195,14 +195,14 @@ TEST(Materials, WithoutTheirParts) {
 }
 
 TEST(Materials, KeepInvalidColoursOutOfTheImage) {
-    for (const auto& [blue, warning] : {std::pair(-2.0f, "overbright or invalid color"), {-1e-4f, ""}}) {
+    for (const auto& [blue, isTold] : {std::pair(-2.0f, true), {-1e-4f, false}}) {
         MaterialScene scene;
         Floor floor;
         scene.show(floor, scene.make("MtlSkp2Sided", {{"front", &scene.glow({1, 0, blue})}}));
         scene.begin();
         EXPECT_EQ(scene.trace(above, down), red);
-        EXPECT_THAT(scene.progress.text, HasSubstr(warning));
-        EXPECT_EQ(std::exchange(scene.progress.text, "").empty(), !*warning);
+        const std::string text = std::exchange(scene.progress.text, "");
+        EXPECT_EQ(text.find("overbright or invalid color") != std::string::npos, isTold) << text;
         scene.trace(above, down);
         EXPECT_EQ(scene.progress.text, "");
     }
