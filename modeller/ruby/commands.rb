@@ -10,6 +10,9 @@ module KeloForDizuruZe
   PROGRESS_PAUSE = 20 # seconds between two lines about the progress
 
   class << self
+    # Whether the script has asked for a picture or a proxy.
+    def used? = @used
+
     # Adds the material in an .orlmat file to the model. Where the file holds several, the name also chooses
     # one.
     def load_material(file, name = nil)
@@ -26,6 +29,7 @@ module KeloForDizuruZe
     # Writes the faces in the definition, at any depth, as a .klmesh file. Gives the material of each material id
     # in it: the slots of a multi-material.
     def export_proxy(definition, file)
+      @used = true
       proxy = Kelo::KLMeshFile.new
       ids = Hash.new { |known, material| known[material] = known.size }
       Placement.of(definition).each do |placement|
@@ -48,6 +52,7 @@ module KeloForDizuruZe
     # file beside the image gets the part that there is; Ctrl-C also ends the script.
     def render(image = ARGV[0] || "render.png", alpha: true, window: ENV.key?("KELO_WINDOW"),
                engine: ENV.fetch("KELO_ENGINE", "buckets"))
+      @used = true
       mode = ENGINE_MODES[engine.to_s] or raise Error, "there is no engine #{engine}: use #{ENGINE_MODES.keys * " or "}"
       raise Error, "only the script's main thread can render" unless Thread.current == Thread.main
 

@@ -11,3 +11,8 @@ require_relative "commands"
 PythonBridge.set_read_handler("on_message")
 PythonBridge.load_file("init")
 PythonBridge.init_renderer(PythonBridge.keloplugin_path)
+
+at_exit do
+  forgotten = ARGV[0] && !$! && !KeloForDizuruZe.used? # ./render has named an image
+  KeloForDizuruZe::Scripts.warn("there is no picture: end the script with KeloForDizuruZe.render") if forgotten
+end

@@ -1,4 +1,5 @@
 require "json"
+require "set"
 
 module KeloForDizuruZe
   class Error < StandardError; end

@@ -53,10 +53,11 @@ class ProcessTest < Minitest::Test
     %w[TMPDIR TMP].to_h { [_1, "#{@folder}/tmp"] }.merge("XDG_CONFIG_HOME" => @folder, "XDG_RUNTIME_DIR" => @folder)
   end
 
+  def command(script) = [RbConfig.ruby, "-I", STAGE, "-I", "#{STAGE}/ruby", "-r", "modeller", "-e", script]
+
   def modeller(options, environment)
     File.write("#{@folder}/options.orlopt", options)
-    command = [RbConfig.ruby, "-I", STAGE, "-I", "#{STAGE}/ruby", "-r", "modeller", "-e", SCRIPT]
-    Open3.popen2e(surroundings.merge(environment), *command, chdir: @folder) do |_, output, process|
+    Open3.popen2e(surroundings.merge(environment), *command(SCRIPT), chdir: @folder) do |_, output, process|
       Timeout.timeout(120) { yield output, process }
     ensure
       Process.kill(:KILL, process.pid) if process.alive?
@@ -91,6 +92,12 @@ class ProcessTest < Minitest::Test
       end
       refute serving?(port)
     end
+  end
+
+  def test_a_script_that_makes_no_picture_says_what_it_lacks
+    said, status = Open3.capture2e(surroundings, *command("Dizuruze.active_model"), "out.png")
+    assert_match(/\Awarning: there is no picture.*KeloForDizuruZe.render\n\z/, said)
+    assert_predicate status, :success?
   end
 
   def test_the_server_does_not_outlive_a_modeller_that_is_killed

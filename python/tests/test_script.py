@@ -88,6 +88,30 @@ class ScriptTest(unittest.TestCase):
         self.assertRegex(errors, '^warning: .*"nothing"\nwarning: .*"gone.png".*\n$')
         self.assertEqual((process.returncode, out.count("\n")), (0, 1))
 
+    def test_says_what_makes_a_picture_black_or_spoils_it(self):
+        here = {"matrix": [1, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [0, 0, -3]}
+        mesh = {"type": "GeomStaticMesh", "name": "square", "params": {
+            "vertices": [-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0], "faces": [0, 1, 2, 0, 2, 3]}}
+
+        def node(**params): return {"type": "OrlithNode", "params": {"geometry": {"plugin": "square"}, "transform": here, **params}}
+        def paint(*color): return {"type": "BRDFKeloMtl", "name": "paint", "params": {"diffuse": color}}
+        def lamp(z): return {"type": "LightOmni", "params": {"transform": {**here, "offset": [0, 0, z]}}}
+
+        thing, behind = node(material={"plugin": "paint"}), {"transform": {**here, "offset": [0, 0, 4]}}
+        for plugins, view, reason in [
+            ([mesh, paint(1, 1, 1), thing, lamp(0)], {}, None),
+            ([mesh, paint(1, 1, 1), thing], {}, "black: the scene has no light"),
+            ([mesh, paint(1, 1, 1), node(material={"plugin": "paint"}, **behind), lamp(0)], {}, "black: .* sees nothing"),
+            ([mesh, paint(1, 1, 1), thing, lamp(-4)], {}, "black: no light reaches"),
+            ([mesh, paint(200, 30, 30), thing, lamp(0)], {}, '"paint" gives back 200 times the light'),
+            ([mesh, paint(1, 1, 1), thing, lamp(0)], {"img_width": 0}, "cannot be 0 x 12 pixels"),
+            ([mesh, paint(1, 1, 1), thing, lamp(0), {"type": "SettingsCameraDof", "params": {"on": True}}], {}, "radius of 5"),
+            ([mesh, paint(1, 1, 1), thing, node(), lamp(0)], {}, 'for node "/OrlithNode 2"'),
+        ]:
+            with self.subTest(reason):
+                process = self.start(self.write(*plugins, **{"img_width": 16, "img_height": 12, **view}), "a.png")
+                self.assertRegex(process.communicate()[1], f"^warning: .*{reason}.*\n$" if reason else "^$")
+
     def test_asks_the_render_servers(self):
         process = self.start(self.write(img_width=16, img_height=12), "a.png", {"KELO_DR_HOSTS": "127.0.0.1:1"})
         self.assertRegex(process.communicate()[1], "^warning: No render server at 127.0.0.1:1.*\n$")
