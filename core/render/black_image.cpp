@@ -30,29 +30,34 @@ bool isBlack(PixelBufferInterface& image, ChannelAlias alias) {
     return true;
 }
 
+std::string findReason(KeloRenderer& renderer) {
+    KeloSequenceData& sequence = *renderer.getSequenceData();
+    const KeloFrameData& frame = *renderer.getFrameData();
+    const auto* surroundings = queryInterface<SequenceDataBgMap>(&sequence);
+    const bool hasSky = !frame.keloGIBackground.isBlack() || (surroundings && surroundings->gi.texture);
+    if (!hasPlugin<LightInterface>(*renderer.getPluginManager())) {
+        if (!hasSky) return "the scene has no light, such as a LightDome";
+        if (!sequence.gi.on) return "its only light is the sky, which shines with SettingsGI";
+    }
+    char eye[100];
+    const TracePoint& at = frame.camToWorld.offs;
+    std::snprintf(eye, sizeof eye, "(%g, %g, %g)", at.x, at.y, at.z);
+    if (isBlack(*sequence.imageRegion, channelAlphaElement))
+        return std::string("from ") + eye + " the camera sees nothing of the scene";
+    return std::string("no light reaches what the camera sees. Do the lights face it with their -z? Does the "
+                       "camera stand inside of something, at ") +
+           eye + "?";
+}
+
 } // namespace
 
 void explainBlackImage(KeloRenderer& renderer) {
     const KeloSequenceData& sequence = *renderer.getSequenceData();
-    PluginManager* manager = renderer.getPluginManager();
-    if (!sequence.progress || !sequence.imageRegion || !hasPlugin<GeomGenInterface>(*manager) ||
-        !isBlack(*sequence.imageRegion, channelRGBColor) ||
-        std::exchange(renderer.getState()->session->toldOfBlack, true))
-        return;
-    const TracePoint& eye = renderer.getFrameData()->camToWorld.offs;
-    if (!hasPlugin<LightInterface>(*manager))
-        sequence.progress->WarningMsg("The picture is black: the scene has no light, such as a LightDome\n");
-    else if (isBlack(*sequence.imageRegion, channelAlphaElement))
-        sequence.progress->WarningMsg(
-            "The picture is black: from (%g, %g, %g) the camera sees nothing of the "
-            "scene\n",
-            eye.x, eye.y, eye.z);
-    else
-        sequence.progress->WarningMsg(
-            "The picture is black: no light reaches what the camera sees. Do the lights "
-            "face it with their -z? Does the camera stand inside of something, at "
-            "(%g, %g, %g)?\n",
-            eye.x, eye.y, eye.z);
+    if (sequence.progress && sequence.imageRegion &&
+        hasPlugin<GeomGenInterface>(*renderer.getPluginManager()) &&
+        isBlack(*sequence.imageRegion, channelRGBColor) &&
+        !std::exchange(renderer.getState()->session->toldOfBlack, true))
+        sequence.progress->WarningMsg("The picture is black: %s\n", findReason(renderer).c_str());
 }
 
 } // namespace KUtils

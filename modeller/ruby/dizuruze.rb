@@ -187,6 +187,7 @@ module Dizuruze
 
     def color=(rgb)
       raise ArgumentError, "a colour is three numbers" unless rgb.size == 3
+      raise ArgumentError, "colours go from 0 to 255" if rgb.all? { (0..1).cover?(_1) } && rgb.any? { _1 % 1 != 0 }
 
       change(:@color, rgb.map { |part| Integer(part).clamp(0, 255) })
     end

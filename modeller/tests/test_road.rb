@@ -220,7 +220,7 @@ class RoadTest < Minitest::Test
 
   def test_every_kind_of_stored_asset_renders
     stand_ins = { "SunLight" => /stands in for the sun/, "TexSky" => /for the sky/, "LightIES" => /for an IES light/,
-                  "Filter" => /physical camera/ }
+                  "Filter" => /physical camera/, "BRDFRefraction" => /picture is black/ }
     Dir.mkdir(stored = "#{@folder}/stored")
     assert system("#{STAGE}/../modeller/write_every_asset", chdir: stored)
     files = Dir["#{stored}/*"]

@@ -97,10 +97,12 @@ class ScriptTest(unittest.TestCase):
         def paint(*color): return {"type": "BRDFKeloMtl", "name": "paint", "params": {"diffuse": color}}
         def lamp(z): return {"type": "LightOmni", "params": {"transform": {**here, "offset": [0, 0, z]}}}
 
+        sky = {"type": "SettingsEnvironment", "params": {"gi_color": [1, 1, 1]}}
         thing, behind = node(material={"plugin": "paint"}), {"transform": {**here, "offset": [0, 0, 4]}}
         for plugins, view, reason in [
             ([mesh, paint(1, 1, 1), thing, lamp(0)], {}, None),
             ([mesh, paint(1, 1, 1), thing], {}, "black: the scene has no light"),
+            ([mesh, paint(1, 1, 1), thing, sky], {}, "black: .* the sky, which shines with SettingsGI"),
             ([mesh, paint(1, 1, 1), node(material={"plugin": "paint"}, **behind), lamp(0)], {}, "black: .* sees nothing"),
             ([mesh, paint(1, 1, 1), thing, lamp(-4)], {}, "black: no light reaches"),
             ([mesh, paint(200, 30, 30), thing, lamp(0)], {}, '"paint" gives back 200 times the light'),
