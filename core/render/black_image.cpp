@@ -40,7 +40,7 @@ std::string findReason(KeloRenderer& renderer) {
         if (!sequence.gi.on) return "its only light is the sky, which shines with SettingsGI";
     }
     char eye[100];
-    const TracePoint& at = frame.camToWorld.offs;
+    const TracePoint at = frame.camToWorld.offs + frame.getSceneOffset();
     std::snprintf(eye, sizeof eye, "(%g, %g, %g)", at.x, at.y, at.z);
     if (isBlack(*sequence.imageRegion, channelAlphaElement))
         return std::string("from ") + eye + " the camera sees nothing of the scene";
