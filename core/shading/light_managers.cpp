@@ -102,6 +102,8 @@ private:
     template<class Visit>
     void thinOut(const LightTree::Point& point, const Lights* linked, float u, const Visit& visit) const {
         constexpr float faint = 0.5f; // lights below this share of the brightest are faint
+        // The guesses know no walls. Behind one, the brightest light may be the one that does not arrive.
+        constexpr float leastChance = 0.5f;
         std::pair<LightInterface*, float> guesses[shortList];
         size_t count = 0;
         float brightest = 0;
@@ -111,7 +113,7 @@ private:
             brightest = std::max(brightest, guess);
         });
         for (const auto& [light, guess] : std::span(guesses, count)) {
-            const float chance = std::min(1.0f, guess / (faint * brightest));
+            const float chance = std::clamp(guess / (faint * brightest), leastChance, 1.0f);
             if (u < chance) visit(*light, LightChoice{1 / chance});
         }
     }

@@ -45,6 +45,11 @@ private:
     struct Guesses {
         Row values;
         float operator[](int i) const { return values[i]; }
+        // Gives each of them at least this share of their sum, but for those that are zero.
+        void raise(float share) {
+            const float least = share * (values[0] + values[1] + values[2] + values[3]);
+            for (float& value : values) value = value > 0 ? std::max(value, least) : 0;
+        }
     };
     // Up to four groups of lights: the balls around them, and the cones that hold the directions they face.
     // They stand in rows, so that the compiler can guess the light of all four at once.
@@ -69,7 +74,10 @@ private:
 
     template<class Visit>
     void walk(const Point& point, const Node& node, const Draws& draws, const Visit& visit) const {
-        const Guesses guesses = node.guessLight(point);
+        // The guesses know no walls: some draws go to the groups that seem faint, too.
+        constexpr float leastShare = 0.05f;
+        Guesses guesses = node.guessLight(point);
+        guesses.raise(leastShare);
         double sum = 0;
         for (int i = 0; i < width; i++) sum += guesses[i];
         // The guesses, one behind the other, fill the line from 0 to their sum, on which the draws are

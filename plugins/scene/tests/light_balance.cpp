@@ -653,6 +653,32 @@ TEST(ManyLights, GiveByChanceWhatAllOfThemGive) {
     }
 }
 
+TEST(ManyLights, AreNotLostBesideAStrongOneBehindAWall) {
+    for (const int count : {2, 20}) {
+        Stage stage;
+        for (int i = 1; i < count; i++) stage.addLight("LightOmni").place({-0.1f * float(i), 0, 1});
+        stage.addLight("LightOmni").set("intensity", 1000.0f).place({3, 0, 1});
+        stage.addSurface({2, -50, -1}, {0, 100, 0}, {0, 0, 50});
+        Surface floor = matteFloor();
+        stage.add(floor);
+        stage.begin();
+        constexpr uint32_t samples = 1024;
+        double sum = 0, squares = 0;
+        for (uint32_t i = 0; i < samples; i++)
+            stage.trace(
+                {0, 0, 0.01f}, down,
+                [&](KeloContext& ctx) {
+                    Matte white(ctx, Color::white());
+                    ctx.giDepth = ctx.oneOfMany = true;
+                    const double light = ctx.evalLight(&white).r;
+                    sum += light;
+                    squares += light * light;
+                },
+                i);
+        EXPECT_LT(squares * samples / (sum * sum), 8) << count;
+    }
+}
+
 TEST(ManyLights, WriteTheirWholeLightToTheirChannels) {
     struct Sums : Fragment {
         void setChannelValue(int channel, const void* value) override {
