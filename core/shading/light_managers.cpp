@@ -57,6 +57,7 @@ public:
         }
         bounded = int(entries.size());
         // Where a pixel takes few samples, each of them asks more lights.
+        samplesOfAll = std::max<double>(bounded, samplesOfAll / sequence.imageSampler.getLeastSamples());
         const double ofFew = lightsAtFirstHit + drawsOfSample * samplesOfAll / std::max(bounded, 1);
         firstDraws = std::max(ofFew, drawsInPixel / sequence.imageSampler.getMostSamples());
         tree.build(std::move(entries));

@@ -30,6 +30,12 @@ struct KELO_API KeloParams {
         int subdivision_show_samples = 0;
         int filtering_mode = 1; // 2: a pixel's filter sees only the pixel's own samples
 
+        int getLeastSamples() const { // in every pixel
+            const int side = type == fixedSampler      ? fixed_subdivs
+                             : type == adaptiveSampler ? dmc_minSubdivs
+                                                       : 1;
+            return std::clamp(side, 1, 1024) * std::clamp(side, 1, 1024);
+        }
         double getMostSamples() const { // in a pixel
             const double side = type == fixedSampler      ? fixed_subdivs
                                 : type == adaptiveSampler ? dmc_maxSubdivs

@@ -6,6 +6,8 @@
 #include <kelo/sequence.h>
 #include <kelo/setup.h>
 
+#include <bit>
+
 namespace KUtils {
 
 namespace {
@@ -153,6 +155,17 @@ bool PhotoLightSampler::takeSample(KeloContext& ctx, float u, float v, int flags
     return true;
 }
 
+// How many samples of a light its subdivs ask for at a point that the camera sees. The pixel's own samples
+// share them, as far as that leaves the mean as it is: where single samples are colour mapped, noisier ones
+// come out darker, and a matte shows the ratio of two means.
+static int countSamples(const KeloContext& ctx, int subdivs) {
+    const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
+    const bool shares = sequence.dmcSampler.adaptive_amount > 0 && !sequence.colorMapping.subpixel_mapping &&
+                        !(ctx.surfaceFlags & surfaceMatte);
+    const int all = subdivs * subdivs, sharers = shares ? sequence.imageSampler.getLeastSamples() : 1;
+    return sharers > 1 ? int(std::bit_ceil(unsigned(all / sharers))) : all; // such numbers are spread evenly
+}
+
 ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, PhotoLightSampler& light, int subdivs,
                            const LightChannels& channels, IrradSample* stored, bool mayWait) {
     int flags = 0;
@@ -160,7 +173,7 @@ ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, PhotoLightSample
     const bool keepsSubdivs = ctx.rayFlags & rayKeepSubdivs;
     if (!keepsSubdivs && ctx.takesOneSample()) subdivs = 0;
     const LightChoice choice = ctx.lightChoice;
-    const int wanted = choice.samples && subdivs ? choice.samples : subdivs * subdivs;
+    const int wanted = choice.samples && subdivs ? choice.samples : countSamples(ctx, subdivs);
     const int count = std::max(wanted, light.getNumSamples(ctx, 0));
 
     // The sampling service may stop early, which pays off with many samples. A few are all taken, and need no

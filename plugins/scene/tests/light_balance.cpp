@@ -546,6 +546,7 @@ TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
         int gi; // subdivs; 0: off
         void (*build)(Stage&) = [](Stage&) {};
         bool mapsSamples = false;
+        int imageSubdivs = 0; // the pixel's samples share those of a light; 0: they do not
     } cases[] = {
         {"dark floor", 2, 0.1f, 1},
         {"bright floor", 2, 0.8f, 1},
@@ -554,6 +555,8 @@ TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
         {"near light", 4, 1, 0, [](Stage& s) { s.rectangle(); }},
         {"near light, samples mapped one by one", 1, 1, 0, [](Stage& s) { s.rectangle(); }, true},
         {"near light with subdivs", 9, 1, 0, [](Stage& s) { s.rectangle().set("subdivs", 3); }},
+        {"subdivs that the pixel's samples share", 4, 1, 0,
+         [](Stage& s) { s.rectangle(20).set("subdivs", 4); }, false, 2},
         {"near portal, and the ray behind it", 2, 1, 0, [](Stage& s) { s.portal(1); }},
         {"dome", 2, 1, 0, [](Stage& s) { s.dome(); }},
     };
@@ -561,7 +564,8 @@ TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
         Stage stage(c.gi > 0);
         stage.tune = [&](KeloSequenceData& s) {
             s.dmcGI.subdivs = c.gi;
-            s.dmcSampler.adaptive_amount = 0;
+            s.dmcSampler.adaptive_amount = c.imageSubdivs > 0;
+            s.imageSampler.fixed_subdivs = c.imageSubdivs;
             s.colorMapping.subpixel_mapping = c.mapsSamples;
         };
         stage.addSheet(0).set("diffuse", Color(c.floor));
