@@ -87,15 +87,20 @@ private:
     float distance = unlimited;
 };
 
-// How many diffuse rays a point sends. Most of a picture's noise comes from the first bounce, so a camera hit
-// sends two at least: the second ray removes more noise than a second sample of the pixel, and costs less
-// (bench/efficiency.py). Dark surfaces send it too: where single samples are colour mapped, a change in their
-// noise would show as an edge. The number is the nearest power of two, because only such numbers of
-// directions are spread evenly.
-int countDiffuseRays(const KeloContext& ctx) {
-    if (ctx.giDepth > 0 || ctx.takesOneSample()) return 1;
+// How many diffuse rays a point sends, as a power of two, because only such numbers of directions are spread
+// evenly. Most of a picture's noise comes from the first bounce, so a camera hit sends two at least: the
+// second ray removes more noise than a second sample of the pixel, and costs less (bench/efficiency.py). Dark
+// surfaces send it too: where single samples are colour mapped, a change in their noise would show as an
+// edge. What the camera sees only faintly, behind half transparent surfaces, sends less, down to one ray for
+// many samples.
+int getDiffuseRaysLog2(const KeloContext& ctx) {
+    if (ctx.giDepth > 0 || ctx.takesOneSample()) return 0;
     const int subdivs = std::clamp(sequenceOf(ctx)->dmcGI.subdivs, 1, 1024);
-    return std::max(1 << std::lround(2 * std::log2(float(subdivs))), ctx.isCameraHit() ? 2 : 1);
+    const int wanted = int(std::lround(2 * std::log2(float(subdivs))));
+    if (!ctx.isCameraHit()) return wanted;
+    constexpr float faint = 0.25f, faintest = 0.002f;
+    const float shown = std::clamp(ctx.weight.maxComponentValue() / faint, faintest, 1.0f);
+    return std::max(wanted, 1) + int(std::lround(std::log2(shown)));
 }
 
 // Finds by shadow rays how much of the light from all around is kept away by objects near the point.
@@ -156,14 +161,22 @@ Color gather(KeloContext& ctx, uint32_t rayFlags, Color* ofLights = nullptr) {
     const KeloSequenceData& sequence = *sequenceOf(ctx);
     const auto& gi = sequence.gi;
     const auto [multiplier, received, isGraded] = Reception(ctx, rayFlags);
-    KeloContext* child = spawnDiffuseRay(ctx, Color(multiplier * received), rayFlags);
+    const int raysLog2 = getDiffuseRaysLog2(ctx);
+    // Only one of 2^rarity samples of the pixel sends a ray. Not so where more than the rays' mean counts.
+    const bool onlyMeanCounts =
+        !isGraded && !(ctx.surfaceFlags & surfaceMatte) && !sequence.colorMapping.subpixel_mapping;
+    const int rarity = onlyMeanCounts ? std::max(0, -raysLog2) : 0;
+    const float share = std::ldexp(1.0f, -rarity);
+    if (rarity && !(drawChance(ctx) < share)) return {};
+    KeloContext* child = spawnDiffuseRay(ctx, Color(multiplier * received / share), rayFlags);
+    child->sampleIndex >>= rarity; // so the rays that are sent are spread as evenly as all would be
     DiffuseRays rays(ctx, !isGraded, ofLights);
     Color light;
-    sequence.samplingService->sample(light, &rays, ctx, *child, countDiffuseRays(ctx), diffuseSequence);
+    sequence.samplingService->sample(light, &rays, ctx, *child, 1 << std::max(0, raysLog2), diffuseSequence);
     child->release();
-    if (ofLights) *ofLights = rays.ofLights;
+    if (ofLights) *ofLights = rays.ofLights / share;
 
-    light *= multiplier;
+    light *= multiplier / share;
     if (isGraded) {
         light = mix(Color(light.intensity()), light, gi.saturation);
         for (int i = 0; i < 3; i++)

@@ -10,6 +10,8 @@
 #include <kelo/shade_data.h>
 #include <kelo/tracing.h>
 
+#include <optional>
+
 namespace KUtils {
 
 namespace {
@@ -173,16 +175,21 @@ bool isPlainShadowRay(KeloContext& ctx) {
            !(ctx.rayFlags & rayEnvironment) && stopsAtAnyBlocker(ctx);
 }
 
+// The environment's volumes, where the ray sees them.
+const Table<KeloVolume*>* findFogAround(const KeloContext& ctx) {
+    if (ctx.rayFlags & noEnvironmentVolumes) return nullptr;
+    auto* around = queryInterface<SequenceDataEnvironmentVolumes>(ctx.renderer->getSequenceData());
+    return around && around->volumes.count() > 0 ? &around->volumes : nullptr;
+}
+
 // The fog between start and the hit.
 void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     const Temporarily fromStart(ctx.rayOrigin, start);
     if (ctx.currentVolume(nullptr)) {
         for (VolumeNode* node = ctx.volumeList; node; node = node->next)
             if (ctx.isInside(*node)) shadeVolume(ctx, *node->volume, layers);
-    } else if (!(ctx.rayFlags & noEnvironmentVolumes)) {
-        auto* around = queryInterface<SequenceDataEnvironmentVolumes>(ctx.renderer->getSequenceData());
-        if (around)
-            for (KeloVolume* volume : around->volumes) shadeVolume(ctx, *volume, layers);
+    } else if (const Table<KeloVolume*>* around = findFogAround(ctx)) {
+        for (KeloVolume* volume : *around) shadeVolume(ctx, *volume, layers);
     }
 }
 
@@ -201,35 +208,55 @@ void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     layers.end();
 }
 
+// Finds what the ray meets behind its hit.
+void passHit(KeloContext& ctx) {
+    ctx.mint = ctx.hitDistance;
+    ctx.skipID = ctx.hitID;
+    ctx.transpDepth++;
+    ctx.renderer->findIntersection(ctx);
+}
+
 // Goes on from hit to hit. The nodes of volumeList live on the stack: where the ray crosses the boundary of a
 // volume, this function calls itself with a new node in front.
-void passSurfaces(KeloContext& ctx, Layers& layers) {
+void passSurfaces(KeloContext& ctx, const PathFields& before, Layers& layers) {
     do {
         if (KeloVolume* crossed = std::exchange(ctx.volume, nullptr)) {
             VolumeNode node{crossed, ctx.volumeList, ctx.backSide ? -1 : 1};
             ctx.volumeList = &node;
-            passSurfaces(ctx, layers);
+            passSurfaces(ctx, before, layers);
             ctx.volumeList = node.next;
             return;
         }
-        ctx.mint = ctx.hitDistance;
-        ctx.skipID = ctx.hitID;
-        ctx.transpDepth++;
         const TracePoint start = ctx.hitPoint;
-        ctx.renderer->findIntersection(ctx);
+        ctx.weight = before.weight * layers.total.transparency;
+        ctx.pathWeight = before.pathWeight * layers.total.transparency;
+        passHit(ctx);
         shadeSegment(ctx, start, layers);
     } while (goesBehind(ctx, layers.total));
 }
 
-// Traces what lies behind the first hit, and then gives the context its first hit back.
+// Gives a context its hit back after its ray has gone on behind it.
+class KeepsHit {
+public:
+    explicit KeepsHit(KeloContext& ctx) : ctx(ctx), first(ctx) { ctx.heldResource = nullptr; }
+    KeepsHit(const KeepsHit&) = delete;
+    ~KeepsHit() {
+        releaseHit(ctx);
+        first.sampleDimension = ctx.sampleDimension;
+        first.portalShare = ctx.portalShare;
+        static_cast<ContextFields&>(ctx) = first;
+    }
+
+    const ContextFields& get() const { return first; }
+
+private:
+    KeloContext& ctx;
+    ContextFields first;
+};
+
 void traceBehind(KeloContext& ctx, Layers& layers) {
-    ContextFields first = ctx;
-    ctx.heldResource = nullptr;
-    passSurfaces(ctx, layers);
-    releaseHit(ctx);
-    first.sampleDimension = ctx.sampleDimension;
-    first.portalShare = ctx.portalShare;
-    static_cast<ContextFields&>(ctx) = first;
+    const KeepsHit kept(ctx);
+    passSurfaces(ctx, kept.get(), layers);
 }
 
 // The chance that a ray is traced at all: below 1 for dim rays behind a diffuse or glossy bounce. Mirrors,
@@ -265,42 +292,58 @@ void shadeHits(KeloContext& ctx) {
 
 bool isColor(const Color& c) { return c.r >= 0 && c.g >= 0 && c.b >= 0 && c.r + c.g + c.b < INFINITY; }
 
-BSDFInterface* findOpaqueSurface(KeloContext& ctx) {
-    return ctx.hasHit() && ctx.shadeable && !ctx.volume ? ctx.shadeable->getOpaqueBSDF() : nullptr;
+BSDFInterface* findPathSurface(KeloContext& ctx) {
+    return ctx.hasHit() && ctx.shadeable && !ctx.volume ? ctx.shadeable->getPathBSDF() : nullptr;
 }
 
-// Sets light to what the point emits and reflects of the lights, and returns the ray with which the path goes
-// on. Null ends the path: the surface cannot draw rays or has drawn none. Where it cannot, or light is no
-// valid colour, which the material has to report, the material has shaded the point in full.
-KeloContext* leaveSurface(KeloContext& ctx, BSDFInterface& surface, Color& light) {
+// What a path gets from a surface: light, and the ray with which it goes on. Both count times the weight.
+struct Departure {
+    bool isComplete = true; // false: the material must shade the point in full
+    Color light;
+    KeloContext* ray = nullptr; // the one that has come, if it passes the surface; null: the path ends
+    Color weight = Color::white();
+};
+
+// A half transparent surface either answers or lets the ray pass, by chance.
+Departure leaveSurface(KeloContext& ctx, BSDFSampler& sampler, BRDFSampler& brdf) {
+    if (!brdf.drawsRay()) return {.isComplete = false};
+    const Color transparency = brdf.getTransparency(ctx);
+    const float passing = std::clamp(transparency.intensity(), 0.0f, 1.0f);
+    if (passing > 0) {
+        if (sampler.getVolume(ctx)) return {.isComplete = false}; // the ray would be inside it
+        if (drawChance(ctx) < passing) return {.ray = &ctx, .weight = transparency / passing};
+    }
+    const Color weight(1 / (1 - passing));
+    const Temporarily pathWeight(ctx.pathWeight, ctx.pathWeight * weight);
+    const Color light =
+        brdf.getSelfIllumination(ctx) + sequenceOf(ctx)->globalLightManager->evalLight(ctx, brdf);
+    if (!isColor(light)) return {.isComplete = false}; // the material has to report it
+    return {.light = light, .ray = brdf.drawRay(ctx), .weight = weight};
+}
+
+Departure leaveSurface(KeloContext& ctx, BSDFInterface& surface) {
     BSDFSampler* sampler = surface.newBSDF(ctx, 0);
-    BRDFSampler* brdf = sampler ? sampler->getBRDF(normalSide) : nullptr;
-    const bool isBehind = sampler && !brdf;
+    if (!sampler) return {.isComplete = false};
+    BRDFSampler* brdf = sampler->getBRDF(normalSide);
+    const bool isBehind = !brdf;
     if (isBehind) {
         brdf = sampler->getBRDF(reverseSide);
         ctx.flipNormal();
     }
-    KeloContext* ray = nullptr;
-    const bool draws = brdf && brdf->drawsRay();
-    if (draws) {
-        light = brdf->getSelfIllumination(ctx) + sequenceOf(ctx)->globalLightManager->evalLight(ctx, *brdf);
-        if (isColor(light)) ray = brdf->drawRay(ctx);
-    }
+    const Departure out = brdf ? leaveSurface(ctx, *sampler, *brdf) : Departure{.isComplete = false};
     if (isBehind) ctx.flipNormal();
-    if (sampler) surface.deleteBSDF(ctx, sampler);
-    if (draws && isColor(light)) return ray;
-    ctx.shadeable->shade(ctx);
-    light = ctx.result.color;
-    return nullptr;
+    surface.deleteBSDF(ctx, sampler);
+    return out;
 }
 
 // Whether followPath may skip the material's own shading: nobody wants more of this hit than its colour,
 // neither channels nor an engine that traces rays later, and there is no fog around it.
 bool mayFollow(KeloContext& ctx) {
-    constexpr uint32_t unusual = rayShadow | rayPhoton | rayPrepass | rayLightsOnly;
+    constexpr uint32_t unusual = rayShadow | rayPhoton | rayPrepass | rayLightsOnly | rayMapSample;
     const bool isDiffuseRay = ctx.flags2 & ownDiffuse && ctx.isOnDiffusePath();
-    if (!isDiffuseRay || ctx.rayFlags & unusual || ctx.result.fragment) return false;
-    if (ctx.currentVolume(nullptr)) return false;
+    const bool isGlossyRay = ctx.rayFlags & rayGlossy && !(ctx.flags2 & (ownAlpha | ownAllChannels));
+    if (!(isDiffuseRay || isGlossyRay) || ctx.rayFlags & unusual || ctx.result.fragment) return false;
+    if (ctx.currentVolume(nullptr) || findFogAround(ctx)) return false;
     // A material that replaces the environment for its own rays is being shaded. Its environment must not
     // reach beyond this surface, and only the full shading of the surface sees to that.
     auto* overridable = queryInterface<EnvironmentOverridableInterface>(ctx.renderer->getSequenceData());
@@ -309,31 +352,45 @@ bool mayFollow(KeloContext& ctx) {
     return material && !ctx.getRayCallback(*material) && sequenceOf(ctx)->intersectionShader->keepsResults();
 }
 
-// Follows a path that sends one ray from each hit: its opaque surfaces follow each other in this loop.
+// Follows a path on which one ray goes on from each hit: it goes from surface to surface in this loop.
 // Anything else that a ray meets ends the loop, and is shaded as for any other ray.
 bool followPath(KeloContext& first) {
-    BSDFInterface* surface = findOpaqueSurface(first);
+    BSDFInterface* surface = findPathSurface(first);
     if (!surface || !mayFollow(first)) return false;
+    first.oneOfMany = true;
+    std::optional<KeepsHit> firstHit; // kept where the first ray has passed it
     KeloContext* point = &first;
-    Color sum, light, share = Color::white();
-    while (KeloContext* ray = leaveSurface(*point, *surface, light)) {
-        sum += share * light;
-        light = Color();
-        point = ray;
-        // Only specular rays are left out by chance here: newDiffuseRay has done it for the others.
-        const float survival = isTooDeep(*ray) ? 0 : ray->lobe == lobeSpecular ? drawSurvival(*ray) : 1;
-        if (survival == 0) break;
-        share *= ray->weight / survival;
-        ray->renderer->findIntersection(*ray);
-        surface = findOpaqueSurface(*ray);
-        if (surface) continue;
-        shadeHits(*ray);
-        light = ray->result.color;
-        break;
+    Color sum, share = Color::white();
+    while (true) {
+        const Departure next = surface ? leaveSurface(*point, *surface) : Departure{.isComplete = false};
+        if (!next.isComplete) {
+            shadeHits(*point);
+            sum += share * point->result.color;
+            break;
+        }
+        share *= next.weight;
+        sum += share * next.light;
+        if (!next.ray) break;
+        if (next.ray == point) {
+            if (!point->canContinue()) break;
+            if (point == &first && !firstHit) firstHit.emplace(first);
+            point->pathWeight *= next.weight;
+            passHit(*point);
+        } else {
+            point = next.ray;
+            // Only specular rays are left out by chance here: newDiffuseRay has done it for the others.
+            const float survival = isTooDeep(*point)             ? 0
+                                   : point->lobe == lobeSpecular ? drawSurvival(*point)
+                                                                 : 1;
+            if (survival == 0) break;
+            share *= point->weight / survival;
+            point->renderer->findIntersection(*point);
+        }
+        surface = findPathSurface(*point);
     }
-    sum += share * light;
     while (point != &first)
         std::exchange(point, point->parent)->release(); // kept until here: surfaces ask for a ray's parents
+    firstHit.reset();
     first.result.set(sum, Color(), Color::white(), Color());
     return true;
 }

@@ -21,8 +21,8 @@ public:
     const char* getPluginName() override;
     const MaterialInterface* getMaterial() override { return instance.material; }
     bool blocksAllLight() override;
-    BSDFInterface* getOpaqueBSDF() override {
-        return instance.material ? instance.material->getOpaqueBSDF() : nullptr;
+    BSDFInterface* getPathBSDF() override {
+        return instance.material ? instance.material->getPathBSDF() : nullptr;
     }
 
     BSDFSampler* newBSDF(KeloContext&, int flags) override;

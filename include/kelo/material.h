@@ -11,7 +11,7 @@ public:
     virtual void shade(KeloContext&) = 0; // fills ctx.result; when it leaves that as it is, the ray passes
     virtual int getMaterialID(KeloContext&) { return 0; }
     virtual bool blocksAllLight() { return false; } // see Shadeable
-    virtual BSDFInterface* getOpaqueBSDF() { return nullptr; }
+    virtual BSDFInterface* getPathBSDF() { return nullptr; }
 };
 
 class KELO_API Shadeable {
@@ -23,9 +23,9 @@ public:
     // True when the surface blocks all light in this frame, everywhere and from both sides: shadow rays then
     // end here without shading. Each shadow ray asks.
     virtual bool blocksAllLight() { return false; }
-    // The surface's BSDF, if the surface blocks all light and shade() only sends light and rays to this
-    // BSDF's sampler. Paths then use the sampler themselves. Null: shade() must be called.
-    virtual BSDFInterface* getOpaqueBSDF() { return nullptr; }
+    // The surface's BSDF, if shade() only sends light and rays to this BSDF's sampler. Paths then use the
+    // sampler themselves. Null: shade() must be called.
+    virtual BSDFInterface* getPathBSDF() { return nullptr; }
 };
 
 // Shades with the BSDF of the hit's shade data.

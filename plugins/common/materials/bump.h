@@ -105,7 +105,7 @@ public:
     void frameBegin(KeloRenderer*) override;
     bool weighsItsRays() override { return base.weighsItsRays(); }
     bool blocksAllLight() override { return !base.material || base.blocksAllLight(); }
-    BSDFInterface* getOpaqueBSDF() override { return base.getOpaqueBSDF() ? this : nullptr; }
+    BSDFInterface* getPathBSDF() override { return base.getPathBSDF() ? this : nullptr; }
 
 protected:
     BSDFSampler* newBumpedSampler(KeloContext&, int flags, const std::optional<Bump>&);

@@ -49,7 +49,7 @@ private:
 class KeloBSDF : public SamplerMaterial {
 public:
     using SamplerMaterial::SamplerMaterial;
-    BSDFInterface* getOpaqueBSDF() override { return blocksAllLight() ? this : nullptr; }
+    BSDFInterface* getPathBSDF() override { return this; }
 };
 
 class KeloVolumetric : public WithInterfaces<KeloPlugin, VolumetricInterface> {

@@ -37,7 +37,7 @@ struct SubMaterial {
     int getMaterialID(KeloContext& ctx) const { return material ? material->getMaterialID(ctx) : 0; }
     bool weighsItsRays() const { return !bsdf || bsdf->weighsItsRays(); }
     bool blocksAllLight() const { return material && material->blocksAllLight(); }
-    BSDFInterface* getOpaqueBSDF() const { return material ? material->getOpaqueBSDF() : nullptr; }
+    BSDFInterface* getPathBSDF() const { return material ? material->getPathBSDF() : nullptr; }
     PluginInterface* find(InterfaceID) const; // on the material, or else on one inside it
 
     PluginBase* plugin = nullptr;

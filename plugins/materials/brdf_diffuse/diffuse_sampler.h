@@ -23,7 +23,7 @@ public:
                int flags) override;
     int getUseIrradianceMap() override { return useIrradianceMap; }
     void traceForward(KeloContext&, int doDiffuse) override;
-    bool drawsRay() override { return transparency.isBlack(); }
+    bool drawsRay() override { return true; }
     KeloContext* drawRay(KeloContext& ctx) override { return ctx.newDiffuseRay(diffuse); }
     Color getTransparency(KeloContext&) override { return transparency; }
     KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;

@@ -252,17 +252,19 @@ Color DRR_BRDF::getTransparency(KeloContext& ctx) {
 // --- one ray for the whole surface
 
 bool DRR_BRDF::drawsRay() {
-    if (!point->transparency.isBlack()) return false;
     const bool fades =
         material->dimDistanceOn || material->reflectMap.on || !material->reflectExitColor.isBlack();
     return point->matt ||
            (refractWeight.isBlack() && !material->translucency && !(tracesReflection && fades));
 }
 
-// Each layer's chance is its share of what they reflect.
+// Each layer's chance follows its share of what they reflect.
 KeloContext* DRR_BRDF::drawRay(KeloContext& ctx) {
     if (point->matt || !tracesReflectionFrom(ctx)) return ctx.newDiffuseRay(diffuseWeight);
-    const float reflected = reflectWeight.intensity(),
+    // Reflected rays may meet lamps, of whose diffuse light the lamps' own samples bring most: so more of
+    // them are sent.
+    constexpr float brighter = 3;
+    const float reflected = reflectWeight.intensity() * brighter,
                 chance = reflected / (reflected + diffuseWeight.intensity());
     const float u = chance < 1 ? ctx.getDMCValue() : 0;
     if (!(u < chance)) return ctx.newDiffuseRay(diffuseWeight / (1 - chance));

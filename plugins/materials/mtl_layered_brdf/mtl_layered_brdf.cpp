@@ -32,7 +32,7 @@ public:
     }
     bool weighsItsRays() override { return layers.weighsItsRays(); }
     bool blocksAllLight() override { return layers.blocksAllLight(); }
-    BSDFInterface* getOpaqueBSDF() override { return blocksAllLight() && weighsItsRays() ? this : nullptr; }
+    BSDFInterface* getPathBSDF() override { return !layers.isEmpty() && weighsItsRays() ? this : nullptr; }
 
 private:
     void finish(KeloContext& ctx, LayeredBSDF& stack) override { giveBackLayers(ctx, stack); }

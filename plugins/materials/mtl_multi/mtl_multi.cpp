@@ -37,7 +37,7 @@ public:
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override { return select(ctx).newBSDF(ctx, flags); }
     void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override { giveBack(ctx, sampler); }
     bool blocksAllLight() override { return opaque; }
-    BSDFInterface* getOpaqueBSDF() override { return drawsAll ? this : nullptr; }
+    BSDFInterface* getPathBSDF() override { return drawsAll ? this : nullptr; }
 
     // The material has no text: the GPU engines choose one of its parts for each face.
     int writeSource(const char*, const char*, const char*, ShaderSource&, OCLData&) override { return 0; }
@@ -98,7 +98,7 @@ void MtlMulti::frameBegin(KeloRenderer* renderer) {
     }
     opaque = std::ranges::all_of(
         entries, [](const MultiEntry& entry) { return !entry.material || entry.blocksAllLight(); });
-    drawsAll = std::ranges::all_of(entries, &MultiEntry::getOpaqueBSDF);
+    drawsAll = std::ranges::all_of(entries, &MultiEntry::getPathBSDF);
 }
 
 void MtlMulti::add(int id, PluginBase* material) {

@@ -71,7 +71,7 @@ public:
         return !environment.overridesAny() && !exclusion.excludesAny() && layers.weighsItsRays();
     }
     bool blocksAllLight() override { return castShadow && layers.blocksAllLight(); }
-    BSDFInterface* getOpaqueBSDF() override { return opaque; }
+    BSDFInterface* getPathBSDF() override { return pathBSDF; }
 
 private:
     // A flag beside the BSDFFlags: shade writes the channels itself, so the sampler must not.
@@ -94,7 +94,7 @@ private:
     ChannelList channels;
 
     int materialID = 0;
-    BSDFInterface* opaque = nullptr; // what getOpaqueBSDF answers
+    BSDFInterface* pathBSDF = nullptr; // what getPathBSDF answers
 };
 
 void MtlOrlith::describe(Parameters& table) {
@@ -158,10 +158,10 @@ void MtlOrlith::frameBegin(KeloRenderer* renderer) {
         if (auto* told = queryInterface<ShortCircuitReflectRefractInterface>(layer))
             told->setShortCircuit(exclusion.isShortCircuit());
 
-    opaque = nullptr;
-    if (!blocksAllLight() || !weighsItsRays() || onlyInSecondary) return;
-    BSDFInterface* const only = bump.hasTexture() ? nullptr : layers.getOnlyLayer();
-    opaque = only ? only : this;
+    pathBSDF = nullptr;
+    if (!weighsItsRays() || onlyInSecondary) return;
+    BSDFInterface* const only = !blocksAllLight() || bump.hasTexture() ? nullptr : layers.getOnlyLayer();
+    pathBSDF = only ? only : this;
 }
 
 BSDFSampler* MtlOrlith::newBSDF(KeloContext& ctx, int flags) {

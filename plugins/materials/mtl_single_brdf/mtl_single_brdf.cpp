@@ -51,8 +51,8 @@ public:
     }
 
     bool blocksAllLight() override { return !surface || surface->blocksAllLight(); }
-    BSDFInterface* getOpaqueBSDF() override {
-        if (!surface || !surface->blocksAllLight() || filter != Color::white()) return nullptr;
+    BSDFInterface* getPathBSDF() override {
+        if (!surface || filter != Color::white()) return nullptr;
         return doubleSided ? surface : this;
     }
 

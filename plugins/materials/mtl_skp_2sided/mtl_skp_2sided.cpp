@@ -43,8 +43,8 @@ public:
     }
     void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override { giveBack(ctx, sampler); }
     bool blocksAllLight() override { return front.blocksAllLight() && back.blocksAllLight(); }
-    BSDFInterface* getOpaqueBSDF() override {
-        return !forceOneSided && front.getOpaqueBSDF() && back.getOpaqueBSDF() ? this : nullptr;
+    BSDFInterface* getPathBSDF() override {
+        return !forceOneSided && front.getPathBSDF() && back.getPathBSDF() ? this : nullptr;
     }
 
 private:

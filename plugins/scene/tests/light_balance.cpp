@@ -19,7 +19,7 @@ struct MaterialSurface : Surface {
     void shade(KeloContext& ctx) override { material->shade(ctx); }
     bool blocksAllLight() override { return material->blocksAllLight(); }
     const MaterialInterface* getMaterial() override { return material; }
-    BSDFInterface* getOpaqueBSDF() override { return asksForShade ? nullptr : material->getOpaqueBSDF(); }
+    BSDFInterface* getPathBSDF() override { return asksForShade ? nullptr : material->getPathBSDF(); }
     MaterialInterface* material = nullptr;
     bool asksForShade = false; // paths end here, and go on as rays of the material
 };
@@ -493,6 +493,11 @@ TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
              s.setEnvironment(Color::white());
              s.portal(2);
          }},
+        {"half transparent", [](TestLight& t) { t.set("opacity", 0.6f); }},
+        {"half transparent and glossy",
+         [](TestLight& t) {
+             t.set("opacity", 0.6f).set("reflect", Color(0.5f)).set("reflect_glossiness", 0.6f);
+         }},
         {.what = "under a glossy layer",
          .cover =
              [](Stage& s, TestLight& brdf) {
@@ -574,6 +579,23 @@ TEST(Paths, TakeMoreRaysWhereMuchDependsOnThem) {
         stage.lookDown(1);
         EXPECT_EQ(stage.sequence.rayServer->getRayCount(), 1 + c.rays) << c.what;
     }
+}
+
+TEST(Paths, DoNotMultiplyBetweenHalfTransparentThings) {
+    constexpr int sheets = 16, samples = 256;
+    Stage stage(1);
+    stage.tune = [](KeloSequenceData& s) { s.gi.reflect_caustics = 1; };
+    stage.addFloor();
+    for (int i = 0; i < sheets; i++)
+        stage.addSheet(1 + 0.1f * float(i))
+            .set("diffuse", Color(0.5f))
+            .set("reflect", Color(0.5f))
+            .set("reflect_glossiness", 0.6f)
+            .set("reflect_subdivs", 1)
+            .set("opacity", 0.3f);
+    stage.begin();
+    stage.trace({0, 0, 4}, down, samples);
+    EXPECT_LT(stage.sequence.rayServer->getRayCount(), 200u * samples);
 }
 
 // Lights of all kinds over a floor, some of which look away from it.
