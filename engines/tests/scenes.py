@@ -160,6 +160,13 @@ def displaced(**params):
     return build
 
 
+def environment_object(stage):
+    """Behind all others, and no part of the alpha."""
+    stage["/sky"]["num_environment_objects"] = 1
+    stage.mesh("/backdrop", stage.shape("/shape", quad((-4, 5, -1), (8, 0, 0), (0, 0, 6))), stage.matte(RED))
+    stage["/shape"]["environment_geometry"] = True
+
+
 def far_away(stage):
     stage.complete()
     for plugin in stage.plugins:
@@ -243,6 +250,7 @@ SCENES = {
     # materials
     "rough diffuse": lambda s: s.ball(s.matte(RED, roughness=0.7)),
     "transparent diffuse": lambda s: s.ball(s.matte(RED, transparency=[0.6, 0.4, 0.5])),
+    "solid in indirect light": lambda s: s.floor(s.matte(RED, transparency=[0.5] * 3, gi_transparency_cutoff=0.6)),
     "mirror": lambda s: s.ball(s.standard(diffuse=RED, reflect=GREY)),
     **{f"glossy {kind}": lambda s, kind=kind: s.ball(s.standard(reflect=GREY, reflect_glossiness=0.7, brdf_type=kind))
        for kind in range(3)},
@@ -272,6 +280,9 @@ SCENES = {
     "layered glass with shadow and alpha": lambda s: s.ball(s.stack(s.pane(affect_shadows=True, affect_alpha=True))),
     "layered frosted glass": lambda s: s.ball(s.stack(s.pane(glossiness=0.7))),
     "layered frosted floor": lambda s: s.floor(s.stack(s.pane(glossiness=0.4), s.paint())),
+    "layered panes, from behind": lambda s: [
+        s.ball(s.stack(s.pane(ior=1.5, glossiness=glossiness)), quad((x + 0.8, 0, -0.7), (-0.8, 0, 0), (0, 0, 1.4)),
+               transform=place(z=0.75, turn=20)) for x, glossiness in ((-0.8, 1), (0, 0.8))],
     "layered dispersion": lambda s: s.ball(s.stack(s.pane(dispersion_on=True, dispersion=10))),
     "layered translucency": lambda s: s.ball(s.stack(s.pane(translucency_on=True, glossiness=0.5, fog_color=RED))),
     "layered glow": lambda s: s.ball(s.stack(s.new("BRDFLight", color=[3, 2, 1], transparency=GREY), s.paint())),
@@ -284,7 +295,7 @@ SCENES = {
     "coated all round, from behind": lambda s: s.ball(s.stack(s.coat(0.8, back_side=True), s.paint()),
                                                       quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "layered textured glass": lambda s: s.ball(s.stack(s.pane(color=BLACK, color_tex=linear_picture(s), transparency=[0.3] * 3))),
-    "layered thin fog": lambda s: s.ball(s.stack(s.pane(fog_color=RED, fog_color_mult=0.3))),
+    "layered thin fog": lambda s: s.ball(s.stack(s.pane(fog_color=RED, fog_color_mult=0.3, transparency=[0.3] * 3))),
     "layered cut-out": lambda s: s.ball(s.stack(s.paint(color_tex=linear_picture(s, alpha_from_intensity=1),
                                                         use_color_tex_alpha_as_transparency=True))),
     "layered in a linear workflow": lambda s: (s.add("SettingsColorMapping", "/mapping", gamma=2.2, linearWorkflow=True),
@@ -319,10 +330,13 @@ SCENES = {
     "shining sheet, from behind": lambda s: s.ball(s.new("Mtl2Sided", front=s.standard(reflect=GREY, self_illumination=RED),
                                                          back=s.stack(s.coat(0.8), s.paint()), translucency=[0.4] * 3),
                                                    quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
+    "lamp within a sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.paint(transparency=[0.5] * 3), back=s.new("BRDFLight", color=RED)),
+                                            quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),
     "one side, from behind": lambda s: s.ball(s.single(s.new("BRDFKeloMtl"), double_sided=False),
                                               quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "two sides": lambda s: s.ball(s.new("MtlSkp2Sided", front=s.matte(), back=s.matte(RED)),
                                   quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
+    "one side alone, from behind": lambda s: s.ball(s.new("MtlSkp2Sided", front=s.matte()), quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "angle blend": lambda s: s.ball(s.new("MtlAngleBlend", mtl_one=s.matte(), mtl_two=s.matte(RED), flip_view_dir=True)),
     "materials that lack parts": lambda s: (
         s.floor(s.matte(RED, color_tex=s.new("TexChecker", uvwgen=s.new("UVWGenChannel", uvw_channel=1)))),
@@ -337,6 +351,7 @@ SCENES = {
     # textures
     "surface luminance": lambda s: s.floor(s.standard(diffuse=s.new("TexSurfaceLuminance"))),
     "bitmap": lambda s: s.floor(s.standard(diffuse=s.picture())),
+    "bitmap in its place": lambda s: s.floor(s.standard(diffuse=linear_picture(s, placement_type=2, w=0.5))),
     "linear bitmap": lambda s: s.floor(s.standard(diffuse=linear_picture(s))),
     "texture noise": painted("TexNoiseMax", size=0.7, type=1, color1=RED + [1], uvwgen=lambda s: s.new("UVWGenObject")),
     "texture falloff": painted("TexFalloff", type=1, color1=RED + [1], color2=linear_picture),
@@ -379,6 +394,7 @@ SCENES = {
     "sphere light": lambda s: s.light("LightSphere", at=(-1.2, -0.5, 1.4), radius=0.4, intensity=8, subdivs=1),
     "sphere light without decay": lambda s: s.light("LightSphere", at=(-1.2, -0.5, 1.4), radius=0.4, noDecay=True, subdivs=1),
     "ambient": lambda s: s.light("LightAmbient", intensity=0.5),
+    "ambient without its own diffuse light": lambda s: s.light("LightAmbient", intensity=0.5, affectDiffuse=False),
     "dome": lambda s: s.new("LightDome", "/light", color=[1, 0.8, 0.6], subdivs=1),
     "two domes in a mirror": lambda s: ([s.new("LightDome", "/light", color=c, subdivs=1) for c in (RED, GREY)],
                                         s.ball(s.standard(reflect=GREY))),
@@ -408,6 +424,7 @@ SCENES = {
     "displaced mesh": displaced(),
     "map of heights": displaced(displace_2d=True, map_channel=1, resolution=17),
     "far from the origin": far_away,
+    "object of the environment": environment_object,
 
     # camera and settings
     "depth of field": lambda s: s.add("SettingsCameraDof", "/lens", on=True, aperture=0.4, focal_dist=2),

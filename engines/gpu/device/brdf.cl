@@ -83,6 +83,13 @@ float getShare(const Hit* hit, Material material, int slot) {
 }
 float4 getRest(float4 taken) { return clamp(WHITE - taken, 0.0f, 1.0f); }
 
+// What of the light the layer stops, as far as it is there at all.
+float4 getCover(const Hit* hit, Material material) {
+    const float4 transparency = getColor(hit, material, transparencySlot);
+    const int isSolid = hit->rayState->flags & RT_PATH_GI && intensity(transparency) < material->solidBelow;
+    return isSolid ? WHITE : getRest(transparency);
+}
+
 float4 getLinearColor(const Hit* hit, Material material, int slot, float opacity, float4 shown) {
     __global const CameraBlock* camera = hit->scene->camera;
     float4 color = getColor(hit, material, slot) * opacity;
@@ -144,7 +151,7 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
         layer->diffuse = ZERO;
     } else if (material) {
         const float opacity = getShare(hit, material, opacitySlot);
-        const float4 shown = getRest(getColor(hit, material, transparencySlot));
+        const float4 shown = getCover(hit, material);
         layer->diffuse = getLinearColor(hit, material, diffuseSlot, opacity, shown);
         layer->reflection = getLinearColor(hit, material, reflectionSlot, opacity, shown);
         layer->refraction = getLinearColor(hit, material, refractionSlot, opacity, WHITE);
@@ -289,11 +296,11 @@ int isVisible(const RayState* rayState, Material material) {
 }
 
 float4 getPassing(const Hit* hit, Material material, float opacity) {
-    return WHITE - getRest(getColor(hit, material, transparencySlot)) * opacity;
+    return WHITE - getCover(hit, material) * opacity;
 }
 
 // Chooses the layer that the path sees, and adds what the layers down to it shine. False: the path passes
-// them all.
+// them all. layer->material is then the glass whose object it enters or leaves, if one of them is glass.
 int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) {
     layer->material = 0;
     layer->side = noSheet;
@@ -305,6 +312,7 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
     LayerWalk walk;
     beginLayers(hit, &walk);
     if (!isVisible(rayState, walk.first)) return 0;
+    Material glass = 0;
     for (Material material; (material = nextLayer(hit, &walk, &choice, &layer->normal));) {
         rayState->rayMultResult *= walk.filter;
         walk.filter = WHITE;
@@ -313,8 +321,9 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
         const float opacity = getShare(hit, material, opacitySlot);
         const float refracting = intensity(getColor(hit, material, refractionSlot));
         const int isHidden =
-            walk.side == farSide || walk.side == innerSide ||
-            (rayState->backSide && (!(material->flags & mtlDoubleSided) || refracting > 0.001f));
+            walk.side == farSide || walk.side == innerSide
+                ? !(material->flags & mtlShinesOnBack)
+                : rayState->backSide && (!(material->flags & mtlDoubleSided) || refracting > 0.001f);
         if (!isHidden && !(material->flags & mtlEmissionNoGI && RAY_STATE_GET_FLAG(RT_PATH_GI)))
             addLight(rayState, fmax(getColor(hit, material, emissionSlot), ZERO) * opacity);
 
@@ -328,7 +337,11 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
             return 1;
         }
         rayState->rayMultResult *= passing / chance;
+        const int isGlass = refracting > 0.001f || material->flags & mtlHasFacets;
+        if (isGlass && !glass && walk.side == noSheet) glass = material;
     }
+    layer->material = glass;
+    layer->isBehind = rayState->backSide;
     return 0;
 }
 

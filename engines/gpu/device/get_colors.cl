@@ -354,7 +354,10 @@ SHARED LightSample drawLightSample(Scene scene, const RayState* rayState, float 
     sample.diffuse = light.diffuse;
     sample.specular = light.specular;
     sample.castsShadows = light.castsShadows;
-    if (uv.x < light.traits->ambient) sample.specular = sample.castsShadows = 0;
+    if (uv.x < light.traits->ambient) {
+        sample.diffuse = 1.0f;
+        sample.specular = sample.castsShadows = 0;
+    }
     return sample;
 }
 

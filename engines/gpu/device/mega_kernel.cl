@@ -108,9 +108,11 @@ int refract(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     int flags = RT_REFRACTION | RT_PATH_REFRACTION;
     const int isRough = layer->refractionGlossiness < SHARP;
     if (isRough && layer->material->flags & mtlHasFacets) {
-        const float4 face = turnTo(layer->normal, getSpecularDir(uv.x, uv.y, getPhongExponent(layer->refractionGlossiness)));
-        int isTotal;
-        dir = getRefractDir(layer->view, face, layer->relativeIor, &isTotal);
+        const float4 leaning = getSpecularDir(uv.x, uv.y, getPhongExponent(layer->refractionGlossiness));
+        int isTotal = 0;
+        dir = fabs(layer->relativeIor - 1.0f) <= 0.001f // the faces would not bend the ray: it is scattered itself
+                  ? turnTo(dir, leaning)
+                  : getRefractDir(layer->view, turnTo(layer->normal, leaning), layer->relativeIor, &isTotal);
         if (isTotal) return 0;
     } else if (isRough) {
         dir = turnTo(dir,
@@ -180,11 +182,15 @@ int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* m
     Scene scene = hit->scene;
     Layer layer;
     if (!chooseLayer(hit, rayState, draw(scene, rayState, drawLayers).x, &layer)) {
+        if (layer.material) crossSurface(media, &layer);
         goStraightOn(rayState);
         return 1;
     }
     const int outside = rayState->backSide ? max(media->top - 1, 0) : media->top;
-    readLayer(hit, &layer, media->ior[outside]);
+    // A ray that leaves glass without having entered it has met the back of a single pane, which does not bend it.
+    const int isPane =
+        rayState->backSide && media->top == 0 && layer.material && layer.material->flags & mtlHasFacets;
+    readLayer(hit, &layer, isPane ? layer.material->refractionIor : media->ior[outside]);
 
     const float2 choices = draw(scene, rayState, drawChoices);
     const LightSample light = drawLightSample(scene, rayState, choices.x);

@@ -77,6 +77,7 @@ enum MaterialFlags {
     mtlHasExitColor = 0x10000,
     mtlEmissionNoGI = 0x20000,
     mtlHasFacets = 0x40000, // rough glass is made of small faces; else it scatters what it has bent
+    mtlShinesOnBack = 0x80000, // also into a sheet, and so through its other side
 };
 
 enum LayerKind { singleLayer, coatedLayer, twoSidedLayer };
@@ -92,7 +93,7 @@ typedef struct {
     float fogColor[3];
     int layerKind;
     int nextLayer; // its sibling, counted from the material's first record; -1: none
-    int reserved;
+    float solidBelow; // diffuse paths take what is less transparent for solid
     int subMaterials[mostSubMaterials];
 } MaterialRecord;
 

@@ -7,6 +7,7 @@
 #include <kelo/environment.h>
 #include <kelo/geometry.h>
 #include <kelo/light.h>
+#include <kelo/mesh.h>
 #include <kelo/plugin.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
@@ -24,7 +25,8 @@ void Losses::tell(PluginBase* plugin, const std::string& how) {
 namespace {
 
 struct PluginLosses : EnumPluginCallback {
-    PluginLosses(Losses& losses, bool asCode) : losses(losses), asCode(asCode) {}
+    PluginLosses(Losses& losses, bool asCode, bool hasBackdrop)
+        : losses(losses), asCode(asCode), hasBackdrop(hasBackdrop) {}
 
     int process(Plugin* given) override {
         KeloPlugin* plugin = getKeloPlugin(given);
@@ -35,6 +37,9 @@ struct PluginLosses : EnumPluginCallback {
             losses.tell(plugin, findIgnoredParameters(*plugin, isOfNode));
         if (!queryInterface<StaticGeomSourceInterface>(plugin)) return 1;
         if (queryInterface<InfiniteGeomGenInterface>(plugin)) losses.tell(plugin, "is not seen");
+        auto* mesh = hasBackdrop ? queryInterface<GeomMeshInterface>(plugin) : nullptr;
+        if (mesh && mesh->isEnvironmentGeometry())
+            losses.tell(plugin, "is no background, but an object like others");
         if (plugin->paramList.isSet("mesh"))
             losses.tell(plugin, "shows its base mesh"); // the processor renders a finer one
         if (KeloPluginParameter* visibility = plugin->paramList.getParam("primary_visibility"))
@@ -53,17 +58,18 @@ struct PluginLosses : EnumPluginCallback {
     }
 
     Losses& losses;
-    const bool asCode;
+    const bool asCode, hasBackdrop; // the environment may have objects of its own
 };
 
 } // namespace
 
 void tellOfHiddenThings(KeloRenderer& renderer, Losses& losses, bool asCode) {
-    PluginLosses ofPlugins(losses, asCode);
+    KeloSequenceData* sequence = renderer.getSequenceData();
+    PluginLosses ofPlugins(losses, asCode, queryInterface<SequenceDataEnvironmentGeometry>(sequence));
     if (PluginManager* plugins = renderer.getPluginManager()) plugins->enumPlugins(&ofPlugins);
     if (auto* linker = queryInterface<LightLinkerInterface>(&renderer))
         losses.tell(linker->getPlugin(), "is ignored");
-    if (auto* air = queryInterface<SequenceDataEnvironmentVolumes>(renderer.getSequenceData()))
+    if (auto* air = queryInterface<SequenceDataEnvironmentVolumes>(sequence))
         for (KeloVolume* volume : air->volumes)
             if (auto* fog = dynamic_cast<VolumetricInterface*>(volume))
                 losses.tell(fog->getPlugin(), "is not seen");

@@ -82,6 +82,7 @@ constexpr Keyword switchKeywords[] = {
     {"fix_dark_edges", mtlFixesDarkEdges, 1},
     {"emission_no_gi", mtlEmissionNoGI, 0},
     {"refraction_facets", mtlHasFacets, 1},
+    {"emission_on_back", mtlShinesOnBack, 1},
 };
 constexpr Keyword blendKeywords[] = {
     {"blend_globaltype", blendKind}, {"texacolorop_mode", blendKind}, {"layer_mode", blendKind},
@@ -132,6 +133,8 @@ private:
             record.refractionDepth = lines.number(0);
         else if (is("bumpIsNormalMap") || is("bumpMaya"))
             record.slots[bumpSlot].flags |= is("bumpMaya") ? slotIsMayaBump : slotIsNormalMap;
+        else if (is("gi_transparency_cutoff"))
+            record.solidBelow = lines.number(0.0f);
         else if (is("float") && ior)
             *ior = lines.number(0.0f);
         else if (is("color") && readsFog)

@@ -55,7 +55,10 @@ int GpuText::ask(PluginBase* other, const std::string& wanted, const std::string
 }
 
 void GpuText::describeMapping() {
-    if (!get<int>("placement_type")) know({"u", "v", "w", "h", "jitter", "tile_u", "tile_v"});
+    constexpr int whole = 0, placed = 2; // what is placed does not repeat, even where it fills its tile
+    const int placement = plugin.paramList.getBound<int>("placement_type");
+    if (placement != placed) know({"placement_type"});
+    if (placement == whole) know({"u", "v", "w", "h", "jitter", "tile_u", "tile_v"});
     PluginBase* generator = get<PluginBase*>("uvwgen");
     const int length = source.getLength();
     ask(generator, "color");

@@ -146,5 +146,7 @@ int writeDiffuseForGpu(GpuText& gpu) {
     } else {
         return 0;
     }
+    if (gpu.wantsDescriptor())
+        gpu.source.printf("gi_transparency_cutoff %f\n", gpu.get<float>("gi_transparency_cutoff"));
     return 1;
 }

@@ -22,11 +22,13 @@ static void describeEmission(GpuText& gpu) {
 int writeLightForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
     gpu.know({"doubleSided"}); // doubleSided decides which side's sampler answers, which no picture shows
-    gpu.source.printf("double_sided %i\nemission\n", gpu.get<bool>("emitOnBackSide"));
+    const bool onBack = gpu.get<bool>("emitOnBackSide");
+    gpu.source.printf("double_sided %i\nemission\n", onBack);
     describeEmission(gpu);
     if (gpu.get<TextureInterface*>("transparency")) {
         gpu.write("transparency\n");
         gpu.describeColor("transparency");
     }
+    if (onBack) gpu.write("emission_on_back\n");
     return 1;
 }

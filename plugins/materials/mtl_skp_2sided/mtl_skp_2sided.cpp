@@ -12,7 +12,10 @@ namespace {
 // The GPU engines show one side on both.
 int writeOneSideForGpu(GpuText& gpu) {
     PluginBase* front = gpu.get<PluginBase*>("front");
-    return askMaterial(gpu, front ? front : gpu.get<PluginBase*>("back"));
+    PluginBase* back = gpu.plugin.paramList.getBound<PluginBase*>("back");
+    if (!front || !back) gpu.tell("shows on both sides");
+    if (!front || front == back) gpu.know({"back"});
+    return askMaterial(gpu, front ? front : back);
 }
 
 class MtlSkp2Sided : public WithGpuText<NumberedMaterial, writeOneSideForGpu> {

@@ -157,7 +157,12 @@ void MatteBSDF::Shown::traceForward(KeloContext& ctx, int doDiffuse) {
 
 void MatteBSDF::Matte::traceForward(KeloContext& ctx, int) { wrapper->shadeHiddenOrMatte(ctx); }
 
-int writeWrapperForGpu(GpuText& gpu) { return askMaterial(gpu, gpu.get<PluginBase*>("base_material")); }
+constexpr PluginID mayaWrapper = 0x77C24530;
+
+int writeWrapperForGpu(GpuText& gpu) {
+    if (gpu.plugin.getPluginID() == mayaWrapper) gpu.tell("is not black in mirrors and behind glass");
+    return askMaterial(gpu, gpu.get<PluginBase*>("base_material"));
+}
 
 namespace {
 
@@ -178,7 +183,7 @@ KeloPluginDesc& mtlWrapper() {
 }
 
 KeloPluginDesc& mtlWrapperMaya() {
-    static PluginType<MtlWrapperMaya> type("MtlWrapperMaya", 0x77C24530, {MaterialInterface::ID});
+    static PluginType<MtlWrapperMaya> type("MtlWrapperMaya", mayaWrapper, {MaterialInterface::ID});
     return type;
 }
 

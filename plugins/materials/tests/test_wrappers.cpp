@@ -572,7 +572,7 @@ TEST(Materials, DescribeThemselvesToTheGpu) {
 
     const std::string layer =
         "<coatlayer_begin>\nweight_map\ncolor -1.0 -1.0 -1.0\ndouble_sided 1\nemission\n"
-        "color 1.000000 0.000000 0.000000\n<coatlayer_end>\n";
+        "color 1.000000 0.000000 0.000000\nemission_on_back\n<coatlayer_end>\n";
     EXPECT_EQ(getGpuText(stack), layer);
     for (KeloPlugin* wrapper : seeThrough) EXPECT_EQ(getGpuText(*wrapper), layer);
     EXPECT_EQ(getGpuText(sheet, "HierarchyDescriptor"),
