@@ -1,6 +1,6 @@
 #include "plugins/common/fft.h"
 
-#include "sdk/threads/thread_manager.h"
+#include "sdk/threads/cancellable_for.h"
 
 #include <bit>
 #include <numbers>
@@ -49,17 +49,17 @@ private:
 
 } // namespace
 
-bool fft2d(std::span<Complex> values, int width, int height, FFTDirection direction, ThreadManager* threads) {
+bool fft2d(std::span<Complex> values, int width, int height, FFTDirection direction, ThreadManager* threads,
+           ProgressCallback* callback) {
     const size_t w = size_t(width), h = size_t(height);
     if (width < 4 || height < 4 || !std::has_single_bit(w) || !std::has_single_bit(h) ||
         values.size() != w * h)
         return false;
 
     const Transform1D alongRows(w, direction), alongColumns(h, direction);
-    parallelFor(threads, height, [&](int y) { alongRows.apply(&values[size_t(y) * w]); });
-
+    const auto transformRow = [&](int y) { alongRows.apply(&values[size_t(y) * w]); };
     const size_t together = std::min<size_t>(w, 8); // the columns that share a cache line
-    parallelFor(threads, int(w / together), [&](int group) {
+    const auto transformColumns = [&](int group) {
         std::vector<Complex> columns(together * h);
         Complex* first = &values[size_t(group) * together];
         for (size_t y = 0; y < h; y++)
@@ -67,8 +67,9 @@ bool fft2d(std::span<Complex> values, int width, int height, FFTDirection direct
         for (size_t x = 0; x < together; x++) alongColumns.apply(&columns[x * h]);
         for (size_t y = 0; y < h; y++)
             for (size_t x = 0; x < together; x++) first[y * w + x] = columns[x * h + y];
-    });
-    return true;
+    };
+    return cancellableFor(threads, height, transformRow, callback) &&
+           cancellableFor(threads, int(w / together), transformColumns, callback);
 }
 
 } // namespace KUtils

@@ -1,8 +1,7 @@
 #include "plugins/lenseffects/optics/spread.h"
 
 #include "plugins/common/fft.h"
-#include "sdk/progress/progress_callback.h"
-#include "sdk/threads/thread_manager.h"
+#include "sdk/threads/cancellable_for.h"
 
 #include <algorithm>
 #include <bit>
@@ -46,25 +45,27 @@ public:
 
     // read(x, y) is also asked for the margin that the kernel reaches; write(x, y, value) gets every pixel.
     template<class Read, class Write> void apply(const Read& read, const Write& write) {
-        parallelFor(threads, height, [&](int y) {
+        forEachRow(height, [&](int y) {
             const int filled = y < picture.height + kernel.height ? picture.width + kernel.width : 0;
             for (int x = 0; x < width; x++)
                 planes[getCell(x, y)] = x < filled ? read(x - halfX, y - halfY) : Complex();
         });
         transform(planes, fftForwards);
-        parallelFor(threads, height, [&](int y) {
+        forEachRow(height, [&](int y) {
             for (int x = 0; x < width; x++) planes[getCell(x, y)] *= spectrum[getCell(x, y)];
         });
         transform(planes, fftBackwards);
-        parallelFor(threads, picture.height, [&](int y) {
+        forEachRow(picture.height, [&](int y) {
             for (int x = 0; x < picture.width; x++) write(x, y, planes[getCell(x + halfX, y + halfY)]);
         });
     }
 
 private:
+    template<class Work> void forEachRow(int count, const Work& work) {
+        if (!cancellableFor(threads, count, work, progress)) throw SpreadAborted();
+    }
     void transform(std::vector<Complex>& cells, FFTDirection direction) {
-        if (progress && progress->GetAbort()) throw SpreadAborted();
-        fft2d(cells, width, height, direction, threads);
+        if (!fft2d(cells, width, height, direction, threads, progress)) throw SpreadAborted();
     }
 
     size_t getCell(int x, int y) const { return size_t(y) * size_t(width) + size_t(x); }

@@ -24,8 +24,7 @@ struct SpreadAborted {};
 void checkSpreadSize(const Picture&, double kernelWidth, double kernelHeight);
 
 // The kernel counts as if its sum were 1. Its centre is (width / 2, height / 2); the last row or column of an
-// odd size is left out. Throws SpreadAborted once `progress` says stop, for large pictures a second or two
-// later.
+// odd size is left out. Throws SpreadAborted once `progress` says stop.
 Picture spread(const Picture&, const Picture& kernel, const SpreadOptions&, ThreadManager*);
 
 } // namespace KUtils

@@ -87,7 +87,8 @@ void WaterGrid::animate(double time, const KeloSequenceData& sequence) {
         slopeY[i] = {0, -k.imag() / length * height[i].imag()};
     });
     for (auto* field : {&height, &slopeX, &slopeY})
-        if (!isAborted(sequence)) fft2d(*field, side, side, fftBackwards, sequence.threadManager);
+        if (!isAborted(sequence))
+            fft2d(*field, side, side, fftBackwards, sequence.threadManager, sequence.progress);
 
     // The spectrum has its zero frequency at side / 2 instead of 0, for which the transform flips the sign of
     // every other cell.
