@@ -1,11 +1,13 @@
 #pragma once
 
-// What a material or light hands out for one shading point, kept for the next: one pool a render thread,
-// without locks, and without allocation once a thread has as many as it ever needs at a time.
+// What a material or light hands out for one shading point, kept for the next. All materials of one kind
+// share the samplers: a render thread makes as many as it ever needs at a time, however many materials there
+// are.
 
-#include <kelo/context.h>
-
+#include <atomic>
 #include <deque>
+#include <mutex>
+#include <utility>
 #include <vector>
 
 namespace KUtils {
@@ -13,23 +15,31 @@ namespace KUtils {
 // Samplers are made once and filled anew for each point. take answers null outside of begin and end.
 template<class Sampler> class SamplerPool {
 public:
-    void begin(int numThreads) {
-        pools = std::vector<Pool>(size_t(numThreads));
-        for (Pool& pool : pools) pool.free.reserve(16); // keeps the threads' lists in different cache lines
-    }
-    void end() { pools.clear(); }
+    ~SamplerPool() { end(); }
 
-    Sampler* take(const KeloContext& ctx) {
-        if (size_t(ctx.threadIndex) >= pools.size()) return nullptr;
-        Pool& pool = pools[size_t(ctx.threadIndex)];
-        if (pool.free.empty()) return &pool.all.emplace_back().sampler;
-        Sampler* sampler = pool.free.back();
-        pool.free.pop_back();
+    void begin() {
+        if (std::exchange(isOpen, true)) return;
+        std::lock_guard lock(mutex);
+        openPools++;
+    }
+    void end() { // the last pool that ends frees all samplers
+        if (!std::exchange(isOpen, false)) return;
+        std::lock_guard lock(mutex);
+        if (--openPools > 0) return;
+        while (stocks) delete std::exchange(stocks, stocks->next);
+        round++;
+    }
+
+    Sampler* take() {
+        if (!isOpen) return nullptr;
+        Stock& stock = getStock();
+        if (stock.free.empty()) return &stock.all.emplace_back().sampler;
+        Sampler* sampler = stock.free.back();
+        stock.free.pop_back();
         return sampler;
     }
-    void giveBack(const KeloContext& ctx, Sampler* sampler) { // on the thread that took it
-        if (sampler && size_t(ctx.threadIndex) < pools.size())
-            pools[size_t(ctx.threadIndex)].free.push_back(sampler);
+    void giveBack(Sampler* sampler) { // on the thread that took it
+        if (sampler && isOpen) getStock().free.push_back(sampler);
     }
 
 private:
@@ -38,11 +48,35 @@ private:
     struct alignas(128) Slot {
         Sampler sampler;
     };
-    struct alignas(128) Pool {
+    struct alignas(128) Stock {
+        explicit Stock(Stock* next) : next(next) { free.reserve(16); }
+
         std::deque<Slot> all; // a deque, as that never moves them
         std::vector<Sampler*> free;
+        Stock* const next;
     };
-    std::vector<Pool> pools;
+
+    // Of the calling thread.
+    static Stock& getStock() {
+        static thread_local struct {
+            Stock* stock = nullptr;
+            unsigned round = 0;
+        } own;
+        if (own.round != round.load(std::memory_order_relaxed)) {
+            std::lock_guard lock(mutex);
+            own = {stocks = new Stock(stocks), round};
+        }
+        return *own.stock;
+    }
+
+    // Nothing here has a destructor: one of the threads' would keep the plug-in's library loaded, and one at
+    // the program's end would free what a render still uses.
+    static inline std::mutex mutex;
+    static inline int openPools = 0;
+    static inline Stock* stocks = nullptr;         // the latest of all threads, a list
+    static inline std::atomic<unsigned> round = 1; // grows when they are freed
+
+    bool isOpen = false;
 };
 
 } // namespace KUtils

@@ -13,19 +13,19 @@ public:
 
     void renderBegin(KeloRenderer* renderer) override {
         Light::renderBegin(renderer);
-        samplers.begin(renderer->getNumThreads());
+        samplers.begin();
     }
     void renderEnd(KeloRenderer* renderer) override {
         samplers.end();
         Light::renderEnd(renderer);
     }
     LightSampler* newLightSampler(KeloContext& ctx) override {
-        Sampler* sampler = this->enabled ? samplers.take(ctx) : nullptr;
+        Sampler* sampler = this->enabled ? samplers.take() : nullptr;
         if (sampler) sampler->init(*this, ctx);
         return sampler;
     }
-    void releaseLightSampler(KeloContext& ctx, LightSampler* sampler) override {
-        samplers.giveBack(ctx, static_cast<Sampler*>(sampler));
+    void releaseLightSampler(KeloContext&, LightSampler* sampler) override {
+        samplers.giveBack(static_cast<Sampler*>(sampler));
     }
 
 private:

@@ -63,20 +63,18 @@ template<class Sampler> class SimpleBSDF : public KeloBSDF {
 public:
     using KeloBSDF::KeloBSDF;
 
-    void renderBegin(KeloRenderer* renderer) override {
-        samplers.begin(renderer->getSequenceData()->numThreads);
-    }
+    void renderBegin(KeloRenderer*) override { samplers.begin(); }
     void renderEnd(KeloRenderer*) override { samplers.end(); }
 
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
-        Sampler* sampler = samplers.take(ctx);
+        Sampler* sampler = samplers.take();
         if (!sampler) return nullptr;
         sampler->owner = this;
         initBSDF(ctx, *sampler, flags);
         return sampler;
     }
-    void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) override {
-        samplers.giveBack(ctx, static_cast<Sampler*>(sampler));
+    void deleteBSDF(KeloContext&, BSDFSampler* sampler) override {
+        samplers.giveBack(static_cast<Sampler*>(sampler));
     }
 
     // flags: BSDFFlags

@@ -79,25 +79,25 @@ template<class Base, class Sampler> class WithSamplers : public Base {
 public:
     using Base::Base;
 
-    void renderBegin(KeloRenderer* renderer) override { pool.begin(renderer->getSequenceData()->numThreads); }
+    void renderBegin(KeloRenderer*) override { pool.begin(); }
     void renderEnd(KeloRenderer*) override { pool.end(); }
 
     void deleteBSDF(KeloContext& ctx, BSDFSampler* sampler) final {
         if (!sampler || sampler->owner != this) return giveBack(ctx, sampler);
         auto& own = static_cast<Sampler&>(*sampler);
         finish(ctx, own);
-        pool.giveBack(ctx, &own);
+        pool.giveBack(&own);
     }
 
 protected:
-    Sampler* newSampler(KeloContext& ctx) { // null outside a render
-        Sampler* sampler = pool.take(ctx);
+    Sampler* newSampler() { // null outside a render
+        Sampler* sampler = pool.take();
         if (sampler) sampler->owner = this;
         return sampler;
     }
     // A sampler of its own around one of the base material; null where that has none.
     Sampler* wrap(KeloContext& ctx, BSDFSampler* base) {
-        Sampler* sampler = base ? newSampler(ctx) : nullptr;
+        Sampler* sampler = base ? newSampler() : nullptr;
         if (sampler)
             sampler->base = base;
         else

@@ -1,3 +1,4 @@
+#include "plugins/common/sampler_pool.h"
 #include "plugins/common/scene_plugins.h"
 #include "sdk/plugin/plugin_manager.h"
 #include "sdk/plugin/with_interfaces.h"
@@ -7,6 +8,7 @@
 #include <gmock/gmock.h>
 
 #include <memory>
+#include <thread>
 
 using namespace KUtils;
 
@@ -43,6 +45,41 @@ TEST(ScenePlugins, StandApartFromTheScenes) {
     EXPECT_FALSE(createScenePlugin("Nothing", manager.get()));
     EXPECT_FALSE(createScenePlugin("Helper", nullptr));
     manager->deleteAll();
+}
+
+TEST(SamplerPool, MakesAsManyAsTheThreadsHoldAtATime) {
+    static std::atomic<int> existing = 0;
+    struct Counted {
+        Counted() { existing++; }
+        ~Counted() { existing--; }
+        int owner = -1;
+    };
+    std::vector<SamplerPool<Counted>> materials(1000);
+    EXPECT_EQ(materials[0].take(), nullptr) << "no render has begun";
+    for (int render = 0; render < 2; render++) {
+        for (auto& material : materials) material.begin();
+        EXPECT_EQ(existing, 0) << "nobody has asked";
+        std::atomic<int> mixedUp = 0;
+        const auto shade = [&](int thread) {
+            for (auto& material : materials) {
+                Counted *surface = material.take(), *behind = material.take();
+                surface->owner = thread;
+                behind->owner = thread + 1;
+                std::this_thread::yield();
+                mixedUp += surface->owner != thread || behind->owner != thread + 1;
+                material.giveBack(behind);
+                material.giveBack(surface);
+            }
+        };
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; i++) threads.emplace_back(shade, 10 * i);
+        for (std::thread& thread : threads) thread.join();
+        shade(50);
+        EXPECT_EQ(mixedUp, 0);
+        EXPECT_EQ(existing, 2 * 5);
+        for (auto& material : materials) material.end();
+        EXPECT_EQ(existing, 0);
+    }
 }
 
 } // namespace

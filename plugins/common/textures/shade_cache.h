@@ -6,7 +6,6 @@
 
 #include <kelo/context.h>
 
-#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -15,23 +14,23 @@ namespace KUtils {
 // Rays with the flag Bypass neither read nor write the cache.
 template<class Value, RayFlags Bypass> class ShadeCache {
 public:
-    void begin(int numThreads) { threads = std::vector<Thread>(size_t(numThreads)); }
+    void begin(int numThreads) { threads = std::vector<Entries>(size_t(numThreads)); }
     void end() { threads.clear(); }
     void clear() {
-        for (Thread& thread : threads) thread.entries.clear();
+        for (Entries& entries : threads) entries.clear();
     }
 
     const Value* find(const KeloContext& ctx) const {
         if (ctx.rayFlags & Bypass || !ctx.serial || size_t(ctx.threadIndex) >= threads.size()) return nullptr;
-        const auto& entries = threads[size_t(ctx.threadIndex)].entries;
+        const auto& entries = threads[size_t(ctx.threadIndex)];
         const size_t slot = size_t(ctx.slotIndex);
         return slot < entries.size() && entries[slot].key == Key(ctx) ? &entries[slot].value : nullptr;
     }
     void store(const KeloContext& ctx, const Value& value) {
         if (ctx.rayFlags & Bypass || !ctx.serial || size_t(ctx.threadIndex) >= threads.size()) return;
-        auto& entries = threads[size_t(ctx.threadIndex)].entries;
+        auto& entries = threads[size_t(ctx.threadIndex)];
         const size_t slot = size_t(ctx.slotIndex);
-        if (slot >= entries.size()) entries.resize(std::max<size_t>(16, slot + 1));
+        if (slot >= entries.size()) entries.resize(slot + 1);
         entries[slot] = {Key(ctx), value};
     }
 
@@ -51,10 +50,8 @@ private:
         Key key;
         Value value;
     };
-    struct alignas(128) Thread {
-        std::vector<Entry> entries;
-    };
-    std::vector<Thread> threads;
+    using Entries = std::vector<Entry>; // as many as the thread has needed
+    std::vector<Entries> threads;
 };
 
 } // namespace KUtils

@@ -53,7 +53,7 @@ public:
         if (!ctx.isShadowRay()) channels.write(ctx);
     }
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
-        LayeredBSDF* sheet = newSampler(ctx);
+        LayeredBSDF* sheet = newSampler();
         if (!sheet) return nullptr;
         if (forceOneSided) flags |= bsdfOneSided;
         const bool flipped = ctx.normalFlipped;

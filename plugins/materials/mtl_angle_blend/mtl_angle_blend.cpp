@@ -69,7 +69,7 @@ public:
         if (angle < startAngle) return one.newBSDF(ctx, flags);
         if (angle > stopAngle) return two.newBSDF(ctx, flags);
 
-        LayeredBSDF* both = newSampler(ctx);
+        LayeredBSDF* both = newSampler();
         if (!both) return nullptr;
         const float t = stopAngle > startAngle ? (angle - startAngle) / (stopAngle - startAngle) : 0.5f;
         both->setNumBSDFs(ctx, 2, 0);

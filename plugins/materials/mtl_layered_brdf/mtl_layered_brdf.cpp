@@ -26,7 +26,7 @@ public:
         ctx.result.setOpaqueBlack();
     }
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
-        LayeredBSDF* stack = newSampler(ctx);
+        LayeredBSDF* stack = newSampler();
         if (stack) layers.fill(ctx, *stack, flags);
         return stack;
     }

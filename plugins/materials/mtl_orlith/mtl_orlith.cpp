@@ -166,7 +166,7 @@ void MtlOrlith::frameBegin(KeloRenderer* renderer) {
 
 BSDFSampler* MtlOrlith::newBSDF(KeloContext& ctx, int flags) {
     if ((onlyInSecondary && ctx.depth < 1) || (!castShadow && ctx.isShadowRay())) return nullptr;
-    MtlOrlithBRDFSampler* sampler = newSampler(ctx);
+    MtlOrlithBRDFSampler* sampler = newSampler();
     if (!sampler) return nullptr;
     sampler->bump = bump.hasTexture() ? bump.computeBump(ctx) : std::nullopt;
     sampler->alpha = alphaTex ? textureOver(ctx, alphaTex, alphaTexMult, Color(alpha)).intensity() : alpha;

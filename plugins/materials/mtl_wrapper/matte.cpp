@@ -74,7 +74,7 @@ Color MtlWrapper::getBackground(KeloContext& ctx) const {
 
 Color MtlWrapper::catchReflections(KeloContext& ctx) {
     MatteFragment caught;
-    MatteFragmentManager manager(fragments, ctx);
+    MatteFragmentManager manager(fragments);
     FragmentList list(&manager);
     {
         const Temporarily ownList(ctx.fragmentList, &list);

@@ -58,20 +58,17 @@ private:
 // Hands out the MatteFragments of one render thread while one point is shaded.
 class MatteFragmentManager final : public FragmentManager {
 public:
-    MatteFragmentManager(SamplerPool<MatteFragment>& pool, const KeloContext& ctx) : pool(pool), ctx(ctx) {}
+    explicit MatteFragmentManager(SamplerPool<MatteFragment>& pool) : pool(pool) {}
 
     Fragment* newFragment() override {
-        MatteFragment* fragment = pool.take(ctx);
+        MatteFragment* fragment = pool.take();
         if (fragment) fragment->reset(presetZero);
         return fragment;
     }
-    void deleteFragment(Fragment* fragment) override {
-        pool.giveBack(ctx, static_cast<MatteFragment*>(fragment));
-    }
+    void deleteFragment(Fragment* fragment) override { pool.giveBack(static_cast<MatteFragment*>(fragment)); }
 
 private:
     SamplerPool<MatteFragment>& pool;
-    const KeloContext& ctx;
 };
 
 } // namespace KUtils

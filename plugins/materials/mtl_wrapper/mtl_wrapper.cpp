@@ -64,7 +64,7 @@ void MtlWrapper::describe(Parameters& table) {
 
 void MtlWrapper::renderBegin(KeloRenderer* renderer) {
     WithSamplers::renderBegin(renderer);
-    fragments.begin(renderer->getSequenceData()->numThreads);
+    fragments.begin();
 }
 
 void MtlWrapper::frameBegin(KeloRenderer* renderer) {
@@ -131,7 +131,7 @@ BSDFSampler* MtlWrapper::newBSDF(KeloContext& ctx, int flags) {
     if (!base.bsdf || (hidden && looksForLight(ctx))) return nullptr;
     const bool shows = !hidden && !isMatteFor(ctx);
     BSDFSampler* ofBase = shows ? base.newBSDF(ctx, flags) : nullptr;
-    MatteBSDF* sampler = shows && !ofBase ? nullptr : newSampler(ctx);
+    MatteBSDF* sampler = shows && !ofBase ? nullptr : newSampler();
     if (!sampler) {
         giveBack(ctx, ofBase);
         return nullptr;

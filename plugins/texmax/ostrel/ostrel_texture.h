@@ -56,19 +56,23 @@ struct Distortion {
 // Holds one value for each render thread: get returns what the same thread has put last.
 template<class Value> class HandOff {
 public:
-    void begin(int numThreads) { slots.assign(size_t(numThreads), {}); }
+    void begin(int numThreads) { values = std::vector<std::unique_ptr<Value>>(size_t(numThreads)); }
     void put(const KeloContext& ctx, const Value& value) {
-        if (size_t(ctx.threadIndex) < slots.size()) slots[size_t(ctx.threadIndex)].value = value;
+        if (size_t(ctx.threadIndex) >= values.size()) return;
+        std::unique_ptr<Value>& own = values[size_t(ctx.threadIndex)];
+        if (own)
+            *own = value;
+        else
+            own = std::make_unique<Value>(value);
     }
     Value get(const KeloContext& ctx) const {
-        return size_t(ctx.threadIndex) < slots.size() ? slots[size_t(ctx.threadIndex)].value : Value();
+        const Value* own =
+            size_t(ctx.threadIndex) < values.size() ? values[size_t(ctx.threadIndex)].get() : nullptr;
+        return own ? *own : Value();
     }
 
 private:
-    struct alignas(128) Slot {
-        Value value{};
-    };
-    std::vector<Slot> slots;
+    std::vector<std::unique_ptr<Value>> values; // null: the thread has put none yet
 };
 
 // Lets the user send a texture's blend value through a curve: it leaves by the output "curve_output", and
