@@ -231,15 +231,24 @@ TEST(RayTrees, AllProcessorsSeeTheSame) {
     int hits = 0;
     for (int i = 0; i < 20000; i++) {
         RayQuery ray = rayFrom(TracePoint(inBox(numbers, 2)), inBox(numbers, 1));
-        raytree::TriangleHit hit[2];
-        auto ends = [](int) { return false; };
-        raytree::WalkRay first(ray, 0), second = first;
-        raytree::plain::walk<raytree::StillTriangles>(wide.root, first, ends, hit[0]);
-        raytree::avx::walk<raytree::StillTriangles>(wide.root, second, ends, hit[1]);
-        ASSERT_EQ(hit[0].face, hit[1].face);
-        ASSERT_EQ(hit[0].distance, hit[1].distance);
-        ASSERT_EQ(hit[0].bary[1], hit[1].bary[1]);
-        hits += hit[0].face >= 0;
+        const auto never = [](int) { return false; };
+        const auto trace = [&](const auto& walk) {
+            raytree::WalkRay walkRay(ray, 0);
+            raytree::TriangleHit hit;
+            walk(wide.root, walkRay, never, hit);
+            return hit;
+        };
+        using raytree::StillTriangles;
+        const raytree::TriangleHit plain = trace(raytree::plain::walk<StillTriangles, decltype(never)>);
+        std::vector others{trace(raytree::avx::walk<StillTriangles, decltype(never)>)};
+        if (raytree::hasFastAvx512)
+            others.push_back(trace(raytree::avx512::walk<StillTriangles, decltype(never)>));
+        for (const raytree::TriangleHit& other : others) {
+            ASSERT_EQ(plain.face, other.face);
+            ASSERT_EQ(plain.distance, other.distance);
+            ASSERT_EQ(plain.bary[1], other.bary[1]);
+        }
+        hits += plain.face >= 0;
     }
     EXPECT_GT(hits, 5000);
 }

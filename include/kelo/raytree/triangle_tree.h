@@ -7,6 +7,7 @@
 namespace KUtils::raytree {
 
 using Float8 = float __attribute__((vector_size(32)));
+using Float16 = float __attribute__((vector_size(64)));
 using Int8 = int __attribute__((vector_size(32)));
 
 constexpr int walkStackSize = WideTree<StillTriangles>::deepest * (nodeWidth - 1) + 1;
@@ -20,14 +21,26 @@ namespace avx {
 #define KELO_LANES_AVX
 #define KELO_LANES_TARGET , gnu::target("avx2,fma,bmi,bmi2,lzcnt")
 #include "kelo/raytree/walk.inl"
-#undef KELO_LANES_AVX
 } // namespace avx
+
+namespace avx512 {
+#define KELO_LANES_AVX512
+#define KELO_LANES_TARGET , gnu::target("avx512f,avx512vl,avx512dq,avx512bw,avx2,fma,bmi,bmi2,lzcnt")
+#include "kelo/raytree/walk.inl"
+#undef KELO_LANES_AVX512
+#undef KELO_LANES_AVX
+} // namespace avx512
 
 inline const bool hasAvx =
     __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("bmi2");
+// Earlier processors also have the instructions for sixteen numbers, but run slower while they use them.
+inline const bool hasFastAvx512 = hasAvx && __builtin_cpu_supports("avx512f") &&
+                                  __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512dq") &&
+                                  __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vbmi2");
 
 template<class Leaf, class Ask> bool walk(Child root, WalkRay& ray, const Ask& ask, TriangleHit& hit) {
     if (!ray.isValid()) return false;
+    if (hasFastAvx512) return avx512::walk<Leaf>(root, ray, ask, hit);
     return hasAvx ? avx::walk<Leaf>(root, ray, ask, hit) : plain::walk<Leaf>(root, ray, ask, hit);
 }
 

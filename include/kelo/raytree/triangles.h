@@ -119,8 +119,8 @@ enum SideMode { bothSides = 0, frontSide = 1, backSide = 2 }; // front: the norm
 // A ray, prepared for tests against eight boxes or triangles at once. Boxes are tested a little larger than
 // they are, so that rounding never hides a triangle from the ray.
 struct WalkRay {
-    // A processor waits where one read takes what several writes have just left. A query writes x and y at
-    // once, but start and end one by one: as neighbours, these two would be copied by one read.
+    // A processor waits where one read takes what several writes have just left. A query writes start and end
+    // one by one: as neighbours, these two would be copied by one read.
     __m128d originXY, originZ;
     Float4 direction;
     double start; // a hit lies strictly between start and end
@@ -141,12 +141,15 @@ struct WalkRay {
 
     // Hits are looked for between the query's segStart and segEnd.
     WalkRay(const RayQuery& ray, int side)
+        : WalkRay(ray, TracePoint(ray.origin), Vector(ray.direction), side) {}
+    // The same ray in another space, where its direction has the length that gives it the same distances.
+    WalkRay(const RayQuery& ray, const TracePoint& origin, const Vector& way, int side)
         : start(ray.segStart), time(ray.time), side(side), end(ray.segEnd) {
-        const double* o = ray.origin;
-        const float* d = ray.direction;
+        const double o[] = {origin.x, origin.y, origin.z};
+        const float d[] = {way.x, way.y, way.z};
         direction = Float4{d[0], d[1], d[2], 0};
-        originXY = _mm_loadu_pd(o);
-        originZ = _mm_load_sd(o + 2);
+        originXY = _mm_set_pd(o[1], o[0]);
+        originZ = _mm_set_sd(o[2]);
         from = _mm_movelh_ps(_mm_cvtpd_ps(originXY), _mm_cvtpd_ps(originZ));
         setSlabs();
 
@@ -187,7 +190,8 @@ private:
         constexpr int signBit = int(0x80000000);
         const auto size = [](Float4 a) { return Float4(Int4(a) & ~signBit); };
         // Where the ray hardly moves, it moves so little that no product leaves the range of numbers.
-        const Float4 tiny = size(from) * 1e-36f + 1e-24f, inverse = 1 / upper(size(direction), tiny);
+        // (Adding one to the place spares the slow numbers near zero.)
+        const Float4 tiny = (size(from) + 1) * 1e-36f + 1e-24f, inverse = 1 / upper(size(direction), tiny);
         scale = Float4(Int4(inverse) | (Int4(direction) & signBit));
         const Float4 margin = (size(from) * 0x1p-21f + 1e-12f) * inverse;
         nearShift = -from * scale - margin;

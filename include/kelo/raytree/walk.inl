@@ -1,5 +1,5 @@
-// walk() takes a ray through a tree, and tests it against eight boxes or triangles at once. This file is
-// included once for every instruction set, in a namespace of its own. Triangle tests round alike in all of
+// walk() takes a ray through a tree, and tests it against eight boxes or triangles at once, or sixteen boxes
+// where the processor can. This file is included once for every instruction set, in a namespace of its own. Triangle tests round alike in all of
 // them, so that a scene gives the same image on every machine. Box tests may differ: they only have to be
 // large enough.
 
@@ -24,6 +24,21 @@ KELO_LANES_INLINE unsigned mask(Int8 m) {
     return unsigned(_mm_movemask_ps(__m128(low)) | _mm_movemask_ps(__m128(high)) << 4);
 }
 #endif
+#ifdef KELO_LANES_AVX512
+using Boxes = Float16; // a number for each box that is tested at once
+KELO_LANES_INLINE Boxes scaled(Boxes a, Boxes scale, Boxes shift) { return _mm512_fmadd_ps(a, scale, shift); }
+// _mm512_max_ps does the same, but is built from a variable of which compilers warn.
+KELO_LANES_INLINE Boxes greater(Boxes a, Boxes b) { return _mm512_maskz_max_ps(0xffff, a, b); }
+KELO_LANES_INLINE Boxes lesser(Boxes a, Boxes b) { return _mm512_maskz_min_ps(0xffff, a, b); }
+KELO_LANES_INLINE unsigned inOrder(Boxes a, Boxes b) { return _mm512_cmp_ps_mask(a, b, _CMP_LE_OQ); }
+KELO_LANES_INLINE Boxes forBoxes(float a) { return _mm512_set1_ps(a); }
+#else
+using Boxes = Float8;
+KELO_LANES_INLINE unsigned inOrder(Boxes a, Boxes b) { return mask(a <= b); }
+KELO_LANES_INLINE Boxes forBoxes(float a) { return Float8{a, a, a, a, a, a, a, a}; }
+#endif
+constexpr size_t boxesAtOnce = sizeof(Boxes) / sizeof(float);
+KELO_LANES_INLINE Boxes boxes(const float* p) { return *reinterpret_cast<const Boxes*>(p); }
 KELO_LANES_INLINE Float8 all(float a) { return Float8{a, a, a, a, a, a, a, a}; }
 KELO_LANES_INLINE Float8 row(const float* p) { return *reinterpret_cast<const Float8*>(p); }
 KELO_LANES_INLINE Int8 row(const int* p) { return *reinterpret_cast<const Int8*>(p); }
@@ -116,13 +131,13 @@ KELO_LANES_INLINE bool testLeaf(const Leaf& leaf, WalkRay& ray, const Visit& vis
     return visit(leaf, ray);
 }
 
-KELO_LANES_INLINE Float8 bound(const StillNode& node, size_t i, Float8) { return row(node.bounds[0] + i); }
-KELO_LANES_INLINE Float8 bound(const MovingNode& node, size_t i, Float8 time) {
-    return row(node.bounds[0] + i) + row(node.change[0] + i) * time;
+KELO_LANES_INLINE Boxes bound(const StillNode& node, size_t i, Boxes) { return boxes(node.bounds[0] + i); }
+KELO_LANES_INLINE Boxes bound(const MovingNode& node, size_t i, Boxes time) {
+    return boxes(node.bounds[0] + i) + boxes(node.change[0] + i) * time;
 }
-KELO_LANES_INLINE Int8 exists(const StillNode&, size_t, Float8) { return Int8{} - 1; }
-KELO_LANES_INLINE Int8 exists(const MovingNode& node, size_t i, Float8 time) {
-    return (time >= row(node.time[0] + i)) & (time <= row(node.time[1] + i));
+KELO_LANES_INLINE unsigned exist(const StillNode&, size_t, Boxes) { return ~0u; }
+KELO_LANES_INLINE unsigned exist(const MovingNode& node, size_t i, Boxes time) {
+    return inOrder(boxes(node.time[0] + i), time) & inOrder(time, boxes(node.time[1] + i));
 }
 // Whether there may be children from the i-th on. StillNode always says yes: to test eight boxes in vain
 // takes less time than a branch that the processor has predicted wrongly.
@@ -143,10 +158,13 @@ template<class Leaf, class Ask>
         }
     } stack[walkStackSize], *top = stack;
 
-    const Float8 scaleX = all(ray.scale[0]), scaleY = all(ray.scale[1]), scaleZ = all(ray.scale[2]);
-    const Float8 nearX = all(ray.nearShift[0]), nearY = all(ray.nearShift[1]), nearZ = all(ray.nearShift[2]);
-    const Float8 farX = all(ray.farShift[0]), farY = all(ray.farShift[1]), farZ = all(ray.farShift[2]);
-    const Float8 time = all(ray.time), start = all(float(ray.start));
+    const Boxes scaleX = forBoxes(ray.scale[0]), scaleY = forBoxes(ray.scale[1]),
+                scaleZ = forBoxes(ray.scale[2]);
+    const Boxes nearX = forBoxes(ray.nearShift[0]), nearY = forBoxes(ray.nearShift[1]),
+                nearZ = forBoxes(ray.nearShift[2]);
+    const Boxes farX = forBoxes(ray.farShift[0]), farY = forBoxes(ray.farShift[1]),
+                farZ = forBoxes(ray.farShift[2]);
+    const Boxes time = forBoxes(ray.time), start = forBoxes(float(ray.start));
     const size_t rowX = size_t(ray.nearRow[0]), rowY = size_t(ray.nearRow[1]), rowZ = size_t(ray.nearRow[2]);
     const size_t backX = rowX ^ nodeWidth, backY = rowY ^ nodeWidth, backZ = rowZ ^ nodeWidth;
     float end = float(ray.end) * WalkRay::wider;
@@ -157,17 +175,17 @@ template<class Leaf, class Ask>
     while (true) {
         while (!(child & 1)) {
             const auto& node = *reinterpret_cast<const typename Leaf::Node*>(child);
-            alignas(32) float distance[nodeWidth];
+            alignas(64) float distance[nodeWidth];
             unsigned met = 0;
-            for (size_t first = 0; first < nodeWidth && mayHold(node, first); first += 8) {
-                Float8 near = greater(scaled(bound(node, first + rowX, time), scaleX, nearX), start);
+            for (size_t first = 0; first < nodeWidth && mayHold(node, first); first += boxesAtOnce) {
+                Boxes near = greater(scaled(bound(node, first + rowX, time), scaleX, nearX), start);
                 near = greater(scaled(bound(node, first + rowY, time), scaleY, nearY), near);
                 near = greater(scaled(bound(node, first + rowZ, time), scaleZ, nearZ), near);
-                Float8 far = lesser(scaled(bound(node, first + backX, time), scaleX, farX), all(end));
+                Boxes far = lesser(scaled(bound(node, first + backX, time), scaleX, farX), forBoxes(end));
                 far = lesser(scaled(bound(node, first + backY, time), scaleY, farY), far);
                 far = lesser(scaled(bound(node, first + backZ, time), scaleZ, farZ), far);
-                met |= mask((near <= far * WalkRay::wider) & exists(node, first, time)) << first;
-                *reinterpret_cast<Float8*>(distance + first) = near;
+                met |= (inOrder(near, far * WalkRay::wider) & exist(node, first, time)) << first;
+                *reinterpret_cast<Boxes*>(distance + first) = near;
             }
             if (!met) goto next;
             int i = __builtin_ctz(met);
