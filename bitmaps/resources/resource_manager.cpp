@@ -4,7 +4,7 @@
 #include "sdk/text/format.h"
 #include "sdk/threads/locks.h"
 
-#include <kelo/resource.h>
+#include <kelo/use_clock.h>
 
 #include <algorithm>
 #include <chrono>
@@ -21,9 +21,8 @@ struct ResourceRecord {
     std::atomic<bool> wasLoaded = false, serialized = false; // serialized: loads and unloads one at a time
     std::atomic<int> loadedChildren = 0;
     int64_t size = 0;
-    // In cache lines of their own: threads change the state with every ray, and look at lastUse more often.
-    alignas(64) std::atomic<int> state = 0; // see State; above idle: the number of users
-    alignas(64) std::atomic<int64_t> lastUse = 0;
+    std::atomic<int> state = 0; // see State; above idle: the number of users that no Slot tells of
+    std::atomic<int64_t> lastUse = 0;
 };
 
 namespace {
@@ -101,6 +100,7 @@ public:
         debugPrintf("[DefaultResourceManager] %i resources cleaned\n", cleaned);
         records.clear();
         unused.clear();
+        for (Slot& slot : slots) std::fill(std::begin(slot.held), std::end(slot.held), nullptr);
         total = largestTotal = checkedTotal = ownSize;
         progress = nullptr;
         warned = freeing = false;
@@ -150,6 +150,9 @@ public:
         if (!resource || !resource->record) return;
         ResourceRecord& record = *resource->record;
         stamp(record);
+        if (record.state.load(std::memory_order_acquire) >= idle && hasOwnSlot(thread) &&
+            slots[size_t(thread)].hold(record))
+            return;
         int state = acquire(record);
         if (state != unloaded) {
             release(record, state + 1);
@@ -171,8 +174,9 @@ public:
         release(record, idle + 1);
         if (const int slot = getSlot(thread); slot >= 0) slots[size_t(slot)].loaded = true;
     }
-    void releaseResource(int, Resource* resource, int) override {
+    void releaseResource(int thread, Resource* resource, int) override {
         if (!resource || !resource->record) return;
+        if (hasOwnSlot(thread) && slots[size_t(thread)].release(*resource->record)) return;
         int state = acquire(*resource->record);
         release(*resource->record, state > idle ? state - 1 : state);
     }
@@ -240,16 +244,34 @@ public:
         if (!resource || !resource->parent || !resource->parent->record) return 0;
         return double(clock - resource->parent->record->lastUse);
     }
+    const std::atomic<int64_t>& getClock() const { return clock; }
 
 private:
+    // What one thread has loaded and holds. Threads that each keep their own list need not wait for each
+    // other when all of them hit the same object. Entries stay in their places: a purge may read them
+    // meanwhile.
     struct alignas(128) Slot {
         std::atomic<bool> loaded = false;
+        std::atomic<ResourceRecord*> held[30] = {};
 
         Slot() = default;
         Slot(const Slot&) {}
+
+        bool hold(ResourceRecord& record) { return replace(nullptr, &record); }
+        bool release(ResourceRecord& record) { return replace(&record, nullptr); }
+
+    private:
+        bool replace(ResourceRecord* before, ResourceRecord* now) {
+            for (auto& place : held) { // nested jobs may share a slot
+                ResourceRecord* found = place.load(std::memory_order_relaxed);
+                if (found == before && place.compare_exchange_strong(found, now)) return true;
+            }
+            return false;
+        }
     };
 
     bool hasSlot(int thread) const { return thread >= 0 && thread < access.getSlotCount(); }
+    bool hasOwnSlot(int thread) const { return thread >= 0 && thread < access.getSlotCount() - 1; }
     int getSlot(int thread) const { return hasSlot(thread) ? thread : access.getSlotCount() - 1; }
 
     // Marks a resource as just used. `clock` goes on only after loads and while memory is over the limit: at
@@ -284,8 +306,19 @@ private:
         return getAvailableMemoryMB() * megabyte <= -allowed;
     }
 
-    static bool isIdle(const ResourceRecord& record) {
-        return record.resource && record.state == idle && record.loadedChildren == 0;
+    // In a purge only.
+    bool isIdle(const ResourceRecord& record) const {
+        return record.resource && record.state == idle && record.loadedChildren == 0 &&
+               !std::binary_search(held.begin(), held.end(), &record);
+    }
+    // A thread may release a resource while this runs, but holds none that it did not hold before.
+    void findHeld() {
+        held.clear();
+        for (const Slot& slot : slots)
+            for (const auto& place : slot.held)
+                if (const ResourceRecord* record = place.load(std::memory_order_acquire))
+                    held.push_back(record);
+        std::sort(held.begin(), held.end());
     }
 
     void unload(int thread, ResourceRecord& record) {
@@ -313,6 +346,7 @@ private:
     void purge(int thread) {
         std::lock_guard lock(registry);
         if (progress) progress->beginStep("Unloading geometry...");
+        findHeld();
         auto now = std::chrono::steady_clock::now();
         if (progress && !warned && purgeEnd.time_since_epoch().count() &&
             now - purgeEnd <= std::chrono::seconds(1)) {
@@ -363,6 +397,7 @@ private:
     ProgressCallback* progress = nullptr;
     ThreadSlotLock access;
     std::vector<Slot> slots;
+    std::vector<const ResourceRecord*> held; // by threads, as of the last purge
     std::recursive_mutex registry, loading;
     bool warned = false, freeing = false;
     std::chrono::steady_clock::time_point purgeEnd;
@@ -372,5 +407,8 @@ private:
 
 ResourceManager* newDefaultResourceManager() { return new DefaultResourceManager; }
 void deleteDefaultResourceManager(ResourceManager* manager) { delete manager; }
+const std::atomic<int64_t>& getUseClock(const ResourceManager& manager) {
+    return static_cast<const DefaultResourceManager&>(manager).getClock();
+}
 
 } // namespace KUtils

@@ -25,31 +25,28 @@ bool hidesBackFaces(const KeloContext& ctx) {
 // Takes the nearest hit that counts for the ray into its context.
 class NearestHit : public IntersectCallback {
 public:
-    NearestHit(KeloContext& ctx, LightLinkerInterface* linker, ResourceManager* resources)
+    NearestHit(KeloContext& ctx, LightLinkerInterface* linker)
         : ctx(ctx),
           linker(ctx.rayFlags & rayShadow && ctx.rayLight ? linker : nullptr),
-          resources(resources),
           passesBackFaces(hidesBackFaces(ctx)) {}
 
-    bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override { return take(ray, hit); }
+    bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override { return take(ray, hit, ray.hitResource); }
 
     bool found = false;
     // With stopsAtBlockers, a hit that blocks all light only sets blocked. The context learns nothing about
     // it.
     bool stopsAtBlockers = false, blocked = false;
 
-    // Returns whether the ray passes this hit and goes on.
-    bool take(const RayQuery& ray, GenericPrimitive* primitive) {
+    // Returns whether the ray passes this hit and goes on. If not, the context takes over what is held for
+    // the hit.
+    bool take(const RayQuery& ray, GenericPrimitive* primitive, Resource*& held) {
         if (!primitive) return false;
         if (stopsAtBlockers) blocked = blocksAllLight(*primitive);
         if (blocked) return false;
         IntersectionData hit = getIntersectionData(ray, *primitive);
         if (passes(hit)) return true;
 
-        if (ray.hitResource && resources) {
-            resources->useResource(ctx.threadIndex, ray.hitResource);
-            hit.heldResource = ray.hitResource;
-        }
+        hit.heldResource = std::exchange(held, nullptr);
         ctx.setRayResult(hitSurface, &hit);
         found = true;
         return false;
@@ -68,7 +65,6 @@ private:
 
     KeloContext& ctx;
     LightLinkerInterface* linker;
-    ResourceManager* resources;
     const bool passesBackFaces;
 };
 
@@ -127,8 +123,8 @@ void fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
     ray.flags = anyBlocker ? queryAnyBlocker : 0;
 }
 
-void giveBack(KeloContext& ctx, const RayQuery& ray) {
-    if (ray.hitResource) sequenceOf(ctx)->resourceManager->releaseResource(ctx.threadIndex, ray.hitResource);
+void giveBack(KeloContext& ctx, Resource* held) {
+    if (held) sequenceOf(ctx)->resourceManager->releaseResource(ctx.threadIndex, held);
 }
 
 void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nearest) {
@@ -137,12 +133,15 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
     RayQuery ray;
     bool passes;
     if (known) {
-        passes = nearest.take(*known, known->hitPrimitive);
+        Resource* held = known->hitResource;
+        if (held) sequence.resourceManager->useResource(ctx.threadIndex, held);
+        passes = nearest.take(*known, known->hitPrimitive, held);
+        giveBack(ctx, held);
     } else {
         fillQuery(ctx, ray, nearest.stopsAtBlockers);
         if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) return;
-        passes = nearest.take(ray, ray.hitPrimitive);
-        giveBack(ctx, ray);
+        passes = nearest.take(ray, ray.hitPrimitive, ray.hitResource);
+        giveBack(ctx, ray.hitResource);
     }
     if (!passes) return;
     fillQuery(ctx, ray, nearest.stopsAtBlockers);
@@ -152,7 +151,7 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
 // Settles the shadow rays that need no shading, as most do: they meet nothing, or something that no light
 // passes. Returns false where the ray has met something else, which is now the context's hit.
 bool settleShadowRay(KeloContext& ctx, const KeloSequenceData& sequence) {
-    NearestHit nearest(ctx, nullptr, sequence.resourceManager);
+    NearestHit nearest(ctx, nullptr);
     nearest.stopsAtBlockers = true;
     castRay(ctx, sequence, nearest);
     if (nearest.found) return false;
@@ -413,7 +412,7 @@ std::optional<bool> KeloContext::isBlocked(const LightRay& way) {
     const Temporarily asShadowRay(rayFlags, rayFlags | rayShadow); // domes let shadow rays pass
     if (!sequence.rayServer->findNearest(ray, threadIndex)) return false;
     const bool blocked = blocksAllLight(*ray.hitPrimitive);
-    giveBack(*this, ray);
+    giveBack(*this, ray.hitResource);
     if (blocked) return true;
     return {};
 }
@@ -448,7 +447,7 @@ void KeloPluginRenderer::evalEnvironment(KeloContext& ctx) {
 
 int KeloPluginRenderer::findIntersection(KeloContext& ctx) {
     KeloSequenceData* sequence = getSequenceData();
-    NearestHit nearest(ctx, state->lightLinker, sequence->resourceManager);
+    NearestHit nearest(ctx, state->lightLinker);
     castRay(ctx, *sequence, nearest);
     if (!nearest.found) ctx.setRayResult(hitNothing, nullptr);
     return nearest.found;

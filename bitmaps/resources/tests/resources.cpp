@@ -87,12 +87,13 @@ TEST_F(Purge, UnloadsTheOldestWhenToldSo) {
 }
 
 TEST_F(Manager, KeepsWhatIsUsedAndTheParentsOfWhatIsLoaded) {
-    manager->init(1, 25 * megabyte, nullptr, nullptr);
+    manager->init(2, 25 * megabyte, nullptr, nullptr);
     Block &parent = add(8 * megabyte), &child = add(8 * megabyte, &parent);
     Block &held = add(8 * megabyte), &idle = add(8 * megabyte);
     use(parent);
     manager->useResource(0, &child);
-    manager->useResource(0, &held);
+    use(held);
+    manager->useResource(0, &held); // it is loaded already, as what most rays hit
     use(idle);
     manager->beginAccess(0);
     EXPECT_TRUE(parent.loaded && child.loaded && held.loaded);
