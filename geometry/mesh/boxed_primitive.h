@@ -73,6 +73,8 @@ protected:
         RayQuery local;
         local.set(&origin.x, &direction.x, ray.segStart, std::min(ray.segEnd, ray.hitDistance), ray.time);
         local.skipFaceId = ray.skipFaceId;
+        local.flags = ray.flags & queryAnyBlocker;
+        local.hitPrimitive = this; // tells the tree whose faces it tests
         if (!query(local)) return 0;
         static_cast<RayHit&>(ray) = local;
         ray.hitPrimitive = this;

@@ -31,10 +31,11 @@ DynamicMesh<Mesh, Box>::DynamicMesh(KeloRenderer* renderer, BaseMeshInstance& in
 StaticDMesh::StaticDMesh(KeloRenderer* renderer, BaseMeshInstance& instance, BaseMeshShadeData& shadeData)
     : DynamicMesh(renderer, instance, shadeData, Segment()),
       worldToObject(instance.inverseTransforms[0]),
-      shape(mesh()) {
-    const TraceTransform& placement = instance.transforms[0];
-    primitive.bounds =
-        isWorthMeasuring(shape) ? shape.getTransformedBox(placement) : placeBox(shape.getBox(), placement);
+      shape(static_cast<DefMeshInfo&>(mesh())),
+      objectToWorld(instance.transforms[0]),
+      normalMatrix(instance.normalMatrices[0]) {
+    primitive.bounds = isWorthMeasuring(shape) ? shape.getTransformedBox(objectToWorld)
+                                               : placeBox(shape.getBox(), objectToWorld);
     firstFaceID = rayServer->newRayIDs(shape.getNumFaces());
 }
 
@@ -54,16 +55,19 @@ void StaticDMesh::removeFromCollector(int thread, DynamicRaycaster<StaticBox>& c
 }
 
 int StaticDMesh::intersect(Tree& tree, RayQuery& ray) {
-    return tree.intersectIn(worldToObject, ray,
-                            [this](RayQuery& local) { return shape.intersectTree(local, firstFaceID); });
+    return shape.intersectPlaced(ray, worldToObject, tree, firstFaceID);
 }
 
 void StaticDMesh::setIntersectionData(const RayQuery& ray, IntersectionData& hit) {
     fillHitRecord(hit);
-    hit.faceIndex = ray.hitFaceIndex;
-    instance.getWorldTriangle(hit.faceIndex).describe(hit);
-    setVector(hit.geomNormal, instance.getWorldGeometricNormal(hit.faceIndex));
-    setVector(hit.smoothNormal, instance.getWorldInterpolatedNormal(hit.faceIndex, hit.bary));
+    const int face = hit.faceIndex = ray.hitFaceIndex;
+    const Vector normal = shape.getInterpolatedNormal(face, hit.bary); // from slow memory, so asked for first
+    const Vector* vertices = shape.getVertices();
+    const int* corner = shape.getFaces() + 3 * face;
+    const Vector p = vertices[corner[0]], e1 = vertices[corner[1]] - p, e2 = vertices[corner[2]] - p;
+    WorldTriangle{Vector(objectToWorld * p), objectToWorld.m * e1, objectToWorld.m * e2}.describe(hit);
+    setVector(hit.geomNormal, normalMatrix * cross(e1, e2));
+    setVector(hit.smoothNormal, normalMatrix * normal);
 }
 
 MovingDMesh::MovingDMesh(KeloRenderer* renderer, BaseMeshInstance& instance, GeomMeshInterface& source,

@@ -6,6 +6,7 @@
 
 #include "geometry/mesh/boxed_primitive.h"
 #include "geometry/mesh/mesh_generators.h"
+#include "geometry/mesh/mesh_info.h"
 
 namespace KUtils {
 
@@ -79,9 +80,12 @@ private:
     int64_t releaseTree() { return shape.releaseTree(); }
     int intersect(Tree&, RayQuery&);
 
-    // Every ray reads these two, so they stand together.
+    // Every ray reads the first two, and every hit the others. So they stand together, and right behind the
+    // primitive that rays ask; the instance has them, too, but in many places.
     const TraceTransform worldToObject;
-    MeshInfo& shape;
+    DefMeshInfo& shape; // as the meshes of all instances are
+    const TraceTransform objectToWorld;
+    const Matrix normalMatrix;
 };
 
 // A mesh on one segment of its motion.

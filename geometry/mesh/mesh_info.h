@@ -91,6 +91,10 @@ public:
     int64_t buildTree(KUtils::ThreadManager*) override;
     int64_t releaseTree() override;
     int intersectTree(KUtils::RayQuery&, int firstFaceId) override;
+    // The same for a ray in the world and a mesh that a transform has placed there. whole: the primitive that
+    // stands for all its faces.
+    int intersectPlaced(KUtils::RayQuery&, const TraceTransform& worldToObject,
+                        KUtils::GenericPrimitive& whole, int firstFaceId) const;
 
     void shadePoint(KUtils::KeloContext&, int face, const float w[3], int fromFrameOrigin, int rayFlags,
                     float time, const TraceTransform&, const Matrix& nm, KUtils::Shadeable*,

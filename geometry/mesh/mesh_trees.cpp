@@ -19,11 +19,11 @@ template<class Tree> int64_t removeUser(int& users, std::unique_ptr<Tree>& tree)
     return bytes;
 }
 
-// Face i has the id firstId + i, in the hit as in the ray's skipFaceId.
-template<class Tree> int intersectFaces(const Tree& tree, int faceCount, RayQuery& ray, uint64_t firstId) {
+// Face i has the id firstId + i, in the hit as in the ray's skipFaceId. find(skipFace, hit) asks the tree.
+template<class Find> int intersectFaces(int faceCount, RayQuery& ray, uint64_t firstId, const Find& find) {
     const uint64_t skip = ray.skipFaceId - firstId;
     raytree::TriangleHit hit;
-    if (!tree.intersectRay(ray, skip < uint64_t(faceCount) ? int(skip) : -1, hit)) return 0;
+    if (!find(skip < uint64_t(faceCount) ? int(skip) : -1, hit)) return 0;
     ray.hitDistance = hit.distance;
     std::copy_n(hit.bary, 3, ray.hitBary);
     ray.hitFaceIndex = hit.face;
@@ -52,7 +52,23 @@ int64_t DefMeshInfo::releaseTree() {
 }
 
 int DefMeshInfo::intersectTree(RayQuery& ray, int firstFaceId) {
-    return tree ? intersectFaces(*tree, faceCount, ray, uint64_t(firstFaceId)) : 0;
+    if (!tree) return 0;
+    return intersectFaces(faceCount, ray, uint64_t(firstFaceId),
+                          [&](int skip, auto& hit) { return tree->intersectRay(ray, skip, hit); });
+}
+
+int DefMeshInfo::intersectPlaced(RayQuery& ray, const TraceTransform& worldToObject, GenericPrimitive& whole,
+                                 int firstFaceId) const {
+    if (!tree) return 0;
+    raytree::WalkRay local(ray, worldToObject * TracePoint(ray.origin),
+                           worldToObject.m * Vector(ray.direction), raytree::bothSides);
+    GenericPrimitive* const blocker = ray.flags & queryAnyBlocker ? &whole : nullptr;
+    const int hits = intersectFaces(faceCount, ray, uint64_t(firstFaceId), [&](int skip, auto& hit) {
+        local.skip = skip;
+        return tree->intersectRay(local, blocker, hit);
+    });
+    if (hits) ray.hitPrimitive = &whole;
+    return hits;
 }
 
 DefMovingMeshInfo::DefMovingMeshInfo(MeshInfo* start, MeshInfo* end) : start(start), end(end) {
@@ -105,5 +121,6 @@ int DefMovingMeshInfo::intersect(RayQuery& ray, int treePrimitiveId, float time)
     }
     if (!tree) return 0;
     const Temporarily ownTime(ray.time, time);
-    return intersectFaces(*tree, start->getNumFaces(), ray, upper + 1);
+    return intersectFaces(start->getNumFaces(), ray, upper + 1,
+                          [&](int skip, auto& hit) { return tree->intersectRay(ray, skip, hit); });
 }

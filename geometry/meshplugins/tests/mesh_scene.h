@@ -22,7 +22,9 @@ namespace KUtils {
 struct FormulaMaterial : WithInterfaces<KeloPlugin, MaterialInterface> {
     using WithInterfaces::WithInterfaces;
     void shade(KeloContext& ctx) override { ctx.result.set(look(ctx), Color(), Color::white(), Color()); }
+    bool blocksAllLight() override { return blocksLight; }
     std::function<Color(KeloContext&)> look = [](KeloContext&) { return Color::white(); };
+    bool blocksLight = false;
 };
 
 inline PluginType<FormulaMaterial>& formulaMaterial() {

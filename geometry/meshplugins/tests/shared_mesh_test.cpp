@@ -69,6 +69,33 @@ TEST(SharedMesh, HasOneTreeForAllItsNodes) {
     for (size_t i = 1; i < 5; i++) EXPECT_LT(growth[i], 1000);
 }
 
+// A shadow ray stops at something that blocks all light, or else at the nearest hit, from which it goes on.
+TEST(SharedMesh, EndsShadowRaysAtAnyNodeThatBlocksLight) {
+    MeshScene scene(sheet(true) + "," + row());
+    static_cast<FormulaMaterial*>(scene.find<MaterialInterface>("other"))->blocksLight = true;
+    scene.begin();
+    const auto find = [&](int i, int flags, bool& blocked) {
+        const double from[3] = {i % 2 ? -3.0 : 15.0, 0.01 * (i % 100) - 0.5, 0.1 * (i / 100) - 0.5};
+        const float along[3] = {i % 2 ? 1.0f : -1.0f, 0.001f * float(i % 7), 0.01f * float(i % 13) - 0.06f};
+        RayQuery ray;
+        ray.set(from, along, 0, 1e18, 0);
+        ray.flags = flags;
+        blocked = scene.sequence.rayServer->findNearest(ray, 0) && blocksAllLight(*ray.hitPrimitive);
+        scene.sequence.resourceManager->releaseResource(0, ray.hitResource);
+        return ray.hitDistance;
+    };
+    int blockedBehind = 0, passed = 0;
+    for (int i = 0; i < 1000; i++) {
+        bool nearestBlocks, anyBlocks;
+        const double nearest = find(i, 0, nearestBlocks), any = find(i, queryAnyBlocker, anyBlocks);
+        ASSERT_TRUE(anyBlocks || (any == nearest && !nearestBlocks)) << i;
+        blockedBehind += anyBlocks && any > nearest;
+        passed += !anyBlocks && any < 1e18;
+    }
+    EXPECT_GT(blockedBehind, 0);
+    EXPECT_GT(passed, 0);
+}
+
 TEST(SharedMesh, FindsThePlaceOfATexturePoint) {
     MeshScene scene(sheet(true) + "," + node("sheet", placements[1].params));
     scene.begin();

@@ -106,7 +106,7 @@ public:
             if (!walkRay.isDone && set.moving.intersectRay(ray, walkRay)) kind = movingTriangle;
             if (walkRay.isDone) return kind;
         }
-        if (hasPrimitives) findPrimitive(ray, thread, start, kind);
+        if (hasPrimitives) findPrimitive(ray, walkRay, thread, start, kind);
         return kind;
     }
 
@@ -155,10 +155,10 @@ public:
 
 private:
     // Looks for a primitive that is nearer than the ray's hit.
-    void findPrimitive(RayQuery& ray, int thread, double start, Kind& kind) {
+    void findPrimitive(RayQuery& ray, raytree::WalkRay& walkRay, int thread, double start, Kind& kind) {
         const auto search = [&](Kind which, const auto& find) {
             ray.segStart = start;
-            ray.segEnd = ray.hitDistance;
+            ray.segEnd = walkRay.end = ray.hitDistance;
             Resource* held = std::exchange(ray.hitResource, nullptr);
             if (!find()) {
                 ray.hitResource = held;
@@ -167,8 +167,10 @@ private:
             if (held) resourceManager->releaseResource(thread, held);
             kind = which;
         };
-        search(stillPrimitive, [&] { return stillTree.intersectRay(thread, ray) != nullptr; });
-        search(movingPrimitive, [&] { return movingTree.intersectRay(thread, ray) != nullptr; });
+        search(stillPrimitive, [&] { return stillTree.intersectRay(thread, ray, walkRay) != nullptr; });
+        if (walkRay.isDone) return;
+        search(movingPrimitive, [&] { return movingTree.intersectRay(thread, ray, walkRay) != nullptr; });
+        if (walkRay.isDone) return;
         for (InfinitePrimitive* primitive : infiniteNow)
             search(infinitePrimitive, [&] { return primitive->intersect(ray) != 0; });
     }

@@ -7,6 +7,7 @@
 #include "kelo/primitive.h"
 #include "kelo/ray_server.h"
 #include "kelo/raytree/triangle_tree.h"
+#include "kelo/use_clock.h"
 
 #include <unordered_map>
 
@@ -64,6 +65,7 @@ public:
     void init(ResourceManager* manager, RayServerInterface* server) {
         freeMem();
         resourceManager = manager;
+        useClock = manager ? &getUseClock(*manager) : nullptr;
         rayServer = server;
     }
     // To be called before the first ray. Otherwise that ray's thread builds the tree, alone.
@@ -82,10 +84,10 @@ public:
     }
 
     // Returns the nearest hit inside the ray's segment. Its owner stays loaded until the caller releases
-    // ray.hitResource.
-    GenericPrimitive* intersectRay(int thread, RayQuery& ray) {
+    // ray.hitResource. walkRay: the same ray, prepared once for all trees that it visits.
+    GenericPrimitive* intersectRay(int thread, RayQuery& ray, raytree::WalkRay& walkRay) {
         if (top.children.empty()) return nullptr;
-        if (!walk(top, ray, thread)) return nullptr;
+        if (!walk(top, ray, walkRay, thread)) return nullptr;
         Resource* owner = ray.hitPrimitive;
         while (owner && !owner->record) owner = owner->parent;
         if (owner) resourceManager->useResource(thread, owner);
@@ -137,6 +139,9 @@ private:
         Primitive* primitive;
         bool onDemand;
         mutable std::atomic<Group*> below = nullptr; // the group of what the primitive inserted
+        // The first of these when it was loaded last. By now it may be gone: it only serves to fetch the
+        // memory while the group is on its way, too.
+        mutable std::atomic<const void*> hint = nullptr;
     };
     struct Subtree {
         raytree::WideTree<Leaf> tree;
@@ -144,11 +149,13 @@ private:
 
     // The primitives that one primitive has inserted, in that order, and the tree over them.
     struct Group {
-        // Rays read these three only. first and firstIsAll are valid once there is a subtree.
+        // Rays read these four only. first and firstIsAll are valid once there is a subtree.
         std::atomic<const Subtree*> subtree = nullptr;
         std::atomic<Primitive*> first = nullptr;
         // the only child, as large as its owner's box: rays ask it without a subtree
         std::atomic<bool> firstIsAll = false;
+        // the resource manager's clock when a ray last came here
+        std::atomic<int64_t> lastUse = -1;
 
         std::mutex mutex, building;
         std::vector<Primitive*> children;
@@ -194,11 +201,10 @@ private:
         return group.get();
     }
 
-    bool walk(Group& group, RayQuery& ray, int thread) {
+    bool walk(Group& group, RayQuery& ray, raytree::WalkRay& walkRay, int thread) {
         const Subtree* subtree = group.subtree.load(std::memory_order_acquire);
         if (!subtree) subtree = getSubtree(group, nullptr, nullptr, 1);
         if (!subtree->tree.root) return false;
-        raytree::WalkRay walkRay(ray, 0);
         raytree::TriangleHit unused;
         return raytree::walk<Leaf>(subtree->tree.root, walkRay, Visitor{*this, ray, thread}, unused);
     }
@@ -208,24 +214,34 @@ private:
         RayQuery& ray;
         int thread;
 
-        // Intersects the leaf's primitive. A hit ends the ray's segment.
+        // Intersects the leaf's primitive. A hit ends the ray's segment, and the whole search where any
+        // blocker will do.
         bool operator()(const Leaf& leaf, raytree::WalkRay& walkRay) const {
             ray.segEnd = walkRay.end;
-            bool hit = leaf.onDemand ? tree.enter(leaf, ray, thread) : leaf.primitive->intersect(ray) != 0;
+            bool hit =
+                leaf.onDemand ? tree.enter(leaf, ray, walkRay, thread) : leaf.primitive->intersect(ray) != 0;
             ray.segStart = walkRay.start;
-            if (hit) walkRay.end = ray.hitDistance;
-            return hit;
+            if (!hit) return false;
+            walkRay.end = ray.hitDistance;
+            walkRay.isDone = ray.flags & queryAnyBlocker && blocksAllLight(*ray.hitPrimitive);
+            return true;
         }
     };
 
-    bool enter(const Leaf& leaf, RayQuery& ray, int thread) {
+    bool enter(const Leaf& leaf, RayQuery& ray, raytree::WalkRay& walkRay, int thread) {
+        const char* hint = static_cast<const char*>(leaf.hint.load(std::memory_order_relaxed));
+        for (int line = 0; line < 3; line++) __builtin_prefetch(hint + 64 * line);
         Group* below = leaf.below.load(std::memory_order_acquire);
         if (!below || !below->subtree.load(std::memory_order_acquire)) below = load(leaf, thread);
         Primitive* first = below->first.load(std::memory_order_relaxed);
         if (!first) return false;
-        resourceManager->touchParent(thread, first);
+        const int64_t now = useClock->load(std::memory_order_relaxed);
+        if (below->lastUse.load(std::memory_order_relaxed) != now) {
+            below->lastUse.store(now, std::memory_order_relaxed);
+            resourceManager->touchParent(thread, first);
+        }
         return below->firstIsAll.load(std::memory_order_relaxed) ? first->intersect(ray)
-                                                                 : walk(*below, ray, thread);
+                                                                 : walk(*below, ray, walkRay, thread);
     }
 
     // Loads a primitive whose box a ray has reached. The resource manager unloads nothing while a ray is
@@ -238,6 +254,7 @@ private:
             resourceManager->addMemUsage(getSubtree(*below, nullptr, nullptr, 1)->tree.getMemUsage());
             resourceManager->releaseResource(thread, leaf.primitive);
         }
+        leaf.hint.store(below->first, std::memory_order_relaxed);
         leaf.below.store(below, std::memory_order_release);
         return below;
     }
@@ -282,6 +299,7 @@ private:
     static inline thread_local Group* loading = nullptr;
 
     ResourceManager* resourceManager = nullptr;
+    const std::atomic<int64_t>* useClock = nullptr;
     RayServerInterface* rayServer = nullptr;
     Group top;
     std::mutex mutex; // of groups

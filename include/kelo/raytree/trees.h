@@ -3,6 +3,7 @@
 // SDTreeBunch and MBTree2 store the still and the moving triangles of a scene. SDTree and MBTree lie over the
 // faces of one mesh, which they know by number alone.
 
+#include "kelo/material.h"
 #include "kelo/primitive.h"
 #include "kelo/raytree/triangle_tree.h"
 #include "sdk/progress/progress_callback.h"
@@ -210,9 +211,20 @@ public:
     bool isEmpty() const { return tree.isEmpty(); }
     const typename Leaf::Bounds& getBounds() const { return tree.getBounds(); }
 
-    // skipFace: the face on which the ray starts, or -1.
+    // skipFace: the face on which the ray starts, or -1. A ray that ends at any blocker has the primitive
+    // that stands for all faces as its hitPrimitive.
     bool intersectRay(const RayQuery& ray, int skipFace, raytree::TriangleHit& hit) const {
-        return tree.intersect(ray, skipFace, hit);
+        raytree::WalkRay walkRay(ray, ray.getSideMode());
+        walkRay.skip = skipFace;
+        return intersectRay(walkRay, ray.flags & queryAnyBlocker ? ray.hitPrimitive : nullptr, hit);
+    }
+    // blocker: if it blocks all light, any face ends the search; null: only the nearest will do.
+    bool intersectRay(raytree::WalkRay& ray, GenericPrimitive* blocker, raytree::TriangleHit& hit) const {
+        const auto ends = [blocker](int) {
+            Shadeable* surface = blocker ? blocker->getHitShadeable() : nullptr;
+            return surface && surface->blocksAllLight();
+        };
+        return tree.mayMeet(ray) && tree.intersect(ray, ends, hit);
     }
 
     // See TriangleTree::visitNear.

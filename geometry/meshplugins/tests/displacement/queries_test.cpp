@@ -186,7 +186,8 @@ TEST(SmoothedMesh, CanStandInsideAnotherPrimitive) {
         const float up[3] = {0, 0, 1};
         RayQuery ray;
         ray.set(from, up, 0, 10, 0);
-        const bool hit = still.intersectRay(0, ray);
+        raytree::WalkRay walkRay(ray, 0);
+        const bool hit = still.intersectRay(0, ray, walkRay);
         scene.sequence.resourceManager->releaseResource(0, ray.hitResource);
         return hit ? ray.hitDistance : 0;
     };
