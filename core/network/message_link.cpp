@@ -41,7 +41,7 @@ MessageLink::MessageLink(platform::Socket socket)
 MessageLink::~MessageLink() { close(); } // the heartbeat's thread may be blocked in send()
 
 int MessageLink::greet() {
-    constexpr uint32_t version = 3, longestHello = 64, mostThreads = 1024;
+    constexpr uint32_t version = 4, longestHello = 64, mostThreads = 1024;
     struct Hello {
         uint32_t version, threads;
     } other, own{version, uint32_t(getDefaultNumThreads())};

@@ -433,7 +433,7 @@ void Workstation::takeResult(Server& server, const Message& message) {
         region.setRegion(header.region);
         region.allocBuffers();
         const int size = int(message.bytes.size());
-        if (header.channelCount != channels->count() || size != region.getBuffer(nullptr, 0) ||
+        if (header.channelCount < channels->count() || size != region.getBuffer(nullptr, 0) ||
             !region.setBuffer(reinterpret_cast<const uint8_t*>(message.bytes.data()), size))
             return server.link.close();
         deliver(region);

@@ -23,35 +23,7 @@ Color power(const Color& c, float exponent) {
 
 float inverse(float x) { return x > 0 ? 1 / x : 1; }
 
-// The coverage power (see MappedImageInterface) where colours are mapped once the samples of a pixel are
-// merged.
-float getPowerOfPixels(const decltype(KeloSequenceData::colorMapping)& settings, const KeloFrameData& frame) {
-    switch (settings.type) {
-    case 0:
-        return frame.dark_mult == frame.bright_mult ? inverse(settings.gamma) : 0;
-    case 4:
-    case 5:
-        return inverse(settings.gamma) * inverse(frame.bright_mult);
-    case 6:
-        return frame.bright_mult == 1 ? inverse(settings.gamma) : 0;
-    default:
-        return 0;
-    }
-}
-
 } // namespace
-
-float getCoveragePower(const KeloSequenceData& sequence, const KeloFrameData& frame) {
-    const auto& settings = sequence.colorMapping;
-    if (settings.adaptation_only) return 1;
-    const float ofPixels = getPowerOfPixels(settings, frame);
-    constexpr int byProgressiveEngine = 2;
-    if (sequence.options.gi_dontRenderImage != byProgressiveEngine)
-        return settings.subpixel_mapping || !settings.affect_background ? 1 : ofPixels;
-    // The progressive engine maps the background with the rest. With subpixel_mapping it maps the mean of
-    // each pass, for which no power tells the coverage.
-    return settings.subpixel_mapping && ofPixels != 1 ? 0 : ofPixels;
-}
 
 void KeloColorMapper::frameBegin(KeloRenderer* renderer) {
     const KeloSequenceData* sequence = renderer ? renderer->getSequenceData() : nullptr;

@@ -186,8 +186,7 @@ void FrameBuffer::Receiver::beginImage(const KeloImageData&) {
         owner.start = Clock::now();
         owner.isRendering = true;
     }
-    auto* output = queryInterface<SequenceDataOutputOptions>(sequence);
-    owner.savesAlpha = !(output && output->flags & writerNoAlpha);
+    owner.savesAlpha = !sequence || KUtils::savesAlpha(*sequence);
     awaitsLayout = isEmpty = true;
 }
 

@@ -174,6 +174,8 @@ void ImageSampler::take(Sample& s, double x, double y, uint32_t seed, uint32_t i
         const Color color = finite(result.color), alpha = finite(result.alpha);
         fragment->setValue(channelColor, &color);
         fragment->setValue(channelAlpha, &alpha);
+        const Color backdrop = finite(result.backdrop);
+        fragment->setValue(channelBackdrop, &backdrop);
         if (wantsParts) keepParts(*fragment);
     }
 

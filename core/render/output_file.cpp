@@ -66,6 +66,11 @@ CameraRecord describeCamera(KeloFrameData& frame) {
     return record;
 }
 
+bool savesAlpha(KeloSequenceData& sequence) {
+    auto* output = queryInterface<SequenceDataOutputOptions>(&sequence);
+    return !(output && output->flags & writerNoAlpha);
+}
+
 ErrorCode saveExplained(const char* name, const std::function<ErrorCode()>& save) {
     errno = 0;
     ErrorCode error = save();

@@ -47,9 +47,6 @@ bool setUpFrame(KeloRenderer&);
 void layOutImage(KeloRenderer&);
 void forgetSetUp(RenderSession&, KeloSequenceData&); // clears all that points to plug-ins
 
-// What colour mapping makes of soft edges, see MappedImageInterface.
-float getCoveragePower(const KeloSequenceData&, const KeloFrameData&);
-
 // Renders the frame's region into the sequence data's image, bucket by bucket.
 void renderBuckets(KeloRenderer&, const Table<RegionChannelCallback*>& channels);
 

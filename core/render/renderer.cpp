@@ -138,11 +138,10 @@ void findCameraMotion(const KeloSequenceData& sequence, KeloFrameData& frame) {
 }
 
 // Lays out the image for the frame. When only a part is rendered, the rest of the image stays as it is.
-void prepareImage(KLRegionData& image, const KeloFrameData& frame,
-                  const Table<RegionChannelCallback*>& channels) {
+void prepareImage(KLRegionData& image, const KeloFrameData& frame, KeloSequenceData& sequence) {
     const int whole[] = {0, 0, frame.bmp_width, frame.bmp_height};
     const bool isPart = frame.r_width < frame.bmp_width || frame.r_height < frame.bmp_height;
-    image.layOut(whole, channels, isPart);
+    image.layOut(whole, getChannels(sequence), isPart, savesAlpha(sequence));
 }
 
 void checkFieldOfView(RenderSession& session, const KeloSequenceData& sequence, const KeloFrameData& frame) {
@@ -248,8 +247,7 @@ void layOutImage(KeloRenderer& renderer) {
     sequence.imageRegion = kept ? kept : &state.session->image;
     if (sequence.isServer && !kept)
         return; // the buckets go to the workstation: nobody looks at an image here
-    prepareImage(*sequence.imageRegion, frame, getChannels(sequence));
-    sequence.imageRegion->coveragePower = getCoveragePower(sequence, frame);
+    prepareImage(*sequence.imageRegion, frame, sequence);
 }
 
 // --- sequence

@@ -100,6 +100,7 @@ void BSDFSampler::traceBSDFForward(KeloContext& ctx, int doDiffuse) {
         if (side) ctx.flipNormal();
         total.color += ctx.result.color;
         total.alpha += ctx.result.alpha;
+        total.backdrop += ctx.result.backdrop;
         if (std::exchange(answered, true)) continue;
         total.transparency = ctx.result.transparency;
         total.alphaTransparency = ctx.result.alphaTransparency;

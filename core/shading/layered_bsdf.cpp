@@ -154,9 +154,11 @@ void LayeredBSDF::traceForward(KeloContext& ctx, int doDiffuse) {
         if (layer.brdf && counts) {
             ctx.pathWeight = pathWeight * shown;
             layer.brdf->traceForward(ctx, doDiffuse);
-            if (result.fragment) result.fragment->scale(share, mergeLayers);
-            result.set(result.color * share, layer.passed(result.transparency), result.alpha * share,
-                       layer.passed(result.alphaTransparency));
+            const Color passed = layer.passed(result.transparency),
+                        passedAlpha = layer.passed(result.alphaTransparency);
+            result.scale(share);
+            result.transparency = passed;
+            result.alphaTransparency = passedAlpha;
         } else {
             result.transparency = result.alphaTransparency = layer.brdf ? layer.transparency : layer.through;
         }

@@ -13,6 +13,7 @@ void ShadeResult::scale(const Color& k) {
     transparency *= k;
     alpha *= k;
     alphaTransparency *= k;
+    backdrop *= k;
     if (fragment) fragment->scale(k, mergeLayers);
 }
 
@@ -22,6 +23,7 @@ void ShadeResult::composite(const ShadeResult& behind) {
         fragment->add(behind.fragment, transparency, mergeLayers);
     }
     color += transparency * behind.color;
+    backdrop += transparency * behind.backdrop;
     transparency *= behind.transparency;
     alpha += alphaTransparency * behind.alpha;
     alphaTransparency *= behind.alphaTransparency;

@@ -198,11 +198,12 @@ void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     shadeVolumes(ctx, start, layers);
     layers.begin();
     ctx.renderer->shadeRayResult(ctx);
-    const bool background = ctx.isCameraHit() && !ctx.hasHit();
-    if (background && ctx.result.fragment) // the fragment keeps the background apart, for colour mapping
-    {
-        ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color);
-        ctx.result.color.makeZero();
+    if (ctx.isCameraHit() && !ctx.hasHit()) {
+        ctx.result.backdrop = ctx.result.color;
+        if (ctx.result.fragment) { // the fragment keeps the background apart, for colour mapping
+            ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color);
+            ctx.result.color.makeZero();
+        }
     }
     layers.end();
 }
@@ -279,12 +280,22 @@ float drawSurvival(KeloContext& ctx) {
     return survival;
 }
 
+// A surface may count as more opaque than it looks: it then keeps that part of the environment as its own.
+void keepOwnBackdrop(ShadeResult& seen) {
+    for (int i = 0; i < 3; i++) {
+        const float left = std::max(1 - seen.alpha[i], 0.0f), passing = seen.transparency[i];
+        if (left == 0) seen.backdrop[i] = 0;
+        if (left < passing) seen.backdrop[i] *= left / passing;
+    }
+}
+
 // Shades the hit that the context holds, and what shows behind it.
 void shadeHits(KeloContext& ctx) {
     Layers layers(ctx);
     shadeSegment(ctx, ctx.rayOrigin, layers);
     if (goesBehind(ctx, layers.total)) traceBehind(ctx, layers);
     ctx.result = layers.total;
+    if (ctx.result.backdrop != Color()) keepOwnBackdrop(ctx.result);
 }
 
 // --- paths

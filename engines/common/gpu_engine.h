@@ -56,7 +56,8 @@ struct RTBundleHeader {
 #pragma pack(pop)
 static_assert(sizeof(RTBundleHeader) == 116 && offsetof(RTBundleHeader, giDepth) == 76);
 
-// One path from the camera. The processor's thread or the device that traces it fills in `color`.
+// One path from the camera. The processor's thread or the device that traces it fills in `color` and
+// `backdrop`.
 struct RTSample {
     double x, y;     // in the image, in pixels
     uint16_t px, py; // the pixel, within the region
@@ -66,8 +67,9 @@ struct RTSample {
     float value;   // random, in [0, 1): the path ends where its chance to go on is no greater
     int pass;
     const RTBundleHeader* bundle;
+    Color backdrop = {}; // the part of `color` that shows the environment, see ShadeResult
 };
-static_assert(sizeof(RTSample) == 64 && offsetof(RTSample, index) == 36);
+static_assert(offsetof(RTSample, index) == 36);
 
 // A GPU engine. Several threads call renderSamplePacket and traceRayPacket at once; for all else there is one
 // caller at a time.

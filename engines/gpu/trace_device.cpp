@@ -17,8 +17,13 @@ void packSamples(std::span<const RTSample> samples, std::span<SampleEntry> entri
     });
 }
 
+// Only paths that end in the sky, as the camera sees it, have an alpha below 1. Each is either stopped by a
+// surface or not, so there is nothing else in their colour but the glow of what they have passed.
 void unpackResults(const AColor* colors, std::span<RTSample> samples) {
-    for (RTSample& sample : samples) sample.color = *colors++;
+    for (RTSample& sample : samples) {
+        sample.color = *colors++;
+        if (sample.color.alpha < 1) sample.backdrop = sample.color.color;
+    }
 }
 
 } // namespace

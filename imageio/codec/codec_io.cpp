@@ -1,7 +1,5 @@
 #include "imageio/codec/codec_io.h"
 
-#include "imageio/region/mapped_image.h"
-
 #include <kelo/fragment.h>
 
 #include <cerrno>
@@ -84,45 +82,29 @@ void FileWriter::finish() {
 }
 
 void readPixelRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel, int y, int format,
-                  bool bgr, void* row, size_t bytes, KUtils::PixelFilter* filter) {
+                  bool bgr, void* row, size_t bytes) {
     int width = pixels->getWidth();
     const int rect[6] = {0, y, width, y + 1, width, 1};
-    if (!pixels->getPixels(colorChannel, alphaChannel, rect, format, int(bytes), row, bgr, filter != nullptr,
-                           &filter))
+    if (!pixels->getPixels(colorChannel, alphaChannel, rect, format, int(bytes), row, bgr, 0, nullptr))
         throw ErrorCode(nullptr, int(ImgErrorCode::write), "%s", "");
 }
 
-StraightColors::StraightColors(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel)
-    : pixels(pixels), colorChannel(colorChannel), alphaChannel(alphaChannel) {
-    if (alphaChannel < 0 || colorChannel != pixels->findChannelByAlias(KUtils::channelRGBColor)) return;
-    auto* mapped = queryInterface<MappedImageInterface>(pixels->getPlugin());
-    power = mapped ? mapped->getCoveragePower() : 0;
-    if (power == 0) return;
-    rgba.resize(size_t(pixels->getWidth()) * 4);
-    for (int y = 0; y < pixels->getHeight(); y++) {
-        readFloats(y);
-        for (size_t i = 0; i < rgba.size(); i += 4) {
-            if (rgba[i + 3] > 0) continue;
-            divides = rgba[i] == 0 && rgba[i + 1] == 0 && rgba[i + 2] == 0;
-            if (!divides) return;
-        }
+void readStraightRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel, int y,
+                     int bits, bool bgr, void* row) {
+    const int width = pixels->getWidth();
+    std::vector<uint16_t> wide(size_t(width) * 4);
+    readPixelRow(pixels, colorChannel, alphaChannel, y, 301, bgr, wide.data(),
+                 wide.size() * sizeof(uint16_t));
+    const bool isPicture = colorChannel == pixels->findChannelByAlias(KUtils::channelRGBColor);
+    for (size_t i = 0; isPicture && i < wide.size(); i += 4) {
+        const uint32_t alpha = wide[i + 3];
+        for (size_t c = i; c < i + 3 && alpha && alpha < 0xFFFF; c++)
+            wide[c] = uint16_t(std::min<uint64_t>((uint64_t(wide[c]) << 16) / alpha, 0xFFFF));
     }
-}
-
-void StraightColors::readFloats(int y) {
-    readPixelRow(pixels, colorChannel, alphaChannel, y, 303, false, rgba.data(), rgba.size() * sizeof(float));
-    next = 0;
-}
-
-void StraightColors::readRow(int y, int format, bool bgr, void* row, size_t bytes) {
-    if (divides) readFloats(y);
-    readPixelRow(pixels, colorChannel, alphaChannel, y, format, bgr, row, bytes, divides ? this : nullptr);
-}
-
-void StraightColors::apply(KUtils::Color* colors, int count, int) {
-    for (int i = 0; i < count; i++, next++)
-        if (const float alpha = rgba[next * 4 + 3]; alpha > 0 && alpha < 1)
-            colors[i] /= power == 1 ? alpha : std::pow(alpha, power);
+    if (bits == 16)
+        std::memcpy(row, wide.data(), wide.size() * sizeof(uint16_t));
+    else
+        std::ranges::transform(wide, static_cast<uint8_t*>(row), [](uint16_t value) { return value >> 8; });
 }
 
 void allocateImage(ImgBuffer* buffer, int64_t width, int64_t height) {

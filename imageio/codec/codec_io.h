@@ -113,29 +113,13 @@ private:
 
 // One row of a frame buffer. bytes is the size of the row in the format, see PixelBufferInterface::getPixels.
 void readPixelRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel, int y, int format,
-                  bool bgr, void* row, size_t bytes, KUtils::PixelFilter* filter = nullptr);
+                  bool bgr, void* row, size_t bytes);
 
-// Reads rows for formats whose colours are not multiplied by alpha. A render's colours are, and a program
-// that opens such a file would multiply them again: soft edges would get a dark rim. So the colours are
-// divided by alpha, unless a background shines through the transparent pixels: the edges then hold some of it
-// too. Channels other than the picture stay as they are: they are data for programs, and not all are
-// multiplied.
-class StraightColors final : KUtils::PixelFilter {
-public:
-    StraightColors(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel);
-    void readRow(int y, int format, bool bgr, void* row, size_t bytes);
-
-private:
-    void readFloats(int y);
-    void apply(KUtils::Color* colors, int count, int) override;
-
-    KUtils::PixelBufferInterface* const pixels;
-    const int colorChannel, alphaChannel;
-    float power = 0; // see MappedImageInterface
-    bool divides = false;
-    std::vector<float> rgba; // of the row that is read
-    size_t next = 0;         // the pixel that is divided next
-};
+// A row with alpha, for formats whose colours are not multiplied by it. A render's picture is, and a program
+// that opens such a file would multiply it once more. Other channels than the picture stay as they are: they
+// are data for programs, and not all are multiplied. bits: 8 or 16 a component.
+void readStraightRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int alphaChannel, int y,
+                     int bits, bool bgr, void* row);
 
 // Sizes the buffer and takes its memory, or throws.
 void allocateImage(ImgBuffer* buffer, int64_t width, int64_t height);

@@ -194,10 +194,12 @@ ErrorCode SavePNGFile(const char* fileName, PixelBufferInterface* pixels, int co
         PngWriter writer(fileName);
         writer.begin(width, height, bits, channels, imageWriterSettings.pngCompression);
         std::vector<png_byte> row(size_t(width) * channels * (bits / 8));
-        const int format = (channels == 4 ? 300 : 200) + (bits == 16);
-        StraightColors colors(pixels, colorChannel, alphaChannel);
         for (int y = 0; y < height; y++) {
-            colors.readRow(y, format, false, row.data(), row.size());
+            if (channels == 4)
+                readStraightRow(pixels, colorChannel, alphaChannel, y, bits, false, row.data());
+            else
+                readPixelRow(pixels, colorChannel, -1, y, bits == 16 ? 201 : 200, false, row.data(),
+                             row.size());
             writer.writeRow(row.data());
         }
         writer.end();

@@ -171,10 +171,12 @@ ErrorCode SaveTGAFile(const char* fileName, PixelBufferInterface* pixels, int co
                       int alphaChannel) {
     return catchImgErrors([&] {
         int width = pixels->getWidth(), pixelBytes = alphaChannel >= 0 ? 4 : 3;
-        StraightColors colors(pixels, colorChannel, alphaChannel);
         writeTGA(fileName, imageWriterSettings.tgaImageType, width, pixels->getHeight(), pixelBytes,
                  [&](int y, uint8_t* row) {
-                     colors.readRow(y, pixelBytes == 4 ? 300 : 200, true, row, size_t(width) * pixelBytes);
+                     if (pixelBytes == 4)
+                         readStraightRow(pixels, colorChannel, alphaChannel, y, 8, true, row);
+                     else
+                         readPixelRow(pixels, colorChannel, -1, y, 200, true, row, size_t(width) * 3);
                  });
     });
 }

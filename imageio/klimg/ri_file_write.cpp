@@ -268,7 +268,14 @@ ErrorCode RIFile::WTRegion(KLRegionData* region, int, int p5, int p6) {
     for (int i = region->getNumChannels(); i-- > 0;) {
         const KLRegionData::Channel& channel = *region->getChannel(i);
         if (!channel.buffer) continue;
-        ErrorCode error = WTChan(channel.buffer.get(), i, channel.type, r[0], r[1], r[4], r[5], p5, p6);
+        const void* elements = channel.buffer.get();
+        std::vector<Color> cutOut;
+        if (channel.alias == channelRGBColor && channel.type == channelTypeColor) {
+            cutOut.resize(size_t(r[4]) * size_t(r[5]));
+            region->copyCutOut(0, int64_t(cutOut.size()), cutOut.data());
+            elements = cutOut.data();
+        }
+        ErrorCode error = WTChan(elements, i, channel.type, r[0], r[1], r[4], r[5], p5, p6);
         if (!error.error()) continue;
         Close();
         return ErrorCode(error, "RIFile::WTRegion", -1, "Error writing channel buffer.");

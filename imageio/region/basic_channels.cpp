@@ -31,4 +31,8 @@ void AlphaChannelCallback::storePixel(int, int, void* element, Fragment*, Fragme
     *static_cast<Color*>(element) = alpha;
 }
 
+void BackdropChannelCallback::storePixel(int, int, void* element, Fragment*, Fragment* total, float, int) {
+    if (element && total) total->getValue(channelBackdrop, element);
+}
+
 } // namespace KUtils

@@ -1,6 +1,6 @@
 #pragma once
 
-// The two channels that every image has. They keep nothing of their own: a pixel takes what its total holds.
+// The channels that every image has. They keep nothing of their own: a pixel takes what its total holds.
 
 #include <kelo/channel.h>
 
@@ -24,6 +24,15 @@ public:
                     int channel) override;
     int getAlias() override { return channelAlphaElement; }
     const char* getName() override { return "Alpha"; }
+};
+
+// What the colours show of the environment, for pictures that are to be cut out.
+class BackdropChannelCallback : public RGBChannelCallback {
+public:
+    void storePixel(int x, int y, void* element, Fragment* dominant, Fragment* total, float weight,
+                    int channel) override;
+    int getAlias() override { return channelBackdrop; }
+    const char* getName() override { return "Backdrop"; }
 };
 
 } // namespace KUtils

@@ -22,6 +22,12 @@ Color mapCovered(KeloColorMapper& mapper, Color c, const Color& coverage, double
 
 } // namespace
 
+Color mapBackdrop(KeloColorMapper& mapper, const Color& shown, const Color& mapped, const Color& backdrop,
+                  const Color& alpha, double x, double y) {
+    if (backdrop == Color() && alpha.minComponentValue() > 1 - 1e-6f) return backdrop;
+    return mapped - mapCovered(mapper, shown - backdrop, alpha, x, y);
+}
+
 template<class Action> void KLFragment::forEachValue(Action action) {
     for (int i : region->valueChannels) {
         KLRegionData::Channel& channel = region->channels[size_t(i)];
@@ -56,6 +62,8 @@ KLFragment::FixedValue KLFragment::getFixed(int alias) {
         return {&alphaTransparency, sizeof alphaTransparency};
     case channelCoverage:
         return {&weight, sizeof weight};
+    case channelBackdrop:
+        return {&backdrop, sizeof backdrop};
     }
     return {nullptr, 0};
 }
@@ -85,6 +93,7 @@ void KLFragment::add(Fragment* fragment, const Color& w, int mode) {
         alpha += other.alpha * w;
         transparency += other.transparency * w;
         alphaTransparency += other.alphaTransparency * w;
+        backdrop += other.backdrop * w;
         if (!hasGeometry) renderID = other.renderID;
         float m = w.intensity();
         normal += other.normal * m;
@@ -98,7 +107,7 @@ void KLFragment::scale(const Color& w, int mode) {
     forEachValue(
         [&](RegionChannelCallback& callback, void* value, int) { callback.scaleValue(value, w, mode); });
     preset = -1;
-    for (Color* c : {&color, &background, &alpha, &transparency, &alphaTransparency}) *c *= w;
+    for (Color* c : {&color, &background, &alpha, &transparency, &alphaTransparency, &backdrop}) *c *= w;
     float m = w.intensity();
     normal *= m;
     depth *= m;
@@ -110,6 +119,7 @@ void KLFragment::setColor(const Color& c) {
         [&](RegionChannelCallback& callback, void* value, int) { callback.setColorValue(value, c); });
     preset = -1;
     color = c;
+    backdrop.makeZero();
     weight = 1;
 }
 
@@ -142,7 +152,7 @@ int KLFragment::getValue(int alias, void* out) {
 }
 
 void KLFragment::setValue(int alias, const void* source) {
-    if (alias <= channelCoverage) {
+    if (alias <= channelBackdrop) {
         // Colours, vectors and single numbers: copies of a known size need no call.
         const FixedValue fixed = getFixed(alias);
         if (fixed.size == sizeof(Color)) std::memcpy(fixed.value, source, sizeof(Color));
@@ -157,7 +167,7 @@ void KLFragment::setValue(int alias, const void* source) {
 }
 
 void* KLFragment::getValuePtr(int alias) {
-    if (alias >= channelColor && alias <= channelCoverage) return getFixed(alias).value;
+    if (alias >= channelColor && alias <= channelBackdrop) return getFixed(alias).value;
     for (int i = region->getFirstWithAlias(alias); i >= 0; i = region->nextWithAlias[size_t(i)])
         if (region->channels[size_t(i)].alias == alias) return getChannelValuePtr(i);
     return nullptr;
@@ -177,6 +187,7 @@ void KLFragment::reset(int p) {
     color.makeZero();
     alpha.makeZero();
     background.makeZero();
+    backdrop.makeZero();
     transparency = alphaTransparency = Color(p ? 1.0f : 0.0f);
     renderID = -1;
     normal.makeZero();
@@ -192,14 +203,16 @@ void KLFragment::mapColor(KeloColorMapper* mapper, int mode, double x, double y)
     if (!mapper) return;
     bool mapsBackground = mapper->mapsBackground();
     if (mapsBackground && mode != mergeLayers) {
-        Color sum = color + background;
+        const Color sum = color + background;
         color = *mapper->map(&color, sum, x, y);
         background.makeZero();
+        backdrop = mapBackdrop(*mapper, sum, color, backdrop, alpha, x, y);
         return;
     }
     Color seenThrough = clamp(transparency, 0, 1);
     color = mapCovered(*mapper, color, seenThrough.whiteComplement(), x, y);
     if (mapsBackground) background = mapCovered(*mapper, background, seenThrough, x, y);
+    backdrop = background;
 }
 
 void KLFragment::getSampleValue(float out[4]) {

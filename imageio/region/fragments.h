@@ -8,6 +8,11 @@
 #include <memory>
 #include <vector>
 
+// What is left of a pixel's backdrop when `shown`, which includes it, has become `mapped`. Without its
+// backdrop the pixel then has the mapped colour of what covers it, as much as its alpha says.
+KUtils::Color mapBackdrop(KUtils::KeloColorMapper&, const KUtils::Color& shown, const KUtils::Color& mapped,
+                          const KUtils::Color& backdrop, const KUtils::Color& alpha, double x, double y);
+
 // The fixed values of a sample, and beside them those of the region's channels that keep one a fragment.
 class KLFragment final : public Fragment {
 public:
@@ -36,7 +41,7 @@ private:
     template<class Action> void forEachValue(Action);
     void* valueOf(int channel);
 
-    KUtils::Color color, alpha, transparency, background, alphaTransparency;
+    KUtils::Color color, alpha, transparency, background, alphaTransparency, backdrop;
     KUtils::Vector normal;
     float depth = 0, weight = 0;
     int renderID = -1;

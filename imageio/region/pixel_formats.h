@@ -20,6 +20,7 @@ enum PixelFormat : int {
 };
 
 int getPixelFormatSize(int format); // bytes a pixel; 0 for no format
+inline bool hasAlpha(int format) { return format >= pixelRGBA8; }
 
 // A pixel on its way from a channel's element into a format.
 struct PixelSample {

@@ -26,7 +26,7 @@ int KLRegionData::getBuffer(uint8_t* buffer, int size) {
         platform::debugOutput("[KLRegionData::getBuffer] buffer not large enough\n");
         return 0;
     }
-    FlatHeader header{flatMagic, {}, {x0, y0, x1, y1}, getNumChannels()};
+    FlatHeader header{flatMagic, {}, {x0, y0, x1, y1}, int(channels.size())};
     hostName.copy(header.hostName, sizeof header.hostName - 1);
     auto write = [&buffer](const void* data, int64_t bytes) {
         std::memcpy(buffer, data, size_t(bytes));

@@ -1,5 +1,6 @@
 #include "imageio/region/region_data.h"
 
+#include "imageio/region/basic_channels.h"
 #include "imageio/region/pixel_formats.h"
 #include "imageio/region/rect.h"
 #include "platform/host.h"
@@ -8,6 +9,8 @@
 #include <strings.h>
 
 using namespace KUtils;
+
+static BackdropChannelCallback backdropChannel;
 
 void KLRegionData::Channel::setName(const char* text) {
     size_t length = text ? strnlen(text, sizeof name - 1) : 0;
@@ -21,7 +24,6 @@ KLRegionData::KLRegionData() : hostName(platform::hostName()) { layOutValues(); 
 KLRegionData::~KLRegionData() = default;
 
 PluginInterface* KLRegionData::newInterface(InterfaceID id) {
-    if (id == MappedImageInterface::ID) return static_cast<MappedImageInterface*>(this);
     return id == PixelBufferInterface::ID || id == PixelBufferInterface2::ID
                ? static_cast<PixelBufferInterface2*>(this)
                : nullptr;
@@ -46,13 +48,26 @@ int KLRegionData::addChannel(RegionChannelCallback* callback) {
 void KLRegionData::setChannels(const Table<RegionChannelCallback*>& callbacks) {
     freeChannelBuffers();
     channels.clear();
+    hasBackdrop = false;
     layOutValues();
     for (RegionChannelCallback* callback : callbacks) addChannel(callback);
+    setBackdrop(true);
+}
+
+void KLRegionData::setBackdrop(bool wanted) {
+    const auto has = [&](int alias) {
+        return std::ranges::find(channels, alias, &Channel::alias) != channels.end();
+    };
+    const bool before =
+        std::exchange(hasBackdrop, wanted && has(channelRGBColor) && has(channelAlphaElement));
+    if (hasBackdrop && !before) addChannel(&backdropChannel);
+    if (!hasBackdrop && before) channels.pop_back();
 }
 
 void KLRegionData::setPlainChannels(int count) {
     freeChannelBuffers();
     channels.clear();
+    hasBackdrop = false;
     channels.resize(size_t(std::max(count, 0)));
     for (Channel& channel : channels) channel.type = channelTypeFloat;
     layOutValues();
@@ -75,7 +90,7 @@ void KLRegionData::setChannelNames(const Table<RegionChannelCallback*>& callback
 }
 
 int KLRegionData::channelsMatch(const Table<RegionChannelCallback*>& callbacks) const {
-    if (callbacks.count() != int(channels.size())) return 0;
+    if (callbacks.count() != countChannels()) return 0;
     for (int i = 0; i < callbacks.count(); i++) {
         if (!callbacks[i]) continue;
         const char* name = callbacks[i]->getName();
@@ -88,7 +103,7 @@ int KLRegionData::channelsMatch(const Table<RegionChannelCallback*>& callbacks) 
 
 void KLRegionData::detachCallbacks() {
     std::lock_guard lock(drawing);
-    for (Channel& channel : channels) channel.callback = nullptr;
+    for (int i = getNumChannels(); i-- > 0;) channels[size_t(i)].callback = nullptr;
 }
 
 bool KLRegionData::attachCallbacks(const Table<RegionChannelCallback*>& callbacks) {
@@ -104,7 +119,7 @@ bool KLRegionData::attachCallbacks(const Table<RegionChannelCallback*>& callback
 }
 
 int KLRegionData::findChannelByName(const char* name) const {
-    for (int i = int(channels.size()); i-- > 0;)
+    for (int i = countChannels(); i-- > 0;)
         if (strcasecmp(channels[size_t(i)].name, name) == 0) return i;
     return -1;
 }
@@ -118,9 +133,10 @@ int KLRegionData::findChannelByAlias(int alias) {
 
 int KLRegionData::getChannelInfo(int i, ChannelInfo* info) {
     std::shared_lock lock(drawing);
-    Channel* channel = getChannel(i);
-    if (channel) *info = {channel->type, channel->name, channel->alias};
-    return channel != nullptr;
+    if (i < 0 || i >= getNumChannels()) return 0;
+    const Channel& channel = channels[size_t(i)];
+    *info = {channel.type, channel.name, channel.alias};
+    return 1;
 }
 
 KLRegionData::Size KLRegionData::getSize() {
@@ -131,7 +147,7 @@ KLRegionData::Size KLRegionData::getSize() {
 std::vector<std::string> KLRegionData::getChannelNames() {
     std::shared_lock lock(drawing);
     std::vector<std::string> names;
-    for (const Channel& channel : channels) names.emplace_back(channel.name);
+    for (int i = 0; i < getNumChannels(); i++) names.emplace_back(channels[size_t(i)].name);
     return names;
 }
 
@@ -165,7 +181,7 @@ void KLRegionData::allocChannelBuffer(int i) {
 }
 
 void KLRegionData::layOut(const int region[4], const Table<RegionChannelCallback*>& callbacks,
-                          bool keepPixels) {
+                          bool keepPixels, bool keepsBackdrop) {
     std::lock_guard lock(drawing);
     const bool fits = region[2] - region[0] == width && region[3] - region[1] == height;
     setRegion(region);
@@ -173,12 +189,13 @@ void KLRegionData::layOut(const int region[4], const Table<RegionChannelCallback
         setChannels(callbacks);
     else if (!keepPixels || !fits)
         freeChannelBuffers();
+    setBackdrop(keepsBackdrop);
     allocBuffers();
 }
 
 void KLRegionData::allocBuffers() {
     if (allocatedPixels < getPixelCount()) freeChannelBuffers();
-    for (int i = getNumChannels(); i-- > 0;) allocChannelBuffer(i);
+    for (int i = int(channels.size()); i-- > 0;) allocChannelBuffer(i);
     layOutValues();
 }
 
@@ -223,8 +240,8 @@ void KLRegionData::layOutValues() {
 
 void KLRegionData::clearBuffers() {
     std::lock_guard lock(drawing);
-    for (int i = getNumChannels(); i-- > 0;)
-        if (channels[size_t(i)].buffer) clearElements(channels[size_t(i)], getPixelCount());
+    for (Channel& channel : channels)
+        if (channel.buffer) clearElements(channel, getPixelCount());
     resetFragments();
 }
 
@@ -267,7 +284,7 @@ void KLRegionData::storePixel(int x, int y, FragmentList* list) {
         }
     }
     int64_t index = (x - x0) + int64_t(y - y0) * width;
-    for (int i = getNumChannels(); i-- > 0;) {
+    for (int i = int(channels.size()); i-- > 0;) {
         Channel& channel = channels[size_t(i)];
         if (!channel.callback || (!channel.buffer && !(channel.flags & channelWithoutPixelBuffer))) continue;
         channel.callback->storePixel(x, y, channel.buffer ? getElement(channel, index) : nullptr, dominant,
@@ -312,6 +329,8 @@ int KLRegionData::getPixelsEx(int channelIndex, int alphaChannel, const int rect
     if (alpha && (!alpha->buffer || getChannelElementSize(alpha->type) != sizeof(Color))) alpha = nullptr;
 
     if (channel->type != channelTypeColor || channel->alias == channelAlphaElement) filterCount = 0;
+    const bool isCutOut = alpha && channel->alias == channelRGBColor && hasAlpha(format);
+    const Color* backdrop = isCutOut ? getBackdrop() : nullptr;
     auto forEachFilter = [&](auto action) {
         for (int i = 0; i < filterCount; i++)
             if (filters[i]) action(*filters[i]);
@@ -322,17 +341,20 @@ int KLRegionData::getPixelsEx(int channelIndex, int alphaChannel, const int rect
         for (int x = left; x < left + w; x++, out += pixelSize) {
             int64_t index = int64_t(y) * width + x;
             const void* element = getElement(*channel, index);
+            const float coverage = alpha ? alpha->pixels<Color>()[index].intensity() : 1;
             Color filtered;
-            if (filterCount) {
+            if (filterCount || backdrop) {
                 filtered = *static_cast<const Color*>(element);
+                if (backdrop) filtered -= backdrop[index];
+                // A curve, such as that of sRGB, is meant for the colour of what covers a part of the pixel.
+                const float share = isCutOut && coverage > 0 ? coverage : 1;
+                if (filterCount && share < 1) filtered /= share;
                 forEachFilter([&](PixelFilter& filter) { filter.apply(&filtered, 1, filterArgument); });
+                if (filterCount && share < 1) filtered *= share;
                 element = &filtered;
             }
             PixelSample sample = readElement(channel->type, element, format);
-            if (alpha) {
-                const Color& a = alpha->pixels<Color>()[index];
-                sample.alpha = a.intensity();
-            }
+            sample.alpha = coverage;
             writePixel(channel->type, sample, format, bgr, out);
         }
     forEachFilter([&](PixelFilter& filter) { filter.end(filterArgument); });
@@ -340,6 +362,14 @@ int KLRegionData::getPixelsEx(int channelIndex, int alphaChannel, const int rect
 }
 
 // --- copies
+
+void KLRegionData::copyCutOut(int64_t first, int64_t count, Color* out) const {
+    const auto picture = std::ranges::find(channels, channelRGBColor, &Channel::alias);
+    if (picture == channels.end() || !picture->buffer) return;
+    std::copy_n(picture->pixels<Color>() + first, count, out);
+    if (const Color* backdrop = getBackdrop())
+        for (int64_t i = 0; i < count; i++) out[i] -= backdrop[first + i];
+}
 
 void KLRegionData::copyFrom(const KLRegionData& other) {
     std::shared_lock lock(drawing);

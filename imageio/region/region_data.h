@@ -7,7 +7,6 @@
 // look at it and save it; layOut() may come in between.
 
 #include "imageio/region/fragments.h"
-#include "imageio/region/mapped_image.h"
 #include "sdk/threads/locks.h"
 
 #include <kelo/pixels.h>
@@ -16,9 +15,7 @@
 #include <shared_mutex>
 #include <string>
 
-class alignas(128) KLRegionData : public OutputRegion,
-                                  public KUtils::PixelBufferInterface2,
-                                  public MappedImageInterface {
+class alignas(128) KLRegionData : public OutputRegion, public KUtils::PixelBufferInterface2 {
 public:
     struct Channel {
         int type = 0;
@@ -53,7 +50,9 @@ public:
     Channel* getChannel(int i) { return i >= 0 && i < int(channels.size()) ? &channels[size_t(i)] : nullptr; }
 
     // An image for the next render, black unless it keeps the pixels of an equal one.
-    void layOut(const int region[4], const KUtils::Table<KUtils::RegionChannelCallback*>&, bool keepPixels);
+    // Without a backdrop the picture shows the environment even where it is saved with its alpha.
+    void layOut(const int region[4], const KUtils::Table<KUtils::RegionChannelCallback*>&, bool keepPixels,
+                bool keepsBackdrop = true);
     void allocBuffers(); // keeps buffers that are large enough
     void allocChannelBuffer(int channel);
     void freeChannelBuffers();
@@ -85,11 +84,11 @@ public:
     int getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
                     void* buffer, int bgr, int filterCount, KUtils::PixelFilter** filters,
                     int filterArgument) override;
-    int getNumChannels() override { return int(channels.size()); }
+    int getNumChannels() override { return countChannels(); }
     int getChannelInfo(int channel, KUtils::ChannelInfo*) override;
     int findChannelByAlias(int alias) override; // the last one; -1
-    float getCoveragePower() override { return coveragePower; }
-    std::atomic<float> coveragePower = 0;
+    // The picture as files with alpha have it: without the environment that shows behind all.
+    void copyCutOut(int64_t firstPixel, int64_t count, KUtils::Color*) const;
 
     // For those who look while another thread may lay the image out.
     struct Size {
@@ -111,6 +110,7 @@ public:
                   int channelA, int channelB);
     void setRowPixels(int x, int y, int count, const KUtils::AColor* pixels, int colorChannel,
                       int alphaChannel);
+    void setRowBackdrop(int x, int y, int count, const KUtils::Color*);
     enum OverlayPattern { checkeredWithBlack = 1, everyOtherRowBlack, darker, bluer, black };
     void overlayPattern(int x0, int y0, int x1, int y1, OverlayPattern);
 
@@ -124,12 +124,17 @@ public:
 private:
     friend class KLFragment;
 
+    int countChannels() const { return int(channels.size()) - hasBackdrop; }
     int64_t getPixelCount() const { return width > 0 && height > 0 ? int64_t(width) * height : 0; }
+    void setBackdrop(bool wanted);
     void clearElements(Channel&, int64_t count);
     void layOutValues();
     int getFirstWithAlias(int alias) const { return aliasHeads[alias > 0 && alias < aliasCount ? alias : 0]; }
     std::byte* getElement(Channel&, int64_t index);
     KUtils::Color* getColors(int channel);
+    const KUtils::Color* getBackdrop() const {
+        return hasBackdrop ? channels.back().pixels<KUtils::Color>() : nullptr;
+    }
 
     static constexpr int aliasCount = 140;
 
@@ -137,6 +142,7 @@ private:
     // alone.
     RWSpinLock drawing;
     std::vector<Channel> channels;
+    bool hasBackdrop = false; // as the last channel, which nobody outside sees
     int x0 = 0, y0 = 0, x1 = 0, y1 = 0, width = 0, height = 0;
     int64_t allocatedPixels = 0;
     std::string hostName;

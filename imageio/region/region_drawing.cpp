@@ -85,6 +85,14 @@ void KLRegionData::setRowPixels(int x, int y, int count, const AColor* pixels, i
     }
 }
 
+void KLRegionData::setRowBackdrop(int x, int y, int count, const Color* colors) {
+    std::shared_lock lock(drawing);
+    Color* backdrop = hasBackdrop && y >= 0 && y < height ? channels.back().pixels<Color>() : nullptr;
+    const int start = std::max(x, 0), end = int(std::min<int64_t>(int64_t(x) + count, width));
+    if (backdrop && start < end)
+        std::copy_n(colors + start - x, end - start, backdrop + int64_t(y) * width + start);
+}
+
 void KLRegionData::overlayPattern(int left, int top, int right, int bottom, OverlayPattern pattern) {
     const int channel = findChannelByAlias(channelRGBColor);
     std::shared_lock lock(drawing);

@@ -32,7 +32,8 @@ struct KELO_API ShadeResult {
     Color color;
     Color transparency;
     Color alpha;
-    Color alphaTransparency;                    // share of the alpha behind
+    Color alphaTransparency; // share of the alpha behind
+    Color backdrop; // what the camera sees here of the environment itself: cut-out pictures go without it
     Fragment* fragment = nullptr;               // receives the render channels; null: none wanted
     FragmentManager* fragmentManager = nullptr; // takes the fragment back; null: it is borrowed
 
@@ -44,6 +45,7 @@ struct KELO_API ShadeResult {
         transparency = t;
         alpha = a;
         alphaTransparency = at;
+        backdrop = Color();
     }
     void setPassing(const Color& t) { set(Color(), t, t.whiteComplement(), t); } // adds no light
     void scale(const Color&);

@@ -1,6 +1,6 @@
 #pragma once
 
-// One sample's values on their way into the image: ten fixed ones and those of the render channels.
+// One sample's values on their way into the image: some fixed ones and those of the render channels.
 
 #include "kelo/forward.h"
 
@@ -18,6 +18,7 @@ enum ChannelAlias : int {
     channelAlphaTransparency,
     channelNone,
     channelCoverage,
+    channelBackdrop, // see ShadeResult
 
     channelAtmosphere = 100,
     channelDiffuse,

@@ -59,6 +59,9 @@ struct RISceneInfo {
 // The frame's camera as image files store it: Y is up, angles are in degrees.
 KELO_API CameraRecord describeCamera(KeloFrameData&);
 
+// Whether the render's files get its alpha. Only then do they leave out the backdrop (see ShadeResult).
+KELO_API bool savesAlpha(KeloSequenceData&);
+
 struct ExrCameraBlock {
     int valid;
     CameraRecord camera;

@@ -100,12 +100,12 @@ class Pictures(unittest.TestCase):
         for gi in (False, True):
             with self.subTest(gi=gi):
                 picture = build(gi)
-                self.expect(picture, CORNER, SKY + [0], 0.03 if gi else 1e-4)
+                self.expect(picture, CORNER, [0, 0, 0, 0], 0.03 if gi else 1e-4)
                 # The sky's own light reaches into the shadow.
                 left = [sky / (sky + 0.5 * 0.7071) if gi else 0 for sky in SKY]
-                self.expect(picture, MIDDLE, [a * b for a, b in zip(SKY, left)] + [1 - sum(left) / 3], 0.03)
-        self.expect(build(False, shadow_brightness=0), MIDDLE, SKY + [0])
-        self.expect(build(False, shadow_brightness=0.5, shadow_tint_color=[1, 0, 0]), MIDDLE, [0.55, 0.075, 0.1, 0.5])
+                self.expect(picture, MIDDLE, [0, 0, 0, 1 - sum(left) / 3], 0.03)
+        self.expect(build(False, shadow_brightness=0), MIDDLE, [0, 0, 0, 0])
+        self.expect(build(False, shadow_brightness=0.5, shadow_tint_color=[1, 0, 0]), MIDDLE, [0.5, 0, 0, 0.5])
         self.expect(build(False, affect_alpha=False, alpha_contribution=1), CORNER, SKY + [1])
 
     def test_own_environment(self):
@@ -199,6 +199,7 @@ class Pictures(unittest.TestCase):
             """The red of a row through the middle, from the middle to the right."""
             def scene(s):
                 from_above(s)
+                s["/output"]["img_noAlpha"] = True
                 s["/sky"]["bg_color"] = [0.5] * 3
                 if distortion:
                     params["distortTex"] = distortion(s)

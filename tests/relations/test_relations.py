@@ -3,9 +3,9 @@ import unittest
 
 import pictures
 from mesh_files import write_mesh_file
-from pictures import BUCKETS
-from scenekit import box, look, moved, place, sphere, write_png
-from scenes import GREY, Stage
+from pictures import BUCKETS, OPENCL, PROCESSOR
+from scenekit import box, look, moved, place, quad, sphere, write_png
+from scenes import GREY, RED, Stage
 
 STILL = dict(on=False)
 
@@ -141,6 +141,39 @@ for smooth in (False, True):
     ]
 
 
+# --- what lets the sky show through, in part or here and there
+
+def caught_shadow(stage):
+    stage["/gi"]["on"] = False
+    stage.floor(stage.new("MtlWrapper", base_material=stage.matte(), matte_surface=True, shadows=True, affect_alpha=True,
+                          alpha_contribution=-1))
+
+
+def blurred(stage):
+    play(stage, 2, on=True, duration=0.5)
+    stage.ball(transform=goes(path_of_ball))
+
+
+def on_nothing(*materials):
+    def build(stage):
+        stage.mesh("/floor", quad((0, 0, -9), (0.1, 0, 0), (0, 0.1, 0)), stage.matte())
+        for i, material in enumerate(materials):
+            stage.ball(material(stage), transform=place(0.5 * i, 0.8 * i, 0.75))
+    return build
+
+
+HALF, ENGINES = [0.5] * 3, [BUCKETS, PROCESSOR, OPENCL]
+CUT_OUTS = [
+    ("soft edges", lambda s: None, ENGINES),
+    ("depth of field", lambda s: s.add("SettingsCameraDof", "/lens", on=True, aperture=0.4, focal_dist=2), ENGINES),
+    ("motion blur", blurred, [BUCKETS]),
+    ("half transparent things", on_nothing(lambda s: s.matte(transparency=HALF), lambda s: s.matte(RED, transparency=HALF)),
+     ENGINES),
+    ("a glowing veil", on_nothing(lambda s: s.standard(opacity=0.5, self_illumination=GREY)), [BUCKETS, PROCESSOR]),
+    ("a caught shadow", caught_shadow, [BUCKETS, PROCESSOR]),
+]
+
+
 def unlike(one, other):
     """The share of pixels that are not the same but for some noise."""
     pairs = [pair for rows in zip(one, other) for pair in zip(*rows)]
@@ -157,6 +190,23 @@ class Relations(unittest.TestCase):
                     build(stage)
                     seen.append(pictures.render(stage.complete(), BUCKETS))
                 self.assertLess(unlike(*seen), 0.01)
+
+    def test_cut_outs_before_their_own_sky_are_the_picture(self):
+        for name, build, engines in CUT_OUTS:
+            for engine in engines:
+                with self.subTest(name, engine=engine):
+                    seen = []
+                    for opaque in False, True:
+                        stage = Stage(4)
+                        stage["/output"]["img_noAlpha"] = opaque
+                        build(stage)
+                        seen.append(pictures.render(stage.complete(), engine))
+                    cut_out, picture = ([pixel for row in rows for pixel in row] for rows in seen)
+                    sky = stage["/sky"]["bg_color"]
+                    self.assertEqual(cut_out[0], (0, 0, 0, 0))
+                    for (*color, alpha), shown in zip(cut_out, picture):
+                        for part, behind, whole in zip(color, sky, shown):
+                            self.assertAlmostEqual(part + (1 - alpha) * behind, whole, delta=2e-3)
 
 
 if __name__ == "__main__":

@@ -156,7 +156,7 @@ struct Peer {
     }
     bool greet() {
         std::string answer;
-        return send(1, std::string("\3\0\0\0\1\0\0\0", 8)) && receive(answer) == 1;
+        return send(1, std::string("\4\0\0\0\1\0\0\0", 8)) && receive(answer) == 1;
     }
     platform::Socket socket;
 };

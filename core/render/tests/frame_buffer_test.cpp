@@ -112,7 +112,7 @@ TEST_F(FrameBufferTest, SavesShownChannel) {
     std::filesystem::remove(path);
 }
 
-// A surface covers a half of the first pixel and all of the second; the others are empty.
+// A surface covers a half of the first pixel and all of the second; the others show the sky.
 TEST_F(FrameBufferTest, SavedEdgesHaveTheColorOfTheirSurface) {
     struct {
         int type;
@@ -122,7 +122,7 @@ TEST_F(FrameBufferTest, SavedEdgesHaveTheColorOfTheirSurface) {
                  {0, 0.5f, 2.2f, 1, 1}, {6, 0.5f, 2.2f, 0, 0}, {6, 1, 2.2f, 0, 1}};
     render.renderer.object = [](KeloContext& ctx) { return ctx.imageX >= 0.5 && ctx.imageX < 2; };
     render.renderer.light = [](KeloContext& ctx) {
-        return ctx.hasHit() ? Color(0.5f, 0.25f, 0.1f) : Color();
+        return ctx.hasHit() ? Color(0.5f, 0.25f, 0.1f) : Color(0.25f, 0.5f, 1);
     };
     const std::string path = testing::TempDir() + "kelo_soft_edges.png";
     for (const auto& c : cases) {
@@ -140,6 +140,8 @@ TEST_F(FrameBufferTest, SavedEdgesHaveTheColorOfTheirSurface) {
         LoadedImage saved;
         ASSERT_FALSE(LoadImageBuffer(path.c_str(), &saved, nullptr).error());
         const AColor edge = saved.at(0, 0), surface = saved.at(1, 0);
+        EXPECT_EQ(saved.at(4, 0), AColor(0, 0, 0, 0));
+        EXPECT_GT(displayed(4, 0)[2], 100) << "the window shows the sky";
         EXPECT_NEAR(edge.alpha, 0.5f, 0.01f);
         for (int i = 0; i < 3; i++) EXPECT_NEAR(edge.color[i], surface.color[i], 0.01f);
     }

@@ -2,19 +2,26 @@
 
 namespace KUtils {
 
-void RTBufferColor::add(const AColor& sample) {
+void RTBufferColor::add(const PixelSample& sample) {
+    const Color& color = sample.color.color;
     for (int i = 0; i < 3; i++) {
-        sum[i] += sample.color[i];
-        min[i] = std::min(min[i], sample.color[i]);
-        max[i] = std::max(max[i], sample.color[i]);
+        sum[i] += color[i];
+        backdrop[i] += sample.backdrop[i];
+        min[i] = std::min(min[i], color[i]);
+        max[i] = std::max(max[i], color[i]);
     }
-    sum[3] += sample.alpha;
+    sum[3] += sample.color.alpha;
     count++;
 }
 
 AColor RTBufferColor::getMean() const {
     const double share = count ? 1.0 / count : 0;
     return {float(sum[0] * share), float(sum[1] * share), float(sum[2] * share), float(sum[3] * share)};
+}
+
+Color RTBufferColor::getMeanBackdrop() const {
+    const double share = count ? 1.0 / count : 0;
+    return {float(backdrop[0] * share), float(backdrop[1] * share), float(backdrop[2] * share)};
 }
 
 void AccumulationImage::reset(const Region& wanted) {
@@ -28,7 +35,7 @@ void AccumulationImage::add(std::span<const PixelSample> samples) {
     for (const PixelSample& sample : samples) {
         const int x = sample.x - region.x, y = sample.y - region.y;
         if (x >= 0 && x < width && y >= 0 && y < height)
-            pixels[size_t(y) * size_t(width) + size_t(x)].add(sample.color);
+            pixels[size_t(y) * size_t(width) + size_t(x)].add(sample);
     }
 }
 
@@ -47,26 +54,31 @@ bool AccumulationImage::isNoisy(int x, int y, float threshold) const {
 
 void AccumulationImage::resolve(int spacing, const WriteRow& write) const {
     std::vector<AColor> row(size_t(region.width));
+    std::vector<Color> backdrop(row.size());
     for (int y = 0; y < region.height; y++) {
-        if (spacing > 1)
-            interpolateRow(y, spacing, row);
-        else
-            for (int x = 0; x < region.width; x++) row[size_t(x)] = at(x, y).getMean();
-        write(y, row);
+        resolveRow<AColor>(y, spacing, &RTBufferColor::getMean, row);
+        resolveRow<Color>(y, spacing, &RTBufferColor::getMeanBackdrop, backdrop);
+        write(y, row, backdrop);
     }
 }
 
 // The last column and row of samples are repeated instead of reaching beyond the image.
-void AccumulationImage::interpolateRow(int y, int spacing, std::span<AColor> out) const {
+template<class Value>
+void AccumulationImage::resolveRow(int y, int spacing, Value (RTBufferColor::*getMean)() const,
+                                   std::span<Value> out) const {
+    if (spacing <= 1) {
+        for (int x = 0; x < region.width; x++) out[size_t(x)] = (at(x, y).*getMean)();
+        return;
+    }
     const int top = y - y % spacing, bottom = top + spacing < height ? top + spacing : top;
     const float step = 1 / float(spacing), v = float(y - top) * step;
     auto getColumn = [&](int x) {
-        const AColor above = at(x, top).getMean();
-        return above + (at(x, bottom).getMean() - above) * v;
+        const Value above = (at(x, top).*getMean)();
+        return above + ((at(x, bottom).*getMean)() - above) * v;
     };
-    AColor left = getColumn(0);
+    Value left = getColumn(0);
     for (int start = 0; start < region.width; start += spacing) {
-        const AColor right = start + spacing < width ? getColumn(start + spacing) : left;
+        const Value right = start + spacing < width ? getColumn(start + spacing) : left;
         for (int x = start; x < std::min(start + spacing, region.width); x++)
             out[size_t(x)] = left + (right - left) * (float(x - start) * step);
         left = right;

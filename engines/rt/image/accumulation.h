@@ -9,12 +9,13 @@
 namespace KUtils {
 
 struct RTBufferColor {
-    double sum[4] = {};
+    double sum[4] = {}, backdrop[3] = {};
     int count = 0;
     Color min{unlimited}, max;
 
-    void add(const AColor&);
+    void add(const PixelSample&);
     AColor getMean() const; // all 0 without samples
+    Color getMeanBackdrop() const;
 };
 
 // Its size is that of the region, rounded up to whole blocks.
@@ -30,11 +31,12 @@ public:
 
     // Row by row, y counting within the region. While only every spacing-th pixel of every spacing-th row has
     // samples, those between are interpolated.
-    using WriteRow = std::function<void(int y, std::span<AColor> row)>;
+    using WriteRow = std::function<void(int y, std::span<AColor> row, std::span<Color> backdrop)>;
     void resolve(int spacing, const WriteRow&) const;
 
 private:
-    void interpolateRow(int y, int spacing, std::span<AColor> out) const;
+    template<class Value>
+    void resolveRow(int y, int spacing, Value (RTBufferColor::*getMean)() const, std::span<Value> out) const;
 
     Region region;
     int width = 0, height = 0;

@@ -12,6 +12,12 @@ KeloColorMapper* getPixelMapper(const KeloSequenceData& sequence) {
     return sequence.colorMapping.subpixel_mapping ? nullptr : sequence.colorMapper;
 }
 
+void mapPixel(KeloColorMapper& mapper, AColor& pixel, Color& backdrop) {
+    const Color shown = pixel.color;
+    mapper.mapPixels(&pixel, &pixel, 1, 0);
+    backdrop = mapBackdrop(mapper, shown, pixel.color, backdrop, Color(pixel.alpha), 0, 0);
+}
+
 void Display::begin(KeloRenderer& renderer, bool separateWindow) {
     sequence = renderer.getSequenceData();
     separate = separateWindow;
@@ -31,8 +37,9 @@ void Display::show(const AccumulationImage& image, int spacing, const PixelMask*
 
     KeloColorMapper* mapper = getPixelMapper(*sequence);
     shared.beginUpdate();
-    image.resolve(spacing, [&](int y, std::span<AColor> row) {
-        if (mapper) mapper->mapPixels(row.data(), row.data(), region.width, 0);
+    image.resolve(spacing, [&](int y, std::span<AColor> row, std::span<Color> backdrop) {
+        for (size_t x = 0; mapper && x < row.size(); x++) mapPixel(*mapper, row[x], backdrop[x]);
+        sequence->imageRegion->setRowBackdrop(region.x, region.y + y, region.width, backdrop.data());
         for (int x = 0; mask && x < region.width; x++)
             if (marked[indexOf(x, y)]) row[size_t(x)].color.r += noiseTint;
         writeRow(region.x, region.y + y, row);

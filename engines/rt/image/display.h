@@ -13,6 +13,8 @@ namespace KUtils {
 // Null where the sums need no colour mapping: there is none, or each pass has had it.
 KeloColorMapper* getPixelMapper(const KeloSequenceData&);
 
+void mapPixel(KeloColorMapper&, AColor& pixel, Color& backdrop);
+
 class Display {
 public:
     void begin(KeloRenderer&, bool separateWindow); // again when the frame's size may have changed

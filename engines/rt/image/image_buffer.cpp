@@ -32,7 +32,7 @@ Region intersection(const Region& a, const Region& b) {
 // is a pass's mean: single paths scatter more than the bucket renderer's samples, and would come out darker.
 void mapSubpixels(std::span<PixelSample> samples, const KeloSequenceData& sequence) {
     if (!sequence.colorMapper || !sequence.colorMapping.subpixel_mapping) return;
-    for (PixelSample& sample : samples) sequence.colorMapper->mapPixels(&sample.color, &sample.color, 1, 0);
+    for (PixelSample& sample : samples) mapPixel(*sequence.colorMapper, sample.color, sample.backdrop);
 }
 
 uint8_t toDepthByte(int depth) { return uint8_t(std::clamp(depth, 0, 255)); }

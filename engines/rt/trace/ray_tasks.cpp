@@ -13,7 +13,9 @@ void shade(RTRay& ray, const RayQuery& traced, RTRayCallback* callback) {
     AColor& pixel = ray.sample->color;
     pixel.color +=
         ray.isShadowRay() ? ray.light * ray.result.alpha.whiteComplement() : color * ray.pathWeight;
-    if (!ray.parent) pixel.alpha = ray.result.alpha.intensity();
+    if (ray.parent) return;
+    pixel.alpha = ray.result.alpha.intensity();
+    ray.sample->backdrop = ray.result.backdrop;
 }
 
 } // namespace

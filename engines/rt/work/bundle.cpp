@@ -39,7 +39,9 @@ std::vector<uint32_t> findOffsets(const Bundle& bundle, const Schedule& schedule
     return std::move(*offsets);
 }
 
-AColor finite(const AColor& c) { return std::isfinite(c.color.power() + c.alpha) ? c : AColor(0, 0, 0, 0); }
+bool isFinite(const AColor& color, const Color& backdrop) {
+    return std::isfinite(color.color.power() + color.alpha + backdrop.power());
+}
 
 } // namespace
 
@@ -116,7 +118,8 @@ std::optional<ResultBlock> ResultBlock::decode(Bytes bytes, int sampleCount) {
     ResultBlock result;
     if (!takeValue(bytes, result.header) || !takeValues(bytes, uint64_t(sampleCount), result.samples))
         return {};
-    for (PixelSample& sample : result.samples) sample.color = finite(sample.color);
+    for (PixelSample& sample : result.samples)
+        if (!isFinite(sample.color, sample.backdrop)) sample = {sample.x, sample.y, AColor(0, 0, 0, 0)};
     if (bytes.empty()) return result;
     Pick& pick = result.pick.emplace();
     uint32_t count;
@@ -134,9 +137,15 @@ std::vector<ResultBlock> collectResults(const Bundle& bundle, const Schedule& sc
         ResultBlock& block = blocks.emplace_back();
         for (; !traced.empty() && traced[0].pass == pass; traced = traced.subspan(header.samplesPerPixel)) {
             AColor sum(0, 0, 0, 0);
-            for (const RTSample& sample : traced.first(header.samplesPerPixel)) sum += finite(sample.color);
+            Color backdrop;
+            for (const RTSample& sample : traced.first(header.samplesPerPixel)) {
+                if (!isFinite(sample.color, sample.backdrop)) continue;
+                sum += sample.color;
+                backdrop += sample.backdrop;
+            }
+            const float share = 1 / float(header.samplesPerPixel);
             block.samples.push_back({uint16_t(traced[0].px + region.x), uint16_t(traced[0].py + region.y),
-                                     sum * (1 / float(header.samplesPerPixel))});
+                                     sum * share, backdrop * share});
         }
         block.header.skipped = count - block.samples.size();
         block.header.slotByte = getSlotByte(pass);

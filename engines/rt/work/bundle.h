@@ -46,8 +46,9 @@ void generateBundleSamples(const Bundle&, const Schedule&, std::vector<RTSample>
 struct PixelSample {
     uint16_t x, y; // in the image
     AColor color;
+    Color backdrop = {}; // the part of `color` that shows the environment, see ShadeResult
 };
-static_assert(sizeof(PixelSample) == 20);
+static_assert(sizeof(PixelSample) == 32);
 
 // Passes are collected in a ring of slots.
 constexpr int slotCount = 128;

@@ -58,7 +58,7 @@ protected:
     struct Channel {
         int index; // in the list, as in the region data
         int type;
-        bool isAlpha;
+        bool isPicture, isAlpha;
         std::vector<std::string> names; // one for each component that the file has
         std::vector<float> staged;      // the pixels on their way into the file
     };
@@ -89,6 +89,7 @@ void ExrFile::Writer::recordChannels(const Table<RegionChannelCallback*>& list) 
         const char* name = list[i]->getName();
         channels.push_back({i,
                             type,
+                            alias == channelRGBColor && type == channelTypeColor,
                             alias == channelAlphaElement && type == channelTypeColor,
                             namesInFile(type, alias, name ? name : "", onlyDepth),
                             {}});
@@ -117,8 +118,12 @@ Imf::FrameBuffer ExrFile::Writer::stage(KLRegionData& region, const Imath::V2i& 
         for (size_t y = 0; y < rows; y++) {
             const size_t first = (size_t(part.min.y - corner.y) + y) * size_t(region.getWidth()) +
                                  size_t(part.min.x - corner.x);
-            std::memcpy(&channel.staged[y * columns * components],
-                        source->pixels<float>() + first * components, columns * components * sizeof(float));
+            float* row = &channel.staged[y * columns * components];
+            if (channel.isPicture)
+                region.copyCutOut(int64_t(first), int64_t(columns), reinterpret_cast<Color*>(row));
+            else
+                std::memcpy(row, source->pixels<float>() + first * components,
+                            columns * components * sizeof(float));
         }
         if (channel.isAlpha)
             for (size_t i = 0; i < channel.staged.size(); i += 3)

@@ -31,12 +31,15 @@ TEST_F(Codecs, WhatIsWrittenReadsBack) {
             expected.pixels = source.pixels;
             if (alpha < 0)
                 for (AColor& pixel : expected.pixels) pixel.alpha = 1;
-            expectSame(load(c.name, &info), expected, c.tolerance, c.name);
-            LoadedImage outside = loadOutside(c.name);
-            if (fs::path(c.name).extension() ==
-                ".tif") // colours of TIFF files are divided by their alpha there
-                for (AColor& pixel : outside.pixels) pixel.color *= pixel.alpha;
-            expectSame(outside, expected, std::max(c.tolerance, 4e-5f), c.name);
+            // Other programs divide the colours of TIFF files by their alpha, as we do when we write PNG.
+            LoadedImage loaded = load(c.name, &info), outside = loadOutside(c.name);
+            for (LoadedImage* divided :
+                 {fs::path(c.name).extension() == ".png" ? &loaded : nullptr, &outside})
+                for (size_t i = 0; divided && i < divided->pixels.size(); i++)
+                    divided->pixels[i].color *= divided->pixels[i].alpha;
+            const float tolerance = alpha < 0 ? c.tolerance : 2 * c.tolerance; // colour and alpha are rounded
+            expectSame(loaded, expected, tolerance, c.name);
+            expectSame(outside, expected, std::max(tolerance, 4e-5f), c.name);
             const int bits = c.bits == 12 ? 8 : c.bits, channels = alpha < 0 ? 3 : 4;
             EXPECT_EQ(info.bitsPerPixel, bits * channels) << c.name;
             EXPECT_EQ(info.channels, channels) << c.name;

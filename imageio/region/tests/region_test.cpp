@@ -128,7 +128,7 @@ TEST_F(RegionTest, FragmentValuesFollowTheirPresets) {
     EXPECT_FLOAT_EQ(sample[3], 5);
 
     int untouched = 42;
-    for (int alias : {0, 9, 11}) f->getValue(alias, &untouched);
+    for (int alias : {0, 9, 12}) f->getValue(alias, &untouched);
     EXPECT_EQ(untouched, 42);
     EXPECT_EQ(f->getChannelValuePtr(3), nullptr);
     EXPECT_EQ(f->getValuePtr(channelDiffuse), nullptr);

@@ -1,5 +1,6 @@
 #include "imageio/files/tests/file_test.h"
 #include "imageio/klimg/ri_file.h"
+#include "imageio/region/basic_channels.h"
 #include "imageio/region/region_data.h"
 
 #include <gmock/gmock.h>
@@ -90,25 +91,54 @@ TEST_F(ImageWriter, SavesEveryFormatByName) {
     EXPECT_TRUE(writer->save(path("image.xyz").c_str(), -1, &image, 0, 0).error());
 }
 
-// A surface of colour 0.8 covers half of each pixel on the left; the right is empty, or shows a background.
-TEST_F(ImageWriter, KeepsTheColorOfSoftEdges) {
-    image.coveragePower = 1;
-    for (const float background : {0.0f, 0.2f})
-        for (std::string format : {"png", "tga"}) {
-            SCOPED_TRACE(format + (background > 0 ? " with a background" : ""));
-            for (int i = 0; i < 16 * 8; i++) {
-                const float cover = i % 16 < 8 ? 0.5f : 0;
-                image.getChannel(0)->pixels<Color>()[i] = Color(0.8f * cover + background * (1 - cover));
-                image.getChannel(1)->pixels<Color>()[i] = Color(cover);
-            }
-            const std::string name = path("soft." + format);
-            ASSERT_FALSE(writer->save(name.c_str(), -1, &image, writerNoSeparateAlpha, 0).error());
-            const Bytes seen = pixelsByTools("soft." + format);
-            ASSERT_EQ(seen.size(), 16u * 8 * 4);
-            EXPECT_NEAR(seen[0], background > 0 ? 128 : 204, 1);
-            EXPECT_NEAR(seen[3], 128, 1);
-            EXPECT_EQ(seen[15 * 4 + 3], 0);
+// A surface of 0.8 covers all of the first pixel, a half of the second and nothing of the third, before a sky
+// of 0.2. Files with alpha show no sky when they are laid over red as their format wants it; others show it.
+TEST_F(ImageWriter, PicturesWithAlphaLieOverAnyBackground) {
+    RGBChannelCallback color;
+    AlphaChannelCallback alpha;
+    Table<RegionChannelCallback*> channels;
+    channels.append(&color);
+    channels.append(&alpha);
+    KLRegionData picture;
+    const int region[] = {0, 0, 3, 1};
+    picture.layOut(region, channels, false);
+    const AColor pixels[] = {{0.8f, 0.8f, 0.8f, 1}, {0.5f, 0.5f, 0.5f, 0.5f}, {0.2f, 0.2f, 0.2f, 0}};
+    const Color sky[] = {Color(), Color(0.1f), Color(0.2f)};
+    picture.setRowPixels(0, 0, 3, pixels, 0, 1);
+    picture.setRowBackdrop(0, 0, 3, sky);
+    auto* raw = settings<RawImageSettingsInterface>();
+    raw->setWidth(3);
+    raw->setHeight(1);
+    raw->setPixelAspect(1);
+    raw->setChannels(&channels);
+    raw->setRegionData(&picture);
+
+    const Color red(1, 0, 0), overRed[] = {Color(0.8f), {0.9f, 0.4f, 0.4f}, red};
+    enum Kind { straight, multiplied, opaque };
+    const struct {
+        const char* name;
+        Kind kind;
+        int flags = writerNoSeparateAlpha;
+    } files[] = {{"a.png", straight},   {"a.tga", straight},
+                 {"a.exr", multiplied}, {"whole.exr", multiplied, writerOneFile},
+                 {"a.sgi", multiplied}, {"a.pic", multiplied},
+                 {"a.tif", multiplied}, {"a.bmp", opaque},
+                 {"a.hdr", opaque},     {"b.png", opaque, writerNoSeparateAlpha | writerNoAlpha}};
+    for (const auto& file : files) {
+        SCOPED_TRACE(file.name);
+        ASSERT_FALSE(writer->save(path(file.name).c_str(), -1, &picture, file.flags, 0).error());
+        LoadedImage saved;
+        ASSERT_FALSE(LoadImageBuffer(path(file.name).c_str(), &saved, nullptr).error());
+        for (int x = 0; x < 3; x++) {
+            const AColor pixel = saved.at(x, 0);
+            const Color part = file.kind == straight ? pixel.color * pixel.alpha : pixel.color;
+            const Color shown = part + red * (1 - pixel.alpha);
+            const Color expected = file.kind == opaque ? pixels[x].color : overRed[x];
+            for (int i = 0; i < 3; i++) EXPECT_NEAR(shown[i], expected[i], 0.006f) << "pixel " << x;
         }
+    }
+    convert("a.tif -background red -flatten -depth 8 flat.png"); // goes by the file's own mark
+    expectNear(pixelsByTools("flat.png"), {204, 204, 204, 255, 230, 102, 102, 255, 255, 0, 0, 255}, 1);
 }
 
 TEST_F(ImageWriter, NamesFilesAsTold) {

@@ -55,6 +55,7 @@ void FilteringSampler::traceForward(KeloContext& ctx, int doDiffuse) {
     const Temporarily weight(ctx.pathWeight, ctx.pathWeight * factor);
     WrappingSampler::traceForward(ctx, doDiffuse);
     ctx.result.color *= factor;
+    ctx.result.backdrop *= factor;
     if (ctx.result.fragment) filterChannels(*ctx.result.fragment, factor);
 }
 

@@ -77,6 +77,7 @@ public:
         if (compensates) ink = compensateExposure(ctx, ink);
         ctx.result.transparency = Color(1 - cover);
         ctx.result.color = mix(ctx.result.color, ink, cover);
+        ctx.result.backdrop *= 1 - cover;
         Fragment* const fragment = ctx.result.fragment;
         if (!fragment) return;
         fragment->setValue(channelAtmosphere, &ctx.result.color);
