@@ -14,6 +14,7 @@
 #include <cctype>
 #include <cstdio>
 #include <filesystem>
+#include <optional>
 
 namespace KUtils {
 
@@ -83,8 +84,8 @@ private:
     }
     void write(Tile& tile, int x, int y) {
         const int w = getExtent(x, width), h = getExtent(y, height);
-        check(file.WT3Float(&tile.colors[0].r, channelRGBColor, x, y, w, h, 0, 0, 0));
-        check(file.WT3Float(&tile.alphas[0].r, channelAlphaElement, x, y, w, h, 0, 0, 1));
+        check(file.writeTile(&tile.colors[0].r, channelRGBColor, x, y, w, h, 0));
+        check(file.writeTile(&tile.alphas[0].r, channelAlphaElement, x, y, w, h, 0));
         tile = Tile();
         tile.written = true;
     }
@@ -213,11 +214,23 @@ std::string toFileName(const char* name) {
     return result.empty() ? result : "." + result;
 }
 
-bool isUpToDate(const std::string& copy, const char* source) {
-    std::error_code missing, sourceGone;
-    const auto copied = fs::last_write_time(copy, missing);
-    const auto changed = fs::last_write_time(platform::nativePath(source), sourceGone);
-    return !missing && (sourceGone || copied >= changed);
+// Which file a copy was made from: its size and its time of change. None: the file has gone.
+std::optional<RIFile::TagParams> identify(const char* source) {
+    const std::string path = platform::nativePath(source);
+    std::error_code gone;
+    const uint64_t size = fs::file_size(path, gone);
+    if (gone) return {};
+    const auto time = uint64_t(fs::last_write_time(path, gone).time_since_epoch().count());
+    return RIFile::TagParams{int32_t(size), int32_t(size >> 32), int32_t(time), int32_t(time >> 32)};
+}
+
+// Another file may have taken the source's place, an older one too. Without its source a copy is all there
+// is.
+bool isUpToDate(const std::string& copy, const std::optional<RIFile::TagParams>& source) {
+    RIFile file;
+    if (!fs::exists(copy) || file.Open(copy.c_str()).error() || file.ReadInfoTags()) return false;
+    const INFOTAG* tag = file.getTagInfo(file.findTag(tagSource, 0));
+    return !source || (tag && tag->tag.p == *source);
 }
 
 } // namespace
@@ -230,7 +243,8 @@ ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* al
                          ResourceManager* resources, ThreadManager* threads, ProgressCallback* progress,
                          std::string& path) {
     path = platform::nativePath(fileName) + toFileName(layer) + toFileName(alpha) + ".klimg";
-    if (isUpToDate(path, fileName)) return {};
+    const std::optional<RIFile::TagParams> source = identify(fileName);
+    if (isUpToDate(path, source)) return {};
     IMGINFO header;
     // Some files load although their header has no description, such as PNG with a palette.
     const ErrorCode ofHeader = LoadImageHeader(fileName, &header);
@@ -246,6 +260,7 @@ ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* al
         IMGINFO info;
         if (ErrorCode error = LoadImageFile(fileName, layer, alpha, &tiles, &info); error.error())
             throw error;
+        if (source && file.WriteTagHeader(tagSource, 0, *source).error()) throw ImgErrorCode::write;
         tiles.finish(info);
         if (file.Close().error() || !KLImgLevels::addTo(place->path(), resources, threads, progress))
             throw ImgErrorCode::write;

@@ -1,5 +1,6 @@
 #include "bitmaps/buffers/klimg_levels.h"
 
+#include "bitmaps/buffers/mip_levels.h"
 #include "imageio/codec/image_error.h"
 #include "sdk/progress/progress_callback.h"
 
@@ -224,8 +225,6 @@ bool KLImgLevels::readTile(int tileX, int tileY, int level, ImgBuffer& buffer) {
     return true;
 }
 
-// Each pixel is the mean of four pixels of the level before. At an odd edge, two of these come from the
-// opposite edge.
 bool KLImgLevels::writeLevel(int level, ProgressCallback* progress) {
     const TiledLevelSize &size = sizes[size_t(level)], &source = sizes[size_t(level) - 1];
     for (int top = 0; top < size.height; top += size.tileHeight)
@@ -241,20 +240,18 @@ bool KLImgLevels::writeLevel(int level, ProgressCallback* progress) {
                     const Color4 pixel = lookup.get(x, y, level - 1);
                     return isStraight() ? weighStraight(pixel) : pixel;
                 };
+                const PixelCover rows(y, size.height, source.height);
                 for (int x = left; x < left + width; x++) {
-                    const int x0 = 2 * x, x1 = x0 + 1 < source.width ? x0 + 1 : 0;
-                    const int y0 = 2 * y, y1 = y0 + 1 < source.height ? y0 + 1 : 0;
-                    const Color4 sum = read(x0, y0) + read(x1, y0) + read(x0, y1) + read(x1, y1);
-                    const AColor mean = toAColor(isStraight() ? unweighStraight(sum * 0.25f) : sum * 0.25f);
+                    const Color4 sum = mixCovered(PixelCover(x, size.width, source.width), rows, read);
+                    const AColor mean = toAColor(isStraight() ? unweighStraight(sum) : sum);
                     colors.push_back(mean.color);
                     alphas.push_back(Color(mean.alpha));
                 }
             }
-            if (file.WT3Float(&colors[0].r, channelRGBColor, left, top, width, height, 0, level, -1)
-                    .error() ||
-                (hasAlpha &&
-                 file.WT3Float(&alphas[0].r, channelAlphaElement, left, top, width, height, 0, level, -1)
-                     .error()))
+            const auto write = [&](const std::vector<Color>& pixels, int alias) {
+                return !file.writeTile(&pixels[0].r, alias, left, top, width, height, level).error();
+            };
+            if (!write(colors, channelRGBColor) || (hasAlpha && !write(alphas, channelAlphaElement)))
                 return false;
         }
     return true;

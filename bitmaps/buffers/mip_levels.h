@@ -58,29 +58,41 @@ template<class Work> void forEachRow(ThreadManager* threads, int width, int rows
     job.run(parts > 1 ? threads : nullptr, parts, parts, nullptr, 1);
 }
 
-// Fills `target` with `source` at half its size. Where a side is odd, a new pixel covers parts of old ones,
-// and each counts by its part.
+// The pixels of an axis that pixel i of the next smaller level covers. Where the size is odd it covers parts
+// of them, and each counts by its part.
+struct PixelCover {
+    PixelCover(int i, int targetSize, int sourceSize) {
+        const double ratio = double(sourceSize) / targetSize, start = i * ratio, end = (i + 1) * ratio;
+        const int first = int(start), last = int(end);
+        const double inner = last - first > 1 ? 1 / ratio : 0; // the pixel that is covered whole
+        weight[0] = float((first + 1 - start) / ratio);
+        weight[1] = float(inner);
+        weight[2] = float((end - last) / ratio);
+        index[0] = first;
+        index[1] = std::min(first + 1, sourceSize - 1);
+        index[2] = std::min(last, sourceSize - 1);
+    }
+    int index[3];
+    float weight[3];
+};
+
+// The colour of a pixel of the next smaller level. read(x, y) gives those that it covers.
+template<class Read> Color4 mixCovered(const PixelCover& columns, const PixelCover& rows, const Read& read) {
+    Color4 sum = {};
+    for (int j = 0; j < 3; j++)
+        for (int i = 0; i < 3; i++)
+            if (const float weight = columns.weight[i] * rows.weight[j]; weight > 0)
+                sum += read(columns.index[i], rows.index[j]) * weight;
+    return sum;
+}
+
+// Fills `target` with `source` at half its size.
 template<class T>
 void reduceImage(const Array2D<T>& source, Array2D<T>& target, bool straight, ThreadManager* threads) {
-    struct Cover {
-        Cover(int i, int targetSize, int sourceSize) {
-            const double ratio = double(sourceSize) / targetSize, start = i * ratio, end = (i + 1) * ratio;
-            const int first = int(start), last = int(end);
-            const double inner = last - first > 1 ? 1 / ratio : 0; // the pixel that is covered whole
-            weight[0] = float((first + 1 - start) / ratio);
-            weight[1] = float(inner);
-            weight[2] = float((end - last) / ratio);
-            index[0] = first;
-            index[1] = std::min(first + 1, sourceSize - 1);
-            index[2] = std::min(last, sourceSize - 1);
-        }
-        int index[3];
-        float weight[3];
-    };
     const int width = target.getWidth(), height = target.getHeight();
     const int oldWidth = source.getWidth(), oldHeight = source.getHeight();
     const bool exact = !straight && width * 2 == oldWidth && height * 2 == oldHeight;
-    std::vector<Cover> columns;
+    std::vector<PixelCover> columns;
     for (int x = 0; x < width && !exact; x++) columns.emplace_back(x, width, oldWidth);
     const auto read = [&](int x, int y) {
         return straight ? weighStraight(source.get(x, y)) : source.get(x, y);
@@ -95,14 +107,10 @@ void reduceImage(const Array2D<T>& source, Array2D<T>& target, bool straight, Th
                     T((Color4(upper[0]) + Color4(upper[1]) + Color4(lower[0]) + Color4(lower[1])) * 0.25f);
             return;
         }
-        const Cover rows(y, height, oldHeight);
+        const PixelCover rows(y, height, oldHeight);
         for (int x = 0; x < width; x++) {
-            Color4 sum = {};
-            for (int j = 0; j < 3; j++)
-                for (int i = 0; i < 3; i++)
-                    sum += read(columns[size_t(x)].index[i], rows.index[j]) *
-                           (columns[size_t(x)].weight[i] * rows.weight[j]);
-            out[x] = T(straight ? unweighStraight(sum) : sum);
+            const Color4 mean = mixCovered(columns[size_t(x)], rows, read);
+            out[x] = T(straight ? unweighStraight(mean) : mean);
         }
     });
 }

@@ -25,6 +25,7 @@ enum KLImgTag : int32_t {
     tagStamp, // p0 bytes
     tagNote,
     tagAlphaKind, // p0 an AlphaKind
+    tagSource,    // of a converted file: p0 and p1 its size, p2 and p3 its time of change
 };
 
 // Bytes of so many pixels; -1 when a tag cannot hold them.

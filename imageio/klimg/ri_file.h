@@ -42,6 +42,8 @@ public:
     ErrorCode WT2Float(const float*, int p0, int x, int y, int width, int height, int p5, int p6, int p7);
     ErrorCode WTFloat(const float*, int p0, int x, int y, int width, int height, int p5, int p6, int p7);
     ErrorCode WTInt(const int*, int p0, int x, int y, int width, int height, int p5, int p6, int p7);
+    // A texture's tile: colours of the channel with that alias, packed quickly where that makes them shorter.
+    ErrorCode writeTile(const float*, int alias, int x, int y, int width, int height, int level);
     ErrorCode WTPreview(const uint8_t* rgb, int width, int height);
     ErrorCode WTStamp(const void* bytes, int length);
     ErrorCode WTNote(const char* text);
@@ -74,6 +76,7 @@ private:
     bool write(const void* data, size_t size, int* error = nullptr);
     ErrorCode writeTag(const char* source, int type, const TagParams& p, std::initializer_list<Bytes> data,
                        const char* dataError, bool listed = true);
+    Bytes pack(Bytes data, int effort); // empty: it failed
     ErrorCode writeElements(const char* source, int type, const void* elements, const TagParams& p);
     ErrorCode writeInfoTable();
     bool writeTableOffset(int64_t offset);

@@ -27,7 +27,7 @@ ElementError getElements(const KLImgTagHeader& tag, bool compressed, std::span<c
         }
         if (code != Z_OK) result = ElementError::damaged;
     }
-    // Texture tiles are not compressed, whatever the file's header says.
+    // Texture tiles may not be compressed, whatever the file's header says.
     if (compressed ? int64_t(data.size()) != size : int64_t(data.size()) < size) return result;
     elements = data.first(size_t(size));
     return ElementError::none;

@@ -238,6 +238,14 @@ ErrorCode RIFile::WTNote(const char* text) {
 
 // --- pixels
 
+RIFile::Bytes RIFile::pack(Bytes data, int effort) {
+    uLongf length = compressBound(data.size());
+    if (packed.size() < length) packed.resize(length);
+    const int error = compress2(reinterpret_cast<Bytef*>(packed.data()), &length,
+                                reinterpret_cast<const Bytef*>(data.data()), data.size(), effort);
+    return Bytes(packed).first(error == Z_OK ? length : 0);
+}
+
 ErrorCode RIFile::WTChan(const void* elements, int channel, int type, int x, int y, int width, int height,
                          int p5, int p6) {
     constexpr const char* source = "RIFile::WTChan";
@@ -251,14 +259,8 @@ ErrorCode RIFile::WTChan(const void* elements, int channel, int type, int x, int
     const int64_t size = getPixelBytes(width, height, getChannelElementSize(type));
     if (size < 0) return ErrorCode(source, -1, "Error writing tag header.");
     Bytes data = bytesOf(elements, size_t(size));
-    if (header.isCompressed()) {
-        uLongf length = compressBound(data.size());
-        if (packed.size() < length) packed.resize(length);
-        if (compress2(reinterpret_cast<Bytef*>(packed.data()), &length,
-                      reinterpret_cast<const Bytef*>(data.data()), data.size(), 9) != Z_OK)
-            return ErrorCode(source, -1, "Error compressing data buffer.");
-        data = Bytes(packed).first(length);
-    }
+    if (header.isCompressed()) data = pack(data, Z_BEST_COMPRESSION);
+    if (data.empty() && size) return ErrorCode(source, -1, "Error compressing data buffer.");
     return writeTag(source, tagTypes[type], p, {data}, "Error writing data buffer.");
 }
 
@@ -289,6 +291,15 @@ ErrorCode RIFile::writeElements(const char* source, int type, const void* elemen
     const int64_t size = KLImgTagHeader{type, 0, p}.getElementBytes();
     if (size < 0) return ErrorCode(source, -1, "Error writing tag header.");
     return writeTag(source, type, p, {bytesOf(elements, size_t(size))}, "Error writing data buffer (%i).");
+}
+
+ErrorCode RIFile::writeTile(const float* colors, int alias, int x, int y, int w, int h, int level) {
+    const TagParams p = {alias, x, y, w, h, 0, level, -1};
+    const Bytes raw = bytesOf(colors, size_t(w) * size_t(h) * 3 * sizeof(float));
+    const Bytes shorter = pack(raw, Z_BEST_SPEED);
+    return writeTag("RIFile::writeTile", tagFloat3Data, p,
+                    {shorter.empty() || shorter.size() >= raw.size() ? raw : shorter},
+                    "Error writing data buffer (%i).");
 }
 
 ErrorCode RIFile::WT3Float(const float* v, int p0, int x, int y, int w, int h, int p5, int p6, int p7) {

@@ -85,22 +85,22 @@ TEST_F(KLImgTexture, IsConvertedOnceWithAllItsLevels) {
         if (tag.p[0] == 126) sizes += std::to_string(tag.p[3]) + "x" + std::to_string(tag.p[4]) + " ";
     }
     EXPECT_EQ(tags, 14);
-    EXPECT_EQ(bytes, 161456);
+    EXPECT_LT(bytes, 161456 / 10) << "packed";
     EXPECT_EQ(sizes, "100x50 50x25 25x13 13x7 7x4 4x2 2x1 ");
 
     const float uv[] = {12.5f / 13, 0.5f}, size[] = {0.08f, 0.16f};
     const AColor edge = buffer->getFilteredColor(uv, size, tileNone);
-    EXPECT_NEAR(edge.color.r, 0.0625, 1e-7);
-    EXPECT_EQ(edge.alpha, 1);
+    EXPECT_NEAR(edge.color.r, 0, 1e-6) << "nothing comes from the other edge";
+    EXPECT_NEAR(edge.alpha, 1, 1e-6);
 
     const auto written = fs::last_write_time(path("a.png.klimg"));
     load(path("a.png"));
     EXPECT_EQ(fs::last_write_time(path("a.png.klimg")), written);
     writeImage(0.5f);
-    fs::last_write_time(path("a.png"), written + std::chrono::seconds(1));
+    fs::last_write_time(path("a.png"), written - std::chrono::hours(1));
     const float first[] = {0, 0.5f};
     EXPECT_NEAR(load(path("a.png"))->getNearestColor(first, tileNone).color.r, 0.50196f, 1e-5)
-        << "edited since";
+        << "an older file, as an archive leaves it, has taken its place";
     EXPECT_EQ(countFiles(path("")), 2);
 }
 
@@ -203,7 +203,8 @@ TEST_F(KLImgTexture, ReadsRendersWhoseBucketsLieAnyhow) {
             ASSERT_EQ(buffer->getNearestColor(uv, tileNone), expected) << x << ", " << y;
         }
     const float uv[] = {0.5f, 0.5f}, all[] = {1, 1};
-    EXPECT_NEAR(buffer->getFilteredColor(uv, all, tileBoth).color.b, 0.7, 0.1) << "the levels were added";
+    EXPECT_NEAR(buffer->getFilteredColor(uv, all, tileBoth).color.b, 0.9 * 0.9375, 1e-4)
+        << "the levels were added";
     const auto size = fs::file_size(path("r.klimg"));
     load(path("r.klimg"));
     EXPECT_EQ(fs::file_size(path("r.klimg")), size);
