@@ -28,9 +28,8 @@ bool makeChannelFileName(const char* baseName, const ChannelInfo& channel, char 
         std::string suffix(channelName.size() + 1, separator);
         sanitizeName(channelName.c_str(), suffix.data() + 1);
         name = insertBeforeExtension(name, suffix, false);
-        const size_t slash = name.find_last_of("/\\");
-        if (applied && slash != std::string::npos && slash > 0)
-            name.insert(slash + 1, folderName(channelName) + name[slash]);
+        const size_t slash = name.find_last_of("/\\"), start = slash + 1; // 0 without a folder
+        if (applied && slash != 0) name.insert(start, folderName(channelName) + (start ? name[slash] : '/'));
     }
     *fileName = addFrameNumber ? insertFrameNumber(name, digits, frame, true) : name;
     return applied;

@@ -20,7 +20,7 @@ TEST(ChannelFileNames, SuffixesFoldersAndFrames) {
     const Case cases[] = {
         {"beauty.png", depth, false, false, false, "beauty.Z_Depth.png", false},
         {"out/beauty.png", depth, true, false, false, "out/Z Depth/beauty.Z_Depth.png", true},
-        {"beauty.png", depth, true, false, false, "beauty.Z_Depth.png", true},
+        {"beauty.png", depth, true, false, false, "Z Depth/beauty.Z_Depth.png", true},
         {"out/beauty.png", color, true, false, false, "out/beauty.png", false},
         {"out/beauty.png", color, false, true, false, "out/beauty.png", false},
         {"out/beauty.png", color, true, true, false, "out/rgba/beauty.rgba.png", true},

@@ -34,7 +34,7 @@ class TIFFWriter {
 public:
     TIFFWriter(const char* fileName, int width, int height, int samples, int bits, bool interleaved,
                int rowsPerStrip)
-        : place(fileName), tiff(openTIFF(place.path(), "w")) {
+        : place(fileName), tiff(openTIFF(place.path(), getMode(width, height, samples, bits))) {
         set(TIFFTAG_IMAGEWIDTH, width);
         set(TIFFTAG_IMAGELENGTH, height);
         set(TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
@@ -60,6 +60,12 @@ public:
     }
 
 private:
+    // Places in a plain file have 32 bits: a larger one takes the form for files above 4 GB. Besides the
+    // pixels there is a table of places and one of lengths, with an entry for each row of each plane.
+    static const char* getMode(int width, int height, int samples, int bits) {
+        const int64_t rows = int64_t(height) * samples, tables = 8 * rows + 4096;
+        return rows * width * (bits / 8) + tables > UINT32_MAX ? "w8" : "w";
+    }
     void set(ttag_t tag, int value) {
         if (!TIFFSetField(tiff.get(), tag, value)) throw ImgErrorCode::write;
     }

@@ -4,6 +4,7 @@
 #include "platform/paths.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -26,9 +27,11 @@ TIFFHandle openTIFF(const char* fileName, const char* mode) {
     initTIFFLibrary();
     // Opened here first: the library also fails on damaged files, which no second try mends.
     TIFFHandle tiff;
-    if (FileHandle(openFileRetry(fileName, "rb")))
-        tiff.reset(TIFFOpen(platform::nativePath(fileName).c_str(), mode));
-    if (!tiff) throw makeOpenError();
+    if (!FileHandle(openFileRetry(fileName, "rb"))) throw makeOpenError();
+    errno = 0;
+    tiff.reset(TIFFOpen(platform::nativePath(fileName).c_str(), mode));
+    if (!tiff && errno) throw makeOpenError();
+    if (!tiff) throw ImgErrorCode::format;
     return tiff;
 }
 
