@@ -130,8 +130,10 @@ private:
         if (kind & tilesOfAnyKind) {
             context.getTexCoord(tile);
             for (int i = 0; i < 2; i++) {
-                tile[i] = std::floor(tile[i]);
-                inTile[i] = std::clamp(inTile[i] - tile[i], 0.0f, 1.0f);
+                // The edge between two tiles belongs to the first of them: mostly there is no other.
+                tile[i] = tile[i] == 0 ? 0 : std::ceil(tile[i]) - 1;
+                constexpr float edge = 1e-6f; // a point on the edge shows the pixel inside of it
+                inTile[i] = std::clamp(inTile[i] - tile[i], edge, 1 - edge);
             }
         }
         const int key = tokens.empty() ? 0 : context.getTokenSetKey();

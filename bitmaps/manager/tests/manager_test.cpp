@@ -340,9 +340,11 @@ TEST_F(ManagerTest, LoadsTilesWhenTheyAreLookedAt) {
         float u, v;
         const char* plate;
         float red; // -1: there is no such tile
-    } cases[] = {{0.5f, 0.5f, "red", 0.50196f}, {1.9f, 0.1f, "red", 1}, {1.5f, 1.5f, "red", 1},
-                 {2.5f, 0.5f, "red", -1},       {10, 0, "red", -1},     {0, 2001, "red", -1},
-                 {-0.1f, 0, "red", -1},         {NAN, 0.5f, "red", -1}, {0.5f, 0.5f, nullptr, -1}};
+    } cases[] = {
+        {0.5f, 0.5f, "red", 0.50196f}, {1.9f, 0.1f, "red", 1}, {1.5f, 1.5f, "red", 1},
+        {2.5f, 0.5f, "red", -1},       {10.5f, 0, "red", -1},  {0, 2001.5f, "red", -1},
+        {1, 1, "red", 0.50196f}, // the last corner of a tile is its own, whether there is a next one or not
+        {-0.1f, 0, "red", -1},         {NAN, 0.5f, "red", -1}, {0.5f, 0.5f, nullptr, -1}};
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; i++)
         threads.emplace_back([&] {

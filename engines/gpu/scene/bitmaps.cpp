@@ -1,6 +1,7 @@
 #include "engines/gpu/scene/bitmaps.h"
 
 #include "bitmaps/manager/bitmap_manager.h"
+#include "bitmaps/manager/tile_names.h"
 #include "sdk/types/made.h"
 
 #include <kelo/resource.h>
@@ -76,12 +77,12 @@ Color getColorAround(BmpFloatBuf& image, const float* uv) {
     return image.getFilteredColor(uv, size, tileBoth).color;
 }
 
-std::optional<Image> loadFromFile(const OCLBitmap& record, const ImageSizes& sizes) {
+std::optional<Image> loadFromFile(const OCLBitmap& record, const char* fileName, const ImageSizes& sizes) {
     const Made<ResourceManager, deleteDefaultResourceManager> resources{newDefaultResourceManager()};
     resources->init(1, 0, nullptr, nullptr);
     const Made<BmpManager, deleteDefaultBmpManager> manager{newDefaultBmpManager()};
     BitmapLoadParams params;
-    params.fileName = record.fileName.orEmpty();
+    params.fileName = fileName;
     params.useLuminanceAlpha = (record.colorTransform & alphaFromLuminance) != 0;
     BitmapHandle* handle = manager->getBitmapHandle(&params);
     if (!handle) return {};
@@ -103,8 +104,11 @@ std::optional<Image> loadFromFile(const OCLBitmap& record, const ImageSizes& siz
 Image load(const OCLBitmap& record, const ImageSizes& sizes, const Log& log) {
     const char* name = record.fileName.orEmpty();
     log.info("Loading bitmap \"%s\"", name);
+    const int tiles = getTileNameKind(name, nullptr) & tilesOfAnyKind;
+    const std::string file = tiles ? expandTileName(name, tiles, 0, 0) : name;
+    if (tiles) log.warn("Devices show the first tile of \"%s\" in place of all others", name);
     std::optional<Image> image =
-        record.inMemory ? loadFromMemory(record, sizes) : loadFromFile(record, sizes);
+        record.inMemory ? loadFromMemory(record, sizes) : loadFromFile(record, file.c_str(), sizes);
     if (image)
         log.info("Loaded bitmap \"%s\"", name);
     else
