@@ -114,6 +114,8 @@ ErrorCode loadImage(Array2D<T>& image, IMGINFO& info, const char* fileName, cons
     ArrayFiller<T> filler(image, progress);
     ErrorCode result = LoadImageFile(fileName, layer, alpha, &filler, &info);
     if (result.error()) image.freeData();
+    if (info.isCut && progress)
+        progress->WarningMsg("The image file \"%s\" ends before its last pixel\n", fileName);
     image.storedAlphaKind = info.alphaKind;
     return result;
 }

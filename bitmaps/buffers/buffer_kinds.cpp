@@ -36,8 +36,11 @@ int getTextureBufferKind(const char* fileName) {
     case typeHDR:
     case typePIC:
     case typeSGI:
-    case typeDDS:
         return kindRGBE32;
+    case typeDDS:
+        return !LoadDDSHeader(fileName, &header).error() && header.bitsPerPixel / header.channels > 8
+                   ? kindAColor
+                   : kindRGB32;
     default:
         return kindRGB32;
     }

@@ -126,7 +126,9 @@ public:
             for (int i = 0; i < x.count; i++)
                 sum += Double4(table.row(y.columns[j].index)[x.columns[i].index]) *
                        (x.columns[i].weight * y.columns[j].weight);
-        const Color4 mean = __builtin_convertvector(sum / (w * h * getWidth() * getHeight()), Color4);
+        Color4 mean = __builtin_convertvector(sum / (w * h * getWidth() * getHeight()), Color4);
+        const Color4 least = image.smallest < 0 ? image.smallest : Color4{};
+        mean = mean < least ? least : mean; // black may come out a little below 0
         return toAColor(image.isStraight() ? unweighStraight(mean) : mean);
     }
 

@@ -13,6 +13,7 @@ struct IMGINFO {
     int32_t channels = 0;
     int32_t bytesPerPixel = 0; // 0 when the format does not tell
     KUtils::AlphaKind alphaKind = KUtils::AlphaKind::unknown;
+    bool isCut = false; // the file ends before its last pixel, and the rest is made up
     // The windows of an EXR file.
     int32_t dataX = 0, dataY = 0, dataWidth = 0, dataHeight = 0;
     int32_t displayX = 0, displayY = 0, displayWidth = 0, displayHeight = 0;

@@ -53,6 +53,15 @@ template<class Take> bool anyPart(string_view list, char separator, Take&& take)
     }
 }
 
+// GIF, WebP and Photoshop's large documents: known, but not read.
+bool isOfOtherKind(const char* fileName) {
+    char start[6] = {};
+    if (FileHandle file(openFileRetry(fileName, "rb")); file)
+        (void)!std::fread(start, 1, sizeof start, file.get());
+    const string_view found(start, sizeof start);
+    return found.starts_with("GIF8") || found.starts_with("RIFF") || found == string_view("8BPS\0\2", 6);
+}
+
 // Loads or reads a header, as read(format) does, with the format of the name and then with that of the
 // content.
 template<class Read> ErrorCode readByNameThenContent(const char* source, const char* fileName, Read&& read) {
@@ -67,7 +76,8 @@ template<class Read> ErrorCode readByNameThenContent(const char* source, const c
         tried = i;
     }
     int found = detectImageFormat(fileName);
-    if (found < 0) return imgError(ImgErrorCode::format);
+    if (found < 0)
+        return imgError(isOfOtherKind(fileName) ? ImgErrorCode::unsupported : ImgErrorCode::format);
     return found == tried ? error : read(imageFormatTable[found]);
 }
 
@@ -141,6 +151,8 @@ int detectImageFormat(const char* fileName) {
                : begins("\x01\xDA")                           ? typeSGI
                : begins("\x53\x80\xF6\x34")                   ? typePIC
                : begins({"II*\0", 4}) || begins({"MM\0*", 4}) ? typeTIFF
+               : begins({"II+\0", 4}) || begins({"MM\0+", 4}) ? typeTIFF // files that may be above 4 GB
+               : begins("DDS ")                               ? typeDDS
                : isTarga()                                    ? typeTGA
                : isPSD()                                      ? typePSD
                                                               : -1;

@@ -31,6 +31,9 @@ enum FormatFlags : uint32_t {
     luminance = 0x20000
 };
 
+// Codes for red, green, blue and alpha one after the other.
+enum ComponentCode : uint32_t { integers = 36, halves = 113, floats = 116 };
+
 struct DDSHeader {
     uint32_t width, height, flags, code, bits, red, green, blue, alpha;
     bool has(uint32_t anyOf) const { return flags & anyOf; }
@@ -56,10 +59,12 @@ DDSHeader readHeader(FileReader& file) {
 void fillInfo(IMGINFO* info, const DDSHeader& header) {
     if (!info) return;
     int channels = header.has(alphaPixels | alphaOnly) + 3 * header.has(rgb) + header.has(luminance);
+    const uint32_t code = channels ? 0 : header.code;
+    const int componentBits = code == floats ? 32 : code == halves || code == integers ? 16 : 0;
     info->width = int(header.width);
     info->height = int(header.height);
-    info->bitsPerPixel = int(header.bits);
-    info->channels = std::clamp(channels, 1, 4);
+    info->bitsPerPixel = componentBits ? 4 * componentBits : int(header.bits);
+    info->channels = componentBits ? 4 : std::clamp(channels, 1, 4);
     info->bytesPerPixel = info->bitsPerPixel / info->channels;
     info->alphaKind = KUtils::AlphaKind::straight; // also of the premultiplied codes: readBlocks divides them
 }
@@ -123,11 +128,11 @@ void readComponents(Image image) {
         });
     };
     switch (image.header.code) {
-    case 36:
+    case integers:
         return read(8, [&] { return file.readLE16() / 65535.0f; });
-    case 113:
+    case halves:
         return read(8, [&] { return halfToFloat(file.readLE16()); });
-    case 116:
+    case floats:
         return read(16, [&] { return std::bit_cast<float>(file.readLE32()); });
     default:
         throw ImgErrorCode::unsupported;

@@ -9,6 +9,8 @@
 
 #include <jpeglib.h> // wants <cstdio> before it
 
+#include <jerror.h>
+
 namespace {
 
 struct ErrorManager : jpeg_error_mgr {
@@ -18,7 +20,12 @@ struct ErrorManager : jpeg_error_mgr {
             std::longjmp(static_cast<ErrorManager*>(codec->err)->recovery, 1);
         };
         output_message = [](j_common_ptr) {};
+        emit_message = [](j_common_ptr codec, int level) {
+            auto* errors = static_cast<ErrorManager*>(codec->err);
+            errors->fileHasEnded |= level < 0 && errors->msg_code == JWRN_JPEG_EOF;
+        };
     }
+    bool fileHasEnded = false;
     std::jmp_buf recovery;
 };
 
@@ -50,6 +57,7 @@ public:
     }
 
     template<class Calls> void call(const Calls& calls) { guarded(errors, ImgErrorCode::format, calls); }
+    bool fileHasEnded() const { return errors.fileHasEnded; }
 
 private:
     FileHandle file;
@@ -125,8 +133,9 @@ ErrorCode LoadJPEGFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         reader.call([&] { jpeg_start_decompress(&codec); });
         const int width = int(codec.output_width), height = int(codec.output_height);
         buffer->setSize(width, height);
-        if (!buffer->allocate()) throw ImgErrorCode::format;
+        if (!buffer->allocate()) throw ImgErrorCode::memory;
 
+        bool isCut = false;
         std::vector<uint32_t> row(codec.output_width);
         for (int y = 0; y < height; y++) {
             auto* p = reinterpret_cast<uint8_t*>(row.data());
@@ -134,6 +143,8 @@ ErrorCode LoadJPEGFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
             if (components == 4)
                 for (uint32_t& word : row) word = fromInks(word, codec.saw_Adobe_marker);
             buffer->setPixelsPacked(0, y, width, row.data());
+            constexpr int blockRows = 16; // some files only lack the mark after the last of them
+            isCut |= reader.fileHasEnded() && y < height - blockRows;
         }
         reader.call([&] { jpeg_finish_decompress(&codec); });
         if (info) {
@@ -143,6 +154,7 @@ ErrorCode LoadJPEGFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
             info->channels = components;
             info->bitsPerPixel = 8 * components;
             info->bytesPerPixel = 4 * components;
+            info->isCut = isCut;
         }
     });
 }

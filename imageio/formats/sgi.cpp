@@ -51,7 +51,7 @@ uint8_t readValue(FileReader& file, int bytes) {
 
 void readRuns(FileReader& file, int bytes, std::vector<uint8_t>& row) {
     size_t x = 0;
-    for (;;) {
+    while (x < row.size()) { // some writers leave out the zero at the end
         int item = bytes == 2 ? file.readBE16() : file.readByte();
         size_t count = std::min(size_t(item & 0x7F), row.size() - x);
         if (!count) break;

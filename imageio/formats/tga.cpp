@@ -152,7 +152,9 @@ ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         TGAHeader header = readHeader(file);
         file.atEnd = ImgErrorCode::read;
         file.skip(header.idLength);
-        if (int t = header.imageType; t != 2 && t != 3 && t != 10 && t != 11) throw ImgErrorCode::format;
+        const int kind = header.imageType & ~8;         // without the bit for run lengths
+        if (kind == 1) throw ImgErrorCode::unsupported; // colours from a table
+        if (kind != 2 && kind != 3) throw ImgErrorCode::format;
         if (header.mapType == 1) file.skip(uint64_t(header.mapLength) * ((header.mapBits + 7) / 8));
 
         uint64_t pixelBytes = uint64_t(header.pixelBytes);

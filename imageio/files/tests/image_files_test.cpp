@@ -77,6 +77,8 @@ TEST_F(ImageFiles, RecognisesContent) {
                  {{0x53, 0x80, 0xF6, 0x34}, typePIC},
                  {{'I', 'I', 42, 0}, typeTIFF},
                  {{'M', 'M', 0, 42}, typeTIFF},
+                 {{'I', 'I', 43, 0}, typeTIFF},
+                 {{'M', 'M', 0, 43}, typeTIFF},
                  {tga(2, 1, 24), typeTGA},
                  {tga(0, 1, 5), typeTGA},
                  {tga(4, 1, 24), -1},
@@ -84,12 +86,18 @@ TEST_F(ImageFiles, RecognisesContent) {
                  {tga(2, 1, 15), -1},
                  {psd(30000), typePSD},
                  {psd(30001), -1},
-                 {{'D', 'D', 'S', ' '}, -1},
+                 {{'D', 'D', 'S', ' '}, typeDDS},
                  {{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}, -1},
                  {{}, -1}};
     for (const auto& c : cases) {
         writeBytes(path("x"), c.bytes);
         EXPECT_EQ(getImageFileType(path("x").c_str()), c.type) << testing::PrintToString(c.bytes);
+    }
+    for (const Bytes& other : {text("GIF89a"), text("RIFF    WEBP"), Bytes{'8', 'B', 'P', 'S', 0, 2}}) {
+        writeBytes(path("web.png"), other);
+        LoadedImage image;
+        EXPECT_EQ(LoadImageBuffer(path("web.png").c_str(), &image, nullptr).getErrorCode(), 5)
+            << "known, but not read";
     }
 }
 

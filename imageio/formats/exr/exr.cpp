@@ -117,14 +117,34 @@ static bool hasOnlyLuminance(const Imf::ChannelList& channels) {
            !channels.findChannel("B");
 }
 
+// What stands before the names of the picture's colours: nothing, or the name of a layer where all colours
+// lie in layers. Compositors save them so; the picture is the one with an alpha, which other passes seldom
+// have.
+static std::string getPicturePrefix(const Imf::ChannelList& channels) {
+    std::string found;
+    for (auto i = channels.begin(); i != channels.end(); ++i) {
+        const std::string name = i.name();
+        if (name == "R" || name == "G" || name == "B" || name == "Y") return "";
+        if (!name.ends_with(".R")) continue;
+        const std::string layer = name.substr(0, name.size() - 1);
+        const auto has = [&](const char* color) { return channels.findChannel(layer + color) != nullptr; };
+        if (!has("G") || !has("B")) continue;
+        if (has("A")) return layer;
+        if (found.empty()) found = layer;
+    }
+    return found;
+}
+
 Imf::FrameBuffer EXRPixels::layOut(const Imf::Header& header, const Box2i& window) {
     width = window.max.x - window.min.x + 1;
     height = window.max.y - window.min.y + 1;
     isGrey = hasOnlyLuminance(header.channels());
     pixels.resize(size_t(width) * size_t(height));
     Imf::FrameBuffer frame;
+    const std::string prefix = getPicturePrefix(header.channels());
     const auto add = [&](const char* name, float& first, double fill) {
-        frame.insert(name, Imf::Slice::Make(Imf::FLOAT, &first, window, sizeof(AColor), 0, 1, 1, fill));
+        frame.insert(prefix + name,
+                     Imf::Slice::Make(Imf::FLOAT, &first, window, sizeof(AColor), 0, 1, 1, fill));
     };
     add(isGrey ? "Y" : "R", pixels[0].color.r, 0);
     add("G", pixels[0].color.g, 0);
@@ -165,9 +185,11 @@ ErrorCode LoadEXRHeader(const char* fileName, IMGINFO* info) {
         IMGINFO image;
         setIMGINFOFromEXR(&image, header.dataWindow(), header.displayWindow());
         image.bitsPerPixel = 16;
+        const std::string prefix = getPicturePrefix(header.channels());
         for (auto i = header.channels().begin(); i != header.channels().end(); ++i)
             for (const char* color : {"R", "G", "B", "A"})
-                if (!strcasecmp(i.name(), color) && i.channel().type == Imf::FLOAT) image.bitsPerPixel = 32;
+                if (!strcasecmp(i.name(), (prefix + color).c_str()) && i.channel().type == Imf::FLOAT)
+                    image.bitsPerPixel = 32;
         if (info) *info = image;
     });
 }

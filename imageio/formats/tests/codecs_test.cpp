@@ -154,7 +154,7 @@ TEST_F(Codecs, DamagedFilesAreRefused) {
         {"a.jpg", 0.1, 0, "", 3},
         {"a.jpg", 1, 163, "\xFF\x00\xFF\x00", 3}, // 65280 rows and columns
         {"a.tif", 0, 0, "", 3},
-        {"a.tif", 0.9, 0, "", 1}, // the directory stands at the end
+        {"a.tif", 0.9, 0, "", 3}, // the directory stands at the end
         {"a.exr", 0.9, 0, "", 2},
         {"a.exr", 0.1, 0, "", 2},
     };
@@ -173,10 +173,21 @@ TEST_F(Codecs, DamagedFilesAreRefused) {
     }
     testing::internal::GetCapturedStderr();
 
+    // A photograph that was not copied whole shows what there is, and says so.
+    ASSERT_EQ(SaveImageFile("a.jpg", &source, 0, -1, -1).getErrorCode(), 0);
+    const uintmax_t size = fs::file_size("a.jpg");
+    for (const auto& [kept, isCut] : {std::pair{size - 2, false}, {size * 2 / 3, true}}) { // a mark ends it
+        fs::resize_file("a.jpg", kept);
+        IMGINFO info;
+        LoadedImage image;
+        EXPECT_EQ(LoadImageBuffer("a.jpg", &image, &info).getErrorCode(), 0);
+        EXPECT_EQ(info.isCut, isCut);
+    }
+
     // TIFF files whose tags do not fit their data, and what the formats have but we do not take.
     ASSERT_EQ(SaveImageFile("in.png", &source, 0, 1, -1).getErrorCode(), 0);
     const std::pair<const char*, int> others[] = {
-        {"convert in.png -alpha off +dither -colors 9 -type Palette a.tif && tiffset -u 320 a.tif", 1},
+        {"convert in.png -alpha off +dither -colors 9 -type Palette a.tif && tiffset -u 320 a.tif", 3},
         {"convert in.png -alpha off -depth 8 -compress None a.tif && tiffset -s 256 30000 a.tif", 3},
         {"convert in.png -alpha off -depth 8 -compress LZW a.tif && tiffset -s 257 40 a.tif", 2},
         {"convert in.png -colorspace gray -define png:color-type=4 a.png", 5},

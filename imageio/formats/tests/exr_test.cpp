@@ -88,6 +88,11 @@ TEST_F(ExrFiles, WindowsAndMissingChannels) {
     EXPECT_EQ(packed[1], 0xFF808080u);
     EXPECT_EQ(packed[5], 0xFFFFFFFFu);
 
+    // Where all colours lie in layers, the picture is the one with an alpha.
+    writeWindow({"view.Combined.A", "view.Combined.B", "view.Combined.G", "view.Combined.R", "view.AO.B",
+                 "view.AO.G", "view.AO.R"});
+    EXPECT_EQ(load("w.exr", &info).at(1, 0), AColor(0.5f, 0.5f, 0.5f, 0.5f));
+
     testing::internal::CaptureStderr();
     EXPECT_EQ(LoadEXRFile("missing.exr", &image, nullptr).getErrorCode(), 2);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "StdIFStream/PStream - open error: 2\n");
