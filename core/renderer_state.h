@@ -3,6 +3,7 @@
 // What the renderer keeps between two calls. Each section is written by one part of the core: the scene's
 // hooks, the image loop, geometry, shading. All parts read it.
 
+#include "core/shading/ray_balance.h"
 #include "sdk/plugin/plugin_manager.h"
 
 #include <kelo/renderer.h>
@@ -51,5 +52,6 @@ public:
     };
     std::vector<IrradianceMapEntry> irradianceMaps;
     std::shared_ptr<const KUtils::DiffuseGuide> diffuseGuide; // of the frame; null: diffuse rays go evenly
+    KUtils::RayBalance rayBalance;                            // of the frame
     KUtils::LightLinkerInterface* lightLinker = nullptr;      // the one that a plug-in added to the renderer
 };

@@ -354,6 +354,7 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
         showTitle(sequence, *frameData);
         if (state->remoteWork) state->remoteWork->beginImage();
         learnDiffuseGuide(*this);
+        findRayBalance(*this);
         renderActiveBegin();
         if (sequence.globalLightManager) sequence.globalLightManager->imageBegin(this);
         if (!sequence.options.gi_dontRenderImage) renderBuckets(*this, getChannels(sequence));

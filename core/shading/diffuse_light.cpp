@@ -76,8 +76,16 @@ public:
             ofLights += child.portalShare < 1 ? out : light * way.share;
             child.result.clear();
         }
+        const float brightness = out.intensity();
+        sum += brightness;
+        squares += brightness * brightness;
+        count++;
     }
     void multResult(float k) override { ofLights *= k; }
+
+    float getVariance() const { // of the rays' mean
+        return count > 1 ? std::max(0.0f, squares - sum * sum / count) / (count * (count - 1)) : 0;
+    }
 
     Color ofLights;
 
@@ -85,12 +93,12 @@ private:
     Vector normal, tangentU, tangentV;
     bool mayWait, keepsLightsApart;
     float distance = unlimited;
+    float sum = 0, squares = 0, count = 0; // of the brightness that the rays have found
 };
 
 // How many diffuse rays a point sends, as a power of two, because only such numbers of directions are spread
-// evenly. Most of a picture's noise comes from the first bounce, so a camera hit sends two at least: the
-// second ray removes more noise than a second sample of the pixel, and costs less (bench/efficiency.py). Dark
-// surfaces send it too: where single samples are colour mapped, a change in their noise would show as an
+// evenly. A camera hit sends as many as the frame's RayBalance says, where the settings ask for no more. Dark
+// surfaces send them too: where single samples are colour mapped, a change in their noise would show as an
 // edge. What the camera sees only faintly, behind half transparent surfaces, sends less, down to one ray for
 // many samples.
 int getDiffuseRaysLog2(const KeloContext& ctx) {
@@ -100,7 +108,8 @@ int getDiffuseRaysLog2(const KeloContext& ctx) {
     if (!ctx.isCameraHit()) return wanted;
     constexpr float faint = 0.25f, faintest = 0.002f;
     const float shown = std::clamp(ctx.weight.maxComponentValue() / faint, faintest, 1.0f);
-    return std::max(wanted, 1) + int(std::lround(std::log2(shown)));
+    const int balanced = ctx.renderer->getState()->rayBalance.raysLog2;
+    return (wanted > 0 ? std::max(wanted, balanced) : balanced) + int(std::lround(std::log2(shown)));
 }
 
 // Finds by shadow rays how much of the light from all around is kept away by objects near the point.
@@ -175,6 +184,8 @@ Color gather(KeloContext& ctx, uint32_t rayFlags, Color* ofLights = nullptr) {
     sequence.samplingService->sample(light, &rays, ctx, *child, 1 << std::max(0, raysLog2), diffuseSequence);
     child->release();
     if (ofLights) *ofLights = rays.ofLights / share;
+    if (std::vector<float>& spread = ctx.renderer->getState()->rayBalance.spread; !spread.empty())
+        spread[size_t(ctx.threadIndex)] += rays.getVariance() * std::pow(ctx.pathWeight.intensity(), 2.0f);
 
     light *= multiplier / share;
     if (isGraded) {
@@ -238,7 +249,7 @@ KeloContext* KeloContext::newDiffuseRay(const Color& color) {
     const Color weight = color * (reception.multiplier * reception.received * way.share);
     // Many paths end here, before their next ray is made: the random number that decides is the first one
     // that this ray would have.
-    const float survival = getSurvival(pathWeight * weight);
+    const float survival = getSurvival(*this, pathWeight * weight);
     if (survival < 1 && !(samples::chance(sampleIndex, seed, samples::firstShading) < survival))
         return nullptr;
     KeloContext* ray = spawnDiffuseRay(*this, weight, spawnDiffuse);

@@ -4,6 +4,8 @@
 #include "core/shading/tests/test_scene.h"
 #include "sdk/params/def_params.h"
 
+#include <deque>
+
 using namespace KUtils;
 
 namespace {
@@ -301,6 +303,34 @@ TEST(WholeImages, FurnaceStaysWhite) {
     for (const Color& pixel : scene.renderColors()) expectNear(pixel, white, 0.005f);
 }
 
+TEST(WholeImages, TakeDiffuseRaysWhereNoiseComesFromThem) {
+    double rays[2]; // for each sample
+    for (const bool strips : {false, true}) {
+        TestScene scene;
+        scene.setEnvironment(white);
+        scene.width = scene.height = 64;
+        scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
+        scene.sequence.gi.on = 1;
+        scene.sequence.dmcGI = {.subdivs = 1, .depth = 0};
+        scene.sequence.imageSampler.fixed_subdivs = 4;
+        std::deque<Surface> surfaces;
+        if (strips) {
+            for (int i = -150; i < 150; i++)
+                surfaces.emplace_back(Vector(0.02f * float(i), -3, 0), Vector(0.01f, 0, 0), Vector(0, 6, 0),
+                                      matte(white * 0.2f));
+        } else { // a floor, and a black wall beside it
+            surfaces.emplace_back(Vector(-3, -30, 0), Vector(6, 0, 0), Vector(0, 60, 0), matte(white));
+            surfaces.emplace_back(Vector(3, -30, 0), Vector(0, 60, 0), Vector(0, 0, 30), matte(Color()));
+        }
+        for (Surface& surface : surfaces) scene.add(surface);
+        scene.render([&](KLRegionData&) {
+            rays[strips] = double(scene.sequence.rayServer->getRayCount()) / (64 * 64 * 16);
+        });
+    }
+    EXPECT_GT(rays[0], 4);   // four of each hit
+    EXPECT_LT(rays[1], 1.8); // at most one of each hit, on half of the picture
+}
+
 TEST(WholeImages, AreTheSameOnAnyNumberOfThreads) {
     std::vector<Color> images[2];
     for (int i = 0; i < 2; i++) {
@@ -311,8 +341,8 @@ TEST(WholeImages, AreTheSameOnAnyNumberOfThreads) {
         scene.threads = i ? 8 : 1;
         scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
         scene.sequence.imageSampler.type = 1;
+        scene.sequence.imageSampler.dmc_minSubdivs = 3;
         scene.sequence.gi.on = 1;
-        scene.sequence.dmcGI.subdivs = 3;
         Surface floor = square({0, 0, 0}, 1, matte({0.8f, 0.5f, 0.3f}));
         Surface wall({-0.5f, -1, 0}, {0, 2, 0}, {0, 0, 1}, mirror(Color(0.9f)));
         Surface pane = square({0.5f, 0, 0.5f}, 0.5f, matte(Color(0.5f), Color(0.3f)));

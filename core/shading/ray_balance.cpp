@@ -1,0 +1,131 @@
+#include "core/shading/ray_balance.h"
+
+#include "core/render/guard.h"
+#include "core/render/sample_sequence.h"
+#include "core/renderer_state.h"
+#include "sdk/threads/thread_manager.h"
+
+#include <kelo/sequence.h>
+#include <kelo/tracing.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace KUtils {
+
+namespace {
+
+// Two samples of one pixel.
+struct Look {
+    float brightness = 0;
+    float noise = 0;  // the variance of one sample
+    float ofRays = 0; // the part of it that comes from the diffuse rays of the camera's hit
+};
+
+class PixelLooks final : public MultiThreadedFor {
+public:
+    PixelLooks(KeloRenderer& renderer, int count) : renderer(renderer), looks(size_t(count)) {}
+
+    const char* getThreadName() override { return "kelo render"; }
+
+    std::vector<Look> run() {
+        const KeloSequenceData& sequence = *renderer.getSequenceData();
+        MultiThreadedFor::run(sequence.threadManager, int(looks.size()), sequence.numThreads, nullptr, 0);
+        return std::move(looks);
+    }
+
+    void iteration(int index, int* abort, int thread, int) override {
+        ProgressCallback* progress = renderer.getSequenceData()->progress;
+        const bool good = !isAborted(progress) &&
+                          guarded(progress, "render", [&] { looks[size_t(index)] = look(index, thread); });
+        if (!good) std::atomic_ref(*abort).store(1, std::memory_order_relaxed);
+    }
+
+private:
+    Look look(int index, int thread) const {
+        const KeloFrameData& frame = *renderer.getFrameData();
+        const auto [x, y] = samples::latticePoint(uint32_t(index), samples::hash(0x62616c61));
+        const int column = int(x * float(frame.bmp_width)), row = int(y * float(frame.bmp_height));
+        float& spread = renderer.getState()->rayBalance.spread[size_t(thread)];
+        Color colors[2];
+        Look out;
+        for (uint32_t i : {0, 1}) {
+            spread = 0;
+            colors[i] = trace(column, row, i, thread);
+            out.ofRays += spread / 2;
+        }
+        out.brightness = (colors[0] + colors[1]).intensity() / 2;
+        const float difference = (colors[0] - colors[1]).intensity();
+        out.noise = difference * difference / 2;
+        return out;
+    }
+
+    Color trace(int column, int row, uint32_t index, int thread) const {
+        const KeloSequenceData& sequence = *renderer.getSequenceData();
+        const uint32_t seed = samples::pixelSeed(column, row);
+        const auto draw = [&](samples::Dimension d) { return samples::value(index, seed, d); };
+        const auto [x, y] = samples::latticePoint(index, seed);
+        CameraSample place{column + double(x), row + double(y)};
+        if (sequence.cameraDof.on) {
+            place.lensU = draw(samples::lensU);
+            place.lensV = draw(samples::lensV);
+        }
+        if (sequence.motionBlur.on) place.time = draw(samples::shutterTime);
+        KeloThreadData* data = renderer.getThreadData(thread);
+        KeloContext* camera = data->newContext();
+        camera->sampleSeed = seed;
+        camera->sampleIndex = index;
+        camera->sampleDimension = samples::firstShading;
+        const Color color = setCameraRay(*camera, renderer, place) ? camera->traceCurrentRay() : Color();
+        camera->release();
+        return color;
+    }
+
+    KeloRenderer& renderer;
+    std::vector<Look> looks;
+};
+
+} // namespace
+
+void findRayBalance(KeloRenderer& renderer) {
+    constexpr int mostLooks = 1024, fewestLooks = 128;
+    const KeloSequenceData& sequence = *renderer.getSequenceData();
+    const KeloFrameData& frame = *renderer.getFrameData();
+    RayBalance& balance = renderer.getState()->rayBalance;
+    balance = {};
+    // An engine that renders the image itself shows its first pictures soon. Where single samples are colour
+    // mapped, another number of rays would give another brightness.
+    if (!sequence.gi.on || sequence.options.gi_dontRenderImage || sequence.colorMapping.subpixel_mapping)
+        return;
+    const double samples =
+        double(frame.bmp_width) * frame.bmp_height * sequence.imageSampler.getLeastSamples();
+    const int count = int(std::min<double>(mostLooks, samples / 256)); // they add less than a hundredth
+    if (count < fewestLooks) return;
+
+    balance.spread.resize(renderer.getState()->threads.size());
+    const std::vector<Look> looks = PixelLooks(renderer, count).run();
+    balance.spread.clear();
+    double brightness = 0, noise = 0, ofRays = 0;
+    for (const Look& look : looks) brightness += look.brightness / count;
+    for (const Look& look : looks) {
+        constexpr double most = 2; // single bright dots must not decide
+        const double scale = 1 / (look.brightness * look.brightness + 0.01 * brightness * brightness);
+        noise += std::min(look.noise * scale, most);
+        ofRays += std::min(look.ofRays * scale, most);
+    }
+    if (!(noise > 0 && noise < INFINITY)) return;
+
+    // With n times as many rays, their noise is divided by n and their time multiplied by it. Noise x time is
+    // least where n is the root of their noise / that of the rest x the time of the rest / theirs.
+    constexpr double timeOfRest = 0.35; // beside that of two diffuse rays with all that follows
+    // Edges average out sooner than the noise of rays, as a pixel's samples are spread evenly over it.
+    const double rest = std::max(noise - ofRays, 0.05 * noise) / 2;
+    const double n = std::sqrt(ofRays / rest * timeOfRest);
+    constexpr double much = 2.4, little = 0.75;
+    if (n > much) balance.raysLog2 = 2;
+    if (n > little) return;
+    balance.raysLog2 = n > little / 2 || sequence.imageSampler.getLeastSamples() < 4 ? 0 : -1;
+    balance.endurance = float(std::max(n * n, 0.25)); // later bounces are worth less still
+}
+
+} // namespace KUtils
