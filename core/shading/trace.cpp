@@ -309,7 +309,7 @@ BSDFInterface* findPathSurface(KeloContext& ctx) {
 // What a path gets from a surface: light, and the ray with which it goes on. Both count times the weight.
 struct Departure {
     bool isComplete = true; // false: the material must shade the point in full
-    Color light;
+    Color light = {};
     KeloContext* ray = nullptr; // the one that has come, if it passes the surface; null: the path ends
     Color weight = Color::white();
 };
