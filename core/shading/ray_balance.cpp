@@ -5,6 +5,7 @@
 #include "core/renderer_state.h"
 #include "sdk/threads/thread_manager.h"
 
+#include <kelo/light.h>
 #include <kelo/sequence.h>
 #include <kelo/tracing.h>
 
@@ -123,7 +124,11 @@ void findRayBalance(KeloRenderer& renderer) {
     const double n = std::sqrt(ofRays / rest * timeOfRest);
     constexpr double much = 2.4, little = 0.75;
     if (n > much) balance.raysLog2 = 2;
-    if (n > little) return;
+    // Where points choose among many lights by chance, the rest is mostly that choice. It averages out as the
+    // pixel's samples make it evenly.
+    constexpr int manyLights = 8;
+    auto* lights = queryInterface<LightListInterface>(sequence.lightManager);
+    if (n > little || (lights && lights->getLightList()->count() > manyLights)) return;
     balance.raysLog2 = n > little / 2 || sequence.imageSampler.getLeastSamples() < 4 ? 0 : -1;
     balance.endurance = float(std::max(n * n, 0.25)); // later bounces are worth less still
 }
