@@ -10,6 +10,7 @@
 
 #include <filesystem>
 #include <iostream>
+#include <map>
 #include <set>
 #include <sstream>
 
@@ -119,6 +120,11 @@ std::string describeValues(const ParamDecl& param) {
 struct Printer : EnumPluginDescCallback {
     int process(PluginDesc* type) override {
         std::cout << "\n### " << type->getName() << "\n\n";
+        const auto [first, isNew] = libraries.try_emplace(type->getPluginID(), library);
+        if (!isNew)
+            std::cout << first->second
+                      << " has this type too, with parameters of its own. A render uses that "
+                      << "of the library which was loaded first.\n\n";
         const KeloParameterListDesc* params = static_cast<KeloPluginDesc*>(type)->paramListDesc;
         if (!params || params->getNumParams() == 0) {
             std::cout << "No parameters.\n";
@@ -135,6 +141,9 @@ struct Printer : EnumPluginDescCallback {
         }
         return 1;
     }
+
+    std::string library = "The renderer itself"; // whose types are being printed
+    std::map<PluginID, std::string> libraries;   // which have had a type with this id first
 };
 
 void printForms() {
@@ -145,11 +154,14 @@ void printForms() {
         param.count = -1;
         std::cout << "| " << describeType(param) << " | " << asCell(describeForm(param).c_str()) << " |\n";
     }
-    std::cout << "\nMaterials, BRDFs, lights and the like are plug-ins too. Lists of one may lack their "
-                 "brackets; lists of "
-                 "vectors may be flat. With `{\"plugin\": \"NAME\", \"output\": \"OUTPUT\"}` a texture takes "
-                 "one of "
-                 "several outputs. What moves has `{\"keys\": [[TIME, VALUE], ...]}`.\n";
+    std::cout
+        << "\nMaterials, BRDFs, lights and the like are plug-ins too. Lists of one may lack their "
+           "brackets; lists of "
+           "vectors may be flat. With `{\"plugin\": \"NAME\", \"output\": \"OUTPUT\"}` a texture takes "
+           "one of "
+           "several outputs. What moves has `{\"keys\": [[TIME, VALUE], ...]}`.\n\n"
+           "Values that are \"stored only\" change no picture: scenes may hold them, but no render reads "
+           "them.\n";
 }
 
 } // namespace
@@ -176,7 +188,8 @@ int main() {
             std::cerr << "cannot load " << file.string() << "\n";
             return 1;
         }
-        std::cout << "\n## " << file.stem().string() << "\n\n" << asCell(library->getDescription()) << "\n";
+        printer.library = file.stem().string();
+        std::cout << "\n## " << printer.library << "\n\n" << asCell(library->getDescription()) << "\n";
         library->enumPluginDescs(&printer);
     }
 }

@@ -27,7 +27,9 @@ public:
         table.add("samples_per_pixel", given.samplesPerPixel, 4, "Number of samples per pixel.");
         table.add("coherent_tracing", given.coherentTracing, false,
                   "true to enable coherent tracing of gi/reflections/refractions etc.");
-        table.add("use_opencl", gpuSettings.engineMode, false);
+        table.add(
+            "use_opencl", gpuSettings.engineMode, false,
+            "What renders: 0 the processor, 1 OpenCL, 2 OpenCL with a kernel for each material, 4 CUDA");
         table.add("stereo_mode", given.stereoMode, 0, "Non-zero to enable side-by-side stereo rendering.");
         table.add("stereo_eye_distance", given.stereoEyeDistance, 6.5f,
                   "Distance between the two cameras for stereo mode.");

@@ -79,39 +79,55 @@ public:
 
     void describe(Parameters& table) {
         constexpr const char* targets = "0-image 1-image and buffer  2-buffer";
-        table.add("bloomWeight", bloom.weight, 20);
-        table.add("bloomSize", bloom.size, 20);
-        table.add("bloomShape", bloomShape, 4);
-        table.add("bloomFillEdges", bloom.fillEdges, true);
+        table.add("bloomWeight", bloom.weight, 20, "How much of the picture the bloom replaces, in percent");
+        table.add("bloomSize", bloom.size, 20, "The width of the glow, in percent of the image's width");
+        table.add("bloomShape", bloomShape, 4,
+                  "How fast the glow fades from its middle; the higher, the smaller it looks");
+        table.add("bloomFillEdges", bloom.fillEdges, true,
+                  "true if the image's border goes on outside of it, false if all is black there");
         table.add("bloomBuffer", bloom.target, 0, targets);
-        table.add("bloomOn", bloom.on, false);
-        table.add("bloomMaskIntensityOn", bloom.mask.byIntensity, false);
-        table.add("bloomMaskIntensity", bloom.mask.intensity, 3);
-        table.add("bloomMaskObjIDOn", bloom.mask.byObject, false);
-        table.add("bloomMaskObjID", bloom.mask.objectID, 0);
-        table.add("bloomMaskMtlIDOn", bloom.mask.byMaterial, false);
-        table.add("bloomMaskMtlID", bloom.mask.materialID, 0);
+        table.add("bloomOn", bloom.on, false, "true to add bloom, a round glow about bright parts");
+        table.add("bloomMaskIntensityOn", bloom.mask.byIntensity, false,
+                  "true to give bloom to what is brighter than bloomMaskIntensity");
+        table.add("bloomMaskIntensity", bloom.mask.intensity, 3,
+                  "The brightness above which a pixel gets bloom");
+        table.add("bloomMaskObjIDOn", bloom.mask.byObject, false,
+                  "true to give bloom to the objects with bloomMaskObjID");
+        table.add("bloomMaskObjID", bloom.mask.objectID, 0, "The id of the objects that get bloom");
+        table.add("bloomMaskMtlIDOn", bloom.mask.byMaterial, false,
+                  "true to give bloom to the materials with bloomMaskMtlID");
+        table.add("bloomMaskMtlID", bloom.mask.materialID, 0, "The id of the materials that get bloom");
 
-        table.add("glareWeight", glare.weight, 50);
-        table.add("glareSize", glare.size, 20);
-        table.add("glareOn", glare.on, false);
-        table.add("glareBitmap", glareBitmap, BitmapInterface::ID);
-        table.add("glareObstacleImage", obstacleBitmap, BitmapInterface::ID);
+        table.add("glareWeight", glare.weight, 50, "How much of the picture the glare replaces, in percent");
+        table.add("glareSize", glare.size, 20, "The width of the star, in percent of the image's width");
+        table.add("glareOn", glare.on, false,
+                  "true to add glare, the star that a lens makes of bright points");
+        table.add("glareBitmap", glareBitmap, BitmapInterface::ID, "The image of the star, for glareType 0");
+        table.add("glareObstacleImage", obstacleBitmap, BitmapInterface::ID,
+                  "What lies before the lens, such as dust: black stops the light");
         table.add("glareType", glareType, 0, "0- from image  1 - from Lens Effect settings");
-        table.add("glareDiffractionOn", aperture.diffraction, false);
-        table.add("glareUseObstacleImage", useObstacle, false);
-        table.add("glareFillEdges", glare.fillEdges, true);
-        table.add("glareCamSidesOn", aperture.hasSides, true);
-        table.add("glareNumSides", aperture.sides, 6);
+        table.add("glareDiffractionOn", aperture.diffraction, false,
+                  "true to spread red light wider than blue");
+        table.add("glareUseObstacleImage", useObstacle, false, "true to use glareObstacleImage");
+        table.add("glareFillEdges", glare.fillEdges, true,
+                  "true if the image's border goes on outside of it, false if all is black there");
+        table.add("glareCamSidesOn", aperture.hasSides, true,
+                  "true for a lens opening with straight sides, false for a round one");
+        table.add("glareNumSides", aperture.sides, 6, "The number of straight sides");
         table.add("glareCamRotation", aperture.rotation, 0, "Rotation in degrees from 0.0 - 360.0");
-        table.add("glareFNumber", aperture.fNumber, 8);
+        table.add("glareFNumber", aperture.fNumber, 8,
+                  "The f-number of the lens; the higher, the smaller its opening");
         table.add("glareBuffer", glare.target, 0, targets);
-        table.add("glareMaskIntensityOn", glare.mask.byIntensity, false);
-        table.add("glareMaskIntensity", glare.mask.intensity, 3);
-        table.add("glareMaskObjIDOn", glare.mask.byObject, false);
-        table.add("glareMaskObjID", glare.mask.objectID, 0);
-        table.add("glareMaskMtlIDOn", glare.mask.byMaterial, false);
-        table.add("glareMaskMtlID", glare.mask.materialID, 0);
+        table.add("glareMaskIntensityOn", glare.mask.byIntensity, false,
+                  "true to give glare to what is brighter than glareMaskIntensity");
+        table.add("glareMaskIntensity", glare.mask.intensity, 3,
+                  "The brightness above which a pixel gets glare");
+        table.add("glareMaskObjIDOn", glare.mask.byObject, false,
+                  "true to give glare to the objects with glareMaskObjID");
+        table.add("glareMaskObjID", glare.mask.objectID, 0, "The id of the objects that get glare");
+        table.add("glareMaskMtlIDOn", glare.mask.byMaterial, false,
+                  "true to give glare to the materials with glareMaskMtlID");
+        table.add("glareMaskMtlID", glare.mask.materialID, 0, "The id of the materials that get glare");
     }
 
     void setupSequence(KeloSequenceData* sequence) override {

@@ -9,15 +9,21 @@ struct SettingsCameraDof : SettingsPlugin {
 
     void describe(SettingsTable table) {
         using Lens = KeloParams::CameraDofParams;
-        table.add("on", &Lens::on, false);
-        table.add("aperture", &FrameFields::aperture, 5.0f, "The radius of the lens, in the scene's units");
-        table.add("center_bias", &Lens::center_bias, 0.0f);
-        table.add("focal_dist", &FrameFields::focal_dist, 200.0f, "How far away things are sharp");
-        table.add("sides_on", &Lens::sides_on, false);
-        table.add("sides_num", &Lens::sides_num, 5);
-        table.add("rotation", &FrameFields::rotation, 0.0f);
-        table.add("anisotropy", &Lens::anisotropy, 0.0f);
-        table.add("subdivs", &Lens::subdivs, IntDefault(8, mostSubdivs));
+        table.add("on", &Lens::on, false, "true to blur what lies out of focus");
+        table.add("aperture", &FrameFields::aperture, 5.0f, "The radius of the lens opening, in scene units");
+        table.add("center_bias", &Lens::center_bias, 0.0f,
+                  "Where on the lens the light falls: 0 evenly, above 0 more near the rim, below 0 more in "
+                  "the middle");
+        table.add("focal_dist", &FrameFields::focal_dist, 200.0f,
+                  "The distance that is in focus, in scene units");
+        table.add("sides_on", &Lens::sides_on, false,
+                  "true for a lens opening with straight sides, false for a round one");
+        table.add("sides_num", &Lens::sides_num, 5, "The number of straight sides, at least 3");
+        table.add("rotation", &FrameFields::rotation, 0.0f, "The rotation of the lens opening, in radians");
+        table.add("anisotropy", &Lens::anisotropy, 0.0f,
+                  "Narrows the lens opening, from -1 (a horizontal line) over 0 to 1 (a vertical line)");
+        table.add("subdivs", &Lens::subdivs, IntDefault(8, mostSubdivs),
+                  "With depth of field on, each pixel takes at least the square of this number of samples");
     }
 
     // The defaults are for centimetres. In metres such a lens blurs all things away.

@@ -9,8 +9,11 @@ struct SettingsDMCGI : SettingsPlugin {
 
     void describe(SettingsTable table) {
         using DmcGI = KeloParams::DmcGIParams;
-        table.add("subdivs", &DmcGI::subdivs, IntDefault(8, mostSubdivs), "displayName=(Subdivs)"_hint);
-        table.add("depth", &DmcGI::depth, 3, "displayName=(Depth)"_hint);
+        table.add("subdivs", &DmcGI::subdivs, IntDefault(8, mostSubdivs),
+                  "A point that the camera sees sends about the square of this number of diffuse rays",
+                  "displayName=(Subdivs)"_hint);
+        table.add("depth", &DmcGI::depth, 3, "How often diffuse light bounces on after its first bounce",
+                  "displayName=(Depth)"_hint);
     }
 };
 

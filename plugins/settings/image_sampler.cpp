@@ -35,20 +35,28 @@ struct SettingsImageSampler : SettingsPlugin {
                   "true to enable per-pixel filtering for the adaptive DMC image sampler",
                   "enable=(::type=1), displayName=(Per-pixel filtering)"_hint);
         table.add("subdivision_minRate", &Sampler::subdivision_minRate, -1,
+                  "The coarsest distance between samples: 0 a pixel, -1 two pixels, 1 half a pixel (-6 to 4)",
                   "enable=(::type=2), displayName=(Min rate)"_hint);
         table.add("subdivision_maxRate", &Sampler::subdivision_maxRate, 2,
+                  "The finest distance between samples, in the same steps",
                   "enable=(::type=2), displayName=(Max rate)"_hint);
         table.add("subdivision_jitter", &Sampler::subdivision_jitter, true,
+                  "true to shift each sample a little by chance",
                   "enable=(::type=2), displayName=(Jitter)"_hint);
         table.add("subdivision_threshold", &Sampler::subdivision_threshold, 0.15f,
+                  "How far the colors of samples may differ before there are more between them",
                   "enable=(::type=2), displayName=(Threshold)"_hint);
         table.add("subdivision_edges", &Sampler::subdivision_edges, false,
+                  "true to take more samples where one object ends and another begins",
                   "enable=(::type=2), displayName=(Edges)"_hint);
         table.add("subdivision_normals", &Sampler::subdivision_normals, false,
+                  "true to take more samples where the surface turns",
                   "enable=(::type=2), displayName=(Normals)"_hint);
         table.add("subdivision_normals_threshold", &Sampler::subdivision_normals_threshold, 0.1f,
+                  "How far normals may differ before there are more samples between them (0 to 1)",
                   "enable=(::type=2), displayName=(Normals threshold)"_hint);
         table.add("subdivision_show_samples", subdivision_show_samples, false,
+                  "true to show how many samples a pixel got in place of its color",
                   "enable=(::type=2), displayName=(Show samples)"_hint);
     }
 

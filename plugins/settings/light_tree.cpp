@@ -8,10 +8,13 @@ struct SettingsLightTree : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
 
     void describe(SettingsTable table) {
-        table.add("on", on, false, "displayName=(On)"_hint);
+        table.add("on", on, false,
+                  "Stored only: true to choose lights by a tree (the renderer always does where it pays)",
+                  "displayName=(On)"_hint);
         table.add("solids_enabled", solids_enabled, 1,
+                  "Stored only: whether the tree takes objects for solid",
                   "enable=(::on!=0), enum=(0:Disabled; 1:Auto; 2:Enabled), displayName=(Use solids)"_hint);
-        table.add("build_quality", build_quality, 0,
+        table.add("build_quality", build_quality, 0, "Stored only: how carefully the tree is built",
                   "enable=(::on!=0), enum=(0:Auto; 1:Optimal; 2:Fast), displayName=(Tree quality)"_hint);
     }
 

@@ -9,20 +9,29 @@ struct SettingsOptions : SettingsPlugin {
 
     void describe(SettingsTable table) {
         using Options = KeloParams::OptionsParams;
-        table.add("geom_displacement", &Options::geom_displacement, true);
-        table.add("geom_doHidden", &Options::geom_doHidden, true);
-        table.add("light_doLights", &Options::light_doLights, true);
-        table.add("light_doDefaultLights", &Options::light_doDefaultLights, true);
-        table.add("light_doHiddenLights", &Options::light_doHiddenLights, true);
-        table.add("light_doShadows", &Options::light_doShadows, true);
-        table.add("light_onlyGI", &Options::light_onlyGI, false);
+        table.add("geom_displacement", &Options::geom_displacement, true,
+                  "false to render without displacement");
+        table.add("geom_doHidden", &Options::geom_doHidden, true,
+                  "Stored only: true to render hidden objects");
+        table.add("light_doLights", &Options::light_doLights, true,
+                  "false to render without the lights of the scene");
+        table.add("light_doDefaultLights", &Options::light_doDefaultLights, true,
+                  "Stored only: true to light scenes that have no lights");
+        table.add("light_doHiddenLights", &Options::light_doHiddenLights, true,
+                  "Stored only: true to use hidden lights");
+        table.add("light_doShadows", &Options::light_doShadows, true, "false to render without shadows");
+        table.add("light_onlyGI", &Options::light_onlyGI, false,
+                  "true to show only the indirect light of lights");
         table.add("gi_dontRenderImage", &Options::gi_dontRenderImage, false, "Don't render final image");
-        table.add("mtl_reflectionRefraction", &Options::mtl_reflectionRefraction, true);
+        table.add("mtl_reflectionRefraction", &Options::mtl_reflectionRefraction, true,
+                  "false to trace neither reflections nor refractions");
         table.add("mtl_limitDepth", &Options::mtl_limitDepth, false, "Limit max depth");
         table.add("mtl_maxDepth", &Options::mtl_maxDepth, 5,
                   "Max. ray depth for reflections and refractions");
-        table.add("mtl_doMaps", &Options::mtl_doMaps, true);
-        table.add("mtl_filterMaps", &Options::mtl_filterMaps, true);
+        table.add("mtl_doMaps", &Options::mtl_doMaps, true,
+                  "false to render materials without their textures");
+        table.add("mtl_filterMaps", &Options::mtl_filterMaps, true,
+                  "false to turn off the filtering of textures");
         table.add("mtl_filterMapsForSecondaryRays", &Options::mtl_filterMapsForSecondaryRays, true,
                   "false to turn off filtering for glossy and GI rays");
         table.add("mtl_transpMaxLevels", &Options::mtl_transpMaxLevels, 50, "Max. transparency levels");
@@ -32,10 +41,12 @@ struct SettingsOptions : SettingsPlugin {
         table.add("geom_backfaceCull", &Options::geom_backfaceCull, false,
                   "If true, back faces will be invisible to camera and shadow rays");
         table.add("ray_bias", &Options::ray_bias, 0.0f, "Secondary ray bias");
-        table.add("misc_lowThreadPriority", &Options::misc_lowThreadPriority, false);
+        table.add("misc_lowThreadPriority", &Options::misc_lowThreadPriority, false,
+                  "true to leave other programs more of the processor");
         table.add("gi_texFilteringMultiplier", &SequenceDataGITexFiltering::gi_texFilteringMultiplier, 1.0f,
                   "GI texturing multiplier");
-        table.add("misc_abortOnMissingAsset", &SequenceDataMissingAssets::misc_abortOnMissingAsset, false);
+        table.add("misc_abortOnMissingAsset", &SequenceDataMissingAssets::misc_abortOnMissingAsset, false,
+                  "true to end the render where a file is missing");
         table.addIfGiven("misc_transferAssets", &SequenceDataCapabilitiesNotification::transferAssets, true,
                          "Transfer missing assets on DR");
         table.add("misc_useCachedAssets", &SequenceDataCapabilitiesNotification::useCachedAssets, true,

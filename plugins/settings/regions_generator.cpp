@@ -284,7 +284,7 @@ struct SettingsRegionsGenerator : SettingsPlugin {
         table.add("seqtype", &Order::seqtype, 4, "Sequence type",
                   "enum=(0: Top-Bottom; 1: Left-Right; 2: Checker; 3: Spiral; 4: Triangulation; "
                   "5: Hilbert curve)"_hint);
-        table.add("reverse", &Order::reverse, false);
+        table.add("reverse", &Order::reverse, false, "true to render the last bucket first");
     }
 
     void setupSequence(KeloSequenceData* sequence) override {

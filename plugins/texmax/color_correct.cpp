@@ -63,8 +63,8 @@ struct Finish {
 
 struct Scaling {
     void describe(Parameters& table, const char* offsetName, const char* gainName) {
-        table.add(offsetName, offset.texture, 0);
-        table.add(gainName, gain.texture, 1);
+        table.add(offsetName, offset.texture, 0, "Added to the channel after its gain");
+        table.add(gainName, gain.texture, 1, "Multiplies the channel");
     }
     float operator()(KeloContext& ctx, float x) const { return gain(ctx) * x + offset(ctx); }
 
@@ -124,32 +124,34 @@ public:
         table.add("pre_clamp_normalize", prepare.clamp.normalizes, false,
                   "true to normalize the clamped input to 0.0-1.0");
 
-        table.add("hsl_on", inHSL.on, false);
-        table.add("hsl_hue_offset", inHSL.hueOffset, 0);
-        table.add("hsl_hue_gain", inHSL.hueGain.texture, 0);
+        table.add("hsl_on", inHSL.on, false, "true to change hue, saturation and lightness");
+        table.add("hsl_hue_offset", inHSL.hueOffset, 0, "Added to the hue, in degrees");
+        table.add("hsl_hue_gain", inHSL.hueGain.texture, 0, "Added to the hue too, in degrees");
         inHSL.saturation.describe(table, "hsl_saturation_offset", "hsl_saturation_gain");
         inHSL.brightness.describe(table, "hsl_lightness_offset", "hsl_lightness_gain");
 
-        table.add("hsv_on", inHSV.on, false);
-        table.add("hsv_hue_offset", inHSV.hueOffset, 0);
-        table.add("hsv_hue_gain", inHSV.hueGain.texture, 0);
+        table.add("hsv_on", inHSV.on, false, "true to change hue, saturation and value");
+        table.add("hsv_hue_offset", inHSV.hueOffset, 0, "Added to the hue, in degrees");
+        table.add("hsv_hue_gain", inHSV.hueGain.texture, 0, "Added to the hue too, in degrees");
         inHSV.saturation.describe(table, "hsv_saturation_offset", "hsv_saturation_gain");
         inHSV.brightness.describe(table, "hsv_value_offset", "hsv_value_gain");
 
-        table.add("rgba_on", recombines, false);
+        table.add("rgba_on", recombines, false, "true to make each channel anew of another one");
         red.describe(table, "red_channel", "red_offset", "red_gain");
         green.describe(table, "green_channel", "green_offset", "green_gain");
         blue.describe(table, "blue_channel", "blue_offset", "blue_gain");
         alpha.describe(table, "alpha_channel", "alpha_offset", "alpha_gain");
-        table.add("premultiply_new_alpha", premultiplies, false);
+        table.add("premultiply_new_alpha", premultiplies, false,
+                  "true to multiply the new color by the new alpha");
 
-        table.add("postprocess", finish.on, false);
-        table.add("post_mono", finish.mono, false);
-        table.add("post_invert", finish.inverts, false);
-        table.add("post_clamp", finish.clamp.on, false);
-        table.add("post_clamp_min", finish.clamp.min, 0);
-        table.add("post_clamp_max", finish.clamp.max, 1);
-        table.add("post_clamp_normalize", finish.clamp.normalizes, false);
+        table.add("postprocess", finish.on, false, "true to enable postprocessing");
+        table.add("post_mono", finish.mono, false, "true to convert the result to grayscale");
+        table.add("post_invert", finish.inverts, false, "true to invert the resulting color");
+        table.add("post_clamp", finish.clamp.on, false, "true to clamp the result");
+        table.add("post_clamp_min", finish.clamp.min, 0, "low clamp value");
+        table.add("post_clamp_max", finish.clamp.max, 1, "high clamp value");
+        table.add("post_clamp_normalize", finish.clamp.normalizes, false,
+                  "true to normalize the clamped result to 0.0-1.0");
     }
 
     AColor getTexColor(KeloContext& ctx) override {

@@ -51,8 +51,9 @@ public:
     using KeloTextureFloat::KeloTextureFloat;
 
     void describe(Parameters& table) {
-        table.add("value", factor, 0);
-        table.add("color_texture", input.texture, AColor(0, 0, 0, 0));
+        table.add("value", factor, 0, "Multiplies the brightness of color_texture");
+        table.add("color_texture", input.texture, AColor(0, 0, 0, 0),
+                  "The texture whose brightness is the result; white if there is none");
     }
 
     void frameBegin(KeloRenderer* renderer) override {

@@ -67,14 +67,15 @@ public:
 
     void describe(Parameters& table) {
         CommonTexture::describe(table);
-        table.add("textures", textures);
-        table.add("masks", masks);
+        table.add("textures", textures, noDefault, "The layers, from the lowest up");
+        table.add("masks", masks, noDefault, "How much of each layer shows: white shows all of it");
         table.add(
             "blend_modes", modes, int(usualMode),
             "0:None, 1:Over, 2:In, 3:Out, 4:Add, 5:Subtract, 6:Multiply, 7:Difference, 8:Lighten, 9:Darken, "
             "10:Saturate, 11:Desaturate, 12:Illuminate");
         table.add("opacities", opacities, 1, "The opacity of each texture");
-        table.add("alpha", overallAlpha.texture);
+        table.add("alpha", overallAlpha.texture, noDefault,
+                  "Multiplies the color and the alpha of the result; 1 if there is none");
     }
 
     void frameBegin(KeloRenderer* renderer) override {

@@ -52,7 +52,8 @@ public:
         table.add("iterations", iterations.texture, 3, "Number of iterations for the fractal generator");
         table.add("low", low.texture, 0, "Low threshold");
         table.add("high", high.texture, 1, "High threshold");
-        table.add("type", type, noiseRegular);
+        table.add("type", type, noiseRegular,
+                  "The type of the noise (0 - regular, 1 - fractal, 2 - turbulence)");
     }
 
     void frameBegin(KeloRenderer* renderer) override {

@@ -85,12 +85,12 @@ public:
     void describe(Parameters& table) {
         table.add("operation", operation, sum,
                   "0 - No operation; 1 - Sum; 2 - Subtract from first; 3 - Average");
-        table.add("input1D", numberList);
-        table.add("input2D", pairList);
-        table.add("input3D", colorList);
-        table.addOutput("output1D", output1D);
-        table.addOutput("output2D", output2D);
-        table.addOutput("output3D", output3D);
+        table.add("input1D", numberList, noDefault, "The numbers");
+        table.add("input2D", pairList, noDefault, "The pairs of numbers, as red and green");
+        table.add("input3D", colorList, noDefault, "The colors");
+        table.addOutput("output1D", output1D, "The result for the numbers");
+        table.addOutput("output2D", output2D, "The result for the pairs");
+        table.addOutput("output3D", output3D, "The result for the colors");
     }
 
     void frameBegin(KeloRenderer* renderer) override {
@@ -148,10 +148,12 @@ public:
         table.add("operation", operation, equal,
                   "0 : Equal; 1 : Not equal; 2 : Greater than; 3 : Greater or equal; 4 : Less than; 5 : Less "
                   "or equal");
-        table.add("first_term", first.texture, 0);
-        table.add("second_term", second.texture, 0);
-        table.add("color_if_true", ifTrue.texture, AColor(0, 0, 0, 1));
-        table.add("color_if_false", ifFalse.texture, AColor(1, 1, 1, 1));
+        table.add("first_term", first.texture, 0, "The first number");
+        table.add("second_term", second.texture, 0,
+                  "The second number, which the first one is compared with");
+        table.add("color_if_true", ifTrue.texture, AColor(0, 0, 0, 1),
+                  "The color where the comparison holds");
+        table.add("color_if_false", ifFalse.texture, AColor(1, 1, 1, 1), "The color where it does not");
     }
 
     AColor getTexColor(KeloContext& ctx) override {

@@ -22,9 +22,10 @@ public:
     using KeloCachedTexture::KeloCachedTexture;
 
     void describe(Parameters& table) {
-        table.add("value", value.texture, AColor(0, 0, 0, 1));
-        table.add("contrast", contrast.texture, AColor(2, 2, 2, 1));
-        table.add("bias", bias.texture, AColor(0.5f, 0.5f, 0.5f, 1));
+        table.add("value", value.texture, AColor(0, 0, 0, 1), "The color");
+        table.add("contrast", contrast.texture, AColor(2, 2, 2, 1), "The contrast of each channel");
+        table.add("bias", bias.texture, AColor(0.5f, 0.5f, 0.5f, 1),
+                  "The value of each channel that becomes 0.5 (0 to 1)");
     }
 
     void getTexColorBounds(AColor& min, AColor& max) override {

@@ -21,8 +21,8 @@ public:
     using WithGpuText::WithGpuText;
 
     void describe(Parameters& table) {
-        table.add("inRgb", input.texture);
-        table.addOutput("color", *this);
+        table.add("inRgb", input.texture, noDefault, "The color");
+        table.addOutput("color", *this, "Hue in degrees, saturation and value, as red, green and blue");
     }
 
     AColor getTexColor(KeloContext& ctx) override { return toHSVChannels(input(ctx)); }
@@ -44,8 +44,9 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("inHsv", input.texture);
-        table.addOutput("color", *this);
+        table.add("inHsv", input.texture, noDefault,
+                  "Hue in degrees, saturation and value, as red, green and blue");
+        table.addOutput("color", *this, "The resulting color");
     }
 
     AColor getTexColor(KeloContext& ctx) override { return fromHSVChannels(input(ctx)); }
@@ -68,8 +69,8 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("input", input.texture);
-        table.addOutput("color", *this);
+        table.add("input", input.texture, noDefault, "The vector");
+        table.addOutput("color", *this, "The vector as red, green and blue");
     }
 
     AColor getTexColor(KeloContext& ctx) override { return toColor(input(ctx)); }
@@ -86,8 +87,8 @@ public:
     using KeloTextureFloat::KeloTextureFloat;
 
     void describe(Parameters& table) {
-        table.add("input", input.texture);
-        table.addOutput("luminance", *this);
+        table.add("input", input.texture, noDefault, "The color");
+        table.addOutput("luminance", *this, "The brightness of the color");
     }
 
     float getTexFloat(KeloContext& ctx) override { return convert(input(ctx)); }
@@ -106,8 +107,8 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("color_input", color.texture);
-        table.add("alpha_input", alpha.texture);
+        table.add("color_input", color.texture, noDefault, "The color");
+        table.add("alpha_input", alpha.texture, noDefault, "The alpha; 1 if there is none");
     }
 
     AColor getTexColor(KeloContext& ctx) override { return AColor(color(ctx).color, alpha(ctx)); }
@@ -128,7 +129,7 @@ class FloatToTex : public KeloTextureFloat {
 public:
     using KeloTextureFloat::KeloTextureFloat;
 
-    void describe(Parameters& table) { table.add("input", input.texture, 0); }
+    void describe(Parameters& table) { table.add("input", input.texture, 0, "The number that is passed on"); }
 
     float getTexFloat(KeloContext& ctx) override { return input(ctx); }
     void getTexFloatBounds(float& min, float& max) override { input.bounds().get(min, max); }
@@ -142,9 +143,9 @@ public:
     using KeloTextureFloat::KeloTextureFloat;
 
     void describe(Parameters& table) {
-        table.add("input", input.texture);
-        table.add("conversion_factor", factor, 1);
-        table.addOutput("output", *this);
+        table.add("input", input.texture, noDefault, "The number");
+        table.add("conversion_factor", factor, 1, "Multiplies the number");
+        table.addOutput("output", *this, "The resulting number");
     }
 
     float getTexFloat(KeloContext& ctx) override { return input(ctx) * factor; }
@@ -159,7 +160,9 @@ class TransformToTex : public WithInterfaces<KeloPlugin, TextureTransformInterfa
 public:
     using WithInterfaces::WithInterfaces;
 
-    void describe(Parameters& table) { table.add("input", input, Transform::identity()); }
+    void describe(Parameters& table) {
+        table.add("input", input, Transform::identity(), "The transform that is passed on");
+    }
 
     Transform getTexTransform(KeloContext& ctx) override { return input->getTexTransform(ctx); }
 
@@ -171,7 +174,10 @@ class TexUVWGenToTexture : public KeloTexture {
 public:
     using KeloTexture::KeloTexture;
 
-    void describe(Parameters& table) { table.add("input", input, UVWGenInterface::ID); }
+    void describe(Parameters& table) {
+        table.add("input", input, UVWGenInterface::ID,
+                  "The uvw generator whose coordinates become red, green and blue");
+    }
 
     void frameBegin(KeloRenderer* renderer) override {
         KeloTexture::frameBegin(renderer);
@@ -196,9 +202,10 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("input", input.texture);
-        table.add("temperature", temperature, 1);
-        table.addOutput("color", *this);
+        table.add("input", input.texture, noDefault,
+                  "Its brightness is the temperature; black if there is none");
+        table.add("temperature", temperature, 1, "Multiplies the brightness, to give kelvin");
+        table.addOutput("color", *this, "The resulting color");
     }
 
     AColor getTexColor(KeloContext& ctx) override { return glow(input(ctx)); }

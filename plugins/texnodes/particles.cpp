@@ -67,23 +67,28 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, has3DMapping);
-        table.add("blend_alpha", blendsAlpha, false);
+        table.add("blend_alpha", blendsAlpha, false,
+                  "true if the texture is transparent away from the particles");
         table.add("blend_method", method, blendProportional, "0: Equal; 1: Proportional; 2: Biggest");
         table.add("color_mode", colorMode, 1,
                   "0: not per particle; 1: pp color; 2: pp emission 1; 3: pp user color 1; etc...");
-        table.addUnbound<Color>("color", Color(1));
-        table.add("map", map.texture, AColor(1, 1, 1, 1));
+        table.addUnbound<Color>("color", Color(1), "The color of the particles with color_mode 0");
+        table.add("map", map.texture, AColor(1, 1, 1, 1),
+                  "Multiplies the color of the particles; with shift_mode, the texture that they pull");
         table.add("radius_mode", radiusMode, 1,
                   "0: not per particle; 1: pp radius; 2: pp user scalar 1; etc...");
-        table.add("radius", plain.radius, 1);
-        table.add("amplitude", plain.amplitude, 1);
-        table.add("shift_mode", shiftsMap, false);
-        table.add("shift", plain.shift, 1);
-        table.addUnbound<bool>("radius_scale", true);
-        table.add("pa_color", colorAges, false);
-        table.add("pa_radius", radiusAges, false);
-        table.add("pa_amplitude", amplitudeAges, false);
-        table.add("pa_shift", shiftAges, false);
+        table.add("radius", plain.radius, 1, "The radius of the particles; multiplies their own radii");
+        table.add("amplitude", plain.amplitude, 1, "The brightness of the particles");
+        table.add("shift_mode", shiftsMap, false,
+                  "true if the particles pull map towards them, false if they color the surface");
+        table.add("shift", plain.shift, 1, "How strongly the particles pull");
+        table.addUnbound<bool>("radius_scale", true, "Stored only: true to scale the particles' own radii");
+        table.add("pa_color", colorAges, false, "true to read an animated color at the age of each particle");
+        table.add("pa_radius", radiusAges, false,
+                  "true to read an animated radius at the age of each particle");
+        table.add("pa_amplitude", amplitudeAges, false,
+                  "true to read an animated amplitude at the age of each particle");
+        table.add("pa_shift", shiftAges, false, "true to read an animated shift at the age of each particle");
         table.add("particle_systems", systems, KeloPluginInterface::ID,
                   "List of particle systems to get the particle data from");
         table.add("source_transform", sourceTransform, Transform::identity(),

@@ -33,30 +33,31 @@ public:
     using WithGpuText::WithGpuText;
 
     void describe(Parameters& table) {
-        table.add("uvw_channel", channel, 1);
+        table.add("uvw_channel", channel, 1, "The mapping channel of the surface");
         table.add("uvw_channel_tex", channelTexture, noDefault,
                   "Used when more than one mesh has UV linking specified for this 2d placement. If present "
                   "will override uvw_channel.");
         table.add("uvwgen", uvwgen, UVWGenInterface::ID,
                   "Optional UVWGen from which the initial uvw coordinates will be taken, instead of the "
                   "surface point");
-        addValue(table, coverageU, "coverage_u_tex", 1);
-        addValue(table, coverageV, "coverage_v_tex", 1);
-        addValue(table, frameU, "translate_frame_u_tex", 0);
-        addValue(table, frameV, "translate_frame_v_tex", 0);
-        addValue(table, frameAngle, "rotate_frame_tex", 0);
-        table.add("mirror_u", mirrorsU, false);
-        table.add("mirror_v", mirrorsV, false);
-        table.add("wrap_u", wrapsU, true);
-        table.add("wrap_v", wrapsV, true);
-        table.add("stagger", staggers, false);
-        addValue(table, repeatU, "repeat_u_tex", 1);
-        addValue(table, repeatV, "repeat_v_tex", 1);
-        addValue(table, offsetU, "offset_u_tex", 0);
-        addValue(table, offsetV, "offset_v_tex", 0);
-        addValue(table, uvAngle, "rotate_uv_tex", 0);
-        addValue(table, noiseU, "noise_u_tex", 0);
-        addValue(table, noiseV, "noise_v_tex", 0);
+        addValue(table, coverageU, "coverage_u_tex", 1, "The width of the texture's frame on the mapping");
+        addValue(table, coverageV, "coverage_v_tex", 1, "The height of the texture's frame on the mapping");
+        addValue(table, frameU, "translate_frame_u_tex", 0, "Where the frame begins along u");
+        addValue(table, frameV, "translate_frame_v_tex", 0, "Where the frame begins along v");
+        addValue(table, frameAngle, "rotate_frame_tex", 0,
+                 "The rotation of the frame about the middle of the mapping, in radians");
+        table.add("mirror_u", mirrorsU, false, "true to mirror every other tile along u");
+        table.add("mirror_v", mirrorsV, false, "true to mirror every other tile along v");
+        table.add("wrap_u", wrapsU, true, "false to show nothing beyond the frame along u");
+        table.add("wrap_v", wrapsV, true, "false to show nothing beyond the frame along v");
+        table.add("stagger", staggers, false, "true to shift every other row of tiles by half a tile");
+        addValue(table, repeatU, "repeat_u_tex", 1, "How often the texture stands in the frame along u");
+        addValue(table, repeatV, "repeat_v_tex", 1, "How often the texture stands in the frame along v");
+        addValue(table, offsetU, "offset_u_tex", 0, "Shifts the texture in its frame along u, in tiles");
+        addValue(table, offsetV, "offset_v_tex", 0, "Shifts the texture in its frame along v, in tiles");
+        addValue(table, uvAngle, "rotate_uv_tex", 0, "The rotation of the texture in its frame, in radians");
+        addValue(table, noiseU, "noise_u_tex", 0, "How far noise shifts the texture along u");
+        addValue(table, noiseV, "noise_v_tex", 0, "How far noise shifts the texture along v");
         table.add("nsamples", requestedSamples, IntDefault(1, mostMotionSamples),
                   "The number of parameter samples to take for motion blur. 0 means the global value. 1 "
                   "means motion blur should be disabled for this plugin.");
@@ -111,9 +112,11 @@ public:
     }
 
 private:
-    void addValue(Parameters& table, PlacementValue which, const char* textureName, float def) {
-        table.add(placementNames[which], plain[which], def);
-        table.add(textureName, textures[which], def);
+    void addValue(Parameters& table, PlacementValue which, const char* textureName, float def,
+                  const char* description) {
+        table.add(placementNames[which], plain[which], def, description);
+        table.add(textureName, textures[which], def,
+                  "A float texture that if present will override the plain number");
         textureNames[which] = textureName;
     }
 

@@ -17,10 +17,11 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, hasWrap);
-        table.add("base_texture", base.texture);
-        table.add("nouvw_transparency", transparencyOutside.texture);
-        table.add("transparency_mult", transparencyMult.texture);
-        table.add("transparency_offset", transparencyOffset.texture);
+        table.add("base_texture", base.texture, noDefault, "The texture that is projected");
+        table.add("nouvw_transparency", transparencyOutside.texture, noDefault,
+                  "The transparency where the projection does not reach; white if there is none");
+        table.add("transparency_mult", transparencyMult.texture, noDefault, "Multiplies out_transparency");
+        table.add("transparency_offset", transparencyOffset.texture, noDefault, "Added to out_transparency");
         paramList.setOutputParamCache("out_transparency", &transparency); // replaces the base class's output
     }
 

@@ -17,12 +17,12 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("value", value.texture);
-        table.add("oldMin", oldMin.texture);
-        table.add("oldMax", oldMax.texture);
-        table.add("newMin", newMin.texture);
-        table.add("newMax", newMax.texture);
-        table.addOutput("color", *this);
+        table.add("value", value.texture, noDefault, "The color");
+        table.add("oldMin", oldMin.texture, noDefault, "The color that becomes newMin");
+        table.add("oldMax", oldMax.texture, noDefault, "The color that becomes newMax");
+        table.add("newMin", newMin.texture, noDefault, "What oldMin becomes");
+        table.add("newMax", newMax.texture, noDefault, "What oldMax becomes");
+        table.addOutput("color", *this, "The resulting color");
     }
 
     AColor getTexColor(KeloContext& ctx) override {

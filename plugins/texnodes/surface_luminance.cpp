@@ -39,7 +39,7 @@ public:
         table.add("contribute_to_gi", contributesToGI, false,
                   "If true, the direct light will contribute to the GI calculations. This have visual effect "
                   "only if the texture is used for diffuse calculation.");
-        table.addOutput("luminance", *this);
+        table.addOutput("luminance", *this, "The brightness of the light on the surface");
     }
 
     void renderBegin(KeloRenderer* renderer) override {

@@ -53,7 +53,7 @@ public:
         table.add("default_color", otherwise.texture, AColor(0.5f, 0.5f, 0.5f, 1),
                   "Default color when the attribute is not found");
         table.add("user_attribute", name, "", "user attribute name of type color or float");
-        table.addOutput("color", *this);
+        table.addOutput("color", *this, "The color that the attribute holds");
     }
 
     AColor getTexColor(KeloContext& ctx) override {
@@ -78,7 +78,7 @@ public:
     void describe(Parameters& table) {
         table.add("default_value", otherwise.texture, 1, "Default value if the attribute is not found");
         table.add("user_attribute", name, "", "user attribute name of type float or color");
-        table.addOutput("scalar", *this);
+        table.addOutput("scalar", *this, "The number that the attribute holds");
     }
 
     // Two or three numbers count by their mean, and four, which are a colour with alpha, by the last one.

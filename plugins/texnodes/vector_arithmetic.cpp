@@ -22,13 +22,13 @@ public:
         table.add("operation", operation, dotProduct,
                   "Operation (0 - No operation, 1 - Dot Product, 2 - Cross Product, 3 - Vector Matrix "
                   "Product, 4 - Point Matrix Product)");
-        table.add("input1", input1.texture);
-        table.add("input2", input2.texture);
-        table.add("transform", transform);
+        table.add("input1", input1.texture, noDefault, "The first vector, as red, green and blue");
+        table.add("input2", input2.texture, noDefault, "The second vector, as red, green and blue");
+        table.add("transform", transform, noDefault, "The matrix of operations 3 and 4");
         table.add("normalize", normalizes, false,
                   "When this is true the output vector will be normalized (in case of dot product, the input "
                   "vectors are normalized before the operation)");
-        table.addOutput("color", *this);
+        table.addOutput("color", *this, "The resulting vector, as red, green and blue");
     }
 
     AColor getTexColor(KeloContext& ctx) override {
@@ -68,11 +68,11 @@ public:
     using KeloTextureFloat::KeloTextureFloat;
 
     void describe(Parameters& table) {
-        table.add("point1", point1.texture);
-        table.add("point2", point2.texture);
-        table.add("transform1", transform1);
-        table.add("transform2", transform2);
-        table.addOutput("distance", *this);
+        table.add("point1", point1.texture, noDefault, "The first point, as red, green and blue");
+        table.add("point2", point2.texture, noDefault, "The second point, as red, green and blue");
+        table.add("transform1", transform1, noDefault, "Moves the first point");
+        table.add("transform2", transform2, noDefault, "Moves the second point");
+        table.addOutput("distance", *this, "The distance between the points");
     }
 
     float getTexFloat(KeloContext& ctx) override {

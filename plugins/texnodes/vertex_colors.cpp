@@ -23,9 +23,11 @@ public:
     using WithInterfaces::WithInterfaces;
 
     void describe(Parameters& table) {
-        table.addUnbound<std::vector<Color>>("colors", Color(0));
-        table.addUnbound<std::vector<float>>("alphas", 1);
-        table.addUnbound<std::vector<int>>("faces", 0);
+        table.addUnbound<std::vector<Color>>("colors", Color(0), "The color of each vertex");
+        table.addUnbound<std::vector<float>>(
+            "alphas", 1, "The alpha of each vertex; 1 for vertices beyond the end of the list");
+        table.addUnbound<std::vector<int>>("faces", 0,
+                                           "Three indices into colors for each triangle of the mesh");
     }
 
     void frameBegin(KeloRenderer* renderer) override {
@@ -87,8 +89,9 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("vertex_color", painted.texture);
-        table.add("default_color", fill.texture);
+        table.add("vertex_color", painted.texture, noDefault,
+                  "The painted color, such as a TexMeshVertexColor");
+        table.add("default_color", fill.texture, noDefault, "The color of vertices that have none");
     }
 
     void frameBegin(KeloRenderer* renderer) override {
@@ -114,11 +117,11 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("channelIndex", index, 0);
+        table.add("channelIndex", index, 0, "The mapping channel whose coordinates are shown as colors");
         table.add("channel_name", name, "",
                   "Name of the channel to use (it will match one of the channels in "
                   "GeomStaticMesh::map_channels_names)");
-        table.add("default_color", fill.texture);
+        table.add("default_color", fill.texture, noDefault, "The color of vertices that have none");
     }
 
     AColor getTexColor(KeloContext& ctx) override {
@@ -143,8 +146,8 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("color_set_name", name, "");
-        table.add("default_color", fill.texture, AColor(0, 0, 0, 1));
+        table.add("color_set_name", name, "", "The name of the color set of the mesh");
+        table.add("default_color", fill.texture, AColor(0, 0, 0, 1), "The color of vertices that have none");
     }
 
     AColor getTexColor(KeloContext& ctx) override {

@@ -23,7 +23,7 @@ public:
     using WithInterfaces::WithInterfaces;
 
     void describe(Parameters& table) {
-        table.add("file", fileName, "", "fileAsset=(klmesh)"_hint);
+        table.add("file", fileName, "", "The proxy mesh file", "fileAsset=(klmesh)"_hint);
         table.add("anim_speed", animSpeed, 1, "Animated proxy playback speed");
         table.add("anim_type", animType, int(animLoop),
                   "Animated proxy playback type (0 - loop; 1 - once; 2 - ping-pong; 3 - still)");
@@ -34,7 +34,7 @@ public:
             "name contains frame filter.");
         table.add("anim_start", animStart, 0, "Specifies the first frame of the animation sequence.");
         table.add("anim_length", animLength, 0, "Specifies the length of the animation sequence.");
-        table.add("primary_visibility", primaryVisibility, true);
+        table.add("primary_visibility", primaryVisibility, true, "false to hide the mesh from the camera");
         table.add("scale", scale, 1, "Size scaling factor");
         table.add("flip_axis", flipAxis, false,
                   "true to transform the proxy from Maya to Max coordinate system");

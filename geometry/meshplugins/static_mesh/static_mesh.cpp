@@ -16,10 +16,10 @@ public:
     using WithInterfaces::WithInterfaces;
 
     void describe(Parameters& table) {
-        table.addList("vertices", paramtype_vector);
-        table.addList("faces", paramtype_int);
-        table.addList("normals", paramtype_vector);
-        table.addList("faceNormals", paramtype_int);
+        table.addList("vertices", paramtype_vector, "The position of each vertex");
+        table.addList("faces", paramtype_int, "Three indices into vertices for each triangle");
+        table.addList("normals", paramtype_vector, "The normals that faceNormals names");
+        table.addList("faceNormals", paramtype_int, "Three indices into normals for each triangle");
         table.addList("map_channels", paramtype_list,
                       "A list of mapping channels; each channel itself is a list of 3 elements - the channel "
                       "index, the channel vertices and the channel faces.");
@@ -57,7 +57,8 @@ public:
                                "true to smooth UVs when rendering this mesh as a subdivision surface");
         table.addUnbound<std::vector<Vector>>("velocities", Vector(),
                                               "Per vertex velocities, taken from a ColorSet in Maya");
-        table.addList("first_poly_vertices", paramtype_int);
+        table.addList("first_poly_vertices", paramtype_int,
+                      "For each polygon of several triangles, the vertex at which its outline starts");
     }
 
     void frameBegin(KeloRenderer* renderer) override {

@@ -70,19 +70,23 @@ void letPass(KeloContext& ctx) {
 void PhotoAreaLight::describe(Parameters& table, int flags) {
     features = flags;
     PhotoLight::describe(table);
-    table.add("subdivs", subdivs, IntDefault(8, mostSubdivs));
-    table.add("storeWithIrradianceMap", storeWithIrradianceMap, false);
-    table.add("invisible", invisible, false);
+    table.add("subdivs", subdivs, IntDefault(8, mostSubdivs),
+              "The square root of the number of light samples at a point; the render may take more");
+    table.add("storeWithIrradianceMap", storeWithIrradianceMap, false,
+              "true if the light counts as indirect light where GI is on");
+    table.add("invisible", invisible, false, "true to hide the light itself from the camera");
     table.add("affectReflections", affectReflections, true,
               "true if the light appears in reflections and false otherwise");
-    if (flags & withNoDecay) table.add("noDecay", noDecay, false);
-    if (flags & withDoubleSided) table.add("doubleSided", doubleSided, false);
+    if (flags & withNoDecay)
+        table.add("noDecay", noDecay, false, "true for light that is as strong far away as it is near");
+    if (flags & withDoubleSided)
+        table.add("doubleSided", doubleSided, false, "true if the back of the light shines too");
     if (flags & withLightPortal)
         table.add("lightPortal", lightPortal, 0,
                   "Specifies if the light is a portal light (0 - normal light, 1 - portal light, 2 - simple "
                   "portal light)",
                   "enum=(0:Normal light; 1:Portal Light; 2:Simple portal light)"_hint);
-    table.add("objectID", objectID, 0);
+    table.add("objectID", objectID, 0, "The id that the light has in render channels");
 }
 
 void PhotoAreaLight::renderBegin(KeloRenderer* renderer) {

@@ -24,7 +24,7 @@ void CommonLight::describe(Parameters& table) {
         "enabled", enabled, true,
         "true if the light is casting light (turned on) and false otherwise; it only makes sense to use this "
         "parameter if it is animated, or if another object depends on this node but it must not be rendered");
-    table.add("transform", transform, inWorld());
+    table.add("transform", transform, inWorld(), "The placement of the light in the scene");
     table.add("color", color, Color::white(), "Color of the light");
     table.add("color_tex", colorTex, noDefault,
               "A color texture that if present will override the color parameter");
@@ -36,8 +36,10 @@ void CommonLight::describe(Parameters& table) {
     table.add(
         "shadowBias", shadowBias, 0,
         "Shadow offset from the surface. Helps to prevent polygonal shadow artifacts on low-poly surfaces.");
-    table.add("photonSubdivs", photonSubdivs, IntDefault(500, mostSubdivs));
-    table.add("causticSubdivs", causticSubdivs, IntDefault(1000, mostSubdivs));
+    table.add("photonSubdivs", photonSubdivs, IntDefault(500, mostSubdivs),
+              "Stored only: the square root of the number of photons for diffuse light");
+    table.add("causticSubdivs", causticSubdivs, IntDefault(1000, mostSubdivs),
+              "Stored only: the square root of the number of photons for caustics");
     table.add("diffuseMult", diffuseMult, 1, "Multiplier for the diffuse photons.");
     table.add("causticMult", causticMult, 1, "Multiplier for the caustic photons.");
     table.add("cutoffThreshold", cutoffThreshold, 0.001f,

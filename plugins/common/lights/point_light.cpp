@@ -15,8 +15,10 @@ void PhotoPointLight::describe(Parameters& table, int flags) {
                   "If true, the hilights will match the shape of the light; if false, hilights will always "
                   "be calculated as from a point light");
     }
-    table.add("shadowSubdivs", shadowSubdivs, IntDefault(8, mostSubdivs));
-    table.add("storeWithIrradianceMap", storeWithIrradianceMap, false);
+    table.add("shadowSubdivs", shadowSubdivs, IntDefault(8, mostSubdivs),
+              "The square root of the number of light samples at a point, for soft shadows");
+    table.add("storeWithIrradianceMap", storeWithIrradianceMap, false,
+              "true if the light counts as indirect light where GI is on");
 }
 
 void PhotoPointLight::renderBegin(KeloRenderer* renderer) {

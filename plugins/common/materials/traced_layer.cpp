@@ -106,12 +106,17 @@ void ReflectingLayer::coverMatte(KeloContext& ctx, const Color& covered) const {
 // --- its map
 
 void LayerMap::describe(Parameters& table) {
-    table.add("interpolation_on", params.on, 0);
-    table.add("imap_min_rate", params.minRate, -1);
-    table.add("imap_max_rate", params.maxRate, 1);
-    table.add("imap_color_thresh", params.colorThreshold, 0.25f);
-    table.add("imap_norm_thresh", params.normalThreshold, 0.4f);
-    table.add("imap_samples", params.samples, 20);
+    table.add("interpolation_on", params.on, 0,
+              "Stored only: 1 to trace few glossy rays and interpolate between them");
+    table.add("imap_min_rate", params.minRate, -1,
+              "Stored only: the resolution of the first pass; 0 is that of the image, -1 half of it");
+    table.add("imap_max_rate", params.maxRate, 1,
+              "Stored only: the resolution of the last pass; 0 is that of the image, -1 half of it");
+    table.add("imap_color_thresh", params.colorThreshold, 0.25f,
+              "Stored only: how far colors may differ before more rays are traced");
+    table.add("imap_norm_thresh", params.normalThreshold, 0.4f,
+              "Stored only: how far normals may differ before more rays are traced");
+    table.add("imap_samples", params.samples, 20, "Stored only: how many values are averaged at a point");
 }
 
 void LayerMap::renderBegin() {

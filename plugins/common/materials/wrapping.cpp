@@ -67,7 +67,7 @@ KeloContext* FilteringSampler::drawRay(KeloContext& ctx) {
 }
 
 void BRDFStack::describe(Parameters& table) {
-    table.add("brdfs", plugins, BSDFInterface::ID);
+    table.add("brdfs", plugins, BSDFInterface::ID, "The layers of the material, from the top down");
     table.add("double_sided", doubleSided, true, "1 to make the material double-sided");
 }
 

@@ -17,16 +17,23 @@ public:
     using WithGpuText::WithGpuText;
 
     void describe(Parameters& table) {
-        table.add("color", color, Color(1, 1, 1));
-        table.add("color_tex", colorTex);
-        table.add("color_tex_mult", colorTexMult, 1);
-        table.add("transparency", transparency, Color(0, 0, 0));
-        table.add("transparency_tex", transparencyTex);
-        table.add("transparency_tex_mult", transparencyTexMult, 1);
-        table.add("roughness", roughness);
-        table.add("use_irradiance_map", useIrradianceMap, true);
-        table.add("use_color_tex_alpha_as_transparency", useAlphaAsTransparency, false);
-        table.add("gi_transparency_cutoff", giTransparencyCutoff, 0.3f);
+        table.add("color", color, Color(1, 1, 1), "The color of the surface");
+        table.add("color_tex", colorTex, noDefault, "A texture that covers color as far as it is opaque");
+        table.add("color_tex_mult", colorTexMult, 1, "Multiplies the color of color_tex");
+        table.add("transparency", transparency, Color(0, 0, 0),
+                  "How much light passes the surface, by color");
+        table.add("transparency_tex", transparencyTex, noDefault,
+                  "A texture that covers transparency as far as it is opaque");
+        table.add("transparency_tex_mult", transparencyTexMult, 1,
+                  "Multiplies the color of transparency_tex");
+        table.add("roughness", roughness, noDefault,
+                  "0 is evenly matt; the higher, the more light returns to where it came from, as from clay");
+        table.add("use_irradiance_map", useIrradianceMap, true,
+                  "Stored only: false to compute GI without a map");
+        table.add("use_color_tex_alpha_as_transparency", useAlphaAsTransparency, false,
+                  "true if the surface is transparent where color_tex is; transparency is then ignored");
+        table.add("gi_transparency_cutoff", giTransparencyCutoff, 0.3f,
+                  "Diffuse rays do not pass what is less transparent than this (0 to 1)");
     }
 
     void frameBegin(KeloRenderer* renderer) override {

@@ -14,15 +14,20 @@ public:
     using SimpleBSDF::SimpleBSDF;
 
     void describe(Parameters& table) {
-        table.add("color", color, Color(1, 1, 1));
-        table.add("color_tex", colorTex);
-        table.add("color_tex_mult", colorTexMult, 1);
-        table.add("transparency", transparency, Color(0, 0, 0));
-        table.add("transparency_tex", transparencyTex);
-        table.add("transparency_tex_mult", transparencyTexMult, 1);
+        table.add("color", color, Color(1, 1, 1), "The color of the surface");
+        table.add("color_tex", colorTex, noDefault, "A texture that covers color as far as it is opaque");
+        table.add("color_tex_mult", colorTexMult, 1, "Multiplies the color of color_tex");
+        table.add("transparency", transparency, Color(0, 0, 0),
+                  "How much light passes the surface, by color");
+        table.add("transparency_tex", transparencyTex, noDefault,
+                  "A texture that covers transparency as far as it is opaque");
+        table.add("transparency_tex_mult", transparencyTexMult, 1,
+                  "Multiplies the color of transparency_tex");
         table.add("back_color", backColor, AColor(1, 1, 1, 1), "Color on the back sides of the material");
-        table.add("roughness", roughness);
-        table.add("use_irradiance_map", useIrradianceMap, true);
+        table.add("roughness", roughness, noDefault,
+                  "0 is evenly matt; the higher, the more light returns to where it came from, as from clay");
+        table.add("use_irradiance_map", useIrradianceMap, true,
+                  "Stored only: false to compute GI without a map");
     }
 
     void initBSDF(KeloContext& ctx, MyDiffuseBRDF& sampler, int) override {

@@ -110,18 +110,30 @@ void KeloMtlParams::describe(Parameters& table) {
     table.add("environment_priority", environmentPriority, 0,
               "Environment override priority (used when several materials override it along a ray path)");
 
-    table.add("refl_interpolation_on", reflectMap.on, 0);
-    table.add("refl_imap_min_rate", reflectMap.minRate, -1);
-    table.add("refl_imap_max_rate", reflectMap.maxRate, 1);
-    table.add("refl_imap_color_thresh", reflectMap.colorThreshold, 0.25f);
-    table.add("refl_imap_norm_thresh", reflectMap.normalThreshold, 0.4f);
-    table.add("refl_imap_samples", reflectMap.samples, 20);
-    table.add("refr_interpolation_on", refractMap.on, 0);
-    table.add("refr_imap_min_rate", refractMap.minRate, -1);
-    table.add("refr_imap_max_rate", refractMap.maxRate, 1);
-    table.add("refr_imap_color_thresh", refractMap.colorThreshold, 0.25f);
-    table.add("refr_imap_norm_thresh", refractMap.normalThreshold, 0.4f);
-    table.add("refr_imap_samples", refractMap.samples, 20);
+    table.add("refl_interpolation_on", reflectMap.on, 0,
+              "Stored only: 1 to trace few glossy reflections and interpolate between them");
+    table.add("refl_imap_min_rate", reflectMap.minRate, -1,
+              "Stored only: the resolution of the first pass; 0 is that of the image, -1 half of it");
+    table.add("refl_imap_max_rate", reflectMap.maxRate, 1,
+              "Stored only: the resolution of the last pass; 0 is that of the image, -1 half of it");
+    table.add("refl_imap_color_thresh", reflectMap.colorThreshold, 0.25f,
+              "Stored only: how far colors may differ before more rays are traced");
+    table.add("refl_imap_norm_thresh", reflectMap.normalThreshold, 0.4f,
+              "Stored only: how far normals may differ before more rays are traced");
+    table.add("refl_imap_samples", reflectMap.samples, 20,
+              "Stored only: how many values are averaged at a point");
+    table.add("refr_interpolation_on", refractMap.on, 0,
+              "Stored only: 1 to trace few glossy refractions and interpolate between them");
+    table.add("refr_imap_min_rate", refractMap.minRate, -1,
+              "Stored only: the resolution of the first pass; 0 is that of the image, -1 half of it");
+    table.add("refr_imap_max_rate", refractMap.maxRate, 1,
+              "Stored only: the resolution of the last pass; 0 is that of the image, -1 half of it");
+    table.add("refr_imap_color_thresh", refractMap.colorThreshold, 0.25f,
+              "Stored only: how far colors may differ before more rays are traced");
+    table.add("refr_imap_norm_thresh", refractMap.normalThreshold, 0.4f,
+              "Stored only: how far normals may differ before more rays are traced");
+    table.add("refr_imap_samples", refractMap.samples, 20,
+              "Stored only: how many values are averaged at a point");
 }
 
 } // namespace KUtils

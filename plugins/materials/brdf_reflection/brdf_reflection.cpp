@@ -69,15 +69,19 @@ private:
 };
 
 void BRDFReflection::describe(Parameters& table) {
-    table.add("color", color.plain, Color::white());
-    table.add("color_tex", color.texture);
-    table.add("color_tex_mult", color.mult, 1);
-    table.add("transparency", reflected.plain, Color());
-    table.add("transparency_tex", reflected.texture);
-    table.add("transparency_tex_mult", reflected.mult, 1);
-    table.add("cutoff", settings.cutoff, 0.01f);
-    table.add("back_side", settings.backSide, false);
-    table.add("trace_reflections", settings.traceReflections, true);
+    table.add("color", color.plain, Color::white(), "The color of the reflections");
+    table.add("color_tex", color.texture, noDefault, "A texture that covers color as far as it is opaque");
+    table.add("color_tex_mult", color.mult, 1, "Multiplies the color of color_tex");
+    table.add("transparency", reflected.plain, Color(),
+              "How much light the layer reflects, by color; the rest goes on to the layers below");
+    table.add("transparency_tex", reflected.texture, noDefault,
+              "A texture that covers transparency as far as it is opaque");
+    table.add("transparency_tex_mult", reflected.mult, 1, "Multiplies the color of transparency_tex");
+    table.add("cutoff", settings.cutoff, 0.01f,
+              "Reflections that would add less than this to the pixel are not traced");
+    table.add("back_side", settings.backSide, false, "true if the back of the surface reflects too");
+    table.add("trace_reflections", settings.traceReflections, true,
+              "false for highlights of lights without reflections of the scene");
     table.add("trace_depth", settings.traceDepth, -1,
               "The maximum reflection depth (-1 is controlled by the global options)");
     table.add("affect_alpha", settings.affectAlpha, 0,
@@ -90,13 +94,19 @@ void BRDFReflection::describe(Parameters& table) {
     table.add("reflect_dim_distance_on", settings.dimOn, false, "True to enable dim distance");
     table.add("reflect_dim_distance_falloff", settings.dimFalloff, 0, "Fall off for the dim distance");
 
-    table.add("hilightGlossiness", hilightGlossiness.plain, 0.8f);
-    table.add("hilightGlossiness_tex", hilightGlossiness.texture);
-    table.add("hilightGlossiness_tex_mult", hilightGlossiness.mult, 1);
-    table.add("reflectionGlossiness", reflectionGlossiness.plain, 0.8f);
-    table.add("reflectionGlossiness_tex", reflectionGlossiness.texture);
-    table.add("reflectionGlossiness_tex_mult", reflectionGlossiness.mult, 1);
-    table.add("subdivs", settings.subdivs, IntDefault(8, mostSubdivs));
+    table.add("hilightGlossiness", hilightGlossiness.plain, 0.8f,
+              "The sharpness of highlights, from 0 (broad) to 1 (sharp)");
+    table.add("hilightGlossiness_tex", hilightGlossiness.texture, noDefault,
+              "A float texture that if present will override the hilightGlossiness parameter");
+    table.add("hilightGlossiness_tex_mult", hilightGlossiness.mult, 1, "Multiplies hilightGlossiness_tex");
+    table.add("reflectionGlossiness", reflectionGlossiness.plain, 0.8f,
+              "The sharpness of reflections, from 0 (broad) to 1 (a mirror)");
+    table.add("reflectionGlossiness_tex", reflectionGlossiness.texture, noDefault,
+              "A float texture that if present will override the reflectionGlossiness parameter");
+    table.add("reflectionGlossiness_tex_mult", reflectionGlossiness.mult, 1,
+              "Multiplies reflectionGlossiness_tex");
+    table.add("subdivs", settings.subdivs, IntDefault(8, mostSubdivs),
+              "The square root of the number of glossy rays that a point sends");
     table.add("glossyAsGI", settings.glossyAsGI, 1,
               "Determines if the glossy rays are treated by Kelo as GI rays: 0 - never; 1 - only for rays "
               "that are already marked as GI rays; 2 - always");

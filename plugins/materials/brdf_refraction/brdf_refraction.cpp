@@ -77,24 +77,31 @@ private:
 };
 
 void BRDFRefraction::describe(Parameters& table) {
-    table.add("color", color.plain, Color::white());
-    table.add("color_tex", color.texture);
-    table.add("color_tex_mult", color.mult, 1);
-    table.add("transparency", transparency.plain, Color());
-    table.add("transparency_tex", transparency.texture);
-    table.add("transparency_tex_mult", transparency.mult, 1);
+    table.add("color", color.plain, Color::white(), "The color of the light that is refracted");
+    table.add("color_tex", color.texture, noDefault, "A texture that covers color as far as it is opaque");
+    table.add("color_tex_mult", color.mult, 1, "Multiplies the color of color_tex");
+    table.add("transparency", transparency.plain, Color(),
+              "How much light goes straight on, by color, without being refracted");
+    table.add("transparency_tex", transparency.texture, noDefault,
+              "A texture that covers transparency as far as it is opaque");
+    table.add("transparency_tex_mult", transparency.mult, 1, "Multiplies the color of transparency_tex");
     table.add(
         "ior", ior, 1.55f,
         "IOR for the glass; this is ignored if the surface has a volume shader (the volume IOR is used).");
-    table.add("ior_tex", iorTex);
-    table.addUnbound<float>("ior_tex_mult", 1);
-    table.add("cutoff", glass.cutoff, 0.01f);
-    table.add("affect_shadows", glass.affectShadows, false);
-    table.add("affect_alpha", glass.affectAlpha, false);
-    table.add("trace_refractions", glass.traceRefractions, true);
+    table.add("ior_tex", iorTex, noDefault,
+              "A texture whose brightness is the index of refraction, in place of ior");
+    table.addUnbound<float>("ior_tex_mult", 1, "Stored only: multiplies ior_tex");
+    table.add("cutoff", glass.cutoff, 0.01f,
+              "Refractions that would add less than this to the pixel are not traced");
+    table.add("affect_shadows", glass.affectShadows, false,
+              "true if lights shine through the glass, false if it casts a full shadow");
+    table.add("affect_alpha", glass.affectAlpha, false,
+              "true if the alpha is that of what is seen through the glass, false if it is opaque");
+    table.add("trace_refractions", glass.traceRefractions, true, "false to show nothing through the glass");
     table.add("trace_depth", glass.traceDepth, -1,
               "The maximum refraction bounces (-1 is controlled by the global options)");
-    table.add("exit_color_on", glass.exitColorOn, false);
+    table.add("exit_color_on", glass.exitColorOn, false,
+              "true to use refract_exit_color when the maximum depth is reached");
     table.add("reflect_exit_color", glass.reflectExitColor, Color(),
               "The color to use when the maximum depth is reached");
     table.add("refract_exit_color", glass.refractExitColor, Color(),
@@ -105,21 +112,27 @@ void BRDFRefraction::describe(Parameters& table) {
     table.add("fog_emission", fogEmission, Color(), "Fog emission color");
     table.add("fog_bias", fogBias, 0, "Bias for the fogging distance");
 
-    table.add("glossiness", glossiness.plain, 0.8f);
-    table.add("glossiness_tex", glossiness.texture);
-    table.add("glossiness_tex_mult", glossiness.mult, 1);
-    table.add("subdivs", glass.subdivs, IntDefault(8, mostSubdivs));
+    table.add("glossiness", glossiness.plain, 0.8f, "How clear the glass is, from 0 (frosted) to 1 (clear)");
+    table.add("glossiness_tex", glossiness.texture, noDefault,
+              "A float texture that if present will override the glossiness parameter");
+    table.add("glossiness_tex_mult", glossiness.mult, 1, "Multiplies glossiness_tex");
+    table.add("subdivs", glass.subdivs, IntDefault(8, mostSubdivs),
+              "The square root of the number of rays that a point of frosted glass sends");
     table.add("dispersion_on", glass.dispersionOn, false, "Whether to enable dispersion");
     table.add("dispersion", glass.abbe, -1, "The dispersion amount");
     glass.map.describe(table);
 
     table.add("translucency_on", translucencyOn, false, "Whether or not transluceny should be turned on");
-    table.add("translucency", translucency.plain, Color::white());
-    table.add("translucency_tex", translucency.texture);
-    table.add("translucency_tex_mult", translucency.mult, 1);
-    table.add("thickness", body.thickness, 1e18f);
-    table.add("scatter_coeff", body.scatterCoeff, 0);
-    table.add("scatter_direction", body.scatterDir, 1);
+    table.add("translucency", translucency.plain, Color::white(),
+              "The color of the light that enters the body where it is lit from outside");
+    table.add("translucency_tex", translucency.texture, noDefault,
+              "A texture that covers translucency as far as it is opaque");
+    table.add("translucency_tex_mult", translucency.mult, 1, "Multiplies the color of translucency_tex");
+    table.add("thickness", body.thickness, 1e18f, "How far light travels inside the body, in scene units");
+    table.add("scatter_coeff", body.scatterCoeff, 0,
+              "How closely scattered light keeps to its way; 0 spreads it evenly");
+    table.add("scatter_direction", body.scatterDir, 1,
+              "The share of scattered light that turns back (0 to 1)");
 }
 
 void BRDFRefraction::frameBegin(KeloRenderer* renderer) {

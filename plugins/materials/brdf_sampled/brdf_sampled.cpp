@@ -118,16 +118,21 @@ public:
     using SimpleBSDF::SimpleBSDF;
 
     void describe(Parameters& table) {
-        table.add("color", color, Color::white());
-        table.add("color_tex", colorTex);
-        table.add("color_tex_mult", colorTexMult, 1);
-        table.add("transparency", transparency, Color(0.5f));
-        table.add("transparency_tex", transparencyTex);
-        table.add("transparency_tex_mult", transparencyTexMult, 1);
-        table.add("cutoff", measured.cutoff, 0.01f);
-        table.add("subdivs", measured.subdivs, IntDefault(8, mostSubdivs));
-        table.add("back_side", measured.backSide, false);
-        table.add("brdf_bitmap", bitmap, BitmapInterface::ID);
+        table.add("color", color, Color::white(), "Multiplies the measured color");
+        table.add("color_tex", colorTex, noDefault, "A texture that covers color as far as it is opaque");
+        table.add("color_tex_mult", colorTexMult, 1, "Multiplies the color of color_tex");
+        table.add("transparency", transparency, Color(0.5f),
+                  "How much light goes on to the layers below, by color");
+        table.add("transparency_tex", transparencyTex, noDefault,
+                  "A texture that covers transparency as far as it is opaque");
+        table.add("transparency_tex_mult", transparencyTexMult, 1,
+                  "Multiplies the color of transparency_tex");
+        table.add("cutoff", measured.cutoff, 0.01f,
+                  "Reflections that would add less than this to the pixel are not traced");
+        table.add("subdivs", measured.subdivs, IntDefault(8, mostSubdivs),
+                  "The square root of the number of rays that a point sends");
+        table.add("back_side", measured.backSide, false, "true if the back of the surface reflects too");
+        table.add("brdf_bitmap", bitmap, BitmapInterface::ID, "The image with the measured values");
         table.add("brdf_nsamples_d_theta", thetaSamples, 0, "Number of d_theta samples");
         table.add("brdf_nsamples_d_phi", phiSamples, 1, "Number of d_phi samples (1 means isotropic BRDF)");
         table.add("brdf_importance_sampling_on", measured.importanceOn, true,

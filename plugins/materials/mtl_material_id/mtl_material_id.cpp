@@ -32,7 +32,8 @@ public:
     void describe(Parameters& table) {
         table.add("base_mtl", base.plugin, MaterialInterface::ID, "The base material");
         table.add("material_id_color", idColor, AColor(0, 0, 0, 1), "The material id color");
-        table.add("material_id_number", idNumber, 0);
+        table.add("material_id_number", idNumber, 0,
+                  "The id by which lens effects and textures know the material");
     }
 
     // The GPU engines see the base material in place of this one.

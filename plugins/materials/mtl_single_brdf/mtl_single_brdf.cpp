@@ -18,8 +18,8 @@ public:
     using WithGpuText::WithGpuText;
 
     void describe(Parameters& table) {
-        table.add("filter", filter, Color(1, 1, 1));
-        table.add("brdf", brdf, BSDFInterface::ID);
+        table.add("filter", filter, Color(1, 1, 1), "Multiplies the light of the BRDF");
+        table.add("brdf", brdf, BSDFInterface::ID, "What the surface does to light");
         table.add("double_sided", doubleSided, true, "1 to make the material double-sided");
         table.add("allow_negative_colors", allowNegativeColors, false,
                   "true to allow negative color components; otherwise they will be clamped to 0");

@@ -36,25 +36,35 @@ public:
     void describe(Parameters& table) {
         table.add("base_mtl", base.plugin, MaterialInterface::ID,
                   "The material that should have toon lines added to it");
-        table.add("lineWidth", lineWidth, 1);
-        table.add("lineWidthTex", widthMap.texture);
-        table.add("lineWidthTexMult", widthMap.mult, 1);
-        table.add("opacity", opacity, 1);
-        table.add("opacityTex", opacityMap.texture);
-        table.add("opacityTexMult", opacityMap.mult, 1);
-        table.add("distort", distort, 0);
-        table.add("distortTex", distortMap.texture);
-        table.add("distortTexMult", distortMap.mult, 1);
-        table.add("lineColor", lineColor, Color());
-        table.add("lineColorTex", colorMap.texture);
-        table.add("lineColorTexMult", colorMap.mult, 1);
-        table.add("zThreshold", limits.zThreshold, 0.01f);
-        table.add("traceBias", limits.traceBias, 0.01f);
-        table.add("normalThreshold", limits.normalThreshold, 0.01f);
-        table.add("doSecondary", doSecondary, true);
-        table.add("divideByDist", divideByDist, false);
-        table.add("doSilhouetteMult", doSilhouetteMult, false);
-        table.add("silhouetteMult", silhouetteMult, 1.5f);
+        table.add("lineWidth", lineWidth, 1, "The width of the lines, in pixels");
+        table.add("lineWidthTex", widthMap.texture, noDefault,
+                  "A texture that multiplies the width of the lines (0 to 1)");
+        table.add("lineWidthTexMult", widthMap.mult, 1, "Multiplies lineWidthTex; 0 turns it off");
+        table.add("opacity", opacity, 1, "The opacity of the lines (0 to 1)");
+        table.add("opacityTex", opacityMap.texture, noDefault,
+                  "A float texture that if present will override the opacity parameter (0 to 1)");
+        table.add("opacityTexMult", opacityMap.mult, 1, "Multiplies opacityTex; 0 turns it off");
+        table.add("distort", distort, 0, "How far the lines are shifted, in pixels");
+        table.add("distortTex", distortMap.texture, noDefault,
+                  "A texture whose slopes shift the lines, in place of distort");
+        table.add("distortTexMult", distortMap.mult, 1, "Multiplies the shift by distortTex");
+        table.add("lineColor", lineColor, Color(), "The color of the lines");
+        table.add("lineColorTex", colorMap.texture, noDefault,
+                  "A texture that if present will override the lineColor parameter");
+        table.add("lineColorTexMult", colorMap.mult, 1, "Multiplies lineColorTex; 0 turns it off");
+        table.add("zThreshold", limits.zThreshold, 0.01f,
+                  "How steep a step within an object must be to get a line (0 to 1)");
+        table.add("traceBias", limits.traceBias, 0.01f,
+                  "What is nearer to the camera than this gives no lines, in scene units");
+        table.add("normalThreshold", limits.normalThreshold, 0.01f,
+                  "A fold gets a line where the cosine of its angle is below this (-1 to 1)");
+        table.add("doSecondary", doSecondary, true, "true to draw lines in reflections and refractions too");
+        table.add("divideByDist", divideByDist, false,
+                  "true for lines that get thinner with distance; lineWidth is then ignored");
+        table.add("doSilhouetteMult", doSilhouetteMult, false,
+                  "true to multiply the width of outlines by silhouetteMult");
+        table.add("silhouetteMult", silhouetteMult, 1.5f,
+                  "How much wider outlines are than the lines within an object");
         table.add("compensateExposure", compensates, false, "Compensate for Kelo physical camera exposure");
     }
 

@@ -54,7 +54,8 @@ void MtlWrapper::describe(Parameters& table) {
     table.add("shadow_brightness_tex", shadowBrightnessTex, 1.0f,
               "Same as shadow_brightness but used for the Maya's useBackground shader which supports "
               "textures as shadow brightness");
-    table.add("reflection_filter_tex", reflectionFilterTex, AColor(1, 1, 1, 1));
+    table.add("reflection_filter_tex", reflectionFilterTex, AColor(1, 1, 1, 1),
+              "Multiplies what a matte surface reflects with maya_background_shader_compatibility");
     table.add("trace_depth", traceDepth, -1,
               "The maximum reflection depth (-1 is controlled by the global options)");
     channels.describe(table);

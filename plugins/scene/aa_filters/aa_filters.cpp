@@ -81,8 +81,9 @@ struct MitNetFilter : SizedFilter<disc<mitchellNetravali>, 4.0f> {
     using SizedFilter::SizedFilter;
     void describe(Parameters& table) {
         SizedFilter::describe(table);
-        table.add("blur", blur, 1 / 3.0f);
-        table.add("ringing", ringing, 1 / 3.0f);
+        table.add("blur", blur, 1 / 3.0f, "How soft the filter is (0 to 1)");
+        table.add("ringing", ringing, 1 / 3.0f,
+                  "How much the filter sharpens edges, which then get faint halos (0 to 1)");
     }
 };
 

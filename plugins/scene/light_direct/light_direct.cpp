@@ -82,21 +82,25 @@ void MayaDirectLight::describe(Parameters& table) {
     table.add("intensity", intensity, 1, "Light intensity");
     table.add("intensity_tex", intensityTex, noDefault,
               "A float texture that if present will override the intensity parameter");
-    table.add("transform", transform, inWorld());
+    table.add("transform", transform, inWorld(), "The placement of the light; it shines along its -Z axis");
     table.add(
         "shadowBias", shadowBias, 0,
         "Shadow offset from the surface. Helps to prevent polygonal shadow artifacts on low-poly surfaces.");
-    table.add("photonSubdivs", photonSubdivs, IntDefault(500, mostSubdivs));
-    table.add("causticSubdivs", causticSubdivs, IntDefault(1000, mostSubdivs));
-    table.add("shadows", shadows, true);
+    table.add("photonSubdivs", photonSubdivs, IntDefault(500, mostSubdivs),
+              "Stored only: the square root of the number of photons for diffuse light");
+    table.add("causticSubdivs", causticSubdivs, IntDefault(1000, mostSubdivs),
+              "Stored only: the square root of the number of photons for caustics");
+    table.add("shadows", shadows, true, "true if the light casts shadows and false otherwise");
     table.add("shadowRadius", shadowRadius, 0,
               "The size of the light; 0.0 is a point light, larger values produces soft (area) shadows");
     table.add("shadowRadiusMode", shadowRadiusMode, radiusAsSlope,
               "The units for the shadow radius (0 - radians; 1 - degrees)");
     table.add("shadowRadius_tex", shadowRadiusTex, noDefault,
               "A float texture that if present will override the shadows radius parameter");
-    table.add("shadowSubdivs", shadowSubdivs, IntDefault(8, mostSubdivs));
-    table.add("storeWithIrradianceMap", storeWithIrradianceMap, false);
+    table.add("shadowSubdivs", shadowSubdivs, IntDefault(8, mostSubdivs),
+              "The square root of the number of light samples at a point, for soft shadows");
+    table.add("storeWithIrradianceMap", storeWithIrradianceMap, false,
+              "true if the light counts as indirect light where GI is on");
     table.add("shadowColor", shadowColor, Color(),
               "The shadow color. Anything but black is not physically accurate.");
     table.add("shadowColor_tex", shadowColorTex, noDefault,

@@ -92,15 +92,20 @@ private:
 
 void DomeLight::describe(Parameters& table) {
     PhotoAreaLight::describe(table);
-    table.add("dome_tex", texture);
-    table.add("use_dome_tex", useTexture, false);
-    table.add("tex_resolution", map.resolution, IntDefault(512, 4096));
-    table.add("dome_targetRadius", targetRadius, 100);
-    table.add("dome_emitRadius", emitRadius, 150);
-    table.add("dome_spherical", spherical, false);
-    table.add("tex_adaptive", map.adaptivity, 1);
-    table.add("dome_rayDistance", rayDistance, 100000);
-    table.add("dome_rayDistanceMode", rayDistanceMode, 0);
+    table.add("dome_tex", texture, noDefault, "The texture of the sky");
+    table.add("use_dome_tex", useTexture, false, "true to use dome_tex in place of the color");
+    table.add("tex_resolution", map.resolution, IntDefault(512, 4096), "The texture presampling resolution");
+    table.add("dome_targetRadius", targetRadius, 100,
+              "Stored only: the radius of the disc that photons start from, in scene units");
+    table.add("dome_emitRadius", emitRadius, 150, "Stored only: how far away photons start, in scene units");
+    table.add("dome_spherical", spherical, false,
+              "true for light from all around, false for the upper half only");
+    table.add("tex_adaptive", map.adaptivity, 1,
+              "How much more samples go to the bright parts of the texture (0 to 1)");
+    table.add("dome_rayDistance", rayDistance, 100000,
+              "How far shadow rays look with dome_rayDistanceMode 2, in scene units");
+    table.add("dome_rayDistanceMode", rayDistanceMode, 0,
+              "How far shadow rays look: 0 without limit, 1 as far as GI rays, 2 dome_rayDistance");
 }
 
 void DomeLight::frameBeginHook(KeloRenderer* renderer) {

@@ -18,7 +18,9 @@ public:
 
     void describe(Parameters& table) {
         PhotoPointLight::describe(table);
-        table.add("decay", decay, 2);
+        table.add(
+            "decay", decay, 2,
+            "How light fades with distance: 0 not at all, 1 by the distance, 2 by its square, as in nature");
     }
 
     int getLightKind() override { return lightKindPoint; }
@@ -71,7 +73,7 @@ public:
 
     void describe(Parameters& table) {
         OmniLight::describe(table);
-        table.add("ambient_shade", ambientShade, 0.45f);
+        table.add("ambient_shade", ambientShade, 0.45f, "The share of the light that casts shadows (0 to 1)");
     }
 
     std::optional<LightBounds> getBounds() override { return {}; } // light without shadows reaches everything

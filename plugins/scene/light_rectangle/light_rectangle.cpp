@@ -110,7 +110,8 @@ void RectangleLight::describe(Parameters& table) {
     table.add("v_size", vSize, 1, "The v dimension of the light (actually half-height)");
     table.add("directional", directional, 0,
               "Narrow the spread of the lighting and make the light directional");
-    table.add("ignoreLightNormals", ignoreLightNormals, true);
+    table.add("ignoreLightNormals", ignoreLightNormals, true,
+              "false to dim light that leaves the rectangle at a slant");
     table.add("rect_tex", texture, noDefault, "The light texture");
     table.add("use_rect_tex", useTexture, false, "true if the texture should be used");
     table.add("tex_resolution", map.resolution, IntDefault(512, 4096), "The texture presampling resolution");

@@ -38,8 +38,9 @@ public:
 
     void describe(Parameters& table) {
         PhotoAreaLight::describe(table, withNoDecay);
-        table.add("radius", radius, 1);
-        table.add("sphere_segments", segments, 20);
+        table.add("radius", radius, 1, "The radius of the light");
+        table.add("sphere_segments", segments, 20,
+                  "Into how many segments the sphere is cut that the camera sees");
     }
 
     void frameBeginHook(KeloRenderer*) override;

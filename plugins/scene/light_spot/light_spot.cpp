@@ -91,7 +91,9 @@ void SpotLight::describe(Parameters& table) {
     table.add("falloffType", falloffType, falloffLinear,
               "The type of transition in the penumbra region; 0 - linear; 1 - smooth cubic",
               "enum=(0:Linear; 1:Smooth cubic)"_hint);
-    table.add("decay", decay, 2);
+    table.add(
+        "decay", decay, 2,
+        "How light fades with distance: 0 not at all, 1 by the distance, 2 by its square, as in nature");
     table.add("barnDoor", barnDoor, false, "true to produce a barn door effect.");
     table.add("barnDoorLeft", barnDoorLeft, twentyDegrees,
               "angle between the light direction and the left barn door", radians);

@@ -33,12 +33,14 @@ public:
     using WithInterfaces::WithInterfaces;
 
     void describe(Parameters& table) {
-        table.addUnbound<TraceTransform>("transform", inWorld());
-        table.add("geometry", geometry, StaticGeomSourceInterface::ID);
-        table.add("material", material, MaterialInterface::ID);
-        table.add("volume", volume, VolumetricInterface::ID);
+        table.addUnbound<TraceTransform>("transform", inWorld(), "The placement of the object in the scene");
+        table.add("geometry", geometry, StaticGeomSourceInterface::ID, "The shape of the object");
+        table.add("material", material, MaterialInterface::ID, "The material of the object");
+        table.add("volume", volume, VolumetricInterface::ID,
+                  "The fog inside the object, unless its material brings its own");
         table.add("nsamples", sampleCount, IntDefault(0, mostMotionSamples), "Number of transform samples");
-        table.addUnbound<KeloPluginList>("lights", LightInterface::ID);
+        table.addUnbound<KeloPluginList>("lights", LightInterface::ID,
+                                         "The lights that shine on the object; without this list, all do");
         table.addUnbound<bool>("visible", true,
                                "true if the object is renderable (visible) and false otherwise; it only "
                                "makes sense to use this parameter if it is animated, or if another object "

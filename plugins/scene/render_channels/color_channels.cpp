@@ -13,12 +13,15 @@ public:
     using RenderChannel::RenderChannel;
 
     void describe(Parameters& table) {
-        table.add("name", callback.name, "ColorChannel");
-        table.add("alias", callback.alias, int(channelUser));
+        table.add("name", callback.name, "ColorChannel", "The name of the channel");
+        table.add("alias", callback.alias, int(channelUser),
+                  "The number of the shading element that the channel shows; 1000 is none");
         table.add("color_mapping", callback.colorMapping, false,
                   "true to apply color mapping to the channel; false otherwise");
-        table.add("consider_for_aa", callback.considerForAA, false);
-        table.add("filtering", callback.filtering, true);
+        table.add("consider_for_aa", callback.considerForAA, false,
+                  "true if differences in this channel bring a pixel more samples");
+        table.add("filtering", callback.filtering, true,
+                  "true for the mean of a pixel's samples, false for the object that covers most of it");
     }
 };
 
@@ -27,11 +30,13 @@ public:
     using RenderChannel::RenderChannel;
 
     void describe(Parameters& table) {
-        table.add("name", callback.name, "ExtraTexChannel");
-        table.add("consider_for_aa", callback.considerForAA, true);
-        table.add("affect_matte_objects", affectMatteObjects, true);
-        table.add("texmap", texture, AColor(0, 0, 0, 1));
-        table.add("filtering", callback.filtering, true);
+        table.add("name", callback.name, "ExtraTexChannel", "The name of the channel");
+        table.add("consider_for_aa", callback.considerForAA, true,
+                  "true if differences in this channel bring a pixel more samples");
+        table.add("affect_matte_objects", affectMatteObjects, true, "false to leave out matte objects");
+        table.add("texmap", texture, AColor(0, 0, 0, 1), "The texture that the channel shows on all objects");
+        table.add("filtering", callback.filtering, true,
+                  "true for the mean of a pixel's samples, false for the object that covers most of it");
     }
 
     void registerChannel(KeloSequenceData* sequence) override {

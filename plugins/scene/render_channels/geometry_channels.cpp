@@ -29,8 +29,9 @@ public:
     using RenderChannel::RenderChannel;
 
     void describe(Parameters& table) {
-        table.add("name", callback.name, "Normals");
-        table.add("filtering", callback.filtering, true);
+        table.add("name", callback.name, "Normals", "The name of the channel");
+        table.add("filtering", callback.filtering, true,
+                  "true for the mean of a pixel's samples, false for the object that covers most of it");
     }
 };
 
@@ -39,8 +40,9 @@ public:
     using RenderChannel::RenderChannel;
 
     void describe(Parameters& table) {
-        table.add("name", callback.name, "BumpNormals");
-        table.add("filtering", callback.filtering, true);
+        table.add("name", callback.name, "BumpNormals", "The name of the channel");
+        table.add("filtering", callback.filtering, true,
+                  "true for the mean of a pixel's samples, false for the object that covers most of it");
     }
 };
 
@@ -49,12 +51,14 @@ public:
     using RenderChannel::RenderChannel;
 
     void describe(Parameters& table) {
-        table.add("name", callback.name, "ZDepth");
-        table.add("depth_from_camera", fromCamera, false);
-        table.add("depth_black", callback.black, 0);
-        table.add("depth_white", callback.white, 1000);
-        table.add("depth_clamp", callback.clamp, true);
-        table.add("filtering", callback.filtering, true);
+        table.add("name", callback.name, "ZDepth", "The name of the channel");
+        table.add("depth_from_camera", fromCamera, false,
+                  "true to take the clipping planes of the camera for depth_black and depth_white");
+        table.add("depth_black", callback.black, 0, "The distance that is black, in scene units");
+        table.add("depth_white", callback.white, 1000, "The distance that is white, in scene units");
+        table.add("depth_clamp", callback.clamp, true, "true to limit the values to 0 to 1");
+        table.add("filtering", callback.filtering, true,
+                  "true for the mean of a pixel's samples, false for the object that covers most of it");
     }
 
     void frameBegin(KeloRenderer* renderer) override {
@@ -73,12 +77,15 @@ public:
     using RenderChannel::RenderChannel;
 
     void describe(Parameters& table) {
-        table.add("name", callback.name, "Velocity");
-        table.add("clamp_velocity", callback.clamp, true);
-        table.add("max_velocity", callback.maxVelocity, 1);
-        table.addUnbound<float>("max_velocity_last_frame", 0);
-        table.add("ignore_z", callback.ignoreZ, true);
-        table.add("filtering", callback.filtering, true);
+        table.add("name", callback.name, "Velocity", "The name of the channel");
+        table.add("clamp_velocity", callback.clamp, true, "true to limit the values to -1 to 1");
+        table.add("max_velocity", callback.maxVelocity, 1, "The motion that counts as 1, in pixels a frame");
+        table.addUnbound<float>("max_velocity_last_frame", 0,
+                                "Written by the renderer: the fastest motion that it has met");
+        table.add("ignore_z", callback.ignoreZ, true,
+                  "true to leave out motion towards the camera and away from it");
+        table.add("filtering", callback.filtering, true,
+                  "true for the mean of a pixel's samples, false for the object that covers most of it");
     }
 
     void frameBegin(KeloRenderer* renderer) override { KeloPlugin::frameBegin(renderer); }

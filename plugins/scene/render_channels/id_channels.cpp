@@ -48,19 +48,25 @@ public:
 class RenderChannelRenderID : public RenderChannel<RenderIDChannelCallback> {
 public:
     using RenderChannel::RenderChannel;
-    void describe(Parameters& table) { table.add("name", callback.name, "RenderID"); }
+    void describe(Parameters& table) {
+        table.add("name", callback.name, "RenderID", "The name of the channel");
+    }
 };
 
 class RenderChannelNodeID : public RenderChannel<NodeIDChannelCallback> {
 public:
     using RenderChannel::RenderChannel;
-    void describe(Parameters& table) { table.add("name", callback.name, "ObjectID"); }
+    void describe(Parameters& table) {
+        table.add("name", callback.name, "ObjectID", "The name of the channel");
+    }
 };
 
 class RenderChannelCoverage : public RenderChannel<CoverageChannelCallback> {
 public:
     using RenderChannel::RenderChannel;
-    void describe(Parameters& table) { table.add("name", callback.name, "Coverage"); }
+    void describe(Parameters& table) {
+        table.add("name", callback.name, "Coverage", "The name of the channel");
+    }
 };
 
 class RenderChannelDRBucket : public RenderChannel<DRBucketChannelCallback> {
@@ -68,8 +74,9 @@ public:
     using RenderChannel::RenderChannel;
 
     void describe(Parameters& table) {
-        table.add("name", callback.name, "DR");
-        table.add("text_alignment", callback.textAlignment, textAtRight);
+        table.add("name", callback.name, "DR", "The name of the channel");
+        table.add("text_alignment", callback.textAlignment, textAtRight,
+                  "Where the machine's name stands in a bucket: 1 right, 3 on several lines, else left");
     }
 };
 

@@ -14,7 +14,9 @@ class CameraDefault : public KeloRenderSettings {
 public:
     using KeloRenderSettings::KeloRenderSettings;
 
-    void describe(Parameters& table) { table.add("orthographic", orthographic, false); }
+    void describe(Parameters& table) {
+        table.add("orthographic", orthographic, false, "true for a view without perspective");
+    }
     PluginBase* getPlugin() override { return nullptr; }
 
     void setupSequence(KeloSequenceData* sequence) override {

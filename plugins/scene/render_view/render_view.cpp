@@ -83,27 +83,32 @@ public:
     explicit RenderView(KeloPluginDesc* desc) : WithInterfaces(desc) { addInterface(&projection, 0); }
 
     void describe(Parameters& table) {
-        table.add("transform", transform, inWorld());
+        table.add("transform", transform, inWorld(),
+                  "The placement of the camera, which looks along its -Z axis");
         table.add("fov", fov, float(std::numbers::pi / 4), "The angle that the width of the image shows",
                   "units=(radians)"_hint);
-        table.add("focalDistance", focalDistance, 1);
-        table.add("aperture", aperture, 0.1f);
-        table.add("lens_rotation", lensRotation, 0, "units=(radians)"_hint);
+        table.add("focalDistance", focalDistance, 1, "The distance that is in focus, in scene units");
+        table.add("aperture", aperture, 0.1f, "The radius of the lens opening, in scene units");
+        table.add("lens_rotation", lensRotation, 0, "The rotation of the lens opening",
+                  "units=(radians)"_hint);
         table.add("frame_samples", frameSamples, IntDefault(2, mostMotionSamples),
                   "Number of samples per frame for the transformation");
         table.add("clipping", clipping, false, "true to enable clipping planes");
         table.add("clipping_near", clippingNear, 0, "The near clipping plane");
         table.add("clipping_far", clippingFar, 1e18f, "The far clipping plane");
         table.add("zoom", zoom, 1, "Zoom factor");
-        table.add("orthographic", orthographic, false);
-        table.add("orthographicWidth", orthographicWidth, 1);
+        table.add("orthographic", orthographic, false, "true for a view without perspective");
+        table.add("orthographicWidth", orthographicWidth, 1,
+                  "The width of the view without perspective, in scene units");
         table.add("dont_affect_settings", dontAffectSettings, false,
                   "This is here so we can suppress a RenderView node from affecting the main KeloRenderer "
                   "sequence and frame data.");
         table.add("use_scene_offset", useSceneOffset, true,
                   "If true, the scene will be internally translated relative to the render view");
-        table.addUnbound<float>("mayaFocalLength", 1);
-        table.addUnbound<float>("mayaApperture", 1);
+        table.addUnbound<float>("mayaFocalLength", 1,
+                                "The focal length that is written into image files, in millimeters");
+        table.addUnbound<float>("mayaApperture", 1,
+                                "The width of the film that is written into image files, in inches");
     }
     PluginBase* getPlugin() override { return this; }
 

@@ -39,7 +39,7 @@ Vector sampleBox(const Vector& size, float u, float v) {
 
 void ProjectorLight::describe(Parameters& table) {
     PhotoPointLight::describe(table);
-    table.add("projector_map", projectorMap);
+    table.add("projector_map", projectorMap, noDefault, "The picture that the light projects");
 }
 
 Transform ProjectorLight::project(const TracePoint& point, bool& valid) const {
@@ -52,7 +52,7 @@ Transform ProjectorLight::project(const TracePoint& point, bool& valid) const {
 void AttenLight::describe(Parameters& table) {
     ProjectorLight::describe(table);
     table.add("decay_type", decayType, decayNone, "Decay type (0 - no decay, 1 - linear, 2 - square)");
-    table.add("decay_start", decayStart, 1);
+    table.add("decay_start", decayStart, 1, "Up to this distance the light does not decay, in scene units");
     table.add("near_attenuation", near.on, false, "true to use near attenuation");
     table.add("near_attenuation_start", near.start, 0, "Near attenuation start");
     table.add("near_attenuation_end", near.end, 0, "Near attenuation end");

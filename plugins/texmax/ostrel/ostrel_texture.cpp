@@ -32,7 +32,8 @@ void Distortion::describe(Parameters& table) {
 }
 
 void CurveDetour::describe(Parameters& table, const char* ofInput) {
-    table.add("use_curve_input", taken, false);
+    table.add("use_curve_input", taken, false,
+              "true to take the value of curve_input in place of the calculated one");
     table.addOutput("curve_output", output, "Calculated blend amount to be tranformed by the bezier curve!");
     table.add("curve_input", input.texture, 0.5f, ofInput);
 }

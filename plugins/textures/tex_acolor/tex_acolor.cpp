@@ -17,8 +17,10 @@ public:
     using WithGpuText::WithGpuText;
 
     void describe(Parameters& table) {
-        table.addUnbound<PluginBase*>("uvwgen", UVWGenInterface::ID);
-        table.add("texture", input.texture);
+        table.addUnbound<PluginBase*>("uvwgen", UVWGenInterface::ID,
+                                      "Stored only: a placement, which the texture itself has");
+        table.add("texture", input.texture, noDefault,
+                  "The texture that is passed on; grey if there is none");
     }
 
     AColor getTexColor(KeloContext& ctx) override { return input(ctx); }

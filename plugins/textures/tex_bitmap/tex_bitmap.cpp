@@ -18,7 +18,7 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, hasTile);
-        table.add("bitmap", bitmap, BitmapInterface::ID);
+        table.add("bitmap", bitmap, BitmapInterface::ID, "The image, such as a BitmapBuffer with its file");
     }
 
     void frameBegin(KeloRenderer* renderer) override {

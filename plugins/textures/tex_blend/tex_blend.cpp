@@ -17,9 +17,11 @@ public:
     using WithGpuText::WithGpuText;
 
     void describe(Parameters& table) {
-        table.add("color_a", a.texture);
-        table.add("color_b", b.texture);
-        table.add("blend_amount", amount.texture);
+        table.add("color_a", a.texture, noDefault,
+                  "The color where blend_amount is 0; black if there is none");
+        table.add("color_b", b.texture, noDefault,
+                  "The color where blend_amount is 1; white if there is none");
+        table.add("blend_amount", amount.texture, noDefault, "How much of color_b shows (0 to 1)");
         table.add("composite", composite, false,
                   "If true, color_b will be composited over color_a with the given weight, taking its alpha "
                   "into account");

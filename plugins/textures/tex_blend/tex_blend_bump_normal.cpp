@@ -26,7 +26,7 @@ public:
         table.add("bumpMapWeight1", bumps[0].weight.texture, 1, "Weight of first bump map.");
         table.add("bumpMap2", bumps[1].map.texture, noDefault, "Second bump map.");
         table.add("bumpMapWeight2", bumps[1].weight.texture, 1, "Weight of second bump map.");
-        table.add("sharpen", sharpen, true);
+        table.add("sharpen", sharpen, true, "true to give steep bumps more weight than flat ones");
     }
 
     AColor getTexColor(KeloContext& ctx) override {

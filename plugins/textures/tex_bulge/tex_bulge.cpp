@@ -20,8 +20,8 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table);
-        table.add("u_width", uWidth, 0.1f);
-        table.add("v_width", vWidth, 0.1f);
+        table.add("u_width", uWidth, 0.1f, "The width of the black band along u, as a share of a tile");
+        table.add("v_width", vWidth, 0.1f, "The width of the black band along v, as a share of a tile");
     }
 
 private:

@@ -80,17 +80,20 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, has3DMapping);
-        table.add("center_color", center.texture);
-        table.add("edge_color", edge.texture);
-        table.add("bg_color", background.texture);
-        table.add("size", points.size, 0.2f);
-        table.add("spread", points.spread, 0.5f);
-        table.add("density", points.density, 0.25f);
+        table.add("center_color", center.texture, noDefault,
+                  "The color in the middle of a cell; white if there is none");
+        table.add("edge_color", edge.texture, noDefault,
+                  "The color at the edge of a cell; grey if there is none");
+        table.add("bg_color", background.texture, noDefault,
+                  "The color between the cells; black if there is none");
+        table.add("size", points.size, 0.2f, "The size of the cells");
+        table.add("spread", points.spread, 0.5f, "How far each cell reaches");
+        table.add("density", points.density, 0.25f, "How many cells there are; the higher, the more");
         table.add("type", style, dots, "0 = dots; 1 = chips; 2 = cells; 3 = chess cells; 4 = plasma");
         table.add("low", low, 0, "Low threshold (for the bg color)");
         table.add("middle", middle, 0.5f, "Middle threshold (for the edge color)");
         table.add("high", high, 1, "High threshold (for the center color)");
-        table.add("fractal", fractal, false);
+        table.add("fractal", fractal, false, "true to add smaller cells to the pattern, for dots and chips");
         table.add("fractal_iterations", iterations, 3, "The number of fractal iterations");
         table.add("fractal_roughness", roughness, 0,
                   "The fractal roughness (0.0f is very rough; 1.0 is smooth - i.e. no fractal)");

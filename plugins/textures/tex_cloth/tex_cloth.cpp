@@ -38,16 +38,20 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table);
-        table.add("gap_color", gap.texture);
-        table.add("u_color", uColor.texture);
-        table.add("v_color", vColor.texture);
-        table.add("u_width", uWidth.texture);
-        table.add("v_width", vWidth.texture);
-        table.add("u_wave", uWave.texture);
-        table.add("v_wave", vWave.texture);
-        table.add("randomness", randomness.texture);
-        table.add("width_spread", widthSpread.texture);
-        table.add("bright_spread", brightSpread.texture);
+        table.add("gap_color", gap.texture, noDefault,
+                  "The color between the threads; black if there is none");
+        table.add("u_color", uColor.texture, noDefault, "The color of the u threads; white if there is none");
+        table.add("v_color", vColor.texture, noDefault, "The color of the v threads; black if there is none");
+        table.add("u_width", uWidth.texture, noDefault,
+                  "The width of the u threads (0 to 1); 0.75 if there is none");
+        table.add("v_width", vWidth.texture, noDefault,
+                  "The width of the v threads (0 to 1); 0.75 if there is none");
+        table.add("u_wave", uWave.texture, noDefault, "How far the u threads swing to their sides");
+        table.add("v_wave", vWave.texture, noDefault, "How far the v threads swing to their sides");
+        table.add("randomness", randomness.texture, noDefault, "How far the threads stray by chance");
+        table.add("width_spread", widthSpread.texture, noDefault, "How much the width of the threads varies");
+        table.add("bright_spread", brightSpread.texture, noDefault,
+                  "How much the brightness of the threads varies (0 to 1)");
     }
 
 private:

@@ -15,17 +15,23 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, has3DMapping | hasWrap);
-        table.add("color1_tex", color1.texture);
-        table.add("color2_tex", color2.texture);
-        table.add("color3_tex", color3.texture);
-        table.add("filler_color_tex", filler.texture);
-        table.add("cell_size", cellSize.texture);
-        table.add("density", density.texture);
-        table.add("mix_ratio", mixRatio.texture);
-        table.add("spottyness", spottiness.texture);
-        table.add("randomness", randomness.texture);
-        table.add("threshold", threshold.texture);
-        table.add("creases", creases, true);
+        table.add("color1_tex", color1.texture, noDefault, "The color of most spots");
+        table.add("color2_tex", color2.texture, noDefault,
+                  "The color of some spots, with mix_ratio between 0 and 1");
+        table.add("color3_tex", color3.texture, noDefault, "The color of some spots, with mix_ratio above 0");
+        table.add("filler_color_tex", filler.texture, noDefault, "The color between the spots");
+        table.add("cell_size", cellSize.texture, noDefault, "The size of the spots; 0.15 if there is none");
+        table.add("density", density.texture, noDefault,
+                  "How much of the surface the spots fill; 1 if there is none");
+        table.add("mix_ratio", mixRatio.texture, noDefault,
+                  "How many spots have another color than color1_tex (0 to 1); 0.5 if there is none");
+        table.add("spottyness", spottiness.texture, noDefault,
+                  "How much the spots differ in strength; 0.3 if there is none");
+        table.add("randomness", randomness.texture, noDefault,
+                  "How unevenly the spots are spread (0 to 1); 1 if there is none");
+        table.add("threshold", threshold.texture, noDefault,
+                  "How sharp the edges of the spots are (0 to 1); 0.5 if there is none");
+        table.add("creases", creases, true, "true for creases where two spots meet");
     }
 
 private:

@@ -27,8 +27,9 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table);
-        table.add("line_color", line.texture);
-        table.add("fill_color", fill.texture);
+        table.add("line_color", line.texture, noDefault, "The color of the lines; white if there is none");
+        table.add("fill_color", fill.texture, noDefault,
+                  "The color between the lines; black if there is none");
         table.add("u_width", uWidth.texture, 0.1f, "U Width");
         table.add("v_width", vWidth.texture, 0.1f, "V Width");
     }

@@ -18,7 +18,7 @@ public:
 
     void describe(Parameters& table) {
         table.add("texture", input.texture, noDefault, "The texture to be inverted");
-        table.add("invert_alpha", invertsAlpha, false);
+        table.add("invert_alpha", invertsAlpha, false, "true to invert the alpha too");
         table.addOutput("color", *this, "The inverted texture color");
     }
 

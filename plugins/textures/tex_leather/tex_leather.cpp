@@ -15,18 +15,24 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, hasWrap);
-        table.add("cell_color_tex", cell.over.texture);
-        table.add("crease_color_tex", crease.over.texture);
-        table.add("cell_color", cell.plain, Color(1));
-        table.add("crease_color", crease.plain, Color(0));
-        table.add("cell_color_tex_mult", cell.mult, 1);
-        table.add("crease_color_tex_mult", crease.mult, 1);
-        table.add("size", size.texture);
-        table.add("density", density.texture);
-        table.add("spottyness", spottiness.texture);
-        table.add("randomness", randomness.texture);
-        table.add("threshold", threshold.texture);
-        table.add("creases", creases, true);
+        table.add("cell_color_tex", cell.over.texture, noDefault,
+                  "A texture that covers cell_color as far as it is opaque");
+        table.add("crease_color_tex", crease.over.texture, noDefault,
+                  "A texture that covers crease_color as far as it is opaque");
+        table.add("cell_color", cell.plain, Color(1), "The color of the cells");
+        table.add("crease_color", crease.plain, Color(0), "The color of the creases");
+        table.add("cell_color_tex_mult", cell.mult, 1, "Multiplies the color of cell_color_tex");
+        table.add("crease_color_tex_mult", crease.mult, 1, "Multiplies the color of crease_color_tex");
+        table.add("size", size.texture, noDefault, "The size of the cells; 0.5 if there is none");
+        table.add("density", density.texture, noDefault,
+                  "How much of the surface the cells fill; 1 if there is none");
+        table.add("spottyness", spottiness.texture, noDefault,
+                  "How much the cells differ in height; 0.5 if there is none");
+        table.add("randomness", randomness.texture, noDefault,
+                  "How unevenly the cells are spread (0 to 1); 0.5 if there is none");
+        table.add("threshold", threshold.texture, noDefault,
+                  "How sharp the edges of the cells are (0 to 1); 0.83 if there is none");
+        table.add("creases", creases, true, "true for creases where two cells meet");
     }
 
 private:

@@ -14,16 +14,25 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, has3DMapping | hasWrap);
-        table.add("filler_color_tex", filler.texture);
-        table.add("vein_color_tex", vein.texture);
-        table.add("vein_width", veinWidth.texture);
-        table.add("diffusion", diffusion.texture);
-        table.add("contrast", contrast.texture);
-        table.add("amplitude", amplitude.texture);
-        table.add("ratio", ratio.texture);
-        table.add("ripples", ripples.texture);
-        table.add("depth_min", depthMin.texture);
-        table.add("depth_max", depthMax.texture);
+        table.add("filler_color_tex", filler.texture, noDefault, "The color between the veins");
+        table.add("vein_color_tex", vein.texture, noDefault, "The color of the veins");
+        table.add("vein_width", veinWidth.texture, noDefault,
+                  "How much of the marble the veins fill (0 to 1); 0.1 if there is none");
+        table.add("diffusion", diffusion.texture, noDefault,
+                  "How softly the veins end; 0.5 if there is none");
+        table.add("contrast", contrast.texture, noDefault,
+                  "How soon the filler has its full color beside a vein (0 to 1); 0.5 if there is none");
+        table.add("amplitude", amplitude.texture, noDefault, "How far the veins bend; 1.5 if there is none");
+        table.add(
+            "ratio", ratio.texture, noDefault,
+            "How strong the finer bends are against the next wider ones (0 to 1); 0.707 if there is none");
+        table.add(
+            "ripples", ripples.texture, noDefault,
+            "How often the veins bend along u, v and w (as red, green and blue); once if there is none");
+        table.add("depth_min", depthMin.texture, noDefault,
+                  "With depth_max: their mean is the number of ever finer bends; 0 if there is none");
+        table.add("depth_max", depthMax.texture, noDefault,
+                  "With depth_min: their mean is the number of ever finer bends; 20 if there is none");
     }
 
 private:

@@ -38,26 +38,29 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("uvwgen", uvwgen, UVWGenInterface::ID);
+        table.add("uvwgen", uvwgen, UVWGenInterface::ID, "Places the noise, unless use_3d_mapping does");
         table.add("persistence", params.amplitudeDivisor, 1, "amplitude(i+1) = amplitude(i) / persistence");
         table.add("amplitude_ratio", params.gain, 1, "amplitude(i+1) = amplitude(i) * amplitude_ratio");
         table.add("frequency_ratio", params.lacunarity, 2, "frequency(i+1) = frequency(i) * frequency_ratio");
         table.add("frequency1", params.frequency, 1, "The starting frequency (just like size)");
         table.add("amplitude1", amplitude, 1, "The starting amplitude");
-        table.add("octaves", octaves, 3);
+        table.add("octaves", octaves, 3, "How many ever finer noises are summed, with noiseType 1 to 3");
         table.add("noiseType", type, plainNoise,
                   "0: just noise(), 1: Perlin noise, 2: inflected Perlin noise, 3: marble (with Perlin)");
         table.add("size", size, 1, "scale");
         table.add("inflection", inflection, 0, "1: inflected, 0: not inflected");
         table.add("mix_ratio", mixRatio, 0.5f, "0: color1 only, 1: color2 only, 0.5(def.): 50%-50%");
         table.add("bias", bias, 0, "similiar to contrast");
-        table.add("color1", color1.plain, Color(1));
-        table.add("color2", color2.plain, Color(0));
-        table.add("color1_tex", color1.over.texture);
-        table.add("color2_tex", color2.over.texture);
-        table.add("color1_tex_mult", color1.mult, 1);
-        table.add("color2_tex_mult", color2.mult, 1);
-        table.add("use_3d_mapping", mapsSpace, true);
+        table.add("color1", color1.plain, Color(1), "The first color");
+        table.add("color2", color2.plain, Color(0), "The second color");
+        table.add("color1_tex", color1.over.texture, noDefault,
+                  "A texture that covers color1 as far as it is opaque");
+        table.add("color2_tex", color2.over.texture, noDefault,
+                  "A texture that covers color2 as far as it is opaque");
+        table.add("color1_tex_mult", color1.mult, 1, "Multiplies the color of color1_tex");
+        table.add("color2_tex_mult", color2.mult, 1, "Multiplies the color of color2_tex");
+        table.add("use_3d_mapping", mapsSpace, true,
+                  "true to fill the space of the object with the noise, false to use uvwgen");
     }
 
     void frameBegin(KeloRenderer* renderer) override {

@@ -23,11 +23,11 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, has3DMapping | hasWrap);
-        table.add("color1_tex", color1.texture);
-        table.add("color2_tex", color2.texture);
-        table.add("grain_size", grainSize, 0.01f);
-        table.add("diffusion", diffusion, 1);
-        table.add("mix_ratio", mixRatio, 0.5f);
+        table.add("color1_tex", color1.texture, noDefault, "The color of the first grains");
+        table.add("color2_tex", color2.texture, noDefault, "The color of the second grains");
+        table.add("grain_size", grainSize, 0.01f, "The size of the grains");
+        table.add("diffusion", diffusion, 1, "How softly the colors meet; 0 gives sharp edges");
+        table.add("mix_ratio", mixRatio, 0.5f, "How much of the rock has the second color (0 to 1)");
     }
 
 private:

@@ -22,7 +22,7 @@ public:
         table.add("float3", blue.texture, noDefault, "Third color");
         table.add("alpha", alpha.texture, noDefault, "Alpha");
         table.addOutput("color", *this, "The resulting color");
-        table.add("invert", invert, false);
+        table.add("invert", invert, false, "true to invert the color, but not the alpha");
     }
 
     AColor getTexColor(KeloContext& ctx) override {

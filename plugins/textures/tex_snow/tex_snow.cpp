@@ -14,11 +14,15 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, has3DMapping | hasWrap);
-        table.add("snow_tex", snow.texture);
-        table.add("surface_tex", surface.texture);
-        table.add("threshold", threshold.texture);
-        table.add("depth_decay", depthDecay.texture);
-        table.add("thickness", thickness.texture);
+        table.add("snow_tex", snow.texture, noDefault, "The color of the snow");
+        table.add("surface_tex", surface.texture, noDefault, "The color of the surface under the snow");
+        table.add(
+            "threshold", threshold.texture, noDefault,
+            "How steeply a surface must face along Y for snow to lie on it (0 to 1); 0.5 if there is none");
+        table.add("depth_decay", depthDecay.texture, noDefault,
+                  "How soon the snow covers surfaces beyond the threshold; 5 if there is none");
+        table.add("thickness", thickness.texture, noDefault,
+                  "How much of the surface the snow covers at most (0 to 1); 1 if there is none");
     }
 
 private:

@@ -17,14 +17,17 @@ public:
     using KeloTexture::KeloTexture;
 
     void describe(Parameters& table) {
-        table.add("uvwgen", uvwgen, UVWGenInterface::ID);
+        table.add("uvwgen", uvwgen, UVWGenInterface::ID, "Places the waves, unless use_3d_mapping does");
         table.add("height_mult", heightMult, 1, "multiplier for the height of the water");
-        table.add("use_3d_mapping", mapsSpace, true);
+        table.add("use_3d_mapping", mapsSpace, true,
+                  "true to place the waves by X and Y in the world, false to use uvwgen");
         table.add("wind_direction", windDegrees, 0, "direction of the wind");
         table.add("wind_magnitude", windSpeed, 0, "magnitude of the wind");
-        table.add("wind_direction_mult", windAlignment, 0);
-        table.add("choppy_mult", choppyMult, 0);
-        table.add("movement_rate", rate, 1);
+        table.add("wind_direction_mult", windAlignment, 0,
+                  "How strictly the waves follow the wind; at 1 none run across it");
+        table.add("choppy_mult", choppyMult, 0,
+                  "Multiplies the slopes of the waves, which are red and green");
+        table.add("movement_rate", rate, 1, "How fast the waves move; 0 stops them");
         table.add("seed", seed, 1, "Used to produce different waters");
         table.add("resolution", resolution, 4, "Resolution -> real resolution is 2^res");
         table.add("patch_size", patchSize, 128, "Size of the patch -> real resolution is 2^res");

@@ -32,25 +32,25 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, has3DMapping | hasWrap);
-        table.add("filler_color_tex", filler.texture);
-        table.add("vein_color_tex", vein.texture);
-        table.add("vein_spread", veinSpread, 0.25f);
-        table.add("layer_size", layerSize, 0.05f);
-        table.add("randomness", randomness, 0.5f);
-        table.add("age", age, 20);
-        table.add("grain_color_tex", grain.texture);
-        table.add("grain_contr", grainContrast, 0.5f);
-        table.add("grain_spacing", grainSpacing, 0.01f);
-        table.add("center_u", centerU, 0.5f);
-        table.add("center_v", centerV, -0.5f);
-        table.add("amplitude_x", amplitudeX, 0);
-        table.add("amplitude_y", amplitudeY, 0);
-        table.add("ratio", ratio, 0.35f);
-        table.add("ripples_x", ripples.x, 1);
-        table.add("ripples_y", ripples.y, 1);
-        table.add("ripples_z", ripples.z, 1);
-        table.add("depth_min", depthMin, 0);
-        table.add("depth_max", depthMax, 8);
+        table.add("filler_color_tex", filler.texture, noDefault, "The color between the rings");
+        table.add("vein_color_tex", vein.texture, noDefault, "The color of the rings");
+        table.add("vein_spread", veinSpread, 0.25f, "How far the color of a ring reaches outwards");
+        table.add("layer_size", layerSize, 0.05f, "The width of a ring");
+        table.add("randomness", randomness, 0.5f, "How much the rings differ in width (0 to 1)");
+        table.add("age", age, 20, "The age of the tree; the older, the more the outer rings gain in width");
+        table.add("grain_color_tex", grain.texture, noDefault, "The color of the grain, which is small dots");
+        table.add("grain_contr", grainContrast, 0.5f, "How strongly the grain shows (0 to 1)");
+        table.add("grain_spacing", grainSpacing, 0.01f, "The distance between the dots of the grain");
+        table.add("center_u", centerU, 0.5f, "Where the middle of the rings is along u");
+        table.add("center_v", centerV, -0.5f, "Where the middle of the rings is along v");
+        table.add("amplitude_x", amplitudeX, 0, "How far the rings bend along u");
+        table.add("amplitude_y", amplitudeY, 0, "How far the rings bend along v");
+        table.add("ratio", ratio, 0.35f, "How much of the bending is taken away (0 to 1)");
+        table.add("ripples_x", ripples.x, 1, "How often the rings bend along u");
+        table.add("ripples_y", ripples.y, 1, "How often the rings bend along v");
+        table.add("ripples_z", ripples.z, 1, "How often the rings bend along w");
+        table.add("depth_min", depthMin, 0, "With depth_max: their mean is the number of ever finer bends");
+        table.add("depth_max", depthMax, 8, "With depth_min: their mean is the number of ever finer bends");
     }
 
     void frameBegin(KeloRenderer* renderer) override {

@@ -18,7 +18,7 @@ public:
 
     void describe(Parameters& table) {
         UVWGenBase::describe(table);
-        table.add("uvw_channel", channel, 1);
+        table.add("uvw_channel", channel, 1, "The mapping channel of the surface");
         table.add("uvwgen", uvwgen, UVWGenInterface::ID,
                   "Optional UVWGen from which the initial uvw coordinates will be taken, instead of the "
                   "surface point");

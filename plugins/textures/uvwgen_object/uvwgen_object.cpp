@@ -17,7 +17,8 @@ public:
     using WithGpuText::WithGpuText;
 
     void describe(Parameters& table) {
-        table.add("uvw_transform", placement, Transform::identity());
+        table.add("uvw_transform", placement, Transform::identity(),
+                  "Takes points of the object to the texture");
         table.add("duvw_scale", footprintScale, 1, "Additional scale factor for the texture derivatives");
     }
 
