@@ -18,11 +18,6 @@ template<class T> struct Part : T {
     PluginBase* owner;
 };
 
-struct LightTree : SequenceDataLightTree {
-    void setParams(const LightTreeParams& p) override { params = p; }
-    LightTreeParams params;
-};
-
 char* copyText(const char* text) {
     if (!text) return nullptr;
     size_t size = std::strlen(text) + 1;
@@ -48,7 +43,7 @@ struct KeloSequenceData::Extensions {
     Part<SequenceDataOutputChannels> channels;
     Part<SequenceDataOutputOptions> output;
     Part<SequenceDataUnitsInfo> units;
-    Part<LightTree> lightTree;
+    Part<SequenceDataLightTree> lightTree; // takes its settings and ignores them
     Part<SequenceDataCameraMotionBlur> cameraMotionBlur;
     Part<SequenceDataShutterEfficiency> shutterEfficiency;
     Part<SequenceDataGITexFiltering> giTexFiltering;
@@ -70,7 +65,6 @@ void KeloSequenceData::setDefaults() {
     e.channels.setDefaults();
     e.output.setDefaults();
     e.units.setDefaults();
-    e.lightTree.params = {};
     e.cameraMotionBlur.camera_motion_blur = 1;
     e.shutterEfficiency.value = 1;
     e.giTexFiltering.gi_texFilteringMultiplier = 1;

@@ -1,4 +1,5 @@
-// Light that mirrors and lenses throw onto other surfaces.
+// Stored only: photons for the light that mirrors and lenses throw onto other surfaces. The path tracer finds
+// that light as a part of GI.
 
 #include "plugins/common/settings_table.h"
 

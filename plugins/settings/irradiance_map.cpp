@@ -1,4 +1,5 @@
-// Indirect light from a map of samples, which lie dense where the light changes.
+// Stored only: indirect light from a map of samples, which lie dense where the light changes. Every GI engine
+// is the same path tracer.
 
 #include "plugins/common/settings_table.h"
 

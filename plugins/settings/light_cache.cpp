@@ -1,4 +1,5 @@
-// Indirect light from paths that are traced from the camera and kept.
+// Stored only: indirect light from paths that are traced from the camera and kept. Every GI engine is the
+// same path tracer.
 
 #include "plugins/common/settings_table.h"
 

@@ -1,4 +1,5 @@
-// Whether shading chooses the lights that it asks through a tree.
+// Stored only: how a tree is to choose the lights that a point asks. The core always builds such a tree, and
+// needs no settings for it.
 
 #include "plugins/common/settings_table.h"
 

@@ -1,4 +1,4 @@
-// Indirect light from photons that the lights send out.
+// Stored only: indirect light from photons that the lights send out. Every GI engine is the same path tracer.
 
 #include "plugins/common/settings_table.h"
 

@@ -1,4 +1,4 @@
-// How the trees are built through which rays find the geometry.
+// The memory for geometry on demand. All else is stored only: the core's trees choose their own limits.
 
 #include "plugins/common/settings_table.h"
 
