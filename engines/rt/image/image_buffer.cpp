@@ -11,8 +11,10 @@ constexpr int passesBetweenMasks = 4;
 
 // The spacing of the pixels that have samples after this pass; 0 where they make no even grid.
 int getSpacingAfter(int pass) {
-    if (pass >= coarsePasses - 1) return 1;
-    return pass == 0 ? 8 : pass == 3 ? 4 : pass == 15 ? 2 : 0;
+    const int sampled = std::min(pass + 1, coarsePasses); // pixels in each block of 8 x 8
+    for (int spacing = 1; spacing <= blockSide; spacing *= 2)
+        if (sampled * spacing * spacing == coarsePasses) return spacing;
+    return 0;
 }
 
 // How many pictures the passes before this one make.

@@ -139,7 +139,13 @@ RTLightData* LightRecord::newRecord(int type, const std::vector<float>& data) {
 
 static PointRecord makePointRecord(int type, const CommonLight& light, const Color& c, float diffuse,
                                    float specular) {
-    return {type, {c.r, c.g, c.b}, 1, light.shadowBias, float(light.transforms.size()), diffuse, specular};
+    return {.type = type,
+            .color = {c.r, c.g, c.b},
+            .one = 1,
+            .shadowBias = light.shadowBias,
+            .stepCount = float(light.transforms.size()),
+            .diffuse = diffuse,
+            .specular = specular};
 }
 
 RTLightData* LightRecord::newDirectRecord(const CommonLight& light, const Color& color) {
@@ -163,18 +169,18 @@ RTLightData* LightRecord::newSpotRecord(const CommonLight& light, const Color& c
     for (const TraceTransform& place : light.transforms)
         for (const Vector& column : inverse0(place).m.f) append(places, column);
     for (const TraceTransform& place : light.transforms) append(places, Vector(place.offs));
-    return newRecord(SpotRecord{spotRecord,
-                                {color.r, color.g, color.b},
-                                1,
-                                light.shadowBias,
-                                cosEdge,
-                                cosHotSpot,
-                                0,
-                                float(light.transforms.size()),
-                                firstMatrix,
-                                part.diffuse,
-                                part.specular},
-                     places);
+    const SpotRecord record{.type = spotRecord,
+                            .color = {color.r, color.g, color.b},
+                            .one = 1,
+                            .shadowBias = light.shadowBias,
+                            .cosEdge = cosEdge,
+                            .cosHotSpot = cosHotSpot,
+                            .unused8 = 0,
+                            .stepCount = float(light.transforms.size()),
+                            .firstMatrix = firstMatrix,
+                            .diffuse = part.diffuse,
+                            .specular = part.specular};
+    return newRecord(record, places);
 }
 
 void LightRecord::deleteRTLightData(RTLightData* record) {

@@ -14,6 +14,8 @@ namespace KUtils {
 
 namespace {
 
+enum RayDistanceMode : int { withoutLimit, asFarAsGIRays, byRayDistance };
+
 class DomeLight;
 
 class DomeSampler final : public PhotoAreaLightSampler {
@@ -49,7 +51,7 @@ public:
     int getLightKind() override { return lightKindDome; }
     float getLightPdf(double, const TracePoint&, const Vector& dir) override;
     SurfaceShade getSurfaceShade(KeloContext&) override;
-    bool shinesAsItLooks() const override { return rayDistanceMode == 0; }
+    bool shinesAsItLooks() const override { return rayDistanceMode == withoutLimit; }
     void compileGeometry(KeloRenderer*) override;
 
     void emitPhotons(KeloContext&, float powerScale) override;
@@ -77,8 +79,7 @@ public:
     int useTexture = 0, spherical = 0;
     float targetRadius = 100, emitRadius = 150; // photons start on a disc of targetRadius, emitRadius away
     float rayDistance = 100000;
-    // how far shadow rays look: 1: as far as GI rays, 2: rayDistance, else without limit
-    int rayDistanceMode = 0;
+    int rayDistanceMode = withoutLimit; // how far shadow rays look
     LightTexMap map;
     Vector up; // of the frame: the middle of the upper half
 
@@ -104,7 +105,7 @@ void DomeLight::describe(Parameters& table) {
               "How much more samples go to the bright parts of the texture (0 to 1)");
     table.add("dome_rayDistance", rayDistance, 100000,
               "How far shadow rays look with dome_rayDistanceMode 2, in scene units");
-    table.add("dome_rayDistanceMode", rayDistanceMode, 0,
+    table.add("dome_rayDistanceMode", rayDistanceMode, int(withoutLimit),
               "How far shadow rays look: 0 without limit, 1 as far as GI rays, 2 dome_rayDistance");
 }
 
@@ -153,8 +154,8 @@ bool DomeSampler::sampleArea(KeloContext& ctx, float u, float v, AreaSample& sam
 
 float DomeSampler::getMaxDistance(KeloContext& ctx) {
     const auto& gi = ctx.renderer->getSequenceData()->gi;
-    if (dome().rayDistanceMode == 1 && gi.ray_distance_on) return gi.ray_distance;
-    return dome().rayDistanceMode == 2 ? dome().rayDistance : unlimited;
+    if (dome().rayDistanceMode == asFarAsGIRays && gi.ray_distance_on) return gi.ray_distance;
+    return dome().rayDistanceMode == byRayDistance ? dome().rayDistance : unlimited;
 }
 
 // --- rays that leave the scene

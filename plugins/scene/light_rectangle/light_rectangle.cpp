@@ -373,27 +373,28 @@ RTLightData* RectangleLight::newRTLightData(OCLData*) {
     const size_t nodes = size_t(std::max(1, timeSampleCount - 1));
     const bool textured = map.isBuilt() && !lightPortal;
     const Rectangle rectangle = shapes.at(0);
-    const RectangleShape shape{textured ? float(recordSize + nodes + shapeSize) : -1,
-                               {rectangle.u.length(), rectangle.v.length()},
-                               intensityMultiplier,
-                               -1,
-                               {float(affectDiffuse), float(affectSpecular), float(affectReflections)},
-                               diffuseContribution,
-                               specularContribution};
+    const RectangleShape shape{
+        .map = textured ? float(recordSize + nodes + shapeSize) : -1,
+        .size = {rectangle.u.length(), rectangle.v.length()},
+        .mapMult = intensityMultiplier,
+        .bitmap = -1,
+        .switches = {float(affectDiffuse), float(affectSpecular), float(affectReflections)},
+        .diffuse = diffuseContribution,
+        .specular = specularContribution};
     std::vector<float> more(nodes + shapeSize);
     std::memcpy(&more[nodes], &shape, sizeof shape);
     if (textured) map.write(more);
     more.resize(more.size() + 2);
     const Vector at(transform.offs);
-    return newRecord(RectangleRecord{rectangleRecord,
-                                     recordSize - 1,
-                                     {at.x, at.y, at.z},
-                                     {color.r, color.g, color.b},
-                                     shadowBias,
-                                     1,
-                                     float(flags),
-                                     float(timeSampleCount)},
-                     more);
+    const RectangleRecord record{.type = rectangleRecord,
+                                 .nodes = recordSize - 1,
+                                 .place = {at.x, at.y, at.z},
+                                 .color = {color.r, color.g, color.b},
+                                 .shadowBias = shadowBias,
+                                 .one = 1,
+                                 .flags = float(flags),
+                                 .stepCount = float(timeSampleCount)};
+    return newRecord(record, more);
 }
 
 int RectangleLight::getRTBitmapIndex(OCLData* data) {

@@ -173,18 +173,19 @@ RTLightData* SphereLight::newRTLightData(OCLData*) {
     steps.push_back(count);
     steps.resize(steps.size() + std::max<size_t>(1, balls.size() - 1));
     steps.insert(steps.end(), {-1, 0, 0, 0, -1}); // neither a texture nor a bitmap
-    return newRecord(SphereRecord{sphereRecord,
-                                  firstStep + 4 * count,
-                                  {color.r, color.g, color.b},
-                                  shadowBias,
-                                  std::abs(radius),
-                                  float(invisible),
-                                  count,
-                                  firstStep,
-                                  {float(affectDiffuse), float(affectSpecular), float(affectReflections)},
-                                  diffuseContribution,
-                                  specularContribution},
-                     steps);
+    const SphereRecord record{
+        .type = sphereRecord,
+        .nodes = firstStep + 4 * count,
+        .color = {color.r, color.g, color.b},
+        .shadowBias = shadowBias,
+        .radius = std::abs(radius),
+        .invisible = float(invisible),
+        .stepCount = count,
+        .firstStep = firstStep,
+        .switches = {float(affectDiffuse), float(affectSpecular), float(affectReflections)},
+        .diffuse = diffuseContribution,
+        .specular = specularContribution};
+    return newRecord(record, steps);
 }
 
 } // namespace
