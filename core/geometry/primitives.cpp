@@ -1,3 +1,5 @@
+// What geometry generators and plain triangles answer about a hit: whose it is, and how its surface lies.
+
 #include <kelo/material.h>
 #include <kelo/primitive.h>
 

@@ -1,3 +1,5 @@
+// The texts, numbers and images by which plug-ins describe themselves to GPU engines.
+
 #include <kelo/gpu_source.h>
 #include <kelo/plugin.h>
 

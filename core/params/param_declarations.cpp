@@ -1,3 +1,5 @@
+// The parameters that a plug-in type declares, with their defaults.
+
 #include "core/params/names.h"
 #include "sdk/params/def_params.h"
 

@@ -1,3 +1,5 @@
+// The parameters of one plug-in. Its fields are bound to them by name, and filled anew for every frame.
+
 #include "core/params/guarded_outputs.h"
 #include "core/params/texture_adapters.h"
 #include "core/params/typed_params.h"

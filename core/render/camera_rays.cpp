@@ -1,3 +1,5 @@
+// From a place in the image to a ray in the scene, which a moving camera sends from where it is at that time.
+
 #include "core/render/cameras.h"
 
 #include <kelo/sequence.h>

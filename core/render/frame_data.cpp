@@ -1,3 +1,5 @@
+// Fills in what the host and the plug-ins have left open in a frame's record, and checks its size.
+
 #include "core/render/cameras.h"
 #include "core/render/render_session.h"
 #include "sdk/params/animated_params.h"

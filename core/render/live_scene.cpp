@@ -1,3 +1,6 @@
+// Applies edits to a scene while it is rendered: finds the plug-ins that an edit concerns, and ends and
+// begins only these anew.
+
 #include "core/render/render_session.h"
 #include "core/renderer_state.h"
 #include "core/scene/plugin_list.h"

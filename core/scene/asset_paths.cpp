@@ -1,3 +1,5 @@
+// Finds the files that scenes name, and says once of each that it is missing.
+
 #include "bitmaps/manager/asset_search.h"
 #include "sdk/progress/abort.h"
 #include "sdk/progress/progress_callback.h"

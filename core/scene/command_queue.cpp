@@ -1,3 +1,5 @@
+// The log of changes to a scene, in the form that engines and render servers read.
+
 #include "core/params/param_bytes.h"
 #include "core/params/param_copy.h"
 

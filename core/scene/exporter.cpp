@@ -1,3 +1,5 @@
+// Writes a scene as a klscene file.
+
 #include "core/params/param_copy.h"
 #include "core/scene/plugin_list.h"
 #include "sdk/files/paths.h"

@@ -1,3 +1,6 @@
+// What all plug-ins of a kind have in common: which interfaces they answer, and how they read their
+// parameters.
+
 #include <kelo/geometry.h>
 #include <kelo/material.h>
 #include <kelo/plugin.h>

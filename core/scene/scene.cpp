@@ -1,3 +1,5 @@
+// The plug-ins of a scene with the parameters that it owns: reading them from a file, and editing them.
+
 #include "core/params/param_bytes.h"
 #include "core/params/param_copy.h"
 #include "core/params/param_without.h"

@@ -1,3 +1,5 @@
+// Edits of a scene by the names of its plug-ins, as hosts make them before and during a render.
+
 #include "core/params/names.h"
 #include "core/params/param_copy.h"
 #include "core/params/param_without.h"

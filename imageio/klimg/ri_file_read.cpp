@@ -1,3 +1,5 @@
+// Reads render images (klimg).
+
 #include "imageio/klimg/ri_file.h"
 
 #include <zlib.h>

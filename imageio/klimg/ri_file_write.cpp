@@ -1,3 +1,5 @@
+// Writes render images (klimg), anew or at the end of a file.
+
 #include "imageio/klimg/ri_file.h"
 
 #include "imageio/region/pixel_formats.h"

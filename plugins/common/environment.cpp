@@ -1,3 +1,5 @@
+// Compiled into every library that makes an OrlSequenceDataEnvironment.
+
 #include <kelo/environment.h>
 
 KUtils::Color OrlSequenceDataEnvironment::computeEnvironment(KUtils::KeloContext& ctx) const {

@@ -1,3 +1,5 @@
+// The textures and lights of this folder as one library.
+
 #include <kelo/library.h>
 
 using namespace KUtils;

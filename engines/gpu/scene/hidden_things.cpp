@@ -1,3 +1,5 @@
+// Finds what a device shows otherwise than the processor, so that the render can say so.
+
 #include "engines/gpu/losses.h"
 
 #include "plugins/common/gpu/gpu_losses.h"

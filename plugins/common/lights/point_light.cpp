@@ -1,3 +1,5 @@
+// Lights that shine from a point, or for soft shadows from a small disc or shape around it.
+
 #include "plugins/common/lights/photo_light.h"
 
 namespace KUtils {

@@ -1,3 +1,5 @@
+// The render channels as one library.
+
 #include <kelo/library.h>
 
 namespace KUtils {

@@ -1,3 +1,5 @@
+// TexSampler and the textures that calculate with colours, numbers and vectors, as one library.
+
 #include <kelo/library.h>
 
 using namespace KUtils;
