@@ -71,7 +71,7 @@ void PhotoAreaLight::describe(Parameters& table, int flags) {
     features = flags;
     PhotoLight::describe(table);
     table.add("subdivs", subdivs, IntDefault(8, mostSubdivs),
-              "The square root of the number of light samples at a point; the render may take more");
+              "The square root of the number of light samples in a pixel; the render may take more");
     table.add("storeWithIrradianceMap", storeWithIrradianceMap, false,
               "true if the light counts as indirect light where GI is on");
     table.add("invisible", invisible, false, "true to hide the light itself from the camera");

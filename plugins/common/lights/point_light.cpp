@@ -18,7 +18,7 @@ void PhotoPointLight::describe(Parameters& table, int flags) {
                   "be calculated as from a point light");
     }
     table.add("shadowSubdivs", shadowSubdivs, IntDefault(8, mostSubdivs),
-              "The square root of the number of light samples at a point, for soft shadows");
+              "The square root of the number of light samples in a pixel, for soft shadows");
     table.add("storeWithIrradianceMap", storeWithIrradianceMap, false,
               "true if the light counts as indirect light where GI is on");
 }

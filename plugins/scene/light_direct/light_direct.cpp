@@ -98,7 +98,7 @@ void MayaDirectLight::describe(Parameters& table) {
     table.add("shadowRadius_tex", shadowRadiusTex, noDefault,
               "A float texture that if present will override the shadows radius parameter");
     table.add("shadowSubdivs", shadowSubdivs, IntDefault(8, mostSubdivs),
-              "The square root of the number of light samples at a point, for soft shadows");
+              "The square root of the number of light samples in a pixel, for soft shadows");
     table.add("storeWithIrradianceMap", storeWithIrradianceMap, false,
               "true if the light counts as indirect light where GI is on");
     table.add("shadowColor", shadowColor, Color(),
