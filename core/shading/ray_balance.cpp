@@ -37,8 +37,8 @@ public:
 
     void iteration(int index, int* abort, int thread, int) override {
         ProgressCallback* progress = renderer.getSequenceData()->progress;
-        const bool good = !isAborted(progress) &&
-                          guarded(progress, "render", [&] { looks[size_t(index)] = look(index, thread); });
+        const bool good =
+            !isAborted(progress) && guarded(progress, [&] { looks[size_t(index)] = look(index, thread); });
         if (!good) std::atomic_ref(*abort).store(1, std::memory_order_relaxed);
     }
 
