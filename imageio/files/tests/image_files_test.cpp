@@ -194,6 +194,9 @@ TEST_F(ImageFiles, WritesEveryFormat) {
             std::vector<AColor> expected = source.pixels;
             if (alphaChannel < 0 || !format.alpha)
                 for (AColor& pixel : expected) pixel.alpha = 1;
+            for (AColor& pixel : expected)
+                if (format.info.alphaKind == AlphaKind::straight && pixel.alpha > 0)
+                    pixel.color /= pixel.alpha;
             IMGINFO info, header;
             LoadedImage image;
             ASSERT_EQ(LoadImageBuffer(name.c_str(), &image, &info).getErrorCode(), 0);
