@@ -15,7 +15,7 @@ namespace {
 class BitmapBufferTest : public FileTest {
 protected:
     void SetUp() override {
-        PixelSource pixels(4, 4, [](int x, int) { return AColor(x < 2 ? 0.2f : 0.8f, 0.5f, 0, 0.5f); });
+        PixelSource pixels(4, 4, [](int x, int) { return AColor(x < 2 ? 0.1f : 0.4f, 0.25f, 0, 0.5f); });
         ASSERT_FALSE(SaveImageFile(path("a.png").c_str(), &pixels, 0, 1, -1).error());
     }
 
@@ -72,6 +72,7 @@ TEST_F(BitmapBufferTest, ReadsEveryKindOfFileWithEveryFilter) {
     const Color color(0.2f, 0.4f, 1);
     TestRender render;
     render.renderer.light = [&](KeloContext&) { return color; };
+    render.renderer.object = [](KeloContext&) { return 1; };
     render.setup = [&](KeloSequenceData& sequence) {
         queryInterface<SequenceDataOutputOptions>(&sequence)->setFileName(path("render.klimg").c_str());
     };
@@ -198,8 +199,8 @@ TEST_F(BitmapBufferTest, DescribesItsLinearTexelsToDevices) {
         EXPECT_EQ(colorSpace, 0); // or a device would decode them again
         const float* texels = data.getFloatArray(array, count);
         ASSERT_EQ(count, 4 * 4 * 4);
-        EXPECT_NEAR(texels[0], 0.0331, 1e-4);
-        EXPECT_NEAR(texels[4 * 3], 0.6038, 1e-4);
+        EXPECT_NEAR(texels[0], 0.0331 * 0.50196, 1e-4);
+        EXPECT_NEAR(texels[4 * 3], 0.6038 * 0.50196, 1e-4);
         EXPECT_NEAR(texels[4 * 3 + 3], 0.502, 1e-3);
     });
 }
