@@ -50,7 +50,7 @@ void makeApplication() {
     QCoreApplication::setApplicationName("Kelo");
 }
 
-// The system's folder belongs to root.
+// Settings for all users go into the user's own folder too: only root may write into the system's.
 void placeSettings() {
     const QString folder = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
     QSettings::setPath(QSettings::IniFormat, QSettings::SystemScope, folder);

@@ -88,7 +88,7 @@ template<class Result, class... Parameters, Result (*function)(Parameters...)> s
 
     static VALUE method(Raw<Parameters>... arguments) {
         return enter([&] {
-            // Only braces fix the order.
+            // Braces convert the arguments from left to right; those of a call have no order.
             return std::apply(function, std::tuple<Parameters...>{From<Parameters>::convert(arguments)...});
         });
     }

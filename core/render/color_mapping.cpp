@@ -53,22 +53,22 @@ Color* KeloColorMapper::map(Color* out, const Color& in, double, double, int) {
     const float intensity = c.intensity();
     const float factor = darkMult + (brightMult - darkMult) * std::clamp(intensity, 0.0f, 1.0f);
     switch (type) {
-    case 1:
+    case exponentialMapping:
         c = exponential(c, factor);
         break;
-    case 2:
+    case hsvExponentialMapping:
         c = scaleTo(c, c.maxComponentValue(), 1 - std::exp(-c.maxComponentValue() * factor));
         break;
-    case 3:
+    case intensityExponentialMapping:
         c = scaleTo(c, intensity, 1 - std::exp(-intensity * factor));
         break;
-    case 4:
+    case gammaMapping:
         c = power(c * darkMult, inverse(brightMult));
         break;
-    case 5:
+    case intensityGammaMapping:
         c = scaleTo(c, intensity, power(intensity * darkMult, inverse(brightMult)));
         break;
-    case 6:
+    case reinhardMapping:
         for (int i = 0; i < 3; i++)
             if (c[i] > 0) c[i] *= darkMult * (1 + brightMult * c[i]) / (1 + c[i]);
         break;
@@ -92,8 +92,9 @@ void KeloColorMapper::mapPixels(const AColor* src, AColor* dst, int count, int f
 }
 
 void KeloColorMapper::getMultiplier(Color& out) {
-    bool linear = !adaptationOnly && (type == 0 || type == 6);
-    out = Color(linear ? std::max(type == 6 ? darkMult : brightMult, 1e-6f) : 1.0f);
+    const bool isReinhard = type == reinhardMapping;
+    const bool linear = !adaptationOnly && (type == linearMapping || isReinhard);
+    out = Color(linear ? std::max(isReinhard ? darkMult : brightMult, 1e-6f) : 1.0f);
 }
 
 } // namespace KUtils

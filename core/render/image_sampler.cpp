@@ -71,7 +71,7 @@ ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<Regio
       settings(sequence.imageSampler),
       filter(sequence.pixelFilter),
       filterRadius(findRadius(filter)),
-      filtersNeighbours(filter && settings.filtering_mode != 2),
+      filtersNeighbours(filter && settings.filtering_mode != filterWithinPixels),
       wantsParts(areWanted(sequence, channels)),
       threadData(renderer.getThreadData(thread)),
       context(threadData->newContext()) {
@@ -81,7 +81,7 @@ ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<Regio
     region.settings.checkNormals = settings.subdivision_normals;
     region.settings.normalThreshold = settings.subdivision_normals_threshold;
     region.settings.threshold = settings.subdivision_threshold;
-    region.settings.selectByDepth = sequence.renderChannels.unfiltered_fragment_method == 1;
+    region.settings.selectByDepth = sequence.renderChannels.unfiltered_fragment_method == takeNearestPart;
     region.setChannels(channels);
 }
 

@@ -363,8 +363,7 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
     renderActiveEnd();
     if (state->remoteWork) state->remoteWork->endImage();
     const bool aborted = !good || isAborted(sequence.progress);
-    constexpr int lightOnly = 1;
-    state->session->imageFinished = !aborted && sequence.options.gi_dontRenderImage != lightOnly;
+    state->session->imageFinished = !aborted && sequence.options.gi_dontRenderImage != withoutImage;
     if (receiver) receiver->endImage(aborted);
     if (state->session->imageFinished && !sequence.isServer) explainBlackImage(*this);
 }

@@ -21,8 +21,7 @@ void RTRenderer::install(KeloSequenceData& sequence, bool separate, const GPUSet
         if (sequence.motionBlur.on && sequence.progress)
             sequence.progress->WarningMsg("This engine shows no motion blur.\n");
     }
-    constexpr int imageByLightManager = 2;
-    sequence.options.gi_dontRenderImage = imageByLightManager;
+    sequence.options.gi_dontRenderImage = imageFromProgressiveEngine;
     if (separateWindow) sequence.kfbOn = 0;
     sequence.motionBlur.on = 0;
     sequence.raycaster.dynMemLimit = 0;
@@ -57,7 +56,7 @@ void RTRenderer::renderEnd(KeloRenderer* renderer) {
     server.setGPUInterface(gpu = nullptr);
     gpuLoader.release(*renderer);
     KeloSequenceData& sequence = *renderer->getSequenceData();
-    sequence.options.gi_dontRenderImage = 0;
+    sequence.options.gi_dontRenderImage = imageFromBuckets;
     if (replaced) {
         sequence.globalLightManager = replaced->lightManager;
         sequence.kfbOn = replaced->kfbOn;

@@ -13,24 +13,37 @@ enum ChannelType : int {
     channelTypeInt,
     channelTypeVector
 };
-enum ChannelFlags : int { channelWithoutFragmentValue = 1, channelWithoutPixelBuffer = 2 };
+enum ChannelFlags : int {
+    channelWithoutFragmentValue = 1, // the channel makes its elements of what fragments have anyway
+    channelWithoutPixelBuffer = 2    // the image keeps no elements of it
+};
 
+// How a render channel gets from shading to the image. It has a value in every fragment, which is what one
+// object gives to a sample or pixel, and an element in every pixel. Both are of the channel's type.
+//
+// Shading writes into the fragment of a sample (copyValue). Fragments are weighted and added up, first those
+// of surfaces behind each other, then those of a pixel's samples (scaleValue, mergeValue). Once a pixel is
+// whole, storePixel makes its element.
 class KELO_API RegionChannelCallback : public PluginBase {
 public:
-    virtual void clearBuffer(void* elements, int count) {}
-    virtual void initValue(void* value, int preset) {}
+    virtual void clearBuffer(void* elements, int count) {} // gives them the value of empty pixels
+    virtual void initValue(void* value, int preset) {}     // FragmentPreset
     virtual void copyValue(void* value, const void* source) {}
+    // Adds another fragment's value. hasGeometry: a value has been merged into this one before; mode:
+    // MergeMode.
     virtual void mergeValue(void* value, const void* other, const Color& weight, int hasGeometry, int mode) {}
     virtual void scaleValue(void* value, const Color& weight, int mode) {}
-    virtual void setColorValue(void* value, const Color&) {}
+    virtual void setColorValue(void* value, const Color&) {} // when samples are shown in place of the picture
+    // Maps the colour if the channel wants that; x and y are the place in the image, in pixels.
     virtual void mapColorValue(void* value, Fragment*, KeloColorMapper*, int mode, double x, double y) {}
-    // dominant: the fragment that covers most of the pixel; total: all of them, weighted
+    // dominant: the fragment that covers most of the pixel, by `weight`; total: all of them, weighted
     virtual void storePixel(int x, int y, void* element, Fragment* dominant, Fragment* total, float weight,
                             int channel) {}
-    virtual int getType() { return 0; }
-    virtual int getAlias() { return 0; }
+    virtual int getType() { return 0; }  // ChannelType
+    virtual int getAlias() { return 0; } // ChannelAlias: what shading writes into it
     virtual const char* getName() { return nullptr; }
-    virtual int getFlags() { return 0; }
+    virtual int getFlags() { return 0; } // ChannelFlags
+    // A colour that counts beside the picture's when adaptive samplers compare samples.
     virtual AColor getValueColor(const void* value) { return {}; }
 };
 

@@ -318,6 +318,7 @@ public:
     Color traceNowOrLater();
     int canContinue() const; // the ray may go on behind this transparent hit
     void newSerial();        // for a new shading point: call it after changing fields that caches depend on
+    // Starts this ray on the surface that the parent has hit.
     void copyRayState(const KeloContext& parent);
     bool isInside(const VolumeNode&) const; // the path has not left this volume of its list
     void setDir(const Vector& unitDir) { rayDir = traceVector = unitDir; }

@@ -21,10 +21,21 @@ public:
     virtual void end(int filterArgument) {}
 };
 
+// An image with its render channels, which are numbered from 0.
 class KELO_API PixelBufferInterface : public Interface<2005120901, "EXT_PIXEL_BUFFER_INTERFACE"> {
 public:
     virtual int getWidth() = 0;
     virtual int getHeight() = 0;
+    // Writes the pixels of a rectangle into the buffer, row after row without gaps, and returns 1. Returns 0
+    // and writes nothing where the channel has no pixels, or the rectangle does not fit the image or the
+    // buffer.
+    //   alphaChannel  a channel of colours whose intensity is the alpha; -1: the alpha is 1
+    //                 formats with alpha then get the picture without the environment behind it
+    //   rect          x0, y0, x1, y1, width, height; the image's upper left pixel is 0, 0
+    //   format        a PixelFormat of imageio/region/pixel_formats.h
+    //   bufferSize    in bytes
+    //   bgr           whether blue comes first
+    //   filters       applied in their order, to colours only
     virtual int getPixels(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
                           void* buffer, int bgr, int filterCount, PixelFilter** filters) = 0;
     virtual int getNumChannels() = 0;
@@ -37,6 +48,7 @@ public:
     static constexpr InterfaceID ID = 2010111001;
     InterfaceID getInterfaceID() override { return ID; }
     const char* getInterfaceName() override { return "EXT_PIXEL_BUFFER_INTERFACE2"; }
+    // As getPixels, which hands its filters a 1.
     virtual int getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
                             void* buffer, int bgr, int filterCount, PixelFilter** filters,
                             int filterArgument) = 0;

@@ -20,6 +20,9 @@ namespace KUtils {
 
 constexpr int usualKFBFlags = 16; // what hosts ask of the frame buffer's window
 
+// Which part of a pixel gives its value to render channels that are not filtered.
+enum UnfilteredFragment : int { takeLargestPart, takeNearestPart };
+
 // What holds for a whole render: first its services, with who sets them in brackets, then numbers.
 struct KELO_API SequenceFields {
     KeloRenderer* renderer = nullptr;           // [core]
@@ -27,7 +30,7 @@ struct KELO_API SequenceFields {
     RegionDoneCallback* regionDone = nullptr;   // [host]
     ThreadManager* threadManager = nullptr;     // [host]
     int numThreads = 0;                         // [core] set first; every context's threadIndex is below it
-    int multithreaded = 1;                      // [core]
+    int multithreaded = 1;                      // [core] numThreads > 1; nothing here asks for it
     ResourceManager* resourceManager = nullptr; // [core] numThreads + 1 thread slots
     RayServerInterface2* rayServer = nullptr;   // [core, or the progressive engine]
     KeloGlobalLightManager* globalLightManager = nullptr;   // [host, or the progressive engine]
@@ -49,10 +52,10 @@ struct KELO_API SequenceFields {
     double animStart = 0, animEnd = 1;
 
     int kfbOn = 1, kfbFlags = usualKFBFlags;
-    int isServer = 0;   // this process renders for another one
-    int renderMode = 0; // 2 forces every light on
-    int flags = 0;      // cropFilesToAlpha, or 0
-    int maxTraceDepth = 5;
+    int isServer = 0;      // this process renders for another one
+    int renderMode = 0;    // 2 forces every light on
+    int flags = 0;         // cropFilesToAlpha, or 0
+    int maxTraceDepth = 5; // [core] mtl_maxDepth; nothing here asks for it
     int movingGeometry = 0;
     int imageWidth = 0, imageHeight = 0;
     int diffuseSamples = 0;
@@ -65,7 +68,7 @@ struct KELO_API SequenceFields {
         const char* extraAttributes = nullptr;
     } exr;
     struct {
-        int unfiltered_fragment_method = 0; // 0 best coverage, 1 closest to the camera
+        int unfiltered_fragment_method = takeLargestPart;
     } renderChannels;
 };
 
@@ -88,12 +91,15 @@ private:
 };
 
 struct KELO_API FrameFields {
-    double t = 0, frameStart = 0, frameEnd = 0; // the frame's time and its motion interval
+    double t = 0, frameStart = 0, frameEnd = 0; // the frame's time and its motion interval, in scene time
     int currentFrame = 0;
     TraceTransform worldToCam = TraceTransform::identity(),
                    camToWorld = TraceTransform::identity(); // the camera looks along -Z
-    float fov = 0.7853982f, nearRange = 0, farRange = unlimited;
-    float focal_dist = 0, aperture = 0.2f, rotation = 0;
+    float fov = 0.7853982f; // across the image's width; angles are in radians, lengths in scene units
+    float nearRange = 0, farRange = unlimited;
+    // How far away the picture is sharp. An orthographic view is as wide as a perspective one is there.
+    float focal_dist = 0;
+    float aperture = 0.2f, rotation = 0; // of the lens: its radius, and how far it is turned
     int clippingPlanes = 0;
     float clipNear = 0, clipFar = unlimited;
     int projType = 0;
@@ -195,6 +201,7 @@ public:
     int useLocalhost = 1;
 };
 
+// Bloom and glare as the frame buffer's settings store them. EffectLens, which makes them, has its own.
 struct LensEffectsParams {
     int bloom_on = 0, bloom_fill_edges = 0;
     float bloom_weight = 0, bloom_size = 0, bloom_shape = 0;
@@ -219,6 +226,7 @@ public:
     LensEffectsParams params;
 };
 
+// Stored only: the core chooses among lights by a tree that needs no settings.
 struct LightTreeParams {
     bool on = false;
     int solids_enabled = 1, build_quality = 0;

@@ -1,13 +1,28 @@
 #pragma once
 
-// Every number that steers a render. The settings plug-ins write them, shading reads them. Members u.. are
-// stored by the converters and mean nothing here.
+// The numbers of a render as scenes store them. Settings plug-ins write them before it begins, and the core
+// and plug-ins read them. "Stored only" marks those that nobody reads; members u.. are stored by the
+// converters and mean nothing here.
 
 #include "kelo/forward.h"
 
 namespace KUtils {
 
 enum ImageSamplerType : int { fixedSampler, adaptiveSampler, subdivisionSampler };
+enum FilteringMode : int {
+    filterAcrossPixels = 1,
+    filterWithinPixels = 2 // a pixel's filter sees only the pixel's own samples
+};
+enum ColorMappingType : int {
+    linearMapping,
+    exponentialMapping,
+    hsvExponentialMapping,
+    intensityExponentialMapping,
+    gammaMapping,
+    intensityGammaMapping,
+    reinhardMapping
+};
+enum ImageSource : int { imageFromBuckets, withoutImage, imageFromProgressiveEngine };
 
 struct KELO_API KeloParams {
     void setDefaults() { *this = KeloParams(); }
@@ -28,7 +43,7 @@ struct KELO_API KeloParams {
         int u15 = 0;
         float u16 = 0;
         int subdivision_show_samples = 0;
-        int filtering_mode = 1; // 2: a pixel's filter sees only the pixel's own samples
+        int filtering_mode = filterAcrossPixels;
 
         int getLeastSamples() const { // in every pixel
             const int side = type == fixedSampler      ? fixed_subdivs
@@ -62,8 +77,8 @@ struct KELO_API KeloParams {
         float u29 = 0;
         int u30 = 0, u31 = 0, u32 = 0;
         float u33 = 0;
-        int low_samples = 1;
-        float duration = 1; // frames
+        int low_samples = 1; // stored only
+        float duration = 1;  // frames
         float interval_center = 0.5f;
         int u37 = 0;
         float bias = 0;
@@ -72,7 +87,7 @@ struct KELO_API KeloParams {
     struct GIParams {
         int on = 0, refract_caustics = 1, reflect_caustics = 0;
         float saturation = 1, contrast = 1, contrast_base = 0.5f;
-        int primary_engine = 0; // 0 irradiance map, 1 photon map, 2 brute force, 3 light cache
+        int primary_engine = 0; // 0 irradiance map, 1 photon map, 2 brute force, 3 light cache; stored only
         float primary_multiplier = 1;
         int secondary_engine = 2; // 0 none, else as the primary one
         float secondary_multiplier = 1;
@@ -87,7 +102,7 @@ struct KELO_API KeloParams {
         int subdivs = 8, depth = 3;
     } dmcGI;
 
-    struct IrradianceMapParams {
+    struct IrradianceMapParams { // stored only, as are the three that follow
         int min_rate = -3, max_rate = 0, subdivs = 50, interp_samples = 20, calc_interp_samples = 15,
             interp_frames = 2;
         float color_threshold = 0.3f, normal_threshold = 0.1f, distance_threshold = 0.1f;
@@ -140,7 +155,7 @@ struct KELO_API KeloParams {
     } caustics;
 
     struct RaycasterParams {
-        int maxLevels = 60;
+        int maxLevels = 60; // stored only, as are the next two and optLevel
         float minLeafSize = 0, faceLevelCoef = 2;
         int dynMemLimit = 500; // MB; 0: geometry on demand has no limit
         int optLevel = 0;
@@ -155,13 +170,11 @@ struct KELO_API KeloParams {
         float u135 = 0, adaptive_amount = 0.85f, adaptive_threshold = 0.005f;
         int adaptive_min_samples = 8;
         float subdivs_mult = 1;
-        int path_sampler_type = 2;
+        int path_sampler_type = 2; // stored only
     } dmcSampler;
 
     struct ColorMappingParams {
-        // 0 linear, 1 exponential, 2 HSV exponential, 3 intensity exponential, 4 gamma correction,
-        // 5 intensity gamma, 6 Reinhard
-        int type = 0;
+        int type = linearMapping;
         int affect_background = 1, clamp_output = 0, subpixel_mapping = 0;
         float gamma = 1;
         int adaptation_only = 0;
@@ -178,7 +191,7 @@ struct KELO_API KeloParams {
         int mtl_filterMapsForSecondaryRays = 1, mtl_transpMaxLevels = 50;
         float mtl_transpCutoff = 0.001f;
         int mtl_glossy = 1;
-        int gi_dontRenderImage = 0; // 1: GI only, 2: the progressive engine renders the image
+        int gi_dontRenderImage = imageFromBuckets; // ImageSource
         int mtl_override_on = 0;
         float ray_bias = 0;
         int u163 = 0, misc_lowThreadPriority = 0, geom_backfaceCull = 0;
@@ -189,7 +202,7 @@ struct KELO_API KeloParams {
         float edgeLength = 4;
         int viewDependent = 1, maxSubdivs = 256, tightBounds = 1;
         float amount = 1;
-        int relative = 0, u172 = 0, u173 = 0;
+        int relative = 0, u172 = 0, u173 = 0; // relative and tightBounds: stored only
     } defaultDisplacement;
 };
 

@@ -71,7 +71,7 @@ struct SettingsImageSampler : SettingsPlugin {
         const bool perPixel = type == fixed         ? fixed_per_pixel_filtering
                               : type == adaptiveDMC ? dmc_per_pixel_filtering
                                                     : false;
-        sampler.filtering_mode = perPixel ? 2 : 1;
+        sampler.filtering_mode = perPixel ? filterWithinPixels : filterAcrossPixels;
     }
 
     int fixed_per_pixel_filtering, dmc_show_samples, dmc_per_pixel_filtering, subdivision_show_samples;

@@ -54,10 +54,9 @@ struct SettingsOptions : SettingsPlugin {
     }
 
     void setupSequence(KeloSequenceData* sequence) override {
-        constexpr int byProgressiveEngine = 2;
-        const int dontRender = sequence->options.gi_dontRenderImage;
+        const int source = sequence->options.gi_dontRenderImage;
         SettingsPlugin::setupSequence(sequence);
-        if (dontRender == byProgressiveEngine) sequence->options.gi_dontRenderImage = dontRender;
+        if (source == imageFromProgressiveEngine) sequence->options.gi_dontRenderImage = source;
     }
 };
 

@@ -63,7 +63,8 @@ private:
     }
 
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
-        const Vector own = getIntensityGradient(ctx, p) * 100;
+        constexpr float wholeSlope = 100; // getIntensityGradient gives a hundredth
+        const Vector own = getIntensityGradient(ctx, p) * wholeSlope;
         if (!hasTextures) return own;
         const auto [from, to, share] = findStretch(p.uvw);
         return mix(from.gradient(ctx), to.gradient(ctx), share) +

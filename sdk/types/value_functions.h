@@ -12,6 +12,7 @@
 namespace KUtils {
 
 inline Vector normalize(const Vector& v) { return v * float(1 / std::sqrt(v.lengthSqr())); } // no guard
+// For scripts; everything else uses normalize0.
 inline Vector getUnitVector0(const Vector& v) { return v.length() < 1e-12f ? Vector() : normalize(v); }
 Vector setSize(const Vector& v, float size);     // a vector without length stays
 Vector rotate(const Vector& v, const Vector& r); // a small turn about r, by its length; keeps v's length

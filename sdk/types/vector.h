@@ -68,7 +68,7 @@ constexpr float mixed(const Vector& a, const Vector& b, const Vector& c) { retur
 inline float length(const Vector& v) { return v.length(); }
 inline Vector vabs(const Vector& v) { return {std::abs(v.x), std::abs(v.y), std::abs(v.z)}; }
 
-// The one guarded normalisation: a vector too short to have a direction stays as it is.
+// Guarded: a vector too short to have a direction stays as it is.
 inline Vector normalize0(const Vector& v) {
     double size = std::sqrt(v.lengthSqr());
     double largest = std::max({std::abs(v.x), std::abs(v.y), std::abs(v.z)});

@@ -7,6 +7,42 @@
 //     class TexInvert : public WithGpuText<KeloTexture, writeInvertForGpu> { ... };
 //
 // The function knows the plug-in by its table: inputs and values are asked for by the parameter's name.
+//
+// A request has one of these modes:
+//
+//     MaterialDescriptor   what the material or texture is, in the language below
+//     HierarchyDescriptor  the layers of a material: "Num_children: 2", and then the same of each child
+//     OCL                  code that computes the value, for kernels that are made for one material
+//     ParamList            the names of a texture's inputs, one a line; its numbers go to data.addFloat
+//
+// A descriptor has lines of a keyword and its values. One that names an input of the material (diffuse,
+// reflection, opacity, bump, reflection_glossiness, ...) is followed by the lines that describe the input. In
+// the simplest case that is a constant:
+//
+//     diffuse
+//     color 1.0 0.5 0.0
+//     opacity
+//     float 0.5
+//
+// In general it is a program that works on a stack of colours. Each step puts a colour on the stack; if it is
+// one of the TextureOperations, it takes its inputs from there first. "subtex" begins the next step:
+//
+//     diffuse
+//     bitmap 3             the scene's image 3, whose number comes from data.addBitmapFile
+//     map_channel 1        where it lies; also uvw_transform, and crop and wrap for u, v and w
+//     subtex
+//     color 1.0 0.0 0.0
+//     subtex
+//     bitmap -980          multiplyColor: the product of both
+//
+// Modifiers change the colour of their step, in this order whatever that of their lines: color_mult;
+// color_space or gamma; invert_color, with invert_alpha the alpha too; alpha_from_intensity; bitmap_mult.
+// With blendColor the result covers the colour of the step's own line "color" as far as it is opaque.
+//
+// Beside its inputs a material has switches, such as "double_sided 0", and numbers, such as "brdf_type 1".
+// Its layers are descriptors of their own between the lines <coatlayer_begin> and <coatlayer_end>, in which
+// weight_map is an input that says how much of the layer shows. All keywords stand in the tables of
+// engines/gpu/scene/material_descriptor.cpp, which reads the language.
 
 #include "plugins/common/gpu/gpu_names.h"
 #include "plugins/common/gpu/operation_codes.h"

@@ -1,6 +1,7 @@
 #pragma once
 
-// Glossy layers may be computed at few points and interpolated between them. The core keeps the maps.
+// Glossy layers may be computed at few points and interpolated between them, by maps that the core keeps. The
+// core's own maps interpolate nothing, but ask for a fresh value at every point.
 
 #include <kelo/light_manager.h>
 #include <kelo/renderer.h>

@@ -10,6 +10,8 @@
 namespace KUtils {
 
 enum ReflectionType : int { phongReflection, blinnReflection, wardReflection, keloReflection };
+// When glossy rays count as diffuse ones.
+enum GlossyAsGI : int { glossyNeverGI, glossyOnGIRays, glossyAlwaysGI };
 
 // The surface's tangents and normal, and the same stretched along the brushing.
 struct SurfaceFrame {

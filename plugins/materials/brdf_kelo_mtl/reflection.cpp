@@ -14,7 +14,7 @@ KeloContext* DRR_BRDF::spawn(KeloContext& ctx, const Color& weight, uint32_t fla
         // Glossy rays that count as diffuse ones see highlights only where caustics are wanted.
         const int asGI = material->glossyRaysAsGI;
         if (ctx.renderer->getSequenceData()->noGISpecular || (asGI && !seesCaustics)) flags |= rayNoSpecular;
-        if (asGI == 2 || (asGI && ctx.giDepth > 0)) flags |= rayGI;
+        if (asGI == glossyAlwaysGI || (asGI && ctx.giDepth > 0)) flags |= rayGI;
     }
     KeloContext* child = ctx.newSpawnContext(weight, int(flags), dir);
     if (!child) return nullptr;

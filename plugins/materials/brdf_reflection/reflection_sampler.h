@@ -7,8 +7,6 @@
 
 namespace KUtils {
 
-enum GlossyAsGI : int { glossyNeverGI, glossyOnGIRays, glossyAlwaysGI };
-
 // What holds for all points of a frame.
 struct ReflectionSettings {
     float cutoff;

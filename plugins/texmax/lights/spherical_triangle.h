@@ -6,6 +6,7 @@
 
 namespace KUtils {
 
+// In double precision, as solid angles are small differences of large numbers.
 inline TracePoint normalize0(const TracePoint& p) {
     const double size = p.length();
     return size > 0 ? p * (1 / size) : p;

@@ -56,7 +56,8 @@ private:
     }
 
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {
-        return getIntensityGradient(ctx, p) * 100;
+        constexpr float wholeSlope = 100; // getIntensityGradient gives a hundredth
+        return getIntensityGradient(ctx, p) * wholeSlope;
     }
 
     ColorInput white, black;
