@@ -346,35 +346,45 @@ TEST_F(SceneFiles, AreGivenAndNoOthers) {
     scene.transferAssets = 1;
     workstation.sequence.addInterface(static_cast<CommandQueueInterface*>(&scene), false);
     workstation.sequence.addInterface(static_cast<SequenceDataCapabilitiesNotification*>(&scene), false);
-    for (const char* name : {"a.txt", "b.<UDIM>.txt", "b./<side>/secret.txt", "c%04i.txt", "gone.txt"}) {
+    for (const char* name :
+         {"a.txt", "b.<UDIM>.txt", "b./<side>/secret.txt", "c%04i.txt", "gone.txt", "endless.txt"}) {
         DefStringParam file("file", (folder + name).c_str());
         scene.queue.logParamChange(workstation.settings, &file);
     }
     std::filesystem::create_directory(folder + "b.");
     for (const char* name : {"a.txt", "b.1002.txt", "b.else.txt", "c0012.txt", "secret.txt"})
         std::ofstream(folder + name) << name;
+    std::filesystem::create_symlink("/dev/zero", folder + "endless.txt");
 
     platform::Listener listener;
     std::string error;
     ASSERT_TRUE(listener.open(port, error));
     std::thread curious([&] {
-        const int64_t fromStart = 0, missing = -1, refused = -2;
-        const std::tuple<std::string, int64_t, std::string> files[] = {
+        const int64_t missing = -1, refused = -2;
+        const struct {
+            std::string name;
+            int64_t size;
+            std::string bytes;
+            int64_t offset = 0;
+        } files[] = {
             {folder + "a.txt", 5, "a.txt"},
             {folder + "b.1002.txt", 10, "b.1002.txt"},
             {folder + "b.else.txt", refused, ""},
             {folder + "c0012.txt", 9, "c0012.txt"},
+            {folder + "c0012.txt", 9, "012.txt", 2},
             {folder + "gone.txt", missing, ""},
+            {folder + "endless.txt", 0, ""},
             {folder + "secret.txt", refused, ""},
             {folder + "b./../secret.txt", refused, ""},
             {folder + "b.\\..\\secret.txt", refused, ""},
             {folder + "b.1003.txt" + '\0' + "/secret.txt", refused, ""},
-            {"a.txt", refused, ""}};
+            {"a.txt", refused, ""},
+        };
         Peer peer(listener.accept());
         peer.greet();
         std::string answer;
-        for (const auto& [name, size, bytes] : files) {
-            peer.send(15, std::string(reinterpret_cast<const char*>(&fromStart), sizeof fromStart) + name);
+        for (const auto& [name, size, bytes, offset] : files) {
+            peer.send(15, std::string(reinterpret_cast<const char*>(&offset), sizeof offset) + name);
             for (uint32_t type; (type = peer.receive(answer)) && type != 16;) {
             }
             answer.resize(std::max<size_t>(answer.size(), 16));

@@ -68,6 +68,7 @@ TEST_F(CameraTest, PlacementLensAndClippingShapeTheRay) {
                         {10, 20, 30}}; // turned by a quarter about the view
         f.focal_dist = 8;
         f.aperture = 2;
+        f.rotation = float(pi / 2);
         f.clippingPlanes = 1;
         f.clipNear = 1;
         f.clipFar = 100;
@@ -80,7 +81,7 @@ TEST_F(CameraTest, PlacementLensAndClippingShapeTheRay) {
     EXPECT_NEAR(centre.minDistance, std::sqrt(2), 1e-5);
     EXPECT_NEAR(centre.maxDistance, 100 * std::sqrt(2), 1e-3);
     EXPECT_EQ(centre.time, 0.25f);
-    ASSERT_TRUE(camera.getRay(rim, 200, 50, 1, 0, 0));
+    ASSERT_TRUE(camera.getRay(rim, 200, 50, 1, 0.75f, 0)); // with the turn a whole round
     EXPECT_NEAR(rim.origin[1], 22, 1e-6);
     for (int i = 0; i < 3; i++) { // both meet in the plane of focus, 8 before the camera
         const double a = centre.origin[i] - centre.direction[i] * 8 / centre.direction[2];
@@ -89,7 +90,7 @@ TEST_F(CameraTest, PlacementLensAndClippingShapeTheRay) {
     }
 
     const double x[] = {200, 100}, y[] = {50, 50};
-    const float u[] = {1, 0}, v[] = {0, 0};
+    const float u[] = {1, 0}, v[] = {0.75f, 0};
     auto packet = std::make_unique<RayPacket>();
     ASSERT_EQ(camera.getRays(*packet, x, y, u, v, 1, 2), 2);
     EXPECT_EQ(packet->direction[1][0], rim.direction[1]);

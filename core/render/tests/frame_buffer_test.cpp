@@ -74,11 +74,12 @@ TEST_F(FrameBufferTest, KeepsImageAfterRender) {
     host.sRGB = 0;
     render.renderer.light = [](KeloContext&) { return Color(0, 0, 1); };
     render.setupFrame = [](KeloFrameData& f) {
-        f.r_left = f.r_top = 2;
-        f.r_width = f.r_height = 3;
+        f.r_width = 8; // as wide as the picture
+        f.r_top = 2;
+        f.r_height = 3;
     };
     ASSERT_TRUE(render.render());
-    EXPECT_THAT(displayed(1, 3), ElementsAre(255, 128, 0));
+    EXPECT_THAT(displayed(3, 1), ElementsAre(255, 128, 0));
     EXPECT_THAT(displayed(4, 4), ElementsAre(0, 0, 255));
     kfb->clear();
     EXPECT_THAT(displayed(4, 4), ElementsAre(0, 0, 0));

@@ -111,6 +111,11 @@ TEST(Shading, HitsHoldWhatCanBeUnloaded) {
     scene.trace({0.5f, 0.5f, 1.5f}, {0, 0, -1}, [&](KeloContext& ctx) {
         EXPECT_EQ(ctx.hitPrimitive, &house.roof.tile);
         EXPECT_EQ(ctx.heldResource, &house);
+        ResourceManager& resources = *scene.sequence.resourceManager;
+        resources.setMemLimit(1);
+        resources.beginAccess(0); // unloads what nobody holds
+        resources.endAccess(0);
+        EXPECT_TRUE(resources.isLoaded(&house));
     });
 }
 
@@ -121,8 +126,10 @@ TEST(Shading, MirrorAndPaneComposeExactly) {
     map->reflection.color = {0.2f, 0.4f, 0.8f};
     Surface floor = square({0, 0, 0}, 10, mirror({1, 0.5f, 1}));
     Surface pane = square({0, 0, 1}, 10, matte(Color(), {0.5f, 0.5f, 0.25f}));
+    Surface clear = square({0, 0, 3}, 10, matte(Color(), white));
     scene.add(floor);
     scene.add(pane);
+    scene.add(clear);
     scene.begin();
     // through the pane, mirrored, and through the pane again
     scene.trace({0, 0, 2}, down, [&](KeloContext& ctx) {
@@ -138,7 +145,7 @@ TEST(Shading, MirrorAndPaneComposeExactly) {
     expectNear(scene.trace({0, 0, 2}, up), white, 0);
     expectNear(scene.trace({0, 0, 0.5f}, up), {0.5f, 0.5f, 0.25f}, 1e-6f);
 
-    scene.sequence.options.mtl_transpMaxLevels = 0;
+    scene.sequence.options.mtl_transpMaxLevels = 1;
     expectNear(scene.trace({0, 0, 0.5f}, up), Color(), 0);
     scene.sequence.options.mtl_transpMaxLevels = 50;
     pane.visible = 0; // to the camera, not to the mirrored ray

@@ -53,6 +53,7 @@ TEST(Surfaces, LayersShareTheLight) {
         {{{red, Color(0.25f), black, 0}, {green, black, black, 0}}, {0.75f, 0.25f, 0}, black, 0},
         {{{red, Color(0.25f), Color(0.5f), 0}, {green, black, black, 0}}, {0.375f, 0.625f, 0}, black, 0},
         {{{red, Color(0.5f), black, 0}, {green, Color(0.5f), black, 0}}, {0.5f, 0.25f, 0}, black, 0.25f},
+        {{{red, black, Color(0.5f), 0}, {green, Color(0.5f), black, 0}}, {0.5f, 0.25f, 0}, black, 0.25f},
         // front and back of one sheet, with light that comes through
         {{{red, black, Color(0.25f), 0}, {green, black, black, 1}}, {0.75f, 0, 0}, {0, 0.25f, 0}, 0},
     };
@@ -77,6 +78,7 @@ TEST(Surfaces, LayersShareTheLight) {
             scene.trace({0, 0, 0.5f}, down, [&](KeloContext& ctx) {
                 expectNear(ctx.result.color, side ? c.below : c.above, 1e-4f);
                 expectNear(ctx.result.transparency, Color(c.transparency), 1e-6f);
+                expectNear(ctx.result.alpha, Color(1 - c.transparency), 1e-6f);
                 BSDFSampler* stack = sheet.newBSDF(ctx, 0);
                 expectNear(stack->getBSDFTransparency(ctx), Color(c.transparency), 1e-6f);
                 if (BRDFSampler* brdf = stack->getBRDF(side)) {
