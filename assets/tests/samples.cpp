@@ -499,11 +499,12 @@ std::shared_ptr<StoredAsset> Sample::create() const {
     }
 }
 
-// Every field holds its own number in the newest version's order, as an integer, a float or a text.
+// Every field holds its own number in the newest version's order, as an integer, a float or a text; but every
+// other switch is off.
 Bytes paramsOfVersion(int number) {
     const std::string kinds =
-        "iiiiifiifiiiififiiifiifiiiiifiiififfifiiifffififiiiiiiiifffiiiiiiiiitiiitiffiifiiiifiii"
-        "itfiiftififiiiiitiitiiiiiiififfiiittiffiiiiiiiifffifiiiiifiiiiiiiiiiiifiiifiiifiiifiii";
+        "siiiifiifssisfifisifsifsiiiifiiififfifsssfffififiisiiiiifffsiisssssstisitsffiifisiifsss"
+        "stfisftififissiitsstisisissfiffissttiffiiiiiiisfffifiisssfssssssssissifsssfissfsisfsii";
     const std::map<int, int> firstVersions{{74, 5}, {75, 5}, {76, 5}, {77, 5}, {140, 2}, {144, 3}, {145, 4}};
     Bytes bytes(version(number));
     for (int at = 1; at <= int(kinds.size()); at++) {
@@ -511,6 +512,7 @@ Bytes paramsOfVersion(int number) {
         if (firstVersions.contains(at) && number < firstVersions.at(at)) continue;
         const char kind = kinds[at - 1];
         bytes = kind == 'i'   ? bytes.with(at)
+                : kind == 's' ? bytes.with(at % 2 ? 0 : at)
                 : kind == 'f' ? bytes.with(float(at))
                               : bytes.with(std::to_string(at));
     }

@@ -15,37 +15,37 @@ TEST(Options, EveryParameterComesFromItsField) {
     const std::pair<std::string, std::string> assets[] = {
         {"SettingsImageSampler",
          "type=2 fixed_subdivs=3 dmc_minSubdivs=4 dmc_maxSubdivs=5 dmc_threshold=6 subdivision_minRate=7 "
-         "subdivision_maxRate=8 subdivision_jitter?=1 subdivision_threshold=9 subdivision_edges?=1 "
-         "subdivision_normals?=1 subdivision_normals_threshold=14 subdivision_show_samples?=0"},
-        {"SettingsImageFilter", "on?=1 type=2 size=29"},
+         "subdivision_maxRate=8 subdivision_jitter?=1 subdivision_threshold=9 subdivision_edges?=0 "
+         "subdivision_normals?=0 subdivision_normals_threshold=14 subdivision_show_samples?=0"},
+        {"SettingsImageFilter", "on?=0 type=2 size=29"},
         {"SettingsCamera", "type=17 height=19 dist=21 fov=24 auto_fit?=0 curve=22 override_fov?*=1"},
         {"SettingsCameraDof", "override_focal_dist?*=1 on?=1 aperture=11 center_bias=20 focal_dist=10 "
-                              "sides_on?=1 sides_num=22 rotation=12 anisotropy=23 subdivs=19"},
+                              "sides_on?=0 sides_num=22 rotation=12 anisotropy=23 subdivs=19"},
         {"SettingsMotionBlur",
          "on?=1 geom_samples=25 low_samples=34 duration=35 subdivs=28 bias=38 interval_center=36"},
-        {"SettingsGI", "on?=1 refract_caustics?=1 reflect_caustics?=1 saturation=42 contrast=43 "
+        {"SettingsGI", "on?=0 refract_caustics?=1 reflect_caustics?=0 saturation=42 contrast=43 "
                        "contrast_base=44 primary_engine=45 primary_multiplier=46 secondary_engine=47 "
-                       "secondary_multiplier=48 save_maps_per_frame?=1"},
+                       "secondary_multiplier=48 save_maps_per_frame?=0"},
         {"SettingsIrradianceMap",
          "min_rate=52 max_rate=53 subdivs=54 interp_samples=55 calc_interp_samples=56 interp_frames=2 "
          "color_threshold=57 normal_threshold=58 distance_threshold=59 detail_enhancement?=1 "
          "detail_radius=75 detail_subdivs_mult=76 detail_scale=77 randomize_samples?=1 interpolation_mode=61 "
-         "lookup_mode=70 mode=62 dont_delete?=1 file=c show_samples?=1 show_calc_phase?=1 "
-         "show_direct_light?=1 multiple_views?=0 multipass?=1 check_sample_visibility?=1 auto_save?=1 "
+         "lookup_mode=70 mode=62 dont_delete?=0 file=c show_samples?=1 show_calc_phase?=0 "
+         "show_direct_light?=1 multiple_views?=0 multipass?=0 check_sample_visibility?=0 auto_save?=1 "
          "auto_save_file=d"},
         {"SettingsPhotonMap",
-         "bounces=78 max_photons=80 prefilter?=1 prefilter_samples=82 mode=83 file=g auto_search_distance?=1 "
-         "search_distance=79 convex_hull_estimate?=1 dont_delete?=1 auto_save?=1 auto_save_file=h "
+         "bounces=78 max_photons=80 prefilter?=0 prefilter_samples=82 mode=83 file=g auto_search_distance?=0 "
+         "search_distance=79 convex_hull_estimate?=1 dont_delete?=0 auto_save?=1 auto_save_file=h "
          "store_direct_light?=1 multiplier=84 max_density=93 retrace_corners=90 retrace_bounces=91 "
-         "show_calc_phase?=0 search_distance_toggle?*=1"},
+         "show_calc_phase?=0 search_distance_toggle?*=0"},
         {"SettingsLightCache",
-         "subdivs=95 sample_size=96 filter_type=97 filter_samples=108 filter_size=98 prefilter?=1 "
-         "prefilter_samples=110 depth=99 show_calc_phase?=1 store_direct_light?=1 world_scale=102 mode=103 "
-         "file=e dont_delete?=1 auto_save?=1 auto_save_file=f num_passes=112 use_for_glossy_rays?=1 "
-         "adaptive_sampling?=1 multiple_views?=0 min_paths_per_sample=16 adaptive_dirs_only?=0"},
+         "subdivs=95 sample_size=96 filter_type=97 filter_samples=108 filter_size=98 prefilter?=0 "
+         "prefilter_samples=110 depth=99 show_calc_phase?=1 store_direct_light?=0 world_scale=102 mode=103 "
+         "file=e dont_delete?=0 auto_save?=1 auto_save_file=f num_passes=112 use_for_glossy_rays?=0 "
+         "adaptive_sampling?=0 multiple_views?=0 min_paths_per_sample=16 adaptive_dirs_only?=0"},
         {"SettingsCaustics",
          "on?=1 max_photons=116 search_distance=115 max_density=118 multiplier=117 mode=119 file=i "
-         "dont_delete?=1 auto_save?=1 auto_save_file=j show_calc_phase?=0"},
+         "dont_delete?=1 auto_save?=0 auto_save_file=j show_calc_phase?=0"},
         {"SettingsRaycaster", "maxLevels=124 minLeafSize=125 faceLevelCoef=126 dynMemLimit=127 optLevel=0"},
         {"SettingsRegionsGenerator", "xc=128 yc=129 xymeans=130 seqtype=131 reverse=132"},
         {"SettingsDMCGI", "subdivs=49 depth=50"},
@@ -53,18 +53,18 @@ TEST(Options, EveryParameterComesFromItsField) {
                                "adaptive_min_samples=138 subdivs_mult=139 path_sampler_type=2"},
         {"SettingsColorMapping",
          "gamma_correct_rgb?*=1 gamma_correct_ldr_textures?*=0 input_gamma*=66 type=141 affect_background?=1 "
-         "dark_mult=58 bright_mult=59 gamma=145 subpixel_mapping?=1 clamp_output?=1 clamp_level=1 "
+         "dark_mult=58 bright_mult=59 gamma=145 subpixel_mapping?=1 clamp_output?=0 clamp_level=1 "
          "adaptation_only?=0 linearWorkflow?=0"},
         {"SettingsRenderChannels", "zdepth_clamp?=0 zdepth_black=32 zdepth_white=33 channel_names=ZDepth"},
         {"SettingsOptions",
-         "geom_displacement?=1 geom_doHidden?=1 light_doLights?=1 light_doDefaultLights?=1 "
-         "light_doHiddenLights?=1 light_doShadows?=1 light_onlyGI?=1 gi_dontRenderImage?=1 "
-         "mtl_reflectionRefraction?=1 mtl_limitDepth?=1 mtl_maxDepth=154 mtl_doMaps?=1 mtl_filterMaps?=1 "
-         "mtl_filterMapsForSecondaryRays?=1 mtl_transpMaxLevels=157 mtl_transpCutoff=158 mtl_override_on?=1 "
-         "mtl_glossy?=1 geom_backfaceCull?=0 ray_bias=162 misc_lowThreadPriority?=1 show_progress_window=21 "
+         "geom_displacement?=1 geom_doHidden?=1 light_doLights?=0 light_doDefaultLights?=0 "
+         "light_doHiddenLights?=0 light_doShadows?=1 light_onlyGI?=1 gi_dontRenderImage?=1 "
+         "mtl_reflectionRefraction?=1 mtl_limitDepth?=0 mtl_maxDepth=154 mtl_doMaps?=0 mtl_filterMaps?=1 "
+         "mtl_filterMapsForSecondaryRays?=1 mtl_transpMaxLevels=157 mtl_transpCutoff=158 mtl_override_on?=0 "
+         "mtl_glossy?=0 geom_backfaceCull?=0 ray_bias=162 misc_lowThreadPriority?=1 show_progress_window=21 "
          "batch_render=47 mtl_override_color=44,45,46"},
-        {"SettingsDefaultDisplacement", "override_on?=1 edgeLength=166 viewDependent?=1 maxSubdivs=168 "
-                                        "tightBounds?=1 amount=170 relative?=1"},
+        {"SettingsDefaultDisplacement", "override_on?=0 edgeLength=166 viewDependent?=0 maxSubdivs=168 "
+                                        "tightBounds?=0 amount=170 relative?=0"},
         {"SettingsEnvironment",
          "use_bg?=1 bg_color=1,2,3 bg_tex=/SettingsEnvironment/bg_texture/TexAColor bg_mult=28 use_gi?=0 "
          "gi_color=4,5,6 gi_tex= gi_mult=25 use_reflect?=1 reflect_color=53,54,55 reflect_tex= "
