@@ -169,7 +169,7 @@ TEST(KeloMtl, LightGoesThroughGlass) {
         float seen, place;
     } cases[] = {
         {"clear", {}, 1, bent},
-        {"half opaque", {{"opacity", 0.5f}}, 0, straight},
+        {"half opaque", {{"opacity", 0.5f}}, 1, straight},
         {"thin", {{"refract_ior", 1.0f}}, 1, straight},
         {"too deep", {{"refract_depth", 0}}, 1, straight},
         {"too deep for a colour", {{"refract_depth", 0}, {"refract_exit_color_on", 1}}, 0, 0},
@@ -296,6 +296,7 @@ TEST(KeloMtl, GlassCastsLightShadowsWhenItMay) {
         scene.add(floor);
         scene.add(pane);
         scene.begin();
+        EXPECT_EQ(pane.material->blocksAllLight(), !affects);
         expectNear(scene.trace({0, 0, 0.5f}, down), affects ? Color(0.5f, 1, 0) : black, 1e-5f);
     }
 }

@@ -125,6 +125,7 @@ TEST(OpenFloor, IsAsBrightWithGIAsWithout) {
         {"invisible rectangle before a dome", 1 + squareShare, [](Stage& s) { s.dome(); s.rectangle().set("invisible", 1); }},
         {"rectangle for highlights before a dome", 1 - squareShare, [](Stage& s) { s.dome(); s.rectangle().set("affectDiffuse", 0); }},
         {"doubled rectangle", 2 * squareShare, [](Stage& s) { s.rectangle().set("diffuse_contribution", 2.0f); }},
+        {"two-sided rectangle in lumens", squareShare, [](Stage& s) { s.rectangle().set("doubleSided", 1).set("units", 1).set("intensity", 25132.74f); }},
         {"directional rectangle", 1.49f, [](Stage& s) { s.rectangle().set("directional", 0.5f); }},
         {"rectangle without decay", unknown, [](Stage& s) { s.rectangle().set("noDecay", 1); }},
         {"rectangle that heeds its normal", unknown, [](Stage& s) { s.rectangle().set("ignoreLightNormals", 0); }},
@@ -514,7 +515,7 @@ TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
          .cover =
              [](Stage& s, TestLight& brdf) {
                  if (s.surfaces.size() == 1) return; // the floor
-                 brdf.set("diffuse", Color()).set("reflect", Color(0.8f));
+                 brdf.set("diffuse", Color()).set("reflect", Color(0.3f));
                  s.cover("MtlOrlith", {&brdf}).set("bump_on", 1).set("bump_tex", &waves);
              }},
     };

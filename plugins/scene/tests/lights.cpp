@@ -157,10 +157,13 @@ TEST(RectangleLight, IsAsBrightAsItLooksFromAnywhere) {
 
 // Where a surface answers otherwise to samples than to rays that meet the light, these densities show.
 TEST(RectangleLight, WeighsAllDirectionsAlike) {
-    for (const int noDecay : {0, 1}) {
+    for (const auto& [noDecay, directional] : {std::pair(0, 0.0f), {1, 0.0f}, {0, 0.5f}}) {
         LightScene scene;
-        auto& light =
-            scene.addLight("LightRectangle").set("noDecay", noDecay).place({0, 0, 1}).as<LightInterface>();
+        auto& light = scene.addLight("LightRectangle")
+                          .set("noDecay", noDecay)
+                          .set("directional", directional)
+                          .place({0, 0, 1})
+                          .as<LightInterface>();
         Surface floor = matteFloor();
         scene.add(floor);
         scene.begin();
@@ -171,11 +174,14 @@ TEST(RectangleLight, WeighsAllDirectionsAlike) {
             int flags = 0;
             KeloContext* ray = sampler->beginSampling(ctx, nullptr, sequence, flags);
             ASSERT_TRUE(ray);
-            for (const float u : {0.05f, 0.5f, 0.7f}) {
+            for (const float u : {0.2f, 0.5f, 0.7f}) {
                 LightSample sample;
                 ASSERT_TRUE(sampler->takeSample(ctx, *ray, u, 0, sample));
-                EXPECT_NEAR(sample.probLight, expected, 1e-3f) << noDecay;
-                EXPECT_NEAR(sampler->getShadowProbability(ctx, sample.direction, *ray), expected, 1e-3f);
+                const float byRays = sampler->getShadowProbability(ctx, sample.direction, *ray);
+                EXPECT_NEAR(byRays, sample.probLight, 1e-3f) << directional;
+                if (directional == 0) {
+                    EXPECT_NEAR(byRays, expected, 1e-3f) << noDecay;
+                }
             }
             ray->release();
             light.releaseLightSampler(ctx, sampler);

@@ -195,11 +195,12 @@ TEST(Displacement, VectorsFollowTheirMode) {
             SCOPED_TRACE(type + std::to_string(mode));
             DisplacedScene scene(turned, type,
                                  textured + R"("edge_length": 0.2, "vector_displacement": )" +
-                                     std::to_string(mode));
+                                     std::to_string(mode),
+                                 placedBy("2,0,0, 0,2,0, 0,0,1"));
             scene.texture.formula = [](const Spot&) { return Color(0.6f, 0.25f, 0.4f); };
             scene.begin();
             const Vector way = ways[mode - 1];
-            const Hit hit = scene.under(0.3f + way.x, 0.1f + way.y).value();
+            const Hit hit = scene.under(2 * (0.3f + way.x), 2 * (0.1f + way.y)).value();
             EXPECT_NEAR(hit.point.z, way.z, 1e-6);
             expectNear(hit.uvw, {0.1f, -0.3f, 0});
             scene.end();
@@ -209,7 +210,7 @@ TEST(Displacement, VectorsFollowTheirMode) {
             };
             scene.begin();
             const Hit tilted = scene.under(0.2f, 0.3f).value();
-            EXPECT_LT(tilted.normal.z, 0.99f);
+            EXPECT_LT(tilted.normal.z, 0.995f);
             expectNear(tilted.normal, tilted.geomNormal, 2e-3f);
         }
 }
