@@ -260,6 +260,10 @@ SCENES = {
     "glass with shadow and alpha": lambda s: glass(s, refract_affect_shadows=True, refract_affect_alpha=1),
     "frosted glass": lambda s: glass(s, refract_glossiness=0.8),
     "coloured glass": lambda s: (glass(s, fog_color=[0.9, 0.5, 0.3]), s.ball(s.matte(), sphere(0.4, 8))),
+    "glass in glass": lambda s: [s.ball(s.standard(diffuse=BLACK, refract=WHITE, refract_ior=ior), sphere(size, 12))
+                                 for size, ior in ((0.7, 1.5), (0.5, 1.2))],
+    "pale shadow of foggy glass": lambda s: s.ball(s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3],
+                                                              refract_affect_shadows=True)),
     "dispersion": lambda s: glass(s, dispersion_on=True, dispersion=10),
     "translucency": lambda s: glass(s, translucency=2, refract_glossiness=0.8, fog_color=RED),
     "half opaque": lambda s: s.ball(s.standard(diffuse=RED, reflect=[0.3] * 3, opacity=0.5)),
@@ -414,6 +418,7 @@ SCENES = {
         s.light("LightOmni", intensity=10, affectDiffuse=False), s.light("MayaLightDirect", (2, -1, 2), affectSpecular=False),
         s.ball(s.standard(reflect=GREY, reflect_glossiness=0.7))),
     "lamp without shadow": lambda s: (s.lamp(shadows=False), s.light("LightOmni", (2, -1, 2), intensity=8, shadows=False)),
+    "lamp without highlights": lambda s: (s.lamp(affectSpecular=False), s.ball(s.standard(reflect=GREY, reflect_glossiness=0.6))),
     "linked light": linked_light,
     "object without shadow": shadowless_ball,
 
@@ -432,6 +437,7 @@ SCENES = {
     "shaped aperture": lambda s: s.add("SettingsCameraDof", "/lens", on=True, aperture=0.8, focal_dist=2, sides_on=True,
                                        sides_num=3, rotation=1, anisotropy=0.5, center_bias=1),
     "clipping planes": lambda s: s["/view"].update(clipping=True, clipping_near=3.8, clipping_far=6, zoom=1.5),
+    "far clipping plane in a wide view": lambda s: s["/view"].update(clipping=True, clipping_near=1, clipping_far=2.5, fov=1.8),
     "crop of wide pixels": lambda s: s["/output"].update(
         img_width=64, img_height=48, img_pixelAspect=2, bmp_width=WIDTH, bmp_height=HEIGHT,
         rgn_left=20, rgn_top=8, rgn_width=WIDTH, rgn_height=HEIGHT),
