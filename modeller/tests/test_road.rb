@@ -195,6 +195,14 @@ class RoadTest < Minitest::Test
     assert_equal %i[blue black blue black], places
   end
 
+  def test_options_may_narrow_the_field_of_view
+    camera = Assets.plugin("SettingsCamera", "settings", fov: 53.13, override_fov: 1)
+    camera["name=\"override_fov\""] = "name=\"override_fov\" isUserData=\"1\""
+    Product.load_options(file("near.orlopt", Assets.options + camera))
+    tile(@model.entities, -1, @red)
+    assert_equal %i[red red black black], places
+  end
+
   def test_one_of_several_materials_in_a_file
     several = [["/Wood", :red], ["/wood", :green], ["/Wood", :blue]].map do |url, color|
       "<Assets>#{Assets.plugin("BRDFDiffuse", "BRDF", "#{url}/BRDFDiffuse", color: COLORS[color])}" \
