@@ -1,3 +1,6 @@
+// Keeps what can be loaded again, such as textures and meshes, below a limit of memory: what was used longest
+// ago goes first.
+
 #include "platform/environment.h"
 #include "sdk/progress/progress_callback.h"
 #include "sdk/system/system.h"

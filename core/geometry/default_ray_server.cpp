@@ -1,3 +1,5 @@
+// The core's own ray server: the ray trees, with none of the settings that stored scenes have for them.
+
 #include <kelo/raytree/geometry_server.h>
 
 namespace KUtils {

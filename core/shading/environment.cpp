@@ -1,3 +1,5 @@
+// The background that a ray sees, by the way it has come.
+
 #include <kelo/environment.h>
 
 namespace KUtils {

@@ -1,3 +1,5 @@
+// The core's interpolation map, which interpolates nothing: every point gets a value of its own.
+
 #include <kelo/light_manager.h>
 
 namespace KUtils {

@@ -1,3 +1,5 @@
+// Layers of a material on top of each other: each gets the light that those above let through.
+
 #include "core/shading/layers.h"
 
 #include <kelo/bsdf.h>

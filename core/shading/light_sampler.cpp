@@ -1,3 +1,5 @@
+// Gathers the light of one lamp at a point, by rays to places on the lamp.
+
 #include "core/shading/tracing.h"
 
 #include <kelo/fragment.h>

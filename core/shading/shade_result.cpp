@@ -1,3 +1,5 @@
+// What a ray brings back, and how it joins with what lies behind.
+
 #include <kelo/context.h>
 #include <kelo/fragment.h>
 

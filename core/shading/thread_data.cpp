@@ -1,3 +1,5 @@
+// The contexts of one render thread, which are used again and again.
+
 #include <kelo/context.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Boxes around placed, moving and displaced meshes.
+
 #include "geometry/mesh/mesh_info.h"
 
 using namespace KUtils;

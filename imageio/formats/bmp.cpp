@@ -7,6 +7,7 @@
 //      palette of up to 8 bits: blue, green, red, 0
 #include "imageio/codec/codec_io.h"
 #include "imageio/codec/codecs.h"
+#include "imageio/region/pixel_formats.h"
 
 #include <array>
 #include <cstdlib>
@@ -156,7 +157,7 @@ ErrorCode SaveBMPFile(const char* fileName, PixelBufferInterface* pixels, int co
     return catchImgErrors([&] {
         int width = pixels->getWidth();
         writeBMP(fileName, width, pixels->getHeight(), [&](int y, uint8_t* bgr) {
-            readPixelRow(pixels, colorChannel, -1, y, 200, true, bgr, size_t(width) * 3);
+            readPixelRow(pixels, colorChannel, -1, y, pixelRGB8, true, bgr, size_t(width) * 3);
         });
     });
 }

@@ -8,6 +8,7 @@
 //   -Y height +X width
 #include "imageio/codec/codec_io.h"
 #include "imageio/codec/codecs.h"
+#include "imageio/region/pixel_formats.h"
 
 #include <algorithm>
 #include <array>
@@ -177,7 +178,7 @@ ErrorCode saveHDRBuffer(const char* fileName, PixelBufferInterface* pixels, int 
     return catchImgErrors([&] {
         std::vector<float> row(3 * size_t(pixels->getWidth()));
         writeHDR(fileName, pixels->getWidth(), pixels->getHeight(), [&](int y) {
-            readPixelRow(pixels, channel, -1, y, 203, false, row.data(), row.size() * 4);
+            readPixelRow(pixels, channel, -1, y, pixelRGBFloat, false, row.data(), row.size() * 4);
             return row.data();
         });
     });

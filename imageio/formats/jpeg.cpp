@@ -3,6 +3,7 @@
 #include "imageio/codec/codecs.h"
 #include "imageio/codec/library_files.h"
 #include "imageio/codec/writer_settings.h"
+#include "imageio/region/pixel_formats.h"
 
 #include <csetjmp>
 #include <vector>
@@ -100,7 +101,8 @@ private:
     Compressor codec;
 };
 
-// Cyan, magenta, yellow and black, from the lowest byte on; some files hold the paper that is left.
+// The inks are cyan, magenta, yellow and black, from the lowest byte on. Some files store the opposite: how
+// much of the paper each ink leaves white.
 uint32_t fromInks(uint32_t inks, bool asPaper) {
     const uint32_t paper = asPaper ? inks : ~inks, white = paper >> 24;
     auto get = [&](int shift) { return (paper >> shift & 255) * white / 255; };
@@ -166,7 +168,7 @@ ErrorCode SaveJPEGFile(const char* fileName, PixelBufferInterface* pixels, int c
         JpegWriter writer(fileName, width, height, imageWriterSettings.jpegQuality);
         std::vector<uint8_t> row(size_t(width) * 3);
         for (int y = 0; y < height; y++) {
-            readPixelRow(pixels, colorChannel, -1, y, 200, false, row.data(), row.size());
+            readPixelRow(pixels, colorChannel, -1, y, pixelRGB8, false, row.data(), row.size());
             writer.writeRow(row.data());
         }
         writer.end();

@@ -7,6 +7,7 @@
 #include "imageio/codec/codec_io.h"
 #include "imageio/codec/codecs.h"
 #include "imageio/codec/run_length.h"
+#include "imageio/region/pixel_formats.h"
 
 #include <cstring>
 #include <vector>
@@ -183,7 +184,8 @@ ErrorCode SavePICFile(const char* fileName, PixelBufferInterface* pixels, int co
     return catchImgErrors([&] {
         std::vector<uint32_t> row(pixels->getWidth());
         writePIC(fileName, pixels->getWidth(), pixels->getHeight(), {0, 8, 16}, [&](int y) {
-            readPixelRow(pixels, colorChannel, alphaChannel, y, 300, false, row.data(), row.size() * 4);
+            readPixelRow(pixels, colorChannel, alphaChannel, y, pixelRGBA8, false, row.data(),
+                         row.size() * 4);
             return row.data();
         });
     });

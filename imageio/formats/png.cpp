@@ -3,6 +3,7 @@
 #include "imageio/codec/codecs.h"
 #include "imageio/codec/library_files.h"
 #include "imageio/codec/writer_settings.h"
+#include "imageio/region/pixel_formats.h"
 
 #include <png.h>
 
@@ -198,8 +199,8 @@ ErrorCode SavePNGFile(const char* fileName, PixelBufferInterface* pixels, int co
             if (channels == 4)
                 readStraightRow(pixels, colorChannel, alphaChannel, y, bits, false, row.data());
             else
-                readPixelRow(pixels, colorChannel, -1, y, bits == 16 ? 201 : 200, false, row.data(),
-                             row.size());
+                readPixelRow(pixels, colorChannel, -1, y, bits == 16 ? pixelRGB16 : pixelRGB8, false,
+                             row.data(), row.size());
             writer.writeRow(row.data());
         }
         writer.end();

@@ -7,6 +7,7 @@
 #include "imageio/codec/codec_io.h"
 #include "imageio/codec/codecs.h"
 #include "imageio/codec/writer_settings.h"
+#include "imageio/region/pixel_formats.h"
 
 #include <algorithm>
 #include <cstring>
@@ -142,7 +143,8 @@ ErrorCode SaveSGIFile(const char* fileName, PixelBufferInterface* pixels, int co
     return catchImgErrors([&] {
         const int width = pixels->getWidth(), height = pixels->getHeight();
         const int channels = alphaChannel >= 0 ? 4 : 3, bytes = imageWriterSettings.sgiBits == 16 ? 2 : 1;
-        const int format = (channels == 4 ? 300 : 200) + bytes - 1;
+        const int format =
+            channels == 4 ? (bytes == 2 ? pixelRGBA16 : pixelRGBA8) : (bytes == 2 ? pixelRGB16 : pixelRGB8);
         FileWriter file(fileName);
         writeHeader(file, fileName, width, height, channels, bytes);
         std::vector<uint8_t> row(size_t(width) * channels * bytes);

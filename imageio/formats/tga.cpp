@@ -9,6 +9,7 @@
 #include "imageio/codec/codecs.h"
 #include "imageio/codec/run_length.h"
 #include "imageio/codec/writer_settings.h"
+#include "imageio/region/pixel_formats.h"
 
 #include <cstring>
 #include <vector>
@@ -23,13 +24,16 @@ struct TGAHeader {
     bool isGrey, fromRight, fromTop;
 };
 
+// What an image consists of. Files with run lengths add inRunLengths to it.
+enum ImageKind : int { fromTable = 1, inColour, inGrey, inRunLengths = 8 };
+
 TGAHeader readHeader(FileReader& file) {
     file.require(18);
     TGAHeader header = {};
     header.idLength = file.readByte();
     header.mapType = file.readByte();
     header.imageType = file.readByte();
-    if (int kind = header.imageType & ~8; kind > 3 || header.imageType == 8)
+    if (int kind = header.imageType & ~inRunLengths; kind > inGrey || header.imageType == inRunLengths)
         throw ImgErrorCode::format; // not a Targa
     file.skip(2);
     header.mapLength = file.readLE16();
@@ -39,7 +43,7 @@ TGAHeader readHeader(FileReader& file) {
     header.height = int16_t(file.readLE16());
     header.pixelBits = file.readByte();
     header.pixelBytes = (header.pixelBits + 7) / 8;
-    header.isGrey = header.imageType == 3 || header.imageType == 11;
+    header.isGrey = (header.imageType & ~inRunLengths) == inGrey;
     int descriptor = file.readByte();
     header.alphaBits = descriptor & 0x0F;
     header.fromRight = descriptor & 0x10;
@@ -117,7 +121,7 @@ void writeRuns(FileWriter& file, const uint8_t* row, int pixelBytes, int count) 
 // fillRow(y, row) with pixels of blue, green, red and, where there are four bytes, alpha
 template<class FillRow>
 void writeTGA(const char* fileName, int imageType, int width, int height, int pixelBytes, FillRow&& fillRow) {
-    if ((imageType != 2 && imageType != 10) || width > 0xFFFF || height > 0xFFFF)
+    if ((imageType & ~inRunLengths) != inColour || width > 0xFFFF || height > 0xFFFF)
         throw ImgErrorCode::unsupported;
     FileWriter file(fileName);
     const uint8_t start[12] = {0, 0, uint8_t(imageType)};
@@ -129,7 +133,7 @@ void writeTGA(const char* fileName, int imageType, int width, int height, int pi
     std::vector<uint8_t> row(size_t(width) * pixelBytes);
     for (int y = 0; y < height; y++) {
         fillRow(y, row.data());
-        if (imageType == 10)
+        if (imageType & inRunLengths)
             writeRuns(file, row.data(), pixelBytes, width);
         else
             file.write(row.data(), row.size());
@@ -152,9 +156,9 @@ ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         TGAHeader header = readHeader(file);
         file.atEnd = ImgErrorCode::read;
         file.skip(header.idLength);
-        const int kind = header.imageType & ~8;         // without the bit for run lengths
-        if (kind == 1) throw ImgErrorCode::unsupported; // colours from a table
-        if (kind != 2 && kind != 3) throw ImgErrorCode::format;
+        const int kind = header.imageType & ~inRunLengths;
+        if (kind == fromTable) throw ImgErrorCode::unsupported;
+        if (kind != inColour && kind != inGrey) throw ImgErrorCode::format;
         if (header.mapType == 1) file.skip(uint64_t(header.mapLength) * ((header.mapBits + 7) / 8));
 
         uint64_t pixelBytes = uint64_t(header.pixelBytes);
@@ -162,7 +166,8 @@ ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         if (header.pixelBits > 32 || (header.pixelBits % 8 && header.pixelBits != 15))
             throw ImgErrorCode::unsupported;
         uint64_t count = uint64_t(header.width) * uint64_t(header.height);
-        file.require(header.imageType < 10 ? count * pixelBytes : (count + 127) / 128 * (1 + pixelBytes));
+        file.require(!(header.imageType & inRunLengths) ? count * pixelBytes
+                                                        : (count + 127) / 128 * (1 + pixelBytes));
         allocateImage(buffer, header.width, header.height);
         readPixels(file, header, buffer);
         fillInfo(info, header);
@@ -178,7 +183,7 @@ ErrorCode SaveTGAFile(const char* fileName, PixelBufferInterface* pixels, int co
                      if (pixelBytes == 4)
                          readStraightRow(pixels, colorChannel, alphaChannel, y, 8, true, row);
                      else
-                         readPixelRow(pixels, colorChannel, -1, y, 200, true, row, size_t(width) * 3);
+                         readPixelRow(pixels, colorChannel, -1, y, pixelRGB8, true, row, size_t(width) * 3);
                  });
     });
 }
@@ -186,7 +191,7 @@ ErrorCode SaveTGAFile(const char* fileName, PixelBufferInterface* pixels, int co
 ErrorCode SaveTGAFileRGBA32(const char* fileName, const IMGINFO* info, const uint32_t* packedPixels) {
     return catchImgErrors([&] {
         int pixelBytes = info->bitsPerPixel == 24 ? 3 : 4;
-        writeTGA(fileName, 2, info->width, info->height, pixelBytes, [&](int y, uint8_t* out) {
+        writeTGA(fileName, inColour, info->width, info->height, pixelBytes, [&](int y, uint8_t* out) {
             const uint32_t* row = packedPixels + size_t(y) * info->width;
             for (int x = 0; x < info->width; x++)
                 for (int i = 0; i < pixelBytes; i++) *out++ = uint8_t(row[x] >> 8 * i);

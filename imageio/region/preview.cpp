@@ -95,13 +95,14 @@ private:
         std::memcpy(span.data(), element(0, row), span.size() * sizeof(Color));
         forEachFilter([&](PixelFilter& filter) { filter.apply(span.data(), width, style.filterArgument); });
 
+        enum { alone, leftInRed, leftInGreen, inColumns }; // how one picture shows those of both eyes
         const int stereo = style.flags >> previewStereoShift & 3, half = width / 2;
         if (!stereo) return;
         for (int i = 0; i < half; i++) {
             Color &left = span[size_t(i)], right = span[size_t(i + half)];
-            if (stereo == 1) left = {left.r, right.g, right.b};
-            if (stereo == 2) left = {right.r, left.g, right.b};
-            if (stereo == 3 && i % 2) left = right;
+            if (stereo == leftInRed) left = {left.r, right.g, right.b};
+            if (stereo == leftInGreen) left = {right.r, left.g, right.b};
+            if (stereo == inColumns && i % 2) left = right;
         }
         std::fill(span.begin() + half, span.end(), Color());
     }

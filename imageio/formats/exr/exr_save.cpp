@@ -115,8 +115,8 @@ static void saveRows(Imf::OStream& stream, PixelBufferInterface* pixels, int col
     Imf::OutputFile file(stream, header, Imf::globalThreadCount());
     file.setFrameBuffer(frame);
     for (int y = 0; y < height; y++) {
-        readPixelRow(pixels, colorChannel, alphaChannel, y, ids ? 102 : 303, false, row.data(),
-                     row.size() * sizeof(float));
+        readPixelRow(pixels, colorChannel, alphaChannel, y, ids ? pixelInt : pixelRGBAFloat, false,
+                     row.data(), row.size() * sizeof(float));
         if (type == Imf::HALF) toHalfInPlace(row);
         for (Layer& layer : layers) layer.readRow(pixels, y);
         file.writePixels(1);

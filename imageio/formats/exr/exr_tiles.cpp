@@ -1,3 +1,5 @@
+// Reads single tiles of EXR files, for textures that are loaded piece by piece.
+
 #include "imageio/codec/tile_loaders.h"
 #include "imageio/formats/exr/exr.h"
 #include "imageio/formats/exr/exr_streams.h"

@@ -22,6 +22,7 @@ constexpr uint32_t key(const char (&name)[5]) {
 }
 constexpr uint32_t signature = key("8BIM");
 constexpr int64_t largestPlane = int64_t(1) << 31;
+enum Compression { storedRaw, packBits, zipped, zippedDifferences }; // of a channel
 
 Pixel fromLab(float L, float a, float b) {
     float fy = (L + 16) * 0.00862069f, fx = fy + a * 0.002f, fz = fy - b * 0.005f;
@@ -57,24 +58,24 @@ public:
           rowBytes(rowBytes),
           position(channel.position),
           end(channel.position + channel.length) {
-        if (channel.compression >= 2 && inflateInit(&zip) != Z_OK) throw ImgErrorCode::internal;
+        if (channel.compression >= zipped && inflateInit(&zip) != Z_OK) throw ImgErrorCode::internal;
     }
     ~RowDecoder() {
-        if (channel.compression >= 2) inflateEnd(&zip);
+        if (channel.compression >= zipped) inflateEnd(&zip);
     }
 
     void decode(int64_t row, uint8_t* out) {
         switch (channel.compression) {
-        case 0:
+        case storedRaw:
             readRaw(out);
             break;
-        case 1:
+        case packBits:
             readPacked(row, out);
             break;
-        case 2:
+        case zipped:
             inflateRow(out);
             break;
-        case 3:
+        case zippedDifferences:
             inflateRow(out);
             undoPrediction(out);
             break;
@@ -203,7 +204,7 @@ Header readHeader(FileReader& file) {
     header.depth = file.readBE16();
     header.mode = number(file.readBE16(), 0, 9);
     if (int d = header.depth; d != 1 && d != 8 && d != 16 && d != 32) throw ImgErrorCode::format;
-    if (header.mode == 5 || header.mode == 6) throw ImgErrorCode::format;
+    if (header.mode == 5 || header.mode == 6) throw ImgErrorCode::format; // no modes have these numbers
     return header;
 }
 
@@ -217,6 +218,7 @@ void Document::readColorTable() {
 }
 
 void Document::readResources() {
+    enum { namesOfAlphas = 1045, colorsOfDuotone = 1066 };
     uint32_t length = file.readBE32();
     file.require(length);
     const int64_t end = file.tell() + length;
@@ -227,9 +229,9 @@ void Document::readResources() {
         uint32_t size = file.readBE32();
         const int64_t dataEnd = std::min(file.tell() + size, end),
                       next = std::min(file.tell() + size + size % 2, end);
-        if (id == 1045)
+        if (id == namesOfAlphas)
             while (file.tell() <= dataEnd - 4) alphaNames.push_back(readName(dataEnd));
-        if (id == 1066) readDuotoneColors(dataEnd);
+        if (id == colorsOfDuotone) readDuotoneColors(dataEnd);
         file.seek(next);
     }
     file.seek(end);
@@ -346,9 +348,10 @@ void Document::readLayerExtras(Layer& layer, int64_t end) {
         if (name == key("luni") && size >= 4) layer.name = readName(blockEnd);
         if (name == key("iOpa") && size >= 1) layer.opacity = uint8_t(layer.opacity * file.readByte() / 255);
         if (name == key("lsct") && size >= 4) {
-            uint32_t type = file.readBE32();
-            if (type == 1 || type == 2) layer.section = Layer::group;
-            if (type == 3) layer.section = Layer::groupEnd;
+            enum : uint32_t { openFolder = 1, closedFolder, folderEnd };
+            const uint32_t type = file.readBE32();
+            if (type == openFolder || type == closedFolder) layer.section = Layer::group;
+            if (type == folderEnd) layer.section = Layer::groupEnd;
             if (size == 12) {
                 if (file.readBE32() != signature) throw ImgErrorCode::format;
                 file.read(layer.blendKey.data(), 4);
@@ -369,7 +372,7 @@ void Document::locateChannel(Layer& layer, Channel& channel, int64_t end) {
     if (next - file.tell() >= 2) {
         channel.compression = file.readBE16();
         channel.rowTable = channel.position = file.tell();
-        if (channel.compression == 1)
+        if (channel.compression == packBits)
             channel.position = std::min(channel.position + 2 * channel.area.height(), next);
         channel.length = next - channel.position;
     }
@@ -379,7 +382,7 @@ void Document::locateChannel(Layer& layer, Channel& channel, int64_t end) {
 void Document::readMerged() {
     if (channels < colorCount() || (depth == 1 && mode != bitmap)) throw ImgErrorCode::format;
     int compression = file.readBE16();
-    if (compression > 1) throw ImgErrorCode::unsupported;
+    if (compression > packBits) throw ImgErrorCode::unsupported;
     const int64_t height = rect.height();
     const int64_t rowBytes = mode == bitmap ? (rect.width() + 7) / 8 : rect.width() * depth / 8;
     int64_t table = file.tell(), position = table + (compression ? 2 * height * channels : 0);
@@ -407,7 +410,7 @@ std::vector<uint8_t> Document::readChannel(const Channel& channel, const Rect& c
     const int bits = mode == bitmap ? 1 : depth;
     const int64_t rowBytes = (area.width() * bits + 7) / 8;
     // What one stored byte can become at most, so that a few bytes cannot ask for a giant plane.
-    const int64_t growth = channel.compression == 0 ? 1 : channel.compression == 1 ? 64 : 1032;
+    const int64_t growth = channel.compression == storedRaw ? 1 : channel.compression == packBits ? 64 : 1032;
     if (rowBytes > largestPlane / area.height() || rowBytes > channel.length * growth) return samples;
 
     std::vector<uint8_t> row(size_t(rowBytes), 0);

@@ -4,6 +4,7 @@
 #include "imageio/codec/codecs.h"
 #include "imageio/codec/writer_settings.h"
 #include "imageio/formats/tiff/tiff_pixels.h"
+#include "imageio/region/pixel_formats.h"
 
 #include <algorithm>
 #include <cmath>
@@ -88,8 +89,8 @@ void writeRows(TIFFWriter& writer, PixelBufferInterface* pixels, int colorChanne
     std::vector<float> colors(size_t(pixels->getWidth()) * channels);
     std::vector<T> samples(colors.size() / planes);
     for (int y = 0; y < pixels->getHeight(); y++) {
-        readPixelRow(pixels, colorChannel, alphaChannel, y, channels == 4 ? 303 : 203, false, colors.data(),
-                     colors.size() * sizeof(float));
+        readPixelRow(pixels, colorChannel, alphaChannel, y, channels == 4 ? pixelRGBAFloat : pixelRGBFloat,
+                     false, colors.data(), colors.size() * sizeof(float));
         for (size_t plane = 0; plane < planes; plane++) {
             const float* color = colors.data() + plane;
             for (size_t i = 0; i < samples.size(); i++) samples[i] = toSample<T>(color[i * planes]);

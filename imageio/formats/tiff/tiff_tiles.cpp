@@ -1,3 +1,5 @@
+// Reads single tiles of TIFF files, for textures that are loaded piece by piece.
+
 #include "imageio/codec/tile_loaders.h"
 #include "imageio/formats/tiff/tiff_pixels.h"
 

@@ -1,3 +1,5 @@
+// The modifiers that all textures have, for the GPU engines.
+
 #include "plugins/common/textures/common_texture.h"
 #include "plugins/common/textures/inputs.h"
 

@@ -85,7 +85,7 @@ void FalloffTexture::describe(Parameters& table, const char* types) {
     table.add("explicit_dir", falloff.explicitDirection, Vector(0, 0, 1),
               "Direction for the explicit direction type");
     table.addOutput("blend_output", blendOutput, "The blending amount, based on the parameters");
-    table.add("use_blend_input", usesInput, false);
+    table.add("use_blend_input", usesInput, false, "true to take the blending amount from blend_input");
     table.add("blend_input", blendInput.texture, 0.5f,
               "If specified and use_blend_input is true, the final blending amount will be taken from "
               "this texture");

@@ -22,8 +22,11 @@ void MappedTexture::describe(Parameters& table, int optional) {
             "0: not tiling; 1: tile in UV; 2: tile in U; 3: tile in V; 4: tile in UV, but not filter tiling;",
             "enum=(0:No tiling;1:Tile in UV;2:Tile in U;3:Tile in V;4:Tile in UV, "
             "but no filter tiling)"_hint);
-    if (optional & has3DMapping) table.add("use_3d_mapping", mapsSpace, false);
-    if (optional & hasWrap) table.add("wrap", wrap, true);
+    if (optional & has3DMapping)
+        table.add("use_3d_mapping", mapsSpace, false,
+                  "true to fill the space of the object with the texture, false to use uvwgen");
+    if (optional & hasWrap)
+        table.add("wrap", wrap, true, "false for no texture where the coordinates lie beyond -1 to 1");
     table.add("uvwgen", uvwgen, UVWGenInterface::ID, "The uvw generator for the texture");
     table.add("placement_type", placementType, placeWhole,
               "The way the valid portion of the texture is applied: 0 - the whole texture is valid, 1 - "

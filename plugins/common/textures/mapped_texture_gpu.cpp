@@ -1,3 +1,5 @@
+// Textures that devices do not know, as an image of their unit square.
+
 #include "plugins/common/textures/mapped_texture.h"
 
 #include <kelo/renderer.h>

@@ -21,7 +21,8 @@ float foldPair(float x) {
 void UVWGenBase::describe(Parameters& table, bool placedInWorld) {
     table.add("uvw_transform", uvwTransform, TransformDefault(Transform::identity(), placedInWorld),
               "Initial transformation on the uvw coordinates, before mirror, crop etc");
-    table.add("uvw_transform_tex", uvwTransformTex, Transform::identity());
+    table.add("uvw_transform_tex", uvwTransformTex, Transform::identity(),
+              "A transform texture that if present will override the uvw_transform parameter");
     table.add("tex_transform", texTransform, Transform::identity(),
               "Final transformation on the resulting uvw coordinates, after mirror, crop etc");
     table.add("nsamples", requestedSamples, IntDefault(0, mostMotionSamples),

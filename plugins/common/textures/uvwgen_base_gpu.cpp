@@ -1,3 +1,5 @@
+// The placement of textures for the GPU engines.
+
 #include "plugins/common/textures/uvwgen_base.h"
 
 namespace KUtils {
