@@ -88,8 +88,8 @@ std::vector<std::string> getFolders(ProgressCallback* progress) {
     return folders;
 }
 
-// A stranger's names may refer to variables that name folders whose files they may read, and learn nothing of
-// any others.
+// On a render server names come from other machines: they expand only variables that hold a readable folder,
+// since messages and searches would tell the value of any other.
 std::string expandAssetName(const std::string& name) {
     return expandEnvironmentVariables(
         name, [](const std::string& folder) { return mayReadAsset(folder + "/file"); });
