@@ -5,7 +5,7 @@ namespace KUtils::gpu {
 namespace {
 
 constexpr size_t paramsBytes = 1024;
-using SampleEntry = std::array<float, 4>; // a sample's x, y and number; afterwards its colour
+using SampleEntry = std::array<float, 4>; // a sample's x, y and number
 
 int roundUp(int count, int step) { return (count + step - 1) / step * step; }
 
@@ -17,12 +17,15 @@ void packSamples(std::span<const RTSample> samples, std::span<SampleEntry> entri
     });
 }
 
-// Only paths that end in the sky, as the camera sees it, have an alpha below 1. Each is either stopped by a
-// surface or not, so there is nothing else in their colour but the glow of what they have passed.
-void unpackResults(const AColor* colors, std::span<RTSample> samples) {
+struct SampleResult {
+    AColor color;
+    AColor backdrop; // without an alpha
+};
+
+void unpackResults(const SampleResult* results, std::span<RTSample> samples) {
     for (RTSample& sample : samples) {
-        sample.color = *colors++;
-        if (sample.color.alpha < 1) sample.backdrop = sample.color.color;
+        sample.color = results->color;
+        sample.backdrop = results++->backdrop.color;
     }
 }
 
@@ -133,12 +136,13 @@ void OCLTraceDevice::runMegaKernelParams(const CameraBlock& camera, const Render
 void OCLTraceDevice::reserve(WorkerRecord& worker, int count) {
     if (!worker.queue) worker.queue = device->newQueue();
     if (count <= worker.capacity) return;
-    const size_t bytes = size_t(count) * sizeof(SampleEntry);
+    const size_t samples = size_t(count) * sizeof(SampleEntry),
+                 results = size_t(count) * sizeof(SampleResult);
     worker.capacity = 0;
-    worker.hostSamples = device->allocateHost(bytes);
-    worker.hostResults = device->allocateHost(bytes);
-    reserve(worker.samples, bytes, Device::readOnly);
-    reserve(worker.results, bytes, Device::writeOnly);
+    worker.hostSamples = device->allocateHost(samples);
+    worker.hostResults = device->allocateHost(results);
+    reserve(worker.samples, samples, Device::readOnly);
+    reserve(worker.results, results, Device::writeOnly);
     worker.capacity = count;
 }
 
@@ -164,7 +168,6 @@ int OCLTraceDevice::renderSamples(WorkerRecord& worker, const CameraBlock& camer
     if (mode == engineIntersectionOnly) return 0;
     samples = samples.first(std::min(samples.size(), size_t(mostRays)));
     const int padded = roundUp(int(samples.size()), groupSize);
-    const size_t bytes = size_t(padded) * sizeof(SampleEntry);
     Times times{Clock::now()};
     reserve(worker, padded);
     const std::span entries(static_cast<SampleEntry*>(worker.hostSamples->data), size_t(padded));
@@ -179,15 +182,15 @@ int OCLTraceDevice::renderSamples(WorkerRecord& worker, const CameraBlock& camer
         alone.lock();
         if (!knows(camera, render)) runMegaKernelParams(camera, render);
     }
-    worker.queue->write(*worker.samples, entries.data(), bytes);
+    worker.queue->write(*worker.samples, entries.data(), entries.size_bytes());
     times[1] = Clock::now();
     launch(worker, padded);
     times[2] = Clock::now();
-    worker.queue->read(*worker.results, worker.hostResults->data, bytes);
+    worker.queue->read(*worker.results, worker.hostResults->data, size_t(padded) * sizeof(SampleResult));
     worker.queue->finish();
     times[3] = Clock::now();
 
-    unpackResults(static_cast<const AColor*>(worker.hostResults->data), samples);
+    unpackResults(static_cast<const SampleResult*>(worker.hostResults->data), samples);
     const std::lock_guard lock(statisticsLock);
     count(times);
     statistics.samples += samples.size();

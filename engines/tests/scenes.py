@@ -79,6 +79,10 @@ class Stage(Scene):
     def lamp(self, **params):
         return self.light("LightRectangle", **{"u_size": 0.6, "v_size": 0.6, "intensity": 20, "subdivs": 1, **params})
 
+    def show_sky(self):
+        """Pictures with alpha leave it out."""
+        self["/output"]["img_noAlpha"] = True
+
     def complete(self):
         if self.expected is None:
             for prefix, make in (("/floor", self.floor), ("/ball", self.ball), ("/light", self.lamp)):
@@ -471,4 +475,6 @@ SCENES = {
 def build(name, subdivs=8):
     stage = Stage(subdivs)
     SCENES[name](stage)
+    if {"bg_tex", "num_environment_objects"} & stage["/sky"].keys():
+        stage.show_sky()
     return stage.complete()

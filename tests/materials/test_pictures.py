@@ -199,7 +199,7 @@ class Pictures(unittest.TestCase):
             """The red of a row through the middle, from the middle to the right."""
             def scene(s):
                 from_above(s)
-                s["/output"]["img_noAlpha"] = True
+                s.show_sky()
                 s["/sky"]["bg_color"] = [0.5] * 3
                 if distortion:
                     params["distortTex"] = distortion(s)

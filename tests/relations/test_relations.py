@@ -169,7 +169,7 @@ CUT_OUTS = [
     ("motion blur", blurred, [BUCKETS]),
     ("half transparent things", on_nothing(lambda s: s.matte(transparency=HALF), lambda s: s.matte(RED, transparency=HALF)),
      ENGINES),
-    ("a glowing veil", on_nothing(lambda s: s.standard(opacity=0.5, self_illumination=GREY)), [BUCKETS, PROCESSOR]),
+    ("a glowing veil", on_nothing(lambda s: s.standard(opacity=0.5, self_illumination=GREY)), ENGINES),
     ("a caught shadow", caught_shadow, [BUCKETS, PROCESSOR]),
 ]
 

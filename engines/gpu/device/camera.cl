@@ -118,7 +118,6 @@ int beginPath(Scene scene, RayState* rayState, float4 sample) {
     RAY_STATE_DENSITY_SQR = UNLIMITED;
     rayState->flags = RT_CAMERA;
     rayState->hit.owner = nothingHit;
-    rayState->rayMultResult = WHITE;
 
     float side = 1.0f;
     if (camera->isStereo) { // side by side, each eye has the whole view at half its size
@@ -152,6 +151,7 @@ int beginPath(Scene scene, RayState* rayState, float4 sample) {
         rayState->mint = camera->clipNear * stretch;
         rayState->maxt = fmin(camera->clipFar * stretch, UNLIMITED);
     }
+    rayState->rayMultResult = WHITE;
     rayState->result.w = 1.0f;
     return 1;
 }

@@ -110,10 +110,13 @@ int decide(float* u, float chance) {
     return within;
 }
 
-// A sample that has gone wrong must not spoil its pixel for good.
-float4 getPathResult(const RayState* rayState) {
+// Writes the light that the path has found, and the part of it that is the sky as the camera sees it. A sample
+// that has gone wrong must not spoil its pixel for good.
+void storePathResult(const RayState* rayState, __global float4* out) {
     const float4 size = fabs(rayState->result);
-    return size.x + size.y + size.z + size.w < 1e30f ? rayState->result : (float4)(0.0f, 0.0f, 0.0f, 1.0f);
+    const int isGood = size.x + size.y + size.z + size.w < 1e30f;
+    out[0] = isGood ? rayState->result : (float4)(0.0f, 0.0f, 0.0f, 1.0f);
+    out[1] = isGood && rayState->result.w < 1.0f ? rayState->rayMultResult : ZERO;
 }
 
 #endif

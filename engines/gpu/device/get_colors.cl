@@ -480,9 +480,12 @@ __global const SkyColor* getSkyColor(Scene scene, const RayState* rayState) {
 // image: what the sky's image shows there, where this kind of ray sees it.
 void meetSky(Scene scene, RayState* rayState, float4 image) {
     __global const SkyColor* sky = getSkyColor(scene, rayState);
-    addLight(rayState,
-             image * sky->imageWeight + loadVector(sky->color) * (1.0f - clamp(image.w, 0.0f, 1.0f)));
-    if (RAY_STATE_GET_FLAG(RT_CAMERA)) rayState->result.w = 1.0f - intensity(rayState->rayMultResult);
+    const float4 light =
+        image * sky->imageWeight + loadVector(sky->color) * (1.0f - clamp(image.w, 0.0f, 1.0f));
+    addLight(rayState, light);
+    if (!RAY_STATE_GET_FLAG(RT_CAMERA)) return;
+    rayState->result.w = 1.0f - intensity(rayState->rayMultResult);
+    rayState->rayMultResult *= light; // the path ends here: see storePathResult
 }
 
 enum {

@@ -205,9 +205,11 @@ int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* m
     return scatter(hit, rayState, &layer, media, indirect, choices.y);
 }
 
-float4 followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Texels background) {
+void followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Texels background,
+                __global float4* result) {
     RayState path;
-    if (!beginPath(scene, &path, sample)) return ZERO;
+    result[0] = result[1] = ZERO;
+    if (!beginPath(scene, &path, sample)) return;
     const Hit hit = {scene, tiles, &path};
     Media media = {{WHITE}, {1.0f}, 0};
     Indirect indirect = {ZERO, ZERO};
@@ -224,7 +226,7 @@ float4 followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, T
         }
     }
     gradeIndirectLight(scene, &path, &indirect);
-    return getPathResult(&path);
+    storePathResult(&path, result);
 }
 
 // Renders one sample, which is x, y and its number. The number -1 stands for entries that only fill the last
@@ -236,6 +238,6 @@ __kernel void simpleRaytraceKernel(__global const void* params,
                                    __global const float4* samples, __global float4* results, Texels tiles,
                                    Texels lightTiles, Texels background) {
     const int i = get_global_id(0);
-    results[i] =
-        samples[i].z < 0.0f ? ZERO : followPath((Scene)params, samples[i], tiles, lightTiles, background);
+    if (samples[i].z >= 0.0f)
+        followPath((Scene)params, samples[i], tiles, lightTiles, background, results + 2 * i);
 }

@@ -216,7 +216,7 @@ __kernel void chooseLighting(__global void* paths, __global const void* params, 
 
 __kernel void getResult(__global void* paths, __global float4* results) {
     const RayState ray = getPath(paths)->ray;
-    results[get_global_id(0)] = getPathResult(&ray);
+    storePathResult(&ray, results + 2 * get_global_id(0));
 }
 
 #endif

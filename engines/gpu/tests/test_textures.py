@@ -177,6 +177,7 @@ def sky(layout):
     stage["/view"].update(transform=look((0, 0, 0), (1, 2, 0.5)), fov=2.4)
     texture = image(uvwgen=node("UVWGenEnvironment", mapping_type=layout))(stage)
     stage["/sky"].update(bg_tex=texture, gi_tex=texture)
+    stage.show_sky()
     stage.ball(transform=place(-9, -9))
     return stage
 

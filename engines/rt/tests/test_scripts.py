@@ -42,6 +42,7 @@ class Editor:
         self.test, self.scene = test, scenes.Stage()
         self.scene.mesh("/ball", self.scene.shape("/shape", scenes.sphere(0.7, 12)), self.scene.material("/paint"), place(z=0.75))
         self.scene.add("LightRectangle", "/light", transform=look((-1.5, -1, 3), (0, 0, 0)), intensity=8, subdivs=1)
+        self.scene.show_sky()
         self.run = Render(self.scene.complete(), engine, interactive=True, **how)
         self.renderer, self.fresh = self.run.renderer, pictures.render(self.scene, BUCKETS)
         test.addCleanup(self.renderer.cancel_render, True)
