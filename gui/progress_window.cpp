@@ -108,6 +108,14 @@ QtProgressWindow::QtProgressWindow(const char* title, int progress, int total, Q
 
 void QtProgressWindow::postShow(void* beside) { ShowWidgetEvent::post(*this, reinterpret_cast<WId>(beside)); }
 
+void QtProgressWindow::forgetProblems() {
+    const auto forget = [this] {
+        problems->clear();
+        problems->hide();
+    };
+    QMetaObject::invokeMethod(this, forget, Qt::QueuedConnection); // behind those that were posted before
+}
+
 bool QtProgressWindow::event(QEvent* event) {
     if (const int* progress = ProgressUpdateEvent::in(event)) {
         progressBar->setValue(*progress);

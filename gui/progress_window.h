@@ -45,6 +45,7 @@ public:
     // From any thread. Until the user has given it a place, it stands beside the window of that native
     // handle.
     void postShow(void* neighbour = nullptr);
+    void forgetProblems(); // from any thread
 
     bool event(QEvent*) override;
     void done(int result) override;

@@ -242,6 +242,7 @@ bool AdvancedPluginRenderer::readKLScene(const char* path, SimplifiedProgressCal
     const auto edits = sceneUse->lockEdits();
     const std::vector<KeloPlugin*> before = getPlugins();
     sceneFile = path ? path : "";
+    beginSceneFile();
     const ErrorCode error = scene->readFile(path, &report);
     indexPlugins();
     if (isInteractive() && sceneUse->rendering) logPluginsBut({before.begin(), before.end()});

@@ -87,6 +87,7 @@ protected:
         std::shared_ptr<RenderThread> self;
     };
 
+    virtual void beginSceneFile() {}
     virtual void hearSceneProblem(int level, const char* text) {} // of a scene file that is being read
 
     int renderFrames();

@@ -333,6 +333,11 @@ bool BasicKeloRenderer::saveRedirectChannels(const std::wstring& path, bool colo
 
 // --- scene changes
 
+// The problems in the progress window are those of one scene and its render.
+void BasicKeloRenderer::beginSceneFile() {
+    if (progressWindow && getPlugins().empty()) progressWindow->forgetProblems();
+}
+
 // Shows problems with the scene in the progress window too, if there is one: its user does not see the
 // console.
 void BasicKeloRenderer::hearSceneProblem(int level, const char* text) {

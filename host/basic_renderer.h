@@ -94,6 +94,7 @@ protected:
     void modifySequenceData(KUtils::KeloSequenceData*) override;
     void renderActiveBegin() override;
     void renderActiveEnd() override;
+    void beginSceneFile() override;
     void hearSceneProblem(int level, const char* text) override;
 
 private:

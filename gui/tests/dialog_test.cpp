@@ -176,6 +176,10 @@ TEST(ProgressWindow, KeepsProblemsInSightAndTellsTheListener) {
     EXPECT_EQ(problems->toPlainText(), "Warning: no camera\nError: no disk");
     EXPECT_EQ(window.findChild<QTextEdit*>()->toPlainText(), "faces: 3\nfaces: 3\n");
     EXPECT_EQ(listener.lines, QStringList({"no camera\n", "no disk\n", "no camera\n", "no disk\n"}));
+
+    window.forgetProblems();
+    handleEvents();
+    EXPECT_FALSE(problems->isVisible());
 }
 
 TEST(ProgressWindow, StandsBesideItsNeighbourUntilItWasClosed) {
