@@ -22,15 +22,17 @@ public:
         if (valid == 0) return;
         out = child.traceNowOrLater() * child.weight;
         alpha += child.result.alpha;
+        if (child.flags2 & ownAlpha) backdrop += child.result.backdrop * child.weight;
         if (receiver && child.result.fragment)
             receiver->add(child.result.fragment, child.weight, mergeSamples);
     }
     void multResult(float k) override {
         alpha *= k;
+        backdrop *= k;
         if (receiver) receiver->scale(Color(k), mergeSamples);
     }
 
-    Color alpha;
+    Color alpha, backdrop;
 
 private:
     BRDFSampler& layer;
@@ -54,7 +56,7 @@ Color BRDFSampler::getAlpha(KeloContext& ctx, const Color&) { return getTranspar
 
 void BRDFSampler::traceForward(KeloContext& ctx, int doDiffuse) {
     const Color transparency = getTransparency(ctx);
-    Color color, alpha = transparency.whiteComplement();
+    Color color, backdrop, alpha = transparency.whiteComplement();
     int sequenceID = 0;
     if (KeloContext* child = getNewContext(ctx, sequenceID, doDiffuse)) {
         const Color filter = child->weight;
@@ -64,6 +66,7 @@ void BRDFSampler::traceForward(KeloContext& ctx, int doDiffuse) {
                                                  uint32_t(sequenceID));
         color = getColor(ctx, color);
         alpha = rays.alpha;
+        backdrop = rays.backdrop;
         child->release();
         const RenderChannelsInfo* channels = getRenderChannels();
         if (channels && ctx.result.fragment) {
@@ -75,6 +78,7 @@ void BRDFSampler::traceForward(KeloContext& ctx, int doDiffuse) {
         }
     }
     ctx.result.set(color, transparency, getAlpha(ctx, alpha), transparency);
+    ctx.result.backdrop = backdrop;
 }
 
 void BSDFSampler::traceBSDFForward(KeloContext& ctx, int doDiffuse) {

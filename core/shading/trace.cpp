@@ -198,9 +198,11 @@ void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     shadeVolumes(ctx, start, layers);
     layers.begin();
     ctx.renderer->shadeRayResult(ctx);
-    if (ctx.isCameraHit() && !ctx.hasHit()) {
+    const bool isCameraHit = ctx.isCameraHit();
+    if (!ctx.hasHit() && (isCameraHit || ctx.flags2 & ownAlpha)) {
         ctx.result.backdrop = ctx.result.color;
-        if (ctx.result.fragment) { // the fragment keeps the background apart, for colour mapping
+        if (isCameraHit &&
+            ctx.result.fragment) { // the fragment keeps the background apart, for colour mapping
             ctx.result.fragment->setValue(channelBackgroundColor, &ctx.result.color);
             ctx.result.color.makeZero();
         }

@@ -30,13 +30,14 @@ int DRR_BRDF::getNumSamples(const KeloContext& ctx, int subdivs, bool wantsAlpha
 }
 
 // Reflections fade into the environment before the distance at which they end.
-static void dim(KeloContext& ray, float falloff, Color& light, Color& alpha) {
+static void dim(KeloContext& ray, float falloff, Color& light, Color& alpha, Color& backdrop) {
     if (ray.maxt >= unlimited || !ray.hasHit()) return;
     const float fade = float(ray.maxt) * falloff, left = float(ray.maxt - ray.hitDistance);
     if (left >= fade) return;
     const Color environment = ray.rayFlags & rayEnvironment ? getEnvironmentBehind(ray) : Color();
     const float share = fade > 1e-6f ? left / fade : 1;
     light = mix(environment, light, share);
+    backdrop = mix(environment, backdrop, share);
     alpha *= share;
 }
 
@@ -49,18 +50,22 @@ public:
         valid = (surface.*aim)(ctx, child, u, tint);
         if (valid == 0) return;
         child.pathWeight *= tint;
-        Color light = child.traceNowOrLater() * tint, hit = child.result.alpha;
-        dim(child, surface.material->dimDistanceFalloff, light, hit);
+        Color light = child.traceNowOrLater() * tint, hit = child.result.alpha,
+              backdrop = child.result.backdrop * tint;
+        dim(child, surface.material->dimDistanceFalloff, light, hit, backdrop);
         color += light;
-        alpha += hit;
+        seen.alpha += hit;
+        seen.backdrop += backdrop;
         out = light * child.weight;
     }
     void multResult(float k) override {
         color *= k;
-        alpha *= k;
+        seen.alpha *= k;
+        seen.backdrop *= k;
     }
 
-    Color color, alpha;
+    Color color;
+    DRR_BRDF::Seen seen;
 
 private:
     const DRR_BRDF& surface;
@@ -68,14 +73,14 @@ private:
 };
 
 Color DRR_BRDF::traceGlossy(KeloContext& ctx, KeloContext* child, Aim aim, int count, uint32_t sequenceID,
-                            Color& alpha) const {
+                            Seen& seen) const {
     if (!child) return {};
     if (count > 1) child->oneOfMany = true;
     GlossyRays rays(*this, aim);
     Color mean;
     ctx.renderer->getSequenceData()->samplingService->sample(mean, &rays, ctx, *child, count, sequenceID);
     child->release();
-    alpha = rays.alpha;
+    seen = rays.seen;
     return rays.color;
 }
 
@@ -115,43 +120,44 @@ bool DRR_BRDF::keepAbove(const KeloContext& ctx, LobeSample& sample) const {
     return material->model->keepAbove(reflectLobe, ground, sample);
 }
 
-Color DRR_BRDF::traceGlossyReflection(KeloContext& ctx, uint32_t flags, Color& alpha) {
+Color DRR_BRDF::traceGlossyReflection(KeloContext& ctx, uint32_t flags, Seen& seen) {
     const int count = getNumSamples(ctx, material->reflectSubdivs, !(flags & rayEnvironment));
     return traceGlossy(ctx, spawnReflection(ctx, flags), &DRR_BRDF::aimReflection, count, reflectionSequence,
-                       alpha);
+                       seen);
 }
 
-Color DRR_BRDF::computeReflection(KeloContext& ctx, Color& background, Color* alphaOut) {
+Color DRR_BRDF::computeReflection(KeloContext& ctx, Background& background, Color* alphaOut) {
     if (!tracesReflection) return {};
     if (ctx.depth >= reflectDepth) return material->reflectExitColor;
     if (!tracesReflectionFrom(ctx)) return {};
     const uint32_t flags = alphaOut ? 0 : uint32_t(rayEnvironment); // the alpha counts objects alone
 
-    Color light, alpha;
+    Color light;
+    Seen seen;
     if (glossyReflection) {
         IrradianceMap* map = material->reflectMap.on && !(ctx.rayFlags & noInterpolation)
                                  ? material->reflectIMap.get(ctx)
                                  : nullptr;
         if (map) {
-            FreshIrradiance fresh([&] { return traceGlossyReflection(ctx, flags | rayMapSample, alpha); });
+            FreshIrradiance fresh([&] { return traceGlossyReflection(ctx, flags | rayMapSample, seen); });
             map->lookup(light, ctx, &fresh, point->reflectGlossiness, reflectWeight, 0);
             return light;
         }
-        light = traceGlossyReflection(ctx, flags, alpha);
+        light = traceGlossyReflection(ctx, flags, seen);
     } else {
         KeloContext* child = spawnReflection(ctx, flags);
         if (!child) return {};
         Color tint;
         aimReflection(ctx, *child, 0, tint);
         light = child->traceNowOrLater();
-        alpha = child->result.alpha;
-        dim(*child, material->dimDistanceFalloff, light, alpha);
+        seen = {child->result.alpha, child->result.backdrop};
+        dim(*child, material->dimDistanceFalloff, light, seen.alpha, seen.backdrop);
         if (child->result.fragment && ctx.result.fragment)
             ctx.result.fragment->add(child->result.fragment, reflectWeight, mergeSamples);
         child->release();
     }
-    background = alpha.whiteComplement() * reflectWeight;
-    if (alphaOut) *alphaOut = reflectWeight * alpha;
+    background = {seen.alpha.whiteComplement() * reflectWeight, seen.backdrop * reflectWeight};
+    if (alphaOut) *alphaOut = reflectWeight * seen.alpha;
     return light;
 }
 

@@ -68,46 +68,47 @@ bool DRR_BRDF::aimDispersed(KeloContext& ctx, KeloContext& child, float u, Color
     return true;
 }
 
-Color DRR_BRDF::traceGlossyRefraction(KeloContext& ctx, uint32_t flags, Color& alpha) {
+Color DRR_BRDF::traceGlossyRefraction(KeloContext& ctx, uint32_t flags, Seen& seen) {
     const int count = getNumSamples(ctx, material->refractSubdivs, false);
     const uint32_t sequenceID = material->dispersionOn ? dispersionSequence : refractionSequence;
     const Color light = traceGlossy(ctx, spawnRefraction(ctx, flags, refractWeight), &DRR_BRDF::aimRefraction,
-                                    count, sequenceID, alpha);
-    if (material->dispersionOn) alpha = Color();
+                                    count, sequenceID, seen);
+    if (material->dispersionOn) seen.alpha = Color();
     return light;
 }
 
-Color DRR_BRDF::computeRefraction(KeloContext& ctx, Color& background) {
+Color DRR_BRDF::computeRefraction(KeloContext& ctx, Background& background) {
     if (!tracesRefractionFrom(ctx)) return {};
     const bool caustic = ctx.rayFlags & rayPhoton && !(ctx.rayFlags & rayDiffusePhoton);
     if (caustic && material->refractAffectShadows) return {};
     const bool bends = ctx.depth < refractDepth;
     if (!bends && material->refractExitColorOn) return material->refractExitColor;
 
-    Color light, alpha;
+    Color light;
+    Seen seen;
     if (bends && glossyRefraction) {
         IrradianceMap* map = material->refractMap.on && !(ctx.rayFlags & noInterpolation)
                                  ? material->refractIMap.get(ctx)
                                  : nullptr;
         if (map) {
             FreshIrradiance fresh(
-                [&] { return traceGlossyRefraction(ctx, rayEnvironment | rayMapSample, alpha); });
+                [&] { return traceGlossyRefraction(ctx, rayEnvironment | rayMapSample, seen); });
             map->lookup(light, ctx, &fresh, point->refractGlossiness, refractWeight, 0);
             return light;
         }
-        light = traceGlossyRefraction(ctx, rayEnvironment, alpha);
+        light = traceGlossyRefraction(ctx, rayEnvironment, seen);
     } else {
         KeloContext* child = spawnRefraction(ctx, rayEnvironment, refractWeight);
         if (!child) return {};
         Color tint;
         aimRefraction(ctx, *child, 0, tint);
         light = child->traceNowOrLater();
-        alpha = child->result.alpha;
+        seen = {child->result.alpha, child->result.backdrop};
         if (child->result.fragment && ctx.result.fragment)
             ctx.result.fragment->add(child->result.fragment, refractWeight, mergeSamples);
         child->release();
     }
-    background = alpha.whiteComplement() * refractWeight;
+    background = {seen.alpha.whiteComplement() * refractWeight, seen.backdrop * refractWeight};
     return light;
 }
 

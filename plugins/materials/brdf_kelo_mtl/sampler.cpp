@@ -289,12 +289,13 @@ void write(Fragment& receiver, int channel, const Color& value) { receiver.setVa
 
 void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     Fragment* receiver = ctx.result.fragment;
-    Color reflectFilter, refractFilter, reflectAlpha;
+    Background behindReflection, behindRefraction;
+    Color reflectAlpha;
     const bool wantsAlpha = receiver && receiver->getValuePtr(channelReflectionAlpha);
     Color reflection, refraction;
     if (!point->matt) {
-        reflection = computeReflection(ctx, reflectFilter, wantsAlpha ? &reflectAlpha : nullptr);
-        refraction = computeRefraction(ctx, refractFilter);
+        reflection = computeReflection(ctx, behindReflection, wantsAlpha ? &reflectAlpha : nullptr);
+        refraction = computeRefraction(ctx, behindRefraction);
     }
     const Color shine = getSelfIllumination(ctx);
     Color total = reflectWeight * reflection + refractWeight * refraction + shine;
@@ -323,8 +324,12 @@ void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
                alphaOfRefraction = material->refractAffectAlpha;
     if (ctx.isOnDiffusePath() || ctx.giDepth || !(alphaOfReflection || alphaOfRefraction)) return;
     Color background;
-    if (alphaOfReflection) background += reflectFilter;
-    if (alphaOfRefraction) background += refractFilter;
+    auto showBackground = [&](const Background& behind) {
+        background += behind.share;
+        ctx.result.backdrop += behind.light;
+    };
+    if (alphaOfReflection) showBackground(behindReflection);
+    if (alphaOfRefraction) showBackground(behindRefraction);
     ctx.result.alpha = clamp(Color::white() - background, 0, 1);
     ctx.result.alphaTransparency = Color();
 }

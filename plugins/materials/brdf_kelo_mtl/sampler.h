@@ -54,13 +54,21 @@ private:
     float evalHilight(KeloContext&, const Vector& L, float lightPdf) const;
     float evalRefractedLight(const Vector& L, float lightPdf) const;
 
+    // What a layer's rays meet: the share of objects, and the light of the environment elsewhere.
+    struct Seen {
+        Color alpha, backdrop;
+    };
+    struct Background {
+        Color share, light;
+    };
+
     // The light that a layer's rays bring, before the layer's weight. background must be black, and gets the
-    // share in which the background shows; alpha, if it is not null, gets the share in which rays have hit
-    // objects.
-    Color computeReflection(KeloContext&, Color& background, Color* alpha);
-    Color computeRefraction(KeloContext&, Color& background);
-    Color traceGlossyReflection(KeloContext&, uint32_t flags, Color& alpha);
-    Color traceGlossyRefraction(KeloContext&, uint32_t flags, Color& alpha);
+    // share in which the background shows, with its light; alpha, if it is not null, gets the share in which
+    // rays have hit objects.
+    Color computeReflection(KeloContext&, Background& background, Color* alpha);
+    Color computeRefraction(KeloContext&, Background& background);
+    Color traceGlossyReflection(KeloContext&, uint32_t flags, Seen&);
+    Color traceGlossyRefraction(KeloContext&, uint32_t flags, Seen&);
 
     bool tracesReflectionFrom(const KeloContext&) const; // the layer is worth a ray, and the depth allows it
     bool tracesRefractionFrom(const KeloContext&) const;
@@ -77,8 +85,7 @@ private:
     KeloContext* spawn(KeloContext&, const Color& weight, uint32_t flags, const Vector& dir, int affectAlpha,
                        bool seesCaustics) const;
     // Sends `count` rays that begin as copies of the child, and releases the child. Black if that is null.
-    Color traceGlossy(KeloContext&, KeloContext* child, Aim, int count, uint32_t sequenceID,
-                      Color& alpha) const;
+    Color traceGlossy(KeloContext&, KeloContext* child, Aim, int count, uint32_t sequenceID, Seen&) const;
     int getNumSamples(const KeloContext&, int subdivs, bool wantsAlpha) const;
 
     const KeloMtlFrame* material = nullptr;
