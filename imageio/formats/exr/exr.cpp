@@ -17,6 +17,7 @@
 #include <ImfVersion.h>
 
 #include <algorithm>
+#include <array>
 #include <strings.h>
 #include <vector>
 
@@ -117,20 +118,25 @@ static bool hasOnlyLuminance(const Imf::ChannelList& channels) {
            !channels.findChannel("B");
 }
 
-// What stands before the names of the picture's colours: nothing, or the name of a layer where all colours
-// lie in layers. Compositors save them so; the picture is the one with an alpha, which other passes seldom
-// have.
-static std::string getPicturePrefix(const Imf::ChannelList& channels) {
-    std::string found;
+using ColorNames = std::array<std::string, 4>; // red, green, blue and alpha
+
+// What the picture's channels are called. Where all colours lie in layers, as compositors save them, the
+// picture is the layer with an alpha, which other passes seldom have.
+static ColorNames getColorNames(const Imf::ChannelList& channels) {
+    const ColorNames plain = {"R", "G", "B", "A"};
+    ColorNames found = plain;
     for (auto i = channels.begin(); i != channels.end(); ++i) {
         const std::string name = i.name();
-        if (name == "R" || name == "G" || name == "B" || name == "Y") return "";
-        if (!name.ends_with(".R")) continue;
-        const std::string layer = name.substr(0, name.size() - 1);
-        const auto has = [&](const char* color) { return channels.findChannel(layer + color) != nullptr; };
-        if (!has("G") || !has("B")) continue;
-        if (has("A")) return layer;
-        if (found.empty()) found = layer;
+        if (name == "R" || name == "G" || name == "B" || name == "Y") return plain;
+        for (ColorNames names :
+             {ColorNames{".R", ".G", ".B", ".A"}, ColorNames{".red", ".green", ".blue", ".alpha"}}) {
+            if (!name.ends_with(names[0])) continue;
+            const std::string layer = name.substr(0, name.size() - names[0].size());
+            for (std::string& color : names) color = layer + color;
+            if (!channels.findChannel(names[1]) || !channels.findChannel(names[2])) continue;
+            if (channels.findChannel(names[3])) return names;
+            if (found == plain) found = names;
+        }
     }
     return found;
 }
@@ -141,15 +147,14 @@ Imf::FrameBuffer EXRPixels::layOut(const Imf::Header& header, const Box2i& windo
     isGrey = hasOnlyLuminance(header.channels());
     pixels.resize(size_t(width) * size_t(height));
     Imf::FrameBuffer frame;
-    const std::string prefix = getPicturePrefix(header.channels());
-    const auto add = [&](const char* name, float& first, double fill) {
-        frame.insert(prefix + name,
-                     Imf::Slice::Make(Imf::FLOAT, &first, window, sizeof(AColor), 0, 1, 1, fill));
+    const auto [red, green, blue, alpha] = getColorNames(header.channels());
+    const auto add = [&](const std::string& name, float& first, double fill) {
+        frame.insert(name, Imf::Slice::Make(Imf::FLOAT, &first, window, sizeof(AColor), 0, 1, 1, fill));
     };
-    add(isGrey ? "Y" : "R", pixels[0].color.r, 0);
-    add("G", pixels[0].color.g, 0);
-    add("B", pixels[0].color.b, 0);
-    add("A", pixels[0].alpha, 1);
+    add(isGrey ? "Y" : red, pixels[0].color.r, 0);
+    add(green, pixels[0].color.g, 0);
+    add(blue, pixels[0].color.b, 0);
+    add(alpha, pixels[0].alpha, 1);
     return frame;
 }
 
@@ -185,10 +190,10 @@ ErrorCode LoadEXRHeader(const char* fileName, IMGINFO* info) {
         IMGINFO image;
         setIMGINFOFromEXR(&image, header.dataWindow(), header.displayWindow());
         image.bitsPerPixel = 16;
-        const std::string prefix = getPicturePrefix(header.channels());
+        const ColorNames names = getColorNames(header.channels());
         for (auto i = header.channels().begin(); i != header.channels().end(); ++i)
-            for (const char* color : {"R", "G", "B", "A"})
-                if (!strcasecmp(i.name(), (prefix + color).c_str()) && i.channel().type == Imf::FLOAT)
+            for (const std::string& name : names)
+                if (!strcasecmp(i.name(), name.c_str()) && i.channel().type == Imf::FLOAT)
                     image.bitsPerPixel = 32;
         if (info) *info = image;
     });

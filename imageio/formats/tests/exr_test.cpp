@@ -92,6 +92,8 @@ TEST_F(ExrFiles, WindowsAndMissingChannels) {
     writeWindow({"view.Combined.A", "view.Combined.B", "view.Combined.G", "view.Combined.R", "view.AO.B",
                  "view.AO.G", "view.AO.R"});
     EXPECT_EQ(load("w.exr", &info).at(1, 0), AColor(0.5f, 0.5f, 0.5f, 0.5f));
+    writeWindow({"main.blue", "main.green", "main.red"});
+    EXPECT_EQ(load("w.exr", &info).at(1, 0), AColor(0.5f, 0.5f, 0.5f, 1));
 
     testing::internal::CaptureStderr();
     EXPECT_EQ(LoadEXRFile("missing.exr", &image, nullptr).getErrorCode(), 2);
