@@ -100,7 +100,7 @@ private:
 // evenly. A camera hit sends as many as the frame's RayBalance says, where the settings ask for no more. Dark
 // surfaces send them too: where single samples are colour mapped, a change in their noise would show as an
 // edge. What the camera sees only faintly, behind half transparent surfaces, sends less, down to one ray for
-// many samples.
+// many samples. Not so for an adaptive sampler, which takes dark samples for the end of the noise.
 int getDiffuseRaysLog2(const KeloContext& ctx) {
     if (ctx.giDepth > 0 || ctx.takesOneSample()) return 0;
     const int subdivs = std::clamp(sequenceOf(ctx)->dmcGI.subdivs, 1, 1024);
@@ -108,8 +108,13 @@ int getDiffuseRaysLog2(const KeloContext& ctx) {
     if (!ctx.isCameraHit()) return wanted;
     constexpr float faint = 0.25f, faintest = 0.002f;
     const float shown = std::clamp(ctx.weight.maxComponentValue() / faint, faintest, 1.0f);
-    const int balanced = ctx.renderer->getState()->rayBalance.raysLog2;
-    return (wanted > 0 ? std::max(wanted, balanced) : balanced) + int(std::lround(std::log2(shown)));
+    const RayBalance& balance = ctx.renderer->getState()->rayBalance;
+    const int all = wanted > 0 ? std::max(wanted, balance.raysLog2) : balance.raysLog2;
+    const KeloSequenceData& sequence = *sequenceOf(ctx);
+    const bool maySendFewer =
+        sequence.imageSampler.type == fixedSampler && !sequence.colorMapping.subpixel_mapping;
+    if (!maySendFewer || !balance.spread.empty()) return all; // one ray would tell the balance no spread
+    return all + int(std::lround(std::log2(shown)));
 }
 
 // Finds by shadow rays how much of the light from all around is kept away by objects near the point.
