@@ -353,7 +353,9 @@ Departure leaveSurface(KeloContext& ctx, BSDFInterface& surface) {
 bool mayFollow(KeloContext& ctx) {
     constexpr uint32_t unusual = rayShadow | rayPhoton | rayPrepass | rayLightsOnly | rayMapSample;
     const bool isDiffuseRay = ctx.flags2 & ownDiffuse && ctx.isOnDiffusePath();
-    const bool isGlossyRay = ctx.rayFlags & rayGlossy && !(ctx.flags2 & (ownAlpha | ownAllChannels));
+    // Where single samples are colour mapped, the noise of fewer rays would darken what glossy surfaces show.
+    const bool isGlossyRay = ctx.rayFlags & rayGlossy && !(ctx.flags2 & (ownAlpha | ownAllChannels)) &&
+                             !sequenceOf(ctx)->colorMapping.subpixel_mapping;
     if (!(isDiffuseRay || isGlossyRay) || ctx.rayFlags & unusual || ctx.result.fragment) return false;
     if (ctx.currentVolume(nullptr) || findFogAround(ctx)) return false;
     // A material that replaces the environment for its own rays is being shaded. Its environment must not
