@@ -83,8 +83,10 @@ public:
     }
     void multResult(float k) override { ofLights *= k; }
 
-    float getVariance() const { // of the rays' mean
-        return count > 1 ? std::max(0.0f, squares - sum * sum / count) / (count * (count - 1)) : 0;
+    // Of the rays' mean. Only a single ray has none: that of several is above 0, even where they agree.
+    float getVariance() const {
+        constexpr float least = 1e-20f;
+        return count > 1 ? std::max(least, (squares - sum * sum / count) / (count * (count - 1))) : 0;
     }
 
     Color ofLights;

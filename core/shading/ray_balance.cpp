@@ -109,7 +109,8 @@ void findRayBalance(KeloRenderer& renderer) {
     double brightness = 0, noise = 0, ofRays = 0;
     for (const Look& look : looks) brightness += look.brightness / count;
     for (const Look& look : looks) {
-        constexpr double most = 2; // single bright dots must not decide
+        if (look.ofRays == 0) continue; // mirrors and glass, say, where the balance changes nothing
+        constexpr double most = 2;      // single bright dots must not decide
         const double scale = 1 / (look.brightness * look.brightness + 0.01 * brightness * brightness);
         noise += std::min(look.noise * scale, most);
         ofRays += std::min(look.ofRays * scale, most);
@@ -130,7 +131,8 @@ void findRayBalance(KeloRenderer& renderer) {
     auto* lights = queryInterface<LightListInterface>(sequence.lightManager);
     if (n > little || (lights && lights->getLightList()->count() > manyLights)) return;
     balance.raysLog2 = n > little / 2 || sequence.imageSampler.getLeastSamples() < 4 ? 0 : -1;
-    balance.endurance = float(std::max(n * n, 0.25)); // later bounces are worth less still
+    // Later bounces are worth less still. This begins at 1, so that the frames of an animation stay alike.
+    balance.endurance = float(std::max(std::pow(n / little, 3.0), 0.25));
 }
 
 } // namespace KUtils
