@@ -63,17 +63,18 @@ public:
         way.turnToLight(ctx);
         valid = aim(ctx, child, way);
         if (valid == 0) return;
-        child.pathWeight *= way.share;
+        const float share = way.share;
+        child.pathWeight *= share;
         if (keepsLightsApart) {
             child.fragmentList = ctx.fragmentList;
             child.result = newResult(ctx);
         }
-        out = (mayWait ? child.traceNowOrLater() : child.traceCurrentRay()) * way.share;
+        out = (mayWait ? child.traceNowOrLater() : child.traceCurrentRay()) * share;
         if (keepsLightsApart) {
             Color light;
             if (child.result.fragment) child.result.fragment->getValue(channelBackgroundColor, &light);
             // Light behind a portal is the portal's own.
-            ofLights += child.portalShare < 1 ? out : light * way.share;
+            ofLights += child.portalShare < 1 ? out : light * share;
             child.result.clear();
         }
         const float brightness = out.intensity();

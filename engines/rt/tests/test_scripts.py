@@ -106,6 +106,7 @@ class Edits(unittest.TestCase):
 
     def test_layers_with_helpers_of_their_own(self):
         editor, stage = Editor(self), scenes.Stage()
+        stage.show_sky()  # as the render does that takes it over
         layers = [stage.add("BRDFReflection", "/coat", subdivs=1), stage.add("BRDFRefraction", "/glass", subdivs=1),
                   stage.pane()]
         stage.ball(stage.new("MtlMulti", mtls_list=[stage.stack(*layers)], ids_list=[0]), scenes.sphere(1, 12))
