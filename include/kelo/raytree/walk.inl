@@ -1,7 +1,7 @@
 // walk() takes a ray through a tree, and tests it against eight boxes or triangles at once, or sixteen boxes
-// where the processor can. This file is included once for every instruction set, in a namespace of its own. Triangle tests round alike in all of
-// them, so that a scene gives the same image on every machine. Box tests may differ: they only have to be
-// large enough.
+// where the processor can. This file is included once for every instruction set, in a namespace of its own.
+// Triangle tests round alike in all of them, so that a scene gives the same image on every machine. Box tests
+// may differ: they only have to be large enough.
 
 #define KELO_LANES_INLINE [[gnu::always_inline KELO_LANES_TARGET]] inline
 
