@@ -40,7 +40,7 @@ constexpr double secondsToHear = 5;
 #else
 constexpr double secondsToHear = 1.5;
 #endif
-constexpr auto longestIdling = 20s, longestWait = 120s; // of the clock: an engine at rest, and a deadlock
+constexpr auto longestWait = 120s; // of the clock: a deadlock
 constexpr long mostKilobytes = 2 << 20;
 constexpr size_t sampledCases = 24; // of each type
 constexpr int mostFailures = 8;     // of each type: the rest are likely the same
@@ -68,7 +68,12 @@ public:
     TinyRenderer() { load_library(KELO_STAGE "/keloplugins/kelo_*.so"); }
 
     void prepareSequence(KeloSequenceData& sequence) override { sequence.progress = &messages; }
-    void modifySequenceData(KeloSequenceData* sequence) override { sequence->numThreads = 2; }
+    void modifySequenceData(KeloSequenceData* sequence) override {
+        sequence->numThreads = 2;
+        // A progressive engine would rest at its limit, and wait for edits.
+        for (KeloPlugin* plugin : getPlugins())
+            if (auto* engine = queryInterface<RTEngineInterface>(plugin)) engine->setStopWhenDone(true);
+    }
     void renderActiveEnd() override {
         KLRegionData& image = *getSequenceData()->imageRegion;
         const Color* pixels = image.getChannel(0)->pixels<Color>();
@@ -95,7 +100,7 @@ double getProcessorSeconds() { return double(std::clock()) / CLOCKS_PER_SEC; }
         }
         const double used = getProcessorSeconds() - start;
         const auto waited = std::chrono::steady_clock::now() - began;
-        if (used > secondsBeforeAbort || waited > longestIdling) messages.SetAbort(1);
+        if (used > secondsBeforeAbort) messages.SetAbort(1);
         if (used > secondsBeforeAbort + secondsToHear || waited > longestWait) _exit(deaf);
         rusage usage{};
         getrusage(RUSAGE_SELF, &usage);
