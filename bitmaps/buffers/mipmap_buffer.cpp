@@ -99,7 +99,7 @@ public:
         return toAColor(levels.get(level, threads).get(x, y));
     }
     void setFilterType(int type) override {
-        const int wanted = type == 3 ? (isInteger ? filterBicubic : filterBilinear) : type;
+        const int wanted = type == filterAsUsual ? (isInteger ? filterBicubic : filterBilinear) : type;
         filter = getTexFilteringOverride(wanted);
     }
 

@@ -18,7 +18,12 @@ class ProgressCallback;
 // Which axes of the image repeat. Other values wrap the coordinates but filter nothing across the border.
 enum Tiling : int { tileNone = 0, tileBoth = 1, tileU = 2, tileV = 3 };
 
-enum FilterType : int { filterBilinear = 0, filterBicubic = 1, filterBiquadratic = 2 };
+enum FilterType : int {
+    filterBilinear = 0,
+    filterBicubic = 1,
+    filterBiquadratic = 2,
+    filterAsUsual = 3, // whatever suits the kind of buffer
+};
 
 constexpr float noImageAlpha = -1e18f; // the alpha of the colours that an empty buffer in memory gives
 

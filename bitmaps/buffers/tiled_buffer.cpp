@@ -131,7 +131,7 @@ public:
         return withLevels(any, [&](const auto& fetch) { return fetch(x, y, level); });
     }
     void setFilterType(int type) override {
-        filter = getTexFilteringOverride(type == 3 ? filterBilinear : type);
+        filter = getTexFilteringOverride(type == filterAsUsual ? filterBilinear : type);
     }
 
 private:

@@ -1,5 +1,7 @@
 #include "imageio/codec/codec_io.h"
 
+#include "imageio/region/pixel_formats.h"
+
 #include <kelo/fragment.h>
 
 #include <cerrno>
@@ -93,7 +95,7 @@ void readStraightRow(KUtils::PixelBufferInterface* pixels, int colorChannel, int
                      int bits, bool bgr, void* row) {
     const int width = pixels->getWidth();
     std::vector<uint16_t> wide(size_t(width) * 4);
-    readPixelRow(pixels, colorChannel, alphaChannel, y, 301, bgr, wide.data(),
+    readPixelRow(pixels, colorChannel, alphaChannel, y, pixelRGBA16, bgr, wide.data(),
                  wide.size() * sizeof(uint16_t));
     const bool isPicture = colorChannel == pixels->findChannelByAlias(KUtils::channelRGBColor);
     for (size_t i = 0; isPicture && i < wide.size(); i += 4) {

@@ -2,10 +2,10 @@
 
 // Lights that shine from a surface, which rays can meet.
 //
-// How light is shared. A point finds an area light in two ways: by samples of the light (gather_light.cpp),
-// and by rays that the point's own layers send and that happen to meet the light. Each way counts by
-// powerHeuristic of the two densities, both relative to the uniform hemisphere, so that together they give
-// the light once:
+// How light is shared, by multiple importance sampling. A point finds an area light in two ways: by samples
+// of the light (gather_light.cpp), and by rays that the point's own layers send and that happen to meet the
+// light. Each way counts by powerHeuristic of the two densities, both relative to the uniform hemisphere, so
+// that together they give the light once:
 //   the sample   BRDFSampler::eval weighs it against the layer's rays; its lightPdf is AreaSample::pdf
 //   the ray      PhotoAreaLight::getRayShare weighs it against the light's samples; its density is
 //                KeloContext::rayProbability, which the layer has set

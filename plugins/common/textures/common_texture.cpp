@@ -57,7 +57,7 @@ void CommonTexture::modify(const Place& place, Colors& color, Numbers& alpha, in
     };
     if (host == secondHost) {
         applyInversion();
-        if (alphaFromIntensity) alpha = meanOf(color, luminance);
+        if (alphaFromIntensity != alphaOfTexture) alpha = meanOf(color, luminance);
     }
     if (colorMult) color = color * place.read(colorMult);
     if (colorOffset) color = color + place.read(colorOffset);
@@ -65,8 +65,9 @@ void CommonTexture::modify(const Place& place, Colors& color, Numbers& alpha, in
     if (alphaOffset) alpha = alpha + place.read(alphaOffset);
     if (host == firstHost) {
         applyInversion();
-        if (alphaFromIntensity == 1) alpha = meanOf(color, [](const Color& c) { return c.intensity(); });
-        if (alphaFromIntensity == 2) setOpaque(alpha);
+        if (alphaFromIntensity == alphaIsIntensity)
+            alpha = meanOf(color, [](const Color& c) { return c.intensity(); });
+        if (alphaFromIntensity == alphaIsOne) setOpaque(alpha);
     }
 }
 
@@ -75,7 +76,7 @@ void CommonTexture::describe(Parameters& table) {
               "This is used to differentiate between textures exported from different applications. The "
               "value means : 0 - 3ds Max (this is also the default), 1 - Maya, ...",
               "enum=(0:Max;1:Maya)"_hint);
-    table.add("alpha_from_intensity", alphaFromIntensity, 0,
+    table.add("alpha_from_intensity", alphaFromIntensity, alphaOfTexture,
               "If 2- the alpha is forced to 1.0f; 1-the resulting alpha is the color intensity; 0 - the "
               "alpha is taken from the bitmap alpha",
               "enum=(0:Bitmap alpha;1:Color intensity;2:Force opaque)"_hint);

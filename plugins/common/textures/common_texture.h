@@ -11,6 +11,7 @@
 namespace KUtils {
 
 enum Compatibility : int { firstHost = 0, secondHost = 1 }; // which host's order of modifiers holds
+enum AlphaSource : int { alphaOfTexture, alphaIsIntensity, alphaIsOne };
 
 inline float luminance(const Color& c) { return 0.3f * c.r + 0.59f * c.g + 0.11f * c.b; }
 

@@ -1,5 +1,7 @@
 #include "plugins/common/textures/noise.h"
 
+#include "platform/environment.h"
+
 #include <kelo/renderer.h>
 
 #include <bit>
@@ -83,13 +85,13 @@ float PerlinNoise::fractalNoise(const NoiseParams& params, double x, double y, d
     for (int i = 0; i < params.octaves; i++) {
         float n = noise(params, x * scale, y * scale, z * scale);
         if (params.absolute) n = std::abs(n);
-        if (params.kind >= 1 && params.kind <= 3) sum += n * amplitude;
+        if (params.kind >= summedNoise && params.kind <= marbleNoise) sum += n * amplitude;
         weights += weight * amplitude;
         scale *= params.lacunarity;
         amplitude *= params.gain / params.amplitudeDivisor;
     }
     if (normalise && weights != 0) sum /= weights;
-    return params.kind == 2 || params.absolute ? std::abs(sum) : sum;
+    return params.kind == inflectedNoise || params.absolute ? std::abs(sum) : sum;
 }
 
 void SharedNoise::take(KeloRenderer* from) {
@@ -121,8 +123,8 @@ double softThreshold(double x, double low, double high, double smooth) {
 
 const RandomTable& getRandomTable() {
     static const auto table = [] {
-        const char* old = std::getenv("MAYA_RENDERER_OLD_RANDOM_TABLE");
-        LinearRandom random{old && std::atoi(old) ? 3u : 2u};
+        const std::string old = platform::getEnvironment("MAYA_RENDERER_OLD_RANDOM_TABLE").value_or("");
+        LinearRandom random{std::atoi(old.c_str()) ? 3u : 2u};
         auto values = std::make_unique<RandomTable>();
         for (float& value : *values) value = random.nextSigned();
         return values;

@@ -12,12 +12,15 @@
 
 namespace KUtils {
 
+// All but a single noise are sums of octaves. An inflected sum is folded up at 0, a marble's bends a wave.
+enum NoiseStyle : int { singleNoise, summedNoise, inflectedNoise, marbleNoise };
+
 struct NoiseParams {
     float amplitudeDivisor = 1, gain = 1, lacunarity = 2; // from one octave to the next
     float frequency = 1;
     float reserved4 = 1;
     int octaves = 3;
-    int kind = 1; // 1 to 3 have a sum of octaves; 2: its absolute value
+    int kind = summedNoise;
     float reserved7 = 1, reserved8 = 1;
     int absolute = 0; // takes the absolute value of every octave
 };

@@ -13,8 +13,6 @@ using namespace KUtils;
 
 namespace {
 
-enum NoiseType : int { plainNoise, summedNoise, inflectedNoise, marbleNoise };
-
 // Most textures share the random tables of PerlinNoise's constructor; this one draws its own.
 PerlinNoise drawLattice() {
     uint32_t state = 3;
@@ -45,7 +43,7 @@ public:
         table.add("frequency1", params.frequency, 1, "The starting frequency (just like size)");
         table.add("amplitude1", amplitude, 1, "The starting amplitude");
         table.add("octaves", octaves, 3, "How many ever finer noises are summed, with noiseType 1 to 3");
-        table.add("noiseType", type, plainNoise,
+        table.add("noiseType", type, singleNoise,
                   "0: just noise(), 1: Perlin noise, 2: inflected Perlin noise, 3: marble (with Perlin)");
         table.add("size", size, 1, "scale");
         table.add("inflection", inflection, 0, "1: inflected, 0: not inflected");
@@ -90,7 +88,7 @@ private:
     }
 
     float getNoise(const Vector& p) const {
-        if (type == plainNoise) return lattice.noise({}, p.x, p.y, p.z);
+        if (type == singleNoise) return lattice.noise({}, p.x, p.y, p.z);
         const float sum = lattice.fractalNoise(params, p.x, p.y, p.z, type != marbleNoise);
         return type == marbleNoise ? std::sin(p.x + sum) : sum;
     }
