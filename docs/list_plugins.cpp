@@ -108,6 +108,7 @@ std::string describeValues(const ParamDecl& param) {
     add(choices);
     const std::string least = getHint(param, "minValue");
     std::string most = getHint(param, "maxValue");
+    if (std::atof(getDefault(param).c_str()) > std::atof(most.c_str())) most.clear(); // a slider's end
     if (param.most < INT_MAX) most = std::to_string(param.most);
     if (!least.empty() && !most.empty())
         add(least + " to " + most);
@@ -154,14 +155,12 @@ void printForms() {
         param.count = -1;
         std::cout << "| " << describeType(param) << " | " << asCell(describeForm(param).c_str()) << " |\n";
     }
-    std::cout
-        << "\nMaterials, BRDFs, lights and the like are plug-ins too. Lists of one may lack their "
-           "brackets; lists of "
-           "vectors may be flat. With `{\"plugin\": \"NAME\", \"output\": \"OUTPUT\"}` a texture takes "
-           "one of "
-           "several outputs. What moves has `{\"keys\": [[TIME, VALUE], ...]}`.\n\n"
-           "Values that are \"stored only\" change no picture: scenes may hold them, but no render reads "
-           "them.\n";
+    std::cout << "\nMaterials, BRDFs, lights and the like are plug-ins too. Lists of one may lack their "
+                 "brackets; lists of vectors may be flat. With `{\"plugin\": \"NAME\", \"output\": "
+                 "\"OUTPUT\"}` a texture takes one of several outputs. What moves has "
+                 "`{\"keys\": [[TIME, VALUE], ...]}`.\n\n"
+                 "Scenes may hold values that are \"stored only\", but these change no picture. "
+                 "`docs/limits.md` names some more of that kind.\n";
 }
 
 } // namespace

@@ -55,7 +55,7 @@ public:
         table.add("zThreshold", limits.zThreshold, 0.01f,
                   "How steep a step within an object must be to get a line (0 to 1)");
         table.add("traceBias", limits.traceBias, 0.01f,
-                  "What is nearer to the camera than this gives no lines, in scene units");
+                  "How far from the camera the search for lines begins, in scene units");
         table.add("normalThreshold", limits.normalThreshold, 0.01f,
                   "A fold gets a line where the cosine of its angle is below this (-1 to 1)");
         table.add("doSecondary", doSecondary, true, "true to draw lines in reflections and refractions too");

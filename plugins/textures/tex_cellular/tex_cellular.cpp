@@ -80,12 +80,13 @@ public:
 
     void describe(Parameters& table) {
         MappedTexture::describe(table, has3DMapping);
-        table.add("center_color", center.texture, noDefault,
-                  "The color in the middle of a cell; white if there is none");
+        table.add(
+            "center_color", center.texture, noDefault,
+            "The color in the middle of dots and chips, and on the borders of cells; white if there is none");
         table.add("edge_color", edge.texture, noDefault,
-                  "The color at the edge of a cell; grey if there is none");
+                  "The color around center_color; grey if there is none");
         table.add("bg_color", background.texture, noDefault,
-                  "The color between the cells; black if there is none");
+                  "The color between dots and chips, and within cells; black if there is none");
         table.add("size", points.size, 0.2f, "The size of the cells");
         table.add("spread", points.spread, 0.5f, "How far each cell reaches");
         table.add("density", points.density, 0.25f, "How many cells there are; the higher, the more");
