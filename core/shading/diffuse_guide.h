@@ -1,8 +1,8 @@
 #pragma once
 
-// Where diffuse rays find most light. Before a frame is rendered, rays from points all over the scene tell
-// from which directions light comes to each place. The frame's own diffuse rays go there more often, and each
-// counts less by as much: the picture stays as bright, with less noise.
+// Path guiding: where diffuse rays find most light. Before a frame is rendered, rays from points all over the
+// scene tell from which directions light comes to each place. The frame's own diffuse rays go there more
+// often, and each counts less by as much: the picture stays as bright, with less noise.
 
 #include <kelo/renderer.h>
 

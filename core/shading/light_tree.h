@@ -1,8 +1,8 @@
 #pragma once
 
-// Chooses among many lights by how much each may give to a point. A draw walks from the root down to a light.
-// At each node it picks one of the groups of lights there, by how much light it guesses each group to give.
-// So the cost of a draw grows with the logarithm of the number of lights.
+// Many-light sampling: chooses among the lights by how much each may give to a point. A draw walks from the
+// root down to a light. At each node it picks one of the groups of lights there, by how much light it guesses
+// each group to give. So the cost of a draw grows with the logarithm of the number of lights.
 
 #include <kelo/light.h>
 
