@@ -257,7 +257,7 @@ KeloContext* KeloContext::newDiffuseRay(const Color& color) {
     const Color weight = color * (reception.multiplier * reception.received * way.share);
     // Many paths end here, before their next ray is made: the random number that decides is the first one
     // that this ray would have.
-    const float survival = getSurvival(*this, pathWeight * weight);
+    const float survival = getSurvival(pathWeight * weight);
     if (survival < 1 && !(samples::chance(sampleIndex, seed, samples::firstShading) < survival))
         return nullptr;
     KeloContext* ray = spawnDiffuseRay(*this, weight, spawnDiffuse);

@@ -125,14 +125,13 @@ void findRayBalance(KeloRenderer& renderer) {
     const double n = std::sqrt(ofRays / rest * timeOfRest);
     constexpr double much = 2.4, little = 0.75;
     if (n > much) balance.raysLog2 = 2;
-    // Where points choose among many lights by chance, the rest is mostly that choice. It averages out as the
+    // An adaptive sampler takes samples that lack a rare light for the end of the noise. And where points
+    // choose among many lights by chance, the rest is mostly that choice, which averages out soon, as the
     // pixel's samples make it evenly.
     constexpr int manyLights = 8;
     auto* lights = queryInterface<LightListInterface>(sequence.lightManager);
-    if (n > little || (lights && lights->getLightList()->count() > manyLights)) return;
-    balance.raysLog2 = n > little / 2 || sequence.imageSampler.getLeastSamples() < 4 ? 0 : -1;
-    // Later bounces are worth less still. This begins at 1, so that the frames of an animation stay alike.
-    balance.endurance = float(std::max(std::pow(n / little, 3.0), 0.25));
+    const bool hasManyLights = lights && lights->getLightList()->count() > manyLights;
+    if (n < little && sequence.imageSampler.type == fixedSampler && !hasManyLights) balance.raysLog2 = 0;
 }
 
 } // namespace KUtils

@@ -269,7 +269,7 @@ float getSurvival(const KeloContext& ctx) {
     if (ctx.depth < 2 || !(ctx.rayFlags & (rayGI | rayGlossy)) || ctx.isShadowRay()) return 1;
     const bool isBeforeGI = ctx.parent && ctx.parent->giDepth == 0; // a glossy ray may itself count as GI
     if (isBeforeGI && ctx.flags2 & (ownAlpha | ownAllChannels)) return 1;
-    return getSurvival(ctx, ctx.pathWeight);
+    return getSurvival(ctx.pathWeight);
 }
 
 // Decides by chance whether the ray is traced. 0: it is not. Else the result is getSurvival, and the ray's
@@ -412,9 +412,8 @@ bool followPath(KeloContext& first) {
 } // namespace
 
 // The square root spares dim paths, which may yet meet something bright; measured by bench/efficiency.py.
-float getSurvival(const KeloContext& from, const Color& pathWeight) {
-    const float endurance = from.renderer->getState()->rayBalance.endurance;
-    return std::min(1.0f, endurance * std::sqrt(4 * pathWeight.maxComponentValue()));
+float getSurvival(const Color& pathWeight) {
+    return std::min(1.0f, std::sqrt(4 * pathWeight.maxComponentValue()));
 }
 
 std::optional<bool> KeloContext::isBlocked(const LightRay& way) {

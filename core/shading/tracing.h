@@ -22,7 +22,7 @@ void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface
 
 // The chance with which a path goes on behind a diffuse or glossy bounce, where its next ray has this
 // pathWeight.
-float getSurvival(const KeloContext& from, const Color& pathWeight);
+float getSurvival(const Color& pathWeight);
 
 // The next number in [0, 1), for a choice that stands alone.
 float drawChance(KeloContext&);
