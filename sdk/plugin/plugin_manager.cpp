@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <memory_resource>
 #include <new>
 #include <string>
 #include <utility>
@@ -120,7 +121,9 @@ private:
 
     SystemLibDesc systemLibrary;
     std::vector<LoadedLibrary> libraries; // the first is the built-in one
-    std::map<InstanceID, Plugin*> instances;
+    // Large scenes are walked over and over: a pool keeps the map's nodes side by side.
+    std::pmr::unsynchronized_pool_resource instanceNodes;
+    std::pmr::map<InstanceID, Plugin*> instances{&instanceNodes};
     InstanceID lastID = 0;
 };
 
