@@ -128,11 +128,11 @@ int AdvancedPluginRenderer::renderOperation() {
 int AdvancedPluginRenderer::renderFrames() {
     SequenceData& sequence = *hostSequenceData;
     FrameData& frame = *hostFrameData;
+    const auto getAbort = [&] { return sequence.progress ? sequence.progress->GetAbort() : 0; };
     if (!beginSequence(&sequence)) {
         endSequence();
-        return 0;
+        return getAbort() == abortCancelled;
     }
-    const auto getAbort = [&] { return sequence.progress ? sequence.progress->GetAbort() : 0; };
     int result = 1;
     frame.currentFrame = sequence.frameStart;
     for (int i = 0; i < sequence.numFrames; i++) {

@@ -12,6 +12,13 @@ namespace KUtils {
 
 inline bool isAborted(ProgressCallback* progress) { return progress && progress->GetAbort(); }
 
+// Thrown to leave the preparation of a render that its user has cancelled. No failure: nothing is reported.
+struct Cancelled {};
+
+inline void leaveIfCancelled(ProgressCallback* progress) {
+    if (progress && progress->GetAbort() == abortCancelled) throw Cancelled();
+}
+
 // who: the plug-in that has failed; empty: the render itself
 inline void reportFailure(ProgressCallback* progress, const char* who, const char* text) {
     if (!progress) return;
@@ -23,6 +30,7 @@ template<class Action> bool guarded(ProgressCallback* progress, const char* who,
     try {
         action();
         return true;
+    } catch (const Cancelled&) {
     } catch (const char* text) {
         reportFailure(progress, who, text);
     } catch (const std::bad_alloc&) {

@@ -1,6 +1,7 @@
 // Applies edits to a scene while it is rendered: finds the plug-ins that an edit concerns, and ends and
 // begins only these anew.
 
+#include "core/render/guard.h"
 #include "core/render/render_session.h"
 #include "core/renderer_state.h"
 #include "core/scene/plugin_list.h"
@@ -211,7 +212,11 @@ LiveScene::Outcome LiveScene::apply(KeloScene& scene, const Edits& edits,
     edited.insert(plan.anew.begin(), plan.anew.end());
     dropReplacedParams(renderer, scene, {edited.begin(), edited.end()});
 
-    begin(plan);
+    try {
+        begin(plan);
+    } catch (const Cancelled&) { // nothing is rendered any more
+        return {};
+    }
     rememberReferences();
     Outcome outcome{plan.geometry, plan.lights, {}};
     for (InstanceID id : touched)

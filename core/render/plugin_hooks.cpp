@@ -7,6 +7,7 @@
 #include "core/scene/plugin_roles.h"
 
 #include <algorithm>
+#include <map>
 
 namespace KUtils {
 
@@ -58,10 +59,9 @@ void PluginHooks::findNewPlugins() {
     }
     if (found.empty()) return;
 
-    auto begin = [](Plugin* plugin) {
-        return plugin->getPluginID() == settingsUnitsInfo ? 0 : isSettings(*plugin) ? 1 : 2;
-    };
-    std::ranges::stable_sort(found, {}, begin);
+    auto others = std::ranges::stable_partition(found, [](Plugin* plugin) { return isSettings(*plugin); });
+    std::stable_partition(found.begin(), others.begin(),
+                          [](Plugin* plugin) { return plugin->getPluginID() == settingsUnitsInfo; });
     for (Plugin* plugin : orderByReference(found)) order.push_back(plugin->instanceID);
 }
 
@@ -69,34 +69,41 @@ void PluginHooks::findNewPlugins() {
 // first, is set up last, so that its settings win.
 std::vector<InstanceID> PluginHooks::getPending(Phase phase) {
     findNewPlugins();
-    std::vector<InstanceID> pending;
+    const bool isSetUp = phase == setupSequence || phase == setupFrame;
+    std::map<SetupRank, std::vector<InstanceID>> ranked;
     for (InstanceID id : order)
-        if (!(states[id].done & 1 << phase) && manager.getPlugin(id)) pending.push_back(id);
-    if (phase != setupSequence && phase != setupFrame) return pending;
+        if (Plugin* plugin = states[id].done & 1 << phase ? nullptr : manager.getPlugin(id))
+            ranked[isSetUp ? getSetupRank(*plugin) : otherRank].push_back(id);
 
-    auto rank = [&](InstanceID id) { return getSetupRank(*manager.getPlugin(id)); };
-    std::ranges::stable_sort(pending, {}, rank);
+    std::vector<InstanceID>& views = ranked[viewRank];
     const Plugin* chosen = renderer.getState()->cameraPlugin;
-    auto views = std::ranges::equal_range(pending, viewRank, {}, rank);
     auto view = std::ranges::find(views, chosen, [&](InstanceID id) { return manager.getPlugin(id); });
     if (view == views.end()) view = std::ranges::min_element(views); // none was chosen, or it is gone
     if (view != views.end()) std::rotate(view, view + 1, views.end());
+
+    std::vector<InstanceID> pending;
+    for (const auto& [rank, ids] : ranked) pending.insert(pending.end(), ids.begin(), ids.end());
     return pending;
 }
 
 bool PluginHooks::run(Phase phase) {
+    ProgressCallback* progress = renderer.getSequenceData()->progress;
+    leaveIfCancelled(progress);
     bool good = true;
     reached |= 1 << phase;
     if (phase == setupSequence || phase == frameBegin) repairs.apply(*renderer.getSequenceData());
     for (auto pending = getPending(phase); !pending.empty(); pending = getPending(phase))
-        for (InstanceID id : pending)
+        for (InstanceID id : pending) {
+            State& state = states[id];
             for (int p = 0; p <= phase; p++) {
+                if (!(reached & 1 << p) || state.done & 1 << p) continue;
                 Plugin* plugin = manager.getPlugin(id);
-                State& state = states[id];
-                if (!plugin || plugin != state.plugin || !(reached & 1 << p) || state.done & 1 << p) continue;
+                if (!plugin || plugin != state.plugin) break;
+                leaveIfCancelled(progress);
                 state.done |= 1 << p;
                 good &= call(*plugin, Phase(p));
             }
+        }
     return good;
 }
 
@@ -133,14 +140,16 @@ bool PluginHooks::call(Plugin& plugin, Phase phase) {
     });
 }
 
-template<class Action> void PluginHooks::runEnd(const Action& action) {
-    findNewPlugins();
-    for (InstanceID id : std::vector(order))
-        if (Plugin* plugin = manager.getPlugin(id)) forHooks(*plugin, action);
+template<class Action> void PluginHooks::runEnd(Phase begun, const Action& action) {
+    for (InstanceID id : std::vector(order)) {
+        Plugin* plugin = manager.getPlugin(id);
+        const State& state = states[id];
+        if (plugin && plugin == state.plugin && state.done & 1 << begun) forHooks(*plugin, action);
+    }
 }
 
 void PluginHooks::frameEnd() {
-    runEnd([&](auto& hooks) { hooks.frameEnd(&renderer); });
+    runEnd(frameBegin, [&](auto& hooks) { hooks.frameEnd(&renderer); });
     constexpr int ofFrame = 1 << setupFrame | 1 << frameBegin;
     reached &= ~ofFrame;
     forgetDeleted();
@@ -184,7 +193,7 @@ void PluginHooks::repeatSetUp() {
 }
 
 void PluginHooks::renderEnd() {
-    runEnd([&](auto& hooks) { hooks.renderEnd(&renderer); });
+    runEnd(renderBegin, [&](auto& hooks) { hooks.renderEnd(&renderer); });
     repairs.undo();
     states.clear();
     order.clear();

@@ -46,7 +46,7 @@ private:
     std::vector<InstanceID> getPending(Phase);
     bool call(Plugin&, Phase);
     template<class Action> bool forHooks(Plugin&, const Action&);
-    template<class Action> void runEnd(const Action&);
+    template<class Action> void runEnd(Phase begun, const Action&);
 
     KeloRenderer& renderer;
     PluginManager& manager;

@@ -79,10 +79,13 @@ void SceneRepairs::apply(const KeloSequenceData& sequence) {
     undo();
     progress = sequence.progress;
     const std::vector<Plugin*> plugins = allPlugins(manager);
-    for (Plugin* plugin : plugins)
+    for (Plugin* plugin : plugins) {
+        leaveIfCancelled(progress);
         for (KeloPluginParameter* parameter : givenParameters(*plugin)) repairValue(*plugin, *parameter);
+    }
 
     ReferenceGraph graph(plugins);
+    leaveIfCancelled(progress);
     for (size_t from = 0; from < graph.links.size(); from++)
         for (const ReferenceGraph::Link& link : graph.links[from]) checkKind(graph, from, link);
     for (auto& links : graph.links)

@@ -82,7 +82,13 @@ public:
                 _exit(notFinite);
     }
 
-    Messages messages;
+    struct : Messages {
+        int GetAbort() override {
+            if (callsToCancel > 0 && --callsToCancel == 0) SetAbort(1);
+            return Messages::GetAbort();
+        }
+        std::atomic<int> callsToCancel = 0; // 0: never
+    } messages;
 };
 
 double getProcessorSeconds() { return double(std::clock()) / CLOCKS_PER_SEC; }
@@ -113,13 +119,20 @@ double getProcessorSeconds() { return double(std::clock()) / CLOCKS_PER_SEC; }
                               std::atomic<size_t>& current) {
     TinyRenderer renderer;
     std::thread(watch, std::cref(current), std::ref(renderer.messages)).detach();
-    for (; current < cases.size(); current++) {
-        std::ofstream("scene.klscene") << subject.makeScene(cases[current]);
+    const auto render = [&](int callsToCancel) {
         renderer.messages.SetAbort(0);
         renderer.messages.text.clear();
         if (!renderer.readKLScene("scene.klscene")) _exit(unreadable);
+        renderer.messages.callsToCancel = callsToCancel;
         renderer.renderOperation();
+        renderer.messages.callsToCancel = 0;
         renderer.cleanUp();
+    };
+    for (; current < cases.size(); current++) {
+        std::ofstream("scene.klscene") << subject.makeScene(cases[current]);
+        render(0);
+        if (current > 0) continue;
+        for (int calls = 1; calls < 250; calls += 19) render(calls); // cancelled between any two hooks
     }
     _exit(passed);
 }

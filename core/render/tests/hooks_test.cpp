@@ -137,6 +137,19 @@ TEST_F(Hooks, LatePluginsCatchUp) {
     EXPECT_EQ(calls, expected);
 }
 
+TEST_F(Hooks, EndWhatHasBegunWhenTheRenderIsCancelled) {
+    add("begun", 10).onFrameBegin = [&](KeloRenderer&) { render.progress.SetAbort(1); };
+    add("late", 20);
+    EXPECT_FALSE(render.render());
+    EXPECT_THAT(calls, ElementsAre("renderBegin begun", "renderBegin late", "frameBegin begun",
+                                   "frameEnd begun", "renderEnd begun", "renderEnd late"));
+    EXPECT_EQ(render.progress.text, "");
+
+    calls.clear();
+    EXPECT_FALSE(render.render()) << "it is still cancelled";
+    EXPECT_THAT(calls, ElementsAre());
+}
+
 TEST_F(Hooks, FailureEndsRenderWithMessage) {
     Recorder& bad = add("bad", 10);
     add("good", 20);
