@@ -114,8 +114,9 @@ public:
                                     [this](int i, int j) { return image.get(i, j); }));
     }
     // The mean of a rectangle. The part of it outside an image that doesn't repeat counts as transparent.
+    // Where there was no memory for the table, the image is shown unfiltered.
     AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
-        if (table.isEmpty()) return noImage;
+        if (table.isEmpty()) return getInterpolatedColor(uv, tiling);
         double u, v;
         if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
         const double w = getBoxSide(size[0], getWidth()), h = getBoxSide(size[1], getHeight());

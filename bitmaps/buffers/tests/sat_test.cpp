@@ -45,7 +45,7 @@ TEST(SummedArea, AveragesRectangles) {
     const std::vector<float> red = {1, 5, 2, 9, 0, 4, 7, 3, 8, 6, 2, 1, 5, 5, 9};
     auto buffer = makeBuffer(5, 3, red);
     const float none[] = {0.5f, 0.5f};
-    EXPECT_EQ(buffer->getFilteredColor(none, none, 0), AColor(0, 0, 0, noImageAlpha));
+    EXPECT_EQ(buffer->getFilteredColor(none, none, 0), AColor(3, 0, 0, 1)) << "there is no table yet";
     EXPECT_EQ(buffer->getNearestColor(none, 0), AColor(3, 0, 0, 1));
     EXPECT_EQ(buffer->getInterpolatedColor(none, 0), AColor(3, 0, 0, 1));
     buffer->initFiltering(1);
