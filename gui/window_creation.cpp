@@ -51,14 +51,14 @@ Made makeButton(const Request& request) {
     return {button, kindButton};
 }
 
-// It keeps the size that Qt gives it.
+// A combo box keeps the size that Qt gives it.
 Made makeComboBox(Request request) {
     request.place.width = request.place.height = unspecified;
     return {newControl<QComboBoxWnd>(request), kindComboBox};
 }
 
 Made makeDialog(Request& request) {
-    constexpr QSize size(300, 80); // whatever was asked for
+    constexpr QSize size(300, 80); // of every dialog, whatever size was asked for
     request.place.width = size.width();
     request.place.height = size.height();
     auto* dialog = new QDialogWindow(request.wnd, request.parent);

@@ -33,7 +33,7 @@ private:
 };
 
 // An interpreter that is ending unwinds every thread that asks for its lock, which C++ code does not survive.
-// Whoever catches that (abi::__forced_unwind) stays here until the process ends.
+// A thread that catches this unwinding (abi::__forced_unwind) waits here until the process ends.
 [[noreturn]] void restForEver();
 
 // A reference that any thread may let go. After the end of the interpreter it is simply forgotten.

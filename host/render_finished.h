@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-// Whatever a render uses; the last owner of some of it.
+// Holds what a render uses until the render has finished. Some of it has no other owner by then.
 using ThingsInUse = std::vector<std::shared_ptr<void>>;
 
 // Has the callable called on the GUI thread, without arguments. What the render used goes there too: windows

@@ -353,7 +353,7 @@ bool MaterialReference::writeTarget(QuickArchive& archive) {
     return isWritten;
 }
 
-// Both name one material; of all materials only an instance differs from itself.
+// Two references are equal if they name one material, unless it holds an instance, which differs from itself.
 bool MaterialReference::isEqual(const MaterialPtr& other) {
     return sameType(other) &&
            equalIgnoringCase(referenceUuid, static_cast<MaterialReference&>(*other).referenceUuid) &&

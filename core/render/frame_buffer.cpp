@@ -205,7 +205,8 @@ void FrameBuffer::Receiver::fillRegion(const Color& color, const Color& alpha, i
     regionDone(left, top, right, bottom);
 }
 
-// Only null, at the end of a render, does something here: the renderer lays out the image itself.
+// Null ends the use of a render's channels. Others are ignored here, as the renderer lays out the image
+// itself.
 void FrameBuffer::Receiver::setChannels(Table<RegionChannelCallback*>* channels) {
     if (!channels) owner.image.detachCallbacks();
 }

@@ -9,7 +9,7 @@
 
 constexpr int growByDoubling = -1;
 
-// It holds no list before `initialize`, nor after a mesh has taken it.
+// Holds no list before `initialize`, nor after a mesh has taken it.
 template<class T> struct ListHolder {
     struct List {
         std::string name; // of the parameter that it will become

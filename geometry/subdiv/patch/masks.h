@@ -2,7 +2,7 @@
 
 // The weights of subdivision. Triangles follow Loop. Quads get Catmull and Clark's face and edge points;
 // their vertices follow that scheme only where it is "classic", which asks for a mesh of quads alone.
-// Otherwise they follow Loop's rule, in which the far corner of a quad counts as half a neighbour.
+// Elsewhere vertices follow Loop's rule, in which the far corner of a quad counts as half a neighbour.
 //
 // Patches compute in double precision. Neighbours reach the points that they share by different sums; rounded
 // to floats these are the same, and no ray slips between them.

@@ -159,7 +159,7 @@ void BaseDisplacedMeshInstance::prepare(KeloRenderer* compiler, const TraceTrans
 }
 
 // Finds the range of a displacement texture that has no bounds of its own, such as vertex colours or uvws.
-// These are extreme at the corners of the faces; a texture that has more detail is read at some points
+// Such colours are extreme at the corners of the faces; a texture that has more detail is read at some points
 // between them too.
 void BaseDisplacedMeshInstance::measureRange() {
     constexpr double enoughPoints = 1 << 15, largest = 1e12;
