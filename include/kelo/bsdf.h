@@ -26,9 +26,9 @@ enum BSDFFlags : int { bsdfOneSided = 1 };
 // The side of a surface to which its normal looks, and the other one.
 enum SurfaceSide : int { normalSide = 0, reverseSide = 1 };
 
-// The same light can be found in two ways: by the light's samples and by the surface's own rays. This gives
-// the share of one way, from the densities of both; the two shares add up to 1. See "How light is shared" in
-// plugins/common/lights/area_light.h.
+// For multiple importance sampling: the same light can be found in two ways, by the light's samples and by
+// the surface's own rays. This gives the share of one way, from the densities of both; the two shares add up
+// to 1. See "How light is shared" in plugins/common/lights/area_light.h.
 inline float powerHeuristic(double own, double other) {
     return own > 0 ? float(own * own / (own * own + other * other)) : 0;
 }

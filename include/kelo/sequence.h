@@ -52,17 +52,17 @@ struct KELO_API SequenceFields {
     double animStart = 0, animEnd = 1;
 
     int kfbOn = 1, kfbFlags = usualKFBFlags;
-    int isServer = 0;      // this process renders for another one
-    int renderMode = 0;    // 2 forces every light on
-    int flags = 0;         // cropFilesToAlpha, or 0
-    int maxTraceDepth = 5; // [core] mtl_maxDepth; nothing here asks for it
-    int movingGeometry = 0;
+    int isServer = 0;       // this process renders for another one
+    int renderMode = 0;     // allLightsOn, or 0
+    int flags = 0;          // cropFilesToAlpha, or 0
+    int maxTraceDepth = 5;  // [core] mtl_maxDepth; nothing here asks for it
+    int movingGeometry = 0; // [core] whether motion blur is on
     int imageWidth = 0, imageHeight = 0;
-    int diffuseSamples = 0;
-    int interpolationMaps = 0; // glossy layers may register interpolation maps
-    int noGISpecular = 0;
+    int diffuseSamples = 0;              // [core] the square of dmcGI.subdivs
+    int interpolationMaps = 0;           // glossy layers may register interpolation maps
+    int noGISpecular = 0;                // indirect light comes neither by mirrors nor through glass
     bool hasShadowlessMaterials = false; // [materials] some surfaces stop diffuse rays, but no shadow rays
-    int backFaceTranslucency = 1;
+    int backFaceTranslucency = 1;        // translucent bodies show what lies behind them
     struct {
         int compression = 3, half = 0;
         const char* extraAttributes = nullptr;
@@ -72,6 +72,8 @@ struct KELO_API SequenceFields {
     } renderChannels;
 };
 
+// A KeloSequenceData::renderMode: lights shine too that the scene has switched off.
+constexpr int allLightsOn = 2;
 // A bit of KeloSequenceData::flags: EXR files of all channels leave out the transparent border.
 constexpr int cropFilesToAlpha = 0x200;
 
@@ -108,7 +110,7 @@ struct KELO_API FrameFields {
     float height = 0;
     int auto_fit = 1;
     float dist = 1, curve = 0.5f;
-    int orthoAdjustToScene = 0;
+    int orthoAdjustToScene = 0; // stored only
     Color ambient, background, globalLightLevel{1, 1, 1}, keloGIBackground, keloRRBackground,
         keloRefractBackground;
     float rgn_left = 0, rgn_width = 0, rgn_top = 0, rgn_height = 0;
@@ -116,7 +118,7 @@ struct KELO_API FrameFields {
     int bmp_width = 0, bmp_height = 0, r_left = 0, r_width = 0, r_top = 0,
         r_height = 0; // the bitmap's size, and the part of it that is rendered
     float devAspect = 1;
-    int fieldMask = 3, fieldOrder = 0, firstField = 0;
+    int fieldMask = 3, fieldOrder = 0, firstField = 0; // of interlaced video; stored only
     float dark_mult = 1, bright_mult = 1;
 
     double sceneOffset[3] = {}; // subtracted from all placements and hit points

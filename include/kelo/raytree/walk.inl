@@ -1,7 +1,7 @@
 // walk() takes a ray through a tree, and tests it against eight boxes or triangles at once, or sixteen boxes
 // where the processor can. This file is included once for every instruction set, in a namespace of its own.
-// Triangle tests round alike in all of them, so that a scene gives the same image on every machine. Box tests
-// may differ: they only have to be large enough.
+// Triangle tests are watertight, and round alike in all of them, so that a scene gives the same image on
+// every machine. Box tests may differ: they only have to be large enough.
 
 #define KELO_LANES_INLINE [[gnu::always_inline KELO_LANES_TARGET]] inline
 
@@ -43,9 +43,9 @@ KELO_LANES_INLINE Float8 all(float a) { return Float8{a, a, a, a, a, a, a, a}; }
 KELO_LANES_INLINE Float8 row(const float* p) { return *reinterpret_cast<const Float8*>(p); }
 KELO_LANES_INLINE Int8 row(const int* p) { return *reinterpret_cast<const Int8*>(p); }
 
-// Returns a bit for each triangle that the ray passes through: seen along the ray, it lies on the same side
-// of all three edges. Neighbours compute the same numbers for the edge that they share, with opposite signs,
-// so that no ray slips through between them.
+// A watertight test. Returns a bit for each triangle that the ray passes through: seen along the ray, it lies
+// on the same side of all three edges. Neighbours compute the same numbers for the edge that they share, with
+// opposite signs, so that no ray slips through between them.
 KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const Corners& corner, const int* ids) {
     const int along = ray.along, u = ray.u, v = ray.v;
     Float8 x[3], y[3];

@@ -67,7 +67,7 @@ void CommonLight::frameBegin(KeloRenderer* renderer) {
     KeloSequenceData* sequence = renderer->getSequenceData();
     const KeloFrameData* frame = renderer->getFrameData();
     inverseTransform = inverse0(transform);
-    if (sequence->renderMode == 2) enabled = 1;
+    if (sequence->renderMode == allLightsOn) enabled = 1;
 
     cameraExposure = sequence->cameraExposure;
     exposure = cameraExposure ? cameraExposure->getMultiplier() : 1;
