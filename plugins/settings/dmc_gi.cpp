@@ -10,9 +10,8 @@ struct SettingsDMCGI : SettingsPlugin {
     void describe(SettingsTable table) {
         using DmcGI = KeloParams::DmcGIParams;
         table.add("subdivs", &DmcGI::subdivs, IntDefault(8, mostSubdivs),
-                  "The square root of the number of diffuse rays from a point that the camera sees; the "
-                  "render may send "
-                  "more",
+                  "The square root of the number of diffuse rays from a point that the camera sees; with 1 "
+                  "the render chooses",
                   "displayName=(Subdivs)"_hint);
         table.add("depth", &DmcGI::depth, 3, "How often diffuse light bounces on after its first bounce",
                   "displayName=(Depth)"_hint);
