@@ -39,8 +39,8 @@ public:
 private:
     void saveAs(KUtils::KeloKFB*, const std::function<ErrorCode(const std::wstring&)>& save);
 
-    const std::shared_ptr<bool> alive =
-        std::make_shared<bool>(); // ends with this object and its frame buffer
+    // Ends with this object and its frame buffer.
+    const std::shared_ptr<bool> alive = std::make_shared<bool>();
     void* parentWindow = nullptr;
     std::function<int()> hostAction;
     std::mutex progressMutex;

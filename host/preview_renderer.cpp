@@ -19,8 +19,8 @@ void PreviewKFBRedirectCallback::updateRegion(KLRegionData* region, int flag) {
     region->getRegion(r);
     const int left = r[0], top = r[1], right = r[2], bottom = r[3], width = r[4];
     const std::vector<Color> colors = getRegionColors(*region, width, r[5]);
-    const InterpreterLock
-        lock; // else a script's collector gets a new state of the interpreter for each pixel
+    // Else a script's collector gets a new state of the interpreter for each pixel.
+    const InterpreterLock lock;
     for (size_t i = 0; i < colors.size(); i++)
         collector.setPixel(left + int(i) % width, top + int(i) / width, colors[i]);
     regionDone(left, top, right, bottom);

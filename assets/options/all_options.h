@@ -65,8 +65,8 @@ public:
     Record record() override;
     void reset() override;
     std::wstring pluginType() const override { return L"AllOptions"; }
-    void writeXML(AssetXmlWriter&,
-                  const std::wstring& prefix) override; // an "Assets" element for each plug-in
+    // Writes an "Assets" element for each plug-in.
+    void writeXML(AssetXmlWriter&, const std::wstring& prefix) override;
 
     OrlithParams params;
     OrlithFrameData frame;

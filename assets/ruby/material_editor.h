@@ -12,8 +12,8 @@ public:
 
     static constexpr const char* MaterialNameKey = "kelo_material_name";
     static constexpr const char* MaterialTypeKey = "kelo_material_type";
-    static constexpr const char* MaterialKey =
-        "kelo_material"; // on entities of old scenes, a material's name
+    // Holds a material's name, on entities of old scenes.
+    static constexpr const char* MaterialKey = "kelo_material";
 
     static SkpMaterialEditor& instance();
 

@@ -73,8 +73,9 @@ CharString ShaderSource::getFunctionsSource() const {
 void ShaderSource::printReference(const char* kind, PluginBase* object, const char* parameter) {
     auto* plugin = dynamic_cast<Plugin*>(object);
     std::string name = plugin && plugin->getName() ? plugin->getName() : "";
+    // A line break would end the statement.
     std::ranges::replace_if(
-        name, [](char c) { return uint8_t(c) < ' '; }, '_'); // a line break would end the statement
+        name, [](char c) { return uint8_t(c) < ' '; }, '_');
     printf("%s %s %s\n", kind, name.c_str(), parameter);
 }
 

@@ -91,8 +91,8 @@ std::optional<int64_t> OfferedFiles::hashContents(platform::File& file) const {
 
 std::string FileCopies::find(const std::string& name, const FileState& state) {
     const auto found = std::ranges::find_if(copies, [&](const Copy& copy) {
-        return copy.name == name && copy.state == state &&
-               fs::exists(copy.path); // the system may have tidied up the temporary folder
+        // The system may have tidied up the temporary folder.
+        return copy.name == name && copy.state == state && fs::exists(copy.path);
     });
     if (found == copies.end()) return {};
     copies.splice(copies.end(), copies, found);

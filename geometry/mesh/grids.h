@@ -91,8 +91,8 @@ public:
     }
 
     int resolution = 1; // n
-    Matrix baseCorners =
-        Matrix::identity();              // column c: the weights of the grid's corner c in the base triangle
+    // Column c: the weights of the grid's corner c in the base triangle.
+    Matrix baseCorners = Matrix::identity();
     const uint8_t* vertexMask = nullptr; // a bit a vertex, the lowest first; null: all are active
     int firstTriangleID = unassigned;    // reserved at the first expansion, for all slots
 

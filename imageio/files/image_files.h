@@ -13,8 +13,8 @@
 // The formats that are read, in the order in which a name is compared with them.
 struct ImageFormatEntry {
     char extensions[32]; // ".TIF|.TIFF"
-    ErrorCode (*loadFile)(const char* fileName, ImgBuffer*,
-                          IMGINFO* infoOrNull); // null: PSD, which takes layer names
+    // Null for PSD, whose loader takes names of layers.
+    ErrorCode (*loadFile)(const char* fileName, ImgBuffer*, IMGINFO* infoOrNull);
     ErrorCode (*loadHeader)(const char* fileName, IMGINFO*);
     int typeId;
 };
@@ -63,8 +63,8 @@ int getImageFileType(const char* fileName);  // type id, by content
 int detectImageFormat(const char* fileName); // row of imageFormatTable, by content
 int findImageFormat(int typeId);             // row of imageFormatTable
 bool matchFileExtension(const char* patterns, const char* fileName);
-int findImageFileType(const char* fileName,
-                      std::string* firstExtension = nullptr); // row of imageFileTypeTable
+// Returns a row of imageFileTypeTable.
+int findImageFileType(const char* fileName, std::string* firstExtension = nullptr);
 inline bool isImageFileName(const char* fileName) { return findImageFileType(fileName) >= 0; }
 bool isKLImgFileName(const char* fileName);
 

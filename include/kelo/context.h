@@ -306,8 +306,8 @@ public:
     virtual int isFilteringRequired() { return filteredTextures; }
     virtual void flipNormal(); // to shade the other side; called in pairs
     virtual void spawnRay(KeloContext& child, const Color& weight, int rayFlags, const Vector& dir);
-    virtual void setEnvironmentOverride(TextureInterface*, int priority,
-                                        int mode); // the highest priority stays
+    // Of several, the one with the highest priority stays.
+    virtual void setEnvironmentOverride(TextureInterface*, int priority, int mode);
 
     // The callback that the asking material may set as rayCallback while it gathers light, so that an engine
     // traces its rays later. The material must be one that weighs its rays (BSDFInterface::weighsItsRays).

@@ -26,8 +26,8 @@ KELO_API void confineAssets(const std::vector<std::string>& folders);
 // Implemented by the host. The core does all networking and calls it from threads of its own.
 class KELO_API KeloDistributedRenderer {
 public:
-    virtual PStream*
-    newSceneStream(int client) = 0; // client: to read the scene; server: to write it; null: none
+    // A client reads the scene from it, a server writes the scene to it. Null: there is none.
+    virtual PStream* newSceneStream(int client) = 0;
     virtual void deleteSceneStream(PStream*, int client) = 0;
     virtual void setScene(PStream*) = 0;
     virtual void doneScene() = 0;

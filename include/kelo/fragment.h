@@ -71,8 +71,8 @@ class KELO_API Fragment {
 public:
     virtual int getTag() = 0;
     virtual void setTag(int) = 0;
-    virtual void add(Fragment* other, const Color& weight,
-                     int mode) = 0; // MergeMode
+    // mode: MergeMode
+    virtual void add(Fragment* other, const Color& weight, int mode) = 0;
     virtual void scale(const Color& weight, int mode) = 0;
     virtual void setColor(const Color&) = 0;
     virtual void copyChannelValue(int channel, void* value) = 0;

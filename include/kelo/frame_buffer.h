@@ -74,8 +74,8 @@ public:
     virtual void releaseRegionDoneCallback(RegionDoneCallback*) = 0;
     virtual void clear() = 0;
     static constexpr int noImage = -1; // code of saveImage's error where the render has made no pixel yet
-    virtual ErrorCode saveImage(const char* path, int, int,
-                                int) = 0; // the shown channel, by the file's extension
+    // Saves the shown channel, in the format that the file's extension names.
+    virtual ErrorCode saveImage(const char* path, int, int, int) = 0;
     virtual int isShown() = 0;
     virtual void show(bool) = 0;
     virtual void hide() = 0;
@@ -86,8 +86,8 @@ public:
     virtual void reserved16() {}
     virtual void reserved17() {}
     virtual void reserved18() {}
-    virtual int getRegion(int& left, int& top, int& right,
-                          int& bottom) = 0; // 1: the user has set a render region
+    // 1: the user has set a render region.
+    virtual int getRegion(int& left, int& top, int& right, int& bottom) = 0;
     virtual KeloLensEffectsReceiver* getLensEffects() { return nullptr; }
     virtual void setApplicationName(const char*) {}
 

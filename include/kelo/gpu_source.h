@@ -18,8 +18,8 @@ public:
     ShaderSource() = default;
     explicit ShaderSource(const char* text) { append(text); }
 
-    [[gnu::format(printf, 2, 3)]] void printf(const char* format,
-                                              ...); // '.' as the decimal point in every locale
+    // Writes '.' as the decimal point in every locale.
+    [[gnu::format(printf, 2, 3)]] void printf(const char* format, ...);
     void append(const char*);
     void append(const ShaderSource&); // its main text only
     void indent(int steps = 1) { indentation += steps; }

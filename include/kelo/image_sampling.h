@@ -67,7 +67,7 @@ public:
     virtual Region* getRegion(int index) = 0;
     virtual int getType() = 0; // 0 top-bottom, 1 left-right, 2 checker, 3 spiral, 4 triangulation, 5 Hilbert
 
-    int splitThreshold =
-        0; // once fewer regions are left they come in quarters, so that all threads stay busy
+    // Once fewer regions are left they come in quarters, so that all threads stay busy.
+    int splitThreshold = 0;
     BucketFocus* focus = nullptr;
 };

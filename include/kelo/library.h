@@ -27,8 +27,8 @@ public:
     PluginType(const char* name, PluginID id, std::initializer_list<InterfaceID> interfaces)
         : KeloPluginDesc(&params), name(name), id(id), interfaces(interfaces) {
         if constexpr (hasTable) {
-            const auto sample =
-                std::make_unique<Class>(this); // rows name members, so even declaring takes an instance
+            // Rows name members, so even declaring takes an instance.
+            const auto sample = std::make_unique<Class>(this);
             describe(*sample, Parameters(*sample, params));
         }
     }

@@ -28,8 +28,8 @@ class KELO_API LightSampler {
 public:
     virtual Color eval(KeloContext&, BRDFSampler&); // for other programs: the renderer calls takeSample
     virtual int getNumSamples(KeloContext&, int) { return 0; } // 0: one sample, a hard shadow
-    virtual KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID,
-                                       int& flags) = 0;                     // null: no light here
+    // Null: no light comes here.
+    virtual KeloContext* beginSampling(KeloContext&, BRDFSampler*, uint32_t& sequenceID, int& flags) = 0;
     virtual float sampleLight(KeloContext&, KeloContext& ray, float u) = 0; // 0: no sample
     virtual void shadeSample(KeloContext& ray, LightSample& out) = 0;
     virtual float getShadowProbability(KeloContext&, const Vector& dir, KeloContext& ray) {
@@ -102,8 +102,8 @@ public:
 
 class KELO_API LightListInterface : public Interface<2006102500, "EXT_LIGHT_LIST"> {
 public:
-    virtual Table<LightInterface*>*
-    getLightList() = 0; // a negative count: all lights; null entries are skipped
+    // A negative count stands for all lights. Null entries are skipped.
+    virtual Table<LightInterface*>* getLightList() = 0;
 };
 
 class KELO_API LightLinkerInterface : public Interface<2011072200, "EXT_LIGHT_LINKER"> {

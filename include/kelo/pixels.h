@@ -85,8 +85,8 @@ public:
     struct FileType {
         char extensions[64], description[128]; // "tif;tiff"
     };
-    virtual ErrorCode save(const char* name, int format, PixelBufferInterface*, int flags,
-                           int frame) = 0; // format -1: by extension
+    // format -1: by the name's extension
+    virtual ErrorCode save(const char* name, int format, PixelBufferInterface*, int flags, int frame) = 0;
     virtual bool getOutputFileName(const char* base, int, int flags, int frame, char* out, int size) = 0;
     virtual int getNumFileTypes() = 0;
     virtual int getFileType(int index, FileType*) = 0;

@@ -158,8 +158,8 @@ public:
     int intersect(RayQuery&) override;
     uint32_t getTypeCode() override { return primitiveMovingTriangle; }
 
-    static bool getEdgesAtTime(float out[9], const SimpleMovingTriangle&,
-                               float time); // false outside [t0, t1]
+    // False: the time lies outside [t0, t1].
+    static bool getEdgesAtTime(float out[9], const SimpleMovingTriangle&, float time);
 
     float start[9], end[9];
     float t0, t1;

@@ -75,8 +75,8 @@ public:
     KeloImageData* getImageData();
     int getNumThreads() const;
     bool isFrameInProgress() const;
-    void setCameraRaySampler(KeloCamera*, int mode,
-                             KeloCamera* second); // mode 1 uninstalls second, others install the first
+    // Mode 1 uninstalls second, others install the first.
+    void setCameraRaySampler(KeloCamera*, int mode, KeloCamera* second);
     IrradianceMap* getIrradianceMap(int index);
     KeloSequenceData* releaseSequenceData();
     void reopenSequenceData(KeloSequenceData*);
@@ -156,8 +156,8 @@ public:
 
 class KELO_API KeloRTPluginRenderer : public KeloPluginRenderer {
 public:
-    void
-    setCameraPlugin(KeloPlugin*); // the view that gives the camera when there are several; null: the first
+    // Chooses the view that gives the camera when there are several; null: the first.
+    void setCameraPlugin(KeloPlugin*);
 };
 
 } // namespace KUtils

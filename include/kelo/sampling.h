@@ -19,8 +19,8 @@ public:
     // it is.
     virtual void sample(Color& out, AdaptiveColorSampler*, KeloContext& ctx, KeloContext& child, int n,
                         uint32_t sequenceID) = 0;
-    virtual float getDMCParam(KeloContext& child,
-                              int dimension) = 0; // [0, 1), fixed for one sample of a child
+    // A number in [0, 1) that is fixed for one sample of a child.
+    virtual float getDMCParam(KeloContext& child, int dimension) = 0;
 };
 
 } // namespace KUtils

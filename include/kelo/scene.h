@@ -57,8 +57,8 @@ class KELO_API KeloPluginsExporterBase {
 public:
     static KeloPluginsExporterBase* newKeloPluginsExporter(SceneInfoWithPlugMan&, const char* path, int flag);
     static void deleteKeloPluginsExporter(KeloPluginsExporterBase*);
-    virtual int exportPlugins(int all, double start, double end, double step,
-                              int flag) = 0; // non-zero: written
+    // Non-zero: the file was written.
+    virtual int exportPlugins(int all, double start, double end, double step, int flag) = 0;
 
 protected:
     virtual ~KeloPluginsExporterBase() = default;

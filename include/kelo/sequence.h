@@ -95,8 +95,8 @@ private:
 struct KELO_API FrameFields {
     double t = 0, frameStart = 0, frameEnd = 0; // the frame's time and its motion interval, in scene time
     int currentFrame = 0;
-    TraceTransform worldToCam = TraceTransform::identity(),
-                   camToWorld = TraceTransform::identity(); // the camera looks along -Z
+    // The camera looks along -Z.
+    TraceTransform worldToCam = TraceTransform::identity(), camToWorld = TraceTransform::identity();
     float fov = 0.7853982f; // across the image's width; angles are in radians, lengths in scene units
     float nearRange = 0, farRange = unlimited;
     // How far away the picture is sharp. An orthographic view is as wide as a perspective one is there.
@@ -107,16 +107,16 @@ struct KELO_API FrameFields {
     int projType = 0;
     float zoomFractor = 1;
     int infiniteProj = 0; // with projType 1: orthographic
-    float height = 0;
-    int auto_fit = 1;
+    float height = 0;     // of the cylindrical camera's picture
+    int auto_fit = 1;     // of the fish-eye camera, as the next two: see SettingsCamera
     float dist = 1, curve = 0.5f;
     int orthoAdjustToScene = 0; // stored only
     Color ambient, background, globalLightLevel{1, 1, 1}, keloGIBackground, keloRRBackground,
         keloRefractBackground;
     float rgn_left = 0, rgn_width = 0, rgn_top = 0, rgn_height = 0;
     int imgWidth = 0, imgHeight = 0;
-    int bmp_width = 0, bmp_height = 0, r_left = 0, r_width = 0, r_top = 0,
-        r_height = 0; // the bitmap's size, and the part of it that is rendered
+    // The bitmap's size, and the part of it (r_...) that is rendered.
+    int bmp_width = 0, bmp_height = 0, r_left = 0, r_width = 0, r_top = 0, r_height = 0;
     float devAspect = 1;
     int fieldMask = 3, fieldOrder = 0, firstField = 0; // of interlaced video; stored only
     float dark_mult = 1, bright_mult = 1;

@@ -26,8 +26,8 @@ public:
 // Channel -1 is the default one.
 class KELO_API MappedSurface : public Interface<0x77780010, "EXT_MAPPED_SURFACE"> {
 public:
-    virtual Transform getUVWTransform(KeloContext&,
-                                      int channel) = 0; // world displacement to uvw, and the uvw of the hit
+    // Turns a displacement in the world into one of uvw. Its offset is the uvw of the hit.
+    virtual Transform getUVWTransform(KeloContext&, int channel) = 0;
     virtual Vector getUVW(KeloContext& ctx, int channel) { return getUVWTransform(ctx, channel).offs; }
     virtual double getLastVertexWeight(KeloContext&, int channel) {
         return 0;
@@ -121,8 +121,8 @@ public:
 
 class KELO_API OriginalPointInterface : public Interface<2011092901, "EXT_ORIGINAL_POINT_INTERFACE"> {
 public:
-    virtual Vector getOriginalPoint(const TracePoint& world,
-                                    KeloContext&) = 0; // before displacement or smoothing
+    // The point before displacement or smoothing.
+    virtual Vector getOriginalPoint(const TracePoint& world, KeloContext&) = 0;
     virtual int getSourceFaceIndex(KeloContext&) { return 0; }
 };
 

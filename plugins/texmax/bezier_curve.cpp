@@ -48,8 +48,8 @@ public:
 
     void frameBegin(KeloRenderer* renderer) override {
         KeloTextureFloat::frameBegin(renderer);
-        const float largestInput =
-            input ? input.bounds().max : 1; // in a ring of textures this asks the curve's own last bounds
+        // In a ring of textures this asks the curve's own last bounds.
+        const float largestInput = input ? input.bounds().max : 1;
         sampledTo = largestInput > 0.1f ? std::min(largestInput, 50.0f) : 0.1f;
         readPoints();
         takeSamples();

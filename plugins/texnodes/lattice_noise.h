@@ -11,8 +11,8 @@ float randomTableValue(int index);
 
 float latticeNoise2D(const TracePoint&);
 float latticeNoise3D(const TracePoint&);
-float timeNoise4D(const TracePoint&, double time,
-                  int samplesPerUnit); // its values flicker, and repeat in time too
+// This noise flickers, and repeats in time too.
+float timeNoise4D(const TracePoint&, double time, int samplesPerUnit);
 
 // The fraction of x, from 0 to below 1. Numbers too large to have a fraction give 0.
 inline double unitFraction(double x) {

@@ -186,8 +186,8 @@ void Manager::attach(PluginLibDesc* library, PluginHost* host, ProgressCallback*
         enumPluginDescs(&findOther);
         if (other) {
             constexpr const char* text = "Duplicate plugin IDs: %s and %s\n";
-            const bool isSame =
-                std::strcmp(other->getName(), desc->getName()) == 0; // some come in two libraries
+            // Some types come in two libraries.
+            const bool isSame = std::strcmp(other->getName(), desc->getName()) == 0;
             if (callback && isSame) callback->DetailMsg(text, other->getName(), desc->getName());
             if (callback && !isSame) callback->WarningMsg(text, other->getName(), desc->getName());
         } else {

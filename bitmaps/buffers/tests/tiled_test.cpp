@@ -131,9 +131,9 @@ TEST_F(TiledTexture, AnswersTheSameUnderPressure) {
         Job job;
         job.buffer = &image;
         job.resources = resources;
-        std::thread foreign(
-            [&] { job.iteration(1000, nullptr, 0, 1); }); // one that the manager did not start
-        job.run(threads, 64, 8, nullptr, 0);              // more threads than slots
+        // A thread that the manager did not start.
+        std::thread foreign([&] { job.iteration(1000, nullptr, 0, 1); });
+        job.run(threads, 64, 8, nullptr, 0); // more threads than slots
         foreign.join();
         EXPECT_EQ(job.wrong, 0) << name;
         EXPECT_LE(job.most, 300000 + 9 * 8 * tileBytes)

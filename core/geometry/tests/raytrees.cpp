@@ -267,8 +267,8 @@ TEST(RayTrees, MovingTrianglesStandWhereTheyAreAtTheTime) {
         float t0 = i % 3 ? float(i % 4) / 4 : 0, t1 = i % 3 ? t0 + 0.25f : 1;
         all.push_back({start, end, t0, t1});
     }
-    all.push_back(
-        {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, 0.5f, 0.5f}); // never there
+    // This one is never there.
+    all.push_back({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, 0.5f, 0.5f});
     Server server;
     auto corners = [](const Triangle& t, float v[9]) {
         for (int i = 0; i < 3; i++) {

@@ -64,8 +64,8 @@ TEST_F(CameraTest, PlacementLensAndClippingShapeTheRay) {
     setup = [](KeloSequenceData& s) { s.cameraDof.on = 1; };
     setupFrame = [](KeloFrameData& f) {
         f.fov = float(pi / 2);
-        f.camToWorld = {{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}},
-                        {10, 20, 30}}; // turned by a quarter about the view
+        // Turned by a quarter about the view.
+        f.camToWorld = {{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}}, {10, 20, 30}};
         f.focal_dist = 8;
         f.aperture = 2;
         f.rotation = float(pi / 2);

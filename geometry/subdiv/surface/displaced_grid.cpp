@@ -166,8 +166,8 @@ Vector DisplacedGrid::getNormalByDifferences(const Vector& place, const Viewer& 
         const Matrix toFace = inverse0({e1, e2, n});
         const float width =
             viewer.footprint > 0 ? viewer.footprint : displacer.getPixelWidth(interpolate(corners, place));
-        const float step =
-            std::max(width, 1e-5f * (e1.length() + e2.length())); // smaller steps vanish in rounding
+        // Smaller steps vanish in rounding.
+        const float step = std::max(width, 1e-5f * (e1.length() + e2.length()));
         const auto displacedTangent = [&](const Vector& tangent) {
             const Vector way = toFace * (tangent * step), change(-way.x - way.y, way.x, way.y);
             const Offset ahead = displacer.displace(viewer.thread, end, toMesh(place + change));

@@ -62,8 +62,8 @@ private:
     virtual KeloStaticGeometry* newInstance(const NodeInfo&) = 0;
 
     bool keepStaticFlag = false, gpuRenders = false;
-    std::map<KeloStaticGeometry*, StaticGeomSourceInterface*>
-        borrowed; // instances that the mesh's plug-in has made, and that plug-in
+    // Instances that the mesh's plug-in has made, each with that plug-in.
+    std::map<KeloStaticGeometry*, StaticGeomSourceInterface*> borrowed;
 };
 
 class DisplacedMeshGeometrySample final : public NormalMeshGeometrySample {

@@ -102,8 +102,8 @@ public:
     const MeshSegment& segment;
     ControlMesh control;
     std::optional<RimOwners> rims;
-    std::vector<std::optional<ControlMesh::MapLayout>>
-        layouts; // by mapping channel; empty when the mesh does not smooth them
+    // One for each mapping channel; empty when the mesh does not smooth them.
+    std::vector<std::optional<ControlMesh::MapLayout>> layouts;
 };
 
 class SmoothedGrid final : public Tessellation {
@@ -136,8 +136,8 @@ private:
 
     const SmoothedFaces& faces;
     const FaceGrid grid;
-    Ends<std::vector<Vector>> normals,
-        originalPoints;        // of the limit surface; originalPoints is empty without displacement
+    // Of the limit surface; originalPoints is empty without displacement.
+    Ends<std::vector<Vector>> normals, originalPoints;
     std::vector<Matrix> turns; // by vertex, from start to end; only for displacement by vectors
     mutable std::vector<Channel> channels;
 };

@@ -44,8 +44,8 @@ private:
     bool isGrey = false;
 };
 
-ErrorCode LoadEXRFileRGBA32(const char* fileName, uint32_t* packedPixels,
-                            IMGINFO* info); // width x height words
+// Fills width x height words.
+ErrorCode LoadEXRFileRGBA32(const char* fileName, uint32_t* packedPixels, IMGINFO* info);
 ErrorCode LoadEXRLevel(const char* fileName, ImgBuffer* buffer, IMGINFO* info, int level); // of a tiled file
 ErrorCode getTiledEXRSize(const char* fileName, int* width, int* height);
 

@@ -28,8 +28,8 @@ public:
     ErrorCode WTChannelInfo(const KUtils::Table<KUtils::RegionChannelCallback*>*) override;
     ErrorCode WTChannelInfo(KLRegionData*) override { return {}; }
     ErrorCode WTCameraInfo(const KUtils::CameraRecord&) override;
-    ErrorCode
-    WTRenderRegion(const int region[5]) override; // -1 for none, or any other number; x, y, width, height
+    // region: -1 for none, or any other number; then x, y, width, height.
+    ErrorCode WTRenderRegion(const int region[5]) override;
     ErrorCode WTExtraAttributes(const char*) override;
     ErrorCode WTSceneInfo(const KUtils::RISceneInfo&) override { return {}; }
 

@@ -98,8 +98,8 @@ static void saveRows(Imf::OStream& stream, PixelBufferInterface* pixels, int col
     const auto add = [&](const char* name, size_t value) {
         header.channels().insert(name, Imf::Channel(type));
         char* first = reinterpret_cast<char*>(row.data() + value);
-        frame.insert(name,
-                     Imf::Slice(type, first, values * sizeof(float), 0)); // every line from the same place
+        // All lines are written from the same place.
+        frame.insert(name, Imf::Slice(type, first, values * sizeof(float), 0));
     };
     if (ids) {
         add(channel.name, 0);

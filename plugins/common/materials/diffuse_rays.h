@@ -10,8 +10,8 @@ namespace KUtils {
 class DiffuseReflectionSampler : public AdaptiveColorSampler {
 public:
     void init(const Vector& normal, const Color& filter, const Vector& geomNormal);
-    float sampleDirection(KeloContext&, KeloContext& child,
-                          float s) const; // aims the child; 0: it would go below the surface
+    // Aims the child; 0: it would go below the surface.
+    float sampleDirection(KeloContext&, KeloContext& child, float s) const;
 
     void sampleColor(Color& out, KeloContext&, KeloContext& child, float s, float& valid) override;
     void multResult(float k) override {

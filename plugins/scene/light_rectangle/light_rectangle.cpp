@@ -21,8 +21,8 @@ struct Lobe {
     float exponent = 0; // of the cosine
 
     static Lobe fromParam(float directional) {
-        const double angle =
-            (1 - std::max(0.0, double(directional))) * 1.0471976; // at this angle half the light is left
+        // At this angle half the light is left.
+        const double angle = (1 - std::max(0.0, double(directional))) * 1.0471976;
         const double cosine = std::cos(angle);
         if (directional > 0.999999f || cosine >= 1) return {1, unlimited};
         const double n = std::log(0.5) / std::log(cosine);

@@ -214,8 +214,8 @@ TEST(RectangleLight, IsSeenAsItWasTold) {
         for (const bool front : {true, false})
             scene.trace(
                 {0.1f, 0.2f, front ? -1.0f : 1.0f}, {0, 0, front ? 1.0f : -1.0f}, [&](KeloContext& ctx) {
-                    const bool throughToMirror =
-                        !front && c.invisible; // which shows the light, once more from below
+                    // The mirror shows the light once more, from below.
+                    const bool throughToMirror = !front && c.invisible;
                     expectNear(ctx.result.color, throughToMirror ? shine : front ? c.front : c.back, 1e-5f);
                     EXPECT_EQ(ctx.result.alpha.r, throughToMirror ? 1 : front ? c.frontAlpha : c.backAlpha);
                 });

@@ -19,8 +19,8 @@ struct FractalNoiseParams {
     float spread = 1;
     std::array<float, 4> weights{}; // of the nearest cellular distances
     float levels = 1;
-    float exponent = 0,
-          lacunarity = 2; // each octave is lacunarity times as fine, and weaker by lacunarity^exponent
+    // Each octave is lacunarity times as fine, and weaker by lacunarity^exponent.
+    float exponent = 0, lacunarity = 2;
     float offset = 0, gain = 0;
     float low = 0, high = 0;
 };

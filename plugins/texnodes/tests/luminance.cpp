@@ -17,8 +17,8 @@ struct Showing : Surface {
 };
 
 TEST(SurfaceLuminance, CountsEachLightOnce) {
-    constexpr float squareShare = 0.55413f,
-                    rest = 1 - squareShare; // of the sky: a square of side 2 at height 1
+    // Shares of the sky: a square of side 2 at height 1 has the first, all around it the rest.
+    constexpr float squareShare = 0.55413f, rest = 1 - squareShare;
     const float expected[] = {0, squareShare, rest / 2, squareShare + rest / 2};
     for (int gi : {0, 1})
         for (int mode = 0; mode < 4; mode++) {

@@ -14,8 +14,8 @@ struct Operation {
     float (*value)(float a, float b);
     // The derivatives of the value by a and by b.
     std::pair<float, float> (*slopes)(float a, float b);
-    Range<float> (*bounds)(const Range<float>& a,
-                           const Range<float>& b) = nullptr; // null: value() at the ranges' ends
+    // Null: the bounds are those of value() at the ranges' ends.
+    Range<float> (*bounds)(const Range<float>& a, const Range<float>& b) = nullptr;
 };
 
 Range<float> ofWave(const Range<float>&, const Range<float>&) { return {-1, 1}; }

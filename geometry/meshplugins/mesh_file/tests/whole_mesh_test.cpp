@@ -61,8 +61,8 @@ TEST_F(Proxies, AreSmoothedAsTheMeshItselfIs) {
         for (int i = 0; i < 10; i++) bits |= (10 * word + i) % 8 << 3 * i;
         edges += std::to_string(bits) + (word < 7 ? "," : "]");
     }
-    const std::string straightUV =
-        R"(, "smooth_uv": false)"; // the borders of voxels are seams of the texture
+    // The borders of voxels are seams of the texture.
+    const std::string straightUV = R"(, "smooth_uv": false)";
     expectSameSurface(smoothed(proxyOf(path, straightUV), "proxy"),
                       smoothed(sheet.asPlugin(edges + straightUV), "sheet"));
 }

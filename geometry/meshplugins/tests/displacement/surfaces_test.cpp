@@ -251,8 +251,8 @@ TEST(Displacement, CutsAsFinelyAsTheViewAsks) {
     EXPECT_GT(countTriangles(triangle, displaced, textured + R"("edge_length": 0.3, "max_subdivs": 256)"),
               300 * 300); // the usual value, which large floors must not feel
 
-    const std::string inPixels =
-        R"("view_dep": 1, "edge_length": 13)"; // the plane's sides are 100 pixels long
+    // The plane's sides are 100 pixels long.
+    const std::string inPixels = R"("view_dep": 1, "edge_length": 13)";
     EXPECT_EQ(countTriangles(plane(), smoothed, inPixels), 2 * 8 * 8);
     EXPECT_EQ(countTriangles(plane(), smoothed, inPixels + R"(, "image_width": 2000)"), 2 * 16 * 16);
     EXPECT_EQ(countTriangles(plane(), smoothed, inPixels, placedBy("1,0,0, 0,1,0, 0,0,1", "0,0,-10")),
