@@ -338,6 +338,50 @@ TEST(WholeImages, TakeDiffuseRaysWhereNoiseComesFromThem) {
     EXPECT_LT(rays[1], 1.8); // at most one of each hit, on half of the picture
 }
 
+// Most noise in this picture comes from the edges of strips between two walls. That calls for few diffuse
+// rays, which must not be seen: an adaptive sampler would take dark samples for clean ones, and gets no
+// fewer.
+TEST(WholeImages, AreAsBrightWithFewDiffuseRays) {
+    const struct {
+        const char* name;
+        int sampler, subdivs;
+        bool sendsFew;
+    } cases[] = {{"too short to look for the best number", fixedSampler, 2, false},
+                 {"with few rays", fixedSampler, 6, true},
+                 {"adaptive", adaptiveSampler, 6, false}};
+    float expected = 0;
+    for (const auto& [name, sampler, subdivs, sendsFew] : cases) {
+        SCOPED_TRACE(name);
+        TestScene scene;
+        scene.setEnvironment(white);
+        scene.width = scene.height = 64;
+        scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
+        scene.sequence.gi.on = 1;
+        scene.sequence.dmcGI = {.subdivs = 1, .depth = 4};
+        auto& settings = scene.sequence.imageSampler;
+        settings.type = sampler;
+        settings.fixed_subdivs = settings.dmc_minSubdivs = settings.dmc_maxSubdivs = subdivs;
+        std::deque<Surface> surfaces;
+        for (int i = -150; i < 150; i++)
+            surfaces.emplace_back(Vector(0.02f * float(i), -3, 0), Vector(0.01f, 0, 0), Vector(0, 6, 0),
+                                  matte(white * 0.4f));
+        surfaces.emplace_back(Vector(-3, -3, 0), Vector(0, 6, 0), Vector(0, 0, 6), matte(white * 0.8f));
+        surfaces.emplace_back(Vector(3, -3, 0), Vector(0, 0, 6), Vector(0, 6, 0), matte(white * 0.8f));
+        for (Surface& surface : surfaces) scene.add(surface);
+
+        float brightness = 0;
+        double rays = 0;
+        scene.render([&](KLRegionData& image) {
+            const Color* pixels = image.getChannel(0)->pixels<Color>();
+            for (int i = 0; i < 64 * 64; i++) brightness += pixels[i].intensity() / (64 * 64);
+            rays = double(scene.sequence.rayServer->getRayCount()) / (64 * 64 * subdivs * subdivs);
+        });
+        EXPECT_EQ(rays < 2, sendsFew);
+        if (expected == 0) expected = brightness;
+        EXPECT_NEAR(brightness, expected, 0.002);
+    }
+}
+
 TEST(WholeImages, AreTheSameOnAnyNumberOfThreads) {
     std::vector<Color> images[2];
     for (int i = 0; i < 2; i++) {
