@@ -10,6 +10,8 @@
 #include <kelo/fragment.h>
 #include <kelo/shade_data.h>
 
+#include <functional>
+
 namespace KUtils {
 
 namespace {
@@ -63,7 +65,8 @@ public:
         tree.build(std::move(entries));
     }
 
-    // Calls visit(light, choice) for each light that the point asks.
+    // Calls visit(light, choice) for each light that the point asks. It returns whether any light has
+    // arrived.
     template<class Visit> void forEach(KeloContext& ctx, const Visit& visit) const {
         const Lights* linked = linkedLights(ctx);
         const Lights& reaching = linked ? *linked : *all;
@@ -99,23 +102,24 @@ private:
     static constexpr double laterDraws = 4, lightsAtFirstHit = 4, drawsOfSample = 4, drawsInPixel = 64;
 
     // For scenes with up to shortList lights, at points that the camera sees only by diffuse or glossy rays:
-    // visits the lights that are bright at the point always, and the faint ones by chance.
+    // visits the lights that should be bright there first. The guesses know no walls, so faint ones are left
+    // out by chance only where a brighter one has really arrived.
     template<class Visit>
     void thinOut(const LightTree::Point& point, const Lights* linked, float u, const Visit& visit) const {
-        constexpr float faint = 0.5f; // lights below this share of the brightest are faint
-        // The guesses know no walls. Behind one, the brightest light may be the one that does not arrive.
-        constexpr float leastChance = 0.5f;
-        std::pair<LightInterface*, float> guesses[shortList];
+        constexpr float faint = 0.5f;       // lights below this share of the brightest are faint
+        constexpr float leastChance = 0.1f; // the brighter one may still give less than was guessed
+        std::pair<float, LightInterface*> guesses[shortList];
         size_t count = 0;
-        float brightest = 0;
         tree.guessAll(point, [&](LightInterface& light, float guess) {
-            if (!(guess > 0) || !reaches(linked, light)) return;
-            guesses[count++] = {&light, guess};
-            brightest = std::max(brightest, guess);
+            if (guess > 0 && reaches(linked, light)) guesses[count++] = {guess, &light};
         });
-        for (const auto& [light, guess] : std::span(guesses, count)) {
-            const float chance = std::clamp(guess / (faint * brightest), leastChance, 1.0f);
-            if (u < chance) visit(*light, LightChoice{1 / chance});
+        const std::span found(guesses, count);
+        std::ranges::sort(found, std::greater(), &std::pair<float, LightInterface*>::first);
+        float brightest = 0; // of those that have arrived
+        for (const auto& [guess, light] : found) {
+            const float chance =
+                guess < faint * brightest ? std::max(guess / (faint * brightest), leastChance) : 1;
+            if (u < chance && visit(*light, LightChoice{1 / chance}) && brightest == 0) brightest = guess;
         }
     }
 
@@ -185,6 +189,7 @@ public:
             light.evalDirectLight(color, ctx, brdf, nullptr);
             brdf.lightFinished(1);
             sum += color;
+            return !color.isBlack();
         });
         ctx.sampleDimension = first + dimensionsOfAllLights;
         return sum;

@@ -681,7 +681,7 @@ TEST(ManyLights, GiveByChanceWhatAllOfThemGive) {
 }
 
 TEST(ManyLights, AreNotLostBesideAStrongOneBehindAWall) {
-    for (const int count : {2, 20}) {
+    for (const auto& [count, mostNoise] : {std::pair(2, 1.01), std::pair(20, 8.0)}) {
         Stage stage;
         for (int i = 1; i < count; i++) stage.addLight("LightOmni").place({-0.1f * float(i), 0, 1});
         stage.addLight("LightOmni").set("intensity", 1000.0f).place({3, 0, 1});
@@ -702,7 +702,7 @@ TEST(ManyLights, AreNotLostBesideAStrongOneBehindAWall) {
                     squares += light * light;
                 },
                 i);
-        EXPECT_LT(squares * samples / (sum * sum), 8) << count;
+        EXPECT_LT(squares * samples / (sum * sum), mostNoise) << count;
     }
 }
 
