@@ -29,8 +29,8 @@ bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& 
     if (!sequence || !frame || !sequence->keloCamera) return false;
     KeloCameraSampler* motion = getCameraMotion(renderer);
 
+    RayQuery query;
     auto getRay = [&](double x, double y, MovedRay& out) {
-        RayQuery query;
         double imageX = frame->offsetX + frame->scaleX * x / frame->sizeX;
         double imageY = frame->offsetY + frame->scaleY * y / frame->sizeY;
         if (!sequence->keloCamera->getRay(query, imageX, imageY, s.lensU, s.lensV, s.time)) return false;

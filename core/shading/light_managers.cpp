@@ -99,7 +99,7 @@ private:
     // laterDraws: how many lights a point draws after its path has branched. Before that it draws
     // lightsAtFirstHit, and drawsOfSample more for each sample that a light takes there on average.
     // drawsInPixel: the least number of draws in a whole pixel. Measured by bench/efficiency.py.
-    static constexpr double laterDraws = 4, lightsAtFirstHit = 4, drawsOfSample = 4, drawsInPixel = 64;
+    static constexpr double laterDraws = 4, lightsAtFirstHit = 8, drawsOfSample = 4, drawsInPixel = 64;
 
     // For scenes with up to shortList lights, at points that the camera sees only by diffuse or glossy rays:
     // visits the lights that should be bright there first. The guesses know no walls, so faint ones are left

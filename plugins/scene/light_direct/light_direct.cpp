@@ -23,6 +23,7 @@ public:
     void frameBegin(KeloRenderer* renderer) override {
         PhotoPointLight::frameBegin(renderer);
         bumpedBelowSurfaceCheck = 1;
+        axis = normalize0(transforms[0].m.f[2]);
     }
     // The colours as the scene gave them, before the intensity is multiplied in.
     void frameBeginHook(KeloRenderer*) override {
@@ -52,7 +53,7 @@ public:
         const float size = getShadowRadius(ctx);
         const float radius = shadowRadiusMode == radiusInDegrees ? std::tan(size * degree) : size;
         const Matrix axes = transforms.at(ctx.time).m;
-        return normalize0(normalize0(axes.f[2]) + getPointOnDisc(axes.f[0], axes.f[1], u, v) * radius);
+        return normalize0(getAxis(ctx.time) + getPointOnDisc(axes.f[0], axes.f[1], u, v) * radius);
     }
 
     void getEmissionDensity(KeloContext&, float& position, float& direction) override {
@@ -64,12 +65,15 @@ public:
     }
 
 private:
-    Vector getAxis(double time) const { return normalize0(transforms.at(time).m.f[2]); }
+    Vector getAxis(double time) const {
+        return transforms.moving() ? normalize0(transforms.at(time).m.f[2]) : axis;
+    }
     static Color readColor(KeloContext& ctx, TextureInterface* texture, const MotionKeys<Color>& plain) {
         return texture ? texture->getTexColor(ctx).color : plain.at(ctx.time);
     }
 
     int shadowRadiusMode = radiusAsSlope;
+    Vector axis; // while the light stands still
     MotionKeys<Color> tints, shadowTints;
 };
 
