@@ -1,5 +1,6 @@
 #include "imageio/region/pixel_formats.h"
 
+#include <array>
 #include <cstring>
 
 using namespace KUtils;
@@ -17,32 +18,40 @@ int getPixelFormatSize(int format) {
     return 0;
 }
 
+template<class T> static T read(const void* element) {
+    T value;
+    std::memcpy(&value, element, sizeof value);
+    return value;
+}
+
 PixelSample readElement(int type, const void* element, int format) {
     PixelSample out;
-    float f[3] = {};
-    std::memcpy(f, element, size_t(getChannelElementSize(type)));
     switch (type) {
     case channelTypeFloat:
-        out.color = Color(f[0]);
-        out.grey = f[0];
+        out.grey = read<float>(element);
+        out.color = Color(out.grey);
         break;
     case channelTypeColor:
-        out.color = {f[0], f[1], f[2]};
-        out.grey = (f[0] + f[1] + f[2]) * 0.33333334f;
+        out.color = read<Color>(element);
+        out.grey = (out.color.r + out.color.g + out.color.b) * 0.33333334f;
         break;
-    case channelTypeFloat2: // motion in the image: grey stands for none
-        out.color = {f[0] + 0.5f, f[1] + 0.5f, 0};
-        out.grey = (f[0] + f[1] + (format == pixelGreyFloat ? 0.0f : 1.0f)) * 0.5f;
+    case channelTypeFloat2: { // motion in the image: grey stands for none
+        const auto [x, y] = read<std::array<float, 2>>(element);
+        out.color = {x + 0.5f, y + 0.5f, 0};
+        out.grey = (x + y + (format == pixelGreyFloat ? 0.0f : 1.0f)) * 0.5f;
         break;
+    }
     case channelTypeInt:
-        std::memcpy(&out.integer, element, sizeof out.integer);
+        out.integer = read<int>(element);
         out.color = Color::makeIntColor(out.integer);
         out.grey = float(out.integer);
         break;
-    case channelTypeVector:
-        out.color = {(f[0] + 1) * 0.5f, (f[1] + 1) * 0.5f, (f[2] + 1) * 0.5f};
+    case channelTypeVector: {
+        const auto v = read<Vector>(element);
+        out.color = {(v.x + 1) * 0.5f, (v.y + 1) * 0.5f, (v.z + 1) * 0.5f};
         out.grey = out.color.intensity();
         break;
+    }
     }
     return out;
 }
@@ -60,7 +69,7 @@ template<class T> void writeColor(const PixelSample& p, bool withAlpha, bool bgr
     T values[4] = {quantize<T>(p.color.r), quantize<T>(p.color.g), quantize<T>(p.color.b),
                    quantize<T>(p.alpha)};
     if (bgr) std::swap(values[0], values[2]);
-    std::memcpy(out, values, sizeof(T) * (withAlpha ? 4 : 3));
+    withAlpha ? std::memcpy(out, values, 4 * sizeof(T)) : std::memcpy(out, values, 3 * sizeof(T));
 }
 
 template<class T> void writeValue(T value, void* out) { std::memcpy(out, &value, sizeof value); }
