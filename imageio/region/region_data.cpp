@@ -157,32 +157,32 @@ std::byte* KLRegionData::getElement(Channel& channel, int64_t index) {
     return channel.buffer.get() + index * getChannelElementSize(channel.type);
 }
 
-void KLRegionData::clearElements(Channel& channel, int64_t count) {
+void KLRegionData::clearElements(const Channel& channel, std::byte* elements, int64_t count) {
+    const int size = getChannelElementSize(channel.type);
     if (!channel.callback) {
-        std::memset(channel.buffer.get(), 0, size_t(count * getChannelElementSize(channel.type)));
+        std::memset(elements, 0, size_t(count * size));
         return;
     }
     constexpr int64_t atOnce = 1 << 22;
     for (int64_t i = 0; i < count; i += atOnce)
-        channel.callback->clearBuffer(getElement(channel, i), int(std::min(atOnce, count - i)));
+        channel.callback->clearBuffer(elements + i * size, int(std::min(atOnce, count - i)));
 }
 
 void KLRegionData::allocChannelBuffer(int i) {
     Channel* channel = getChannel(i);
     if (!channel) return;
     if (!allocatedPixels) allocatedPixels = getPixelCount();
-    if (channel->flags & channelWithoutPixelBuffer) {
-        channel->buffer.reset();
-    } else if (!channel->buffer) {
-        channel->buffer =
-            std::make_unique<std::byte[]>(size_t(allocatedPixels * getChannelElementSize(channel->type)));
-        clearElements(*channel, allocatedPixels);
-    }
+    if (channel->buffer || channel->flags & channelWithoutPixelBuffer) return;
+    auto buffer =
+        std::make_unique<std::byte[]>(size_t(allocatedPixels * getChannelElementSize(channel->type)));
+    clearElements(*channel, buffer.get(), allocatedPixels);
+    std::lock_guard lock(drawing);
+    channel->buffer = std::move(buffer);
 }
 
 void KLRegionData::layOut(const int region[4], const Table<RegionChannelCallback*>& callbacks,
                           bool keepPixels, bool keepsBackdrop) {
-    std::lock_guard lock(drawing);
+    std::unique_lock lock(drawing);
     const bool fits = region[2] - region[0] == width && region[3] - region[1] == height;
     setRegion(region);
     if (!attachCallbacks(callbacks))
@@ -190,11 +190,15 @@ void KLRegionData::layOut(const int region[4], const Table<RegionChannelCallback
     else if (!keepPixels || !fits)
         freeChannelBuffers();
     setBackdrop(keepsBackdrop);
+    lock.unlock(); // the buffers of a huge image take seconds: until then others see it black
     allocBuffers();
 }
 
 void KLRegionData::allocBuffers() {
-    if (allocatedPixels < getPixelCount()) freeChannelBuffers();
+    if (allocatedPixels < getPixelCount()) {
+        std::lock_guard lock(drawing);
+        freeChannelBuffers();
+    }
     for (int i = int(channels.size()); i-- > 0;) allocChannelBuffer(i);
     layOutValues();
 }
@@ -241,7 +245,7 @@ void KLRegionData::layOutValues() {
 void KLRegionData::clearBuffers() {
     std::lock_guard lock(drawing);
     for (Channel& channel : channels)
-        if (channel.buffer) clearElements(channel, getPixelCount());
+        if (channel.buffer) clearElements(channel, channel.buffer.get(), getPixelCount());
     resetFragments();
 }
 
@@ -325,7 +329,12 @@ int KLRegionData::getPixelsEx(int channelIndex, int alphaChannel, const int rect
     const int pixelSize = getPixelFormatSize(format);
     if (bufferSize < int64_t(pixelSize) * w * h) return 0;
     Channel *channel = getChannel(channelIndex), *alpha = getChannel(alphaChannel);
-    if (!channel || !channel->buffer || !getChannelElementSize(channel->type)) return 0;
+    if (!channel || !getChannelElementSize(channel->type)) return 0;
+    if (channel->flags & channelWithoutPixelBuffer) return 0;
+    if (!channel->buffer) { // layOut is still at it
+        std::memset(buffer, 0, size_t(pixelSize) * size_t(w) * size_t(h));
+        return 1;
+    }
     if (alpha && (!alpha->buffer || getChannelElementSize(alpha->type) != sizeof(Color))) alpha = nullptr;
 
     if (channel->type != channelTypeColor || channel->alias == channelAlphaElement) filterCount = 0;

@@ -127,7 +127,7 @@ private:
     int countChannels() const { return int(channels.size()) - hasBackdrop; }
     int64_t getPixelCount() const { return width > 0 && height > 0 ? int64_t(width) * height : 0; }
     void setBackdrop(bool wanted);
-    void clearElements(Channel&, int64_t count);
+    static void clearElements(const Channel&, std::byte* elements, int64_t count);
     void layOutValues();
     int getFirstWithAlias(int alias) const { return aliasHeads[alias > 0 && alias < aliasCount ? alias : 0]; }
     std::byte* getElement(Channel&, int64_t index);
