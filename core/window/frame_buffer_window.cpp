@@ -136,22 +136,33 @@ void FrameBufferWindow::refresh() {
     if (!isShown()) return; // the refresh stays due, without timers, until the window is shown again
     followLayout();
     PixelBufferInterface& image = frameBuffer.getShownImage();
-    std::vector<Rect> parts;
-    {
-        std::lock_guard lock(changeMutex);
-        parts.swap(changes);
-        hasChanged = false;
+    takeChanges();
+    const auto end = RefreshPace::Clock::now() + RefreshPace::longest;
+    while (!unread.empty() && RefreshPace::Clock::now() < end) {
+        unread.front() = picture.readImage(image, frameBuffer.getCurrentChannel(), unread.front());
+        if (isEmpty(unread.front())) unread.pop_front();
     }
-    const auto isWhole = [&](const Rect& r) {
-        return r.x <= 0 && r.y <= 0 && r.width >= imageSize.width && r.height >= imageSize.height;
-    };
-    if (std::ranges::any_of(parts, isWhole)) parts = {wholeImage};
-    for (const Rect& part : parts) picture.readImage(image, frameBuffer.getCurrentChannel(), part);
     updateControls();
     std::lock_guard lock(changeMutex);
     pace.lastRefresh = RefreshPace::Clock::now();
-    refreshIsDue = hasChanged;
+    refreshIsDue = hasChanged || !unread.empty();
     if (refreshIsDue) postRefresh();
+}
+
+// When all has changed, the part that is being read is still read to its end. Else the lower rows of a large
+// image, which changes all the time, would never have their turn.
+void FrameBufferWindow::takeChanges() {
+    std::lock_guard lock(changeMutex);
+    const auto isWhole = [&](const Rect& r) {
+        return r.x <= 0 && r.y <= 0 && r.width >= imageSize.width && r.height >= imageSize.height;
+    };
+    if (std::ranges::any_of(changes, isWhole)) {
+        changes = {wholeImage};
+        unread.resize(std::min<size_t>(unread.size(), 1));
+    }
+    unread.insert(unread.end(), changes.begin(), changes.end());
+    changes.clear();
+    hasChanged = false;
 }
 
 void FrameBufferWindow::followLayout() {

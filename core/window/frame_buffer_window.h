@@ -10,6 +10,7 @@
 #include "imageio/region/region_data.h"
 
 #include <chrono>
+#include <deque>
 
 namespace KUtils {
 
@@ -22,6 +23,7 @@ constexpr MN_GUI::Rect wholeImage{0, 0, INT32_MAX, INT32_MAX};
 struct RefreshPace {
     using Clock = std::chrono::steady_clock;
     static constexpr std::chrono::milliseconds pause{50}, gathering{5}; // for what changes together
+    static constexpr std::chrono::milliseconds longest{30}; // the next refresh goes on with a large image
 
     int getDelay(Clock::time_point now) const { // milliseconds
         const auto rest = std::max<Clock::duration>(lastRefresh + pause - now, gathering);
@@ -69,6 +71,7 @@ private:
     void create();
     void postRefresh(); // with changeMutex
     void refresh();
+    void takeChanges();
     void followLayout();
     void fitToImage();
     void updateControls();
@@ -92,6 +95,7 @@ private:
     KLRegionData::Size imageSize;
     std::vector<std::string> channelNames;
     MN_GUI::Rect toldRegion{};
+    std::deque<MN_GUI::Rect> unread; // parts that have changed
 
     std::mutex changeMutex; // for what follows
     std::vector<MN_GUI::Rect> changes;

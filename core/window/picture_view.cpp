@@ -32,35 +32,36 @@ Span spanOf(int windowPixel, double scale, int imageSize) {
 void PictureView::setImageSize(int w, int h) {
     imageWidth = w;
     imageHeight = h;
-    rgb.assign(size_t(w) * size_t(h) * pixelSize, 0);
+    rgb.reset(static_cast<uint8_t*>(std::calloc(size_t(w) * size_t(h), pixelSize)));
+    if (!rgb) throw std::bad_alloc();
+    blackFrom = 0;
     moveImageTo(origin);
 }
 
-// In strips: render threads wait while pixels are read, but this thread waits for them before each strip.
-void PictureView::readImage(PixelBufferInterface& image, int channel, const Rect& wanted) {
-    Rect part = intersect(wanted, {0, 0, imageWidth, imageHeight});
-    if (isEmpty(part)) return;
+// No more than a strip: while pixels are read render threads wait, and so do the events of this thread.
+Rect PictureView::readImage(PixelBufferInterface& image, int channel, const Rect& wanted) {
+    const Rect part = intersect(wanted, {0, 0, imageWidth, imageHeight});
+    if (isEmpty(part)) return {};
     constexpr int pixelsAtOnce = 1 << 18;
-    const int rowsAtOnce = std::max(pixelsAtOnce / part.width, 1), rowBytes = part.width * pixelSize;
-    std::vector<uint8_t> strip(size_t(std::min(rowsAtOnce, part.height)) * size_t(rowBytes));
-    for (int y = part.y; y < part.y + part.height; y += rowsAtOnce) {
-        const int rows = std::min(rowsAtOnce, part.y + part.height - y);
-        const int rect[] = {part.x, y, part.x + part.width, y + rows, part.width, rows};
-        if (!image.getPixels(channel, -1, rect, pixelRGB8, rows * rowBytes, strip.data(), 0, 0, nullptr))
-            std::ranges::fill(strip, uint8_t(0));
-        for (int row = 0; row < rows; row++)
-            std::copy_n(&strip[size_t(row) * size_t(rowBytes)], rowBytes,
-                        &rgb[(size_t(y + row) * size_t(imageWidth) + size_t(part.x)) * pixelSize]);
-    }
-    Rect shown = toWindow(part);
+    const int rows = std::clamp(pixelsAtOnce / part.width, 1, part.height), rowBytes = part.width * pixelSize;
+    std::vector<uint8_t> strip(size_t(rows) * size_t(rowBytes));
+    const int rect[] = {part.x, part.y, part.x + part.width, part.y + rows, part.width, rows};
+    if (!image.getPixels(channel, -1, rect, pixelRGB8, rows * rowBytes, strip.data(), 0, 0, nullptr))
+        std::ranges::fill(strip, uint8_t(0));
+    for (int row = 0; row < rows; row++)
+        std::copy_n(&strip[size_t(row) * size_t(rowBytes)], rowBytes,
+                    &rgb[(size_t(part.y + row) * size_t(imageWidth) + size_t(part.x)) * pixelSize]);
+    blackFrom = std::max(blackFrom, part.y + rows);
+    Rect shown = toWindow({part.x, part.y, part.width, rows});
     InvalidateRect(&shown);
+    return {part.x, part.y + rows, part.width, part.height - rows};
 }
 
 // --- where it stands
 
 double PictureView::getScale() const {
     if (zoom != zoomToFit) return zoomSteps[zoom];
-    if (rgb.empty() || width <= 0 || height <= 0) return 1;
+    if (imageWidth <= 0 || imageHeight <= 0 || width <= 0 || height <= 0) return 1;
     return std::min({1.0, double(width) / imageWidth, double(height) / imageHeight});
 }
 
@@ -144,6 +145,7 @@ void PictureView::paintPart(PaintStruct& paint, const Rect& part) const {
     uint8_t* out = pixels.data();
     for (int y = 0; y < part.height; y++) {
         const Span rows = spanOf(part.y + y - origin.y, scale, imageHeight);
+        if (rows.first >= blackFrom) break;
         for (const Span& column : columns) {
             int sum[pixelSize] = {}, count = 0;
             for (int v = rows.first; v < rows.end; v += rows.step)

@@ -4,9 +4,11 @@
 // moves it, the left one draws a render region.
 
 #include "core/window/layout.h"
+#include "sdk/types/made.h"
 
 #include <kelo/pixels.h>
 
+#include <cstdlib>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -21,7 +23,8 @@ public:
     explicit PictureView(std::function<void()> changed) : changed(std::move(changed)) {} // zoom or region
 
     void setImageSize(int width, int height); // black
-    void readImage(PixelBufferInterface&, int channel, const MN_GUI::Rect& part);
+    // Reads the first rows of the part, and returns what is left of it.
+    MN_GUI::Rect readImage(PixelBufferInterface&, int channel, const MN_GUI::Rect& part);
     int getZoom() const { return zoom; } // an index of the steps
     void setZoom(int step) { zoomAround(step, {width / 2, height / 2}); }
     MN_GUI::Rect getRegion(); // in the image; empty: none. From any thread.
@@ -59,7 +62,8 @@ private:
 
     // A copy in the screen's form: moving and zooming never hold up the render.
     int imageWidth = 0, imageHeight = 0;
-    std::vector<uint8_t> rgb;
+    Made<uint8_t[], std::free> rgb;
+    int blackFrom = 0; // no row from here on has been read yet
 
     int zoom = zoomToFit;
     int wheelRest = 0;

@@ -137,6 +137,25 @@ TEST(RefreshPace, ShowsChangesAtOnceButNotWithoutAPause) {
         EXPECT_EQ(pace.getDelay(end + sinceThen), delay);
 }
 
+TEST_F(FrameBufferWindowTest, ShowsTheLastRowsOfALargeImageWhileAllOfItChanges) {
+    render.width = 3000;
+    render.height = 2000;
+    render.setup = [](KeloSequenceData& sequence) { sequence.options.gi_dontRenderImage = 1; };
+    renderAndShow();
+    RegionDoneCallback& changes = *kfb->getRegionDoneCallback(1);
+    changes.fillRegion(Color(1, 0.501f, 0), Color::white(), 0, 0, render.width, render.height);
+    const auto lastRow = [&] {
+        const QImage image = view()->grab().toImage();
+        int y = image.height() - 1;
+        while (y > 0 && image.pixel(image.width() / 2, y) == qRgb(0x30, 0x30, 0x30)) y--; // the surround
+        return image.pixel(image.width() / 2, y);
+    };
+    EXPECT_TRUE(eventually([&] {
+        changes.regionDone(0, 0, render.width, render.height);
+        return lastRow() == orange;
+    }));
+}
+
 TEST_F(FrameBufferWindowTest, SleepsWhileNothingChanges) {
     renderAndShow();
     struct : QObject {
