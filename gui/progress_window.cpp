@@ -160,6 +160,8 @@ void QtProgressWindow::done(int result) {
 }
 
 void QtProgressWindow::showAgain(QWidget* beside) {
+    if (beside)
+        setWindowTitle(beside->windowTitle().replace("frame buffer", "progress window")); // with the scene
     if (savedPosition) {
         move(*std::exchange(savedPosition, std::nullopt));
     } else if (beside && !testAttribute(Qt::WA_Moved)) {

@@ -36,7 +36,9 @@ public:
 
     void setup_kfb(void* parentWindow);
     void destroy_kfb(); // ends the render that draws into the frame buffers
-    void show_kfb(bool show) { frameBuffers.show(show, getSceneFile()); }
+    void show_kfb(bool show, const char* scene = nullptr) {
+        frameBuffers.show(show, scene ? scene : getSceneFile());
+    }
     bool is_kfb_shown() const { return frameBuffers.isShown(); }
     void* kfb_handle() const { return frameBuffers.getWindowHandle(); }
     bool save_kfb_image(const char* path);

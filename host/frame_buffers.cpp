@@ -34,7 +34,7 @@ void FrameBuffers::destroy() {
     redirected.destroy();
 }
 
-void FrameBuffers::show(bool show, const std::string& sceneFile) {
+void FrameBuffers::show(bool show, const std::string& scene) {
     if (!visible.buffer) return;
     visible.buffer->show(show);
     void* handle = visible.buffer->getWindowHandle();
@@ -43,8 +43,8 @@ void FrameBuffers::show(bool show, const std::string& sceneFile) {
         QWidget* window = QWidget::find(WId(handle));
         if (!window) return;
         const QString separator = " - ", title = window->windowTitle().section(separator, -1);
-        const QString scene = QFileInfo(QString::fromStdString(sceneFile)).fileName();
-        window->setWindowTitle(scene.isEmpty() ? title : scene + separator + title);
+        const QString name = QFileInfo(QString::fromStdString(scene)).fileName();
+        window->setWindowTitle(name.isEmpty() ? title : name + separator + title);
         if (window->isMinimized()) window->showNormal();
         window->activateWindow();
         window->raise();

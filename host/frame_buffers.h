@@ -16,7 +16,7 @@ public:
     void destroy();
     explicit operator bool() const { return visible.buffer; }
 
-    void show(bool, const std::string& sceneFile); // the window's title names the file
+    void show(bool, const std::string& scene); // the window's title names this file
     bool isShown() const { return visible.buffer && visible.buffer->isShown(); }
     void* getWindowHandle() const { return visible.buffer ? visible.buffer->getWindowHandle() : nullptr; }
     void setHostAction(std::function<int()> action) { visible.callback->setHostAction(std::move(action)); }

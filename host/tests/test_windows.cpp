@@ -68,11 +68,13 @@ TEST_F(Windows, ComeAndGoAsTheScriptSays) {
     EXPECT_FALSE(progress->isVisible());
     frameBuffer->showMinimized();
     EXPECT_TRUE(renderer.is_kfb_shown());
-    renderer.show_kfb(true);
+    for (const char* scene : {"/models/barn.rb", "/models/house.rb"}) renderer.show_kfb(true, scene);
     EXPECT_FALSE(frameBuffer->isMinimized());
 
     render();
     EXPECT_TRUE(progress->isVisible());
+    EXPECT_EQ(frameBuffer->windowTitle(), "house.rb - Kelo frame buffer");
+    EXPECT_EQ(progress->windowTitle(), "house.rb - Kelo progress window");
     renderer.show_progress_window(false);
     renderer.show_kfb(false);
     render();

@@ -124,8 +124,8 @@ def drop_alpha():
 
 
 @in_json
-def start_render(window):
-    product.start_render(window)
+def start_render(window, script):
+    product.start_render(window, script)
 
 
 @in_json

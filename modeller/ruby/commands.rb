@@ -118,7 +118,7 @@ module KeloForDizuruZe
     def run_render(window, started)
       @finished = false
       @next_line = PROGRESS_PAUSE
-      Scripts.call(:start_render, window)
+      Scripts.call(:start_render, window, Scripts.path($PROGRAM_NAME))
       until @finished
         pump_events
         share = Scripts.call(:poll)

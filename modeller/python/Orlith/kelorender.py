@@ -106,13 +106,13 @@ class KeloArchiveRenderer:
         self.rt_rendering = progressive
         self.scene = Scene(self.kelo_renderer, self.warnings.append)
 
-    def start_render(self, window):
+    def start_render(self, window, script):
         renderer = self.kelo_renderer
         if window:
             if not PyKelo.has_screen():
                 raise RenderError("there is no display for a window")
             renderer.setup_progress_window(None)
-            renderer.show_kfb(True)
+            renderer.show_kfb(True, script)
         else:
             renderer.cleanup_progress_window()
             renderer.set_progress_callback(self.log)
