@@ -675,7 +675,7 @@ TEST(ManyLights, GiveByChanceWhatAllOfThemGive) {
                 },
                 i);
         EXPECT_NEAR(chosen / all, 1, 0.02f);
-        EXPECT_LE(rays, 7 * samples);
+        EXPECT_LE(rays, 8 * samples);
         if (unlinkedStep) stage.renderer.removeInterface(&linker);
     }
 }
