@@ -23,18 +23,21 @@ struct Angle {
 Vector getCentre(const StaticBox& box) { return (Vector(box.min) + Vector(box.max)) / 2; }
 Vector getSize(const StaticBox& box) { return Vector(box.max) - Vector(box.min); }
 
-// Sorts the lights of a node and returns how many go into its first child. The cut halves the longest side of
-// the box around their centres, but leaves no child less than an eighth of them: so the tree stays shallow.
+// Puts the lights of a node's first child first, and returns how many they are. The cut halves the longest
+// side of the box around their centres, but leaves no child less than an eighth of them: so the tree stays
+// shallow.
 size_t divide(std::span<LightTree::Entry> entries) {
     StaticBox centres;
     for (const auto& entry : entries) centres.add(getCentre(entry.bounds.box));
     const Vector size = getSize(centres);
     const int axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
     const auto getPlace = [axis](const LightTree::Entry& entry) { return getCentre(entry.bounds.box)[axis]; };
-    std::ranges::stable_sort(entries, {}, getPlace);
-    const auto middle = std::ranges::lower_bound(entries, getCentre(centres)[axis], {}, getPlace);
+    const auto isFirst = [middle = getCentre(centres)[axis]](float place) { return place < middle; };
+    const size_t half = entries.size() - std::ranges::stable_partition(entries, isFirst, getPlace).size();
     const size_t least = std::max<size_t>(1, entries.size() / 8);
-    return std::clamp(size_t(middle - entries.begin()), least, entries.size() - least);
+    const size_t count = std::clamp(half, least, entries.size() - least);
+    if (count != half) std::ranges::stable_sort(entries, {}, getPlace);
+    return count;
 }
 
 } // namespace
