@@ -112,12 +112,12 @@ int getDiffuseRaysLog2(const KeloContext& ctx) {
     constexpr float faint = 0.25f, faintest = 0.002f;
     const float shown = std::clamp(ctx.weight.maxComponentValue() / faint, faintest, 1.0f);
     const RayBalance& balance = ctx.renderer->getState()->rayBalance;
-    const int all = wanted > 0 ? std::max(wanted, balance.raysLog2) : balance.raysLog2;
     const KeloSequenceData& sequence = *sequenceOf(ctx);
-    const bool maySendFewer =
-        sequence.imageSampler.type == fixedSampler && !sequence.colorMapping.subpixel_mapping;
-    if (!maySendFewer || !balance.spread.empty()) return all; // one ray would tell the balance no spread
-    return all + int(std::lround(std::log2(shown)));
+    const bool maySendFewer = sequence.imageSampler.type == fixedSampler &&
+                              !sequence.colorMapping.subpixel_mapping &&
+                              balance.spread.empty(); // one ray would tell the balance no spread
+    const float best = std::max(float(wanted), balance.raysLog2) + (maySendFewer ? std::log2(shown) : 0);
+    return int(std::floor(best + samples::toUnit(samples::hash(ctx.sampleSeed, diffuseSequence))));
 }
 
 // Finds by shadow rays how much of the light from all around is kept away by objects near the point.

@@ -10,8 +10,6 @@
 #include <kelo/fragment.h>
 #include <kelo/shade_data.h>
 
-#include <functional>
-
 namespace KUtils {
 
 namespace {
@@ -111,12 +109,14 @@ private:
         std::pair<float, LightInterface*> guesses[shortList];
         size_t count = 0;
         tree.guessAll(point, [&](LightInterface& light, float guess) {
-            if (guess > 0 && reaches(linked, light)) guesses[count++] = {guess, &light};
+            if (!(guess > 0) || !reaches(linked, light)) return;
+            size_t place = count++; // the brightest come first
+            for (; place > 0 && guesses[place - 1].first < guess; place--)
+                guesses[place] = guesses[place - 1];
+            guesses[place] = {guess, &light};
         });
-        const std::span found(guesses, count);
-        std::ranges::sort(found, std::greater(), &std::pair<float, LightInterface*>::first);
         float brightest = 0; // of those that have arrived
-        for (const auto& [guess, light] : found) {
+        for (const auto& [guess, light] : std::span(guesses, count)) {
             const float chance =
                 guess < faint * brightest ? std::max(guess / (faint * brightest), leastChance) : 1;
             if (u < chance && visit(*light, LightChoice{1 / chance}) && brightest == 0) brightest = guess;

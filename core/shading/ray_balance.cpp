@@ -123,15 +123,14 @@ void findRayBalance(KeloRenderer& renderer) {
     // Edges average out sooner than the noise of rays, as a pixel's samples are spread evenly over it.
     const double rest = std::max(noise - ofRays, 0.05 * noise) / 2;
     const double n = std::sqrt(ofRays / rest * timeOfRest);
-    constexpr double much = 2.4, little = 0.75;
-    if (n > much) balance.raysLog2 = 2;
     // An adaptive sampler takes samples that lack a rare light for the end of the noise. And where points
     // choose among many lights by chance, the rest is mostly that choice, which averages out soon, as the
     // pixel's samples make it evenly.
     constexpr int manyLights = 8;
     auto* lights = queryInterface<LightListInterface>(sequence.lightManager);
     const bool hasManyLights = lights && lights->getLightList()->count() > manyLights;
-    if (n < little && sequence.imageSampler.type == fixedSampler && !hasManyLights) balance.raysLog2 = 0;
+    const float least = sequence.imageSampler.type == fixedSampler && !hasManyLights ? 0 : 1, most = 2;
+    balance.raysLog2 = std::clamp(1 + float(std::log2(n)), least, most);
 }
 
 } // namespace KUtils

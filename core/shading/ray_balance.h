@@ -10,7 +10,7 @@
 namespace KUtils {
 
 struct RayBalance {
-    int raysLog2 = 1;
+    float raysLog2 = 1; // between two powers of two, some pixels send the one number and some the other
 
     // While the balance is being found: for each thread, the variance that the diffuse rays of the camera's
     // hit give to the sample. Empty at all other times.
