@@ -130,7 +130,8 @@ void findRayBalance(KeloRenderer& renderer) {
     auto* lights = queryInterface<LightListInterface>(sequence.lightManager);
     const bool hasManyLights = lights && lights->getLightList()->count() > manyLights;
     const float least = sequence.imageSampler.type == fixedSampler && !hasManyLights ? 0 : 1, most = 2;
-    balance.raysLog2 = std::clamp(1 + float(std::log2(n)), least, most);
+    const double enough = std::clamp(n, 0.9, 1.9); // around the least, other numbers cost about the same
+    balance.raysLog2 = std::clamp(1 + 2 * float(std::log2(n / enough)), least, most);
 }
 
 } // namespace KUtils
