@@ -310,26 +310,36 @@ TEST(WholeImages, FurnaceStaysWhite) {
     for (const Color& pixel : scene.renderColors()) expectNear(pixel, white, 0.005f);
 }
 
+// Surfaces under a white sky, seen from above.
+struct SceneFromAbove : TestScene {
+    explicit SceneFromAbove(int depth) {
+        setEnvironment(white);
+        width = height = 64;
+        setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
+        sequence.gi.on = 1;
+        sequence.dmcGI = {.subdivs = 1, .depth = depth};
+    }
+    void addSquare(const Vector& corner, const Vector& u, const Vector& v, Surface::MakeLayer makeLayer) {
+        add(surfaces.emplace_back(corner, u, v, std::move(makeLayer)));
+    }
+    void addStrips(const Color& color) { // with gaps between them: most noise comes from their edges
+        for (int i = -150; i < 150; i++)
+            addSquare({0.02f * float(i), -3, 0}, {0.01f, 0, 0}, {0, 6, 0}, matte(color));
+    }
+    std::deque<Surface> surfaces;
+};
+
 TEST(WholeImages, TakeDiffuseRaysWhereNoiseComesFromThem) {
     double rays[2]; // for each sample
     for (const bool strips : {false, true}) {
-        TestScene scene;
-        scene.setEnvironment(white);
-        scene.width = scene.height = 64;
-        scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
-        scene.sequence.gi.on = 1;
-        scene.sequence.dmcGI = {.subdivs = 1, .depth = 0};
+        SceneFromAbove scene(0);
         scene.sequence.imageSampler.fixed_subdivs = 4;
-        std::deque<Surface> surfaces;
         if (strips) {
-            for (int i = -150; i < 150; i++)
-                surfaces.emplace_back(Vector(0.02f * float(i), -3, 0), Vector(0.01f, 0, 0), Vector(0, 6, 0),
-                                      matte(white * 0.2f));
+            scene.addStrips(white * 0.2f);
         } else { // a floor, and a black wall beside it
-            surfaces.emplace_back(Vector(-3, -30, 0), Vector(6, 0, 0), Vector(0, 60, 0), matte(white));
-            surfaces.emplace_back(Vector(3, -30, 0), Vector(0, 60, 0), Vector(0, 0, 30), matte(Color()));
+            scene.addSquare({-3, -30, 0}, {6, 0, 0}, {0, 60, 0}, matte(white));
+            scene.addSquare({3, -30, 0}, {0, 60, 0}, {0, 0, 30}, matte(Color()));
         }
-        for (Surface& surface : surfaces) scene.add(surface);
         scene.render([&](KLRegionData&) {
             rays[strips] = double(scene.sequence.rayServer->getRayCount()) / (64 * 64 * 16);
         });
@@ -352,22 +362,13 @@ TEST(WholeImages, AreAsBrightWithFewDiffuseRays) {
     float expected = 0;
     for (const auto& [name, sampler, subdivs, sendsFew] : cases) {
         SCOPED_TRACE(name);
-        TestScene scene;
-        scene.setEnvironment(white);
-        scene.width = scene.height = 64;
-        scene.setupFrame = [](KeloFrameData& frame) { look(frame, {0, 0, 3}); };
-        scene.sequence.gi.on = 1;
-        scene.sequence.dmcGI = {.subdivs = 1, .depth = 4};
+        SceneFromAbove scene(4);
         auto& settings = scene.sequence.imageSampler;
         settings.type = sampler;
         settings.fixed_subdivs = settings.dmc_minSubdivs = settings.dmc_maxSubdivs = subdivs;
-        std::deque<Surface> surfaces;
-        for (int i = -150; i < 150; i++)
-            surfaces.emplace_back(Vector(0.02f * float(i), -3, 0), Vector(0.01f, 0, 0), Vector(0, 6, 0),
-                                  matte(white * 0.4f));
-        surfaces.emplace_back(Vector(-3, -3, 0), Vector(0, 6, 0), Vector(0, 0, 6), matte(white * 0.8f));
-        surfaces.emplace_back(Vector(3, -3, 0), Vector(0, 0, 6), Vector(0, 6, 0), matte(white * 0.8f));
-        for (Surface& surface : surfaces) scene.add(surface);
+        scene.addStrips(white * 0.4f);
+        scene.addSquare({-3, -3, 0}, {0, 6, 0}, {0, 0, 6}, matte(white * 0.8f));
+        scene.addSquare({3, -3, 0}, {0, 0, 6}, {0, 6, 0}, matte(white * 0.8f));
 
         float brightness = 0;
         double rays = 0;
