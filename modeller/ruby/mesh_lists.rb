@@ -2,6 +2,11 @@ module KeloForDizuruZe
   # Faces as the six lists that Kelo.createMesh and Kelo::KLMeshFile#addMesh take. Every face has vertices of its
   # own, each with a normal and a place on the texture.
   class MeshLists
+    # Metres from which on a face must be large to keep its shape in single precision: at least a hundred thousandth
+    # of its distance.
+    VERY_FAR = 100_000
+    LEAST_SHARE = 1e-5
+
     # The lists hold single precision: the corners of faces far away are told from an origin near them.
     def self.of(faces, material_id = 0, transform = nil, origin: [0, 0, 0])
       lists = new(material_id, transform, origin)
@@ -43,7 +48,17 @@ module KeloForDizuruZe
     # addMesh could place the points itself, but it transforms normals like edges, which tilts them.
     def add_placed_vertices(points, normal)
       placed_normal = Geom.unit(Geom.apply(@normal_transform, normal)) || normal
-      add_vertices(points.map { Geom.apply(@transform, _1) }, placed_normal)
+      placed = points.map { Geom.apply(@transform, _1) }
+      check_distance(placed)
+      add_vertices(placed, placed_normal)
+    end
+
+    def check_distance(points)
+      distance = points.first.map(&:abs).max
+      return if distance < VERY_FAR || Geom.length(Geom.difference(points[2], points[0])) > LEAST_SHARE * distance
+
+      raise Error, "a face lies #{(distance / 1000).round} km from the origin, where a proxy cannot keep its shape: " \
+                   "build it near the origin, and place the proxy where it belongs"
     end
 
     # Texture coordinates for a face that has none: one period a metre in its plane, u level and v uphill. On
