@@ -119,6 +119,14 @@ module Dizuruze
     def abort_operation = @open_operation ? take_back(close_operation) : false
     def undo = @open_operation || @operations.empty? ? false : take_back(@operations.pop)
 
+    # Whatever operation the block commits is taken back together with the one before it.
+    def extend_last_operation
+      last = @operations.last
+      yield
+    ensure
+      last.concat(@operations.pop) unless last.nil? || last.equal?(@operations.last)
+    end
+
     private
 
     def close_operation = @open_operation.tap { @open_operation = nil }

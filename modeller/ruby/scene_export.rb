@@ -32,12 +32,25 @@ module KeloForDizuruZe
         data = model.attribute_dictionary(DICTIONARY)&.[]("serial_data")
         return DEFAULTS unless data
 
-        unless data.equal?(@data)
-          @data = nil
-          Quillix.old_deserialize(model) or raise Error, "the scene that is stored in the model cannot be read"
-          @data = data
-        end
+        read(model, data) if !data.equal?(@data) || old_materials?(model)
         Quillix.serialize_to_xml(nil)
+      end
+
+      # Of an old model this also offers the upgrade, which comes back with each render until it is done: the user
+      # may have refused it, or taken it back.
+      def self.read(model, data)
+        @data = nil
+        model.extend_last_operation { Quillix.old_deserialize(model) } or
+          raise Error, "the scene that is stored in the model cannot be read"
+        @data = data
+        return unless old_materials?(model)
+
+        Scripts.warn("faces with materials of an older version are grey until the model is upgraded")
+      end
+
+      # Before the upgrade, faces name their materials in an attribute.
+      def self.old_materials?(model)
+        model.all_entities.any? { _1.attribute_dictionary(DICTIONARY)&.[]("kelo_material") }
       end
     end
 

@@ -263,16 +263,38 @@ class RoadTest < Minitest::Test
     end
   end
 
-  def test_a_model_of_an_old_version_is_upgraded_once_and_shows_its_stored_materials
+  # A red and a green one, at x = -3 and 1.
+  def add_faces_of_an_old_version
     materials = [Stored.layered("Brick", Stored.diffuse(color: [1.0, 0.0, 0.0])),
                  Stored.layered("Ivy", Stored.diffuse(texture: Stored.plain_color(0.0, 1.0, 0.0)))]
     @model.attribute_dictionary(DICTIONARY)["serial_data"] =
       Stored.bytes(Stored.version(5), Stored.options, Stored.material_list(materials))
-    { -3 => "Brick", 1 => "Ivy" }.each do |x, name|
-      tile(@model.entities, x).attribute_dictionary(DICTIONARY, true)["kelo_material"] = name
+    { -3 => "Brick", 1 => "Ivy" }.map do |x, name|
+      tile(@model.entities, x).tap { _1.attribute_dictionary(DICTIONARY, true)["kelo_material"] = name }
     end
+  end
+
+  def test_a_model_of_an_old_version_is_upgraded_once_and_shows_its_stored_materials
+    add_faces_of_an_old_version
     UI.answers.push(IDYES, IDYES) # upgrade it, though there is no file to back up
     [/./, ""].each { |question| assert_equal %i[red black green black], places(picture(warnings: question)) }
+  end
+
+  def test_the_upgrade_is_offered_until_it_is_done_and_again_after_an_undo
+    ivy = add_faces_of_an_old_version.last
+    @model.start_operation("Erase")
+    @model.entities.erase(ivy)
+    shown = lambda do |*answers, warnings|
+      UI.answers.replace(answers)
+      places(picture(warnings:))
+    end
+    grey = %i[grey black black black]
+    assert_equal grey, shown.(IDYES, IDYES, /grey until/) # an open operation has no room for the upgrade
+    @model.commit_operation
+    assert_equal grey, shown.(IDNO, /grey until/)
+    assert_equal %i[red black black black], shown.(IDYES, IDYES, /./)
+    @model.undo
+    assert_equal %i[red black green black], shown.(IDYES, IDYES, /./)
   end
 
   def test_stored_records_that_do_not_read
