@@ -2,8 +2,8 @@ module KeloForDizuruZe
   # Faces as the six lists that Kelo.createMesh and Kelo::KLMeshFile#addMesh take. Every face has vertices of its
   # own, each with a normal and a place on the texture.
   class MeshLists
-    # Metres from which on a face must be large to keep its shape in single precision: at least a hundred thousandth
-    # of its distance.
+    # Metres from which on the edges of a face must be long to keep their shape in single precision: at least a
+    # hundred thousandth of their distance.
     VERY_FAR = 100_000
     LEAST_SHARE = 1e-5
 
@@ -55,7 +55,10 @@ module KeloForDizuruZe
 
     def check_distance(points)
       distance = points.first.map(&:abs).max
-      return if distance < VERY_FAR || Geom.length(Geom.difference(points[2], points[0])) > LEAST_SHARE * distance
+      return if distance < VERY_FAR
+
+      edges = points.zip(points.rotate).map { |from, to| Geom.length(Geom.difference(to, from)) }
+      return if edges.min > LEAST_SHARE * distance
 
       raise Error, "a face lies #{(distance / 1000).round} km from the origin, where a proxy cannot keep its shape: " \
                    "build it near the origin, and place the proxy where it belongs"
