@@ -195,7 +195,8 @@ module Dizuruze
 
     def color=(rgb)
       raise ArgumentError, "a colour is three numbers" unless rgb.size == 3
-      raise ArgumentError, "colours go from 0 to 255" if rgb.all? { (0..1).cover?(_1) } && rgb.any? { _1 % 1 != 0 }
+      shares = rgb.all? { (0..1).cover?(_1) } && rgb.any? { !_1.is_a?(Integer) && _1.positive? }
+      raise ArgumentError, "colours go from 0 to 255" if shares
 
       change(:@color, rgb.map { |part| Integer(part).clamp(0, 255) })
     end

@@ -1,16 +1,30 @@
 # The modeller with the renderer plugged in. A script builds Dizuruze.active_model and ends with
 # KeloForDizuruZe.render.
 
-ENV["KELO_DATA_PATH"] = File.expand_path("../data", __dir__) # Python sees the environment as it is at its start
+# Ctrl-C ends a script with one line, whatever it was about. This runs after all other blocks, as the first that is
+# registered; a gentler exit would leave Ruby to print where it was.
+at_exit do
+  if $!.is_a?(Interrupt)
+    warn "error: stopped"
+    $stdout.flush
+    exit! 1
+  end
+end
 
-require_relative "kelo_for_dizuruze"
-require "Tessaly"
-require "Quillix"
-require_relative "commands"
+begin
+  ENV["KELO_DATA_PATH"] = File.expand_path("../data", __dir__) # Python sees the environment as it is at its start
 
-PythonBridge.set_read_handler("on_message")
-PythonBridge.load_file("init")
-PythonBridge.init_renderer(PythonBridge.keloplugin_path)
+  require_relative "kelo_for_dizuruze"
+  require "Tessaly"
+  require "Quillix"
+  require_relative "commands"
+
+  PythonBridge.set_read_handler("on_message")
+  PythonBridge.load_file("init")
+  PythonBridge.init_renderer(PythonBridge.keloplugin_path)
+rescue Interrupt # while "ruby -r" is here, Ruby prints it before any at_exit runs
+  abort "error: stopped"
+end
 
 at_exit do
   forgotten = ARGV[0] && !$! && !KeloForDizuruZe.used? # ./render has named an image

@@ -54,6 +54,8 @@ class ModelTest < Minitest::Test
     assert_equal [@brick, @brick, nil, nil, nil], [0, "Brick", 3, -1, "Stone"].map { |key| materials[key] }
     @brick.alpha = 1.0000000298
     assert_equal 1, @brick.alpha
+    [[0.5, 0, 0], [1.0, 0.0, 0.0]].each { |shares| assert_raises(ArgumentError) { @brick.color = shares } }
+    [[1, 0, 0], [0.0, 0.0, 0.0], [200.0, 1.0, 0.0]].each { |rgb| assert_equal rgb, (@brick.color = rgb; @brick.color) }
     dictionary = @brick.attribute_dictionary("d", true)
     assert_same dictionary, dictionary.send(:[]=, "key", 1)
   end

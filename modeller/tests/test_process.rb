@@ -94,6 +94,21 @@ class ProcessTest < Minitest::Test
     end
   end
 
+  def test_ctrl_c_ends_a_script_with_one_line_before_it_renders
+    File.write("#{@folder}/early.rb", "Thread.new { sleep 0.01 until defined?(Quillix); Process.kill(:INT, $$) }")
+    { "while the modeller starts" => ["-r", "#{@folder}/early.rb"], "while a model is built" => [] }.each do |moment, first|
+      ruby, *others = command("puts 'building'; $stdout.flush; sleep")
+      Open3.popen2e(surroundings, ruby, *first, *others) do |_, output, process|
+        if first.empty?
+          read_until(output, /building/)
+          Process.kill(:INT, process.pid)
+        end
+        assert_equal ["error: stopped\n", 1], [output.read.delete_prefix("building\n"), process.value.exitstatus], moment
+        assert_empty Dir.children("#{@folder}/tmp")
+      end
+    end
+  end
+
   def test_a_script_that_makes_no_picture_says_what_it_lacks
     said, status = Open3.capture2e(surroundings, *command("Dizuruze.active_model"), "out.png")
     assert_match(/\Awarning: there is no picture.*KeloForDizuruZe.render\n\z/, said)
