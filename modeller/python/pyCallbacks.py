@@ -79,8 +79,8 @@ def choose_material(path, text, name):
 
 
 @in_json
-def begin_scene(image, engine_mode):
-    product.begin_scene(image, engine_mode != 0)
+def begin_scene(image, engine_mode, model_folder=None):
+    product.begin_scene(image, engine_mode != 0, model_folder)
     # init_spawner gets mode 0 for every engine: with another mode it would start a session that takes edits,
     # and leave all work to render servers.
     ToRuby.init_spawner(0, 0, 0)

@@ -58,7 +58,7 @@ module KeloForDizuruZe
 
       image = Scripts.path(image)
       started = Time.now
-      Scripts.call(:begin_scene, image, mode)
+      Scripts.call(:begin_scene, image, mode, model_folder)
       set_limits
       SceneExport.new(active_model).export
       Scripts.call(:drop_alpha) unless alpha
@@ -77,6 +77,12 @@ module KeloForDizuruZe
     end
 
     private
+
+    # A model that is no file yet is in the script that builds it.
+    def model_folder
+      path = active_model.path
+      File.dirname(Scripts.path(path.empty? ? $PROGRAM_NAME : path))
+    end
 
     def keep_asset_file(kind, file, name = nil)
       path = Scripts.path(file)

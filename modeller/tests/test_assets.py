@@ -1,4 +1,5 @@
 """The asset loader, and the scripts' small services."""
+import contextlib
 import json
 import math
 import os
@@ -259,14 +260,16 @@ class Loading(unittest.TestCase):
 
     def test_files_from_another_machine(self):
         with tempfile.TemporaryDirectory() as folder:
-            for name in "maps/a.png", "b.png", "elsewhere/c.png":
+            for name in "maps/a.png", "b.png", "elsewhere/c.png", "current/b.png", "model/e.png":
                 os.makedirs(os.path.dirname(f"{folder}/{name}"), exist_ok=True)
                 open(f"{folder}/{name}", "w").close()
             orlutils.FileFinder.addSearchPath(f"{folder}/elsewhere")
             stored = {"maps\\a.png": f"{folder}/maps/a.png", "C:\\maps\\b.png": f"{folder}/b.png",
-                      "c.png": f"{folder}/elsewhere/c.png", "D:\\d.png": "D:/d.png"}
+                      "c.png": f"{folder}/elsewhere/c.png", "D:\\d.png": "D:/d.png",
+                      "b.png": f"{folder}/b.png", "e.png": f"{folder}/model/e.png"}
             text = "".join(asset("BitmapBuffer", f"/{i}", file=name) for i, name in enumerate(stored))
-            self.loader.load_options(text, folder)
+            with contextlib.chdir(f"{folder}/current"):
+                AssetLoader(self.renderer, self.warnings.append, f"{folder}/model").load_options(text, folder)
             self.assertEqual([bitmap["file"] for bitmap in self.scene().values()], list(stored.values()))
 
 

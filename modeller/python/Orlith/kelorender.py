@@ -40,8 +40,8 @@ class Log(PyKelo.SimplifiedProgressCallback):
 class Scene:
     """What is made in the renderer for one render. Ruby knows plug-ins by their names."""
 
-    def __init__(self, renderer, warn):
-        self.assets = AssetLoader(renderer, warn)
+    def __init__(self, renderer, warn, model_folder):
+        self.assets = AssetLoader(renderer, warn, model_folder)
         self.find = renderer.find_plugin
 
     def add_proxy(self, file):
@@ -95,7 +95,7 @@ class KeloArchiveRenderer:
         self._started_with = plugin_folder, on_finished
         self._has_servers = False
 
-    def begin_scene(self, image, progressive):
+    def begin_scene(self, image, progressive, model_folder):
         if not self.kelo_renderer:
             raise RenderError("the renderer has not started")
         check_image_path(image)
@@ -104,7 +104,7 @@ class KeloArchiveRenderer:
         self.kelo_renderer.clear()
         self.log.reset()
         self.rt_rendering = progressive
-        self.scene = Scene(self.kelo_renderer, self.warnings.append)
+        self.scene = Scene(self.kelo_renderer, self.warnings.append, model_folder)
 
     def start_render(self, window, script):
         renderer = self.kelo_renderer

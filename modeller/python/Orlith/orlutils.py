@@ -40,12 +40,15 @@ class FileFinder:
             cls._folders.append(path)
 
     @classmethod
-    def find(cls, name, first_folder=None):
-        """The full path of a file that may have been named on another machine, or None."""
+    def find(cls, name, own_folder=None, model_folder=None):
+        """The full path of a file that may have been named on another machine, or None. Files beside the one that names
+        them come first, then the current folder, and then the model's."""
         name = name.replace("\\", "/")
-        folders = ([first_folder] if first_folder else []) + cls._folders
-        candidates = [name] + [os.path.join(folder, part) for folder in folders
-                               for part in (name, os.path.basename(name))]
+
+        def inside(*folders):
+            return [os.path.join(folder, part) for folder in folders if folder for part in (name, os.path.basename(name))]
+
+        candidates = [*inside(own_folder), name, *inside(model_folder, *cls._folders)]
         return next((os.path.abspath(path) for path in candidates if os.path.isfile(path)), None)
 
 

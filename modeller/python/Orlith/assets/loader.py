@@ -42,8 +42,9 @@ def _parameter(name, value):
 class AssetLoader:
     """Load the options first: they have a say in what follows."""
 
-    def __init__(self, renderer, warn):
+    def __init__(self, renderer, warn, model_folder=None):
         self.renderer = renderer
+        self._model_folder = model_folder
         self.options = Options()
         self._tell, self._told = warn, set()
         self._numbers = itertools.count(1)
@@ -110,7 +111,7 @@ class AssetLoader:
 
     def locate(self, name, folder=None):
         """What is not found keeps its name: the renderer has places of its own to look, and tells if it fails."""
-        return File(FileFinder.find(name, folder) or name.replace("\\", "/"))
+        return File(FileFinder.find(name, folder, self._model_folder) or name.replace("\\", "/"))
 
     def needs_default_light(self):
         options = self.options
