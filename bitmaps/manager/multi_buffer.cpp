@@ -3,7 +3,7 @@
 #include "bitmaps/manager/asset_search.h"
 #include "bitmaps/manager/bitmap_manager.h"
 #include "bitmaps/manager/tile_names.h"
-#include "imageio/codec/image_error.h"
+#include "imageio/files/image_files.h"
 
 #include <kelo/texture.h>
 
@@ -73,6 +73,7 @@ public:
         name = fileName;
         progress = callback;
         useWindows = windows;
+        alphaKind = findAlphaKind();
         return {};
     }
     bool isLoadedOnDemand() override { return onDemand; }
@@ -100,8 +101,7 @@ public:
         largest = AColor(1, 1, 1, 1);
     }
 
-    // The images may be of either kind, and are not known before somebody looks at them.
-    AlphaKind getAlphaKind() override { return AlphaKind::straight; }
+    AlphaKind getAlphaKind() override { return alphaKind; }
 
     AColor getFilteredColorAt(const float uv[2], const float size[2], TileLookupContext& context) override {
         return lookUp(uv, context, [&](BmpFloatBuf& tile, const float* inTile, int tiling) {
@@ -120,6 +120,17 @@ public:
     }
 
 private:
+    // The images may be of either kind, and are not known before somebody looks at them. So all colours are
+    // made straight, unless the first image has an alpha of which nobody knows what it means.
+    AlphaKind findAlphaKind() const {
+        std::string first = expandTileName(name, kind, 0, 0);
+        IMGINFO header;
+        const bool isUndefined = tokens.empty() && reportMissingAsset(first, nullptr, resolver, false) &&
+                                 mayReadAsset(first) && !LoadImageHeader(first.c_str(), &header).error() &&
+                                 header.alphaKind == AlphaKind::unknown && header.channels % 2 == 0;
+        return isUndefined ? AlphaKind::unknown : AlphaKind::straight;
+    }
+
     static constexpr int across = 10, down = 2001;
     // the tiles for one set of token values
     using Table = GrowingArray<std::atomic<BitmapHandle*>, across, down>;
@@ -144,7 +155,9 @@ private:
         }
         AColor color = look(*buffer, inTile, kind & tilesOfAnyKind ? int(tileNone) : context.getTileMode());
         const bool isTransparent = color.alpha > 0 && color.alpha < opaqueAlpha;
-        if (isTransparent && buffer->getAlphaKind() != AlphaKind::straight) color.color /= color.alpha;
+        if (isTransparent && alphaKind == AlphaKind::straight &&
+            buffer->getAlphaKind() == AlphaKind::multiplied)
+            color.color /= color.alpha;
         return color;
     }
 
@@ -191,6 +204,7 @@ private:
     AssetResolver* const resolver;
     ProgressCallback* progress = nullptr;
     int bufferKind = 0, useWindows = 1, useLuminanceAlpha = 0;
+    AlphaKind alphaKind = AlphaKind::straight; // of the colours that lookups give
     std::atomic<bool> onDemand = false;
     GrowingArray<Tables, 1, 1024> tables;
 };

@@ -316,13 +316,29 @@ TEST(TileNames, StandForTheirTilesAndNoOtherFiles) {
 
 TEST_F(ManagerTest, GivesTheColoursOfAllTilesInOneWay) {
     writeImage(path("1001.exr"), 0.5f, 0.5f); // multiplied by its alpha
-    BitmapHandle* handle = getHandle(path("<UDIM>.exr"));
-    EXPECT_FALSE(load(handle).error());
-    auto* buffer = static_cast<MultiBuffer*>(manager->getBitmapBuffer(handle));
-    Point point(0.5f, 0.5f);
-    const float uv[] = {0.5f, 0.5f};
-    EXPECT_EQ(buffer->getNearestColorAt(uv, point), AColor(1, 0, 0, 0.5f));
-    EXPECT_EQ(buffer->getAlphaKind(), AlphaKind::straight);
+    const std::string half = "-size 2x2 'xc:rgba(128,0,0,0.5)' ";
+    convert(half + "1001.png");
+    convert(half + "-define tiff:alpha=unspecified 1001.tif");
+    convert(half + "1001.bmp");
+    const struct {
+        const char* name;
+        float red;
+        AlphaKind kind;
+    } cases[] = {{"<UDIM>.exr", 1, AlphaKind::straight},
+                 {"<UDIM>.png", 0.5f, AlphaKind::straight},
+                 {"<UDIM>.tif", 0.5f, AlphaKind::unknown},
+                 {"<UDIM>.bmp", 0.5f, AlphaKind::unknown}};
+    for (const auto& c : cases) {
+        BitmapHandle* handle = getHandle(path(c.name));
+        EXPECT_FALSE(load(handle).error());
+        auto* buffer = static_cast<MultiBuffer*>(manager->getBitmapBuffer(handle));
+        Point point(0.5f, 0.5f);
+        const float uv[] = {0.5f, 0.5f};
+        const AColor color = buffer->getNearestColorAt(uv, point);
+        EXPECT_NEAR(color.color.r, c.red, 0.003) << c.name;
+        EXPECT_NEAR(color.alpha, 0.5, 0.003) << c.name;
+        EXPECT_EQ(buffer->getAlphaKind(), c.kind) << c.name;
+    }
 }
 
 TEST_F(ManagerTest, LoadsTilesWhenTheyAreLookedAt) {
