@@ -319,7 +319,7 @@ TEST_F(ManagerTest, GivesTheColoursOfAllTilesInOneWay) {
     const std::string half = "-size 2x2 'xc:rgba(128,0,0,0.5)' ";
     convert(half + "1001.png");
     convert(half + "-define tiff:alpha=unspecified 1001.tif");
-    convert(half + "1001.bmp");
+    writeBytes(path("1001.tga"), {0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 1, 0, 32, 0, 0, 0, 128, 128});
     const struct {
         const char* name;
         float red;
@@ -327,7 +327,7 @@ TEST_F(ManagerTest, GivesTheColoursOfAllTilesInOneWay) {
     } cases[] = {{"<UDIM>.exr", 1, AlphaKind::straight},
                  {"<UDIM>.png", 0.5f, AlphaKind::straight},
                  {"<UDIM>.tif", 0.5f, AlphaKind::unknown},
-                 {"<UDIM>.bmp", 0.5f, AlphaKind::unknown}};
+                 {"<UDIM>.tga", 0.5f, AlphaKind::unknown}};
     for (const auto& c : cases) {
         BitmapHandle* handle = getHandle(path(c.name));
         EXPECT_FALSE(load(handle).error());
