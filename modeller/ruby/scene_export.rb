@@ -5,7 +5,7 @@ module KeloForDizuruZe
   # A model or a definition at the end of one path through the instances, with the nearest instance's material.
   # Inside a proxy, its file stands for all faces.
   Placement = Struct.new(:definition, :transform, :material, :inside_proxy) do
-    def self.of(outermost, transform = Geom::IDENTITY) = new(outermost, transform, nil).with_all_inside
+    def self.of(outermost) = new(outermost, Geom::IDENTITY, nil).with_all_inside
 
     def entities = definition.entities
     def proxy = definition.is_a?(Dizuruze::Definition) ? definition.proxy : nil
@@ -61,19 +61,29 @@ module KeloForDizuruZe
     # Metres from which on the renderer's single precision would show.
     FAR = 10_000
 
+    # What lies far away, as on a map, is told from an origin near it, which all within its REACH share. It must stay
+    # when the camera moves or the model changes, since many textures move with it: so it is a multiple of STEP, near
+    # the first thing that was drawn.
+    REACH = 30_000
+    STEP = 3_600
+    ZERO = [0, 0, 0].freeze
+
     def initialize(model)
       @model = model
-      @material_names = { nil => nil }
+      @material_names = {}
       @mesh_count = @copies = 0
     end
 
     def export
       stored_options = StoredScene.options_of(@model)
+      placements = Placement.of(@model)
+      @origin = origin_of_scene(placements)
       Scripts.call(:load_assets, :options, attribute(@model, "xml") || stored_options, attribute(@model, "xml_folder"))
       camera = @model.camera
-      from_camera = Geom.placement(at: far_part(camera.eye).map(&:-@))
-      Placement.of(@model, from_camera).group_by(&:definition).each_value { |placements| export_definition(placements) }
-      Scripts.call(:set_camera, Geom.compose(from_camera, camera.transform), camera.fov, camera.target_distance)
+      from_origin = Geom.placement(at: @origin.map(&:-@))
+      placements.each { _1.transform = Geom.compose(from_origin, _1.transform) } unless @origin == ZERO
+      placements.group_by(&:definition).each_value { |same| export_definition(same) }
+      Scripts.call(:set_camera, Geom.compose(from_origin, camera.transform), camera.fov, camera.target_distance)
     end
 
     private
@@ -82,12 +92,12 @@ module KeloForDizuruZe
 
     def export_definition(placements)
       drawn = placements.reject(&:inside_proxy)
-      origin = origin_of_faces(placements.first)
-      geometries = drawn.empty? ? {} : create_geometries(drawn.first, drawn.size, origin)
+      geometries = drawn.empty? ? {} : create_geometries(drawn.first, drawn.size)
       drawn.each do |placement|
-        transform = Geom.compose(placement.transform, Geom.placement(at: origin))
-        geometries.each do |own, geometry|
-          Scripts.call(:add_node, geometry, material_name(own || placement.material), transform)
+        geometries.each do |(own, origin), geometry|
+          transform = placement.transform
+          transform = Geom.compose(transform, Geom.placement(at: origin)) unless origin == ZERO
+          Scripts.call(:add_node, geometry, material_name(own || placement.material, origin), transform)
         end
       end
       lights = placements.first.entities.grep(Dizuruze::Light)
@@ -98,24 +108,51 @@ module KeloForDizuruZe
       end
     end
 
-    # A point in whole metres near one that is far away, as on a map; else zero.
-    def far_part(point) = point.map { |part| part.abs < FAR ? 0 : part.round }
+    # Zero for a point near it.
+    def origin_near(point) = point.map { |part| part.abs < FAR ? 0 : (part / STEP).round * STEP }
 
-    # The point from which the corners of a definition's faces are told.
-    def origin_of_faces(placement)
-      corners = placement.proxy ? [] : placement.entities.grep(Dizuruze::Face).map { _1.points.first }
-      corners.empty? ? [0, 0, 0] : far_part(corners.transpose.map { |parts| parts.min_by(&:abs) })
+    def reaches?(origin, (x, y, z))
+      (x - origin[0]).abs < REACH && (y - origin[1]).abs < REACH && (z - origin[2]).abs < REACH
     end
 
-    # Gives the names of the new geometries by the material of their faces.
-    def create_geometries(placement, node_count, origin)
-      return { nil => Scripts.call(:add_proxy, placement.proxy) }.compact if placement.proxy
+    # A large face may span zero though its corners are far away.
+    def nearest_to_zero(face) = face.points.transpose.map { |parts| 0.clamp(*parts.minmax) }
 
-      placement.faces_by_material.transform_values do |faces|
-        name = "/mesh#{@mesh_count += 1}"
-        Kelo.createMesh(name, *MeshLists.of(faces, origin:), !takes_copies?(faces, node_count - 1))
-        name
+    # Zero, if the camera or anything in its reach stands near it; else near the first thing in its reach.
+    def origin_of_scene(placements)
+      eye = @model.camera.eye
+      things = placements.lazy.filter_map do |placement|
+        face = placement.entities.find { _1.is_a?(Dizuruze::Face) }
+        Geom.apply(placement.transform, face ? nearest_to_zero(face) : ZERO) if face || placement.proxy
       end
+      things = things.select { reaches?(eye, _1) }
+      return ZERO if origin_near(eye) == ZERO || things.any? { origin_near(_1) == ZERO }
+
+      origin_near(things.first || eye)
+    end
+
+    # The origins from which the corners of a definition's faces are told, each with its faces.
+    def group_by_origin(faces)
+      origins = faces.any? { origin_near(nearest_to_zero(_1)) == ZERO } ? [ZERO] : []
+      reaching = ->(point) { origins.find { reaches?(_1, point) } }
+      faces.group_by do |face|
+        reaching.(face.points.first) || reaching.(nearest = nearest_to_zero(face)) ||
+          origin_near(nearest).tap { origins << _1 }
+      end
+    end
+
+    # Gives the names of the new geometries by the material and the origin of their faces.
+    def create_geometries(placement, node_count)
+      return { [nil, ZERO] => Scripts.call(:add_proxy, placement.proxy) }.compact if placement.proxy
+
+      names = {}
+      group_by_origin(placement.entities.grep(Dizuruze::Face)).each do |origin, near|
+        near.group_by(&:material).each do |material, faces|
+          name = names[[material, origin]] = "/mesh#{@mesh_count += 1}"
+          Kelo.createMesh(name, *MeshLists.of(faces, origin:), !takes_copies?(faces, node_count - 1))
+        end
+      end
+      names
     end
 
     # Whether each node gets triangles of its own, through which rays find their way sooner than through a ray
@@ -128,21 +165,23 @@ module KeloForDizuruZe
       true
     end
 
-    # The name of the material in the renderer; nil stands for grey.
-    def material_name(material)
-      @material_names.fetch(material) do
-        @material_names[material] = nil # grey, for a slot that leads back to this material
-        @material_names[material] = load_material(material)
+    # The name of the material in the renderer, for faces that are told from this origin; nil stands for grey.
+    def material_name(material, origin)
+      return unless material
+
+      @material_names.fetch([material, origin]) do |key|
+        @material_names[key] = nil # grey, for a slot that leads back to this material
+        @material_names[key] = load_material(material, origin)
       end
     end
 
-    def load_material(material)
+    def load_material(material, origin)
       unless material.slots.empty?
-        return Scripts.call(:add_multi_material, material.slots.map { |id, slot| [id, material_name(slot)] })
+        return Scripts.call(:add_multi_material, material.slots.map { |id, slot| [id, material_name(slot, origin)] })
       end
 
       text = attribute(material, "xml") || stored_material(material) || KeloForDizuruZe.convert_material(material)
-      Scripts.call(:load_assets, :material, text, attribute(material, "xml_folder"))
+      Scripts.call(:load_assets, :material, text, attribute(material, "xml_folder"), [@origin, origin])
     rescue Error => e
       raise Error, "the material #{material.name}: #{e.message}"
     end

@@ -55,7 +55,7 @@ class AssetLoader:
     def load_options(self, text, folder=None):
         self._load(parse(text), "", folder, suns_shine=True)  # no prefix: the renderer looks for settings by their urls
 
-    def load_material(self, text, folder=None):
+    def load_material(self, text, folder=None, origins=None):
         """Gives the name of its plug-in."""
         assets, prefix = parse(text), self._new_prefix()
         material = assets[-1]
@@ -63,7 +63,7 @@ class AssetLoader:
             raise AssetError("there is no material in it")
         while any(part.url == material.url for part in assets[:-1]):
             material.url += "/whole"  # a part of the material has the same url
-        plugins = self._load(assets, prefix, folder, suns_shine=False)
+        plugins = self._load(assets, prefix, folder, suns_shine=False, origins=origins)
         name = prefix + material.url if material.url in plugins else self.grey()
         if material.values.get("displace_on"):
             self._displacing.add(name)
@@ -141,14 +141,14 @@ class AssetLoader:
             if not self.renderer.set_plugin_parameter(plugin, _parameter(name, value), False):
                 self._warn(f'{type_name} has no parameter "{name}"')
 
-    def _load(self, assets, prefix, folder, suns_shine):
+    def _load(self, assets, prefix, folder, suns_shine, origins=None):
         """Gives the plug-ins by their urls. All are made before any gets parameters, which may name later ones."""
         stored = {}
         for asset in assets:
             stored.setdefault(asset.url, asset)
             asset.values |= {name: self.locate(value, folder) for name, value in asset.values.items()
                              if isinstance(value, File) and value}
-        translation = Translation(stored, self.options, self._warn, suns_shine)
+        translation = Translation(stored, self.options, self._warn, suns_shine, origins)
         translated = {url: translation.translate(asset) for url, asset in stored.items()} | translation.added
         plugins = {url: plugin for url, asset in translated.items()
                    if isinstance(asset, Asset) and (plugin := self._new_plugin(asset.type, prefix + url))}

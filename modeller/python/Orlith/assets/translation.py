@@ -4,12 +4,15 @@ import math
 import os
 import struct
 
+from PyKelo import KUtils
+
 from Orlith.assets.text import AColor, Asset, Color, Reference
 
 NONE = object()  # a reference that is set to nothing; one that is left out may be inherited
 WHITE, BLACK = Color(1, 1, 1), Color(0, 0, 0)
 SUN_RADIUS = 0.0047  # radians, as seen from here
 SKY = Color(0.3, 0.42, 0.6)
+WHOLE_TILES = 3600  # the size of most patterns divides this
 
 # Written as parameters, but declared by no plug-in.
 _UNDECLARED = {
@@ -95,8 +98,10 @@ class Translation:
     """Of one text. A method that is named after an asset type changes the asset, and may answer with the url of
     another that takes its place. An asset that is left without a type makes no plug-in."""
 
-    def __init__(self, stored_assets, options, warn, suns_shine):
+    def __init__(self, stored_assets, options, warn, suns_shine, origins=None):
         self.stored, self.options, self.warn, self.suns_shine = stored_assets, options, warn, suns_shine
+        # The points of the model from which the renderer counts places in the world, and in the object.
+        self.world_origin, self.object_origin = origins or [(0, 0, 0)] * 2
         self.added = {}  # the translation's own assets, which no text names, by their urls
         users = [asset for asset in stored_assets.values() if asset.category not in ("texture", "bitmap", "uvw")]
         self._shown = _with_all_inside(stored_assets, [url for user in users for url in _shown_by(user)])
@@ -225,6 +230,22 @@ class Translation:
         brightness = sun.values.get("intensity_multiplier", 1) if sun else 1
         asset.type = "TexAColor"
         asset.values = {"texture": AColor(*(part * brightness for part in SKY), 1)}
+
+    def _UVWGenPlanarWorld(self, asset, values):
+        self._keep_in_place(values, self.world_origin)
+
+    def _UVWGenObject(self, asset, values):
+        self._keep_in_place(values, self.object_origin)
+
+    def _keep_in_place(self, values, origin):
+        """Places that count from this origin keep their part of the pattern, though it may come from another tile:
+        large coordinates would blur it in single precision."""
+        placement = values.get("uvw_transform")
+        if placement and any(origin):
+            offset = [getattr(placement.offs, part)
+                      + sum(getattr(axis, part) * way for axis, way in zip(placement.m.f, origin)) for part in "xyz"]
+            offset = KUtils.Vector(*(math.remainder(part, WHOLE_TILES) for part in offset))
+            values["uvw_transform"] = KUtils.Transform(placement.m, offset)
 
     # --- lights
 
