@@ -69,6 +69,8 @@ void AdvancedPluginRenderer::frameBegin() {
 void AdvancedPluginRenderer::frameEnd() {
     KeloRTPluginRenderer::frameEnd();
     if (auto* host = queryInterface<EnvironmentOverridableInterface>(getSequenceData())) host->frameEnd(this);
+    ProgressCallback* progress = getSequenceData()->progress;
+    if (progress && progress->GetAbort()) imageComplete = false; // an effect such as bloom is missing
 }
 
 // --- render

@@ -376,8 +376,8 @@ void KeloPluginRenderer::endFrame() {
         forManagers(sequence, [&](auto& manager) { manager.frameEnd(this); });
         clearGeometry();
     });
-    guarded(progress, [&] { frameEnd(); });
-    if (state->session->imageFinished) guarded(progress, [&] { saveFrame(*this); });
+    guarded(progress, [&] { frameEnd(); }); // after an abort an effect such as bloom is missing
+    if (state->session->imageFinished && !isAborted(progress)) guarded(progress, [&] { saveFrame(*this); });
     if (sequence.colorMapper) sequence.colorMapper->frameEnd(this);
     sequence.pixelFilter = state->session->pixelFilter;
     if (frameData) frameData->r_left = frameData->r_width = frameData->r_top = frameData->r_height = 0;

@@ -8,7 +8,7 @@ import time
 import unittest
 
 import PyKelo
-from scene import LIBRARIES, Log, new_renderer, wait_for, write_scene
+from scene import LIBRARIES, STAGE, Log, new_renderer, wait_for, write_scene
 
 
 class RenderTest(unittest.TestCase):
@@ -105,6 +105,25 @@ class RenderTest(unittest.TestCase):
             self.assertEqual(self.renderer.save_picture(str(image)), self.path(name))
         self.assertTrue(part.exists())
         self.assertEqual(image.read_bytes(), picture)
+
+    def test_a_picture_that_lacks_its_effects_is_a_part(self):
+        class Stop(Log):
+            def SetProgTitle(self, title):
+                if title == "Applying bloom...":
+                    self.SetAbort(1)
+
+        self.assertTrue(self.renderer.load_library(f"{STAGE}/keloplugins/kelo_lenseffects.so"))
+        self.renderer.save_frames_as(self.path("frame.png"))
+        for frames, part in [(1, "image.part.png"), (2, "image.part2.png")]:
+            log = Stop()
+            self.renderer.set_progress_callback(log)
+            self.read(frames=frames)
+            effects = self.renderer.new_plugin("EffectLens", "/effects")
+            effects.setParameter(PyKelo.KUtils.DefIntParam("bloomOn", 1))
+            self.render()
+            self.assertEqual(log.GetAbort(), 1)
+            self.assertEqual(self.renderer.saved_frames(), 0)
+            self.assertEqual(self.renderer.save_picture(self.path("image.png")), self.path(part))
 
     def test_failing_callbacks_do_not_stop_the_render(self):
         class Failing(PyKelo.SimplifiedProgressCallback):

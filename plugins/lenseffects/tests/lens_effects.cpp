@@ -214,7 +214,10 @@ TEST(LensEffects, ThePictureIsMappedOnceWhateverHappens) {
         canceller.SetAbort(0);
         canceller.cancelAt = title;
         between.sequence.progress = &canceller;
+        const std::string file = testing::TempDir() + "cancelled_" + std::to_string(getpid()) + ".png";
+        queryInterface<SequenceDataOutputOptions>(&between.sequence)->setFileName(file.c_str());
         between.shoot();
+        EXPECT_FALSE(std::filesystem::remove(file)) << "a picture without its effects";
         EXPECT_THAT(between.get(0, 0), IsAbout(std::sqrt(2.0f), 1e-5f)) << title;
     }
 
