@@ -535,6 +535,21 @@ TEST(RayServer, HandsOverHitsInOrder) {
     EXPECT_TRUE(server.server->getSceneBox().isEmpty());
 }
 
+TEST(RayServer, FailsWhereMemoryIsShort) {
+    struct : ThreadManager {
+        int run(int, MultiThreaded*, ProgressCallback*, int) override { throw std::bad_alloc(); }
+        void terminateThreads(bool) override {}
+        void setLowPriority(bool) override {}
+        int startThread(ThreadProcedure*, void*) override { return -1; }
+        void setStackSize(unsigned) override {}
+        int getThreadIndex() override { return -1; }
+    } threads;
+    Numbers numbers(1);
+    Server server;
+    server.add(scattered(numbers, 100000, 0.1f, 1));
+    EXPECT_THROW(server.server->buildAccelerators(4, nullptr, nullptr, &threads), std::bad_alloc);
+}
+
 TEST(RayServer, NumbersAreUniqueOverThreadsAndStartAgain) {
     Server server;
     std::vector<std::vector<int>> got(8);

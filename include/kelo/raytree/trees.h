@@ -66,6 +66,7 @@ public:
             tree.clear();
             if (progress)
                 progress->DumpMsg(0, messageThreadPool, "Not enough memory to save faces for rendering!\n");
+            throw;
         }
         blocks.clear();
         for (int first = 0; first < count(); first += facesPerBlock) blocks.push_back(&faces[first]);
