@@ -112,11 +112,11 @@ void setAssetSource(AssetSource source) {
     assetSource = std::move(source);
 }
 
-static std::string askAssetSource(const std::string& name) {
+static std::string askAssetSource(const std::string& name, const std::string& own) {
     std::unique_lock lock(strangerMutex);
     const AssetSource source = assetSource;
     lock.unlock();
-    return source ? source(name) : "";
+    return source ? source(name, own) : own;
 }
 
 bool mayReadAsset(const std::string& path) {
@@ -126,8 +126,7 @@ bool mayReadAsset(const std::string& path) {
            });
 }
 
-bool findAssetFile(std::string& path, ProgressCallback* progress) {
-    if (path.empty()) return false;
+static std::string findOnThisMachine(const std::string& path, ProgressCallback* progress) {
     const std::string expanded = expandAssetName(path);
     std::vector<fs::path> candidates = {platform::nativePath(expanded)};
     const std::string name(platform::fileNameOf(expanded));
@@ -137,13 +136,16 @@ bool findAssetFile(std::string& path, ProgressCallback* progress) {
             const fs::path found = !exactly            ? findIgnoringCase(candidate)
                                    : isFile(candidate) ? candidate
                                                        : fs::path();
-            if (found.empty()) continue;
-            path = found;
-            return true;
+            if (!found.empty()) return found;
         }
-    const std::string copy = askAssetSource(path);
-    if (!copy.empty()) path = copy;
-    return !copy.empty();
+    return {};
+}
+
+bool findAssetFile(std::string& path, ProgressCallback* progress) {
+    if (path.empty()) return false;
+    const std::string found = askAssetSource(path, findOnThisMachine(path, progress));
+    if (!found.empty()) path = found;
+    return !found.empty();
 }
 
 bool reportMissingAsset(std::string& path, ProgressCallback* progress, AssetResolver* resolver,

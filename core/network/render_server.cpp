@@ -19,6 +19,7 @@
 #include <deque>
 #include <list>
 #include <optional>
+#include <set>
 #include <thread>
 
 namespace KUtils {
@@ -126,7 +127,7 @@ private:
     bool takeScene(const Message& info);
     bool renderFrame(const Message& info);
     void endScene();
-    std::string fetchFile(const std::string& name);
+    std::string fetchFile(const std::string& name, const std::string& own);
     std::string receiveFile(const std::string& name, const FileState&);
     FilePart askForFile(const std::string& name, int64_t offset);
 
@@ -139,7 +140,8 @@ private:
     int64_t mostPixels = 0;                // of a bucket, for which this machine has the memory
     std::atomic<bool> abortWanted = false; // by the workstation
     std::mutex asking, fetching;
-    FileCopies& copies; // the server's; only the session that has the renderer uses them
+    FileCopies& copies;          // the server's; only the session that has the renderer uses them
+    std::set<std::string> given; // the paths that the scene's files got: they may be looked up once more
     PStream* stream = nullptr;
     bool hasScene = false;
     KeloSequenceData* sequence = nullptr;    // once the scene is set up
@@ -233,7 +235,8 @@ bool Session::takeScene(const Message& info) {
     sequence->isServer = 1;
     ownProgress = std::exchange(sequence->progress, &progress);
     if (!getFolderForCopies().empty())
-        setAssetSource([this](const std::string& name) { return fetchFile(name); });
+        setAssetSource(
+            [this](const std::string& name, const std::string& own) { return fetchFile(name, own); });
     host.renderer->getState()->remoteWork = std::shared_ptr<RemoteWork>(this, [](RemoteWork*) {});
     return host.renderer->beginSequence(sequence);
 }
@@ -263,6 +266,7 @@ void Session::endScene() {
         sequence->progress = ownProgress;
         std::exchange(sequence, nullptr)->isServer = 0;
         setAssetSource(nullptr);
+        given.clear();
         copies.dropOldest();
     }
     if (std::exchange(hasScene, false)) host.callbacks->doneScene();
@@ -315,18 +319,22 @@ int Session::sendResult(int samples, int frame, const void* block, int size) {
 
 // --- files of the workstation
 
-// Returns the path of this server's copy of a file, or an empty one where the workstation lacks the file too.
-// If the workstation has the file but does not send it, the render ends here: this server's buckets would not
-// look like the others.
-std::string Session::fetchFile(const std::string& name) {
+// Returns the path of this server's own file if it has the same contents as the workstation's, or else of a
+// copy, or an empty one where the workstation lacks the file too: any other file, such as an old one of the
+// same name, would make this server's buckets differ from the others. If the workstation has the file but
+// sends none, the own one has to do; without it the render ends here.
+std::string Session::fetchFile(const std::string& name, const std::string& own) {
     std::lock_guard lock(fetching); // one request at a time: an answer does not say to which it belongs
+    if (!own.empty() && given.contains(name)) return name;
     std::string path;
     guarded(&progress, "render server", [&] {
         const FileState state = askForFile(name, FileRequest::stateOnly).state;
         if (state.size == FileState::missing || progress.GetAbort()) return;
-        if (state.size < 0) throw std::runtime_error("Missing asset \"" + name + "\"");
-        path = copies.find(name, state);
+        if (state.size < 0 && own.empty()) throw std::runtime_error("Missing asset \"" + name + "\"");
+        const auto isWanted = [this] { return !progress.GetAbort(); };
+        path = state.size < 0 || copies.isSame(own, state, isWanted) ? own : copies.find(name, state);
         if (path.empty()) path = receiveFile(name, state);
+        given.insert(path);
     });
     return path;
 }

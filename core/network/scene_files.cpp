@@ -10,11 +10,45 @@
 #include <kelo/sequence.h>
 
 #include <algorithm>
+#include <optional>
 #include <span>
 
 namespace KUtils {
 
 namespace fs = std::filesystem;
+
+// Files out of one archive can have the same name, size and time, so that only their contents tell them
+// apart.
+static std::optional<int64_t> hashContents(platform::File& file, uint64_t seed,
+                                           const std::function<bool()>& isWanted) {
+    uint64_t hash = seed;
+    std::vector<uint64_t> words(MessageLink::scenePart / sizeof(uint64_t));
+    for (int64_t left = file.size(); left > 0;) { // devices have no size, and may have no end
+        unsigned count = 0;
+        std::ranges::fill(words, 0);
+        if (!isWanted() || file.read(words.data(), MessageLink::scenePart, count) || !count) return {};
+        left -= count;
+        for (const uint64_t word : std::span(words).first((count + 7) / 8)) {
+            hash = (hash ^ word) * 0x9E3779B97F4A7C15; // an odd number: no two words give the same
+            hash ^= hash >> 32;
+        }
+    }
+    return int64_t(hash);
+}
+
+FileState KnownFile::open(platform::File& file, uint64_t seed, const std::function<bool()>& isWanted) {
+    std::lock_guard lock(mutex);
+    std::error_code error;
+    const auto time = fs::last_write_time(path, error);
+    if (error || file.open(path.c_str(), true, false, platform::File::existing)) return {};
+    if (state.size != file.size() || changed != time) {
+        const std::optional<int64_t> version = hashContents(file, seed, isWanted);
+        if (!version) return {FileState::refused};
+        state = {file.size(), *version};
+        changed = time;
+    }
+    return state;
+}
 
 // --- workstation
 
@@ -47,19 +81,9 @@ FilePart OfferedFiles::read(const std::string& name, int64_t offset) {
     return readPart(file->second, offset);
 }
 
-FilePart OfferedFiles::readPart(File& offered, int64_t offset) {
-    std::lock_guard lock(offered.mutex);
-    std::error_code error;
-    const auto changed = fs::last_write_time(offered.path, error);
+FilePart OfferedFiles::readPart(KnownFile& offered, int64_t offset) {
     platform::File file;
-    if (error || file.open(offered.path.c_str(), true, false, platform::File::existing)) return {};
-    if (offered.state.size != file.size() || offered.changed != changed) {
-        const std::optional<int64_t> version = hashContents(file);
-        if (!version) return {{FileState::refused}};
-        offered.state = {file.size(), *version};
-        offered.changed = changed;
-    }
-    FilePart part{offered.state};
+    FilePart part{offered.open(file, seed, [this] { return isOn.load(); })};
     const int64_t length = std::min<int64_t>(MessageLink::scenePart, part.state.size - offset);
     if (offset < 0 || length <= 0) return part;
     part.bytes.resize(size_t(length));
@@ -69,25 +93,16 @@ FilePart OfferedFiles::readPart(File& offered, int64_t offset) {
     return isRead ? part : FilePart{{FileState::refused}};
 }
 
-// Files out of one archive can have the same name, size and time, so that only their contents tell them
-// apart.
-std::optional<int64_t> OfferedFiles::hashContents(platform::File& file) const {
-    uint64_t hash = seed;
-    std::vector<uint64_t> words(MessageLink::scenePart / sizeof(uint64_t));
-    for (int64_t left = file.size(); left > 0;) { // devices have no size, and may have no end
-        unsigned count = 0;
-        std::ranges::fill(words, 0);
-        if (!isOn || file.read(words.data(), MessageLink::scenePart, count) || !count) return {};
-        left -= count;
-        for (const uint64_t word : std::span(words).first((count + 7) / 8)) {
-            hash = (hash ^ word) * 0x9E3779B97F4A7C15; // an odd number: no two words give the same
-            hash ^= hash >> 32;
-        }
-    }
-    return int64_t(hash);
-}
-
 // --- server
+
+bool FileCopies::isSame(const std::string& own, const FileState& state,
+                        const std::function<bool()>& isWanted) {
+    std::error_code error;
+    if (int64_t(fs::file_size(own, error)) != state.size || error) return false;
+    platform::File file;
+    constexpr uint64_t seed = 0; // a workstation with another one wants every file to be fetched
+    return ownFiles.try_emplace(own, own).first->second.open(file, seed, isWanted) == state;
+}
 
 std::string FileCopies::find(const std::string& name, const FileState& state) {
     const auto found = std::ranges::find_if(copies, [&](const Copy& copy) {

@@ -10,10 +10,10 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <list>
 #include <map>
 #include <mutex>
-#include <optional>
 #include <string>
 
 namespace KUtils {
@@ -37,6 +37,21 @@ struct FilePart {
     std::string bytes = {};
 };
 
+// A file of this machine. Its contents are read again only when it has changed.
+class KnownFile {
+public:
+    explicit KnownFile(std::string path) : path(std::move(path)) {}
+    // Opens the file. seed: of the version. isWanted: false makes it give up, as it takes long to read a
+    // large file.
+    FileState open(platform::File&, uint64_t seed, const std::function<bool()>& isWanted);
+
+private:
+    const std::string path;
+    std::mutex mutex; // of the fields below
+    FileState state;
+    std::filesystem::file_time_type changed; // the time of change when the file had this state
+};
+
 // The workstation's side: it gives the files that its scene names, and no others. Any thread may read.
 class OfferedFiles {
 public:
@@ -45,28 +60,22 @@ public:
     void close() { isOn = false; } // whoever reads a large file to know its version gives up
 
 private:
-    struct File {
-        explicit File(std::string path) : path(std::move(path)) {}
-        const std::string path;
-        std::mutex mutex; // of the fields below
-        FileState state;
-        std::filesystem::file_time_type changed; // the time of change when the file had this state
-    };
     bool isInScene(const std::string& name);
-    FilePart readPart(File&, int64_t offset);
-    std::optional<int64_t> hashContents(platform::File&) const;
+    FilePart readPart(KnownFile&, int64_t offset);
 
     KeloRenderer& renderer;
     std::atomic<bool> isOn = false;
     uint64_t seed = 0; // of the versions
     std::mutex mutex;
-    std::map<std::string, File> files; // that have been asked for, by their names
+    std::map<std::string, KnownFile> files; // that have been asked for, by their names
 };
 
 // The server's side: copies of workstations' files, which stay for later scenes. Their paths are numbered, so
 // that no name from the network chooses where a file is written.
 class FileCopies {
 public:
+    // Whether a file of this machine has the contents of the workstation's.
+    bool isSame(const std::string& own, const FileState&, const std::function<bool()>& isWanted);
     std::string find(const std::string& name, const FileState&); // the copy's path, or an empty one
     std::string newPath(const std::string& name);                // where the next copy belongs
     void add(const std::string& name, const FileState&, const std::string& path);
@@ -79,6 +88,7 @@ private:
         std::string path;
     };
     std::list<Copy> copies; // the one that was used last stands at the end
+    std::map<std::string, KnownFile> ownFiles;
     int made = 0;
 };
 

@@ -131,11 +131,12 @@ class NetworkTest(unittest.TestCase):
             self.assertNotIn("password", "".join(self.log.lines))
 
     def test_a_server_is_sent_the_files_of_the_scene(self):
-        for name in ["here", "there", "there/tmp"]:
+        for name in ["here", "there", "there/tmp", "library"]:
             os.mkdir(self.path(name))
+        self.write_image("library/own.hdr", 0.25)
         os.environ["KELO_TEST_FOLDER"] = self.path("here")
         serve = functools.partial(self.serve, [*LIBRARIES, SETTINGS], KELO_TEST_FOLDER=self.path("there"),
-                                  TMP=self.path("there/tmp"))
+                                  KELO_ASSETS_PATH=self.path("library"), TMP=self.path("there/tmp"))
         serve()
         afresh = [{"type": "SettingsOptions", "params": {"misc_useCachedAssets": False}}]
         for name, file, red, plugins, is_sent in [
@@ -145,6 +146,8 @@ class NetworkTest(unittest.TestCase):
             ("a.hdr", "a.hdr", 0.25, [], True),
             ("../there/tmp/../../here/a.hdr", None, 0.25, [], True),
             ("b.<UDIM>.hdr", "b.1001.hdr", 0.75, [], True),
+            ("own.hdr", "own.hdr", 0.5, [], True),
+            ("own.hdr", "own.hdr", 0.25, [], False),
             ("gone.hdr", None, 0, [], False),
         ]:
             with self.subTest(name, red=red):
@@ -155,7 +158,7 @@ class NetworkTest(unittest.TestCase):
                 self.assertEqual(" is sent " in "".join(self.log.lines), is_sent)
         copies = [os.path.relpath(os.path.join(folder, name), self.path("there/tmp"))
                   for folder, _, names in os.walk(self.path("there")) for name in names if name.endswith("hdr")]
-        self.assertEqual(len(copies), 5)
+        self.assertEqual(len(copies), 6)
         for copy in copies:
             self.assertRegex(copy, r"^KeloDR[^/]*/files/\d\.hdr$")
 
