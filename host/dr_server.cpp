@@ -18,9 +18,7 @@ using namespace KUtils;
 static TrustedFolders findTrustedFolders() {
     const std::string paths = platform::getEnvironment("KELO_ASSETS_PATH").value_or("");
     TrustedFolders folders{wideToUtf8(getDRTempFolder())};
-    PathCollection list;
-    for (const char* folder = list.first(paths.c_str()); folder; folder = list.next())
-        folders.push_back(folder);
+    for (std::string& folder : splitPaths(paths)) folders.push_back(std::move(folder));
     return folders;
 }
 

@@ -55,8 +55,7 @@ fs::path findIgnoringCase(const fs::path& path) {
 // warnings.
 std::vector<std::string> findFolders(const std::string& assetsPath, ProgressCallback* progress) {
     std::vector<std::string> folders;
-    PathCollection list;
-    for (const char* entry = list.first(assetsPath.c_str()); entry; entry = list.next()) {
+    for (const std::string& entry : splitPaths(assetsPath)) {
         std::string folder = platform::nativePath(entry);
         std::error_code ignored;
         const auto start = steady_clock::now();
@@ -65,11 +64,11 @@ std::vector<std::string> findFolders(const std::string& assetsPath, ProgressCall
         if (seconds > 1 && progress) {
             progress->WarningMsg(
                 "Time for checking KELO_ASSETS_PATH path \"%s\" : %.2f seconds! Path was %saccessible.\n",
-                entry, seconds, exists ? "" : "not ");
+                entry.c_str(), seconds, exists ? "" : "not ");
             progress->WarningMsg(
                 "Removing \"%s\" from the KELO_ASSETS_PATH environment variable will speed up "
                 "rendering!\n",
-                entry);
+                entry.c_str());
         }
         if (exists) folders.push_back(folder.ends_with('/') ? folder : folder + '/');
     }

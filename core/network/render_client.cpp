@@ -171,9 +171,8 @@ void Workstation::connect(const std::string& hosts) {
         std::string failure;
     };
     std::vector<std::future<Answer>> calls;
-    PathCollection list;
-    for (const char* entry = list.first(hosts.c_str()); entry; entry = list.next()) {
-        std::packaged_task call([name = std::string(entry), port = client.port]() -> Answer {
+    for (const std::string& entry : splitPaths(hosts)) {
+        std::packaged_task call([name = entry, port = client.port]() -> Answer {
             try {
                 return {callServer(name, port), ""};
             } catch (const std::runtime_error& error) {

@@ -100,7 +100,7 @@ class NetworkTest(unittest.TestCase):
 
     def test_a_server_that_cannot_help_is_named(self):
         self.serve(LIBRARIES[:1])
-        os.environ["KELO_DR_HOSTS"] += f";127.0.0.1:{free_port(self)}"
+        os.environ["KELO_DR_HOSTS"] += f";; 127.0.0.1:{free_port(self)}"
         self.assertEqual(set(self.render()), {HERE})
         self.assertRegex("".join(self.log.lines), f"(?s)No render server at.*{self.server.port}: .*no plug-in library")
 

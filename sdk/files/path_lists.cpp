@@ -5,6 +5,19 @@
 
 namespace KUtils {
 
+std::vector<std::string> splitPaths(std::string_view text) {
+    constexpr const char* spaces = " \t";
+    std::vector<std::string> paths;
+    while (!text.empty()) {
+        const std::string_view entry = text.substr(0, text.find(';'));
+        text.remove_prefix(std::min(entry.size() + 1, text.size()));
+        const size_t start = entry.find_first_not_of(spaces);
+        if (start != entry.npos)
+            paths.emplace_back(entry.substr(start, entry.find_last_not_of(spaces) + 1 - start));
+    }
+    return paths;
+}
+
 void PathCollection::setPaths(const char* text) {
     rest = text ? std::string_view(text, size_t(boundedLength(text, 51200))) : std::string_view();
 }

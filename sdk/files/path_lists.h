@@ -9,6 +9,9 @@
 
 namespace KUtils {
 
+// The entries of a list that a user has written: without empty ones and the spaces around them.
+std::vector<std::string> splitPaths(std::string_view text);
+
 // An empty entry ends the list: "a;b;;c" gives a and b.
 class PathCollection {
 public:

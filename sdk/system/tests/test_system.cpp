@@ -28,6 +28,11 @@ TEST(Paths, Lists) {
     EXPECT_THAT(entries(nullptr), IsEmpty());
 }
 
+TEST(Paths, ListsOfUsers) {
+    EXPECT_THAT(splitPaths(";; a b ;\t; c;"), ElementsAre("a b", "c"));
+    EXPECT_THAT(splitPaths(" "), IsEmpty());
+}
+
 TEST(Paths, FrameNumbers) {
     struct {
         const char* name;
