@@ -24,10 +24,16 @@ static TrustedFolders findTrustedFolders() {
 
 XMLDRSlave::XMLDRSlave(PyObject* script, AdvancedPluginRenderer& wanted, int port)
     : script(holdReference(script)), progress(std::cout), trustedFolders(findTrustedFolders()) {
+    if (getDRTempFolder().empty()) {
+        problem = "cannot make a folder for received files in " + findWritableTempDir();
+        return;
+    }
     // Everything is ready before the server listens: a workstation may call at once.
     renderer = &wanted;
     kfb = newDefaultKeloKFB(&kfbCallback, 0);
-    if (initServer(&wanted, this, port, &progress).error()) renderer = nullptr;
+    if (!initServer(&wanted, this, port, &progress).error()) return;
+    renderer = nullptr;
+    problem = "cannot listen on port " + std::to_string(port);
 }
 
 XMLDRSlave::~XMLDRSlave() {

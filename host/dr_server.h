@@ -19,6 +19,7 @@ public:
     virtual ~XMLDRSlave();
 
     bool isServing() const { return renderer; }
+    const std::string& getProblem() const { return problem; } // why it does not serve
     virtual std::wstring getSceneFilePath();
     virtual std::wstring getSceneDescriptionPath();
 
@@ -40,6 +41,7 @@ private:
     MyKFBCallback kfbCallback;
     KUtils::KeloKFB* kfb = nullptr;
     AdvancedPluginRenderer* renderer = nullptr;
+    std::string problem;
     const TrustedFolders trustedFolders;  // as they were before the first scene came
     std::unique_ptr<XMLDRScene> received; // the scene that has come, until it is applied
     bool sceneApplied = false;

@@ -129,6 +129,7 @@ private:
     void endScene();
     std::string fetchFile(const std::string& name, const std::string& own);
     std::string receiveFile(const std::string& name, const FileState&);
+    template<class File> int store(File&, std::string_view bytes);
     FilePart askForFile(const std::string& name, int64_t offset);
 
     const Host host;
@@ -205,9 +206,9 @@ bool Session::handle(const Message& order) {
     case MessageType::sceneBytes: {
         if (!stream) stream = host.callbacks->newSceneStream(0);
         if (!stream || (!stream->isOpen() && stream->open())) return false;
-        unsigned written = 0;
-        return stream->write(order.bytes.data(), unsigned(order.bytes.size()), written) == 0 &&
-               written == order.bytes.size();
+        if (const int error = store(*stream, order.bytes))
+            throw std::runtime_error("Cannot keep the scene: " + std::string(std::strerror(error)));
+        return true;
     }
     case MessageType::sceneEnd:
         return takeScene(order);
@@ -267,7 +268,7 @@ void Session::endScene() {
         std::exchange(sequence, nullptr)->isServer = 0;
         setAssetSource(nullptr);
         given.clear();
-        copies.dropOldest();
+        copies.endScene();
     }
     if (std::exchange(hasScene, false)) host.callbacks->doneScene();
 }
@@ -339,6 +340,19 @@ std::string Session::fetchFile(const std::string& name, const std::string& own) 
     return path;
 }
 
+// Old copies make room on a full disk. Gives 0 or the system's error number.
+template<class File> int Session::store(File& file, std::string_view bytes) {
+    while (!bytes.empty()) {
+        unsigned written = 0;
+        const int error = file.write(bytes.data(), unsigned(bytes.size()), written);
+        bytes.remove_prefix(written);
+        const bool isFull = error == ENOSPC || error == EDQUOT;
+        if (isFull && copies.dropOldest()) continue;
+        if (error || !written) return error ? error : EIO;
+    }
+    return 0;
+}
+
 std::string Session::receiveFile(const std::string& name, const FileState& state) {
     const std::string path = copies.newPath(name);
     ReplacementFile place;
@@ -350,8 +364,7 @@ std::string Session::receiveFile(const std::string& name, const FileState& state
         if (progress.GetAbort()) return {};
         if (part.state != state || part.bytes.empty() || int64_t(part.bytes.size()) > state.size - offset)
             throw std::runtime_error("\"" + name + "\" has changed while it was sent");
-        unsigned written = 0;
-        error = file.write(part.bytes.data(), unsigned(part.bytes.size()), written);
+        error = store(file, part.bytes);
         offset += int64_t(part.bytes.size());
     }
     if (!error) error = file.close();

@@ -111,6 +111,7 @@ std::string FileCopies::find(const std::string& name, const FileState& state) {
     });
     if (found == copies.end()) return {};
     copies.splice(copies.end(), copies, found);
+    found->scene = scene;
     return found->path;
 }
 
@@ -125,18 +126,26 @@ std::string FileCopies::newPath(const std::string& name) {
 }
 
 void FileCopies::add(const std::string& name, const FileState& state, const std::string& path) {
-    copies.push_back({name, state, path});
+    copies.push_back({name, state, path, scene});
 }
 
-void FileCopies::dropOldest() {
+bool FileCopies::dropOldest() {
+    if (copies.empty() || copies.front().scene == scene) return false;
+    std::error_code ignored;
+    fs::remove(copies.front().path, ignored);
+    fs::remove(copies.front().path + ".klimg", ignored); // the mip map that a texture may have on disk
+    copies.pop_front();
+    return true;
+}
+
+void FileCopies::endScene() {
     constexpr int64_t mostBytes = int64_t(4) << 30;
+    scene++;
     int64_t bytes = 0;
     for (const Copy& copy : copies) bytes += copy.state.size;
-    for (; bytes > mostBytes; copies.pop_front()) {
-        std::error_code ignored;
-        fs::remove(copies.front().path, ignored);
-        fs::remove(copies.front().path + ".klimg", ignored); // the mip map that a texture may have on disk
+    while (bytes > mostBytes) {
         bytes -= copies.front().state.size;
+        dropOldest();
     }
 }
 

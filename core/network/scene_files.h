@@ -79,17 +79,19 @@ public:
     std::string find(const std::string& name, const FileState&); // the copy's path, or an empty one
     std::string newPath(const std::string& name);                // where the next copy belongs
     void add(const std::string& name, const FileState&, const std::string& path);
-    void dropOldest(); // until the others fit into the room for copies
+    bool dropOldest(); // false: there is none, or the scene that is being rendered uses it
+    void endScene();   // drops the oldest copies until the others fit into the room for copies
 
 private:
     struct Copy {
         std::string name;
         FileState state;
         std::string path;
+        int scene; // the last that used it
     };
     std::list<Copy> copies; // the one that was used last stands at the end
     std::map<std::string, KnownFile> ownFiles;
-    int made = 0;
+    int made = 0, scene = 0;
 };
 
 } // namespace KUtils

@@ -38,7 +38,7 @@ int main(int argc, char** argv) {
     if (!renderer.load_library((plugins + "/kelo_*.so").c_str()))
         return fail("there are no plug-ins in " + plugins);
     XMLDRSlave server(nullptr, renderer, port);
-    if (!server.isServing()) return fail("cannot listen on port " + portText);
+    if (!server.isServing()) return fail(server.getProblem());
     std::printf("serving on port %d\n", port);
     std::fflush(stdout);
     platform::waitForEndSignal(modeller);

@@ -150,6 +150,16 @@ class ProcessTest < Minitest::Test
     %w[0 65536 80x].each { assert_equal "error: use Mordavel [PORT]\n", Open3.capture2e(MORDAVEL, _1).first }
   end
 
+  def test_the_server_needs_a_folder_for_the_files_that_it_is_sent
+    too_long_for_a_folder_in_it = @folder.ljust(4090, "/.")
+    Open3.popen2e(surroundings.merge("TMP" => too_long_for_a_folder_in_it), MORDAVEL, free_port.to_s) do |_, log, server|
+      assert_match(/^error: cannot make a folder/, log.gets)
+      refute_predicate server.value, :success?
+    ensure
+      Process.kill(:KILL, server.pid) if server.alive?
+    end
+  end
+
   def test_the_server_takes_part_in_a_render
     port = free_port
     Open3.popen2e(surroundings, MORDAVEL, port.to_s) do |_, log, server|

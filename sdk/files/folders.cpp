@@ -9,7 +9,7 @@
 bool isDirectoryWritable(const std::string& path) { return platform::isWritableFolder(path.c_str()); }
 
 std::string findWritableTempDir() {
-    for (const char* variable : {"TMP", "TEMP", "USERPROFILE", "windir"})
+    for (const char* variable : {"TMP", "TEMP", "USERPROFILE", "windir", "TMPDIR"})
         if (auto folder = platform::getEnvironment(variable);
             folder && isPlainAsciiPath(*folder) && isDirectoryWritable(*folder))
             return *folder;

@@ -75,6 +75,9 @@ TEST(WideText, Folders) {
     setenv("TEMP", writable.c_str(), 1);
     EXPECT_EQ(findWritableTempDir(), writable);
     for (const char* variable : {"TMP", "TEMP", "USERPROFILE", "windir"}) unsetenv(variable);
+    setenv("TMPDIR", writable.c_str(), 1);
+    EXPECT_EQ(findWritableTempDir(), writable);
+    unsetenv("TMPDIR");
     EXPECT_EQ(findWritableTempDir(), "/tmp");
     EXPECT_FALSE(deleteFile(L"/tmp"));
 }
