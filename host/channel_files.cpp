@@ -68,7 +68,7 @@ QString getFirstSuffix(const QString& filter) {
 ErrorCode saveChannel(int channel, PixelBufferInterface* pixels, const std::wstring& fileName,
                       bool dropEmptyAlpha) {
     if (channel < 0 || !pixels) return noImage();
-    int alpha = pixels->findChannelByAlias(channelAlphaElement);
+    int alpha = queryInterface<PixelBufferInterface2>(pixels->getPlugin())->findFileAlpha();
     if (dropEmptyAlpha && isEmptyAlpha(*pixels, alpha)) alpha = -1;
 
     // Writers may add files of their own, whose names go on where this one ends.

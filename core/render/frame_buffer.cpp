@@ -83,7 +83,7 @@ ErrorCode FrameBuffer::saveImage(const char* path, int, int, int) {
     const int channel = getCurrentChannel();
     if (channel < 0 || !path || receiver.isEmpty)
         return ErrorCode("FrameBuffer::saveImage", noImage, "There is no image to save");
-    const int alpha = savesAlpha ? image.findChannelByAlias(channelAlphaElement) : -1;
+    const int alpha = image.findFileAlpha();
     const bool isPicture = channel == image.findChannelByAlias(channelRGBColor);
     return saveExplained(path, [&] {
         return isPicture ? saveImageWithLayers(path, &getShownImage(), channel, alpha)
@@ -186,7 +186,6 @@ void FrameBuffer::Receiver::beginImage(const KeloImageData&) {
         owner.start = Clock::now();
         owner.isRendering = true;
     }
-    owner.savesAlpha = !sequence || KUtils::savesAlpha(*sequence);
     awaitsLayout = isEmpty = true;
 }
 

@@ -85,7 +85,6 @@ private:
     std::atomic<bool> hasSequence = false;
     std::atomic<int> shownChannel = -1;
     std::atomic<bool> wantsSRGB = false;
-    std::atomic<bool> savesAlpha = true; // as the scene's output options say
 
     std::mutex textMutex; // guards the fields below; never held while the host is called
     std::string applicationName, sceneStamp;

@@ -35,6 +35,7 @@ public:
         return image.getChannelInfo(channel, info);
     }
     int findChannelByAlias(int alias) override { return image.findChannelByAlias(alias); }
+    int findFileAlpha() override { return image.findFileAlpha(); }
     int getPixels(int channel, int alphaChannel, const int rect[6], int format, int bufferSize, void* buffer,
                   int bgr, int filterCount, PixelFilter** filters) override;
     int getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,

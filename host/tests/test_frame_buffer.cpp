@@ -1,6 +1,8 @@
 #include "host/channel_files.h"
 #include "host/frame_buffer_callback.h"
 #include "host/region_redirect.h"
+#include "imageio/files/image_files.h"
+#include "imageio/region/basic_channels.h"
 #include "imageio/region/region_data.h"
 #include "platform/environment.h"
 
@@ -52,6 +54,22 @@ struct Image : testing::Test {
 TEST_F(Image, EveryChannelGetsItsFile) {
     EXPECT_FALSE(saveAllChannels(&region, path("img.final.exr")).error());
     EXPECT_THAT(getFiles(), UnorderedElementsAre("img.final.exr", "img-Alpha.exr", "img-.._a_b.exr"));
+}
+
+TEST_F(Image, FilesThatShowTheSkyHaveNoAlpha) {
+    RGBChannelCallback color;
+    AlphaChannelCallback alpha;
+    Table<RegionChannelCallback*> channels;
+    channels.append(&color);
+    channels.append(&alpha);
+    const int area[] = {0, 0, 2, 2};
+    for (const bool showsSky : {false, true}) {
+        region.layOut(area, channels, false, !showsSky);
+        EXPECT_FALSE(saveChannel(0, &region, path("sky.png"), false).error());
+        IMGINFO info;
+        EXPECT_FALSE(LoadImageHeader((folder / "sky.png").c_str(), &info).error());
+        EXPECT_EQ(info.channels, showsSky ? 3 : 4);
+    }
 }
 
 TEST_F(Image, FailedSavesLeaveTheOldFile) {

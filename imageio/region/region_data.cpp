@@ -131,6 +131,8 @@ int KLRegionData::findChannelByAlias(int alias) {
     return -1;
 }
 
+int KLRegionData::findFileAlpha() { return savesAlpha ? findChannelByAlias(channelAlphaElement) : -1; }
+
 int KLRegionData::getChannelInfo(int i, ChannelInfo* info) {
     std::shared_lock lock(drawing);
     if (i < 0 || i >= getNumChannels()) return 0;
@@ -190,6 +192,7 @@ void KLRegionData::layOut(const int region[4], const Table<RegionChannelCallback
     else if (!keepPixels || !fits)
         freeChannelBuffers();
     setBackdrop(keepsBackdrop);
+    savesAlpha = keepsBackdrop;
     lock.unlock(); // the buffers of a huge image take seconds: until then others see it black
     allocBuffers();
 }

@@ -50,7 +50,7 @@ public:
     Channel* getChannel(int i) { return i >= 0 && i < int(channels.size()) ? &channels[size_t(i)] : nullptr; }
 
     // An image for the next render, black unless it keeps the pixels of an equal one.
-    // Without a backdrop the picture shows the environment even where it is saved with its alpha.
+    // Without a backdrop the picture shows the environment, and its files have no alpha.
     void layOut(const int region[4], const KUtils::Table<KUtils::RegionChannelCallback*>&, bool keepPixels,
                 bool keepsBackdrop = true);
     void allocBuffers(); // keeps buffers that are large enough
@@ -87,6 +87,7 @@ public:
     int getNumChannels() override { return countChannels(); }
     int getChannelInfo(int channel, KUtils::ChannelInfo*) override;
     int findChannelByAlias(int alias) override; // the last one; -1
+    int findFileAlpha() override;
     // The picture as files with alpha have it: without the environment that shows behind all.
     void copyCutOut(int64_t firstPixel, int64_t count, KUtils::Color*) const;
 
@@ -143,6 +144,7 @@ private:
     RWSpinLock drawing;
     std::vector<Channel> channels;
     bool hasBackdrop = false; // as the last channel, which nobody outside sees
+    std::atomic<bool> savesAlpha = true;
     int x0 = 0, y0 = 0, x1 = 0, y1 = 0, width = 0, height = 0;
     int64_t allocatedPixels = 0;
     std::string hostName;

@@ -52,6 +52,8 @@ public:
     virtual int getPixelsEx(int channel, int alphaChannel, const int rect[6], int format, int bufferSize,
                             void* buffer, int bgr, int filterCount, PixelFilter** filters,
                             int filterArgument) = 0;
+    // The channel that the image's files get as their alpha; -1: none, as they show the environment.
+    virtual int findFileAlpha() = 0;
 };
 
 struct CameraRecord {
