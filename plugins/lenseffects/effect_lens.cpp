@@ -16,6 +16,19 @@ namespace KUtils {
 
 namespace {
 
+// The light of a picture, and the part of it that shows the environment. That part is empty where none is
+// kept.
+struct Light {
+    Picture picture, backdrop;
+};
+
+// A part of a colour, once that has changed.
+Color scaleWith(const Color& part, const Color& from, const Color& to) {
+    Color scaled;
+    for (int c = 0; c < 3; c++) scaled[c] = from[c] > 0 ? part[c] * (to[c] / from[c]) : 0;
+    return scaled;
+}
+
 // The image of a rendered frame, with the render's callbacks that show it and its progress.
 class FinishedFrame {
 public:
@@ -34,6 +47,20 @@ public:
         return picture;
     }
 
+    // Before colour mapping, as the picture that is given.
+    Picture readBackdrop(const Picture& picture) const {
+        const Color* mapped = getPixels<Color>(image.findChannelByAlias(channelRGBColor));
+        if (!mapped || picture.isEmpty()) return {};
+        Picture backdrop(picture.width, picture.height);
+        image.copyCutOut(0, int64_t(backdrop.pixels.size()), backdrop.pixels.data());
+        for (size_t i = 0; i < backdrop.pixels.size(); i++) {
+            Color& pixel = backdrop.pixels[i];
+            pixel = scaleWith(mapped[i] - pixel, mapped[i], picture.pixels[i]);
+        }
+        const auto isBlack = [](const Color& pixel) { return pixel == Color(); };
+        return std::ranges::all_of(backdrop.pixels, isBlack) ? Picture() : backdrop;
+    }
+
     void writeMapped(int channel, const Picture& picture) const {
         constexpr float largest = std::numeric_limits<float>::max();
         if (channel < 0 || picture.isEmpty()) return;
@@ -48,10 +75,13 @@ public:
             image.setRowPixels(0, y, picture.width, row.data(), channel, -1);
         }
     }
-    void show(const Picture& picture) const {
-        writeMapped(image.findChannelByAlias(channelRGBColor), picture);
+    void show(const Light& light) const {
+        const int channel = image.findChannelByAlias(channelRGBColor);
+        writeMapped(channel, light.picture);
+        if (!light.backdrop.isEmpty()) writeBackdrop(light, getPixels<Color>(channel));
         if (sequence.regionDone) sequence.regionDone->updateRegion(&image, 0);
     }
+    const Color* getAlpha() const { return getPixels<Color>(image.findChannelByAlias(channelAlphaElement)); }
 
     Color getEdgeCeiling() const {
         Color ceiling = sequence.channelFactors ? sequence.channelFactors->getFactors() : Color::white();
@@ -67,6 +97,16 @@ public:
     const KeloSequenceData& sequence;
 
 private:
+    void writeBackdrop(const Light& light, const Color* mapped) const {
+        const auto& [whole, part] = light;
+        std::vector<Color> row(size_t(part.width));
+        for (int y = 0; y < part.height; y++) {
+            for (int x = 0; x < part.width; x++)
+                row[size_t(x)] = scaleWith(part.at(x, y), whole.at(x, y), *mapped++);
+            image.setRowBackdrop(0, y, part.width, row.data());
+        }
+    }
+
     KLRegionData& image;
 };
 
@@ -157,10 +197,11 @@ public:
             return effect.hasMask() && !frame.getPixels<float>(effect.getMaskChannel());
         };
         if (frame.isAborted() || lacksMask(bloom) || lacksMask(glare)) return;
-        const Picture source = frame.read(sourcePlace.getIndex());
-        if (source.isEmpty()) return;
+        Light source{frame.read(sourcePlace.getIndex()), {}};
+        if (source.picture.isEmpty()) return;
+        source.backdrop = frame.readBackdrop(source.picture);
 
-        Picture image = source;
+        Light image = source;
         apply(bloom, "Applying bloom...", &KeloLensEffects::getBloomKernel, frame, source, image);
         apply(glare, "Applying glare...", &KeloLensEffects::getGlareKernel, frame, source, image);
         if (frame.isAborted()) return;
@@ -178,28 +219,40 @@ private:
     }
 
     void apply(const Effect& effect, const char* title, GetKernel getKernel, const FinishedFrame& frame,
-               const Picture& source, Picture& image) const {
+               const Light& source, Light& image) const {
         if (!effect.on || frame.isAborted()) return;
         ProgressCallback* progress = frame.sequence.progress;
         if (progress) progress->SetProgTitle(title);
         try {
-            const Picture kernel = (this->*getKernel)(source, frame.sequence.threadManager);
+            const Picture kernel = (this->*getKernel)(source.picture, frame.sequence.threadManager);
             if (kernel.isEmpty()) return;
             SpreadOptions options;
             options.mask = frame.getPixels<float>(effect.getMaskChannel());
             options.progress = progress;
             if (effect.fillEdges) options.edgeCeiling = frame.getEdgeCeiling();
-            const Picture light = spread(source, kernel, options, frame.sequence.threadManager);
+            const Picture light = spread(source.picture, kernel, options, frame.sequence.threadManager);
+            const bool changesImage = effect.target != Effect::channelOnly;
+            Picture backdrop;
+            if (changesImage && !source.backdrop.isEmpty()) {
+                options.cover = frame.getAlpha(); // what covers the environment keeps its light
+                backdrop = spread(source.backdrop, kernel, options, frame.sequence.threadManager);
+            }
             frame.writeMapped(effect.getResultChannel(), light);
-            const float weight = effect.weight * 0.01f;
-            for (size_t i = 0; effect.target != Effect::channelOnly && i < image.pixels.size(); i++)
-                image.pixels[i] = image.pixels[i] * (1 - weight) + light.pixels[i] * weight;
+            if (changesImage) {
+                mixInto(image.picture, light, effect.weight * 0.01f);
+                mixInto(image.backdrop, backdrop, effect.weight * 0.01f);
+            }
         } catch (const SpreadAborted&) {
             return;
         } catch (...) { // memory has run out: operator new throws a text in plug-ins, bad_alloc elsewhere
             if (progress) progress->WarningMsg("%s not enough memory: the effect is left out\n", title);
         }
         frame.advance();
+    }
+
+    static void mixInto(Picture& picture, const Picture& light, float weight) {
+        for (size_t i = 0; i < picture.pixels.size(); i++)
+            picture.pixels[i] = picture.pixels[i] * (1 - weight) + light.pixels[i] * weight;
     }
 
     static double getKernelWidth(const Effect& effect, const Picture& source) {

@@ -34,8 +34,13 @@ public:
           planes(spectrum.size()) {
         double sum = 0;
         forEachTap([&](size_t, const Color& tap) { sum += 0.3333 * (tap.r + tap.g) + 0.3334 * tap.b; });
-        if (sum > 1e-6) scale = double(spectrum.size()) / sum;
+        if (sum <= 1e-6) return;
+        scale = double(spectrum.size()) / sum;
+        centre = kernel.at(halfX, halfY) / float(sum);
     }
+
+    // The share of its light that a pixel spreads to itself.
+    const Color& getCentre() const { return centre; }
 
     void useComponent(int c) {
         std::ranges::fill(spectrum, Complex());
@@ -83,6 +88,7 @@ private:
     ProgressCallback* progress;
     int halfX, halfY, width, height;
     double scale = 1;
+    Color centre;
     std::vector<Complex> spectrum, planes;
 };
 
@@ -119,22 +125,29 @@ Picture spread(const Picture& picture, const Picture& kernel, const SpreadOption
 
     Convolution convolution(picture, kernel, threads, options.progress);
     Picture result(picture.width, picture.height);
+    const auto receive = [&](int x, int y, int c, float light) {
+        if (!options.cover) return light;
+        const float own = convolution.getCentre()[c] * getLight(x, y, c);
+        return own + (light - own) * (1 - options.cover[size_t(y) * size_t(picture.width) + size_t(x)][c]);
+    };
     // With a mask, a pixel keeps its own light as far as no masked pixel spreads light to it.
     const auto spreadWithMask = [&](int c) {
         convolution.apply([&](int x, int y) { return Complex(getLight(x, y, c), getMask(x, y)); },
                           [&](int x, int y, Complex value) {
                               const float kept = options.mask ? 1 - value.imag() : 0;
-                              result.at(x, y)[c] = value.real() + kept * picture.at(x, y)[c];
+                              result.at(x, y)[c] =
+                                  receive(x, y, c, value.real()) + kept * picture.at(x, y)[c];
                           });
     };
     const auto isGrey = [](const Color& tap) { return tap.r == tap.g && tap.r == tap.b; };
     const bool oneForAll = std::ranges::all_of(kernel.pixels, isGrey);
     if (oneForAll && !options.mask) {
         convolution.useComponent(0);
-        convolution.apply([&](int x, int y) { return Complex(getLight(x, y, 0), getLight(x, y, 1)); },
-                          [&](int x, int y, Complex value) {
-                              result.at(x, y) = {value.real(), value.imag(), 0};
-                          });
+        convolution.apply(
+            [&](int x, int y) { return Complex(getLight(x, y, 0), getLight(x, y, 1)); },
+            [&](int x, int y, Complex value) {
+                result.at(x, y) = {receive(x, y, 0, value.real()), receive(x, y, 1, value.imag()), 0};
+            });
         spreadWithMask(2);
         return result;
     }

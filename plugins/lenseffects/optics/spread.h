@@ -15,6 +15,8 @@ struct SpreadOptions {
     const float* mask = nullptr; // one a pixel: how much of its light spreads; null: all
     // What lies around the picture: its border, no brighter than this; else black.
     std::optional<Color> edgeCeiling;
+    // One a pixel: how much of the light from other pixels is lost there. Null: none.
+    const Color* cover = nullptr;
     ProgressCallback* progress = nullptr; // says when to stop
 };
 

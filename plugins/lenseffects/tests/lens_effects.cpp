@@ -33,6 +33,8 @@ Color spreadDirectly(const Picture& picture, const Picture& kernel, const Spread
             if (inside || options.edgeCeiling) reached += kernel.at(u, v) * mask;
             for (int c = 0; c < 3 && !inside; c++)
                 given[c] = std::min(given[c], options.edgeCeiling.value_or(Color())[c]);
+            if (options.cover && (fromX != x || fromY != y))
+                given *= options.cover[y * picture.width + x].whiteComplement();
             light += kernel.at(u, v) * given;
             sum += kernel.at(u, v);
         }
@@ -44,9 +46,15 @@ TEST(Spread, EqualsTheDirectSum) {
     const Picture picture = makeNoise(11, 6, false);
     std::vector<float> mask;
     for (const Color& pixel : picture.pixels) mask.push_back(pixel.r > 2 ? 1 : pixel.r > 1 ? 0.5f : 0);
+    std::vector<Color> cover;
+    for (const Color& pixel : picture.pixels) cover.push_back(pixel / 3);
     for (const Picture& kernel : {makeNoise(4, 4, true), makeNoise(5, 2, false), makeNoise(21, 10, false)})
-        for (const SpreadOptions& options :
-             {SpreadOptions{}, {mask.data(), {}}, {nullptr, Color(1, 2, 9)}, {mask.data(), Color(1)}}) {
+        for (const SpreadOptions& options : {SpreadOptions{},
+                                             {mask.data(), {}},
+                                             {nullptr, Color(1, 2, 9)},
+                                             {mask.data(), Color(1)},
+                                             {nullptr, Color(1), cover.data()},
+                                             {mask.data(), {}, cover.data()}}) {
             const Picture result = spread(picture, kernel, options, nullptr);
             for (int y = 0; y < picture.height; y++)
                 for (int x = 0; x < picture.width; x++)
@@ -154,6 +162,19 @@ TEST(LensEffects, MasksChooseWhatShines) {
         EXPECT_THAT(stage.get(13, 7), IsAbout(c.right ? 2 / 11.0f : 0.0f, 1e-4f)) << c.mask;
         if (!c.right) EXPECT_THAT(stage.get(12, 7), IsAbout(2.0f, 1e-4f)) << c.mask;
     }
+}
+
+TEST(LensEffects, FilesWithAlphaGetTheBloomWithoutTheSky) {
+    LensStage stage(twoLamps + sky, evenBloom), withoutSky(twoLamps, evenBloom);
+    stage.shoot();
+    withoutSky.shoot();
+    for (int y = 0; y < 16; y++)
+        for (int x = 0; x < 16; x++) {
+            const bool isLamp = stage.get("Alpha", x, y).r > 0;
+            EXPECT_THAT(stage.get(x, y) - stage.get("Backdrop", x, y),
+                        IsAbout((isLamp ? stage : withoutSky).get(x, y), 1e-4f))
+                << x << ' ' << y;
+        }
 }
 
 TEST(LensEffects, GlareMovesLightAndNeedsItsImages) {
