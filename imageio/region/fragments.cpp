@@ -10,6 +10,10 @@ using namespace KUtils;
 
 namespace {
 
+Color lesser(const Color& a, const Color& b) {
+    return {std::min(a.r, b.r), std::min(a.g, b.g), std::min(a.b, b.b)};
+}
+
 // Maps a colour as if it covered the whole pixel.
 Color mapCovered(KeloColorMapper& mapper, Color c, const Color& coverage, double x, double y) {
     for (int i = 0; i < 3; i++)
@@ -209,10 +213,14 @@ void KLFragment::mapColor(KeloColorMapper* mapper, int mode, double x, double y)
         backdrop = mapBackdrop(*mapper, sum, color, backdrop, alpha, x, y);
         return;
     }
-    Color seenThrough = clamp(transparency, 0, 1);
-    color = mapCovered(*mapper, color, seenThrough.whiteComplement(), x, y);
+    const Color seenThrough = clamp(transparency, 0, 1), opacity = seenThrough.whiteComplement();
+    // Clear panes and mirrors show some of the backdrop in the colour. Surfaces that count as more opaque
+    // than they look keep some of the background as their own.
+    const Color behind = lesser(backdrop, background), own = background - behind, inColor = backdrop - behind;
+    const Color lit = color;
+    color = mapCovered(*mapper, color, opacity, x, y);
     if (mapsBackground) background = mapCovered(*mapper, background, seenThrough, x, y);
-    backdrop = background;
+    backdrop = background - own + mapBackdrop(*mapper, lit, color, inColor, lesser(alpha, opacity), x, y);
 }
 
 void KLFragment::getSampleValue(float out[4]) {

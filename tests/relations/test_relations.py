@@ -5,7 +5,7 @@ import pictures
 from mesh_files import write_mesh_file
 from pictures import BUCKETS, OPENCL, PROCESSOR
 from scenekit import box, look, moved, place, quad, sphere, write_png
-from scenes import GREY, RED, Stage
+from scenes import BLACK, GREY, RED, WHITE, Stage
 
 STILL = dict(on=False)
 
@@ -162,6 +162,21 @@ def on_nothing(*materials):
     return build
 
 
+def unmapped_sky(build):
+    def build_all(stage):
+        stage.add("SettingsColorMapping", "/mapping", affect_background=False)
+        build(stage)
+    return build_all
+
+
+def clear_pane(stage):
+    return stage.standard(diffuse=BLACK, refract=WHITE, refract_ior=1, refract_affect_alpha=1)
+
+
+def mirror(stage):
+    return stage.standard(diffuse=BLACK, reflect=WHITE, reflect_affect_alpha=1)
+
+
 HALF, ENGINES = [0.5] * 3, [BUCKETS, PROCESSOR, OPENCL]
 CUT_OUTS = [
     ("soft edges", lambda s: None, ENGINES),
@@ -171,6 +186,7 @@ CUT_OUTS = [
      ENGINES),
     ("a glowing veil", on_nothing(lambda s: s.standard(opacity=0.5, self_illumination=GREY)), ENGINES),
     ("a caught shadow", caught_shadow, [BUCKETS, PROCESSOR]),
+    ("a clear pane and a mirror, before a sky that is not mapped", unmapped_sky(on_nothing(clear_pane, mirror)), [BUCKETS]),
 ]
 
 
