@@ -55,7 +55,9 @@ SimplifiedProgressCallback* BasicKeloRenderer::get_progress_callback() const {
     return progressWindow ? &progressWindow->getCallback() : progressCallback;
 }
 
+// A render keeps the listener that it began with. After it the script may have replaced and freed that one.
 SimplifiedProgressCallback* BasicKeloRenderer::getProgress() {
+    if (progressWindow && !sceneUse->rendering) progressWindow->getCallback().setListener(progressCallback);
     SimplifiedProgressCallback* callback = get_progress_callback();
     return callback ? callback : &processLog;
 }
@@ -88,7 +90,6 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     if (redirect) inUse.push_back(redirect);
     activeRegions = redirect ? redirect.get() : frameBuffers.getRegions();
     activeProgress = getProgress();
-    if (progressWindow) progressWindow->getCallback().setListener(progressCallback);
     if (progressWindow && showProgressWindow)
         progressWindow->postShow(is_kfb_shown() ? kfb_handle() : nullptr);
     xmlSceneFiles.clear();

@@ -84,6 +84,22 @@ TEST_F(Windows, ComeAndGoAsTheScriptSays) {
     EXPECT_FALSE(gone);
 }
 
+TEST_F(Windows, TellTheScriptsCallbackAlthoughItHasChanged) {
+    struct Listener : SimplifiedProgressCallback {
+        void WriteLine(const char*) override { lines++; }
+        int lines = 0;
+    };
+    renderer.setup_progress_window(nullptr);
+    auto first = std::make_unique<Listener>();
+    renderer.set_progress_callback(first.get());
+    render();
+    Listener second;
+    renderer.set_progress_callback(&second);
+    first = nullptr;
+    EXPECT_FALSE(renderer.save_kfb_image("/no/folder/a.png"));
+    EXPECT_EQ(second.lines, 1);
+}
+
 TEST_F(Windows, SaveOrSayWhyNot) {
     render();
     renderer.show_kfb(true);
