@@ -108,21 +108,31 @@ int getTileNameKind(const std::string& name, std::vector<std::string>* tokens) {
 bool standsFor(const std::string& name, const std::string& file) {
     if (name == file) return true;
     const std::string pattern = platform::nativePath(name), path = platform::nativePath(file);
-    std::string mask;
+    if (pattern.find_first_of("<$%") == pattern.npos) return pattern == path;
+    // Which beginnings of the path the pattern stands for so far, by their lengths. A mask of the whole name
+    // would have fnmatch try the placeholders' texts in all combinations.
+    std::vector<bool> reached(path.size() + 1);
+    reached[0] = true;
     for (size_t i = 0; i < pattern.size();) {
         const Placeholder found = findPlaceholder(&pattern[i]);
-        std::string text;
-        for (const char c : pattern.substr(i, std::max<size_t>(found.length, 1)))
-            text += std::strchr("*?[+@!()|", c) ? std::string{'\\', c} : std::string{c};
-        // What looks like a placeholder may be none, as in "50%Dark.<UDIM>.png".
-        mask += found.length ? std::string("@(") + found.mask + "|" + text + ")" : text;
-        i += std::max<size_t>(found.length, 1);
+        const std::string text = pattern.substr(i, std::max<size_t>(found.length, 1));
+        std::vector<bool> next(path.size() + 1);
+        for (size_t start = 0; start <= path.size(); start++) {
+            if (!reached[start]) continue;
+            // What looks like a placeholder may be none, as in "50%Dark.<UDIM>.png".
+            if (!path.compare(start, text.size(), text)) next[start + text.size()] = true;
+            const size_t last = found.length ? std::min(path.find('/', start), path.size()) : 0;
+            for (size_t end = start; end <= last; end++)
+                if (!next[end])
+                    next[end] = !fnmatch(found.mask, path.substr(start, end - start).c_str(), FNM_EXTMATCH);
+        }
+        reached = std::move(next);
+        i += text.size();
     }
     const auto countStepsUp = [](const std::filesystem::path& steps) {
         return std::count(steps.begin(), steps.end(), "..");
     };
-    return path.find('\0') == path.npos && countStepsUp(path) == countStepsUp(pattern) &&
-           !fnmatch(mask.c_str(), path.c_str(), FNM_PATHNAME | FNM_EXTMATCH);
+    return reached.back() && path.find('\0') == path.npos && countStepsUp(path) == countStepsUp(pattern);
 }
 
 std::string expandTileName(const std::string& name, int kind, int u, int v) {

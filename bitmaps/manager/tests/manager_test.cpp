@@ -310,6 +310,8 @@ TEST(TileNames, StandForTheirTilesAndNoOtherFiles) {
         {"<plate>/a+(b)[1]*.png", "any/a+(b)[1]*.png", true},
         {"<plate>/a+(b)[1]*.png", "any/abb1x.png", false},
         {"<plate>.png", "any/a.png", false},
+        {"<a>_<b>_<c>_<d>_<e>_<f>.png", "1_2_3_4_5_6_7_8_9_10_11_12_13_14_15_16_17_18_19_20.png", true},
+        {"<a><b><c><d><e><f>.png", "1_2_3_4_5_6_7_8_9_10_11_12_13_14_15_16_17_18_19_20.exr", false},
     };
     for (const auto& c : cases) EXPECT_EQ(standsFor(c.name, c.file), c.stands) << c.name << " " << c.file;
 }
