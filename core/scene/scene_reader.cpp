@@ -164,6 +164,8 @@ void SceneReader::plugin(JsonValue&& json) {
 }
 
 void SceneReader::connect() {
+    for (Plugin* plugin : allPlugins(manager)) // those of files that were read before, too
+        if (plugin->getName() && *plugin->getName()) byName.try_emplace(plugin->getName(), plugin);
     for (const Value& value : waiting) give(value);
 }
 

@@ -78,17 +78,19 @@ TEST_F(SceneFiles, ValuesTakeTheDeclaredTypes) {
 
 TEST_F(SceneFiles, ReferencesReachLaterInstancesAndFollowTheFilesIds) {
     Plugin* earlier = manager->newPlugin("Node", nullptr, 7);
+    earlier->setName("of another file");
     EXPECT_EQ(textOf(read(R"({"plugins": [
-        {"params": {"part": {"plugin": 7}, "parts": [{"plugin": "b"}, null, {"plugin": "nobody"}],
+        {"params": {"part": {"plugin": 7}, "parts": [{"plugin": "b"}, null, {"plugin": "nobody"}, {"plugin": "of another file"}],
                     "map": {"plugin": "b", "output": "OUT_ALPHA"}, "maps": [{"plugin": "b"}, [1, 0, 0]]}, "name": "a", "type": "Node"},
         {"type": "Node", "name": "b", "id": 7}], "kelo_scene": 1})")),
               "");
     Plugin *a = find(*manager, "a"), *b = find(*manager, "b");
     EXPECT_EQ(manager->getPlugin(7), earlier) << "a taken id stays where it is";
     EXPECT_EQ(param(a, "part")->getObject(0, 0), b);
-    ASSERT_EQ(param(a, "parts")->getCount(0), 3);
+    ASSERT_EQ(param(a, "parts")->getCount(0), 4);
     EXPECT_EQ(param(a, "parts")->getObject(0, 0), b);
     EXPECT_EQ(param(a, "parts")->getObject(2, 0), nullptr);
+    EXPECT_EQ(param(a, "parts")->getObject(3, 0), earlier);
     const char* output = nullptr;
     EXPECT_EQ(param(a, "map")->getObject(0, 0, &output), b);
     EXPECT_STREQ(output, "out_alpha");
