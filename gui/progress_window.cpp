@@ -111,6 +111,7 @@ void QtProgressWindow::postShow(void* beside) { ShowWidgetEvent::post(*this, rei
 void QtProgressWindow::forgetProblems() {
     const auto forget = [this] {
         problems->clear();
+        shownProblems.clear();
         problems->hide();
     };
     QMetaObject::invokeMethod(this, forget, Qt::QueuedConnection); // behind those that were posted before
@@ -138,7 +139,8 @@ bool QtProgressWindow::event(QEvent* event) {
 
 // Each once: they stay while the log runs on.
 void QtProgressWindow::showProblem(const QString& line) {
-    if (!problems->toPlainText().split('\n').contains(line)) problems->appendPlainText(line);
+    if (!shownProblems.contains(line)) problems->appendPlainText(line);
+    shownProblems.insert(line);
     problems->show();
 }
 

@@ -6,6 +6,7 @@
 
 #include <QDialog>
 #include <QPointer>
+#include <QSet>
 
 #include <optional>
 
@@ -60,6 +61,7 @@ private:
     QProgressBar* const progressBar;
     QLabel* const subTitle;
     QPlainTextEdit* const problems; // hidden while there are none
+    QSet<QString> shownProblems;    // its lines
     QTextEdit* const log;
     QtProgressCallback callback{*this};
     std::optional<QPoint> savedPosition; // where it was closed

@@ -180,6 +180,9 @@ TEST(ProgressWindow, KeepsProblemsInSightAndTellsTheListener) {
     window.forgetProblems();
     handleEvents();
     EXPECT_FALSE(problems->isVisible());
+    window.getCallback().ErrorMsg("no disk\n");
+    handleEvents();
+    EXPECT_EQ(problems->toPlainText(), "Error: no disk");
 }
 
 TEST(ProgressWindow, StandsBesideItsNeighbourUntilItWasClosed) {
