@@ -1,5 +1,7 @@
 #include "engines/rt/image/accumulation.h"
 
+#include "sdk/progress/progress_callback.h"
+
 namespace KUtils {
 
 void RTBufferColor::add(const PixelSample& sample) {
@@ -24,11 +26,18 @@ Color RTBufferColor::getMeanBackdrop() const {
     return {float(backdrop[0] * share), float(backdrop[1] * share), float(backdrop[2] * share)};
 }
 
-void AccumulationImage::reset(const Region& wanted) {
+// A large picture takes seconds to clear, in which its user may cancel the render.
+void AccumulationImage::reset(const Region& wanted, ProgressCallback* progress) {
+    constexpr size_t part = 1 << 20; // pixels between two looks at the abort flag
     region = wanted;
     width = countBlocks(region.width) * blockSide;
     height = countBlocks(region.height) * blockSide;
-    pixels.assign(size_t(width) * size_t(height), {});
+    const size_t count = size_t(width) * size_t(height);
+    pixels.clear();
+    pixels.reserve(count);
+    while (pixels.size() < count && !(progress && progress->GetAbort()))
+        pixels.resize(std::min(pixels.size() + part, count));
+    if (pixels.size() < count) *this = {};
 }
 
 void AccumulationImage::add(std::span<const PixelSample> samples) {

@@ -8,6 +8,8 @@
 
 namespace KUtils {
 
+class ProgressCallback;
+
 struct RTBufferColor {
     double sum[4] = {}, backdrop[3] = {};
     int count = 0;
@@ -21,8 +23,8 @@ struct RTBufferColor {
 // Its size is that of the region, rounded up to whole blocks.
 class AccumulationImage {
 public:
-    void reset(const Region&);
-    void add(std::span<const PixelSample>); // those outside are ignored
+    void reset(const Region&, ProgressCallback*); // after an abort the image is empty
+    void add(std::span<const PixelSample>);       // those outside are ignored
 
     const Region& getRegion() const { return region; }
     const RTBufferColor& at(int x, int y) const { return pixels[size_t(y) * size_t(width) + size_t(x)]; }

@@ -84,7 +84,7 @@ void RTImageBuffer::restart() {
     if (region != Region{frame.r_left, frame.r_top, frame.r_width, frame.r_height})
         std::tie(frame.r_left, frame.r_top, frame.r_width, frame.r_height) =
             std::tuple(region.x, region.y, region.width, region.height);
-    sums.reset(region);
+    sums.reset(region, renderer->getSequenceData()->progress);
     spacing = 0;
     bestPathsPerSecond = 0;
 }
@@ -256,6 +256,7 @@ std::optional<SubSamplesBufferRing::Pass> RTImageBuffer::takeCompletePass() {
 }
 
 bool RTImageBuffer::publish() {
+    if (!sums.getRegion().isValid()) return false; // the render is being cancelled
     bool refined = false;
     bool wantsMask = progress.mask && maskThreshold != controls.noiseThreshold;
     // However fast the passes come, the picture is shown in between.
