@@ -310,7 +310,8 @@ std::wstring BasicKeloRenderer::savePicture(const char* path) {
 bool BasicKeloRenderer::frameRendered(int frame) {
     const auto& output = *queryInterface<SequenceDataOutputOptions>(getSequenceData());
     const bool hasOwnFile = output.fileName && *output.fileName;
-    if (framesFile.empty() || hasOwnFile || output.numFrames < 2) return true;
+    const bool isNumbered = output.numFrames > 1 || output.flags & writerFrameNumber;
+    if (framesFile.empty() || hasOwnFile || !isNumbered) return true;
     const size_t name = framesFile.rfind('/') + 1;
     const std::string numbered =
         insertFrameNumber(framesFile.substr(name), std::max(output.framePadding, 1), frame, true);

@@ -158,6 +158,7 @@ class ScriptTest(unittest.TestCase):
                     for i, name in enumerate(["Mask 1", "Mask-1", "Тень", "Тень"])]
         for plugins, view, files in [
             ([], {"frames": [[0, 2]]}, ["a.0000.png", "a.0001.png", "a.0002.png"]),
+            ([], {"frames": [[137, 137]], "img_file_needFrameNumber": True}, ["a.0137.png"]),
             ([], {"frames": [3, 5], "img_file": "f.png", "anim_frame_padding": 0}, ["a.png", "f.3.png", "f.5.png"]),
             (channels, {"img_file": "f.png"},
              ["a.png", "f.Mask_1.png", "f.Mask_13.png", "f.png", "f.Тень.png", "f.Тень5.png"]),
