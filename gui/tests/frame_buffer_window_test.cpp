@@ -137,23 +137,36 @@ TEST(RefreshPace, ShowsChangesAtOnceButNotWithoutAPause) {
         EXPECT_EQ(pace.getDelay(end + sinceThen), delay);
 }
 
-TEST_F(FrameBufferWindowTest, ShowsTheLastRowsOfALargeImageWhileAllOfItChanges) {
+TEST_F(FrameBufferWindowTest, ShowsAllPartsThatChangeAtOnce) {
+    renderAndShow();
+    ASSERT_TRUE(eventually([&] { return countShown(orange) == 192 * 96; }));
+    RegionDoneCallback& changes = *kfb->getRegionDoneCallback(1);
+    for (int x : {0, 96, 144}) changes.fillRegion(Color(), Color::white(), x, 48, x + 48, 96);
+    EXPECT_TRUE(eventually([&] { return countShown(black) == 3 * 48 * 48; }));
+}
+
+TEST_F(FrameBufferWindowTest, ShowsTheLastRowsOfALargeImage) {
     render.width = 3000;
     render.height = 2000;
     render.setup = [](KeloSequenceData& sequence) { sequence.options.gi_dontRenderImage = 1; };
     renderAndShow();
     RegionDoneCallback& changes = *kfb->getRegionDoneCallback(1);
-    changes.fillRegion(Color(1, 0.501f, 0), Color::white(), 0, 0, render.width, render.height);
+    const auto fill = [&](const Color& color) {
+        changes.fillRegion(color, Color::white(), 0, 0, render.width, render.height);
+    };
     const auto lastRow = [&] {
         const QImage image = view()->grab().toImage();
         int y = image.height() - 1;
         while (y > 0 && image.pixel(image.width() / 2, y) == qRgb(0x30, 0x30, 0x30)) y--; // the surround
         return image.pixel(image.width() / 2, y);
     };
+    fill(Color(1, 0.501f, 0));
+    EXPECT_TRUE(eventually([&] { return lastRow() == orange; }));
+    fill(Color::white());
     EXPECT_TRUE(eventually([&] {
         changes.regionDone(0, 0, render.width, render.height);
-        return lastRow() == orange;
-    }));
+        return lastRow() == qRgb(255, 255, 255);
+    })) << "while all of it changes";
 }
 
 TEST_F(FrameBufferWindowTest, SleepsWhileNothingChanges) {

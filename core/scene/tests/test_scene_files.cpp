@@ -263,7 +263,7 @@ TEST_F(SceneFiles, WhatIsExportedReadsBackTheSame) {
             R"("on": 4, "subdivs": -3, "mult": 0.785398185, "span": 0.1, "file": "\n\u00e4", "tint": [1, 2, 3],
         "place": {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [0.1, 0, 1e10]}, "cover": [1,2,3,4], "axes": [1,2,3, 4,5,6, 7,8,9],
         "part": {"plugin": "a"}, "parts": [{"plugin": "a"}, null], "map": {"plugin": "a", "output": "out_alpha"},
-        "maps": [{"plugin": "a"}, [1,0,0,1]], "amount": 0.5, "vertices": [0.1,0,0], "faces": [1,2,3], "weights": [], "names": ["x", null],
+        "maps": [{"plugin": "a"}, [1,0,0,1]], "amount": 0.5, "vertices": [0.1,0,0], "faces": {"keys": [[-1, [1,2,3]], [2, [4,5]]]}, "weights": [], "names": ["x", null],
         "covers": [[1,2,3,4]], "channels": [{"channel": 3, "vertices": [0,0,0], "faces": [0,0,0]}],
         "anything": {"list": [4, {"ints": [5]}, {"list": [{"texts": ["t"]}, 0.5]}]}, "up": {"keys": [[0, [1,2,3]], [1.5, [4,5,6]]]})")),
         "");
@@ -272,6 +272,8 @@ TEST_F(SceneFiles, WhatIsExportedReadsBackTheSame) {
     EXPECT_THAT(first, HasSubstr("\"on\":4,"));
     EXPECT_THAT(first, HasSubstr("\"mult\":0.785398185,"));
     EXPECT_THAT(first, HasSubstr("\"span\":0.10000000000000001,"));
+    EXPECT_THAT(first, HasSubstr("\"up\":{\"keys\":[[0,[1,2,3]],[1.5,[4,5,6]]]}"));
+    EXPECT_THAT(first, HasSubstr("\"faces\":{\"keys\":[[-1,[1,2,3]],[2,[4,5]]]}"));
     EXPECT_THAT(first, HasSubstr("{\"list\":[4,{\"ints\":[5]},{\"list\":[{\"texts\":[\"t\"]},0.5]}]}"));
     manager->deleteAll();
     EXPECT_EQ(textOf(read(first)), "");

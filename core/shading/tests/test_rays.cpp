@@ -348,6 +348,22 @@ TEST(WholeImages, TakeDiffuseRaysWhereNoiseComesFromThem) {
     EXPECT_LT(rays[1], 1.8); // at most one of each hit, on half of the picture
 }
 
+// What little is seen of a point gets few diffuse rays, of which each counts the more.
+TEST(WholeImages, ShowIndirectLightBehindADarkPane) {
+    for (const float clear : {1.0f, 0.1f, 0.01f}) {
+        SceneFromAbove scene(0);
+        scene.sequence.imageSampler.fixed_subdivs = 4;
+        scene.addSquare({-3, -3, 0}, {6, 0, 0}, {0, 6, 0}, matte(white * 0.5f));
+        scene.addSquare({-0.05f, -0.05f, 2.95f}, {0.1f, 0, 0}, {0, 0.1f, 0}, matte(Color(), white * clear));
+        float brightness = 0;
+        scene.render([&](KLRegionData& image) {
+            const Color* pixels = image.getChannel(0)->pixels<Color>();
+            for (int i = 0; i < 64 * 64; i++) brightness += pixels[i].intensity() / (64 * 64);
+        });
+        EXPECT_NEAR(brightness / clear, 0.5f, 0.01f) << clear;
+    }
+}
+
 // Most noise in this picture comes from the edges of strips between two walls. That calls for few diffuse
 // rays, which must not be seen: an adaptive sampler would take dark samples for clean ones, and gets no
 // fewer.

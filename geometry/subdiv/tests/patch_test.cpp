@@ -75,6 +75,27 @@ TEST(Patch, RegularRegionsEqualTheirSplines) {
     }
 }
 
+// A vertex at the rim stands out of the ring around it. That tilts its normal only where it has but one face
+// or two.
+TEST(Patch, NormalsAtTheRim) {
+    const struct {
+        int neighbours;
+        double between; // degrees from one neighbour to the next
+        Vector normal;
+    } cases[] = {
+        {2, 90, {1, 1, 1}}, {3, 90, {0, 1, 1}}, {4, 60, {0, 0, 1}}, {5, 45, {0, 0, 1}}, {7, 30, {0, 0, 1}}};
+    for (const auto& [neighbours, between, normal] : cases) {
+        OneRing ring{{0, 0, 1}, false, {}, 0};
+        for (int i = 0; i < neighbours; i++) {
+            const double angle = i * between * std::numbers::pi / 180;
+            ring.around.push_back({{std::cos(angle), std::sin(angle), 0}});
+        }
+        const LimitPoint limit = ring.getLimit(false);
+        const Vector found = normalize0(Vector(cross(limit.tangentU, limit.tangentV)));
+        EXPECT_LT(length(found - normalize0(normal)), 1e-6f) << neighbours;
+    }
+}
+
 TEST(Patch, AgreesWithRefiningTheWholeMesh) {
     std::mt19937 random(1);
     TriMesh mesh = makeRandomPoints(40, 2, {});

@@ -92,7 +92,8 @@ TEST_F(ImageWriter, SavesEveryFormatByName) {
 }
 
 // A surface of 0.8 covers all of the first pixel, a half of the second and nothing of the third, before a sky
-// of 0.2. Files with alpha show no sky when they are laid over red as their format wants it; others show it.
+// of 0.2. The second row is the first one mirrored. Files with alpha show no sky when they are laid over red
+// as their format wants it; others show it.
 TEST_F(ImageWriter, PicturesWithAlphaLieOverAnyBackground) {
     RGBChannelCallback color;
     AlphaChannelCallback alpha;
@@ -100,15 +101,18 @@ TEST_F(ImageWriter, PicturesWithAlphaLieOverAnyBackground) {
     channels.append(&color);
     channels.append(&alpha);
     KLRegionData picture;
-    const int region[] = {0, 0, 3, 1};
+    const int region[] = {0, 0, 3, 2};
     picture.layOut(region, channels, false);
-    const AColor pixels[] = {{0.8f, 0.8f, 0.8f, 1}, {0.5f, 0.5f, 0.5f, 0.5f}, {0.2f, 0.2f, 0.2f, 0}};
-    const Color sky[] = {Color(), Color(0.1f), Color(0.2f)};
-    picture.setRowPixels(0, 0, 3, pixels, 0, 1);
-    picture.setRowBackdrop(0, 0, 3, sky);
+    const AColor full{0.8f, 0.8f, 0.8f, 1}, half{0.5f, 0.5f, 0.5f, 0.5f}, none{0.2f, 0.2f, 0.2f, 0};
+    const AColor pixels[][3] = {{full, half, none}, {none, half, full}};
+    const Color sky[][3] = {{Color(), Color(0.1f), Color(0.2f)}, {Color(0.2f), Color(0.1f), Color()}};
+    for (int y = 0; y < 2; y++) {
+        picture.setRowPixels(0, y, 3, pixels[y], 0, 1);
+        picture.setRowBackdrop(0, y, 3, sky[y]);
+    }
     auto* raw = settings<RawImageSettingsInterface>();
     raw->setWidth(3);
-    raw->setHeight(1);
+    raw->setHeight(2);
     raw->setPixelAspect(1);
     raw->setChannels(&channels);
     raw->setRegionData(&picture);
@@ -129,16 +133,20 @@ TEST_F(ImageWriter, PicturesWithAlphaLieOverAnyBackground) {
         ASSERT_FALSE(writer->save(path(file.name).c_str(), -1, &picture, file.flags, 0).error());
         LoadedImage saved;
         ASSERT_FALSE(LoadImageBuffer(path(file.name).c_str(), &saved, nullptr).error());
-        for (int x = 0; x < 3; x++) {
-            const AColor pixel = saved.at(x, 0);
+        for (int i = 0; i < 6; i++) {
+            const int x = i % 3, y = i / 3;
+            const AColor pixel = saved.at(x, y);
             const Color part = file.kind == straight ? pixel.color * pixel.alpha : pixel.color;
             const Color shown = part + red * (1 - pixel.alpha);
-            const Color expected = file.kind == opaque ? pixels[x].color : overRed[x];
-            for (int i = 0; i < 3; i++) EXPECT_NEAR(shown[i], expected[i], 0.006f) << "pixel " << x;
+            const Color expected = file.kind == opaque ? pixels[y][x].color : overRed[y ? 2 - x : x];
+            for (int c = 0; c < 3; c++)
+                EXPECT_NEAR(shown[c], expected[c], 0.006f) << "pixel " << x << ", " << y;
         }
     }
     convert("a.tif -background red -flatten -depth 8 flat.png"); // goes by the file's own mark
-    expectNear(pixelsByTools("flat.png"), {204, 204, 204, 255, 230, 102, 102, 255, 255, 0, 0, 255}, 1);
+    expectNear(pixelsByTools("flat.png"), {204, 204, 204, 255, 230, 102, 102, 255, 255, 0,   0,   255,
+                                           255, 0,   0,   255, 230, 102, 102, 255, 204, 204, 204, 255},
+               1);
 }
 
 TEST_F(ImageWriter, NamesFilesAsTold) {

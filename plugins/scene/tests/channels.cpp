@@ -167,6 +167,15 @@ TEST(Channels, KeepALargeLightOutOfGIAndThePictureAsItIs) {
     EXPECT_THAT(apart.mean("Lighting"), IsAbout(0.5f, 0.01f));
     EXPECT_THAT(apart.mean("Raw Light"), IsAbout(1.0f, 0.02f));
     EXPECT_THAT(apart.mean("GI"), IsAbout(0.0f, 1e-6f));
+
+    // Few diffuse rays start behind a dark pane, and each counts the more.
+    const std::string pane =
+        material("pane", R"("color": [0,0,0], "transparency": [0.02,0.02,0.02])", "BRDFDiffuse") +
+        node("filter", "square", "pane", at("-0.1,-0.1,0.95", "0.2,0,0, 0,0.2,0, 0,0,1"));
+    Stage behind(scene + lightChannels + pane);
+    behind.subdivs = 8;
+    behind.shoot();
+    EXPECT_THAT(behind.mean("Lighting") / 0.02f, IsAbout(0.5f, 0.05f));
 }
 
 TEST(Channels, AreMappedOnlyWhereAsked) {
