@@ -1,5 +1,7 @@
 #include "geometry/mesh/rounded_edges.h"
 
+#include "geometry/mesh/twins.h"
+
 #include <algorithm>
 #include <tuple>
 
@@ -28,9 +30,11 @@ RoundedEdges::RoundedEdges(MeshInfo& mesh)
     struct Side {
         int least, greatest, corner;
     };
+    const std::vector<int> twins = findTwins(mesh);
     std::vector<Side> sides;
     for (int corner = 0; corner < int(partners.size()); corner++) {
-        const int a = mesh.getFaces()[corner], b = mesh.getFaces()[nextCorner(corner)];
+        const int a = twins[size_t(mesh.getFaces()[corner])],
+                  b = twins[size_t(mesh.getFaces()[nextCorner(corner)])];
         if (a != b) sides.push_back({std::min(a, b), std::max(a, b), corner});
     }
     // Where more than two faces share an edge, the later ones come first, and are joined two by two.
@@ -42,7 +46,7 @@ RoundedEdges::RoundedEdges(MeshInfo& mesh)
         if (one.least != other.least || one.greatest != other.greatest) continue;
         partners[size_t(one.corner)] = other.corner;
         partners[size_t(other.corner)] = one.corner;
-        const bool same = mesh.getFaces()[one.corner] == mesh.getFaces()[other.corner];
+        const bool same = position(mesh, one.corner) == position(mesh, other.corner);
         const int atSameVertex = same ? other.corner : nextCorner(other.corner);
         const float cosine = dot(normalAt(mesh, one.corner), normalAt(mesh, atSameVertex));
         smooth[size_t(one.corner)] = smooth[size_t(other.corner)] = std::abs(cosine - 1) < 0.0001f;
@@ -68,7 +72,7 @@ Vector RoundedEdges::getNormal(MeshInfo& mesh, int face, const float w[3], float
             const Vector n0 = normalAt(mesh, first), n1 = normalAt(mesh, second);
             return std::abs(dot(n0, n1) - 1) < 0.001f ? n0 : unitOrZero(n0 * (1 - inside) + n1 * inside);
         };
-        const bool same = mesh.getFaces()[other] == mesh.getFaces()[corner];
+        const bool same = position(mesh, other) == position(mesh, corner);
         const int otherEnd = nextCorner(other);
         const Vector middle = normalize0(sideNormal(corner, end) +
                                          (same ? sideNormal(other, otherEnd) : sideNormal(otherEnd, other)));

@@ -131,17 +131,21 @@ TEST(Mesh, GivesNormals) {
 TEST(Mesh, RoundsHardEdges) {
     DefMeshInfo& mesh = *new DefMeshInfo(0);
     std::unique_ptr<DefMeshInfo> owner(&mesh);
-    TestMesh test = makeCorner();
-    DefMeshInfo& corner = test.update();
-    auto at = [&](float x, float radius) {
-        const float weights[3] = {0.5f - x, x, 0.5f}; // on the flat face, x beside the edge
-        return corner.getRoundedEdgeNormal(0, weights, radius, 1);
-    };
-    expectNear(at(0.1f, 0.05f), {0, 0, 1});
-    // At half the radius it has gone half of the way to the mean of both sides.
-    const float half = std::numbers::sqrt2_v<float> / 2;
-    expectNear(at(0.1f, 0.2f), normalize0(Vector(-half, 0, 1 + half)));
-    expectNear(at(0, 0.2f), {-half, 0, half});
+    TestMesh withSharedVertices = makeCorner();
+    TestMesh withVerticesOfEachFace({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 0}, {0, 1, 0}, {0, 0, -1}},
+                                    {0, 1, 2, 3, 4, 5});
+    for (TestMesh* test : {&withSharedVertices, &withVerticesOfEachFace}) {
+        DefMeshInfo& corner = test->update();
+        auto at = [&](float x, float radius) {
+            const float weights[3] = {0.5f - x, x, 0.5f}; // on the flat face, x beside the edge
+            return corner.getRoundedEdgeNormal(0, weights, radius, 1);
+        };
+        expectNear(at(0.1f, 0.05f), {0, 0, 1});
+        // At half the radius it has gone half of the way to the mean of both sides.
+        const float half = std::numbers::sqrt2_v<float> / 2;
+        expectNear(at(0.1f, 0.2f), normalize0(Vector(-half, 0, 1 + half)));
+        expectNear(at(0, 0.2f), {-half, 0, half});
+    }
 }
 
 TEST(Mesh, JoinsTrianglesToPolygons) {
