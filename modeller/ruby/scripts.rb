@@ -23,6 +23,7 @@ module KeloForDizuruZe
     # A warning takes the line of the progress bar, which is drawn anew below it.
     def self.warn(line) = $stderr.puts("#{"\r\e[K" if $stderr.tty?}warning: #{line}")
 
-    def self.path(file) = Dizuruze.utf8(File.expand_path(file))
+    # Ruby joins no folder in the locale's encoding with a name in another one.
+    def self.path(file) = File.expand_path(Dizuruze.utf8(File.path(file)), Dizuruze.utf8(Dir.pwd))
   end
 end

@@ -109,6 +109,14 @@ class ProcessTest < Minitest::Test
     end
   end
 
+  def test_names_are_utf8_whatever_the_locale_is
+    folder = "#{@folder}/Gärten".tap { Dir.mkdir(_1) }
+    File.write("#{folder}/röt.orlmat", Assets.diffuse(color: [1, 0, 0]))
+    File.write("#{folder}/a.rb", "KeloForDizuruZe.load_material('röt.orlmat')")
+    said, status = Open3.capture2e(surroundings.merge("LC_ALL" => "C"), *command("")[..-3], "a.rb", chdir: folder)
+    assert_equal ["", true], [said, status.success?]
+  end
+
   def test_a_script_that_makes_no_picture_says_what_it_lacks
     said, status = Open3.capture2e(surroundings, *command("Dizuruze.active_model"), "out.png")
     assert_match(/\Awarning: there is no picture.*KeloForDizuruZe.render\n\z/, said)

@@ -142,7 +142,12 @@ private:
         linkedName.reset();
     }
 
+    // Where there is a file of the plain name, a "%" in that is no place for the frame's number.
     std::string getFrameFileName(double frame) const {
+        char plain[longestName];
+        copyString(plain, fileName.orEmpty(), sizeof plain);
+        if (std::strchr(plain, '%') && checkAssetPath(plain, sizeof plain, nullptr, false))
+            return fileName.orEmpty();
         const int start = animOverride ? animStart : 0, length = animOverride ? animLength : INT_MAX;
         const double shown =
             length < 2 ? 0 : computeAnimFrame(frame, animType, start, length, animOffset, animSpeed, nullptr);

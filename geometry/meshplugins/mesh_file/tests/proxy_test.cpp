@@ -205,7 +205,8 @@ TEST_F(Proxies, PlayTheirFrames) {
         std::snprintf(name, sizeof name, "fr_%04d.klmesh", frame);
         writeMeshFile(folder / name, {{triangleAt(0, float(frame))}});
     }
-    const std::string series = folder / "fr_%04d.klmesh";
+    const std::string series = folder / "fr_%04d.klmesh", plain = folder / "tree 50%dense.klmesh";
+    writeMeshFile(plain, {{triangleAt(0, 1)}});
     const struct {
         std::string file, params;
         std::vector<int> shown;
@@ -227,6 +228,7 @@ TEST_F(Proxies, PlayTheirFrames) {
          R"("anim_override": true, "anim_start": -1, "anim_length": 2, "anim_offset": 0.5)",
          {0, -1, 0, -1},
          4},
+        {plain, R"("anim_type": 0)", {1, 1}, 1},
     };
     for (const auto& one : cases) {
         MeshScene scene(placedProxyOf(one.file, "," + one.params));
