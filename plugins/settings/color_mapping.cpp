@@ -19,7 +19,8 @@ struct SettingsColorMapping : SettingsPlugin {
         table.add("bright_mult", &FrameFields::bright_mult, 1.0f,
                   "Multiplies bright colors; with gamma types the gamma; with Reinhard 1 is linear, and less "
                   "dims highlights");
-        table.add("gamma", &Mapping::gamma, 1.0f, "The mapped colors are raised to 1 / gamma");
+        table.add("gamma", &Mapping::gamma, 1.0f,
+                  "The mapped colors are raised to 1 / gamma, in .exr files too");
         table.add("subpixel_mapping", &Mapping::subpixel_mapping, false,
                   "true to map each sample, false to map their mean in a pixel");
         table.add("clamp_output", &Mapping::clamp_output, false,
@@ -27,7 +28,7 @@ struct SettingsColorMapping : SettingsPlugin {
         table.add("clamp_level", &Mapping::clamp_level, 1.0f,
                   "The level at which colors will be clamped if clamping is on");
         table.add("adaptation_only", &Mapping::adaptation_only, false,
-                  "true to leave all colors as they are");
+                  "true to leave all colors as they are, such as for .exr files with the light of the scene");
         table.add("linearWorkflow", &Mapping::linearWorkflow, false, "true to enforce linear workflow");
         table.add("exposure", &FrameDataExposure::exposure, Color(1), "Additional image exposure");
     }

@@ -81,8 +81,8 @@ struct SettingsOutput : SettingsPlugin {
                   "true to save the main RGBA elment in a separate folder too, if relements_separateFolders "
                   "is specified");
         table.add("relements_divider", relements_divider, ".", "Render elements name separator");
-        table.add("film_offset_x", film_offset_x, 0.0f, "Horizontal film offset");
-        table.add("film_offset_y", film_offset_y, 0.0f, "Vertical film offset");
+        table.add("film_offset_x", film_offset_x, 0.0f, "Horizontal film offset in pixels");
+        table.add("film_offset_y", film_offset_y, 0.0f, "Vertical film offset in pixels");
     }
 
     void setupSequence(KeloSequenceData* sequence) override {

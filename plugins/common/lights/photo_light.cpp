@@ -6,7 +6,8 @@ void PhotoLight::describe(Parameters& table, int flags) {
     CommonLight::describe(table);
     if (flags & withoutIntensity) return;
     table.add("units", units, unitsDefault,
-              "Units for the intensity (0 - default, 1 - lumens, 2 - lm/m/m/sr, 3 - watts, 4 - w/m/m/sr)",
+              "Units for the intensity (0 - default, 1 - lumens, 2 - lm/m/m/sr, 3 - watts, 4 - w/m/m/sr); "
+              "all but 0 count times photometric_scale of SettingsUnitsInfo",
               "enum=(0:Default; 1:Lumens; 2:lm/m/m/sr; 3:Watts; 4:w/m/m/sr)"_hint);
     table.add("intensity", intensity, 1, "Light intensity");
     table.add("intensity_tex", intensityTex, noDefault,

@@ -72,12 +72,14 @@ void KeloMtlParams::describe(Parameters& table) {
         "true to enable the refraction to affect the shadows cast by the material (as transparent shadows)");
     table.add("dispersion_on", dispersionOn, false, "true to enable dispersion");
     table.add("dispersion", dispersion, 50.0f, "abbe value");
-    table.add("fog_color", fogColor, Color::white(), "The absorption (fog) color");
+    table.add("fog_color", fogColor, Color::white(),
+              "The absorption (fog) color: what a centimetre lets through");
     table.add("fog_color_tex", fogColorTex, noDefault, "The absorption (fog) color texture");
     table.add("fog_mult", fogMult, 1.0f, "Multiplier for the absorption");
     table.add("fog_bias", fogBias, 0.0f, "Bias for the absorption");
     table.add("fog_unit_scale_on", fogUnitScaleOn, true,
-              "Enable unit scale multiplication, when calculating absorption");
+              "Enable unit scale multiplication, when calculating absorption; if false, fog_color counts per "
+              "scene unit");
 
     table.add("translucency", translucency, 0, "Translucency mode (0 - none)");
     table.add("translucency_color", translucencyColor, AColor(1, 1, 1, 1),

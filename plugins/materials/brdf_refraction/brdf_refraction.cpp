@@ -107,7 +107,7 @@ void BRDFRefraction::describe(Parameters& table) {
     table.add("refract_exit_color", glass.refractExitColor, Color(),
               "The color to use when maximum depth is reached when exit_color_on is true");
 
-    table.add("fog_color", fogColor, Color::white(), "A fog color");
+    table.add("fog_color", fogColor, Color::white(), "A fog color: what a scene unit lets through");
     table.add("fog_color_mult", fogColorMult, 1, "A multiplier for the fog plugin");
     table.add("fog_emission", fogEmission, Color(), "Fog emission color");
     table.add("fog_bias", fogBias, 0, "Bias for the fogging distance");

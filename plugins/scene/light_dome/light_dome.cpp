@@ -93,7 +93,8 @@ private:
 
 void DomeLight::describe(Parameters& table) {
     PhotoAreaLight::describe(table);
-    table.add("dome_tex", texture, noDefault, "The texture of the sky");
+    table.add("dome_tex", texture, noDefault,
+              "The texture of the sky; its uvw generator turns it, transform does not");
     table.add("use_dome_tex", useTexture, false, "true to use dome_tex in place of the color");
     table.add("tex_resolution", map.resolution, IntDefault(512, 4096), "The texture presampling resolution");
     table.add("dome_targetRadius", targetRadius, 100,
