@@ -154,8 +154,13 @@ public:
                   "true to normalize the clamped result to 0.0-1.0");
     }
 
+    void frameBegin(KeloRenderer* renderer) override {
+        KeloTexture::frameBegin(renderer);
+        if (input.alphaKind() == AlphaKind::multiplied) prepare.unmultiplies = false; // done when it is read
+    }
+
     AColor getTexColor(KeloContext& ctx) override {
-        const AColor given = input(ctx);
+        const AColor given = input.straight(ctx);
         AColor c = prepare.on ? prepare(given) : given;
         const HSL hsl = inHSL.apply(ctx, toHSL(c.color), c);
         const HSV hsv = inHSV.apply(ctx, toHSV(c.color), c);
@@ -167,7 +172,7 @@ public:
 
 private:
     AlphaKind findAlphaKind() override {
-        return recombines && premultiplies ? AlphaKind::unknown : input.alphaKind();
+        return recombines && premultiplies ? AlphaKind::unknown : straightened(input.alphaKind());
     }
     AColor recombine(KeloContext& ctx, const AColor& c, const AColor& given, const HSL& hsl,
                      const HSV& hsv) const {

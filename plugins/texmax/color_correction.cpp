@@ -67,7 +67,7 @@ public:
     }
 
     AColor getTexColor(KeloContext& ctx) override {
-        const AColor given = input(ctx);
+        const AColor given = input.straight(ctx);
         HSL hsl =
             toHSL({pickChannel(given, wires[0]), pickChannel(given, wires[1]), pickChannel(given, wires[2])});
         hsl.saturation = saturated(hsl.saturation + saturation);
@@ -80,7 +80,7 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:
-    AlphaKind findAlphaKind() override { return input.alphaKind(); }
+    AlphaKind findAlphaKind() override { return straightened(input.alphaKind()); }
 
     float lighten(float x, int i) const {
         if (!advanced) return (x - 0.5f) * contrast + 0.5f + brightness;

@@ -135,7 +135,7 @@ public:
 private:
     enum AlphaMode : int { alphaOfA, alphaOfB, alphaOfBoth };
 
-    AlphaKind findAlphaKind() override { return mix(a.alphaKind(), b.alphaKind()); }
+    AlphaKind findAlphaKind() override { return straightened(mix(a.alphaKind(), b.alphaKind())); }
     AColor multiply(const AColor& x, const AColor& y) const {
         return AColor(x.color * y.color, alphaMode == alphaOfA   ? x.alpha
                                          : alphaMode == alphaOfB ? y.alpha
@@ -158,7 +158,9 @@ public:
         table.add("gamma", gamma, 1, "The gamma value of the texture");
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return decode(input(ctx)); }
+    AColor getTexColor(KeloContext& ctx) override {
+        return decode(input.as(KeloTexture::getAlphaKind(), ctx));
+    }
     void getTexColorBounds(AColor& min, AColor& max) override {
         mapEnds(input.bounds(), [this](const AColor& c) { return decode(c); }).get(min, max);
     }
@@ -166,7 +168,9 @@ public:
 private:
     enum ColorSpace : int { linear, inverseGamma, sRGB };
 
-    AlphaKind findAlphaKind() override { return input.alphaKind(); }
+    AlphaKind findAlphaKind() override {
+        return colorSpace == linear ? input.alphaKind() : straightened(input.alphaKind());
+    }
     float decode(float stored) const {
         const float x = stored * multiplier;
         if (colorSpace == sRGB) return x < 0.04045f ? x / 12.92f : std::pow((x + 0.055f) / 1.055f, 2.4f);

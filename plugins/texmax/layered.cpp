@@ -105,7 +105,7 @@ private:
                        overlap.cover);
         }
         const Color color = greater(stack, AColor()).color;
-        if (CommonTexture::getAlphaKind() == AlphaKind::straight)
+        if (CommonTexture::getAlphaKind() == AlphaKind::straight && !dividesByAlpha())
             return AColor(color, stack.alpha * overallAlpha(ctx));
         return AColor(color * stack.alpha, stack.alpha) * overallAlpha(ctx);
     }

@@ -157,7 +157,7 @@ public:
     }
 
     AColor getTexColor(KeloContext& ctx) override {
-        return (holds(first(ctx), second(ctx)) ? ifTrue : ifFalse)(ctx);
+        return (holds(first(ctx), second(ctx)) ? ifTrue : ifFalse).as(KeloTexture::getAlphaKind(), ctx);
     }
     void getTexColorBounds(AColor& min, AColor& max) override {
         (ifTrue.bounds() | ifFalse.bounds()).get(min, max);
@@ -165,6 +165,8 @@ public:
 
 private:
     enum Comparison : int { equal, notEqual, above, atLeast, below, atMost };
+
+    AlphaKind findAlphaKind() override { return mix(ifTrue.alphaKind(), ifFalse.alphaKind()); }
 
     bool holds(float a, float b) const {
         constexpr float tolerance = 1e-6f;

@@ -43,9 +43,9 @@ public:
     }
 
 private:
-    AlphaKind findAlphaKind() override { return value.alphaKind(); }
+    AlphaKind findAlphaKind() override { return straightened(value.alphaKind()); }
     AColor computeColor(KeloContext& ctx) override {
-        AColor result = value(ctx);
+        AColor result = value.straight(ctx);
         const Color c = contrast(ctx).color, b = bias(ctx).color;
         for (int i = 0; i < 3; i++) result.color[i] = bend(result.color[i], c[i], b[i]);
         return result;

@@ -25,7 +25,7 @@ public:
         table.addOutput("color", *this, "Hue in degrees, saturation and value, as red, green and blue");
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return toHSVChannels(input(ctx)); }
+    AColor getTexColor(KeloContext& ctx) override { return toHSVChannels(input.straight(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
         input.bounds().get(min, max);
         const bool isConstant = min == max, isProper = min.color == greater(min, AColor()).color;
@@ -36,6 +36,8 @@ public:
     }
 
 private:
+    AlphaKind findAlphaKind() override { return straightened(input.alphaKind()); }
+
     ColorInput input;
 };
 
@@ -49,7 +51,7 @@ public:
         table.addOutput("color", *this, "The resulting color");
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return fromHSVChannels(input(ctx)); }
+    AColor getTexColor(KeloContext& ctx) override { return fromHSVChannels(input.straight(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
         input.bounds().get(min, max);
         if (min == max) return Range<AColor>{fromHSVChannels(min), fromHSVChannels(min)}.get(min, max);
@@ -61,6 +63,8 @@ public:
     }
 
 private:
+    AlphaKind findAlphaKind() override { return straightened(input.alphaKind()); }
+
     ColorInput input;
 };
 
@@ -111,7 +115,7 @@ public:
         table.add("alpha_input", alpha.texture, noDefault, "The alpha; 1 if there is none");
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return AColor(color(ctx).color, alpha(ctx)); }
+    AColor getTexColor(KeloContext& ctx) override { return AColor(color.straight(ctx).color, alpha(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
         color.bounds().get(min, max);
         alpha.bounds().get(min.alpha, max.alpha);
@@ -121,6 +125,8 @@ public:
     }
 
 private:
+    AlphaKind findAlphaKind() override { return straightened(color.alphaKind()); }
+
     ColorInput color;
     FloatInput alpha{1};
 };

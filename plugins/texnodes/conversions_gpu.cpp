@@ -6,7 +6,7 @@ using namespace KUtils;
 
 int writeHSVForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
-    gpu.describeColor("inRgb", "color 0.0 0.0 0.0 0.0\n");
+    gpu.describeStraightColor("inRgb", "color 0.0 0.0 0.0 0.0\n");
     gpu.source.printf("subtex\nbitmap %i\n", convertToHSV);
     return 1;
 }

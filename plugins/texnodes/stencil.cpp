@@ -1,8 +1,7 @@
 // An image over a ground colour. The ground shows through a mask, where the image has a key colour, and along
 // the edges of each tile.
 
-#include "plugins/common/textures/common_texture.h"
-#include "plugins/common/textures/inputs.h"
+#include "plugins/common/textures/blending_texture.h"
 #include "plugins/texnodes/colors.h"
 
 #include <kelo/library.h>
@@ -65,8 +64,8 @@ public:
         const AColor color =
             !cover ? noUVWColor->getTexColor(ctx)
             : *cover < 1e-6f
-                ? ground(ctx)
-                : modify(ctx, *cover < 0.999999f ? mix(ground(ctx), image(ctx), *cover) : image(ctx),
+                ? ground.as(getAlphaKind(), ctx)
+                : modify(ctx, TwoColors{ground, image, KeloTexture::getAlphaKind()}.blend(ctx, *cover),
                          secondHost);
         if (!(ctx.rayFlags & rayRawTexture)) cache.store(ctx, color);
         return color;
@@ -87,6 +86,7 @@ public:
     }
 
 private:
+    AlphaKind findAlphaKind() override { return mix(image.alphaKind(), ground.alphaKind()); }
     AColor evalColor(KeloContext&, bool&) override { return {0, 0, 0, 1}; }
     Vector evalGradient(KeloContext&, bool&) override { return {}; }
     void getColorBounds(AColor&, AColor&) override {}

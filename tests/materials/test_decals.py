@@ -57,10 +57,26 @@ def blue(stage):
 
 def passed_on(stage, texture):
     """Through all textures that can leave a colour as it is."""
+    alpha, place = output(texture, "out_alpha"), stage.new("UVWGenChannel", uvw_channel=1)
     for kind, name, params in (("TexOutput", "texmap", {}), ("TexAColor", "texture", {}), ("TexInvert", "texture", {}),
+                               ("TexStencil", "image", {}), ("TexOstrelDistortion", "map_source", {"uvwgen": place}),
+                               ("TexCondition2", "color_if_true", {}), ("TexAColorOp", "color_a", {}),
+                               ("TexRGBToHSV", "inRgb", {}), ("TexHSVToRGB", "inHsv", {}),
+                               ("TexColorAndAlpha", "color_input", {"alpha_input": alpha}),
                                ("TexInvert", "texture", {}), ("ColorCorrect", "texture_map", {}), ("ColorCorrection", "texture_map", {}),
                                ("TexRGBTintMax", "texture", {}), ("TexRGBMultiplyMax", "color_a", {}), ("TexMaxGamma", "input", {}),
-                               ("TexMayaContrast", "value", {"contrast": [1, 1, 1, 1]}), ("MayaProjectionTex", "base_texture", {"uvwgen": stage.new("UVWGenChannel", uvw_channel=1)})):
+                               ("TexMayaContrast", "value", {"contrast": [1, 1, 1, 1]}), ("MayaProjectionTex", "base_texture", {"uvwgen": place})):
+        texture = stage.new(kind, **{name: texture}, **params)
+    return texture
+
+
+def changed(stage, texture):
+    """Through steps that leave pure colours as they are, but no others."""
+    for kind, name, params in (("TexOutput", "texmap", {"color_offset": [-1, 1, 1, 0], "invert": True, "invert_alpha": False}),
+                               ("TexInvert", "texture", {}), ("ColorCorrection", "texture_map", {"contrast": 3}),
+                               ("TexMayaContrast", "value", {}), ("TexMaxGamma", "input", {"color_space": 2}),
+                               ("ColorCorrect", "texture_map", {"postprocess": True, "post_invert": True}),
+                               ("TexOutput", "texmap", {"alpha_mult": 0.5}), ("TexOutput", "texmap", {"alpha_mult": 2.0})):
         texture = stage.new(kind, **{name: texture}, **params)
     return texture
 
@@ -74,9 +90,12 @@ LAID_OVER = {
     "a plain colour, through a mix": lambda s, t: s.matte(BLUE, color_tex=s.new("TexMix", mix_amount=0.5, color1=t, color2=t)),
     "a plain colour, through a mask": lambda s, t: s.matte(BLUE, color_tex=s.new("TexMaskMax", texture=t)),
     "a plain colour, through others": lambda s, t: s.matte(BLUE, color_tex=passed_on(s, t)),
+    "a plain colour, changed": lambda s, t: s.matte(BLUE, color_tex=changed(s, t)),
 }
 CUT_OUT = {
     "its own alpha": lambda s, t: s.matte(color_tex=t, use_color_tex_alpha_as_transparency=True),
+    "its own alpha, through others": lambda s, t: s.matte(color_tex=passed_on(s, t), use_color_tex_alpha_as_transparency=True),
+    "its own alpha, changed": lambda s, t: s.matte(color_tex=changed(s, t), use_color_tex_alpha_as_transparency=True),
     "an opacity": lambda s, t: s.standard(diffuse=t, opacity=output(t, "out_alpha")),
 }
 

@@ -3,6 +3,7 @@ nothing is left to chance. Every operation of a descriptor has a row.
 """
 import math
 import os
+import subprocess
 import unittest
 
 import devices
@@ -40,6 +41,15 @@ def decal(stage):
     """Invisible on its left, where white is stored, and half transparent at the top."""
     write_png(path("decal.png"), 64, 64, lambda x, y: [255, 255, 255, 0] if x < 32 else [200, 3 * y, 0, 128 if y < 32 else 255])
     return stage.bitmap("/decal", path("decal.png"))
+
+
+def multiplied_decal(stage):
+    """The same in linear colours, which are multiplied by their alpha."""
+    decal(stage)
+    subprocess.run(["convert", path("decal.png"), "-define", "tiff:alpha=associated", path("decal.tif")], check=True)
+    texture = stage.bitmap("/multiplied", path("decal.tif"))
+    stage["/multiplied/buffer"]["color_space"] = 0
+    return texture
 
 
 def output(texture, name):
@@ -147,6 +157,11 @@ MATERIALS = {
                              ("a colour", node("TexAColor", texture=[1, 0, 0, 0.5])),
                              ("a negative", node("TexInvert", texture=VEIL, invert_alpha=True)), ("a decal", decal))},
     "cut-out": layers(node("BRDFDiffuse", color_tex=decal, use_color_tex_alpha_as_transparency=True)),
+    **{f"cut-out through {kind}": layers(node("BRDFDiffuse", color_tex=node(kind, **{name: multiplied_decal}, **params),
+                                              use_color_tex_alpha_as_transparency=True))
+       for kind, name, params in (("TexOutput", "texmap", {"color_offset": [0, 0, 0.3, 0]}),
+                                  ("TexInvert", "texture", {}), ("ColorCorrection", "texture_map", {"brightness": 0.1}),
+                                  ("TexMaxGamma", "input", {"color_space": 2}), ("TexAColorOp", "color_a", {"mult_a": 0.5}))},
     "glow": layers(node("BRDFLight", color=IMAGE, colorMultiplier=0.7, transparency=CHECKER, multiplyByOpacity=True)),
     **{f"highlight {kind}": layers(node("BRDFReflection", transparency=GREY, shaderType=kind, reflectionGlossiness=1,
                                         hilightGlossiness_tex=output(IMAGE, "out_intensity"), hilightGlossiness_tex_mult=1.2))

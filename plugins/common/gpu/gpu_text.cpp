@@ -119,6 +119,14 @@ int GpuText::describeColor(const char* name, const char* otherwise) {
     return 0;
 }
 
+int GpuText::describeStraightColor(const char* name, const char* otherwise) {
+    const int length = source.getLength(), written = describeColor(name, otherwise);
+    if (auto* texture = get<TextureInterface*>(name);
+        source.getLength() > length && texture && texture->getAlphaKind() == AlphaKind::multiplied)
+        source.printf("subtex\nbitmap %i\n", divideByAlpha);
+    return written;
+}
+
 int GpuText::describeFloat(const char* name, const char* otherwise) {
     TextureFloatInterface* input = get<TextureFloatInterface*>(name);
     if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))

@@ -89,6 +89,8 @@ public:
     // in. Answers what a texture answered, and 0 for all else.
     int describeColor(const char* name, const char* otherwise = "");
     int describeFloat(const char* name, const char* otherwise = "");
+    // As describeColor, with colours that are not multiplied by their alpha.
+    int describeStraightColor(const char* name, const char* otherwise = "");
 
     // A step of a descriptor has one place for each modifier and applies them in a fixed order. These begin a
     // new step where the last one is taken. Call makeRoomForModifiers before you modify an input that has

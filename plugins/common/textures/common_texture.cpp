@@ -123,8 +123,9 @@ AColor CommonTexture::getTexColor(KeloContext& ctx) {
     return c;
 }
 
-AColor CommonTexture::modify(KeloContext& ctx, AColor c, int host) const {
+AColor CommonTexture::modify(KeloContext& ctx, AColor c, int host) {
     if (ctx.rayFlags & rayRawTexture) return invert ? AColor(-c.color, c.alpha) : c;
+    if (c.alpha > 0 && c.alpha < opaqueAlpha && dividesByAlpha()) c.color /= c.alpha;
     modify(AtPoint{ctx}, c.color, c.alpha, host);
     return c;
 }

@@ -31,9 +31,13 @@ public:
     Vector getTexGradient(KeloContext&) override;
     // An alpha that is the intensity, or the inverse of the image's, says nothing about the image's colours.
     AlphaKind getAlphaKind() override {
+        if (alphaFromIntensity || (invert && invertAlpha)) return AlphaKind::unknown;
         const AlphaKind kind = KeloTexture::getAlphaKind();
-        const bool isKnown = kind != AlphaKind::unknown && !alphaFromIntensity && !(invert && invertAlpha);
-        return isKnown ? kind : AlphaKind::unknown;
+        return invert || colorOffset || alphaMult || alphaOffset ? straightened(kind) : kind;
+    }
+    // Whether the modifiers get colours that evalColor has multiplied by their alpha, and need straight ones.
+    bool dividesByAlpha() {
+        return KeloTexture::getAlphaKind() == AlphaKind::multiplied && getAlphaKind() == AlphaKind::straight;
     }
 
 protected:
@@ -49,7 +53,7 @@ protected:
     Range<AColor> getNoUVWBounds() const;
 
     // The modifiers, for textures that apply them in an order of their own.
-    AColor modify(KeloContext&, AColor, int host) const; // all of them, in a Compatibility's order
+    AColor modify(KeloContext&, AColor, int host); // all of them, in a Compatibility's order
     Range<AColor> modify(const Range<AColor>& bounds, int host) const;
     TextureInterface *colorMult = nullptr, *colorOffset = nullptr, *noUVWColor = nullptr;
     TextureFloatInterface *alphaMult = nullptr, *alphaOffset = nullptr;

@@ -30,6 +30,9 @@ template<> class FormulaTexture<AColor> : public TextureInterface, public Formul
 public:
     AColor getTexColor(KeloContext& ctx) override { return value(ctx); }
     void getTexColorBounds(AColor& min, AColor& max) override { bounds().get(min, max); }
+    AlphaKind getAlphaKind() override { return alphaKind ? alphaKind() : AlphaKind::unknown; }
+
+    std::function<AlphaKind()> alphaKind;
 };
 template<> class FormulaTexture<Vector> : public TextureVectorInterface, public Formula<Vector> {
 public:

@@ -11,6 +11,11 @@
 
 namespace KUtils {
 
+// Of colours that were changed by more than a factor, such as inverted ones: that takes straight colours.
+constexpr AlphaKind straightened(AlphaKind kind) {
+    return kind == AlphaKind::unknown ? kind : AlphaKind::straight;
+}
+
 class KeloTexture : public WithInterfaces<KeloPlugin, TextureInterface> {
 public:
     using WithInterfaces::WithInterfaces;

@@ -27,6 +27,7 @@ private:
         return source(ctx);
     }
 
+    AlphaKind findAlphaKind() override { return source.alphaKind(); }
     void getBounds(AColor& min, AColor& max) override { source.bounds().get(min, max); }
 
     ColorInput source;

@@ -31,8 +31,12 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return -input.gradient(ctx); }
 
 private:
-    AlphaKind findAlphaKind() override { return invertsAlpha ? AlphaKind::unknown : input.alphaKind(); }
-    AColor computeColor(KeloContext& ctx) override { return invert(input(ctx)); }
+    AlphaKind findAlphaKind() override {
+        return invertsAlpha ? AlphaKind::unknown : straightened(input.alphaKind());
+    }
+    AColor computeColor(KeloContext& ctx) override {
+        return invert(input.as(KeloTexture::getAlphaKind(), ctx));
+    }
 
     AColor invert(const AColor& c) const {
         return input ? AColor(Color::white() - c.color, invertsAlpha ? 1 - c.alpha : c.alpha) : AColor();

@@ -12,7 +12,7 @@ using namespace KUtils;
 namespace {
 
 struct Scaled {
-    AColor operator()(KeloContext& ctx) const { return color(ctx) * mult(ctx); }
+    AColor operator()(KeloContext& ctx) const { return color.straight(ctx) * mult(ctx); }
     Range<AColor> bounds() const { return color.bounds() * mult.bounds(); }
     float intensity(KeloContext& ctx) const { return color(ctx).color.intensity(); } // without the multiplier
     Vector gradient(KeloContext& ctx) const {
@@ -87,6 +87,12 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return getGradient(ctx, mode); }
 
 private:
+    AlphaKind findAlphaKind() override { return getAlphaKindOf(mode); }
+    AlphaKind getAlphaKindOf(int op) const {
+        const AlphaKind ofA = a.color.alphaKind(), ofB = b.color.alphaKind();
+        return straightened(op == takeA || op == takePower ? ofA : op == takeB ? ofB : mix(ofA, ofB));
+    }
+
     AColor combine(KeloContext& ctx, int op, const AColor& x) const {
         switch (op) {
         case takeProductOfBoth:
@@ -111,7 +117,7 @@ private:
 
     AColor getColor(KeloContext& ctx, int op) const {
         const Scaled& first = op == takeB ? b : a;
-        const AColor plain = first.color(ctx);
+        const AColor plain = first.color.straight(ctx);
         AColor result = combine(ctx, op, plain * first.mult(ctx));
         result.alpha = resultAlpha.orElse(includesAlpha(op) ? result.alpha : plain.alpha)(ctx);
         return op == takeDistance ? absolute(result) : result;
@@ -180,11 +186,11 @@ private:
     }
 
     Output<AColor>& addResult(ColorOperation op) {
-        return outputs
-            .add<AColor>({[=, this](KeloContext& ctx) { return getColor(ctx, op); },
-                          [=, this] { return getBounds(op); },
-                          [=, this](KeloContext& ctx) { return getGradient(ctx, op); }})
-            .withGpuText(*this, [=](GpuText& gpu) { return describeColorOperation(gpu, op); });
+        auto& result = outputs.add<AColor>({[=, this](KeloContext& ctx) { return getColor(ctx, op); },
+                                            [=, this] { return getBounds(op); },
+                                            [=, this](KeloContext& ctx) { return getGradient(ctx, op); }});
+        result.alphaKind = [=, this] { return getAlphaKindOf(op); };
+        return result.withGpuText(*this, [=](GpuText& gpu) { return describeColorOperation(gpu, op); });
     }
 
     Output<float>& addChannel(TextureOperation channel) {

@@ -7,7 +7,7 @@ using namespace KUtils;
 namespace {
 
 int describeScaled(GpuText& gpu, const char* color, const char* mult) {
-    int written = gpu.describeColor(color, "color 0.0 0.0 0.0\n");
+    int written = gpu.describeStraightColor(color, "color 0.0 0.0 0.0\n");
     gpu.write("subtex\n");
     written |= gpu.describeFloat(mult, "color 1.0 1.0 1.0\n");
     gpu.write("subtex\n");
