@@ -27,7 +27,8 @@ void ShadeResult::composite(const ShadeResult& behind) {
     color += transparency * behind.color;
     backdrop += transparency * behind.backdrop;
     transparency *= behind.transparency;
-    alpha += alphaTransparency * behind.alpha;
+    for (int i = 0; i < 3; i++) // a matte may be opaque and show the alpha behind it, too
+        alpha[i] += std::min(alphaTransparency[i] * behind.alpha[i], std::max(1 - alpha[i], 0.0f));
     alphaTransparency *= behind.alphaTransparency;
 }
 

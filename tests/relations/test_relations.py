@@ -186,6 +186,7 @@ CUT_OUTS = [
      ENGINES),
     ("a glowing veil", on_nothing(lambda s: s.standard(opacity=0.5, self_illumination=GREY)), ENGINES),
     ("a caught shadow", caught_shadow, [BUCKETS, PROCESSOR]),
+    ("a matte that shows the alpha behind it", lambda s: s.ball(s.new("MayaMtlMatte", mode=3, base_mtl=s.matte())), [BUCKETS, PROCESSOR]),
     ("a clear pane and a mirror, before a sky that is not mapped", unmapped_sky(on_nothing(clear_pane, mirror)), [BUCKETS]),
 ]
 
