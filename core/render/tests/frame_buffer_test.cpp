@@ -104,13 +104,18 @@ TEST_F(FrameBufferTest, IsShownWhileRendersChangeItsSize) {
 }
 
 TEST_F(FrameBufferTest, SavesShownChannel) {
+    host.sRGB = 1;
+    render.renderer.object = [](KeloContext&) { return 1; };
     ASSERT_TRUE(render.render());
-    const std::string path = testing::TempDir() + "kelo_frame_buffer_test.png";
-    EXPECT_FALSE(kfb->saveImage(path.c_str(), 0, 0, 0).error());
-    IMGINFO info{};
-    EXPECT_FALSE(LoadImageHeader(path.c_str(), &info).error());
-    EXPECT_EQ(info.width, 8);
-    std::filesystem::remove(path);
+    for (const char* format : {"png", "tif", "bmp", "tga", "sgi", "pic"}) {
+        const std::string path = testing::TempDir() + "kelo_frame_buffer_test." + format;
+        EXPECT_FALSE(kfb->saveImage(path.c_str(), 0, 0, 0).error());
+        LoadedImage saved;
+        ASSERT_FALSE(LoadImageBuffer(path.c_str(), &saved, nullptr).error());
+        ASSERT_EQ(saved.width, 8);
+        EXPECT_NEAR(saved.at(3, 3).color.g, 188 / 255.0f, 0.004f) << format;
+        std::filesystem::remove(path);
+    }
 }
 
 // A surface covers a half of the first pixel and all of the second; the others show the sky.

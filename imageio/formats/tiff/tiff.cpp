@@ -75,25 +75,25 @@ private:
     TIFFHandle tiff;
 };
 
-template<class T> T toSample(float value) { // floats as they are
-    if constexpr (std::is_same_v<T, float>)
-        return value;
-    else
-        return T((value > 0 ? std::min(value, 1.0f) : 0.0f) * std::numeric_limits<T>::max() + 0.5f);
-}
-
 template<class T>
 void writeRows(TIFFWriter& writer, PixelBufferInterface* pixels, int colorChannel, int alphaChannel,
                bool interleaved) {
+    constexpr bool isFloat = std::is_same_v<T, float>;
+    using Value = std::conditional_t<isFloat, float, uint16_t>; // a frame buffer shows sRGB in integers alone
     const size_t channels = alphaChannel >= 0 ? 4 : 3, planes = interleaved ? 1 : channels;
-    std::vector<float> colors(size_t(pixels->getWidth()) * channels);
+    const int format =
+        channels == 4 ? (isFloat ? pixelRGBAFloat : pixelRGBA16) : (isFloat ? pixelRGBFloat : pixelRGB16);
+    std::vector<Value> colors(size_t(pixels->getWidth()) * channels);
     std::vector<T> samples(colors.size() / planes);
     for (int y = 0; y < pixels->getHeight(); y++) {
-        readPixelRow(pixels, colorChannel, alphaChannel, y, channels == 4 ? pixelRGBAFloat : pixelRGBFloat,
-                     false, colors.data(), colors.size() * sizeof(float));
+        readPixelRow(pixels, colorChannel, alphaChannel, y, format, false, colors.data(),
+                     colors.size() * sizeof(Value));
         for (size_t plane = 0; plane < planes; plane++) {
-            const float* color = colors.data() + plane;
-            for (size_t i = 0; i < samples.size(); i++) samples[i] = toSample<T>(color[i * planes]);
+            const Value* color = colors.data() + plane;
+            for (size_t i = 0; i < samples.size(); i++) {
+                const Value value = color[i * planes];
+                samples[i] = sizeof(T) == 1 ? T((value + 128) / 257) : T(value); // 65535 / 255 is 257
+            }
             writer.writeRow(samples.data(), y, int(plane));
         }
     }
