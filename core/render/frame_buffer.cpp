@@ -121,8 +121,7 @@ bool FrameBuffer::isSRGB() {
 }
 
 PixelBufferInterface2& FrameBuffer::getShownImage() {
-    StampSettings stamp;
-    if (host) host->loadStampSettings(&stamp);
+    const StampSettings stamp = getUsersStamp();
     for (const auto& rows : shown.setLook({isSRGB(), getStampText(), stamp.horizAlign, stamp.vertAlign}))
         tellWindow({0, rows.top, INT32_MAX, rows.count});
     return shown;
@@ -135,9 +134,15 @@ std::string FrameBuffer::getStampText() {
         ofScene = sceneStamp;
     }
     if (!ofScene.empty()) return expandStamp(ofScene);
-    StampSettings settings;
-    if (host) host->loadStampSettings(&settings);
+    const StampSettings settings = getUsersStamp();
     return settings.enabled && settings.text ? expandStamp(settings.text) : "";
+}
+
+// The host keeps what users choose in a window. Pictures that are rendered without one are the scene's alone.
+StampSettings FrameBuffer::getUsersStamp() {
+    StampSettings settings;
+    if (host && isShown()) host->loadStampSettings(&settings);
+    return settings;
 }
 
 std::string FrameBuffer::expandStamp(std::string text) {

@@ -74,6 +74,7 @@ private:
     };
     using Clock = std::chrono::steady_clock;
 
+    StampSettings getUsersStamp();
     std::string expandStamp(std::string text);
     void tellWindow(const MN_GUI::Rect& changed);
 

@@ -18,8 +18,8 @@ struct Host : KeloKFBNotifyCallback2 {
     void saveImage(KeloKFB*) override {}
     void* getParentWindow() override { return nullptr; }
     void loadStampSettings(StampSettings* s) override {
-        s->enabled = stampOn;
-        s->text = "%rendertime|%kelocore|%date";
+        s->enabled = 1;
+        s->text = "of some window";
     }
     void saveStampSettings(const StampSettings*) override {}
     int getNumStampVariables() override { return 1; }
@@ -36,7 +36,7 @@ struct Host : KeloKFBNotifyCallback2 {
     void saveHistorySettings(const HistorySettings*) override {}
     int runHostAction() override { return 0; }
     void passApplicationName(KeloKFB* target) override { target->setApplicationName("Host"); }
-    int stampOn = 0, sRGB = 0;
+    int sRGB = 0;
 };
 
 struct FrameBufferTest : testing::Test {
@@ -159,12 +159,19 @@ TEST_F(FrameBufferTest, StampTellsWhatHostKnows) {
     render.height = 30;
     ASSERT_TRUE(render.render());
     auto& frameBuffer = static_cast<FrameBuffer&>(*kfb);
-    EXPECT_EQ(frameBuffer.getStampText(), "");
+    EXPECT_EQ(frameBuffer.getStampText(), "") << "no window is shown";
     EXPECT_EQ(frameBuffer.getApplicationName(), "Host");
-    host.stampOn = 1;
+    struct : SequenceDataFrameStamp {
+        PluginBase* getPlugin() override { return nullptr; }
+    } stamp;
+    stamp.enabled = 1;
+    stamp.text = "%rendertime|%kelocore|%date";
+    render.sequence.addInterface(&stamp, 0);
+    ASSERT_TRUE(render.render());
     EXPECT_THAT(frameBuffer.getStampText(), testing::MatchesRegex(" 0h  0m  0.[0-9]s[|]1.0[|]1 May"));
     EXPECT_THAT(displayed(399, 0), ElementsAre(127, 64, 0)); // the bar darkens the image
     EXPECT_THAT(displayed(399, 20), ElementsAre(255, 128, 0));
+    render.sequence.removeInterface(&stamp);
 }
 
 } // namespace
