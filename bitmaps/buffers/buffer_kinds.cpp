@@ -34,8 +34,6 @@ int getTextureBufferKind(const char* fileName) {
     case typeTIFF:
         return getTIFFKind(fileName, take16BitsAs8);
     case typeHDR:
-    case typePIC:
-    case typeSGI:
         return kindRGBE32;
     case typeDDS:
         return !LoadDDSHeader(fileName, &header).error() && header.bitsPerPixel / header.channels > 8

@@ -60,6 +60,7 @@ std::vector<Packet> readHeader(FileReader& file, IMGINFO& info) {
     }
     info.channels = info.bytesPerPixel = Channels::ofMask(channels).count;
     info.bitsPerPixel = 8 * info.channels;
+    info.alphaKind = KUtils::AlphaKind::multiplied;
     return packets;
 }
 

@@ -41,6 +41,7 @@ void fillInfo(IMGINFO* info, const SGIHeader& header) {
     info->height = header.height;
     info->bitsPerPixel = header.channels * header.channelBytes * 8;
     info->channels = header.channels;
+    info->alphaKind = KUtils::AlphaKind::multiplied;
 }
 
 // Reads one value as a byte: of 16 bits the high eight.

@@ -15,7 +15,7 @@ PART = 3  # pixels of a render that show a part
 
 # Made by another program, with white in the invisible part, and by a render of our own.
 STRAIGHT = ["decal.png", "decal.tga", "decal.tif", "rendered.png", "rendered.tga"]
-MULTIPLIED = ["multiplied.tif", "rendered.exr"]
+MULTIPLIED = ["multiplied.tif", "rendered.exr", "rendered.sgi", "rendered.pic"]
 
 
 def write_pictures():

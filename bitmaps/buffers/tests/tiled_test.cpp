@@ -62,7 +62,7 @@ TEST_F(TiledTexture, SuitsTheFile) {
     writeTiledEXR(path("half.exr"), 64, 64, getPlace);
     const std::pair<const char*, int> kinds[] = {
         {"a.png", kindRGB32},      {"deep.png", kindRGB64},   {"a.tif", kindRGB32},
-        {"deep.tif", kindRGB64},   {"a.hdr", kindRGBE32},     {"a.sgi", kindRGBE32},
+        {"deep.tif", kindRGB64},   {"a.hdr", kindRGBE32},     {"a.sgi", kindRGB32},
         {"a.exr", kindEXR},        {"half.exr", kindHalfEXR}, {"tiled3.tif", kindTIF24},
         {"tiled4.tif", kindTIF32}, {"none.png", kindRGB32}};
     for (const auto& [name, kind] : kinds) EXPECT_EQ(getTextureBufferKind(path(name).c_str()), kind) << name;

@@ -282,8 +282,8 @@ TEST_F(HandMadeFiles, HeadersTellTheLayout) {
                  {"24.dds", {1, 1, 24, 3, 8, AlphaKind::straight}},
                  {"alpha.dds", {2, 1, 0, 1, 0, AlphaKind::straight}},
                  {"floats.dds", {1, 1, 128, 4, 32, AlphaKind::straight}},
-                 {"five.sgi", {1, 1, 40, 5}},
-                 {"plain.pic", {2, 1, 24, 3, 3}},
+                 {"five.sgi", {1, 1, 40, 5, 0, AlphaKind::multiplied}},
+                 {"plain.pic", {2, 1, 24, 3, 3, AlphaKind::multiplied}},
                  {"16.tga", {1, 1, 16, 2, 2}},
                  {"turned.hdr", {2, 1, 32, 4, 16}},
                  {"topdown.bmp", {1, 2, 24, 3}}};

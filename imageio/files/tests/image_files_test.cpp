@@ -175,9 +175,14 @@ const Format formats[] = {
      {37, 23, 32, 4, 4, AlphaKind::straight},
      true,
      [](ImageWriterSettings& s) { s.tgaImageType = 10; }},
-    {"a.sgi", true, 0, {37, 23, 32, 4}},
-    {"wide.sgi", true, 1, {37, 23, 64, 4}, true, [](ImageWriterSettings& s) { s.sgiBits = 16; }},
-    {"a.pic", true, 0, {37, 23, 32, 4, 4}, false},
+    {"a.sgi", true, 0, {37, 23, 32, 4, 0, AlphaKind::multiplied}},
+    {"wide.sgi",
+     true,
+     1,
+     {37, 23, 64, 4, 0, AlphaKind::multiplied},
+     true,
+     [](ImageWriterSettings& s) { s.sgiBits = 16; }},
+    {"a.pic", true, 0, {37, 23, 32, 4, 4, AlphaKind::multiplied}, false},
     {"a.hdr", false, 2, {37, 23, 32, 4, 16}, false},
 };
 
