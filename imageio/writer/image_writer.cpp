@@ -132,9 +132,13 @@ public:
 
     ErrorCode save(const char* name, int format, PixelBufferInterface* pixels, int flags,
                    int frame) override {
-        const bool addFrame = flags & writerFrameNumber;
-        if (isKLImgFileName(name)) return saveKLImgFrame(name, raw, addFrame, frame, names.frameDigits);
-        if (flags & writerOneFile && isEXR(name, format)) {
+        const bool addFrame = flags & writerFrameNumber, isKLImg = isKLImgFileName(name);
+        const bool isWholeRender = isKLImg || (flags & writerOneFile && isEXR(name, format));
+        if (isWholeRender && flags & writerNoAlpha)
+            for (RegionChannelCallback*& channel : *raw.getChannels())
+                if (channel && channel->getAlias() == channelAlphaElement) channel = nullptr;
+        if (isKLImg) return saveKLImgFrame(name, raw, addFrame, frame, names.frameDigits);
+        if (isWholeRender) {
             const std::string path =
                 addFrame ? insertFrameNumber(name, names.frameDigits, frame, true) : name;
             return saveEXRRender(path.c_str(), raw, flags & writerCropToAlpha);

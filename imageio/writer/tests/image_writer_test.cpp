@@ -102,19 +102,13 @@ TEST_F(ImageWriter, PicturesWithAlphaLieOverAnyBackground) {
     channels.append(&alpha);
     KLRegionData picture;
     const int region[] = {0, 0, 3, 2};
-    picture.layOut(region, channels, false);
     const AColor full{0.8f, 0.8f, 0.8f, 1}, half{0.5f, 0.5f, 0.5f, 0.5f}, none{0.2f, 0.2f, 0.2f, 0};
     const AColor pixels[][3] = {{full, half, none}, {none, half, full}};
     const Color sky[][3] = {{Color(), Color(0.1f), Color(0.2f)}, {Color(0.2f), Color(0.1f), Color()}};
-    for (int y = 0; y < 2; y++) {
-        picture.setRowPixels(0, y, 3, pixels[y], 0, 1);
-        picture.setRowBackdrop(0, y, 3, sky[y]);
-    }
     auto* raw = settings<RawImageSettingsInterface>();
     raw->setWidth(3);
     raw->setHeight(2);
     raw->setPixelAspect(1);
-    raw->setChannels(&channels);
     raw->setRegionData(&picture);
 
     const Color red(1, 0, 0), overRed[] = {Color(0.8f), {0.9f, 0.4f, 0.4f}, red};
@@ -123,13 +117,25 @@ TEST_F(ImageWriter, PicturesWithAlphaLieOverAnyBackground) {
         const char* name;
         Kind kind;
         int flags = writerNoSeparateAlpha;
-    } files[] = {{"a.png", straight},   {"a.tga", straight},
-                 {"a.exr", multiplied}, {"whole.exr", multiplied, writerOneFile},
-                 {"a.sgi", multiplied}, {"a.pic", multiplied},
-                 {"a.tif", multiplied}, {"a.bmp", opaque},
-                 {"a.hdr", opaque},     {"b.png", opaque, writerNoSeparateAlpha | writerNoAlpha}};
+    } files[] = {{"a.png", straight},
+                 {"a.tga", straight},
+                 {"a.exr", multiplied},
+                 {"whole.exr", multiplied, writerOneFile},
+                 {"a.sgi", multiplied},
+                 {"a.pic", multiplied},
+                 {"a.tif", multiplied},
+                 {"a.bmp", opaque},
+                 {"a.hdr", opaque},
+                 {"b.png", opaque, writerNoSeparateAlpha | writerNoAlpha},
+                 {"whole_opaque.exr", opaque, writerOneFile | writerNoAlpha}};
     for (const auto& file : files) {
         SCOPED_TRACE(file.name);
+        picture.layOut(region, channels, false, !(file.flags & writerNoAlpha));
+        for (int y = 0; y < 2; y++) {
+            picture.setRowPixels(0, y, 3, pixels[y], 0, 1);
+            picture.setRowBackdrop(0, y, 3, sky[y]);
+        }
+        raw->setChannels(&channels);
         ASSERT_FALSE(writer->save(path(file.name).c_str(), -1, &picture, file.flags, 0).error());
         LoadedImage saved;
         ASSERT_FALSE(LoadImageBuffer(path(file.name).c_str(), &saved, nullptr).error());
@@ -139,6 +145,7 @@ TEST_F(ImageWriter, PicturesWithAlphaLieOverAnyBackground) {
             const Color part = file.kind == straight ? pixel.color * pixel.alpha : pixel.color;
             const Color shown = part + red * (1 - pixel.alpha);
             const Color expected = file.kind == opaque ? pixels[y][x].color : overRed[y ? 2 - x : x];
+            if (file.kind == opaque) EXPECT_EQ(pixel.alpha, 1);
             for (int c = 0; c < 3; c++)
                 EXPECT_NEAR(shown[c], expected[c], 0.006f) << "pixel " << x << ", " << y;
         }
