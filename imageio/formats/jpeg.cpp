@@ -24,9 +24,11 @@ struct ErrorManager : jpeg_error_mgr {
         emit_message = [](j_common_ptr codec, int level) {
             auto* errors = static_cast<ErrorManager*>(codec->err);
             errors->fileHasEnded |= level < 0 && errors->msg_code == JWRN_JPEG_EOF;
+            errors->lacksPixels |= level < 0 && errors->msg_code == JWRN_HIT_MARKER;
         };
     }
     bool fileHasEnded = false;
+    bool lacksPixels = false; // does more than lack its end mark
     std::jmp_buf recovery;
 };
 
@@ -58,7 +60,8 @@ public:
     }
 
     template<class Calls> void call(const Calls& calls) { guarded(errors, ImgErrorCode::format, calls); }
-    bool fileHasEnded() const { return errors.fileHasEnded; }
+    // Arithmetic coding does not tell whether pixels are missing.
+    bool isCut() const { return errors.fileHasEnded && (errors.lacksPixels || codec.arith_code); }
 
 private:
     FileHandle file;
@@ -146,7 +149,7 @@ ErrorCode LoadJPEGFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
                 for (uint32_t& word : row) word = fromInks(word, codec.saw_Adobe_marker);
             buffer->setPixelsPacked(0, y, width, row.data());
             constexpr int blockRows = 16; // some files only lack the mark after the last of them
-            isCut |= reader.fileHasEnded() && y < height - blockRows;
+            isCut |= reader.isCut() && y < height - blockRows;
         }
         reader.call([&] { jpeg_finish_decompress(&codec); });
         if (info) {

@@ -175,13 +175,17 @@ TEST_F(Codecs, DamagedFilesAreRefused) {
 
     // A photograph that was not copied whole shows what there is, and says so.
     ASSERT_EQ(SaveImageFile("a.jpg", &source, 0, -1, -1).getErrorCode(), 0);
-    const uintmax_t size = fs::file_size("a.jpg");
-    for (const auto& [kept, isCut] : {std::pair{size - 2, false}, {size * 2 / 3, true}}) { // a mark ends it
-        fs::resize_file("a.jpg", kept);
-        IMGINFO info;
-        LoadedImage image;
-        EXPECT_EQ(LoadImageBuffer("a.jpg", &image, &info).getErrorCode(), 0);
-        EXPECT_EQ(info.isCut, isCut);
+    run("convert a.jpg -interlace JPEG progressive.jpg");
+    for (const char* name : {"a.jpg", "progressive.jpg"}) {
+        const uintmax_t size = fs::file_size(name);
+        for (const auto& [kept, isCut] :
+             {std::pair{size - 2, false}, {size * 2 / 3, true}}) { // a mark ends it
+            fs::resize_file(name, kept);
+            IMGINFO info;
+            LoadedImage image;
+            EXPECT_EQ(LoadImageBuffer(name, &image, &info).getErrorCode(), 0);
+            EXPECT_EQ(info.isCut, isCut) << name;
+        }
     }
 
     // TIFF files whose tags do not fit their data, and what the formats have but we do not take.
