@@ -134,8 +134,10 @@ struct Printer : EnumPluginDescCallback {
         std::cout << "| parameter | type | default | |\n| --- | --- | --- | --- |\n";
         for (int i = 0; i < params->getNumParams(); i++) {
             const ParamDecl& param = params->getParamDecl(i);
-            const std::string description = asCell(param.description);
             const std::string values = asCell(describeValues(param).c_str());
+            std::string description = asCell(param.description);
+            // Where both only name the choices, the hint is right.
+            if (description.starts_with("0:") && !getHint(param, "enum").empty()) description.clear();
             std::cout << "| `" << param.name << "` | " << describeType(param) << " | " << getDefault(param)
                       << " | " << description << (description.empty() || values.empty() ? "" : " ")
                       << (values.empty() ? "" : "(" + values + ")") << " |\n";
