@@ -337,6 +337,7 @@ std::string Session::fetchFile(const std::string& name, const std::string& own) 
         if (path.empty()) path = receiveFile(name, state);
         given.insert(path);
     });
+    if (path.empty() && progress.GetAbort()) return own; // a render that ends misses no file
     return path;
 }
 

@@ -133,7 +133,8 @@ class NetworkTest(unittest.TestCase):
     def test_a_server_is_sent_the_files_of_the_scene(self):
         for name in ["here", "there", "there/tmp", "library"]:
             os.mkdir(self.path(name))
-        self.write_image("library/own.hdr", 0.25)
+        for name in ["own", "gone"]:
+            self.write_image(f"library/{name}.hdr", 0.25)
         os.environ["KELO_TEST_FOLDER"] = self.path("here")
         serve = functools.partial(self.serve, [*LIBRARIES, SETTINGS], KELO_TEST_FOLDER=self.path("there"),
                                   KELO_ASSETS_PATH=self.path("library"), TMP=self.path("there/tmp"))
