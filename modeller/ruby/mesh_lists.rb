@@ -3,9 +3,9 @@ module KeloForDizuruZe
   # own, each with a normal and a place on the texture.
   class MeshLists
     # Metres from which on the edges of a face must be long to keep their shape in single precision: at least a
-    # hundred thousandth of their distance.
+    # millionth of their distance.
     VERY_FAR = 100_000
-    LEAST_SHARE = 1e-5
+    LEAST_SHARE = 1e-6
 
     # The lists hold single precision: the corners of faces far away are told from an origin near them.
     def self.of(faces, material_id = 0, transform = nil, origin: [0, 0, 0])

@@ -125,13 +125,14 @@ class RoadTest < Minitest::Test
   end
 
   def test_a_proxy_holds_no_faces_that_would_lose_their_shape
-    far_east, back = %w[FarEast Back].map { @model.define(_1) }
+    east, far_east, back = %w[East FarEast Back].map { @model.define(_1) }
+    tile(east.entities, 500_000)
     tile(far_east.entities, 3_500_000)
     path = "#{@folder}/tile.klmesh"
     assert_match(/3500 km/, assert_raises(Error) { Product.export_proxy(far_east, path) }.message)
     refute_path_exists path
     back.entities.place(far_east, at(-3_500_000))
-    assert Product.export_proxy(back, path)
+    [east, back].each { |kept| assert Product.export_proxy(kept, path) }
   end
 
   def test_what_stands_at_the_coordinates_of_a_map_keeps_its_place_and_shape
