@@ -66,6 +66,9 @@ module KeloForDizuruZe
     # the first thing that was drawn.
     REACH = 30_000
     STEP = 3_600
+
+    # Metres within which the faces of one definition share an origin: patterns would break where two meet.
+    LANDSCAPE = 100_000
     ZERO = [0, 0, 0].freeze
 
     def initialize(model)
@@ -111,8 +114,8 @@ module KeloForDizuruZe
     # Zero for a point near it.
     def origin_near(point) = point.map { |part| part.abs < FAR ? 0 : (part / STEP).round * STEP }
 
-    def reaches?(origin, (x, y, z))
-      (x - origin[0]).abs < REACH && (y - origin[1]).abs < REACH && (z - origin[2]).abs < REACH
+    def reaches?(origin, (x, y, z), reach = REACH)
+      (x - origin[0]).abs < reach && (y - origin[1]).abs < reach && (z - origin[2]).abs < reach
     end
 
     # A large face may span zero though its corners are far away.
@@ -134,7 +137,7 @@ module KeloForDizuruZe
     # The origins from which the corners of a definition's faces are told, each with its faces.
     def group_by_origin(faces)
       origins = faces.any? { origin_near(nearest_to_zero(_1)) == ZERO } ? [ZERO] : []
-      reaching = ->(point) { origins.find { reaches?(_1, point) } }
+      reaching = ->(point) { origins.find { reaches?(_1, point, LANDSCAPE) } }
       faces.group_by do |face|
         reaching.(face.points.first) || reaching.(nearest = nearest_to_zero(face)) ||
           origin_near(nearest).tap { origins << _1 }

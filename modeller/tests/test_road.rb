@@ -174,6 +174,20 @@ class RoadTest < Minitest::Test
     assert alone == picture.getPixels, "faces elsewhere move the texture"
   end
 
+  def test_a_pattern_runs_through_a_landscape
+    noise = Assets.plugin("TexNoise", "texture", size: 20_000.0) + Assets.diffuse(color: COLORS[:black], color_tex: "/TexNoise")
+    material = Product.load_material(file("noise.orlmat", noise))
+    @model.camera.set([0, 0, 70_000], [0, 0, 0], [0, 1, 0])
+    whole, parts = [[-70_000, 70_000], [-70_000, -35_000, 35_000, 70_000]].map do |borders|
+      faces = borders.each_cons(2).map do |left, right|
+        corners = [[left, -9000, 0], [right, -9000, 0], [right, 9000, 0], [left, 9000, 0]]
+        @model.entities.add_face(corners).tap { _1.material = material }
+      end
+      picture.getPixels.flatten.tap { faces.each { |face| @model.entities.erase(face) } }
+    end
+    assert_operator whole.zip(parts).map { |a, b| (a - b).abs }.max, :<=, 2 # of 255
+  end
+
   def test_of_what_is_inside_a_proxy_only_lamps_are_rendered
     Product.load_options(file("night.orlopt", Assets.options(sky: false)))
     tile(@model.entities, -1, @blue)
