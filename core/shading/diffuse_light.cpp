@@ -157,7 +157,7 @@ struct Reception {
         const auto& gi = sequenceOf(ctx)->gi;
         const bool first = ctx.giDepth == 0;
         multiplier = first ? gi.primary_multiplier : gi.secondary_multiplier;
-        isGraded = first && (gi.saturation != 1 || gi.contrast != 1);
+        isGraded = isIndirectLightGraded(ctx);
         auto* surface = queryInterface<DefaultKeloSurfaceProperties>(ctx.surfaceProperties);
         if (surface) received = surface->receiveGI;
         if (gi.ao_on && isBeforeGI(ctx) && !(rayFlags & rayLightsOnly)) received *= getOpenShare(ctx);
@@ -227,6 +227,13 @@ StoredLight getStoredLight(KeloContext& ctx) {
 }
 
 } // namespace
+
+Color reflectStoredLight(KeloContext& ctx, BRDFSampler& brdf) {
+    if (!isBeforeGI(ctx) || !sequenceOf(ctx)->globalLightManager->isGatheringPoint(ctx)) return {};
+    const Color light = getStoredLight(ctx).lit;
+    Color white = Color::white();
+    return light.isBlack() ? Color() : light * brdf.getDiffuseColor(white);
+}
 
 bool KeloContext::diffuseRaysFindLights() const {
     const KeloSequenceData* sequence = sequenceOf(*this);

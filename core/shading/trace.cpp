@@ -327,8 +327,9 @@ Departure leaveSurface(KeloContext& ctx, BSDFSampler& sampler, BRDFSampler& brdf
     }
     const Color weight(1 / (1 - passing));
     const Temporarily pathWeight(ctx.pathWeight, ctx.pathWeight * weight);
-    const Color light =
-        brdf.getSelfIllumination(ctx) + sequenceOf(ctx)->globalLightManager->evalLight(ctx, brdf);
+    const Color light = brdf.getSelfIllumination(ctx) +
+                        sequenceOf(ctx)->globalLightManager->evalLight(ctx, brdf) +
+                        reflectStoredLight(ctx, brdf);
     if (!isColor(light)) return {.isComplete = false}; // the material has to report it
     return {.light = light, .ray = brdf.drawRay(ctx), .weight = weight};
 }
@@ -357,6 +358,7 @@ bool mayFollow(KeloContext& ctx) {
     const bool isGlossyRay = ctx.rayFlags & rayGlossy && !(ctx.flags2 & (ownAlpha | ownAllChannels)) &&
                              !sequenceOf(ctx)->colorMapping.subpixel_mapping;
     if (!(isDiffuseRay || isGlossyRay) || ctx.rayFlags & unusual || ctx.result.fragment) return false;
+    if (isIndirectLightGraded(ctx)) return false;
     if (ctx.currentVolume(nullptr) || findFogAround(ctx)) return false;
     // A material that replaces the environment for its own rays is being shaded. Its environment must not
     // reach beyond this surface, and only the full shading of the surface sees to that.

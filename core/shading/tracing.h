@@ -17,6 +17,15 @@ inline const KeloSequenceData* sequenceOf(const KeloContext& ctx) {
 // Whether the camera sees the point directly or in mirrors, and not by diffuse rays.
 inline bool isBeforeGI(const KeloContext& ctx) { return ctx.giDepth == 0 && !ctx.isOnDiffusePath(); }
 
+// Whether the GI settings change the colours of the point's indirect light, which needs the sum of its rays.
+inline bool isIndirectLightGraded(const KeloContext& ctx) {
+    const auto& gi = sequenceOf(ctx)->gi;
+    return ctx.giDepth == 0 && (gi.saturation != 1 || gi.contrast != 1);
+}
+
+// What the surface reflects of lights with storeWithIrradianceMap, where they count as indirect light.
+Color reflectStoredLight(KeloContext&, BRDFSampler&);
+
 // Visits the lights without bounds that shine on the hit object.
 void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface&)>&);
 

@@ -474,10 +474,17 @@ TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
         void (*coat)(TestLight&) = [](TestLight&) {};
         void (*light)(Stage&) = [](Stage& s) { s.rectangle(0.9f).set("u_size", 0.2f).set("invisible", 1); };
         void (*cover)(Stage&, TestLight& brdf) = [](Stage&, TestLight&) {};
+        float contrast = 1; // of the indirect light that the camera sees
     } cases[] = {
         {"matt"},
         {"shining", [](TestLight& t) { t.set("self_illumination", Color(0.1f)); }},
         {"glossy", [](TestLight& t) { t.set("reflect", Color(0.5f)).set("reflect_glossiness", 0.6f); }},
+        {"glossy under a stored light",
+         [](TestLight& t) { t.set("reflect", Color(0.5f)).set("reflect_glossiness", 0.6f); },
+         [](Stage& s) { s.rectangle(0.9f).set("invisible", 1).set("storeWithIrradianceMap", 1); }},
+        {.what = "glossy in stronger contrast",
+         .coat = [](TestLight& t) { t.set("reflect", Color(0.5f)).set("reflect_glossiness", 0.6f); },
+         .contrast = 2},
         {"mirror under a matt coat", [](TestLight& t) { t.set("reflect", Color(0.4f)); }},
         {"behind glass", [](TestLight&) {},
          [](Stage& s) {
@@ -523,9 +530,11 @@ TEST(Paths, ThatSkipTheMaterialBringTheSameLight) {
         float brightness[2];
         for (const bool asksForShade : {false, true}) {
             Stage stage(1);
-            stage.tune = [](KeloSequenceData& s) {
+            stage.tune = [&](KeloSequenceData& s) {
                 s.dmcGI.depth = 3;
                 s.gi.reflect_caustics = 1;
+                s.gi.contrast = c.contrast;
+                s.gi.contrast_base = 0;
             };
             auto finish = [&](TestLight& brdf) {
                 c.coat(brdf);
