@@ -8,6 +8,7 @@
 #include "bitmaps/manager/tile_names.h"
 #include "imageio/codec/image_error.h"
 #include "imageio/files/image_files.h"
+#include "sdk/progress/abort.h"
 #include "sdk/progress/progress_callback.h"
 #include "sdk/text/format.h"
 
@@ -115,6 +116,11 @@ private:
             result.getErrorString(text, sizeof text);
             if (progress)
                 progress->WarningMsg("Bitmap file \"%s\" failed to load: %s", fileName.c_str(), text);
+            // A good file whose texture would be missing, perhaps in the buckets of one machine only.
+            if (progress && result.getErrorCode() == int(ImgErrorCode::memory)) {
+                progress->ErrorMsg("Not enough memory for \"%s\"; aborting render", fileName.c_str());
+                progress->SetAbort(abortFailed);
+            }
             return;
         }
         if (useLuminanceAlpha && layer.empty() && alpha.empty()) buffer->alphaFromLuminance();

@@ -134,12 +134,19 @@ class ScriptTest(unittest.TestCase):
                 self.assertEqual((out, process.returncode), ("", 1))
 
     def test_names_the_lack_of_memory_and_of_room(self):
-        for limit, size, width, reason in [(resource.RLIMIT_DATA, 2 << 30, 30000, "Not enough memory"),
-                                           (resource.RLIMIT_FSIZE, 20000, 100, "a.bmp.: File too large")]:
+        with open(self.path("large.tga"), "wb") as file:
+            file.write(struct.pack("<BBB9xHHBB", 0, 0, 2, 30000, 30000, 24, 0))
+            file.truncate(18 + 3 * 30000 ** 2)  # takes no room on the disk
+        texture = {"type": "BitmapBuffer", "params": {"file": "large.tga"}}
+        for limit, size, width, plugins, reason in [
+            (resource.RLIMIT_DATA, 2 << 30, 30000, [], "Not enough memory"),
+            (resource.RLIMIT_DATA, 2 << 30, 100, [texture], "Not enough memory for .*large.tga"),
+            (resource.RLIMIT_FSIZE, 20000, 100, [], "a.bmp.: File too large"),
+        ]:
             with self.subTest(reason):
-                process = self.start(self.write(img_width=width, img_height=width), "a.bmp",
+                process = self.start(self.write(*plugins, img_width=width, img_height=width), "a.bmp",
                                      preexec_fn=lambda: resource.setrlimit(limit, (size, size)))
-                self.assertRegex(process.communicate()[1], f"^error: .*{reason}")
+                self.assertRegex(process.communicate()[1], f"(?m)^error: .*{reason}")
                 self.assertFalse(os.path.exists(self.path("a.bmp")))
 
     def test_renders_the_frames_of_the_list_and_warns_once(self):
