@@ -1,9 +1,9 @@
 #pragma once
 
 // The pixels of an image in memory, row after row from the top, and the buffer through which the file loaders
-// fill them.
+// fill them. Copies of an Array2D share its pixels.
 
-#include "bitmaps/buffers/pixel_types.h"
+#include "bitmaps/buffers/color_curve.h"
 #include "imageio/files/image_files.h"
 #include "sdk/progress/progress_callback.h"
 
@@ -19,13 +19,14 @@ public:
     bool allocate(int newWidth, int newHeight) {
         freeData();
         storedAlphaKind = AlphaKind::unknown;
+        code = {};
         smallest = Color4{} + 1e18f;
         largest = -smallest;
         width = newWidth;
         height = newHeight;
         if (width < 0 || height < 0) return false;
         if (!width || !height) return true;
-        pixels.reset(static_cast<T*>(std::calloc(size_t(width) * size_t(height), sizeof(T))));
+        pixels.reset(static_cast<T*>(std::calloc(size_t(width) * size_t(height), sizeof(T))), std::free);
         return !isEmpty();
     }
     void freeData() { pixels.reset(); }
@@ -49,10 +50,10 @@ public:
 
     T* row(int y) { return pixels.get() + size_t(y) * size_t(width); }
     const T* row(int y) const { return pixels.get() + size_t(y) * size_t(width); }
-    Color4 get(int x, int y) const { return Color4(row(y)[x]); }
+    Color4 get(int x, int y) const { return code.read(row(y)[x]); }
 
-    // Also widens the range from `smallest` to `largest`, by the colour as it was given, not as T can store
-    // it.
+    // Takes a colour as the file has it. Also widens the range from `smallest` to `largest`, by the colour as
+    // it was given, not as T can store it.
     void set(int x, int y, Color4 color) {
         row(y)[x] = T(color);
         smallest = color < smallest ? color : smallest;
@@ -63,15 +64,15 @@ public:
         return hasAlpha<T> && smallest[3] < opaqueAlpha ? storedAlphaKind : AlphaKind::unknown;
     }
     bool isStraight() const { return getAlphaKind() == AlphaKind::straight; }
+    // Once all pixels are there: get() then makes light of them.
+    void setCurve(const ColorCurve* curve) { code = {curve, getAlphaKind() == AlphaKind::multiplied}; }
 
     Color4 smallest = {}, largest = {};
     AlphaKind storedAlphaKind = AlphaKind::unknown; // as the image's file says
+    PixelCode code;
 
 private:
-    struct Free {
-        void operator()(T* memory) const { std::free(memory); }
-    };
-    std::unique_ptr<T[], Free> pixels;
+    std::shared_ptr<T[]> pixels;
     int width = 0, height = 0;
 };
 
@@ -110,13 +111,14 @@ private:
 
 template<class T>
 ErrorCode loadImage(Array2D<T>& image, IMGINFO& info, const char* fileName, const char* layer,
-                    const char* alpha, ProgressCallback* progress) {
+                    const char* alpha, ProgressCallback* progress, const ColorCurve* curve) {
     ArrayFiller<T> filler(image, progress);
     ErrorCode result = LoadImageFile(fileName, layer, alpha, &filler, &info);
     if (result.error()) image.freeData();
     if (info.isCut && progress)
         progress->WarningMsg("The image file \"%s\" ends before its last pixel\n", fileName);
     image.storedAlphaKind = info.alphaKind;
+    image.setCurve(curve);
     return result;
 }
 

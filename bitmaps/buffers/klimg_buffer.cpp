@@ -84,8 +84,8 @@ private:
     }
     void write(Tile& tile, int x, int y) {
         const int w = getExtent(x, width), h = getExtent(y, height);
-        check(file.writeTile(&tile.colors[0].r, channelRGBColor, x, y, w, h, 0));
-        check(file.writeTile(&tile.alphas[0].r, channelAlphaElement, x, y, w, h, 0));
+        check(file.writeTile(&tile.colors[0].r, channelRGBColor, x, y, w, h, 0, 0));
+        check(file.writeTile(&tile.alphas[0].r, channelAlphaElement, x, y, w, h, 0, 0));
         tile = Tile();
         tile.written = true;
     }
@@ -99,6 +99,20 @@ private:
     std::vector<Tile> tiles;
 };
 
+// The file may be somebody's only copy of a render. So the smaller levels are added to a copy, which takes
+// its place when it is whole.
+ErrorCode addSmallerLevels(const char* path, ResourceManager* resources, ThreadManager* threads,
+                           ProgressCallback* progress, const ColorCurve* curve) {
+    const ErrorCode error = catchImgErrors([&] {
+        NewFile place(path);
+        if (!copyFileByBlocks(path, place.path()) ||
+            !KLImgLevels::addTo(place.path(), resources, threads, progress, curve))
+            throw ImgErrorCode::write;
+        place.replace();
+    });
+    return error.error() ? imgError(ImgErrorCode::write) : error;
+}
+
 class KLImgBmpBuffer final : public BmpFloatBuf {
 public:
     KLImgBmpBuffer(ResourceManager* resources, ThreadManager* threads)
@@ -110,9 +124,11 @@ public:
     ErrorCode load(const char* fileName, const char* layer, const char* alpha, ProgressCallback* callback,
                    int) override {
         image.close();
+        image.curve = curve;
         path = fileName;
         if (!isKLImgFileName(fileName)) {
-            ErrorCode result = convertToKLImg(fileName, layer, alpha, resources, threads, callback, path);
+            ErrorCode result =
+                convertToKLImg(fileName, layer, alpha, resources, threads, callback, curve, path);
             if (result.error()) return result;
         }
         return image.open(path.c_str(), callback);
@@ -122,14 +138,7 @@ public:
     void alphaFromLuminance() override {}
     void initFiltering(int on) override {
         if (!on || image.count() != 1 || image.openSmallerLevels()) return;
-        // The file may be somebody's only copy of a render. So the smaller levels are added to a copy, which
-        // takes its place when it is whole.
-        const ErrorCode error = catchImgErrors([this] {
-            NewFile place(path.c_str());
-            if (copyFileByBlocks(path.c_str(), place.path()) &&
-                KLImgLevels::addTo(place.path(), resources, threads, nullptr))
-                place.replace();
-        });
+        const ErrorCode error = addSmallerLevels(path.c_str(), resources, threads, nullptr, curve);
         if (!error.error() && !image.open(path.c_str(), nullptr).error()) image.openSmallerLevels();
     }
 
@@ -241,10 +250,15 @@ std::unique_ptr<BmpFloatBuf> newKLImgBmpBuffer(ResourceManager* resources, Threa
 
 ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* alpha,
                          ResourceManager* resources, ThreadManager* threads, ProgressCallback* progress,
-                         std::string& path) {
+                         const ColorCurve* curve, std::string& path) {
     path = platform::nativePath(fileName) + toFileName(layer) + toFileName(alpha) + ".klimg";
     const std::optional<RIFile::TagParams> source = identify(fileName);
-    if (isUpToDate(path, source)) return {};
+    if (isUpToDate(path, source)) {
+        KLImgLevels copy(resources, threads);
+        copy.curve = curve;
+        const bool isWhole = !copy.open(path.c_str(), nullptr).error() && copy.openSmallerLevels();
+        return isWhole ? ErrorCode() : addSmallerLevels(path.c_str(), resources, threads, progress, curve);
+    }
     IMGINFO header;
     // Some files load although their header has no description, such as PNG with a palette.
     const ErrorCode ofHeader = LoadImageHeader(fileName, &header);
@@ -262,7 +276,7 @@ ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* al
             throw error;
         if (source && file.WriteTagHeader(tagSource, 0, *source).error()) throw ImgErrorCode::write;
         tiles.finish(info);
-        if (file.Close().error() || !KLImgLevels::addTo(place->path(), resources, threads, progress))
+        if (file.Close().error() || !KLImgLevels::addTo(place->path(), resources, threads, progress, curve))
             throw ImgErrorCode::write;
         place->replace();
     });

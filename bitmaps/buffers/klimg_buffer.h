@@ -17,8 +17,8 @@ class ThreadManager;
 std::unique_ptr<BmpFloatBuf> newKLImgBmpBuffer(ResourceManager*, ThreadManager*);
 
 // Makes a render image file beside an image, if there is none yet or the image is newer. It appears when it
-// is whole. path receives its name.
+// is whole. path receives its name. See BmpFloatBuf::setCurve.
 ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* alpha, ResourceManager*,
-                         ThreadManager*, ProgressCallback*, std::string& path);
+                         ThreadManager*, ProgressCallback*, const ColorCurve*, std::string& path);
 
 } // namespace KUtils

@@ -149,8 +149,8 @@ bool KLImgLevels::findTiles(int level) {
     for (int i = -1; (i = file.findNextRegionTag(i)) >= 0;) {
         const KLImgTagHeader& tag = file.getTagInfo(i)->tag;
         const int channel = getChannel(tag), x = tag.p[1], y = tag.p[2];
-        if (channel < 0 || tag.p[6] != level || x < 0 || y < 0 || x >= size.width || y >= size.height ||
-            tag.p[3] > size.tileWidth || tag.p[4] > size.tileHeight)
+        if (channel < 0 || tag.p[6] != level || (level && tag.p[5] != getLevelSet()) || x < 0 || y < 0 ||
+            x >= size.width || y >= size.height || tag.p[3] > size.tileWidth || tag.p[4] > size.tileHeight)
             continue;
         const int right = int(std::min<int64_t>(int64_t(x) + tag.p[3], size.width)) - 1,
                   bottom = int(std::min<int64_t>(int64_t(y) + tag.p[4], size.height)) - 1;
@@ -220,6 +220,9 @@ bool KLImgLevels::readTile(int tileX, int tileY, int level, ImgBuffer& buffer) {
                     pixel.alpha = c.intensity();
             }
     }
+    // The smaller levels are stored as light.
+    const PixelCode code{level ? nullptr : curve, alphaKind == AlphaKind::multiplied};
+    for (AColor& pixel : pixels) pixel = toAColor(code.read(AColorBmp(toColor4(pixel))));
     for (int y = 0; y < height; y++)
         buffer.setPixels(left, top + y, width, &pixels[size_t(y) * size_t(width)]);
     return true;
@@ -249,7 +252,8 @@ bool KLImgLevels::writeLevel(int level, ProgressCallback* progress) {
                 }
             }
             const auto write = [&](const std::vector<Color>& pixels, int alias) {
-                return !file.writeTile(&pixels[0].r, alias, left, top, width, height, level).error();
+                return !file.writeTile(&pixels[0].r, alias, left, top, width, height, level, getLevelSet())
+                            .error();
             };
             if (!write(colors, channelRGBColor) || (hasAlpha && !write(alphas, channelAlphaElement)))
                 return false;
@@ -258,8 +262,9 @@ bool KLImgLevels::writeLevel(int level, ProgressCallback* progress) {
 }
 
 bool KLImgLevels::addTo(const char* path, ResourceManager* resources, ThreadManager* threads,
-                        ProgressCallback* progress) {
+                        ProgressCallback* progress, const ColorCurve* curve) {
     KLImgLevels image(resources, threads);
+    image.curve = curve;
     if (image.file.Append(path).error() || image.readHeader(path, nullptr).error()) return false;
     image.findTiles(0);
     image.planLevels();

@@ -16,6 +16,10 @@ class KLImgLevels {
 public:
     KLImgLevels(ResourceManager*, ThreadManager*);
 
+    // See BmpFloatBuf::setCurve; set before the file is opened. A file may hold smaller levels for several
+    // curves: one scene takes the image for sRGB, and the next one doesn't.
+    const ColorCurve* curve = nullptr;
+
     // Opens the finest level, and reports what the file lacks.
     ErrorCode open(const char* path, ProgressCallback*);
     void close();
@@ -30,7 +34,8 @@ public:
     TiledImage<AColorBmp> tiles;
 
     // Adds the smaller levels to a file that nobody else uses. False if that fails or the user aborts.
-    static bool addTo(const char* path, ResourceManager*, ThreadManager*, ProgressCallback*);
+    static bool addTo(const char* path, ResourceManager*, ThreadManager*, ProgressCallback*,
+                      const ColorCurve*);
 
 private:
     struct TileTag { // a bucket of the file that lies on a tile
@@ -46,6 +51,8 @@ private:
     void openTiles();
     bool writeLevel(int level, ProgressCallback*);
     bool readTile(int tileX, int tileY, int level, ImgBuffer&);
+
+    int getLevelSet() const { return curve ? curve->getId() : 0; } // stands in the smaller levels' tags
 
     RIFile file;
     std::mutex reading;       // all threads read through the one stream of `file`

@@ -98,19 +98,22 @@ void reduceImage(const Array2D<T>& source, Array2D<T>& target, bool straight, Th
         return straight ? weighStraight(source.get(x, y)) : source.get(x, y);
     };
 
+    const PixelCode code = source.code;
+    target.code = code;
     forEachRow(threads, width, height, [&](int y) {
         T* out = target.row(y);
         if (exact) {
             const T *upper = source.row(2 * y), *lower = source.row(2 * y + 1);
             for (int x = 0; x < width; x++, upper += 2, lower += 2)
-                out[x] =
-                    T((Color4(upper[0]) + Color4(upper[1]) + Color4(lower[0]) + Color4(lower[1])) * 0.25f);
+                out[x] = code.store<T>(
+                    (code.read(upper[0]) + code.read(upper[1]) + code.read(lower[0]) + code.read(lower[1])) *
+                    0.25f);
             return;
         }
         const PixelCover rows(y, height, oldHeight);
         for (int x = 0; x < width; x++) {
             const Color4 mean = mixCovered(columns[size_t(x)], rows, read);
-            out[x] = T(straight ? unweighStraight(mean) : mean);
+            out[x] = code.store<T>(straight ? unweighStraight(mean) : mean);
         }
     });
 }

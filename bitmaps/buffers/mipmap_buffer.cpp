@@ -36,10 +36,20 @@ public:
     ErrorCode load(const char* fileName, const char* layer, const char* alpha, ProgressCallback* progress,
                    int useWindows) override {
         IMGINFO info;
-        ErrorCode result = loadImage(levels.image, info, fileName, layer, alpha, progress);
+        ErrorCode result = loadImage(levels.image, info, fileName, layer, alpha, progress, curve);
         windows = ImageWindows(info, useWindows);
         levels.reset();
         return result;
+    }
+
+    bool canShare() override { return true; }
+    void share(BmpFloatBuf& buffer) override {
+        auto* other = dynamic_cast<MipMapBmpBuf*>(&buffer);
+        if (!other) return; // the file has changed its format
+        levels.image = other->levels.image;
+        levels.image.setCurve(curve);
+        levels.reset();
+        windows = other->windows;
     }
 
     void alphaFromLuminance() override { takeAlphaFromLuminance(levels.image, threads); }

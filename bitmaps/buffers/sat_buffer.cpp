@@ -76,7 +76,7 @@ public:
                    int useWindows) override {
         freeMem();
         IMGINFO info;
-        ErrorCode result = loadImage(image, info, fileName, layer, alpha, progress);
+        ErrorCode result = loadImage(image, info, fileName, layer, alpha, progress, curve);
         windows = ImageWindows(info, useWindows);
         return result;
     }

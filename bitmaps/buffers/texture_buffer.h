@@ -3,8 +3,8 @@
 // The image behind a texture, as its users see it. (u, v) runs from the left and from the bottom; pixels are
 // counted from the left and from the top.
 //
-// Construct, setFilterType, load (or setPixels, or setSize and setPixel), perhaps alphaFromLuminance,
-// initFiltering; then any number of threads may look up colours at once.
+// Construct, setFilterType, setCurve, load (or setPixels, or setSize and setPixel), perhaps
+// alphaFromLuminance, initFiltering; then any number of threads may look up colours at once.
 
 #include "sdk/text/error_code.h"
 #include "sdk/types/color.h"
@@ -13,6 +13,7 @@
 
 namespace KUtils {
 
+class ColorCurve;
 class ProgressCallback;
 
 // Which axes of the image repeat. Other values wrap the coordinates but filter nothing across the border.
@@ -30,6 +31,11 @@ constexpr float noImageAlpha = -1e18f; // the alpha of the colours that an empty
 class BmpFloatBuf {
 public:
     virtual ~BmpFloatBuf() = default;
+    // Makes lookups give light in place of the numbers in the file. Null: they are light.
+    void setCurve(const ColorCurve* outlivesBuffer) { curve = outlivesBuffer; }
+    // In place of load: takes the pixels of a buffer of the same kind, which may have another curve.
+    virtual bool canShare() { return false; }
+    virtual void share(BmpFloatBuf&) {}
     virtual void freeMem() = 0;
     // Pixels in the buffer's own format.
     virtual ErrorCode setPixels(const void* pixels, int width, int height, int reserved) = 0;
@@ -47,12 +53,15 @@ public:
     virtual int getHeight() = 0;
     virtual int getReservedValue() { return 0; }
     virtual float getColorDivisor() = 0;
-    virtual void getColorRange(AColor& smallest, AColor& largest) = 0;
+    virtual void getColorRange(AColor& smallest, AColor& largest) = 0; // as the file has them
     virtual AColor getTiledColor(const float uv[2]) { return getInterpolatedColor(uv, tileBoth); }
     virtual void setPixel(int x, int y, const AColor&) {}
     virtual AColor getPixel(int x, int y) { return {}; }
     virtual uint64_t getMemUsage() { return 0; }
     virtual AlphaKind getAlphaKind() { return AlphaKind::unknown; } // also of an opaque image
+
+protected:
+    const ColorCurve* curve = nullptr;
 };
 
 // An image with its smaller copies, the levels.

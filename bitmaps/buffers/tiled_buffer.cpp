@@ -37,7 +37,7 @@ public:
         ErrorCode result = openTileFile(name, loader.get());
         IMGINFO info = *loader;
         if (!result.error() && !loader->tiled)
-            result = loadImage(levels.image, info, name, nullptr, nullptr, progress);
+            result = loadImage(levels.image, info, name, nullptr, nullptr, progress, curve);
         if (result.error()) {
             freeMem();
             return result;
@@ -69,6 +69,7 @@ public:
             sizes.add(level.width, level.height);
             tiled.push_back({level.width, level.height, loader->tileWidth, loader->tileHeight});
         }
+        tiles.code = {curve, loader->alphaKind == AlphaKind::multiplied};
         tiles.open(tiled, [this](int x, int y, int level, ImgBuffer& buffer) {
             return !loader->loadTile(x, y, level, &buffer).error();
         });

@@ -3,7 +3,7 @@
 // The levels of an image that stays in its file: single tiles are read when somebody looks at them, and go
 // again when the resource manager needs the memory.
 
-#include "bitmaps/buffers/pixel_types.h"
+#include "bitmaps/buffers/color_curve.h"
 #include "imageio/codec/img_buffer.h"
 #include "sdk/threads/thread_manager.h"
 
@@ -61,6 +61,7 @@ public:
         levels.clear();
     }
     int count() const { return int(levels.size()); }
+    PixelCode code; // of all levels
 
     // Reads pixels. Tiles that a Lookup has read stay in memory for as long as it lives.
     class Lookup {
@@ -96,7 +97,7 @@ public:
             }
             x -= tileX * level.columns.size;
             y -= tileY * level.rows.size;
-            return Color4(pixels[size_t(y) * size_t(level.columns.size) + size_t(x)]);
+            return image.code.read(pixels[size_t(y) * size_t(level.columns.size) + size_t(x)]);
         }
 
     private:

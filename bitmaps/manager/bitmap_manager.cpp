@@ -1,6 +1,7 @@
 #include "bitmaps/manager/bitmap_manager.h"
 
 #include "bitmaps/buffers/buffer_kinds.h"
+#include "bitmaps/buffers/color_curve.h"
 #include "bitmaps/buffers/klimg_buffer.h"
 #include "bitmaps/buffers/sat_buffer.h"
 #include "bitmaps/manager/asset_search.h"
@@ -21,15 +22,17 @@ namespace KUtils {
 
 class BitmapHandle {
 public:
-    explicit BitmapHandle(const BitmapLoadParams& p)
-        : tileKind(getTileNameKind(p.fileName, nullptr)),
+    BitmapHandle(const BitmapLoadParams& p, BitmapHandle* source)
+        : source(source),
+          tileKind(getTileNameKind(p.fileName, nullptr)),
           fileName(p.fileName),
           layer(p.layer ? p.layer : ""),
           alpha(p.alpha ? p.alpha : ""),
           bufferKind(p.bufferKind),
           filterType(p.filterType),
           useWindows(p.useWindows),
-          useLuminanceAlpha(p.useLuminanceAlpha) {}
+          useLuminanceAlpha(p.useLuminanceAlpha),
+          curve(p.colorSpace, p.gamma) {}
 
     ErrorCode load(ResourceManager* resources, ThreadManager* threads, ProgressCallback* progress,
                    BmpManager& manager, AssetResolver* resolver) {
@@ -40,6 +43,12 @@ public:
         const bool aborted = progress && progress->GetAbort();
         if (!aborted) {
             buffer = newBuffer(resources, threads, progress, manager, resolver);
+            if (source && buffer->canShare()) {
+                result = source->load(resources, threads, progress, manager, resolver);
+                shareBuffer();
+                loadAttempted.store(true, std::memory_order_release);
+                return result;
+            }
             result = loadBuffer(progress);
             const bool noCopy = result.getErrorCode() == int(ImgErrorCode::write);
             if (noCopy && bufferKind == bufferTileCache && !(progress && progress->GetAbort())) {
@@ -84,6 +93,8 @@ public:
     }
 
     int references = 1; // counted by the BmpManager, under its lock
+    // The same image without a curve, which lends its pixels. Null if this one has no curve.
+    BitmapHandle* const source;
     const int tileKind;
 
 private:
@@ -105,7 +116,15 @@ private:
         return mipMap;
     }
 
+    void shareBuffer() {
+        BmpFloatBuf* whole = source->getBuffer();
+        if (!whole) return buffer.reset();
+        buffer->setCurve(&curve);
+        buffer->share(*whole);
+        buffer->initFiltering(bufferKind > 0);
+    }
     ErrorCode loadBuffer(ProgressCallback* progress) {
+        buffer->setCurve(curve.isLinear() ? nullptr : &curve);
         return buffer->load(fileName.c_str(), layer.empty() ? nullptr : layer.c_str(),
                             alpha.empty() ? nullptr : alpha.c_str(), progress, useWindows);
     }
@@ -133,14 +152,15 @@ private:
     std::unique_ptr<BmpFloatBuf> buffer;
     std::string fileName, layer, alpha;
     int bufferKind, filterType, useWindows, useLuminanceAlpha;
+    const ColorCurve curve;
 };
 
 namespace {
 
 std::string makeBitmapKey(const BitmapLoadParams& p) {
     char options[128];
-    safeSprintf(options, sizeof options, "_f%i_i%i_d%i_m%i", p.bufferKind, p.filterType, p.useWindows,
-                p.useLuminanceAlpha);
+    safeSprintf(options, sizeof options, "_f%i_i%i_d%i_m%i_c%i", p.bufferKind, p.filterType, p.useWindows,
+                p.useLuminanceAlpha, ColorCurve(p.colorSpace, p.gamma).getId());
     return std::string(p.fileName) + options;
 }
 
@@ -153,17 +173,24 @@ public:
     BitmapHandle* getBitmapHandle(const BitmapLoadParams* params) override {
         if (!params || !params->fileName) return nullptr;
         std::lock_guard guard(lock);
+        BitmapHandle* source = nullptr;
+        if (!ColorCurve(params->colorSpace, params->gamma).isLinear()) {
+            BitmapLoadParams plain = *params;
+            plain.colorSpace = ColorCurve::linear;
+            source = getBitmapHandle(&plain);
+        }
         auto& handle = handles[makeBitmapKey(*params)];
         if (handle)
             handle->references++;
         else
-            handle = std::make_unique<BitmapHandle>(*params);
+            handle = std::make_unique<BitmapHandle>(*params, source);
         return handle.get();
     }
     void releaseBitmapHandle(BitmapHandle* handle) override {
         if (!handle) return;
         std::lock_guard guard(lock);
         if (--handle->references == 0 && !keepLoaded) handle->unload();
+        releaseBitmapHandle(handle->source);
     }
     BmpFloatBuf* getBitmapBuffer(BitmapHandle* handle) override {
         return handle ? handle->getBuffer() : nullptr;

@@ -28,6 +28,8 @@ struct BitmapLoadParams {
     const char* alpha = nullptr;
     int useWindows = 1;
     int useLuminanceAlpha = 0; // opaque images get their luminance as alpha
+    int colorSpace = 0;        // colorSpace and gamma: how the file's numbers stand for light, see ColorCurve
+    float gamma = 1;
     int reserved2 = 0;
 };
 

@@ -1,5 +1,6 @@
 #include "bitmaps/manager/multi_buffer.h"
 
+#include "bitmaps/buffers/color_curve.h"
 #include "bitmaps/manager/asset_search.h"
 #include "bitmaps/manager/bitmap_manager.h"
 #include "bitmaps/manager/tile_names.h"
@@ -184,6 +185,10 @@ private:
         params.bufferKind = bufferKind;
         params.useWindows = useWindows;
         params.useLuminanceAlpha = useLuminanceAlpha;
+        if (curve) {
+            params.colorSpace = curve->space;
+            params.gamma = curve->gamma;
+        }
         BitmapHandle* handle = manager.getBitmapHandle(&params);
         manager.loadBitmap(handle, resources, threads, progress);
         BmpFloatBuf* buffer = manager.getBitmapBuffer(handle);

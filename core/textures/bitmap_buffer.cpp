@@ -1,6 +1,6 @@
 // An image file as textures read it: its colours made linear.
 
-#include "bitmaps/buffers/pixel_types.h"
+#include "bitmaps/buffers/color_curve.h"
 #include "bitmaps/manager/multi_buffer.h"
 #include "bitmaps/manager/tile_names.h"
 #include "core/render/render_session.h"
@@ -32,22 +32,6 @@ SceneBitmaps::SceneBitmaps(KeloSequenceData& sequence) {
 }
 
 namespace {
-
-enum ColorSpace : int { linear = 0, gammaCurve = 1, sRGB = 2 };
-
-// The curve of sRGB for all channels at once, as exact as by std::pow: x^2.4 is (x * x^-0.2)^3, and Newton's
-// method finds x^-0.2. Its first guess reads the bits of x as a number, which grows with the logarithm of x.
-Color4 decodeSRGB(Color4 c) {
-    const Color4 x = (c + 0.055f) * (1 / 1.055f);
-    const Color4 guessedBits = 1.278e9f - 0.2f * __builtin_convertvector(std::bit_cast<Int4>(x), Color4);
-    Color4 root = std::bit_cast<Color4>(__builtin_convertvector(guessedBits, Int4));
-    for (int i = 0; i < 3; i++) {
-        const Color4 square = root * root;
-        root *= 1.2f - 0.2f * x * (square * square * root);
-    }
-    const Color4 base = x * root;
-    return c <= 0.04045f ? c * (1 / 12.92f) : base * base * base;
-}
 
 // Tells a tiled file name which of its images a lookup means.
 class TilePoint final : public TileLookupContext {
@@ -86,7 +70,7 @@ public:
     void describe(Parameters& table) {
         table.add("file", file, "", "The image file");
         table.add("gamma", gamma, 1, "The colours are raised to 1 / gamma");
-        table.add("color_space", colorSpace, gammaCurve, "0 linear, 1 by gamma, 2 sRGB",
+        table.add("color_space", colorSpace, ColorCurve::byGamma, "0 linear, 1 by gamma, 2 sRGB",
                   "enum=(0:Linear; 1:Gamma; 2:sRGB)"_hint);
         table.add("filter_type", filterType, bufferMipMap, "How the image is filtered",
                   "enum=(0:None; 1:Mip map; 2:Summed area; 3:Mip map on disk)"_hint);
@@ -101,22 +85,23 @@ public:
     void renderEnd(KeloRenderer*) override { release(); }
 
     void getColor(AColor& out, const float uv[2], int tile) override {
-        out = buffer ? decode(buffer->getInterpolatedColor(uv, tile)) : AColor();
+        out = buffer ? buffer->getInterpolatedColor(uv, tile) : AColor();
     }
     void getFilteredColor(AColor& out, const float uv[2], const float duv[2], int tile) override {
         if (!buffer || filterType == bufferUnfiltered) return getColor(out, uv, tile);
         const float size[2] = {duv[0] * filterBlur, duv[1] * filterBlur};
-        out = decode(buffer->getFilteredColor(uv, size, tile));
+        out = buffer->getFilteredColor(uv, size, tile);
     }
     void getColorBounds(AColor& min, AColor& max) override {
         min = max = AColor();
         if (!buffer) return;
         buffer->getColorRange(min, max);
         const AColor least = toAColor(makeFinite(toColor4(min))), most = toAColor(makeFinite(toColor4(max)));
-        min = applyCurve(least);
-        max = applyCurve(most);
+        const ColorCurve curve(colorSpace, gamma);
+        min = toAColor(curve.toLight(toColor4(least)));
+        max = toAColor(curve.toLight(toColor4(most)));
         if (alphaKind != AlphaKind::multiplied) return;
-        for (int i = 0; i < 3; i++) { // what decode multiplies by alpha lies nearer to the stored colours
+        for (int i = 0; i < 3; i++) { // the light of transparent pixels lies nearer to the stored colours
             min.color[i] = std::min(min.color[i], least.color[i]);
             max.color[i] = std::max(max.color[i], most.color[i]);
         }
@@ -135,14 +120,14 @@ public:
         if (filterType == bufferUnfiltered) return getColorAt(out, uv, uv2, tile, context, valid);
         const float size[2] = {duv[0] * filterBlur, duv[1] * filterBlur};
         TilePoint point(context, uv2, tile, valid);
-        out = decode(tiles->getFilteredColorAt(uv, size, point));
+        out = tiles->getFilteredColorAt(uv, size, point);
     }
     void getColorAt(AColor& out, const float uv[2], const float uv2[2], int tile, KeloContext& context,
                     int& valid) override {
         if (!buffer) valid = 0;
         if (!tiles) return getColor(out, uv, tile);
         TilePoint point(context, uv2, tile, valid);
-        out = decode(tiles->getInterpolatedColorAt(uv, point));
+        out = tiles->getInterpolatedColorAt(uv, point);
     }
 
     // Writes the image as an environment map for a GPU: linear texels of four floats, row by row from v = 0.
@@ -157,7 +142,7 @@ public:
         for (int y = 0; y < height; y++)
             for (int x = 0; x < width; x++) {
                 const float uv[] = {(float(x) + 0.5f) / float(width), (float(y) + 0.5f) / float(height)};
-                AColor texel = decode(buffer->getNearestColor(uv, tileNone));
+                AColor texel = buffer->getNearestColor(uv, tileNone);
                 // the sky's plain colour lies below
                 if (alphaKind == AlphaKind::straight) texel.color *= texel.alpha;
                 texels.push_back(texel);
@@ -165,12 +150,15 @@ public:
         const std::string array = "bitmap" + std::to_string(instanceID);
         data.addFloatArray(array.c_str(), &texels[0].color.r, 4 * width * height);
         source.printf("width %i\nheight %i\narray_id %s\ncolor_space %i\ngamma 1\n", width, height,
-                      array.c_str(), linear);
+                      array.c_str(), ColorCurve::linear);
         return 1;
     }
 
 private:
-    bool isLoaded() const { return loadedFile == file.orEmpty() && loadedFilter == filterType; }
+    bool isLoaded() const {
+        return loadedFile == file.orEmpty() && loadedFilter == filterType &&
+               loadedCurve == ColorCurve(colorSpace, gamma).getId();
+    }
 
     // The first bitmap whose frame begins loads the images of all bitmaps, several at once.
     static void loadAll(KeloRenderer& renderer) {
@@ -207,6 +195,7 @@ private:
         release();
         loadedFile = file.orEmpty();
         loadedFilter = filterType;
+        loadedCurve = ColorCurve(colorSpace, gamma).getId();
         char path[4096];
         copyString(path, file.orEmpty(), sizeof path);
         const bool tiled = getTileNameKind(path, nullptr);
@@ -216,6 +205,8 @@ private:
         BitmapLoadParams params;
         params.fileName = path;
         params.bufferKind = filterType;
+        params.colorSpace = colorSpace;
+        params.gamma = gamma;
         manager = bitmaps.manager.get();
         handle = manager->getBitmapHandle(&params);
         manager->loadBitmap(handle, bitmaps.resources.get(), sequence.threadManager, sequence.progress);
@@ -238,28 +229,12 @@ private:
         if (handle) manager->releaseBitmapHandle(std::exchange(handle, nullptr));
     }
 
-    // Colours that were multiplied by their alpha got the curve before that.
-    AColor decode(AColor c) const {
-        const bool hasCurve = colorSpace == sRGB || (colorSpace == gammaCurve && gamma != 1);
-        if (!hasCurve || alphaKind != AlphaKind::multiplied || c.alpha <= 0) return applyCurve(c);
-        c.color /= c.alpha;
-        c = applyCurve(c);
-        c.color *= c.alpha;
-        return c;
-    }
-    AColor applyCurve(AColor c) const {
-        if (colorSpace == gammaCurve && gamma != 1 && gamma > 0)
-            for (int i = 0; i < 3; i++) c.color[i] = c.color[i] > 0 ? std::pow(c.color[i], 1 / gamma) : 0;
-        if (colorSpace == sRGB) c.color = toAColor(decodeSRGB(toColor4(c))).color;
-        return c;
-    }
-
     CharString file;
     float gamma, filterBlur;
     int colorSpace, filterType;
     static constexpr int notLoaded = INT_MIN;
     std::string loadedFile;
-    int loadedFilter = notLoaded;
+    int loadedFilter = notLoaded, loadedCurve = 0;
     BmpManager* manager = nullptr;
     BitmapHandle* handle = nullptr;
     BmpFloatBuf* buffer = nullptr;

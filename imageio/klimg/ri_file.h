@@ -43,7 +43,8 @@ public:
     ErrorCode WTFloat(const float*, int p0, int x, int y, int width, int height, int p5, int p6, int p7);
     ErrorCode WTInt(const int*, int p0, int x, int y, int width, int height, int p5, int p6, int p7);
     // A texture's tile: colours of the channel with that alias, packed quickly where that makes them shorter.
-    ErrorCode writeTile(const float*, int alias, int x, int y, int width, int height, int level);
+    // set: which of several sets of levels it belongs to.
+    ErrorCode writeTile(const float*, int alias, int x, int y, int width, int height, int level, int set);
     ErrorCode WTPreview(const uint8_t* rgb, int width, int height);
     ErrorCode WTStamp(const void* bytes, int length);
     ErrorCode WTNote(const char* text);

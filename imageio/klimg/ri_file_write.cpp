@@ -295,8 +295,8 @@ ErrorCode RIFile::writeElements(const char* source, int type, const void* elemen
     return writeTag(source, type, p, {bytesOf(elements, size_t(size))}, "Error writing data buffer (%i).");
 }
 
-ErrorCode RIFile::writeTile(const float* colors, int alias, int x, int y, int w, int h, int level) {
-    const TagParams p = {alias, x, y, w, h, 0, level, -1};
+ErrorCode RIFile::writeTile(const float* colors, int alias, int x, int y, int w, int h, int level, int set) {
+    const TagParams p = {alias, x, y, w, h, set, level, -1};
     const Bytes raw = bytesOf(colors, size_t(w) * size_t(h) * 3 * sizeof(float));
     const Bytes shorter = pack(raw, Z_BEST_SPEED);
     return writeTag("RIFile::writeTile", tagFloat3Data, p,

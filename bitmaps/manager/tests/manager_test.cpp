@@ -1,4 +1,5 @@
-#include "bitmaps/buffers/pixel_types.h"
+#include "bitmaps/buffers/color_curve.h"
+#include "bitmaps/buffers/tests/tiled_files.h"
 #include "bitmaps/manager/asset_search.h"
 #include "bitmaps/manager/bitmap_manager.h"
 #include "bitmaps/manager/multi_buffer.h"
@@ -215,6 +216,38 @@ TEST_F(ManagerTest, MixesInNoColourOfInvisiblePixels) {
             }
         }
     }
+}
+
+// The left half is black, the right half half as much as white. On the disk one file serves all curves.
+TEST_F(ManagerTest, MixesTheLightOfPixels) {
+    const std::string image = "-size 8x16 xc:black 'xc:rgb(128,128,128)' +append ";
+    convert(image + "PNG24:a.png");
+    convert(image + "-depth 16 PNG48:deep.png");
+    convert(image + "-alpha set -channel A -evaluate set 50% -define tiff:alpha=associated multiplied.tif");
+    writeTiledTIFF(path("tiled.tif"), 16, 16, 3,
+                   [](int x, int, int level) { return AColor(Color(x < 8 >> level ? 0 : 0.50196f)); });
+    const struct {
+        int space;
+        float gamma, white; // the light of the right half
+    } curves[] = {{0, 1, 0.50196f}, {1, 0.5f, 0.25197f}, {2, 1, 0.21586f}, {0, 1, 0.50196f}};
+    for (const std::string name : {"a.png", "deep.png", "multiplied.tif", "tiled.tif"})
+        for (int kind : {bufferUnfiltered, bufferMipMap, bufferSummedArea, bufferTileCache})
+            for (const auto& c : curves) {
+                SCOPED_TRACE(name + " in buffer " + std::to_string(kind) + " with " +
+                             std::to_string(c.space));
+                BitmapHandle* handle =
+                    getHandle(path(name), {.bufferKind = kind, .colorSpace = c.space, .gamma = c.gamma});
+                ASSERT_FALSE(load(handle).error());
+                BmpFloatBuf& buffer = *manager->getBitmapBuffer(handle);
+                const float middle[] = {0.5f, 0.5f}, right[] = {0.75f, 0.5f}, whole[] = {1, 1};
+                const float share = name == "multiplied.tif" ? 0.50196f : 1;
+                EXPECT_NEAR(buffer.getNearestColor(right, tileNone).color.g, c.white * share, 0.004);
+                EXPECT_NEAR(buffer.getInterpolatedColor(middle, tileNone).color.g, c.white * share / 2,
+                            0.003);
+                if (kind && name != "tiled.tif") // whose levels are its own
+                    EXPECT_NEAR(buffer.getFilteredColor(middle, whole, tileNone).color.g, c.white * share / 2,
+                                0.003);
+            }
 }
 
 TEST_F(ManagerTest, FindsFilesOnTheAssetPaths) {

@@ -1,5 +1,6 @@
 #include "engines/gpu/scene/bitmaps.h"
 
+#include "bitmaps/buffers/color_curve.h"
 #include "bitmaps/manager/bitmap_manager.h"
 #include "bitmaps/manager/tile_names.h"
 #include "sdk/types/made.h"
@@ -16,35 +17,13 @@ namespace {
 
 // --- loading
 
-enum ColorTransform { curveBits = 3, byGamma = 1, byScreenCurve = 2, alphaFromLuminance = 4 };
-
-AColor decode(AColor c, const OCLBitmap& record) {
-    const int curve = record.colorTransform & curveBits;
-    for (int i = 0; i < 3; i++) {
-        float& x = c.color[i];
-        if (curve == byGamma && record.gamma != 1 && record.gamma > 0)
-            x = x > 0 ? std::pow(x, 1 / record.gamma) : 0;
-        if (curve == byScreenCurve) x = x < 0.04045f ? x / 12.92f : std::pow((x + 0.055f) / 1.055f, 2.4f);
-    }
-    return c;
-}
-
-// Returns how many texels the device's image gets along a side. Devices blend texels that are decoded
-// already, while the processor blends first. That shows in images of few texels, so these are enlarged here,
-// where blending comes first, too.
-int getSide(const OCLBitmap& record, int texels, int most) {
-    constexpr int few = 256;
-    while (record.colorTransform & curveBits && texels > 0 && texels < few) texels *= 2;
-    return std::min(texels, most);
-}
+enum ColorTransform { curveBits = 3, alphaFromLuminance = 4 }; // the curve is a ColorCurve::Space
 
 // Makes the device's image from one of width x height. lookUp(uv, footprint) gives a colour of that; the
 // footprint is null where both have the same size.
-template<class LookUp>
-Image resample(const OCLBitmap& record, int width, int height, const ImageSizes& sizes,
-               const LookUp& lookUp) {
-    Image image{sizes.fixed ? sizes.fixed : getSide(record, width, sizes.largest[0]),
-                sizes.fixed ? sizes.fixed : getSide(record, height, sizes.largest[1]),
+template<class LookUp> Image resample(int width, int height, const ImageSizes& sizes, const LookUp& lookUp) {
+    Image image{sizes.fixed ? sizes.fixed : std::min(width, sizes.largest[0]),
+                sizes.fixed ? sizes.fixed : std::min(height, sizes.largest[1]),
                 {}};
     const float footprint[] = {1 / float(image.width), 1 / float(image.height)};
     const bool keepsSize = image.width == width && image.height == height;
@@ -52,7 +31,7 @@ Image resample(const OCLBitmap& record, int width, int height, const ImageSizes&
     for (int y = 0; y < image.height; y++)
         for (int x = 0; x < image.width; x++) {
             const float uv[] = {(float(x) + 0.5f) * footprint[0], (float(y) + 0.5f) * footprint[1]};
-            image.texels.push_back(decode(lookUp(uv, keepsSize ? nullptr : footprint), record));
+            image.texels.push_back(lookUp(uv, keepsSize ? nullptr : footprint));
         }
     return image;
 }
@@ -62,11 +41,10 @@ Image resample(const OCLBitmap& record, int width, int height, const ImageSizes&
 std::optional<Image> loadFromMemory(const OCLBitmap& record, const ImageSizes& sizes) {
     const int width = record.bufferWidth, height = record.bufferHeight;
     if (!width) return {};
-    return resample(record, width, height, sizes, [&](const float* uv, const float*) {
-        const uint32_t argb =
-            record.buffer[int((1 - uv[1]) * float(height)) * width + int(uv[0] * float(width))];
-        auto channel = [&](int shift) { return float(argb >> shift & 255) / 255; };
-        return AColor(channel(16), channel(8), channel(0), channel(24));
+    const ColorCurve curve(record.colorTransform & curveBits, record.gamma);
+    return resample(width, height, sizes, [&](const float* uv, const float*) {
+        return toAColor(curve.toLight(
+            record.buffer[int((1 - uv[1]) * float(height)) * width + int(uv[0] * float(width))]));
     });
 }
 
@@ -83,13 +61,15 @@ std::optional<Image> loadFromFile(const OCLBitmap& record, const char* fileName,
     const Made<BmpManager, deleteDefaultBmpManager> manager{newDefaultBmpManager()};
     BitmapLoadParams params;
     params.fileName = fileName;
+    params.colorSpace = record.colorTransform & curveBits;
+    params.gamma = record.gamma;
     params.useLuminanceAlpha = (record.colorTransform & alphaFromLuminance) != 0;
     BitmapHandle* handle = manager->getBitmapHandle(&params);
     if (!handle) return {};
     manager->loadBitmap(handle, resources.get(), nullptr, nullptr);
     std::optional<Image> image;
     if (BmpFloatBuf* buffer = manager->getBitmapBuffer(handle); buffer && buffer->getWidth() > 0)
-        image = resample(record, buffer->getWidth(), buffer->getHeight(), sizes,
+        image = resample(buffer->getWidth(), buffer->getHeight(), sizes,
                          [&](const float* uv, const float* footprint) {
                              const AColor c = footprint ? buffer->getFilteredColor(uv, footprint, tileBoth)
                                                         : buffer->getNearestColor(uv, tileBoth);
