@@ -149,20 +149,21 @@ public:
         return toAColor(
             TiledImage<AColorBmp>::Lookup(image.tiles, uv).get(x.index(x.first), y.index(y.first), 0));
     }
-    AColor getInterpolatedColor(const float uv[2], int tiling) override {
+    AColor getInterpolatedColor(const float uv[2], int tiling, bool alone) override {
         if (!image.count()) return noImage;
         TiledImage<AColorBmp>::Lookup lookup(image.tiles, uv);
-        return toAColor(sample(lookup, uv, 0, tiling));
+        return toAColor(sample(lookup, uv, 0, tiling, alone));
     }
-    AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
-        if (image.count() < 2) return getInterpolatedColor(uv, tiling);
+    AColor getFilteredColor(const float uv[2], const float size[2], int tiling, bool alone) override {
+        if (image.count() < 2) return getInterpolatedColor(uv, tiling, alone);
         const float pixels = std::sqrt(size[0] * float(getWidth()) * size[1] * float(getHeight()));
         const int level = pixels > 1 ? std::min(std::ilogb(pixels), image.count() - 2) : 0;
         const float next = pixels > 1 ? std::min(std::ldexp(pixels, -level) - 1, 1.0f) : 0;
         TiledImage<AColorBmp>::Lookup lookup(image.tiles, uv);
-        Color4 color = sample(lookup, uv, level, tiling);
+        Color4 color = sample(lookup, uv, level, tiling, alone);
         if (next > 0)
-            color = mixLevels(color, sample(lookup, uv, level + 1, tiling), next, image.isStraight());
+            color = mixLevels(color, sample(lookup, uv, level + 1, tiling, alone), next,
+                              image.isStraight() && !alone);
         return toAColor(color);
     }
 
@@ -195,11 +196,13 @@ private:
         y = {size.height, tiling == tileBoth || tiling == tileV};
         return place(x, uv[0], tileV) && place(y, 1 - double(uv[1]), tileU);
     }
-    Color4 sample(TiledImage<AColorBmp>::Lookup& lookup, const float uv[2], int level, int tiling) {
+    Color4 sample(TiledImage<AColorBmp>::Lookup& lookup, const float uv[2], int level, int tiling,
+                  bool alone) {
         PixelAxis x, y;
         if (!locate(uv, level, tiling, 0.5, x, y)) return Color4{};
-        return interpolate(filterBilinear, x, y, image.isStraight(),
-                           [&](int i, int j) { return lookup.get(i, j, level); });
+        const int place = image.getPlace(level, alone);
+        return interpolate(filterBilinear, x, y, image.isStraight() && !alone,
+                           [&](int i, int j) { return lookup.get(i, j, place); });
     }
 
     ResourceManager* const resources;

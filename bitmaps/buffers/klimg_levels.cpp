@@ -137,11 +137,14 @@ void KLImgLevels::planLevels() {
         next.height -= next.height / 2;
         sizes.push_back(next);
     } while (std::min(sizes.back().width, sizes.back().height) > 1);
+    levelCount = int(sizes.size());
+    for (int level = 1; isStraight() && level < levelCount; level++)
+        sizes.push_back(TiledLevelSize(sizes[size_t(level)]));
 }
 
-bool KLImgLevels::findTiles(int level) {
-    const TiledLevelSize& size = sizes[size_t(level)];
-    tags.resize(size_t(level) + 1);
+bool KLImgLevels::findTiles(int place) {
+    const TiledLevelSize& size = sizes[size_t(place)];
+    tags.resize(size_t(place) + 1);
     std::vector<TileTag>& found = tags.back();
     found.clear();
     const int64_t tileCount = int64_t(size.across()) * size.down();
@@ -149,8 +152,9 @@ bool KLImgLevels::findTiles(int level) {
     for (int i = -1; (i = file.findNextRegionTag(i)) >= 0;) {
         const KLImgTagHeader& tag = file.getTagInfo(i)->tag;
         const int channel = getChannel(tag), x = tag.p[1], y = tag.p[2];
-        if (channel < 0 || tag.p[6] != level || (level && tag.p[5] != getLevelSet()) || x < 0 || y < 0 ||
-            x >= size.width || y >= size.height || tag.p[3] > size.tileWidth || tag.p[4] > size.tileHeight)
+        if (channel < 0 || tag.p[6] != getLevel(place) || (place && tag.p[5] != getSet(place)) || x < 0 ||
+            y < 0 || x >= size.width || y >= size.height || tag.p[3] > size.tileWidth ||
+            tag.p[4] > size.tileHeight)
             continue;
         const int right = int(std::min<int64_t>(int64_t(x) + tag.p[3], size.width)) - 1,
                   bottom = int(std::min<int64_t>(int64_t(y) + tag.p[4], size.height)) - 1;
@@ -173,8 +177,8 @@ void KLImgLevels::openTiles() {
 bool KLImgLevels::openSmallerLevels() {
     if (sizes.empty()) return false;
     planLevels();
-    for (int level = 1; level < int(sizes.size()); level++)
-        if (!findTiles(level)) {
+    for (int place = 1; place < int(sizes.size()); place++)
+        if (!findTiles(place)) {
             tags.resize(1);
             return false;
         }
@@ -183,15 +187,15 @@ bool KLImgLevels::openSmallerLevels() {
 }
 
 // Where the file has nothing the tile is black.
-bool KLImgLevels::readTile(int tileX, int tileY, int level, ImgBuffer& buffer) {
-    const TiledLevelSize& size = sizes[size_t(level)];
+bool KLImgLevels::readTile(int tileX, int tileY, int place, ImgBuffer& buffer) {
+    const TiledLevelSize& size = sizes[size_t(place)];
     const int left = tileX * size.tileWidth, top = tileY * size.tileHeight;
     const int width = std::min(size.tileWidth, size.width - left),
               height = std::min(size.tileHeight, size.height - top);
     std::vector<AColor> pixels(size_t(width) * size_t(height), AColor(0, 0, 0, !hasAlpha));
 
     const int index = tileY * size.across() + tileX;
-    const std::vector<TileTag>& all = tags[size_t(level)];
+    const std::vector<TileTag>& all = tags[size_t(place)];
     std::vector<std::byte> data, unpacked;
     for (auto t = std::lower_bound(all.begin(), all.end(), TileTag{index, 0, 0});
          t != all.end() && t->tile == index; t++) {
@@ -221,15 +225,17 @@ bool KLImgLevels::readTile(int tileX, int tileY, int level, ImgBuffer& buffer) {
             }
     }
     // The smaller levels are stored as light.
-    const PixelCode code{level ? nullptr : curve, alphaKind == AlphaKind::multiplied};
+    const PixelCode code{place ? nullptr : curve, alphaKind == AlphaKind::multiplied};
     for (AColor& pixel : pixels) pixel = toAColor(code.read(AColorBmp(toColor4(pixel))));
     for (int y = 0; y < height; y++)
         buffer.setPixels(left, top + y, width, &pixels[size_t(y) * size_t(width)]);
     return true;
 }
 
-bool KLImgLevels::writeLevel(int level, ProgressCallback* progress) {
-    const TiledLevelSize &size = sizes[size_t(level)], &source = sizes[size_t(level) - 1];
+bool KLImgLevels::writeLevel(int place, ProgressCallback* progress) {
+    const bool straight = isStraight() && place < levelCount;
+    const int from = getLevel(place) > 1 ? place - 1 : 0;
+    const TiledLevelSize &size = sizes[size_t(place)], &source = sizes[size_t(from)];
     for (int top = 0; top < size.height; top += size.tileHeight)
         for (int left = 0; left < size.width; left += size.tileWidth) {
             if (progress && progress->GetAbort()) return false;
@@ -240,19 +246,20 @@ bool KLImgLevels::writeLevel(int level, ProgressCallback* progress) {
                 const float any[2] = {};
                 TiledImage<AColorBmp>::Lookup lookup(tiles, any);
                 const auto read = [&](int x, int y) {
-                    const Color4 pixel = lookup.get(x, y, level - 1);
-                    return isStraight() ? weighStraight(pixel) : pixel;
+                    const Color4 pixel = lookup.get(x, y, from);
+                    return straight ? weighStraight(pixel) : pixel;
                 };
                 const PixelCover rows(y, size.height, source.height);
                 for (int x = left; x < left + width; x++) {
                     const Color4 sum = mixCovered(PixelCover(x, size.width, source.width), rows, read);
-                    const AColor mean = toAColor(isStraight() ? unweighStraight(sum) : sum);
+                    const AColor mean = toAColor(straight ? unweighStraight(sum) : sum);
                     colors.push_back(mean.color);
                     alphas.push_back(Color(mean.alpha));
                 }
             }
             const auto write = [&](const std::vector<Color>& pixels, int alias) {
-                return !file.writeTile(&pixels[0].r, alias, left, top, width, height, level, getLevelSet())
+                return !file.writeTile(&pixels[0].r, alias, left, top, width, height, getLevel(place),
+                                       getSet(place))
                             .error();
             };
             if (!write(colors, channelRGBColor) || (hasAlpha && !write(alphas, channelAlphaElement)))
@@ -268,9 +275,10 @@ bool KLImgLevels::addTo(const char* path, ResourceManager* resources, ThreadMana
     if (image.file.Append(path).error() || image.readHeader(path, nullptr).error()) return false;
     image.findTiles(0);
     image.planLevels();
-    for (int level = 1; level < int(image.sizes.size()); level++) {
+    for (int place = 1; place < int(image.sizes.size()); place++) {
+        if (image.findTiles(place)) continue;
         image.openTiles();
-        if (!image.writeLevel(level, progress) || !image.findTiles(level)) return false;
+        if (!image.writeLevel(place, progress) || !image.findTiles(place)) return false;
     }
     image.tiles.clear();
     return !image.file.Close().error();

@@ -30,8 +30,12 @@ public:
     bool isStraight() const { return alphaKind == AlphaKind::straight; }
 
     bool openSmallerLevels(); // false when the file does not hold all of them
-    int count() const { return tiles.count(); }
+    int count() const { return std::min(tiles.count(), levelCount); }
+    // The tiles hold the smaller levels of straight colours twice. In the second set alpha does not count.
     TiledImage<AColorBmp> tiles;
+    int getPlace(int level, bool alone) const {
+        return alone && level && isStraight() ? levelCount - 1 + level : level;
+    }
 
     // Adds the smaller levels to a file that nobody else uses. False if that fails or the user aborts.
     static bool addTo(const char* path, ResourceManager*, ThreadManager*, ProgressCallback*,
@@ -47,20 +51,26 @@ private:
     bool readChannels(const char* path);
     int getChannel(const KLImgTagHeader&) const; // 0 colour, 1 alpha, -1 another one
     void planLevels();
-    bool findTiles(int level); // false if the file lacks some of them
+    bool findTiles(int place); // false if the file lacks some of them
     void openTiles();
-    bool writeLevel(int level, ProgressCallback*);
-    bool readTile(int tileX, int tileY, int level, ImgBuffer&);
+    bool writeLevel(int place, ProgressCallback*);
+    bool readTile(int tileX, int tileY, int place, ImgBuffer&);
 
-    int getLevelSet() const { return curve ? curve->getId() : 0; } // stands in the smaller levels' tags
+    // What the tags of a place have in p5 and p6.
+    int getLevel(int place) const { return place < levelCount ? place : place - levelCount + 1; }
+    int getSet(int place) const {
+        constexpr int alone = INT32_MIN; // a curve's id is never negative
+        return (place && curve ? curve->getId() : 0) | (place < levelCount ? 0 : alone);
+    }
 
     RIFile file;
     std::mutex reading;       // all threads read through the one stream of `file`
     std::vector<int> aliases; // of the file's channels
     bool hasColor = false, hasAlpha = false;
     AlphaKind alphaKind = AlphaKind::unknown;
-    std::vector<TiledLevelSize> sizes;
-    std::vector<std::vector<TileTag>> tags; // of each level, sorted
+    int levelCount = 1;
+    std::vector<TiledLevelSize> sizes;      // of each place in `tiles`
+    std::vector<std::vector<TileTag>> tags; // of each place, sorted
 };
 
 } // namespace KUtils

@@ -125,35 +125,36 @@ public:
 
     void clear() {
         image.freeData();
-        smaller.clear();
-        sizes.clear();
+        reset();
     }
     void reset() { // back to the finest level alone
-        smaller.clear();
+        for (auto& levels : smaller) levels.clear();
         sizes.clear();
         if (!image.isEmpty()) sizes.add(image.getWidth(), image.getHeight());
     }
     void plan() {
         if (image.isEmpty() || sizes.count() > 1) return;
         sizes.plan(image.getWidth(), image.getHeight(), true);
-        smaller = std::vector<Level>(size_t(sizes.count() - 1));
+        for (auto& levels : smaller) levels = std::vector<Level>(size_t(sizes.count() - 1));
     }
 
     const LevelSizes& getSizes() const { return sizes; }
     int count() const { return sizes.count(); }
     int64_t getMemUsage() const {
         int64_t sum = image.getMemUsage();
-        for (const Level& level : smaller)
-            if (level.ready.load(std::memory_order_acquire)) sum += level.pixels.getMemUsage();
+        for (const auto& levels : smaller)
+            for (const Level& level : levels)
+                if (level.ready.load(std::memory_order_acquire)) sum += level.pixels.getMemUsage();
         return sum;
     }
 
-    // The level, or the nearest finer one if there is no memory for it.
-    const Array2D<T>& get(int level, ThreadManager* threads) {
+    // The level, or the nearest finer one if there is no memory for it. straight: its colours are means that
+    // count by alpha.
+    const Array2D<T>& get(int level, bool straight, ThreadManager* threads) {
         if (level == 0) return image;
-        Level& wanted = smaller[size_t(level - 1)];
+        Level& wanted = smaller[straight][size_t(level - 1)];
         if (wanted.ready.load(std::memory_order_acquire)) return wanted.pixels;
-        return build(level, threads);
+        return build(level, straight, threads);
     }
 
 private:
@@ -162,14 +163,14 @@ private:
         std::atomic<bool> ready = false;
     };
 
-    const Array2D<T>& build(int last, ThreadManager* threads) {
+    const Array2D<T>& build(int last, bool straight, ThreadManager* threads) {
         std::lock_guard guard(lock);
         const Array2D<T>* source = &image;
         for (int i = 1; i <= last; i++) {
-            Level& level = smaller[size_t(i - 1)];
+            Level& level = smaller[straight][size_t(i - 1)];
             if (!level.ready) {
                 if (!level.pixels.allocate(sizes.widths[size_t(i)], sizes.heights[size_t(i)])) break;
-                reduceImage(*source, level.pixels, image.isStraight(), threads);
+                reduceImage(*source, level.pixels, straight, threads);
                 level.ready.store(true, std::memory_order_release);
             }
             source = &level.pixels;
@@ -178,7 +179,7 @@ private:
     }
 
     std::mutex lock;
-    std::vector<Level> smaller;
+    std::vector<Level> smaller[2]; // [1]: straight
     LevelSizes sizes;
 };
 

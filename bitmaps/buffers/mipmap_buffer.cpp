@@ -63,21 +63,21 @@ public:
         if (!windows.toPixel(uv, tiling != tileNone, x, y)) return {};
         return toAColor(levels.image.get(x, y));
     }
-    AColor getInterpolatedColor(const float uv[2], int tiling) override {
+    AColor getInterpolatedColor(const float uv[2], int tiling, bool alone) override {
         if (levels.image.isEmpty()) return noImage;
         double u, v;
         if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
-        return toAColor(sample(0, u, v, tiling));
+        return toAColor(sample(0, u, v, tiling, levels.image.isStraight() && !alone));
     }
-    AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
+    AColor getFilteredColor(const float uv[2], const float size[2], int tiling, bool alone) override {
         if (levels.count() < 2) return noImage;
         double u, v;
         if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
         const LevelChoice choice(size[0] * float(getWidth()) * size[1] * float(getHeight()), levels.count());
-        Color4 color = sample(choice.level, u, v, tiling);
+        const bool straight = levels.image.isStraight() && !alone;
+        Color4 color = sample(choice.level, u, v, tiling, straight);
         if (choice.next > 0)
-            color = mixLevels(color, sample(choice.level + 1, u, v, tiling), choice.next,
-                              levels.image.isStraight());
+            color = mixLevels(color, sample(choice.level + 1, u, v, tiling, straight), choice.next, straight);
         return toAColor(color);
     }
 
@@ -106,7 +106,7 @@ public:
     const int* getLevelHeights() override { return levels.getSizes().heights.data(); }
     AColor getLevelPixel(int x, int y, int level) override {
         if (level < 0 || level >= levels.count()) return {};
-        return toAColor(levels.get(level, threads).get(x, y));
+        return toAColor(levels.get(level, levels.image.isStraight(), threads).get(x, y));
     }
     void setFilterType(int type) override {
         const int wanted = type == filterAsUsual ? (isInteger ? filterBicubic : filterBilinear) : type;
@@ -117,14 +117,14 @@ private:
     static constexpr AColor noImage = AColor(0, 0, 0, noImageAlpha);
     static constexpr bool isInteger = std::is_same_v<T, RGB32Bmp> || std::is_same_v<T, RGB64Bmp>;
 
-    Color4 sample(int level, double u, double v, int tiling) {
-        const Array2D<T>& pixels = levels.get(level, threads);
+    Color4 sample(int level, double u, double v, int tiling, bool straight) {
+        const Array2D<T>& pixels = levels.get(level, straight, threads);
         PixelAxis x{pixels.getWidth(), tiling == tileBoth || tiling == tileU};
         PixelAxis y{pixels.getHeight(), tiling == tileBoth || tiling == tileV};
         x.locate(u, x.repeats);
         y.locate(v, y.repeats);
-        const Color4 color = interpolate(filter, x, y, levels.image.isStraight(),
-                                         [&](int i, int j) { return pixels.get(i, j); });
+        const Color4 color =
+            interpolate(filter, x, y, straight, [&](int i, int j) { return pixels.get(i, j); });
         // The wider filters overshoot: their colours can be below 0 or above 1, which the pixels of an
         // integer image never are.
         return isInteger && (filter == filterBicubic || filter == filterBiquadratic) ? clampColor(color)

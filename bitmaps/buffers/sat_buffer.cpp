@@ -61,7 +61,7 @@ template<class T> class SATBmpFloatBuf final : public BmpFloatBuf {
 public:
     void freeMem() override {
         image.freeData();
-        table.freeData();
+        for (auto& table : tables) table.freeData();
     }
 
     ErrorCode setPixels(const void* pixels, int width, int height, int) override {
@@ -84,17 +84,9 @@ public:
     void alphaFromLuminance() override { takeAlphaFromLuminance(image, nullptr); }
 
     void initFiltering(int on) override {
-        if (!on || image.isEmpty() || !table.isEmpty()) return;
-        const int width = image.getWidth(), height = image.getHeight();
-        if (!table.allocate(width, height)) return;
-        for (int y = 0; y < height; y++) {
-            Double4 row = {};
-            for (int x = 0; x < width; x++) {
-                const Color4 pixel = image.get(x, y);
-                row += __builtin_convertvector(image.isStraight() ? weighStraight(pixel) : pixel, Double4);
-                table.row(y)[x] = PixelSum(y ? row + Double4(table.row(y - 1)[x]) : row);
-            }
-        }
+        if (!on || image.isEmpty()) return;
+        fillTable(false);
+        if (image.isStraight()) fillTable(true);
     }
 
     AColor getNearestColor(const float uv[2], int tiling) override {
@@ -103,20 +95,22 @@ public:
         if (!windows.toPixel(uv, tiling != tileNone, x, y)) return {};
         return toAColor(image.get(x, y));
     }
-    AColor getInterpolatedColor(const float uv[2], int tiling) override {
+    AColor getInterpolatedColor(const float uv[2], int tiling, bool alone) override {
         if (image.isEmpty()) return noImage;
         double u, v;
         if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
         PixelAxis x{image.getWidth(), repeatsU(tiling)}, y{image.getHeight(), repeatsV(tiling)};
         x.locate(u, true);
         y.locate(v, true);
-        return toAColor(interpolate(filterBilinear, x, y, image.isStraight(),
+        return toAColor(interpolate(filterBilinear, x, y, image.isStraight() && !alone,
                                     [this](int i, int j) { return image.get(i, j); }));
     }
     // The mean of a rectangle. The part of it outside an image that doesn't repeat counts as transparent.
     // Where there was no memory for the table, the image is shown unfiltered.
-    AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
-        if (table.isEmpty()) return getInterpolatedColor(uv, tiling);
+    AColor getFilteredColor(const float uv[2], const float size[2], int tiling, bool alone) override {
+        const bool straight = image.isStraight() && !alone;
+        const Array2D<PixelSum>& table = tables[straight];
+        if (table.isEmpty()) return getInterpolatedColor(uv, tiling, alone);
         double u, v;
         if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
         const double w = getBoxSide(size[0], getWidth()), h = getBoxSide(size[1], getHeight());
@@ -130,7 +124,7 @@ public:
         Color4 mean = __builtin_convertvector(sum / (w * h * getWidth() * getHeight()), Color4);
         const Color4 least = image.smallest < 0 ? image.smallest : Color4{};
         mean = mean < least ? least : mean; // black may come out a little below 0
-        return toAColor(image.isStraight() ? unweighStraight(mean) : mean);
+        return toAColor(straight ? unweighStraight(mean) : mean);
     }
 
     void setSize(int width, int height) override {
@@ -149,6 +143,20 @@ public:
     AlphaKind getAlphaKind() override { return image.getAlphaKind(); }
 
 private:
+    void fillTable(bool straight) {
+        Array2D<PixelSum>& table = tables[straight];
+        const int width = image.getWidth(), height = image.getHeight();
+        if (!table.isEmpty() || !table.allocate(width, height)) return;
+        for (int y = 0; y < height; y++) {
+            Double4 row = {};
+            for (int x = 0; x < width; x++) {
+                const Color4 pixel = image.get(x, y);
+                row += __builtin_convertvector(straight ? weighStraight(pixel) : pixel, Double4);
+                table.row(y)[x] = PixelSum(y ? row + Double4(table.row(y - 1)[x]) : row);
+            }
+        }
+    }
+
     static constexpr AColor noImage = AColor(0, 0, 0, noImageAlpha);
     static bool repeatsU(int tiling) { return tiling == tileBoth || tiling == tileU; }
     static bool repeatsV(int tiling) { return tiling == tileBoth || tiling == tileV; }
@@ -157,7 +165,7 @@ private:
     }
 
     Array2D<T> image;
-    Array2D<PixelSum> table;
+    Array2D<PixelSum> tables[2]; // [1]: of straight colours that count by their alpha
     ImageWindows windows;
 };
 

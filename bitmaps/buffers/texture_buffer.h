@@ -46,8 +46,10 @@ public:
     virtual void alphaFromLuminance() = 0; // changes only images that are wholly opaque
     virtual void initFiltering(int on) = 0;
     virtual AColor getNearestColor(const float uv[2], int tiling) = 0;
-    virtual AColor getInterpolatedColor(const float uv[2], int tiling) = 0;
-    virtual AColor getFilteredColor(const float uv[2], const float size[2], int tiling) = 0;
+    // alone: the alpha is a mask for something else, and does not count in the mean of colours.
+    virtual AColor getInterpolatedColor(const float uv[2], int tiling, bool alone = false) = 0;
+    virtual AColor getFilteredColor(const float uv[2], const float size[2], int tiling,
+                                    bool alone = false) = 0;
     virtual void setSize(int width, int height) = 0;
     virtual int getWidth() = 0;
     virtual int getHeight() = 0;

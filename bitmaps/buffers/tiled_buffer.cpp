@@ -78,23 +78,26 @@ public:
     AColor getNearestColor(const float uv[2], int tiling) override {
         int x, y;
         if (!windows.toPixel(uv, tiling != tileNone, x, y)) return {};
-        return withLevels(uv, [&](const auto& fetch) { return fetch(x, y, 0); });
+        return withLevels(uv, isStraight(), [&](const auto& fetch) { return fetch(x, y, 0); });
     }
-    AColor getInterpolatedColor(const float uv[2], int tiling) override {
+    AColor getInterpolatedColor(const float uv[2], int tiling, bool alone) override {
         double u, v;
         if (!sizes.count() || !windows.toUnit(uv, tiling != tileNone, u, v)) return {};
-        return withLevels(uv, [&](const auto& fetch) { return sample(fetch, 0, u, v, tiling); });
+        const bool straight = isStraight() && !alone;
+        return withLevels(uv, straight,
+                          [&](const auto& fetch) { return sample(fetch, 0, u, v, tiling, straight); });
     }
-    AColor getFilteredColor(const float uv[2], const float size[2], int tiling) override {
-        if (sizes.count() < 2) return getInterpolatedColor(uv, tiling);
+    AColor getFilteredColor(const float uv[2], const float size[2], int tiling, bool alone) override {
+        if (sizes.count() < 2) return getInterpolatedColor(uv, tiling, alone);
         double u, v;
         if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
         const LevelChoice choice(size[0] * float(getWidth()) * size[1] * float(getHeight()), sizes.count());
-        return withLevels(uv, [&](const auto& fetch) {
-            Color4 color = sample(fetch, choice.level, u, v, tiling);
+        const bool straight = isStraight() && !alone;
+        return withLevels(uv, straight, [&](const auto& fetch) {
+            Color4 color = sample(fetch, choice.level, u, v, tiling, straight);
             if (choice.next > 0)
-                color = mixLevels(color, sample(fetch, choice.level + 1, u, v, tiling), choice.next,
-                                  isStraight());
+                color = mixLevels(color, sample(fetch, choice.level + 1, u, v, tiling, straight), choice.next,
+                                  straight);
             return color;
         });
     }
@@ -129,7 +132,7 @@ public:
     AColor getLevelPixel(int x, int y, int level) override {
         if (level < 0 || level >= sizes.count()) return {};
         const float any[2] = {};
-        return withLevels(any, [&](const auto& fetch) { return fetch(x, y, level); });
+        return withLevels(any, isStraight(), [&](const auto& fetch) { return fetch(x, y, level); });
     }
     void setFilterType(int type) override {
         filter = getTexFilteringOverride(type == filterAsUsual ? filterBilinear : type);
@@ -143,16 +146,17 @@ private:
     }
 
     // Calls look with a function that gives pixels (x, y, level).
-    template<class Look> AColor withLevels(const float uv[2], const Look& look) {
+    template<class Look> AColor withLevels(const float uv[2], bool straight, const Look& look) {
         if (!levels.image.isEmpty())
-            return toAColor(
-                look([this](int x, int y, int level) { return levels.get(level, threads).get(x, y); }));
+            return toAColor(look(
+                [&](int x, int y, int level) { return levels.get(level, straight, threads).get(x, y); }));
         if (!tiles.count()) return {};
         typename TiledImage<T>::Lookup lookup(tiles, uv);
         return toAColor(look([&lookup](int x, int y, int level) { return lookup.get(x, y, level); }));
     }
 
-    template<class Fetch> Color4 sample(const Fetch& fetch, int level, double u, double v, int tiling) {
+    template<class Fetch>
+    Color4 sample(const Fetch& fetch, int level, double u, double v, int tiling, bool straight) {
         PixelAxis x{sizes.widths[size_t(level)], tiling != tileNone},
             y{sizes.heights[size_t(level)], tiling != tileNone};
         x.locate(u, x.repeats);
@@ -161,7 +165,7 @@ private:
             x.repeats = tiling == tileBoth || tiling == tileU;
             y.repeats = tiling == tileBoth || tiling == tileV;
         }
-        return interpolate(filter, x, y, isStraight(), [&](int i, int j) { return fetch(i, j, level); });
+        return interpolate(filter, x, y, straight, [&](int i, int j) { return fetch(i, j, level); });
     }
 
     const OpenTileFile openTileFile;

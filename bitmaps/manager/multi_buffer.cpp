@@ -85,13 +85,13 @@ public:
         BmpFloatBuf* tile = getTile(0, 0, 0, nullptr);
         return tile ? tile->getNearestColor(uv, tileNone) : AColor();
     }
-    AColor getInterpolatedColor(const float uv[2], int) override {
+    AColor getInterpolatedColor(const float uv[2], int, bool alone) override {
         BmpFloatBuf* tile = getTile(0, 0, 0, nullptr);
-        return tile ? tile->getInterpolatedColor(uv, tileNone) : AColor();
+        return tile ? tile->getInterpolatedColor(uv, tileNone, alone) : AColor();
     }
-    AColor getFilteredColor(const float uv[2], const float size[2], int) override {
+    AColor getFilteredColor(const float uv[2], const float size[2], int, bool alone) override {
         BmpFloatBuf* tile = getTile(0, 0, 0, nullptr);
-        return tile ? tile->getFilteredColor(uv, size, tileNone) : AColor();
+        return tile ? tile->getFilteredColor(uv, size, tileNone, alone) : AColor();
     }
     void setSize(int, int) override {}
     int getWidth() override { return 0; }
@@ -104,9 +104,10 @@ public:
 
     AlphaKind getAlphaKind() override { return alphaKind; }
 
-    AColor getFilteredColorAt(const float uv[2], const float size[2], TileLookupContext& context) override {
+    AColor getFilteredColorAt(const float uv[2], const float size[2], TileLookupContext& context,
+                              bool alone) override {
         return lookUp(uv, context, [&](BmpFloatBuf& tile, const float* inTile, int tiling) {
-            return tile.getFilteredColor(inTile, size, tiling);
+            return tile.getFilteredColor(inTile, size, tiling, alone);
         });
     }
     AColor getNearestColorAt(const float uv[2], TileLookupContext& context) override {
@@ -114,9 +115,9 @@ public:
             return tile.getNearestColor(inTile, tiling);
         });
     }
-    AColor getInterpolatedColorAt(const float uv[2], TileLookupContext& context) override {
-        return lookUp(uv, context, [](BmpFloatBuf& tile, const float* inTile, int tiling) {
-            return tile.getInterpolatedColor(inTile, tiling);
+    AColor getInterpolatedColorAt(const float uv[2], TileLookupContext& context, bool alone) override {
+        return lookUp(uv, context, [alone](BmpFloatBuf& tile, const float* inTile, int tiling) {
+            return tile.getInterpolatedColor(inTile, tiling, alone);
         });
     }
 

@@ -18,9 +18,10 @@ class TileLookupContext;
 class MultiBuffer : public BmpFloatBuf {
 public:
     // uv: the texture's coordinates. The context tells which of the images they mean.
-    virtual AColor getFilteredColorAt(const float uv[2], const float size[2], TileLookupContext&) = 0;
+    virtual AColor getFilteredColorAt(const float uv[2], const float size[2], TileLookupContext&,
+                                      bool alone = false) = 0;
     virtual AColor getNearestColorAt(const float uv[2], TileLookupContext&) = 0;
-    virtual AColor getInterpolatedColorAt(const float uv[2], TileLookupContext&) = 0;
+    virtual AColor getInterpolatedColorAt(const float uv[2], TileLookupContext&, bool alone = false) = 0;
 };
 
 std::unique_ptr<MultiBuffer> newMultiBuffer(const std::string& name, ResourceManager*, ThreadManager*,

@@ -84,13 +84,9 @@ public:
     }
     void renderEnd(KeloRenderer*) override { release(); }
 
-    void getColor(AColor& out, const float uv[2], int tile) override {
-        out = buffer ? buffer->getInterpolatedColor(uv, tile) : AColor();
-    }
+    void getColor(AColor& out, const float uv[2], int tile) override { out = look(uv, nullptr, tile, false); }
     void getFilteredColor(AColor& out, const float uv[2], const float duv[2], int tile) override {
-        if (!buffer || filterType == bufferUnfiltered) return getColor(out, uv, tile);
-        const float size[2] = {duv[0] * filterBlur, duv[1] * filterBlur};
-        out = buffer->getFilteredColor(uv, size, tile);
+        out = look(uv, duv, tile, false);
     }
     void getColorBounds(AColor& min, AColor& max) override {
         min = max = AColor();
@@ -116,18 +112,26 @@ public:
     void getFilteredColorAt(AColor& out, const float uv[2], const float duv[2], const float uv2[2], int tile,
                             KeloContext& context, int& valid) override {
         if (!buffer) valid = 0;
-        if (!tiles) return getFilteredColor(out, uv, duv, tile);
+        const bool alone = !context.alphaCounts;
+        if (!tiles) {
+            out = look(uv, duv, tile, alone);
+            return;
+        }
         if (filterType == bufferUnfiltered) return getColorAt(out, uv, uv2, tile, context, valid);
         const float size[2] = {duv[0] * filterBlur, duv[1] * filterBlur};
         TilePoint point(context, uv2, tile, valid);
-        out = tiles->getFilteredColorAt(uv, size, point);
+        out = tiles->getFilteredColorAt(uv, size, point, alone);
     }
     void getColorAt(AColor& out, const float uv[2], const float uv2[2], int tile, KeloContext& context,
                     int& valid) override {
         if (!buffer) valid = 0;
-        if (!tiles) return getColor(out, uv, tile);
+        const bool alone = !context.alphaCounts;
+        if (!tiles) {
+            out = look(uv, nullptr, tile, alone);
+            return;
+        }
         TilePoint point(context, uv2, tile, valid);
-        out = tiles->getInterpolatedColorAt(uv, point);
+        out = tiles->getInterpolatedColorAt(uv, point, alone);
     }
 
     // Writes the image as an environment map for a GPU: linear texels of four floats, row by row from v = 0.
@@ -155,6 +159,14 @@ public:
     }
 
 private:
+    // duv: null for a point. alone: see BmpFloatBuf.
+    AColor look(const float uv[2], const float* duv, int tile, bool alone) {
+        if (!buffer) return {};
+        if (!duv || filterType == bufferUnfiltered) return buffer->getInterpolatedColor(uv, tile, alone);
+        const float size[2] = {duv[0] * filterBlur, duv[1] * filterBlur};
+        return buffer->getFilteredColor(uv, size, tile, alone);
+    }
+
     bool isLoaded() const {
         return loadedFile == file.orEmpty() && loadedFilter == filterType &&
                loadedCurve == ColorCurve(colorSpace, gamma).getId();

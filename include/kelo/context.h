@@ -173,7 +173,8 @@ struct PathFields {
     uint32_t rayFlags = 0;
     uint32_t flags2 = 0; // OwnRayFlags
     int rayType = rayTypeNormal;
-    bool oneOfMany = false; // the path has branched into many rays, and does not branch again
+    bool oneOfMany = false;   // the path has branched into many rays, and does not branch again
+    bool alphaCounts = false; // in the colour that a texture is asked for now; see TextureInterface
 
     Color weight = Color::white();     // the share that the parent gave to the ray
     Color pathWeight = Color::white(); // how much the ray's light counts in the pixel

@@ -160,6 +160,7 @@ public:
     }
 
     AColor getTexColor(KeloContext& ctx) override {
+        const Temporarily byAlpha(ctx.alphaCounts, ctx.alphaCounts || (recombines && premultiplies));
         const AColor given = input.straight(ctx);
         AColor c = prepare.on ? prepare(given) : given;
         const HSL hsl = inHSL.apply(ctx, toHSL(c.color), c);

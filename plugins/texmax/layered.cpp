@@ -15,7 +15,7 @@ namespace {
 struct Layer {
     // The layer's straight colour. Its alpha is that of the texture, times mask and opacity.
     AColor read(KeloContext& ctx) const {
-        const AColor c = texture(ctx);
+        const AColor c = isStraight ? texture.texture->getStraightColor(ctx) : texture(ctx);
         return AColor(c.alpha == 0 || isStraight ? c.color : c.color / c.alpha,
                       c.alpha * mask(ctx).color.intensity() * opacity);
     }

@@ -21,19 +21,35 @@ public:
 
     // Image files tell it, and what passes on their colours. Known once the texture's frame has begun.
     virtual AlphaKind getAlphaKind() { return AlphaKind::unknown; }
+
+    // Far away, getTexColor gives the mean of an image's colours as if it had no alpha: that may be a mask
+    // for something else. Whoever shows only what alpha lets through sets alphaCounts in the context, as the
+    // next two functions do. Then colours count by their alpha, and hidden ones leave no rim.
+
     // What the texture adds to a colour that it is laid over.
-    AColor getMultipliedColor(KeloContext& ctx) {
-        AColor c = getTexColor(ctx);
+    template<class Context> AColor getMultipliedColor(Context& ctx) {
+        AColor c = getColorByAlpha(ctx);
         if (c.alpha < opaqueAlpha && getAlphaKind() == AlphaKind::straight)
             c.color *= std::max(c.alpha, 0.0f);
         return c;
     }
     // What a shape shows that is cut out by the texture's alpha.
-    AColor getStraightColor(KeloContext& ctx) {
-        AColor c = getTexColor(ctx);
+    template<class Context> AColor getStraightColor(Context& ctx) {
+        AColor c = getColorByAlpha(ctx);
         if (c.alpha > 0 && c.alpha < opaqueAlpha && getAlphaKind() == AlphaKind::multiplied)
             c.color /= c.alpha;
         return c;
+    }
+
+private:
+    template<class Context> AColor getColorByAlpha(Context& ctx) {
+        struct Restored {
+            ~Restored() { field = before; }
+            bool& field;
+            const bool before = field;
+        } const restored{ctx.alphaCounts};
+        ctx.alphaCounts = true;
+        return getTexColor(ctx);
     }
 };
 

@@ -98,9 +98,15 @@ CUT_OUT = {
     "its own alpha, changed": lambda s, t: s.matte(color_tex=changed(s, t), use_color_tex_alpha_as_transparency=True),
     "an opacity": lambda s, t: s.standard(diffuse=t, opacity=output(t, "out_alpha")),
 }
+# Shows the picture's colour, whatever its alpha is for.
+ALONE = {
+    "the colour of a surface": lambda s, t: s.standard(diffuse=t),
+    "the colour of a surface, through others": lambda s, t: s.standard(diffuse=passed_on(s, t)),
+    "a plain colour, but forced to be opaque": lambda s, t: s.matte(BLUE, color_tex=s.new("TexOutput", texmap=t, alpha_from_intensity=2)),
+}
 
 
-def render(names, uses):
+def render(names, uses, repeat=1):
     """A row for each picture, a column for each use, on a floor that shines blue."""
     width, height = 3 * PART * len(uses), PART * len(names)
     stage = flat_stage(width, height, WHITE)
@@ -109,8 +115,8 @@ def render(names, uses):
     for row, name in enumerate(names):
         for column, use in enumerate(uses):
             texture = stage.bitmap(f"/{name}{column}", path(name))
-            stage.mesh(f"/quad{row}{column}", quad((3 * PART * column, height - PART * (row + 1), 0), (3 * PART, 0, 0), (0, PART, 0)),
-                       use(stage, texture))
+            stage.mesh(f"/quad{row}{column}", quad((3 * PART * column, height - PART * (row + 1), 0), (3 * PART, 0, 0), (0, PART, 0),
+                                                           (repeat, repeat)), use(stage, texture))
     return pictures.render(stage, BUCKETS)
 
 
@@ -119,8 +125,8 @@ class Decals(unittest.TestCase):
     def setUpClass(cls):
         write_pictures()
 
-    def compare(self, names, uses, expected):
-        picture = render(names, uses.values())
+    def compare(self, names, uses, expected, repeat=1):
+        picture = render(names, uses.values(), repeat)
         for row, name in enumerate(names):
             for column, use in enumerate(uses):
                 middle = picture[PART * row + PART // 2][3 * PART * column + PART // 2:][:3 * PART:PART]
@@ -134,6 +140,14 @@ class Decals(unittest.TestCase):
 
     def test_cut_out(self):
         self.compare(STRAIGHT + MULTIPLIED, CUT_OUT, OVER_BLUE)
+
+    def test_far_away(self):
+        """A pixel shows many pictures, half of them red and the other half invisible."""
+        write_png(path("far.png"), 32, 32, lambda x, y: (255, 0, 0, 255) if x < 16 else (255, 255, 255, 0))
+        subprocess.run(["convert", path("far.png"), "-define", "tiff:alpha=associated", path("far.tif")], check=True)
+        self.compare(["far.png", "far.tif"], {**LAID_OVER, **CUT_OUT}, [[0.5, 0, 0.5]] * 3, repeat=1000)
+        self.compare(["far.png"], ALONE, [[1, 0.5, 0.5]] * 3, repeat=1000)
+        self.compare(["far.tif"], ALONE, [[0.5, 0, 0]] * 3, repeat=1000)
 
 
 if __name__ == "__main__":

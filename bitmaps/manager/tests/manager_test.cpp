@@ -206,13 +206,16 @@ TEST_F(ManagerTest, MixesInNoColourOfInvisiblePixels) {
             BmpFloatBuf& buffer = *manager->getBitmapBuffer(handle);
             EXPECT_EQ(buffer.getAlphaKind(), c.kind);
             const float middle[] = {0.5f, 0.5f}, whole[] = {1, 1};
-            const AColor edge = buffer.getInterpolatedColor(middle, tileNone);
-            const AColor mean = kind ? buffer.getFilteredColor(middle, whole, tileNone) : edge;
-            for (const AColor& color : {edge, mean}) {
-                const bool opaque = c.kind == AlphaKind::unknown;
-                EXPECT_NEAR(color.color.r, c.kind == AlphaKind::multiplied ? 0.5 : 1, 0.003);
-                EXPECT_NEAR(color.color.g, opaque ? 0.5 : 0, 0.003);
-                EXPECT_NEAR(color.alpha, opaque ? 1 : 0.5, 0.003);
+            for (const bool alone : {false, true}) {
+                const AColor edge = buffer.getInterpolatedColor(middle, tileNone, alone);
+                const AColor mean = kind ? buffer.getFilteredColor(middle, whole, tileNone, alone) : edge;
+                for (const AColor& color : {edge, mean}) {
+                    const bool opaque = c.kind == AlphaKind::unknown,
+                               multiplied = c.kind == AlphaKind::multiplied;
+                    EXPECT_NEAR(color.color.r, multiplied ? 0.5 : 1, 0.003);
+                    EXPECT_NEAR(color.color.g, opaque || (alone && !multiplied) ? 0.5 : 0, 0.003);
+                    EXPECT_NEAR(color.alpha, opaque ? 1 : 0.5, 0.003);
+                }
             }
         }
     }

@@ -110,6 +110,8 @@ void CommonTexture::frameBegin(KeloRenderer* renderer) {
 }
 
 AColor CommonTexture::getTexColor(KeloContext& ctx) {
+    // An alpha of another making has nothing to do with the image's.
+    const Temporarily ofImage(ctx.alphaCounts, ctx.alphaCounts && getAlphaKind() == AlphaKind::straight);
     if (const AColor* known = cache.find(ctx)) return *known;
     bool valid = true;
     AColor c = evalColor(ctx, valid);

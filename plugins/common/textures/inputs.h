@@ -49,7 +49,10 @@ template<class Value> struct Input {
     AColor multiplied(KeloContext& ctx) const {
         return texture ? texture->getMultipliedColor(ctx) : fallback;
     }
-    AColor straight(KeloContext& ctx) const { return texture ? texture->getStraightColor(ctx) : fallback; }
+    // For textures that pass the colour on: whoever asks them decides whether alpha counts.
+    AColor straight(KeloContext& ctx) const {
+        return alphaKind() == AlphaKind::multiplied ? texture->getStraightColor(ctx) : (*this)(ctx);
+    }
     // For a mix of this kind.
     AColor as(AlphaKind kind, KeloContext& ctx) const {
         return kind == AlphaKind::straight ? straight(ctx) : (*this)(ctx);

@@ -37,13 +37,14 @@ public:
 private:
     struct Key {
         Key() = default;
-        explicit Key(const KeloContext& ctx) : point(ctx.hitPoint), normal(ctx.normal), serial(ctx.serial) {}
+        explicit Key(const KeloContext& ctx)
+            : point(ctx.hitPoint), normal(ctx.normal), serial(ctx.serial ^ uint32_t(ctx.alphaCounts) << 31) {}
         // Compares the bits, so that values at an undefined point are found again, too.
         bool operator==(const Key& key) const { return !std::memcmp(this, &key, sizeof(Key)); }
 
         TracePoint point;
         Vector normal;
-        uint32_t serial = 0; // 0: empty
+        uint32_t serial = 0; // 0: empty. Its highest bit also tells whether alpha counts.
     };
     static_assert(sizeof(Key) == sizeof(TracePoint) + sizeof(Vector) + sizeof(uint32_t), "has no gaps");
     struct Entry {
