@@ -152,8 +152,8 @@ bool KLImgLevels::findTiles(int place) {
     for (int i = -1; (i = file.findNextRegionTag(i)) >= 0;) {
         const KLImgTagHeader& tag = file.getTagInfo(i)->tag;
         const int channel = getChannel(tag), x = tag.p[1], y = tag.p[2];
-        if (channel < 0 || tag.p[6] != getLevel(place) || (place && tag.p[5] != getSet(place)) || x < 0 ||
-            y < 0 || x >= size.width || y >= size.height || tag.p[3] > size.tileWidth ||
+        if (channel < 0 || tag.p[6] != getLevelInSet(place) || (place && tag.p[5] != getSet(place)) ||
+            x < 0 || y < 0 || x >= size.width || y >= size.height || tag.p[3] > size.tileWidth ||
             tag.p[4] > size.tileHeight)
             continue;
         const int right = int(std::min<int64_t>(int64_t(x) + tag.p[3], size.width)) - 1,
@@ -258,7 +258,7 @@ bool KLImgLevels::writeLevel(int place, ProgressCallback* progress) {
                 }
             }
             const auto write = [&](const std::vector<Color>& pixels, int alias) {
-                return !file.writeTile(&pixels[0].r, alias, left, top, width, height, getLevel(place),
+                return !file.writeTile(&pixels[0].r, alias, left, top, width, height, getLevelInSet(place),
                                        getSet(place))
                             .error();
             };

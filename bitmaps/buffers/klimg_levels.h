@@ -56,12 +56,14 @@ private:
     bool writeLevel(int place, ProgressCallback*);
     bool readTile(int tileX, int tileY, int place, ImgBuffer&);
 
-    // What the tags of a place have in p5 and p6.
     int getLevel(int place) const { return place < levelCount ? place : place - levelCount + 1; }
+    // What the tags of a place have in p5 and p6. Programs that know nothing of sets look for the plain level
+    // in p6, and so find only those of set 0.
     int getSet(int place) const {
         constexpr int alone = INT32_MIN; // a curve's id is never negative
         return (place && curve ? curve->getId() : 0) | (place < levelCount ? 0 : alone);
     }
+    int getLevelInSet(int place) const { return getLevel(place) + (getSet(place) ? 256 : 0); }
 
     RIFile file;
     std::mutex reading;       // all threads read through the one stream of `file`
