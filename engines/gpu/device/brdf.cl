@@ -26,16 +26,17 @@ float getWardWidth(float glossiness) { return fmax(squared(1.0f - glossiness), 1
 float getLobeDensity(const Lobe* lobe, float glossiness, float4 dir) {
     if (lobe->model == phongModel) return getSpecularDensity(dir, lobe->mirror, getPhongExponent(glossiness));
     const float4 halfway = unit(dir - lobe->view);
+    // A facet that faces away from the ray reflects it as one that faces it.
+    const float4 normal = dot(halfway, lobe->normal) < 0.0f ? -lobe->normal : lobe->normal;
     if (lobe->model == blinnModel) {
         const float spread = -4.0f * dot(halfway, lobe->view);
-        return spread < 2e-6f
-                   ? 0.0f
-                   : getSpecularDensity(halfway, lobe->normal, getPhongExponent(glossiness)) / spread;
+        return spread < 2e-6f ? 0.0f
+                              : getSpecularDensity(halfway, normal, getPhongExponent(glossiness)) / spread;
     }
-    const float cosine = fmax(dot(lobe->normal, dir), -dot(lobe->normal, lobe->view));
-    const float height = dot(halfway, lobe->normal), width = getWardWidth(glossiness);
+    const float cosine = fmax(dot(normal, dir), -dot(normal, lobe->view));
+    const float height = dot(halfway, normal), width = getWardWidth(glossiness);
     if (cosine < 1e-3f || height < 1e-3f) return 0.0f;
-    const float tangent = length(cross(halfway, lobe->normal)) / height;
+    const float tangent = length(cross(halfway, normal)) / height;
     return exp(-tangent * tangent / width) / (2.0f * width * cosine);
 }
 
@@ -68,6 +69,14 @@ typedef struct {
     float4 refracted;
     float relativeIor;
 } Layer;
+
+// The density of a direction above the face. With mtlFixesDarkEdges, the face mirrors the part of the lobe
+// that lies below it.
+float getDensityAbove(const Layer* layer, float glossiness, float4 dir) {
+    const float density = getLobeDensity(&layer->lobe, glossiness, dir);
+    if (!(layer->material->flags & mtlFixesDarkEdges)) return density;
+    return density + getLobeDensity(&layer->lobe, glossiness, getReflectDir(dir, layer->geomNormal));
+}
 
 typedef struct {
     Scene scene;
@@ -192,7 +201,7 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
 
     if (layer->hilightGlossiness < SHARP &&
         (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics)) {
-        const float density = getLobeDensity(&layer->lobe, layer->hilightGlossiness, light->dir);
+        const float density = getDensityAbove(layer, layer->hilightGlossiness, light->dir);
         answer +=
             layer->reflection * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
     }

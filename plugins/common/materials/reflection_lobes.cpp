@@ -42,7 +42,8 @@ public:
         const Vector half = out - lobe.in;
         const float spread = -4 * dot(normalize0(half), lobe.in);
         if (spread < 2e-6f) return 0;
-        const Vector local = normalize0(lobe.toLocal * half);
+        Vector local = normalize0(lobe.toLocal * half);
+        local.z = std::abs(local.z); // a facet that faces away from the ray reflects it as one that faces it
         return float(cosinePower(local, lobe.exponent) * (lobe.exponent + 1.0) / spread);
     }
 };
@@ -107,10 +108,9 @@ bool ReflectionModel::keepAbove(const ReflectionLobe& lobe, const LobeGround& gr
                                 LobeSample& sample) const {
     Vector& dir = sample.dir;
     if (ground.foldsUp) {
-        if (dot(dir, ground.up) < 0) {
-            dir = mirrored(dir, ground.up);
-            sample.pdf = getDensity(lobe, dir);
-        }
+        const Vector twin = mirrored(dir, ground.up);
+        sample.pdf += getDensity(lobe, twin);
+        if (dot(dir, ground.up) < 0) dir = twin;
         return true;
     }
     const Vector& axis = isAroundMirror() ? lobe.toWorld.f[2] : lobe.in;
@@ -123,6 +123,12 @@ bool ReflectionModel::keepAbove(const ReflectionLobe& lobe, const LobeGround& gr
     for (const Vector& n : {ground.smoothUp, ground.up})
         if (dot(dir, n) < 0) dir = -mirrored(dir, axis); // half a turn about the mirror direction
     return true;
+}
+
+float ReflectionModel::getDensityAbove(const ReflectionLobe& lobe, const LobeGround& ground,
+                                       const Vector& out) const {
+    const float density = getDensity(lobe, out);
+    return ground.foldsUp ? density + getDensity(lobe, mirrored(out, ground.up)) : density;
 }
 
 float ReflectionModel::getExponent(float glossiness) const {

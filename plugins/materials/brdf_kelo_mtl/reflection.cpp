@@ -100,7 +100,7 @@ bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u, Colo
     LobeSample sample = {mirror, unlimited};
     if (glossyReflection) {
         sample = material->model->sample(reflectLobe, u, getDMCParam(child, 1));
-        if (!keepAbove(ctx, sample)) return false;
+        if (!material->model->keepAbove(reflectLobe, getGround(ctx), sample)) return false;
     }
     const bool ends = material->dimDistanceOn && !(glossyReflection && material->brdfType == keloReflection);
     setReflectDerivs(ctx, child, sample.dir, mirroredRays, ends ? material->dimDistance : unlimited);
@@ -110,14 +110,11 @@ bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u, Colo
     return true;
 }
 
-// Brings directions above the surface that a wide lobe on a slanted surface sends below it. False: the sample
-// is lost.
-bool DRR_BRDF::keepAbove(const KeloContext& ctx, LobeSample& sample) const {
+LobeGround DRR_BRDF::getGround(const KeloContext& ctx) const {
     const float side = dot(geomNormal, ctx.rayDir) > 0 ? -1 : 1;
     const bool ownModel = material->brdfType == keloReflection;
-    const LobeGround ground{geomNormal * side, normal * side, material->fixDarkEdges && !ownModel,
-                            ownModel ? 0.1f : material->hilightSoften};
-    return material->model->keepAbove(reflectLobe, ground, sample);
+    return {geomNormal * side, normal * side, material->fixDarkEdges && !ownModel,
+            ownModel ? 0.1f : material->hilightSoften};
 }
 
 Color DRR_BRDF::traceGlossyReflection(KeloContext& ctx, uint32_t flags, Seen& seen) {

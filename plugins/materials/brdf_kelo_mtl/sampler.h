@@ -80,7 +80,7 @@ private:
     bool aimReflection(KeloContext&, KeloContext& child, float u, Color& tint) const;
     bool aimRefraction(KeloContext&, KeloContext& child, float u, Color& tint) const;
     bool aimDispersed(KeloContext&, KeloContext& child, float u, Color& tint) const;
-    bool keepAbove(const KeloContext&, LobeSample&) const;
+    LobeGround getGround(const KeloContext&) const;
 
     KeloContext* spawn(KeloContext&, const Color& weight, uint32_t flags, const Vector& dir, int affectAlpha,
                        bool seesCaustics) const;

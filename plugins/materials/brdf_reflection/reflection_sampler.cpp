@@ -79,7 +79,7 @@ Color ReflectionBRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Colo
                            int flags) {
     Color answer;
     if (hilightExponent != sharp && flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
-        float density = model->getDensity(hilightLobe, L);
+        float density = model->getDensityAbove(hilightLobe, getGround(), L);
         const float cosine = std::max(0.0f, dot(L, normal));
         if (cosine < settings->soften) density *= cosine / settings->soften;
         answer = light * filter * weighHilight(density, lightPdf);
@@ -132,9 +132,7 @@ float ReflectionBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u
     float distance = settings->dimOn ? settings->dimDistance : unlimited;
     if (reflectionExponent != sharp) {
         sample = model->sample(reflectionLobe, u, getDMCParam(child, 1));
-        const bool foldsUp = settings->fixDarkEdges && settings->type != phongReflection;
-        if (!model->keepAbove(reflectionLobe, {geomNormal, normal, foldsUp, settings->soften}, sample))
-            return 0;
+        if (!model->keepAbove(reflectionLobe, getGround(), sample)) return 0;
         if (settings->dimOn) distance *= 1 - getDMCParam(child, 2) * settings->dimFalloff;
     }
     setReflectDerivs(ctx, child, sample.dir, mirroredRays, distance);

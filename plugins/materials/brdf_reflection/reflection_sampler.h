@@ -53,6 +53,10 @@ private:
 
     float remapGlossiness(float glossiness) const;
     SurfaceFrame buildAnisotropicFrame(KeloContext&, const ReflectionPoint&) const;
+    LobeGround getGround() const {
+        return {geomNormal, normal, settings->fixDarkEdges && settings->type != phongReflection,
+                settings->soften};
+    }
     Color getLightBelow() const { return settings->subdivs ? passThrough : Color::white(); }
 
     const ReflectionSettings* settings = nullptr;

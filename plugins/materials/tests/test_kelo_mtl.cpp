@@ -146,8 +146,7 @@ TEST(KeloMtl, HighlightsAreReflectionsOfLights) {
             light.enabled = 0;
             const Color reflected = scene.trace({-0.01f, 0, 0.1f}, dir, 512);
             EXPECT_GT(both.r, 0.01f);
-            // Rays that a wide lobe sends below the surface are folded back; highlights know nothing of them.
-            expectNear(both / reflected, white, type == blinnReflection && glossiness < 0.5f ? 0.03f : 0.01f);
+            expectNear(both / reflected, white, 0.01f);
         }
 }
 

@@ -258,6 +258,42 @@ TEST(OpenFloor, ReflectsTheSkyOnceThroughAPortal) {
             }
 }
 
+// Bumps turn the normal away from the face, and send part of a glossy reflection into the floor.
+TEST(OpenFloor, ReflectsTheWholeSkyFromSlantedBumps) {
+    const struct {
+        const char *brdf, *model;
+        int type;
+        float glossiness;
+    } cases[] = {
+        {"BRDFKeloMtl", "brdf_type", 0, 0.5f},     {"BRDFKeloMtl", "brdf_type", 1, 0.5f},
+        {"BRDFKeloMtl", "brdf_type", 1, 0.9f},     {"BRDFKeloMtl", "brdf_type", 2, 0.9f},
+        {"BRDFReflection", "shaderType", 0, 0.5f}, {"BRDFReflection", "shaderType", 0, 0.9f},
+        {"BRDFReflection", "shaderType", 2, 0.9f},
+    };
+    for (const auto& c : cases)
+        for (const float tilt : {-0.5f, 0.1f, 0.5f}) {
+            Stage stage;
+            stage.dome();
+            stage.addSheet(0);
+            TestLight& brdf = stage.addLight(c.brdf).set(c.model, c.type);
+            if (c.brdf == std::string("BRDFReflection"))
+                brdf.set("transparency", Color::white())
+                    .set("reflectionGlossiness", c.glossiness)
+                    .set("hilightGlossiness", c.glossiness)
+                    .set("subdivs", 1);
+            else
+                brdf.set("reflect", Color::white())
+                    .set("reflect_glossiness", c.glossiness)
+                    .set("reflect_subdivs", 1);
+            stage.cover("MtlSingleBRDF").set("brdf", &brdf.plugin);
+            stage.surfaces.back().smoothNormal = normalize0({tilt, 0, 1});
+            stage.begin();
+            const Vector flat(0.98f, 0, -0.2f);
+            EXPECT_NEAR(stage.trace(flat * -0.5f, flat, 1024).r, 1, 0.02f)
+                << c.brdf << ' ' << c.type << ", glossiness " << c.glossiness << ", tilt " << tilt;
+        }
+}
+
 TEST(OpenFloor, IsLitInAMirrorByLightsThatMirrorsDoNotShow) {
     Stage stage(1);
     stage.dome().set("affectReflections", 0);
