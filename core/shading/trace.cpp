@@ -323,6 +323,9 @@ Departure leaveSurface(KeloContext& ctx, BSDFSampler& sampler, BRDFSampler& brdf
     const float passing = std::clamp(transparency.intensity(), 0.0f, 1.0f);
     if (passing > 0) {
         if (sampler.getVolume(ctx)) return {.isComplete = false}; // the ray would be inside it
+        // A layer that only shows highlights lets all light pass, and would never answer.
+        Color light = Color::white();
+        if (passing > 0.999999f && !brdf.getLightMult(light).isBlack()) return {.isComplete = false};
         if (drawChance(ctx) < passing) return {.ray = &ctx, .weight = transparency / passing};
     }
     const Color weight(1 / (1 - passing));

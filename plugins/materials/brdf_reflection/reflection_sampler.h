@@ -36,6 +36,12 @@ public:
     bool init(KeloContext&, const ReflectionSettings&, const Color& reflected, int flags);
     void setPoint(KeloContext&, const ReflectionPoint&);
 
+    // Highlights without reflections let all light pass. The surface then claims to be opaque when a ray asks
+    // whether to pass without shading (rayAskTransparency).
+    Color getTransparency(KeloContext& ctx) override {
+        const bool isHighlight = !settings->traceReflections && hilightExponent != sharp && !filter.isBlack();
+        return ctx.rayFlags & rayAskTransparency && isHighlight ? Color() : passThrough;
+    }
     Color getDiffuseColor(Color& light) override;
     Color getLightMult(Color& light) override;
     Color eval(KeloContext&, const Vector& L, Color& light, Color& unshadowed, float lightPdf,

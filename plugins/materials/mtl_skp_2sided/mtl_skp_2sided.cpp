@@ -36,8 +36,8 @@ public:
         back.frameBegin();
     }
 
-    void shade(KeloContext& ctx) override { shadeWithSampler(ctx, forceOneSided ? bsdfOneSided : 0); }
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
+        if (forceOneSided) flags |= bsdfOneSided;
         const bool flipped = ctx.normalFlipped;
         if (flipped) ctx.flipNormal();
         BSDFSampler* sampler = (ctx.backSide ? back : front).newBSDF(ctx, flags);

@@ -283,6 +283,25 @@ TEST(TwoSided, ShowsTheFarSideAsFarAsItIsTranslucent) {
     EXPECT_EQ(scene.trace(down, above), green);
 }
 
+// One-sided paint shows the light on its front from behind, too.
+TEST(TwoSided, StaysOneSidedInsideOthers) {
+    MaterialScene scene;
+    scene.add<PointLight>(pointLight); // above
+    KeloPlugin& paint = scene.stack({&scene.make("BRDFDiffuse", {{"color", red}})});
+    KeloPlugin& sheet = scene.make("MtlSkp2Sided", {{"back", &paint}, {"force_1sided", 1}});
+    const Plugins materials = {
+        &sheet, &scene.make("MtlToon", {{"base_mtl", &sheet}, {"opacity", 0.0f}}),
+        &scene.make("MtlBump", {{"base_mtl", &sheet}, {"bump_tex_color", Color(0.5f)}}),
+        &scene.make("MtlSkp2Sided", {{"back", &sheet}})};
+    Floor floor;
+    scene.show(floor, sheet);
+    scene.begin();
+    for (PluginBase* material : materials) {
+        floor.material = queryInterface<MaterialInterface>(material);
+        expectNear(scene.trace(down, above), red, 1e-6f);
+    }
+}
+
 TEST(TwoSided, TellsTheChannelsOfBothSidesByTheirShares) {
     MaterialScene scene;
     Floor floor;

@@ -294,6 +294,34 @@ TEST(OpenFloor, ReflectsTheWholeSkyFromSlantedBumps) {
         }
 }
 
+TEST(OpenFloor, ShowsAHighlightWithoutReflectionsInMirrorsAndNearMirrors) {
+    for (const bool stacked : {false, true})
+        for (const float glossiness : {1.0f, 0.999f}) {
+            Stage stage;
+            stage.tune = [](KeloSequenceData& s) { s.gi.reflect_caustics = 1; };
+            stage.addLight("LightOmni").place({-0.5f, 0, 1});
+            TestLight& shine = stage.addLight("BRDFReflection")
+                                   .set("transparency", Color::white())
+                                   .set("trace_reflections", 0)
+                                   .set("hilightGlossiness", 0.3f);
+            stage.addSheet(0);
+            if (stacked)
+                stage.cover("MtlOrlith", {&shine});
+            else
+                stage.cover("MtlSingleBRDF").set("brdf", &shine.plugin);
+            stage.addSheet(2, false)
+                .set("reflect", Color::white())
+                .set("reflect_glossiness", glossiness)
+                .set("hilight_glossiness_lock", 0)
+                .set("hilight_glossiness", 1.0f);
+            stage.begin();
+            const float seen = stage.lookDown(1);
+            EXPECT_GT(seen, 0.01f) << stacked;
+            EXPECT_NEAR(stage.trace({0, 0, 0.1f}, -down, 64).r, seen, 0.01f * seen)
+                << stacked << ", glossiness " << glossiness;
+        }
+}
+
 TEST(OpenFloor, IsLitInAMirrorByLightsThatMirrorsDoNotShow) {
     Stage stage(1);
     stage.dome().set("affectReflections", 0);
