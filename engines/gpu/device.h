@@ -70,12 +70,19 @@ public:
 
 enum TexelFormat : int { floatTexels, halfTexels, byteTexels }; // the type of each of a texel's four channels
 
+// Does not clear new elements: one thread would need longer for that than all threads need to fill them.
+template<class T> struct UnclearedMemory : std::allocator<T> {
+    template<class U> struct rebind { using other = UnclearedMemory<U>; };
+    void construct(T*) {}
+};
+
 struct Texels {
     size_t getTexelBytes() const { return format == floatTexels ? 16 : format == halfTexels ? 8 : 4; }
 
     int width = 1, height = 1, depth = 1;
     TexelFormat format = floatTexels;
-    std::vector<std::byte> bytes = std::vector<std::byte>(16);
+    using Bytes = std::vector<std::byte, UnclearedMemory<std::byte>>;
+    Bytes bytes = Bytes(16, std::byte());
 };
 
 class Device {

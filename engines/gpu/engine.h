@@ -114,6 +114,7 @@ private:
     void uploadBitmapVolume(const Bitmaps&, OCLTraceDevice::ImageSlot);
     void uploadLightLists(const PackedLights&);
     ImageSizes getImageSizes() const;
+    LoadThreads getLoadThreads() const;
 
     const Backend backend;
     Log log;

@@ -238,10 +238,15 @@ ImageSizes RTOpenCL_impl::getImageSizes() const {
     return sizes;
 }
 
+LoadThreads RTOpenCL_impl::getLoadThreads() const {
+    const KeloSequenceData& sequence = *scene->renderer.getSequenceData();
+    return {sequence.threadManager, sequence.numThreads};
+}
+
 void RTOpenCL_impl::uploadMaterialBitmaps() {
     std::vector<int> used = scene->materials.getBitmaps();
     used.insert(used.end(), scene->skyBitmaps.begin(), scene->skyBitmaps.end());
-    if (!scene->bitmaps.keep(used, getImageSizes(), log)) return;
+    if (!scene->bitmaps.keep(used, getImageSizes(), getLoadThreads(), log)) return;
     if (mode == engineSingleKernel) return uploadBitmapVolume(scene->bitmaps, OCLTraceDevice::materialTiles);
     onAllDevices("Error %d transferring bitmaps to device %i",
                  [&](OCLTraceDevice& device) { device.pathKernels->setImages(scene->bitmaps.images); });
@@ -253,7 +258,7 @@ void RTOpenCL_impl::uploadBitmapVolume(const Bitmaps& bitmaps, OCLTraceDevice::I
     TexelFormat format = floatTexels;
     if (backend.takesAnyTexelFormat && textureOptions.format != floatTexels)
         format = ofLights || textureOptions.format == halfTexels ? halfTexels : byteTexels;
-    const Tiles tiles = cutIntoTiles(bitmaps.images, bitmaps.table.count(), format);
+    const Tiles tiles = cutIntoTiles(bitmaps.images, bitmaps.table.count(), format, getLoadThreads().manager);
     onAllDevices("Error %d transferring bitmaps to device %i", [&](OCLTraceDevice& device) {
         device.uploadImages(slot, tiles.texels);
         device.upload({{ofLights ? Argument::lightBitmaps : Argument::bitmaps, tiles.directory}});
@@ -266,7 +271,7 @@ void RTOpenCL_impl::uploadLights(KeloRenderer*) {
     if (!hasGeometry()) return;
     const PackedLights lights =
         packLights(scene->renderer, *scene->server, scene->lightBitmaps.table, log, scene->losses);
-    if (scene->lightBitmaps.keep(lights.bitmaps, getImageSizes(), log))
+    if (scene->lightBitmaps.keep(lights.bitmaps, getImageSizes(), getLoadThreads(), log))
         uploadBitmapVolume(scene->lightBitmaps, OCLTraceDevice::lightTiles);
     uploadLightLists(lights);
     log.info("Total number of lights added by updateLights(): %i", lights.count);

@@ -231,7 +231,7 @@ private:
         check(status);
         return std::make_unique<CLBuffer>(buffer, bytes);
     }
-    std::unique_ptr<DeviceBuffer> copyToBuffer(const std::vector<std::byte>& bytes) {
+    std::unique_ptr<DeviceBuffer> copyToBuffer(std::span<const std::byte> bytes) {
         return newBuffer(CL_MEM_READ_ONLY | CL_MEM_COPY_HOST_PTR, bytes.size(), bytes.data());
     }
 

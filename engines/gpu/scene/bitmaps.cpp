@@ -19,30 +19,49 @@ namespace {
 
 enum ColorTransform { curveBits = 3, alphaFromLuminance = 4 }; // the curve is a ColorCurve::Space
 
+// Calls work(i) for every i below count on several threads, until the render is cancelled.
+template<class Work> void forEach(int count, const LoadThreads& threads, const Log& log, const Work& work) {
+    struct Job final : MultiThreadedFor {
+        Job(const Log& log, const Work& work) : log(log), work(work) {}
+        void iteration(int i, int*, int, int) override {
+            if (!log.isCancelled()) work(i);
+        }
+        const Log& log;
+        const Work& work;
+    } job(log, work);
+    const int used = std::min(count, threads.count);
+    static_cast<MultiThreadedFor&>(job).run(used > 1 ? threads.manager : nullptr, count, used, nullptr, 0);
+}
+
 // Makes the device's image from one of width x height. lookUp(uv, footprint) gives a colour of that; the
 // footprint is null where both have the same size.
-template<class LookUp> Image resample(int width, int height, const ImageSizes& sizes, const LookUp& lookUp) {
+template<class LookUp>
+Image resample(int width, int height, const ImageSizes& sizes, const LoadThreads& threads, const Log& log,
+               const LookUp& lookUp) {
     Image image{sizes.fixed ? sizes.fixed : std::min(width, sizes.largest[0]),
                 sizes.fixed ? sizes.fixed : std::min(height, sizes.largest[1]),
                 {}};
     const float footprint[] = {1 / float(image.width), 1 / float(image.height)};
     const bool keepsSize = image.width == width && image.height == height;
-    image.texels.reserve(size_t(image.width) * size_t(image.height));
-    for (int y = 0; y < image.height; y++)
+    image.texels.resize(size_t(image.width) * size_t(image.height));
+    forEach(image.height, threads, log, [&](int y) {
+        AColor* row = &image.texels[size_t(y) * size_t(image.width)];
         for (int x = 0; x < image.width; x++) {
             const float uv[] = {(float(x) + 0.5f) * footprint[0], (float(y) + 0.5f) * footprint[1]};
-            image.texels.push_back(lookUp(uv, keepsSize ? nullptr : footprint));
+            row[x] = lookUp(uv, keepsSize ? nullptr : footprint);
         }
+    });
     return image;
 }
 
 // For baked textures, whose pixels lie in memory. They are smooth and mostly have the size that devices take,
 // so the nearest pixel does.
-std::optional<Image> loadFromMemory(const OCLBitmap& record, const ImageSizes& sizes) {
+std::optional<Image> loadFromMemory(const OCLBitmap& record, const ImageSizes& sizes,
+                                    const LoadThreads& threads, const Log& log) {
     const int width = record.bufferWidth, height = record.bufferHeight;
     if (!width) return {};
     const ColorCurve curve(record.colorTransform & curveBits, record.gamma);
-    return resample(width, height, sizes, [&](const float* uv, const float*) {
+    return resample(width, height, sizes, threads, log, [&](const float* uv, const float*) {
         return toAColor(curve.toLight(
             record.buffer[int((1 - uv[1]) * float(height)) * width + int(uv[0] * float(width))]));
     });
@@ -55,7 +74,8 @@ Color getColorAround(BmpFloatBuf& image, const float* uv) {
     return image.getFilteredColor(uv, size, tileBoth).color;
 }
 
-std::optional<Image> loadFromFile(const OCLBitmap& record, const char* fileName, const ImageSizes& sizes) {
+std::optional<Image> loadFromFile(const OCLBitmap& record, const char* fileName, const ImageSizes& sizes,
+                                  const LoadThreads& threads, const Log& log) {
     const Made<ResourceManager, deleteDefaultResourceManager> resources{newDefaultResourceManager()};
     resources->init(1, 0, nullptr, nullptr);
     const Made<BmpManager, deleteDefaultBmpManager> manager{newDefaultBmpManager()};
@@ -66,10 +86,10 @@ std::optional<Image> loadFromFile(const OCLBitmap& record, const char* fileName,
     params.useLuminanceAlpha = (record.colorTransform & alphaFromLuminance) != 0;
     BitmapHandle* handle = manager->getBitmapHandle(&params);
     if (!handle) return {};
-    manager->loadBitmap(handle, resources.get(), nullptr, nullptr);
+    manager->loadBitmap(handle, resources.get(), nullptr, log.progress);
     std::optional<Image> image;
     if (BmpFloatBuf* buffer = manager->getBitmapBuffer(handle); buffer && buffer->getWidth() > 0)
-        image = resample(buffer->getWidth(), buffer->getHeight(), sizes,
+        image = resample(buffer->getWidth(), buffer->getHeight(), sizes, threads, log,
                          [&](const float* uv, const float* footprint) {
                              const AColor c = footprint ? buffer->getFilteredColor(uv, footprint, tileBoth)
                                                         : buffer->getNearestColor(uv, tileBoth);
@@ -81,17 +101,17 @@ std::optional<Image> loadFromFile(const OCLBitmap& record, const char* fileName,
     return image;
 }
 
-Image load(const OCLBitmap& record, const ImageSizes& sizes, const Log& log) {
+Image load(const OCLBitmap& record, const ImageSizes& sizes, const LoadThreads& threads, const Log& log) {
     const char* name = record.fileName.orEmpty();
     log.info("Loading bitmap \"%s\"", name);
     const int tiles = getTileNameKind(name, nullptr) & tilesOfAnyKind;
     const std::string file = tiles ? expandTileName(name, tiles, 0, 0) : name;
     if (tiles) log.warn("Devices show the first tile of \"%s\" in place of all others", name);
-    std::optional<Image> image =
-        record.inMemory ? loadFromMemory(record, sizes) : loadFromFile(record, file.c_str(), sizes);
+    std::optional<Image> image = record.inMemory ? loadFromMemory(record, sizes, threads, log)
+                                                 : loadFromFile(record, file.c_str(), sizes, threads, log);
     if (image)
         log.info("Loaded bitmap \"%s\"", name);
-    else
+    else if (!log.isCancelled())
         log.warn("Failed to load bitmap \"%s\"", name);
     return std::move(image).value_or(Image());
 }
@@ -121,10 +141,10 @@ void storeTexel(const AColor& color, TexelFormat format, std::byte* out) {
         }
 }
 
-int countTiles(int texels) { return (texels + tileStep - 1) / tileStep; }
-
 // Copies a tile out of the image, which goes on with its first column and row behind its last ones.
 void fillTile(const Image& image, int left, int bottom, int tile, Texels& out) {
+    const size_t tileBytes = size_t(tileSize) * tileSize * out.getTexelBytes();
+    std::fill_n(&out.bytes[size_t(tile) * tileBytes], tileBytes, std::byte());
     for (int y = 0; y < tileSize && bottom + y <= image.height; y++)
         for (int x = 0; x < tileSize && left + x <= image.width; x++) {
             const size_t from =
@@ -136,36 +156,52 @@ void fillTile(const Image& image, int left, int bottom, int tile, Texels& out) {
 
 } // namespace
 
-bool Bitmaps::keep(const std::vector<int>& used, const ImageSizes& sizes, const Log& log) {
+bool Bitmaps::keep(const std::vector<int>& used, const ImageSizes& sizes, const LoadThreads& threads,
+                   const Log& log) {
     const std::set<int> wanted(used.begin(), used.end());
-    bool hasChanged =
+    const bool hasChanged =
         std::erase_if(images, [&](const auto& entry) { return !wanted.contains(entry.first); }) > 0;
+    std::vector<std::pair<const int, Image>*> missing;
     for (int i = 0; i < table.count(); i++)
         if (!wanted.contains(i)) {
             // Each edit of a baked texture adds a record; the old one is emptied.
             if (table[i].inMemory) table[i] = {};
         } else if (!images.contains(i)) {
-            images[i] = load(table[i], sizes, log);
-            hasChanged = true;
+            missing.push_back(&*images.try_emplace(i).first);
         }
-    return hasChanged;
+    // Where there are fewer images than threads, several make the rows of one.
+    const int count = int(missing.size());
+    const LoadThreads ofEach{threads.manager, threads.count / std::max(count, 1)};
+    forEach(count, threads, log, [&](int i) {
+        auto& [index, image] = *missing[size_t(i)];
+        image = load(table[index], sizes, ofEach, log);
+    });
+    if (log.isCancelled())
+        for (auto* entry : missing) entry->second = {}; // nobody waits until they have reached the devices
+    return hasChanged || count > 0;
 }
 
-Tiles cutIntoTiles(const std::map<int, Image>& images, int tableSize, TexelFormat format) {
+Tiles cutIntoTiles(const std::map<int, Image>& images, int tableSize, TexelFormat format,
+                   ThreadManager* threadManager) {
+    struct Place {
+        const Image* image;
+        int left, bottom;
+    };
     Tiles tiles{{}, std::vector(size_t(tableSize), BitmapEntry{-1, 0, 0, 0})};
-    int count = 0;
+    std::vector<Place> places;
     for (const auto& [index, image] : images) {
-        tiles.directory[size_t(index)] = {count, image.width, image.height, 0};
-        count += countTiles(image.width) * countTiles(image.height);
+        tiles.directory[size_t(index)] = {int(places.size()), image.width, image.height, 0};
+        for (int bottom = 0; bottom < image.height; bottom += tileStep)
+            for (int left = 0; left < image.width; left += tileStep) places.push_back({&image, left, bottom});
     }
+    const int count = int(places.size());
     if (!count) return tiles;
     tiles.texels = {tileSize, tileSize, count, format, {}};
     tiles.texels.bytes.resize(size_t(count) * tileSize * tileSize * tiles.texels.getTexelBytes());
-    int tile = 0;
-    for (const auto& [index, image] : images)
-        for (int bottom = 0; bottom < image.height; bottom += tileStep)
-            for (int left = 0; left < image.width; left += tileStep)
-                fillTile(image, left, bottom, tile++, tiles.texels);
+    parallelFor(threadManager, count, [&](int tile) {
+        const Place& from = places[size_t(tile)];
+        fillTile(*from.image, from.left, from.bottom, tile, tiles.texels);
+    });
     return tiles;
 }
 

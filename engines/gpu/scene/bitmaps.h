@@ -22,11 +22,16 @@ struct ImageSizes {
     int largest[2];
 };
 
+struct LoadThreads {
+    ThreadManager* manager;
+    int count;
+};
+
 class Bitmaps {
 public:
     // Loads the images of `used` that are new, and forgets all that it does not name. False: nothing has
-    // changed.
-    bool keep(const std::vector<int>& used, const ImageSizes&, const Log&);
+    // changed. Where the render is cancelled, images are left empty.
+    bool keep(const std::vector<int>& used, const ImageSizes&, const LoadThreads&, const Log&);
 
     OCLBitmapTable table;
     std::map<int, Image> images; // by their index in the table
@@ -36,7 +41,7 @@ struct Tiles {
     Texels texels;
     std::vector<BitmapEntry> directory;
 };
-Tiles cutIntoTiles(const std::map<int, Image>&, int tableSize, TexelFormat);
+Tiles cutIntoTiles(const std::map<int, Image>&, int tableSize, TexelFormat, ThreadManager* = nullptr);
 Texels toTexels(const Image&);
 
 } // namespace KUtils::gpu

@@ -9,6 +9,7 @@
 #include "engines/gpu/selection.h"
 #include "engines/gpu/source/kernel_source.h"
 #include "sdk/progress/tests/messages.h"
+#include "sdk/types/made.h"
 
 #include <gmock/gmock.h>
 
@@ -55,6 +56,30 @@ TEST(Descriptor, HasLayersInTheOrderOfTheirBeginnings) {
                                    std::array<int, 2>{singleLayer, -1}, std::array<int, 2>{singleLayer, -1}));
     EXPECT_EQ(layers[2].slots[diffuseSlot].color[0], 0.5f); // it names no layer
     EXPECT_EQ(layers[3].slots[diffuseSlot].color[0], 1);
+}
+
+TEST(Bitmaps, AreMadeByAllThreadsUntilTheRenderIsCancelled) {
+    std::vector<uint32_t> pixels(300 * 300);
+    for (size_t i = 0; i < pixels.size(); i++) pixels[i] = uint32_t(i) * 40503;
+    OCLBitmap baked;
+    baked.inMemory = 1;
+    baked.buffer = pixels.data();
+    baked.bufferWidth = baked.bufferHeight = 300;
+    const Made<ThreadManager, deleteDefaultThreadManager> manager{newDefaultThreadManager()};
+    Messages progress;
+    const auto load = [&](int threads) {
+        Bitmaps bitmaps;
+        for (int i = 0; i < 2; i++) bitmaps.table.append(baked);
+        EXPECT_TRUE(bitmaps.keep({0, 1}, {0, {4096, 4096}}, {manager.get(), threads}, {&progress}));
+        EXPECT_EQ(bitmaps.images.at(0).texels, bitmaps.images.at(1).texels);
+        return bitmaps.images.at(0);
+    };
+    const Image image = load(1);
+    EXPECT_EQ(image.width, 300);
+    EXPECT_FLOAT_EQ(image.texels[299 * 300 + 1].color.b, float(40503 & 255) / 255) << "the rows go up";
+    EXPECT_EQ(load(8).texels, image.texels);
+    progress.SetAbort(1);
+    EXPECT_EQ(load(8).width, 1);
 }
 
 TEST(Tiles, OverlapAndEndWithTheFirstColumn) {
