@@ -194,13 +194,28 @@ private:
         struct Job : MultiThreadedFor {
             Job(const std::vector<BitmapBuffer*>& waiting, SceneBitmaps& bitmaps, KeloSequenceData& sequence)
                 : waiting(waiting), bitmaps(bitmaps), sequence(sequence) {}
-            void iteration(int i, int*, int, int) override { waiting[size_t(i)]->load(bitmaps, sequence); }
+            void iteration(int i, int*, int, int) override {
+                waiting[size_t(i)]->load(bitmaps, sequence);
+                const int now = ++loaded;
+                if (sequence.progress) sequence.progress->SetProgress(now);
+            }
             const std::vector<BitmapBuffer*>& waiting;
             SceneBitmaps& bitmaps;
             KeloSequenceData& sequence;
+            std::atomic<int> loaded = 0;
         } job(collect.waiting, *bitmaps, sequence);
         const int count = int(collect.waiting.size()), threads = std::min(count, sequence.numThreads);
-        job.run(threads > 1 ? sequence.threadManager : nullptr, count, threads, sequence.progress, 0);
+        ProgressCallback* progress = sequence.progress;
+        if (progress) {
+            progress->SetProgTitle("Loading textures...");
+            progress->SetTotal(count);
+            progress->SetProgress(0);
+        }
+        job.run(threads > 1 ? sequence.threadManager : nullptr, count, threads, progress, 0);
+        if (progress) {
+            progress->SetProgTitle("Rendering...");
+            progress->SetProgress(0);
+        }
     }
 
     void load(SceneBitmaps& bitmaps, KeloSequenceData& sequence) {

@@ -112,6 +112,28 @@ TEST_F(BitmapBufferTest, KeepsItsImageFromFrameToFrame) {
     });
 }
 
+TEST_F(BitmapBufferTest, TellsHowManyImagesAreLoaded) {
+    struct : Messages {
+        void SetProgTitle(const char* title) override { steps.push_back(title); }
+        void SetProgress(int value) override {
+            Messages::SetProgress(value);
+            std::lock_guard lock(mutex);
+            if (steps.back() == "Loading textures...") most = std::max(most, double(value) / total);
+        }
+        std::vector<std::string> steps{""};
+        double most = 0;
+    } progress;
+    TestRender render;
+    render.sequence.progress = &progress;
+    DefStringParam file("file", path("a.png").c_str());
+    for (int i = 0; i < 3; i++)
+        static_cast<KeloPlugin*>(render.plugins->newPlugin("BitmapBuffer", nullptr, 0))->setParameter(&file);
+    ASSERT_TRUE(render.render());
+    EXPECT_EQ(progress.steps.at(1), "Loading textures...");
+    EXPECT_EQ(progress.steps.back(), "Rendering image...");
+    EXPECT_EQ(progress.most, 1);
+}
+
 TEST_F(BitmapBufferTest, TellsOnceWhatIsMissing) {
     for (const char* name : {"none.png", "broken.png"}) {
         writeBytes(path("broken.png"), Bytes(100, 7));

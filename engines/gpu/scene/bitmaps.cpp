@@ -172,10 +172,12 @@ bool Bitmaps::keep(const std::vector<int>& used, const ImageSizes& sizes, const 
     // Where there are fewer images than threads, several make the rows of one.
     const int count = int(missing.size());
     const LoadThreads ofEach{threads.manager, threads.count / std::max(count, 1)};
+    if (count && log.progress) log.progress->SetProgTitle("Loading textures...");
     forEach(count, threads, log, [&](int i) {
         auto& [index, image] = *missing[size_t(i)];
         image = load(table[index], sizes, ofEach, log);
     });
+    if (count && log.progress) log.progress->SetProgTitle("Rendering...");
     if (log.isCancelled())
         for (auto* entry : missing) entry->second = {}; // nobody waits until they have reached the devices
     return hasChanged || count > 0;
