@@ -93,33 +93,46 @@ void shadeVolume(KeloContext& ctx, KeloVolume& volume, Layers& layers) {
     layers.end();
 }
 
-// How far behind the last hit a ray starts. Hit points are no more exact than this, and at an edge the ray
-// would meet the neighbouring face there once more.
-double getEdgeWidth(const TracePoint& p, const Vector& along) {
-    const float pace = std::max({std::abs(along.x), std::abs(along.y), std::abs(along.z)});
-    return 1e-6 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) / pace;
-}
-
 struct Segment {
-    const TracePoint& origin;
-    const Vector& along;
+    const KeloContext* sender; // whose hit the ray leaves; null: nobody's
+    TracePoint origin;
+    Vector along;
     double start, end;
     uint64_t skipID;
 };
 
-void fillQuery(KeloContext& ctx, const Segment& segment, RayQuery& ray) {
+// Hit points are inexact: at an edge, a ray from there would meet the neighbouring face once more. One that
+// goes on behind the face starts a little ahead. One that comes back starts where the hit was seen from, as
+// the next wall of a corner may be right ahead.
+void leaveEdge(Segment& ray) {
+    const double width =
+        1e-6 * std::max({std::abs(ray.origin.x), std::abs(ray.origin.y), std::abs(ray.origin.z)});
+    const KeloContext* const sender = ray.start == 0 ? ray.sender : nullptr;
+    if (sender && sender->hitID == ray.skipID &&
+        dot(ray.along, sender->geomNormal) * dot(sender->rayDir, sender->geomNormal) < 0) {
+        const double seenFrom =
+            (sender->hitDistance - sender->mint) * dot(sender->traceVector, sender->rayDir);
+        const TracePoint back = TracePoint(sender->rayDir) * std::min(width, seenFrom / 2);
+        ray.origin -= back;
+        if (ray.end <= 1) ray.along += Vector(back); // to the same light
+    } else {
+        ray.start += width / std::max({std::abs(ray.along.x), std::abs(ray.along.y), std::abs(ray.along.z)});
+    }
+}
+
+void fillQuery(KeloContext& ctx, Segment segment, RayQuery& ray) {
     // As a float, the time may become 1, where moving geometry has ended.
     constexpr float beforeOne = 0x1.fffffep-1f;
-    const auto& [origin, along, start, end, skipID] = segment;
-    ray.set(&origin.x, &along.x, skipID ? start + getEdgeWidth(origin, along) : start, end,
+    if (segment.skipID) leaveEdge(segment);
+    ray.set(&segment.origin.x, &segment.along.x, segment.start, segment.end,
             std::min(float(ctx.time), beforeOne));
-    ray.skipFaceId = skipID;
+    ray.skipFaceId = segment.skipID;
     ray.context = &ctx;
     ray.threadIndex = ctx.threadIndex;
 }
 
 void fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
-    fillQuery(ctx, {ctx.rayOrigin, ctx.traceVector, ctx.mint, ctx.maxt, ctx.skipID}, ray);
+    fillQuery(ctx, {ctx.parent, ctx.rayOrigin, ctx.traceVector, ctx.mint, ctx.maxt, ctx.skipID}, ray);
     ray.flags = anyBlocker ? queryAnyBlocker : 0;
 }
 
@@ -427,7 +440,7 @@ std::optional<bool> KeloContext::isBlocked(const LightRay& way) {
     if (crosses || !stopsAtAnyBlocker(*this)) return {};
     if (!sequence.rayServer) return false;
     RayQuery ray;
-    fillQuery(*this, {way.origin, way.along, 0, way.reach, hitID}, ray);
+    fillQuery(*this, {this, way.origin, way.along, 0, way.reach, hitID}, ray);
     ray.flags = queryAnyBlocker;
     const Temporarily asShadowRay(rayFlags, rayFlags | rayShadow); // domes let shadow rays pass
     if (!sequence.rayServer->findNearest(ray, threadIndex)) return false;

@@ -69,6 +69,25 @@ TEST(Shading, RaysLeaveTheFacesAroundTheirStart) {
     });
 }
 
+TEST(Shading, RaysStayInTheCornersOfARoom) {
+    TestScene scene;
+    scene.setEnvironment(white);
+    Surface floor = square({0, 0, 7}, 10, matte(Color())),
+            wall({1, -10, 0}, {0, 20, 0}, {0, 0, 20}, matte(Color()));
+    scene.add(floor);
+    scene.add(wall);
+    scene.begin();
+    scene.trace({0, 0.5f, 8}, {0.9f, 0, -1}, [&](KeloContext& ctx) {
+        const Vector towardsWall(0.8f, 0, 0.6f);
+        for (double beside : {1e-6, 1e-5}) { // from the wall
+            ctx.hitPoint.x = 1 - beside;
+            KeloContext* child = ctx.newSpawnContext(white, spawnMirror, towardsWall);
+            expectNear(child->traceCurrentRay(), Color(), 0);
+            child->release();
+        }
+    });
+}
+
 struct UnitBox : DynamicPrimitive<StaticBox> {
     StaticBox getBBox() override {
         StaticBox box;

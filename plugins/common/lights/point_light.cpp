@@ -84,7 +84,7 @@ KeloContext* PhotoPointLightSampler::newRay(KeloContext& ctx) {
 }
 
 bool PhotoPointLightSampler::draw(KeloContext& ctx, float u, float v, LightRay& way) {
-    float reach = 1;
+    float reach = 1 - 1e-4f; // ends before a wall that the light lies on
     const bool soft = light->softShadows;
     const Vector segment = light->getShadowTarget(ctx, shadowOrigin, soft ? u : 0, soft ? v : 0, reach);
     way = {shadowOrigin, segment, reach};

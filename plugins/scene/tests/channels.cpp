@@ -75,7 +75,7 @@ TEST(Channels, TellLightFromShadowAndHighlight) {
             R"("diffuse": [0.8,0.4,0,1], "reflect": [0.5,0.5,0.5,1], "reflect_glossiness": 0.5, "opacity": )";
         Stage stage(view(at("0,0,4")) + lightChannels + material("m", paint + std::to_string(opacity)) +
                     material("opaque", white) + node("floor", "plane", "m") +
-                    node("screen", "square", "opaque", at("0.75,0,6")) +
+                    node("screen", "square", "opaque", at("0.8,0,6")) +
                     plugin("LightOmni", "bulb", at("1.5,0.5,8") + R"(, "intensity": 64)"));
         stage.shoot();
         const float reflected = 0.5f * opacity;

@@ -32,7 +32,7 @@ public:
     // A light without a size stands for the sun: objects behind its plane cast shadows too.
     Vector getShadowTarget(KeloContext& ctx, const TracePoint& from, float u, float v,
                            float& reach) override {
-        reach = hasSize() ? 1 : unlimited;
+        if (!hasSize()) reach = unlimited;
         const Vector axis = getAxis();
         return axis * dot(Vector(transform.offs - from), axis) + sampleShadowShape(ctx, u, v);
     }
