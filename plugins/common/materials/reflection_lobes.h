@@ -55,7 +55,7 @@ public:
                             const SurfaceFrame&) const;
 
     bool keepAbove(const ReflectionLobe&, const LobeGround&, LobeSample&) const; // false: the sample is lost
-    // The density of a direction above the surface, with those that keepAbove turns into it.
+    // The density of a direction above the face, with that of the one below which the face mirrors into it.
     float getDensityAbove(const ReflectionLobe&, const LobeGround&, const Vector& out) const;
 
     static const ReflectionModel* get(int type); // null: there is no such one
