@@ -124,8 +124,7 @@ bool PhotoAreaLightSampler::begin(KeloContext& ctx, BRDFSampler* brdf, int& want
     color = light->lightPortal ? Color::white() : light->evalColor(ctx);
     Color arriving = color;
     most = (brdf ? brdf->getLightMult(arriving) : color) * bound;
-    if (!light->lightPortal && !(light->getExposure(ctx) * most.intensity() > light->cutoffThreshold))
-        return false;
+    if (!light->lightPortal && !light->mayShow(ctx, most, brdf)) return false;
 
     flags = light->getSampleFlags(ctx, wanted);
     // The rays of a portal's samples are always traced, as they bring its light.

@@ -17,6 +17,11 @@ TraceTransform inverse0(const TraceTransform& t) {
 
 void append(std::vector<float>& data, const Vector& v) { data.insert(data.end(), {v.x, v.y, v.z}); }
 
+bool makesHighlights(BRDFSampler& brdf) {
+    Color white = Color::white(), same = white;
+    return brdf.getLightMult(white).intensity() > brdf.getDiffuseColor(same).intensity();
+}
+
 } // namespace
 
 void CommonLight::describe(Parameters& table) {
@@ -104,6 +109,17 @@ int CommonLight::getSampleFlags(const KeloContext& ctx, int wanted) const {
 
 float CommonLight::getExposure(KeloContext& ctx) const {
     return exposureIsConstant ? exposure : cameraExposure->getMultiplier(ctx);
+}
+
+// What the camera sees must show no edge where a light is cut off. So light counts there as bright as colour
+// mapping makes it, and is never cut off where it makes a highlight, which may be millions of times brighter.
+bool CommonLight::mayShow(KeloContext& ctx, const Color& light, BRDFSampler* brdf) const {
+    Color shown = light * getExposure(ctx);
+    if (shown.intensity() > cutoffThreshold) return true;
+    if (!(shown.intensity() > 0) || ctx.rayFlags & rayGI) return false;
+    if (brdf && getSampleFlags(ctx, 0) & evalSpecularLight && makesHighlights(*brdf)) return true;
+    KeloColorMapper* mapper = ctx.renderer->getSequenceData()->colorMapper;
+    return mapper && mapper->map(&shown, shown, 0, 0)->intensity() > cutoffThreshold;
 }
 
 // Shadow rays start shadowBias above the face that they leave. A point in a volume has no face.

@@ -41,7 +41,8 @@ public:
     // evalShadowRays is passed on from `wanted`, even for a light without shadows.
     int getSampleFlags(const KeloContext&, int wanted) const;
     bool tracesShadows(int flags) const { return flags & evalShadowRays || castsShadows; }
-    float getExposure(KeloContext&) const;
+    // Whether the picture may show so much light at the point. If not, the light is left out there.
+    bool mayShow(KeloContext&, const Color& light, BRDFSampler*) const;
     virtual TracePoint getShadowOrigin(const KeloContext&) const;
     bool isAboveSurface(const KeloContext&, const Vector& toLight) const;
     // Nothing that lies below the plane with this normal is above the surface.
@@ -94,6 +95,7 @@ protected:
     static void setDensities(KeloContext& photon, float position, float direction, const Vector& normal);
 
 private:
+    float getExposure(KeloContext&) const;
     double getSampleTime(size_t i) const;
 
     double motionStart = 0, motionEnd = 0;

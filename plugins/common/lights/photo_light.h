@@ -117,7 +117,7 @@ public:
     virtual void getEmissionDensity(KeloContext&, float& position, float& direction) = 0;
     // What the light has for this point. Its textures are read only inside the beam.
     virtual PointShine getShine(KeloContext&);
-    virtual bool passesCutoff(KeloContext&, const PointShine&) const;
+    virtual bool passesCutoff(KeloContext&, const PointShine&, BRDFSampler*) const;
 
     float shadowRadius = 0;
     TextureFloatInterface* shadowRadiusTex = nullptr;

@@ -39,8 +39,8 @@ PointShine PhotoPointLight::getShine(KeloContext& ctx) {
     return {illumination, evalColor(ctx), evalShadowColor(ctx)};
 }
 
-bool PhotoPointLight::passesCutoff(KeloContext& ctx, const PointShine& shine) const {
-    return getExposure(ctx) * (shine.illumination * shine.color).intensity() > cutoffThreshold;
+bool PhotoPointLight::passesCutoff(KeloContext& ctx, const PointShine& shine, BRDFSampler* brdf) const {
+    return mayShow(ctx, shine.illumination * shine.color, brdf);
 }
 
 std::optional<LightBounds> PhotoPointLight::getPointBounds(float halfAngle) const {
@@ -65,8 +65,8 @@ void PhotoPointLightSampler::init(PhotoLight& source, KeloContext& ctx) {
     shine = light->getShine(ctx);
 }
 
-bool PhotoPointLightSampler::begin(KeloContext& ctx, BRDFSampler*, int& wanted) {
-    if (!light->enabled || !light->passesCutoff(ctx, shine)) return false;
+bool PhotoPointLightSampler::begin(KeloContext& ctx, BRDFSampler* brdf, int& wanted) {
+    if (!light->enabled || !light->passesCutoff(ctx, shine, brdf)) return false;
 
     flags = light->getSampleFlags(ctx, wanted);
     shadows = light->tracesShadows(flags);

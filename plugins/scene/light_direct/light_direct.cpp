@@ -39,7 +39,7 @@ public:
         return {getIllumination(ctx), readColor(ctx, colorTex, tints) * amount,
                 readColor(ctx, shadowColorTex, shadowTints)};
     }
-    bool passesCutoff(KeloContext&, const PointShine&) const override { return true; }
+    bool passesCutoff(KeloContext&, const PointShine&, BRDFSampler*) const override { return true; }
 
     Vector getLightVector(KeloContext& ctx) override { return getAxis(ctx.time); }
     TracePoint getShadowOrigin(const KeloContext& ctx) const override {

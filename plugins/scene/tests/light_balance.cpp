@@ -201,6 +201,22 @@ TEST(OpenFloor, ReflectsALightBehindGlassAsAnOpenOne) {
     EXPECT_NEAR(light[1] / light[0], 1, 0.01f);
 }
 
+TEST(OpenFloor, ReflectsLightsThatAreTooFaintToLightIt) {
+    for (const char* type : {"LightOmni", "LightSpot", "LightRectangle", "LightSphere"}) {
+        float light[2];
+        for (const bool cutOff : {false, true}) {
+            Stage stage;
+            TestLight& lamp = stage.addLight(type).set("intensity", 0.01f).place({0, 0, 5});
+            if (!cutOff) lamp.set("cutoffThreshold", 0.0f);
+            stage.addSheet(0).set("reflect", Color::white()).set("reflect_glossiness", 0.8f);
+            stage.begin();
+            light[cutOff] = stage.lookDown(64);
+        }
+        EXPECT_GT(light[0], 0.001f) << type;
+        EXPECT_NEAR(light[1] / light[0], 1, 0.01f) << type;
+    }
+}
+
 TEST(OpenFloor, GetsNoUnlinkedLightThroughGlass) {
     struct NoLights : WithInterfaces<KeloShadeData, LightListInterface> {
         Table<LightInterface*>* getLightList() override { return &lights; }

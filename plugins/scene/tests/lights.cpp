@@ -438,22 +438,31 @@ TEST(Lights, MoveWhileTheShutterIsOpen) {
         }
 }
 
-TEST(Lights, AreCutOffByWhatTheExposureLeavesOfThem) {
+TEST(Lights, AreCutOffWhereThePictureHidesThem) {
     struct : CameraExposure {
         float getMultiplier() override { return multiplier; }
         float getMultiplier(KeloContext&) override { return multiplier; }
         float multiplier = 1;
     } exposure;
+    const struct {
+        float exposure, mapping, gamma;
+        bool shows;
+    } cases[] = {{1, 1, 1, false}, {100, 1, 1, true}, {1, 100, 1, true}, {1, 1, 2.2f, true}};
     for (const char* type : {"LightRectangle", "LightOmni"})
-        for (const float multiplier : {1.0f, 100.0f}) {
-            exposure.multiplier = multiplier;
+        for (const auto& c : cases) {
+            exposure.multiplier = c.exposure;
             LightScene scene;
-            scene.tune = [&](KeloSequenceData& s) { s.cameraExposure = &exposure; };
+            scene.tune = [&](KeloSequenceData& s) {
+                s.cameraExposure = &exposure;
+                s.colorMapping.gamma = c.gamma;
+            };
+            scene.setupFrame = [&](KeloFrameData& f) { f.dark_mult = f.bright_mult = c.mapping; };
             scene.addLight(type).set("intensity", 1e-4f).place({0, 0, 1});
             Surface floor = matteFloor();
             scene.add(floor);
             scene.begin();
-            EXPECT_EQ(scene.trace({0, 0, 0.5f}, down).r > 0, multiplier > 1) << type;
+            EXPECT_EQ(scene.trace({0, 0, 0.5f}, down).r > 0, c.shows)
+                << type << ", exposure " << c.exposure << ", mapping " << c.mapping << ", gamma " << c.gamma;
         }
 }
 
