@@ -195,7 +195,7 @@ def finish(renderer, log, image, stopped, seconds):
         fail(f"stopped after {saved}" if frames else f"stopped: {part}" if saved else "stopped")
     if not saved and not log.errors:
         fail(f"no image was written to {image}")
-    if log.errors:
+    if log.errors or renderer.render_failed():  # where memory is short, Python may lose the message
         sys.exit(part if saved not in ("", image) else 1)
     print(f"{image} after {seconds:.1f} s{f', {samples} samples per pixel' if samples else ''}")
 
