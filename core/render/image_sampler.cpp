@@ -303,16 +303,19 @@ struct ImageSampler::Noise {
         }
         return false;
     }
+    bool isBlack(double threshold) const { return sum[0] + sum[1] + sum[2] <= 3 * threshold * count; }
     int count = 0;
     double sum[4] = {}, squares[4] = {};
 };
 
 // Takes the least number of samples in each pixel, and twice as many again and again while they disagree.
-// Pixels whose first sample differs from those of the pixels around them get more too.
+// Pixels whose first sample differs from those of the pixels around them get more too. So do surfaces that
+// stay black under GI: in a room with a small window, many samples find no light at all.
 bool ImageSampler::renderAdaptive(const Bucket& area) {
     const int least = countSamples(settings.dmc_minSubdivs);
     const int most = std::max(countSamples(settings.dmc_maxSubdivs), least);
     const float threshold = settings.dmc_threshold;
+    constexpr int enoughForBlack = 16;
     mostSamples = most;
 
     releaseSamples();
@@ -336,14 +339,19 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
                 while (noise.count < count && !isAborted(sequence.progress))
                     noise.add(takeInPixel(x, y, noise.count, false));
             };
+            const bool isLitByGI = sequence.gi.on && first(x, y).alpha > 0;
+            auto isUnsure = [&] {
+                const bool mayMissLight = isLitByGI && noise.count < enoughForBlack;
+                return noise.isAbove(threshold) || (mayMissLight && noise.isBlack(threshold));
+            };
             takeUpTo(least);
-            bool more = noise.isAbove(threshold);
+            bool more = isUnsure();
             for (int i = 0; i < 9 && !more; i++)
                 more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
             while (more && noise.count < most && !isAborted(sequence.progress)) {
                 const int next = std::max(2 * noise.count, 4); // with four, an edge in any quarter is seen
                 takeUpTo(std::min(next, most));
-                more = noise.isAbove(threshold);
+                more = isUnsure();
             }
             const float share = 1 / float(noise.count);
             add(first(x, y), first(x, y).x, first(x, y).y, share);

@@ -90,6 +90,20 @@ TEST(Render, SamplersAgreeOnTheImage) {
     }
 }
 
+TEST(Render, AdaptiveSamplerFindsLightThatFewSamplesMeet) {
+    TestRender render;
+    render.width = 64;
+    render.height = 48;
+    render.setup = [](KeloSequenceData& s) {
+        s.imageSampler.type = adaptiveSampler;
+        s.gi.on = 1;
+    };
+    render.renderer.object = [](KeloContext&) { return 1; };
+    render.renderer.light = [](KeloContext& ctx) { return Color(ctx.getDMCValue() < 0.2f ? 1.0f : 0.0f); };
+    const std::vector<Color> image = render.renderColors();
+    EXPECT_EQ(std::ranges::count(image, Color()), 0);
+}
+
 TEST(Render, ShutterBiasFavoursTheEndOfTheFrameOrItsStart) {
     for (const auto& [bias, meanTime] : {std::pair(-1.0f, 1 / 3.0f), {0, 0.5f}, {1, 2 / 3.0f}}) {
         TestRender render;
