@@ -85,6 +85,8 @@ private:
     template<class Convert> Color4 convert(Color4 c, const Convert& by) const {
         const float alpha = c[3];
         if (!multiplied || !(alpha > 0) || alpha == 1) return by(c);
+        // Brighter than any surface with this alpha: a mask for something else, or light.
+        if (std::max({c[0], c[1], c[2]}) > 1.01f * alpha) return by(c);
         c = by(c / alpha) * alpha;
         c[3] = alpha;
         return c;
