@@ -32,10 +32,11 @@ struct Clamp {
 };
 
 struct Preparation {
+    bool divides() const { return on && unmultiplies && !mono; } // by the alpha
     AColor operator()(AColor c) const {
         if (mono)
             c.color = Color(c.color.intensity());
-        else if (unmultiplies && c.alpha > 1e-6f)
+        else if (divides() && c.alpha > 1e-6f)
             c.color /= c.alpha;
         return clamp(mapChannels(c, [this](float x) {
             if (gamma != 1) x = std::pow(x, gamma);
@@ -154,26 +155,26 @@ public:
                   "true to normalize the clamped result to 0.0-1.0");
     }
 
-    void frameBegin(KeloRenderer* renderer) override {
-        KeloTexture::frameBegin(renderer);
-        if (input.alphaKind() == AlphaKind::multiplied) prepare.unmultiplies = false; // done when it is read
-    }
-
     AColor getTexColor(KeloContext& ctx) override {
-        const Temporarily byAlpha(ctx.alphaCounts, ctx.alphaCounts || (recombines && premultiplies));
-        const AColor given = input.straight(ctx);
-        AColor c = prepare.on ? prepare(given) : given;
-        const HSL hsl = inHSL.apply(ctx, toHSL(c.color), c);
-        const HSV hsv = inHSV.apply(ctx, toHSV(c.color), c);
-        if (recombines) c = recombine(ctx, c, given, hsl, hsv);
-        return finish.on ? finish(c) : c;
+        const bool multiplies = recombines && premultiplies;
+        const Temporarily byAlpha(ctx.alphaCounts, ctx.alphaCounts || multiplies);
+        const auto correct = [&](const AColor& given) {
+            AColor c = prepare.on ? prepare(given) : given;
+            const HSL hsl = inHSL.apply(ctx, toHSL(c.color), c);
+            const HSV hsv = inHSV.apply(ctx, toHSV(c.color), c);
+            if (recombines) c = recombine(ctx, c, given, hsl, hsv);
+            return finish.on ? finish(c) : c;
+        };
+        if (prepare.divides()) return correct(input(ctx));
+        return multiplies ? correct(input.straight(ctx)) : input.changed(ctx, correct);
     }
     void getTexColorBounds(AColor& min, AColor& max) override { Range<AColor>::unbounded().get(min, max); }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:
     AlphaKind findAlphaKind() override {
-        return recombines && premultiplies ? AlphaKind::unknown : straightened(input.alphaKind());
+        if (recombines && premultiplies) return AlphaKind::unknown;
+        return prepare.divides() ? straightened(input.alphaKind()) : input.alphaKind();
     }
     AColor recombine(KeloContext& ctx, const AColor& c, const AColor& given, const HSL& hsl,
                      const HSV& hsv) const {

@@ -9,7 +9,7 @@ int writeColorCorrectForGpu(GpuText& gpu) {
     const Color& plain = gpu.get<AColor>("source_color").color;
     const float given = gpu.get<float>("pre_gamma"), gamma = gpu.get<bool>("preprocess") ? given : 1;
     gpu.source.printf("color %g %g %g\n", plain.r, plain.g, plain.b);
-    gpu.describeStraightColor("texture_map");
+    gpu.describeColor("texture_map");
     if (gamma == 1) return 1;
     gpu.makeRoomForModifiers();
     gpu.source.printf("gamma %g\n", gamma);

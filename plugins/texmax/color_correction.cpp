@@ -67,20 +67,21 @@ public:
     }
 
     AColor getTexColor(KeloContext& ctx) override {
-        const AColor given = input.straight(ctx);
-        HSL hsl =
-            toHSL({pickChannel(given, wires[0]), pickChannel(given, wires[1]), pickChannel(given, wires[2])});
-        hsl.saturation = saturated(hsl.saturation + saturation);
-        hsl.hue = tintStrength * tintHue + (1 - tintStrength) * (hueShift + hsl.hue);
-        Color c = toRGB(hsl);
-        for (int i = 0; i < 3; i++) c[i] = saturated(lighten(c[i], i));
-        return AColor(c, pickChannel(given, wires[3]));
+        return input.changed(ctx, [this](const AColor& given) {
+            HSL hsl = toHSL(
+                {pickChannel(given, wires[0]), pickChannel(given, wires[1]), pickChannel(given, wires[2])});
+            hsl.saturation = saturated(hsl.saturation + saturation);
+            hsl.hue = tintStrength * tintHue + (1 - tintStrength) * (hueShift + hsl.hue);
+            Color c = toRGB(hsl);
+            for (int i = 0; i < 3; i++) c[i] = saturated(lighten(c[i], i));
+            return AColor(c, pickChannel(given, wires[3]));
+        });
     }
     void getTexColorBounds(AColor& min, AColor& max) override { Range<AColor>::unbounded().get(min, max); }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx); }
 
 private:
-    AlphaKind findAlphaKind() override { return straightened(input.alphaKind()); }
+    AlphaKind findAlphaKind() override { return input.alphaKind(); }
 
     float lighten(float x, int i) const {
         if (!advanced) return (x - 0.5f) * contrast + 0.5f + brightness;

@@ -44,7 +44,7 @@ int writeColorCorrectionForGpu(GpuText& gpu) {
     if (!given.getParam(given.isSet("source_color"))) return 1; // no other parameter is given
 
     const bool advanced = gpu.get<int>("lightness_mode") == 1;
-    gpu.describeStraightColor("texture_map");
+    gpu.describeColor("texture_map");
     describeCorrection(gpu, advanced);
     if (advanced) describeChannelCurves(gpu);
     return 1;

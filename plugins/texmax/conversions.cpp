@@ -135,7 +135,10 @@ public:
 private:
     enum AlphaMode : int { alphaOfA, alphaOfB, alphaOfBoth };
 
-    AlphaKind findAlphaKind() override { return straightened(mix(a.alphaKind(), b.alphaKind())); }
+    AlphaKind findAlphaKind() override {
+        const AlphaKind kind = mix(a.alphaKind(), b.alphaKind());
+        return alphaMode == alphaOfBoth ? kind : straightened(kind);
+    }
     AColor multiply(const AColor& x, const AColor& y) const {
         return AColor(x.color * y.color, alphaMode == alphaOfA   ? x.alpha
                                          : alphaMode == alphaOfB ? y.alpha
@@ -159,7 +162,8 @@ public:
     }
 
     AColor getTexColor(KeloContext& ctx) override {
-        return decode(input.as(KeloTexture::getAlphaKind(), ctx));
+        const auto change = [this](const AColor& c) { return decode(c); };
+        return colorSpace == linear ? change(input(ctx)) : input.changed(ctx, change);
     }
     void getTexColorBounds(AColor& min, AColor& max) override {
         mapEnds(input.bounds(), [this](const AColor& c) { return decode(c); }).get(min, max);
@@ -168,9 +172,7 @@ public:
 private:
     enum ColorSpace : int { linear, inverseGamma, sRGB };
 
-    AlphaKind findAlphaKind() override {
-        return colorSpace == linear ? input.alphaKind() : straightened(input.alphaKind());
-    }
+    AlphaKind findAlphaKind() override { return input.alphaKind(); }
     float decode(float stored) const {
         const float x = stored * multiplier;
         if (colorSpace == sRGB) return x < 0.04045f ? x / 12.92f : std::pow((x + 0.055f) / 1.055f, 2.4f);

@@ -17,7 +17,7 @@ int writeFloatToColorForGpu(GpuText& gpu) {
 int writeGammaForGpu(GpuText& gpu) {
     if (!gpu.wantsDescriptor()) return 0;
     const int length = gpu.source.getLength();
-    gpu.get<int>("color_space") ? gpu.describeStraightColor("input") : gpu.describeColor("input");
+    gpu.describeColor("input");
     if (gpu.source.getLength() == length) return 1;
     gpu.makeRoomForModifiers();
     gpu.source.printf("gamma %f\ncolor_space %i\ncolor_mult %f\n", 1 / gpu.get<float>("gamma"),

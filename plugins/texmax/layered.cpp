@@ -15,7 +15,8 @@ namespace {
 struct Layer {
     // The layer's straight colour. Its alpha is that of the texture, times mask and opacity.
     AColor read(KeloContext& ctx) const {
-        const AColor c = isStraight ? texture.texture->getStraightColor(ctx) : texture(ctx);
+        const Temporarily byAlpha(ctx.alphaCounts, ctx.alphaCounts || hasAlpha);
+        const AColor c = texture(ctx);
         return AColor(c.alpha == 0 || isStraight ? c.color : c.color / c.alpha,
                       c.alpha * mask(ctx).color.intensity() * opacity);
     }
@@ -23,7 +24,7 @@ struct Layer {
     ColorInput texture, mask;
     BlendMode mode;
     float opacity;
-    bool isStraight = texture.isStraight();
+    bool isStraight = texture.isStraight(), hasAlpha = texture.alphaKind() != AlphaKind::unknown;
 };
 
 // How a layer and the colours below it share a point: in one part the layer shows alone, in another the
@@ -109,7 +110,7 @@ private:
                        overlap.cover);
         }
         const Color color = greater(stack, AColor()).color;
-        if (CommonTexture::getAlphaKind() == AlphaKind::straight && !dividesByAlpha())
+        if (CommonTexture::getAlphaKind() == AlphaKind::straight)
             return AColor(color, stack.alpha * overallAlpha(ctx));
         return AColor(color * stack.alpha, stack.alpha) * overallAlpha(ctx);
     }

@@ -43,12 +43,13 @@ public:
     }
 
 private:
-    AlphaKind findAlphaKind() override { return straightened(value.alphaKind()); }
+    AlphaKind findAlphaKind() override { return value.alphaKind(); }
     AColor computeColor(KeloContext& ctx) override {
-        AColor result = value.straight(ctx);
         const Color c = contrast(ctx).color, b = bias(ctx).color;
-        for (int i = 0; i < 3; i++) result.color[i] = bend(result.color[i], c[i], b[i]);
-        return result;
+        return value.changed(ctx, [&](AColor given) {
+            for (int i = 0; i < 3; i++) given.color[i] = bend(given.color[i], c[i], b[i]);
+            return given;
+        });
     }
 
     ColorInput value, contrast, bias;

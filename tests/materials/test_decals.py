@@ -1,5 +1,6 @@
 """Pictures with transparent parts: laid over a colour, and cut out. Each format stores the same picture in its own
 way, and all have to look alike."""
+import struct
 import subprocess
 import unittest
 
@@ -149,6 +150,16 @@ class Decals(unittest.TestCase):
         self.compare(["far.png"], ALONE, [[1, 0.5, 0.5]] * 3, repeat=1000)
         as_stored = {what: use for what, use in ALONE.items() if "through others" not in what}  # those take straight colours
         self.compare(["far.tif"], as_stored, [[0.5, 0, 0]] * 3, repeat=1000)
+
+    def test_light_without_a_surface(self):
+        """Red light over any alpha: a sky that the alpha leaves out, or a mask for something else."""
+        header = struct.pack(">hBBHHHH", 474, 0, 1, 3, 96, 32, 4).ljust(512, b"\0")
+        planes = [[255] * 96, [0] * 96, [0] * 96, [0] * 32 + [64] * 32 + [255] * 32]
+        with open(path("light.sgi"), "wb") as file:
+            file.write(header + b"".join(bytes(plane) * 32 for plane in planes))
+        self.compare(["light.sgi"], {**ALONE, "changed": lambda s, t: s.standard(diffuse=changed(s, t))}, [RED] * 3)
+        self.compare(["light.sgi"], {name: LAID_OVER[name] for name in (
+            "a plain colour", "a plain colour, changed")}, [[1, 0, 1], [1, 0, 0.75], RED])
 
 
 if __name__ == "__main__":

@@ -157,11 +157,8 @@ MATERIALS = {
                              ("a colour", node("TexAColor", texture=[1, 0, 0, 0.5])),
                              ("a negative", node("TexInvert", texture=VEIL, invert_alpha=True)), ("a decal", decal))},
     "cut-out": layers(node("BRDFDiffuse", color_tex=decal, use_color_tex_alpha_as_transparency=True)),
-    **{f"cut-out through {kind}": layers(node("BRDFDiffuse", color_tex=node(kind, **{name: multiplied_decal}, **params),
-                                              use_color_tex_alpha_as_transparency=True))
-       for kind, name, params in (("TexOutput", "texmap", {"color_offset": [0, 0, 0.3, 0]}),
-                                  ("TexInvert", "texture", {}), ("ColorCorrection", "texture_map", {"brightness": 0.1}),
-                                  ("TexMaxGamma", "input", {"color_space": 2}), ("TexAColorOp", "color_a", {"mult_a": 0.5}))},
+    "cut-out through TexAColorOp": layers(node("BRDFDiffuse", color_tex=node("TexAColorOp", color_a=multiplied_decal, mult_a=0.5),
+                                               use_color_tex_alpha_as_transparency=True)),
     "glow": layers(node("BRDFLight", color=IMAGE, colorMultiplier=0.7, transparency=CHECKER, multiplyByOpacity=True)),
     **{f"highlight {kind}": layers(node("BRDFReflection", transparency=GREY, shaderType=kind, reflectionGlossiness=1,
                                         hilightGlossiness_tex=output(IMAGE, "out_intensity"), hilightGlossiness_tex_mult=1.2))

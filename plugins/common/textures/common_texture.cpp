@@ -111,7 +111,7 @@ void CommonTexture::frameBegin(KeloRenderer* renderer) {
 
 AColor CommonTexture::getTexColor(KeloContext& ctx) {
     // An alpha of another making has nothing to do with the image's.
-    const Temporarily ofImage(ctx.alphaCounts, ctx.alphaCounts && getAlphaKind() == AlphaKind::straight);
+    const Temporarily ofImage(ctx.alphaCounts, ctx.alphaCounts && getAlphaKind() != AlphaKind::unknown);
     if (const AColor* known = cache.find(ctx)) return *known;
     bool valid = true;
     AColor c = evalColor(ctx, valid);
@@ -127,9 +127,12 @@ AColor CommonTexture::getTexColor(KeloContext& ctx) {
 
 AColor CommonTexture::modify(KeloContext& ctx, AColor c, int host) {
     if (ctx.rayFlags & rayRawTexture) return invert ? AColor(-c.color, c.alpha) : c;
-    if (c.alpha > 0 && c.alpha < opaqueAlpha && dividesByAlpha()) c.color /= c.alpha;
-    modify(AtPoint{ctx}, c.color, c.alpha, host);
-    return c;
+    const auto change = [&](AColor given) {
+        modify(AtPoint{ctx}, given.color, given.alpha, host);
+        return given;
+    };
+    const bool divides = ctx.alphaCounts && getAlphaKind() == AlphaKind::multiplied;
+    return divides ? changeMultiplied(c, change) : change(c);
 }
 
 Range<AColor> CommonTexture::modify(const Range<AColor>& bounds, int host) const {

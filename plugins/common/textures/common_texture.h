@@ -31,13 +31,8 @@ public:
     Vector getTexGradient(KeloContext&) override;
     // An alpha that is the intensity, or the inverse of the image's, says nothing about the image's colours.
     AlphaKind getAlphaKind() override {
-        if (alphaFromIntensity || (invert && invertAlpha)) return AlphaKind::unknown;
-        const AlphaKind kind = KeloTexture::getAlphaKind();
-        return invert || colorOffset || alphaMult || alphaOffset ? straightened(kind) : kind;
-    }
-    // Whether the modifiers get colours that evalColor has multiplied by their alpha, and need straight ones.
-    bool dividesByAlpha() {
-        return KeloTexture::getAlphaKind() == AlphaKind::multiplied && getAlphaKind() == AlphaKind::straight;
+        return alphaFromIntensity || (invert && invertAlpha) ? AlphaKind::unknown
+                                                             : KeloTexture::getAlphaKind();
     }
 
 protected:

@@ -42,8 +42,6 @@ static void describeScaling(GpuText& gpu) {
 
 // The first host scales the colour and then inverts it, the second inverts it and then scales.
 void describeModifiers(GpuText& gpu) {
-    if (static_cast<CommonTexture&>(gpu.plugin).dividesByAlpha())
-        gpu.source.printf("subtex\nbitmap %i\n", divideByAlpha);
     const bool scalesLast = gpu.get<int>("compatibility_with") == secondHost;
     const int inverts = gpu.get<int>("invert"), alphaMode = gpu.get<int>("alpha_from_intensity");
     const bool scalesFirst = !scalesLast && (inverts || alphaMode);

@@ -51,7 +51,13 @@ template<class Value> struct Input {
     }
     // For textures that pass the colour on: whoever asks them decides whether alpha counts.
     AColor straight(KeloContext& ctx) const {
-        return alphaKind() == AlphaKind::multiplied ? texture->getStraightColor(ctx) : (*this)(ctx);
+        const bool divides = ctx.alphaCounts && alphaKind() == AlphaKind::multiplied;
+        return divides ? texture->getStraightColor(ctx) : (*this)(ctx);
+    }
+    // Changed by more than a factor, such as inverted. The alpha is of the same kind as before.
+    template<class Change> AColor changed(KeloContext& ctx, const Change& change) const {
+        const bool divides = ctx.alphaCounts && alphaKind() == AlphaKind::multiplied;
+        return divides ? changeMultiplied((*this)(ctx), change) : change((*this)(ctx));
     }
     // For a mix of this kind.
     AColor as(AlphaKind kind, KeloContext& ctx) const {

@@ -11,7 +11,7 @@
 
 namespace KUtils {
 
-// Of colours that were changed by more than a factor, such as inverted ones: that takes straight colours.
+// Of colours that were made of others and take straight ones for that.
 constexpr AlphaKind straightened(AlphaKind kind) {
     return kind == AlphaKind::unknown ? kind : AlphaKind::straight;
 }
@@ -44,6 +44,17 @@ class KeloUVWGen : public WithInterfaces<KeloPlugin, UVWGenInterface> {
 public:
     using WithInterfaces::WithInterfaces;
 };
+
+// Changes a colour that is multiplied by its alpha by more than a factor, for those for whom alpha counts. A
+// surface changes as if it were opaque. What is far brighter than its alpha, such as a sky or a glow, is
+// light without a surface, and changes as it is.
+template<class Change> AColor changeMultiplied(AColor c, const Change& change) {
+    if (c.alpha < opaqueAlpha && c.color.maxComponentValue() > 2 * c.alpha) return change(c);
+    if (c.alpha > 0) c.color /= c.alpha;
+    AColor changed = change(c);
+    changed.color *= std::clamp(changed.alpha, 0.0f, 1.0f);
+    return changed;
+}
 
 inline float fraction(float x) { return x - std::floor(x); }
 inline float saturated(float x) { return x > 0 ? std::min(x, 1.0f) : 0; } // 0 for what is no number

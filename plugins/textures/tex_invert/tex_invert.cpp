@@ -31,11 +31,10 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return -input.gradient(ctx); }
 
 private:
-    AlphaKind findAlphaKind() override {
-        return invertsAlpha ? AlphaKind::unknown : straightened(input.alphaKind());
-    }
+    AlphaKind findAlphaKind() override { return invertsAlpha ? AlphaKind::unknown : input.alphaKind(); }
     AColor computeColor(KeloContext& ctx) override {
-        return invert(input.as(KeloTexture::getAlphaKind(), ctx));
+        const auto change = [this](const AColor& c) { return invert(c); };
+        return invertsAlpha ? change(input(ctx)) : input.changed(ctx, change);
     }
 
     AColor invert(const AColor& c) const {

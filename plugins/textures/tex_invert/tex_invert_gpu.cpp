@@ -9,14 +9,11 @@ int writeInvertForGpu(GpuText& gpu) {
         gpu.write("texture\n");
         gpu.data.addFloat(gpu.get<bool>("invert_alpha"));
     } else if (gpu.wantsDescriptor() && gpu.output == "color") {
-        constexpr char withoutText[] = "color 1.0 1.0 1.0\n";
-        if (gpu.get<bool>("invert_alpha")) {
-            gpu.describeColor("texture", withoutText);
+        gpu.describeColor("texture", "color 1.0 1.0 1.0\n");
+        if (gpu.get<bool>("invert_alpha"))
             gpu.source.printf("subtex\nbitmap %i\ninvert_color\ninvert_alpha\n", passOn);
-        } else {
-            gpu.describeStraightColor("texture", withoutText);
+        else
             gpu.source.printf("subtex\nbitmap %i\n", invertColor);
-        }
     } else if (gpu.wantsCode() && gpu.output == "color" && gpu.writeColor("texture", gpu.variable)) {
         gpu.write("$variable = (float4)(1.f,1.f,1.f,0.f) - $variable;\n");
     } else {
