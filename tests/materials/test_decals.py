@@ -148,8 +148,7 @@ class Decals(unittest.TestCase):
         subprocess.run(["convert", path("far.png"), "-define", "tiff:alpha=associated", path("far.tif")], check=True)
         self.compare(["far.png", "far.tif"], {**LAID_OVER, **CUT_OUT}, [[0.5, 0, 0.5]] * 3, repeat=1000)
         self.compare(["far.png"], ALONE, [[1, 0.5, 0.5]] * 3, repeat=1000)
-        as_stored = {what: use for what, use in ALONE.items() if "through others" not in what}  # those take straight colours
-        self.compare(["far.tif"], as_stored, [[0.5, 0, 0]] * 3, repeat=1000)
+        self.compare(["far.tif"], ALONE, [[0.5, 0, 0]] * 3, repeat=1000)
 
     def test_light_without_a_surface(self):
         """Red light over any alpha: a sky that the alpha leaves out, or a mask for something else."""
