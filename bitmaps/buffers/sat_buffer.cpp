@@ -61,7 +61,11 @@ template<class T> class SATBmpFloatBuf final : public BmpFloatBuf {
 public:
     void freeMem() override {
         image.freeData();
-        for (auto& table : tables) table.freeData();
+        for (Table& table : tables) {
+            table.sums.freeData();
+            table.ready = false;
+        }
+        isFiltered = false;
     }
 
     ErrorCode setPixels(const void* pixels, int width, int height, int) override {
@@ -84,9 +88,10 @@ public:
     void alphaFromLuminance() override { takeAlphaFromLuminance(image, nullptr); }
 
     void initFiltering(int on) override {
-        if (!on || image.isEmpty()) return;
-        fillTable(false);
-        if (image.isStraight()) fillTable(true);
+        isFiltered = on && !image.isEmpty();
+        // Which table a transparent image needs is known when somebody looks at it. Both would take a
+        // gigabyte for each 16 million pixels.
+        if (isFiltered && !image.isStraight()) getTable(false);
     }
 
     AColor getNearestColor(const float uv[2], int tiling) override {
@@ -109,7 +114,8 @@ public:
     // Where there was no memory for the table, the image is shown unfiltered.
     AColor getFilteredColor(const float uv[2], const float size[2], int tiling, bool alone) override {
         const bool straight = image.isStraight() && !alone;
-        const Array2D<PixelSum>& table = tables[straight];
+        if (!isFiltered) return getInterpolatedColor(uv, tiling, alone);
+        const Array2D<PixelSum>& table = getTable(straight);
         if (table.isEmpty()) return getInterpolatedColor(uv, tiling, alone);
         double u, v;
         if (!windows.toUnit(uv, tiling != tileNone, u, v)) return {};
@@ -143,10 +149,24 @@ public:
     AlphaKind getAlphaKind() override { return image.getAlphaKind(); }
 
 private:
-    void fillTable(bool straight) {
-        Array2D<PixelSum>& table = tables[straight];
+    struct Table {
+        Array2D<PixelSum> sums;
+        std::atomic<bool> ready = false;
+    };
+
+    // Empty if there is no memory for it.
+    const Array2D<PixelSum>& getTable(bool straight) {
+        Table& table = tables[straight];
+        if (!table.ready.load(std::memory_order_acquire)) {
+            std::lock_guard guard(lock);
+            if (!table.ready) fill(table.sums, straight);
+            table.ready.store(true, std::memory_order_release);
+        }
+        return table.sums;
+    }
+    void fill(Array2D<PixelSum>& table, bool straight) {
         const int width = image.getWidth(), height = image.getHeight();
-        if (!table.isEmpty() || !table.allocate(width, height)) return;
+        if (!table.allocate(width, height)) return;
         for (int y = 0; y < height; y++) {
             Double4 row = {};
             for (int x = 0; x < width; x++) {
@@ -165,7 +185,9 @@ private:
     }
 
     Array2D<T> image;
-    Array2D<PixelSum> tables[2]; // [1]: of straight colours that count by their alpha
+    bool isFiltered = false;
+    std::mutex lock;
+    Table tables[2]; // [1]: of straight colours that count by their alpha
     ImageWindows windows;
 };
 
