@@ -98,6 +98,10 @@ CUT_OUT = {
     "its own alpha, through others": lambda s, t: s.matte(color_tex=passed_on(s, t), use_color_tex_alpha_as_transparency=True),
     "its own alpha, changed": lambda s, t: s.matte(color_tex=changed(s, t), use_color_tex_alpha_as_transparency=True),
     "an opacity": lambda s, t: s.standard(diffuse=t, opacity=output(t, "out_alpha")),
+    "the opacity of a glow": lambda s, t: s.standard(diffuse=BLACK, self_illumination=t, opacity=output(t, "out_alpha")),
+    "the opacity of a mirror": lambda s, t: s.standard(diffuse=BLACK, reflect=t, opacity=output(t, "out_alpha")),
+    "the transparency of a light": lambda s, t: s.single(s.new(
+        "BRDFLight", color=t, transparency=output(t, "out_transparency"), multiplyByOpacity=True)),
 }
 # Shows the picture's colour, whatever its alpha is for.
 ALONE = {

@@ -171,10 +171,15 @@ void BRDFKeloMtl::registerMaps(KeloRenderer* renderer) {
 KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
     const KeloMtlFrame& p = params;
     const float opacity = valueOf(p.opacity, ctx, 1);
+    // A picture's own alpha may cut the surface out, and must not darken it, too.
+    const auto shownColor = [&](TextureInterface* texture) {
+        return texture && opacity < opaqueAlpha ? texture->getStraightColor(ctx).color
+                                                : colorOf(texture, ctx);
+    };
     KeloMtlPoint point;
     point.transparency = Color(1 - opacity);
     point.ior = valueOf(p.refractIor, ctx, p.constantIor);
-    point.refract = colorOf(p.refract, ctx);
+    point.refract = shownColor(p.refract);
     // Nothing else matters to a shadow ray that is blocked.
     const bool shadow = ctx.isShadowRay();
     if (shadow && point.refract.intensity() < 1e-12f && opacity > 0.999999f) return point;
@@ -183,12 +188,8 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
     point.refracts = point.refract.intensity() > 0.001f;
     const bool flipped = point.refracts && ctx.normalFlipped;
     if (flipped) ctx.flipNormal();
-    if (!shadow && opacity >= 1e-12f) {
-        // The picture's own alpha may cut the surface out, and must not darken it, too.
-        const bool isCut = p.diffuse && opacity < opaqueAlpha;
-        const Color color = isCut ? p.diffuse->getStraightColor(ctx).color : colorOf(p.diffuse, ctx);
-        point.diffuse = p.diffuse ? color * opacity : Color(0.5f);
-    }
+    if (!shadow && opacity >= 1e-12f)
+        point.diffuse = p.diffuse ? shownColor(p.diffuse) * opacity : Color(0.5f);
     point.roughness = std::min(valueOf(p.roughness, ctx, 0), 0.999f);
     // Render channels show the values of black layers too.
     const bool all = ctx.result.fragment || ctx.rayFlags & rayEvaluation;
@@ -196,7 +197,7 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
     if (!shadow && glossy && (all || p.translucency || !point.refract.isBlack()))
         point.refractGlossiness = shareOf(p.refractGlossiness, ctx);
 
-    point.reflect = colorOf(p.reflect, ctx) * opacity;
+    point.reflect = shownColor(p.reflect) * opacity;
     const bool reflects = !point.reflect.isBlack();
     if (reflects || all) {
         if (glossy) point.reflectGlossiness = shareOf(p.reflectGlossiness, ctx);
@@ -206,7 +207,7 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
     point.refract *= opacity;
     if (reflects && p.fresnel) point.fresnelIor = valueOf(p.fresnelIor, ctx, 1.6f);
     if (p.translucency) point.translucency = colorOf(p.translucencyColor, ctx);
-    point.selfIllumination = colorOf(p.selfIllumination, ctx) * opacity;
+    point.selfIllumination = shownColor(p.selfIllumination) * opacity;
     for (int i = 0; i < 3; i++) point.selfIllumination[i] = std::max(point.selfIllumination[i], 0.0f);
     if (reflects) point.anisotropy = valueOf(p.anisotropy, ctx, 0);
     if (point.anisotropy != 0) point.rotation = valueOf(p.anisotropyRotation, ctx, 0) * 360;

@@ -71,8 +71,11 @@ public:
     bool blocksAllLight() override { return opaque; }
 
     void initBSDF(KeloContext& ctx, LightBSDF& sampler, int) override {
-        sampler.color = ctx.isShadowRay() ? Color() : color(ctx).color * multiplier(ctx);
         sampler.transparency = transparency(ctx).color;
+        // The picture's own alpha may cut the light out, and must not darken it, too.
+        const bool isCut = multiplyByOpacity && color && !sampler.transparency.isBlack();
+        const auto getColor = [&] { return isCut ? color.texture->getStraightColor(ctx) : color(ctx); };
+        sampler.color = ctx.isShadowRay() ? Color() : getColor().color * multiplier(ctx);
         if (compensates) sampler.color = compensateExposure(ctx, sampler.color);
         if (multiplyByOpacity) sampler.color *= sampler.transparency.whiteComplement();
         sampler.channels = &channels;
