@@ -71,11 +71,12 @@ typedef struct {
 } Layer;
 
 // The density of a direction above the face. With mtlFixesDarkEdges, the face mirrors the part of the lobe
-// that lies below it.
-float getDensityAbove(const Layer* layer, float glossiness, float4 dir) {
+// that lies below it, of which a highlight shows as much as its light fills of the sky.
+float getDensityAbove(const Layer* layer, float glossiness, float4 dir, float lightDensity) {
     const float density = getLobeDensity(&layer->lobe, glossiness, dir);
-    if (!(layer->material->flags & mtlFixesDarkEdges)) return density;
-    return density + getLobeDensity(&layer->lobe, glossiness, getReflectDir(dir, layer->geomNormal));
+    if (!(layer->material->flags & mtlFixesDarkEdges) || lightDensity >= UNLIMITED) return density;
+    const float below = getLobeDensity(&layer->lobe, glossiness, getReflectDir(dir, layer->geomNormal));
+    return density + fmin(below, 10.0f) / fmax(lightDensity, 1.0f); // with Blinn's model, it has a sharp peak
 }
 
 typedef struct {
@@ -201,7 +202,7 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
 
     if (layer->hilightGlossiness < SHARP &&
         (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics)) {
-        const float density = getDensityAbove(layer, layer->hilightGlossiness, light->dir);
+        const float density = getDensityAbove(layer, layer->hilightGlossiness, light->dir, light->density);
         answer +=
             layer->reflection * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
     }

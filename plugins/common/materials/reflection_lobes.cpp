@@ -104,13 +104,21 @@ Vector getMirrorDirection(const Vector& in, const Vector& normal, const Vector& 
     return dot(mirror, geomNormal) * dot(in, geomNormal) > 0 ? mirrored(in, geomNormal) : mirror;
 }
 
+// With Blinn's model, what a face mirrors of a lobe below it has a sharp peak even on rough surfaces. Small
+// lamps must not show it: rays that find them there would leave specks, and highlights a star.
+constexpr float mostFromBelow = 10;
+
 bool ReflectionModel::keepAbove(const ReflectionLobe& lobe, const LobeGround& ground,
                                 LobeSample& sample) const {
     Vector& dir = sample.dir;
     if (ground.foldsUp) {
         const Vector twin = mirrored(dir, ground.up);
-        sample.pdf += getDensity(lobe, twin);
-        if (dot(dir, ground.up) < 0) dir = twin;
+        float below = getDensity(lobe, twin);
+        if (dot(dir, ground.up) < 0) {
+            dir = twin;
+            std::swap(below, sample.pdf);
+        }
+        sample.pdf += std::min(below, mostFromBelow);
         return true;
     }
     const Vector& axis = isAroundMirror() ? lobe.toWorld.f[2] : lobe.in;
@@ -126,9 +134,11 @@ bool ReflectionModel::keepAbove(const ReflectionLobe& lobe, const LobeGround& gr
 }
 
 float ReflectionModel::getDensityAbove(const ReflectionLobe& lobe, const LobeGround& ground,
-                                       const Vector& out) const {
+                                       const Vector& out, float lightPdf) const {
     const float density = getDensity(lobe, out);
-    return ground.foldsUp ? density + getDensity(lobe, mirrored(out, ground.up)) : density;
+    if (!ground.foldsUp || lightPdf >= unlimited) return density;
+    const float below = getDensity(lobe, mirrored(out, ground.up));
+    return density + std::min(below, mostFromBelow) / std::max(lightPdf, 1.0f);
 }
 
 float ReflectionModel::getExponent(float glossiness) const {

@@ -56,7 +56,8 @@ public:
 
     bool keepAbove(const ReflectionLobe&, const LobeGround&, LobeSample&) const; // false: the sample is lost
     // The density of a direction above the face, with that of the one below which the face mirrors into it.
-    float getDensityAbove(const ReflectionLobe&, const LobeGround&, const Vector& out) const;
+    // A light counts as much of the latter as it fills of the sky.
+    float getDensityAbove(const ReflectionLobe&, const LobeGround&, const Vector& out, float lightPdf) const;
 
     static const ReflectionModel* get(int type); // null: there is no such one
 };

@@ -183,7 +183,7 @@ float DRR_BRDF::evalDiffuse(const Vector& L, float lightPdf) const {
 
 float DRR_BRDF::evalHilight(KeloContext& ctx, const Vector& L, float lightPdf) const {
     if (!hilight) return 0;
-    float density = material->model->getDensityAbove(hilightLobe, getGround(ctx), L);
+    float density = material->model->getDensityAbove(hilightLobe, getGround(ctx), L, lightPdf);
     const float cosine = std::max(0.0f, dot(normal, L)), soften = material->hilightSoften;
     if (soften > 0 && cosine < soften && material->brdfType != keloReflection) density *= cosine / soften;
     return weighHilight(density, lightPdf);

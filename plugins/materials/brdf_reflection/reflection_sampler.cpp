@@ -79,7 +79,7 @@ Color ReflectionBRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Colo
                            int flags) {
     Color answer;
     if (hilightExponent != sharp && flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
-        float density = model->getDensityAbove(hilightLobe, getGround(), L);
+        float density = model->getDensityAbove(hilightLobe, getGround(), L, lightPdf);
         const float cosine = std::max(0.0f, dot(L, normal));
         if (cosine < settings->soften) density *= cosine / settings->soften;
         answer = light * filter * weighHilight(density, lightPdf);

@@ -310,6 +310,27 @@ TEST(OpenFloor, ReflectsTheWholeSkyFromSlantedBumps) {
         }
 }
 
+// Where a mirror would show the lamp, a rough floor has neither a star nor specks.
+TEST(OpenFloor, SpreadsTheHighlightsOfSmallLamps) {
+    for (const char* lamp : {"LightOmni", "LightSphere"}) {
+        Stage stage;
+        TestLight& light = stage.addLight(lamp).place({2, 0, 0.5f});
+        if (lamp == std::string("LightSphere")) light.set("radius", 0.02f).set("subdivs", 1);
+        stage.addSheet(0)
+            .set("reflect", Color::white())
+            .set("reflect_glossiness", 0.5f)
+            .set("reflect_subdivs", 1);
+        stage.begin();
+        const auto look = [&](float x) {
+            const Vector eye(-2, 0, 0.5f);
+            return stage.trace(eye, normalize0(Vector(x, 0, 0) - eye), 1024).r;
+        };
+        const float beside = (look(-0.3f) + look(0.3f)) / 2;
+        EXPECT_GT(beside, 0) << lamp;
+        EXPECT_NEAR(look(0.001f), beside, 0.1f * beside) << lamp;
+    }
+}
+
 TEST(OpenFloor, ShowsAHighlightWithoutReflectionsInMirrorsAndNearMirrors) {
     for (const bool stacked : {false, true})
         for (const float glossiness : {1.0f, 0.999f}) {
