@@ -94,6 +94,13 @@ private:
         explicit Alpha(CommonTexture& texture)
             : FloatOutput(
                   texture, [](const AColor& c) { return c.alpha; }, takeAlpha) {}
+        // The same whether it counts in the colours or not. So one lookup does for both: in the way in which
+        // the colour is known already, or else as a surface asks for the colour that this alpha cuts out.
+        float getTexFloat(KeloContext& ctx) override {
+            if (const AColor* known = texture.cache.find(ctx)) return known->alpha;
+            const Temporarily cutsOut(ctx.alphaCounts, true);
+            return FloatOutput::getTexFloat(ctx);
+        }
     };
     struct Intensity : FloatOutput {
         explicit Intensity(CommonTexture& texture)
