@@ -125,6 +125,7 @@ public:
                    int) override {
         image.close();
         image.curve = curve;
+        image.olderLevels = false;
         path = fileName;
         if (!isKLImgFileName(fileName)) {
             ErrorCode result =
@@ -139,7 +140,9 @@ public:
     void initFiltering(int on) override {
         if (!on || image.count() != 1 || image.openSmallerLevels()) return;
         const ErrorCode error = addSmallerLevels(path.c_str(), resources, threads, nullptr, curve);
-        if (!error.error() && !image.open(path.c_str(), nullptr).error()) image.openSmallerLevels();
+        if (!error.error() && !image.open(path.c_str(), nullptr).error() && image.openSmallerLevels()) return;
+        image.olderLevels = true;
+        image.openSmallerLevels();
     }
 
     AColor getNearestColor(const float uv[2], int tiling) override {

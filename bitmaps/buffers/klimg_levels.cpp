@@ -138,7 +138,7 @@ void KLImgLevels::planLevels() {
         sizes.push_back(next);
     } while (std::min(sizes.back().width, sizes.back().height) > 1);
     levelCount = int(sizes.size());
-    for (int level = 1; isStraight() && level < levelCount; level++)
+    for (int level = 1; hasLevelsTwice() && level < levelCount; level++)
         sizes.push_back(TiledLevelSize(sizes[size_t(level)]));
 }
 
@@ -225,7 +225,7 @@ bool KLImgLevels::readTile(int tileX, int tileY, int place, ImgBuffer& buffer) {
             }
     }
     // The smaller levels are stored as light.
-    const PixelCode code{place ? nullptr : curve, alphaKind == AlphaKind::multiplied};
+    const PixelCode code{place && !olderLevels ? nullptr : curve, alphaKind == AlphaKind::multiplied};
     for (AColor& pixel : pixels) pixel = toAColor(code.read(AColorBmp(toColor4(pixel))));
     for (int y = 0; y < height; y++)
         buffer.setPixels(left, top + y, width, &pixels[size_t(y) * size_t(width)]);

@@ -19,6 +19,9 @@ public:
     // See BmpFloatBuf::setCurve; set before the file is opened. A file may hold smaller levels for several
     // curves: one scene takes the image for sRGB, and the next one doesn't.
     const ColorCurve* curve = nullptr;
+    // Take the smaller levels of older programs, which are means of the file's numbers: better than none
+    // where nobody may write to the file.
+    bool olderLevels = false;
 
     // Opens the finest level, and reports what the file lacks.
     ErrorCode open(const char* path, ProgressCallback*);
@@ -34,7 +37,7 @@ public:
     // The tiles hold the smaller levels of straight colours twice. In the second set alpha does not count.
     TiledImage<AColorBmp> tiles;
     int getPlace(int level, bool alone) const {
-        return alone && level && isStraight() ? levelCount - 1 + level : level;
+        return alone && level && hasLevelsTwice() ? levelCount - 1 + level : level;
     }
 
     // Adds the smaller levels to a file that nobody else uses. False if that fails or the user aborts.
@@ -50,6 +53,7 @@ private:
     ErrorCode readHeader(const char* fileName, ProgressCallback*);
     bool readChannels(const char* path);
     int getChannel(const KLImgTagHeader&) const; // 0 colour, 1 alpha, -1 another one
+    bool hasLevelsTwice() const { return isStraight() && !olderLevels; }
     void planLevels();
     bool findTiles(int place); // false if the file lacks some of them
     void openTiles();
@@ -61,7 +65,7 @@ private:
     // in p6, and so find only those of set 0.
     int getSet(int place) const {
         constexpr int alone = INT32_MIN; // a curve's id is never negative
-        return (place && curve ? curve->getId() : 0) | (place < levelCount ? 0 : alone);
+        return (place && curve && !olderLevels ? curve->getId() : 0) | (place < levelCount ? 0 : alone);
     }
     int getLevelInSet(int place) const { return getLevel(place) + (getSet(place) ? 256 : 0); }
 

@@ -41,15 +41,26 @@ protected:
         });
         ASSERT_FALSE(SaveImageFile(path("a.png").c_str(), &pixels, 0, -1, -1).error());
     }
-    BmpFloatBuf* load(const std::string& name, int bufferKind = bufferTileCache) {
+    BmpFloatBuf* load(const std::string& name, int bufferKind = bufferTileCache, int colorSpace = 0) {
         BitmapLoadParams params;
         params.fileName = name.c_str();
         params.bufferKind = bufferKind;
+        params.colorSpace = colorSpace;
         if (handle) manager->releaseBitmapHandle(handle);
         handle = manager->getBitmapHandle(&params);
         messages.text.clear();
         manager->loadBitmap(handle, resources, threads, &messages);
         return manager->getBitmapBuffer(handle);
+    }
+    // In a folder that nobody may write to.
+    BmpFloatBuf* loadWriteProtected(const std::string& name, int colorSpace) {
+        fs::permissions(path(""), fs::perms(0555));
+        const bool root = geteuid() == 0; // who may write everywhere
+        EXPECT_TRUE(!root || !seteuid(65534));
+        BmpFloatBuf* buffer = load(name, bufferTileCache, colorSpace);
+        EXPECT_TRUE(!root || !seteuid(0));
+        fs::permissions(path(""), fs::perms(0755));
+        return buffer;
     }
 
     Messages messages;
@@ -131,17 +142,18 @@ TEST_F(KLImgTexture, LooksUpColours) {
 
 TEST_F(KLImgTexture, FallsBackToMemoryWhereNothingCanBeWritten) {
     writeImage(1);
-    const fs::perms readOnly = fs::perms(0555);
-    fs::permissions(path(""), readOnly);
-    const bool root = geteuid() == 0; // who may write everywhere
-    ASSERT_TRUE(!root || !seteuid(65534));
-    BmpFloatBuf* buffer = load(path("a.png"));
-    ASSERT_TRUE(!root || !seteuid(0));
-    fs::permissions(path(""), fs::perms(0755));
+    BmpFloatBuf* buffer = loadWriteProtected(path("a.png"), 0);
     ASSERT_TRUE(buffer);
     EXPECT_FALSE(buffer->isLoadedOnDemand());
     EXPECT_THAT(messages.text, HasSubstr("Cannot write"));
     EXPECT_EQ(countFiles(path("")), 1);
+
+    ASSERT_TRUE(load(path("a.png")));
+    constexpr int sRGB = 2;
+    buffer = loadWriteProtected(path("a.png.klimg"), sRGB);
+    ASSERT_TRUE(buffer);
+    const float left[] = {0.5f / 200, 0.5f}, all[] = {1, 1};
+    EXPECT_LT(buffer->getFilteredColor(left, all, tileNone).color.r, 0.1f) << "the levels that it has";
 }
 
 TEST_F(KLImgTexture, LeavesNothingBehindWhenItIsCancelledOrBroken) {
