@@ -303,19 +303,21 @@ struct ImageSampler::Noise {
         }
         return false;
     }
-    bool isBlack(double threshold) const { return sum[0] + sum[1] + sum[2] <= 3 * threshold * count; }
+    bool isDarkerThan(double light) const { return sum[0] + sum[1] + sum[2] <= 3 * light * count; }
     int count = 0;
     double sum[4] = {}, squares[4] = {};
 };
 
 // Takes the least number of samples in each pixel, and twice as many again and again while they disagree.
-// Pixels whose first sample differs from those of the pixels around them get more too. So do surfaces that
-// stay black under GI: in a room with a small window, many samples find no light at all.
+// Pixels whose first sample differs from those of the pixels around them get more too. So do surfaces under
+// GI that stay black, or much darker than a pixel beside them: in a room with a small window, many samples
+// miss its light, and agree.
 bool ImageSampler::renderAdaptive(const Bucket& area) {
     const int least = countSamples(settings.dmc_minSubdivs);
     const int most = std::max(countSamples(settings.dmc_maxSubdivs), least);
     const float threshold = settings.dmc_threshold;
-    constexpr int enoughForBlack = 16;
+    constexpr int enoughForDark = 16;
+    constexpr float muchDarker = 0.6f;
     mostSamples = most;
 
     releaseSamples();
@@ -339,15 +341,20 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
                 while (noise.count < count && !isAborted(sequence.progress))
                     noise.add(takeInPixel(x, y, noise.count, false));
             };
+            bool differs = false;
+            float dark = threshold;
+            for (int i = 0; i < 9; i++) {
+                const Sample& near = first(x + i % 3 - 1, y + i / 3 - 1);
+                differs = differs || differ(first(x, y), near, threshold);
+                dark = std::max(dark, muchDarker * near.color.intensity() - threshold);
+            }
             const bool isLitByGI = sequence.gi.on && first(x, y).alpha > 0;
             auto isUnsure = [&] {
-                const bool mayMissLight = isLitByGI && noise.count < enoughForBlack;
-                return noise.isAbove(threshold) || (mayMissLight && noise.isBlack(threshold));
+                const bool mayMissLight = isLitByGI && noise.count < enoughForDark;
+                return noise.isAbove(threshold) || (mayMissLight && noise.isDarkerThan(dark));
             };
             takeUpTo(least);
-            bool more = isUnsure();
-            for (int i = 0; i < 9 && !more; i++)
-                more = differ(first(x, y), first(x + i % 3 - 1, y + i / 3 - 1), threshold);
+            bool more = differs || isUnsure();
             while (more && noise.count < most && !isAborted(sequence.progress)) {
                 const int next = std::max(2 * noise.count, 4); // with four, an edge in any quarter is seen
                 takeUpTo(std::min(next, most));

@@ -91,17 +91,25 @@ TEST(Render, SamplersAgreeOnTheImage) {
 }
 
 TEST(Render, AdaptiveSamplerFindsLightThatFewSamplesMeet) {
-    TestRender render;
-    render.width = 64;
-    render.height = 48;
-    render.setup = [](KeloSequenceData& s) {
-        s.imageSampler.type = adaptiveSampler;
-        s.gi.on = 1;
-    };
-    render.renderer.object = [](KeloContext&) { return 1; };
-    render.renderer.light = [](KeloContext& ctx) { return Color(ctx.getDMCValue() < 0.2f ? 1.0f : 0.0f); };
-    const std::vector<Color> image = render.renderColors();
-    EXPECT_EQ(std::ranges::count(image, Color()), 0);
+    constexpr float found = 0.2f;
+    // Beside the light of a lamp, a pixel ends with one sample where those around it have missed the same.
+    for (const auto& [ofLamp, mostDots] :
+         {std::pair(0.0f, 0.0f), {0.05f, std::pow(1 - found, 9.0f) + 0.02f}}) {
+        TestRender render;
+        render.width = 64;
+        render.height = 48;
+        render.setup = [](KeloSequenceData& s) {
+            s.imageSampler.type = adaptiveSampler;
+            s.gi.on = 1;
+        };
+        render.renderer.object = [](KeloContext&) { return 1; };
+        render.renderer.light = [&](KeloContext& ctx) {
+            return Color(ofLamp + (ctx.getDMCValue() < found ? 1.0f : 0.0f));
+        };
+        const std::vector<Color> image = render.renderColors();
+        const auto isDot = [&](const Color& c) { return c.r < ofLamp + 0.01f; };
+        EXPECT_LE(float(std::ranges::count_if(image, isDot)) / float(image.size()), mostDots) << ofLamp;
+    }
 }
 
 TEST(Render, ShutterBiasFavoursTheEndOfTheFrameOrItsStart) {
