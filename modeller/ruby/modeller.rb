@@ -1,6 +1,10 @@
 # The modeller with the renderer plugged in. A script builds Dizuruze.active_model and ends with
 # KeloForDizuruZe.render.
 
+# Until all is loaded Ctrl-C waits: Ruby's "require" prints where it was if it is interrupted.
+stopped = false
+given = trap("INT") { stopped = true }
+
 # Ctrl-C ends a script with one line, whatever it was about. This runs after all other blocks, as the first that is
 # registered; a gentler exit would leave Ruby to print where it was.
 at_exit do
@@ -11,20 +15,19 @@ at_exit do
   end
 end
 
-begin
-  ENV["KELO_DATA_PATH"] = File.expand_path("../data", __dir__) # Python sees the environment as it is at its start
+ENV["KELO_DATA_PATH"] = File.expand_path("../data", __dir__) # Python sees the environment as it is at its start
 
-  require_relative "kelo_for_dizuruze"
-  require "Tessaly"
-  require "Quillix"
-  require_relative "commands"
+require_relative "kelo_for_dizuruze"
+require "Tessaly"
+require "Quillix"
+require_relative "commands"
 
-  PythonBridge.set_read_handler("on_message")
-  PythonBridge.load_file("init")
-  PythonBridge.init_renderer(PythonBridge.keloplugin_path)
-rescue Interrupt # while "ruby -r" is here, Ruby prints it before any at_exit runs
-  abort "error: stopped"
-end
+PythonBridge.set_read_handler("on_message")
+PythonBridge.load_file("init")
+PythonBridge.init_renderer(PythonBridge.keloplugin_path)
+
+trap("INT", given)
+abort "error: stopped" if stopped
 
 at_exit do
   forgotten = ARGV[0] && !$! && !KeloForDizuruZe.used? # ./render has named an image

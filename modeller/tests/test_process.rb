@@ -95,9 +95,13 @@ class ProcessTest < Minitest::Test
   end
 
   def test_ctrl_c_ends_a_script_with_one_line_before_it_renders
-    File.write("#{@folder}/early.rb", "Thread.new { sleep 0.01 until defined?(Quillix); Process.kill(:INT, $$) }")
+    File.write("#{@folder}/early.rb", <<~RUBY) # while "require" looks for a file, it holds a lock
+      File.singleton_class.prepend(Module.new do
+        def file?(path) = super.tap { Process.kill(:INT, $$) if path.end_with?("/json.rb") }
+      end)
+    RUBY
     { "while the modeller starts" => ["-r", "#{@folder}/early.rb"], "while a model is built" => [] }.each do |moment, first|
-      ruby, *others = command("puts 'building'; $stdout.flush; sleep")
+      ruby, *others = command("puts 'building'; $stdout.flush; sleep 60")
       Open3.popen2e(surroundings, ruby, *first, *others) do |_, output, process|
         if first.empty?
           read_until(output, /building/)
