@@ -27,7 +27,7 @@ PythonBridge.load_file("init")
 PythonBridge.init_renderer(PythonBridge.keloplugin_path)
 
 trap("INT", given)
-abort "error: stopped" if stopped
+abort "error: stopped" if stopped && given != "IGNORE"
 
 at_exit do
   forgotten = ARGV[0] && !$! && !KeloForDizuruZe.used? # ./render has named an image

@@ -111,6 +111,10 @@ class ProcessTest < Minitest::Test
         assert_empty Dir.children("#{@folder}/tmp")
       end
     end
+    ruby, *others = command("puts 'built'")
+    in_background = ["sh", "-c", "trap '' INT; exec \"$@\"", "sh"] # so a shell's script starts what ends with &
+    said, = Open3.capture2e(surroundings, *in_background, ruby, "-r", "#{@folder}/early.rb", *others)
+    assert_equal "built\n", said
   end
 
   def test_names_are_utf8_whatever_the_locale_is
