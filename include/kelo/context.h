@@ -5,27 +5,13 @@
 // what it changes in a context, and whoever calls the plug-in may rely on that.
 
 #include "kelo/ray.h"
+#include "sdk/types/temporarily.h"
 
 #include <optional>
 #include <span>
-#include <type_traits>
 #include <utility>
 
 namespace KUtils {
-
-// Changes a field for as long as it lives, also when something throws:
-//     const Temporarily inShadow(ctx.rayFlags, ctx.rayFlags | rayShadow);
-template<class T> class Temporarily {
-public:
-    explicit Temporarily(T& field) : field(field), before(field) {} // the caller changes it
-    Temporarily(T& field, const std::type_identity_t<T>& value) : Temporarily(field) { field = value; }
-    Temporarily(const Temporarily&) = delete;
-    ~Temporarily() { field = before; }
-
-private:
-    T& field;
-    const T before;
-};
 
 // The result of shading a hit or a stretch of fog: what it adds, and how much of what lies behind it shows.
 struct KELO_API ShadeResult {

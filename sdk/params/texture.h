@@ -5,6 +5,7 @@
 
 #include "sdk/plugin/plugin.h"
 #include "sdk/types/color.h"
+#include "sdk/types/temporarily.h"
 #include "sdk/types/vector.h"
 
 namespace KUtils {
@@ -43,12 +44,7 @@ public:
 
 private:
     template<class Context> AColor getColorByAlpha(Context& ctx) {
-        struct Restored {
-            ~Restored() { field = before; }
-            bool& field;
-            const bool before = field;
-        } const restored{ctx.alphaCounts};
-        ctx.alphaCounts = true;
+        const Temporarily byAlpha(ctx.alphaCounts, true);
         return getTexColor(ctx);
     }
 };
