@@ -49,13 +49,16 @@ configure_tree() {
     install_packages
     ! is_foreign "$tree" || return 0
     mkdir -p "$tree" || fail "cannot write to $PWD"
-    if [ -f "$tree/build.ninja" ]; then
+    # In a folder that was moved or copied, the build still names the sources in the old place. And cmake goes on
+    # where its look at the compiler's ABI has failed, but then no file would compile.
+    if [ -f "$tree/build.ninja" ] && grep -sqxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$tree/CMakeCache.txt"; then
         ninja -C "$tree" build.ninja # runs cmake where its files or the lists of sources have changed
     else
+        rm -f "$tree"/{build.ninja,CMakeCache.txt} # the cache keeps what has failed, even if for lack of memory
         cmake -S . -B "$tree" -G Ninja "$@"
-    fi >"$log" 2>&1 && return
+    fi >"$log" 2>&1 && ! grep -q 'CXX compiler ABI info - failed' "$log" && return
     rm -f "$tree/build.ninja" # what a failed configure leaves counts as new
-    grep -A 5 'CMake Error' "$log" >&2 || tail -n 20 "$log" >&2
+    grep -A 5 'CMake Error' "$log" >&2 || grep 'ABI info - failed' "$log" >&2 || tail -n 20 "$log" >&2
     fail "configuring failed: see $log"
 }
 
