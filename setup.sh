@@ -45,7 +45,9 @@ is_foreign() { [ -f "$1/build.ninja" ] && [ ! -w "$1" ]; }
 
 configure_tree() {
     local tree=$1 log=$1/setup.log
+    local special='[][";#*|$\<>?:,]' # characters that cmake, the linker or Python would misread
     shift
+    [[ ! $PWD =~ $special ]] || fail "cannot build in $PWD: rename the folder that has a ${BASH_REMATCH[0]} in its name"
     install_packages
     ! is_foreign "$tree" || return 0
     mkdir -p "$tree" || fail "cannot write to $PWD"
