@@ -70,7 +70,7 @@ def enter(stage, scene):
     try:
         open(trace, "w").close()
         os.environ["KELO_TRACE"] = trace
-    except PermissionError:  # the folder belongs to another user
+    except OSError:  # the folder belongs to another user, or is read-only
         pass
     os.chdir(os.path.dirname(scene))  # what a scene names without a folder lies beside it
     return stage, scene
