@@ -59,10 +59,9 @@ KELO_LANES_INLINE unsigned passes(const WalkRay& ray, const Corners& corner, con
     return mask(inside & (row(ids) != ray.skip));
 }
 
-KELO_LANES_INLINE Double4 cross(Double4 a, Double4 b) {
-    const auto turn = [](Double4 v) { return __builtin_shufflevector(v, v, 1, 2, 0, 3); };
-    return turn(a * turn(b) - turn(a) * b);
-}
+// No lambda: it would lack KELO_LANES_TARGET, and in a debug build look for v in the wrong registers.
+KELO_LANES_INLINE Double4 turn(Double4 v) { return __builtin_shufflevector(v, v, 1, 2, 0, 3); }
+KELO_LANES_INLINE Double4 cross(Double4 a, Double4 b) { return turn(a * turn(b) - turn(a) * b); }
 KELO_LANES_INLINE double dot(Double4 a, Double4 b) {
     const Double4 c = a * b;
     return c[0] + c[1] + c[2];
