@@ -6,6 +6,7 @@
 #include "core/render/guard.h"
 #include "core/render/render_session.h"
 #include "core/renderer_state.h"
+#include "core/scene/asset_paths.h"
 #include "core/scene/edit_replay.h"
 #include "core/shading/diffuse_guide.h"
 #include "core/shading/shading.h"
@@ -261,6 +262,7 @@ int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
     state->hooksFailed = false;
     const bool finished = guarded(progress, [&] {
         clearLeftovers(*sequence);
+        forgetMissingAssets(progress);
         state->session = std::make_shared<RenderSession>(*this, *state->pluginManager);
         RenderSession& session = *state->session;
         installServices(session, *this);

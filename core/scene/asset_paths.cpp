@@ -1,4 +1,6 @@
-// Finds the files that scenes name, and says once of each that it is missing.
+// Finds the files that scenes name, and says of each once in a render that it is missing.
+
+#include "core/scene/asset_paths.h"
 
 #include "bitmaps/manager/asset_search.h"
 #include "sdk/progress/abort.h"
@@ -14,14 +16,20 @@ namespace KUtils {
 
 namespace {
 
-bool isFirstMention(const std::string& name) {
-    static std::mutex mutex;
-    static std::set<std::string> mentioned;
+std::mutex mutex;                                              // guards mentioned
+std::set<std::pair<ProgressCallback*, std::string>> mentioned; // each render has a listener of its own
+
+bool isFirstMention(ProgressCallback* progress, const std::string& name) {
     std::lock_guard lock(mutex);
-    return mentioned.insert(name).second;
+    return mentioned.emplace(progress, name).second;
 }
 
 } // namespace
+
+void forgetMissingAssets(ProgressCallback* progress) {
+    std::lock_guard lock(mutex);
+    std::erase_if(mentioned, [=](const auto& mention) { return mention.first == progress; });
+}
 
 void confineAssets(const std::vector<std::string>& folders) { setReadableFolders(folders); }
 
@@ -35,7 +43,7 @@ bool checkAssetPath(char* inout, int size, ProgressCallback* progress, bool abor
     if (progress && abortOnMissing) {
         progress->ErrorMsg("Missing asset \"%s\"; aborting render\n", inout);
         progress->SetAbort(abortFailed);
-    } else if (progress && isFirstMention(inout)) {
+    } else if (progress && isFirstMention(progress, inout)) {
         progress->WarningMsg("Missing asset \"%s\"\n", inout);
     }
     return false;

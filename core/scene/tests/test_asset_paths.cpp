@@ -1,4 +1,4 @@
-#include "core/scene/tests/test_plugins.h"
+#include "core/render/tests/test_render.h"
 
 #include "platform/environment.h"
 #include "sdk/progress/abort.h"
@@ -13,7 +13,7 @@
 #include <filesystem>
 #include <fstream>
 
-using namespace testplugins;
+using namespace KUtils;
 
 TEST(AssetPaths, FindsFilesByNameInTheFoldersAsTheyAreNow) {
     const std::string folder = testing::TempDir() + "assets_" + std::to_string(getpid());
@@ -21,11 +21,17 @@ TEST(AssetPaths, FindsFilesByNameInTheFoldersAsTheyAreNow) {
     std::ofstream(folder + "/maps/Wood.png") << "x";
     platform::setEnvironment("KELO_ASSETS_PATH", nullptr);
 
-    Messages messages;
     char name[512] = "C:\\textures\\wood.PNG";
-    for (int i = 0; i < 2; i++) EXPECT_FALSE(checkAssetPath(name, sizeof name, &messages, false));
+    TestRender render;
+    Messages& messages = render.progress;
+    Messages other;
+    for (int renders = 1; renders <= 2; renders++) {
+        EXPECT_TRUE(render.renderer.beginSequence(&render.sequence));
+        EXPECT_FALSE(checkAssetPath(name, sizeof name, &other, false));
+        for (int i = 0; i < 2; i++) EXPECT_FALSE(checkAssetPath(name, sizeof name, &messages, false));
+        EXPECT_EQ(std::ranges::count(messages.text, '\n'), renders) << "each tells once";
+    }
     EXPECT_STREQ(name, "C:\\textures\\wood.PNG");
-    EXPECT_EQ(std::ranges::count(messages.text, '\n'), 1);
     EXPECT_FALSE(checkAssetPath(name, sizeof name, &messages, true));
     EXPECT_THAT(messages.text, testing::HasSubstr("aborting render"));
     EXPECT_EQ(messages.GetAbort(), abortFailed);
