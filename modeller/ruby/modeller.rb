@@ -6,12 +6,13 @@ stopped = false
 given = trap("INT") { stopped = true }
 
 # Ctrl-C ends a script with one line, whatever it was about. This runs after all other blocks, as the first that is
-# registered; a gentler exit would leave Ruby to print where it was.
+# registered. After it Ruby closes the script's files, and would print where the script was.
 at_exit do
   if $!.is_a?(Interrupt)
+    trap("INT", "SYSTEM_DEFAULT") # a second one ends it at once
     warn "error: stopped"
-    $stdout.flush
-    exit! 1
+    $stderr = File.open(File::NULL, "w")
+    exit 1
   end
 end
 

@@ -101,8 +101,8 @@ class ProcessTest < Minitest::Test
       end)
     RUBY
     { "while the modeller starts" => ["-r", "#{@folder}/early.rb"], "while a model is built" => [] }.each do |moment, first|
-      ruby, *others = command("puts 'building'; $stdout.flush; sleep 60")
-      Open3.popen2e(surroundings, ruby, *first, *others) do |_, output, process|
+      ruby, *others = command("($log = File.new('log', 'w')).write('kept'); puts 'building'; $stdout.flush; sleep 60")
+      Open3.popen2e(surroundings, ruby, *first, *others, chdir: @folder) do |_, output, process|
         if first.empty?
           read_until(output, /building/)
           Process.kill(:INT, process.pid)
@@ -111,6 +111,7 @@ class ProcessTest < Minitest::Test
         assert_empty Dir.children("#{@folder}/tmp")
       end
     end
+    assert_equal "kept", File.read("#{@folder}/log")
     ruby, *others = command("puts 'built'")
     in_background = ["sh", "-c", "trap '' INT; exec \"$@\"", "sh"] # so a shell's script starts what ends with &
     said, = Open3.capture2e(surroundings, *in_background, ruby, "-r", "#{@folder}/early.rb", *others)
