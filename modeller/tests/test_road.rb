@@ -148,7 +148,7 @@ class RoadTest < Minitest::Test
 
   # A chequered material of which this generator places the squares.
   def chequered(generator)
-    axes = [[0.75, 0, 0], [0, 0.75, 0], [0, 0, 1], [0, 0, 0]]
+    axes = [[47 / 64.0, 0, 0], [0, 47 / 64.0, 0], [0, 0, 1], [0, 0, 0]]
     placement = axes.map { |x, y, z| "<vector><x>#{x}</x><y>#{y}</y><z>#{z}</z></vector>" }.join
     Product.load_material(file("#{generator}.orlmat", <<~ASSETS))
       #{Assets.asset("/uvw", "uvw", generator, Assets.parameter("uvw_transform", "transform", placement))}
@@ -160,17 +160,17 @@ class RoadTest < Minitest::Test
   def test_textures_at_the_coordinates_of_a_map_keep_their_place
     Product.load_options(file("fine.orlopt", Assets.options(width: 64)))
     in_world, in_object, on_face = %w[UVWGenPlanarWorld UVWGenObject UVWGenChannel].map { chequered(_1) }
-    here, far_east = [0, 3_500_000].map do |x|
+    here, far_east = [0, 3_496_000].map do |x| # whole tiles away, but the origin that is chosen there is not
       @model.camera.set([x + 0.6, 0, 4], [x + 0.6, 0, 0], [0, 1, 0])
       things = [tile(@model.entities, x - 1, in_world), tile(@model.entities, x + 1, in_object)]
       picture.getPixels.flatten.tap { things.each { |thing| @model.entities.erase(thing) } }
     end
     assert_operator here.zip(far_east).map { |a, b| (a - b).abs }.max, :<=, 2 # of 255
 
-    turned = [[-1, -1, 0], [1, -0.5, 0], [1, 0.5, 1], [-1, 0, 1]].map { |x, y, z| [x + 3_500_000, y, z] }
+    turned = [[-1, -1, 0], [1, -0.5, 0], [1, 0.5, 1], [-1, 0, 1]].map { |x, y, z| [x + 3_496_000, y, z] }
     @model.entities.add_face(turned).material = on_face
     alone = picture.getPixels
-    [0, 3_400_000, 3_499_990.4].each { tile(@model.entities, _1) }
+    [0, 3_400_000, 3_495_990.4].each { tile(@model.entities, _1) }
     assert alone == picture.getPixels, "faces elsewhere move the texture"
   end
 
