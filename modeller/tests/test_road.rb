@@ -283,7 +283,7 @@ class RoadTest < Minitest::Test
     stand_ins = { "SunLight" => /stands in for the sun/, "TexSky" => /for the sky/, "LightIES" => /for an IES light/,
                   "Filter" => /physical camera/, "BRDFRefraction" => /picture is black/ }
     Dir.mkdir(stored = "#{@folder}/stored")
-    assert system("#{STAGE}/../modeller/write_every_asset", chdir: stored)
+    assert system(["#{STAGE}/../modeller/write_every_asset"] * 2, chdir: stored) # no shell reads the path
     files = Dir["#{stored}/*"]
     assert_operator files.size, :>, 40
     FileUtils.cp("#{__dir__}/../../examples/house/brick.png", "#{stored}/map.png")
