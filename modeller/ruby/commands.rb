@@ -20,7 +20,7 @@ module KeloForDizuruZe
     end
 
     # The model is rendered with the options of this .orlopt file from now on. The size of the picture is one of
-    # them: without options it has 640 x 480 pixels.
+    # them: without options it has 800 x 600 pixels.
     def load_options(file)
       keep_asset_file(:options, file) { active_model }
       nil
