@@ -58,11 +58,13 @@ public:
         dropDefault(*this, "mask", mask);
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return input.multiplied(ctx) * getCover(ctx); }
+    AColor getTexColor(KeloContext& ctx) override {
+        return (ctx.alphaCounts ? input.multiplied(ctx) : input(ctx)) * getCover(ctx);
+    }
     void getTexColorBounds(AColor& min, AColor& max) override {
         const Range<float> covers =
             mapEnds(getChannelRange(mask.bounds()), [this](float m) { return toCover(m); });
-        (input.multipliedBounds() * covers).get(min, max);
+        ((input.bounds() | input.multipliedBounds()) * covers).get(min, max);
     }
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx) * getCover(ctx); }
 

@@ -107,6 +107,9 @@ CUT_OUT = {
 ALONE = {
     "the colour of a surface": lambda s, t: s.standard(diffuse=t),
     "the colour of a surface, through others": lambda s, t: s.standard(diffuse=passed_on(s, t)),
+    "the colour of a surface, through a mix": lambda s, t: s.standard(diffuse=s.new("TexMix", mix_amount=0.5, color1=t, color2=t)),
+    "the colour of a surface, through a blend": lambda s, t: s.standard(diffuse=s.new("TexBlend", blend_amount=0.5, color_a=t, color_b=t)),
+    "the colour of a surface, through a mask": lambda s, t: s.standard(diffuse=s.new("TexMaskMax", texture=t)),
     "a plain colour, but forced to be opaque": lambda s, t: s.matte(BLUE, color_tex=s.new("TexOutput", texmap=t, alpha_from_intensity=2)),
 }
 

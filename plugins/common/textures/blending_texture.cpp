@@ -10,10 +10,9 @@ void TwoColors::describe(Parameters& table) {
 AColor TwoColors::blend(KeloContext& ctx, float amount) const {
     if (std::abs(amount) < 1e-6f) return color1.as(alphaKind, ctx);
     if (std::abs(amount - 1) < 1e-6f) return color2.as(alphaKind, ctx);
-    const Temporarily mixedByAlpha(ctx.alphaCounts, true);
     const AColor a = color1.as(alphaKind, ctx), b = color2.as(alphaKind, ctx);
-    return alphaKind == AlphaKind::straight ? unweighStraight(mix(weighStraight(a), weighStraight(b), amount))
-                                            : mix(a, b, amount);
+    const bool weighs = ctx.alphaCounts && alphaKind == AlphaKind::straight;
+    return weighs ? unweighStraight(mix(weighStraight(a), weighStraight(b), amount)) : mix(a, b, amount);
 }
 
 Vector TwoColors::getGradient(KeloContext& ctx, float amount, const Vector& amountGradient) const {

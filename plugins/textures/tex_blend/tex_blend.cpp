@@ -52,12 +52,12 @@ private:
         const float t = amount(ctx);
         if (std::abs(t) < 1e-6f) return a.as(kind, ctx);
         if (!composite && std::abs(t - 1) < 1e-6f) return b.as(kind, ctx);
-        const Temporarily mixedByAlpha(ctx.alphaCounts, true);
-        const AColor under = a.as(kind, ctx), over = b.as(kind, ctx);
+        const bool weighs = ctx.alphaCounts && kind == AlphaKind::straight;
+        const AColor under = a.as(kind, ctx);
+        const AColor over = composite && !weighs ? b.multiplied(ctx) : b.as(kind, ctx);
         const float rest = 1 - (composite ? t * over.alpha : t);
-        return kind == AlphaKind::straight
-                   ? unweighStraight(weighStraight(over) * t + weighStraight(under) * rest)
-                   : over * t + under * rest;
+        return weighs ? unweighStraight(weighStraight(over) * t + weighStraight(under) * rest)
+                      : over * t + under * rest;
     }
     AlphaKind findAlphaKind() override { return mix(a.alphaKind(), b.alphaKind()); }
 
