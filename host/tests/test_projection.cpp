@@ -37,7 +37,9 @@ TEST(EnvironmentUV, FollowsTheLayout) {
         {maxSpherical, {0, -1, 0}, 0.5f, 0.5f},
         {sphericalKelo, {1, 0, 0}, 0.5f, 0.5f},
         {maxCylindrical, {0, -1, 0}, 0.5f, 0.5f},
+        {maxCylindrical, {0, 0, -1}, 0.5f, 0},
         {maxShrinkWrap, {0, 0, 1}, 0.5f, 0.5f},
+        {maxShrinkWrap, {0, 0, -1}, 1, 0.5f},
         {-1, {1, 0, 0}, 0, 1},
     };
     for (const auto& c : cases) {

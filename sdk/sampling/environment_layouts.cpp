@@ -15,8 +15,11 @@ struct UV {
 float angleFromUp(const Vector& d) { return std::acos(std::clamp(d.z, -1.0f, 1.0f)); }
 bool isVertical(const Vector& d) { return d.x * d.x + d.y * d.y < 1e-12f; }
 
-// The angle as a share of a full turn, 0 to 1; `along` is the axis that it counts from.
-float turn(float across, float along) { return (std::atan2(across, along) / pi + 1) * 0.5f; }
+// The angle as a share of a full turn, 0 to 1; `along` is the axis that it counts from. Straight up and down
+// it is 0.5.
+float turn(float across, float along) {
+    return across * across + along * along < 1e-12f ? 0.5f : (std::atan2(across, along) / pi + 1) * 0.5f;
+}
 
 UV mapAngular(const Vector& d) {
     const float r = std::sqrt(d.x * d.x + d.z * d.z);
@@ -57,7 +60,6 @@ UV mapMirrorBall(const Vector& d) {
 
 UV mapCylindrical(const Vector& d) {
     const float angle = angleFromUp(d), u = turn(d.x, -d.y);
-    if (isVertical(d) && d.z > 0) return {0.5f, 0};
     if (angle < pi / 4) return {u, std::tan(angle) * 0.25f};
     if (angle < pi / 2) return {u, 0.5f - std::tan(pi / 2 - angle) * 0.25f};
     if (angle < 3 * pi / 4) return {u, 0.5f + std::tan(angle - pi / 2) * 0.25f};
@@ -65,8 +67,7 @@ UV mapCylindrical(const Vector& d) {
 }
 
 UV mapShrinkWrap(const Vector& d) {
-    if (isVertical(d) && d.z > 0) return {0.5f, 0.5f};
-    const float around = std::atan2(d.x, -d.y) + pi, out = angleFromUp(d) / pi;
+    const float around = 2 * pi * turn(d.x, -d.y), out = angleFromUp(d) / pi;
     return {0.5f - std::cos(around) * out * 0.5f, (out * std::sin(around) + 1) * 0.5f};
 }
 
@@ -82,7 +83,6 @@ UV mapDirection(const Vector& d, int layout) {
         return mapMirrorBall(d);
     case layoutMaxSpherical:
     case layoutSphericalKelo:
-        if (isVertical(d)) return {0.5f, d.z > 0 ? 0.0f : 1.0f};
         return {layout == layoutMaxSpherical ? turn(d.x, -d.y) : turn(d.y, d.x), angleFromUp(d) / pi};
     case layoutMaxCylindrical:
         return mapCylindrical(d);
