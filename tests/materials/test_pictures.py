@@ -277,15 +277,18 @@ class Pictures(unittest.TestCase):
             self.assertGreater(right, 0.97)
 
     def test_heights_tilt_the_surface(self):
-        """The height is a third of u + v, and the floor 6 wide: at an amount of 18 it rises by 1 in x and in y."""
-        def brightness(material, light, below=False):
+        """The height is a third of u + v, and the floor 6 wide: at an amount of 18 it rises by 1 in x and in y. A plane's own
+        uvs grow by 1 on a way of 100."""
+        def brightness(material, light, below=False, plane=None):
             def scene(s):
                 from_above(s)
                 s["/gi"]["on"] = False
                 if below:
                     s["/view"]["transform"] = look((0, 0, -5), (0, 0, 0), up=(0, 1, 0))
                 s.light("LightOmni", [1000 * x for x in light], decay=0, shadows=False)
-                s.floor(material(s, s.new("TexUVW", uvwgen=s.new("UVWGenChannel", uvw_channel=1))))
+                generator = s.new("UVWGenChannel", uvw_channel=1, uvw_transform=place(scale=100 / 6 if plane else 1))
+                floor = material(s, s.new("TexUVW", uvwgen=generator))
+                s.ball(floor, s.new(plane), transform=place()) if plane else s.floor(floor)
             return render(scene, 1, False)[HEIGHT // 2][WIDTH // 2][0]
         for material in (lambda s, t: s.stack(s.paint(WHITE), bump_on=True, bump_tex=t, bump_tex_mult=18),
                          lambda s, t: s.new("MtlBump", base_mtl=s.matte(WHITE), bump_tex_color=t, bump_tex_mult=18),
@@ -293,6 +296,8 @@ class Pictures(unittest.TestCase):
             self.assertAlmostEqual(brightness(material, (-1, -1, 1)), 1, delta=0.01)
             self.assertAlmostEqual(brightness(material, (1, -1, 1)), 1 / 3, delta=0.01)
             self.assertAlmostEqual(brightness(material, (1, 1, -1), below=True), 1, delta=0.01)
+            for plane in "GeomPlane", "GeomInfinitePlane":
+                self.assertAlmostEqual(brightness(material, (-1, -1, 1), plane=plane), 1, delta=0.01)
 
     def test_normal_maps(self):
         """The floor is turned, so that its own x, and u, is the world's y; the map leans that way by 45 degrees."""

@@ -16,7 +16,7 @@ public:
     Transform getUVWTransform(KeloContext& ctx, int) override {
         constexpr float uvwPerUnit = 0.01f;
         const TraceTransform& toPlane = instance.inverseTransforms[0];
-        return {toPlane.m * uvwPerUnit, Vector(toPlane * ctx.hitPoint) * uvwPerUnit};
+        return {toPlane.m * uvwPerUnit, Vector(toPlane * ctx.refPoint) * uvwPerUnit};
     }
 };
 
