@@ -115,7 +115,11 @@ public:
 template<> class TextureAdapter<TextureIntInterface> : public TextureAdapterBase<TextureIntInterface> {
 public:
     using TextureAdapterBase::TextureAdapterBase;
-    int getTexInt(KeloContext& context) override { return int(source.getFloat(context)); }
+    int getTexInt(KeloContext& context) override {
+        const float value = source.getFloat(context), whole = std::round(value);
+        constexpr float rounding = 1e-3f; // the mean of white pixels is almost 1
+        return int(std::abs(value - whole) < rounding ? whole : value);
+    }
 };
 
 } // namespace KUtils

@@ -2,8 +2,8 @@
 import unittest
 
 import pictures
-from pictures import BUCKETS
-from scenekit import cage, joined, look, place, quad, sphere
+from pictures import BUCKETS, path
+from scenekit import cage, joined, look, place, quad, sphere, write_png
 from scenes import BLACK, GREY, HEIGHT, RED, WHITE, WIDTH, Stage
 
 SKY = [0.1, 0.15, 0.2]
@@ -340,6 +340,14 @@ class Pictures(unittest.TestCase):
                 s.ball(s.new("MtlBump", base_mtl=s.matte(), bump_tex=pattern, map_type=5), transform=place(z=0.75, turn=30))
             return render(build)
         self.assertEqual(picture("UVWGenChannel", uvw_channel=1), picture("UVWGenObject"))
+
+    def test_a_white_picture_chooses_material_1(self):
+        write_png(path("white.png"), 7, 7, lambda x, y: (255, 255, 255))
+        def scene(s):
+            from_above(s)
+            s.floor(s.new("MtlMulti", mtls_list=[glow(s), glow(s, [1, 0, 0])], ids_list=[0, 1],
+                          mtlid_gen=s.bitmap("/ids", path("white.png"))))
+        self.assertEqual(count(render(scene, 2, False), lambda pixel: pixel[2] > 0), 0)
 
     def test_old_list_of_pairs(self):
         stage = Stage(1)
