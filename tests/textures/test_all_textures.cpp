@@ -104,6 +104,20 @@ TEST_P(EveryTexture, StaysInPlaceWhenTheCameraMoves) {
     }
 }
 
+// A wall along u and v has a footprint of 0 along w, but of rounding where it is turned.
+TEST_P(EveryTexture, RisesAlikeOnTurnedWalls) {
+    TextureOnPlane texture(GetParam());
+    for (int i = 0; i < 12; i++) {
+        auto getSlope = [&](float rounding) {
+            KeloContext& ctx = texture.moveTo(i);
+            texture.map.transform.offs.z = 0.3f;
+            ctx.dPdx.z = rounding;
+            return texture.color.gradient(ctx) + texture.number.gradient(ctx);
+        };
+        expectNear(getSlope(2e-8f), getSlope(0));
+    }
+}
+
 TEST_P(EveryTexture, GivesEightThreadsWhatItGivesOne) {
     TextureOnPlane texture(GetParam(), "", 8);
     std::vector<AColor> alone, together(pointCount);

@@ -31,14 +31,7 @@ AColor Blending_Texture::blend(KeloContext& ctx, float amount) const {
 }
 
 Vector Blending_Texture::patternGradient(KeloContext& ctx, const UVWPoint& p) {
-    const float here = pattern(ctx, p, true);
-    Vector slopes;
-    for (int i = 0; i < 3; i++) {
-        UVWPoint there = p;
-        there.uvw[i] += p.footprint[i];
-        if (p.footprint[i] != 0) slopes[i] = (pattern(ctx, there, true) - here) / p.footprint[i];
-    }
-    return slopes;
+    return measureSlopes(p, [&](const UVWPoint& at) { return pattern(ctx, at, true); });
 }
 
 Vector Blending_Texture::evalUVWGradient(KeloContext& ctx, const UVWPoint& p) {

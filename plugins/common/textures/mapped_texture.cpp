@@ -194,21 +194,10 @@ float MappedTexture::getShift(float along) const {
     return float(std::abs(0.04 * sum));
 }
 
-float MappedTexture::getIntensityAt(KeloContext& ctx, const UVWPoint& p, const Vector& step) {
-    const UVWPoint there{p.uvw + step, p.footprint};
-    return (ctx.isFilteringRequired() ? evalAtFiltered(ctx, there) : evalAt(ctx, there.uvw))
-        .color.intensity();
-}
-
 Vector MappedTexture::getIntensityGradient3D(KeloContext& ctx, const UVWPoint& p) {
-    const float here = getIntensityAt(ctx, p, {});
-    Vector slopes;
-    for (int i = 0; i < 3; i++) {
-        Vector step;
-        step[i] = p.footprint[i];
-        if (step[i] != 0) slopes[i] = (getIntensityAt(ctx, p, step) - here) / step[i];
-    }
-    return slopes;
+    return measureSlopes(p, [&](const UVWPoint& at) {
+        return (ctx.isFilteringRequired() ? evalAtFiltered(ctx, at) : evalAt(ctx, at.uvw)).color.intensity();
+    });
 }
 
 Vector MappedTexture::getIntensityGradient(KeloContext& ctx, const UVWPoint& p) {

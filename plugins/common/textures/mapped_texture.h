@@ -17,6 +17,21 @@ struct UVWPoint {
     Vector uvw, footprint; // footprint: the size of an image pixel around it
 };
 
+// How steeply a height rises along u, v and w, measured over a pixel. Where the surface lies across an axis
+// of the map, its footprint there is 0, or rounding that tells no slope.
+template<class Height> Vector measureSlopes(const UVWPoint& p, const Height& heightAt) {
+    const Vector size = vabs(p.footprint);
+    const float rounding = 1e-4f * std::max({size.x, size.y, size.z}), here = heightAt(p);
+    Vector slopes;
+    for (int i = 0; i < 3; i++) {
+        if (!(size[i] > rounding)) continue;
+        UVWPoint there = p;
+        there.uvw[i] += p.footprint[i];
+        slopes[i] = (heightAt(there) - here) / p.footprint[i];
+    }
+    return slopes;
+}
+
 class MappedTexture : public WithInterfaces<CommonTexture, RTTexInterface> {
 public:
     using WithInterfaces::WithInterfaces;
@@ -66,7 +81,6 @@ private:
     bool place(UVWPoint&) const;
     void shake(UVWPoint&) const;
     float getShift(float along) const;
-    float getIntensityAt(KeloContext&, const UVWPoint&, const Vector& step);
 
     int wrap = 1, mapsSpace = 0;
     PluginBase* uvwgen = nullptr;
