@@ -26,7 +26,13 @@ float cover(float x, float coverage, float repeat, bool wraps, bool& valid) {
 }
 
 bool isInOddTile(float x) { return std::fmod(x, 2.0f) + (x < 0 ? 2 : 0) > 1; }
-float mirrorInTile(float x) { return 2 * std::floor(x) + 1 - x; }
+
+// Mirrors a coordinate in every other tile, where it then runs backwards.
+void mirrorOddTile(float& x, float& slope) {
+    if (!isInOddTile(x)) return;
+    x = 2 * std::floor(x) + 1 - x;
+    slope = -slope;
+}
 
 class UVWGenMayaPlace2dTexture : public WithGpuText<KeloUVWGen, writePlace2DForGpu> {
 public:
@@ -164,12 +170,12 @@ private:
         uvw.x = cover(uvw.x - p[frameU], p[coverageU], p[repeatU], wrapsU, valid) + p[offsetU];
         uvw.y = cover(uvw.y - p[frameV], p[coverageV], p[repeatV], wrapsV, valid) + p[offsetV];
         if (staggers && isInOddTile(uvw.y)) uvw.x += 0.5f;
-        if (mirrorsV && isInOddTile(uvw.y)) uvw.y = mirrorInTile(uvw.y);
-        if (mirrorsU && isInOddTile(uvw.x)) uvw.x = mirrorInTile(uvw.x);
 
         auto stretch = [](float repeat, float coverage) { return coverage > 0 ? repeat / coverage : repeat; };
-        const Matrix repeat({stretch(p[repeatU], p[coverageU]), 0, 0},
-                            {0, stretch(p[repeatV], p[coverageV]), 0}, {0, 0, 1});
+        float slopeU = stretch(p[repeatU], p[coverageU]), slopeV = stretch(p[repeatV], p[coverageV]);
+        if (mirrorsV) mirrorOddTile(uvw.y, slopeV);
+        if (mirrorsU) mirrorOddTile(uvw.x, slopeU);
+        const Matrix repeat({slopeU, 0, 0}, {0, slopeV, 0}, {0, 0, 1});
         return {{turnUV.m * repeat * turnFrame.m * map.m, turnUV * uvw}, valid};
     }
 

@@ -11,9 +11,14 @@ namespace KUtils {
 namespace {
 
 // Runs backwards through every other tile; x counts pairs of tiles.
-float foldPair(float x) {
+TileCoord foldPair(float x) {
     const float t = 2 * fraction(x);
-    return t <= 1 ? t : 2 - t;
+    return t <= 1 ? TileCoord{t, 2} : TileCoord{2 - t, -2};
+}
+
+void moveAxis(Transform& map, int axis, const TileCoord& to) {
+    map.offs[axis] = to.x;
+    for (Vector& column : map.m.f) column[axis] *= to.slope;
 }
 
 } // namespace
@@ -41,16 +46,16 @@ void UVWGenBase::describe(Parameters& table, bool placedInWorld) {
     table.add("duvw_scale", footprintScale, 1, "Additional scale factor for the texture derivatives");
 }
 
-float wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNumbers, bool& valid) {
+TileCoord wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNumbers, bool& valid) {
     const float low = onWholeNumbers ? 0 : -0.5f, high = low + 1;
     if (crop && !(x >= low && x <= high)) valid = false;
     if (std::abs(coverage - 1) >= 1e-6f) {
         x = fraction(x - low) / coverage + low;
         if (!(x >= low && x <= high)) valid = false;
-        return x;
+        return {x, 1 / coverage};
     }
     if (wrap == wrapMirror && onWholeNumbers) return foldPair(x);
-    return wrap ? fraction(x - low) + low : x;
+    return {wrap ? fraction(x - low) + low : x};
 }
 
 void UVWGenBase::renderBegin(KeloRenderer* renderer) {
@@ -114,11 +119,14 @@ MappedUVW UVWGenBase::computeMapping(KeloContext& ctx) {
 
     if (isPlaced) t = (uvwTransformTex ? uvwTransformTex->getTexTransform(ctx) : placement.at(ctx.time)) * t;
     for (int i = 0; i < 3 && isWrapped; i++)
-        t.offs[i] = wrapUVWCoord(t.offs[i], coverage[i], crop[i], wrap[i], wrapMode, mapped.valid);
+        moveAxis(t, i, wrapUVWCoord(t.offs[i], coverage[i], crop[i], wrap[i], wrapMode, mapped.valid));
     if (isMovedAfterwards) t = texTransform.toTransform() * t;
     t.m *= footprintScale;
     for (int i = 0; i < 3 && isWrapped; i++)
-        if (!wrapMode && wrap[i] == wrapMirror) t.offs[i] = foldPair(t.offs[i] / 2);
+        if (!wrapMode && wrap[i] == wrapMirror) {
+            const auto [x, slope] = foldPair(t.offs[i] / 2);
+            moveAxis(t, i, {x, slope / 2});
+        }
     return mapped;
 }
 

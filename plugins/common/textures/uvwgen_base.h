@@ -15,9 +15,14 @@ struct MappedUVW {
     bool valid = false;
 };
 
+// A coordinate in its tile, and how far it goes for a step of 1 on the map: backwards where it is mirrored.
+struct TileCoord {
+    float x, slope = 1;
+};
+
 // wrapUVWCoord crops and wraps one axis of the mapping. Tiles lie around whole numbers, or between them.
 enum UVWWrap : int { wrapOff, wrapTile, wrapMirror };
-float wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNumbers, bool& valid);
+TileCoord wrapUVWCoord(float x, float coverage, bool crop, int wrap, bool onWholeNumbers, bool& valid);
 
 // A generator's transform, wrapping and cropping for the GPU: as lines of a descriptor, as numbers, and the
 // transform as a variable of code.

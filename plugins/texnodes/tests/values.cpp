@@ -187,9 +187,16 @@ TEST(Place2D, MovesTheMap) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.params);
         Node node("UVWGenMayaPlace2dTexture", c.params);
+        auto& generator = node.get<UVWGenInterface>("/t");
         bool valid = true;
-        expectNear(node.get<UVWGenInterface>("/t").getUVWTransform(node.at(c.from), valid).offs, c.to);
+        expectNear(generator.getUVWTransform(node.at(c.from), valid).offs, c.to);
         EXPECT_EQ(valid, c.valid);
+
+        // Bump mapping asks beside the hit.
+        const Vector step(-0.002f, -0.001f, 0);
+        const Vector there = generator.getUVW(node.at(c.from + step), valid);
+        node.at(c.from).hitPoint = TracePoint(step);
+        expectNear(generator.getUVW(*node.ctx, valid), there);
     }
 }
 

@@ -25,7 +25,7 @@ TEST(UVWGen, WrapsEachAxis) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.x);
         bool valid = true;
-        EXPECT_NEAR(wrapUVWCoord(c.x, c.coverage, c.crop, c.wrap, c.onWholeNumbers, valid), c.expected,
+        EXPECT_NEAR(wrapUVWCoord(c.x, c.coverage, c.crop, c.wrap, c.onWholeNumbers, valid).x, c.expected,
                     1e-6f);
         EXPECT_EQ(valid, c.valid);
     }
@@ -47,6 +47,8 @@ TEST(UVWGen, TransformsWhatTheChannelGives) {
          {0.7f, 0.8f, 0},
          {0.2f, 0.4f, 0}},
         {R"("wrap_u": 2)", {0.7f, 0.4f, 0}, {0.3f, 0.4f, 0}, {0.1f, 0.2f, 0}}, // the tile around 0, folded
+        {R"("wrap_u": 2, "wrap_mode": 1)", {0.7f, 0.4f, 0}, {0.6f, 0.4f, 0}, {0.2f, 0.2f, 0}},
+        {R"("wrap_mode": 1, "coverage": [0.5,1,1])", {0.3f, 0.4f, 0}, {0.6f, 0.4f, 0}, {0.2f, 0.2f, 0}},
         {R"("duvw_scale": 2)", {0.3f, 0.4f, 0}, {0.3f, 0.4f, 0}, {0.2f, 0.4f, 0}},
     };
     for (const Case& c : cases) {
@@ -58,10 +60,14 @@ TEST(UVWGen, TransformsWhatTheChannelGives) {
         expectNear(generator.getUVWFootprint(*scene.ctx, valid), c.footprint);
         EXPECT_TRUE(valid);
 
-        // beside the hit the map goes on
+        // beside the hit the map goes on, the way that it goes for a hit there
         scene.ctx->hitPoint = {0.5, 0, 0};
         const Transform map = generator.getUVWTransform(*scene.ctx, valid);
-        expectNear(generator.getUVW(*scene.ctx, valid), map.offs + map.m.f[0] * 0.5f);
+        const Vector beside = generator.getUVW(*scene.ctx, valid);
+        expectNear(beside, map.offs + map.m.f[0] * 0.5f);
+        scene.ctx->hitPoint = {};
+        const Vector there = generator.getUVW(scene.at(c.uvw + Vector(0.01f, 0, 0)), valid);
+        EXPECT_GT((beside.x - map.offs.x) * (there.x - map.offs.x), 0);
     }
 }
 

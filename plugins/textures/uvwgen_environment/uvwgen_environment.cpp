@@ -50,7 +50,7 @@ public:
         Vector uvw(placement * (layout == layoutScreen ? onScreen(ctx) : map(ctx.rayDir)));
         for (int i = 0; i < 3; i++) {
             const int mode = wrap[i] == wrapTile || wrap[i] == wrapMirror ? wrap[i] : wrapOff;
-            uvw[i] = wrapUVWCoord(uvw[i], 1, crop[i], mode, true, valid);
+            uvw[i] = wrapUVWCoord(uvw[i], 1, crop[i], mode, true, valid).x;
         }
         return uvw;
     }
