@@ -165,8 +165,9 @@ private:
         if (std::abs(p[coverageU]) < 1e-7f || std::abs(p[coverageV]) < 1e-7f) return {map, false};
 
         const Transform turnFrame = turnAboutMiddle(p[frameAngle]), turnUV = turnAboutMiddle(p[uvAngle]);
-        Vector uvw = turnFrame * (map.offs + Vector(getShake(map.offs, p[noiseU], 0),
-                                                    getShake(map.offs, p[noiseV], 1), 0));
+        const Vector asked = map * Vector(ctx.hitPoint - ctx.refPoint); // beside the hit, if a bump asks
+        Vector uvw =
+            turnFrame * (map.offs + Vector(getShake(asked, p[noiseU], 0), getShake(asked, p[noiseV], 1), 0));
         uvw.x = cover(uvw.x - p[frameU], p[coverageU], p[repeatU], wrapsU, valid) + p[offsetU];
         uvw.y = cover(uvw.y - p[frameV], p[coverageV], p[repeatV], wrapsV, valid) + p[offsetV];
         if (staggers && isInOddTile(uvw.y)) uvw.x += 0.5f;

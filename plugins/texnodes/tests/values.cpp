@@ -183,6 +183,7 @@ TEST(Place2D, MovesTheMap) {
         {R"("repeat_u": 2, "repeat_u_tex": 3)", {0.25f, 0, 0}, {0.75f, 0, 0}},
         {R"("rotate_frame": 1.5707963, "repeat_v": 2)", {1, 0.5f, 0}, {0.5f, 2, 0}},
         {R"("rotate_uv": 1.5707963, "repeat_v": 2)", {1, 0.5f, 0}, {0, 1, 0}},
+        {R"("noise_u": 0.1)", {0, 0, 0}, {0, 0, 0}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.params);
