@@ -254,6 +254,7 @@ struct KeloParameterList::Bindings {
     KeloParameterListDesc* desc;
     std::vector<Slot> slots;
     std::deque<Binding> fields;
+    double time = 0;
 };
 
 KeloParameterList::KeloParameterList(KeloPluginDesc* desc)
@@ -301,8 +302,11 @@ void KeloParameterList::setOutputParamCache(const char* name, TextureTransformIn
 // clang-format on
 
 void KeloParameterList::cacheParams(double time, const TracePoint& sceneOffset) {
+    bindings->time = time;
     for (Binding& binding : bindings->fields) bindings->fill(binding, time, sceneOffset);
 }
+
+double KeloParameterList::getTime() const { return bindings->time; }
 
 void KeloParameterList::dropTextures() {
     for (Binding& binding : bindings->fields) {

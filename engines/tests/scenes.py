@@ -16,7 +16,7 @@ class Stage(Scene):
     def __init__(self, subdivs=8):
         super().__init__()
         self.expected = None  # the colour of all pixels, where theory knows it
-        self.settings(WIDTH, HEIGHT)
+        self.settings(WIDTH, HEIGHT, anim_start=1, anim_end=2)
         self.add("SettingsImageSampler", "/sampler", type=0, fixed_subdivs=subdivs)
         self.add("SettingsGI", "/gi", on=True, primary_engine=2, secondary_engine=2, reflect_caustics=True)
         self.add("SettingsDMCGI", "/bounces", subdivs=1, depth=2)
@@ -89,6 +89,11 @@ class Stage(Scene):
                 if not self.has(prefix):
                     make()
         return self
+
+
+def moving(value, other):
+    """Has the value only when the picture is taken, which is at 1."""
+    return {"keys": [[0, other], [1, value], [2, other]]}
 
 
 def glass(stage, **params):
@@ -378,6 +383,7 @@ SCENES = {
     "sky image for indirect light alone": sky_images("gi"),
     "sky of a plain texture": lambda s: s["/sky"].update(bg_tex=s.new("TexAColor", texture=RED + [0.5]),
                                                          gi_tex=s.new("TexInvert", texture=RED + [1])),
+    "sky in motion": lambda s: s["/sky"].update(bg_tex=moving(RED + [0.5], WHITE + [1])),
     "sky of a pattern": lambda s: s["/sky"].update(gi_tex=s.new("TexFalloff", color1=RED + [1])),
     "checker": lambda s: s.floor(s.standard(diffuse=checker(s))),
     "background image": background_image,
@@ -392,6 +398,7 @@ SCENES = {
     "omni": lambda s: s.light("LightOmni", intensity=20),
     "soft omni with a shadow colour": lambda s: s.light("LightOmni", intensity=20, shadowRadius=0.3, shadowSubdivs=1,
                                                         shadowColor=[0.3, 0, 0.2]),
+    "omni with a shadow colour in motion": lambda s: s.light("LightOmni", intensity=20, shadowColor=moving([0.3, 0, 0.2], BLACK)),
     "spot": lambda s: s.light("LightSpot", intensity=20, coneAngle=0.8),
     **{f"spot with a soft edge {kind}": lambda s, kind=kind: s.light(
         "LightSpot", intensity=20, coneAngle=0.5, penumbraAngle=0.2, falloffType=kind, shadowRadius=0.2, shadowSubdivs=1)

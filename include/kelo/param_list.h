@@ -172,6 +172,7 @@ public:
     void setOutputParamCache(const char* name, TextureTransformInterface*);
 
     void cacheParams(double time, const TracePoint& sceneOffset);
+    double getTime() const; // of the last cacheParams
     void dropTextures(); // until the next cacheParams, fields that hold a texture plug-in hold their default
 
     // The field that is bound to a name. Throws std::logic_error unless there is one, and of this type.

@@ -59,7 +59,7 @@ void describeColor(GpuText& gpu) {
         gpu.describeColor("texture");
         gpu.makeRoomForColor("texture");
     } else { // a descriptor's record has room for one constant: plain and texture become one colour
-        const AColor over = input.bounds().min;
+        const AColor over = input.boundsAt(gpu.getTime()).min;
         plain = plain * (1 - share * saturated(over.alpha)) + over.color * share;
     }
     gpu.source.printf("%s %f %f %f\nbitmap_mult %f\n", varies ? "color_value" : "color", plain.r, plain.g,

@@ -30,7 +30,7 @@ void describeMix(GpuText& gpu) {
 void describeFactor(GpuText& gpu, const char* name, const AColor& withoutDescriptor) {
     const ColorInput input{{}, gpu.get<TextureInterface*>(name)};
     const bool varies = isRealTexture(input.texture);
-    const AColor c = varies ? withoutDescriptor : input.bounds().min;
+    const AColor c = varies ? withoutDescriptor : input.boundsAt(gpu.getTime()).min;
     ShaderSource constant;
     constant.printf("color %f %f %f %f\n", c.color.r, c.color.g, c.color.b, c.alpha);
     if (varies)

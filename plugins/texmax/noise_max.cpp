@@ -113,7 +113,8 @@ private:
 
 TypicalNoise::TypicalNoise(const KeloParameterList& params) : type(params.getBound<int>("type")) {
     auto middleOf = [&](const char* name) {
-        const Range<float> range = FloatInput{0, params.getBound<TextureFloatInterface*>(name)}.bounds();
+        const FloatInput input{0, params.getBound<TextureFloatInterface*>(name)};
+        const Range<float> range = input.boundsAt(params.getTime());
         return (range.min + range.max) / 2;
     };
     size = middleOf("size");

@@ -1,11 +1,11 @@
 #include "engines/gpu/scene/environment.h"
 
 #include "engines/gpu/scene/descriptor_lines.h"
-#include "plugins/common/textures/texture.h"
+#include "plugins/common/textures/inputs.h"
 
 #include <kelo/gpu_source.h>
+#include <kelo/renderer.h>
 #include <kelo/sequence.h>
-#include <kelo/texture.h>
 
 namespace KUtils::gpu {
 
@@ -87,8 +87,7 @@ Environment::Environment(KeloSequenceData& sequence) {
         sources = {map->background, map->gi, map->reflection, map->refraction};
     for (auto& [color, texture, mult] : sources) {
         if (!texture) continue;
-        AColor plain, max;
-        texture->getTexColorBounds(plain, max);
+        const auto [plain, max] = ColorInput{{}, texture}.boundsAt(sequence.renderer->getFrameData()->t);
         if (plain != max) continue;
         color = plain.color + color * (1 - saturated(plain.alpha));
         texture = nullptr;

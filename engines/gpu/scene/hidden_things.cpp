@@ -45,7 +45,8 @@ struct PluginLosses : EnumPluginCallback {
         if (plugin->paramList.isSet("mesh"))
             losses.tell(plugin, "shows its base mesh"); // the processor renders a finer one
         if (KeloPluginParameter* visibility = plugin->paramList.getParam("primary_visibility"))
-            if (!visibility->getInt(0, 0)) losses.tell(plugin, "is seen by the camera");
+            if (!visibility->getInt(0, plugin->paramList.getTime()))
+                losses.tell(plugin, "is seen by the camera");
         return 1;
     }
     static bool isOfNode(const std::string& parameter) {

@@ -11,6 +11,7 @@ import pictures
 import scenes
 from pictures import BUCKETS, CUDA, OPENCL, OPENCL_MULTI_KERNEL, path
 from scenekit import look, place, quad, write_png
+from scenes import moving
 
 RED, BLUE, GREY = [0.7, 0.2, 0.1, 1], [0.1, 0.3, 0.8, 1], [0.6] * 3
 TURNED = {"matrix": [1.2, 0.5, 0, -0.5, 1.2, 0, 0, 0, 1], "offset": [-0.6, -0.7, 0]}
@@ -147,11 +148,22 @@ TEXTURES = {
     "baked": node("TexBulge", uvwgen=channel(uvw_transform=TURNED), color_mult=RED),
 }
 
+IN_MOTION = {
+    "colour": moving(RED, BLUE),
+    "bitmap": image(1, moving(0.5, 1), color_mult=moving([0.5, 0.7, 0.9, 1], [1, 1, 1, 1])),
+    "noise": noise(size=moving(0.8, 0.1)),
+    "gamma": node("MayaGamma", input=IMAGE, gamma=moving([1.5, 1.5, 1.5, 1], [1, 1, 1, 1])),
+    "combination": node("TexCombineColor", color=BLUE[:3], texture=moving(RED, BLUE), texture_multiplier=0.5),
+    "mask": node("TexMaskMax", texture=IMAGE, mask=moving([0.6, 0.6, 0.6, 1], [0, 0, 0, 1])),
+}
+
 ONLY_CODE = {f"gradient {kind}": standard(diffuse=node("TexGradient", type=kind, color1=RED, color2=IMAGE, color3=BLUE,
                                                        uvwgen=channel(uvw_transform=TURNED))) for kind in range(2)}
 
 MATERIALS = {
     **{name: standard(diffuse=texture) for name, texture in TEXTURES.items()},
+    **{f"{name} in motion": standard(diffuse=texture) for name, texture in IN_MOTION.items()},
+    "reflectivity in motion": standard(reflect=GREY + [1], fresnel=True, fresnel_ior_lock=False, fresnel_ior=moving(9, 1.1)),
     **{f"paint under {name}": layers(node("BRDFDiffuse", color=BLUE[:3], color_tex=texture, color_tex_mult=0.5))
        for name, texture in (("a veil", VEIL), ("a combination", FADED), ("noise", noise()),
                              ("a colour", node("TexAColor", texture=[1, 0, 0, 0.5])),

@@ -21,12 +21,12 @@ bool hasEffect(const std::string& name) {
                                 [&](std::string_view part) { return name.find(part) != name.npos; });
 }
 
-bool isDefault(KeloPluginParameter& given, const KeloParameterListDesc::ParamDecl& declared) {
-    if (declared.count >= 0) return given.getCount(0) <= 0;
+bool isDefault(KeloPluginParameter& given, const KeloParameterListDesc::ParamDecl& declared, double time) {
+    if (declared.count >= 0) return given.getCount(time) <= 0;
     KeloPluginParameter* def = declared.def;
-    if (getKeloPlugin(given.getObject(0, 0))) return false;
+    if (getKeloPlugin(given.getObject(0, time))) return false;
     if (!def) return declared.type == paramtype_object;
-    const auto isSame = [&](auto get) { return (given.*get)(0, 0) == (def->*get)(0, 0); };
+    const auto isSame = [&](auto get) { return (given.*get)(0, time) == (def->*get)(0, 0); };
     switch (declared.type) {
     case paramtype_int:
     case paramtype_bool:
@@ -45,7 +45,7 @@ bool isDefault(KeloPluginParameter& given, const KeloParameterListDesc::ParamDec
     case paramtype_texture_vector:
         return isSame(&KeloPluginParameter::getVector);
     case paramtype_string: {
-        const char *a = given.getString(0, 0), *b = def->getString(0, 0);
+        const char *a = given.getString(0, time), *b = def->getString(0, 0);
         return std::strcmp(a ? a : "", b ? b : "") == 0;
     }
     default:
@@ -77,7 +77,8 @@ bool isToldByAnother(KeloPlugin& plugin, const KeloParameterListDesc& table, con
         const auto& declared = table.getParamDecl(i);
         const std::string_view family = getFamily(declared);
         if (!family.empty() && name != declared.name && name.starts_with(family) &&
-            (!isKnown(declared.name) || !plugin.getParameter(declared.name)->getInt(0, 0)))
+            (!isKnown(declared.name) ||
+             !plugin.getParameter(declared.name)->getInt(0, plugin.paramList.getTime())))
             return true;
     }
     return false;
@@ -87,13 +88,14 @@ bool isToldByAnother(KeloPlugin& plugin, const KeloParameterListDesc& table, con
 
 std::string findIgnoredParameters(KeloPlugin& plugin, const IsKnown& isKnown) {
     const KeloParameterListDesc& table = *static_cast<KeloPluginDesc*>(plugin.getDesc())->paramListDesc;
+    const double time = plugin.paramList.getTime();
     std::string list;
     for (int i = 0; i < table.getNumParams(); i++) {
         const auto& declared = table.getParamDecl(i);
         const std::string name = declared.name;
         KeloPluginParameter* given =
             declared.type < paramtype_output_texture ? plugin.paramList.getParam(name.c_str()) : nullptr;
-        if (!given || !hasEffect(name) || isKnown(name) || isDefault(*given, declared)) continue;
+        if (!given || !hasEffect(name) || isKnown(name) || isDefault(*given, declared, time)) continue;
         if (!isToldByAnother(plugin, table, name, isKnown)) list += (list.empty() ? "ignores " : ", ") + name;
     }
     return list;

@@ -17,18 +17,6 @@ void replaceAll(std::string& text, std::string_view name, const std::string& val
         text.replace(at, name.size(), value);
 }
 
-// The value of a constant, which answers it as both of its bounds.
-AColor constantOf(TextureInterface& constant) {
-    AColor min, max;
-    constant.getTexColorBounds(min, max);
-    return min;
-}
-float constantOf(TextureFloatInterface& constant) {
-    float min = 0, max = 0;
-    constant.getTexFloatBounds(min, max);
-    return min;
-}
-
 } // namespace
 
 GpuText::GpuText(KeloPlugin& plugin, const char* output, const char* variable, const char* mode,
@@ -112,7 +100,7 @@ int GpuText::describeColor(const char* name, const char* otherwise) {
     TextureInterface* input = get<TextureInterface*>(name);
     if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
         return describeTexture(name, input, otherwise);
-    const auto [color, alpha] = constantOf(*input);
+    const auto [color, alpha] = readParameter(*input, getTime());
     source.printf("color %f %f %f", color.r, color.g, color.b);
     if (alpha != 1) source.printf(" %f", alpha);
     source.append("\n");
@@ -131,7 +119,7 @@ int GpuText::describeFloat(const char* name, const char* otherwise) {
     TextureFloatInterface* input = get<TextureFloatInterface*>(name);
     if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
         return describeTexture(name, input, otherwise);
-    source.printf("float %f\n", constantOf(*input));
+    source.printf("float %f\n", readParameter(*input, getTime()));
     return 0;
 }
 
@@ -188,7 +176,7 @@ bool GpuText::writeTexture(PluginInterface* texture, const char* wanted, const s
 bool GpuText::writeColor(const char* name, const std::string& into, const char* wanted) {
     TextureInterface* input = get<TextureInterface*>(name);
     if (!input || isRealTexture(input)) return writeTexture(input, wanted, into, "$input");
-    const AColor c = std::string_view(wanted) == "bumpVector" ? AColor() : constantOf(*input);
+    const AColor c = std::string_view(wanted) == "bumpVector" ? AColor() : readParameter(*input, getTime());
     source.printf("%s = (float4)( %ff, %ff, %ff, %ff );\n", into.c_str(), c.color.r, c.color.g, c.color.b,
                   c.alpha);
     return true;
@@ -199,7 +187,7 @@ bool GpuText::writeFloat(const char* name, const std::string& into) {
     TextureFloatInterface* input = get<TextureFloatInterface*>(name);
     if (!input || isRealTexture(input))
         return writeTexture(input, "float", into, intensity) || writeTexture(input, "color", into, intensity);
-    source.printf("%s = %ff;\n", into.c_str(), constantOf(*input));
+    source.printf("%s = %ff;\n", into.c_str(), readParameter(*input, getTime()));
     return true;
 }
 

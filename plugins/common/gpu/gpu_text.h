@@ -73,6 +73,9 @@ public:
         return plugin.paramList.getBound<T>(name);
     }
 
+    // Of the frame: what moves is described as it is then.
+    double getTime() const { return plugin.paramList.getTime(); }
+
     // Puts values in the place of names such as $color; $variable, $id and $name are the request's own.
     using Values = std::initializer_list<std::pair<std::string_view, std::string>>;
     void write(std::string text, Values = {});

@@ -18,10 +18,10 @@ int CommonTexture::FloatOutput::writeSource(const char* output, const char* vari
 static bool isNeutral(GpuText& gpu, const char* name, bool isOfColor, float neutral) {
     if (!isOfColor) {
         const FloatInput input{neutral, gpu.get<TextureFloatInterface*>(name)};
-        return !isRealTexture(input.texture) && input.bounds().min == neutral;
+        return !isRealTexture(input.texture) && input.boundsAt(gpu.getTime()).min == neutral;
     }
     const ColorInput input{filled<AColor>(neutral), gpu.get<TextureInterface*>(name)};
-    return !isRealTexture(input.texture) && input.bounds().min.color == Color(neutral);
+    return !isRealTexture(input.texture) && input.boundsAt(gpu.getTime()).min.color == Color(neutral);
 }
 
 static void describeScaling(GpuText& gpu) {

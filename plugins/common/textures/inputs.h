@@ -40,6 +40,12 @@ template<class Value> struct Input {
         (texture->*Kind::getBounds)(range.min, range.max);
         return range;
     }
+    // The same for one moment, when even a parameter in motion has a single value.
+    Range<Value> boundsAt(double time) const {
+        if (isRealTexture(texture)) return bounds();
+        const Value value = texture ? readParameter(*texture, time) : fallback;
+        return {value, value};
+    }
     Input orElse(const Value& other) const { return {other, texture}; }
     explicit operator bool() const { return texture; }
 

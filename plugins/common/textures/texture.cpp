@@ -82,4 +82,23 @@ bool isConstant(PluginInterface* texture) {
     return !texture || queryInterface<KeloSettableParamInterface>(texture->getPlugin());
 }
 
+static KeloPluginParameter& getParameter(PluginInterface& texture) {
+    return static_cast<KeloPluginParameter&>(*texture.getPlugin());
+}
+static bool isColor(KeloPluginParameter& parameter, double time) {
+    const KeloParameterType type = parameter.getType(0, time);
+    return type == paramtype_color || type == paramtype_acolor;
+}
+
+AColor readParameter(TextureInterface& texture, double time) {
+    KeloPluginParameter& parameter = getParameter(texture);
+    return isColor(parameter, time) ? parameter.getAColor(0, time)
+                                    : AColor(Color(parameter.getFloat(0, time)));
+}
+
+float readParameter(TextureFloatInterface& texture, double time) {
+    KeloPluginParameter& parameter = getParameter(texture);
+    return isColor(parameter, time) ? parameter.getColor(0, time).intensity() : parameter.getFloat(0, time);
+}
+
 } // namespace KUtils

@@ -89,5 +89,8 @@ bool isRealTexture(PluginInterface*);
 // Whether the texture is only the value of a parameter, the same at each point and time of a frame. True for
 // null.
 bool isConstant(PluginInterface* texture);
+// Reads a parameter that answers as a texture: one for which isRealTexture is false.
+AColor readParameter(TextureInterface&, double time);
+float readParameter(TextureFloatInterface&, double time);
 
 } // namespace KUtils

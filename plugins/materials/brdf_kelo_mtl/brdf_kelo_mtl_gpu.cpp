@@ -15,9 +15,7 @@ namespace {
 std::optional<float> getIor(GpuText& gpu, const char* name) {
     TextureFloatInterface* input = gpu.get<TextureFloatInterface*>(name);
     if (isRealTexture(input)) return {};
-    float min = 1, max = 1;
-    if (input) input->getTexFloatBounds(min, max);
-    return min;
+    return input ? readParameter(*input, gpu.getTime()) : 1;
 }
 
 // --- the descriptor

@@ -63,19 +63,19 @@ KeloPluginParameter* getImageParam(GpuText& gpu, const char* name) {
 Decoding getDecoding(GpuText& gpu) {
     Decoding decoding;
     KeloPluginParameter *gamma = getImageParam(gpu, "gamma"), *space = getImageParam(gpu, "color_space");
-    const int code = space ? space->getInt(0, 0) : byGamma;
-    if (gamma && code == byGamma) decoding.gamma = gamma->getFloat(0, 0);
+    const int code = space ? space->getInt(0, gpu.getTime()) : byGamma;
+    if (gamma && code == byGamma) decoding.gamma = gamma->getFloat(0, gpu.getTime());
     if (gamma && code == byScreenCurve) decoding.gamma = gpu.wantsParamList() ? 2.2f : 1 / 2.2f;
     if (gpu.wantsParamList()) return decoding;
     if (gamma) decoding.flags = code;
     KeloPluginParameter* compatible = getImageParam(gpu, "maya_compatible");
-    if (compatible && compatible->getInt(0, 0)) decoding.flags += compatibleWithSecondHost;
+    if (compatible && compatible->getInt(0, gpu.getTime())) decoding.flags += compatibleWithSecondHost;
     return decoding;
 }
 
 const char* getImageFile(GpuText& gpu) {
     KeloPluginParameter* file = getImageParam(gpu, "file");
-    const char* path = file ? file->getString(0, 0) : nullptr;
+    const char* path = file ? file->getString(0, gpu.getTime()) : nullptr;
     if (path && *path) return path;
     std::printf("No file assigned for TexBitmap plugin\n");
     return nullptr;
