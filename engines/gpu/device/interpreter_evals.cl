@@ -60,16 +60,17 @@ float getNoiseAmount(Scene scene, float4 uvw, __global const float* values) {
     return clamp(amount, 0.0f, 1.0f);
 }
 
-// Returns the direction that a falloff compares with the normal. An explicit one is always up, as descriptors
-// have no place for it.
-float4 getFalloffDirection(Scene scene, const RayState* rayState, int which) {
+// Returns the direction that a falloff compares with the normal.
+float4 getFalloffDirection(Scene scene, const RayState* rayState, __global const float* values) {
     enum { viewZ, viewX, viewY, explicitly, localX, worldX = 7 };
+    const int which = (int)values[blendDirection];
     if (which == viewZ) return -rayState->rayViewDir;
     if (which == viewX) return unit(rayState->dDdx);
     if (which == viewY) return -unit(rayState->dDdy);
+    if (which == explicitly) return unit(loadVector(values + blendExplicitDir));
     if (which >= localX && which < worldX)
         return unit(loadVector(getObjectToWorld(scene, rayState) + 3 * (which - localX)));
-    return vector(which == worldX, which == worldX + 1, which == worldX + 2 || which == explicitly);
+    return vector(which == worldX, which == worldX + 1, which == worldX + 2);
 }
 
 // Returns how much of the second input a falloff shows.
@@ -77,7 +78,7 @@ float getFalloffAmount(Scene scene, const RayState* rayState, __global const flo
     enum { fresnelTexture = 3 };
     enum { towardsAway, perpendicular, fresnel, byDistance = 4 };
     const float4 normal = rayState->rayHitNormal;
-    const float4 dir = getFalloffDirection(scene, rayState, (int)values[blendDirection]);
+    const float4 dir = getFalloffDirection(scene, rayState, values);
     const float cosine = dot(dir, normal);
     const int type = (int)values[blendType], isFresnelTexture = (int)values[blendKind] == fresnelTexture;
     if (type == fresnel) {

@@ -21,7 +21,8 @@ enum SlotFlags {
 enum ColorSpace { linearSpace, gammaSpace, screenSpace };
 
 // Places in `transform` of a TextureOperation's record, which holds these values instead.
-enum { blendKind, blendDirection, blendType, blendFresnelIor, blendNear, blendFar, blendRefractIor };
+enum { blendKind, blendDirection, blendType, blendFresnelIor, blendNear, blendFar, blendRefractIor,
+       blendExplicitDir /* three numbers */ };
 
 // One step of a texture's postfix program.
 typedef struct {

@@ -165,6 +165,7 @@ private:
     void readSlotValue() {
         if (const Keyword* blend = find(blendKeywords, lines.keyword))
             slot->transform[blend->meaning] = lines.number(0.0f);
+        if (is("blend_explicit_dir")) lines.read(std::span(slot->transform).subspan(blendExplicitDir, 3));
         if (is("bitmap")) slot->bitmap = lines.number(0);
         if (is("bitmap_mult")) slot->bitmapMult = lines.number(1.0f);
         if (is("map_channel")) slot->mapChannel = lines.number(0);

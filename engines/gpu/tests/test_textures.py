@@ -101,6 +101,7 @@ WITH_CODE = {
 
 TEXTURES = {
     **WITH_CODE,
+    "falloff along a direction": node("TexFalloff", direction_type=3, explicit_dir=[1, 0, 0.5], color1=RED, color2=BLUE),
     "bitmap mirrored": image(uvwgen=channel(uvw_transform=TURNED, wrap_u=2, wrap_v=1)),
     "checker over 300 m in millimetres": node("TexChecker", white_color=RED, black_color=BLUE, uvwgen=node(
         "UVWGenObject", uvw_transform=place(0.2, 0.1, scale=1e-5))),
