@@ -44,9 +44,9 @@ float4 evalStep(Scene scene, Texels tiles, const RayState* rayState, Step step, 
     case passOn:
         return in[0];
     case multiplyByAlpha:
-        return withAlpha(in[0] * in[0].w, in[0].w);
+        return withAlpha(in[0] * clamp(in[0].w, 0.0f, 1.0f), in[0].w);
     case divideByAlpha:
-        return in[0].w > 0.0f ? withAlpha(in[0] / in[0].w, in[0].w) : in[0];
+        return in[0].w > 0.0f ? withAlpha(in[0] / fmin(in[0].w, 1.0f), in[0].w) : in[0];
     case addColor:
         return withAlpha(in[0] + in[1], in[0].w);
     case multiplyColor:
@@ -95,7 +95,8 @@ float4 applyModifiers(Step step, float4 c, float* strength) {
     if (step->flags & slotAlphaIsOpaque) c.w = 1.0f;
 
     const float mult = step->bitmapMult;
-    if (step->flags & slotBlendsColor) return c * mult + loadColor(step->color) * (1.0f - mult * c.w);
+    if (step->flags & slotBlendsColor)
+        return c * mult + loadColor(step->color) * (1.0f - mult * clamp(c.w, 0.0f, 1.0f));
     if (!strength) return c * mult;
     *strength *= mult;
     return c;

@@ -168,6 +168,7 @@ MATERIALS = {
     **{f"paint under {name}": layers(node("BRDFDiffuse", color=BLUE[:3], color_tex=texture, color_tex_mult=0.5))
        for name, texture in (("a veil", VEIL), ("a combination", FADED), ("noise", noise()),
                              ("a colour", node("TexAColor", texture=[1, 0, 0, 0.5])),
+                             ("a colour of too much alpha", node("TexAColor", texture=[1, 0, 0, 2])),
                              ("a negative", node("TexInvert", texture=VEIL, invert_alpha=True)), ("a decal", decal))},
     "cut-out": layers(node("BRDFDiffuse", color_tex=decal, use_color_tex_alpha_as_transparency=True)),
     "cut-out through TexAColorOp": layers(node("BRDFDiffuse", color_tex=node("TexAColorOp", color_a=multiplied_decal, mult_a=0.5),
