@@ -409,6 +409,8 @@ SCENES = {
     "sphere light": lambda s: s.light("LightSphere", at=(-1.2, -0.5, 1.4), radius=0.4, intensity=8, subdivs=1),
     "sphere light without decay": lambda s: s.light("LightSphere", at=(-1.2, -0.5, 1.4), radius=0.4, noDecay=True, subdivs=1),
     "ambient": lambda s: s.light("LightAmbient", intensity=0.5),
+    "ambient with a plain texture": lambda s: s.light("LightAmbient", intensity=0.5,
+                                                      ambient_shade=s.new("TexAColor", texture=[0.8, 0.8, 0.8, 1])),
     "ambient without its own diffuse light": lambda s: s.light("LightAmbient", intensity=0.5, affectDiffuse=False),
     "dome": lambda s: s.new("LightDome", "/light", color=[1, 0.8, 0.6], subdivs=1),
     "two domes in a mirror": lambda s: ([s.new("LightDome", "/light", color=c, subdivs=1) for c in (RED, GREY)],

@@ -2,6 +2,7 @@
 
 #include "engines/gpu/source/compose.h"
 #include "plugins/common/gpu/gpu_losses.h"
+#include "plugins/common/textures/inputs.h"
 #include "sdk/params/parameter.h"
 
 #include <kelo/light.h>
@@ -34,6 +35,13 @@ struct LightParameters {
         TraceTransform placement = plugin.getParameter("transform")->getTransform(0, frame.t);
         placement.offs -= frame.getSceneOffset();
         return placement;
+    }
+
+    // Devices have one number for all surfaces: of a texture the middle.
+    Range<float> getAmbientShade() const {
+        if (!has("ambient_shade")) return {1, 1};
+        const FloatInput shade{0, plugin.paramList.getBound<TextureFloatInterface*>("ambient_shade")};
+        return shade.boundsAt(frame.t);
     }
 
     KeloPlugin& plugin;
@@ -85,7 +93,8 @@ LightTraits makeTraits(const LightParameters& light, int recordType) {
         const float radius = light.get("shadowRadius");
         traits.softness = light.get("shadowRadiusMode") != 0 ? std::tan(radius * degree) : radius;
     }
-    traits.ambient = 1 - light.get("ambient_shade", 1);
+    const Range<float> shade = light.getAmbientShade();
+    traits.ambient = 1 - (shade.min + shade.max) / 2;
     tellOfDecay(light, traits);
     tellOfBeam(light, recordType, traits);
     return traits;
@@ -150,6 +159,8 @@ RTLightInterface* getGpuForm(LightInterface* light, KeloRenderer& renderer, Loss
     if (light->isPortal() && !renderer.getSequenceData()->gi.on)
         losses.tell(plugin, "lets no light in without indirect light");
     losses.tell(plugin, form ? findIgnoredParameters(*plugin, isKnown) : "does not shine");
+    const Range<float> shade = LightParameters{*plugin, *renderer.getFrameData()}.getAmbientShade();
+    if (shade.min != shade.max) losses.tell(plugin, "has one ambient_shade for all surfaces");
     return form;
 }
 
