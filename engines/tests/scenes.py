@@ -357,6 +357,7 @@ SCENES = {
         s.ball(s.new("MtlMulti", mtls_list=[s.matte(RED)], ids_list=[5]), transform=place(0.8, 0, 0.75))),
     "material id": lambda s: s.ball(s.new("MtlMaterialID", base_mtl=s.matte(RED))),
     "wrapper": lambda s: s.ball(s.new("MtlWrapper", base_material=s.matte(RED), generate_gi=3, receive_gi=0.5)),
+    "wrapper with switches for mattes": lambda s: s.ball(s.new("MtlWrapper", base_material=s.matte(RED), shadows=True)),
     "matte floor": lambda s: s.floor(s.new("MtlWrapper", base_material=s.matte(), matte_surface=True, shadows=True,
                                            alpha_contribution=-1, affect_alpha=True)),
     "toon": lambda s: s.ball(s.new("MtlToon", base_mtl=s.matte(), lineWidth=2)),
