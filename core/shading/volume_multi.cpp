@@ -45,8 +45,8 @@ public:
             if (float ior = volume->getIOR(ctx); ior != 1) return ior;
         return 1;
     }
-    float getMaxFog(KeloContext& ctx) override {
-        float product = 1;
+    double getMaxFog(KeloContext& ctx) override {
+        double product = 1;
         for (KeloVolume* volume : volumes) product *= volume->getMaxFog(ctx);
         return product;
     }

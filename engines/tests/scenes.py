@@ -269,6 +269,9 @@ SCENES = {
     "glass with shadow and alpha": lambda s: glass(s, refract_affect_shadows=True, refract_affect_alpha=1),
     "frosted glass": lambda s: glass(s, refract_glossiness=0.8),
     "coloured glass": lambda s: (glass(s, fog_color=[0.9, 0.5, 0.3]), s.ball(s.matte(), sphere(0.4, 8))),
+    "thin glass in metres": lambda s: (s.add("SettingsUnitsInfo", "/units", meters_scale=1),
+                                       s.ball(s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3]),
+                                              box(1.5, 1.2, 0.01))),
     "glass in glass": lambda s: [s.ball(s.standard(diffuse=BLACK, refract=WHITE, refract_ior=ior), sphere(size, 12))
                                  for size, ior in ((0.7, 1.5), (0.5, 1.2))],
     "pale shadow of foggy glass": lambda s: s.ball(s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3],

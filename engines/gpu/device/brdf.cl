@@ -381,7 +381,7 @@ float4 getShadowPassing(const Hit* hit, float4* fog) {
             passing +=
                 getRest(passing) * getColor(hit, material, refractionSlot) * opacity * getRest(reflected);
         }
-        if (material->flags & mtlHasFog) *fog = rayState->backSide ? WHITE : loadVector(material->fogColor);
+        if (material->flags & mtlHasFog) *fog = rayState->backSide ? ZERO : loadVector(material->fogExtinction);
         left *= passing;
     }
     return left;

@@ -8,7 +8,7 @@ KELO_PARAMS_KERNEL
 // The refracting objects that a path is inside of, as a stack that begins with the air.
 enum { mostMedia = 4 };
 typedef struct {
-    float4 fog[mostMedia]; // what is left of light after one unit
+    float4 fog[mostMedia]; // its extinction
     float ior[mostMedia];
     int top;
 } Media;
@@ -18,15 +18,13 @@ void crossSurface(Media* media, const Layer* layer) {
         media->top = max(media->top - 1, 0);
     } else {
         media->top = min(media->top + 1, mostMedia - 1);
-        media->fog[media->top] =
-            layer->material->flags & mtlHasFog ? loadVector(layer->material->fogColor) : WHITE;
+        media->fog[media->top] = loadVector(layer->material->fogExtinction);
         media->ior[media->top] = layer->material->refractionIor;
     }
 }
 
 float4 passFog(float4 fog, float distance) {
-    if (intensity(fog) != 1.0f) pow_color(&fog, distance);
-    return fog;
+    return vector(exp(-fog.x * distance), exp(-fog.y * distance), exp(-fog.z * distance));
 }
 
 float4 traceShadow(const Hit* from, Texels lightTiles, const LightSample* light, float4 fog) {
@@ -211,7 +209,7 @@ void followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Tex
     result[0] = result[1] = ZERO;
     if (!beginPath(scene, &path, sample)) return;
     const Hit hit = {scene, tiles, &path};
-    Media media = {{WHITE}, {1.0f}, 0};
+    Media media = {{ZERO}, {1.0f}, 0};
     Indirect indirect = {ZERO, ZERO};
     const int mostSurfaces = scene->render->mostPassedSurfaces + scene->render->mostBounces;
     for (int goesOn = 1; goesOn && path.surfaces < mostSurfaces; path.surfaces++) {

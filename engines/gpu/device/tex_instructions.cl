@@ -91,7 +91,7 @@ typedef struct {
     float reflectionIor, refractionIor;
     int flags, brdfType, glossyAsDiffuse;
     int reflectionDepth, refractionDepth; // -1: as deep as the render goes
-    float fogColor[3];
+    float fogExtinction[3]; // exp(-extinction * length) of the light passes
     int layerKind;
     int nextLayer; // its sibling, counted from the material's first record; -1: none
     float solidBelow; // diffuse paths take what is less transparent for solid

@@ -31,9 +31,11 @@ MaterialRecord makeRecord() {
                    mtlFixesDarkEdges;
     record.brdfType = record.glossyAsDiffuse = 1;
     record.reflectionDepth = record.refractionDepth = -1;
-    std::ranges::fill(record.fogColor, 1.0f);
     return record;
 }
+
+// The extinction of black fog. It is finite, as a way without length lets all light pass.
+constexpr float blackFog = 1e30f;
 
 struct Keyword {
     std::string_view name;
@@ -138,7 +140,11 @@ private:
         else if (is("float") && ior)
             *ior = lines.number(0.0f);
         else if (is("color") && readsFog)
-            for (float& channel : record.fogColor) channel = lines.number(0.0f);
+            for (float& extinction : record.fogExtinction)
+                extinction = std::min(blackFog, -std::log(lines.number(0.0f)));
+        else if (is("fog_mult"))
+            for (const float mult = lines.number(1.0f); float& extinction : record.fogExtinction)
+                extinction *= mult;
         else
             return false;
         return true;

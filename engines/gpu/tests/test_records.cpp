@@ -27,7 +27,7 @@ TEST(Descriptor, FillsSlotsAndChainsTheirSteps) {
     const auto [layers, steps] = parseDescriptor(
         "diffuse\r\n color 0.2 0.3 0.4\ncolor_value 0.9 0.9 0.9 1\ninvert_color\ninvert_color\n"
         "subtex\nbitmap 3\nsubtex\nbitmap 4\nwrap 0,1,1\ncrop 1,0,0\nunknown 1\n"
-        "reflection_ior\nfloat 2.5\nfog\ncolor 0.1 0.2 0.3 1\nlock_glossiness 0\ntwo_sided",
+        "reflection_ior\nfloat 2.5\nfog\ncolor 1 0.5 0 1\nfog_mult 2\nlock_glossiness 0\ntwo_sided",
         false);
     ASSERT_EQ(layers.size(), 1);
     const TextureSlot& diffuse = layers[0].slots[diffuseSlot];
@@ -38,7 +38,7 @@ TEST(Descriptor, FillsSlotsAndChainsTheirSteps) {
         (std::array{diffuse.next, steps[0].next, steps[1].next, steps[1].bitmap, steps[1].addressing}),
         ElementsAre(0, 1, -1, 4, 0x501));
     EXPECT_EQ(layers[0].reflectionIor, 2.5f);
-    EXPECT_THAT(layers[0].fogColor, ElementsAre(0.1f, 0.2f, 0.3f));
+    EXPECT_THAT(layers[0].fogExtinction, ElementsAre(0, FloatEq(-2 * std::log(0.5f)), testing::Gt(1e9f)));
     EXPECT_EQ(layers[0].flags & (mtlHasFog | mtlLocksGlossiness), mtlHasFog);
     EXPECT_EQ(layers[0].layerKind, singleLayer);
 }

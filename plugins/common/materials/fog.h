@@ -1,6 +1,6 @@
 #pragma once
 
-// Absorbing fog: of the light that enters, a unit of length lets the fog's colour pass.
+// Absorbing fog.
 
 #include "sdk/types/value_functions.h"
 
@@ -9,8 +9,20 @@ namespace KUtils {
 // Lengths count by this power: a positive bias makes thin parts denser, a negative one clearer.
 inline float getFogLengthPower(float bias) { return bias > 0 ? 1 / (1 + bias) : 1 - bias; }
 
-inline Color getFogTransmittance(const Color& fog, float length, float lengthPower) {
-    return fog == Color::white() ? fog : pow_color(fog, std::pow(length, lengthPower));
-}
+// Of the light that enters, a unit of length lets the colour pass, to the power of the density. The two stay
+// apart: for coloured glass in a scene in metres, that share is less than a float can hold.
+struct Fog {
+    Color color;
+    float density;
+
+    Color getTransmittance(float length) const {
+        const bool isClear = color == Color::white() || density == 0;
+        return isClear ? Color::white() : pow_color(color, density * length);
+    }
+    // Of the colour that gets farthest, getMost passes a unit of length, and exp(-getExtinction * length) any
+    // other. The extinction is infinite where nothing passes.
+    double getMost() const { return std::pow(double(color.maxComponentValue()), density); }
+    float getExtinction() const { return -density * std::log(color.maxComponentValue()); }
+};
 
 } // namespace KUtils

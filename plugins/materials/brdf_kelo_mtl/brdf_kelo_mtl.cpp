@@ -58,7 +58,7 @@ public:
 
     void shadeVolume(KeloContext&) override;
     float getIOR(KeloContext& ctx) override { return valueOf(params.refractIor, ctx, 1); }
-    float getMaxFog(KeloContext& ctx) override { return getFogColor(ctx).maxComponentValue(); }
+    double getMaxFog(KeloContext& ctx) override { return getFog(ctx).getMost(); }
 
 private:
     void setUpFog(KeloRenderer*);
@@ -66,14 +66,14 @@ private:
     bool isOpaque(KeloRenderer*);
     bool isEven() const;
     KeloMtlPoint gather(KeloContext&) const;
-    Color getFogColor(KeloContext&) const;
+    Fog getFog(KeloContext&) const;
     void scatter(KeloContext&, float length);
 
     KeloMtlFrame params;
     std::optional<KeloMtlPoint> everywhere; // none: the material varies over the surface
     bool hasPattern = false;                // of all that everywhere holds, only the diffuse colour varies
     bool mapsRegistered = false, blocksLight = false;
-    float fogExponent = 1, fogBias = 1, scatterExponent = 0;
+    float fogLengthPower = 1, scatterExponent = 0;
 };
 
 // --- once a frame
@@ -141,12 +141,12 @@ bool BRDFKeloMtl::isOpaque(KeloRenderer* renderer) {
 }
 
 void BRDFKeloMtl::setUpFog(KeloRenderer* renderer) {
-    fogExponent = params.fogMult;
     auto* units = queryInterface<SequenceDataUnitsInfo>(renderer->getSequenceData());
     if (params.fogUnitScaleOn && units)
-        fogExponent *= float(100 * units->meters_scale); // fog colours are per centimetre
-    if (!params.fogColorTex) params.fogColor = clamp(pow_color(params.fogColor, fogExponent), 0, 1);
-    fogBias = getFogLengthPower(params.fogBias);
+        params.fogMult *= float(100 * units->meters_scale); // fog colours are per centimetre
+    params.fogMult = std::max(params.fogMult, 0.0f);
+    params.fogColor = clamp(params.fogColor, 0, 1);
+    fogLengthPower = getFogLengthPower(params.fogBias);
     const double forward = std::min(params.translucencyScatterDir, 0.99999f);
     scatterExponent = float(1 / std::pow(1 - forward, 3.5) - 1);
 }
@@ -221,35 +221,34 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
 
 // --- inside the object
 
-Color BRDFKeloMtl::getFogColor(KeloContext& ctx) const {
-    return params.fogColorTex ? pow_color(colorOf(params.fogColorTex, ctx), fogExponent) : params.fogColor;
+Fog BRDFKeloMtl::getFog(KeloContext& ctx) const {
+    return {params.fogColorTex ? colorOf(params.fogColorTex, ctx) : params.fogColor, params.fogMult};
 }
 
 void BRDFKeloMtl::shadeVolume(KeloContext& ctx) {
     const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
     if (params.translucency && (ctx.rayFlags & (rayInside | rayShadow)) == rayInside)
         return scatter(ctx, length);
-    ctx.result.setPassing(getFogTransmittance(getFogColor(ctx), length, fogBias));
+    ctx.result.setPassing(getFog(ctx).getTransmittance(std::pow(length, fogLengthPower)));
 }
 
 // Finds light that has entered the object elsewhere and turns once on its way here, at a depth drawn by
 // chance.
 void BRDFKeloMtl::scatter(KeloContext& ctx, float length) {
-    const Color fog = getFogColor(ctx);
-    const float densest = fog.maxComponentValue();
-    if (densest > 0.9999f) return ctx.result.setTransparent();
+    const Fog fog = getFog(ctx);
+    const float extinction = fog.getExtinction();
+    if (extinction < 1e-4f) return ctx.result.setTransparent();
 
     KeloContext* ray = ctx.newSpawnContext(Color::white(), rayEnvironment, -ctx.geomNormal);
     if (!ray) return ctx.result.setOpaqueBlack();
     ray->rayFlags &= ~rayInside;
-    const float chance = ray->getDMCValue(), depth = densest > 0 ? std::log(chance) / std::log(densest) : 0;
+    const float chance = ray->getDMCValue(), depth = -std::log(chance) / extinction;
     if (depth > length) {
-        ctx.result.setPassing(getFogTransmittance(fog, length, fogBias));
-    } else if (depth > params.translucencyThickness || densest <= 0) {
+        ctx.result.setPassing(fog.getTransmittance(std::pow(length, fogLengthPower)));
+    } else if (depth > params.translucencyThickness || std::isinf(extinction)) {
         ctx.result.setOpaqueBlack();
     } else {
-        const Color weight =
-            pow_color(fog, depth) * (params.translucencyLightMult / std::pow(densest, depth));
+        const Color weight = fog.getTransmittance(depth) * (params.translucencyLightMult / chance);
         ray->pathWeight *= weight;
         const float which = ray->getDMCValue(), phi = ray->getDMCValue(),
                     back = params.translucencyScatterCoeff;

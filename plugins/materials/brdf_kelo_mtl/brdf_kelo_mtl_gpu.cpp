@@ -96,8 +96,10 @@ void writeDescriptor(GpuText& gpu) {
     if (gpu.get<int>("refract_exit_color_on"))
         describePlain(gpu, "refraction_exitcolor", "refract_exit_color");
     if (gpu.get<TextureInterface*>("fog_color_tex")) gpu.tell("ignores fog_color_tex");
-    if (gpu.get<Color>("fog_color") != Color::white() && !gpu.get<TextureInterface*>("fog_color_tex"))
+    if (gpu.get<Color>("fog_color") != Color::white() && !gpu.get<TextureInterface*>("fog_color_tex")) {
         describePlain(gpu, "fog", "fog_color");
+        gpu.write("fog_mult " + toText(gpu.get<float>("fog_mult")) + "\n");
+    }
 }
 
 // --- the code

@@ -1,7 +1,6 @@
 // Glass for the GPU engines.
 
 #include "plugins/common/gpu/gpu_materials.h"
-#include "sdk/types/value_functions.h"
 
 using namespace KUtils;
 
@@ -40,8 +39,8 @@ int writeRefractionForGpu(GpuText& gpu) {
         gpu.know({"thickness", "scatter_coeff", "scatter_direction"});
     if (gpu.get<bool>("exit_color_on"))
         describeValue(gpu, "refraction_exitcolor\ncolor", gpu.get<Color>("refract_exit_color"));
-    describeValue(gpu, "fog\ncolor",
-                  pow_color(gpu.get<Color>("fog_color"), gpu.get<float>("fog_color_mult")));
+    describeValue(gpu, "fog\ncolor", gpu.get<Color>("fog_color"));
+    gpu.write("fog_mult " + toText(gpu.get<float>("fog_color_mult")) + "\n");
     describeGlossiness(gpu, "refraction_glossiness", "glossiness");
     return 1;
 }

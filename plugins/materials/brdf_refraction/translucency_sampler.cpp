@@ -56,7 +56,7 @@ private:
 
     Color walk(KeloContext& ctx, KeloContext& ray, float u) const {
         if (!(maxFog > 0)) return {};
-        const float logFog = std::log(maxFog);
+        const float logFog = float(std::log(maxFog));
         if (logFog <= -1e-6f) {
             const float depth = std::log(BRDFSampler::getDMCParam(ray, 4)) / logFog;
             if (depth <= params.thickness && !meetsSurfaceWithin(ray, depth))
@@ -79,7 +79,7 @@ private:
     Color scatter(KeloContext& ctx, KeloContext& ray, float depth, float u) const {
         ray.hitPoint = ray.rayOrigin + ray.rayDir * depth;
         ctx.volume->shadeVolume(ray);
-        const Color weight = ray.result.transparency / std::pow(maxFog, depth);
+        const Color weight = ray.result.transparency / float(std::pow(maxFog, depth));
 
         const float back = params.scatterDir;
         const bool turnsBack = back > 0 && u <= back;
@@ -96,7 +96,7 @@ private:
     const TranslucentParams& params;
     const float side; // 1 or -1: the side of the normals on which the rays go on
     const Vector onward;
-    const float maxFog;
+    const double maxFog;
 };
 
 void SSSBRDF::init(KeloContext& ctx, const TranslucentParams& settings, const Color& color, const Color& glow,

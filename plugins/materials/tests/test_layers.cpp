@@ -271,6 +271,37 @@ TEST(Glass, BendsAndDimsWhatGoesThrough) {
     }
 }
 
+// What milk or coloured glass that is a centimetre thick lets pass, a metre of it takes to the power of 100:
+// that is too small for a float.
+TEST(Glass, LooksAlikeInCentimetresAndInMetres) {
+    const struct {
+        const char *type, *density;
+        ParamValues params;
+    } cases[] = {
+        {"BRDFKeloMtl", "fog_mult", {{"refract", white}, {"fog_unit_scale_on", 0}}},
+        {"BRDFKeloMtl",
+         "fog_mult",
+         {{"refract", white}, {"translucency", 2}, {"translucency_color", white}, {"fog_unit_scale_on", 0}}},
+        {"BRDFRefraction", "fog_color_mult", {}},
+        {"BRDFRefraction", "fog_color_mult", {{"translucency_on", 1}}},
+    };
+    for (const auto& c : cases) {
+        const auto getColor = [&](float centimetre) {
+            MaterialScene scene;
+            KeloPlugin& glass = scene.make(c.type, c.params);
+            scene.set(glass, {"fog_color", Color(0.3f, 0.2f, 0.1f)});
+            scene.set(glass, {c.density, 1 / centimetre});
+            Slab slab(scene, scene.stack({&glass}), 0, -centimetre);
+            scene.setEnvironment(white);
+            scene.begin();
+            return scene.trace(above, down, 64);
+        };
+        const Color seen = getColor(1);
+        EXPECT_GT(seen.minComponentValue(), 0.01f);
+        expectNear(getColor(0.01f), seen, 1e-3f);
+    }
+}
+
 // A drink that reaches into its glass, or glass parts of one material: where they overlap, the one entered
 // last counts, and light bends where the medium changes.
 TEST(Glass, ObjectsMayOverlap) {

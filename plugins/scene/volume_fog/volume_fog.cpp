@@ -1,7 +1,5 @@
 #include "plugins/scene/volume_fog/volume_fog.h"
 
-#include "plugins/common/materials/fog.h"
-
 #include <kelo/fragment.h>
 #include <kelo/library.h>
 
@@ -18,24 +16,23 @@ void VolumeFog::describe(Parameters& table) {
 
 void VolumeFog::frameBegin(KeloRenderer* renderer) {
     KeloVolumetric::frameBegin(renderer);
-    plainFog = pow_color(color, colorMult);
     lengthPower = getFogLengthPower(bias);
 }
 
-Color VolumeFog::getFogColor(KeloContext& ctx) const {
-    return colorTex ? pow_color(evalTextureOverColor(ctx, colorTex, color, 1), colorMult) : plainFog;
+Fog VolumeFog::getFog(KeloContext& ctx) const {
+    return {evalTextureOverColor(ctx, colorTex, color, 1), colorMult};
 }
 
-void VolumeFog::absorb(KeloContext& ctx, const Color& fog, float length) const {
+void VolumeFog::absorb(KeloContext& ctx, const Fog& fog, float length) const {
     // A fog colour above white amplifies light, which along a ray that leaves the scene would grow without
     // bounds.
     constexpr float most = 1e6f;
-    ctx.result.setPassing(clamp(makeValid(getFogTransmittance(fog, length, lengthPower)), 0, most));
+    ctx.result.setPassing(clamp(makeValid(fog.getTransmittance(std::pow(length, lengthPower))), 0, most));
     ctx.result.alpha = clamp(ctx.result.alpha, 0, 1);
 }
 
 void VolumeFog::shadeVolume(KeloContext& ctx) {
-    absorb(ctx, getFogColor(ctx), float((ctx.hitPoint - ctx.rayOrigin).length()));
+    absorb(ctx, getFog(ctx), float((ctx.hitPoint - ctx.rayOrigin).length()));
     ctx.result.color = emission * ctx.result.alpha;
     if (ctx.result.fragment) ctx.result.fragment->setValue(channelAtmosphere, &ctx.result.color);
 }

@@ -2,6 +2,7 @@
 
 // Fog that swallows light along a ray, and may glow as much as it hides.
 
+#include "plugins/common/materials/fog.h"
 #include "plugins/common/materials/material.h"
 
 namespace KUtils {
@@ -15,11 +16,11 @@ public:
 
     void shadeVolume(KeloContext&) override;
     float getIOR(KeloContext&) override { return ior; }
-    float getMaxFog(KeloContext& ctx) override { return getFogColor(ctx).maxComponentValue(); }
+    double getMaxFog(KeloContext& ctx) override { return getFog(ctx).getMost(); }
 
 protected:
-    Color getFogColor(KeloContext&) const; // the share of light that a unit of length lets pass
-    void absorb(KeloContext&, const Color& fog, float length) const;
+    Fog getFog(KeloContext&) const;
+    void absorb(KeloContext&, const Fog&, float length) const;
 
     float lengthPower = 1;
 
@@ -27,7 +28,6 @@ private:
     Color emission, color;
     TextureInterface* colorTex = nullptr;
     float colorMult, ior, bias;
-    Color plainFog; // getFogColor's answer if there is no texture
 };
 
 } // namespace KUtils

@@ -3,7 +3,6 @@
 
 #include "plugins/scene/volume_fog/volume_fog.h"
 
-#include "plugins/common/materials/fog.h"
 #include "sdk/sampling/basis.h"
 
 #include <kelo/fragment.h>
@@ -40,11 +39,12 @@ public:
     void shadeVolume(KeloContext& ctx) override {
         constexpr uint32_t sequenceID = 89213782;
         if (inEnvironmentList && ctx.rayFlags & rayNoEnvironmentFog) return;
-        const Color fog = getFogColor(ctx);
+        const Fog fog = getFog(ctx);
         const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
         absorb(ctx, fog, length);
-        const float clearest = fog.maxComponentValue();
-        if (ctx.sssDepth >= levels || ctx.isShadowRay() || !(clearest >= 1e-6f && clearest <= 0.9999f))
+        const float extinction = fog.getExtinction();
+        if (ctx.sssDepth >= levels || ctx.isShadowRay() ||
+            !(extinction >= 1e-4f && std::isfinite(extinction)))
             return;
 
         KeloContext* child = ctx.newSpawnContext(Color::white(), spawnScattering, -ctx.rayDir);
@@ -65,15 +65,15 @@ private:
     // weighs the other two against that.
     class ScatterSampler final : public AdaptiveColorSampler {
     public:
-        ScatterSampler(const VolumeScatterFog& volume, const Color& fog, float length)
-            : volume(volume), fog(fog), length(length), extinction(-std::log(fog.maxComponentValue())) {}
+        ScatterSampler(const VolumeScatterFog& volume, const Fog& fog, float length)
+            : volume(volume), fog(fog), length(length), extinction(fog.getExtinction()) {}
 
         void sampleColor(Color& out, KeloContext& ctx, KeloContext& child, float u, float&) override {
             const float survival = BRDFSampler::getDMCParam(child, 2);
             const float distance = -std::log(survival) / extinction;
             if (distance > std::min(length, volume.thickness)) return;
             const Color weight =
-                getFogTransmittance(fog, distance, volume.lengthPower) * (volume.lightMult / survival);
+                fog.getTransmittance(std::pow(distance, volume.lengthPower)) * (volume.lightMult / survival);
             const Vector dir = volume.getDirection(ctx.rayDir, u, BRDFSampler::getDMCParam(child, 1));
             const TracePoint point = ctx.rayOrigin + TracePoint(ctx.rayDir) * distance;
 
@@ -102,7 +102,7 @@ private:
         }
 
         const VolumeScatterFog& volume;
-        Color fog;
+        Fog fog;
         float length, extinction;
     };
 
