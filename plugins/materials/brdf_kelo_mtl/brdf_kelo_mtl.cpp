@@ -237,14 +237,15 @@ void BRDFKeloMtl::shadeVolume(KeloContext& ctx) {
 void BRDFKeloMtl::scatter(KeloContext& ctx, float length) {
     const Fog fog = getFog(ctx);
     const float extinction = fog.getExtinction();
-    if (extinction < 1e-4f) return ctx.result.setTransparent();
+    const Color passing = fog.getTransmittance(std::pow(length, fogLengthPower));
+    if (!(extinction > 0)) return ctx.result.setPassing(passing);
 
     KeloContext* ray = ctx.newSpawnContext(Color::white(), rayEnvironment, -ctx.geomNormal);
     if (!ray) return ctx.result.setOpaqueBlack();
     ray->rayFlags &= ~rayInside;
     const float chance = ray->getDMCValue(), depth = -std::log(chance) / extinction;
     if (depth > length) {
-        ctx.result.setPassing(fog.getTransmittance(std::pow(length, fogLengthPower)));
+        ctx.result.setPassing(passing);
     } else if (depth > params.translucencyThickness || std::isinf(extinction)) {
         ctx.result.setOpaqueBlack();
     } else {

@@ -103,6 +103,15 @@ TEST(ScatterFog, SendsBackWhatItSwallowsAsItsLobesSay) {
     }
 }
 
+TEST(ScatterFog, LightMistIsAsBrightAsItIsDeep) {
+    FogStage stage(
+        view(at("0,0,2e5")) + material("m", black) + node("floor", "plane", "m") +
+        plugin("LightOmni", "sun", at("0,0,1e9") + R"(, "intensity": 1e18)") +
+        air("VolumeScatterFog",
+            R"("color": [0.5,0.5,0.5], "color_mult": 1e-5, "environment_fog": true, "subdivs": 48)"));
+    EXPECT_THAT(stage.mean(), IsAbout(0.75f / 2, 0.01f));
+}
+
 TEST(ScatterFog, CountsALargeLightOnce) {
     for (const char* gi : {R"("on": false)", R"("on": true)"}) {
         FogStage stage(view(at("0,0,2")) + plugin("LightDome", "sky", R"("dome_spherical": true)") +

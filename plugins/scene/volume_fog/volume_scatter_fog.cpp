@@ -43,8 +43,7 @@ public:
         const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
         absorb(ctx, fog, length);
         const float extinction = fog.getExtinction();
-        if (ctx.sssDepth >= levels || ctx.isShadowRay() ||
-            !(extinction >= 1e-4f && std::isfinite(extinction)))
+        if (ctx.sssDepth >= levels || ctx.isShadowRay() || !(extinction > 0 && std::isfinite(extinction)))
             return;
 
         KeloContext* child = ctx.newSpawnContext(Color::white(), spawnScattering, -ctx.rayDir);
