@@ -378,8 +378,7 @@ float4 getShadowPassing(const Hit* hit, float4* fog) {
                 if (!isTotal)
                     reflected *= getFresnel(rayState->rayDir, normal, bent, material->reflectionIor);
             }
-            passing +=
-                getRest(passing) * getColor(hit, material, refractionSlot) * opacity * getRest(reflected);
+            passing += getColor(hit, material, refractionSlot) * opacity * getRest(reflected);
         }
         if (material->flags & mtlHasFog) *fog = rayState->backSide ? ZERO : loadVector(material->fogExtinction);
         left *= passing;

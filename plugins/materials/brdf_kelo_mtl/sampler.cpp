@@ -246,7 +246,7 @@ Color DRR_BRDF::getTransparency(KeloContext& ctx) {
             reflected *= std::clamp(getFresnel(ctx.rayDir, n, ray.dir, point->fresnelIor), 0.0f, 1.0f);
     }
     const Color through = point->refract * passBy(reflected, material->energyMode);
-    return clamp(point->transparency.whiteComplement(), 0, 1) * through + point->transparency;
+    return through + point->transparency;
 }
 
 // --- one ray for the whole surface

@@ -27,7 +27,8 @@ void MyGlossyGlassBRDF::init(KeloContext& ctx, const GlassSettings& frame, const
     disperses = frame.dispersionOn && frame.abbe > 0;
     numSamples = frame.subdivs * frame.subdivs;
     bends = ctx.depth < getMaxDepth(*ctx.renderer->getSequenceData(), frame.traceDepth);
-    shadowMode = frame.affectShadows && ctx.isShadowRay();
+    // The glass then casts its shadow as if it did not bend the light.
+    if (frame.affectShadows && ctx.isShadowRay()) passThrough += filter;
     writeChannels = !(ctx.rayFlags & rayRefraction);
     sharp.totalReflection = false;
     map = exponent >= 0 ? frame.map.get(ctx) : nullptr;
@@ -35,7 +36,7 @@ void MyGlossyGlassBRDF::init(KeloContext& ctx, const GlassSettings& frame, const
 }
 
 Color MyGlossyGlassBRDF::getLightMult(Color& light) {
-    light *= shadowMode ? filter : passThrough;
+    light *= passThrough;
     return {};
 }
 

@@ -43,7 +43,6 @@ public:
                int flags) override;
     void traceForward(KeloContext&, int doDiffuse) override;
     int getNumSamples(KeloContext&, int flags) override;
-    Color getTransparency(KeloContext&) override { return shadowMode ? filter : passThrough; }
     KeloContext* getNewContext(KeloContext&, int& sequenceID, int kind) override;
     float setupContext(KeloContext&, KeloContext& child, float u, int flags) override;
     const RenderChannelsInfo* getRenderChannels() override;
@@ -59,7 +58,6 @@ private:
     float ownIor = 1, exponent = -1;
     bool iorVaries = false, disperses = false;
     bool bends = true;         // false at the last depth: the ray goes straight on
-    bool shadowMode = false;   // the ray is a shadow ray that the glass lets through
     bool writeChannels = true; // false for rays that were refracted before
 
     // Set by `bend` when rays are sent:

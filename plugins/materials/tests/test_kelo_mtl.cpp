@@ -300,20 +300,21 @@ TEST(KeloMtl, ReflectionsFadeWithDistance) {
 }
 
 TEST(KeloMtl, GlassCastsLightShadowsWhenItMay) {
-    for (int affects : {0, 1}) {
+    for (const auto& [affects, opacity] : {std::pair(0, 1.0f), {0, 0.5f}, {1, 1.0f}, {1, 0.5f}}) {
         MaterialScene scene;
         PointLight& light = scene.TestRenderWith::add<PointLight>(pointLight);
         light.position = {0, 0, 2};
+        const Color tint(0.5f, 1, 0);
         Floor floor;
         floor.material = scene.makeMaterial("BRDFDiffuse", {});
         MaterialSurface pane({-1, -1, 1}, {2, 0, 0}, {0, 2, 0});
         pane.material = scene.makeMaterial(
-            "BRDFKeloMtl", {{"refract", Color(0.5f, 1, 0)}, {"refract_affect_shadows", affects}});
+            "BRDFKeloMtl", {{"refract", tint}, {"refract_affect_shadows", affects}, {"opacity", opacity}});
         scene.add(floor);
         scene.add(pane);
         scene.begin();
-        EXPECT_EQ(pane.material->blocksAllLight(), !affects);
-        expectNear(scene.trace({0, 0, 0.5f}, down), affects ? Color(0.5f, 1, 0) : black, 1e-5f);
+        EXPECT_EQ(pane.material->blocksAllLight(), !affects && opacity == 1);
+        expectNear(scene.trace({0, 0, 0.5f}, down), mix(white, affects ? tint : black, opacity), 1e-5f);
     }
 }
 

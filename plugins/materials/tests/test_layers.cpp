@@ -340,17 +340,19 @@ TEST(Glass, ObjectsMayOverlap) {
 }
 
 TEST(Glass, ShadowsAndAlpha) {
-    for (int affects : {0, 1}) {
+    for (const auto& [affects, clear] : {std::pair(0, 0.0f), {0, 0.5f}, {1, 0.0f}, {1, 0.5f}}) {
         MaterialScene scene;
         const Color tint(1, 0.5f, 0);
         Floor pane;
-        scene.show(pane, scene.stack({&scene.make(
-                             "BRDFRefraction",
-                             {{"color", tint}, {"affect_shadows", affects}, {"affect_alpha", affects}})}));
+        scene.show(pane, scene.stack({&scene.make("BRDFRefraction", {{"color", tint},
+                                                                     {"transparency", Color(clear)},
+                                                                     {"affect_shadows", affects},
+                                                                     {"affect_alpha", affects}})}));
         scene.begin();
-        EXPECT_EQ(pane.material->blocksAllLight(), !affects);
-        EXPECT_EQ(scene.shade(above, down, rayShadow).transparency, affects ? tint : black);
-        EXPECT_EQ(scene.shade(above, down).alpha, affects ? black : white);
+        EXPECT_EQ(pane.material->blocksAllLight(), !affects && clear == 0);
+        EXPECT_EQ(scene.shade(above, down, rayShadow).transparency,
+                  mix(affects ? tint : black, white, clear));
+        EXPECT_EQ(scene.shade(above, down).alpha, affects ? black : Color(1 - clear));
     }
 }
 
