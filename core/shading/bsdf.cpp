@@ -23,8 +23,7 @@ public:
         out = child.traceNowOrLater() * child.weight;
         alpha += child.result.alpha;
         if (child.flags2 & ownAlpha) backdrop += child.result.backdrop * child.weight;
-        if (receiver && child.result.fragment)
-            receiver->add(child.result.fragment, child.weight, mergeSamples);
+        if (receiver && child.result.fragment) mergeChannels(*receiver, *child.result.fragment, child.weight);
     }
     void multResult(float k) override {
         alpha *= k;

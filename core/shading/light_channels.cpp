@@ -119,6 +119,16 @@ void moveToDirectLight(Fragment& fragment, const Color& found, const Color& diff
     write(fragment, channelRawTotalLight, -found);
 }
 
+void mergeChannels(Fragment& receiver, Fragment& ofRay, const Color& weight) {
+    // All others, such as Lighting and GI, are only written where the camera looks.
+    for (const ChannelAlias alias : {channelReflection, channelReflectionFilter, channelRawReflection,
+                                     channelRefraction, channelRefractionFilter, channelRawRefraction,
+                                     channelSelfIllumination, channelAtmosphere, channelBackground})
+        if (const auto* light = static_cast<const Color*>(ofRay.getValuePtr(alias)))
+            write(ofRay, alias, -*light); // it is added
+    receiver.add(&ofRay, weight, mergeSamples);
+}
+
 void completeBumpNormal(KeloContext& ctx, BSDFSampler& sampler) {
     const auto* written = static_cast<Vector*>(ctx.result.fragment->getValuePtr(channelBumpNormal));
     if (!written || *written != Vector()) return;

@@ -13,6 +13,10 @@ struct KELO_API RenderChannelsInfo {
     static const RenderChannelsInfo reflectChannels, refractChannels;
 };
 
+// Adds the render channels of what a layer's ray has met to those of the ray before it. Channels of light are
+// left out, and set to black: the layer's own channel holds all the light that the ray brings.
+KELO_API void mergeChannels(Fragment& receiver, Fragment& ofRay, const Color& weight);
+
 // The bump normal as the image plane sees it: (0, 0, 1) faces the camera.
 KELO_API void writeBumpNormal(KeloContext&, const Vector& normal, float weight = 1);
 

@@ -150,7 +150,7 @@ Color DRR_BRDF::computeReflection(KeloContext& ctx, Background& background, Colo
         seen = {child->result.alpha, child->result.backdrop};
         dim(*child, material->dimDistanceFalloff, light, seen.alpha, seen.backdrop);
         if (child->result.fragment && ctx.result.fragment)
-            ctx.result.fragment->add(child->result.fragment, reflectWeight, mergeSamples);
+            mergeChannels(*ctx.result.fragment, *child->result.fragment, reflectWeight);
         child->release();
     }
     background = {seen.alpha.whiteComplement() * reflectWeight, seen.backdrop * reflectWeight};

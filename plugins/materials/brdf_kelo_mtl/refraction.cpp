@@ -105,7 +105,7 @@ Color DRR_BRDF::computeRefraction(KeloContext& ctx, Background& background) {
         light = child->traceNowOrLater();
         seen = {child->result.alpha, child->result.backdrop};
         if (child->result.fragment && ctx.result.fragment)
-            ctx.result.fragment->add(child->result.fragment, refractWeight, mergeSamples);
+            mergeChannels(*ctx.result.fragment, *child->result.fragment, refractWeight);
         child->release();
     }
     background = {seen.alpha.whiteComplement() * refractWeight, seen.backdrop * refractWeight};

@@ -426,6 +426,29 @@ TEST(Materials, LookTheSameInsideOthers) {
     }
 }
 
+TEST(Materials, CountTheLightOfTheirRaysOnceInAllChannels) {
+    const Color sky(0.5f, 0.25f, 1);
+    const std::pair<const char*, ParamValues> layers[] = {
+        {"BRDFKeloMtl", {{"diffuse", Color()}, {"refract", Color(0.5f)}, {"refract_affect_alpha", 2}}},
+        {"BRDFKeloMtl", {{"diffuse", Color()}, {"reflect", Color(0.5f)}, {"reflect_affect_alpha", 2}}},
+        {"BRDFReflection", {{"transparency", Color(0.5f)}, {"affect_alpha", 2}}},
+    };
+    for (const auto& [type, params] : layers) {
+        SCOPED_TRACE(testing::Message() << type << ' ' << params.back().name);
+        MaterialScene scene;
+        Floor floor;
+        scene.show(floor, scene.make("MtlSingleBRDF", {{"brdf", &scene.make(type, params)}}));
+        scene.setEnvironment(sky);
+        scene.begin();
+        auto seen =
+            scene.traceChannels(above, down, {channelReflection, channelRefraction, channelBackground});
+        const Color picture = seen[channelColor] + seen[channelBackgroundColor];
+        EXPECT_FALSE(picture.isBlack());
+        expectNear(seen[channelReflection] + seen[channelRefraction] + seen[channelBackground], picture,
+                   1e-5f);
+    }
+}
+
 TEST(Wrapper, AlphaAndIndirectLight) {
     for (const auto& [contribution, alpha, behind] :
          {std::tuple(0.25f, 0.25f, 0.75f), {0.0f, 0.0f, 1.0f}, {-1.0f, 0.0f, 0.0f}}) {
