@@ -5,7 +5,8 @@
 namespace KUtils {
 
 RefractedDirection refractDirection(const Vector& in, const Vector& normal, float ior) {
-    const Refraction ray = refractWithDerivatives(in, normal, std::max(ior, 1e-6f), {}, {});
+    ior = std::max(ior, 1e-6f);
+    const Refraction ray = refractWithDerivatives(in, normal, ior, {}, {});
     const float cosIn = dot(in, normal);
     if (!ray.totalReflection || cosIn >= 0) return {ray.dir, ray.totalReflection};
     constexpr float flatSine = 0.95f;

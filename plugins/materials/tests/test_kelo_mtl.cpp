@@ -111,6 +111,7 @@ TEST(KeloMtl, RimsStayBright) {
              {{"refract", white}, {"refract_glossiness", 0.95f}},
              {{"refract", white}, {"dispersion_on", 1}},
              {{"refract", white}, {"reflect", white}, {"fresnel", 1}, {"refract_ior", 0.75f}}, // a bubble
+             {{"refract", white}, {"reflect", white}, {"fresnel", 1}, {"refract_ior", 0.0f}},
          })
         for (const auto& [tilt, fall] : {std::pair(0.2f, 0.1f), std::pair(1.0f, 1.0f)}) {
             MaterialScene scene;
@@ -120,7 +121,7 @@ TEST(KeloMtl, RimsStayBright) {
             scene.add(rim);
             scene.setEnvironment(white);
             scene.begin();
-            const Vector dir = normalize0({1, 0, -fall});
+            const Vector dir = normalize0({1, 0.1f, -fall});
             EXPECT_NEAR(scene.trace(-dir, dir, 16).intensity(), 1, 0.03f) << params.size() << ", " << tilt;
         }
 }
