@@ -85,6 +85,8 @@ TEST(Patterns, GiveTheirColors) {
         {"TexCloth", R"("v_color": [0,1,0,1])", {0.1875f, 0.1875f, 0}, {0, 1, 0, 1}},
         {"TexCloth", "", {0.1875f, 0.6875f, 0}, grey(1)},
         {"TexCloth", R"("gap_color": [1,0,0,1])", {0.45f, 0.45f, 0}, {1, 0, 0, 1}},
+        {"TexCloth", R"("gap_color": [1,0,0,1])", {0.5f, 0.2f, 0}, {1, 0, 0, 1}},
+        {"TexCloth", R"("gap_color": [1,0,0,1])", {0.6f, 0.5f, 0}, {1, 0, 0, 1}},
         {"TexCellular", R"("density": 0)", {}, grey(0)},
         {"TexCellular", R"("density": 0, "type": 2)", {}, grey(0)},
         {"TexCellular", R"("density": 0, "type": 2, "spread": 2)", {}, grey(0)},

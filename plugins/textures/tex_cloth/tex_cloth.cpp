@@ -23,11 +23,11 @@ Thread findThread(float u, float v, float hu, float hv) {
         const float weight = std::sqrt(1 - fromAxis * fromAxis) * std::sin(along / length * pi);
         return Thread{isU, std::isfinite(weight) ? weight : 0};
     };
-    const bool onUpperV = v > 0.5f && v < 0.5f + hv;
+    const bool onUpperV = v >= 0.5f && v < 0.5f + hv;
     if (u < 0.5f && v < hv) return shade(false, v, u + 0.5f - hu);
     if (u < 0.5f && u < hu) return shade(true, u, v - hv);
     if (onUpperV) return shade(false, v - 0.5f, u - hu);
-    if (u > 0.5f && u < 0.5f + hu) return shade(true, u - 0.5f, v < 0.5f ? v + 0.5f - hv : v - (0.5f + hv));
+    if (u >= 0.5f && u < 0.5f + hu) return shade(true, u - 0.5f, v < 0.5f ? v + 0.5f - hv : v - (0.5f + hv));
     if (v < hv) return shade(false, v, u - (0.5f + hu));
     return {};
 }
