@@ -28,6 +28,20 @@ float phaseNoise(const PerlinNoise& noise, const Vector& p, float phase) {
     return phase == start ? atPhase(start) : mix(atPhase(start), atPhase(start + 1), phase - start);
 }
 
+float sumNoise(int type, const PerlinNoise& noise, const Vector& p, float phase, float levels) {
+    auto octave = [&](float scale) { return phaseNoise(noise, p * scale, phase); };
+    switch (type) {
+    case noiseRegular:
+        return (octave(1) + 1) / 2;
+    case noiseFractal:
+        return (sumOctaves(levels, octave) + 1) / 2;
+    case noiseTurbulence:
+        return sumOctaves(levels, [&](float scale) { return std::abs(octave(scale)); });
+    default:
+        return 0;
+    }
+}
+
 // The weight of the octaves that a pixel is too large to show: those from "shown" to "wanted", and what the
 // octave that is just fading out has lost.
 float getCutWeight(float shown, float wanted) {
@@ -39,6 +53,19 @@ float getCutWeight(float shown, float wanted) {
 
 float applyThresholds(float x, float low, float high) {
     return saturated(low < high ? (x - low) / (high - low) : x);
+}
+
+// The mean of what a function gives at random places and phases.
+template<class Function> float measureMean(Function valueAt) {
+    constexpr int count = 10000;
+    SinRandom random(1);
+    auto draw = [&] { return 327.67f * float(random.next()); };
+    float sum = 0;
+    for (int i = 0; i < count; i++) {
+        const Vector p{draw(), draw(), draw()};
+        sum += valueAt(p, draw());
+    }
+    return sum / count;
 }
 
 class TexNoise : public WithGpuText<Blending_Texture, writeNoiseForGpu> {
@@ -77,27 +104,13 @@ private:
         if (levels < fadedLevels) return average;
 
         const float shown = std::max(levels, 1.0f);
-        float value = sumNoise(p.uvw / cell, phase(ctx), shown);
+        float value = sumNoise(type, *noise, p.uvw / cell, phase(ctx), shown);
         if (!filtered) return applyThresholds(value, low(ctx), high(ctx));
 
         if (type == noiseTurbulence) value += meanOctave * getCutWeight(shown, wanted);
         if (const float from = low(ctx), to = high(ctx); from < to)
             value = float(softThreshold(value, from, to, std::min(0.2f * pixel, 0.4f)));
         return mix(average, saturated(value), std::min((levels - fadedLevels) / (1 - fadedLevels), 1.0f));
-    }
-
-    float sumNoise(const Vector& p, float atPhase, float levels) const {
-        auto octave = [&](float scale) { return phaseNoise(*noise, p * scale, atPhase); };
-        switch (type) {
-        case noiseRegular:
-            return (octave(1) + 1) / 2;
-        case noiseFractal:
-            return (sumOctaves(levels, octave) + 1) / 2;
-        case noiseTurbulence:
-            return sumOctaves(levels, [&](float scale) { return std::abs(octave(scale)); });
-        default:
-            return 0;
-        }
     }
 
     Vector patternGradient(KeloContext& ctx, const UVWPoint& p) override {
@@ -127,26 +140,23 @@ TypicalNoise::TypicalNoise(const KeloParameterList& params) : type(params.getBou
 
 float TypicalNoise::averageValue() const {
     if (levels < fadedLevels) return 0.5f;
+    const float shown = std::max(levels, 1.0f);
+    if (low < high && (low > 0 || high < 1)) { // what is cut off moves the mean
+        const PerlinNoise noise;
+        return measureMean([&](const Vector& p, float) {
+            return applyThresholds(sumNoise(type, noise, p, phase, shown), low, high);
+        });
+    }
     constexpr float ofTurbulentOctave = 0.1554252f;
     float average = type == noiseRegular || type == noiseFractal ? 0.5f : 0;
-    if (type == noiseTurbulence)
-        average = sumOctaves(std::max(levels, 1.0f), [](float) { return ofTurbulentOctave; });
+    if (type == noiseTurbulence) average = sumOctaves(shown, [](float) { return ofTurbulentOctave; });
     return applyThresholds(average, low, high);
 }
 
 float KUtils::getMeanAbsoluteNoise() {
-    static const float mean = [] {
-        constexpr int count = 10000;
-        const PerlinNoise noise;
-        SinRandom random(1);
-        auto draw = [&] { return 327.67f * float(random.next()); };
-        float sum = 0;
-        for (int i = 0; i < count; i++) {
-            const Vector p{draw(), draw(), draw()};
-            sum += std::abs(phaseNoise(noise, p, draw()));
-        }
-        return sum / count;
-    }();
+    static const float mean = measureMean([noise = PerlinNoise()](const Vector& p, float phase) {
+        return std::abs(phaseNoise(noise, p, phase));
+    });
     return mean;
 }
 

@@ -76,12 +76,11 @@ public:
     void frameBegin(KeloRenderer* renderer) override { beginWithSize(renderer, tinySize); }
 
 private:
-    // The plaster's edge rises in a straight line with rounded ends. It is the wider, the larger the pixel.
+    // The plaster's edge rises in a straight line with rounded ends.
     float pattern(KeloContext&, const UVWPoint& p, bool) override {
         const float above = noiseAt(p.uvw / size) * 0.4f + 0.5f - threshold;
         if (above < 0) return 0;
-        const Vector pixel = vabs(p.footprint);
-        const float t = above / (0.5f * std::max({pixel.x, pixel.y, pixel.z}) / size + thickness);
+        const float t = above / thickness;
         if (!(t < 1)) return 1;
         if (t < 0.2f) return 3.125f * t * t;
         return t < 0.8f ? (2 * t - 0.2f) * 0.625f : 1 - 3.125f * (1 - t) * (1 - t);

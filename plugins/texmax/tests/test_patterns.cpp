@@ -45,6 +45,25 @@ TEST(NoiseMax, FadesIntoItsAverage) {
     EXPECT_NE(seenWith(somewhere, 0.35f), seenWith(somewhere, 0));
 }
 
+TEST(Noises, KeepTheirMeanFarAway) {
+    const struct {
+        const char *type, *params;
+    } cases[] = {{"TexNoiseMax", "low: 0.6, high: 0.7"},
+                 {"TexNoiseMax", "type: 1, low: 0.55, high: 0.6"},
+                 {"TexStucco", "thickness: 0.1, threshold: 0.55"}};
+    for (const auto& c : cases) {
+        TexMaxScene scene(c.type, c.params);
+        auto getMean = [&](float pixel) {
+            float sum = 0;
+            constexpr int count = 2000;
+            for (int i = 0; i < count; i++)
+                sum += scene.valueAt(somewhere * (1.73f * float(i)), {pixel, pixel, pixel}).color.r;
+            return sum / count;
+        };
+        EXPECT_NEAR(getMean(9), getMean(0), 0.02f) << c.type << " " << c.params;
+    }
+}
+
 TEST(Procedurals, ShapeTheSharedNoise) {
     const Vector& p = somewhere;
     auto text = [](float x) { return std::to_string(x); };
