@@ -92,6 +92,13 @@ public:
         min = max = AColor();
         if (!buffer) return;
         buffer->getColorRange(min, max);
+        // What stays on disk may hold any colours, unless the file tells their range.
+        const bool isTold = min != AColor() || max != AColor(1, 1, 1, 1);
+        if (!isTold && (tiles || buffer->isLoadedOnDemand())) {
+            min = AColor(Color(-unlimited), -unlimited);
+            max = AColor(Color(unlimited), unlimited);
+            return;
+        }
         const AColor least = toAColor(makeFinite(toColor4(min))), most = toAColor(makeFinite(toColor4(max)));
         const ColorCurve curve(colorSpace, gamma);
         min = toAColor(curve.toLight(toColor4(least)));

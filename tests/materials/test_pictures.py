@@ -1,4 +1,5 @@
 """What materials do only in whole pictures: with meshes, the camera's footprints, and the host's services."""
+import shutil
 import unittest
 
 import pictures
@@ -196,16 +197,24 @@ class Pictures(unittest.TestCase):
         self.assertGreater(along(0, anisotropy_rotation=0.25), 5)
 
     def test_displacement_reaches_the_node(self):
-        def covered(**params):
+        def covered(height=lambda s: s.new("TexAColor", texture=[1, 1, 1, 1]), amount=0.5, **params):
             def scene(s):
                 from_above(s)
-                height = s.new("TexAColor", texture=[1, 1, 1, 1])
-                s.ball(s.stack(s.paint(), displace_tex=height, displace_tex_mult=0.5, **params),
+                s.ball(s.stack(s.paint(), displace_tex=height(s), displace_tex_mult=amount, **params),
                        sphere(0.7, 48))
             return count(render(scene, 1, False), lambda pixel: pixel[3] > 0.5) / 64 / 3.14
         self.assertAlmostEqual(covered(), 0.7 ** 2, delta=0.06)
         self.assertAlmostEqual(covered(displace_on=True), 1.2 ** 2, delta=0.12)
         self.assertEqual(covered(displace_on=True, displace_water_level=2), 0)
+
+        # The range of images that stay on disk is found only when they are read.
+        render(lambda s: (s.show_sky(), s["/sky"].update(bg_color=[2, 2, 2])), 1, False)
+        shutil.copy(path("picture.exr"), path("high1001.exr"))
+        for file, filter_type in (("high1001.exr", 3), ("high<UDIM>.exr", 1)):
+            with self.subTest(file):
+                image = lambda s: s.new("TexBitmap", uvwgen=s.new("UVWGenChannel", uvw_channel=1), bitmap=s.new(
+                    "BitmapBuffer", file=path(file), color_space=0, filter_type=filter_type))
+                self.assertAlmostEqual(covered(image, 0.25, displace_on=True), 1.2 ** 2, delta=0.12)
 
     def test_toon_lines(self):
         def row(shape, distortion=None, matte=False, **params):

@@ -58,7 +58,7 @@ void DisplacementParams::computeTextureRange() {
         high.z = 1;
         floatTexture->getTexFloatBounds(low.z, high.z);
     }
-    constexpr float unbounded = 1e17f;
+    constexpr float unbounded = 1e12f; // textures answer 1e18, and others may have scaled that down
     knowsRange = true;
     for (int i = 0; i < 3 && !useBounds; i++) {
         if (high[i] - low[i] >= 0 && high[i] - low[i] < unbounded) continue;
