@@ -107,21 +107,25 @@ using Field = ValuesAndLists<int, float, Color, AColor, Vector, TraceTransform, 
 template<class T> constexpr bool isTexture = std::is_pointer_v<T> && !std::is_same_v<T, PluginBase*>;
 template<class T> constexpr bool isTexture<std::vector<T>> = isTexture<T>;
 
-// The plug-in that a texture parameter refers to, or that plug-in's output if the reference names one.
-PluginBase* referredTexture(KeloPluginParameter& param, int i, double time) {
+// The plug-in that a parameter refers to, or that plug-in's output if the reference names one.
+PluginBase* getReferred(KeloPluginParameter& param, const KeloParameterListDesc::ParamDecl& decl, int i,
+                        double time) {
     const char* outputName = nullptr;
     PluginBase* object = param.getObject(i, time, &outputName);
     if (object && outputName && *outputName)
         if (KeloPluginInterface* plugin = queryInterface<KeloPluginInterface>(object))
-            if (plugin->paramList.getOutput(outputName)) return plugin->paramList.getParam(outputName);
+            if (plugin->paramList.getOutput(outputName))
+                if (PluginBase* output = plugin->paramList.getParam(outputName); takesOutput(decl, output))
+                    return output;
     return object;
 }
 
 // Reads one value of a parameter as a texture of type T, and owns the constant or the adapter made for that.
 class TextureReader {
 public:
-    template<class T> T* read(KeloPluginParameter& param, int i, double time) {
-        PluginBase* object = referredTexture(param, i, time);
+    template<class T>
+    T* read(KeloPluginParameter& param, const KeloParameterListDesc::ParamDecl& decl, int i, double time) {
+        PluginBase* object = getReferred(param, decl, i, time);
         if (!object && param.getCount(time) > 0) object = constantAt(param, i, time);
         T* texture = textureOf<T>(object);
         if constexpr (requires { sizeof(TextureAdapter<T>); })
@@ -184,7 +188,7 @@ private:
         if constexpr (isTexture<T>) {
             value = readTexture<std::remove_pointer_t<T>>(from, i);
         } else if constexpr (std::is_same_v<T, PluginBase*>) {
-            value = source ? source->getObject(i, from.time) : nullptr;
+            value = source ? getReferred(*source, from.decl, i, from.time) : nullptr;
         } else if (source) {
             value = valueOf<T>(*source, i, from.time);
             if constexpr (std::is_same_v<T, TraceTransform>)
@@ -211,7 +215,7 @@ private:
 
     template<class T> T* readTexture(const Source& from, int i) {
         if (size_t(i) >= textures.size()) textures.resize(size_t(i) + 1);
-        T* texture = from.given ? textures[size_t(i)].read<T>(*from.given, i, from.time) : nullptr;
+        T* texture = from.given ? textures[size_t(i)].read<T>(*from.given, from.decl, i, from.time) : nullptr;
         return texture ? texture : textureOf<T>(from.decl.def);
     }
 

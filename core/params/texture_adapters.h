@@ -4,6 +4,7 @@
 // as a grey.
 
 #include "core/params/shared_texture.h"
+#include "core/params/typed_params.h"
 
 #include <kelo/param_list.h>
 
@@ -78,6 +79,13 @@ inline bool servesAsTexture(PluginBase* object, KeloParameterType type) {
     default:
         return bool(AnyTexture(object));
     }
+}
+
+// Whether a parameter takes the output that a reference names, or else the whole plug-in. Parameters for
+// textures take it, also those that want the texture as a plug-in. UVW generators are wanted by the same id,
+// but no output is one: the outputs that they have are vectors.
+inline bool takesOutput(const KeloParameterListDesc::ParamDecl& decl, PluginBase* output) {
+    return isTextureType(decl.type) || (decl.required == TextureInterface::ID && AnyTexture(output));
 }
 
 template<class T> class TextureAdapterBase : public T {

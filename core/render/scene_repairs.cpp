@@ -43,13 +43,12 @@ bool isCalled(const ReferenceGraph& graph, const ReferenceGraph::Link& link) {
            strcasecmp(link.parameter->getName(), "reference_mesh") != 0;
 }
 
-// Whether the reference reads one output of its target. Only parameters for textures do: one that wants a
-// plug-in takes the whole plug-in, whatever output is named.
+// Whether the reference reads one output of its target.
 bool isThroughOutput(const ReferenceGraph& graph, size_t from, const ReferenceGraph::Link& link) {
     auto* target = queryInterface<KeloPluginInterface>(graph.plugins[link.target]);
     if (!link.output || !target || !target->paramList.getOutput(link.output)) return false;
     const ParamDecl* declared = findDeclaration(graph.plugins[from], link.parameter->getName());
-    return declared && isTextureType(declared->type);
+    return declared && takesOutput(*declared, target->paramList.getParam(link.output));
 }
 
 // Whether an object can be used where this interface is required. Any texture also serves as one of colours.
@@ -143,8 +142,7 @@ void SceneRepairs::checkKind(const ReferenceGraph& graph, size_t from, const Ref
     if (!declared) return;
     PluginBase* source = &target;
     const bool wantsTexture = isTextureType(declared->type);
-    if (wantsTexture && isThroughOutput(graph, from, link))
-        source = getKeloPlugin(&target)->paramList.getParam(link.output);
+    if (isThroughOutput(graph, from, link)) source = getKeloPlugin(&target)->paramList.getParam(link.output);
     if (wantsTexture ? servesAsTexture(source, declared->type) : servesAs(source, declared->required)) return;
     std::string what = describe(target);
     if (source != &target)

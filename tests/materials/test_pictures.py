@@ -113,6 +113,7 @@ class Pictures(unittest.TestCase):
         green, blue = [0, 1, 0], [0, 0, 1]
         mirror, matt, glass = (lambda s: s.coat(share=1)), (lambda s: s.paint(WHITE)), (lambda s: s.pane())
         background = dict(override_bg=True, bg_color=green, bg_tex_mult=0.5)
+        alpha = {"plugin": "/red", "output": "out_alpha"}
         for layer, params, color in (
                 (mirror, {}, SKY),
                 (mirror, background, [0, 0.5, 0]),
@@ -122,9 +123,17 @@ class Pictures(unittest.TestCase):
                 (glass, dict(override_reflect=True, reflect_color=blue), SKY),
                 (glass, dict(background, override_refract=True, refract_color=blue), blue),
                 (matt, dict(background, override_gi=True, gi_color=blue), blue),
-                (mirror, dict(override_gi=True, gi_color=blue), SKY)):
+                (mirror, dict(override_gi=True, gi_color=blue), SKY),
+                (mirror, dict(override_bg=True, bg_tex=alpha), [0.3] * 3),
+                (mirror, dict(override_reflect=True, reflect_tex=alpha), [0.3] * 3),
+                (glass, dict(override_refract=True, refract_tex=alpha), [0.3] * 3),
+                (matt, dict(override_gi=True, gi_tex=alpha), [0.3] * 3)):
+            def scene(s):
+                from_above(s)
+                s.add("TexOutput", "/red", texmap=RED + [0.3])
+                s.floor(s.stack(layer(s), **params))
             with self.subTest(params=params, color=color):
-                self.expect(render(lambda s: (from_above(s), s.floor(s.stack(layer(s), **params))), 1, False), MIDDLE, color)
+                self.expect(render(scene, 1, False), MIDDLE, color)
 
         def under_a_roof(s):
             from_above(s)
@@ -206,6 +215,8 @@ class Pictures(unittest.TestCase):
         self.assertAlmostEqual(covered(), 0.7 ** 2, delta=0.06)
         self.assertAlmostEqual(covered(displace_on=True), 1.2 ** 2, delta=0.12)
         self.assertEqual(covered(displace_on=True, displace_water_level=2), 0)
+        alpha = lambda s: {**s.new("TexOutput", texmap=[1, 1, 1, 0]), "output": "out_alpha"}
+        self.assertAlmostEqual(covered(alpha, displace_on=True), 0.7 ** 2, delta=0.06)
 
         # The range of images that stay on disk is found only when they are read.
         render(lambda s: (s.show_sky(), s["/sky"].update(bg_color=[2, 2, 2])), 1, False)
@@ -299,7 +310,10 @@ class Pictures(unittest.TestCase):
                 floor = material(s, s.new("TexUVW", uvwgen=generator))
                 s.ball(floor, s.new(plane), transform=place()) if plane else s.floor(floor)
             return render(scene, 1, False)[HEIGHT // 2][WIDTH // 2][0]
+        def as_alpha(s, height):
+            return {**s.new("TexMix", color1=[0, 0, 0, 0], color2=[0, 0, 0, 1], mix_map=height), "output": "out_alpha"}
         for material in (lambda s, t: s.stack(s.paint(WHITE), bump_on=True, bump_tex=t, bump_tex_mult=18),
+                         lambda s, t: s.stack(s.paint(WHITE), bump_on=True, bump_tex=as_alpha(s, t), bump_tex_mult=18),
                          lambda s, t: s.new("MtlBump", base_mtl=s.matte(WHITE), bump_tex_color=t, bump_tex_mult=18),
                          lambda s, t: s.new("MtlBump", base_mtl=s.standard(diffuse=WHITE), bump_tex=t, bump_tex_mult=18)):
             self.assertAlmostEqual(brightness(material, (-1, -1, 1)), 1, delta=0.01)

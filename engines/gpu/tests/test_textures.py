@@ -178,6 +178,7 @@ MATERIALS = {
                                         hilightGlossiness_tex=output(IMAGE, "out_intensity"), hilightGlossiness_tex_mult=1.2))
        for kind in range(3)},
     "bump": bumped(image(uvwgen=channel(uvw_transform=TURNED)), bump_tex_mult=0.5),
+    "bump of an output": bumped(output(IMAGE, "out_intensity"), bump_tex_mult=0.5),
     "bump of a combination": node("MtlBump", base_mtl=standard(), bump_tex_color=FADED, bump_tex_mult=2),
     "bump of noise": bumped(noise(size=2, color1=[0, 0, 0, 1]), bump_tex_mult=4, bump_tex_mult_tex=output(IMAGE, "out_intensity")),
     "bump by gradients": bumped(IMAGE, map_type=5, bump_tex_mult=15),

@@ -58,11 +58,11 @@ bool tryFloat(GpuText& gpu, const char* name) {
     return gpu.source.getLength() > length;
 }
 
-bool tryTexture(GpuText& gpu, PluginBase* texture) {
+bool tryTexture(GpuText& gpu, const char* name) {
     const int length = gpu.source.getLength();
-    gpu.ask(texture, "color");
-    if (gpu.source.getLength() == length) gpu.ask(texture, "float");
-    if (gpu.source.getLength() == length) gpu.tellOf(texture, "is a plain colour");
+    PluginBase* texture = gpu.get<PluginBase*>(name);
+    PluginInterface* color = getColorTexture(texture);
+    gpu.describeTexture(name, color ? color : queryInterface<TextureFloatInterface>(texture));
     return gpu.source.getLength() > length;
 }
 

@@ -25,10 +25,10 @@ void describeLayer(GpuText&, PluginBase*, const std::string& weight = "", bool o
 void takeBackSide(GpuText&, PluginBase* brdf);
 void describeName(GpuText&);
 
-// These describe an input, or a texture. False: it has no text, and nothing was written.
+// These describe an input. False: it has no text, and nothing was written.
 bool tryColor(GpuText&, const char* name);
 bool tryFloat(GpuText&, const char* name);
-bool tryTexture(GpuText&, PluginBase* texture);
+bool tryTexture(GpuText&, const char* name); // of a parameter that wants a plug-in
 
 // "keyword r g b"
 void describeValue(GpuText&, const char* keyword, const Color&);

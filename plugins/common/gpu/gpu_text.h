@@ -94,6 +94,8 @@ public:
     int describeFloat(const char* name, const char* otherwise = "");
     // As describeColor, with colours that are not multiplied by their alpha.
     int describeStraightColor(const char* name, const char* otherwise = "");
+    // Of a colour or float texture to which the parameter `name` refers.
+    int describeTexture(const char* name, PluginInterface* texture, const char* otherwise = "");
 
     // A step of a descriptor has one place for each modifier and applies them in a fixed order. These begin a
     // new step where the last one is taken. Call makeRoomForModifiers before you modify an input that has
@@ -123,7 +125,6 @@ public:
 private:
     mutable std::set<std::string> asked; // names of parameters
     bool lastStepHasAny(std::initializer_list<std::string_view> keywords) const;
-    int describeTexture(const char* name, PluginInterface* texture, const char* otherwise);
     bool writeTexture(PluginInterface* texture, const char* output, const std::string& variable,
                       const char* value);
 };

@@ -15,7 +15,7 @@ int writeOrlithForGpu(GpuText& gpu) {
 
     if (gpu.get<bool>("bump_on")) {
         gpu.write("bump\n");
-        if (tryTexture(gpu, gpu.get<PluginBase*>("bump_tex"))) {
+        if (tryTexture(gpu, "bump_tex")) {
             gpu.makeRoomForModifiers();
             gpu.source.printf("bitmap_mult %f\n", gpu.get<float>("bump_tex_mult"));
         }

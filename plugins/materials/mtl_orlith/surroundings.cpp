@@ -7,28 +7,27 @@ namespace KUtils {
 // --- the environment
 
 void OwnEnvironment::describe(Parameters& table) {
-    constexpr InterfaceID texture = TextureInterface::ID;
     table.add("override_gi", ownGI.on, false, "whether the global gi environment should be overridden");
     table.add("gi_color", ownGI.color, Color(), "the gi color");
-    table.add("gi_tex", ownGI.texture, texture, "the texture to use for the gi environment");
+    table.add("gi_tex", ownGI.texture, noDefault, "the texture to use for the gi environment");
     table.add("gi_tex_mult", ownGI.mult, 1, "the multiplier for the gi environment texture");
 
     table.add("override_bg", ownBackground.on, false,
               "whether the global bg environment should be overridden");
     table.add("bg_color", ownBackground.color, Color(), "the bg color");
-    table.add("bg_tex", ownBackground.texture, texture, "the texture to use for the bg environment");
+    table.add("bg_tex", ownBackground.texture, noDefault, "the texture to use for the bg environment");
     table.add("bg_tex_mult", ownBackground.mult, 1, "the multiplier for the bg environment texture");
 
     table.add("override_reflect", ownReflection.on, false,
               "whether the global reflection environment should be overridden");
     table.add("reflect_color", ownReflection.color, Color(), "reflect color");
-    table.add("reflect_tex", ownReflection.texture, texture, "the reflection environment");
+    table.add("reflect_tex", ownReflection.texture, noDefault, "the reflection environment");
     table.add("reflect_tex_mult", ownReflection.mult, 1, "the reflection environment texture multiplier");
 
     table.add("override_refract", ownRefraction.on, false,
               "whether the global refraction environment should be overridden");
     table.add("refract_color", ownRefraction.color, Color(), "refract color");
-    table.add("refract_tex", ownRefraction.texture, texture, "the refraction environment");
+    table.add("refract_tex", ownRefraction.texture, noDefault, "the refraction environment");
     table.add("refract_tex_mult", ownRefraction.mult, 1, "the refraction environment texture multiplier");
 }
 
@@ -54,7 +53,7 @@ void OwnEnvironment::frameBegin(KeloRenderer* renderer) {
     if (ownBackground.on && !ownRefraction.on) ownRefraction = ownBackground;
 
     auto take = [](EnvironmentSource& source, const Override& own) {
-        if (own.on) source = {own.color, getColorTexture(own.texture), own.mult};
+        if (own.on) source = {own.color, own.texture, own.mult};
     };
     take(background, ownBackground);
     take(gi, ownGI);

@@ -31,7 +31,7 @@ private:
     struct Override {
         bool on = false;
         Color color;
-        PluginBase* texture = nullptr;
+        TextureInterface* texture = nullptr;
         float mult = 1;
     };
 
