@@ -100,6 +100,9 @@ public:
         const float t = time * float(getSampleCount() - 1) - float(segment.index);
         return {from.m + (to.m - from.m) * t, from.offs + (to.offs - from.offs) * t};
     }
+    // World to object at a motion sample, for points on the surface and steps along it. These also come back
+    // from an object that is flattened to no height, where inverseTransforms hold no numbers or huge ones.
+    TraceTransform getWorldToObject(int sample) const;
 
     // Given by the node. All pointers may be null.
     PluginBase* owner;

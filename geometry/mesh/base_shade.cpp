@@ -40,7 +40,7 @@ Vector BaseShadeInstance::getObjectPoint(KeloContext& ctx) { return worldToObjec
 // Inverts the transform of that time. A mean of the samples' inverses would lead to another point of an
 // object that turns.
 static TraceTransform getWorldToObject(const BaseInstance& instance, Segment segment, double time) {
-    const TraceTransform& first = instance.inverseTransforms[size_t(segment.index)];
+    const TraceTransform first = instance.getWorldToObject(segment.index);
     if (!segment.moving) return first;
     const TraceTransform placement = instance.getTransformAt(segment, float(time));
     return determinant(placement.m) == 0 ? first : inverse(placement);

@@ -16,7 +16,7 @@ MeshInfo& BaseMeshShadeData::meshAt(int sample) const {
 
 Transform BaseMeshShadeData::getUVWTransform(KeloContext& ctx, int channel) {
     return instance.blend(segment, ctx.time, [&](int k) {
-        return meshAt(k).getUVWTransform(ctx, channel, instance.inverseTransforms[size_t(k)].m);
+        return meshAt(k).getUVWTransform(ctx, channel, instance.getWorldToObject(k).m);
     });
 }
 Vector BaseMeshShadeData::getUVW(KeloContext& ctx, int channel) {
@@ -46,9 +46,10 @@ Vector BaseMeshShadeData::getChamferedNormal(KeloContext& ctx, float radius) {
 void BaseMeshShadeData::getNormalDerivatives(KeloContext& ctx, Vector& dN1, Vector& dN2) {
     const auto k = size_t(segment.index);
     auto derivative = [&](const Vector& moved) {
-        const Vector change = meshAt(segment.index)
-                                  .getNormalDerivative(ctx.faceIndex, instance.inverseTransforms[k].m * moved,
-                                                       instance.normalMatrices[k]);
+        const Vector change =
+            meshAt(segment.index)
+                .getNormalDerivative(ctx.faceIndex, instance.getWorldToObject(segment.index).m * moved,
+                                     instance.normalMatrices[k]);
         return ctx.normalFlipped ? -change : change;
     };
     dN1 = derivative(ctx.dPdx);

@@ -372,6 +372,22 @@ class Pictures(unittest.TestCase):
                           mtlid_gen=s.bitmap("/ids", path("white.png"))))
         self.assertEqual(count(render(scene, 2, False), lambda pixel: pixel[2] > 0), 0)
 
+    def test_flattened_things_keep_their_textures(self):
+        """As in plans. Where several matrices were multiplied, rounding leaves a trace of height."""
+        def picture(generator, matrix):
+            def build(s):
+                from_above(s)
+                image = s.picture()
+                s[image["plugin"]]["uvwgen"] = s.new(generator)
+                s.ball(glow(s, image), quad((-1, -1, 0), (2, 0, 0), (0, 2, 0)), transform={"matrix": matrix, "offset": [0, 0, 0]})
+            return [value for row in render(build, 1, False) for pixel in row for value in pixel]
+        flat = [0.7, 0.1, 0.2, 0.1, 0.7, 0.3, 0, 0, 0]
+        rounded = [0.70446631, 0.52072571, 0.28447375, -0.52742587, 0.706295, 0.38585071, 0.47492018, 0.01196945, 0.00653894]
+        for generator, matrix in (("UVWGenChannel", flat), ("UVWGenObject", flat), ("UVWGenChannel", rounded)):
+            with self.subTest(generator, matrix=matrix):
+                solid = picture(generator, matrix[:6] + [0, 0, 1])
+                self.assertLess(pictures.mean([abs(a - b) for a, b in zip(picture(generator, matrix), solid)]), 0.005)
+
     def test_old_list_of_pairs(self):
         stage = Stage(1)
         from_above(stage)
