@@ -101,7 +101,7 @@ void BasicKeloRenderer::logSceneForServers() {
     PluginManagerUtilsBase edits;
     edits.configure(pluginManager.get(), factory.get(), &commandQueue);
     edits.scanScene();
-    edits.logScene();
+    edits.logScene(getCameraPlugin());
 }
 
 // The scene goes to the engine, and to the render servers, as a log of changes.
@@ -117,7 +117,7 @@ void BasicKeloRenderer::prepareInteractiveEngine() {
         settings->setTimeLimit(rtParams.timeLimit);
     }
     rtUtils->scanScene();
-    rtUtils->logScene();
+    rtUtils->logScene(getCameraPlugin());
     if (drClient)
         applyRTEngineMode(engine, rtEngineMode != 0); // each machine has devices of its own, or none
 }

@@ -27,7 +27,7 @@ private:
 };
 
 int applySceneChanges(const ChangeBuffer& buffer, KeloScene* scene, const TrustedFolders& folders,
-                      std::string* lack) {
+                      std::string* lack, KeloRenderer* renderer) {
     ChangeList list(buffer.data(), buffer.size());
     if (!scene || buffer.size() < 2 * sizeof(int)) return 0;
     std::printf("New data index is %i         \r", list.dataIndex);
@@ -44,6 +44,8 @@ int applySceneChanges(const ChangeBuffer& buffer, KeloScene* scene, const Truste
         } else if (record.kind == ChangeRecord::readFile) {
             if ((!isInside(record.name, folders) || scene->readFile(record.name, nullptr).error()) && lack)
                 *lack = "The scene file \"" + std::string(record.name) + "\" cannot be read";
+        } else if (record.kind == ChangeRecord::chooseView && renderer) {
+            record.setCamera(*renderer);
         } else if (record.kind == ChangeRecord::endOfSet) {
             ended = 1;
         }

@@ -97,7 +97,7 @@ KeloSequenceData* XMLDRSlave::getSequenceData(void* info) {
     } else if (!sceneApplied && received) {
         std::string lack;
         for (const ChangeBuffer& buffer : received->changes)
-            applySceneChanges(buffer, renderer->getScene(), trustedFolders, &lack);
+            applySceneChanges(buffer, renderer->getScene(), trustedFolders, &lack, renderer);
         if (!lack.empty())
             throw std::runtime_error(lack); // its buckets would show less than those of other machines
         progress.InfoMsg("[XMLDRSlave::setScene] - successfully set DR scene\n");

@@ -12,6 +12,7 @@
 #include "core/shading/shading.h"
 
 #include <kelo/frame_buffer.h>
+#include <kelo/scene.h>
 
 #include <numbers>
 
@@ -446,6 +447,15 @@ void KeloRenderer::setCameraRaySampler(KeloCamera* camera, int mode, KeloCamera*
     }
 }
 
-void KeloRTPluginRenderer::setCameraPlugin(KeloPlugin* view) { state->cameraPlugin = view; }
+void KeloRTPluginRenderer::setCameraPlugin(KeloPlugin* view) {
+    auto* access = queryInterface<CommandQueueInterface>(this);
+    CommandQueue* edits = access ? access->getCommandQueue() : nullptr;
+    if (edits && edits->isReplayed())
+        edits->logChosenView(view);
+    else
+        state->cameraPlugin = view;
+}
+
+const KeloPlugin* KeloRTPluginRenderer::getCameraPlugin() const { return state->cameraPlugin; }
 
 } // namespace KUtils

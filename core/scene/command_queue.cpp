@@ -2,6 +2,7 @@
 
 #include "core/params/param_bytes.h"
 #include "core/params/param_copy.h"
+#include "core/renderer_state.h"
 
 #include <kelo/change_list.h>
 
@@ -81,6 +82,10 @@ void CommandQueue::logNewPlugin(Plugin* plugin) {
 
 void CommandQueue::logDeletePlugin(Plugin* plugin) {
     if (logging && plugin) log->add(deletePlugin, plugin);
+}
+
+void CommandQueue::logChosenView(Plugin* view) {
+    if (logging) log->add(chooseView, view);
 }
 
 int CommandQueue::countPending() {
@@ -209,6 +214,10 @@ bool ChangeRecord::setParameter(KeloScene& scene) const {
     return take(bytes, valueType) &&
            scene.indirectParamValueChange(instance, name, bytes.data(), KeloParameterType(valueType),
                                           int(bytes.size()));
+}
+
+void ChangeRecord::setCamera(KeloRenderer& renderer) const {
+    renderer.getState()->cameraPlugin = getKeloPlugin(renderer.getPluginManager()->getPlugin(instance));
 }
 
 std::optional<std::pair<uint32_t, uint32_t>> ChangeRecord::getWords() const {

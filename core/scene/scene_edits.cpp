@@ -182,13 +182,15 @@ void PluginManagerUtilsBase::deletePluginAndParams(Plugin* plugin, bool) {
     }
 }
 
-void PluginManagerUtilsBase::logScene() {
+void PluginManagerUtilsBase::logScene(const Plugin* chosenView) {
     if (!pluginManager) return;
     commandQueue->clear();
     const std::vector<Plugin*> plugins = allPlugins(*pluginManager);
     // all of them before the parameters, which refer to them
     for (Plugin* plugin : plugins) commandQueue->logNewPlugin(plugin);
     for (Plugin* plugin : plugins) logParameters(*commandQueue, plugin);
+    for (Plugin* plugin : plugins) // the chosen one may have been deleted since
+        if (plugin == chosenView) commandQueue->logChosenView(plugin);
     commandQueue->commit();
     commandQueue->flushCommit();
 }

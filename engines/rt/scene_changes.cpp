@@ -80,6 +80,11 @@ void SceneChanges::take(const ChangeRecord& record) {
         if (const auto words = record.getWords(); words && !isOwn(id))
             reconstruct([&] { scene->changeInstanceID(words->first, words->second, id); });
         break;
+    case ChangeRecord::chooseView:
+        record.setCamera(core);
+        // An edit of any view sets up the camera anew.
+        if (Plugin* view = scene->getRenderView()) edits.changed.insert(view->instanceID);
+        break;
     case ChangeRecord::readFile:
         if (isRemote) throw std::runtime_error("A render server reads no scene file that a client names");
         reconstruct([&] {

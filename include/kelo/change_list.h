@@ -21,9 +21,11 @@ struct KELO_API ChangeRecord {
         changeInstanceID = 7,
         endOfSet = 8,
         readFile = 10,
+        chooseView = 11, // the one that gives the camera; no instance: the first
     };
 
     bool setParameter(KeloScene&) const;                           // of changeParam; false: it does not fit
+    void setCamera(KeloRenderer&) const;                           // of chooseView
     std::optional<std::pair<uint32_t, uint32_t>> getWords() const; // of changeInstanceID
 
     Kind kind = endOfSet;

@@ -156,8 +156,10 @@ public:
 
 class KELO_API KeloRTPluginRenderer : public KeloPluginRenderer {
 public:
-    // Chooses the view that gives the camera when there are several; null: the first.
+    // Chooses the view that gives the camera when there are several; null: the first. A progressive render
+    // that runs takes the choice with the next edits.
     void setCameraPlugin(KeloPlugin*);
+    const KeloPlugin* getCameraPlugin() const; // it may have been deleted since
 };
 
 } // namespace KUtils

@@ -78,6 +78,7 @@ public:
     void logRecompileGeometry();
     void logNewPlugin(Plugin*);
     void logDeletePlugin(Plugin*);
+    void logChosenView(Plugin*);
     void commit();            // ends a change set when anything is pending
     int flushCommit();        // makes committed changes visible; returns how many
     int getNumSceneChanges(); // visible records
@@ -120,7 +121,7 @@ public:
     KUtils::KeloPlugin* getPlugin(const char* utf8Name);
     KUtils::KeloPlugin* newPlugin(const char* name, const char* type, bool& isNew, bool log, bool, bool);
     void scanScene();
-    void logScene();
+    void logScene(const Plugin* chosenView = nullptr);
 
 private:
     struct Scene;

@@ -63,6 +63,12 @@ class Editor:
         self.scene.plugins = [plugin for plugin in self.scene.plugins if plugin["name"] != name]
         self.test.assertEqual(self.renderer.remove_plugins_by_url_portion(name, False), 1)
 
+    def choose_view(self, name):
+        """The first one if there is no name. The text says it by leaving out the others."""
+        self.renderer.setCameraPlugin(name and self.renderer.find_plugin(name))
+        for view in ("/view", "/second"):
+            self.scene[view]["dont_affect_settings"] = view != (name or "/view")
+
     def reload(self, scene):
         for plugin in self.scene.plugins:
             self.renderer.remove_plugins_by_url_portion(plugin["name"], False)
@@ -94,6 +100,9 @@ class Editor:
                 lambda: self.add("LightOmni", "/omni", transform=place(2, -2, 2), color=[10, 10, 5]),
                 lambda: self.set("/light", transform=look((0, 1, 2), (0, 0, 0))),
                 lambda: self.delete("/light"),
+                lambda: (self.add("RenderView", "/second", **{**self.scene["/view"], "transform": look((0, -1, 4), (0, 0, 0))}),
+                         self.choose_view("/second")),
+                lambda: self.choose_view(None),
                 lambda: self.reload(scenes.build("linear bitmap"))):
             edit()
             self.expect_fresh_picture()
@@ -221,17 +230,20 @@ class Servers(unittest.TestCase):
         editor.set("/view", transform=look((3, -2, 1.5), (0, 0, 0.6)))
         editor.expect_fresh_picture()
 
-    def test_each_render_has_settings_of_its_own(self):
+    def test_each_render_has_settings_and_a_view_of_its_own(self):
         plain = scenes.Stage()
         plain.plugins = [plugin for plugin in plain.plugins if plugin["type"] not in ("SettingsGI", "SettingsDMCGI")]
         plain.complete()
         lit = scenes.Stage().complete()
+        lit.add("RenderView", "/second", **{**lit["/view"], "transform": look((0, -1, 4), (0, 0, 0))})
+        lit["/output"].update(img_width=160, img_height=120)  # else the server gets no buckets
         runs = [Render(plain, BUCKETS), Render(plain, BUCKETS)]
         runs[1].renderer.setup_dr_client()
         for scene in (plain, lit, plain):
             for run in runs:
                 run.renderer.clear()
                 run.read(scene)
+                run.renderer.setCameraPlugin(run.renderer.find_plugin("/second"))
                 run.renderer.render()
             alone, shared = (run.finish() for run in runs)
             self.assertTrue(alone == shared)
