@@ -186,16 +186,20 @@ private:
 
     // Moves the origin over the aperture; the point in the plane of focus stays.
     void bendThroughLens(CameraSpaceRay& ray, double u, double v) const {
-        double radius = std::sqrt(u), angle = 2 * pi * v;
+        double radius = std::sqrt(u);
         if (lens.center_bias != 0) // positive: more light near the rim
             radius =
                 std::pow(radius, lens.center_bias > 0 ? 1 / (1 + lens.center_bias) : 1 - lens.center_bias);
-        if (lens.sides_on && lens.sides_num > 2) { // the rim of a polygon in this direction
-            double side = 2 * pi / lens.sides_num, inSide = angle - side * std::floor(angle / side);
-            radius *= std::cos(side / 2) / std::cos(inSide - side / 2);
+        const auto onCircle = [&](double turn) {
+            const double angle = 2 * pi * turn + frame.rotation;
+            return TracePoint(std::cos(angle), std::sin(angle), 0);
+        };
+        TracePoint onLens = onCircle(v);
+        if (lens.sides_on && lens.sides_num > 2) { // the rim is straight from corner to corner
+            const double sides = lens.sides_num, corner = std::floor(v * sides);
+            const TracePoint from = onCircle(corner / sides), to = onCircle((corner + 1) / sides);
+            onLens = from + (to - from) * (v * sides - corner);
         }
-        angle += frame.rotation;
-        TracePoint onLens(std::cos(angle), std::sin(angle), 0);
         onLens.x *= 1 - std::clamp(lens.anisotropy, 0.0f, 1.0f);
         onLens.y *= 1 + std::clamp(lens.anisotropy, -1.0f, 0.0f);
         TracePoint focus = ray.dir * (frame.focal_dist / -ray.dir.z);

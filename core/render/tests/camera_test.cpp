@@ -97,6 +97,28 @@ TEST_F(CameraTest, PlacementLensAndClippingShapeTheRay) {
     EXPECT_NEAR(packet->dDdx[1][1], 0.01, 1e-4); // a pixel is a hundredth of the half width
 }
 
+TEST_F(CameraTest, ALensOfAnyShapeGathersLightEvenly) {
+    for (const int sides : {0, 3, 4, 6}) {
+        setup = [&](KeloSequenceData& s) {
+            s.cameraDof.on = 1;
+            s.cameraDof.sides_on = sides > 0;
+            s.cameraDof.sides_num = sides;
+        };
+        setupFrame = [](KeloFrameData& f) { f.aperture = f.focal_dist = 1; };
+        KeloCamera& camera = begin();
+        constexpr int steps = 120;
+        double square = 0; // of the distance to the middle, on average
+        for (int i = 0; i < steps * steps; i++) {
+            RayQuery ray;
+            camera.getRay(ray, 100, 50, (i / steps + 0.5) / steps, (i % steps + 0.5) / steps, 0);
+            square += (std::pow(ray.origin[0], 2) + std::pow(ray.origin[1], 2)) / (steps * steps);
+        }
+        EXPECT_NEAR(square, sides ? (2 + std::cos(2 * pi / sides)) / 6 : 0.5, 1e-3) << sides;
+        render.renderer.endFrame();
+        render.renderer.endSequence();
+    }
+}
+
 TEST_F(CameraTest, MovesWithItsShutter) {
     struct : KeloCameraSampler { // along X, one unit over the interval
         PluginBase* getPlugin() override { return nullptr; }

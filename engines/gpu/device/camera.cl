@@ -76,18 +76,25 @@ SHARED ViewRay project(__global const CameraBlock* camera, float x, float y) {
 
 // --- lens and eyes
 
+float4 getPointOnCircle(__global const CameraBlock* camera, float turn) {
+    const float angle = 2.0f * pi() * turn + camera->lensRotation;
+    return vector(cos(angle), sin(angle), 0.0f);
+}
+
 float4 getLensPoint(__global const CameraBlock* camera, float2 uv) {
     float radius = sqrt(uv.x);
-    const float bias = camera->lensBias, around = 2.0f * pi() * uv.y;
+    const float bias = camera->lensBias;
     if (bias != 0.0f) radius = power(radius, bias > 0.0f ? 1.0f / (1.0f + bias) : 1.0f - bias);
-    if (camera->lensSides) { // the rim of a polygon in this direction
-        const float side = 2.0f * pi() / camera->lensSides;
-        radius *= cos(side / 2.0f) / cos(side * (fraction(around / side) - 0.5f));
+    float4 onLens = getPointOnCircle(camera, uv.y);
+    if (camera->lensSides) { // the rim is straight from corner to corner
+        const float sides = camera->lensSides, corner = floor(uv.y * sides);
+        const float4 from = getPointOnCircle(camera, corner / sides);
+        const float4 to = getPointOnCircle(camera, (corner + 1.0f) / sides);
+        onLens = from + (to - from) * (uv.y * sides - corner);
     }
-    const float angle = around + camera->lensRotation;
-    const float x = cos(angle) * (1.0f - clamp(camera->lensAnisotropy, 0.0f, 1.0f));
-    const float y = sin(angle) * (1.0f + clamp(camera->lensAnisotropy, -1.0f, 0.0f));
-    return vector(x, y, 0.0f) * (radius * camera->aperture);
+    onLens.x *= 1.0f - clamp(camera->lensAnisotropy, 0.0f, 1.0f);
+    onLens.y *= 1.0f + clamp(camera->lensAnisotropy, -1.0f, 0.0f);
+    return onLens * (radius * camera->aperture);
 }
 
 // side: -1 for the right eye, else 1.
