@@ -292,7 +292,7 @@ Color DefaultGlobalLightManager::evalDiffuse(KeloContext& ctx) {
     Color ofLights;
     const bool apart = ctx.diffuseRaysFindLights() && wantsFoundLightApart(ctx);
     const Color light = gather(ctx, spawnDiffuse, apart ? &ofLights : nullptr);
-    if (apart) moveToDirectLight(*ctx.result.fragment, ofLights, ctx.diffuseFilter);
+    if (apart) moveToDirectLight(ctx, ofLights);
     return light + getStoredLight(ctx).lit;
 }
 

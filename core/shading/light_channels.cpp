@@ -103,20 +103,22 @@ Color evalLightApart(KeloContext& ctx, BRDFSampler& brdf) {
     return light;
 }
 
-void writeIndirectLight(Fragment& fragment, const Color& light, const Color& diffuse) {
-    write(fragment, channelGI, light * diffuse);
-    write(fragment, channelTotalLight, light * diffuse);
-    write(fragment, channelRawGI, light);
-    write(fragment, channelRawTotalLight, light);
+void writeIndirectLight(KeloContext& ctx, const Color& light) {
+    Fragment& fragment = *ctx.result.fragment;
+    write(fragment, channelGI, light * ctx.diffuseFilter);
+    write(fragment, channelTotalLight, light * ctx.diffuseFilter);
+    write(fragment, channelRawGI, light * ctx.diffuseOpacity);
+    write(fragment, channelRawTotalLight, light * ctx.diffuseOpacity);
 }
 
 // Moves the light that diffuse rays have found on lights from the GI channels to the direct light. Raw Light
 // needs none of it: evalLightApart has already written all that the lights' samples bring.
-void moveToDirectLight(Fragment& fragment, const Color& found, const Color& diffuse) {
-    write(fragment, channelLighting, found * diffuse);
-    write(fragment, channelGI, -found * diffuse);
-    write(fragment, channelRawGI, -found);
-    write(fragment, channelRawTotalLight, -found);
+void moveToDirectLight(KeloContext& ctx, const Color& found) {
+    Fragment& fragment = *ctx.result.fragment;
+    write(fragment, channelLighting, found * ctx.diffuseFilter);
+    write(fragment, channelGI, -found * ctx.diffuseFilter);
+    write(fragment, channelRawGI, -found * ctx.diffuseOpacity);
+    write(fragment, channelRawTotalLight, -found * ctx.diffuseOpacity);
 }
 
 void mergeChannels(Fragment& receiver, Fragment& ofRay, const Color& weight) {

@@ -283,16 +283,17 @@ Color KeloContext::evalDiffuse() {
     const KeloSequenceData* sequence = sequenceOf(*this);
     if (!sequence || !sequence->globalLightManager) return {};
     const Color light = sequence->globalLightManager->evalDiffuse(*this);
-    if (result.fragment && depth == 0) writeIndirectLight(*result.fragment, light, diffuseFilter);
+    if (result.fragment && depth == 0) writeIndirectLight(*this, light);
     return light;
 }
 
-Color KeloContext::reflectDiffuse(const Color& color) {
+Color KeloContext::reflectDiffuse(const Color& color, const Color& transparency) {
     Fragment* channels = depth == 0 ? result.fragment : nullptr;
     const bool showsRawLight =
         channels && (channels->getValuePtr(channelRawGI) || channels->getValuePtr(channelRawTotalLight));
     if (color.isBlack() && !showsRawLight) return {};
-    const Temporarily ofLayer(diffuseFilter, color); // it holds that of all layers
+    const Temporarily filterOfLayer(diffuseFilter, color); // it holds that of all layers
+    const Temporarily opacityOfLayer(diffuseOpacity, transparency.whiteComplement());
     const Temporarily reflected(pathWeight);
     if (!color.isBlack()) pathWeight *= color;
     return evalDiffuse() * color;

@@ -238,7 +238,8 @@ struct ContextFields : PathFields, RayFields, HitFields, MediaFields, SampleFiel
     ShadeResult result;
     ShadeResult volumeResult; // fog between rayOrigin and the hit
     FragmentList* fragmentList = nullptr;
-    Color diffuseFilter; // diffuse colour of a camera hit, for the render channels
+    // Of the camera hit's layer that reflects diffuse light, for the render channels.
+    Color diffuseFilter, diffuseOpacity = Color::white();
 
     // photons
     Color power;
@@ -312,7 +313,7 @@ public:
     void setDir(const Vector& unitDir) { rayDir = traceVector = unitDir; }
     // Indirect diffuse light times the surface's colour. Materials should prefer it to evalDiffuse: it ends
     // the paths of dark surfaces sooner.
-    Color reflectDiffuse(const Color& color);
+    Color reflectDiffuse(const Color& color, const Color& transparency);
     // The same for a path that sends one ray from each hit: returns this ray, whose light counts times its
     // weight. Null: no light is to be gathered.
     KeloContext* newDiffuseRay(const Color& color);

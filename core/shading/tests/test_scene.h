@@ -50,7 +50,7 @@ public:
     }
     Color getTransparency(KeloContext&) override { return transparency; }
     void traceForward(KeloContext& ctx, int doDiffuse) override {
-        const Color indirect = doDiffuse ? ctx.reflectDiffuse(albedo) : Color();
+        const Color indirect = doDiffuse ? ctx.reflectDiffuse(albedo, transparency) : Color();
         ctx.result.set(indirect, transparency, transparency.whiteComplement(), transparency);
     }
 

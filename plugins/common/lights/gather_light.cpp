@@ -209,6 +209,8 @@ ReflectedLight gatherLight(KeloContext& ctx, BRDFSampler& brdf, PhotoLightSample
         rays.multResult(choice.weight);
         rays.sum.all *= choice.weight;
     }
+    if (!channels.raw.empty())
+        rays.sum.raw *= brdf.getTransparency(ctx).whiteComplement(); // surfaces behind add their own
     if (stored) {
         colorToRGBE(rays.sum.all, stored->raw);
         for (int k = 0; k < 3; k++) {

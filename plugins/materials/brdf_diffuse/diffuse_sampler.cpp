@@ -65,7 +65,7 @@ float MyDiffuseBRDF::getRoughShare(const Vector& in, const Vector& L, float cosi
 }
 
 void MyDiffuseBRDF::traceForward(KeloContext& ctx, int doDiffuse) {
-    const Color indirect = doDiffuse ? ctx.reflectDiffuse(diffuse) : Color();
+    const Color indirect = doDiffuse ? ctx.reflectDiffuse(diffuse, transparency) : Color();
     ctx.result.set(indirect, transparency, transparency.whiteComplement(), transparency);
 }
 

@@ -299,7 +299,7 @@ void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
     }
     const Color shine = getSelfIllumination(ctx);
     Color total = reflectWeight * reflection + refractWeight * refraction + shine;
-    if (doDiffuse) total += ctx.reflectDiffuse(diffuseWeight);
+    if (doDiffuse) total += ctx.reflectDiffuse(diffuseWeight, point->transparency);
 
     if (receiver) {
         write(*receiver, channelReflection, reflectWeight * reflection);

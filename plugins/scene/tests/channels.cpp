@@ -156,6 +156,31 @@ TEST(Channels, PartRawLightFromWhatTheSurfaceMakesOfIt) {
     EXPECT_THAT(stage.mean("Sample Rate"), IsAbout(1.0f, 1e-5f));
 }
 
+TEST(Channels, ShowRawLightAsFarAsTheSurfaceIsOpaque) {
+    const struct {
+        const char *brdf, *params;
+        float opacity;
+    } paints[] = {{"BRDFKeloMtl", "", 1},
+                  {"BRDFKeloMtl", R"("opacity": 0.5)", 0.5f},
+                  {"BRDFDiffuse", R"("transparency": [0.5,0.5,0.5])", 0.5f}};
+    std::map<std::string, Color> onOpaque;
+    for (const auto& paint : paints) {
+        Stage stage(view(at("0,0,1")) + indirectLight + lightChannels +
+                    material("m", paint.params, paint.brdf) + node("floor", "plane", "m") +
+                    plugin("SettingsEnvironment", "sky", R"("gi_color": [2,2,2])") +
+                    plugin("RenderChannelColor", "own", R"("name": "Own")") +
+                    plugin("LightOmni", "bulb", at("0,0,2") + R"(, "channels_raw": [{"plugin": "own"}])") +
+                    plugin("LightRectangle", "panel", at("0,0,2") + R"(, "intensity": 9)"));
+        stage.subdivs = 8;
+        stage.shoot();
+        for (const char* raw : {"Own", "Raw Light", "Raw GI", "Raw Total Light"}) {
+            const Color light = stage.mean(raw) / paint.opacity;
+            EXPECT_THAT(light, IsAbout(onOpaque.try_emplace(raw, light).first->second, 0.05f))
+                << paint.brdf << ' ' << raw;
+        }
+    }
+}
+
 TEST(Channels, KeepALargeLightOutOfGIAndThePictureAsItIs) {
     const std::string scene = view(at("0,0,1")) + indirectLight +
                               material("m", R"("diffuse": [0.5,0.5,0.5,1])") + node("floor", "plane", "m") +
