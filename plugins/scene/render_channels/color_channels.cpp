@@ -23,6 +23,13 @@ public:
         table.add("filtering", callback.filtering, true,
                   "true for the mean of a pixel's samples, false for the object that covers most of it");
     }
+
+    // Every image has its colour and alpha. Others of their kind would take their places, and stay black.
+    void registerChannel(KeloSequenceData* sequence) override {
+        paramList.cacheParams(0, TracePoint());
+        if (callback.alias != channelRGBColor && callback.alias != channelAlphaElement)
+            RenderChannel::registerChannel(sequence);
+    }
 };
 
 class RenderChannelExtraTex : public RenderChannel<ColorChannelCallback>, HitObserver {

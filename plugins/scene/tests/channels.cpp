@@ -203,6 +203,19 @@ TEST(Channels, KeepALargeLightOutOfGIAndThePictureAsItIs) {
     EXPECT_THAT(behind.mean("Lighting") / 0.02f, IsAbout(0.5f, 0.05f));
 }
 
+TEST(Channels, LeaveThePictureInItsPlace) {
+    for (const char* alias : {"125", "126"}) {
+        Stage stage(view(at("0,0,1")) + material("m", glowing("0.25,0.5,1")) + node("floor", "plane", "m") +
+                    plugin("RenderChannelColor", "twin", R"("alias": )" + std::string(alias)));
+        stage.shoot([&] {
+            KLRegionData& image = *stage.sequence.imageRegion;
+            for (int channel : {channelRGBColor, channelAlphaElement})
+                EXPECT_GT(image.getChannel(image.findChannelByAlias(channel))->pixels<Color>()->r, 0.2f)
+                    << alias;
+        });
+    }
+}
+
 TEST(Channels, AreMappedOnlyWhereAsked) {
     Stage stage(view(at("0,0,1")) + material("m", glowing("0.25,0.25,0.25")) + node("floor", "plane", "m") +
                 plugin("SettingsColorMapping", "mapping", R"("gamma": 2)") + lightChannels +
