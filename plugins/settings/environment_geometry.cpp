@@ -1,5 +1,6 @@
 #include "plugins/settings/environment_geometry.h"
 
+#include <kelo/fragment.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
@@ -69,6 +70,8 @@ public:
             color += background->getEnvironmentColor(*seen) * through.total.transparency;
         seen->release();
         ctx.result.set(color, Color::white(), Color(), Color::white());
+        if (ctx.result.fragment && !(ctx.rayFlags & rayGI))
+            ctx.result.fragment->setValue(channelBackground, &color);
     }
 
 private:

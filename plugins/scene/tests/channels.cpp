@@ -216,6 +216,17 @@ TEST(Channels, LeaveThePictureInItsPlace) {
     }
 }
 
+TEST(Channels, CountWhatStandsBeforeTheSkyAsBackground) {
+    Stage stage(view(at("0,0,1")) + channelsNamed(R"("Background")") +
+                plugin("GeomStaticMesh", "wide", R"("environment_geometry": true, "faces": [0,1,2],
+                                                    "vertices": [-9,-9,0, 9,-9,0, 0,9,0])") +
+                material("m", glowing("0.25,0.5,1")) + node("image plane", "wide", "m") +
+                plugin("SettingsEnvironment", "sky", R"("num_environment_objects": 1)"));
+    stage.shoot();
+    EXPECT_THAT(stage.mean(), IsAbout(Color(0.25f, 0.5f, 1), 1e-5f));
+    EXPECT_THAT(stage.mean("Background"), IsAbout(Color(0.25f, 0.5f, 1), 1e-5f));
+}
+
 TEST(Channels, AreMappedOnlyWhereAsked) {
     Stage stage(view(at("0,0,1")) + material("m", glowing("0.25,0.25,0.25")) + node("floor", "plane", "m") +
                 plugin("SettingsColorMapping", "mapping", R"("gamma": 2)") + lightChannels +
