@@ -23,6 +23,16 @@ KeloCameraSampler* getCameraMotion(const KeloRenderer& renderer) {
     return !ofCamera || ofCamera->camera_motion_blur ? sequence->cameraSampler : nullptr;
 }
 
+SeenHit getSeenHit(const KeloContext& ctx) {
+    const SeenHit hit{ctx.hitPoint, ctx.backSide ? -ctx.normal : ctx.normal};
+    SeenHit seen = hit;
+    if (KeloCameraSampler* motion = getCameraMotion(*ctx.renderer)) {
+        motion->transformPointFromTime(&seen.point.x, &hit.point.x, ctx.time);
+        motion->transformDirFromTime(&seen.normal.x, &hit.normal.x, ctx.time);
+    }
+    return seen;
+}
+
 bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& s) {
     KeloSequenceData* sequence = renderer.getSequenceData();
     const KeloFrameData* frame = renderer.getFrameData();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <kelo/context.h>
+
 namespace KUtils {
 
 class KeloCamera;
@@ -12,6 +14,14 @@ bool isAlwaysOrthographic(const KeloCamera*);
 // The host's sampler, which moves the frame's camera to its pose at another time. Null when the camera stands
 // still, or its motion is not to be blurred.
 KeloCameraSampler* getCameraMotion(const KeloRenderer&);
+
+// The hit's place and its normal, which faces the ray, as they lie to the frame's camera: where the camera
+// moves, it has seen them from another pose.
+struct SeenHit {
+    TracePoint point;
+    Vector normal;
+};
+SeenHit getSeenHit(const KeloContext&);
 
 // Whether this type of camera projects onto a plane, and so needs a field of view below 180 degrees.
 bool isFlatProjection(int cameraType);

@@ -41,13 +41,13 @@ void KeloPluginRenderer::setDefaultRenderChannels(KeloContext& ctx) {
     Fragment* fragment = ctx.result.fragment;
     const KeloFrameData* frame = getFrameData();
     if (!fragment || !frame) return;
-    const Matrix& toCamera = frame->worldToCam.m;
     if (fragment->getValuePtr(channelNormals)) {
-        Vector normal = normalize0(toCamera * (ctx.backSide ? -ctx.normal : ctx.normal));
+        const Vector normal = normalize0(frame->worldToCam.m * getSeenHit(ctx).normal);
         fragment->setValue(channelNormals, &normal);
     }
     if (fragment->getValuePtr(channelZDepth)) {
-        const float depth = std::abs(dot(Vector(ctx.hitPoint - frame->camToWorld.offs), getViewDirection()));
+        const TracePoint place = getSeenHit(ctx).point;
+        const float depth = std::abs(dot(Vector(place - frame->camToWorld.offs), getViewDirection()));
         const float zAndOpacity[2] = {-depth, 1 - ctx.result.transparency.intensity()};
         fragment->setValue(channelZDepth, zAndOpacity);
     }

@@ -1,5 +1,6 @@
 #include "core/render/image_sampler.h"
 
+#include "core/render/cameras.h"
 #include "core/render/guard.h"
 #include "core/render/sample_sequence.h"
 #include "imageio/region/pixel_formats.h"
@@ -137,9 +138,9 @@ void ImageSampler::keepParts(Fragment& fragment) {
     fragment.setValue(channelAlphaTransparency, &context->result.alphaTransparency);
     if (context->hasHit()) {
         const int id = context->objectKey ? context->objectKey : -1;
-        const Vector normal =
-            normalize0(frame.worldToCam.m * (context->backSide ? -context->normal : context->normal));
-        const float depth = float((frame.worldToCam * context->hitPoint).z);
+        const SeenHit seen = getSeenHit(*context);
+        const Vector normal = normalize0(frame.worldToCam.m * seen.normal);
+        const float depth = float((frame.worldToCam * seen.point).z);
         fragment.setValue(channelRenderID, &id);
         fragment.setValue(channelNormal, &normal);
         fragment.setValue(channelDepth, &depth);

@@ -332,6 +332,31 @@ TEST(Channels, AreLayersOfASavedEXRFile) {
     for (const auto& [name, value] : expected) EXPECT_NEAR(pixel.at(name), value, 1e-5) << name;
 }
 
+TEST(Channels, DescribeTheSceneAsAMovingCameraSeesIt) {
+    const struct {
+        std::string end; // of the camera's way, which begins 2 units above the floor
+        float depth;
+        Color normal; // of the camera's space
+    } cases[] = {{placement("0,0,4"), 3, {0, 0, 1}},
+                 {placement("0,0,2", "0.8,0,0.6, 0,1,0, -0.6,0,0.8"), 2.08f, {0.31f, 0, 0.93f}}};
+    for (const auto& c : cases) {
+        Stage stage(plugin("RenderView", "view",
+                           R"("fov": 0.01, "transform": {"keys": [[0, )" + placement("0,0,2") + "], [1, " +
+                               c.end + "]]}") +
+                    material("m", white) + node("floor", "plane", "m") +
+                    plugin("SettingsMotionBlur", "shutter", R"("on": true)") +
+                    plugin("RenderChannelZDepth", "depth", R"("depth_white": 1, "depth_clamp": false)") +
+                    plugin("RenderChannelNormals", "normals") +
+                    plugin("RenderChannelColor", "shaded", R"("name": "Shaded", "alias": 123)"));
+        stage.subdivs = 16;
+        stage.setupFrame = [](KeloFrameData& frame) { frame.frameEnd = 1; };
+        stage.shoot();
+        EXPECT_THAT(stage.mean("ZDepth"), IsAbout(c.depth, 0.02f));
+        for (const char* normals : {"Normals", "Shaded"})
+            EXPECT_THAT(stage.mean(normals), IsAbout(c.normal, 0.02f)) << normals;
+    }
+}
+
 TEST(Channels, VelocityIsScaledClampedAndReported) {
     const std::string large = "40,0,0, 0,40,0, 0,0,40";
     const auto moves = [](const std::string& from, const std::string& to) {
