@@ -16,14 +16,24 @@ bool sameCounts(MeshInfo* a, MeshInfo* b) {
     return a && b && a->getNumVertices() == b->getNumVertices() && a->getNumFaces() == b->getNumFaces();
 }
 
+bool areSame(const Vector* a, const Vector* b, int count) {
+    return a == b || (a && b && std::equal(a, a + count, b));
+}
+
+bool sameMapping(MeshInfo* a, MeshInfo* b) {
+    bool same = a->getNumMapChannels() == b->getNumMapChannels();
+    for (int i = 0; same && i < a->getNumMapChannels(); i++) {
+        const auto &one = *a->getMapChannel(i), &other = *b->getMapChannel(i);
+        same = one.vertexCount == other.vertexCount && areSame(one.vertices, other.vertices, one.vertexCount);
+    }
+    return same;
+}
+
 bool sameShape(MeshInfo* a, MeshInfo* b) {
     if (a == b) return true;
-    const auto same = [](const Vector* one, const Vector* other, int count) {
-        return one == other || (one && other && std::equal(one, one + count, other));
-    };
     return sameCounts(a, b) && a->getNumNormals() == b->getNumNormals() &&
-           same(a->getVertices(), b->getVertices(), a->getNumVertices()) &&
-           same(a->getNormals(), b->getNormals(), a->getNumNormals());
+           areSame(a->getVertices(), b->getVertices(), a->getNumVertices()) &&
+           areSame(a->getNormals(), b->getNormals(), a->getNumNormals()) && sameMapping(a, b);
 }
 
 } // namespace

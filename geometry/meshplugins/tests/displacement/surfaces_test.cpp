@@ -156,6 +156,23 @@ TEST(Displacement, FollowsAMeshThatDeforms) {
     });
 }
 
+TEST(Displacement, FollowsAMapThatSlides) {
+    const auto mapFrom = [](const std::string& left, const std::string& right) {
+        return R"([{"channel": 0, "faces": [0,1,2, 0,2,3], "vertices": [)" + left + ",0,0, " + right +
+               ",0,0, " + right + ",1,0, " + left + ",1,0]}]";
+    };
+    TestMesh still = plane();
+    still.uvs.clear();
+    still.params = R"("map_channels": {"keys": [[-0.5, )" + mapFrom("0", "0.5") + "], [0.5, " +
+                   mapFrom("0.4", "0.9") + "]]}, ";
+    DisplacedScene scene(still, displaced, textured + R"("displacement_amount": 1)");
+    scene.texture.formula = [](const Spot& at) { return Color(at.uv.x); };
+    scene.setup = [](KeloSequenceData& s) { s.motionBlur.on = true; };
+    scene.begin();
+    EXPECT_NEAR(scene.heightAt(0.5f, 0.4f, 0), 0.25f, 1e-5);
+    EXPECT_NEAR(scene.heightAt(0.5f, 0.4f, 1), 0.65f, 1e-5);
+}
+
 TEST(Displacement, GivenBoundsFlattenWhatLiesBeyond) {
     DisplacedScene scene(plane(), displaced, textured + R"("use_bounds": 1, "min_bound": [0.4, 0.4, 0.4],
                          "max_bound": [0.6, 0.6, 0.6], "edge_length": 0.02)");
