@@ -60,6 +60,18 @@ TEST_F(CameraTest, EveryTypeLooksItsWay) {
     }
 }
 
+TEST_F(CameraTest, SomeTypesCannotSeeHalfASphere) {
+    for (const auto& [type, isTold] : {std::pair(0, true), {1, false}, {5, true}, {6, false}, {8, true}}) {
+        setup = [&](KeloSequenceData& s) { s.camera.type = type; };
+        setupFrame = [](KeloFrameData& f) { f.fov = float(pi); };
+        render.progress.text.clear();
+        begin();
+        EXPECT_EQ(render.progress.text.find("field of view") != std::string::npos, isTold) << type;
+        render.renderer.endFrame();
+        render.renderer.endSequence();
+    }
+}
+
 TEST_F(CameraTest, PlacementLensAndClippingShapeTheRay) {
     setup = [](KeloSequenceData& s) { s.cameraDof.on = 1; };
     setupFrame = [](KeloFrameData& f) {
