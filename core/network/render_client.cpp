@@ -112,6 +112,7 @@ private:
         for (auto& server : servers) server->link.send(type, bytes.data(), bytes.size());
     }
     void read(Server&);
+    void tellEngineOfLoss(const Server&);
     void feed(Server&);
     void handle(Server&, const Message&);
     void takeResult(Server&, const Message&);
@@ -259,15 +260,19 @@ void Workstation::read(Server& server) {
     if (!isHangingUp && !isAborted(progress))
         tell(messageWarning, "Render server %s is lost: the render goes on without it\n",
              server.name.c_str());
-    whileActive(&Workstation::imageActive, [&] {
-        const DRRequest from{{server.number}};
-        if (DRTask* task = renderer.getState()->engineTask) task->requesterLost(&from);
-    });
-    std::lock_guard lock(mutex);
-    server.alive = false;
-    waiting.insert(waiting.begin(), server.taken.begin(), server.taken.end()); // for other machines
-    server.taken.clear();
-    changed.notify_all();
+    {
+        std::lock_guard lock(mutex);
+        server.alive = false;
+        waiting.insert(waiting.begin(), server.taken.begin(), server.taken.end()); // for other machines
+        server.taken.clear();
+        changed.notify_all();
+    }
+    whileActive(&Workstation::imageActive, [&] { tellEngineOfLoss(server); });
+}
+
+void Workstation::tellEngineOfLoss(const Server& server) {
+    const DRRequest from{{server.number}};
+    if (DRTask* task = renderer.getState()->engineTask) task->requesterLost(&from);
 }
 
 void Workstation::handle(Server& server, const Message& message) {
@@ -306,10 +311,19 @@ void Workstation::handle(Server& server, const Message& message) {
 
 // --- images
 
+// The image is active before a server knows of it: one that asks for the image's work must not hear that
+// there is no more. A server that was lost earlier, with its scene or after the last image, is news to the
+// engine.
 void Workstation::beginImage() {
+    std::vector<const Server*> lost;
+    {
+        std::lock_guard lock(mutex);
+        imageActive = true;
+        for (const auto& server : servers)
+            if (!server->alive) lost.push_back(server.get());
+    }
+    for (const Server* server : lost) tellEngineOfLoss(*server);
     sendToAll(MessageType::frame, newInfo(&KeloDistributedRenderer::getFrameInfo, *client.host));
-    std::lock_guard lock(mutex);
-    imageActive = true;
 }
 
 void Workstation::endImage() {

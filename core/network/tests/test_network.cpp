@@ -86,10 +86,11 @@ struct TestHost : KeloDistributedRenderer {
             *static_cast<int*>(record) = render.frame->currentFrame;
             std::memcpy(static_cast<int*>(record) + 1, &render.frame->rgn_left, regionSize);
         }
-        return int(sizeof(int) + regionSize);
+        return frameInfoSize;
     }
 
     static constexpr size_t regionSize = 12 * sizeof(int); // rgn_left to r_height
+    int frameInfoSize = int(sizeof(int) + regionSize);
     TestRender& render;
     std::unique_ptr<PMemStream> stream;
     std::string scene, calls;
@@ -153,6 +154,13 @@ struct Peer {
         if (!socket.receive(header, sizeof header)) return 0;
         bytes.resize(header[2]);
         return socket.receive(bytes.data(), bytes.size()) ? header[1] : 0;
+    }
+    // Skips what comes before that type. False: the connection has ended.
+    bool waitFor(uint32_t wanted, std::string& bytes) {
+        uint32_t type;
+        while ((type = receive(bytes)) && type != wanted) {
+        }
+        return type;
     }
     bool greet() {
         std::string answer;
@@ -491,10 +499,11 @@ namespace {
 
 // Stands for a progressive engine: its threads ask for work and give back what they were given.
 struct EngineManager : DefaultGlobalLightManager {
+    void renderBegin(KeloRenderer* renderer) override { handle = renderer->registerDRTask(task); }
     void imageBegin(KeloRenderer* renderer) override {
-        void* handle = renderer->registerDRTask(task);
         if (task) {
-            while (!finished) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            const auto end = std::chrono::steady_clock::now() + 1min;
+            while (!finished && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(1ms);
             return;
         }
         DRRequest request{};
@@ -509,6 +518,7 @@ struct EngineManager : DefaultGlobalLightManager {
         }
     }
     DRTask* task = nullptr;
+    void* handle = nullptr;
     std::atomic<bool> finished = false;
 };
 
@@ -530,25 +540,77 @@ struct EngineTask : DRTask {
         if (++received == 20) manager->finished = true;
         return 0;
     }
+    void requesterLost(const DRRequest*) override {
+        lost++;
+        manager->finished = true;
+    }
     EngineManager* manager = nullptr;
-    std::atomic<int> asked = 0, received = 0;
+    std::atomic<int> asked = 0, received = 0, lost = 0;
     std::atomic<bool> good = true;
+};
+
+struct Engines : Network {
+    Engines() {
+        here.task = &task;
+        task.manager = &here;
+        workstation.sequence.globalLightManager = &here;
+        workstation.setup = [](KeloSequenceData& s) { s.options.gi_dontRenderImage = 2; };
+    }
+    EngineManager here;
+    EngineTask task;
 };
 
 } // namespace
 
-TEST_F(Network, EnginesOfServersWorkForTheWorkstation) {
-    EngineManager here, there;
-    EngineTask task;
-    here.task = &task;
-    task.manager = &here;
-    workstation.sequence.globalLightManager = &here;
+TEST_F(Engines, OfServersWorkForTheWorkstation) {
+    EngineManager there;
     server.sequence.globalLightManager = &there;
-    workstation.setup = server.setup = [](KeloSequenceData& s) { s.options.gi_dontRenderImage = 2; };
+    server.setup = workstation.setup;
     startServer();
     EXPECT_TRUE(workstation.render());
     doneServer();
     EXPECT_GE(task.received, 20);
     EXPECT_TRUE(task.good);
     EXPECT_EQ(serverHost.scenes, 1);
+}
+
+TEST_F(Engines, GiveWorkToAServerThatIsQuickerThanTheOthers) {
+    const int otherPort = freePort();
+    const std::string hosts = "localhost:" + std::to_string(port) + ";localhost:" + std::to_string(otherPort);
+    platform::setEnvironment("KELO_DR_HOSTS", hosts.c_str());
+    clientHost.frameInfoSize = 30 << 20; // more than the connection to the slow one holds
+    platform::Listener listener, otherListener;
+    std::string error;
+    ASSERT_TRUE(listener.open(port, error) && otherListener.open(otherPort, error)) << error;
+    int status = -1;
+    std::thread servers([&] {
+        Peer quick(listener.accept()), slow(otherListener.accept());
+        std::string bytes;
+        for (Peer* peer : {&quick, &slow}) peer->greet();
+        for (Peer* peer : {&quick, &slow}) peer->waitFor(3, bytes); // the end of the scene
+        quick.waitFor(4, bytes);                                    // a frame
+        quick.send(10, std::string("\7\0\0\0\0\0\0\0", 8));
+        if (quick.waitFor(11, bytes)) std::memcpy(&status, bytes.data(), sizeof status);
+    });
+    EXPECT_TRUE(workstation.render());
+    servers.join();
+    EXPECT_EQ(status, bundleGiven);
+}
+
+TEST_F(Engines, HearOfAServerThatWasLostBeforeTheImage) {
+    platform::Listener listener;
+    std::string error;
+    ASSERT_TRUE(listener.open(port, error)) << error;
+    std::thread failing([&] {
+        Peer peer(listener.accept());
+        std::string bytes;
+        peer.greet();
+        peer.waitFor(3, bytes);
+    });
+    workstation.setupFrame = [&](KeloFrameData&) {
+        failing.join();
+        std::this_thread::sleep_for(100ms); // the workstation notices
+    };
+    EXPECT_TRUE(workstation.render());
+    EXPECT_EQ(task.lost, 1);
 }

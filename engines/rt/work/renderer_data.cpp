@@ -27,7 +27,10 @@ std::vector<std::byte> RTRendererData::copyChanges(int knownChanges) const {
 
 std::optional<Bundle> RTRendererData::makeBundle(uint32_t requester, int knownChanges) {
     std::lock_guard lock(editMutex);
-    if (requester != localThreads) servers.insert(requester);
+    if (requester != localThreads) {
+        servers.insert(requester);
+        serversAreLost = false;
+    }
     Bundle bundle = image.makeEmptyBundle();
     bundle.changes = copyChanges(knownChanges);
     const bool paused = controls.paused, isLocal = requester == localThreads;
