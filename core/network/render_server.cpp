@@ -230,9 +230,9 @@ bool Session::takeScene(const Message& info) {
     host.callbacks->setScene(stream);
     host.callbacks->deleteSceneStream(std::exchange(stream, nullptr), 0);
     std::string record = info.bytes;
-    abortWanted = false;
     sequence = host.callbacks->getSequenceData(record.data());
     if (!sequence) return false;
+    if (abortWanted) abort(); // came while the scene was on its way: the host has just forgotten it
     sequence->isServer = 1;
     ownProgress = std::exchange(sequence->progress, &progress);
     if (!getFolderForCopies().empty())

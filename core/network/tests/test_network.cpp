@@ -314,6 +314,26 @@ TEST_F(Network, NoServerDefeatsTheAbort) {
     }
 }
 
+TEST_F(Network, AnAbortReachesAServerThatStillPreparesItsScene) {
+    struct Host : TestHost {
+        using TestHost::TestHost;
+        KeloSequenceData* getSequenceData(void* info) override {
+            while (!render.progress.GetAbort()) std::this_thread::sleep_for(1ms);
+            return TestHost::getSequenceData(info);
+        }
+    } host(server);
+    ASSERT_FALSE(initServer(&server.renderer, &host, port, &server.progress).error());
+    std::string error, bytes;
+    Peer peer(platform::Socket::connect("localhost", port, error));
+    ASSERT_TRUE(peer.greet() && peer.send(2, "scene") && peer.send(3, std::string(4, 0)));
+    const int bucket[] = {0, 0, 4, 4, 4, 4};
+    peer.send(5, std::string(reinterpret_cast<const char*>(bucket), sizeof bucket));
+    peer.send(9); // abort
+    peer.send(4, std::string(52, 0));
+    EXPECT_FALSE(peer.waitFor(6, bytes)) << "it has rendered";
+    doneServer();
+}
+
 TEST_F(Network, IdleCallersHoldNobodyUpAndABusyServerSaysSo) {
     startServer();
     std::string error;
