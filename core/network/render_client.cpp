@@ -470,8 +470,9 @@ void Workstation::answer(Server& server, const Message& message) {
         status = task ? task->getRenderData(&from, request.dataIndex, 0, request.frame, &bundle, &size)
                       : noBundleNow;
     });
-    server.link.send(MessageType::data, status, bundle, size_t(std::max(size, 0)));
+    const bool isSent = server.link.send(MessageType::data, status, bundle, size_t(std::max(size, 0)));
     std::free(bundle);
+    if (!isSent) server.link.close(); // edits can be too long for a message: the server would wait for ever
 }
 
 void Workstation::sendFile(Server& server, const Message& message) {

@@ -549,9 +549,9 @@ struct EngineTask : DRTask {
         if (asked++ % 2) return noBundleNow;
         EXPECT_NE(request->words[0], 0u);
         EXPECT_EQ(dataIndex, 7);
-        *size = 16 + 2 * 20;
+        *size = bundleSize;
         *bundle = std::malloc(size_t(*size));
-        std::memset(*bundle, 'w', size_t(*size));
+        std::memset(*bundle, 'w', 16 + 2 * 20);
         return bundleGiven;
     }
     int receiveResult(int, int samples, int, int frame, const void* block, int size) override {
@@ -565,6 +565,7 @@ struct EngineTask : DRTask {
         manager->finished = true;
     }
     EngineManager* manager = nullptr;
+    int bundleSize = 16 + 2 * 20;
     std::atomic<int> asked = 0, received = 0, lost = 0;
     std::atomic<bool> good = true;
 };
@@ -574,24 +575,30 @@ struct Engines : Network {
         here.task = &task;
         task.manager = &here;
         workstation.sequence.globalLightManager = &here;
-        workstation.setup = [](KeloSequenceData& s) { s.options.gi_dontRenderImage = 2; };
+        server.sequence.globalLightManager = &there;
+        workstation.setup = server.setup = [](KeloSequenceData& s) { s.options.gi_dontRenderImage = 2; };
     }
-    EngineManager here;
+    ~Engines() override { doneServer(); }
+    EngineManager here, there;
     EngineTask task;
 };
 
 } // namespace
 
 TEST_F(Engines, OfServersWorkForTheWorkstation) {
-    EngineManager there;
-    server.sequence.globalLightManager = &there;
-    server.setup = workstation.setup;
     startServer();
     EXPECT_TRUE(workstation.render());
     doneServer();
     EXPECT_GE(task.received, 20);
     EXPECT_TRUE(task.good);
     EXPECT_EQ(serverHost.scenes, 1);
+}
+
+TEST_F(Engines, LoseAServerRatherThanHaveItWaitForWorkThatCannotBeSent) {
+    task.bundleSize = INT_MAX;
+    startServer();
+    EXPECT_TRUE(workstation.render());
+    EXPECT_EQ(task.lost, 1);
 }
 
 TEST_F(Engines, GiveWorkToAServerThatIsQuickerThanTheOthers) {
