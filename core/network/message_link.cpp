@@ -3,6 +3,8 @@
 #include "platform/environment.h"
 #include "sdk/threads/thread_manager.h"
 
+#include <kelo/engine.h>
+
 #include <algorithm>
 #include <condition_variable>
 
@@ -20,13 +22,13 @@ struct Header {
     uint32_t magic, type, length;
 };
 
-Clock::duration readLongestSilence() {
+} // namespace
+
+std::chrono::seconds getServerTimeout() {
     constexpr int usual = 20, day = 86400;
     const int seconds = std::atoi(platform::getEnvironment("KELO_DR_TIMEOUT").value_or("").c_str());
     return std::chrono::seconds(seconds > 0 ? std::min(seconds, day) : usual);
 }
-
-} // namespace
 
 bool sleepFor(Clock::duration time, std::stop_token stop) {
     std::mutex mutex;
@@ -36,7 +38,7 @@ bool sleepFor(Clock::duration time, std::stop_token stop) {
 }
 
 MessageLink::MessageLink(platform::Socket socket)
-    : longestSilence(readLongestSilence()), socket(std::move(socket)) {}
+    : longestSilence(getServerTimeout()), socket(std::move(socket)) {}
 
 MessageLink::~MessageLink() { close(); } // the heartbeat's thread may be blocked in send()
 

@@ -4,6 +4,8 @@
 
 #include "kelo/forward.h"
 
+#include <chrono>
+
 namespace KUtils {
 
 struct RTStatistics {
@@ -77,6 +79,9 @@ struct DRRequest {
 };
 
 enum RenderDataStatus : int { bundleGiven = 0, noMoreBundles = 1, noBundleNow = 2 };
+
+// After how long a silence a render server counts as lost: KELO_DR_TIMEOUT.
+KELO_API std::chrono::seconds getServerTimeout();
 
 // The engine's source of work for local and remote render threads.
 class KELO_API DRTask {

@@ -203,6 +203,12 @@ std::optional<Bundle> RTImageBuffer::fillWork(uint32_t server) {
     return bundle;
 }
 
+// A long bundle is not overdue: it may take half of the image's time.
+std::optional<Bundle> RTImageBuffer::takeOverdueWork() {
+    std::lock_guard lock(mutex);
+    return loans.takeOverdue(std::max(serverTimeout, (Clock::now() - progress.start) / 2));
+}
+
 bool RTImageBuffer::takeMarkedPositions(Bundle& bundle, uint32_t wanted, uint64_t end) {
     const PixelMask& mask = *progress.mask;
     if (!mask.hasMarks()) {

@@ -35,6 +35,7 @@ public:
 
     Bundle makeEmptyBundle();
     std::optional<Bundle> fillWork(uint32_t server); // empty: there is no work for now
+    std::optional<Bundle> takeOverdueWork();         // of a server that answers, but whose render hangs
     void mergeResult(uint32_t server, uint32_t frameId, ResultBlock);
     void serverLost(uint32_t server);
 
@@ -74,6 +75,7 @@ private:
     void rebuildMask();
 
     Controls& controls;
+    const Clock::duration serverTimeout = getServerTimeout();
     std::atomic<uint32_t> frameId = 0;
 
     std::mutex mutex; // of the members up to the empty line

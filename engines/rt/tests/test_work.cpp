@@ -1,6 +1,8 @@
 #include "engines/rt/image/image_buffer.h"
 #include "engines/rt/tests/engine_render.h"
+#include "engines/rt/work/renderer_data.h"
 #include "engines/rt/work/work_list.h"
+#include "platform/environment.h"
 
 #include <gmock/gmock.h>
 
@@ -156,5 +158,38 @@ TEST(Loans, ALostServersWorkIsDoneByAnother) {
     image.serverLost(1);
     EXPECT_EQ(lendTo(2), lost);
     image.finish();
+    render.renderer.endSequence();
+}
+
+// This machine is to be spared, but a server answers and never returns its work.
+TEST(Loans, WorkThatAServerKeepsIsDoneHereUntilItAsksAgain) {
+    platform::setEnvironment("KELO_DR_TIMEOUT", "1");
+    EngineRender render("", R"("enabled": false)");
+    KeloFrameData frame;
+    ASSERT_TRUE(render.renderer.beginSequence(&render.sequence) && render.renderer.beginFrame(&frame));
+    Controls controls;
+    controls.distributed = true;
+    RTRendererData data(controls);
+    platform::setEnvironment("KELO_DR_TIMEOUT", nullptr);
+    data.setRenderer(&render.renderer);
+    data.image.begin(render.renderer, false);
+    data.start();
+    const auto ask = [&](uint32_t requester) -> std::optional<uint32_t> { // the bundle's ticket
+        const DRRequest request{{requester}};
+        void* block = nullptr;
+        int size = 0;
+        if (data.getRenderData(&request, 0, 0, frame.currentFrame, &block, &size) != bundleGiven) return {};
+        const std::unique_ptr<void, decltype(&std::free)> owner(block, std::free);
+        return Bundle::decode({static_cast<const std::byte*>(block), size_t(size)}).value().getTicket();
+    };
+    const auto kept = ask(1);
+    EXPECT_TRUE(kept);
+    EXPECT_FALSE(ask(localThreads));
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_EQ(ask(localThreads), kept);
+    EXPECT_TRUE(ask(localThreads)); // other work
+    EXPECT_TRUE(ask(1));
+    EXPECT_FALSE(ask(localThreads));
+    data.image.finish();
     render.renderer.endSequence();
 }

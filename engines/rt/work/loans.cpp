@@ -41,6 +41,13 @@ std::optional<Bundle> Loans::takeUnfinished() {
     return bundle;
 }
 
+std::optional<Bundle> Loans::takeOverdue(std::chrono::steady_clock::duration age) {
+    if (loans.empty() || std::chrono::steady_clock::now() - loans.front().start < age) return {};
+    Bundle bundle = std::move(loans.front().bundle);
+    loans.pop_front();
+    return bundle;
+}
+
 void Loans::clear() {
     loans.clear();
     unfinished.clear();

@@ -6,6 +6,7 @@
 
 #include "engines/rt/work/bundle.h"
 
+#include <chrono>
 #include <deque>
 #include <list>
 
@@ -18,6 +19,8 @@ public:
     std::vector<ResultBlock> takeBack(uint32_t server, ResultBlock);
     void callIn(uint32_t server);
     std::optional<Bundle> takeUnfinished();
+    // The one that has been out for longest, if it is that old.
+    std::optional<Bundle> takeOverdue(std::chrono::steady_clock::duration age);
     void clear();
 
 private:
@@ -26,9 +29,10 @@ private:
         Bundle bundle;
         uint64_t missing; // positions
         std::vector<ResultBlock> blocks = {};
+        std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
     };
 
-    std::list<Loan> loans;
+    std::list<Loan> loans; // the oldest stands first
     std::deque<Bundle> unfinished;
 };
 

@@ -37,8 +37,11 @@ std::optional<Bundle> RTRendererData::makeBundle(uint32_t requester, int knownCh
     if (bundle.hasChanges()) return paused ? std::nullopt : std::optional(std::move(bundle));
     // Picks are answered on this machine, which alone has the host's tables.
     if (isLocal && (bundle.pick = picks.send())) return bundle;
-    if (paused || (isLocal && controls.distributed && !serversAreLost)) return {};
-    std::optional<Bundle> work = image.fillWork(requester);
+    if (paused) return {};
+    std::optional<Bundle> work = isLocal ? image.takeOverdueWork() : std::nullopt;
+    if (work) serversAreLost = true; // until one asks again
+    const bool isSpared = isLocal && controls.distributed && !serversAreLost;
+    if (!work && !isSpared) work = image.fillWork(requester);
     if (work) work->changes = std::move(bundle.changes);
     return work;
 }
