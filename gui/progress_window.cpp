@@ -39,7 +39,10 @@ struct ShowWidgetEvent : PostedValue<ShowWidgetEvent, WId> {};
 
 // --- the render's side. The window has no place for a main title.
 
-void QtProgressCallback::SetProgTitle(const char* text) { ProgressTitleEvent::post(window, text); }
+void QtProgressCallback::SetProgTitle(const char* text) {
+    ProgressTitleEvent::post(window, text);
+    tellListener([=](auto& other) { other.SetProgTitle(text); });
+}
 void QtProgressCallback::WriteLine(const char* text) { WriteLineEvent::post(window, text); }
 
 void QtProgressCallback::showMessage(int level, const char* text) {
@@ -52,21 +55,40 @@ void QtProgressCallback::showMessage(int level, const char* text) {
 
 void QtProgressCallback::WriteMessage(int level, const char* text) {
     showMessage(level, text);
-    SimplifiedProgressCallback* const other = listener;
-    if (other && level <= KUtils::messageWarning) other->WriteMessage(level, text);
+    tellListener([=](auto& other) { other.WriteMessage(level, text); });
+}
+
+void QtProgressCallback::SetTotal(int value) {
+    BufferedUIProgressCallback::SetTotal(value);
+    tellListener([=](auto& other) { other.SetTotal(value); });
+}
+
+void QtProgressCallback::SetProgress(int value) {
+    BufferedUIProgressCallback::SetProgress(value);
+    tellListener([=](auto& other) { other.SetProgress(value); });
 }
 
 void QtProgressCallback::OnProgressTotalChanged(int value) { ProgressTotalEvent::post(window, value); }
 void QtProgressCallback::OnProgressUpdate(int value) { ProgressUpdateEvent::post(window, value); }
 
+int QtProgressCallback::GetAbort() {
+    tellListener([this](auto& other) {
+        if (const int reason = other.GetAbort()) abort = reason; // stays when the listener has gone
+    });
+    return abort;
+}
+
 void QtProgressCallback::SetAbort(int value) {
     BufferedUIProgressCallback::SetAbort(value);
-    SetProgTitle("");
+    tellListener([=](auto& other) { other.SetAbort(value); });
+    ProgressTitleEvent::post(window, "");
 }
 
 void QtProgressCallback::SetDone(int value) {
     BufferedUIProgressCallback::SetDone(value);
-    SetProgTitle("");
+    tellListener([=](auto& other) { other.SetDone(value); });
+    if (value) listener = nullptr; // a script may free it now
+    ProgressTitleEvent::post(window, "");
 }
 
 // --- the window

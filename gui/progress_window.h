@@ -20,12 +20,15 @@ class QtProgressCallback final : public BufferedUIProgressCallback {
 public:
     explicit QtProgressCallback(QObject& window) : window(window) {}
 
-    // Whoever listens is told of errors and warnings too.
+    // Whoever listens hears all of the next render, and may abort it. Its end lets go of the listener.
     void setListener(SimplifiedProgressCallback* callback) { listener = callback; }
     void showMessage(int level, const char* text);
 
     void WriteMessage(int level, const char* text) override;
+    void SetTotal(int) override;
+    void SetProgress(int) override;
     void SetProgTitle(const char*) override;
+    int GetAbort() override;
     void SetAbort(int) override;
     void SetDone(int) override;
     void WriteLine(const char*) override;
@@ -33,6 +36,10 @@ public:
     void OnProgressUpdate(int progress) override;
 
 private:
+    template<class Action> void tellListener(Action action) {
+        if (SimplifiedProgressCallback* const other = listener) action(*other);
+    }
+
     QObject& window;
     std::atomic<SimplifiedProgressCallback*> listener = nullptr;
 };

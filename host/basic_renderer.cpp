@@ -55,11 +55,15 @@ SimplifiedProgressCallback* BasicKeloRenderer::get_progress_callback() const {
     return progressWindow ? &progressWindow->getCallback() : progressCallback;
 }
 
-// A render keeps the listener that it began with. After it the script may have replaced and freed that one.
 SimplifiedProgressCallback* BasicKeloRenderer::getProgress() {
-    if (progressWindow && !sceneUse->rendering) progressWindow->getCallback().setListener(progressCallback);
     SimplifiedProgressCallback* callback = get_progress_callback();
     return callback ? callback : &processLog;
+}
+
+void BasicKeloRenderer::tellFailure(const ErrorCode& error) {
+    getProgress()->ErrorCodeMsg(error);
+    const bool scriptHears = !progressWindow || sceneUse->rendering;
+    if (!scriptHears && progressCallback) progressCallback->ErrorCodeMsg(error);
 }
 
 // --- render
@@ -89,6 +93,7 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     if (progressWindow) inUse.push_back(progressWindow);
     if (redirect) inUse.push_back(redirect);
     activeRegions = redirect ? redirect.get() : frameBuffers.getRegions();
+    if (progressWindow) progressWindow->getCallback().setListener(progressCallback);
     activeProgress = getProgress();
     if (progressWindow && showProgressWindow)
         progressWindow->postShow(is_kfb_shown() ? kfb_handle() : nullptr);
@@ -280,7 +285,7 @@ bool BasicKeloRenderer::save_kfb_image(const char* path) {
     const ErrorCode error =
         frameBuffers ? frameBuffers.saveImage(path)
                      : ErrorCode("render", 1, "No image is kept: call setup_kfb(None) before the render");
-    if (error.error()) getProgress()->ErrorCodeMsg(error);
+    if (error.error()) tellFailure(error);
     return !error.error();
 }
 
@@ -303,7 +308,7 @@ std::wstring BasicKeloRenderer::savePicture(const char* path) {
     const std::string name = imageComplete ? path : getPartName(path);
     const ErrorCode error = frameBuffers.saveImage(name.c_str());
     if (!error.error()) return narrowToWide(name);
-    if (error.getErrorCode() != KeloKFB::noImage) getProgress()->ErrorCodeMsg(error);
+    if (error.getErrorCode() != KeloKFB::noImage) tellFailure(error);
     return {};
 }
 

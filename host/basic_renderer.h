@@ -28,7 +28,7 @@ public:
 
     void set_progress_callback(SimplifiedProgressCallback* callback) { progressCallback = callback; }
     SimplifiedProgressCallback* getScriptsCallback() const { return progressCallback; }
-    // The progress window's, while there is one; the script's then hears errors and warnings alone.
+    // The progress window's, while there is one; the script's then listens to it.
     SimplifiedProgressCallback* get_progress_callback() const;
     // An object that cannot be called is ignored.
     void set_render_finished_callback(PyObject* callable) { keepCallable(renderFinishedCallable, callable); }
@@ -101,6 +101,7 @@ protected:
 
 private:
     SimplifiedProgressCallback* getProgress();
+    void tellFailure(const KUtils::ErrorCode&); // to save a picture
     void keepCallable(PythonReference& kept, PyObject* callable);
     void endRender(); // aborts and waits
     void prepareInteractiveEngine();

@@ -156,13 +156,8 @@ TEST(ProgressWindow, ShowsWhatARenderPostsAndCancelsIt) {
     EXPECT_EQ(bar->text(), "100%");
 }
 
-TEST(ProgressWindow, KeepsProblemsInSightAndTellsTheListener) {
-    struct : SimplifiedProgressCallback {
-        void WriteLine(const char* text) override { lines << text; }
-        QStringList lines;
-    } listener;
+TEST(ProgressWindow, KeepsProblemsInSight) {
     QtProgressWindow window("title", 0, 1, nullptr, Qt::Dialog);
-    window.getCallback().setListener(&listener);
     window.show();
     auto* problems = window.findChild<QPlainTextEdit*>();
     EXPECT_FALSE(problems->isVisible());
@@ -175,7 +170,6 @@ TEST(ProgressWindow, KeepsProblemsInSightAndTellsTheListener) {
     EXPECT_TRUE(problems->isVisible());
     EXPECT_EQ(problems->toPlainText(), "Warning: no camera\nError: no disk");
     EXPECT_EQ(window.findChild<QTextEdit*>()->toPlainText(), "faces: 3\nfaces: 3\n");
-    EXPECT_EQ(listener.lines, QStringList({"no camera\n", "no disk\n", "no camera\n", "no disk\n"}));
 
     window.forgetProblems();
     handleEvents();
@@ -183,6 +177,40 @@ TEST(ProgressWindow, KeepsProblemsInSightAndTellsTheListener) {
     window.getCallback().ErrorMsg("no disk\n");
     handleEvents();
     EXPECT_EQ(problems->toPlainText(), "Error: no disk");
+}
+
+TEST(ProgressWindow, LetsAListenerFollowAndAbortEachRender) {
+    QtProgressWindow window("title", 0, 1, nullptr, Qt::Dialog);
+    window.show();
+    QtProgressCallback& callback = window.getCallback();
+    for (const auto& [byScript, byUser] : {std::pair(true, false), {false, true}, {false, false}}) {
+        struct : SimplifiedProgressCallback {
+            void SetProgTitle(const char* text) override { heard << text; }
+            void WriteLine(const char* text) override { heard << text; }
+            QStringList heard;
+        } listener;
+        callback.setListener(&listener);
+        callback.SetAbort(0);
+        callback.SetDone(0);
+        callback.SetTotal(4);
+        callback.SetProgress(1);
+        callback.SetProgTitle("Rendering");
+        callback.InfoMsg("faces: 3");
+        EXPECT_EQ(listener.heard, QStringList({"Rendering", "faces: 3"}));
+        EXPECT_EQ(listener.GetProgress(), 1);
+        EXPECT_FALSE(callback.GetAbort() || listener.GetDone());
+
+        const bool stops = byScript || byUser;
+        if (byScript) listener.SetAbort(1);
+        if (byUser) QTest::mouseClick(window.findChild<QPushButton*>(), Qt::LeftButton);
+        EXPECT_EQ(callback.GetAbort(), stops);
+        callback.SetDone(1);
+        EXPECT_TRUE(listener.GetDone());
+        EXPECT_EQ(listener.GetAbort(), stops);
+        EXPECT_EQ(listener.GetProgress(), stops ? 1 : 4);
+        listener.SetAbort(!stops); // it has gone
+        EXPECT_EQ(callback.GetAbort(), stops);
+    }
 }
 
 TEST(ProgressWindow, StandsBesideItsNeighbourUntilItWasClosed) {

@@ -93,6 +93,7 @@ TEST_F(Windows, TellTheScriptsCallbackAlthoughItHasChanged) {
     auto first = std::make_unique<Listener>();
     renderer.set_progress_callback(first.get());
     render();
+    EXPECT_TRUE(first->GetDone());
     Listener second;
     renderer.set_progress_callback(&second);
     first = nullptr;
