@@ -143,7 +143,9 @@ LiveScene::Plan LiveScene::makePlan(const Edits& edits, const Plugins& deleted,
     plan.touched = withDependents(std::move(plan.touched));
 
     const std::vector<Plugin*> all = getPlugins();
-    if (isEnded || any_of(plan.anew, concernsAll)) return Plan::forEverything(all);
+    // A sky that is edited writes its settings again; those of a deleted one have to be cleared.
+    if (isEnded || any_of(plan.anew, concernsAll) || any_of(deleted, isEnvironment))
+        return Plan::forEverything(all);
 
     Plugins sources;
     std::ranges::copy_if(plan.touched, std::inserter(sources, sources.end()),
