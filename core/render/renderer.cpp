@@ -197,6 +197,7 @@ void prepareRayServer(RenderSession& session, const KeloSequenceData& sequence) 
 
 void forgetSetUp(RenderSession& session, KeloSequenceData& sequence) {
     detachPlugins(sequence);
+    if (auto* units = queryInterface<SequenceDataUnitsInfo>(&sequence)) units->setDefaults();
     sequence.intersectionShader = session.hostShader ? session.hostShader : &defaultIntersectionShader;
     addOwnChannels(session, sequence);
 }

@@ -228,6 +228,17 @@ TEST(Edits, AServerBuildsItsSceneFromThemAndTrustsNone) {
     EXPECT_EQ(scene.apply({end}, 1), "ERROR");
 }
 
+TEST(Edits, ForgetTheUnitsOfADeletedPlugin) {
+    Applier scene(true);
+    const auto& units = *queryInterface<SequenceDataUnitsInfo>(&scene.render.sequence);
+    constexpr PluginID unitsInfo = 2007041202;
+    scene.apply({record(ChangeRecord::createPlugin, 700, named("units"), unitsInfo),
+                 floatChange(700, "meters_scale", 0.5f), end});
+    EXPECT_EQ(units.meters_scale, 0.5);
+    scene.apply({record(ChangeRecord::deletePlugin, 700), end});
+    EXPECT_EQ(units.meters_scale, 1);
+}
+
 TEST(Edits, DisplaceAnObjectAnew) {
     EngineRender render(
         underSky("[1, 1, 1]") + square("wall", 0, -6, 1, "[1, 1, 1]") +
