@@ -29,6 +29,8 @@ public:
     // render sequence
     std::shared_ptr<KUtils::RenderSession> session; // from beginSequence to endSequence
     bool hooksFailed = false;                       // a plug-in threw in renderBegin or frameBegin
+    // Keeps what the last scene has told about its images: they may be saved up to the next render.
+    std::shared_ptr<KUtils::ImageWriterInterface> lastImageWriter;
 
     // geometry
     bool treesReady = false; // the ray trees hold the geometry as it is now

@@ -265,6 +265,7 @@ int KeloPluginRenderer::beginSequence(KeloSequenceData* sequence) {
     const bool finished = guarded(progress, [&] {
         clearLeftovers(*sequence);
         forgetMissingAssets(progress);
+        state->lastImageWriter = nullptr;
         state->session = std::make_shared<RenderSession>(*this, *state->pluginManager);
         RenderSession& session = *state->session;
         installServices(session, *this);
@@ -301,6 +302,7 @@ void KeloPluginRenderer::endSequence() {
         if (receiver) receiver->endSequence();
     });
     endShading(*this);
+    state->lastImageWriter = std::move(state->session->imageWriter);
     state->session.reset();
     sequenceData = nullptr;
     frameData = nullptr;

@@ -28,14 +28,26 @@ private:
 // clang-format off
 struct ExrSettings final : Part<ExrSettingsInterface> {
     using Part::Part;
+    ~ExrSettings() {
+        if (imageWriterSettings.exrTeller != this) return;
+        imageWriterSettings.exrAttributes = {};
+        imageWriterSettings.exrCamera = {};
+        imageWriterSettings.exrTeller = nullptr;
+    }
     void setCompression(int value) override { imageWriterSettings.exrCompression = value; }
     void setBits(int value) override { imageWriterSettings.exrBits = value; }
-    void setAttributes(const CharString& text) override { imageWriterSettings.exrAttributes = text; }
-    void setCamera(const ExrCameraBlock& camera) override { imageWriterSettings.exrCamera = camera; }
+    void setAttributes(const CharString& text) override { tell().exrAttributes = text; }
+    void setCamera(const ExrCameraBlock& camera) override { tell().exrCamera = camera; }
     int getCompression() override { return imageWriterSettings.exrCompression; }
     int getBits() override { return imageWriterSettings.exrBits; }
     const CharString& getAttributes() override { return imageWriterSettings.exrAttributes; }
     const ExrCameraBlock& getCamera() override { return imageWriterSettings.exrCamera; }
+
+private:
+    ImageWriterSettings& tell() {
+        imageWriterSettings.exrTeller = this;
+        return imageWriterSettings;
+    }
 };
 
 struct PngSettings final : Part<PngSettingsInterface> {

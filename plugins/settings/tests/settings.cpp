@@ -221,6 +221,13 @@ TEST(Settings, FormatsReachTheImageWriter) {
     EXPECT_THAT(camera.transform, ElementsAre(1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 101, 2, 3, 1));
     EXPECT_EQ(camera.fov, 45);
     EXPECT_EQ(render.progress.text, "");
+
+    render.renderer.endSequence();
+    EXPECT_TRUE(exr.getCamera().valid && exr.getAttributes() == "owner=me") << "the image may be saved now";
+    render.scene.clear();
+    render.begin();
+    auto& next = render.getFormat<ExrSettingsInterface>();
+    EXPECT_TRUE(!next.getCamera().valid && next.getAttributes().empty());
 }
 
 TEST(Settings, MissingExtensionsAreReported) {
