@@ -19,6 +19,7 @@ namespace {
 // Writes the single value of now into old, if old holds one of the same type. Transforms are left out: they
 // would lose the double precision of their offset.
 bool overwrite(KeloPluginParameter& old, KeloPluginParameter& now) {
+    if (dynamic_cast<ParamWithout*>(&old)) return false; // a new plug-in may lie where the one left out was
     auto* settable = queryInterface<KeloSettableParamInterface>(&old);
     KeloParameterType type = now.getType(0, 0);
     if (!settable || queryInterface<MyInterpolatingInterface>(&now)) return false;

@@ -184,6 +184,16 @@ TEST_F(SceneChanges, ValuesArriveAsTheyLeft) {
     EXPECT_EQ(a->paramList.getParam("mult")->getFloat(0, 1), 2);
 }
 
+TEST_F(SceneChanges, ANewPluginMayLieWhereADeletedOneDid) {
+    DefPluginParam part("part", b);
+    const ParamChange change(bytesOf(part));
+    ASSERT_EQ(apply(a, change, -1), 1);
+    scene.dropReference(*a, "part", b);
+    EXPECT_EQ(a->paramList.getParam("part")->getObject(0, 0), nullptr);
+    ASSERT_EQ(apply(a, change, -1), 1);
+    EXPECT_EQ(a->paramList.getParam("part")->getObject(0, 0), b);
+}
+
 TEST_F(SceneChanges, SettableValuesAreWrittenInPlace) {
     DefFloatParam mult("mult", 1), next("mult", 5);
     a->setParameter(&mult);
