@@ -73,10 +73,10 @@ PluginBase* KeyedParam::getObject(int i, double t, const char** output) {
 }
 
 KeyedParam::Place KeyedParam::find(double time) const {
-    auto next = std::ranges::upper_bound(frames, time, {}, &KeyFrame::time);
+    auto next = std::ranges::upper_bound(frames, time + keyTolerance, {}, &KeyFrame::time);
     if (next == frames.begin()) return {*next->value, *next->value, 0};
     auto previous = std::prev(next);
-    if (next == frames.end()) return {*previous->value, *previous->value, 0};
+    if (next == frames.end() || previous->time >= time) return {*previous->value, *previous->value, 0};
     return {*previous->value, *next->value, float((time - previous->time) / (next->time - previous->time))};
 }
 

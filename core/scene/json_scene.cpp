@@ -161,7 +161,7 @@ ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
     SceneHandler handler(receiver, noSize ? 0 : size_t(size));
     rapidjson::Reader reader;
     errno = 0;
-    rapidjson::ParseResult result = reader.Parse(stream, handler);
+    rapidjson::ParseResult result = reader.Parse<rapidjson::kParseFullPrecisionFlag>(stream, handler);
     if (std::ferror(file.get())) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
     if (result.IsError()) {
         auto [line, column] = findLine(file.get(), markSize + result.Offset());

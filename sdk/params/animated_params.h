@@ -21,6 +21,10 @@ template<> struct DefaultInterpolater<Transform> {
     }
 };
 
+// A key frame counts from this many seconds before its time: scripts add up the times of frames, and people
+// round them. Frame 8 at 30 frames a second comes before 0.266667.
+constexpr double keyTolerance = 1e-6;
+
 template<class T, class Interpolater = DefaultInterpolater<T>> class AnimatedValue {
 public:
     using Value = T;
@@ -37,10 +41,10 @@ public:
         if (keyFrames.empty())
             throw std::runtime_error(
                 "[AnimatedValue::GetValue] - Exception: no key frames given... no value to return");
-        auto next = keyFrames.upper_bound(time);
+        auto next = keyFrames.upper_bound(time + keyTolerance);
         if (next == keyFrames.begin()) return next->second;
         auto previous = std::prev(next);
-        if (next == keyFrames.end() || !incremental || previous->first == time) return previous->second;
+        if (next == keyFrames.end() || !incremental || previous->first >= time) return previous->second;
         double f = (time - previous->first) / (next->first - previous->first);
         return Interpolater()(f, previous->second, next->second);
     }

@@ -215,6 +215,7 @@ TEST_F(SceneFiles, KeyFramesBlendWhatCanBlend) {
     EXPECT_EQ(param(a, "mult")->getFloat(0, 1), 2);
     EXPECT_EQ(param(a, "mult")->getFloat(0, 9), 3);
     EXPECT_EQ(param(a, "subdivs")->getInt(0, 1), 1);
+    EXPECT_EQ(param(a, "subdivs")->getInt(0, 2 - 1e-7), 3) << "a frame's time may be rounded";
     EXPECT_EQ(param(a, "tint")->getColor(0, 1), Color(1, 2, 0));
     EXPECT_EQ(param(a, "vertices")->getVectorList(0.5)[0], Vector(1, 0, 0));
     EXPECT_EQ(queryInterface<MyInterpolatingInterface>(param(a, "mult"))->getNumKeyFrames(), 2);
@@ -260,7 +261,7 @@ TEST_F(SceneFiles, ABrokenFileNamesThePlaceAndLeavesNothing) {
 TEST_F(SceneFiles, WhatIsExportedReadsBackTheSame) {
     EXPECT_EQ(
         textOf(readParams(
-            R"("on": 4, "subdivs": -3, "mult": 0.785398185, "span": 0.1, "file": "\n\u00e4", "tint": [1, 2, 3],
+            R"("on": 4, "subdivs": -3, "mult": 0.785398185, "span": 0.23333333333333334, "file": "\n\u00e4", "tint": [1, 2, 3],
         "place": {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [0.1, 0, 1e10]}, "cover": [1,2,3,4], "axes": [1,2,3, 4,5,6, 7,8,9],
         "part": {"plugin": "a"}, "parts": [{"plugin": "a"}, null], "map": {"plugin": "a", "output": "out_alpha"},
         "maps": [{"plugin": "a"}, [1,0,0,1]], "amount": 0.5, "vertices": [0.1,0,0], "faces": {"keys": [[-1, [1,2,3]], [2, [4,5]]]}, "weights": [], "names": ["x", null],
@@ -271,7 +272,7 @@ TEST_F(SceneFiles, WhatIsExportedReadsBackTheSame) {
     std::string first = exported();
     EXPECT_THAT(first, HasSubstr("\"on\":4,"));
     EXPECT_THAT(first, HasSubstr("\"mult\":0.785398185,"));
-    EXPECT_THAT(first, HasSubstr("\"span\":0.10000000000000001,"));
+    EXPECT_THAT(first, HasSubstr("\"span\":0.23333333333333334,"));
     EXPECT_THAT(first, HasSubstr("\"up\":{\"keys\":[[0,[1,2,3]],[1.5,[4,5,6]]]}"));
     EXPECT_THAT(first, HasSubstr("\"faces\":{\"keys\":[[-1,[1,2,3]],[2,[4,5]]]}"));
     EXPECT_THAT(first, HasSubstr("{\"list\":[4,{\"ints\":[5]},{\"list\":[{\"texts\":[\"t\"]},0.5]}]}"));

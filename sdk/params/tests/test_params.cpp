@@ -289,7 +289,7 @@ AnimatedValue<T> keys(bool incremental, std::initializer_list<std::pair<double, 
 TEST(Params, AnimatedValuesBlendOrJump) {
     struct {
         double time, blended, jumping;
-    } cases[] = {{-1, 10, 10}, {0, 10, 10}, {0.25, 12.5, 10}, {1, 20, 20}, {5, 20, 20}};
+    } cases[] = {{-1, 10, 10}, {0, 10, 10}, {0.25, 12.5, 10}, {1 - 1e-7, 20, 20}, {1, 20, 20}, {5, 20, 20}};
     for (auto [time, blended, jumping] : cases) {
         EXPECT_EQ(keys<float>(true, {{1, 20}, {0, 10}}).GetValue(time), float(blended)) << time;
         EXPECT_EQ(keys<int>(true, {{1, 20}, {0, 10}}).GetValue(time), int(blended)) << time;
