@@ -14,11 +14,6 @@ TraceTransform between(const TraceTransform& a, const TraceTransform& b, float f
     return {between(a.m, b.m, f), a.offs * (1.0 - f) + b.offs * double(f)};
 }
 
-bool blends(KeloParameterType type) {
-    return type != paramtype_int && type != paramtype_bool && withValueType(type, []<class T>() {}) &&
-           type != paramtype_string && type != paramtype_object;
-}
-
 template<class T> class KeyedTexture : public WithInterfaces<KeyedParam, ParamTexture<KeyedTexture<T>, T>> {
 public:
     using WithInterfaces<KeyedParam, ParamTexture<KeyedTexture<T>, T>>::WithInterfaces;
@@ -49,6 +44,11 @@ public:
 };
 
 } // namespace
+
+bool blends(KeloParameterType type) {
+    return type != paramtype_int && type != paramtype_bool && withValueType(type, []<class T>() {}) &&
+           type != paramtype_string && type != paramtype_object;
+}
 
 KeyedParam::KeyedParam(const char* name, std::vector<KeyFrame> frames)
     : WithInterfaces(name), frames(sortedByTime(std::move(frames))) {}

@@ -14,6 +14,8 @@ struct KeyFrame {
     ParamPtr value;
 };
 
+bool blends(KeloParameterType); // from one key frame to the next
+
 // Numbers, places and colours blend between key frames, lists of them where both have the same length;
 // everything else jumps.
 class KeyedParam : public WithInterfaces<DefParamBase, MyInterpolatingInterface> {

@@ -1,5 +1,7 @@
 #include "core/params/param_copy.h"
 
+#include "core/params/keyed_params.h"
+
 namespace KUtils {
 
 const ParamDecl* findDeclaration(PluginBase* plugin, const char* name) {
@@ -53,9 +55,14 @@ std::vector<KeloPluginParameter*> givenParameters(Plugin& plugin) {
 
 std::vector<double> keyTimes(KeloPluginParameter& param) {
     std::vector<double> times;
-    if (auto* animated = queryInterface<MyInterpolatingInterface>(&param))
-        for (int i = 0, n = animated->getNumKeyFrames(); i < n; i++)
-            times.push_back(animated->getKeyFrameTime(i));
+    auto* animated = queryInterface<MyInterpolatingInterface>(&param);
+    for (int i = 0, n = animated ? animated->getNumKeyFrames() : 0; i < n; i++) {
+        const double time = animated->getKeyFrameTime(i);
+        // A copy blends such values. So one that jumps stays until just before the next key frame.
+        if (i > 0 && !animated->isIncremental() && blends(param.getType(0, time)))
+            times.push_back(time - 2 * keyTolerance);
+        times.push_back(time);
+    }
     return times;
 }
 

@@ -43,7 +43,7 @@ template<class T> void copyElements(KeloPluginParameter& param, double time, T* 
     for (int i = 0; i < count; i++) values[i] = valueOf<T>(param, i, time);
 }
 
-// The times at which an animated parameter has its values; empty for all others.
+// The times at which a copy of an animated parameter needs its values; empty for all others.
 std::vector<double> keyTimes(KeloPluginParameter&);
 
 // Calls visit(object, output) for each plug-in that the parameter refers to at one time, also from nested

@@ -184,6 +184,17 @@ TEST_F(SceneChanges, ValuesArriveAsTheyLeft) {
     EXPECT_EQ(a->paramList.getParam("mult")->getFloat(0, 1), 2);
 }
 
+TEST_F(SceneChanges, ValuesThatJumpStillDoInACopy) {
+    AnimatedFloat steps(false);
+    steps.SetValue(1, 0);
+    steps.SetValue(3, 2);
+    DefAnimatedFloatParam mult("mult", steps);
+    const ParamChange change(bytesOf(mult));
+    ASSERT_EQ(apply(b, change, -1), 1);
+    for (const auto& [time, value] : {std::pair(1.0, 1), {1.999, 1}, {2.0, 3}, {5.0, 3}})
+        EXPECT_EQ(b->paramList.getParam("mult")->getFloat(0, time), float(value)) << time;
+}
+
 TEST_F(SceneChanges, ANewPluginMayLieWhereADeletedOneDid) {
     DefPluginParam part("part", b);
     const ParamChange change(bytesOf(part));
