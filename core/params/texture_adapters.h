@@ -54,6 +54,8 @@ public:
             max = high.color.intensity();
         } else if (number) {
             number->getTexFloatBounds(min, max);
+        } else if (queryInterface<KeloSettableParamInterface>(integer->getPlugin())) { // a constant
+            min = max = static_cast<KeloPluginParameter*>(integer->getPlugin())->getFloat(0, 0);
         } else {
             // min above max: the bounds are unknown
             min = 1;

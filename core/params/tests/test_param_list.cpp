@@ -154,6 +154,12 @@ TEST_F(ParamList, TextureFieldsTakeWhateverKindIsConnected) {
         << "unconnected: the default again";
     give(grey);
     EXPECT_EQ(probe.bareMap->getTexColor(context), AColor(0.5f, 0.5f, 0.5f, 1));
+    DefIntParam whole("bare_map", 2);
+    give(whole);
+    EXPECT_EQ(probe.bareMap->getTexColor(context), AColor(2, 2, 2, 1));
+    AColor min, max;
+    probe.bareMap->getTexColorBounds(min, max);
+    EXPECT_TRUE(min == max && max == AColor(2, 2, 2, 1)) << "materials ask these whether they are opaque";
 }
 
 TEST_F(ParamList, ListsOfPluginsKeepTheirGaps) {
