@@ -51,9 +51,11 @@ public:
 
     Color getDiffuseColor(Color& light) override { return surface.getDiffuseColor(light); }
     Vector getDiffuseNormal(KeloContext&) override { return normal; }
-    // Says that all light is reflected: lights skip a surface that reflects too little, but a black one has
-    // raw light too.
-    Color getLightMult(Color& light) override { return std::exchange(light, Color()); }
+    // Lights skip a surface that reflects too little. Here a black one reflects all, as it has raw light too.
+    Color getLightMult(Color& light) override {
+        const Color arriving = light, reflected = surface.getLightMult(light);
+        return reflected.isBlack() ? arriving : reflected;
+    }
     int getUseIrradianceMap() override { return surface.getUseIrradianceMap(); }
     Color getTransparency(KeloContext& ctx) override { return surface.getTransparency(ctx); }
     void traceForward(KeloContext& ctx, int doDiffuse) override { surface.traceForward(ctx, doDiffuse); }

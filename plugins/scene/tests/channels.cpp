@@ -227,6 +227,25 @@ TEST(Channels, CountWhatStandsBeforeTheSkyAsBackground) {
     EXPECT_THAT(stage.mean("Background"), IsAbout(Color(0.25f, 0.5f, 1), 1e-5f));
 }
 
+TEST(Channels, LeaveOutLightsThatAreCutOff) {
+    for (const std::string type : {"LightOmni", "LightRectangle"}) {
+        const std::string scene = view(at("0,0,1")) + node("floor", "plane", "m"),
+                          grey = material("m", R"("diffuse": [0.5,0.5,0.5,1])"),
+                          lamp = plugin(type, "lamp", at("0,0,2")),
+                          cutOff = plugin(type, "lamp", at("0,0,2") + R"(, "cutoffThreshold": 2)");
+        for (const auto& [light, shines] : {std::pair(lamp, true), {cutOff, false}}) {
+            Stage plain(scene + grey + light), apart(scene + grey + light + lightChannels);
+            plain.shoot();
+            apart.shoot();
+            EXPECT_EQ(plain.mean().r > 0.05f, shines) << type;
+            EXPECT_THAT(apart.mean(), IsAbout(plain.mean(), 1e-5f)) << type;
+        }
+        Stage dark(scene + material("m", black) + lamp + lightChannels);
+        dark.shoot();
+        EXPECT_GT(dark.mean("Raw Light").r, 0.1f) << type;
+    }
+}
+
 TEST(Channels, AreMappedOnlyWhereAsked) {
     Stage stage(view(at("0,0,1")) + material("m", glowing("0.25,0.25,0.25")) + node("floor", "plane", "m") +
                 plugin("SettingsColorMapping", "mapping", R"("gamma": 2)") + lightChannels +
