@@ -82,10 +82,11 @@ public:
         ReflectedLight sum;
         if (answers(ctx, stored)) {
             const float shade = ambientShade ? ambientShade->getTexFloat(ctx) : 0;
-            Color light = evalColor(ctx), unshadowed = light;
-            const Color ambient =
-                brdf.eval(ctx, ctx.normal, light, unshadowed, unlimited, evalDiffuseLight) * (1 - shade);
             sum = gather(ctx, brdf, stored);
+            brdf.multiplyLight(
+                shade); // scales all that the BRDF has gathered: so the ambient part comes last
+            Color light = evalColor(ctx) * (1 - shade), unshadowed = light;
+            const Color ambient = brdf.eval(ctx, ctx.normal, light, unshadowed, unlimited, evalDiffuseLight);
             for (Color* part : {&sum.all, &sum.raw, &sum.diffuse}) *part = ambient + *part * shade;
         }
         channels.write(ctx, sum);

@@ -443,6 +443,7 @@ TEST(MatteSurface, IsDarkenedByObjectsAlone) {
         {"simple portal", [](Stage& s) { s.portal(2).set("subdivs", 8); }},
         {"portal before a dome", [](Stage& s) { s.portal(1).set("subdivs", 8); s.dome().set("subdivs", 8); }},
         {"rectangle before a dome", [](Stage& s) { s.rectangle().set("subdivs", 8); s.dome().set("subdivs", 8); }},
+        {"soft ambient light, half of it without shadows", [](Stage& s) { s.addLight("LightAmbient").set("ambient_shade", 0.5f).set("shadowRadius", 0.01f).place({0.1f, 0, 1}); }},
         // clang-format on
     };
     constexpr float sky = 0.3f;
