@@ -16,12 +16,13 @@ enum RayFlags {
     RT_SHADED_PER_ITER = 0x20,
     RT_INACTIVE = 0x40,
     RT_NO_LIGHTS = 0x80, // the light sample where the ray starts has brought all that lights would
-    // The flags from here on last for the path, the first two of them only until its next diffuse bounce.
+    // The flags from here on last for the path, the first three of them only until its next diffuse bounce.
     RT_PATH_REFLECTION = 0x100,
     RT_PATH_REFRACTION = 0x200,
+    RT_PATH_FROSTED = 0x1000, // it has passed frosted glass
     RT_PATH_GI = 0x400,
     RT_PATH_NOSPECULAR = 0x800,
-    RT_PATH_FLAGS = 0xF00,
+    RT_PATH_FLAGS = 0x1F00,
 };
 
 // The owner of a triangle: one of these, or the number of an instance of a mesh on demand.

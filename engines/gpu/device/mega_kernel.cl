@@ -105,6 +105,7 @@ int refract(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     float density = UNLIMITED;
     int flags = RT_REFRACTION | RT_PATH_REFRACTION;
     const int isRough = layer->refractionGlossiness < SHARP;
+    if (isRough) flags |= RT_PATH_FROSTED;
     if (isRough && layer->material->flags & mtlHasFacets) {
         const float4 leaning = getSpecularDir(uv.x, uv.y, getPhongExponent(layer->refractionGlossiness));
         int isTotal = 0;

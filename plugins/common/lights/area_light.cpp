@@ -224,7 +224,7 @@ void PhotoAreaLight::shadeLightSurface(KeloContext& ctx) {
     const bool isBehind = dot(ctx.rayDir, getNormal(ctx.time)) > 0;
     if (ctx.isShadowRay() || (isBehind && !shinesBack())) return shadeAsObstacle(ctx);
 
-    const Seen seen = getVisibility(ctx);
+    const Seen seen = getVisibility(ctx, isAtInfinity(ctx));
     if (seen == shines)
         shadeSeen(ctx);
     else if (seen == blocks)
@@ -242,7 +242,7 @@ void PhotoAreaLight::shadeAsObstacle(KeloContext& ctx) {
     invisible ? letPass(ctx) : ctx.result.setPassing(getSurfaceShade(ctx).transparency);
 }
 
-PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx) const {
+PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx, bool atInfinity) const {
     const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
     const bool indirect = ctx.rayFlags & rayGI, mirrored = ctx.rayFlags & rayReflection;
     const bool linked = !(indirect || mirrored) || isLightLinked(ctx, this);
@@ -250,14 +250,24 @@ PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx) const {
     if (mirrored && !(affectReflections && linked)) return passes;
     if (indirect && ctx.rayFlags & (rayReflection | rayRefraction) && sequence.noGISpecular) return blocks;
     if (indirect) return linked && sequence.options.light_doLights ? shines : passes;
-    return sequence.options.light_onlyGI || (invisible && !mirrored) ? passes : shines;
+    // Frosted glass before an invisible lamp is lit by it. Before an invisible dome it shows the background.
+    const bool frosted = ctx.rayFlags & rayGlossy && !atInfinity;
+    return sequence.options.light_onlyGI || (invisible && !mirrored && !frosted) ? passes : shines;
+}
+
+// Whether the light's samples bring highlights to the point. Where they do not, its reflected rays alone find
+// the light.
+bool PhotoAreaLight::makesHighlightsAt(const KeloContext& point) const {
+    return !leavesToIrradianceMap(point) && !(point.surfaceFlags & surfaceMatte);
 }
 
 // The share of this light that comes with a ray which has met it. A portal has dimmed the ray by portalShare,
 // which is right only for the part of the light that the portal's samples find too.
 float PhotoAreaLight::getRayShare(KeloContext& ctx) {
     if (ctx.rayProbability >= unlimited) return 1; // no light sample finds what a mirror shows
-    const float density = getSampleDensity(*this, ctx);
+    const KeloContext* sender = getSender(ctx);
+    const bool isSampled = ctx.lobe != lobeSpecular || !sender || makesHighlightsAt(*sender);
+    const float density = isSampled ? getSampleDensity(*this, ctx) : 0;
     const bool competes = ctx.lobe == lobeSpecular || (ctx.lobe == lobeDiffuse && sharesWithDiffuseRays());
     const float ofRay = competes ? 1 - powerHeuristic(density, ctx.rayProbability) : 0;
     const float ofPortal = sharesWithPortals() ? powerHeuristic(ctx.portalProbability, density) : 0;
@@ -306,8 +316,8 @@ void PhotoAreaLight::shadePortal(KeloContext& ctx) {
     const KeloContext& point = sender ? *sender : ctx;
     const bool diffuse = ctx.isShadowRay() || ctx.lobe != lobeSpecular;
     const bool lightsDiffuse = lightFlags & evalDiffuseLight;
-    const bool makesHighlights = getSampleFlags(point, 0) & evalSpecularLight;
-    const bool lights = diffuse ? lightsDiffuse : makesHighlights && !leavesToIrradianceMap(point);
+    const bool makesHighlights = getSampleFlags(point, 0) & evalSpecularLight && makesHighlightsAt(point);
+    const bool lights = diffuse ? lightsDiffuse : makesHighlights;
     if (!lights || !options.light_doLights || dot(ctx.rayDir, getNormal(ctx.time)) > 0 ||
         !isLightLinked(ctx, this))
         return letPass(ctx);

@@ -109,7 +109,8 @@ public:
 
     // Fills the result of a ray that has met the light's surface.
     void shadeLightSurface(KeloContext&);
-    bool isSeenBy(KeloContext& ray) const { return getVisibility(ray) != passes; }
+    // Of a light that is infinitely far.
+    bool isSeenBy(KeloContext& ray) const { return getVisibility(ray, true) != passes; }
 
     int subdivs = 8;
     int invisible = 0, noDecay = 0, doubleSided = 0;
@@ -122,7 +123,8 @@ public:
 
 private:
     enum Seen { passes, blocks, shines };
-    Seen getVisibility(KeloContext&) const;
+    Seen getVisibility(KeloContext&, bool atInfinity) const;
+    bool makesHighlightsAt(const KeloContext& point) const;
     bool sharesWithDiffuseRays() const;
     bool sharesWithPortals() const;
     float getRayShare(KeloContext&);

@@ -201,6 +201,44 @@ TEST(OpenFloor, ReflectsALightBehindGlassAsAnOpenOne) {
     EXPECT_NEAR(light[1] / light[0], 1, 0.01f);
 }
 
+// Where the samples of a lamp bring no highlights, or none in full, blurred rays find the rest.
+TEST(BlurredRays, FindALampWhateverItsSamplesDo) {
+    static const auto addGlossyFloor = [](Stage& s, bool matte = false) {
+        TestLight& floor = s.cover("MtlOrlith", {&s.addSheet(0)
+                                                      .set("reflect", Color::white())
+                                                      .set("reflect_glossiness", 0.6f)
+                                                      .set("reflect_subdivs", 1)});
+        if (matte) s.cover("MtlWrapper").set("base_material", &floor.plugin).set("matte_surface", 1);
+    };
+    static const auto addLampBelow = [](Stage& s, bool invisible) {
+        s.rectangle().set("invisible", invisible).place({0, 0, -1}, {1, 0, 0}, {0, -1, 0});
+    };
+    const struct {
+        const char* what;
+        void (*build)(Stage&, bool changed);
+    } cases[] = {
+        // clang-format off
+        {"stored lamp", [](Stage& s, bool stored) { s.rectangle().set("storeWithIrradianceMap", stored); addGlossyFloor(s); }},
+        {"stored lamp behind a portal", [](Stage& s, bool stored) { s.rectangle(3).set("storeWithIrradianceMap", stored); s.portal(1); addGlossyFloor(s); }},
+        {"lamp over a matte", [](Stage& s, bool matte) { s.rectangle(); addGlossyFloor(s, matte); }},
+        {"lamp behind a portal over a matte", [](Stage& s, bool matte) { s.rectangle(3); s.portal(1); addGlossyFloor(s, matte); }},
+        {"invisible lamp behind frosted glass", [](Stage& s, bool invisible) { addLampBelow(s, invisible); s.addSheet(0); s.cover("MtlOrlith", {&s.addLight("BRDFRefraction").set("glossiness", 0.6f).set("subdivs", 1)}); }},
+        {"invisible lamp before an object of frosted glass", [](Stage& s, bool invisible) { addLampBelow(s, invisible); s.addSheet(0, false).set("refract", Color::white()).set("refract_glossiness", 0.6f).set("refract_subdivs", 1); }},
+        // clang-format on
+    };
+    for (const auto& c : cases) {
+        float light[2];
+        for (const bool changed : {false, true}) {
+            Stage stage(1);
+            c.build(stage, changed);
+            stage.begin();
+            light[changed] = stage.lookDown(4096);
+        }
+        EXPECT_GT(light[0], 0.05f) << c.what;
+        EXPECT_NEAR(light[1] / light[0], 1, 0.02f) << c.what;
+    }
+}
+
 TEST(OpenFloor, ReflectsLightsThatAreTooFaintToLightIt) {
     for (const char* type : {"LightOmni", "LightSpot", "LightRectangle", "LightSphere"}) {
         float light[2];
