@@ -189,13 +189,16 @@ class Pictures(unittest.TestCase):
         self.expect(seen(True), MIDDLE, [sky / 4 for sky in SKY])
 
     def test_brushing_follows_a_map_or_an_axis(self):
-        def stretch(**params):
+        coat = lambda s, **params: s.stack(s.coat(0.6, 1, anisotropy=0.5, trace_reflections=False, **params))
+        metal = lambda s, **params: s.standard(diffuse=BLACK, reflect=WHITE, reflect_glossiness=0.6, anisotropy=0.5,
+                                               reflect_trace=False, **params)
+        def stretch(material=coat, **params):
             def lit(light):
                 def scene(s):
                     from_above(s)
                     s["/gi"]["on"] = False
                     s.light("LightOmni", light, decay=0)
-                    s.floor(s.stack(s.coat(0.6, 1, anisotropy=0.5, trace_reflections=False, **params)))
+                    s.floor(material(s, **params))
                     s["/sky"]["bg_color"] = BLACK
                 return render(scene, 1, False)[HEIGHT // 2][WIDTH // 2][0]
             return lit((500, 0, 1000)) / lit((0, 500, 1000))
@@ -204,6 +207,9 @@ class Pictures(unittest.TestCase):
         self.assertLess(along(0), 0.2)
         self.assertGreater(along(1), 5)
         self.assertGreater(along(0, anisotropy_rotation=0.25), 5)
+        self.assertLess(along(2), 0.2, "the axis stands upright on the floor: x takes its place")
+        for axis, stretched in enumerate((False, True, False)):
+            self.assertEqual(stretch(metal, anisotropy_axis=axis) > 1, stretched, axis)
 
     def test_displacement_reaches_the_node(self):
         def covered(height=lambda s: s.new("TexAColor", texture=[1, 1, 1, 1]), amount=0.5, **params):

@@ -81,6 +81,11 @@ SurfaceFrame makeEvenFrame(const Vector& normal) {
     return {{u, v, normal}, {u, v, normal}};
 }
 
+Vector getGrooves(const Vector& normal, const Vector& axis, const Vector& other) {
+    constexpr float leastSine = 1e-3f; // rounding alone leans an upright axis by less
+    return cross(normal, normalize0(axis)).length() < leastSine ? other : axis;
+}
+
 SurfaceFrame makeBrushedFrame(Vector u, Vector v, const Vector& normal, float anisotropy, float angle) {
     u = normalize0(u);
     v = normalize0(v);

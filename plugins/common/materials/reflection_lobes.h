@@ -19,6 +19,8 @@ struct SurfaceFrame {
 };
 
 SurfaceFrame makeEvenFrame(const Vector& normal);
+// The direction of the brushing: the axis, or the other one on a face that the axis stands upright on.
+Vector getGrooves(const Vector& normal, const Vector& axis, const Vector& other);
 // u and v lie along the surface, of any length; anisotropy in (-1, 1), the angle in radians.
 SurfaceFrame makeBrushedFrame(Vector u, Vector v, const Vector& normal, float anisotropy, float angle);
 

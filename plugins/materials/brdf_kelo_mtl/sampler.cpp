@@ -154,9 +154,11 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
     if (std::abs(a) < 1e-12f || std::abs(a) >= 0.999999f) return makeEvenFrame(n);
     if (material->anisotropyDerivation == 0) {
         if (auto* object = queryInterface<ObjectShadeInstance>(ctx.shadeInstance)) {
-            const int axis = material->anisotropyAxis;
             const Matrix axes = Matrix::identity();
-            u = cross(n, object->objectToWorldVector(ctx, axes.f[axis == 0 || axis == 1 ? axis : 2]));
+            const int wanted = material->anisotropyAxis, axis = wanted == 0 || wanted == 1 ? wanted : 2;
+            const Vector along = object->objectToWorldVector(ctx, axes.f[axis]),
+                         other = object->objectToWorldVector(ctx, axes.f[axis == 0 ? 1 : 0]);
+            u = cross(n, getGrooves(n, along, other));
             v = cross(u, n);
         }
     } else if (material->anisotropyDerivation == 1 && material->uvwGen) {
@@ -164,7 +166,8 @@ SurfaceFrame DRR_BRDF::getFrame(KeloContext& ctx) const {
         const Temporarily interpolated(ctx.rayFlags, ctx.rayFlags | rayFrameInterpolated);
         const Transform toUVW = material->uvwGen->getUVWTransform(ctx, valid);
         if (valid) {
-            u = cross(n, inverse0(toUVW.m).f[1]);
+            const Matrix mapping = inverse0(toUVW.m);
+            u = cross(n, getGrooves(n, mapping.f[1], mapping.f[0]));
             v = cross(n, u);
         }
     }

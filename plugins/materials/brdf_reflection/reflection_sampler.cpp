@@ -56,7 +56,10 @@ SurfaceFrame ReflectionBRDF::buildAnisotropicFrame(KeloContext& ctx, const Refle
         bool valid = true;
         const Temporarily interpolated(ctx.rayFlags, ctx.rayFlags | rayFrameInterpolated);
         const Transform toUVW = settings->brushing->getUVWTransform(ctx, valid);
-        if (valid) grooves = inverse0(toUVW.m).f[1];
+        if (valid) {
+            const Matrix mapping = inverse0(toUVW.m);
+            grooves = getGrooves(normal, mapping.f[1], mapping.f[0]);
+        }
     }
     const Vector across = cross(normal, grooves);
     return makeBrushedFrame(across, cross(across, normal), normal, point.anisotropy, point.rotation);

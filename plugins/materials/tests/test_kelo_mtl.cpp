@@ -465,6 +465,11 @@ TEST(KeloMtl, BrushingFollowsTheMapping) {
         EXPECT_TRUE(spreadsAlongX(surfaces[0]));
         mapping.m = {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}};
         EXPECT_FALSE(spreadsAlongX(surfaces[0]));
+        // With v upright on the floor, it lies across u.
+        mapping.m = {{1, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+        EXPECT_FALSE(spreadsAlongX(surfaces[0]));
+        mapping.m = {{0, 0, 1}, {1, 0, 0}, {0, 1, 0}};
+        EXPECT_TRUE(spreadsAlongX(surfaces[0]));
         EXPECT_TRUE(spreadsAlongX(surfaces[1])); // without a mapping
     });
 }
