@@ -321,7 +321,8 @@ if( t < maxR )
     int currentDepth = (int) RAY_STATE_DEPTH;
     int traceIndex = (int) RAY_STATE_TRACE_INDEX;
     float2 uv=nmcFast2_cl(seed, traceIndex, currentDepth, 0, prms0, prms1);
-$ray    if ($fixesEdges && dot(gnormal_$id, reflectDir)<0.0f) reflectDir=getReflectDir(reflectDir, gnormal_$id);
+$ray    if (hilightGlossiness_$id<0.0f) probRaySqr=1e18f; // without a highlight the ray alone finds the lights
+    if ($fixesEdges && dot(gnormal_$id, reflectDir)<0.0f) reflectDir=getReflectDir(reflectDir, gnormal_$id);
   }
   if (dot(gnormal_$id, reflectDir)<1e-6f) {
     $variable=0;

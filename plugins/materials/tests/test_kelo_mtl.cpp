@@ -129,8 +129,10 @@ TEST(KeloMtl, RimsStayBright) {
 // A lamp counts once, found by its own samples, by the surface's rays, or by both.
 TEST(KeloMtl, HighlightsAreReflectionsOfLights) {
     for (int type : {phongReflection, blinnReflection, keloReflection})
-        for (float glossiness : {0.3f, 0.6f, 0.85f}) {
-            SCOPED_TRACE(testing::Message() << "model " << type << ", glossiness " << glossiness);
+        for (const auto& [glossiness, ofHighlight] :
+             {std::pair(0.3f, 0.3f), {0.6f, 0.6f}, {0.85f, 0.85f}, {0.6f, 1.0f}}) {
+            SCOPED_TRACE(testing::Message() << "model " << type << ", glossiness " << glossiness
+                                            << ", of highlights " << ofHighlight);
             MaterialScene scene;
             AreaLight& light = scene.TestRenderWith::add<AreaLight>(areaLight);
             LitSurface lamp({-0.6f, -0.5f, 2}, {0, 1, 0}, {1, 0, 0}, light);
@@ -138,7 +140,9 @@ TEST(KeloMtl, HighlightsAreReflectionsOfLights) {
             floor.material = scene.makeMaterial("BRDFKeloMtl", {{"diffuse", black},
                                                                 {"reflect", white},
                                                                 {"brdf_type", type},
-                                                                {"reflect_glossiness", glossiness}});
+                                                                {"reflect_glossiness", glossiness},
+                                                                {"hilight_glossiness_lock", 0},
+                                                                {"hilight_glossiness", ofHighlight}});
             scene.add(floor);
             scene.add(lamp);
             scene.begin();
