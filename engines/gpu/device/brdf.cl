@@ -79,6 +79,16 @@ float getDensityAbove(const Layer* layer, float glossiness, float4 dir, float li
     return density + fmin(below, 10.0f) / fmax(lightDensity, 1.0f); // with Blinn's model, it has a sharp peak
 }
 
+// The density by which the layer's highlight and its rays share lamps; 0: by that of each direction. It is the
+// same in all directions where the highlight is sharper than the reflection: the rays seldom go where it is.
+float getSharedDensity(const Layer* layer) {
+    if (layer->hilightGlossiness <= layer->reflectionGlossiness) return 0.0f;
+    if (layer->hilightGlossiness >= SHARP) return UNLIMITED; // rays alone find the lamps
+    const Lobe* lobe = &layer->lobe;
+    const float4 peak = lobe->model == phongModel ? lobe->mirror : getReflectDir(lobe->view, lobe->normal);
+    return 0.0625f * getLobeDensity(lobe, layer->hilightGlossiness, peak);
+}
+
 typedef struct {
     Scene scene;
     Texels tiles;
@@ -202,9 +212,10 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
 
     if (layer->hilightGlossiness < SHARP &&
         (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics)) {
-        const float density = getDensityAbove(layer, layer->hilightGlossiness, light->dir, light->density);
-        answer +=
-            layer->reflection * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
+        const float density = getDensityAbove(layer, layer->hilightGlossiness, light->dir, light->density),
+                    shared = getSharedDensity(layer);
+        answer += layer->reflection * (0.5f * density * light->specular *
+                                       powerHeuristic(light->density, shared > 0.0f ? shared : density));
     }
     if (layer->refractionGlossiness < SHARP && layer->isBehind &&
         !(layer->material->flags & (mtlAffectsShadows | mtlHasFacets))) {

@@ -92,10 +92,10 @@ int reflect(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     if (layer->reflectionGlossiness < SHARP) {
         dir = drawFromLobe(&layer->lobe, layer->reflectionGlossiness, uv);
         if (dot(dir, up) < 0.0f && layer->material->flags & mtlFixesDarkEdges) dir = getReflectDir(dir, up);
-        if (layer->hilightGlossiness < SHARP) { // without a highlight the ray alone finds the lights
-            const float density = getDensityAbove(layer, layer->reflectionGlossiness, dir, 1.0f);
-            RAY_STATE_DENSITY_SQR = clamp(squared(density), 1e-12f, 0.5f * UNLIMITED);
-        }
+        const float shared = getSharedDensity(layer);
+        const float density =
+            shared > 0.0f ? shared : getDensityAbove(layer, layer->reflectionGlossiness, dir, 1.0f);
+        if (density < UNLIMITED) RAY_STATE_DENSITY_SQR = clamp(squared(density), 1e-12f, 0.5f * UNLIMITED);
         if (layer->material->glossyAsDiffuse && !scene->camera->reflectCaustics) flags |= RT_PATH_NOSPECULAR;
     }
     makeSpawnedRay(rayState, flags, dir, 0.0f, UNLIMITED);

@@ -146,6 +146,14 @@ float ReflectionModel::getDensityAbove(const ReflectionLobe& lobe, const LobeGro
     return density + std::min(below, mostFromBelow) / std::max(lightPdf, 1.0f);
 }
 
+// It is the same in all directions: the rays seldom go where the highlight is, and make up elsewhere for what
+// it leaves to them.
+float ReflectionModel::getSharedDensity(const ReflectionLobe& hilight) const {
+    constexpr float brightest = 8; // how many lamps one light sample may show; more would leave specks
+    const Vector peak = isAroundMirror() ? hilight.toWorld.f[2] : mirrored(hilight.in, hilight.normal);
+    return getDensity(hilight, peak) / (2 * brightest);
+}
+
 float ReflectionModel::getExponent(float glossiness) const {
     const double roughness = 1.0 - glossiness;
     return float(1 / (roughness * roughness * roughness * std::sqrt(roughness)) - 1);

@@ -61,13 +61,20 @@ public:
     // A light counts as much of the latter as it fills of the sky.
     float getDensityAbove(const ReflectionLobe&, const LobeGround&, const Vector& out, float lightPdf) const;
 
+    // The density by which a highlight shares lamps with the rays of a broader reflection.
+    float getSharedDensity(const ReflectionLobe& hilight) const;
+
     static const ReflectionModel* get(int type); // null: there is no such one
 };
 
 // What a lobe of this density reflects of a light sample. The layer's own rays may find the light too, and
-// have their share of it: see lights/area_light.h.
-inline float weighHilight(double density, float lightPdf) {
-    return float(density / 2) * powerHeuristic(lightPdf, density);
+// have their share of it: see lights/area_light.h. shared: the density by which both weigh, or 0 for that of
+// the direction.
+inline float weighHilight(double density, float lightPdf, float shared = 0) {
+    return float(density / 2) * powerHeuristic(lightPdf, shared > 0 ? shared : density);
+}
+inline float getRayDensity(const LobeSample& sample, float shared) {
+    return shared > 0 ? shared : std::max(sample.pdf, 1e-6f);
 }
 
 // Where a reflection becomes perfectly sharp.

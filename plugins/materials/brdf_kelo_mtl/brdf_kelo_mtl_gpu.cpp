@@ -168,17 +168,29 @@ float4 ones_$id=(float4)(1.f,1.f,1.f,0.f);
 refractionColor_$id *= (ones_$id-reflectionColor_$id);
 diffuseColor_$id *= (ones_$id-reflectionColor_$id-refractionColor_$id);
 )";
+// The square of the density by which highlights and rays share lamps, as ReflectionModel::getSharedDensity
+// tells it; 0: by that of each direction.
+constexpr char shareLamps[] = R"(float sharedSqr_$id=0.0f;
+if (reflectGlossiness_$id>=0.0f) {
+  float cs=max(fabs(dot(viewDir, normal_$id)), 1e-3f);
+  float shared=0.0625f*$peak;
+  if (hilightGlossiness_$id<0.0f) sharedSqr_$id=1e18f;
+  else if (hilightGlossiness_$id $isSharperThan reflectGlossiness_$id) sharedSqr_$id=shared*shared;
+}
+)";
 
-// The texts of a reflection model. hilight adds what the lobe makes of a light sample; ray draws reflectDir
-// with uv, and tells its density.
+// The texts of a reflection model. peak is the highlight's density in the mirror direction, whose cosine is
+// cs. hilight adds what the lobe makes of a light sample; ray draws reflectDir with uv, and tells its
+// density.
 struct Model {
-    const char *exponent, *hilight, *ray;
+    const char *exponent, *isSharperThan, *peak, *hilight, *ray;
 };
-constexpr Model phong{toExponent, R"(  float4 reflectDir=viewDir-2.0f*normal_$id*dot(normal_$id, viewDir);
+constexpr Model phong{toExponent, ">", "(hilightGlossiness_$id+1.0f)",
+                      R"(  float4 reflectDir=viewDir-2.0f*normal_$id*dot(normal_$id, viewDir);
   float cs=dot(reflectDir, lightDir);
   if (cs>1e-6f) {
     float k=pow(cs, hilightGlossiness_$id)*(hilightGlossiness_$id+1.0f);
-    float probReflectionSqr=k*k;
+    float probReflectionSqr=sharedSqr_$id>0.0f? sharedSqr_$id : k*k;
     k*=probLightSqr/(probReflectionSqr+probLightSqr);
     $variable+=reflectionColor_$id*(k*0.5f)*lightAmount;
   }
@@ -190,7 +202,8 @@ constexpr Model phong{toExponent, R"(  float4 reflectDir=viewDir-2.0f*normal_$id
     probRaySqr*=probRaySqr;
 	reflectDir = matPostMultVec( &nm, ndir );
 )"};
-constexpr Model blinn{toExponent, R"(  float4 hw=lightDir-viewDir;
+constexpr Model blinn{toExponent, ">", "(hilightGlossiness_$id+1.0f)*0.25f/cs",
+                      R"(  float4 hw=lightDir-viewDir;
   float4 hn=matPostMultVec( &nm, hw );
   hn=normalize(hn);
   float cs1=hn.z;
@@ -199,7 +212,7 @@ constexpr Model blinn{toExponent, R"(  float4 hw=lightDir-viewDir;
     float cs=-2.0f*dot(normalize(hw), viewDir);
     if (cs>1e-6f) {
       float k=pow(cs1, hilightGlossiness_$id)*(hilightGlossiness_$id+1.0f)*0.5f/cs;
-      float probReflectionSqr=k*k;
+      float probReflectionSqr=sharedSqr_$id>0.0f? sharedSqr_$id : k*k;
       k*=probLightSqr/(probReflectionSqr+probLightSqr);
       $variable+=reflectionColor_$id*(k*0.5f)*lightAmount;
     }
@@ -214,7 +227,7 @@ constexpr Model blinn{toExponent, R"(  float4 hw=lightDir-viewDir;
     probRaySqr*=probRaySqr;
     reflectDir=viewDir+cs*h;
 )"};
-constexpr Model ward{toWidth, R"(  float cs=dot(lightDir, normal_$id);
+constexpr Model ward{toWidth, "<", "0.5f/(hilightGlossiness_$id*cs)", R"(  float cs=dot(lightDir, normal_$id);
   if (cs>1e-3f) {
     float cs1=-dot(viewDir, normal_$id);
     if (cs1>1e-3f) {
@@ -224,7 +237,7 @@ constexpr Model ward{toWidth, R"(  float cs=dot(lightDir, normal_$id);
         float tanhSqr=(1.0f/(cosh*cosh)-1.0f);
         float divd=max(cs1, cs)*2.0f*hilightGlossiness_$id;
         float k=(exp(-tanhSqr/hilightGlossiness_$id)/divd);
-        float probReflectionSqr=k*k;
+        float probReflectionSqr=sharedSqr_$id>0.0f? sharedSqr_$id : k*k;
         k*=probLightSqr/(probReflectionSqr+probLightSqr);
         $variable+=reflectionColor_$id*(k*0.5f)*lightAmount;
       }
@@ -321,7 +334,7 @@ if( t < maxR )
     int currentDepth = (int) RAY_STATE_DEPTH;
     int traceIndex = (int) RAY_STATE_TRACE_INDEX;
     float2 uv=nmcFast2_cl(seed, traceIndex, currentDepth, 0, prms0, prms1);
-$ray    if (hilightGlossiness_$id<0.0f) probRaySqr=1e18f; // without a highlight the ray alone finds the lights
+$ray    if (sharedSqr_$id>0.0f) probRaySqr=sharedSqr_$id;
     if ($fixesEdges && dot(gnormal_$id, reflectDir)<0.0f) reflectDir=getReflectDir(reflectDir, gnormal_$id);
   }
   if (dot(gnormal_$id, reflectDir)<1e-6f) {
@@ -432,6 +445,8 @@ void writeInit(GpuText& gpu) {
         writeGlossiness(gpu, "hilight_glossiness", "hilightGlossiness" + id);
     gpu.write(shareLight, {{"$fresnel", getSwitch(gpu, "fresnel")},
                            {"$onBack", getSwitch(gpu, "option_reflect_on_back")}});
+    const Model& model = getModel(gpu);
+    gpu.write(shareLamps, {{"$isSharperThan", model.isSharperThan}, {"$peak", model.peak}});
 }
 
 } // namespace

@@ -106,8 +106,7 @@ bool DRR_BRDF::aimReflection(KeloContext& ctx, KeloContext& child, float u, Colo
     setReflectDerivs(ctx, child, sample.dir, mirroredRays, ends ? material->dimDistance : unlimited);
     child.copyRayState(ctx);
     child.setDir(sample.dir);
-    // Without a highlight the ray alone finds the lights.
-    child.rayProbability = hilight ? std::max(sample.pdf, 1e-6f) : unlimited;
+    child.rayProbability = getRayDensity(sample, sharedDensity);
     return true;
 }
 

@@ -81,6 +81,7 @@ void DRR_BRDF::weighUpperLayers(KeloContext& ctx, float most) {
 
     const bool spreadsRays = glossyReflection && tracesReflection;
     if (reflectWeight.isBlack()) hilight = false;
+    sharedDensity = spreadsRays && !hilight ? unlimited : 0; // rays alone find the lamps
     if (!spreadsRays && !hilight) return;
     const SurfaceFrame frame = getFrame(ctx);
     const ReflectionModel& model = *material->model;
@@ -90,6 +91,8 @@ void DRR_BRDF::weighUpperLayers(KeloContext& ctx, float most) {
         hilightLobe = reflectLobe;
     else if (hilight)
         hilightLobe = model.makeLobe(model.getExponent(point->hilightGlossiness), ctx.rayDir, mirror, frame);
+    if (spreadsRays && hilight && point->hilightGlossiness > point->reflectGlossiness)
+        sharedDensity = model.getSharedDensity(hilightLobe);
 }
 
 // Finds where the ray would go on inside, and from that how much the surface reflects at this angle.
@@ -189,7 +192,7 @@ float DRR_BRDF::evalHilight(KeloContext& ctx, const Vector& L, float lightPdf) c
     float density = material->model->getDensityAbove(hilightLobe, getGround(ctx), L, lightPdf);
     const float cosine = std::max(0.0f, dot(normal, L)), soften = material->hilightSoften;
     if (soften > 0 && cosine < soften && material->brdfType != keloReflection) density *= cosine / soften;
-    return weighHilight(density, lightPdf);
+    return weighHilight(density, lightPdf, sharedDensity);
 }
 
 // The highlight of a light behind frosted glass.

@@ -110,6 +110,7 @@ private:
     float ior = 1; // relative to the other side
     float refractExponent = 0;
     ReflectionLobe reflectLobe, hilightLobe;
+    float sharedDensity = 0; // see weighHilight
 
     std::unique_ptr<LayerViews> views; // null until somebody asks for single layers
 };

@@ -18,6 +18,7 @@ bool ReflectionBRDF::init(KeloContext& ctx, const ReflectionSettings& frame, con
     affectAlpha = frame.affectAlpha;
     filter = exitColor = Color();
     hilightExponent = reflectionExponent = sharp;
+    sharedDensity = 0;
     numSamples = 0;
     map = nullptr;
 
@@ -39,6 +40,10 @@ void ReflectionBRDF::setPoint(KeloContext& ctx, const ReflectionPoint& point) {
     hilightLobe = reflectionLobe = model->makeLobe(reflectionExponent, ctx.rayDir, mirror, frame);
     hilightLobe.exponent = hilightExponent;
     if (reflectionExponent == sharp) return;
+    if (hilightExponent == sharp)
+        sharedDensity = unlimited; // rays alone find the lamps
+    else if (settings->traceReflections && point.hilightGlossiness > point.reflectionGlossiness)
+        sharedDensity = model->getSharedDensity(hilightLobe);
     numSamples = settings->subdivs * settings->subdivs;
     map = onMatte ? nullptr : settings->map.get(ctx);
     mapExponent = reflectionExponent;
@@ -85,7 +90,7 @@ Color ReflectionBRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Colo
         float density = model->getDensityAbove(hilightLobe, getGround(), L, lightPdf);
         const float cosine = std::max(0.0f, dot(L, normal));
         if (cosine < settings->soften) density *= cosine / settings->soften;
-        answer = light * filter * weighHilight(density, lightPdf);
+        answer = light * filter * weighHilight(density, lightPdf, sharedDensity);
     }
     light *= getLightBelow();
     unshadowed *= getLightBelow();
@@ -141,9 +146,7 @@ float ReflectionBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u
     setReflectDerivs(ctx, child, sample.dir, mirroredRays, distance);
     child.copyRayState(ctx);
     child.setDir(sample.dir);
-    // Without a highlight the ray alone finds the lights.
-    const bool competes = hilightExponent != sharp;
-    child.rayProbability = competes ? std::max(sample.pdf, 1e-6f) : unlimited;
+    child.rayProbability = getRayDensity(sample, sharedDensity);
     return 1;
 }
 

@@ -71,6 +71,7 @@ private:
     bool reflects = false, atLastDepth = false;
     float hilightExponent = sharp, reflectionExponent = sharp;
     ReflectionLobe hilightLobe, reflectionLobe;
+    float sharedDensity = 0; // see weighHilight
 };
 
 } // namespace KUtils

@@ -130,7 +130,7 @@ TEST(KeloMtl, RimsStayBright) {
 TEST(KeloMtl, HighlightsAreReflectionsOfLights) {
     for (int type : {phongReflection, blinnReflection, keloReflection})
         for (const auto& [glossiness, ofHighlight] :
-             {std::pair(0.3f, 0.3f), {0.6f, 0.6f}, {0.85f, 0.85f}, {0.6f, 1.0f}}) {
+             {std::pair(0.3f, 0.3f), {0.6f, 0.6f}, {0.85f, 0.85f}, {0.6f, 1.0f}, {0.6f, 0.9999f}}) {
             SCOPED_TRACE(testing::Message() << "model " << type << ", glossiness " << glossiness
                                             << ", of highlights " << ofHighlight);
             MaterialScene scene;

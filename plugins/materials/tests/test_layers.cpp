@@ -129,6 +129,7 @@ TEST(Layers, HighlightsAreReflectionsOfLights) {
         {"BRDFReflection", glossy(0.6f, {{"shaderType", 1}})},
         {"BRDFReflection", glossy(0.8f, {{"shaderType", 2}})},
         {"BRDFReflection", glossy(0.7f, {{"hilightGlossiness", 1.0f}})},
+        {"BRDFReflection", glossy(0.7f, {{"hilightGlossiness", 0.99f}})},
         {"BRDFSampled", {}},
         {"BRDFSampled", {{"brdf_nsamples_d_theta", 8}, {"brdf_nsamples_d_phi", 16}}},
         {"BRDFSampled", {{"brdf_importance_sampling_on", 0}}},
