@@ -312,7 +312,7 @@ class Pictures(unittest.TestCase):
                 if below:
                     s["/view"]["transform"] = look((0, 0, -5), (0, 0, 0), up=(0, 1, 0))
                 s.light("LightOmni", [1000 * x for x in light], decay=0, shadows=False)
-                generator = s.new("UVWGenChannel", uvw_channel=1, uvw_transform=place(scale=100 / 6 if plane else 1))
+                generator = s.new("UVWGenChannel", uvw_channel=1, uvw_transform=place(0.5, 0.5, scale=100 / 6) if plane else place())
                 floor = material(s, s.new("TexUVW", uvwgen=generator))
                 s.ball(floor, s.new(plane), transform=place()) if plane else s.floor(floor)
             return render(scene, 1, False)[HEIGHT // 2][WIDTH // 2][0]
