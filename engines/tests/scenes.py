@@ -448,6 +448,8 @@ SCENES = {
     # geometry
     "instances, one mirrored": instances,
     "mesh on demand": on_demand,
+    "flattened thing": lambda s: s.ball(s.standard(diffuse=s.new("TexNoiseMax", size=0.7, uvwgen=s.new("UVWGenObject"))),
+                                        transform={"matrix": [1, 0, 0, 0, 1, 0, 0, 0, 0], "offset": [0.3, 0, 0.75]}),
     "smoothed mesh": lambda s: s.ball(geometry=s.new("GeomStaticSmoothedMesh", mesh=s.shape("/shape", sphere(0.7, 6)))),
     "displaced mesh": displaced(),
     "map of heights": displaced(displace_2d=True, map_channel=1, resolution=17),

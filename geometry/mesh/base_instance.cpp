@@ -72,13 +72,8 @@ void BaseInstance::clear(KeloRenderer*) {
 }
 
 TraceTransform BaseInstance::getWorldToObject(int sample) const {
-    TraceTransform placement = transforms[size_t(sample)];
-    const auto& [x, y, z] = placement.m.f;
-    const double volume = determinant(placement.m),
-                 unsheared = std::sqrt(double(x.lengthSqr()) * y.lengthSqr() * z.lengthSqr());
-    if (std::abs(volume) > 1e-6 * unsheared) return inverseTransforms[size_t(sample)];
-    placement.m += normalTransformMatrix(placement.m); // gives the object a height again
-    return inverse(placement);
+    const TraceTransform& placement = transforms[size_t(sample)];
+    return isFlattened(placement.m) ? invertOnSurface(placement) : inverseTransforms[size_t(sample)];
 }
 
 void BaseInstance::setInstanceInfo(MaterialInterface* newMaterial, BSDFInterface* newBSDF, int newRenderID,

@@ -3,6 +3,7 @@
 // What every geometry instance keeps of its node: what the surface looks like, and where it is in the course
 // of the motion interval.
 
+#include "geometry/mesh/flattened.h"
 #include "sdk/plugin/with_interfaces.h"
 
 #include <kelo/geometry.h>
@@ -100,8 +101,7 @@ public:
         const float t = time * float(getSampleCount() - 1) - float(segment.index);
         return {from.m + (to.m - from.m) * t, from.offs + (to.offs - from.offs) * t};
     }
-    // World to object at a motion sample, for points on the surface and steps along it. These also come back
-    // from an object that is flattened to no height, where inverseTransforms hold no numbers or huge ones.
+    // invertOnSurface at a motion sample.
     TraceTransform getWorldToObject(int sample) const;
 
     // Given by the node. All pointers may be null.

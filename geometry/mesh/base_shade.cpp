@@ -40,10 +40,8 @@ Vector BaseShadeInstance::getObjectPoint(KeloContext& ctx) { return worldToObjec
 // Inverts the transform of that time. A mean of the samples' inverses would lead to another point of an
 // object that turns.
 static TraceTransform getWorldToObject(const BaseInstance& instance, Segment segment, double time) {
-    const TraceTransform first = instance.getWorldToObject(segment.index);
-    if (!segment.moving) return first;
-    const TraceTransform placement = instance.getTransformAt(segment, float(time));
-    return determinant(placement.m) == 0 ? first : inverse(placement);
+    return segment.moving ? invertOnSurface(instance.getTransformAt(segment, float(time)))
+                          : instance.getWorldToObject(segment.index);
 }
 
 Vector BaseShadeInstance::worldToObjectVector(KeloContext& ctx, const Vector& v) {

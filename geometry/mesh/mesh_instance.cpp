@@ -35,8 +35,11 @@ bool MeshInstance::hasSomethingToShow(KeloRenderer* renderer) const {
 std::unique_ptr<MeshGenerator> MeshInstance::makeGenerator(KeloRenderer* renderer, int part) {
     BaseMeshShadeData& data = *shadeData[size_t(part)];
     // Environment geometry goes into a ray server that takes triangles only, and waits for those of all its
-    // meshes.
-    const bool onDemand = source && source->isDynamicGeometry() && !source->isEnvironmentGeometry();
+    // meshes. And no ray finds the way into the space of a flattened object.
+    const bool flattened =
+        std::ranges::any_of(transforms, [](const TraceTransform& t) { return isFlattened(t.m); });
+    const bool onDemand =
+        source && source->isDynamicGeometry() && !source->isEnvironmentGeometry() && !flattened;
     if (onDemand && moving) return std::make_unique<MovingDMesh>(renderer, *this, *source, part, data);
     if (onDemand) return std::make_unique<StaticDMesh>(renderer, *this, data);
     if (moving) return std::make_unique<MovingMeshGeomGen>(*this, data, Segment{part, true});

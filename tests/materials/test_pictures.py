@@ -380,19 +380,22 @@ class Pictures(unittest.TestCase):
 
     def test_flattened_things_keep_their_textures(self):
         """As in plans. Where several matrices were multiplied, rounding leaves a trace of height."""
-        def picture(generator, matrix):
+        def picture(generator, matrix, shared):
             def build(s):
                 from_above(s)
                 image = s.picture()
                 s[image["plugin"]]["uvwgen"] = s.new(generator)
-                s.ball(glow(s, image), quad((-1, -1, 0), (2, 0, 0), (0, 2, 0)), transform={"matrix": matrix, "offset": [0, 0, 0]})
+                s.ball(glow(s, image), s.shape("/shape", quad((-1, -1, 0), (2, 0, 0), (0, 2, 0))),
+                       transform={"matrix": matrix, "offset": [0, 0, 0]})
+                s["/shape"]["dynamic_geometry"] = shared
             return [value for row in render(build, 1, False) for pixel in row for value in pixel]
         flat = [0.7, 0.1, 0.2, 0.1, 0.7, 0.3, 0, 0, 0]
         rounded = [0.70446631, 0.52072571, 0.28447375, -0.52742587, 0.706295, 0.38585071, 0.47492018, 0.01196945, 0.00653894]
-        for generator, matrix in (("UVWGenChannel", flat), ("UVWGenObject", flat), ("UVWGenChannel", rounded)):
-            with self.subTest(generator, matrix=matrix):
-                solid = picture(generator, matrix[:6] + [0, 0, 1])
-                self.assertLess(pictures.mean([abs(a - b) for a, b in zip(picture(generator, matrix), solid)]), 0.005)
+        for generator, matrix, shared in (("UVWGenChannel", flat, False), ("UVWGenObject", flat, False),
+                                          ("UVWGenChannel", rounded, False), ("UVWGenChannel", rounded, True)):
+            with self.subTest(generator, matrix=matrix, shared=shared):
+                solid = picture(generator, matrix[:6] + [0, 0, 1], shared)
+                self.assertLess(pictures.mean([abs(a - b) for a, b in zip(picture(generator, matrix, shared), solid)]), 0.005)
 
     def test_old_list_of_pairs(self):
         stage = Stage(1)

@@ -2,6 +2,7 @@
 
 #include "engines/rt/server/dynamic_tree.h"
 #include "engines/rt/server/mesh_arrays.h"
+#include "geometry/mesh/flattened.h"
 #include "sdk/sampling/frames.h"
 
 #include <kelo/material.h>
@@ -19,7 +20,7 @@ constexpr KdSettings treeForDevices{.leafCoef = 1, .emptySide = 0.9f, .nodeCost 
 struct Placement {
     explicit Placement(const TraceTransform& tm)
         : transform(tm.toTransform()),
-          inverse(KUtils::inverse(tm).toTransform()),
+          inverse(invertOnSurface(tm).toTransform()),
           mirrored(determinant(tm.m) < 0),
           normalMatrix(normalTransformMatrix(tm.m) * (mirrored ? -1.0f : 1.0f)) {}
 

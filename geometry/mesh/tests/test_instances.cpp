@@ -66,6 +66,12 @@ TEST(Instances, TakeHitsIntoTheirSpace) {
         turning.worldToObjectPoint(ctx, TracePoint(turning.objectToWorldPoint(ctx, {1, 2, 3})));
     EXPECT_LT(length(back - Vector(1, 2, 3)), 1e-5f);
 
+    const Matrix flat({1, 0, 0}, {0, 1, 0}, {0, 0, 0});
+    const TraceTransform sliding[2] = {{flat, {}}, {flat, {2, 0, 0}}};
+    BaseInstance plan = makeInstance();
+    plan.compile(nullptr, sliding, times, 2);
+    EXPECT_EQ(BaseShadeInstance(plan, {0, true}).getObjectPoint(ctx), Vector(0, 0, 0));
+
     ctx.normal = ctx.surfaceNormal = ctx.geomNormal = {0, 0, 2};
     ctx.normalFlipped = 1;
     EXPECT_EQ(still.getSmoothNormal(ctx, 1), Vector(0, 0, -1));
