@@ -56,8 +56,7 @@ float applyThresholds(float x, float low, float high) {
 }
 
 // The mean of what a function gives at random places and phases.
-template<class Function> float measureMean(Function valueAt) {
-    constexpr int count = 10000;
+template<class Function> float measureMean(int count, Function valueAt) {
     SinRandom random(1);
     auto draw = [&] { return 327.67f * float(random.next()); };
     float sum = 0;
@@ -65,7 +64,7 @@ template<class Function> float measureMean(Function valueAt) {
         const Vector p{draw(), draw(), draw()};
         sum += valueAt(p, draw());
     }
-    return sum / count;
+    return sum / float(count);
 }
 
 class TexNoise : public WithGpuText<Blending_Texture, writeNoiseForGpu> {
@@ -143,7 +142,7 @@ float TypicalNoise::averageValue() const {
     const float shown = std::max(levels, 1.0f);
     if (low < high && (low > 0 || high < 1)) { // what is cut off moves the mean
         const PerlinNoise noise;
-        return measureMean([&](const Vector& p, float) {
+        return measureMean(1000, [&](const Vector& p, float) { // few, as each texture pays in each frame
             return applyThresholds(sumNoise(type, noise, p, phase, shown), low, high);
         });
     }
@@ -154,7 +153,7 @@ float TypicalNoise::averageValue() const {
 }
 
 float KUtils::getMeanAbsoluteNoise() {
-    static const float mean = measureMean([noise = PerlinNoise()](const Vector& p, float phase) {
+    static const float mean = measureMean(10000, [noise = PerlinNoise()](const Vector& p, float phase) {
         return std::abs(phaseNoise(noise, p, phase));
     });
     return mean;
