@@ -29,6 +29,8 @@ public:
     void frameBegin(KeloRenderer* renderer) override {
         Blending_Texture_3d::frameBegin(renderer);
         dropDefault(*this, "mix_map", map);
+        colors.color1.isCutOut = isOutputOf(paramList, "mix_map", "out_transparency", "color1");
+        colors.color2.isCutOut = isOutputOf(paramList, "mix_map", "out_alpha", "color2");
     }
 
 private:

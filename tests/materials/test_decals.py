@@ -86,6 +86,12 @@ LAID_OVER = {
     "a plain colour": lambda s, t: s.matte(BLUE, color_tex=t),
     "the colour of a layer": lambda s, t: s.stack(s.paint(BLUE, color_tex=t)),
     "a texture": lambda s, t: s.matte(color_tex=s.new("TexBlend", color_a=blue(s), color_b=t, blend_amount=1.0, composite=True)),
+    "a texture, mixed by its own alpha": lambda s, t: s.standard(diffuse=s.new(
+        "TexMix", color1=blue(s), color2=t, mix_map=output(t, "out_alpha"))),
+    "a texture, mixed by its own transparency": lambda s, t: s.matte(color_tex=s.new(
+        "TexMix", color1=t, color2=blue(s), mix_map=output(t, "out_transparency"))),
+    "a texture, blended by its own alpha": lambda s, t: s.matte(color_tex=s.new(
+        "TexBlend", color_a=blue(s), color_b=t, blend_amount=output(t, "out_alpha"))),
     "the colour of a combination": lambda s, t: s.matte(color_tex=s.new("TexCombineColor", color=BLUE, texture=t)),
     "another layer": lambda s, t: s.matte(color_tex=s.new("TexLayeredMax", textures=[blue(s), t], blend_modes=[0, 0])),
     "a plain colour, through a mix": lambda s, t: s.matte(BLUE, color_tex=s.new("TexMix", mix_amount=0.5, color1=t, color2=t)),

@@ -7,6 +7,7 @@
 
 #include "plugins/common/textures/range.h"
 #include "plugins/common/textures/texture.h"
+#include "sdk/types/temporarily.h"
 
 #include <kelo/texture.h>
 
@@ -65,8 +66,13 @@ template<class Value> struct Input {
         const bool divides = ctx.alphaCounts && alphaKind() == AlphaKind::multiplied;
         return divides ? changeMultiplied((*this)(ctx), change) : change((*this)(ctx));
     }
-    // For a mix of this kind.
+    // For a mix of this kind. A picture that is mixed by its own alpha counts as opaque, as the amount holds
+    // its alpha already, and hides the colours that lie behind it.
     AColor as(AlphaKind kind, KeloContext& ctx) const {
+        if (isCutOut) {
+            const Temporarily byAlpha(ctx.alphaCounts, true);
+            return AColor(straight(ctx).color, 1);
+        }
         return kind == AlphaKind::straight ? straight(ctx) : (*this)(ctx);
     }
     Range<AColor> multipliedBounds() const {
@@ -79,6 +85,7 @@ template<class Value> struct Input {
 
     Value fallback{};
     typename Kind::Interface* texture = nullptr;
+    bool isCutOut = false; // mixed by its own alpha, as a label on a wall
 };
 
 using ColorInput = Input<AColor>;

@@ -101,4 +101,12 @@ float readParameter(TextureFloatInterface& texture, double time) {
     return isColor(parameter, time) ? parameter.getColor(0, time).intensity() : parameter.getFloat(0, time);
 }
 
+bool isOutputOf(KeloParameterList& params, const char* parameter, const char* output, const char* other) {
+    KeloPluginParameter *reader = params.getParam(parameter), *source = params.getParam(other);
+    const char* read = nullptr;
+    PluginBase* texture = reader ? reader->getObject(0, params.getTime(), &read) : nullptr;
+    return texture && read && source && strcasecmp(read, output) == 0 &&
+           source->getObject(0, params.getTime()) == texture;
+}
+
 } // namespace KUtils

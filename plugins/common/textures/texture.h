@@ -92,5 +92,7 @@ bool isConstant(PluginInterface* texture);
 // Reads a parameter that answers as a texture: one for which isRealTexture is false.
 AColor readParameter(TextureInterface&, double time);
 float readParameter(TextureFloatInterface&, double time);
+// Whether one parameter reads that output of the texture to which the other one refers.
+bool isOutputOf(KeloParameterList&, const char* parameter, const char* output, const char* other);
 
 } // namespace KUtils

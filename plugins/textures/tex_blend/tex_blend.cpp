@@ -27,6 +27,12 @@ public:
                   "into account");
     }
 
+    void frameBegin(KeloRenderer* renderer) override {
+        KeloCachedTexture::frameBegin(renderer);
+        a.isCutOut = isOutputOf(paramList, "blend_amount", "out_transparency", "color_a");
+        b.isCutOut = isOutputOf(paramList, "blend_amount", "out_alpha", "color_b");
+    }
+
     void getTexColorBounds(AColor& min, AColor& max) override {
         const Range<AColor> under = a.bounds(), over = b.bounds();
         const Range<float> amounts = amount.bounds(), covers{over.min.alpha, over.max.alpha}, whole{1, 1};
