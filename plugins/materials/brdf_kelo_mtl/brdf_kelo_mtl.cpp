@@ -222,7 +222,8 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
 // --- inside the object
 
 Fog BRDFKeloMtl::getFog(KeloContext& ctx) const {
-    return {params.fogColorTex ? colorOf(params.fogColorTex, ctx) : params.fogColor, params.fogMult};
+    return {params.fogColorTex ? clamp(colorOf(params.fogColorTex, ctx), 0, 1) : params.fogColor,
+            params.fogMult};
 }
 
 void BRDFKeloMtl::shadeVolume(KeloContext& ctx) {

@@ -244,19 +244,23 @@ TEST(KeloMtl, WaxScattersLightAheadOrBackAsItIsTold) {
 }
 
 TEST(KeloMtl, WaxThatSwallowsNoRedIsRed) {
-    MaterialScene scene;
-    MaterialSurface top({-9, -9, 0}, {18, 0, 0}, {0, 18, 0}), bottom({-9, -9, -1}, {0, 18, 0}, {18, 0, 0});
-    const Color fog(1, 0.5f, 0.25f);
-    top.material = bottom.material = scene.makeMaterial("BRDFKeloMtl", {{"refract", white},
-                                                                        {"refract_ior", 1.0f},
-                                                                        {"translucency", 3},
-                                                                        {"fog_color", fog},
-                                                                        {"fog_unit_scale_on", 0}});
-    scene.add(top);
-    scene.add(bottom);
-    scene.setEnvironment(white);
-    scene.begin();
-    expectNear(scene.trace({0, 0, 1}, down), fog, 0.01f);
+    for (const char* parameter : {"fog_color", "fog_color_tex"}) {
+        SCOPED_TRACE(parameter);
+        MaterialScene scene;
+        MaterialSurface top({-9, -9, 0}, {18, 0, 0}, {0, 18, 0}),
+            bottom({-9, -9, -1}, {0, 18, 0}, {18, 0, 0});
+        top.material = bottom.material =
+            scene.makeMaterial("BRDFKeloMtl", {{"refract", white},
+                                               {"refract_ior", 1.0f},
+                                               {"translucency", 3},
+                                               {parameter, Color(2, 0.5f, 0.25f)},
+                                               {"fog_unit_scale_on", 0}});
+        scene.add(top);
+        scene.add(bottom);
+        scene.setEnvironment(white);
+        scene.begin();
+        expectNear(scene.trace({0, 0, 1}, down), {1, 0.5f, 0.25f}, 0.01f);
+    }
 }
 
 TEST(KeloMtl, SteepRaysStayInsideGlass) {
