@@ -129,7 +129,7 @@ void mergeChannels(Fragment& receiver, Fragment& ofRay, const Color& weight) {
                                      channelRefraction, channelRefractionFilter, channelRawRefraction,
                                      channelSelfIllumination, channelAtmosphere, channelBackground})
         if (const auto* light = static_cast<const Color*>(ofRay.getValuePtr(alias)))
-            write(ofRay, alias, -*light); // it is added
+            write(ofRay, alias, -*light); // adds it, in all channels of the alias
     receiver.add(&ofRay, weight, mergeSamples);
 }
 

@@ -19,8 +19,8 @@ struct Fog {
         const bool isClear = color == Color::white() || density == 0;
         return isClear ? Color::white() : pow_color(color, density * length);
     }
-    // Of the colour that gets farthest, getMost passes a unit of length, and exp(-getExtinction * length) any
-    // other. The extinction is infinite where nothing passes.
+    // Of the colour that gets farthest, a unit of length lets getMost() pass, and any length
+    // exp(-getExtinction() * length). The extinction is infinite where nothing passes.
     double getMost() const { return std::pow(double(color.maxComponentValue()), density); }
     float getExtinction() const { return -density * std::log(color.maxComponentValue()); }
 };
