@@ -27,7 +27,7 @@ void MyGlossyGlassBRDF::init(KeloContext& ctx, const GlassSettings& frame, const
     disperses = frame.dispersionOn && frame.abbe > 0;
     numSamples = frame.subdivs * frame.subdivs;
     bends = ctx.depth < getMaxDepth(*ctx.renderer->getSequenceData(), frame.traceDepth);
-    // The glass then casts its shadow as if it did not bend the light.
+    // With affectShadows, the glass casts its shadow as if it did not bend the light.
     if (frame.affectShadows && ctx.isShadowRay()) passThrough += filter;
     writeChannels = !(ctx.rayFlags & rayRefraction);
     sharp.totalReflection = false;

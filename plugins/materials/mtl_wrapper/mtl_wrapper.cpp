@@ -161,7 +161,7 @@ void MatteBSDF::Matte::traceForward(KeloContext& ctx, int) { wrapper->shadeHidde
 constexpr PluginID mayaWrapper = 0x77C24530;
 
 int writeWrapperForGpu(GpuText& gpu) {
-    // What shapes a matte alone: devices have none, and matte_surface says so.
+    // These shape mattes alone. Devices show none, as the warning about matte_surface tells.
     gpu.know({"shadows", "affect_alpha", "shadow_tint_color", "shadow_brightness", "reflection_amount",
               "refraction_amount", "gi_amount", "no_gi_on_other_mattes", "matte_for_secondary_rays",
               "maya_background_shader_compatibility", "alpha_contribution_tex", "shadow_brightness_tex",
