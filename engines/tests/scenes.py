@@ -212,13 +212,13 @@ def linear_picture(stage, **params):
     return picture
 
 
-def panorama(stage, layout):
-    return linear_picture(stage, uvwgen=stage.new("UVWGenEnvironment", mapping_type=layout))
+def panorama(stage, layout, **mapping):
+    return linear_picture(stage, uvwgen=stage.new("UVWGenEnvironment", mapping_type=layout, **mapping))
 
 
-def sky_image(layout):
+def sky_image(layout, **mapping):
     def build(stage):
-        image = panorama(stage, layout)
+        image = panorama(stage, layout, **mapping)
         stage["/sky"].update(bg_tex=image, gi_tex=image, reflect_tex=image)
         stage.ball(stage.standard(diffuse=BLACK, reflect=WHITE), sphere(1.2, 12))
     return build
@@ -389,6 +389,10 @@ SCENES = {
     "sine of a pattern": painted("Float3ToAColor", float1=lambda s: {**s.new("TexFloatOp", float_a=checker(s)), "output": "sin"}),
     "texture as HSV": painted("TexRGBToHSV", inRgb=[0.8, 0.403, 0.4, 1]),
     **{f"sky image {layout}": sky_image(layout) for layout in ("spherical", "cubic", "angular", "max_cylindrical")},
+    "sky image mirrored": sky_image("spherical", wrap_u=2),
+    "sky image moved": sky_image("spherical", uvw_transform=place(0.3)),
+    "sky image in its place": lambda s: s["/sky"].update(bg_tex=linear_picture(
+        s, uvwgen=s.new("UVWGenEnvironment", mapping_type="spherical"), placement_type=2, w=0.5)),
     "sky image thrice": sky_images("bg", "gi", "reflect"),
     "sky image for indirect light alone": sky_images("gi"),
     "sky of a plain texture": lambda s: s["/sky"].update(bg_tex=s.new("TexAColor", texture=RED + [0.5]),

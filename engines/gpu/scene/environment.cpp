@@ -25,16 +25,17 @@ struct SkyImage {
 struct EnvironmentMap {
     SkyImage image;
     bool isModified = false; // the texture changes its image in a way that devices cannot
+    OCLData data;            // with what the image's mapping loses
 };
 
 // Reads the texture's descriptor.
 EnvironmentMap readMap(TextureInterface* texture) {
     ShaderSource text;
-    OCLData data;
-    for (const char* output : {"parameters", "color"})
-        if (RTTexInterface::getRTTexInterfaceSource(texture, output, "", "MaterialDescriptor", text, data))
-            break;
     EnvironmentMap map;
+    for (const char* output : {"parameters", "color"})
+        if (RTTexInterface::getRTTexInterfaceSource(texture, output, "", "MaterialDescriptor", text,
+                                                    map.data))
+            break;
     SkyImage& image = map.image;
     std::string array;
     bool hasModifiers = false;
@@ -57,7 +58,7 @@ EnvironmentMap readMap(TextureInterface* texture) {
         if (keyword == "color_mult") image.colorMult = lines.number(1.0f);
     }
     int count = 0;
-    const float* texels = data.getFloatArray(array.c_str(), count);
+    const float* texels = map.data.getFloatArray(array.c_str(), count);
     const int64_t size = int64_t(image.width) * image.height;
     if (texels && image.mapping >= 0 && image.width > 0 && size > 0 && size <= count / 4)
         image.texels.assign(texels, texels + 4 * size);
@@ -117,6 +118,7 @@ Texels Environment::describe(RenderBlock& block, Losses& losses) const {
         const bool hasImage = !map.image.texels.empty();
         const bool showsImage = hasImage && (shown.texels.empty() || map.image == shown);
         if (source.texture && !showsImage) losses.tell(source.texture->getPlugin(), "is not seen in the sky");
+        if (showsImage) losses.tell(map.data);
         if (showsImage && map.isModified)
             losses.tell(source.texture->getPlugin(), "shows its plain image in the sky");
         block.sky[kind] = makeSky(source.color, source.mult, showsImage);

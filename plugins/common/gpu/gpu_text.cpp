@@ -42,11 +42,16 @@ int GpuText::ask(PluginBase* other, const std::string& wanted, const std::string
     return writer ? writer->writeSource(wanted.c_str(), into.c_str(), mode.c_str(), source, data) : 0;
 }
 
+void GpuText::knowUnusedPlacement() {
+    constexpr int whole = 0;
+    if (plugin.paramList.getBound<int>("placement_type") == whole)
+        know({"u", "v", "w", "h", "jitter", "tile_u", "tile_v"});
+}
+
 void GpuText::describeMapping() {
-    constexpr int whole = 0, placed = 2; // what is placed does not repeat, even where it fills its tile
-    const int placement = plugin.paramList.getBound<int>("placement_type");
-    if (placement != placed) know({"placement_type"});
-    if (placement == whole) know({"u", "v", "w", "h", "jitter", "tile_u", "tile_v"});
+    constexpr int placed = 2; // what is placed does not repeat, even where it fills its tile
+    if (plugin.paramList.getBound<int>("placement_type") != placed) know({"placement_type"});
+    knowUnusedPlacement();
     PluginBase* generator = get<PluginBase*>("uvwgen");
     const int length = source.getLength();
     ask(generator, "color");

@@ -86,6 +86,8 @@ public:
     // Describes where a mapped texture lies: as its uvw generator tells, or without one as the first mapping
     // channel does.
     void describeMapping();
+    // Of a mapped texture: knows the parameters for its place on the map where placement_type turns them off.
+    void knowUnusedPlacement();
 
     // The descriptor of a colour or float input: a texture's own, or a line with the constant that the scene
     // has set. Where the scene has set nothing, or a texture has no descriptor, the text `otherwise` stands

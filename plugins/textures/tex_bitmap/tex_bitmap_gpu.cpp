@@ -133,6 +133,7 @@ int writeBitmapForGpu(GpuText& gpu) {
     } else if (gpu.wantsDescriptor() && gpu.output == "parameters") {
         gpu.ask(gpu.get<PluginBase*>("bitmap"), gpu.output, gpu.variable);
         gpu.ask(gpu.get<PluginBase*>("uvwgen"), gpu.output);
+        gpu.knowUnusedPlacement();
         describeModifiers(gpu);
     } else if ((gpu.output == "color" || gpu.output == "float") &&
                (gpu.wantsDescriptor() || gpu.wantsCode())) {

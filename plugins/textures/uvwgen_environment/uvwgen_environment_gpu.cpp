@@ -154,9 +154,21 @@ v = 0.5f + 0.5f*fraction*sin(alpha);
 constexpr const char* codeOfLayout[] = {angular,      cubic,         spherical,      mirrorBall,   nullptr,
                                         maxSpherical, sphericalKelo, maxCylindrical, maxShrinkWrap};
 
+// Devices lay the whole image around the scene once, and know no other placement than flips.
+void tellOfPlacement(GpuText& gpu, const TraceTransform& placement) {
+    const auto& [u, v, w] = placement.m.f;
+    const bool onlyFlips = std::abs(u.x) == 1 && std::abs(v.y) == 1 && u.y == 0 && v.x == 0;
+    if (!onlyFlips || placement.offs.x != 0 || placement.offs.y != 0) gpu.tell("ignores uvw_transform");
+    for (const std::string wrap : {"wrap_u", "wrap_v"})
+        if (gpu.get<int>(wrap.c_str()) == wrapMirror) gpu.tell("ignores " + wrap);
+    gpu.know({"wrap_w", "crop_u", "crop_v", "crop_w"});
+}
+
 void writeDescriptor(GpuText& gpu, int layout) {
     const auto& [x, y, z] = gpu.get<Matrix>("uvw_matrix").f;
-    const Matrix& placement = gpu.get<TraceTransform>("uvw_transform").m;
+    const TraceTransform& transform = gpu.get<TraceTransform>("uvw_transform");
+    const Matrix& placement = transform.m;
+    tellOfPlacement(gpu, transform);
     gpu.source.printf("env_mapping %i\n", layout);
     gpu.source.printf("env_tex_transform %f,%f,%f,%f,%f,%f,%f,%f,%f\n", x.x, x.y, x.z, y.x, y.y, y.z, z.x,
                       z.y, z.z);
