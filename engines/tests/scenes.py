@@ -372,6 +372,8 @@ SCENES = {
     "toon": lambda s: s.ball(s.new("MtlToon", base_mtl=s.matte(), lineWidth=2)),
 
     # textures
+    "intensity of a stencil": lambda s: s.floor(s.standard(diffuse={
+        **s.new("TexStencil", image=linear_picture(s)), "output": "out_intensity"})),
     "surface luminance": lambda s: s.floor(s.standard(diffuse=s.new("TexSurfaceLuminance"))),
     "bitmap": lambda s: s.floor(s.standard(diffuse=s.picture())),
     "bitmap in its place": lambda s: s.floor(s.standard(diffuse=linear_picture(s, placement_type=2, w=0.5))),

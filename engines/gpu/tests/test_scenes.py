@@ -17,7 +17,7 @@ WITHOUT_FORM = {
     "omni with a shadow colour in motion", "object without shadow", "ambient occlusion",
     # plug-ins that show as grey, as their base or not at all
     "matte", "fading streak", "surface luminance", "layered measured", "plain layers", "round edges", "two sides",
-    "angle blend", "wrapper", "matte floor", "toon", "smoothed mesh", "displaced mesh", "map of heights",
+    "intensity of a stencil", "angle blend", "wrapper", "matte floor", "toon", "smoothed mesh", "displaced mesh", "map of heights",
     "one side alone, from behind", "bitmap in its place", "object of the environment",
     # eight texels across, decoded before they are blended; the rows "sky image" have linear ones
     "background image"}

@@ -10,7 +10,9 @@ namespace KUtils {
 int CommonTexture::FloatOutput::writeSource(const char* output, const char* variable, const char* mode,
                                             ShaderSource& source, OCLData& data) {
     if (std::strcmp(mode, "MaterialDescriptor")) return 0;
+    const int length = source.getLength();
     getRTTexInterfaceSource(static_cast<TextureInterface*>(&texture), "color", variable, mode, source, data);
+    if (source.getLength() == length) return 0; // the texture has no text
     source.printf("subtex\nbitmap %i\n", operation);
     return 1;
 }
