@@ -377,6 +377,8 @@ SCENES = {
     "surface luminance": lambda s: s.floor(s.standard(diffuse=s.new("TexSurfaceLuminance"))),
     "bitmap": lambda s: s.floor(s.standard(diffuse=s.picture())),
     "bitmap in its place": lambda s: s.floor(s.standard(diffuse=linear_picture(s, placement_type=2, w=0.5))),
+    "bitmap moved by a texture": lambda s: s.floor(s.standard(diffuse=linear_picture(
+        s, uvwgen=s.new("UVWGenChannel", uvw_channel=1, uvw_transform_tex=place(0.3, scale=0.5))))),
     "linear bitmap": lambda s: s.floor(s.standard(diffuse=linear_picture(s))),
     "texture noise": painted("TexNoiseMax", size=0.7, type=1, color1=RED + [1], uvwgen=lambda s: s.new("UVWGenObject")),
     "texture falloff": painted("TexFalloff", type=1, color1=RED + [1], color2=linear_picture),

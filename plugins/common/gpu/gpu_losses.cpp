@@ -44,6 +44,9 @@ bool isDefault(KeloPluginParameter& given, const KeloParameterListDesc::ParamDec
     case paramtype_vector:
     case paramtype_texture_vector:
         return isSame(&KeloPluginParameter::getVector);
+    case paramtype_transform:
+    case paramtype_texture_transform:
+        return isSame(&KeloPluginParameter::getTransform);
     case paramtype_string: {
         const char *a = given.getString(0, time), *b = def->getString(0, 0);
         return std::strcmp(a ? a : "", b ? b : "") == 0;
