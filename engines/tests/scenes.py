@@ -381,6 +381,7 @@ SCENES = {
         s, uvwgen=s.new("UVWGenChannel", uvw_channel=1, uvw_transform_tex=place(0.3, scale=0.5))))),
     "linear bitmap": lambda s: s.floor(s.standard(diffuse=linear_picture(s))),
     "texture noise": painted("TexNoiseMax", size=0.7, type=1, color1=RED + [1], uvwgen=lambda s: s.new("UVWGenObject")),
+    "texture noise of varying size": painted("TexNoiseMax", size=linear_picture, uvwgen=lambda s: s.new("UVWGenObject")),
     "texture falloff": painted("TexFalloff", type=1, color1=RED + [1], color2=linear_picture),
     "falloff from behind": lambda s: s.ball(s.matte(color_tex=s.new("TexFalloff", color1=RED + [1], color2=[0, 0.5, 1, 1])),
                                             quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),

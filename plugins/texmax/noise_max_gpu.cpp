@@ -1,6 +1,7 @@
 // The noise for the GPU engines: with constant parameters, and never filtered.
 
 #include "plugins/common/textures/common_texture.h"
+#include "plugins/common/textures/inputs.h"
 #include "plugins/common/textures/noise.h"
 #include "plugins/texmax/gpu_numbers.h"
 #include "plugins/texmax/noise_code.h"
@@ -13,7 +14,12 @@ namespace {
 
 void writeDescriptor(GpuText& gpu) {
     const TypicalNoise noise(gpu.plugin.paramList);
-    gpu.know({"type", "size", "phase", "low", "high", "iterations"});
+    gpu.know({"type"});
+    for (const char* name : {"size", "phase", "low", "high", "iterations"}) {
+        const FloatInput input{0, gpu.get<TextureFloatInterface*>(name)};
+        const auto [min, max] = input.boundsAt(gpu.getTime());
+        if (min != max) gpu.tell(std::string("has one ") + name + " for all places");
+    }
     gpu.describeColor("color1", "color 0.0 0.0 0.0\n");
     gpu.write("subtex\n");
     gpu.describeColor("color2", "color 1.0 1.0 1.0\n");
