@@ -340,6 +340,7 @@ SCENES = {
     "materials by face": by_faces(False),
     "materials by face on demand": by_faces(True),
     "bump": lambda s: s.floor(s.new("MtlBump", base_mtl=s.paint(GREY), bump_tex_color=s.picture(), bump_tex_mult=2)),
+    "explicit normals": lambda s: s.floor(s.new("MtlBump", base_mtl=s.paint(GREY), bump_tex_color=s.picture(), map_type=6)),
     "round edges": lambda s: s.ball(s.new("MtlRoundEdges", base_mtl=s.matte(), radius=0.3), box(1, 1, 1), transform=place(turn=30)),
     "translucent sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.matte(), back=s.matte(RED), translucency=[0.4] * 3),
                                           quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),

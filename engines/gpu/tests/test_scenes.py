@@ -14,7 +14,7 @@ WITHOUT_FORM = {
     "layered dimmed mirror", "dispersion", "layered dispersion", "translucency", "layered brushed coat",
     "sky of a pattern", "sine of a pattern", "layered bump of noise", "soft omni with a shadow colour", "linked light",
     "sky image mirrored", "sky image moved", "sky image in its place", "bitmap moved by a texture",
-    "texture noise of varying size",
+    "texture noise of varying size", "explicit normals",
     "omni with a shadow colour in motion", "object without shadow", "ambient occlusion",
     # plug-ins that show as grey, as their base or not at all
     "matte", "fading streak", "surface luminance", "layered measured", "plain layers", "round edges", "two sides",

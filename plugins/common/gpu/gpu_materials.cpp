@@ -95,7 +95,7 @@ void describeGlossiness(GpuText& gpu, const char* slot, const std::string& name)
 void describeBumpType(GpuText& gpu) {
     gpu.know({"normal_uvwgen"}); // devices take the map's own generator, which is mostly the same
     const int type = gpu.get<int>("map_type");
-    if (type > normalInTangentSpace && type < bumpFromGradient) gpu.tell("has its normals in tangent space");
+    if (type > normalInTangentSpace && type != bumpFromGradient) gpu.tell("takes its normals for heights");
     if (type == normalInTangentSpace) gpu.source.append("bumpIsNormalMap\n");
     if (type == bumpFromHeight) gpu.source.append("bumpMaya\n");
 }
