@@ -419,7 +419,7 @@ SCENES = {
     "soft omni with a shadow colour": lambda s: s.light("LightOmni", intensity=20, shadowRadius=0.3, shadowSubdivs=1,
                                                         shadowColor=[0.3, 0, 0.2]),
     "omni with a shadow colour in motion": lambda s: s.light("LightOmni", intensity=20, shadowColor=moving([0.3, 0, 0.2], BLACK)),
-    "spot": lambda s: s.light("LightSpot", intensity=20, coneAngle=0.8),
+    "spot": lambda s: s.light("LightSpot", intensity=20, coneAngle=0.8, startDistance1=2),  # of a region that is off
     **{f"spot with a soft edge {kind}": lambda s, kind=kind: s.light(
         "LightSpot", intensity=20, coneAngle=0.5, penumbraAngle=0.2, falloffType=kind, shadowRadius=0.2, shadowSubdivs=1)
        for kind in range(2)},

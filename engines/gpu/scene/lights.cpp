@@ -143,6 +143,8 @@ bool isKnown(const std::string& parameter) {
         "hotspot", "shape_type", "rect_aspect", "overshoot", "coneAngle", "penumbraAngle", "falloffType",
         "shadowRadius", "shadowRadiusMode", "areaSpeculars", "storeWithIrradianceMap", "diffuseMult",
         "bumped_below_surface_check",
+        // Parts of useDecayRegions, which stands for them all
+        "startDistance1", "endDistance1", "startDistance2", "endDistance2", "startDistance3", "endDistance3",
         // Parameters of surfaces and skies
         "u_size", "v_size", "radius", "sphere_segments", "rect_tex", "use_rect_tex", "dome_tex",
         "use_dome_tex", "dome_spherical", "dome_targetRadius", "dome_emitRadius"};
