@@ -13,7 +13,7 @@
 
 using namespace KUtils;
 
-int writeReflectionForGpu(GpuText&, int usualDepth, int model);
+int writeReflectionForGpu(GpuText&, int usualDepth, int model, bool hasHighlights);
 
 namespace {
 
@@ -47,7 +47,7 @@ public:
     int writeSource(const char* output, const char* variable, const char* mode, ShaderSource& source,
                     OCLData& data) override {
         GpuText text(*this, output, variable, mode, source, data);
-        const int written = writeReflectionForGpu(text, usualDepth, settings.type);
+        const int written = writeReflectionForGpu(text, usualDepth, settings.type, hasHighlights);
         text.know({"shaderType"});
         text.tellWhatIsIgnored();
         return written;
@@ -66,6 +66,7 @@ private:
 
     HelperPlugin ownGenerator;
     int usualDepth = 5;
+    bool hasHighlights = true; // false: even the camera's rays are as deep as trace_depth allows
 };
 
 void BRDFReflection::describe(Parameters& table) {
@@ -136,6 +137,7 @@ void BRDFReflection::describe(Parameters& table) {
 
 void BRDFReflection::frameBegin(KeloRenderer* renderer) {
     SimpleBSDF::frameBegin(renderer);
+    hasHighlights = getMaxDepth(*renderer->getSequenceData(), settings.traceDepth) > 0;
     settings.type = shaderType == shaderPhong  ? phongReflection
                     : shaderType == shaderWard ? wardReflection
                                                : blinnReflection;

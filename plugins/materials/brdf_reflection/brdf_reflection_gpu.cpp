@@ -4,7 +4,7 @@
 
 using namespace KUtils;
 
-int writeReflectionForGpu(GpuText& gpu, int usualDepth, int model) {
+int writeReflectionForGpu(GpuText& gpu, int usualDepth, int model, bool hasHighlights) {
     if (!gpu.wantsDescriptor()) return 0;
     ShaderSource& source = gpu.source;
 
@@ -22,6 +22,7 @@ int writeReflectionForGpu(GpuText& gpu, int usualDepth, int model) {
     source.printReference("reference", &gpu.plugin, shareTextured ? "transparency_tex" : "transparency");
 
     describeGlossiness(gpu, "hilight_glossiness", "hilightGlossiness");
+    if (!hasHighlights) gpu.write("subtex\nfloat 1.0\n"); // of a mirror, which has no highlights
     describeGlossiness(gpu, "reflection_glossiness", "reflectionGlossiness");
     source.printf("brdf_type %i\n", model);
     const int depth = gpu.get<int>("trace_depth");
