@@ -175,6 +175,7 @@ MATERIALS = {
                                                use_color_tex_alpha_as_transparency=True)),
     "highlight without a depth": layers(node("BRDFLight", color=GREY, transparency=[1, 1, 1]),
                                         node("BRDFReflection", transparency=GREY, hilightGlossiness=0.5, trace_depth=0)),
+    "paint under too much opacity": layers(node("BRDFKeloMtl", diffuse=RED, opacity=2), node("BRDFDiffuse", color=GREY)),
     "glow": layers(node("BRDFLight", color=IMAGE, colorMultiplier=0.7, transparency=CHECKER, multiplyByOpacity=True)),
     **{f"highlight {kind}": layers(node("BRDFReflection", transparency=GREY, shaderType=kind, reflectionGlossiness=1,
                                         hilightGlossiness_tex=output(IMAGE, "out_intensity"), hilightGlossiness_tex_mult=1.2))

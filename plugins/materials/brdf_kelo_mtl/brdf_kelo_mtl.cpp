@@ -170,7 +170,7 @@ void BRDFKeloMtl::registerMaps(KeloRenderer* renderer) {
 
 KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
     const KeloMtlFrame& p = params;
-    const float opacity = valueOf(p.opacity, ctx, 1);
+    const float opacity = shareOf(p.opacity, ctx);
     // A picture's own alpha may cut the surface out, and must not darken it, too.
     const auto shownColor = [&](TextureInterface* texture) {
         return texture && opacity < opaqueAlpha ? texture->getStraightColor(ctx).color
