@@ -32,11 +32,14 @@ void ColorElementChannelCallback::scaleValue(void* value, const Color& weight, i
     color(value) *= weight;
 }
 
-void ColorElementChannelCallback::mapColorValue(void* value, Fragment*, KeloColorMapper* mapper, int,
+void ColorElementChannelCallback::mapColorValue(void* value, Fragment* fragment, KeloColorMapper* mapper, int,
                                                 double x, double y) {
     if (!colorMapping || !mapper) return;
-    Color in = color(value);
-    color(value) = *mapper->map(&color(value), in, x, y);
+    float weight = 1;
+    if (!filtering && fragment) fragment->getValue(channelCoverage, &weight); // storePixel divides by it
+    if (!(weight > 0)) weight = 1;
+    const Color in = color(value) / weight;
+    color(value) = *mapper->map(&color(value), in, x, y) * weight;
 }
 
 void ColorElementChannelCallback::storePixel(int, int, void* element, Fragment* dominant, Fragment* total,

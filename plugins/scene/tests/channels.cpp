@@ -274,6 +274,9 @@ TEST(Channels, DescribeTheObjectThatCoversMostOfAPixel) {
             plugin("RenderChannelExtraTex", "red", R"("name": "Red", "texmap": [1,0,0,1])") +
             plugin("RenderChannelExtraTex", "blue",
                    R"("name": "Blue", "texmap": [0,0,1,1], "filtering": false)") +
+            plugin("SettingsColorMapping", "mapping", R"("gamma": 2)") +
+            plugin("RenderChannelColor", "mapped",
+                   R"("name": "Mapped", "alias": 5, "color_mapping": true, "filtering": false)") +
             plugin("RenderChannelDRBucket", "machines"));
         stage.subdivs = 4;
         stage.shoot();
@@ -294,6 +297,7 @@ TEST(Channels, DescribeTheObjectThatCoversMostOfAPixel) {
             {"Camera", Color(0.1875f), {}},
             {"Red", {0.75f, 0, 0}, {}},
             {"Blue", up, {}},
+            {"Mapped", Color(2), {}},
         };
         for (const auto& c : cases) {
             EXPECT_THAT(stage.get(c.channel, 4, 3), IsAbout(c.atEdge, 1e-4f)) << c.channel;
