@@ -204,7 +204,7 @@ std::optional<Bundle> RTImageBuffer::fillWork(uint32_t server) {
 }
 
 // A long bundle is not overdue: it may take half of the image's time.
-std::optional<Bundle> RTImageBuffer::takeOverdueWork() {
+std::optional<Loans::Loan> RTImageBuffer::takeOverdueWork() {
     std::lock_guard lock(mutex);
     return loans.takeOverdue(std::max(serverTimeout, (Clock::now() - progress.start) / 2));
 }

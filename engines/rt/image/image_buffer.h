@@ -35,7 +35,7 @@ public:
 
     Bundle makeEmptyBundle();
     std::optional<Bundle> fillWork(uint32_t server); // empty: there is no work for now
-    std::optional<Bundle> takeOverdueWork();         // of a server that answers, but whose render hangs
+    std::optional<Loans::Loan> takeOverdueWork();    // of a server that answers, but whose render hangs
     void mergeResult(uint32_t server, uint32_t frameId, ResultBlock);
     void serverLost(uint32_t server);
 

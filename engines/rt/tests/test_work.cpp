@@ -188,6 +188,11 @@ TEST(Loans, WorkThatAServerKeepsIsDoneHereUntilItAsksAgain) {
     std::this_thread::sleep_for(std::chrono::seconds(1));
     EXPECT_EQ(ask(localThreads), kept);
     EXPECT_TRUE(ask(localThreads)); // other work
+    EXPECT_TRUE(ask(2));
+    EXPECT_FALSE(ask(localThreads));
+    const DRRequest lost{{2}};
+    data.requesterLost(&lost);
+    EXPECT_TRUE(ask(localThreads)) << "the other server has still not asked";
     EXPECT_TRUE(ask(1));
     EXPECT_FALSE(ask(localThreads));
     data.image.finish();

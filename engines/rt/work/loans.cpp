@@ -41,11 +41,11 @@ std::optional<Bundle> Loans::takeUnfinished() {
     return bundle;
 }
 
-std::optional<Bundle> Loans::takeOverdue(std::chrono::steady_clock::duration age) {
+std::optional<Loans::Loan> Loans::takeOverdue(std::chrono::steady_clock::duration age) {
     if (loans.empty() || std::chrono::steady_clock::now() - loans.front().start < age) return {};
-    Bundle bundle = std::move(loans.front().bundle);
+    Loan loan = std::move(loans.front());
     loans.pop_front();
-    return bundle;
+    return loan;
 }
 
 void Loans::clear() {

@@ -14,16 +14,6 @@ namespace KUtils {
 
 class Loans {
 public:
-    void lend(uint32_t server, Bundle);
-    // All blocks of the bundle when this one completes it, else none.
-    std::vector<ResultBlock> takeBack(uint32_t server, ResultBlock);
-    void callIn(uint32_t server);
-    std::optional<Bundle> takeUnfinished();
-    // The one that has been out for longest, if it is that old.
-    std::optional<Bundle> takeOverdue(std::chrono::steady_clock::duration age);
-    void clear();
-
-private:
     struct Loan {
         uint32_t server;
         Bundle bundle;
@@ -32,6 +22,16 @@ private:
         std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
     };
 
+    void lend(uint32_t server, Bundle);
+    // All blocks of the bundle when this one completes it, else none.
+    std::vector<ResultBlock> takeBack(uint32_t server, ResultBlock);
+    void callIn(uint32_t server);
+    std::optional<Bundle> takeUnfinished();
+    // The one that has been out for longest, if it is that old.
+    std::optional<Loan> takeOverdue(std::chrono::steady_clock::duration age);
+    void clear();
+
+private:
     std::list<Loan> loans; // the oldest stands first
     std::deque<Bundle> unfinished;
 };

@@ -38,8 +38,11 @@ std::optional<Bundle> RTRendererData::makeBundle(uint32_t requester, int knownCh
     // Picks are answered on this machine, which alone has the host's tables.
     if (isLocal && (bundle.pick = picks.send())) return bundle;
     if (paused) return {};
-    std::optional<Bundle> work = isLocal ? image.takeOverdueWork() : std::nullopt;
-    if (work) serversAreLost = true; // until one asks again
+    std::optional<Bundle> work;
+    if (std::optional<Loans::Loan> overdue = isLocal ? image.takeOverdueWork() : std::nullopt) {
+        forgetServer(overdue->server); // until it asks again
+        work = std::move(overdue->bundle);
+    }
     const bool isSpared = isLocal && controls.distributed && !serversAreLost;
     if (!work && !isSpared) work = image.fillWork(requester);
     if (work) work->changes = std::move(bundle.changes);
@@ -74,7 +77,11 @@ int RTRendererData::receiveResult(int requester, int samples, int, int frameId, 
 void RTRendererData::requesterLost(const DRRequest* request) {
     std::lock_guard lock(editMutex);
     image.serverLost(request->words[0]);
-    servers.erase(request->words[0]);
+    forgetServer(request->words[0]);
+}
+
+void RTRendererData::forgetServer(uint32_t server) {
+    servers.erase(server);
     serversAreLost = servers.empty();
 }
 

@@ -37,6 +37,7 @@ public:
 private:
     bool isOver() const { return done && controls.stopWhenDone; }
     std::optional<Bundle> makeBundle(uint32_t requester, int knownChanges);
+    void forgetServer(uint32_t);
     std::vector<std::byte> copyChanges(int knownChanges) const;
 
     Controls& controls;
