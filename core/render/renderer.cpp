@@ -453,10 +453,8 @@ void KeloRenderer::setCameraRaySampler(KeloCamera* camera, int mode, KeloCamera*
 void KeloRTPluginRenderer::setCameraPlugin(KeloPlugin* view) {
     auto* access = queryInterface<CommandQueueInterface>(this);
     CommandQueue* edits = access ? access->getCommandQueue() : nullptr;
-    if (edits && edits->isReplayed())
-        edits->logChosenView(view);
-    else
-        state->cameraPlugin = view;
+    if (edits) edits->logChosenView(view);
+    if (!edits || !edits->isReplayed()) state->cameraPlugin = view;
 }
 
 const KeloPlugin* KeloRTPluginRenderer::getCameraPlugin() const { return state->cameraPlugin; }

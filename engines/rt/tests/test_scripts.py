@@ -231,6 +231,14 @@ class Servers(unittest.TestCase):
         editor.set("/view", transform=look((3, -2, 1.5), (0, 0, 0.6)))
         editor.expect_fresh_picture()
 
+    def test_a_server_follows_a_view_that_is_chosen_while_the_render_begins(self):
+        editor = Editor(self, by_servers=True)
+        editor.renderer.setup_dr_client()
+        editor.add("RenderView", "/second", **{**editor.scene["/view"], "transform": look((0, -1, 4), (0, 0, 0))})
+        editor.renderer.render()
+        editor.choose_view("/second")
+        editor.expect_fresh_picture()
+
     def test_each_render_has_settings_and_a_view_of_its_own(self):
         plain = scenes.Stage()
         plain.plugins = [plugin for plugin in plain.plugins if plugin["type"] not in ("SettingsGI", "SettingsDMCGI")]
