@@ -72,10 +72,9 @@ void QtProgressCallback::OnProgressTotalChanged(int value) { ProgressTotalEvent:
 void QtProgressCallback::OnProgressUpdate(int value) { ProgressUpdateEvent::post(window, value); }
 
 int QtProgressCallback::GetAbort() {
-    tellListener([this](auto& other) {
-        if (const int reason = other.GetAbort()) abort = reason; // stays when the listener has gone
-    });
-    return abort;
+    int reason = abort;
+    tellListener([&](auto& other) { reason = reason ? reason : other.GetAbort(); });
+    return reason;
 }
 
 void QtProgressCallback::SetAbort(int value) {
@@ -87,7 +86,10 @@ void QtProgressCallback::SetAbort(int value) {
 void QtProgressCallback::SetDone(int value) {
     BufferedUIProgressCallback::SetDone(value);
     tellListener([=](auto& other) { other.SetDone(value); });
-    if (value) listener = nullptr; // a script may free it now
+    if (value) {
+        abort = GetAbort(); // the listener's too
+        listener = nullptr; // a script may free it now
+    }
     ProgressTitleEvent::post(window, "");
 }
 
