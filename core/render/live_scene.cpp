@@ -273,7 +273,7 @@ void LiveScene::begin(Plan& plan) {
     if (plan.settings) {
         sequence.keloCamera->renderBegin(&renderer);
         const TracePoint offset = frame.getSceneOffset();
-        setUpFrame(renderer);
+        setUpFrame(renderer, true);
         if (!plan.everything) keepSceneOffset(frame, offset);
         if (plan.everything && sequence.regionDone) sequence.regionDone->beginFrame(&frame);
         if (sequence.colorMapper) sequence.colorMapper->frameBegin(&renderer);

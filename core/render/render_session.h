@@ -43,7 +43,7 @@ struct RenderSession {
 
 // Steps of a render that are repeated when its scene is edited. False: a plug-in failed.
 bool setUpSequence(KeloRenderer&);
-bool setUpFrame(KeloRenderer&);
+bool setUpFrame(KeloRenderer&, bool isEdited = false);
 void layOutImage(KeloRenderer&);
 void forgetSetUp(RenderSession&, KeloSequenceData&); // clears all that points to plug-ins
 

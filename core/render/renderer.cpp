@@ -220,14 +220,14 @@ bool setUpSequence(KeloRenderer& renderer) {
     return good;
 }
 
-bool setUpFrame(KeloRenderer& renderer) {
+bool setUpFrame(KeloRenderer& renderer, bool isEdited) {
     RenderSession& session = *renderer.getState()->session;
     KeloSequenceData& sequence = *renderer.getSequenceData();
     KeloFrameData& frame = *renderer.getFrameData();
     resetFrame(frame, session.givenFrame);
     const bool good = session.hooks.run(PluginHooks::setupFrame);
-    if (sequence.isServer)
-        takeRegions(frame, session.givenFrame); // the client decides which part of the image it wants
+    // The workstation decides which part of the image it wants. After its edits the scene tells the sizes.
+    if (sequence.isServer && !isEdited) takeRegions(frame, session.givenFrame);
     renderer.modifyFrameData(&frame);
     completeFrameData(sequence, frame);
     sequence.imageWidth = frame.bmp_width;

@@ -103,6 +103,7 @@ class Editor:
                 lambda: (self.add("RenderView", "/second", **{**self.scene["/view"], "transform": look((0, -1, 4), (0, 0, 0))}),
                          self.choose_view("/second")),
                 lambda: self.choose_view(None),
+                lambda: self.set("/output", rgn_left=self.scene["/output"]["img_width"] / 3),
                 lambda: self.delete("/sky"),
                 lambda: self.reload(scenes.build("linear bitmap"))):
             edit()
