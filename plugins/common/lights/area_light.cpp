@@ -255,10 +255,11 @@ PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx, bool atInfi
     return sequence.options.light_onlyGI || (invisible && !mirrored && !frosted) ? passes : shines;
 }
 
-// Whether the light's samples bring highlights to the point. Where they do not, its reflected rays alone find
-// the light.
-bool PhotoAreaLight::makesHighlightsAt(const KeloContext& point) const {
-    return !leavesToIrradianceMap(point) && !(point.surfaceFlags & surfaceMatte);
+// Whether the light's highlights are left to the reflected rays of the point, as its samples bring none
+// there.
+bool PhotoAreaLight::leavesHighlightsToRays(const KeloContext& point) const {
+    return lightFlags & evalSpecularLight &&
+           (leavesToIrradianceMap(point) || point.surfaceFlags & surfaceMatte);
 }
 
 // The share of this light that comes with a ray which has met it. A portal has dimmed the ray by portalShare,
@@ -266,8 +267,8 @@ bool PhotoAreaLight::makesHighlightsAt(const KeloContext& point) const {
 float PhotoAreaLight::getRayShare(KeloContext& ctx) {
     if (ctx.rayProbability >= unlimited) return 1; // no light sample finds what a mirror shows
     const KeloContext* sender = getSender(ctx);
-    const bool isSampled = ctx.lobe != lobeSpecular || !sender || makesHighlightsAt(*sender);
-    const float density = isSampled ? getSampleDensity(*this, ctx) : 0;
+    const bool isAlone = ctx.lobe == lobeSpecular && sender && leavesHighlightsToRays(*sender);
+    const float density = isAlone ? 0 : getSampleDensity(*this, ctx);
     const bool competes = ctx.lobe == lobeSpecular || (ctx.lobe == lobeDiffuse && sharesWithDiffuseRays());
     const float ofRay = competes ? 1 - powerHeuristic(density, ctx.rayProbability) : 0;
     const float ofPortal = sharesWithPortals() ? powerHeuristic(ctx.portalProbability, density) : 0;
@@ -316,7 +317,8 @@ void PhotoAreaLight::shadePortal(KeloContext& ctx) {
     const KeloContext& point = sender ? *sender : ctx;
     const bool diffuse = ctx.isShadowRay() || ctx.lobe != lobeSpecular;
     const bool lightsDiffuse = lightFlags & evalDiffuseLight;
-    const bool makesHighlights = getSampleFlags(point, 0) & evalSpecularLight && makesHighlightsAt(point);
+    const bool makesHighlights =
+        getSampleFlags(point, 0) & evalSpecularLight && !leavesHighlightsToRays(point);
     const bool lights = diffuse ? lightsDiffuse : makesHighlights;
     if (!lights || !options.light_doLights || dot(ctx.rayDir, getNormal(ctx.time)) > 0 ||
         !isLightLinked(ctx, this))

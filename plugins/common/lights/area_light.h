@@ -124,7 +124,7 @@ public:
 private:
     enum Seen { passes, blocks, shines };
     Seen getVisibility(KeloContext&, bool atInfinity) const;
-    bool makesHighlightsAt(const KeloContext& point) const;
+    bool leavesHighlightsToRays(const KeloContext& point) const;
     bool sharesWithDiffuseRays() const;
     bool sharesWithPortals() const;
     float getRayShare(KeloContext&);

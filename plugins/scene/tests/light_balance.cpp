@@ -219,6 +219,7 @@ TEST(BlurredRays, FindALampWhateverItsSamplesDo) {
     } cases[] = {
         // clang-format off
         {"stored lamp", [](Stage& s, bool stored) { s.rectangle().set("storeWithIrradianceMap", stored); addGlossyFloor(s); }},
+        {"stored lamp that makes no highlights", [](Stage& s, bool stored) { s.rectangle().set("affectSpecular", 0).set("storeWithIrradianceMap", stored); addGlossyFloor(s); }},
         {"stored lamp behind a portal", [](Stage& s, bool stored) { s.rectangle(3).set("storeWithIrradianceMap", stored); s.portal(1); addGlossyFloor(s); }},
         {"lamp over a matte", [](Stage& s, bool matte) { s.rectangle(); addGlossyFloor(s, matte); }},
         {"lamp behind a portal over a matte", [](Stage& s, bool matte) { s.rectangle(3); s.portal(1); addGlossyFloor(s, matte); }},
