@@ -83,11 +83,15 @@ public:
         if (answers(ctx, stored)) {
             const float shade = ambientShade ? ambientShade->getTexFloat(ctx) : 0;
             sum = gather(ctx, brdf, stored);
-            brdf.multiplyLight(
-                shade); // scales all that the BRDF has gathered: so the ambient part comes last
-            Color light = evalColor(ctx) * (1 - shade), unshadowed = light;
+            // This also scales what the BRDF itself adds up: so the ambient part comes after it.
+            brdf.multiplyLight(shade);
+            const Color arriving = evalColor(ctx) * (1 - shade);
+            Color light = arriving, unshadowed = arriving;
             const Color ambient = brdf.eval(ctx, ctx.normal, light, unshadowed, unlimited, evalDiffuseLight);
-            for (Color* part : {&sum.all, &sum.raw, &sum.diffuse}) *part = ambient + *part * shade;
+            for (Color* part : {&sum.all, &sum.raw, &sum.diffuse, &sum.specular}) *part *= shade;
+            sum.all += ambient;
+            sum.diffuse += ambient;
+            sum.raw += arriving * brdf.getTransparency(ctx).whiteComplement();
         }
         channels.write(ctx, sum);
         out = sum.all;

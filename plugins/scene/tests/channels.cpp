@@ -161,7 +161,7 @@ TEST(Channels, ShowRawLightAsFarAsTheSurfaceIsOpaque) {
         const char *brdf, *params;
         float opacity;
     } paints[] = {{"BRDFKeloMtl", "", 1},
-                  {"BRDFKeloMtl", R"("opacity": 0.5)", 0.5f},
+                  {"BRDFKeloMtl", R"("diffuse": [0.8,0.8,0.8,1], "opacity": 0.5)", 0.5f},
                   {"BRDFDiffuse", R"("transparency": [0.5,0.5,0.5])", 0.5f}};
     std::map<std::string, Color> onOpaque;
     for (const auto& paint : paints) {
@@ -170,6 +170,7 @@ TEST(Channels, ShowRawLightAsFarAsTheSurfaceIsOpaque) {
                     plugin("SettingsEnvironment", "sky", R"("gi_color": [2,2,2])") +
                     plugin("RenderChannelColor", "own", R"("name": "Own")") +
                     plugin("LightOmni", "bulb", at("0,0,2") + R"(, "channels_raw": [{"plugin": "own"}])") +
+                    plugin("LightAmbient", "air", at("0,0,2") + R"(, "channels_raw": [{"plugin": "own"}])") +
                     plugin("LightRectangle", "panel", at("0,0,2") + R"(, "intensity": 9)"));
         stage.subdivs = 8;
         stage.shoot();
