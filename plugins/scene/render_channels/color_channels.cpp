@@ -27,7 +27,9 @@ public:
     // Every image has its colour and alpha. Others of their kind would take their places, and stay black.
     void registerChannel(KeloSequenceData* sequence) override {
         paramList.cacheParams(0, TracePoint());
-        if (callback.alias != channelRGBColor && callback.alias != channelAlphaElement)
+        if (callback.alias == channelRGBColor || callback.alias == channelAlphaElement)
+            registered.share(-1);
+        else
             RenderChannel::registerChannel(sequence);
     }
 };

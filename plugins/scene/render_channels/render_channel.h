@@ -31,8 +31,6 @@ public:
 
 protected:
     Callback callback;
-
-private:
     RegisteredChannel registered;
 };
 

@@ -217,6 +217,18 @@ TEST(Channels, LeaveThePictureInItsPlace) {
     }
 }
 
+TEST(Channels, KeepTheirPlacesWhenOneIsLeftOut) {
+    Stage stage(view(at("0,0,1")) + material("m", white) + node("floor", "plane", "m") +
+                plugin("RenderChannelColor", "own", R"("alias": 4)") + channelsNamed(R"("Lighting")") +
+                plugin("LightOmni", "bulb", at("0,0,2") + R"(, "channels": [{"plugin": "own"}])"));
+    stage.shoot();
+    const Color light = stage.mean("Lighting");
+    queryInterface<KeloSettableParamInterface>(stage.find("own")->getParameter("alias"))
+        ->setInt(channelRGBColor, 0, 0);
+    stage.shoot();
+    EXPECT_THAT(stage.mean("Lighting"), IsAbout(light, 1e-5f));
+}
+
 TEST(Channels, CountWhatStandsBeforeTheSkyAsBackground) {
     Stage stage(view(at("0,0,1")) + channelsNamed(R"("Background")") +
                 plugin("GeomStaticMesh", "wide", R"("environment_geometry": true, "faces": [0,1,2],
