@@ -79,14 +79,14 @@ float getDensityAbove(const Layer* layer, float glossiness, float4 dir, float li
     return density + fmin(below, 10.0f) / fmax(lightDensity, 1.0f); // with Blinn's model, it has a sharp peak
 }
 
-// The density by which the layer's highlight and its rays share lamps; 0: by that of each direction. It is the
-// same in all directions where the highlight is sharper than the reflection: the rays seldom go where it is.
+// The density by which the layer's highlight and its rays share lamps, as ReflectionModel::getSharedDensity
+// tells it; 0: by that of each direction.
 float getSharedDensity(const Layer* layer) {
     if (layer->hilightGlossiness <= layer->reflectionGlossiness) return 0.0f;
     if (layer->hilightGlossiness >= SHARP) return UNLIMITED; // rays alone find the lamps
     const Lobe* lobe = &layer->lobe;
     const float4 peak = lobe->model == phongModel ? lobe->mirror : getReflectDir(lobe->view, lobe->normal);
-    return 0.0625f * getLobeDensity(lobe, layer->hilightGlossiness, peak);
+    return getLobeDensity(lobe, layer->hilightGlossiness, peak) / 64.0f;
 }
 
 typedef struct {

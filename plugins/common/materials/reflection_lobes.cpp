@@ -147,9 +147,9 @@ float ReflectionModel::getDensityAbove(const ReflectionLobe& lobe, const LobeGro
 }
 
 // It is the same in all directions: the rays seldom go where the highlight is, and make up elsewhere for what
-// it leaves to them.
+// it leaves to them. Of small lamps that is little, as rays that seldom find one show it as specks.
 float ReflectionModel::getSharedDensity(const ReflectionLobe& hilight) const {
-    constexpr float brightest = 8; // how many lamps one light sample may show; more would leave specks
+    constexpr float brightest = 32; // that a sample of a lamp of 1 may be; more would fray large highlights
     const Vector peak = isAroundMirror() ? hilight.toWorld.f[2] : mirrored(hilight.in, hilight.normal);
     return getDensity(hilight, peak) / (2 * brightest);
 }

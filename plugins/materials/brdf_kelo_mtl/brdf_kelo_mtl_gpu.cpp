@@ -173,7 +173,7 @@ diffuseColor_$id *= (ones_$id-reflectionColor_$id-refractionColor_$id);
 constexpr char shareLamps[] = R"(float sharedSqr_$id=0.0f;
 if (reflectGlossiness_$id>=0.0f) {
   float cs=max(fabs(dot(viewDir, normal_$id)), 1e-3f);
-  float shared=0.0625f*$peak;
+  float shared=$peak/64.0f;
   if (hilightGlossiness_$id<0.0f) sharedSqr_$id=1e18f;
   else if (hilightGlossiness_$id $isSharperThan reflectGlossiness_$id) sharedSqr_$id=shared*shared;
 }
