@@ -129,7 +129,7 @@ void mergeChannels(Fragment& receiver, Fragment& ofRay, const Color& weight) {
                                      channelRefraction, channelRefractionFilter, channelRawRefraction,
                                      channelSelfIllumination, channelAtmosphere, channelBackground})
         if (const auto* light = static_cast<const Color*>(ofRay.getValuePtr(alias)))
-            write(ofRay, alias, -*light); // adds it, in all channels of the alias
+            write(ofRay, alias, -*light); // which is added, so that nothing is left of it
     receiver.add(&ofRay, weight, mergeSamples);
 }
 
