@@ -290,9 +290,9 @@ void AdvancedPluginRenderer::configureInteractive(bool on) {
 }
 
 int AdvancedPluginRenderer::commitChanges() {
-    if (!rtUtils) return 0;
+    if (!rtUtils || !interactive) return 0;
     const std::unique_lock edits(commandQueue.editMutex, std::try_to_lock); // else a render has the scene
-    if (edits && interactive && pluginManager->enumPlugins(nullptr) == 0)
+    if (edits && pluginManager->enumPlugins(nullptr) == 0)
         throw std::runtime_error("there is no scene to edit: a render takes its scene along when it ends");
     return rtUtils->commitChanges();
 }

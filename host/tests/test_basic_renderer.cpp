@@ -85,6 +85,8 @@ TEST(BasicRenderer, EditsScenesForTheInteractiveEngine) {
     BasicKeloRenderer renderer;
     ASSERT_TRUE(renderer.load_library(TEST_PLUGINS "host_test_plugins.so"));
     renderer.setup_rt_engine();
+    renderer.setCameraPlugin(nullptr);
+    EXPECT_EQ(renderer.commitChanges(), 0) << "a render that takes no edits must not begin anew";
     renderer.configureInteractive(true);
     renderer.set_rt_engine_mode(1, false); // there is no such engine here
     for (const wchar_t* name : {L"/house", L"/house/door", L"/household", L"/garden"})
