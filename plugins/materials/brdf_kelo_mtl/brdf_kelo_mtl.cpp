@@ -134,7 +134,7 @@ bool BRDFKeloMtl::isOpaque(KeloRenderer* renderer) {
     case paramtype_int:
     case paramtype_float:
     case paramtype_double:
-        return given->getDouble(0, time) == 1;
+        return given->getDouble(0, time) >= 1;
     default:
         return false;
     }

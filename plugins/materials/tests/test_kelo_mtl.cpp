@@ -175,6 +175,7 @@ TEST(KeloMtl, LightGoesThroughGlass) {
     } cases[] = {
         {"clear", {}, 1, bent},
         {"half opaque", {{"opacity", 0.5f}}, 1, straight},
+        {"more than opaque", {{"opacity", 1.5f}}, 1, bent},
         {"thin", {{"refract_ior", 1.0f}}, 1, straight},
         {"too deep", {{"refract_depth", 0}}, 1, straight},
         {"too deep for a colour", {{"refract_depth", 0}, {"refract_exit_color_on", 1}}, 0, 0},
