@@ -72,9 +72,9 @@ void QtProgressCallback::OnProgressTotalChanged(int value) { ProgressTotalEvent:
 void QtProgressCallback::OnProgressUpdate(int value) { ProgressUpdateEvent::post(window, value); }
 
 int QtProgressCallback::GetAbort() {
-    int reason = abort;
-    tellListener([&](auto& other) { reason = reason ? reason : other.GetAbort(); });
-    return reason;
+    int reason = 0;
+    tellListener([&](auto& other) { reason = other.GetAbort(); });
+    return reason ? reason : int(abort);
 }
 
 void QtProgressCallback::SetAbort(int value) {
@@ -84,12 +84,10 @@ void QtProgressCallback::SetAbort(int value) {
 }
 
 void QtProgressCallback::SetDone(int value) {
+    if (value) abort = GetAbort(); // the listener's too
     BufferedUIProgressCallback::SetDone(value);
     tellListener([=](auto& other) { other.SetDone(value); });
-    if (value) {
-        abort = GetAbort(); // the listener's too
-        listener = nullptr; // a script may free it now
-    }
+    if (value) listener = nullptr; // a script may free it now
     ProgressTitleEvent::post(window, "");
 }
 
