@@ -226,7 +226,7 @@ bool setUpFrame(KeloRenderer& renderer, bool isEdited) {
     KeloFrameData& frame = *renderer.getFrameData();
     resetFrame(frame, session.givenFrame);
     const bool good = session.hooks.run(PluginHooks::setupFrame);
-    // The workstation decides which part of the image it wants. After its edits the scene tells the sizes.
+    // The workstation tells a server its part of the image. Edits of the scene are newer than that.
     if (sequence.isServer && !isEdited) takeRegions(frame, session.givenFrame);
     renderer.modifyFrameData(&frame);
     completeFrameData(sequence, frame);

@@ -129,7 +129,7 @@ void mergeChannels(Fragment& receiver, Fragment& ofRay, const Color& weight) {
                                      channelRefraction, channelRefractionFilter, channelRawRefraction,
                                      channelSelfIllumination, channelAtmosphere, channelBackground})
         if (const auto* light = static_cast<const Color*>(ofRay.getValuePtr(alias)))
-            write(ofRay, alias, -*light); // which is added, so that nothing is left of it
+            write(ofRay, alias, -*light); // writing adds to what is there: this leaves zero
     receiver.add(&ofRay, weight, mergeSamples);
 }
 

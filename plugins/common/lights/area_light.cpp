@@ -255,8 +255,8 @@ PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx, bool atInfi
     return sequence.options.light_onlyGI || (invisible && !mirrored && !frosted) ? passes : shines;
 }
 
-// Whether the light's highlights are left to the reflected rays of the point, as its samples bring none
-// there.
+// Whether only the reflected rays of the point bring the light's highlights, as its samples bring none there.
+// A light without highlights has none to leave.
 bool PhotoAreaLight::leavesHighlightsToRays(const KeloContext& point) const {
     return lightFlags & evalSpecularLight &&
            (leavesToIrradianceMap(point) || point.surfaceFlags & surfaceMatte);

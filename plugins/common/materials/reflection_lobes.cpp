@@ -149,7 +149,8 @@ float ReflectionModel::getDensityAbove(const ReflectionLobe& lobe, const LobeGro
 // It is the same in all directions: the rays seldom go where the highlight is, and make up elsewhere for what
 // it leaves to them. Of small lamps that is little, as rays that seldom find one show it as specks.
 float ReflectionModel::getSharedDensity(const ReflectionLobe& hilight) const {
-    constexpr float brightest = 32; // that a sample of a lamp of 1 may be; more would fray large highlights
+    // What one sample of a lamp of brightness 1 may bring. More would make large highlights noisy.
+    constexpr float brightest = 32;
     const Vector peak = isAroundMirror() ? hilight.toWorld.f[2] : mirrored(hilight.in, hilight.normal);
     return getDensity(hilight, peak) / (2 * brightest);
 }

@@ -66,7 +66,7 @@ private:
 
     HelperPlugin ownGenerator;
     int usualDepth = 5;
-    bool hasHighlights = true; // false: even the camera's rays are as deep as trace_depth allows
+    bool hasHighlights = true; // false: with a depth limit of 0 the layer is black
 };
 
 void BRDFReflection::describe(Parameters& table) {

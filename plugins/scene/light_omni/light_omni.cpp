@@ -83,7 +83,7 @@ public:
         if (answers(ctx, stored)) {
             const float shade = ambientShade ? ambientShade->getTexFloat(ctx) : 0;
             sum = gather(ctx, brdf, stored);
-            // This also scales what the BRDF itself adds up: so the ambient part comes after it.
+            // Scales what the BRDF has added up, too: so the ambient part comes after it.
             brdf.multiplyLight(shade);
             const Color arriving = evalColor(ctx) * (1 - shade);
             Color light = arriving, unshadowed = arriving;

@@ -219,7 +219,7 @@ TEST(Channels, LeaveThePictureInItsPlace) {
 
 TEST(Channels, KeepTheirPlacesWhenOneIsLeftOut) {
     Stage stage(view(at("0,0,1")) + material("m", white) + node("floor", "plane", "m") +
-                plugin("RenderChannelColor", "own", R"("alias": 4)") + channelsNamed(R"("Lighting")") +
+                plugin("RenderChannelColor", "own", R"("alias": 1000)") + channelsNamed(R"("Lighting")") +
                 plugin("LightOmni", "bulb", at("0,0,2") + R"(, "channels": [{"plugin": "own"}])"));
     stage.shoot();
     const Color light = stage.mean("Lighting");
