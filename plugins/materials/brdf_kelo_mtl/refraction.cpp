@@ -15,9 +15,9 @@ bool DRR_BRDF::tracesRefractionFrom(const KeloContext& ctx) const {
 }
 
 KeloContext* DRR_BRDF::spawnRefraction(KeloContext& ctx, uint32_t flags, const Color& weight) {
-    const bool bends = ctx.depth < refractDepth, glossy = bends && glossyRefraction;
+    const bool bends = ctx.depth < refractDepth;
     flags |= rayRefraction;
-    if (glossy) flags |= rayGlossy;
+    if (bends && glossyRefraction && point->refractGlossiness < sharpGlossiness) flags |= rayGlossy;
     if (bends && material->translucency) flags |= rayInside;
     return spawn(ctx, weight, flags, bends ? refracted : ctx.rayDir, material->refractAffectAlpha,
                  ctx.renderer->getSequenceData()->gi.refract_caustics);

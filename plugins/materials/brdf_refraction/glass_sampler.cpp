@@ -92,9 +92,9 @@ KeloContext* MyGlossyGlassBRDF::getNewContext(KeloContext& ctx, int& sequenceID,
         sharp = {ctx.rayDir, ctx.dDdx, ctx.dDdy, false};
 
     sequenceID = glassSequence;
-    const uint32_t flags = sharp.totalReflection     ? spawnMirror
-                           : spreads() && !disperses ? spawnGlossyRefraction
-                                                     : spawnRefraction;
+    const uint32_t flags = sharp.totalReflection        ? spawnMirror
+                           : spreads() && exponent >= 0 ? spawnGlossyRefraction
+                                                        : spawnRefraction;
     return spawn(ctx, flags, sharp.dir);
 }
 

@@ -224,6 +224,8 @@ TEST(BlurredRays, FindALampWhateverItsSamplesDo) {
         {"lamp over a matte", [](Stage& s, bool matte) { s.rectangle(); addGlossyFloor(s, matte); }},
         {"lamp behind a portal over a matte", [](Stage& s, bool matte) { s.rectangle(3); s.portal(1); addGlossyFloor(s, matte); }},
         {"invisible lamp behind frosted glass", [](Stage& s, bool invisible) { addLampBelow(s, invisible); s.addSheet(0); s.cover("MtlOrlith", {&s.addLight("BRDFRefraction").set("glossiness", 0.6f).set("subdivs", 1)}); }},
+        {"invisible lamp behind frosted glass that splits colours", [](Stage& s, bool invisible) { addLampBelow(s, invisible); s.addSheet(0); s.cover("MtlOrlith", {&s.addLight("BRDFRefraction").set("glossiness", 0.6f).set("subdivs", 1).set("dispersion_on", 1)}); }},
+        {"sky behind an invisible lamp, through clear glass that splits colours", [](Stage& s, bool splits) { s.dome().set("dome_spherical", 1).set("intensity", 0.3f); addLampBelow(s, true); s.addSheet(0, false).set("refract", Color::white()).set("refract_subdivs", 1).set("dispersion_on", splits); }},
         {"invisible lamp before an object of frosted glass", [](Stage& s, bool invisible) { addLampBelow(s, invisible); s.addSheet(0, false).set("refract", Color::white()).set("refract_glossiness", 0.6f).set("refract_subdivs", 1); }},
         // clang-format on
     };
