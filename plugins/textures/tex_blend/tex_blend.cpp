@@ -30,7 +30,7 @@ public:
     void frameBegin(KeloRenderer* renderer) override {
         KeloCachedTexture::frameBegin(renderer);
         a.isCutOut = isOutputOf(paramList, "blend_amount", "out_transparency", "color_a");
-        b.isCutOut = isOutputOf(paramList, "blend_amount", "out_alpha", "color_b");
+        b.isCutOut = !composite && isOutputOf(paramList, "blend_amount", "out_alpha", "color_b");
     }
 
     void getTexColorBounds(AColor& min, AColor& max) override {
