@@ -174,8 +174,15 @@ private:
 
         auto stretch = [](float repeat, float coverage) { return coverage > 0 ? repeat / coverage : repeat; };
         float slopeU = stretch(p[repeatU], p[coverageU]), slopeV = stretch(p[repeatV], p[coverageV]);
-        if (mirrorsV) mirrorOddTile(uvw.y, slopeV);
-        if (mirrorsU) mirrorOddTile(uvw.x, slopeU);
+        // The tile of the point that is asked for counts: at the edge of a mirrored one the image turns back.
+        const Vector step = turnFrame.m * (asked - map.offs);
+        const auto mirror = [](float& x, float& slope, float along) {
+            x += slope * along;
+            mirrorOddTile(x, slope);
+            x -= slope * along;
+        };
+        if (mirrorsV) mirror(uvw.y, slopeV, step.y);
+        if (mirrorsU) mirror(uvw.x, slopeU, step.x);
         const Matrix repeat({slopeU, 0, 0}, {0, slopeV, 0}, {0, 0, 1});
         return {{turnUV.m * repeat * turnFrame.m * map.m, turnUV * uvw}, valid};
     }

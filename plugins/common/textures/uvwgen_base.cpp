@@ -133,7 +133,11 @@ MappedUVW UVWGenBase::computeMapping(KeloContext& ctx) {
 Vector UVWGenBase::getUVW(KeloContext& ctx, bool& valid) {
     const MappedUVW mapped = map(ctx);
     valid = mapped.valid;
-    return mapped.transform * Vector(ctx.hitPoint - ctx.refPoint);
+    Vector uvw = mapped.transform * Vector(ctx.hitPoint - ctx.refPoint);
+    // A step beside the hit turns back with the image at the edge of a mirrored tile.
+    for (int i = 0; i < 3 && isWrapped; i++)
+        if (wrap[i] == wrapMirror && (!wrapMode || !isMovedAfterwards)) uvw[i] = foldPair(uvw[i] / 2).x;
+    return uvw;
 }
 
 Vector UVWGenBase::getUVWFootprint(KeloContext& ctx, bool& valid) {

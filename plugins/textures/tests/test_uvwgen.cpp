@@ -61,10 +61,10 @@ TEST(UVWGen, TransformsWhatTheChannelGives) {
         EXPECT_TRUE(valid);
 
         // beside the hit the map goes on, the way that it goes for a hit there
-        scene.ctx->hitPoint = {0.5, 0, 0};
+        scene.ctx->hitPoint = {0.05, 0, 0};
         const Transform map = generator.getUVWTransform(*scene.ctx, valid);
         const Vector beside = generator.getUVW(*scene.ctx, valid);
-        expectNear(beside, map.offs + map.m.f[0] * 0.5f);
+        expectNear(beside, map.offs + map.m.f[0] * 0.05f);
         scene.ctx->hitPoint = {};
         const Vector there = generator.getUVW(scene.at(c.uvw + Vector(0.01f, 0, 0)), valid);
         EXPECT_GT((beside.x - map.offs.x) * (there.x - map.offs.x), 0);
