@@ -294,6 +294,9 @@ SCENES = {
     "layered paint": lambda s: s.ball(s.stack(s.paint())),
     **{f"layered coat {kind}": lambda s, kind=kind: s.ball(s.stack(s.coat(0.7, shaderType=kind), s.paint()))
        for kind in range(3)},
+    "layered coat at its last depth, in a mirror": lambda s: (
+        s.floor(s.standard(diffuse=BLACK, reflect=WHITE)), s.light("LightOmni", at=(0, -3, 0.2), intensity=40),
+        s.ball(s.stack(s.coat(0.4, 0.9, trace_depth=1), s.paint(BLACK)))),
     "layered brushed coat": lambda s: s.ball(s.stack(s.coat(0.7, 0.9, anisotropy=0.6), s.paint())),
     "layered dimmed mirror": lambda s: s.floor(s.stack(s.coat(reflect_dim_distance_on=True, reflect_dim_distance=1,
                                                               reflect_dim_distance_falloff=0.8), s.paint())),

@@ -210,15 +210,17 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
     float4 answer = layer->diffuse * (fmax(cosine, 0.0f) * ofSample * light->diffuse);
     if (RAY_STATE_GET_FLAG(RT_PATH_NOSPECULAR)) return answer * light->amount;
 
+    Material material = layer->material;
     if (layer->hilightGlossiness < SHARP &&
-        (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics)) {
+        (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics) &&
+        (!(material->flags & mtlLimitsHilight) || isWithinDepth(scene, rayState, material->reflectionDepth))) {
         const float density = getDensityAbove(layer, layer->hilightGlossiness, light->dir, light->density),
                     shared = getSharedDensity(layer);
         answer += layer->reflection * (0.5f * density * light->specular *
                                        powerHeuristic(light->density, shared > 0.0f ? shared : density));
     }
     if (layer->refractionGlossiness < SHARP && layer->isBehind &&
-        !(layer->material->flags & (mtlAffectsShadows | mtlHasFacets))) {
+        !(material->flags & (mtlAffectsShadows | mtlHasFacets))) {
         const float density =
             getSpecularDensity(light->dir, layer->refracted, getPhongExponent(layer->refractionGlossiness)) *
             clamp(10.0f * cosine, 0.0f, 1.0f);

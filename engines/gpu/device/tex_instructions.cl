@@ -79,6 +79,7 @@ enum MaterialFlags {
     mtlEmissionNoGI = 0x20000,
     mtlHasFacets = 0x40000, // rough glass is made of small faces; else it scatters what it has bent
     mtlShinesOnBack = 0x80000, // also into a sheet, and so through its other side
+    mtlLimitsHilight = 0x100000, // beyond reflectionDepth there is none
 };
 
 enum LayerKind { singleLayer, coatedLayer, twoSidedLayer };

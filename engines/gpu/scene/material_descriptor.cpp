@@ -85,6 +85,7 @@ constexpr Keyword switchKeywords[] = {
     {"emission_no_gi", mtlEmissionNoGI, 0},
     {"refraction_facets", mtlHasFacets, 1},
     {"emission_on_back", mtlShinesOnBack, 1},
+    {"hilight_within_depth", mtlLimitsHilight, 1},
 };
 constexpr Keyword blendKeywords[] = {
     {"blend_globaltype", blendKind}, {"texacolorop_mode", blendKind}, {"layer_mode", blendKind},

@@ -13,7 +13,7 @@
 
 using namespace KUtils;
 
-int writeReflectionForGpu(GpuText&, int usualDepth, int model, bool hasHighlights);
+int writeReflectionForGpu(GpuText&, int usualDepth, int model);
 
 namespace {
 
@@ -28,8 +28,7 @@ public:
     void renderBegin(KeloRenderer* renderer) override {
         SimpleBSDF::renderBegin(renderer);
         settings.map.renderBegin();
-        const auto& options = renderer->getSequenceData()->options;
-        usualDepth = options.mtl_limitDepth ? options.mtl_maxDepth : 5;
+        usualDepth = renderer->getSequenceData()->options.mtl_maxDepth;
     }
     void frameBegin(KeloRenderer*) override;
     void frameEnd(KeloRenderer* renderer) override {
@@ -47,7 +46,7 @@ public:
     int writeSource(const char* output, const char* variable, const char* mode, ShaderSource& source,
                     OCLData& data) override {
         GpuText text(*this, output, variable, mode, source, data);
-        const int written = writeReflectionForGpu(text, usualDepth, settings.type, hasHighlights);
+        const int written = writeReflectionForGpu(text, usualDepth, settings.type);
         text.know({"shaderType"});
         text.tellWhatIsIgnored();
         return written;
@@ -66,7 +65,6 @@ private:
 
     HelperPlugin ownGenerator;
     int usualDepth = 5;
-    bool hasHighlights = true; // false: with a depth limit of 0 the layer is black
 };
 
 void BRDFReflection::describe(Parameters& table) {
@@ -137,7 +135,6 @@ void BRDFReflection::describe(Parameters& table) {
 
 void BRDFReflection::frameBegin(KeloRenderer* renderer) {
     SimpleBSDF::frameBegin(renderer);
-    hasHighlights = getMaxDepth(*renderer->getSequenceData(), settings.traceDepth) > 0;
     settings.type = shaderType == shaderPhong  ? phongReflection
                     : shaderType == shaderWard ? wardReflection
                                                : blinnReflection;

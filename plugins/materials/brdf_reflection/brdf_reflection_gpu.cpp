@@ -4,7 +4,7 @@
 
 using namespace KUtils;
 
-int writeReflectionForGpu(GpuText& gpu, int usualDepth, int model, bool hasHighlights) {
+int writeReflectionForGpu(GpuText& gpu, int usualDepth, int model) {
     if (!gpu.wantsDescriptor()) return 0;
     ShaderSource& source = gpu.source;
 
@@ -22,14 +22,13 @@ int writeReflectionForGpu(GpuText& gpu, int usualDepth, int model, bool hasHighl
     source.printReference("reference", &gpu.plugin, shareTextured ? "transparency_tex" : "transparency");
 
     describeGlossiness(gpu, "hilight_glossiness", "hilightGlossiness");
-    if (!hasHighlights) gpu.write("subtex\nfloat 1.0\n"); // of a mirror, which has no highlights
     describeGlossiness(gpu, "reflection_glossiness", "reflectionGlossiness");
     source.printf("brdf_type %i\n", model);
     const int depth = gpu.get<int>("trace_depth");
     const int onBack = gpu.get<bool>("back_side"); // else the back is black
     source.printf("lock_glossiness 0\naffect_shadows 0\ndouble_sided %i\nreflect_on_backside %i\n", onBack,
                   onBack);
-    gpu.write("clamp_colors 1\n");
+    gpu.write("clamp_colors 1\nhilight_within_depth\n");
     source.printf("reflection_maxdepth %i\n", depth >= 0 ? depth : usualDepth);
     return 1;
 }
