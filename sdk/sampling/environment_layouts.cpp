@@ -18,7 +18,7 @@ bool isVertical(const Vector& d) { return d.x * d.x + d.y * d.y < 1e-12f; }
 // The angle as a share of a full turn, 0 to 1; `along` is the axis that it counts from. Straight up and down
 // it is 0.5.
 float turn(float across, float along) {
-    return across * across + along * along < 1e-12f ? 0.5f : (std::atan2(across, along) / pi + 1) * 0.5f;
+    return isVertical({across, along, 0}) ? 0.5f : (std::atan2(across, along) / pi + 1) * 0.5f;
 }
 
 UV mapAngular(const Vector& d) {

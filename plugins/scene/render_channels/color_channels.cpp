@@ -24,13 +24,10 @@ public:
                   "true for the mean of a pixel's samples, false for the object that covers most of it");
     }
 
+private:
     // Every image has its colour and alpha. Others of their kind would take their places, and stay black.
-    void registerChannel(KeloSequenceData* sequence) override {
-        paramList.cacheParams(0, TracePoint());
-        if (callback.alias == channelRGBColor || callback.alias == channelAlphaElement)
-            registered.share(-1);
-        else
-            RenderChannel::registerChannel(sequence);
+    bool hasPlace() const override {
+        return callback.alias != channelRGBColor && callback.alias != channelAlphaElement;
     }
 };
 

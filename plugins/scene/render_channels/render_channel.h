@@ -16,6 +16,7 @@ public:
     void registerChannel(KeloSequenceData* sequence) override {
         paramList.cacheParams(0, TracePoint());
         registered.share(-1);
+        if (!hasPlace()) return;
         if (auto* list = queryInterface<SequenceDataOutputChannels>(sequence))
             registered.append(*list, callback);
         else if (sequence->progress)
@@ -31,6 +32,10 @@ public:
 
 protected:
     Callback callback;
+
+private:
+    virtual bool hasPlace() const { return true; } // in the image
+
     RegisteredChannel registered;
 };
 
