@@ -41,7 +41,7 @@ public:
         if (keyFrames.empty())
             throw std::runtime_error(
                 "[AnimatedValue::GetValue] - Exception: no key frames given... no value to return");
-        auto next = keyFrames.upper_bound(time + keyTolerance);
+        auto next = keyFrames.upper_bound(keyFrames.contains(time) ? time : time + keyTolerance);
         if (next == keyFrames.begin()) return next->second;
         auto previous = std::prev(next);
         if (next == keyFrames.end() || !incremental || previous->first >= time) return previous->second;

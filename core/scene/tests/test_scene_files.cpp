@@ -209,13 +209,14 @@ TEST_F(SceneFiles, SlipsAreToldWithTheirPlaceAndWhatWouldFit) {
 
 TEST_F(SceneFiles, KeyFramesBlendWhatCanBlend) {
     EXPECT_EQ(textOf(readParams(R"("mult": {"keys": [[0, 1], [2, 3]]}, "subdivs": {"keys": [[0, 1], [2, 3]]},
-        "tint": {"keys": [[0, [0,0,0]], [4, [4,8,0]]]}, "vertices": {"keys": [[1, [0,0,0]], [0, [2,0,0]]]})")),
+        "span": {"keys": [[0.9999999, 1], [1, 3]]}, "tint": {"keys": [[0, [0,0,0]], [4, [4,8,0]]]}, "vertices": {"keys": [[1, [0,0,0]], [0, [2,0,0]]]})")),
               "");
     Plugin* a = find(*manager, "a");
     EXPECT_EQ(param(a, "mult")->getFloat(0, 1), 2);
     EXPECT_EQ(param(a, "mult")->getFloat(0, 9), 3);
     EXPECT_EQ(param(a, "subdivs")->getInt(0, 1), 1);
     EXPECT_EQ(param(a, "subdivs")->getInt(0, 2 - 1e-7), 3) << "a frame's time may be rounded";
+    EXPECT_EQ(param(a, "span")->getFloat(0, 0.9999999), 1) << "a step between near keys";
     EXPECT_EQ(param(a, "tint")->getColor(0, 1), Color(1, 2, 0));
     EXPECT_EQ(param(a, "vertices")->getVectorList(0.5)[0], Vector(1, 0, 0));
     EXPECT_EQ(queryInterface<MyInterpolatingInterface>(param(a, "mult"))->getNumKeyFrames(), 2);
