@@ -217,6 +217,7 @@ void BasicKeloRenderer::finishRender(int result) {
     renderActive = false;
     renderAborted = activeProgress->GetAbort() != 0;
     renderResult = result;
+    sceneUse->cancelled = true; // scripts that hear of the end wait for what is left of the render
     activeProgress->SetDone(1);
     if (activeProgress == &processLog) platform::debugOutput(getProcessLog().c_str());
     frameBuffers.setProgressCallback(nullptr);
