@@ -19,6 +19,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <limits>
 
 namespace KUtils {
 
@@ -95,8 +96,10 @@ public:
         // What stays on disk may hold any colours, unless the file tells their range.
         const bool isTold = min != AColor() || max != AColor(1, 1, 1, 1);
         if (!isTold && (tiles || buffer->isLoadedOnDemand())) {
-            min = AColor(Color(-unlimited), -unlimited);
-            max = AColor(Color(unlimited), unlimited);
+            constexpr float infinite =
+                std::numeric_limits<float>::infinity(); // through any texture's formula
+            min = AColor(Color(-infinite), -infinite);
+            max = AColor(Color(infinite), infinite);
             return;
         }
         const AColor least = toAColor(makeFinite(toColor4(min))), most = toAColor(makeFinite(toColor4(max)));
