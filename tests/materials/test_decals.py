@@ -92,6 +92,8 @@ LAID_OVER = {
         "TexMix", color1=t, color2=blue(s), mix_map=output(t, "out_transparency"))),
     "a texture, blended by its own alpha": lambda s, t: s.matte(color_tex=s.new(
         "TexBlend", color_a=blue(s), color_b=t, blend_amount=output(t, "out_alpha"))),
+    "a plain colour, under an invisible texture": lambda s, t: s.matte(BLUE, color_tex=s.new(
+        "TexBlend", color_a=t, color_b=[0, 0, 0, 0], blend_amount=output(t, "out_transparency"), composite=True)),
     "the colour of a combination": lambda s, t: s.matte(color_tex=s.new("TexCombineColor", color=BLUE, texture=t)),
     "another layer": lambda s, t: s.matte(color_tex=s.new("TexLayeredMax", textures=[blue(s), t], blend_modes=[0, 0])),
     "a plain colour, through a mix": lambda s, t: s.matte(BLUE, color_tex=s.new("TexMix", mix_amount=0.5, color1=t, color2=t)),

@@ -29,7 +29,7 @@ public:
 
     void frameBegin(KeloRenderer* renderer) override {
         KeloCachedTexture::frameBegin(renderer);
-        a.isCutOut = isOutputOf(paramList, "blend_amount", "out_transparency", "color_a");
+        a.isCutOut = !composite && isOutputOf(paramList, "blend_amount", "out_transparency", "color_a");
         b.isCutOut = !composite && isOutputOf(paramList, "blend_amount", "out_alpha", "color_b");
     }
 
