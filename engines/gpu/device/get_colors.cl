@@ -399,7 +399,7 @@ int isSeen(Scene scene, const RayState* rayState, const Light* light) {
     if (switches & (isIndirect ? lightsAreOff : lightsAreUnseen)) return 0;
     if (RAY_STATE_GET_FLAG(RT_GI)) return light->diffuse != 0.0f;
     if (RAY_STATE_GET_FLAG(RT_PATH_REFLECTION)) return light->isReflected;
-    if (RAY_STATE_GET_FLAG(RT_PATH_FROSTED) && light->type != domeRecord) return 1;
+    if (RAY_STATE_GET_FLAG(RT_PATH_FROSTED) && light->type != domeRecord && light->specular != 0.0f) return 1;
     return isIndirect || !(light->flags & lightInvisible);
 }
 

@@ -251,8 +251,9 @@ PhotoAreaLight::Seen PhotoAreaLight::getVisibility(KeloContext& ctx, bool atInfi
     if (indirect && ctx.rayFlags & (rayReflection | rayRefraction) && sequence.noGISpecular) return blocks;
     if (indirect) return linked && sequence.options.light_doLights ? shines : passes;
     // Frosted glass before an invisible lamp is lit by it. Before an invisible dome it shows the background.
-    const bool frosted = ctx.rayFlags & rayGlossy && !atInfinity;
-    return sequence.options.light_onlyGI || (invisible && !mirrored && !frosted) ? passes : shines;
+    const bool lightsGlass =
+        ctx.rayFlags & rayGlossy && !atInfinity && lightFlags & evalSpecularLight && isLightLinked(ctx, this);
+    return sequence.options.light_onlyGI || (invisible && !mirrored && !lightsGlass) ? passes : shines;
 }
 
 // Whether only the reflected rays of the point bring the light's highlights, as its samples bring none there.
