@@ -93,11 +93,11 @@ public:
         min = max = AColor();
         if (!buffer) return;
         buffer->getColorRange(min, max);
-        // What stays on disk may hold any colours, unless the file tells their range.
+        // What stays on disk may hold any colours, unless the file tells their range. No texture's
+        // formula brings infinity back among known heights.
         const bool isTold = min != AColor() || max != AColor(1, 1, 1, 1);
         if (!isTold && (tiles || buffer->isLoadedOnDemand())) {
-            constexpr float infinite =
-                std::numeric_limits<float>::infinity(); // through any texture's formula
+            constexpr float infinite = std::numeric_limits<float>::infinity();
             min = AColor(Color(-infinite), -infinite);
             max = AColor(Color(infinite), infinite);
             return;

@@ -209,7 +209,8 @@ TEST_F(SceneFiles, SlipsAreToldWithTheirPlaceAndWhatWouldFit) {
 
 TEST_F(SceneFiles, KeyFramesBlendWhatCanBlend) {
     EXPECT_EQ(textOf(readParams(R"("mult": {"keys": [[0, 1], [2, 3]]}, "subdivs": {"keys": [[0, 1], [2, 3]]},
-        "span": {"keys": [[0.9999999, 1], [1, 3]]}, "tint": {"keys": [[0, [0,0,0]], [4, [4,8,0]]]}, "vertices": {"keys": [[1, [0,0,0]], [0, [2,0,0]]]})")),
+        "span": {"keys": [[0.9999999, 1], [1, 3]]},
+        "tint": {"keys": [[0, [0,0,0]], [4, [4,8,0]]]}, "vertices": {"keys": [[1, [0,0,0]], [0, [2,0,0]]]})")),
               "");
     Plugin* a = find(*manager, "a");
     EXPECT_EQ(param(a, "mult")->getFloat(0, 1), 2);
