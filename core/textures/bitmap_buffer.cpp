@@ -19,7 +19,6 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <limits>
 
 namespace KUtils {
 
@@ -93,13 +92,12 @@ public:
         min = max = AColor();
         if (!buffer) return;
         buffer->getColorRange(min, max);
-        // What stays on disk may hold any colours, unless the file tells their range. No texture's
-        // formula brings infinity back among known heights.
+        // What stays on disk may hold any colours, unless the file tells their range.
         const bool isTold = min != AColor() || max != AColor(1, 1, 1, 1);
         if (!isTold && (tiles || buffer->isLoadedOnDemand())) {
-            constexpr float infinite = std::numeric_limits<float>::infinity();
-            min = AColor(Color(-infinite), -infinite);
-            max = AColor(Color(infinite), infinite);
+            constexpr float any = 1e36f; // beyond all known colors also after a gamma, and finite after a sum
+            min = AColor(Color(-any), -any);
+            max = AColor(Color(any), any);
             return;
         }
         const AColor least = toAColor(makeFinite(toColor4(min))), most = toAColor(makeFinite(toColor4(max)));

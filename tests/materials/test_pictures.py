@@ -232,6 +232,9 @@ class Pictures(unittest.TestCase):
                 image = lambda s: s.new("TexBitmap", uvwgen=s.new("UVWGenChannel", uvw_channel=1), bitmap=s.new(
                     "BitmapBuffer", file=path(file), color_space=0, filter_type=filter_type))
                 self.assertAlmostEqual(covered(image, 0.25, displace_on=True), 1.2 ** 2, delta=0.12)
+                total = lambda s: s.new("TexAColorOp", mode=3, color_a=image(s), color_b=image(s), mult_a=0.5, mult_b=0.5)
+                limited = lambda s: s.new("TexAColorOp", mode=7, color_a=total(s), color_b=[4, 4, 4, 4])
+                self.assertAlmostEqual(covered(limited, 0.25, displace_on=True), 1.2 ** 2, delta=0.12)
 
     def test_toon_lines(self):
         def row(shape, distortion=None, matte=False, **params):
