@@ -73,8 +73,9 @@ PluginBase* KeyedParam::getObject(int i, double t, const char** output) {
 }
 
 KeyedParam::Place KeyedParam::find(double time) const {
-    const bool isKey = std::ranges::binary_search(frames, time, {}, &KeyFrame::time);
-    auto next = std::ranges::upper_bound(frames, isKey ? time : time + keyTolerance, {}, &KeyFrame::time);
+    const auto atOrAfter = std::ranges::lower_bound(frames, time, {}, &KeyFrame::time);
+    if (atOrAfter != frames.end() && atOrAfter->time <= time + keyTolerance) time = atOrAfter->time;
+    auto next = std::ranges::upper_bound(frames, time, {}, &KeyFrame::time);
     if (next == frames.begin()) return {*next->value, *next->value, 0};
     auto previous = std::prev(next);
     if (next == frames.end() || previous->time >= time) return {*previous->value, *previous->value, 0};

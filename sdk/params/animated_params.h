@@ -41,10 +41,11 @@ public:
         if (keyFrames.empty())
             throw std::runtime_error(
                 "[AnimatedValue::GetValue] - Exception: no key frames given... no value to return");
-        auto next = keyFrames.upper_bound(keyFrames.contains(time) ? time : time + keyTolerance);
-        if (next == keyFrames.begin()) return next->second;
+        auto next = keyFrames.lower_bound(time);
+        const bool isKey = next != keyFrames.end() && next->first <= time + keyTolerance;
+        if (isKey || next == keyFrames.begin()) return next->second;
         auto previous = std::prev(next);
-        if (next == keyFrames.end() || !incremental || previous->first >= time) return previous->second;
+        if (next == keyFrames.end() || !incremental) return previous->second;
         double f = (time - previous->first) / (next->first - previous->first);
         return Interpolater()(f, previous->second, next->second);
     }

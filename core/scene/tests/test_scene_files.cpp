@@ -217,7 +217,8 @@ TEST_F(SceneFiles, KeyFramesBlendWhatCanBlend) {
     EXPECT_EQ(param(a, "mult")->getFloat(0, 9), 3);
     EXPECT_EQ(param(a, "subdivs")->getInt(0, 1), 1);
     EXPECT_EQ(param(a, "subdivs")->getInt(0, 2 - 1e-7), 3) << "a frame's time may be rounded";
-    EXPECT_EQ(param(a, "span")->getFloat(0, 0.9999999), 1) << "a step between near keys";
+    for (const double time : {0.9999998, 0.9999999})
+        EXPECT_EQ(param(a, "span")->getFloat(0, time), 1) << "a step between near keys";
     EXPECT_EQ(param(a, "tint")->getColor(0, 1), Color(1, 2, 0));
     EXPECT_EQ(param(a, "vertices")->getVectorList(0.5)[0], Vector(1, 0, 0));
     EXPECT_EQ(queryInterface<MyInterpolatingInterface>(param(a, "mult"))->getNumKeyFrames(), 2);

@@ -295,8 +295,9 @@ TEST(Params, AnimatedValuesBlendOrJump) {
         EXPECT_EQ(keys<int>(true, {{1, 20}, {0, 10}}).GetValue(time), int(blended)) << time;
         EXPECT_EQ(keys<float>(false, {{1, 20}, {0, 10}}).GetValue(time), float(jumping)) << time;
     }
-    EXPECT_EQ(keys<int>(false, {{1 - 1e-9, 10}, {1, 20}}).GetValue(1 - 1e-9), 10)
-        << "a step between near keys";
+    for (const double time : {1 - 2e-9, 1 - 1e-9})
+        EXPECT_EQ(keys<int>(false, {{1 - 1e-9, 10}, {1, 20}}).GetValue(time), 10)
+            << "a step between near keys";
     AnimatedTransform moving = keys<Transform>(true, {{0, Transform()}, {1, place}});
     EXPECT_EQ(moving.GetValue(0.5), Transform(place.m * 0.5f, place.offs * 0.5f));
     EXPECT_EQ(keys<int>(true, {{3, 1}, {3, 2}}).getKeyFrames().size(), 1u);
