@@ -1,5 +1,7 @@
 // Colours that shading adds to, as render channels.
 
+#include "imageio/region/fragments.h"
+
 #include <kelo/channel.h>
 #include <kelo/image_sampling.h>
 
@@ -37,9 +39,7 @@ void ColorElementChannelCallback::mapColorValue(void* value, Fragment* fragment,
     if (!colorMapping || !mapper) return;
     float weight = 1;
     if (!filtering && fragment) fragment->getValue(channelCoverage, &weight); // storePixel divides by it
-    if (!(weight > 0)) weight = 1;
-    const Color in = color(value) / weight;
-    color(value) = *mapper->map(&color(value), in, x, y) * weight;
+    color(value) = mapCovered(*mapper, color(value), Color(weight), x, y);
 }
 
 void ColorElementChannelCallback::storePixel(int, int, void* element, Fragment* dominant, Fragment* total,

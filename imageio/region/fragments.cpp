@@ -14,7 +14,8 @@ Color lesser(const Color& a, const Color& b) {
     return {std::min(a.r, b.r), std::min(a.g, b.g), std::min(a.b, b.b)};
 }
 
-// Maps a colour as if it covered the whole pixel.
+} // namespace
+
 Color mapCovered(KeloColorMapper& mapper, Color c, const Color& coverage, double x, double y) {
     for (int i = 0; i < 3; i++)
         if (std::abs(coverage[i]) > 1e-12f) c[i] /= coverage[i];
@@ -23,8 +24,6 @@ Color mapCovered(KeloColorMapper& mapper, Color c, const Color& coverage, double
         if (std::abs(coverage[i]) > 1e-12f) mapped[i] *= coverage[i];
     return mapped;
 }
-
-} // namespace
 
 Color mapBackdrop(KeloColorMapper& mapper, const Color& shown, const Color& mapped, const Color& backdrop,
                   const Color& alpha, double x, double y) {

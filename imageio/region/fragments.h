@@ -8,6 +8,10 @@
 #include <memory>
 #include <vector>
 
+// Maps a colour as if it covered the whole pixel.
+KUtils::Color mapCovered(KUtils::KeloColorMapper&, KUtils::Color, const KUtils::Color& coverage, double x,
+                         double y);
+
 // What is left of a pixel's backdrop when `shown`, which includes it, has become `mapped`. Without its
 // backdrop the pixel then has the mapped colour of what covers it, as much as its alpha says.
 KUtils::Color mapBackdrop(KUtils::KeloColorMapper&, const KUtils::Color& shown, const KUtils::Color& mapped,
