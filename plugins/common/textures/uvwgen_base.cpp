@@ -118,26 +118,32 @@ MappedUVW UVWGenBase::computeMapping(KeloContext& ctx) {
     if (!mapped.valid) return mapped;
 
     if (isPlaced) t = (uvwTransformTex ? uvwTransformTex->getTexTransform(ctx) : placement.at(ctx.time)) * t;
+    // The tile of the point that is asked for counts, which may lie beside the hit: at the edge of a mirrored
+    // one the image turns back.
+    const auto moveIntoTile = [&](int i, auto getTileCoord) {
+        const float step = wrap[i] == wrapMirror ? (t.m * Vector(ctx.hitPoint - ctx.refPoint))[i] : 0;
+        const TileCoord to = getTileCoord(t.offs[i] + step);
+        moveAxis(t, i, {to.x - to.slope * step, to.slope});
+    };
     for (int i = 0; i < 3 && isWrapped; i++)
-        moveAxis(t, i, wrapUVWCoord(t.offs[i], coverage[i], crop[i], wrap[i], wrapMode, mapped.valid));
+        moveIntoTile(i, [&](float x) {
+            return wrapUVWCoord(x, coverage[i], crop[i], wrap[i], wrapMode, mapped.valid);
+        });
     if (isMovedAfterwards) t = texTransform.toTransform() * t;
     t.m *= footprintScale;
     for (int i = 0; i < 3 && isWrapped; i++)
-        if (!wrapMode && wrap[i] == wrapMirror) {
-            const auto [x, slope] = foldPair(t.offs[i] / 2);
-            moveAxis(t, i, {x, slope / 2});
-        }
+        if (!wrapMode && wrap[i] == wrapMirror)
+            moveIntoTile(i, [](float x) {
+                const auto [folded, slope] = foldPair(x / 2);
+                return TileCoord{folded, slope / 2};
+            });
     return mapped;
 }
 
 Vector UVWGenBase::getUVW(KeloContext& ctx, bool& valid) {
     const MappedUVW mapped = map(ctx);
     valid = mapped.valid;
-    Vector uvw = mapped.transform * Vector(ctx.hitPoint - ctx.refPoint);
-    // A step beside the hit turns back with the image at the edge of a mirrored tile.
-    for (int i = 0; i < 3 && isWrapped; i++)
-        if (wrap[i] == wrapMirror && (!wrapMode || !isMovedAfterwards)) uvw[i] = foldPair(uvw[i] / 2).x;
-    return uvw;
+    return mapped.transform * Vector(ctx.hitPoint - ctx.refPoint);
 }
 
 Vector UVWGenBase::getUVWFootprint(KeloContext& ctx, bool& valid) {

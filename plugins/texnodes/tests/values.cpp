@@ -179,6 +179,7 @@ TEST(Place2D, MovesTheMap) {
         {R"("stagger": true)", {0, -0.5f, 0}, {0.5f, -0.5f, 0}},
         {R"("stagger": true)", {0, 1, 0}, {0, 1, 0}},
         {R"("mirror_u": true, "mirror_v": true)", {1.25f, 0.25f, 0}, {1.75f, 0.25f, 0}},
+        {R"("mirror_u": true)", {1.001f, 0, 0}, {1.999f, 0, 0}},
         {R"("translate_frame_v": 0.25, "repeat_v": 2, "offset_v": 0.1)", {0, 0.5f, 0}, {0, 0.6f, 0}},
         {R"("repeat_u": 2, "repeat_u_tex": 3)", {0.25f, 0, 0}, {0.75f, 0, 0}},
         {R"("rotate_frame": 1.5707963, "repeat_v": 2)", {1, 0.5f, 0}, {0.5f, 2, 0}},

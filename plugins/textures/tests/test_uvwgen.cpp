@@ -71,6 +71,23 @@ TEST(UVWGen, TransformsWhatTheChannelGives) {
     }
 }
 
+TEST(UVWGen, TurnsBackAtTheEdgeOfAMirroredTile) {
+    const std::string turned = R"(, "tex_transform": {"matrix": [-1,0,0, 0,1,0, 0,0,1], "offset": [1,0,0]})";
+    for (const std::string& params :
+         {std::string(R"("wrap_u": 2)"), R"("wrap_u": 2)" + turned,
+          std::string(R"("wrap_u": 2, "wrap_mode": 1)"), R"("wrap_u": 2, "wrap_mode": 1)" + turned})
+        for (const float edge : {0.0f, 0.5f, 1.0f}) {
+            SCOPED_TRACE(params);
+            TextureScene scene(item("UVWGenChannel", "/uvw", params));
+            auto& generator = scene.get<UVWGenInterface>("/uvw");
+            bool valid = false;
+            const Vector there = generator.getUVW(scene.at({edge + 0.01f, 0, 0}), valid);
+            scene.at({edge - 0.01f, 0, 0});
+            scene.ctx->hitPoint = {0.02, 0, 0}; // bump mapping asks beside the hit
+            expectNear(generator.getUVW(*scene.ctx, valid), there);
+        }
+}
+
 TEST(UVWGen, ChoosesChannelOrInput) {
     struct Case {
         const char* params;
