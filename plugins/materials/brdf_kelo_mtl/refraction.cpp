@@ -29,15 +29,6 @@ static void aim(KeloContext& ctx, KeloContext& child, const Vector& dir) {
     child.setDir(dir);
 }
 
-bool DRR_BRDF::aimFrosted(KeloContext& ctx, KeloContext& child, float u) const {
-    const Vector axis = material->translucency == translucencyInward ? -normal : refracted;
-    const Vector dir = sampleCosineLobe(axis, refractExponent, u, getDMCParam(child, 1));
-    const bool leaves = backSide != totalReflection;
-    if (dot(dir, geomNormal) * (leaves ? -1 : 1) > 0) return false;
-    aim(ctx, child, dir);
-    return true;
-}
-
 // Aims around the bent ray or, with translucencyInward, straight into the object.
 bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u, Color& tint) const {
     // Transparent shadows let light samples pass this surface, so the ray meets lights as the ray before it
@@ -48,8 +39,12 @@ bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u, Colo
         aim(ctx, child, bends ? refracted : ctx.rayDir);
         return true;
     }
-    if (!(material->dispersionOn ? aimDispersed(ctx, child, u, tint) : aimFrosted(ctx, child, u)))
-        return false;
+    if (material->dispersionOn) return aimDispersed(ctx, child, u, tint);
+    const Vector axis = material->translucency == translucencyInward ? -normal : refracted;
+    const Vector dir = sampleCosineLobe(axis, refractExponent, u, getDMCParam(child, 1));
+    const bool leaves = backSide != totalReflection;
+    if (dot(dir, geomNormal) * (leaves ? -1 : 1) > 0) return false;
+    aim(ctx, child, dir);
     // Only a ray that leaves the object shares its lights with samples, which evalRefractedLight answers.
     if (!material->refractAffectShadows && backSide && !totalReflection)
         child.rayProbability = getCosineLobeDensity(refractExponent, u);

@@ -201,6 +201,7 @@ float DRR_BRDF::evalRefractedLight(const Vector& L, float lightPdf) const {
     if (!backSide || totalReflection || !glossyRefraction || refractWeight.intensity() <= 1e-6f ||
         material->refractAffectShadows || !(cosine > 0))
         return 0;
+    if (material->dispersionOn && lightPdf < unlimited) return 0; // the rays alone show it in its colours
     double density =
         std::pow(std::max(0.0, double(dot(L, refracted))), double(refractExponent)) * (refractExponent + 1.0);
     if (cosine < 0.1f) density *= cosine * 10;

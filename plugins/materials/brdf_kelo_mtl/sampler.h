@@ -79,7 +79,6 @@ private:
     using Aim = bool (DRR_BRDF::*)(KeloContext&, KeloContext& child, float u, Color& tint) const;
     bool aimReflection(KeloContext&, KeloContext& child, float u, Color& tint) const;
     bool aimRefraction(KeloContext&, KeloContext& child, float u, Color& tint) const;
-    bool aimFrosted(KeloContext&, KeloContext& child, float u) const;
     bool aimDispersed(KeloContext&, KeloContext& child, float u, Color& tint) const;
     LobeGround getGround(const KeloContext&) const;
 
