@@ -92,6 +92,8 @@ LAID_OVER = {
         "TexMix", color1=t, color2=blue(s), mix_map=output(t, "out_transparency"))),
     "a texture, blended by its own alpha": lambda s, t: s.matte(color_tex=s.new(
         "TexBlend", color_a=blue(s), color_b=t, blend_amount=output(t, "out_alpha"))),
+    "a texture, under another by its own transparency": lambda s, t: s.matte(color_tex=s.new(
+        "TexBlend", color_a=t, color_b=blue(s), blend_amount=output(t, "out_transparency"), composite=True)),
     "a plain colour, under an invisible texture": lambda s, t: s.matte(BLUE, color_tex=s.new(
         "TexBlend", color_a=t, color_b=[0, 0, 0, 0], blend_amount=output(t, "out_transparency"), composite=True)),
     "the colour of a combination": lambda s, t: s.matte(color_tex=s.new("TexCombineColor", color=BLUE, texture=t)),
@@ -153,6 +155,10 @@ class Decals(unittest.TestCase):
 
     def test_laid_over(self):
         self.compare(STRAIGHT + MULTIPLIED, LAID_OVER, OVER_BLUE)
+        twice = lambda s, t: s.new("TexBlend", color_a=blue(s), color_b=t, blend_amount=output(t, "out_alpha"), composite=True)
+        self.compare(STRAIGHT + MULTIPLIED, {"a color": lambda s, t: s.matte(color_tex=twice(s, t)),
+                                             "a standard color": lambda s, t: s.standard(diffuse=twice(s, t))},
+                     [BLUE, [0.25, 0, 0.75], RED])
 
     def test_cut_out(self):
         self.compare(STRAIGHT + MULTIPLIED, CUT_OUT, OVER_BLUE)

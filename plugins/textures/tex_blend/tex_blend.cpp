@@ -29,7 +29,7 @@ public:
 
     void frameBegin(KeloRenderer* renderer) override {
         KeloCachedTexture::frameBegin(renderer);
-        a.isCutOut = !composite && isOutputOf(paramList, "blend_amount", "out_transparency", "color_a");
+        a.isCutOut = isOutputOf(paramList, "blend_amount", "out_transparency", "color_a");
         b.isCutOut = !composite && isOutputOf(paramList, "blend_amount", "out_alpha", "color_b");
     }
 
@@ -61,7 +61,7 @@ private:
         const bool weighs = ctx.alphaCounts && kind == AlphaKind::straight;
         const AColor under = a.as(kind, ctx);
         const AColor over = composite && !weighs ? b.multiplied(ctx) : b.as(kind, ctx);
-        const float rest = 1 - (composite ? t * over.alpha : t);
+        const float rest = 1 - (composite && !a.isCutOut ? t * over.alpha : t);
         return weighs ? unweighStraight(weighStraight(over) * t + weighStraight(under) * rest)
                       : over * t + under * rest;
     }
