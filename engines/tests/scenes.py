@@ -487,6 +487,9 @@ SCENES = {
     "warped spherical camera": camera(6, fov=6),
     "pinhole camera": camera(8, fov=1.5),
     "colour mapping": lambda s: s.add("SettingsColorMapping", "/mapping", type=0, dark_mult=2, bright_mult=2),
+    "shining coloured film with a gamma, for a file with alpha": lambda s: (
+        s.add("SettingsColorMapping", "/mapping", type=0, gamma=2.2),
+        s.floor(s.single(s.new("BRDFLight", color=[0.1] * 3, transparency=[1, 0.5, 0.2])))),
     "no indirect light": lambda s: s["/gi"].update(on=False),
     "lights off": options(light_doLights=False),
     "lamp in view, lights off": lambda s: (options(light_doLights=False)(s), s.lamp(at=(0.5, -1.5, 1.6), intensity=5)),

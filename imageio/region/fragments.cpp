@@ -205,21 +205,23 @@ void KLFragment::mapColor(KeloColorMapper* mapper, int mode, double x, double y)
     preset = -1;
     if (!mapper) return;
     bool mapsBackground = mapper->mapsBackground();
+    // Files have one alpha for all colours, also where a coloured pane lets more of one through.
+    const Color covered(alpha.intensity());
     if (mapsBackground && mode != mergeLayers) {
         const Color sum = color + background;
         color = *mapper->map(&color, sum, x, y);
         background.makeZero();
-        backdrop = mapBackdrop(*mapper, sum, color, backdrop, alpha, x, y);
+        backdrop = mapBackdrop(*mapper, sum, color, backdrop, covered, x, y);
         return;
     }
     const Color seenThrough = clamp(transparency, 0, 1), opacity = seenThrough.whiteComplement();
     // Clear panes and mirrors show some of the backdrop in the colour. Surfaces that count as more opaque
     // than they look keep some of the background as their own.
     const Color behind = lesser(backdrop, background), own = background - behind, inColor = backdrop - behind;
-    const Color lit = color;
+    const Color lit = color, coloured = lesser(covered, Color(opacity.intensity()));
     color = mapCovered(*mapper, color, opacity, x, y);
     if (mapsBackground) background = mapCovered(*mapper, background, seenThrough, x, y);
-    backdrop = background - own + mapBackdrop(*mapper, lit, color, inColor, lesser(alpha, opacity), x, y);
+    backdrop = background - own + mapBackdrop(*mapper, lit, color, inColor, coloured, x, y);
 }
 
 void KLFragment::getSampleValue(float out[4]) {
