@@ -146,7 +146,7 @@ for smooth in (False, True):
 def caught_shadow(stage):
     stage["/gi"]["on"] = False
     stage.floor(stage.new("MtlWrapper", base_material=stage.matte(), matte_surface=True, shadows=True, affect_alpha=True,
-                          alpha_contribution=-1))
+                          alpha_contribution=-1, matte_for_secondary_rays=1))
 
 
 def blurred(stage):
@@ -186,6 +186,8 @@ CUT_OUTS = [
      ENGINES),
     ("a glowing veil", on_nothing(lambda s: s.standard(opacity=0.5, self_illumination=GREY)), ENGINES),
     ("a caught shadow", caught_shadow, [BUCKETS, PROCESSOR]),
+    ("a caught shadow behind a clear ball", lambda s: (
+        caught_shadow(s), s.ball(s.standard(diffuse=BLACK, refract=WHITE, refract_ior=1, refract_affect_alpha=2))), [BUCKETS, PROCESSOR]),
     ("a matte that shows the alpha behind it", lambda s: s.ball(s.new("MayaMtlMatte", mode=3, base_mtl=s.matte())), [BUCKETS, PROCESSOR]),
     ("a clear pane and a mirror, before a sky that is not mapped", unmapped_sky(on_nothing(clear_pane, mirror)), [BUCKETS]),
 ]

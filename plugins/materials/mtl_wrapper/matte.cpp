@@ -51,7 +51,7 @@ void MtlWrapper::shadeMatte(KeloContext& ctx) {
     write(ctx, channelShadow, background * shown.whiteComplement());
     write(ctx, channelBackground, background * shown);
     if (result.fragment && !surface.generateRenderElements) result.fragment->reset(presetTransparent);
-    if (ctx.isCameraHit())
+    if (ctx.isCameraHit() || ctx.flags2 & ownAlpha)
         for (int i = 0; i < 3; i++)
             result.backdrop[i] = background[i] * std::min(shown[i], 1 - result.alpha[i]);
     if (result.fragment && ctx.isCameraHit()) // the camera keeps the background apart, for colour mapping
