@@ -55,16 +55,17 @@ public:
         splitBox(getBBox(), axis, pos, below, above);
     }
 
-    // A ray that starts on a texel does not hit it again at that place, whichever face it lies on.
+    // A ray that starts on a texel does not hit it again at that place. It may hit the same texel on the next
+    // face, which can stand up from this one.
     int intersect(RayQuery& ray) override {
         const MeshSegment& segment = this->surface.segment;
         if (segment.moves() && (ray.time < segment.times[0] || ray.time > segment.times[1])) return 0;
-        const int skipped = own().findHitNode(ray.skipFaceId);
+        const int skipped = own().findHitNode(face.number, ray.skipFaceId);
         const auto hit = intersectHeightField(face.onMap, face.getPrism(segment, ray.time), ray, skipped);
         if (!hit) return 0;
         ray.hitDistance = hit->distance;
         ray.hitPrimitive = this;
-        ray.hitFaceId = own().getHitID(hit->texelNode);
+        ray.hitFaceId = own().getHitID(face.number, hit->texelNode);
         setVector(ray.hitBary, Vector(face.onMap.baryInUV(hit->place)));
         const auto [u, v, upper] = hit->triangle;
         const Extra extra{float(hit->place.u - u), float(hit->place.v - v), u, v, upper};
@@ -161,7 +162,7 @@ HeightFieldSurface::HeightFieldSurface(const SurfaceSource& source,
                                        std::shared_ptr<const DisplacementMap2d> map)
     : Surface(source),
       map(std::move(map)),
-      id(getSequence().rayServer->newRayID()),
+      firstFaceID(uint64_t(getSequence().rayServer->newRayIDs(segment.mesh().getNumFaces()))),
       channelPosition(segment.mesh().findMapChannel(params.mapChannel)) {}
 HeightFieldSurface::~HeightFieldSurface() = default;
 
@@ -210,7 +211,11 @@ Vector HeightFieldSurface::shadingNormalAt(const Face& face, MapPoint place, flo
         }
         return segment.transform(end).m * axes;
     });
-    const Vector n = segment.blend(time, [&](int end) { return interpolate(face.normals[end], weights); });
+    // The face rises along its normals, which may be rounded to keep it together with its neighbours. It is
+    // shaded by the mesh's own.
+    const Vector n = segment.blend(time, [&](int end) {
+        return interpolate(segment.getCornerNormals(end, face.number, false), weights);
+    });
     const MapPoint slopes = map->getSlopes(place, thread) * map->size;
     Vector flat[2], tilted[2];
     for (int i = 0; i < 2; i++) {
@@ -240,7 +245,7 @@ bool HeightFieldSurface::describeUnmet(const Face& face, MeshPoint point, MapPoi
     std::copy_n(&raised.x, 3, out.point);
     out.hitDistance = 0;
     const MapPoint inTile = map->toFirstTile(place);
-    out.hitFaceId = getHitID(map->findRegion(inTile, inTile).node);
+    out.hitFaceId = getHitID(face.number, map->findRegion(inTile, inTile).node);
     return true;
 }
 

@@ -28,13 +28,17 @@ private:
     void describe(const Face&, MapPoint, const HeightTriangle&, float time, int thread, IntersectionData&);
     bool describeUnmet(const Face&, MeshPoint, MapPoint, int thread, IntersectionData&);
 
-    // A hit's id is made of the surface's id and the texel's node in the map. findHitNode: -1 for a hit that
-    // is not on this surface.
-    uint64_t getHitID(int node) const { return id << 32 | uint32_t(node); }
-    int findHitNode(uint64_t hitID) const { return hitID >> 32 == id ? int(uint32_t(hitID)) : -1; }
+    // A hit's id is made of the face's id and the texel's node in the map. findHitNode: -1 for a hit that is
+    // not on this face.
+    uint64_t getHitID(int face, int node) const {
+        return firstFaceID + uint64_t(face) << 32 | uint32_t(node);
+    }
+    int findHitNode(int face, uint64_t hitID) const {
+        return hitID >> 32 == firstFaceID + uint64_t(face) ? int(uint32_t(hitID)) : -1;
+    }
 
     const std::shared_ptr<const DisplacementMap2d> map;
-    const uint64_t id;
+    const uint64_t firstFaceID;
     const int channelPosition;
     std::unique_ptr<Triangles<StaticBox>> still;
     std::unique_ptr<Triangles<MovingBox>> moving;

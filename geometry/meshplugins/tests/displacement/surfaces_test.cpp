@@ -342,6 +342,24 @@ TEST(HeightField, FollowsCurvedFacesLikeTheirTessellation) {
     }
 }
 
+// Goes on to the next hit. left: the id of the hit that the ray starts from, and then that of the next.
+bool travel(DisplacedScene& scene, TracePoint& at, const Vector& along, uint64_t& left) {
+    struct : IntersectCallback {
+        bool onHit(RayQuery& ray, GenericPrimitive*, int) override {
+            found = ray;
+            return false;
+        }
+        RayHit found;
+    } first;
+    RayQuery ray;
+    ray.set(&at.x, &along.x, 0, unlimited, 0);
+    ray.skipFaceId = left;
+    if (!scene.sequence.rayServer->intersect(ray, 0, &first, 0)) return false;
+    at = at + TracePoint(along) * first.found.hitDistance;
+    left = first.found.hitFaceId;
+    return true;
+}
+
 // Two floors, mapped from above: a ray that leaves a texel of the one meets the same texel of the other.
 TEST(HeightField, ARaySkipsOnlyThePlaceThatItLeaves) {
     TestMesh floors = plane(), lower = plane();
@@ -351,24 +369,10 @@ TEST(HeightField, ARaySkipsOnlyThePlaceThatItLeaves) {
     DisplacedScene scene(floors, displaced,
                          textured + R"("displace_2d": 1, "resolution": 33, "displacement_amount": 0.1)");
     scene.begin();
-    struct : IntersectCallback {
-        bool onHit(RayQuery& ray, GenericPrimitive*, int) override {
-            found = ray;
-            return false;
-        }
-        RayHit found;
-    } first;
     // It starts a little above the surface that it leaves, as rounding may have it.
     const auto fall = [&](TracePoint& at, uint64_t& left) {
-        const TracePoint from = at + TracePoint(0, 0, 1e-4);
-        const Vector down(0, 0, -1);
-        RayQuery ray;
-        ray.set(&from.x, &down.x, 0, unlimited, 0);
-        ray.skipFaceId = left;
-        if (!scene.sequence.rayServer->intersect(ray, 0, &first, 0)) return false;
-        at.z = from.z - first.found.hitDistance;
-        left = first.found.hitFaceId;
-        return true;
+        at.z += 1e-4;
+        return travel(scene, at, {0, 0, -1}, left);
     };
     TracePoint at(0.3, 0.6, 1);
     uint64_t left = 0;
@@ -377,6 +381,28 @@ TEST(HeightField, ARaySkipsOnlyThePlaceThatItLeaves) {
     ASSERT_TRUE(fall(at, left));
     EXPECT_NEAR(at.z, upper - 0.5, 1e-6);
     EXPECT_FALSE(fall(at, left));
+}
+
+TEST(HeightField, ARayMeetsTheOtherSideOfAFoldInsideATexel) {
+    TestMesh valley = plane();
+    valley.mesh.vertices()[1].z = valley.mesh.vertices()[3].z = 1;
+    DisplacedScene scene(valley, displaced, textured + R"("displace_2d": 1, "resolution": 2)");
+    scene.texture.formula = [](const Spot&) { return Color(0); };
+    scene.begin();
+    TracePoint at(0.7, 0.3, 5);
+    uint64_t left = 0;
+    ASSERT_TRUE(travel(scene, at, {0, 0, -1}, left));
+    ASSERT_TRUE(travel(scene, at, {-1, 1, 0}, left));
+    expectNear(Vector(at), {0.3f, 0.7f, 0.4f});
+}
+
+TEST(HeightField, ABoxThatIsKeptTogetherLooksLikeABox) {
+    DisplacedScene scene(cube(), displaced,
+                         textured + R"("displace_2d": 1, "keep_continuity": 1, "displacement_shift": 0.1)");
+    scene.texture.formula = [](const Spot&) { return Color(0); };
+    scene.begin();
+    for (const Vector& p : {Vector(0.8f, 0.7f, 5), Vector(-0.6f, 0.1f, 5)})
+        expectNear(scene.hit(p, {0, 0, -1}).value().normal, {0, 0, 1});
 }
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
