@@ -49,10 +49,11 @@ public:
     void frameBegin(KeloRenderer* renderer) override {
         KeloTextureFloat::frameBegin(renderer);
         // In a ring of textures this asks the curve's own last bounds.
-        const float largestInput = input ? input.bounds().max : 1;
-        sampledTo = largestInput > 0.1f ? std::min(largestInput, 50.0f) : 0.1f;
+        const Range<float> inputs = input ? input.bounds() : Range<float>{0, 1};
+        sampledTo = inputs.max > 0.1f ? std::min(inputs.max, 50.0f) : 0.1f;
         readPoints();
         takeSamples();
+        findBounds(inputs);
     }
 
     float getTexFloat(KeloContext& ctx) override { return evalCurve(input(ctx)); }
@@ -75,13 +76,23 @@ private:
 
     void takeSamples() {
         samples.clear();
-        bounds = points.empty() ? Range<float>{0, sampledTo} : getEmptyRange<float>();
         if (points.empty()) return;
         constexpr int mostSamples = 1 << 20;
         const int count = std::min(truncated(float(samplesPerUnit) * std::max(sampledTo, 1.0f)), mostSamples);
         if (count < 2) return;
-        for (int i = 0; i < count; i++) {
-            const float y = samples.emplace_back(evalExact(sampledTo * float(i) / float(count - 1)));
+        for (int i = 0; i < count; i++) samples.push_back(evalExact(sampledTo * float(i) / float(count - 1)));
+    }
+
+    // The curve is followed over its points, and goes on beyond them as straight lines.
+    void findBounds(const Range<float>& inputs) {
+        bounds = inputs;
+        if (points.empty()) return;
+        bounds = mapEnds(inputs, [this](float x) { return evalCurve(x); });
+        const float from = std::clamp(inputs.min, span.min, span.max),
+                    to = std::clamp(inputs.max, span.min, span.max);
+        constexpr int steps = 1024;
+        for (int i = 0; i <= steps; i++) {
+            const float y = evalCurve(mix(from, to, float(i) / steps));
             bounds = bounds | Range<float>{y, y};
         }
     }

@@ -43,25 +43,6 @@ struct Overlap {
     float cover, layerAlone, baseAlone, both;
 };
 
-// widenBounds reads a layer's mode by these numbers, although blendLayer takes the same number for a
-// BlendMode.
-enum BoundsMode : int { boundsReplace, boundsOver, boundsIn, boundsOut, boundsAdd, boundsSubtract };
-
-Range<AColor> widenBounds(const Range<AColor>& below, const Range<AColor>& layer, int mode) {
-    if (mode == boundsReplace) return layer;
-    if (mode < boundsOver || mode > boundsSubtract) return below | layer;
-    Range<AColor> widened = below;
-    for (const float a : {layer.min.alpha, layer.max.alpha})
-        widened = widened | ofEnds(below, layer, [&](const AColor& base, const AColor& top) {
-                      if (mode == boundsOver)
-                          return AColor(top.color + base.color * (1 - a), 1 - (1 - base.alpha) * (1 - a));
-                      if (mode == boundsIn) return base * a;
-                      if (mode == boundsOut) return base * (1 - a);
-                      return AColor(base.color + top.color * (mode == boundsAdd ? a : -a), base.alpha);
-                  });
-    return widened;
-}
-
 class TexLayeredMax : public CommonTexture {
 public:
     using CommonTexture::CommonTexture;
@@ -121,11 +102,33 @@ private:
         return kind;
     }
 
+    // Follows evalColor with the ranges of all colours and alphas.
     void getColorBounds(AColor& min, AColor& max) override {
-        Range<AColor> bounds = textures.empty() ? Range<AColor>() : getEmptyRange<AColor>();
-        for (const Layer& layer : layers)
-            bounds = widenBounds(bounds, layer.texture.multipliedBounds(), int(layer.mode));
-        bounds.get(min, max);
+        Range<Color> stack{};
+        Range<float> cover{};
+        for (const Layer& layer : layers) {
+            const auto [low, high] = layer.texture.bounds();
+            const float divisor = layer.isStraight || high.alpha <= 0 ? 1 : high.alpha;
+            const Range<Color> top = Range<Color>{low.color, high.color} * (1 / divisor);
+            const Range<float> alpha =
+                Range<float>{low.alpha, high.alpha} * getChannelRange(layer.mask.bounds()) * layer.opacity;
+
+            if (cover.max > 0) {
+                Range<Color> blended = ofEnds(
+                    top, stack, [&](const Color& a, const Color& b) { return blendLayer(a, b, layer.mode); });
+                // From here on modes have their extremes also between the ends.
+                if (layer.mode > BlendMode::multiply) blended = blended | Range<Color>::between(0, 1);
+                stack = alpha.min < 1 ? stack | top | blended : top | blended;
+            } else
+                stack = top;
+            cover = ofEnds(alpha, cover, [](float a, float below) { return a + below * (1 - a); });
+        }
+        const Range<Color> visible{greater(stack.min, Color()), greater(stack.max, Color())};
+        const Range<float> alpha = cover * overallAlpha.bounds();
+        const bool isStraight = CommonTexture::getAlphaKind() == AlphaKind::straight;
+        const Range<Color> colors = isStraight ? visible : visible * alpha;
+        min = AColor(colors.min, alpha.min);
+        max = AColor(colors.max, alpha.max);
     }
 
     // The slope of a blend is measured: how much does the blended colour change by a step down the slopes of

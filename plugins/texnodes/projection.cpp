@@ -48,12 +48,18 @@ private:
                       transparencyOffset(ctx).color);
     }
 
+    Range<AColor> getTransparencyBounds() {
+        const auto [min, max] = ColorInput{{}, this}.bounds();
+        Range<AColor> inside = transparencyMult.bounds() * Range<float>{1 - max.alpha, 1 - min.alpha} +
+                               transparencyOffset.bounds();
+        inside.min.alpha = inside.max.alpha = 1;
+        return inside | transparencyOutside.bounds();
+    }
+
     ColorInput base, transparencyOutside{AColor(1, 1, 1, 1)}, transparencyMult{AColor(1, 1, 1, 1)},
         transparencyOffset;
     Output<AColor> transparency{{[this](KeloContext& ctx) { return getTransparency(ctx); },
-                                 [this] {
-                                     return ColorInput{{}, this}.bounds();
-                                 },
+                                 [this] { return getTransparencyBounds(); },
                                  [this](KeloContext& ctx) { return -getTexGradient(ctx); }}};
 };
 

@@ -158,20 +158,22 @@ TEST(Layers, BlendInEveryMode) {
     std::vector<ValueCase> cases;
     for (const Color& c : expected)
         cases.push_back({"blend_modes: [0, " + std::to_string(cases.size()) + "]", AColor(c)});
-    expectValues("TexLayeredMax", "textures: [[0.25, 0.6, 0.9, 1], [0.8, 0.2, 0.4, 1]]", cases);
+    expectValues("TexLayeredMax", "textures: [[0.25, 0.6, 0.9, 1], [0.8, 0.2, 0.4, 1]]", cases, 1e-4f, true);
 }
 
 TEST(Layers, CoverEachOtherWhateverTheLengthsOfTheLists) {
     expectValues("TexLayeredMax", "",
                  {{"opacities: [1, 1], masks: [@place]", {}},
-                  {"textures: [@uvw, [0.4, 0.4, 0.4, 0.5]]", {0.4f, 0.4f, 0.4f, 0.5f}}});
+                  {"textures: [@uvw, [0.4, 0.4, 0.4, 0.5]]", {0.4f, 0.4f, 0.4f, 0.5f}}},
+                 1e-4f, true);
     expectValues(
         "TexLayeredMax", "textures: [[1, 0, 0, 1], [0, 0, 1, 1]]",
         {{"", {0.5f, 0, 0.5f, 1}},
          {"opacities: [0]", {0, 0, 1, 1}},
          {"opacities: [0, 0, 1, 1]", {}},
          {"blend_modes: [0, 2], opacities: [0.5, 0.5]", {0.5f, 0, 0.5f, 0.75f}},
-         {"blend_modes: [0, 0], masks: [null, @place], alpha: 0.5", {0.4f, 0, 0.1f, 0.5f}, {0.6f, 0, 0}}});
+         {"blend_modes: [0, 0], masks: [null, @place], alpha: 0.5", {0.4f, 0, 0.1f, 0.5f}, {0.6f, 0, 0}}},
+        1e-4f, true);
 }
 
 // The colour of "/place" rises by a third along u.
@@ -218,10 +220,17 @@ TEST(Colors, TellTheirBounds) {
         {"TexCompMax", "sourceA: @place, sourceB: @place, operator: 1", all(-1), all(1)},
         {"TexLayeredMax",
          "textures: [@place, [0.5, 0.5, 0.5, 1]], blend_modes: [0, 4]",
+         {0, 0, 0, 1},
+         grey(0.5f)},
+        {"TexLayeredMax",
+         "textures: [@place, [0.5, 0.5, 0.5, 1]], blend_modes: [0, 2], masks: [null, @place]",
          {},
          {1.5f, 1.5f, 1.5f, 1}},
         {"TexGradRamp", "positions: [0, 1], colors: [@place, [3, 3, 3, 1]]", {}, all(1)},
         {"TexBezierCurve", "", all(0), all(1)},
+        {"TexBezierCurve",
+         "input_float: @place, points: [0.4, 0, 0, 0, 0.1, 0.2, 0.6, 0.4, -0.1, -0.2, 0, 0], types: [1, 1]",
+         all(-0.8f), all(1.2f)},
         {"TexBezierCurve", "points: [0, 2, 0, 0, 0, 0, 1, 3, 0, 0, 0, 0]", all(2), all(3)}};
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.type) + " " + c.params);
@@ -250,7 +259,8 @@ TEST(BezierCurve, FollowsItsPointsAndTangents) {
          {"input_float: 2, types: [1, 1], " + arch, all(-2.5f)},
          {"input_float: 2, types: [1], " + arch, all(0.5f)},
          {"input_float: -1, types: [1], use_end_tangents: false, " + arch, all(0.5f)},
-         {"input_float: 0.9, points: [1, 4, 0, 0, 0, 0, 0.5, 4, 0, 0, 0, 0, 0, 4, 0, 0, 0, 0]", all(4)}});
+         {"input_float: 0.9, points: [1, 4, 0, 0, 0, 0, 0.5, 4, 0, 0, 0, 0, 0, 4, 0, 0, 0, 0]", all(4)}},
+        1e-4f, true);
 }
 
 } // namespace

@@ -56,13 +56,16 @@ struct ValueCase {
     Vector uvw{};
 };
 
+// inBounds: the texture's bounds have to hold the values
 inline void expectValues(const char* type, const std::string& shared, const std::vector<ValueCase>& cases,
-                         float tolerance = 1e-4f) {
+                         float tolerance = 1e-4f, bool inBounds = false) {
     for (const ValueCase& c : cases) {
         const std::string params = shared + (shared.empty() || c.params.empty() ? "" : ", ") + c.params;
         SCOPED_TRACE(testing::Message()
                      << type << " {" << params << "} at " << c.uvw.x << " " << c.uvw.y << " " << c.uvw.z);
-        expectNear(TexMaxScene(type, params).valueAt(c.uvw), c.expected, tolerance);
+        TexMaxScene texture(type, params);
+        expectNear(texture.valueAt(c.uvw), c.expected, tolerance);
+        if (inBounds) expectWithin(texture.getBounds(), c.expected, tolerance);
     }
 }
 

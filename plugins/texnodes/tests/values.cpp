@@ -160,6 +160,9 @@ TEST(Projection, IsTransparentWhereItDoesNotReach) {
     auto& transparency = node.getOutput<TextureInterface>("/t", "out_transparency");
     expectNear(transparency.getTexColor(node.at({0.5f, 0.5f, 0})), {1.6f, 1.5f, 1.5f, 1});
     expectNear(transparency.getTexColor(node.at({1.5f, 0.5f, 0})), grey(1));
+    const Range<AColor> bounds = ColorInput{{}, &transparency}.bounds();
+    expectNear(bounds.min, {0.1f, 0, 0, 1}); // as the color outside is opaque
+    expectNear(bounds.max, {1.6f, 1.5f, 1.5f, 1});
     EXPECT_THAT(Node("MayaProjectionTex", "").render.progress.text,
                 testing::HasSubstr("/t is missing its base texture"));
 }

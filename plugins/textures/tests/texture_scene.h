@@ -128,6 +128,12 @@ inline void expectNear(const AColor& found, const AColor& expected, float tolera
         EXPECT_NEAR(found.color[i], expected.color[i], tolerance) << "component " << i;
     EXPECT_NEAR(found.alpha, expected.alpha, tolerance) << "alpha";
 }
+inline void expectWithin(const Range<AColor>& bounds, const AColor& value, float tolerance = 1e-4f) {
+    for (int i = 0; i < 3; i++) {
+        EXPECT_GE(value.color[i], bounds.min.color[i] - tolerance) << "component " << i;
+        EXPECT_LE(value.color[i], bounds.max.color[i] + tolerance) << "component " << i;
+    }
+}
 inline void expectNear(const Vector& found, const Vector& expected, float tolerance = 1e-5f) {
     for (int i = 0; i < 3; i++) EXPECT_NEAR(found[i], expected[i], tolerance) << "component " << i;
 }
