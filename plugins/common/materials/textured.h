@@ -2,7 +2,7 @@
 
 // A value of a layer that three parameters give, such as "color", "color_tex" and "color_tex_mult".
 
-#include "plugins/common/textures/texture.h"
+#include "plugins/common/textures/inputs.h"
 
 namespace KUtils {
 
@@ -22,6 +22,12 @@ struct TexturedColor {
         Color scaled = over.color * mult;
         for (int i = 0; i < 3; i++) scaled[i] = std::max(scaled[i], 0.0f);
         return scaled + plain * (1 - std::clamp(over.alpha, 0.0f, 1.0f));
+    }
+    Range<AColor> bounds() const { // of the colour
+        const Range<AColor> own{AColor(plain), AColor(plain)};
+        if (!texture) return own;
+        const Range<AColor> over = ColorInput{{}, texture}.multipliedBounds();
+        return over * mult + own * Range<float>{1 - saturated(over.max.alpha), 1 - saturated(over.min.alpha)};
     }
 
     Color plain;

@@ -96,6 +96,7 @@ TEST(Patterns, GiveTheirColors) {
          {1, 0.4f, 0},
          grey(0.260287f)},
         {"TexNoise", R"("mix_ratio": 0.25)", {}, grey(1 / 3.0f)},
+        {"TexNoise", R"("color1_tex": [0.4,0.4,0.4,0.5], "color1_tex_mult": 2)", {}, grey(0.65f)},
         {"TexWater", "", {}, {0.5f, 0.5f, 0, 1}},
         {"TexBlend", ab + std::string(R"("blend_amount": 0.5)"), {}, {0.6f, 0.2f, 0.3f, 0.75f}},
         {"TexBlend",
@@ -123,7 +124,9 @@ TEST(Patterns, GiveTheirColors) {
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.type + (" " + c.params));
-        expectNear(OneTexture(c.type, c.params)(c.uvw, c.footprint), c.expected, 1e-4f);
+        OneTexture texture(c.type, c.params);
+        expectNear(texture(c.uvw, c.footprint), c.expected, 1e-4f);
+        expectWithin(ColorInput{{}, &texture.get<TextureInterface>("/t")}.bounds(), c.expected);
     }
 }
 

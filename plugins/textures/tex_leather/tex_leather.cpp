@@ -21,8 +21,8 @@ public:
                   "A texture that covers crease_color as far as it is opaque");
         table.add("cell_color", cell.plain, Color(1), "The color of the cells");
         table.add("crease_color", crease.plain, Color(0), "The color of the creases");
-        table.add("cell_color_tex_mult", cell.mult, 1, "Multiplies the color of cell_color_tex");
-        table.add("crease_color_tex_mult", crease.mult, 1, "Multiplies the color of crease_color_tex");
+        table.add("cell_color_tex_mult", cell.mult, 1, "How much of cell_color_tex shows (0 to 1)");
+        table.add("crease_color_tex_mult", crease.mult, 1, "How much of crease_color_tex shows (0 to 1)");
         table.add("size", size.texture, noDefault, "The size of the cells; 0.5 if there is none");
         table.add("density", density.texture, noDefault,
                   "How much of the surface the cells fill; 1 if there is none");

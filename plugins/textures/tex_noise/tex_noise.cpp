@@ -1,5 +1,6 @@
 // Clouds of two colours in the space of the object or on a map: noise, shaped by contrast and a mix point.
 
+#include "plugins/common/materials/textured.h"
 #include "plugins/common/textures/inputs.h"
 #include "plugins/common/textures/noise.h"
 #include "plugins/common/textures/texture.h"
@@ -51,9 +52,9 @@ public:
         table.add("bias", bias, 0, "similiar to contrast");
         table.add("color1", color1.plain, Color(1), "The first color");
         table.add("color2", color2.plain, Color(0), "The second color");
-        table.add("color1_tex", color1.over.texture, noDefault,
+        table.add("color1_tex", color1.texture, noDefault,
                   "A texture that covers color1 as far as it is opaque");
-        table.add("color2_tex", color2.over.texture, noDefault,
+        table.add("color2_tex", color2.texture, noDefault,
                   "A texture that covers color2 as far as it is opaque");
         table.add("color1_tex_mult", color1.mult, 1, "Multiplies the color of color1_tex");
         table.add("color2_tex_mult", color2.mult, 1, "Multiplies the color of color2_tex");
@@ -108,7 +109,7 @@ private:
     NoiseParams params;
     int octaves, type, inflection;
     float amplitude, size, mixRatio, bias;
-    TextureOverColor color1, color2;
+    TexturedColor color1, color2;
     bool mapsSpace;
 };
 
