@@ -387,6 +387,9 @@ SCENES = {
     "texture noise": painted("TexNoiseMax", size=0.7, type=1, color1=RED + [1], uvwgen=lambda s: s.new("UVWGenObject")),
     "texture noise of varying size": painted("TexNoiseMax", size=linear_picture, uvwgen=lambda s: s.new("UVWGenObject")),
     "texture falloff": painted("TexFalloff", type=1, color1=RED + [1], color2=linear_picture),
+    "falloff across a parallel view": lambda s: (
+        s["/view"].update(orthographic=True, orthographicWidth=3),
+        s.ball(s.matte(color_tex=s.new("TexFalloff", direction_type=1, color1=RED + [1], color2=[0, 0.5, 1, 1])))),
     "falloff from behind": lambda s: s.ball(s.matte(color_tex=s.new("TexFalloff", color1=RED + [1], color2=[0, 0.5, 1, 1])),
                                             quad((1, 0, -0.7), (-2, 0, 0), (0, 0, 1.4))),
     "texture fresnel": painted("TexFresnel", white_color=RED + [1], black_color=[0, 0, 1, 1]),

@@ -12,6 +12,11 @@ namespace KUtils {
 
 namespace {
 
+// The way to the next pixel, across the ray.
+Vector getViewAxis(const KeloContext& ctx, const Vector& footprint) {
+    return normalize0(footprint - ctx.rayDir * dot(footprint, ctx.rayDir));
+}
+
 float getDegreesBetween(const Vector& a, const Vector& b) {
     const float cosine = std::clamp(dot(normalize0(a), normalize0(b)), -1.0f, 1.0f);
     return std::abs(cosine) < 1e-6f ? 90 : std::acos(cosine) * float(180 / std::numbers::pi);
@@ -25,9 +30,9 @@ Vector Falloff::getDirection(KeloContext& ctx) const {
     case alongViewZ:
         return -ctx.rayDir;
     case alongViewX:
-        return normalize0(ctx.dDdx);
+        return getViewAxis(ctx, ctx.dPdx);
     case alongViewY:
-        return -normalize0(ctx.dDdy);
+        return -getViewAxis(ctx, ctx.dPdy);
     case alongExplicit:
         return normalize0(explicitDirection);
     case alongLocalX:

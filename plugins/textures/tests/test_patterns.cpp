@@ -151,6 +151,7 @@ TEST(Patterns, FollowTheSurfaceAndTheRay) {
          {0, 0, -1},
          0.25f},
         {"TexFalloff", "", {0, 0, 1}, {1, 0, 0}, 0.5f},
+        {"TexFalloff", R"("type": 1, "direction_type": 1)", {0.6f, 0, 0.8f}, {0, 0, -1}, 0.4f},
         {"TexFalloff", R"("type": 1, "direction_type": 7)", {0.6f, 0, 0.8f}, {1, 0, 0}, 0.4f},
         {"TexFalloff", R"("type": 2, "fresnel_ior": 1.5)", {0, 0, 1}, {0, 0, -1}, 0.04f},
         {"TexFalloff", R"("type": 4, "dist_far": 2)", {0, 0, 1}, {0, 0, -1}, 0},
@@ -169,7 +170,7 @@ TEST(Patterns, FollowTheSurfaceAndTheRay) {
         texture.ctx->rayDir = c.ray;
         texture.ctx->rayFlags = c.flags;
         texture.ctx->hitPoint = texture.ctx->refPoint = {0, 3, 0};
-        EXPECT_NEAR(texture().color.r, c.red, 1e-4f) << c.type << " " << c.params;
+        EXPECT_NEAR(texture({}, {0.01f, 0, 0}).color.r, c.red, 1e-4f) << c.type << " " << c.params;
     }
 }
 
