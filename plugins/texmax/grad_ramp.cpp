@@ -72,12 +72,14 @@ public:
 private:
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         if (shape < fourCorner || shape > tartan || shape == lighting || (shape == mapped && !map)) return {};
-        if (keys.size() < 2) return keys.getOnlyColor(ctx);
+        if (keys.size() < 2) return keys.getOnlyColor(ctx, alphaKind);
         const float n = shift(*noise, uvw.x, uvw.y, 0);
         if (shape == pong) return lookUpPong(ctx, 1 - uvw.x, uvw.y, n);
         if (shape == sweep) return lookUpSweep(ctx, uvw.x, uvw.y, n);
         return lookUp(ctx, getPosition(ctx, uvw.x, uvw.y) + n);
     }
+
+    AlphaKind findAlphaKind() override { return keys.findAlphaKind(); }
 
     // A ramp whose last stretch is a step starts anew beyond its end; any other keeps its last colour.
     bool repeats() const { return keys[keys.size() - 2].interpolation == stepped; }
@@ -111,7 +113,7 @@ private:
         if (t > 1 && repeats()) t = fraction(t);
         size_t next = 0;
         while (next < keys.size() && keys[next].position < t) next++;
-        return next == 0 ? keys[0].color(ctx) : blendFrom(ctx, next - 1, t);
+        return next == 0 ? getColor(ctx, keys[0].color) : blendFrom(ctx, next - 1, t);
     }
 
     // For the shape "pong": two fans of rays, which meet on a diagonal of the map. A ray's slope is its
@@ -150,14 +152,14 @@ private:
 
     AColor blendFrom(KeloContext& ctx, size_t key, float position) const {
         const RampKey& from = keys[key];
-        if (key + 1 == keys.size() || from.interpolation == stepped) return from.color(ctx);
+        if (key + 1 == keys.size() || from.interpolation == stepped) return getColor(ctx, from.color);
         if (from.interpolation < stepped || from.interpolation > spike) return {};
         const RampKey& to = keys[key + 1];
         float f = (position - from.position) / (to.position - from.position);
         if (from.interpolation == expUp) f = f * f;
         if (from.interpolation == expDown) f = 1 - (1 - f) * (1 - f);
         if (from.interpolation == smooth) f = smoothCurve(f);
-        return mix(from.color(ctx), to.color(ctx), std::isfinite(f) ? f : 0); // NaN at a fan's origin
+        return getMix(ctx, from.color, to.color, std::isfinite(f) ? f : 0); // NaN at a fan's origin
     }
 
     void getBounds(AColor& min, AColor& max) override { keys.getBounds(alphaFromIntensity).get(min, max); }

@@ -55,7 +55,12 @@ private:
 
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         const auto [from, to, share] = findStretch(uvw);
-        return share < 1e-6f ? from(ctx) : share > 0.999999f ? to(ctx) : mix(from(ctx), to(ctx), share);
+        return share < 1e-6f       ? getColor(ctx, from)
+               : share > 0.999999f ? getColor(ctx, to)
+                                   : getMix(ctx, from, to, share);
+    }
+    AlphaKind findAlphaKind() override {
+        return mix(mix(top.alphaKind(), middle.alphaKind()), bottom.alphaKind());
     }
 
     void getBounds(AColor& min, AColor& max) override {

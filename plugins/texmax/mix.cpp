@@ -60,9 +60,7 @@ public:
         dropDefault(*this, "mask", mask);
     }
 
-    AColor getTexColor(KeloContext& ctx) override {
-        return (ctx.alphaCounts ? input.multiplied(ctx) : input(ctx)) * getCover(ctx);
-    }
+    AColor getTexColor(KeloContext& ctx) override { return input.joinable(ctx) * getCover(ctx); }
     void getTexColorBounds(AColor& min, AColor& max) override {
         const Range<float> covers =
             mapEnds(getChannelRange(mask.bounds()), [this](float m) { return toCover(m); });
@@ -71,9 +69,7 @@ public:
     Vector getTexGradient(KeloContext& ctx) override { return input.gradient(ctx) * getCover(ctx); }
 
 private:
-    AlphaKind findAlphaKind() override {
-        return input.alphaKind() == AlphaKind::unknown ? AlphaKind::unknown : AlphaKind::multiplied;
-    }
+    AlphaKind findAlphaKind() override { return multiplied(input.alphaKind()); }
     float toCover(float brightness) const { return mask && inverts ? 1 - brightness : brightness; }
     float getCover(KeloContext& ctx) const { return toCover(mask(ctx).color.intensity()); }
 
@@ -125,8 +121,9 @@ private:
 
     AColor evalColor(KeloContext& ctx, bool& valid) override {
         valid = isKnown();
-        return combine(left(ctx), right(ctx));
+        return combine(left.joinable(ctx), right.joinable(ctx));
     }
+    AlphaKind findAlphaKind() override { return multiplied(mix(left.alphaKind(), right.alphaKind())); }
 
     void getColorBounds(AColor& min, AColor& max) override {
         ofEnds(left.bounds(), right.bounds(), [this](const AColor& a, const AColor& b) {

@@ -45,7 +45,10 @@ public:
     }
 
 private:
-    AColor evalColor(KeloContext& ctx, bool&) override { return turn(input(ctx)); }
+    AColor evalColor(KeloContext& ctx, bool&) override {
+        return input.changed(ctx, [this](const AColor& c) { return turn(c); });
+    }
+    AlphaKind findAlphaKind() override { return input.alphaKind(); }
     void getColorBounds(AColor& min, AColor& max) override {
         const auto [low, high] = input.bounds();
         const AColor a = turn(low), b = turn(high);

@@ -24,6 +24,12 @@ void RampKeys::frameBegin(const std::vector<int>& interpolations) {
     }
 }
 
+AlphaKind RampKeys::findAlphaKind() const {
+    AlphaKind kind = AlphaKind::unknown;
+    for (TextureInterface* color : colors) kind = mix(kind, ColorInput{{}, color}.alphaKind());
+    return kind;
+}
+
 Range<AColor> RampKeys::getBounds(bool alphaFromIntensity) const {
     Range<AColor> all = getEmptyRange<AColor>();
     for (const RampKey& key : keys) {

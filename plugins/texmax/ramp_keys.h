@@ -27,7 +27,10 @@ public:
     size_t size() const { return keys.size(); }
     const RampKey& operator[](size_t i) const { return keys[i]; }
     const RampKey& back() const { return keys.back(); }
-    AColor getOnlyColor(KeloContext& ctx) const { return keys.empty() ? AColor() : keys[0].color(ctx); }
+    AColor getOnlyColor(KeloContext& ctx, AlphaKind kind) const {
+        return keys.empty() ? AColor() : keys[0].color.as(kind, ctx);
+    }
+    AlphaKind findAlphaKind() const;                        // of all colours; before frameBegin
     Range<AColor> getBounds(bool alphaFromIntensity) const; // of the keys that are textures
 
 private:

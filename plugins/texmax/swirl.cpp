@@ -38,9 +38,10 @@ private:
     }
 
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
-        const AColor c = mix(color1(ctx), color2(ctx), swirlValue(uvw));
+        const AColor c = getMix(ctx, color1, color2, swirlValue(uvw));
         return AColor(saturated(c.color), saturated(c.alpha));
     }
+    AlphaKind findAlphaKind() override { return mix(color1.alphaKind(), color2.alphaKind()); }
 
     void getBounds(AColor& min, AColor& max) override { Range<AColor>::between(0, 1).get(min, max); }
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {

@@ -172,8 +172,10 @@ private:
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         const Spot spot = classify(uvw);
         if (!spot.isLaid) return {};
-        return spot.onTile ? vary(tiles(ctx), noise->noise({}, spot.tileID, 0, 0)) : mortar(ctx);
+        return spot.onTile ? vary(getColor(ctx, tiles), noise->noise({}, spot.tileID, 0, 0))
+                           : getColor(ctx, mortar);
     }
+    AlphaKind findAlphaKind() override { return mix(tiles.alphaKind(), mortar.alphaKind()); }
 
     void getBounds(AColor& min, AColor& max) override {
         auto factors = [](float variance) {

@@ -58,7 +58,7 @@ public:
 
     AColor getTexColor(KeloContext& ctx) override {
         const auto [v, count] = readAttribute(ctx, name);
-        return count == 0   ? otherwise(ctx)
+        return count == 0   ? otherwise.joinable(ctx)
                : count == 1 ? AColor(Color(v[0]))
                             : AColor(v[0], v[1], v[2], v[3]);
     }
@@ -67,6 +67,8 @@ public:
     }
 
 private:
+    AlphaKind findAlphaKind() override { return multiplied(otherwise.alphaKind()); }
+
     ColorInput otherwise;
     CharString name;
 };

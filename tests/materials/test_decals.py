@@ -68,7 +68,15 @@ def passed_on(stage, texture):
                                ("TexRGBTintMax", "texture", {}), ("TexRGBMultiplyMax", "color_a", {}), ("TexMaxGamma", "input", {}),
                                ("TexMayaContrast", "value", {"contrast": [1, 1, 1, 1]}), ("MayaProjectionTex", "base_texture", {"uvwgen": place})):
         texture = stage.new(kind, **{name: texture}, **params)
-    return texture
+    for kind, *names in (("TexChecker", "white_color", "black_color"), ("TexGrid", "line_color", "fill_color"),
+                         ("TexCloth", "gap_color", "u_color", "v_color"), ("TexMarble", "filler_color_tex", "vein_color_tex"),
+                         ("TexTiles", "color_mortar", "color_tiles"), ("TexGradient", "color1", "color2", "color3"),
+                         ("TexSwirl", "color1", "color2")):
+        texture = stage.new(kind, uvwgen=place, **dict.fromkeys(names, texture))
+    for kind in "TexGradRamp", "TexOstrelGrad":
+        texture = stage.new(kind, uvwgen=place, positions=[0.0, 1.0], colors=[texture, texture])
+    return stage.new("TexNormalMapFlip", texmap=stage.new("TexUserColor", default_color=stage.new(
+        "TexCompMax", operator=6, sourceA=texture, sourceB=texture)))
 
 
 def changed(stage, texture):

@@ -10,9 +10,7 @@ void TwoColors::describe(Parameters& table) {
 AColor TwoColors::blend(KeloContext& ctx, float amount) const {
     if (std::abs(amount) < 1e-6f) return color1.as(alphaKind, ctx);
     if (std::abs(amount - 1) < 1e-6f) return color2.as(alphaKind, ctx);
-    const AColor a = color1.as(alphaKind, ctx), b = color2.as(alphaKind, ctx);
-    const bool weighs = ctx.alphaCounts && alphaKind == AlphaKind::straight;
-    return weighs ? unweighStraight(mix(weighStraight(a), weighStraight(b), amount)) : mix(a, b, amount);
+    return mixInputs(ctx, alphaKind, color1, color2, amount);
 }
 
 Vector TwoColors::getGradient(KeloContext& ctx, float amount, const Vector& amountGradient) const {

@@ -56,6 +56,8 @@ template<class Value> struct Input {
     AColor multiplied(KeloContext& ctx) const {
         return texture ? texture->getMultipliedColor(ctx) : fallback;
     }
+    // For arithmetic on colours and their alpha, which needs multiplied ones where alpha counts.
+    AColor joinable(KeloContext& ctx) const { return ctx.alphaCounts ? multiplied(ctx) : (*this)(ctx); }
     // For textures that pass the colour on: whoever asks them decides whether alpha counts.
     AColor straight(KeloContext& ctx) const {
         const bool divides = ctx.alphaCounts && alphaKind() == AlphaKind::multiplied;
@@ -91,6 +93,14 @@ template<class Value> struct Input {
 using ColorInput = Input<AColor>;
 using FloatInput = Input<float>;
 using VectorInput = Input<Vector>;
+
+// kind: of all colours that the texture mixes. Where alpha counts, so does each colour's own in the mix.
+inline AColor mixInputs(KeloContext& ctx, AlphaKind kind, const ColorInput& from, const ColorInput& to,
+                        float amount) {
+    const AColor a = from.as(kind, ctx), b = to.as(kind, ctx);
+    const bool weighs = ctx.alphaCounts && kind == AlphaKind::straight;
+    return weighs ? unweighStraight(mix(weighStraight(a), weighStraight(b), amount)) : mix(a, b, amount);
+}
 
 // A plain colour with a texture laid over it.
 struct TextureOverColor {

@@ -54,6 +54,12 @@ protected:
     virtual void getBounds(AColor& min, AColor& max) = 0;
     virtual Vector evalUVWGradient(KeloContext&, const UVWPoint&) = 0; // how a bump rises along u, v and w
 
+    // For patterns that show colours of others, whose kind findAlphaKind tells.
+    AColor getColor(KeloContext& ctx, const ColorInput& color) const { return color.as(alphaKind, ctx); }
+    AColor getMix(KeloContext& ctx, const ColorInput& from, const ColorInput& to, float amount) const {
+        return mixInputs(ctx, alphaKind, from, to, amount);
+    }
+
     // Finds the shading point's place on the map. False: the texture does not cover it. Callers that need no
     // footprint save the time to compute it.
     bool findPlace(KeloContext&, UVWPoint&, bool wantFootprint);

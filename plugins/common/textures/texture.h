@@ -15,6 +15,10 @@ namespace KUtils {
 constexpr AlphaKind straightened(AlphaKind kind) {
     return kind == AlphaKind::unknown ? kind : AlphaKind::straight;
 }
+// The same for those that take multiplied ones.
+constexpr AlphaKind multiplied(AlphaKind kind) {
+    return kind == AlphaKind::unknown ? kind : AlphaKind::multiplied;
+}
 
 class KeloTexture : public WithInterfaces<KeloPlugin, TextureInterface> {
 public:
@@ -31,8 +35,7 @@ protected:
     // are read.
     virtual AlphaKind findAlphaKind() { return AlphaKind::unknown; }
 
-private:
-    AlphaKind alphaKind = AlphaKind::unknown;
+    AlphaKind alphaKind = AlphaKind::unknown; // as findAlphaKind has told
 };
 
 class KeloTextureFloat : public WithInterfaces<KeloPlugin, TextureFloatInterface> {

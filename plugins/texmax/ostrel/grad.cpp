@@ -133,31 +133,32 @@ private:
 
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         latestUVW.put(ctx, uvw);
-        return keys.size() < 2 ? keys.getOnlyColor(ctx) : lookUp(ctx, curve(ctx));
+        return keys.size() < 2 ? keys.getOnlyColor(ctx, alphaKind) : lookUp(ctx, curve(ctx));
     }
 
     // For values from the last key to 1, the blend of the last two keys goes on.
     AColor lookUp(KeloContext& ctx, float v) const {
-        if (!(v > 0) || v < keys[0].position) return keys[0].color(ctx);
-        if (v >= 1) return keys.back().color(ctx);
+        if (!(v > 0) || v < keys[0].position) return getColor(ctx, keys[0].color);
+        if (v >= 1) return getColor(ctx, keys.back().color);
         size_t upper = 1;
         while (upper + 1 < keys.size() && v >= keys[upper].position) upper++;
         const RampKey &a = keys[upper - 1], &b = keys[upper];
         const float t = b.position > a.position ? (v - a.position) / (b.position - a.position) : 1;
         switch (interpolation) {
         case straight:
-            return mix(a.color(ctx), b.color(ctx), t);
+            return getMix(ctx, a.color, b.color, t);
         case smooth:
-            return mix(a.color(ctx), b.color(ctx), smoothCurve(saturated(t)));
+            return getMix(ctx, a.color, b.color, smoothCurve(saturated(t)));
         case nearest:
-            return (v - a.position >= b.position - v ? b : a).color(ctx);
+            return getColor(ctx, (v - a.position >= b.position - v ? b : a).color);
         case right:
-            return b.color(ctx);
+            return getColor(ctx, b.color);
         default:
-            return a.color(ctx);
+            return getColor(ctx, a.color);
         }
     }
 
+    AlphaKind findAlphaKind() override { return keys.findAlphaKind(); }
     void getBounds(AColor& min, AColor& max) override { keys.getBounds(alphaFromIntensity).get(min, max); }
 
     RampKeys keys;

@@ -42,12 +42,15 @@ public:
     }
 
 private:
-    AColor evalAt(KeloContext& ctx, const Vector& uvw) override { return getMix(ctx, getWhite(uvw)); }
-    AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) override { return getMix(ctx, getWhite(p)); }
-
-    AColor getMix(KeloContext& ctx, float share) {
-        return mix(black(ctx), white(ctx), share + (1 - contrast(ctx)) * (0.5f - share));
+    AColor evalAt(KeloContext& ctx, const Vector& uvw) override { return evalShare(ctx, getWhite(uvw)); }
+    AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) override {
+        return evalShare(ctx, getWhite(p));
     }
+
+    AColor evalShare(KeloContext& ctx, float share) {
+        return getMix(ctx, black, white, share + (1 - contrast(ctx)) * (0.5f - share));
+    }
+    AlphaKind findAlphaKind() override { return mix(black.alphaKind(), white.alphaKind()); }
 
     void getBounds(AColor& min, AColor& max) override {
         const auto [low, high] = contrast.bounds();

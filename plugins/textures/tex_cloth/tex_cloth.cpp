@@ -70,7 +70,10 @@ private:
 
         const Thread thread = findThread(fraction(u), fraction(v), (uWidth(ctx) - uThinning) / 2,
                                          (vWidth(ctx) - (thinning - uThinning)) / 2);
-        return mix(gap(ctx), (thread.isU ? uColor : vColor)(ctx), thread.weight * (1 - fade * (n + 1) / 2));
+        return getMix(ctx, gap, thread.isU ? uColor : vColor, thread.weight * (1 - fade * (n + 1) / 2));
+    }
+    AlphaKind findAlphaKind() override {
+        return mix(mix(gap.alphaKind(), uColor.alphaKind()), vColor.alphaKind());
     }
 
     void getBounds(AColor& min, AColor& max) override {

@@ -36,15 +36,16 @@ public:
 
 private:
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
-        return mix(line(ctx), fill(ctx), getFill(uvw.x, uWidth(ctx)) * getFill(uvw.y, vWidth(ctx)));
+        return getMix(ctx, line, fill, getFill(uvw.x, uWidth(ctx)) * getFill(uvw.y, vWidth(ctx)));
     }
 
     AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) override {
         const float du = p.footprint.x, dv = p.footprint.y;
         if (!(std::abs(du * dv) >= 1e-12f)) return evalAt(ctx, p.uvw);
         const float share = getMeanFill(p.uvw.x, du, uWidth(ctx)) * getMeanFill(p.uvw.y, dv, vWidth(ctx));
-        return mix(line(ctx), fill(ctx), saturated(share));
+        return getMix(ctx, line, fill, saturated(share));
     }
+    AlphaKind findAlphaKind() override { return mix(line.alphaKind(), fill.alphaKind()); }
 
     void getBounds(AColor& min, AColor& max) override { (line.bounds() | fill.bounds()).get(min, max); }
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {

@@ -39,15 +39,16 @@ private:
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         const float width = std::min(saturated(veinWidth(ctx)), 0.99999f);
         const float fromVein = std::sin(fraction(uvw.y + getBend(ctx, uvw)) * pi);
-        if (!(fromVein >= width)) return vein(ctx);
+        if (!(fromVein >= width)) return getColor(ctx, vein);
 
         const float across = (fromVein - width) / (1 - width), given = diffusion(ctx);
         const float shoulder = 4 * (std::abs(given) < 1e-5f ? 1e-5f : given);
-        if (across >= shoulder) return filler(ctx);
+        if (across >= shoulder) return getColor(ctx, filler);
         const float c = saturated(contrast(ctx));
-        return mix(vein(ctx), filler(ctx),
-                   std::sin(across / shoulder * pi / 2) * (c + 1) + std::max(0.0f, c - 0.5f));
+        return getMix(ctx, vein, filler,
+                      std::sin(across / shoulder * pi / 2) * (c + 1) + std::max(0.0f, c - 0.5f));
     }
+    AlphaKind findAlphaKind() override { return mix(vein.alphaKind(), filler.alphaKind()); }
 
     float getBend(KeloContext& ctx, const Vector& uvw) {
         const float height = amplitude(ctx);
