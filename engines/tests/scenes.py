@@ -350,6 +350,9 @@ SCENES = {
     "transparent sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.matte(transparency=[0.6, 0.4, 0.5]),
                                                 back=s.matte(RED, transparency=[0.3] * 3)),
                                           quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),
+    "transparent and translucent sheet": lambda s: s.ball(s.new(
+        "Mtl2Sided", front=s.matte(transparency=[0.8, 0.4, 0.5]), back=s.matte(RED, transparency=[0.1] * 3),
+        translucency=[0.4, 0.5, 0.6]), quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),
     "tinting sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.stack(s.coat(0.8), s.paint(GREY)), translucency=RED,
                                             translucency_tex=linear_picture(s), translucency_tex_mult=0.5),
                                       quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),

@@ -60,6 +60,18 @@ class Pictures(unittest.TestCase):
                 differences = [abs(a - b) for rows in zip(wrapped, plain) for pixels in zip(*rows) for a, b in zip(*pixels)]
                 self.assertLess(max(differences), 1e-6)
 
+    def test_materials_may_hold_another_twice_on_each_of_many_levels(self):
+        """Whoever asked each of them would never end."""
+        for kind, hold in (("MtlMulti", lambda inner: {"mtls_list": [inner, inner], "ids_list": [0, 1]}),
+                           *((kind, lambda inner: {"front": inner, "back": inner}) for kind in ("Mtl2Sided", "MtlSkp2Sided"))):
+            def build(s):
+                material = glow(s, RED)
+                for _ in range(40):
+                    material = s.new(kind, **hold(material))
+                s.floor(material)
+            with self.subTest(kind):
+                self.expect(render(build), CORNER, RED)
+
     def test_a_shared_texture_looks_like_copies_of_it(self):
         """A falloff shows the normal. Sheets turn it and bumps tilt it between two questions at one point."""
         def picture(material, shared):

@@ -53,9 +53,8 @@ float4 drawFromLobe(const Lobe* lobe, float glossiness, float2 uv) {
 // --- one layer
 
 // The side of a thin sheet that a path sees, told from where its ray comes. Both sides of a sheet are fronts.
-// Of the far one only diffuse light comes through. A path that passes the side it sees still has to pass the
-// other one, which is black from within.
-enum { noSheet, nearSide, farSide, innerSide };
+// Of the far one only diffuse light comes through.
+enum { noSheet, nearSide, farSide };
 
 typedef struct {
     Material material; // null: plain grey
@@ -167,9 +166,7 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     layer->diffuse = 0.5f * WHITE;
     layer->reflection = layer->refraction = ZERO;
     layer->reflectionGlossiness = layer->hilightGlossiness = layer->refractionGlossiness = 1.0f;
-    if (layer->side == innerSide) {
-        layer->diffuse = ZERO;
-    } else if (material) {
+    if (material) {
         const float opacity = getShare(hit, material, opacitySlot);
         const float4 shown = getCover(hit, material);
         layer->diffuse = getLinearColor(hit, material, diffuseSlot, opacity, shown);
@@ -241,17 +238,17 @@ typedef struct {
     int next[deepestLayer]; // the next record on each level; -1: there is none
     float4 normals[deepestLayer];
     int level;
-    int side;      // the side of a sheet that was chosen
-    int otherSide; // the record of the sheet's other side, which comes last; 0: there is none
-    float4 filter; // what the choice of a side leaves of each colour
+    int side;       // the side of a sheet that was chosen
+    float4 filter;  // what the choice of a side leaves of each colour
+    float4 through; // how much the sheet's far side shows
 } LayerWalk;
 
 void beginLayers(const Hit* hit, LayerWalk* walk) {
     walk->first = hit->scene->materials + hit->rayState->material;
     walk->next[0] = walk->level = 0;
     walk->side = noSheet;
-    walk->otherSide = 0;
     walk->filter = WHITE;
+    walk->through = ZERO;
     walk->normals[0] = hit->rayState->rayHitNormal;
 }
 
@@ -260,36 +257,26 @@ void beginLayers(const Hit* hit, LayerWalk* walk) {
 // child.
 int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
     const int back = walk->first[front].nextLayer;
-    if (choice && walk->side != innerSide) {
-        const float4 through = clamp(getColor(hit, walk->first + front, weightSlot), 0.0f, 1.0f);
-        const float chance = intensity(through);
+    walk->through = clamp(getColor(hit, walk->first + front, weightSlot), 0.0f, 1.0f);
+    if (choice) {
+        const float chance = intensity(walk->through);
         const int passes = decide(choice, chance);
         walk->side = passes != (walk->side == farSide) ? farSide : nearSide;
-        walk->filter *= passes ? through / chance : getRest(through) / (1.0f - chance);
+        walk->filter *= passes ? walk->through / chance : getRest(walk->through) / (1.0f - chance);
     }
-    if (walk->side == innerSide || back <= 0) return front;
-    const int seesBack = hit->rayState->backSide != (walk->side == farSide);
-    // The far side's light has come through the other one already.
-    walk->otherSide = walk->side == farSide ? 0 : seesBack ? front : back;
-    return seesBack ? back : front;
+    return back > 0 && hit->rayState->backSide != (walk->side == farSide) ? back : front;
 }
 
-// Returns the walk's next record; null: there is none left. choice is null for shadow rays: they ignore bumps
-// and choose no side.
+// Returns the walk's next record; null: there is none left. choice is null for shadow rays: they ignore
+// bumps, and see the side that the walk already has.
 Material nextLayer(const Hit* hit, LayerWalk* walk, float* choice, float4* normal) {
-    while (walk->level >= 0 || walk->otherSide) {
-        int index = walk->level < 0 ? walk->otherSide : walk->next[walk->level];
+    while (walk->level >= 0) {
+        int index = walk->next[walk->level];
         if (index < 0) {
             walk->level--;
             continue;
         }
-        if (walk->level < 0) {
-            walk->level = walk->otherSide = 0;
-            walk->side = walk->side == nearSide ? farSide : innerSide;
-            walk->next[0] = -1;
-        } else {
-            walk->next[walk->level] = index > 0 ? walk->first[index].nextLayer : -1;
-        }
+        walk->next[walk->level] = index > 0 ? walk->first[index].nextLayer : -1;
         *normal = walk->normals[walk->level];
         for (;; index = chooseSide(hit, walk, index + 1, choice)) {
             if (choice && !isConstant(walk->first[index].slots + bumpSlot))
@@ -344,7 +331,7 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
         const float opacity = getShare(hit, material, opacitySlot);
         const float refracting = intensity(getColor(hit, material, refractionSlot));
         const int isHidden =
-            walk.side == farSide || walk.side == innerSide
+            walk.side == farSide
                 ? !(material->flags & mtlShinesOnBack)
                 : rayState->backSide && (!(material->flags & mtlDoubleSided) || refracting > 0.001f);
         if (!isHidden && !(material->flags & mtlEmissionNoGI && RAY_STATE_GET_FLAG(RT_PATH_GI)))
@@ -368,17 +355,12 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
     return 0;
 }
 
-// Returns the part of its light that a shadow ray keeps behind the surface. Refracting objects may cast pale
+// Returns the part of its light that a shadow ray keeps behind the layers. Refracting objects may cast pale
 // shadows, as if they did not bend the light.
-float4 getShadowPassing(const Hit* hit, float4* fog) {
+float4 passLayers(const Hit* hit, LayerWalk* walk, float4* fog) {
     const RayState* rayState = hit->rayState;
-    if (passesBack(hit->scene, rayState)) return WHITE;
-    if (rayState->material == noMaterial) return ZERO;
-    LayerWalk walk;
-    beginLayers(hit, &walk);
     float4 left = WHITE, normal;
-    if (!isVisible(rayState, walk.first)) return left;
-    for (Material material; largest(left) > 0.0f && (material = nextLayer(hit, &walk, 0, &normal));) {
+    for (Material material; largest(left) > 0.0f && (material = nextLayer(hit, walk, 0, &normal));) {
         const float opacity = getShare(hit, material, opacitySlot);
         float4 passing = getPassing(hit, material, opacity);
         if (material->flags & mtlAffectsShadows) {
@@ -397,6 +379,21 @@ float4 getShadowPassing(const Hit* hit, float4* fog) {
         left *= passing;
     }
     return left;
+}
+
+// The same for the whole surface. A translucent sheet is a mixture of its two sides.
+float4 getShadowPassing(const Hit* hit, float4* fog) {
+    const RayState* rayState = hit->rayState;
+    if (passesBack(hit->scene, rayState)) return WHITE;
+    if (rayState->material == noMaterial) return ZERO;
+    LayerWalk walk;
+    beginLayers(hit, &walk);
+    if (!isVisible(rayState, walk.first)) return WHITE;
+    const float4 left = passLayers(hit, &walk, fog), through = walk.through;
+    if (largest(through) <= 0.0f) return left;
+    beginLayers(hit, &walk);
+    walk.side = farSide;
+    return left * getRest(through) + passLayers(hit, &walk, fog) * through;
 }
 
 #endif

@@ -18,6 +18,13 @@ void giveBackWithoutID(KeloContext& ctx, BSDFSampler* sampler) {
     if (id) *id = before;
 }
 
+void SubMaterial::frameBegin() {
+    material = queryInterface<MaterialInterface>(plugin);
+    bsdf = queryInterface<BSDFInterface>(plugin);
+    opaque = material && material->blocksAllLight();
+    pathBSDF = material ? material->getPathBSDF() : nullptr;
+}
+
 PluginInterface* SubMaterial::find(InterfaceID id) const {
     auto* searchable = queryInterface<RecursiveNewInterfaceProvider>(plugin);
     return searchable ? searchable->newInterfaceRecursive(id) : queryInterface(plugin, id);

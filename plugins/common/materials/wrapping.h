@@ -5,6 +5,8 @@
 #include "plugins/common/material_interfaces.h"
 #include "plugins/common/materials/material.h"
 
+#include <set>
+
 namespace KUtils {
 
 // Notes in the sampler who made it, so that giveBack finds the maker: by then the context may have changed.
@@ -25,10 +27,7 @@ void giveBackWithoutID(KeloContext&, BSDFSampler*);
 
 // A material that a parameter names, or none.
 struct SubMaterial {
-    void frameBegin() {
-        material = queryInterface<MaterialInterface>(plugin);
-        bsdf = queryInterface<BSDFInterface>(plugin);
-    }
+    void frameBegin();
 
     void shadeOrBlack(KeloContext& ctx) const {
         material ? material->shade(ctx) : ctx.result.setOpaqueBlack();
@@ -36,13 +35,19 @@ struct SubMaterial {
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) const { return takeSampler(bsdf, ctx, flags); }
     int getMaterialID(KeloContext& ctx) const { return material ? material->getMaterialID(ctx) : 0; }
     bool weighsItsRays() const { return !bsdf || bsdf->weighsItsRays(); }
-    bool blocksAllLight() const { return material && material->blocksAllLight(); }
-    BSDFInterface* getPathBSDF() const { return material ? material->getPathBSDF() : nullptr; }
+    bool blocksAllLight() const { return opaque; }
+    BSDFInterface* getPathBSDF() const { return pathBSDF; }
     PluginInterface* find(InterfaceID) const; // on the material, or else on one inside it
 
     PluginBase* plugin = nullptr;
     MaterialInterface* material = nullptr;
     BSDFInterface* bsdf = nullptr;
+
+private:
+    // The material's answers for this frame. Where materials hold the same one twice, on each of many levels,
+    // to ask it each time would take for ever.
+    bool opaque = false;
+    BSDFInterface* pathBSDF = nullptr;
 };
 
 // A material in which a node also finds what the materials inside it offer: their displacement, and what
@@ -53,8 +58,9 @@ public:
 
     PluginInterface* newInterfaceRecursive(InterfaceID id) final {
         PluginInterface* found = this->newInterface(id);
+        std::set<PluginBase*> asked;
         for (const SubMaterial& part : getParts())
-            if (!found) found = part.find(id);
+            if (!found && asked.insert(part.plugin).second) found = part.find(id);
         return found;
     }
 

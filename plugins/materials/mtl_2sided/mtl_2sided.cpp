@@ -1,5 +1,5 @@
-// A thin sheet with a material on each side, such as paper or a leaf. As far as it is translucent, the light
-// of the far side shows instead of that of the near one.
+// A thin sheet with a material on each side, such as paper or a leaf. As far as it is translucent, the far
+// side shows instead of the near one.
 
 #include "plugins/common/gpu/gpu_text.h"
 #include "plugins/common/materials/channel_list.h"
@@ -20,6 +20,16 @@ Color chooseSide(KeloContext& ctx, const Color& far) {
     const float farShare = far.maxComponentValue(), nearShare = near.maxComponentValue();
     if (!(ctx.rayFlags & rayGI) || !(std::abs(farShare + nearShare - 1) < 1e-6f)) return far;
     return farShare > ctx.getDMCValue() ? far / farShare : (near / nearShare).whiteComplement();
+}
+
+// The layers of a sheet lie one behind the other, but the far side must not dim what the near one lets pass.
+// Returns how much of that passes beside the far side: then the sheet is a mixture of its sides.
+Color getShareBeside(KeloContext& ctx, BSDFSampler& near, const Color& far) {
+    const Color passed = far + far.whiteComplement() * near.getBSDFTransparency(ctx);
+    Color share = Color::white();
+    for (int i = 0; i < 3; i++)
+        if (far[i] > 0) share[i] = std::max(1 - far[i] / passed[i], 0.0f);
+    return share;
 }
 
 class Mtl2Sided
@@ -63,12 +73,16 @@ public:
         const Color through =
             chooseSide(ctx, evalTextureOverColor(ctx, translucencyTex, translucency, translucencyTexMult));
         sheet->setNumBSDFs(ctx, 2, 0);
-        // The near side last: it says which environment and which objects the rays see.
-        sheet->setBSDF(1, newSide(ctx, far, flags), Color(), far);
+        // The near side last: it says which environment and which objects the rays see. Where the far side is
+        // the same material and does not show, it has nothing to add.
+        BSDFSampler* const farSampler =
+            through.isBlack() && front.plugin == back.plugin ? nullptr : newSide(ctx, far, flags);
         if (exclusions) exclusions->releaseExclusion(ctx);
-        sheet->setBSDF(0, newSide(ctx, near, flags), through, near);
-
+        BSDFSampler* const nearSampler = newSide(ctx, near, flags);
         if (flipped) ctx.flipNormal();
+        sheet->setBSDF(0, nearSampler, through, near);
+        sheet->setBSDF(1, farSampler, nearSampler ? getShareBeside(ctx, *nearSampler, through) : Color(),
+                       far);
         return sheet;
     }
     bool blocksAllLight() override { return front.blocksAllLight() && back.blocksAllLight(); }

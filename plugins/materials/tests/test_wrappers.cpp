@@ -283,6 +283,25 @@ TEST(TwoSided, ShowsTheFarSideAsFarAsItIsTranslucent) {
     EXPECT_EQ(scene.trace(down, above), green);
 }
 
+TEST(TwoSided, LetsLightPassOnceWhereItsSidesAreClear) {
+    for (const float translucency : {0.0f, 1e-6f, 0.25f, 1.0f}) {
+        MaterialScene scene;
+        Floor floor;
+        auto film = [&](const Color& color, float clear) {
+            return &scene.stack(
+                {&scene.make("BRDFLight", {{"color", color}, {"transparency", Color(clear)}})});
+        };
+        scene.show(floor, scene.make("Mtl2Sided", {{"front", film(red, 0.5f)},
+                                                   {"back", film(green, 0.75f)},
+                                                   {"translucency", Color(translucency)}}));
+        scene.begin();
+        const ShadeResult seen = scene.shade(above, down);
+        expectNear(seen.color, mix(red, green, translucency), 1e-5f);
+        expectNear(seen.transparency, Color(0.5f + 0.25f * translucency), 1e-5f);
+        expectNear(scene.shade(above, down, rayShadow).transparency, seen.transparency, 1e-5f);
+    }
+}
+
 // One-sided paint shows the light on its front from behind, too.
 TEST(TwoSided, StaysOneSidedInsideOthers) {
     MaterialScene scene;

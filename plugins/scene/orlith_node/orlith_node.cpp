@@ -5,7 +5,6 @@
 #include "sdk/params/def_params.h"
 #include "sdk/plugin/plugin_manager.h"
 
-#include <kelo/gpu_source.h>
 #include <kelo/library.h>
 #include <kelo/material.h>
 #include <kelo/mesh.h>
@@ -17,13 +16,8 @@ namespace {
 
 // Finds an interface on the material itself, or else on a material inside it.
 template<class T> T* findInMaterial(PluginBase* material) {
-    if (auto* own = queryInterface<T>(material)) return own;
-    if (auto* parts = queryInterface<RTMtlInterface>(material))
-        for (int i = 0; i < parts->getNumSubMtls(); i++)
-            if (RTMtlInterface* part = parts->getSubMtl(i))
-                if (auto* found = findInMaterial<T>(part->getPlugin())) return found;
     auto* recursive = queryInterface<RecursiveNewInterfaceProvider>(material);
-    return recursive ? static_cast<T*>(recursive->newInterfaceRecursive(T::ID)) : nullptr;
+    return recursive ? static_cast<T*>(recursive->newInterfaceRecursive(T::ID)) : queryInterface<T>(material);
 }
 
 } // namespace
