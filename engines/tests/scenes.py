@@ -266,6 +266,9 @@ SCENES = {
     **{f"lamp in a blurred reflection with highlights {glossiness}": lambda s, glossiness=glossiness: (
         s.ball(s.standard(reflect=GREY, reflect_glossiness=0.6, hilight_glossiness_lock=False, hilight_glossiness=glossiness)),
         s.light("LightSphere", at=(-1.2, -1.2, 1.2), radius=0.5, intensity=4, subdivs=1)) for glossiness in (0.8, 1)},
+    "large lamp in metal without traced reflections": lambda s: (
+        s.ball(s.standard(diffuse=BLACK, reflect=GREY, reflect_glossiness=0.7, reflect_depth=0)),
+        s.light("LightSphere", at=(-1.2, -1.2, 1.2), radius=0.5, intensity=4, subdivs=1)),
     "dimmed mirror": lambda s: s.floor(s.standard(reflect=GREY, reflect_dim_distance_on=True, reflect_dim_distance=1,
                                                   reflect_dim_distance_falloff=0.8)),
     "glass": glass,

@@ -79,9 +79,9 @@ float getDensityAbove(const Layer* layer, float glossiness, float4 dir, float li
 }
 
 // The density by which the layer's highlight and its rays share lamps, as ReflectionModel::getSharedDensity
-// tells it; 0: by that of each direction.
-float getSharedDensity(const Layer* layer) {
-    if (layer->hilightGlossiness <= layer->reflectionGlossiness) return 0.0f;
+// tells it; 0: by that of each direction. isAlone: no ray follows, so the highlight brings all of their light.
+float getSharedDensity(const Layer* layer, int isAlone) {
+    if (!isAlone && layer->hilightGlossiness <= layer->reflectionGlossiness) return 0.0f;
     if (layer->hilightGlossiness >= SHARP) return UNLIMITED; // rays alone find the lamps
     const Lobe* lobe = &layer->lobe;
     const float4 peak = lobe->model == phongModel ? lobe->mirror : getReflectDir(lobe->view, lobe->normal);
@@ -190,6 +190,8 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
                                        ? layer->reflectionGlossiness
                                        : getShare(hit, material, hilightGlossinessSlot);
         layer->refractionGlossiness = getShare(hit, material, refractionGlossinessSlot);
+    } else if (!(material->flags & (mtlLocksGlossiness | mtlLimitsHilight))) {
+        layer->hilightGlossiness = getShare(hit, material, hilightGlossinessSlot);
     }
     setReflectivity(hit->scene, layer, rayState, outerIor);
     layer->refraction *= getRest(layer->reflection);
@@ -210,9 +212,12 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
     Material material = layer->material;
     if (layer->hilightGlossiness < SHARP &&
         (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics) &&
-        (!(material->flags & mtlLimitsHilight) || isWithinDepth(scene, rayState, material->reflectionDepth))) {
+        (!(material->flags & mtlLimitsHilight) ||
+         (scene->camera->numBounces && isWithinDepth(scene, rayState, material->reflectionDepth)))) {
+        const int isAlone = RAY_STATE_DEPTH >= scene->camera->numBounces ||
+                            !isWithinDepth(scene, rayState, material->reflectionDepth);
         const float density = getDensityAbove(layer, layer->hilightGlossiness, light->dir, light->density),
-                    shared = getSharedDensity(layer);
+                    shared = getSharedDensity(layer, isAlone);
         answer += layer->reflection * (0.5f * density * light->specular *
                                        powerHeuristic(light->density, shared > 0.0f ? shared : density));
     }

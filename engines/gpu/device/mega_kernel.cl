@@ -92,7 +92,7 @@ int reflect(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
     if (layer->reflectionGlossiness < SHARP) {
         dir = drawFromLobe(&layer->lobe, layer->reflectionGlossiness, uv);
         if (dot(dir, up) < 0.0f && layer->material->flags & mtlFixesDarkEdges) dir = getReflectDir(dir, up);
-        const float shared = getSharedDensity(layer);
+        const float shared = getSharedDensity(layer, 0);
         const float density =
             shared > 0.0f ? shared : getDensityAbove(layer, layer->reflectionGlossiness, dir, 1.0f);
         if (density < UNLIMITED) RAY_STATE_DENSITY_SQR = clamp(squared(density), 1e-12f, 0.5f * UNLIMITED);

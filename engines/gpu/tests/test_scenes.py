@@ -29,7 +29,7 @@ TYPES_WITH_CODE = {"MtlSingleBRDF", "MtlMulti", "MtlMaterialID", "BRDFDiffuse", 
 LOST_IN_CODE = {
     "closed box", "self-illumination", "half opaque", "frosted glass", "frosted glass before an invisible lamp",
     "coloured glass", "one side, from behind", "thin glass in metres", "glass in glass", "pale shadow of foggy glass",
-    "lamp without highlights",
+    "lamp without highlights", "large lamp in metal without traced reflections",
     "sky image thrice", "shallow mirrors", "culled back faces", "harder indirect light", "paler indirect light",
     # its eight texels keep their size here, and are decoded before they are blended
     "bitmap"}

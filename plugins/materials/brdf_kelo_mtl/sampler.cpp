@@ -91,7 +91,8 @@ void DRR_BRDF::weighUpperLayers(KeloContext& ctx, float most) {
         hilightLobe = reflectLobe;
     else if (hilight)
         hilightLobe = model.makeLobe(model.getExponent(point->hilightGlossiness), ctx.rayDir, mirror, frame);
-    if (spreadsRays && hilight && point->hilightGlossiness > point->reflectGlossiness)
+    const bool sharper = spreadsRays && point->hilightGlossiness > point->reflectGlossiness;
+    if (hilight && (sharper || !tracesReflectionFrom(ctx))) // alone, highlights bring what rays would
         sharedDensity = model.getSharedDensity(hilightLobe);
 }
 

@@ -39,11 +39,12 @@ void ReflectionBRDF::setPoint(KeloContext& ctx, const ReflectionPoint& point) {
     const SurfaceFrame frame = buildAnisotropicFrame(ctx, point);
     hilightLobe = reflectionLobe = model->makeLobe(reflectionExponent, ctx.rayDir, mirror, frame);
     hilightLobe.exponent = hilightExponent;
-    if (reflectionExponent == sharp) return;
+    const bool sendsRays = settings->traceReflections && settings->subdivs;
     if (hilightExponent == sharp)
         sharedDensity = unlimited; // rays alone find the lamps
-    else if (settings->traceReflections && point.hilightGlossiness > point.reflectionGlossiness)
+    else if (!sendsRays || point.hilightGlossiness > point.reflectionGlossiness)
         sharedDensity = model->getSharedDensity(hilightLobe);
+    if (reflectionExponent == sharp) return;
     numSamples = settings->subdivs * settings->subdivs;
     map = onMatte ? nullptr : settings->map.get(ctx);
     mapExponent = reflectionExponent;

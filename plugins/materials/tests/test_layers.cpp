@@ -150,6 +150,32 @@ TEST(Layers, HighlightsAreReflectionsOfLights) {
     }
 }
 
+// Where no rays are sent, highlights alone show the lamps, large ones too.
+TEST(Layers, HighlightsReplaceReflectionsThatAreNotTraced) {
+    const Layer coat{"BRDFReflection", glossy(0.7f)},
+        metal{"BRDFKeloMtl", {{"diffuse", black}, {"reflect", white}, {"reflect_glossiness", 0.7f}}};
+    const struct {
+        Layer layer;
+        ParamValue untraced;
+    } cases[] = {
+        {coat, {"trace_reflections", 0}}, {coat, {"subdivs", 0}},           {metal, {"reflect_trace", 0}},
+        {metal, {"reflect_depth", 0}},    {metal, {"option_cutoff", 2.0f}},
+    };
+    for (const auto& c : cases) {
+        MaterialScene scene;
+        LitSurface lamp({-0.6f, -0.5f, 2}, {0, 1, 0}, {1, 0, 0}, scene.add<AreaLight>(areaLight));
+        Floor floor;
+        KeloPlugin& layer = make(scene, c.layer);
+        scene.show(floor, scene.stack({&layer}));
+        scene.add(lamp);
+        scene.begin();
+        const float traced = scene.trace(above, down, 256).r;
+        scene.set(layer, c.untraced);
+        scene.restart();
+        EXPECT_NEAR(scene.trace(above, down, 256).r, traced, 0.03f * traced) << c.untraced.name;
+    }
+}
+
 TEST(Reflection, SharesTheLightWithWhatIsBelow) {
     const Color sky(0.5f), half(0.5f);
     const struct {
