@@ -276,6 +276,8 @@ SCENES = {
     "frosted glass": lambda s: glass(s, refract_glossiness=0.8),
     "frosted glass before an invisible lamp": lambda s: (glass(s, refract_glossiness=0.8), s.light(
         "LightSphere", at=(0, 1.5, 0.75), radius=0.4, intensity=8, invisible=True, subdivs=1)),
+    "frosted glass with a pale shadow before a lamp": lambda s: (
+        glass(s, refract_glossiness=0.6, refract_affect_shadows=True), s.light("LightOmni", at=(0, 1.5, 0.75), intensity=8)),
     "coloured glass": lambda s: (glass(s, fog_color=[0.9, 0.5, 0.3]), s.ball(s.matte(), sphere(0.4, 8))),
     "thin glass in metres": lambda s: (s.add("SettingsUnitsInfo", "/units", meters_scale=1),
                                        s.ball(s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3]),

@@ -199,6 +199,14 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     if (layer->side == farSide) layer->reflection = layer->refraction = ZERO;
 }
 
+// Whether light samples find lamps behind frosted glass, as DRR_BRDF::samplesLightsBehind tells it.
+int samplesLightsBehind(Scene scene, const RayState* rayState, const Layer* layer) {
+    const int flags = layer->material->flags;
+    return layer->refractionGlossiness < SHARP && layer->isBehind && !(flags & mtlHasFacets) &&
+           (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->refractCaustics) &&
+           (!(flags & mtlAffectsShadows) || RAY_STATE_DENSITY_SQR >= UNLIMITED);
+}
+
 // Returns what the layer sends of the light sample along the path. Each part is weighted against the rays
 // that may find the same light.
 float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, const LightSample* light,
@@ -221,11 +229,11 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
         answer += layer->reflection * (0.5f * density * light->specular *
                                        powerHeuristic(light->density, shared > 0.0f ? shared : density));
     }
-    if (layer->refractionGlossiness < SHARP && layer->isBehind &&
-        !(material->flags & (mtlAffectsShadows | mtlHasFacets))) {
-        const float density =
+    if (samplesLightsBehind(scene, rayState, layer)) {
+        float density =
             getSpecularDensity(light->dir, layer->refracted, getPhongExponent(layer->refractionGlossiness)) *
             clamp(10.0f * cosine, 0.0f, 1.0f);
+        if (light->density >= UNLIMITED && RAY_STATE_GET_FLAG(RT_PATH_GI)) density = fmin(density, 16.0f);
         answer +=
             layer->refraction * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
     }

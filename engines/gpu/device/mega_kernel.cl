@@ -121,16 +121,17 @@ int refract(Scene scene, RayState* rayState, const Layer* layer, float2 uv) {
         if (dot(dir, layer->geomNormal) * (layer->isBehind ? 1.0f : -1.0f) < 0.0f) return 0;
         if (layer->material->glossyAsDiffuse && !scene->camera->refractCaustics) flags |= RT_PATH_NOSPECULAR;
     }
+    const int shares = samplesLightsBehind(scene, rayState, layer);
     const float4 lastScatter = rayState->lastScatter;
     const int before = RAY_STATE_GET_FLAG(RT_GI | RT_NO_LIGHTS);
     makeSpawnedRay(rayState, flags, dir, 0.0f, UNLIMITED);
-    // With mtlAffectsShadows, lights behind the surface count as for the ray before it.
-    if (layer->material->flags & mtlAffectsShadows) {
+    if (shares) {
+        RAY_STATE_DENSITY_SQR = fmin(squared(density), 0.5f * UNLIMITED);
+    } else if (layer->material->flags & mtlAffectsShadows) { // lights behind count as for the ray before it
         rayState->lastScatter = lastScatter;
         RAY_STATE_SET_FLAG(before);
-    } else { // only a ray that leaves the object competes with highlights
-        RAY_STATE_DENSITY_SQR =
-            layer->isBehind && density < UNLIMITED ? fmin(squared(density), 0.5f * UNLIMITED) : UNLIMITED;
+    } else {
+        RAY_STATE_DENSITY_SQR = UNLIMITED;
     }
     return 1;
 }

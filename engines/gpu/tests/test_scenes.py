@@ -28,6 +28,7 @@ TYPES_WITH_CODE = {"MtlSingleBRDF", "MtlMulti", "MtlMaterialID", "BRDFDiffuse", 
                    "TexNoiseMax", "TexFalloff", "TexInvert"}
 LOST_IN_CODE = {
     "closed box", "self-illumination", "half opaque", "frosted glass", "frosted glass before an invisible lamp",
+    "frosted glass with a pale shadow before a lamp",
     "coloured glass", "one side, from behind", "thin glass in metres", "glass in glass", "pale shadow of foggy glass",
     "lamp without highlights", "large lamp in metal without traced reflections",
     "sky image thrice", "shallow mirrors", "culled back faces", "harder indirect light", "paler indirect light",

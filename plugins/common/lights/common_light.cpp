@@ -102,8 +102,7 @@ TraceTransform CommonLight::getInverseTransform(double time) const {
 int CommonLight::getSampleFlags(const KeloContext& ctx, int wanted) const {
     const KeloSequenceData* sequence = ctx.renderer->getSequenceData();
     int flags = lightFlags | (wanted & evalShadowRays);
-    if (ctx.rayFlags & rayGI && (!sequence->gi.reflect_caustics || sequence->noGISpecular))
-        flags &= ~evalSpecularLight;
+    if (ctx.rayFlags & rayGI && sequence->noGISpecular) flags &= ~evalSpecularLight;
     return flags;
 }
 

@@ -61,8 +61,8 @@ struct LayerViews {
 
     struct Refraction : Traced {
         explicit Refraction(DRR_BRDF& all) : Traced(all, all.refractWeight) {}
-        float evalLight(KeloContext&, const Vector& L, float lightPdf) const override {
-            return all.evalRefractedLight(L, lightPdf);
+        float evalLight(KeloContext& ctx, const Vector& L, float lightPdf) const override {
+            return all.evalRefractedLight(ctx, L, lightPdf);
         }
         int getNumSamples(KeloContext&, int) override { return all.material->refractSubdivs; }
         KeloContext* getNewContext(KeloContext& ctx, int& sequenceID, int kind) override {

@@ -33,8 +33,9 @@ static void aim(KeloContext& ctx, KeloContext& child, const Vector& dir) {
 bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u, Color& tint) const {
     // Transparent shadows let light samples pass this surface, so the ray meets lights as the ray before it
     // would have.
-    if (material->refractAffectShadows) child.continueRay(ctx);
     const bool bends = ctx.depth < refractDepth;
+    const bool shares = !material->dispersionOn && samplesLightsBehind(ctx);
+    if (material->refractAffectShadows && !shares) child.continueRay(ctx);
     if (!bends || !glossyRefraction) {
         aim(ctx, child, bends ? refracted : ctx.rayDir);
         return true;
@@ -45,9 +46,7 @@ bool DRR_BRDF::aimRefraction(KeloContext& ctx, KeloContext& child, float u, Colo
     const bool leaves = backSide != totalReflection;
     if (dot(dir, geomNormal) * (leaves ? -1 : 1) > 0) return false;
     aim(ctx, child, dir);
-    // Only a ray that leaves the object shares its lights with samples, which evalRefractedLight answers.
-    if (!material->refractAffectShadows && backSide && !totalReflection)
-        child.rayProbability = getCosineLobeDensity(refractExponent, u);
+    if (shares) child.rayProbability = getCosineLobeDensity(refractExponent, u);
     return true;
 }
 

@@ -64,7 +64,7 @@ void DRR_BRDF::weighUpperLayers(KeloContext& ctx, float most) {
     tracesRefraction = material->refractTrace && options.mtl_reflectionRefraction && refracts;
     glossyReflection = point->reflectGlossiness < sharpGlossiness;
     hilight = point->hilightGlossiness < sharpGlossiness && reflects;
-    glossyRefraction = (!point->refract.isBlack() || material->translucency) &&
+    glossyRefraction = refracts && (!point->refract.isBlack() || material->translucency) &&
                        (material->dispersionOn || point->refractGlossiness < sharpGlossiness);
     if (glossyRefraction) {
         // The roughness of a clear object that splits colours.
@@ -196,16 +196,24 @@ float DRR_BRDF::evalHilight(KeloContext& ctx, const Vector& L, float lightPdf) c
     return weighHilight(density, lightPdf, sharedDensity);
 }
 
+// Whether light samples find lamps behind frosted glass, as its rays do where they leave it. With
+// refractAffectShadows, only those that the surface before the glass has not found through it.
+bool DRR_BRDF::samplesLightsBehind(const KeloContext& ctx) const {
+    return glossyRefraction && backSide && !totalReflection && ctx.depth < refractDepth &&
+           (!material->refractAffectShadows || ctx.rayProbability >= unlimited);
+}
+
 // The highlight of a light behind frosted glass.
-float DRR_BRDF::evalRefractedLight(const Vector& L, float lightPdf) const {
+float DRR_BRDF::evalRefractedLight(const KeloContext& ctx, const Vector& L, float lightPdf) const {
     const float cosine = dot(normal, L);
-    if (!backSide || totalReflection || !glossyRefraction || refractWeight.intensity() <= 1e-6f ||
-        material->refractAffectShadows || !(cosine > 0))
-        return 0;
+    if (!samplesLightsBehind(ctx) || refractWeight.intensity() <= 1e-6f || !(cosine > 0)) return 0;
     if (material->dispersionOn && lightPdf < unlimited) return 0; // the rays alone show it in its colours
     double density =
         std::pow(std::max(0.0, double(dot(L, refracted))), double(refractExponent)) * (refractExponent + 1.0);
     if (cosine < 0.1f) density *= cosine * 10;
+    // Few diffuse rays find the sun behind nearly clear glass, and show it as specks: so little of it counts.
+    constexpr double mostOfSun = 16;
+    if (lightPdf >= unlimited && ctx.rayFlags & rayGI) density = std::min(density, mostOfSun);
     return weighHilight(density, lightPdf);
 }
 
@@ -215,7 +223,7 @@ Color DRR_BRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& uns
     if (flags & evalDiffuseLight) answer += diffuseWeight * evalDiffuse(L, lightPdf);
     if (!point->matt && flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
         answer += reflectWeight * evalHilight(ctx, L, lightPdf);
-        answer += refractWeight * evalRefractedLight(L, lightPdf);
+        answer += refractWeight * evalRefractedLight(ctx, L, lightPdf);
     }
     answer *= light;
     light *= point->transparency;

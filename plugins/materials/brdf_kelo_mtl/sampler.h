@@ -49,10 +49,11 @@ private:
     void shareLight(KeloContext&);
     SurfaceFrame getFrame(KeloContext&) const;
 
+    bool samplesLightsBehind(const KeloContext&) const;
     // What each layer would answer to a light sample if it were white. lightPdf: the density of the sample.
     float evalDiffuse(const Vector& L, float lightPdf) const;
     float evalHilight(KeloContext&, const Vector& L, float lightPdf) const;
-    float evalRefractedLight(const Vector& L, float lightPdf) const;
+    float evalRefractedLight(const KeloContext&, const Vector& L, float lightPdf) const;
 
     // What a layer's rays meet: the share of objects, and the light of the environment elsewhere.
     struct Seen {
