@@ -131,7 +131,9 @@ void DRR_BRDF::setReflectivity(KeloContext& ctx) {
 // Reflection comes first, then refraction, and the diffuse layer has the rest.
 void DRR_BRDF::shareLight(KeloContext& ctx) {
     const int mode = material->energyMode;
-    if (material->reflectTrace) refractWeight *= passBy(reflectWeight, mode);
+    // After a total reflection, the reflected light is what the refraction has left inside.
+    const bool reflects = totalReflection ? material->refractTrace : material->reflectTrace;
+    if (reflects) refractWeight *= passBy(reflectWeight, mode);
 
     const int translucent = material->translucency;
     if (backSide && (translucent == translucencyInward || (translucent && !(ctx.rayFlags & rayInside)))) {
@@ -144,7 +146,7 @@ void DRR_BRDF::shareLight(KeloContext& ctx) {
         refractWeight = light * through;
     } else {
         Color above;
-        if (material->reflectTrace) above += reflectWeight;
+        if (reflects) above += reflectWeight;
         if (material->refractTrace) above += refractWeight;
         diffuseWeight *= passBy(above, mode);
     }
