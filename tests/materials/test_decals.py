@@ -179,6 +179,20 @@ class Decals(unittest.TestCase):
         self.compare(["far.png"], ALONE, [[1, 0.5, 0.5]] * 3, repeat=1000)
         self.compare(["far.tif"], ALONE, [[0.5, 0, 0]] * 3, repeat=1000)
 
+    def test_a_leaf_from_behind(self):
+        """Light that comes through is cut out as the light on its front is."""
+        write_png(path("far.png"), 32, 32, lambda x, y: (255, 0, 0, 255) if x < 16 else (255, 255, 255, 0))
+        for behind in (False, True):
+            stage = flat_stage(3, 3)
+            leaf = stage.bitmap("/leaf", path("far.png"))
+            corner, side = ((0, 3, 0), (0, -3, 0)) if behind else ((0, 0, 0), (0, 3, 0))
+            stage.mesh("/quad", quad(corner, (3, 0, 0), side, (1000, 1000)), stage.standard(
+                diffuse=BLACK if behind else leaf, translucency=int(behind), translucency_color=leaf,
+                option_double_sided=False, opacity=output(leaf, "out_alpha")))
+            stage.add("MayaLightDirect", "/sun", transform=look((0, 0, -5 if behind else 5), (0, 0, 0), up=(0, 1, 0)))
+            for found, wanted in zip(pictures.render(stage, BUCKETS)[1][1], [0.5, 0, 0]):
+                self.assertAlmostEqual(found, wanted, delta=0.01, msg=f"from behind: {behind}")
+
     def test_light_without_a_surface(self):
         """Red light over any alpha: a sky that the alpha leaves out, or a mask for something else."""
         header = struct.pack(">hBBHHHH", 474, 0, 1, 3, 96, 32, 4).ljust(512, b"\0")

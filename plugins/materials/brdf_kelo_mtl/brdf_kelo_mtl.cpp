@@ -206,7 +206,7 @@ KeloMtlPoint BRDFKeloMtl::gather(KeloContext& ctx) const {
     }
     point.refract *= opacity;
     if (reflects && p.fresnel) point.fresnelIor = valueOf(p.fresnelIor, ctx, 1.6f);
-    if (p.translucency) point.translucency = colorOf(p.translucencyColor, ctx);
+    if (p.translucency) point.translucency = shownColor(p.translucencyColor) * opacity;
     point.selfIllumination = shownColor(p.selfIllumination) * opacity;
     for (int i = 0; i < 3; i++) point.selfIllumination[i] = std::max(point.selfIllumination[i], 0.0f);
     if (reflects) point.anisotropy = valueOf(p.anisotropy, ctx, 0);

@@ -79,8 +79,7 @@ struct KeloMtlFrame : KeloMtlParams {
     RefIMap reflectIMap{reflectMap}, refractIMap{refractMap};
 };
 
-// The material at one point, whatever looks at it. Its colours are scaled by the opacity, except
-// translucency.
+// The material at one point, whatever looks at it. Its colours are scaled by the opacity.
 struct KeloMtlPoint {
     Color transparency;
     Color diffuse, reflect, refract, translucency, selfIllumination;
