@@ -43,8 +43,12 @@ int TracedLayer::getNumSamples(KeloContext& ctx, int) {
     return ctx.rayFlags & rayPhoton || ctx.takesOneSample() ? 0 : numSamples;
 }
 
-KeloContext* TracedLayer::spawn(KeloContext& ctx, uint32_t flags, const Vector& dir) {
-    KeloContext* child = ctx.newSpawnContext(filter, int(flags | mapFlags), dir);
+KeloContext* TracedLayer::spawn(KeloContext& ctx, uint32_t flags, const Vector& dir, float cutoff) {
+    const float strength = (filter * ctx.pathWeight).intensity();
+    const float chance = strength > cutoff ? 1 : strength / cutoff;
+    if (!(chance > 0) || (chance < 1 && ctx.getDMCValue() >= chance)) return nullptr;
+    rayWeight = filter / chance;
+    KeloContext* child = ctx.newSpawnContext(rayWeight, int(flags | mapFlags), dir);
     if (!child) return nullptr;
     if (getNumSamples(ctx, 0) > 1) child->oneOfMany = true;
     if (takesAlphaFromRays(ctx)) child->flags2 |= ownAlpha;
@@ -92,8 +96,8 @@ void ReflectingLayer::face(const KeloContext& ctx, int flags) {
     ray = nullptr;
 }
 
-KeloContext* ReflectingLayer::sendRay(KeloContext& ctx, uint32_t flags) {
-    ray = spawn(ctx, onMatte ? flags & ~uint32_t(rayEnvironment) : flags, mirror);
+KeloContext* ReflectingLayer::sendRay(KeloContext& ctx, uint32_t flags, float cutoff) {
+    ray = spawn(ctx, onMatte ? flags & ~uint32_t(rayEnvironment) : flags, mirror, cutoff);
     if (ray && onMatte) ray->flags2 |= ownAlpha;
     return ray;
 }

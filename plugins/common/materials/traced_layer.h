@@ -30,15 +30,15 @@ public:
     void traceForward(KeloContext&, int doDiffuse) override;
 
 protected:
-    bool isWorthARay(const KeloContext& ctx, float cutoff) const {
-        return (filter * ctx.pathWeight).intensity() > cutoff;
-    }
-    KeloContext* spawn(KeloContext&, uint32_t flags, const Vector& dir);
+    // Rays whose light would count less than the cutoff are sent by chance, and weigh more: so what is faint
+    // fades, and does not end at a line. Null: none is sent.
+    KeloContext* spawn(KeloContext&, uint32_t flags, const Vector& dir, float cutoff);
     // Fills the context's result as if the layer's rays had seen this light.
     void storeTraceResult(KeloContext&, const Color& light);
     void writeChannel(KeloContext&, int channel, float value) const;
 
     Color filter, passThrough;
+    Color rayWeight;    // of the ray that was sent last: the filter, or more
     int numSamples = 0; // 0: it is sharp, one ray will do
     int affectAlpha = alphaOpaque;
     IrradianceMap* map = nullptr; // null: no interpolation
@@ -58,7 +58,7 @@ public:
 
 protected:
     void face(const KeloContext&, int flags); // BSDFFlags
-    KeloContext* sendRay(KeloContext&, uint32_t flags);
+    KeloContext* sendRay(KeloContext&, uint32_t flags, float cutoff = 0);
     // Tells the matte how much of its background is covered by reflected objects.
     void coverMatte(KeloContext&, const Color& covered) const;
 

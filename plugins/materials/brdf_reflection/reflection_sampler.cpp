@@ -122,18 +122,16 @@ KeloContext* ReflectionBRDF::drawRay(KeloContext& ctx) {
 }
 
 KeloContext* ReflectionBRDF::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
-    if (kind == noRays || !settings->traceReflections || !reflects || !settings->subdivs ||
-        !isWorthARay(ctx, settings->cutoff))
-        return nullptr;
+    if (kind == noRays || !settings->traceReflections || !reflects || !settings->subdivs) return nullptr;
     sequenceID = reflectionSequence;
-    if (reflectionExponent == sharp) return sendRay(ctx, spawnMirror);
+    if (reflectionExponent == sharp) return sendRay(ctx, spawnMirror, settings->cutoff);
 
     uint32_t flags = spawnGlossyReflection;
     const int asGI = settings->glossyAsGI;
     if (asGI == glossyAlwaysGI || (asGI == glossyOnGIRays && ctx.rayFlags & rayGI)) flags |= rayGI;
     if (asGI != glossyNeverGI && !ctx.renderer->getSequenceData()->gi.reflect_caustics)
         flags |= rayNoSpecular;
-    return sendRay(ctx, flags);
+    return sendRay(ctx, flags, settings->cutoff);
 }
 
 float ReflectionBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
@@ -158,7 +156,7 @@ Color ReflectionBRDF::getColor(KeloContext&, const Color& traced) {
     const float band = settings->dimFalloff * settings->dimDistance;
     const float left = settings->dimDistance - float(ray->hitDistance);
     if (band <= 1e-6f || left >= band) return traced;
-    return mix(getEnvironmentBehind(*ray) * filter, traced, left / band);
+    return mix(getEnvironmentBehind(*ray) * rayWeight, traced, left / band);
 }
 
 Color ReflectionBRDF::getAlpha(KeloContext& ctx, const Color& traced) {

@@ -83,8 +83,7 @@ int MyGlossyGlassBRDF::getNumSamples(KeloContext& ctx, int flags) {
 }
 
 KeloContext* MyGlossyGlassBRDF::getNewContext(KeloContext& ctx, int& sequenceID, int kind) {
-    if (kind == noRays || !settings->traceRefractions || !isWorthARay(ctx, settings->cutoff) ||
-        !mayRefract(ctx) || ctx.depth > deepestRefraction)
+    if (kind == noRays || !settings->traceRefractions || !mayRefract(ctx) || ctx.depth > deepestRefraction)
         return nullptr;
     if (bends)
         bend(ctx);
@@ -95,7 +94,7 @@ KeloContext* MyGlossyGlassBRDF::getNewContext(KeloContext& ctx, int& sequenceID,
     const uint32_t flags = sharp.totalReflection        ? spawnMirror
                            : spreads() && exponent >= 0 ? spawnGlossyRefraction
                                                         : spawnRefraction;
-    return spawn(ctx, flags, sharp.dir);
+    return spawn(ctx, flags, sharp.dir, settings->cutoff);
 }
 
 float MyGlossyGlassBRDF::setupContext(KeloContext& ctx, KeloContext& child, float u, int) {
@@ -132,7 +131,7 @@ std::optional<Vector> MyGlossyGlassBRDF::sampleDispersed(KeloContext& ctx, KeloC
     if (ctx.wavelength == 0) {
         child.wavelength =
             shortestWavelength + (longestWavelength - shortestWavelength) * getDMCParam(child, 2);
-        child.weight = filter * getWavelengthWeight(child.wavelength);
+        child.weight = rayWeight * getWavelengthWeight(child.wavelength);
         child.pathWeight = ctx.pathWeight * child.weight;
     }
     const float narrowness = exponent >= 0 ? exponent : getGlassExponent(sharpestGlossiness);
