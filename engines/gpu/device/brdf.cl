@@ -33,11 +33,10 @@ float getLobeDensity(const Lobe* lobe, float glossiness, float4 dir) {
         return spread < 2e-6f ? 0.0f
                               : getSpecularDensity(halfway, normal, getPhongExponent(glossiness)) / spread;
     }
-    const float cosine = fmax(dot(normal, dir), -dot(normal, lobe->view));
-    const float height = dot(halfway, normal), width = getWardWidth(glossiness);
-    if (cosine < 1e-3f || height < 1e-3f) return 0.0f;
-    const float tangent = length(cross(halfway, normal)) / height;
-    return exp(-tangent * tangent / width) / (2.0f * width * cosine);
+    const float height = dot(halfway, normal), spread = -dot(halfway, lobe->view);
+    if (height < 1e-3f || spread < 1e-6f) return 0.0f;
+    const float width = getWardWidth(glossiness), tangent = length(cross(halfway, normal)) / height;
+    return exp(-tangent * tangent / width) / (2.0f * width * height * height * height * spread);
 }
 
 float4 drawFromLobe(const Lobe* lobe, float glossiness, float2 uv) {

@@ -17,16 +17,25 @@ double cosinePower(const Vector& unit, double exponent) {
     return std::exp(0.5 * exponent * std::log1p(-std::min(sine2, 1 - 1e-12)));
 }
 
+// Where brushing stretches a lobe, its density falls to this share. local: a unit vector, by toLocal.
+float getStretchedShare(const ReflectionLobe& lobe, const Vector& local) {
+    const float length = local.length();
+    const Matrix& m = lobe.toWorld;
+    return 1 / std::max(std::abs(mixed(m.f[0], m.f[1], m.f[2])) * length * length * length, 1e-6f);
+}
+
 // A power of the cosine to the mirror direction.
 class Phong final : public ReflectionModel {
 public:
     bool isAroundMirror() const override { return true; }
     LobeSample sample(const ReflectionLobe& lobe, float u, float v) const override {
-        return {normalize0(lobe.toWorld * sampleCosineLobe(lobe.exponent, u, v)),
-                getCosineLobeDensity(lobe.exponent, u)};
+        const Vector dir = normalize0(lobe.toWorld * sampleCosineLobe(lobe.exponent, u, v));
+        return {dir, getCosineLobeDensity(lobe.exponent, u) * getStretchedShare(lobe, lobe.toLocal * dir)};
     }
     float getDensity(const ReflectionLobe& lobe, const Vector& out) const override {
-        return float(cosinePower(normalize0(lobe.toLocal * out), lobe.exponent) * (lobe.exponent + 1.0));
+        const Vector local = lobe.toLocal * out;
+        return float(cosinePower(normalize0(local), lobe.exponent) * (lobe.exponent + 1.0)) *
+               getStretchedShare(lobe, local);
     }
 };
 
@@ -36,15 +45,19 @@ public:
     LobeSample sample(const ReflectionLobe& lobe, float u, float v) const override {
         const Vector half = normalize0(lobe.toWorld * sampleCosineLobe(lobe.exponent, u, v));
         const float spread = 4 * std::abs(dot(half, lobe.in));
-        return {mirrored(lobe.in, half), getCosineLobeDensity(lobe.exponent, u) / std::max(spread, 1e-6f)};
+        return {mirrored(lobe.in, half), getCosineLobeDensity(lobe.exponent, u) *
+                                             getStretchedShare(lobe, lobe.toLocal * half) /
+                                             std::max(spread, 1e-6f)};
     }
     float getDensity(const ReflectionLobe& lobe, const Vector& out) const override {
-        const Vector half = out - lobe.in;
-        const float spread = -4 * dot(normalize0(half), lobe.in);
+        const Vector half = normalize0(out - lobe.in);
+        const float spread = -4 * dot(half, lobe.in);
         if (spread < 2e-6f) return 0;
-        Vector local = normalize0(lobe.toLocal * half);
+        Vector local = lobe.toLocal * half;
+        const float share = getStretchedShare(lobe, local);
+        local = normalize0(local);
         local.z = std::abs(local.z); // a facet that faces away from the ray reflects it as one that faces it
-        return float(cosinePower(local, lobe.exponent) * (lobe.exponent + 1.0) / spread);
+        return float(cosinePower(local, lobe.exponent) * (lobe.exponent + 1.0) / spread) * share;
     }
 };
 
@@ -55,11 +68,16 @@ public:
         return std::max((1 - glossiness) * (1 - glossiness), 1e-6f);
     }
     LobeSample sample(const ReflectionLobe& lobe, float u, float v) const override {
-        return sampleWardLobe(u, v, lobe.exponent, lobe.in, lobe.toWorld);
+        const Vector dir = sampleWardLobe(u, v, lobe.exponent, lobe.in, lobe.toWorld).dir;
+        return {dir, getDensity(lobe, dir)};
     }
     float getDensity(const ReflectionLobe& lobe, const Vector& out) const override {
-        if (std::max(dot(lobe.normal, out), -dot(lobe.normal, lobe.in)) < 0.001f) return 0;
-        return evalWardLobe(out, lobe.exponent, lobe.normal, lobe.in, lobe.toLocal);
+        const Vector half = normalize0(out - lobe.in), local = lobe.toLocal * half;
+        const double height = std::abs(local.z), spread = -dot(half, lobe.in);
+        if (height < 0.001 || spread < 1e-6) return 0;
+        const double tan2 = (double(local.x) * local.x + double(local.y) * local.y) / (height * height);
+        return float(std::exp(-tan2 / lobe.exponent) /
+                     (2 * lobe.exponent * height * height * height * spread));
     }
 };
 

@@ -18,21 +18,22 @@ TEST(ReflectionLobes, DensityTellsWhereSamplesGo) {
     enum { phong, blinn, ward, theKelo };
     const struct {
         int type;
-        float glossiness, angle, tolerance;
+        float glossiness, angle, anisotropy;
     } cases[] = {
-        {phong, 0, 0.7f, 0.001f},      {phong, 0.6f, 0, 0.001f},      {phong, 0.8f, 1.3f, 0.001f},
-        {blinn, 0.3f, 0, 0.001f},      {blinn, 0.6f, 0.7f, 0.001f},   {blinn, 0.8f, 1.3f, 0.001f},
-        {ward, 0.9f, 0, 0.03f}, // whose density is exact for narrow lobes alone
-        {theKelo, 0.3f, 0.7f, 0.001f}, {theKelo, 0.6f, 1.3f, 0.001f}, {theKelo, 0.9f, 0, 0.001f},
+        {phong, 0, 0.7f, 0},       {phong, 0.6f, 0, 0},        {phong, 0.8f, 1.3f, 0},
+        {phong, 0.6f, 0.7f, 0.5f}, {blinn, 0.3f, 0, 0},        {blinn, 0.6f, 0.7f, 0},
+        {blinn, 0.8f, 1.3f, 0},    {blinn, 0.6f, 0.7f, -0.5f}, {ward, 0, 0, 0},
+        {ward, 0.5f, 0.7f, 0},     {ward, 0.9f, 1.3f, 0},      {ward, 0.6f, 0.3f, 0.5f},
+        {theKelo, 0.3f, 0.7f, 0},  {theKelo, 0.6f, 1.3f, 0},   {theKelo, 0.9f, 0, 0},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.type << ", " << c.glossiness << ", " << c.angle);
+        SCOPED_TRACE(testing::Message()
+                     << c.type << ", " << c.glossiness << ", " << c.angle << ", " << c.anisotropy);
         const ReflectionModel& model = *ReflectionModel::get(c.type);
         const Vector normal(0, 0, 1), in(std::sin(c.angle), 0, -std::cos(c.angle));
         const auto [u, v] = makeOrthonormalBasis(normal);
-        const Matrix frame(u, v, normal);
-        const ReflectionLobe lobe =
-            model.makeLobe(model.getExponent(c.glossiness), in, {in.x, in.y, -in.z}, {frame, frame});
+        const ReflectionLobe lobe = model.makeLobe(model.getExponent(c.glossiness), in, {in.x, in.y, -in.z},
+                                                   makeBrushedFrame(u, v, normal, c.anisotropy, 0));
         auto light = [](const Vector& d) { return 1 + 0.5 * d.x + 0.3 * d.y * d.z; };
 
         double sampled = 0, summed = 0, total = 0;
@@ -48,8 +49,8 @@ TEST(ReflectionLobes, DensityTellsWhereSamplesGo) {
             total += density;
             summed += density * light(d);
         }
-        EXPECT_NEAR(total, 1, c.tolerance);
-        EXPECT_NEAR(summed, sampled, c.tolerance);
+        EXPECT_NEAR(total, 1, 0.001f);
+        EXPECT_NEAR(summed, sampled, 0.001f);
     }
     EXPECT_EQ(ReflectionModel::get(-1), nullptr);
     EXPECT_EQ(ReflectionModel::get(4), nullptr);
@@ -66,7 +67,7 @@ TEST(ReflectionLobes, AnisotropyKeepsTheMirrorDirection) {
         for (float offset : {-0.1f, 0.1f}) {
             const float along = model.getDensity(lobe, normalize0(mirror + Vector(0.6f, 0, -0.8f) * offset)),
                         across = model.getDensity(lobe, normalize0(mirror + Vector(0, 1, 0) * offset));
-            EXPECT_GT(peak, along) << type;
+            EXPECT_GT(peak, 0.9f * along) << type; // wide lobes lean away from the ray
             EXPECT_GT(along, across) << type;
         }
     }
