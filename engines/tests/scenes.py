@@ -279,6 +279,8 @@ SCENES = {
     "frosted glass with a pale shadow before a lamp": lambda s: (
         glass(s, refract_glossiness=0.6, refract_affect_shadows=True), s.light("LightOmni", at=(0, 1.5, 0.75), intensity=8)),
     "coloured glass": lambda s: (glass(s, fog_color=[0.9, 0.5, 0.3]), s.ball(s.matte(), sphere(0.4, 8))),
+    "coloured glass in a sheet": lambda s: s.ball(s.new("Mtl2Sided", **dict.fromkeys(
+        ("front", "back"), s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3], fog_mult=0.02)))),
     "thin glass in metres": lambda s: (s.add("SettingsUnitsInfo", "/units", meters_scale=1),
                                        s.ball(s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3]),
                                               box(1.5, 1.2, 0.01))),

@@ -61,6 +61,7 @@ typedef struct {
     float reflectionGlossiness, hilightGlossiness, refractionGlossiness;
     float4 view, normal, geomNormal; // the normals of the side that is lit
     int isBehind;                    // the ray comes from the other side
+    int leaves;                      // the ray is inside the object, also where a sheet's back counts as a front
     int isTotal;                     // total reflection: `reflection` is the refraction that cannot leave
     int side;                        // of a thin sheet, or noSheet
     Lobe lobe;
@@ -172,7 +173,7 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
         layer->reflection = getLinearColor(hit, material, reflectionSlot, opacity, shown);
         layer->refraction = getLinearColor(hit, material, refractionSlot, opacity, WHITE);
     }
-    layer->isBehind = dot(layer->view, layer->geomNormal) > 0.0f;
+    layer->isBehind = layer->leaves = dot(layer->view, layer->geomNormal) > 0.0f;
     // Only opaque surfaces have two fronts: objects that light goes through have an inside.
     const int hasTwoFronts =
         (!material || material->flags & mtlDoubleSided) && intensity(layer->refraction) <= 0.001f;
@@ -363,7 +364,7 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
         if (isGlass && !glass && walk.side == noSheet) glass = material;
     }
     layer->material = glass;
-    layer->isBehind = rayState->backSide;
+    layer->isBehind = layer->leaves = rayState->backSide;
     return 0;
 }
 

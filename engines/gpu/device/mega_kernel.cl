@@ -14,7 +14,7 @@ typedef struct {
 } Media;
 
 void crossSurface(Media* media, const Layer* layer) {
-    if (layer->isBehind) {
+    if (layer->leaves) {
         media->top = max(media->top - 1, 0);
     } else {
         media->top = min(media->top + 1, mostMedia - 1);
