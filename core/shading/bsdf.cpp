@@ -55,7 +55,7 @@ Color BRDFSampler::getAlpha(KeloContext& ctx, const Color&) { return getTranspar
 
 void BRDFSampler::traceForward(KeloContext& ctx, int doDiffuse) {
     const Color transparency = getTransparency(ctx);
-    Color color, backdrop, alpha = transparency.whiteComplement();
+    Color color, backdrop, alpha = Color::white();
     int sequenceID = 0;
     if (KeloContext* child = getNewContext(ctx, sequenceID, doDiffuse)) {
         const Color filter = child->weight;

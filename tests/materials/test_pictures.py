@@ -154,17 +154,18 @@ class Pictures(unittest.TestCase):
         self.assertGreater(render(under_a_roof, 4, False)[MIDDLE[1]][MIDDLE[0]][2], 0.01, "the scene's sky lights the roof")
 
     def test_no_sky_where_the_alpha_is_that_of_traced_rays(self):
-        """Half of the light comes from the sky behind a clear or frosted pane, or from a mirror's."""
+        """Half of the light comes from the sky behind a clear or frosted pane, or from a mirror's, and shows when it is laid under."""
         half = [0.5] * 3 + [1]
         for material in (
                 lambda s: s.standard(diffuse=BLACK + [1], refract=half, refract_ior=1, refract_affect_alpha=1),
                 lambda s: s.standard(diffuse=BLACK + [1], refract=half, refract_ior=1, refract_affect_alpha=1, refract_glossiness=0.8),
                 lambda s: s.standard(diffuse=BLACK + [1], reflect=half, reflect_affect_alpha=1),
                 lambda s: s.standard(diffuse=BLACK + [1], reflect=half, reflect_affect_alpha=1, reflect_glossiness=0.8),
-                lambda s: s.stack(s.pane(ior=1, affect_alpha=True, color=[0.5] * 3))):
+                lambda s: s.stack(s.pane(ior=1, affect_alpha=True, color=[0.5] * 3)),
+                lambda s: s.stack(s.coat(share=1, affect_alpha=1, color=[0.5] * 3))):
             picture = render(lambda s: (from_above(s), s.floor(material(s))), 2, False)
             with self.subTest(material=material):
-                self.expect(picture, MIDDLE, BLACK)
+                self.expect(picture, MIDDLE, BLACK + [0.5])
 
     def test_each_side_of_a_sheet_has_its_own_environment(self):
         for height, color in ((5, [0, 1, 0]), (-5, SKY)):

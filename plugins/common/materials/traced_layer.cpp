@@ -1,6 +1,7 @@
 #include "plugins/common/materials/traced_layer.h"
 
 #include "plugins/common/materials/reflection_lobes.h"
+#include "sdk/types/value_functions.h"
 
 #include <kelo/fragment.h>
 
@@ -34,9 +35,10 @@ bool TracedLayer::takesAlphaFromRays(const KeloContext& ctx) const {
     return affectAlpha != alphaOpaque && !(ctx.rayFlags & (rayGI | rayPhoton | rayPrepass));
 }
 
+// The background shows where the layer lets light pass, and where its rays have met nothing.
 Color TracedLayer::getAlpha(KeloContext& ctx, const Color& traced) {
     const Color own = getTransparency(ctx).whiteComplement();
-    return takesAlphaFromRays(ctx) ? own * traced : own;
+    return takesAlphaFromRays(ctx) ? clamp(own - filter * traced.whiteComplement(), 0, 1) : own;
 }
 
 int TracedLayer::getNumSamples(KeloContext& ctx, int) {

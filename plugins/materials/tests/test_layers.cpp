@@ -383,7 +383,8 @@ TEST(Glass, ShadowsAndAlpha) {
         EXPECT_EQ(pane.material->blocksAllLight(), !affects && clear == 0);
         EXPECT_EQ(scene.shade(above, down, rayShadow).transparency,
                   mix(affects ? tint : black, white, clear));
-        EXPECT_EQ(scene.shade(above, down).alpha, affects ? black : Color(1 - clear));
+        EXPECT_EQ(scene.shade(above, down).alpha,
+                  affects ? tint.whiteComplement() * (1 - clear) : Color(1 - clear));
     }
 }
 
