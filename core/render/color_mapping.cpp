@@ -92,9 +92,9 @@ void KeloColorMapper::mapPixels(const AColor* src, AColor* dst, int count, int f
 }
 
 void KeloColorMapper::getMultiplier(Color& out) {
-    const bool isReinhard = type == reinhardMapping;
-    const bool linear = !adaptationOnly && (type == linearMapping || isReinhard);
-    out = Color(linear ? std::max(isReinhard ? darkMult : brightMult, 1e-6f) : 1.0f);
+    const bool curved = type == gammaMapping || type == intensityGammaMapping || type == reinhardMapping;
+    out = adaptationOnly ? Color::white() : exposure * (curved ? darkMult : brightMult);
+    for (int i = 0; i < 3; i++) out[i] = std::max(out[i], 1e-6f);
 }
 
 } // namespace KUtils

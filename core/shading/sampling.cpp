@@ -90,7 +90,10 @@ private:
     // How far the mean may be off. The less of it the pixel shows, the further.
     double getTolerance(const KeloContext& ctx) const {
         const float exposure = sequence.cameraExposure ? sequence.cameraExposure->getMultiplier() : 1;
-        return settings().adaptive_threshold / std::max(1e-6f, ctx.pathWeight.maxComponentValue() * exposure);
+        Color multiplier = Color::white();
+        if (sequence.colorMapper) sequence.colorMapper->getMultiplier(multiplier);
+        const Color shown = ctx.pathWeight * multiplier * exposure;
+        return settings().adaptive_threshold / std::max(1e-6f, shown.maxComponentValue());
     }
 
     static bool agree(double sum, double squares, int n, double tolerance) {

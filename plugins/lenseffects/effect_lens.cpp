@@ -85,6 +85,9 @@ public:
 
     Color getEdgeCeiling() const {
         Color ceiling = sequence.channelFactors ? sequence.channelFactors->getFactors() : Color::white();
+        Color brightness = Color::white();
+        if (sequence.colorMapper) sequence.colorMapper->getMultiplier(brightness);
+        ceiling *= brightness;
         for (int c = 0; c < 3; c++) ceiling[c] = ceiling[c] > 1e-12f ? 1 / ceiling[c] : 1;
         return ceiling;
     }

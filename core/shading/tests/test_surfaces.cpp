@@ -201,6 +201,9 @@ TEST(Surfaces, SamplesAreSpreadAndEndWhenTheyAgree) {
     EXPECT_EQ(run(0, spawnMirror, false).size(), 1u);
     EXPECT_EQ(run(64, spawnLight, true).size(), 64u);
     EXPECT_EQ(run(64, spawnLight, false).size(), 10u); // what the adaptive amount leaves certain
+    scene.renderer.getFrameData()->bright_mult = 0.001f;
+    scene.sequence.colorMapper->frameBegin(&scene.renderer);
+    EXPECT_EQ(run(64, spawnLight, true).size(), 10u); // the exposure hides the noise
     scene.sequence.dmcSampler.subdivs_mult = 0.5f;
     EXPECT_EQ(run(64, spawnDiffuse, false).size(), 16u);
     ctx.release();

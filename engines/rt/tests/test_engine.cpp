@@ -148,11 +148,8 @@ TEST(Engine, OnlyNoisyPixelsGetMoreSamplesAndShowInTheMask) {
 
 TEST(Engine, NoiseCountsAsBrightAsItIsShown) {
     uint64_t before = 0;
-    for (const char* multipliers : {"1", "4"}) {
-        EngineRender render(
-            whiteSky + rightHalf +
-            instance("SettingsColorMapping", "mapping",
-                     R"("dark_mult": )" + std::string(multipliers) + R"(, "bright_mult": )" + multipliers));
+    for (const char* mapping : {"", R"("dark_mult": 4, "bright_mult": 4)", R"("exposure": [16, 16, 16])"}) {
+        EngineRender render(whiteSky + rightHalf + instance("SettingsColorMapping", "mapping", mapping));
         render.width = 15;
         render.threads = 1;
         render.engine.setNoiseThreshold(0.05f);

@@ -112,12 +112,19 @@ float CommonLight::getExposure(KeloContext& ctx) const {
 
 // What the camera sees must show no edge where a light is cut off. So light counts there as bright as colour
 // mapping makes it, and is never cut off where it makes a highlight, which may be millions of times brighter.
+// Bounced light shows no edges: for it only the picture's exposure counts, not the gamma, which would lift
+// the faintest light over the threshold.
 bool CommonLight::mayShow(KeloContext& ctx, const Color& light, BRDFSampler* brdf) const {
     Color shown = light * getExposure(ctx);
     if (shown.intensity() > cutoffThreshold) return true;
-    if (!(shown.intensity() > 0) || ctx.rayFlags & rayGI) return false;
-    if (brdf && getSampleFlags(ctx, 0) & evalSpecularLight && makesHighlights(*brdf)) return true;
+    if (!(shown.intensity() > 0)) return false;
     KeloColorMapper* mapper = ctx.renderer->getSequenceData()->colorMapper;
+    if (ctx.rayFlags & rayGI) {
+        Color multiplier;
+        if (mapper) mapper->getMultiplier(multiplier);
+        return (shown * multiplier).intensity() > cutoffThreshold;
+    }
+    if (brdf && getSampleFlags(ctx, 0) & evalSpecularLight && makesHighlights(*brdf)) return true;
     return mapper && mapper->map(&shown, shown, 0, 0)->intensity() > cutoffThreshold;
 }
 

@@ -125,8 +125,13 @@ TEST(LensEffects, BloomGoesWhereItIsSent) {
         float value;
     } pixels[] = {{8, 8, 2},         {0, 8, 1.727273f},  {8, 0, 1.727273f},  {15, 8, 1.636364f},
                   {0, 0, 1.545455f}, {15, 0, 1.454545f}, {15, 15, 1.363636f}};
+    const std::string dimSkyExposedLong =
+        plugin("SettingsEnvironment", "sky", R"("bg_color": [0.02,0.02,0.02])") +
+        plugin("SettingsColorMapping", "mapping",
+               R"("exposure": [10,10,10], "dark_mult": 10, "bright_mult": 10)");
     for (int target = 0; target < 3; target++) {
-        LensStage stage(sky, evenBloom + R"(, "bloomBuffer": )" + std::to_string(target));
+        LensStage stage(target ? sky : dimSkyExposedLong,
+                        evenBloom + R"(, "bloomBuffer": )" + std::to_string(target));
         stage.shoot();
         stage.shoot();
         EXPECT_EQ(stage.names.size(), target ? 4u : 3u);

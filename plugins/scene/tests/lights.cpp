@@ -446,8 +446,9 @@ TEST(Lights, AreCutOffWhereThePictureHidesThem) {
     } exposure;
     const struct {
         float exposure, mapping, gamma;
-        bool shows;
-    } cases[] = {{1, 1, 1, false}, {100, 1, 1, true}, {1, 100, 1, true}, {1, 1, 2.2f, true}};
+        bool shows, bounces;
+    } cases[] = {
+        {1, 1, 1, false, false}, {100, 1, 1, true, true}, {1, 100, 1, true, true}, {1, 1, 2.2f, true, false}};
     for (const char* type : {"LightRectangle", "LightOmni"})
         for (const auto& c : cases) {
             exposure.multiplier = c.exposure;
@@ -461,8 +462,16 @@ TEST(Lights, AreCutOffWhereThePictureHidesThem) {
             Surface floor = matteFloor();
             scene.add(floor);
             scene.begin();
-            EXPECT_EQ(scene.trace({0, 0, 0.5f}, down).r > 0, c.shows)
-                << type << ", exposure " << c.exposure << ", mapping " << c.mapping << ", gamma " << c.gamma;
+            for (const int kind : {int(spawnCamera), int(spawnCamera | rayGI)}) {
+                KeloContext* ctx = scene.renderer.getThreadData(0)->newContext();
+                ctx->setRay(0, 0, {TracePoint(0, 0, 0.5), down}, kind, 0, 0, unlimited, nullptr,
+                            Color::white());
+                ctx->traceCurrentRay();
+                EXPECT_EQ(ctx->result.color.r > 0, kind & rayGI ? c.bounces : c.shows)
+                    << type << ", exposure " << c.exposure << ", mapping " << c.mapping << ", gamma "
+                    << c.gamma << ", ray " << kind;
+                ctx->release();
+            }
         }
 }
 
