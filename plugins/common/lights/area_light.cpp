@@ -131,7 +131,8 @@ bool PhotoAreaLightSampler::begin(KeloContext& ctx, BRDFSampler* brdf, int& want
     shadows = light->tracesShadows(flags) || light->lightPortal;
     wanted = shadows ? flags | evalShadowRays : flags;
     sequenceID = uint32_t(light->samplerSetting);
-    shadowColor = shadows ? light->evalShadowColor(ctx) : Color();
+    const float brightness = color.intensity();
+    shadowTint = shadows && brightness > 0 ? light->evalShadowColor(ctx) / brightness : Color();
     foundByDiffuseRays = light->sharesWithDiffuseRays() && ctx.diffuseRaysFindLights();
     return true;
 }
@@ -190,7 +191,8 @@ void PhotoAreaLightSampler::shade(const Color& blocked, LightSample& out) {
     out.foundByDiffuseRays = foundByDiffuseRays;
     out.point = finite ? Vector(origin + sample.segment) : sample.direction * unlimited;
     out.unshadowed = sample.color * weight;
-    out.shadowed = shadowColor * blocked + out.unshadowed * blocked.whiteComplement();
+    out.shadowed =
+        shadowTint * out.unshadowed.intensity() * blocked + out.unshadowed * blocked.whiteComplement();
 }
 
 void PhotoAreaLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
@@ -205,7 +207,7 @@ void PhotoAreaLightSampler::shadeSample(KeloContext& ray, LightSample& out) {
 
 int PhotoAreaLightSampler::getPortalMode() { return light->lightPortal; }
 
-bool PhotoAreaLightSampler::isOnlyDimmed() { return !light->lightPortal && shadowColor == Color(); }
+bool PhotoAreaLightSampler::isOnlyDimmed() { return !light->lightPortal && shadowTint == Color(); }
 
 float PhotoAreaLightSampler::getShadowProbability(KeloContext& ctx, const Vector& dir, KeloContext&) {
     return light->getLightPdf(ctx.time, ctx.hitPoint, dir);

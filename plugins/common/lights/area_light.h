@@ -76,7 +76,8 @@ protected:
 private:
     const bool finite; // samples are points on the light, not mere directions
     bool hasSample = false, foundByDiffuseRays = true;
-    Color shadowColor, most; // most: the largest answer of the surface
+    Color shadowTint; // what the shadow colour makes of light with the brightness 1
+    Color most;       // the largest answer of the surface
     int flags = 0;
     AreaSample sample;
 };

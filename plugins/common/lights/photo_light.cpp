@@ -85,11 +85,12 @@ Color PhotoLight::evalColor(KeloContext& ctx) {
     if (colorTex || intensityTex) {
         const Temporarily flags(ctx.rayFlags);
         if (bypassTextureCaches) ctx.rayFlags |= rayNoMappingCache | rayNoResultCache;
-        light = colorTex ? colorTex->getTexColor(ctx).color : color;
-        if (intensityTex)
-            light *= intensityTex->getTexFloat(ctx);
-        else
-            light *= intensity;
+        // A texture shares out the light of a white lamp: its dark places stay dark in photometric units,
+        // too.
+        const Color tint = colorTex ? Color::white() : colorKeys.at(ctx.time);
+        const float amount = intensityTex ? intensityTex->getTexFloat(ctx) : intensityKeys.at(ctx.time);
+        light = colorTex ? colorTex->getTexColor(ctx).color : tint;
+        light *= getUnitFactor(tint, amount, ctx.time);
     } else {
         light = colorKeys.at(ctx.time);
     }
@@ -101,7 +102,8 @@ Color PhotoLight::getLevel(const KeloContext& ctx) const {
 }
 
 Color PhotoLight::evalShadowColor(KeloContext& ctx) {
-    return shadowColorTex ? shadowColorTex->getTexColor(ctx).color : shadowColorKeys.at(ctx.time);
+    return shadowColorTex ? shadowColorTex->getTexColor(ctx).color * unitFactorKeys.at(ctx.time)
+                          : shadowColorKeys.at(ctx.time);
 }
 
 } // namespace KUtils

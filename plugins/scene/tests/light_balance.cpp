@@ -106,7 +106,7 @@ TEST(OpenFloor, IsAsBrightWithGIAsWithout) {
         {"dome for highlights", 0, [](Stage& s) { s.dome().set("affectDiffuse", 0); }},
         {"stored dome", 1, [](Stage& s) { s.dome().set("storeWithIrradianceMap", 1); }},
         {"dome without shadows", 1 + squareShare, [](Stage& s) { s.dome().set("shadows", 0); s.rectangle(); }},
-        {"dome with grey shadows", 1 + squareShare / 4, [](Stage& s) { s.dome().set("shadowColor", Color(0.5f)); s.rectangle(); }},
+        {"dome with grey shadows", 1 + squareShare / 2, [](Stage& s) { s.dome().set("shadowColor", Color(0.5f)); s.rectangle(); }},
         {"dome with short shadows", 1 + squareShare, [](Stage& s) { s.dome().set("dome_rayDistanceMode", 2).set("dome_rayDistance", 0.5f); s.rectangle(); }},
         {"dome with GI's distance, which is off", 1, [](Stage& s) { s.dome().set("dome_rayDistanceMode", 1); s.rectangle(); }, [](KeloSequenceData& s) { s.gi.ray_distance = 0.5f; }},
         {"short diffuse rays", 1, [](Stage& s) { s.dome(); }, [](KeloSequenceData& s) { s.gi.ray_distance_on = 1; }},
@@ -558,7 +558,7 @@ TEST(Shadows, HaveTheColourThatTheirTextureHasAtTheShadedPoint) {
     stage.addFloor();
     stage.addSheet(0.5f);
     stage.begin();
-    EXPECT_NEAR(stage.lookDown(256), 0.5f * 0.8310f, 0.01f); // the mean cosine towards the light
+    EXPECT_NEAR(stage.lookDown(256), 0.5f * squareShare, 0.01f);
 }
 
 TEST(GlossyRays, KeepAlphaAndTransparency) {

@@ -112,6 +112,40 @@ TEST(Lights, ConvertTheirUnits) {
     }
 }
 
+// A lamp that gets its colour, its intensity and its shadow colour from textures shines as one that has them.
+TEST(Lights, ShineAlikeWithTexturesInAllUnits) {
+    Pattern white([](const Vector&) { return AColor(1, 1, 1, 1); });
+    Pattern grey([](const Vector&) { return AColor(0.25f, 0.25f, 0.25f, 1); });
+    struct : WithInterfaces<PluginBase, TextureFloatInterface> {
+        float getTexFloat(KeloContext&) override { return 3e4f; }
+        void getTexFloatBounds(float& min, float& max) override { min = max = 3e4f; }
+    } intensity;
+    for (const char* type : {"LightRectangle", "LightOmni", "LightSpot"})
+        for (int units = 0; units < 5; units++) {
+            Color plain[2];
+            for (const char* texture : {"none", "color_tex", "intensity_tex", "shadowColor_tex"}) {
+                SCOPED_TRACE(testing::Message() << type << ", units " << units << ", " << texture);
+                LightScene scene;
+                TestLight& light = scene.addLight(type).set("units", units).place({0, 0, 4});
+                light.set("intensity", 3e4f).set("shadowColor", Color(0.25f));
+                if (texture == std::string("color_tex")) light.set(texture, &white);
+                if (texture == std::string("shadowColor_tex")) light.set(texture, &grey);
+                if (texture == std::string("intensity_tex")) light.set(texture, &intensity);
+                Surface floor = matteFloor(), roof({0, -5, 2}, {5, 0, 0}, {0, 10, 0});
+                roof.makeLayer = [](KeloContext& ctx) { return new Matte(ctx, {}); };
+                scene.add(floor);
+                scene.add(roof);
+                scene.begin();
+                for (const int shaded : {0, 1}) {
+                    const Color light = scene.trace({shaded ? 1.5f : -1.5f, 0, 1}, down, 16);
+                    if (texture == std::string("none")) plain[shaded] = light;
+                    expectNear(light / plain[shaded], Color::white(), 1e-3f);
+                }
+                expectNear(plain[1] / plain[0], Color(0.25f), 1e-3f);
+            }
+        }
+}
+
 TEST(RectangleLight, IsAsBrightThroughSamplesAsThroughRays) {
     const float expected = skyShare(1, 0.5f, 1.5f);
     for (int way = 0; way < 4;
