@@ -27,43 +27,128 @@ void blendWithEven(double* starts, int count, float adaptivity) {
         starts[i] = adaptivity * starts[i] + (1 - adaptivity) * i * starts[count] / count;
 }
 
-struct Rows : MultiThreadedFor {
-    explicit Rows(const std::function<void(int, int)>& read) : read(read) {}
-    void iteration(int y, int*, int thread, int) override { read(y, thread); }
-    const std::function<void(int, int)>& read;
+// Adds the next of `count` values to their mean.
+void addToMean(Color& mean, const Color& value, int count) { mean += (value - mean) / float(count); }
+
+// A texture as size x size cells, which all render threads read.
+class CellReader {
+public:
+    CellReader(KeloRenderer* renderer, const LightTexMap::Evaluate& evaluate, int size)
+        : size(size),
+          cells(size_t(size) * size_t(size)),
+          sequence(*renderer->getSequenceData()),
+          evaluate(evaluate) {
+        for (int i = 0; i < std::max(sequence.numThreads, 1); i++)
+            contexts.push_back(renderer->getThreadData(i)->newContext());
+    }
+    ~CellReader() {
+        for (KeloContext* context : contexts) context->release();
+    }
+
+    // False when the render was stopped meanwhile.
+    bool readAll() {
+        return run(size, [this](int y, int thread) {
+            for (int cell = y * size; cell < (y + 1) * size; cell++) read(cell, 1, thread);
+        });
+    }
+    bool readLampsClosely();
+
+    const int size;
+    std::vector<Color> cells;
+
+private:
+    bool run(int count, const std::function<void(int i, int thread)>& work) const {
+        struct Loop : MultiThreadedFor {
+            explicit Loop(const std::function<void(int, int)>& work) : work(work) {}
+            void iteration(int i, int*, int thread, int) override { work(i, thread); }
+            const std::function<void(int, int)>& work;
+        };
+        return !Loop(work).run(sequence.threadManager, count, int(contexts.size()), sequence.progress, 0);
+    }
+
+    // Answers the brightest of some places in a cell, and keeps their mean. The places are scattered, evenly
+    // also along rows and columns: no regular pattern hides between them, and no lamp near the pole of a sky,
+    // where it covers thin parts of many cells.
+    float read(int cell, int places, int thread) {
+        constexpr uint32_t half = 1u << 31, goldenRatio = 0x9e3779b9, stepU = 0xc13fa9a9, stepV = 0x91e10da5;
+        const int x = cell % size, y = cell / size;
+        uint32_t fractionU = half + uint32_t(y) * goldenRatio, fractionV = half + uint32_t(x) * goldenRatio;
+        Color& mean = cells[size_t(cell)] = {};
+        float brightest = 0;
+        for (int i = 1; i <= places; i++, fractionU += stepU, fractionV += stepV) {
+            const double u = (x + fractionU * 0x1p-32) / size, v = (y + fractionV * 0x1p-32) / size;
+            Color color = evaluate(*contexts[size_t(thread)], float(u), float(v));
+            if (!std::isfinite(color.intensity())) color = Color(); // such a cell would draw all samples
+            brightest = std::max(brightest, color.intensity());
+            addToMean(mean, color, i);
+        }
+        return brightest;
+    }
+
+    const KeloSequenceData& sequence;
+    const LightTexMap::Evaluate& evaluate;
+    std::vector<KeloContext*> contexts;
 };
+
+// A small lamp, such as the sun, may bring most of the light. One place in each cell finds it, but doesn't
+// tell its size: so all cells that it touches are read closely.
+bool CellReader::readLampsClosely() {
+    constexpr int places = 256;
+    double all = 0;
+    for (const Color& color : cells) all += std::max(0.0f, color.intensity());
+    const double lampBrightness = all / 1000;
+
+    std::vector<bool> isKnown(cells.size());
+    std::vector<int> lamps, around;
+    for (int cell = 0; cell < size * size; cell++)
+        if (cells[size_t(cell)].intensity() > lampBrightness) lamps.push_back(cell);
+    while (!lamps.empty()) {
+        around.clear();
+        for (const int lamp : lamps)
+            for (int i = 0; i < 9; i++) {
+                const int x = (lamp % size + i % 3 + size - 1) % size,
+                          y = (lamp / size + i / 3 + size - 1) % size;
+                const int cell = y * size + x;
+                if (!isKnown[size_t(cell)]) around.push_back(cell);
+                isKnown[size_t(cell)] = true;
+            }
+        std::vector<float> brightest(around.size());
+        const auto readAround = [&](int i, int thread) {
+            brightest[size_t(i)] = read(around[size_t(i)], places, thread);
+        };
+        if (!run(int(around.size()), readAround)) return false;
+        lamps.clear();
+        for (size_t i = 0; i < around.size(); i++)
+            if (brightest[i] > lampBrightness) lamps.push_back(around[i]);
+    }
+    return true;
+}
 
 } // namespace
 
 bool LightTexMap::build(KeloRenderer* renderer, const Evaluate& evaluate) {
-    const KeloSequenceData& sequence = *renderer->getSequenceData();
-    const int size = std::max(resolution, 1), threads = std::max(sequence.numThreads, 1);
-    colors.resize(size_t(size) * size_t(size));
+    constexpr int leastCells = 1024; // each way: of half a sky, the sun covers ten cells
+    const int size = std::max(resolution, 1), parts = std::max(leastCells / size, 1);
+    colors.assign(size_t(size) * size_t(size), {});
     columnStarts.resize(size_t(size) * size_t(size + 1));
     rowStarts.assign(size_t(size + 1), 0);
     width = size;
 
-    std::vector<KeloContext*> contexts;
-    for (int i = 0; i < threads; i++) contexts.push_back(renderer->getThreadData(i)->newContext());
-    const std::function readRow = [&](int y, int thread) {
-        double sum = 0;
-        double* starts = &columnStarts[size_t(y) * size_t(size + 1)];
-        for (int x = 0; x < size; x++) {
-            Color color = evaluate(*contexts[size_t(thread)], (float(x) + 0.5f) / float(size),
-                                   (float(y) + 0.5f) / float(size));
-            if (!std::isfinite(color.intensity())) color = Color(); // such a texel would draw all samples
-            colors[size_t(y) * size_t(size) + size_t(x)] = color;
-            starts[x] = sum;
-            sum += std::max(0.0f, color.intensity());
-        }
-        starts[size] = sum;
-        blendWithEven(starts, size, adaptivity);
-    };
-    const int aborted = Rows(readRow).run(sequence.threadManager, size, threads, sequence.progress, 0);
-    for (KeloContext* context : contexts) context->release();
+    CellReader reader(renderer, evaluate, size * parts);
+    height = reader.readAll() && reader.readLampsClosely() ? size : 0;
+    for (int y = 0; y < height; y++) {
+        Color* row = &colors[size_t(y) * size_t(size)];
+        const Color* cell = &reader.cells[size_t(y) * size_t(parts) * size_t(reader.size)];
+        for (int j = 0; j < parts; j++)
+            for (int i = 0; i < reader.size; i++)
+                addToMean(row[i / parts], *cell++, j * parts + i % parts + 1);
 
-    height = aborted ? 0 : size;
-    for (int y = 0; y < height; y++) rowStarts[size_t(y) + 1] = rowStarts[size_t(y)] + row(y)[size];
+        double* starts = &columnStarts[size_t(y) * size_t(size + 1)];
+        starts[0] = 0;
+        for (int x = 0; x < size; x++) starts[x + 1] = starts[x] + std::max(0.0f, row[x].intensity());
+        rowStarts[size_t(y) + 1] = rowStarts[size_t(y)] + starts[size];
+        blendWithEven(starts, size, adaptivity);
+    }
     blendWithEven(rowStarts.data(), height, adaptivity);
     return isBuilt();
 }

@@ -182,7 +182,9 @@ SurfaceShade DomeLight::getSurfaceShade(KeloContext& ctx) {
     const Color transparency(addsToOthers ? 1.0f : 0.0f);
     if (!map.isBuilt()) return {evalColor(ctx), transparency};
     const auto [u, v] = locate(ctx.rayDir);
-    const Color texel = ctx.depth > 0 ? map.lookup(u, v).color : texture->getTexColor(ctx).color;
+    // What is seen sharply shows no texels.
+    const bool isBlurred = ctx.giDepth > 0 || ctx.rayFlags & rayGlossy;
+    const Color texel = isBlurred ? map.lookup(u, v).color : texture->getTexColor(ctx).color;
     return {texel * getLevel(ctx) * unitFactorKeys.at(ctx.time), transparency};
 }
 

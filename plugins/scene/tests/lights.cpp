@@ -313,6 +313,24 @@ TEST(LightTexMap, DrawsBrightTexelsMoreOften) {
     EXPECT_EQ(map.sample(0.5f, 0.5f).area, unlimited);
 }
 
+TEST(LightTexMap, MissesNeitherFinePatternsNorSmallLamps) {
+    LightScene scene;
+    scene.begin();
+    for (const int resolution : {10, 512})
+        for (const float place : {0.1f, 0.3333f, 0.5f, 0.7123f}) {
+            LightTexMap map;
+            map.resolution = resolution;
+            map.build(&scene.renderer, [&](KeloContext&, float u, float) {
+                return Color(std::fmod(u * 512 + place, 1.0f) < 0.5f ? 1.0f : 0.0f);
+            });
+            EXPECT_NEAR(map.getAverage(), 0.5f, 0.005f) << resolution << ", stripes at " << place;
+            map.build(&scene.renderer, [&](KeloContext&, float u, float v) {
+                return Color(std::hypot(u - place, v - place * place) < 0.002f ? 1e5f : 0.0f);
+            });
+            EXPECT_NEAR(map.getAverage(), 1.2566f, 0.02f) << resolution << ", lamp at " << place;
+        }
+}
+
 TEST(RectangleLight, ShinesWithItsTexture) {
     Pattern checks([](const Vector& uvw) {
         const float grey = uvw.y < 0.5f ? (uvw.x < 0.5f ? 3 : 1) : uvw.x < 0.5f ? 8 : 0;
@@ -444,6 +462,29 @@ TEST(DomeLight, HidesWhereItWasTold) {
     scene.begin();
     expectNear(scene.trace({0, 0, 1}, {0, 0, 1}), {0, 1, 0}, 0);
     expectNear(scene.trace({0, 0, 1}, down), {1, 0, 0}, 0);
+}
+
+TEST(Lights, ShowTheirPicturesSharplyInMirrors) {
+    Pattern slope([](const Vector& v) { return AColor(2 + v.x, 2 + v.y, 0, 1); });
+    for (const std::string type : {"Dome", "Rect"}) {
+        Color seen[2];
+        for (const bool mirrored : {false, true}) {
+            LightScene scene;
+            scene.addLight(type == "Dome" ? "LightDome" : "LightRectangle")
+                .set(type == "Dome" ? "dome_tex" : "rect_tex", &slope)
+                .set(type == "Dome" ? "use_dome_tex" : "use_rect_tex", 1)
+                .set("tex_resolution", 2)
+                .place({0, 0, 4});
+            Surface mirror({-5, -5, 0}, {10, 0, 0}, {0, 10, 0});
+            mirror.makeLayer = [](KeloContext& ctx) { return new Mirror(ctx, Color::white()); };
+            if (mirrored) scene.add(mirror);
+            scene.begin();
+            const float z = mirrored ? -1.0f : 1.0f;
+            seen[mirrored] = scene.trace({0, 0, z * -0.5f}, {0.1f, 0.05f, z});
+        }
+        EXPECT_GT(seen[0].r, 1) << type;
+        expectNear(seen[1], seen[0], 1e-4f);
+    }
 }
 
 TEST(Lights, MoveWhileTheShutterIsOpen) {
