@@ -18,6 +18,6 @@ struct ImageWriterSettings {
     int exrCompression = 0;           // 1 none, 2 RLE, 3 ZIPS, 5 PIZ, 6 PXR24, else ZIP
     KUtils::CharString exrAttributes; // name=value; name=value
     KUtils::ExrCameraBlock exrCamera = {};
-    const void* exrTeller = nullptr; // the writer whose scene has told these two, which go with it
+    const PluginBase* teller = nullptr; // the last writer through which any were set: they end with it
 };
 inline ImageWriterSettings imageWriterSettings;

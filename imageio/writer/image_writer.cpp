@@ -1,5 +1,5 @@
-// The image writer that plug-ins save with. The choices of the user hold for all writers; what a render says
-// about its image, and the rules for file names, are each writer's own.
+// The image writer that plug-ins save with. The settings of the formats hold for all writers; what a render
+// says about its image, and the rules for file names, are each writer's own.
 
 #include "imageio/codec/writer_settings.h"
 #include "imageio/files/channel_files.h"
@@ -21,6 +21,12 @@ public:
     explicit Part(PluginBase& writer) : writer(writer) {}
     PluginBase* getPlugin() override { return &writer; }
 
+protected:
+    ImageWriterSettings& tell() {
+        imageWriterSettings.teller = &writer;
+        return imageWriterSettings;
+    }
+
 private:
     PluginBase& writer;
 };
@@ -28,59 +34,47 @@ private:
 // clang-format off
 struct ExrSettings final : Part<ExrSettingsInterface> {
     using Part::Part;
-    ~ExrSettings() {
-        if (imageWriterSettings.exrTeller != this) return;
-        imageWriterSettings.exrAttributes = {};
-        imageWriterSettings.exrCamera = {};
-        imageWriterSettings.exrTeller = nullptr;
-    }
-    void setCompression(int value) override { imageWriterSettings.exrCompression = value; }
-    void setBits(int value) override { imageWriterSettings.exrBits = value; }
+    void setCompression(int value) override { tell().exrCompression = value; }
+    void setBits(int value) override { tell().exrBits = value; }
     void setAttributes(const CharString& text) override { tell().exrAttributes = text; }
     void setCamera(const ExrCameraBlock& camera) override { tell().exrCamera = camera; }
     int getCompression() override { return imageWriterSettings.exrCompression; }
     int getBits() override { return imageWriterSettings.exrBits; }
     const CharString& getAttributes() override { return imageWriterSettings.exrAttributes; }
     const ExrCameraBlock& getCamera() override { return imageWriterSettings.exrCamera; }
-
-private:
-    ImageWriterSettings& tell() {
-        imageWriterSettings.exrTeller = this;
-        return imageWriterSettings;
-    }
 };
 
 struct PngSettings final : Part<PngSettingsInterface> {
     using Part::Part;
-    void setCompression(int value) override { imageWriterSettings.pngCompression = value; }
-    void setBits(int value) override { imageWriterSettings.pngBits = value; }
+    void setCompression(int value) override { tell().pngCompression = value; }
+    void setBits(int value) override { tell().pngBits = value; }
     int getCompression() override { return imageWriterSettings.pngCompression; }
     int getBits() override { return imageWriterSettings.pngBits; }
 };
 
 struct JpegSettings final : Part<JpegSettingsInterface> {
     using Part::Part;
-    void setQuality(int value) override { imageWriterSettings.jpegQuality = value; }
+    void setQuality(int value) override { tell().jpegQuality = value; }
     int getQuality() override { return imageWriterSettings.jpegQuality; }
 };
 
 struct TiffSettings final : Part<TiffSettingsInterface> {
     using Part::Part;
-    void setBits(int value) override { imageWriterSettings.tiffBits = value; }
+    void setBits(int value) override { tell().tiffBits = value; }
     int getBits() override { return imageWriterSettings.tiffBits; }
-    void setInterleaved(int value) override { imageWriterSettings.tiffInterleaved = value; }
+    void setInterleaved(int value) override { tell().tiffInterleaved = value; }
     int getInterleaved() override { return imageWriterSettings.tiffInterleaved; }
 };
 
 struct SgiSettings final : Part<SgiSettingsInterface> {
     using Part::Part;
-    void setBits(int value) override { imageWriterSettings.sgiBits = value; }
+    void setBits(int value) override { tell().sgiBits = value; }
     int getBits() override { return imageWriterSettings.sgiBits; }
 };
 
 struct TgaSettings final : Part<TgaSettingsInterface> {
     using Part::Part;
-    void setImageType(int value) override { imageWriterSettings.tgaImageType = value; }
+    void setImageType(int value) override { tell().tgaImageType = value; }
 };
 
 struct RawSettings final : Part<RawImageSettingsInterface> {
@@ -185,6 +179,9 @@ private:
 
 class DefaultImageWriter final : public PluginBase {
 public:
+    ~DefaultImageWriter() {
+        if (imageWriterSettings.teller == this) imageWriterSettings = {};
+    }
     PluginInterface* newInterface(InterfaceID id) override {
         PluginInterface* const parts[] = {&writer, &exr, &names, &png, &jpeg, &tiff, &sgi, &raw, &tga};
         for (PluginInterface* part : parts)

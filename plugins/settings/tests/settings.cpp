@@ -224,10 +224,17 @@ TEST(Settings, FormatsReachTheImageWriter) {
 
     render.renderer.endSequence();
     EXPECT_TRUE(exr.getCamera().valid && exr.getAttributes() == "owner=me") << "the image may be saved now";
+    EXPECT_EQ(exr.getBits(), 16);
     render.scene.clear();
     render.begin();
     auto& next = render.getFormat<ExrSettingsInterface>();
     EXPECT_TRUE(!next.getCamera().valid && next.getAttributes().empty());
+    EXPECT_EQ(next.getBits(), 32);
+    EXPECT_EQ(next.getCompression(), 0);
+    EXPECT_EQ(render.getFormat<PngSettingsInterface>().getBits(), 8);
+    EXPECT_EQ(render.getFormat<JpegSettingsInterface>().getQuality(), 85);
+    EXPECT_EQ(render.getFormat<TiffSettingsInterface>().getInterleaved(), 0);
+    EXPECT_EQ(render.getFormat<SgiSettingsInterface>().getBits(), 8);
 }
 
 TEST(Settings, MissingExtensionsAreReported) {
