@@ -118,7 +118,7 @@ protected:
     };
     bool beginUpdate();
     MapChannel& addMapChannel(int number, const char* name, KUtils::VectorList uvws, KUtils::IntList faces);
-    void setLists(const Lists&, double time);
+    void setLists(const Lists&, KUtils::ProgressCallback*, double time);
 
     void weldVertices(float threshold);
 
@@ -128,7 +128,7 @@ private:
     void readNormals(KUtils::ProgressCallback*, double time);
     void readChannels(KUtils::ProgressCallback*, double time);
     void readChannel(KUtils::ProgressCallback*, double time, int position, MapChannel&);
-    void settleLists(double time);
+    void settleLists(KUtils::ProgressCallback*, double time);
     void repairNormals();
     bool isFace(int face) const { return face >= 0 && face < faceCount; }
     const Vector& corner(int face, int k) const { return vertices[faces[3 * face + k]]; }

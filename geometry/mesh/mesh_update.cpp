@@ -80,6 +80,24 @@ void repairTriples(IntList& list, int count) {
     list = good;
 }
 
+// Takes out what is no finite number, and gives indices to it a value that no list has. Returns whether there
+// was any.
+bool dropInfinite(VectorList& values, IntList& triples) {
+    const auto isFinite = [](const Vector& v) { return std::isfinite(v.lengthSqr()); };
+    if (std::ranges::all_of(values, isFinite)) return false;
+    const Vector* good = std::ranges::find_if(values, isFinite);
+    const Vector instead = good == values.end() ? Vector() : *good;
+    VectorList kept;
+    IntList marked;
+    std::ranges::transform(values, kept.alloc(values.count()),
+                           [&](const Vector& v) { return isFinite(v) ? v : instead; });
+    std::ranges::transform(triples, marked.alloc(triples.count()),
+                           [&](int i) { return isBelow(i, values.count()) && isFinite(values[i]) ? i : -1; });
+    values = kept;
+    triples = marked;
+    return true;
+}
+
 } // namespace
 
 void DefMeshInfo::update(ProgressCallback* sink, double wanted) {
@@ -97,7 +115,7 @@ void DefMeshInfo::update(ProgressCallback* sink, double wanted) {
     if (sink && materialIDs && materialIDs.count() != faces.count() / 3)
         sink->WarningMsg("Face mtlIDs count (%i) doesn't match face count (%i) for mesh \"%s\"\n",
                          materialIDs.count(), faces.count() / 3, params.meshName);
-    settleLists(t);
+    settleLists(sink, t);
 }
 
 bool DefMeshInfo::beginUpdate() {
@@ -122,17 +140,20 @@ bool DefMeshInfo::beginUpdate() {
     return channel;
 }
 
-void DefMeshInfo::setLists(const Lists& lists, double t) {
+void DefMeshInfo::setLists(const Lists& lists, ProgressCallback* sink, double t) {
     vertices = lists.vertices;
     normals = lists.normals;
     faces = lists.faces;
     faceNormals = lists.faceNormals;
     materialIDs = lists.materialIDs;
     edgeVisibility = lists.edgeVisibility;
-    settleLists(t);
+    settleLists(sink, t);
 }
 
-void DefMeshInfo::settleLists(double t) {
+void DefMeshInfo::settleLists(ProgressCallback* sink, double t) {
+    if (dropInfinite(vertices, faces) && sink)
+        sink->WarningMsg("Some vertices of mesh \"%s\" are no finite numbers: it lacks their faces.\n",
+                         params.meshName);
     // Without vertices there is nothing that a face could show.
     if (!vertices)
         faces.freeMem();
@@ -140,6 +161,9 @@ void DefMeshInfo::settleLists(double t) {
         repairTriples(faces, vertices.count());
     faceCount = faces.count() / 3;
     if (normals && !faceNormals) faceNormals = faces;
+    if (dropInfinite(normals, faceNormals) && sink)
+        sink->WarningMsg("Some normals of mesh \"%s\" are no finite numbers: their faces look flat.\n",
+                         params.meshName);
     repairNormals();
 
     if (params.weldThreshold) weldVertices(params.weldThreshold->getFloat(0, t));
@@ -264,7 +288,7 @@ void DefMeshInfo::weldVertices(float threshold) {
     std::iota(order.begin(), order.end(), 0);
 
     const auto forGroups = [&](auto first, auto end, int axis, const auto& visit) {
-        const auto at = [&](int i) { return std::isnan(vertices[i][axis]) ? -INFINITY : vertices[i][axis]; };
+        const auto at = [&](int i) { return vertices[i][axis]; };
         std::sort(first, end, [&](int a, int b) { return std::pair(at(a), a) < std::pair(at(b), b); });
         while (first != end) {
             auto next = first + 1;

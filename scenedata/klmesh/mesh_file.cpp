@@ -102,7 +102,7 @@ uint64_t DefMeshFile::read(Loaded& voxel, int index, int tag) {
     voxel.readFromStream(&stream, entry.offset, timeOffset, streamLock);
     if (entry.flags & voxelPreview) voxel.applyFaceMask(faceMask);
     voxel.isRead = true;
-    if (voxel.isDamaged() && onDamagedVoxel) onDamagedVoxel(int(&entry - frames[size_t(frame)].data()));
+    if (onDamagedVoxel && !voxel.isWhole()) onDamagedVoxel(int(&entry - frames[size_t(frame)].data()));
     return voxel.getMemUsage();
 }
 

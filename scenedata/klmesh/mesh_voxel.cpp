@@ -13,6 +13,8 @@ template<class T> const T* find(std::span<T> list, int index) {
     return size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
 }
 
+bool isFinite(const Vector& v) { return std::isfinite(v.lengthSqr()); }
+
 } // namespace
 
 MeshVoxel::MeshVoxel() : trees(std::make_unique<VoxelTrees>(*this)) {}
@@ -64,6 +66,11 @@ std::string_view MeshVoxel::getText(int id) const {
     const std::span<const std::byte> bytes = getBytes(id);
     const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     return text.substr(0, text.find('\0'));
+}
+
+bool MeshVoxel::isWhole() const {
+    return !damaged && std::ranges::all_of(get<Vector>(vertexChannel), isFinite) &&
+           std::ranges::all_of(get<Vector>(normalChannel), isFinite);
 }
 
 uint64_t MeshVoxel::getMemUsage() const {
@@ -153,7 +160,8 @@ std::optional<Vector> MeshVoxel::findStoredNormal(int face, const float w[3]) co
     }
     const int indices = getChannel(faceNormalChannel) ? faceNormalChannel : faceChannel;
     const std::optional<CornerValues> normals = getCorners(normalChannel, indices, face);
-    return normals ? std::optional(normals->at(w)) : std::nullopt;
+    const Vector normal = normals ? normals->at(w) : Vector();
+    return normals && isFinite(normal) ? std::optional(normal) : std::nullopt;
 }
 
 Vector MeshVoxel::getObjectShadingNormal(int face, const float w[3]) const {

@@ -82,8 +82,24 @@ TEST(MeshUpdate, TakesFacesInAllTheirForms) {
     EXPECT_EQ(test.update().getNumFaces(), 0) << "nothing to show";
 }
 
+TEST(MeshUpdate, LeavesOutWhatIsNoFiniteNumber) {
+    for (float bad : {NAN, INFINITY, -INFINITY}) {
+        TestMesh test({{bad, 0, 0}, {1, 0, 0}, {1, 1, 0}, {2, 1, 0}}, {0, 1, 2, 1, 3, 2});
+        const auto normals = listOf<DefVectorListParam, Vector>({{0, bad, 0}, {0, 0, 1}, {1, 0, 0}});
+        const auto faceNormals = listOf<DefIntListParam, int>({1, 1, 1, 2, 2, 0});
+        test.params.normals = normals.get();
+        test.params.faceNormals = faceNormals.get();
+        DefMeshInfo& mesh = test.update();
+        EXPECT_THAT(test.getFaces(), ElementsAreArray({0, 0, 0, 1, 3, 2}));
+        EXPECT_EQ(Vector(mesh.getBox().min), Vector(1, 0, 0));
+        EXPECT_EQ(Vector(mesh.getBox().max), Vector(2, 1, 0));
+        const float middle[] = {0.4f, 0.3f, 0.3f};
+        expectNear(mesh.getInterpolatedNormal(1, middle), {0, 0, 1});
+    }
+}
+
 TEST(MeshUpdate, WeldsFromTheFirstOfEachGroup) {
-    TestMesh test({{0, 0, 0}, {0.6f, 0, 0}, {1.2f, 0, 0}, {0, 5, 0}, {0, 0, 0}, {NAN, 0, 0}},
+    TestMesh test({{0, 0, 0}, {0.6f, 0, 0}, {1.2f, 0, 0}, {0, 5, 0}, {0, 0, 0}, {0, 9, 0}},
                   {0, 1, 2, 3, 4, 5});
     struct Case {
         float threshold;

@@ -31,7 +31,7 @@ void GPUMesh::update(ProgressCallback*, double time) {
     lists.faceNormals = viewAs<int>(voxel.get<IndexTriple>(faceNormalChannel));
     if (const std::span<const FaceInfo> infos = voxel.get<FaceInfo>(faceInfoChannel); !infos.empty())
         std::ranges::transform(infos, lists.materialIDs.alloc(int(infos.size())), &FaceInfo::materialID);
-    setLists(lists, time);
+    setLists(lists, nullptr, time);
 }
 
 MeshInfo* GPUMeshFileInfo::getMeshInfo(double time) {

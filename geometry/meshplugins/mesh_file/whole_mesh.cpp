@@ -179,7 +179,7 @@ void MeshFileMeshInfo::update(ProgressCallback* sink, double time) {
     for (auto& [number, map] : assembly->maps)
         addMapChannel(number, sets.getName(DefaultMeshSetsData::uvSets, number), map.viewValues(),
                       map.viewFaces());
-    setLists(assembly->getLists(), time);
+    setLists(assembly->getLists(), sink, time);
     weldVertices(0); // along the borders of the voxels
 }
 

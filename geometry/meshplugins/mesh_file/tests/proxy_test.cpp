@@ -370,6 +370,28 @@ TEST_F(Proxies, ReadOnlyVoxelsThatRaysReach) {
     EXPECT_THAT(scene.progress.text, HasSubstr("Could not read voxel 1 of mesh file \"" + path + "\""));
 }
 
+TEST_F(Proxies, LackOnlyTheFacesOfVerticesThatAreNoNumbers) {
+    TestVoxel voxel =
+        TestVoxel().withTriangles({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}}, {{0, 1, 2}, {0, 2, 3}});
+    voxel.voxel->get<Vector>(vertexChannel)[3].x = NAN;
+    voxel.with<Vector>(normalChannel, {{0, NAN, 0}, {0, 0, 1}, {0, 0, 1}, {0, 0, 1}});
+    writeMeshFile(path, {{voxel}});
+    MeshScene scene(placedProxyOf(path));
+    scene.begin();
+    EXPECT_EQ(depthAt(scene, -0.2f, 0.2f), 0);
+    EXPECT_TRUE(scene.trace({0.2f, 0.2f, 10}, {0, 0, -1},
+                            [](KeloContext& ctx) { EXPECT_EQ(ctx.normal, Vector(0, 0, 1)); }));
+    EXPECT_THAT(scene.progress.text, HasSubstr("Could not read voxel 0"));
+
+    auto* source = scene.find<MeshInfoInterface>("proxy");
+    MeshInfo* mesh = source->getMeshInfo(0);
+    mesh->update(&scene.progress);
+    EXPECT_EQ(Vector(mesh->getBox().min), Vector());
+    EXPECT_THAT(scene.progress.text, HasSubstr("Some vertices of mesh \"proxy\" are no finite numbers"));
+    EXPECT_THAT(scene.progress.text, HasSubstr("Some normals of mesh \"proxy\" are no finite numbers"));
+    source->releaseMeshInfo(mesh);
+}
+
 TEST_F(Proxies, RenderTheSamePixelsInLittleMemory) {
     writeMeshFile(path, {inStrips(Sheet(192), 64)});
     const std::string second =
