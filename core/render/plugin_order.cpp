@@ -92,11 +92,15 @@ ReferenceGraph::ReferenceGraph(std::vector<Plugin*> all) : plugins(std::move(all
     std::unordered_map<PluginBase*, size_t> indices;
     for (size_t i = 0; i < plugins.size(); i++) indices.emplace(plugins[i], i);
     for (size_t i = 0; i < plugins.size(); i++)
-        for (KeloPluginParameter* parameter : givenParameters(*plugins[i]))
+        for (KeloPluginParameter* parameter : givenParameters(*plugins[i])) {
+            const ParamDecl* declared = findDeclaration(plugins[i], parameter->getName());
+            if (declared && declared->type <= paramtype_string)
+                continue; // numbers, maybe of thousands of keys
             forEachReference(*parameter, [&](PluginBase* object, const char* output) {
                 if (auto found = indices.find(object); found != indices.end())
                     links[i].push_back({found->second, parameter, output});
             });
+        }
 }
 
 std::vector<ReferenceGraph::Group> ReferenceGraph::findGroups() const { return GroupSearch(*this).groups; }

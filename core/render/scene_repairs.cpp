@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <climits>
 #include <strings.h>
-#include <unordered_set>
 
 namespace KUtils {
 
@@ -75,7 +74,7 @@ void share(PluginBase* object, bool wanted, int numThreads) {
 } // namespace
 
 void SceneRepairs::apply(const KeloSequenceData& sequence) {
-    undo();
+    takeBack();
     progress = sequence.progress;
     const std::vector<Plugin*> plugins = allPlugins(manager);
     for (Plugin* plugin : plugins) {
@@ -97,6 +96,11 @@ void SceneRepairs::apply(const KeloSequenceData& sequence) {
 }
 
 void SceneRepairs::undo() {
+    takeBack();
+    sound.clear();
+}
+
+void SceneRepairs::takeBack() {
     for (; !standIns.empty(); standIns.pop_back()) {
         StandIn& standIn = standIns.back();
         auto* plugin = queryInterface<KeloPluginInterface>(manager.getPlugin(standIn.plugin));
@@ -109,6 +113,7 @@ void SceneRepairs::undo() {
 // --- values
 
 void SceneRepairs::repairValue(Plugin& plugin, KeloPluginParameter& parameter) {
+    if (sound.contains(&parameter)) return;
     const ParamDecl* declared = findDeclaration(&plugin, parameter.getName());
     if (!declared || declared->count == 0) return;
     const int most = declared->most;
@@ -130,6 +135,7 @@ void SceneRepairs::repairValue(Plugin& plugin, KeloPluginParameter& parameter) {
             return replace(plugin, parameter, newSingle(declared->name, allowed));
         }
     }
+    if (times.size() > 1) sound.insert(&parameter);
 }
 
 // --- references

@@ -9,6 +9,7 @@
 
 #include <set>
 #include <string>
+#include <unordered_set>
 
 class PluginManager;
 
@@ -22,7 +23,7 @@ public:
     explicit SceneRepairs(PluginManager& manager) : manager(manager) {}
 
     void apply(const KeloSequenceData&); // to the scene as it is now, which may have been edited
-    void undo();
+    void undo();                         // also before the scene is edited
 
 private:
     struct StandIn {
@@ -32,6 +33,7 @@ private:
         ParamPtr parameter;
     };
 
+    void takeBack();
     void repairValue(Plugin&, KeloPluginParameter&);
     void checkKind(const ReferenceGraph&, size_t from, const ReferenceGraph::Link&);
     void cutRings(ReferenceGraph&);
@@ -46,6 +48,7 @@ private:
     ProgressCallback* progress = nullptr;
     std::vector<StandIn> standIns;
     std::vector<ParamPtr> retired; // former stand-ins: plug-ins may read them up to their next frame
+    std::unordered_set<KeloPluginParameter*> sound; // animated, maybe with a key for each frame: checked once
     std::set<std::string> told;
 };
 

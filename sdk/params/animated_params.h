@@ -9,6 +9,7 @@
 #include <iterator>
 #include <map>
 #include <stdexcept>
+#include <vector>
 
 namespace KUtils {
 
@@ -66,13 +67,14 @@ using AnimatedTransform = AnimatedValue<Transform>;
 template<class Animated>
 class BaseAnimatedParamInterface : public KeloPluginParameter, public MyInterpolatingInterface {
 public:
-    BaseAnimatedParamInterface(const char* name, const Animated& animated) : animated(animated), name(name) {}
+    BaseAnimatedParamInterface(const char* name, const Animated& animated) : animated(animated), name(name) {
+        for (const auto& [time, value] : animated.getKeyFrames()) times.push_back(time);
+    }
 
     const char* getName() override { return name.c_str(); }
-    int getNumKeyFrames() override { return int(animated.getKeyFrames().size()); }
+    int getNumKeyFrames() override { return int(times.size()); }
     double getKeyFrameTime(int i) override { // -1 outside
-        const auto& frames = animated.getKeyFrames();
-        return i >= 0 && size_t(i) < frames.size() ? std::next(frames.begin(), i)->first : -1;
+        return i >= 0 && size_t(i) < times.size() ? times[size_t(i)] : -1;
     }
     int isIncremental() override { return animated.isIncremental(); }
 
@@ -81,6 +83,7 @@ protected:
 
 private:
     CharString name;
+    std::vector<double> times; // of the key frames, which a map finds by their times, but not by their number
 };
 
 using AnimatedIntParam = BaseAnimatedParamInterface<AnimatedInteger>;
