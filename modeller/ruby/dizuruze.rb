@@ -233,11 +233,14 @@ module Dizuruze
     end
 
     def add(name)
-      taken = to_set { |material| material.name.downcase(:fold) }
+      unless @list.equal?(@known) # materials were removed, maybe by an undo
+        @taken = to_set { |material| material.name.downcase(:fold) }
+        @numbers = Hash.new(0) # the last ones that were put behind each name
+      end
       free = name = Dizuruze.utf8(name).scrub
-      number = 0
-      free = "#{name}#{number += 1}" while taken.include?(free.downcase(:fold))
-      change(:@list, @list + [Material.new(model, free)]).last
+      free = "#{name}#{@numbers[name.downcase(:fold)] += 1}" while @taken.include?(free.downcase(:fold))
+      @taken.add(free.downcase(:fold))
+      change(:@list, @known = @list + [Material.new(model, free)]).last
     end
 
     def remove(material)

@@ -52,6 +52,8 @@ class ModelTest < Minitest::Test
     materials = @model.materials
     assert_equal %w[brick1 Brick2], [materials.add("brick").name, materials.add("Brick").name]
     assert_equal [@brick, @brick, nil, nil, nil], [0, "Brick", 3, -1, "Stone"].map { |key| materials[key] }
+    materials.remove(materials["brick1"])
+    assert_equal %w[BRICK1 brick3], [materials.add("BRICK").name, materials.add("brick").name]
     @brick.alpha = 1.0000000298
     assert_equal 1, @brick.alpha
     [[0.5, 0, 0], [1.0, 0.0, 0.0]].each { |shares| assert_raises(ArgumentError) { @brick.color = shares } }
