@@ -143,7 +143,7 @@ void findCameraMotion(const KeloSequenceData& sequence, KeloFrameData& frame) {
 void prepareImage(KLRegionData& image, const KeloFrameData& frame, KeloSequenceData& sequence) {
     const int whole[] = {0, 0, frame.bmp_width, frame.bmp_height};
     const bool isPart = frame.r_width < frame.bmp_width || frame.r_height < frame.bmp_height;
-    image.layOut(whole, getChannels(sequence), isPart, savesAlpha(sequence));
+    image.layOut(whole, getChannels(sequence), isPart, savesAlpha(sequence), sequence.threadManager);
 }
 
 void checkFieldOfView(RenderSession& session, const KeloSequenceData& sequence, const KeloFrameData& frame) {
@@ -356,8 +356,8 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
     state->imageData = image;
 
     bool good = guarded(sequence.progress, [&] {
-        layOutImage(*this);
         showTitle(sequence, *frameData);
+        layOutImage(*this);
         if (state->remoteWork) state->remoteWork->beginImage();
         learnDiffuseGuide(*this);
         findRayBalance(*this);

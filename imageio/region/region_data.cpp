@@ -159,31 +159,33 @@ std::byte* KLRegionData::getElement(Channel& channel, int64_t index) {
     return channel.buffer.get() + index * getChannelElementSize(channel.type);
 }
 
-void KLRegionData::clearElements(const Channel& channel, std::byte* elements, int64_t count) {
+// In parts, which the threads share: those of a huge image are many gigabytes.
+void KLRegionData::clearElements(const Channel& channel, std::byte* elements, int64_t count,
+                                 ThreadManager* threads) {
+    constexpr int64_t atOnce = 1 << 18;
     const int size = getChannelElementSize(channel.type);
-    if (!channel.callback) {
-        std::memset(elements, 0, size_t(count * size));
-        return;
-    }
-    constexpr int64_t atOnce = 1 << 22;
-    for (int64_t i = 0; i < count; i += atOnce)
-        channel.callback->clearBuffer(elements + i * size, int(std::min(atOnce, count - i)));
+    parallelFor(threads, int((count + atOnce - 1) / atOnce), [&](int i) {
+        std::byte* part = elements + i * atOnce * size;
+        const int64_t partCount = std::min(atOnce, count - i * atOnce);
+        std::memset(part, 0, size_t(partCount * size));
+        if (channel.callback) channel.callback->clearBuffer(part, int(partCount));
+    });
 }
 
-void KLRegionData::allocChannelBuffer(int i) {
+void KLRegionData::allocChannelBuffer(int i, ThreadManager* threads) {
     Channel* channel = getChannel(i);
     if (!channel) return;
     if (!allocatedPixels) allocatedPixels = getPixelCount();
     if (channel->buffer || channel->flags & channelWithoutPixelBuffer) return;
-    auto buffer =
-        std::make_unique<std::byte[]>(size_t(allocatedPixels * getChannelElementSize(channel->type)));
-    clearElements(*channel, buffer.get(), allocatedPixels);
+    auto buffer = std::make_unique_for_overwrite<std::byte[]>(
+        size_t(allocatedPixels * getChannelElementSize(channel->type)));
+    clearElements(*channel, buffer.get(), allocatedPixels, threads);
     std::lock_guard lock(drawing);
     channel->buffer = std::move(buffer);
 }
 
 void KLRegionData::layOut(const int region[4], const Table<RegionChannelCallback*>& callbacks,
-                          bool keepPixels, bool keepsBackdrop) {
+                          bool keepPixels, bool keepsBackdrop, ThreadManager* threads) {
     std::unique_lock lock(drawing);
     const bool fits = region[2] - region[0] == width && region[3] - region[1] == height;
     setRegion(region);
@@ -194,15 +196,15 @@ void KLRegionData::layOut(const int region[4], const Table<RegionChannelCallback
     setBackdrop(keepsBackdrop);
     savesAlpha = keepsBackdrop;
     lock.unlock(); // the buffers of a huge image take seconds: until then others see it black
-    allocBuffers();
+    allocBuffers(threads);
 }
 
-void KLRegionData::allocBuffers() {
+void KLRegionData::allocBuffers(ThreadManager* threads) {
     if (allocatedPixels < getPixelCount()) {
         std::lock_guard lock(drawing);
         freeChannelBuffers();
     }
-    for (int i = int(channels.size()); i-- > 0;) allocChannelBuffer(i);
+    for (int i = int(channels.size()); i-- > 0;) allocChannelBuffer(i, threads);
     layOutValues();
 }
 

@@ -8,6 +8,7 @@
 
 #include "imageio/region/fragments.h"
 #include "sdk/threads/locks.h"
+#include "sdk/threads/thread_manager.h"
 
 #include <kelo/pixels.h>
 
@@ -52,9 +53,9 @@ public:
     // An image for the next render, black unless it keeps the pixels of an equal one.
     // Without a backdrop the picture shows the environment, and its files have no alpha.
     void layOut(const int region[4], const KUtils::Table<KUtils::RegionChannelCallback*>&, bool keepPixels,
-                bool keepsBackdrop = true);
-    void allocBuffers(); // keeps buffers that are large enough
-    void allocChannelBuffer(int channel);
+                bool keepsBackdrop = true, KUtils::ThreadManager* = nullptr);
+    void allocBuffers(KUtils::ThreadManager* = nullptr); // keeps buffers that are large enough
+    void allocChannelBuffer(int channel, KUtils::ThreadManager* = nullptr);
     void freeChannelBuffers();
     void clear();
 
@@ -128,7 +129,8 @@ private:
     int countChannels() const { return int(channels.size()) - hasBackdrop; }
     int64_t getPixelCount() const { return width > 0 && height > 0 ? int64_t(width) * height : 0; }
     void setBackdrop(bool wanted);
-    static void clearElements(const Channel&, std::byte* elements, int64_t count);
+    static void clearElements(const Channel&, std::byte* elements, int64_t count,
+                              KUtils::ThreadManager* = nullptr);
     void layOutValues();
     int getFirstWithAlias(int alias) const { return aliasHeads[alias > 0 && alias < aliasCount ? alias : 0]; }
     std::byte* getElement(Channel&, int64_t index);
