@@ -22,7 +22,8 @@ struct SettingsOptions : SettingsPlugin {
         table.add("light_doShadows", &Options::light_doShadows, true, "false to render without shadows");
         table.add("light_onlyGI", &Options::light_onlyGI, false,
                   "true to show only the indirect light of lights");
-        table.add("gi_dontRenderImage", &Options::gi_dontRenderImage, false, "Don't render final image");
+        table.add("gi_dontRenderImage", &Options::gi_dontRenderImage, false,
+                  "Don't render final image (progressive renders do)");
         table.add("mtl_reflectionRefraction", &Options::mtl_reflectionRefraction, true,
                   "false to trace neither reflections nor refractions");
         table.add("mtl_limitDepth", &Options::mtl_limitDepth, false, "Limit max depth");

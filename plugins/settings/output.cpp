@@ -19,8 +19,9 @@ struct SettingsOutput : SettingsPlugin {
                   "displayName=(Pixel aspect)"_hint);
         table.add("img_file", img_file, "", "Output image file", "displayName=(File name)"_hint);
         table.add("img_dir", img_dir, "", "Output image dir", "displayName=(Dir name)"_hint);
-        table.add("img_file_needFrameNumber", img_file_needFrameNumber, false,
-                  "If true, the frame number is added to the image file name");
+        table.add(
+            "img_file_needFrameNumber", img_file_needFrameNumber, false,
+            "If true, the frame number is added to the image file name, or takes the place of each # in it");
         table.add("img_separateAlpha", img_separateAlpha, false,
                   "If true, the alpha channel will be written to a separate file");
         table.add("img_noAlpha", img_noAlpha, false,

@@ -43,12 +43,12 @@ public:
             "true to smooth UVs at mesh borders when rendering this mesh as a subdivision surface");
         table.addUnbound<bool>("smooth_uv", true,
                                "true to smooth UVs when rendering this mesh as a subdivision surface");
-        table.add("compute_normals", computeNormals, true, "true to calculate smooth normals");
-        table.add("smooth_angle", smoothAngle, 30, "smooth angle in degrees");
+        table.add("compute_normals", computeNormals, true, "Stored only: true to calculate smooth normals");
+        table.add("smooth_angle", smoothAngle, 30, "Stored only: smooth angle in degrees");
         table.add("compute_bbox", computeBBox, false,
-                  "true to compute the bounding box, false to read it from the file");
-        table.add("num_preview_faces", previewFaces, 10000, "number of faces in preview");
-        table.add("use_face_sets", useFaceSets, true, "turn on/off face sets");
+                  "Stored only: true to compute the bounding box, false to read it from the file");
+        table.add("num_preview_faces", previewFaces, 10000, "Stored only: number of faces in preview");
+        table.add("use_face_sets", useFaceSets, true, "Stored only: turn on/off face sets");
         table.add("visibility_lists_type", listType, int(exclude),
                   "Specifies the type of both names and ids lists. 0 - exclude; 1 - include");
         table.addList("visibility_list_names", paramtype_string,

@@ -52,7 +52,7 @@ public:
         table.add("colorMultiplier", multiplier.texture, 1.0f, "Color Multiplier");
         table.add("transparency", transparency.texture, noDefault, "Transparency of the BRDF");
         table.add("doubleSided", doubleSided, false,
-                  "If false, the light color is black for back-facing surfaces");
+                  "Stored only: emitOnBackSide says whether the back shines");
         table.add("emitOnBackSide", emitOnBackSide, true, "Emit on back side");
         channels.describe(table);
         table.add("compensateExposure", compensates, false, "Compensate camera exposure");

@@ -94,7 +94,8 @@ void BRDFRefraction::describe(Parameters& table) {
     table.add("cutoff", glass.cutoff, 0.01f,
               "Refractions that would add less than this to the pixel are not traced");
     table.add("affect_shadows", glass.affectShadows, false,
-              "true if lights shine through the glass, false if it casts a full shadow");
+              "true if lights shine through the glass, false if it casts a full shadow, as it always does "
+              "above an opaque layer");
     table.add("affect_alpha", glass.affectAlpha, false,
               "true if the alpha is that of what is seen through the glass, false if it is opaque");
     table.add("trace_refractions", glass.traceRefractions, true, "false to show nothing through the glass");

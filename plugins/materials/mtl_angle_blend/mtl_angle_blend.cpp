@@ -54,7 +54,7 @@ public:
                   "The function to use to blend the materials. 0:Linear 1:Normal Distribution 2:Sigmoid "
                   "3:Gompertz 4:Cube Root 5:Cubic 6: Cubic Polynomial");
         table.add("flip_view_dir", flipsView, false,
-                  "If this is true we will flip the view direction prior to doing calculations on it");
+                  "true: a surface that faces the camera has the angle 0; false: it has the angle 180");
     }
 
     void frameBegin(KeloRenderer* renderer) override {

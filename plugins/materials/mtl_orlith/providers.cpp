@@ -20,7 +20,8 @@ void DisplacementProvider::describe(Parameters& table) {
     table.add("displace_view_dependent", settings.viewDependent, true,
               "Whether or not to use view-dependant tesselation");
     table.add("displace_use_globals", settings.useGlobals, true,
-              "Whether to use the global settings for our displacement");
+              "Whether to use the global settings for our displacement. They always count, unless "
+              "override_on of SettingsDefaultDisplacement is false");
     table.add("displace_max_subdivs", settings.maxSubdivs, IntDefault(256, mostSubdivs),
               "The maximum number of subdivisions to use");
     table.add("displace_edge_length", settings.edgeLength, 4, "The approximate edge length");

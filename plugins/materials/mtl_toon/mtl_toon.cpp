@@ -47,7 +47,8 @@ public:
         table.add("distort", distort, 0, "How far the lines are shifted, in pixels");
         table.add("distortTex", distortMap.texture, noDefault,
                   "A texture whose slopes shift the lines, in place of distort");
-        table.add("distortTexMult", distortMap.mult, 1, "Multiplies the shift by distortTex");
+        table.add("distortTexMult", distortMap.mult, 1,
+                  "Multiplies the shift by distortTex, which shows from some thousands on");
         table.add("lineColor", lineColor, Color(), "The color of the lines");
         table.add("lineColorTex", colorMap.texture, noDefault,
                   "A texture that if present will override the lineColor parameter");

@@ -13,7 +13,9 @@ public:
 
     void describe(Parameters& table) {
         AttenLight::describe(table);
-        table.add("fallsize", fallSize, 1, "The entire spot cone, in radians");
+        table.add(
+            "fallsize", fallSize, 1,
+            "The entire spot cone, in radians; of a LightDirectMax the radius of the beam, in scene units");
         table.add("hotspot", hotSpot, 0, "The hotspot");
         table.add("shape_type", shape, circle, "The shape of the beam (0 - circular, 1 - rectangular)");
         table.add("rect_aspect", aspect, 1, "Aspect for the rectangle shape");

@@ -21,7 +21,7 @@ public:
         table.add("height_mult", heightMult, 1, "multiplier for the height of the water");
         table.add("use_3d_mapping", mapsSpace, true,
                   "true to place the waves by X and Y in the world, false to use uvwgen");
-        table.add("wind_direction", windDegrees, 0, "direction of the wind");
+        table.add("wind_direction", windDegrees, 0, "direction of the wind, in degrees");
         table.add("wind_magnitude", windSpeed, 0, "magnitude of the wind");
         table.add("wind_direction_mult", windAlignment, 0,
                   "How strictly the waves follow the wind; at 1 none run across it");

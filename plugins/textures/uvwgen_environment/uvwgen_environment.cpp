@@ -26,7 +26,8 @@ public:
                   "Transformation of the resulting UVW coordinates");
         table.add("mapping_type", layoutName, "spherical",
                   "One of \"angular\", \"cubic\", \"spherical\", \"mirror_ball\", \"screen\", "
-                  "\"max_spherical\", \"spherical_kelo\", \"max_cylindrical\" or \"max_shrink_wrap\"");
+                  "\"max_spherical\", \"spherical_kelo\", \"max_cylindrical\" or \"max_shrink_wrap\"; "
+                  "those with \"max\" or \"kelo\" show panoramas mirrored");
         table.add("wrap_u", wrap[0], wrapOff, wrapModes, wraps);
         table.add("wrap_v", wrap[1], wrapOff, wrapModes, wraps);
         table.add("wrap_w", wrap[2], wrapOff, wrapModes, wraps);
