@@ -170,6 +170,12 @@ public:
         return toAColor(color);
     }
 
+    AColor getPixel(int x, int y) override {
+        if (!image.count()) return {};
+        const float any[2] = {};
+        return toAColor(TiledImage<AColorBmp>::Lookup(image.tiles, any).get(x, y, 0));
+    }
+
     void setSize(int, int) override {}
     int getWidth() override { return image.getWidth(); }
     int getHeight() override { return image.getHeight(); }

@@ -138,6 +138,9 @@ TEST_F(KLImgTexture, LooksUpColours) {
         EXPECT_NEAR(between.color.g * 255, std::max(c.y2, 0.0f), 0.1) << c.x << " " << c.tiling;
         EXPECT_EQ(between.alpha, c.x2 < 0 ? 0 : 0.5f);
     }
+    const AColor pixel = buffer->getPixel(130, 150);
+    EXPECT_NEAR(pixel.color.r * 255, 130, 0.1);
+    EXPECT_NEAR(pixel.color.g * 255, 150, 0.1);
 }
 
 TEST_F(KLImgTexture, FallsBackToMemoryWhereNothingCanBeWritten) {
