@@ -10,7 +10,7 @@ template<class T> T* toNative(PyObject* object, const sipTypeDef* type) {
     int failed = 0;
     if (sipCanConvertToType(object, type, flags))
         return static_cast<T*>(sipConvertToType(object, type, nullptr, flags, nullptr, &failed));
-    PyErr_SetNone(PyExc_TypeError);
+    PyErr_Format(PyExc_TypeError, "must be %s, not %s", sipTypeName(type), Py_TYPE(object)->tp_name);
     return nullptr;
 }
 

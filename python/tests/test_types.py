@@ -109,7 +109,7 @@ class ListTest(unittest.TestCase):
                         table[outside]
                     with self.assertRaises(IndexError):
                         table[outside] = value
-                with self.assertRaises(TypeError):
+                with self.assertRaisesRegex(TypeError, "object"):
                     table[0] = object()
                 with self.assertRaises(ValueError):
                     table.setCount(-1)
@@ -182,7 +182,7 @@ class ParameterTest(unittest.TestCase):
         self.assertEqual(len(channel.faces), 0, "a copy")
         channel.faces, channel.idx = faces, 4
         for wrong in [None, K.VectorTable(1)]:
-            with self.assertRaises(TypeError):
+            with self.assertRaisesRegex(TypeError, f"must be KUtils::IntTable, not .*{type(wrong).__name__}"):
                 channel.faces = wrong
         param.addChannel(channel)
         self.assertEqual((len(param.getChannel(4).faces), param.getChannel(5)), (3, None))
