@@ -81,7 +81,9 @@ struct BucketOrder {
 };
 constexpr BucketOrder imageIsOver{-1, -1, -1, -1, -1, -1};
 
-// Passes progress and messages on to the host, and its errors to the workstation.
+// Passes progress and messages on to the host. The workstation gets the errors and, from the first bucket of
+// an image on, the warnings, too: it has met those of the scene itself, but not what is wrong in this
+// server's buckets.
 class Relay final : public SimplifiedProgressCallback {
 public:
     Relay(ProgressCallback* host, MessageLink& link) : host(host), link(link) {}
@@ -93,8 +95,11 @@ public:
     void WriteLine(const char* text) override { WriteMessage(messageInfo, text); }
     void WriteMessage(int level, const char* text) override {
         if (host) host->DumpMsg(0, level, "%s", text);
-        if (level <= messageError) link.send(MessageType::text, level, text, std::strlen(text));
+        if (level <= (rendersBuckets ? messageWarning : messageError))
+            link.send(MessageType::text, level, text, std::strlen(text));
     }
+
+    std::atomic<bool> rendersBuckets = false;
 
 private:
     ProgressCallback* const host;
@@ -252,6 +257,7 @@ bool Session::renderFrame(const Message& info) {
     mostPixels = int64_t(std::max(platform::memory().available / pixelSize, megapixel));
     KeloImageData* image = host.callbacks->getImageData();
     host.renderer->renderImage(image ? *image : KeloImageData());
+    progress.rendersBuckets = false;
     host.renderer->endFrame();
     if (isAborted(host.progress) && !abortWanted)
         return false; // the workstation gives the work to others when the connection ends
@@ -283,6 +289,7 @@ bool Session::take(Bucket& bucket) {
     const bool fits = inside && int64_t(order->x1 - order->x0) * (order->y1 - order->y0) <= mostPixels;
     bucket = {order->x0, order->y0, order->x1, order->y1};
     if (!fits) link.close();
+    progress.rendersBuckets = true;
     return fits;
 }
 

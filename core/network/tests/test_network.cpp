@@ -203,6 +203,18 @@ TEST_F(Network, MachinesShareAnImage) {
     EXPECT_TRUE(workstation.renderColors() == expected) << "alone, when no server answers";
 }
 
+TEST_F(Network, WarningsOfAServersBucketsReachTheWorkstation) {
+    startServer();
+    server.renderer.light = [&](KeloContext&) {
+        if (!hasServerActed) server.sequence.progress->WarningMsg("a strange colour");
+        hasServerActed = true;
+        return Color();
+    };
+    waitForServer();
+    workstation.renderColors();
+    EXPECT_THAT(workstation.progress.text, HasSubstr(": a strange colour"));
+}
+
 TEST_F(Network, BucketsOfBrokenServersAreRenderedAgain) {
     const std::vector<Color> expected = picture();
     platform::Listener listener;
