@@ -98,14 +98,10 @@ class Translations(unittest.TestCase):
              {"bg_tex": "/sky", "gi_tex_mult": 2, "gi_tex": NONE, "reflect_tex": NONE, "refract_tex": NONE}, 0),
             (asset("BRDFRefraction", ior_texture="/t"), "BRDFRefraction", {"ior_tex": "/t"}, 0),
             (asset("BRDFLight", color=red, intensity=2.0, color_tex_mult=3.0, color_tex="", transparency_tex="/t"),
-             "BRDFLight", {"color": red, "colorMultiplier": 2, "transparency": "/t"}, 0),
-            (asset("BRDFLight", color=red, intensity=2.0, color_tex_mult=3.0, color_tex="/t"),
-             "BRDFLight", {"color": "/t", "colorMultiplier": 6}, 0),
+             "BRDFLight", {"color": red, "colorMultiplier": 2, "transparency": "/BRDFLight/transparency_over"}, 0),
             (sun, "MayaLightDirect",
              {"color": (1, 1, 1), "intensity": 2, "shadowRadius": 0.047, "shadowSubdivs": 3, "enabled": False}, 1),
             (sun + asset("TexSky", sun="/SunLight"), "TexAColor", {"texture": AColor(0.6, 0.84, 1.2, 1)}, 2),
-            (asset("BRDFLight", transparency_tex_mult=0.5, transparency_tex="/t"),
-             "BRDFLight", {"colorMultiplier": 1, "transparency": "/BRDFLight/transparency_mix"}, 0),
             (asset("BRDFReflection", color=red), "BRDFReflection",
              {"color": red, "reflectionGlossiness": 1, "hilightGlossiness": 1}, 0),
             (asset("BRDFReflection", reflectionGlossiness=0.5), "BRDFReflection", {"reflectionGlossiness": 0.5}, 0),
@@ -227,6 +223,19 @@ class Loading(unittest.TestCase):
         for slots, warning_count in [({0: plain, 1: None}, 0), ({0: displaced}, 0), ({0: plain, 1: displaced}, 1)]:
             self.loader.add_multi_material(slots)
             self.assertEqual(len(self.warnings), warning_count, slots)
+
+    def test_textures_of_light_layers_lie_over_the_plain_values(self):
+        text = (asset("TexInvert", "/t") + asset("BRDFLight", color=Color(1, 0, 0), color_tex="/t", color_tex_mult=3.0,
+                                                 intensity=2.0, transparency_tex="/t")
+                + asset("MtlOrlith", brdfs=["/BRDFLight"]))
+        self.loader.load_material(text)
+        scene = self.scene()
+        self.assertEqual(scene["/1/BRDFLight"], {"colorMultiplier": 2, "color": "/1/BRDFLight/color_over",
+                                                 "transparency": "/1/BRDFLight/transparency_over"})
+        for name, plain, multiplier in ("color", [1, 0, 0, 1], 3), ("transparency", [0, 0, 0, 1], 1):
+            over = scene[f"/1/BRDFLight/{name}_over"]
+            self.assertEqual((over["color_a"], over["composite"], scene[over["color_b"]]),
+                             (plain, True, {"color_a": "/1/t", "mult_a": multiplier}))
 
     def test_options_keep_their_names_and_write_no_files(self):
         self.loader.load_options(asset("SettingsOutput", img_width=30, img_height=20, r_left=5,

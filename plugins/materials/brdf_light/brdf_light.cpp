@@ -4,6 +4,7 @@
 #include "plugins/common/materials/channel_list.h"
 #include "plugins/common/materials/material.h"
 #include "plugins/common/textures/inputs.h"
+#include "sdk/types/value_functions.h"
 
 #include <kelo/library.h>
 
@@ -71,7 +72,7 @@ public:
     bool blocksAllLight() override { return opaque; }
 
     void initBSDF(KeloContext& ctx, LightBSDF& sampler, int) override {
-        sampler.transparency = transparency(ctx).color;
+        sampler.transparency = clamp(transparency(ctx).color, 0, 1); // more would make light
         // The picture's own alpha may cut the light out, and must not darken it, too.
         const bool isCut = multiplyByOpacity && color && !sampler.transparency.isBlack();
         const auto getColor = [&] { return isCut ? color.texture->getStraightColor(ctx) : color(ctx); };

@@ -430,6 +430,7 @@ TEST(Glow, ShinesAsItsSwitchesSay) {
     } exposure;
     CameraExposure* const usual = std::exchange(scene.sequence.cameraExposure, &exposure);
     EXPECT_EQ(scene.shade(above, down).color, Color(0, 8, 0));
+    EXPECT_EQ(scene.shade(above, down).transparency, Color(1, 0.5f, 1));
     scene.sequence.cameraExposure = usual;
 }
 

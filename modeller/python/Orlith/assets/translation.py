@@ -186,23 +186,20 @@ class Translation:
     # --- layers and textures
 
     def _BRDFLight(self, asset, values):
-        multiplier = values.get("intensity", 1.0)
-        if values.get("color_tex"):
-            multiplier *= values.get("color_tex_mult", 1)
-        asset.values = _pick(values, "color", "transparency", "doubleSided") | {"colorMultiplier": multiplier}
-        if values.get("color_tex"):
-            asset.values["color"] = values["color_tex"]
-        if values.get("transparency_tex"):
-            asset.values["transparency"] = self._over(
-                values.get("transparency", BLACK), values["transparency_tex"], values.get("transparency_tex_mult", 1),
-                f"{asset.url}/transparency_mix")
+        asset.values = _pick(values, "doubleSided") | {"colorMultiplier": values.get("intensity", 1.0)}
+        for name, plain in ("color", WHITE), ("transparency", BLACK):
+            if values.get(f"{name}_tex"):
+                asset.values[name] = self._over(values.get(name, plain), values[f"{name}_tex"],
+                                                values.get(f"{name}_tex_mult", 1), f"{asset.url}/{name}_over")
+            else:
+                asset.values |= _pick(values, name)
 
-    def _over(self, color, texture, amount, url):
-        """What shows of the texture over the plain colour."""
-        if amount == 1:
-            return texture
-        self.added[url] = Asset(url, "TexBlend", "texture", {"color_a": AColor(*color, 1), "color_b": texture,
-                                                             "blend_amount": float(amount), "composite": True})
+    def _over(self, color, texture, multiplier, url):
+        """What other layers make of a plain colour, a texture over it, and the texture's multiplier."""
+        scaled = Reference(f"{url}/scaled")
+        self.added[scaled] = Asset(scaled, "TexAColorOp", "texture", {"color_a": texture, "mult_a": float(multiplier)})
+        self.added[url] = Asset(url, "TexBlend", "texture", {"color_a": AColor(*color, 1), "color_b": scaled,
+                                                             "blend_amount": 1.0, "composite": True})
         return Reference(url)
 
     def _BRDFReflection(self, asset, values):
