@@ -103,7 +103,7 @@ class Translations(unittest.TestCase):
              {"color": (1, 1, 1), "intensity": 2, "shadowRadius": 0.047, "shadowSubdivs": 3, "enabled": False}, 1),
             (sun + asset("TexSky", sun="/SunLight"), "TexAColor", {"texture": AColor(0.6, 0.84, 1.2, 1)}, 2),
             (asset("BRDFReflection", color=red), "BRDFReflection",
-             {"color": red, "reflectionGlossiness": 1, "hilightGlossiness": 1}, 0),
+             {"color": red, "reflectionGlossiness": 1, "hilightGlossiness": 1, "back_side": True}, 0),
             (asset("BRDFReflection", reflectionGlossiness=0.5), "BRDFReflection", {"reflectionGlossiness": 0.5}, 0),
             (asset("LightIES", color=red, filter_color=grey, intensity=4.0, ies_file="a.ies", soft_shadows=True),
              "LightOmni", {"color": (0.5, 0, 0), "intensity": 4, "decay": 2}, 1),

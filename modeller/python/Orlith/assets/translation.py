@@ -204,7 +204,7 @@ class Translation:
 
     def _BRDFReflection(self, asset, values):
         if "reflectionGlossiness" not in values:  # a layer without a glossiness is a mirror
-            values |= {"reflectionGlossiness": 1.0, "hilightGlossiness": 1.0}
+            values |= {"reflectionGlossiness": 1.0, "hilightGlossiness": 1.0, "back_side": True}
 
     def _BRDFRefraction(self, asset, values):
         if "ior_texture" in values:
