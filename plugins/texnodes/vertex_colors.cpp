@@ -14,7 +14,7 @@ using namespace KUtils;
 namespace {
 
 AColor fillIn(KeloContext& ctx, const AColor& painted, float missing, const ColorInput& fill) {
-    return missing > 0 ? painted + fill(ctx) * missing : painted;
+    return missing > 0 ? painted + fill.joinable(ctx) * missing : painted;
 }
 
 // Holds the colours in its own parameters. Its float value is the share of the hit that has no colour.
@@ -101,12 +101,16 @@ public:
                               : nullptr;
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return fillIn(ctx, painted(ctx), missing(ctx), fill); }
+    AColor getTexColor(KeloContext& ctx) override {
+        return fillIn(ctx, painted.joinable(ctx), missing(ctx), fill);
+    }
     void getTexColorBounds(AColor& min, AColor& max) override {
         (painted.bounds() | (painted.bounds() + fill.bounds() * missing.bounds())).get(min, max);
     }
 
 private:
+    AlphaKind findAlphaKind() override { return multiplied(mix(painted.alphaKind(), fill.alphaKind())); }
+
     ColorInput painted, fill;
     FloatInput missing;
 };
@@ -136,6 +140,8 @@ public:
     void getTexColorBounds(AColor& min, AColor& max) override { Range<AColor>::unbounded().get(min, max); }
 
 private:
+    AlphaKind findAlphaKind() override { return multiplied(fill.alphaKind()); }
+
     int index;
     CharString name;
     ColorInput fill;
@@ -160,6 +166,8 @@ public:
     void getTexColorBounds(AColor& min, AColor& max) override { Range<AColor>::unbounded().get(min, max); }
 
 private:
+    AlphaKind findAlphaKind() override { return multiplied(fill.alphaKind()); }
+
     CharString name;
     ColorInput fill;
 };

@@ -71,10 +71,17 @@ def passed_on(stage, texture):
     for kind, *names in (("TexChecker", "white_color", "black_color"), ("TexGrid", "line_color", "fill_color"),
                          ("TexCloth", "gap_color", "u_color", "v_color"), ("TexMarble", "filler_color_tex", "vein_color_tex"),
                          ("TexTiles", "color_mortar", "color_tiles"), ("TexGradient", "color1", "color2", "color3"),
-                         ("TexSwirl", "color1", "color2")):
+                         ("TexSwirl", "color1", "color2"), ("TexCellular", "center_color", "edge_color", "bg_color"),
+                         ("TexGranite", "color1_tex", "color2_tex", "color3_tex", "filler_color_tex"),
+                         ("TexRock", "color1_tex", "color2_tex"), ("TexSnow", "snow_tex", "surface_tex"),
+                         ("TexWood", "filler_color_tex", "vein_color_tex", "grain_color_tex"),
+                         ("TexOstrelNoise", "noise_map1", "noise_map2"),
+                         ("TexOstrelTile", "noise_map1", "noise_map2", "noise_map3"),
+                         ("TexOstrelWood", "noise_map1", "noise_map2", "noise_map3")):
         texture = stage.new(kind, uvwgen=place, **dict.fromkeys(names, texture))
     for kind in "TexGradRamp", "TexOstrelGrad":
         texture = stage.new(kind, uvwgen=place, positions=[0.0, 1.0], colors=[texture, texture])
+    texture = stage.new("TexMeshVertexColorWithDefault", vertex_color=texture)
     return stage.new("TexNormalMapFlip", texmap=stage.new("TexUserColor", default_color=stage.new(
         "TexCompMax", operator=6, sourceA=texture, sourceB=texture)))
 

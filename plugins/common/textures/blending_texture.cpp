@@ -10,7 +10,7 @@ void TwoColors::describe(Parameters& table) {
 AColor TwoColors::blend(KeloContext& ctx, float amount) const {
     if (std::abs(amount) < 1e-6f) return color1.as(alphaKind, ctx);
     if (std::abs(amount - 1) < 1e-6f) return color2.as(alphaKind, ctx);
-    return mixInputs(ctx, alphaKind, color1, color2, amount);
+    return mixInputs(ctx, alphaKind, {{color1, 1 - amount}, {color2, amount}});
 }
 
 Vector TwoColors::getGradient(KeloContext& ctx, float amount, const Vector& amountGradient) const {

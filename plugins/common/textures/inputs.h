@@ -94,12 +94,20 @@ using ColorInput = Input<AColor>;
 using FloatInput = Input<float>;
 using VectorInput = Input<Vector>;
 
+struct ColorShare {
+    const ColorInput& color;
+    float share;
+};
 // kind: of all colours that the texture mixes. Where alpha counts, so does each colour's own in the mix.
-inline AColor mixInputs(KeloContext& ctx, AlphaKind kind, const ColorInput& from, const ColorInput& to,
-                        float amount) {
-    const AColor a = from.as(kind, ctx), b = to.as(kind, ctx);
+inline AColor mixInputs(KeloContext& ctx, AlphaKind kind, std::initializer_list<ColorShare> shares) {
     const bool weighs = ctx.alphaCounts && kind == AlphaKind::straight;
-    return weighs ? unweighStraight(mix(weighStraight(a), weighStraight(b), amount)) : mix(a, b, amount);
+    AColor sum;
+    for (const auto& [color, share] : shares) {
+        if (share == 0) continue;
+        const AColor c = color.as(kind, ctx);
+        sum += (weighs ? weighStraight(c) : c) * share;
+    }
+    return weighs ? unweighStraight(sum) : sum;
 }
 
 // A plain colour with a texture laid over it.

@@ -57,7 +57,10 @@ protected:
     // For patterns that show colours of others, whose kind findAlphaKind tells.
     AColor getColor(KeloContext& ctx, const ColorInput& color) const { return color.as(alphaKind, ctx); }
     AColor getMix(KeloContext& ctx, const ColorInput& from, const ColorInput& to, float amount) const {
-        return mixInputs(ctx, alphaKind, from, to, amount);
+        return getMix(ctx, {{from, 1 - amount}, {to, amount}});
+    }
+    AColor getMix(KeloContext& ctx, std::initializer_list<ColorShare> shares) const {
+        return mixInputs(ctx, alphaKind, shares);
     }
 
     // Finds the shading point's place on the map. False: the texture does not cover it. Callers that need no

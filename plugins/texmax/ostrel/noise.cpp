@@ -61,13 +61,14 @@ private:
     enum Symmetry : int { none, aroundAxis, aroundOrigin };
 
     void getBounds(AColor& min, AColor& max) override { ColorSlot::boundsOf(colors).get(min, max); }
+    AlphaKind findAlphaKind() override { return ColorSlot::findAlphaKind(colors); }
 
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         Vector p = (uvw + distortion(ctx)) / size(ctx);
         if (symmetry == aroundAxis) p = {std::hypot(p.x, p.y), 0, p.z};
         if (symmetry == aroundOrigin) p = {p.length(), 0, 0};
         const float value = reshape(ctx, fractalNoiseValue(p, getParams(ctx)));
-        return mix(colors[0](ctx), colors[1](ctx), value);
+        return getMix(ctx, colors[0], colors[1], value);
     }
 
     FractalNoiseParams getParams(KeloContext& ctx) const {

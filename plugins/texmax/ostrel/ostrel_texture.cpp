@@ -20,8 +20,14 @@ void ColorSlot::describe(Parameters& table, std::span<ColorSlot> slots) {
 
 Range<AColor> ColorSlot::boundsOf(std::span<const ColorSlot> slots) {
     Range<AColor> bounds = Range<AColor>::between(0, 1);
-    for (const ColorSlot& slot : slots) bounds = bounds | ColorInput{AColor(slot.color), slot.map}.bounds();
+    for (const ColorSlot& slot : slots) bounds = bounds | ColorInput(slot).bounds();
     return bounds;
+}
+
+AlphaKind ColorSlot::findAlphaKind(std::span<const ColorSlot> slots) {
+    AlphaKind kind = AlphaKind::unknown;
+    for (const ColorSlot& slot : slots) kind = mix(kind, ColorInput(slot).alphaKind());
+    return kind;
 }
 
 void Distortion::describe(Parameters& table) {

@@ -25,7 +25,8 @@ struct ColorSlot {
     static void describe(Parameters&, std::span<ColorSlot> upToThree);
     // Also holds 0 and 1, because a curve may blend beyond the colours.
     static Range<AColor> boundsOf(std::span<const ColorSlot>);
-    AColor operator()(KeloContext& ctx) const { return map ? map->getTexColor(ctx) : AColor(color); }
+    static AlphaKind findAlphaKind(std::span<const ColorSlot>);
+    operator ColorInput() const { return {AColor(color), map}; }
 
     Color color;
     TextureInterface* map;

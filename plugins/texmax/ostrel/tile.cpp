@@ -101,6 +101,7 @@ private:
     }
 
     void getBounds(AColor& min, AColor& max) override { ColorSlot::boundsOf(colors).get(min, max); }
+    AlphaKind findAlphaKind() override { return ColorSlot::findAlphaKind(colors); }
 
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         const auto& [face, mortar, edge] = colors;
@@ -109,9 +110,9 @@ private:
             style == herringbone ? findInHerringbone(p.x, p.y, width.tile)
                                  : pattern.find(p.x, p.y, width.getMeasure(), height.getMeasure());
         const float depth = tile ? getDepth(p, *tile) : -1;
-        if (!(depth >= 0)) return mortar(ctx);
-        if (softening == hard || depth >= softWidth) return face(ctx);
-        return mix((edgeAsMortar ? mortar : edge)(ctx), face(ctx), getProfile(depth / softWidth));
+        if (!(depth >= 0)) return getColor(ctx, mortar);
+        if (softening == hard || depth >= softWidth) return getColor(ctx, face);
+        return getMix(ctx, edgeAsMortar ? mortar : edge, face, getProfile(depth / softWidth));
     }
 
     // The distance from the tile's outline; negative outside.

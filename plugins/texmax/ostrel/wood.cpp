@@ -68,6 +68,7 @@ public:
 
 private:
     void getBounds(AColor& min, AColor& max) override { ColorSlot::boundsOf(colors).get(min, max); }
+    AlphaKind findAlphaKind() override { return ColorSlot::findAlphaKind(colors); }
 
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         const Vector warped = warpRadially(ctx, (uvw + distortion(ctx)) / size(ctx));
@@ -75,10 +76,11 @@ private:
         const float ring = reshape(ctx, getRingValue(ctx, getAge(ctx, warped + wobble)));
 
         const auto& [early, late, fibre] = colors;
-        const AColor ofRings = late(ctx), wood = mix(early(ctx), ofRings, ring);
-        if (!(grain.strength.value > 0.001f)) return wood;
-        return mix(wood, grainAsRings ? ofRings : fibre(ctx),
-                   grainValue(warped + wobble / 2, grain.strength(ctx), grain.frequency(ctx)));
+        if (!(grain.strength.value > 0.001f)) return getMix(ctx, early, late, ring);
+        const float share = grainValue(warped + wobble / 2, grain.strength(ctx), grain.frequency(ctx));
+        return getMix(ctx, {{early, (1 - ring) * (1 - share)},
+                            {late, ring * (1 - share)},
+                            {grainAsRings ? late : fibre, share}});
     }
 
     Vector warpRadially(KeloContext& ctx, Vector p) const {

@@ -116,14 +116,17 @@ private:
         const float gap = getGap(distances);
         switch (style) {
         case cells:
-            return gap < 1 ? mix(center(ctx), edge(ctx), gap) : background(ctx);
+            return gap < 1 ? getMix(ctx, center, edge, gap) : getColor(ctx, background);
         case chessCells:
-            return mix(center(ctx), (isOdd ? edge : background)(ctx), saturated(gap));
+            return getMix(ctx, center, isOdd ? edge : background, saturated(gap));
         case plasma:
-            return mix(background(ctx), center(ctx), saturated(distances.x * distances.y));
+            return getMix(ctx, background, center, saturated(distances.x * distances.y));
         default:
-            return center(ctx);
+            return getColor(ctx, center);
         }
+    }
+    AlphaKind findAlphaKind() override {
+        return mix(mix(center.alphaKind(), edge.alphaKind()), background.alphaKind());
     }
 
     float sumOctaves(const Vector& uvw) const {
@@ -140,9 +143,10 @@ private:
     }
 
     AColor getBand(KeloContext& ctx, float x) const {
-        if (x < low) return center(ctx);
-        if (x < middle) return mix(center(ctx), edge(ctx), (x - low) / (middle - low));
-        return x < high ? mix(edge(ctx), background(ctx), (x - middle) / (high - middle)) : background(ctx);
+        if (x < low) return getColor(ctx, center);
+        if (x < middle) return getMix(ctx, center, edge, (x - low) / (middle - low));
+        return x < high ? getMix(ctx, edge, background, (x - middle) / (high - middle))
+                        : getColor(ctx, background);
     }
 
     void getBounds(AColor& min, AColor& max) override {

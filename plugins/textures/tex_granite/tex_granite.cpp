@@ -45,7 +45,10 @@ private:
         const float a = 1 - sharpenGap(1 - first.strength, edge, onset),
                     b = 1 - sharpenGap(1 - second.strength, edge, onset);
         const float ratio = mixRatio(ctx);
-        return pick(first, ratio)(ctx) * a + pick(second, ratio)(ctx) * b + filler(ctx) * (1 - a - b);
+        return getMix(ctx, {{pick(first, ratio), a}, {pick(second, ratio), b}, {filler, 1 - a - b}});
+    }
+    AlphaKind findAlphaKind() override {
+        return mix(mix(mix(color1.alphaKind(), color2.alphaKind()), color3.alphaKind()), filler.alphaKind());
     }
 
     // The colour of a spot. At least three quarters of the spots have color1, whatever the ratio.

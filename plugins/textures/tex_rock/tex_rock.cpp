@@ -34,9 +34,10 @@ private:
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         const Vector p = uvw / (2 * std::max(grainSize, 1e-9f));
         const float above = (noise->noise({}, p.x, p.y, p.z) + 1) / 2 - getThreshold(mixRatio);
-        if (std::abs(above) < diffusion / 2) return mix(color2(ctx), color1(ctx), above / diffusion + 0.5f);
-        return above < 0 ? color2(ctx) : color1(ctx);
+        if (std::abs(above) < diffusion / 2) return getMix(ctx, color2, color1, above / diffusion + 0.5f);
+        return getColor(ctx, above < 0 ? color2 : color1);
     }
+    AlphaKind findAlphaKind() override { return mix(color1.alphaKind(), color2.alphaKind()); }
 
     void getBounds(AColor& min, AColor& max) override { (color1.bounds() | color2.bounds()).get(min, max); }
     Vector evalUVWGradient(KeloContext& ctx, const UVWPoint& p) override {

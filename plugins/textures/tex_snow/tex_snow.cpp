@@ -28,9 +28,10 @@ public:
 private:
     AColor evalAt(KeloContext& ctx, const Vector&) override {
         const float above = ctx.normal.y - threshold(ctx), depth = above * depthDecay(ctx);
-        if (!(above > 0 && depth > 0)) return surface(ctx);
-        return mix(surface(ctx), snow(ctx), thickness(ctx) * (1 - 1 / (2 * depth * std::sqrt(depth) + 1)));
+        if (!(above > 0 && depth > 0)) return getColor(ctx, surface);
+        return getMix(ctx, surface, snow, thickness(ctx) * (1 - 1 / (2 * depth * std::sqrt(depth) + 1)));
     }
+    AlphaKind findAlphaKind() override { return mix(snow.alphaKind(), surface.alphaKind()); }
 
     void getBounds(AColor& min, AColor& max) override { (snow.bounds() | surface.bounds()).get(min, max); }
     Vector evalUVWGradient(KeloContext&, const UVWPoint&) override { return {}; }

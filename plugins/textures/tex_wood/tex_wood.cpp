@@ -100,13 +100,17 @@ private:
         const float x = fraction(uvw.x + distortion * amplitudeX),
                     y = fraction(uvw.y + distortion * amplitudeY);
         const float spread = veinSpread + 2 * getPlaceInRing(std::hypot(centerU - x, centerV - y));
-        const AColor rings = mix(filler(ctx), vein(ctx), spread != 0 ? veinSpread / spread : 0);
-        if (!(grainContrast > 1e-5f)) return rings;
+        const float ring = spread != 0 ? veinSpread / spread : 0;
+        if (!(grainContrast > 1e-5f)) return getMix(ctx, filler, vein, ring);
 
         constexpr float dotRadius = 0.004f;
         const float spacing = std::max(grainSpacing, dotRadius);
         const float fromDot = std::sqrt(getDotDistance2(x / spacing, y / spacing)) * spacing / dotRadius;
-        return fromDot < 1 ? mix(rings, grain(ctx), (1 - fromDot) * grainContrast) : rings;
+        const float dot = fromDot < 1 ? (1 - fromDot) * grainContrast : 0;
+        return getMix(ctx, {{filler, (1 - ring) * (1 - dot)}, {vein, ring * (1 - dot)}, {grain, dot}});
+    }
+    AlphaKind findAlphaKind() override {
+        return mix(mix(filler.alphaKind(), vein.alphaKind()), grain.alphaKind());
     }
 
     void getBounds(AColor& min, AColor& max) override {
