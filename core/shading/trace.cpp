@@ -32,6 +32,10 @@ public:
 
     bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override { return take(ray, hit, ray.hitResource); }
 
+    // The object that the ray leaves. As far as passedUntil, its faces don't count.
+    const KeloShadeData* passed = nullptr;
+    double passedUntil = -INFINITY;
+
     bool found = false;
     // With stopsAtBlockers, a hit that blocks all light only sets blocked. The context learns nothing about
     // it.
@@ -41,10 +45,11 @@ public:
     // the hit.
     bool take(const RayQuery& ray, GenericPrimitive* primitive, Resource*& held) {
         if (!primitive) return false;
-        if (stopsAtBlockers) blocked = blocksAllLight(*primitive);
+        const bool mayBePassed = ray.hitDistance <= passedUntil;
+        if (stopsAtBlockers && !mayBePassed) blocked = blocksAllLight(*primitive);
         if (blocked) return false;
         IntersectionData hit = getIntersectionData(ray, *primitive);
-        if (passes(hit)) return true;
+        if ((mayBePassed && hit.shadeData == passed) || passes(hit)) return true;
 
         hit.heldResource = std::exchange(held, nullptr);
         ctx.setRayResult(hitSurface, &hit);
@@ -99,31 +104,53 @@ struct Segment {
     Vector along;
     double start, end;
     uint64_t skipID;
+    double passedUntil = -INFINITY; // as in NearestHit
 };
 
-// Hit points are inexact: at an edge, a ray from there would meet the neighbouring face once more. One that
-// goes on behind the face starts a little ahead. One that comes back starts where the hit was seen from, as
-// the next wall of a corner may be right ahead.
-void leaveEdge(Segment& ray) {
-    const double width =
-        1e-6 * std::max({std::abs(ray.origin.x), std::abs(ray.origin.y), std::abs(ray.origin.z)});
-    const KeloContext* const sender = ray.start == 0 ? ray.sender : nullptr;
-    if (sender && sender->hitID == ray.skipID &&
-        dot(ray.along, sender->geomNormal) * dot(sender->rayDir, sender->geomNormal) < 0) {
-        const double seenFrom =
-            (sender->hitDistance - sender->mint) * dot(sender->traceVector, sender->rayDir);
-        const TracePoint back = TracePoint(sender->rayDir) * std::min(width, seenFrom / 2);
-        ray.origin -= back;
-        if (ray.end <= 1) ray.along += Vector(back); // to the same light
-    } else {
-        ray.start += width / std::max({std::abs(ray.along.x), std::abs(ray.along.y), std::abs(ray.along.z)});
-    }
+template<class V> double getLargest(const V& v) {
+    return std::max({std::abs(v.x), std::abs(v.y), std::abs(v.z)});
 }
 
-void fillQuery(KeloContext& ctx, Segment segment, RayQuery& ray) {
+// How far a point of a ray may be from where it belongs.
+double getInexactness(const TracePoint& p) { return 1e-6 * getLargest(p); }
+
+// The same for a hit, in units of its ray's direction.
+double getInexactness(const KeloContext& hit) {
+    return std::max(getInexactness(hit.rayOrigin), getInexactness(hit.refPoint)) /
+           getLargest(hit.traceVector);
+}
+
+// Whether the ray has met its hit right where it left another surface: the two touch, as a glass and the
+// table under it.
+bool touchesPrevious(const KeloContext& hit) { return hit.hitDistance - hit.mint <= 2 * getInexactness(hit); }
+
+// Hit points are inexact: at an edge, a ray from there would meet the neighbouring face once more. One that
+// comes back starts where the hit was seen from, as the next wall of a corner may be right ahead. One that
+// goes on behind the face leaves out this object's other faces for a while, but not what touches the face: so
+// it starts a little before it. Of two surfaces that touch, a ray from the second starts behind both, or
+// comes back through the first.
+void leaveEdge(Segment& ray) {
+    const double width = getInexactness(ray.origin), step = width / getLargest(ray.along);
+    const KeloContext* const sender = ray.start == 0 ? ray.sender : nullptr;
+    if (!sender || sender->hitID != ray.skipID) {
+        ray.start += step;
+        return;
+    }
+    const bool comesBack = dot(ray.along, sender->geomNormal) * dot(sender->rayDir, sender->geomNormal) < 0;
+    const bool touches = touchesPrevious(*sender);
+    if (comesBack && !touches) {
+        const TracePoint back = TracePoint(sender->rayDir) * width;
+        ray.origin -= back;
+        if (ray.end <= 1) ray.along += Vector(back); // to the same light
+        return;
+    }
+    ray.start = comesBack == touches ? -step : step;
+    ray.passedUntil = comesBack ? 0 : step;
+}
+
+void fillQuery(KeloContext& ctx, const Segment& segment, RayQuery& ray) {
     // As a float, the time may become 1, where moving geometry has ended.
     constexpr float beforeOne = 0x1.fffffep-1f;
-    if (segment.skipID) leaveEdge(segment);
     ray.set(&segment.origin.x, &segment.along.x, segment.start, segment.end,
             std::min(float(ctx.time), beforeOne));
     ray.skipFaceId = segment.skipID;
@@ -131,9 +158,15 @@ void fillQuery(KeloContext& ctx, Segment segment, RayQuery& ray) {
     ray.threadIndex = ctx.threadIndex;
 }
 
-void fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
-    fillQuery(ctx, {ctx.parent, ctx.rayOrigin, ctx.traceVector, ctx.mint, ctx.maxt, ctx.skipID}, ray);
+Segment fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
+    Segment segment{ctx.parent, ctx.rayOrigin, ctx.traceVector, ctx.mint, ctx.maxt, ctx.skipID};
+    if (ctx.skipID && ctx.skipID == ctx.hitID) // passHit has set the start
+        segment.passedUntil = ctx.hitDistance + getInexactness(ctx);
+    else if (ctx.skipID)
+        leaveEdge(segment);
+    fillQuery(ctx, segment, ray);
     ray.flags = anyBlocker ? queryAnyBlocker : 0;
+    return segment;
 }
 
 void giveBack(KeloContext& ctx, Resource* held) {
@@ -144,6 +177,9 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
     const RayQuery* known = std::exchange(ctx.knownHit, nullptr);
     if (!sequence.rayServer || ctx.rayDir == Vector()) return;
     RayQuery ray;
+    nearest.passedUntil = fillQuery(ctx, ray, nearest.stopsAtBlockers).passedUntil;
+    if (nearest.passedUntil > -INFINITY)
+        nearest.passed = (ctx.skipID == ctx.hitID ? &ctx : ctx.parent)->shadeData;
     bool passes;
     if (known) {
         Resource* held = known->hitResource;
@@ -151,7 +187,6 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
         passes = nearest.take(*known, known->hitPrimitive, held);
         giveBack(ctx, held);
     } else {
-        fillQuery(ctx, ray, nearest.stopsAtBlockers);
         if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) return;
         passes = nearest.take(ray, ray.hitPrimitive, ray.hitResource);
         giveBack(ctx, ray.hitResource);
@@ -225,7 +260,8 @@ void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
 
 // Finds what the ray meets behind its hit.
 void passHit(KeloContext& ctx) {
-    ctx.mint = ctx.hitDistance;
+    const double step = getInexactness(ctx);
+    ctx.mint = ctx.hitDistance + (touchesPrevious(ctx) ? step : -step); // as in leaveEdge
     ctx.skipID = ctx.hitID;
     ctx.transpDepth++;
     ctx.renderer->findIntersection(ctx);
@@ -440,11 +476,13 @@ std::optional<bool> KeloContext::isBlocked(const LightRay& way) {
     if (crosses || !stopsAtAnyBlocker(*this)) return {};
     if (!sequence.rayServer) return false;
     RayQuery ray;
-    fillQuery(*this, {this, way.origin, way.along, 0, way.reach, hitID}, ray);
+    Segment segment{this, way.origin, way.along, 0, way.reach, hitID};
+    if (hitID) leaveEdge(segment);
+    fillQuery(*this, segment, ray);
     ray.flags = queryAnyBlocker;
     const Temporarily asShadowRay(rayFlags, rayFlags | rayShadow); // domes let shadow rays pass
     if (!sequence.rayServer->findNearest(ray, threadIndex)) return false;
-    const bool blocked = blocksAllLight(*ray.hitPrimitive);
+    const bool blocked = ray.hitDistance > segment.passedUntil && blocksAllLight(*ray.hitPrimitive);
     giveBack(*this, ray.hitResource);
     if (blocked) return true;
     return {};

@@ -20,6 +20,19 @@ Surface::MakeLayer mirror(const Color& filter) {
     return [=](KeloContext& ctx) { return new Mirror(ctx, filter); };
 }
 
+// Sends the ray straight on, as glass without refraction: a child that enters and leaves.
+struct Boundary : Mirror {
+    using Mirror::Mirror;
+    KeloContext* getNewContext(KeloContext& ctx, int&, int) override {
+        return ctx.newSpawnContext(white, spawnRefraction, ctx.rayDir);
+    }
+    float setupContext(KeloContext& ctx, KeloContext& child, float, int) override {
+        child.setDir(ctx.rayDir);
+        return 1;
+    }
+};
+TestLayer* boundary(KeloContext& ctx) { return new Boundary(ctx, white); }
+
 // A square around the point, 2 * size wide, that looks along +z.
 Surface square(const Vector& centre, float size, Surface::MakeLayer layer) {
     return Surface(centre - Vector(size, size, 0), {2 * size, 0, 0}, {0, 2 * size, 0}, std::move(layer));
@@ -86,6 +99,33 @@ TEST(Shading, RaysStayInTheCornersOfARoom) {
             child->release();
         }
     });
+}
+
+TEST(Shading, RaysMeetBothOfTwoSurfacesThatTouch) {
+    const Color half(0.5f), quarter(0.25f);
+    const struct {
+        const char* name;
+        Surface::MakeLayer upper, lower;
+        Color seen;
+    } cases[] = {
+        {"a mirror under a veil, which the ray passes twice", matte(Color(), half), mirror(half),
+         half * quarter},
+        {"a mirror under glass", boundary, mirror(half), half},
+        {"a veil under glass", boundary, matte(Color(), half), half},
+        {"glass under a veil", matte(Color(), half), boundary, half},
+    };
+    for (const auto& [name, upper, lower, seen] : cases) {
+        SCOPED_TRACE(name);
+        TestScene scene;
+        scene.setEnvironment(white);
+        const Vector u(20, 1, 3), v(-2, 20, 5); // their distances from the eye are rounded in all ways
+        Surface first({-10, -10, 7}, u, v, upper), second({-10, -10, 7}, u, v, lower);
+        scene.add(first);
+        scene.add(second);
+        scene.begin();
+        for (float x = -4; x < 4; x += 0.37f)
+            expectNear(scene.trace({x, 0.3f, 30}, {x / 90, 0.01f, -1}), seen, 1e-6f);
+    }
 }
 
 struct UnitBox : DynamicPrimitive<StaticBox> {
@@ -185,18 +225,6 @@ struct Fog : KeloVolume {
 TEST(Shading, VolumesActWhereThePathIsInThem) {
     TestScene scene;
     scene.setEnvironment(white);
-    // Straight through, as glass without refraction: a child that enters and leaves.
-    struct Boundary : Mirror {
-        using Mirror::Mirror;
-        KeloContext* getNewContext(KeloContext& ctx, int&, int) override {
-            return ctx.newSpawnContext(white, spawnRefraction, ctx.rayDir);
-        }
-        float setupContext(KeloContext& ctx, KeloContext& child, float, int) override {
-            child.setDir(ctx.rayDir);
-            return 1;
-        }
-    };
-    auto boundary = [](KeloContext& ctx) { return new Boundary(ctx, white); };
     Fog thin(0.5f), thick(2);
     // Two slabs that overlap: thin from z = 3 to 1, thick from 2 to 0.
     Surface thinTop = square({0, 0, 3}, 10, boundary), thickTop = square({0, 0, 2}, 10, boundary);
