@@ -54,9 +54,11 @@ bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& 
     MovedRay here, right, below;
     if (!getRay(s.x, s.y, here)) return false;
     RayDerivs change;
-    const Vector hereDir(here.ray.direction), view = -frame->camToWorld.m.f[2];
+    const Vector hereDir(here.ray.direction);
+    const Vector view = looksAround(sequence->keloCamera->getType()) ? hereDir : -frame->camToWorld.m.f[2];
     // How the ray changes from this pixel to the next one. Both directions are brought to the same depth
-    // along the view, that is onto one flat image plane: so the change is exact for large steps too.
+    // along the view, that is onto one flat image plane: so the change is exact for large steps too. A
+    // panorama has such a plane at each of its pixels.
     auto getChange = [&](const MovedRay& next, Vector& origin, Vector& dir) {
         origin = Vector(TracePoint(next.ray.origin) - TracePoint(here.ray.origin));
         const Vector nextDir(next.ray.direction);

@@ -227,9 +227,10 @@ bool isAlwaysOrthographic(const KeloCamera* camera) {
     return own && own->isAlwaysOrthographic();
 }
 
+bool looksAround(int cameraType) { return cameraType >= spherical && cameraType <= warpedSpherical; }
+
 bool isFlatProjection(int cameraType) {
-    const bool looksAround = cameraType >= spherical && cameraType <= warpedSpherical;
-    return !looksAround || cameraType == fishEye; // which looks at its ball
+    return !looksAround(cameraType) || cameraType == fishEye; // which looks at its ball
 }
 
 float findPixelAngle(int cameraType, float fov, float zoom) {

@@ -23,6 +23,9 @@ struct SeenHit {
 };
 SeenHit getSeenHit(const KeloContext&);
 
+// Whether this type of camera has rays in all directions, as a panorama does.
+bool looksAround(int cameraType);
+
 // Whether this type of camera projects onto a plane, and so needs a field of view below 180 degrees.
 bool isFlatProjection(int cameraType);
 

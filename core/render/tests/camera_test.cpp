@@ -1,5 +1,7 @@
 #include "core/render/tests/test_render.h"
 
+#include <kelo/tracing.h>
+
 #include <numbers>
 
 using namespace KUtils;
@@ -107,6 +109,17 @@ TEST_F(CameraTest, PlacementLensAndClippingShapeTheRay) {
     ASSERT_EQ(camera.getRays(*packet, x, y, u, v, 1, 2), 2);
     EXPECT_EQ(packet->direction[1][0], rim.direction[1]);
     EXPECT_NEAR(packet->dDdx[1][1], 0.01, 1e-4); // a pixel is a hundredth of the half width
+}
+
+TEST_F(CameraTest, PixelsOfAPanoramaAreAlikeInAllDirections) {
+    setup = [](KeloSequenceData& s) { s.camera.type = 1; };
+    setupFrame = [](KeloFrameData& f) { f.fov = float(2 * pi); };
+    begin();
+    for (double x = 0; x < 199; x += 7) {
+        KeloContext ray;
+        ASSERT_TRUE(setCameraRay(ray, render.renderer, {x, 50}));
+        EXPECT_NEAR(ray.dDdx.length(), 2 * pi / 200, 1e-4) << x;
+    }
 }
 
 TEST_F(CameraTest, ALensOfAnyShapeGathersLightEvenly) {
