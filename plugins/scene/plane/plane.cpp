@@ -28,7 +28,7 @@ public:
     int intersect(RayQuery& ray) override {
         constexpr double horizon = 1e8;
         if (ray.skipFaceId == id) return 0;
-        const Vector& n = getNormal();
+        const Vector n = getNormal();
         const auto alongNormal = [&](const TracePoint& v) { return v.x * n.x + v.y * n.y + v.z * n.z; };
         const double height = alongNormal(TracePoint(ray.origin) - getPlacement().offs);
         const double climb = alongNormal(TracePoint(Vector(ray.direction)));
@@ -65,7 +65,12 @@ public:
 
 private:
     const TraceTransform& getPlacement() const { return instance.transforms[0]; }
-    const Vector& getNormal() const { return getPlacement().m.f[2]; } // not of unit length
+    // The part of the third axis that stands upright on the other two; not of unit length.
+    Vector getNormal() const {
+        const auto& [x, y, z] = getPlacement().m.f;
+        const Vector upright = normalize0(cross(x, y));
+        return upright * dot(upright, z);
+    }
 
     BaseInstance& instance;
     PlaneShadeData shadeData;

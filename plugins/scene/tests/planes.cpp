@@ -50,17 +50,19 @@ TEST(Plane, IsMetWhereItsOriginAndNormalSay) {
     const struct {
         const char *params, *place;
         float distance; // 0: not at all
+        const char* axes = "1,0,0, 0,1,0, 0,0,1";
     } cases[] = {
         {R"("origin": [0,5,0], "normal": [0,1,0])", "0,0,0", 5},
         {R"("origin": [0,5,0], "normal": [0,-3,0])", "7,2,1", 7},
         {R"("origin": [0,9e7,0], "normal": [0,1,0])", "0,0,0", 0}, // more than 1e8 along the corner's ray
         {R"("origin": [0,-5,0], "normal": [0,1,0])", "0,0,0", 0},
         {R"("origin": [0,5,0], "normal": [0,0,0])", "0,0,0", 0},
+        {R"("origin": [0,5,0], "normal": [0,1,0])", "0,0,0", 5, "1,0,0, 1,1,0, 0,0,1"}, // slanted
     };
     for (const auto& c : cases) {
         Stage stage(view(at("0,0,0", alongY)) + material("m", white) +
-                    plugin("GeomInfinitePlane", "wall", c.params) + node("node", "wall", "m", at(c.place)) +
-                    depth);
+                    plugin("GeomInfinitePlane", "wall", c.params) +
+                    node("node", "wall", "m", at(c.place, c.axes)) + depth);
         stage.shoot();
         EXPECT_THAT(stage.get("ZDepth", 0, 0), IsAbout(c.distance, 1e-4f)) << c.params;
     }
