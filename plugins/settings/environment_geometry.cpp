@@ -58,6 +58,7 @@ public:
         // at 1 the shutter is closed, and moving geometry isn't there
         constexpr float beforeOne = 0x1.fffffep-1f;
         KeloContext* seen = ctx.newSameContext();
+        seen->rayFlags &= ~rayEnvironment; // a matte among the objects shows the sky alone
         SeeThrough through(*seen, sequence.options);
         RayQuery ray;
         ray.set(&ctx.rayOrigin.x, &ctx.traceVector.x, 1e-6, unlimited, std::min(float(ctx.time), beforeOne));

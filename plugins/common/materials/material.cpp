@@ -1,5 +1,8 @@
 #include "plugins/common/materials/material.h"
 
+#include <kelo/environment.h>
+#include <kelo/sequence.h>
+
 namespace KUtils {
 
 TextureInterface* getColorTexture(PluginBase* plugin) {
@@ -10,7 +13,11 @@ Color getEnvironmentBehind(KeloContext& ctx) {
     KeloContext* miss = ctx.newSameContext();
     miss->maxt = unlimited;
     miss->setRayResult(hitNothing, nullptr);
-    ctx.renderer->evalEnvironment(*miss);
+    auto* objects = queryInterface<SequenceDataEnvironmentGeometry>(ctx.renderer->getSequenceData());
+    if (objects && ctx.rayFlags & rayEnvironment)
+        objects->shadeEnvironment(*miss);
+    else
+        ctx.renderer->evalEnvironment(*miss);
     const Color color = miss->result.color;
     miss->release();
     return color;

@@ -230,14 +230,21 @@ TEST(Channels, KeepTheirPlacesWhenOneIsLeftOut) {
 }
 
 TEST(Channels, CountWhatStandsBeforeTheSkyAsBackground) {
-    Stage stage(view(at("0,0,1")) + channelsNamed(R"("Background")") +
-                plugin("GeomStaticMesh", "wide", R"("environment_geometry": true, "faces": [0,1,2],
+    const std::string sky =
+                          view(at("0,0,1")) + channelsNamed(R"("Background")") +
+                          plugin("GeomStaticMesh", "wide", R"("environment_geometry": true, "faces": [0,1,2],
                                                     "vertices": [-9,-9,0, 9,-9,0, 0,9,0])") +
-                material("m", glowing("0.25,0.5,1")) + node("image plane", "wide", "m") +
-                plugin("SettingsEnvironment", "sky", R"("num_environment_objects": 1)"));
-    stage.shoot();
-    EXPECT_THAT(stage.mean(), IsAbout(Color(0.25f, 0.5f, 1), 1e-5f));
-    EXPECT_THAT(stage.mean("Background"), IsAbout(Color(0.25f, 0.5f, 1), 1e-5f));
+                          material("m", glowing("0.25,0.5,1")) + node("image plane", "wide", "m") +
+                          plugin("SettingsEnvironment", "sky", R"("num_environment_objects": 1)"),
+                      matte = plugin("MtlWrapper", "matte",
+                                     R"("matte_surface": true,)" + refer("base_material", "m")) +
+                              node("floor", "plane", "matte", at("0,0,0.5"));
+    for (const std::string& scene : {sky, sky + matte}) {
+        Stage stage(scene, {"MtlWrapper"});
+        stage.shoot();
+        EXPECT_THAT(stage.mean(), IsAbout(Color(0.25f, 0.5f, 1), 1e-5f));
+        EXPECT_THAT(stage.mean("Background"), IsAbout(Color(0.25f, 0.5f, 1), 1e-5f));
+    }
 }
 
 TEST(Channels, LeaveOutLightsThatAreCutOff) {
