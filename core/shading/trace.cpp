@@ -267,6 +267,12 @@ void passHit(KeloContext& ctx) {
     ctx.renderer->findIntersection(ctx);
 }
 
+// The empty parts of cut-out pictures are no levels of transparency: there are hundreds of them in a tree.
+// But the first hit stays the only one at level 0.
+void forgetLevel(KeloContext& ctx) {
+    if (ctx.transpDepth > 1) ctx.transpDepth--;
+}
+
 // Goes on from hit to hit. The nodes of volumeList live on the stack: where the ray crosses the boundary of a
 // volume, this function calls itself with a new node in front.
 void passSurfaces(KeloContext& ctx, const PathFields& before, Layers& layers) {
@@ -282,7 +288,9 @@ void passSurfaces(KeloContext& ctx, const PathFields& before, Layers& layers) {
         ctx.weight = before.weight * layers.total.transparency;
         ctx.pathWeight = before.pathWeight * layers.total.transparency;
         passHit(ctx);
+        const Color left = layers.total.transparency;
         shadeSegment(ctx, start, layers);
+        if (!ctx.volume && layers.total.transparency == left) forgetLevel(ctx);
     } while (goesBehind(ctx, layers.total));
 }
 
@@ -375,6 +383,7 @@ Departure leaveSurface(KeloContext& ctx, BSDFSampler& sampler, BRDFSampler& brdf
         // A layer that only shows highlights lets all light pass, and would never answer.
         Color light = Color::white();
         if (passing > 0.999999f && !brdf.getLightMult(light).isBlack()) return {.isComplete = false};
+        if (passing == 1) forgetLevel(ctx);
         if (drawChance(ctx) < passing) return {.ray = &ctx, .weight = transparency / passing};
     }
     const Color weight(1 / (1 - passing));

@@ -128,6 +128,20 @@ TEST(Shading, RaysMeetBothOfTwoSurfacesThatTouch) {
     }
 }
 
+TEST(Shading, EmptyPartsAreNoLevelsOfTransparency) {
+    TestScene scene;
+    scene.setEnvironment(white);
+    scene.sequence.gi.on = 1;
+    scene.sequence.options.mtl_transpMaxLevels = 2;
+    Surface floor = square({0, 0, 0}, 10, matte(white * 0.5f));
+    scene.add(floor);
+    std::deque<Surface> leaves;
+    for (int i = 0; i < 10; i++)
+        scene.add(leaves.emplace_back(square({0, 0, 1 + 0.1f * i}, 1000, matte(Color(), white))));
+    scene.begin();
+    expectNear(scene.trace({0, 0, 5}, down, 64), white * 0.5f, 0.005f);
+}
+
 struct UnitBox : DynamicPrimitive<StaticBox> {
     StaticBox getBBox() override {
         StaticBox box;
