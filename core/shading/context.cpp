@@ -209,6 +209,8 @@ void KeloContext::spawnRay(KeloContext& child, const Color& share, int flags, co
     const bool diffuse = (flags & (rayGI | rayShadow | specularFlags)) == rayGI;
     child.rayFlags = uint32_t(flags) | (rayFlags & inheritedFlags) | rayTraced;
     if (diffuse) child.rayFlags &= ~specularFlags;
+    // What a mirror behind glass shows is a reflection.
+    if (flags & rayReflection) child.rayFlags &= ~uint32_t(rayRefraction);
     child.flags2 = uint32_t(flags) & (ownReflection | ownDiffuse);
     child.lobe = !diffuse ? lobeSpecular : diffuseRaysFindLights() ? lobeDiffuse : lobeIndirect;
     child.depth = depth + 1;

@@ -142,6 +142,18 @@ TEST(Shading, EmptyPartsAreNoLevelsOfTransparency) {
     expectNear(scene.trace({0, 0, 5}, down, 64), white * 0.5f, 0.005f);
 }
 
+TEST(Shading, MirrorsBehindGlassShowWhatIsToBeReflected) {
+    TestScene scene;
+    auto* map = queryInterface<SequenceDataBgMap>(&scene.sequence);
+    map->reflection.color = {1, 0.5f, 0.25f};
+    map->refraction.color = {0, 1, 0};
+    Surface pane = square({0, 0, 1}, 1, boundary), floor = square({0, 0, 0}, 10, mirror(white));
+    scene.add(pane);
+    scene.add(floor);
+    scene.begin();
+    expectNear(scene.trace({-0.5f, 0, 2}, {1, 0, -1}), map->reflection.color, 1e-6f); // back beside the pane
+}
+
 struct UnitBox : DynamicPrimitive<StaticBox> {
     StaticBox getBBox() override {
         StaticBox box;
