@@ -11,11 +11,7 @@ static ObjectExclusionInterface* findExclusion(KeloContext& ctx) {
     const KeloContext* sender = ctx.parent;
     if (!sender || !ctx.objectKey || sender->rayFlags & rayNoResultCache) return nullptr;
     auto* host = queryInterface<ObjectExclusionHostInterface>(ctx.renderer->getSequenceData());
-    if (!host || !host->exclusionTables) return nullptr;
-    const auto& table = host->exclusionTables[ctx.threadIndex];
-    if (sender->slotIndex < 0 || sender->slotIndex >= table.count()) return nullptr;
-    const auto& entry = table[sender->slotIndex];
-    return entry.key == sender->serial ? entry.handler : nullptr;
+    return host ? host->findExclusion(*sender) : nullptr;
 }
 
 void OrlithIntersectionShader::shade(KeloContext& ctx) {

@@ -425,6 +425,8 @@ bool mayFollow(KeloContext& ctx) {
     // reach beyond this surface, and only the full shading of the surface sees to that.
     auto* overridable = queryInterface<EnvironmentOverridableInterface>(ctx.renderer->getSequenceData());
     if (overridable && overridable->getEnvironment(ctx)) return false;
+    auto* exclusions = queryInterface<ObjectExclusionHostInterface>(ctx.renderer->getSequenceData());
+    if (exclusions && ctx.parent && exclusions->findExclusion(*ctx.parent)) return false;
     const MaterialInterface* material = ctx.shadeable->getMaterial();
     return material && !ctx.getRayCallback(*material) && sequenceOf(ctx)->intersectionShader->keepsResults();
 }

@@ -92,5 +92,14 @@ public:
     virtual void setExclusion(KUtils::KeloContext&, ObjectExclusionInterface*) = 0;
     virtual void releaseExclusion(KUtils::KeloContext&) = 0;
 
+    // Who hides objects from the rays that this point sends; null: nobody.
+    ObjectExclusionInterface* findExclusion(const KUtils::KeloContext& sender) const {
+        if (!exclusionTables) return nullptr;
+        const auto& table = exclusionTables[sender.threadIndex];
+        if (sender.slotIndex < 0 || sender.slotIndex >= table.count()) return nullptr;
+        const Entry& entry = table[sender.slotIndex];
+        return entry.key == sender.serial ? entry.handler : nullptr;
+    }
+
     KUtils::Table<Entry>* exclusionTables = nullptr; // one for each render thread; null outside a render
 };
