@@ -229,9 +229,14 @@ const Table<KeloVolume*>* findFogAround(const KeloContext& ctx) {
     return around && around->volumes.count() > 0 ? &around->volumes : nullptr;
 }
 
-// The fog between start and the hit.
-void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
-    const Temporarily fromStart(ctx.rayOrigin, start);
+// A part of a ray's way, up to its hit.
+struct Stretch {
+    TracePoint start;
+    TracePoint entry; // where the ray has come into the volume that it runs through
+};
+
+void shadeVolumes(KeloContext& ctx, const Stretch& way, Layers& layers) {
+    const Temporarily fromStart(ctx.rayOrigin, way.start), fromEntry(ctx.spawnOrigin, way.entry);
     if (ctx.currentVolume(nullptr)) {
         for (VolumeNode* node = ctx.volumeList; node; node = node->next)
             if (ctx.isInside(*node)) shadeVolume(ctx, *node->volume, layers);
@@ -240,10 +245,10 @@ void shadeVolumes(KeloContext& ctx, const TracePoint& start, Layers& layers) {
     }
 }
 
-// Shades the fog from start up to the hit that was found, then the hit itself, or the environment.
-void shadeSegment(KeloContext& ctx, const TracePoint& start, Layers& layers) {
+// Shades the fog up to the hit that was found, then the hit itself, or the environment.
+void shadeSegment(KeloContext& ctx, const Stretch& way, Layers& layers) {
     ctx.volumeResult.setTransparent();
-    shadeVolumes(ctx, start, layers);
+    shadeVolumes(ctx, way, layers);
     layers.begin();
     ctx.renderer->shadeRayResult(ctx);
     const bool isCameraHit = ctx.isCameraHit();
@@ -275,12 +280,12 @@ void forgetLevel(KeloContext& ctx) {
 
 // Goes on from hit to hit. The nodes of volumeList live on the stack: where the ray crosses the boundary of a
 // volume, this function calls itself with a new node in front.
-void passSurfaces(KeloContext& ctx, const PathFields& before, Layers& layers) {
+void passSurfaces(KeloContext& ctx, const PathFields& before, const TracePoint& entry, Layers& layers) {
     do {
         if (KeloVolume* crossed = std::exchange(ctx.volume, nullptr)) {
             VolumeNode node{crossed, ctx.volumeList, ctx.backSide ? -1 : 1};
             ctx.volumeList = &node;
-            passSurfaces(ctx, before, layers);
+            passSurfaces(ctx, before, ctx.hitPoint, layers);
             ctx.volumeList = node.next;
             return;
         }
@@ -289,7 +294,7 @@ void passSurfaces(KeloContext& ctx, const PathFields& before, Layers& layers) {
         ctx.pathWeight = before.pathWeight * layers.total.transparency;
         passHit(ctx);
         const Color left = layers.total.transparency;
-        shadeSegment(ctx, start, layers);
+        shadeSegment(ctx, {start, entry}, layers);
         if (!ctx.volume && layers.total.transparency == left) forgetLevel(ctx);
     } while (goesBehind(ctx, layers.total));
 }
@@ -315,7 +320,7 @@ private:
 
 void traceBehind(KeloContext& ctx, Layers& layers) {
     const KeepsHit kept(ctx);
-    passSurfaces(ctx, kept.get(), layers);
+    passSurfaces(ctx, kept.get(), ctx.rayOrigin, layers);
 }
 
 // The chance that a ray is traced at all: below 1 for dim rays behind a diffuse or glossy bounce. Mirrors,
@@ -351,7 +356,7 @@ void keepOwnBackdrop(ShadeResult& seen) {
 // Shades the hit that the context holds, and what shows behind it.
 void shadeHits(KeloContext& ctx) {
     Layers layers(ctx);
-    shadeSegment(ctx, ctx.rayOrigin, layers);
+    shadeSegment(ctx, {ctx.rayOrigin, ctx.rayOrigin}, layers);
     if (goesBehind(ctx, layers.total)) traceBehind(ctx, layers);
     ctx.result = layers.total;
     if (ctx.result.backdrop != Color()) keepOwnBackdrop(ctx.result);

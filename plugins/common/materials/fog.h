@@ -4,10 +4,20 @@
 
 #include "sdk/types/value_functions.h"
 
+#include <kelo/context.h>
+
 namespace KUtils {
 
 // Lengths count by this power: a positive bias makes thin parts denser, a negative one clearer.
 inline float getFogLengthPower(float bias) { return bias > 0 ? 1 / (1 + bias) : 1 - bias; }
+
+// What counts as the length of a stretch that begins at rayOrigin. The power is that of the whole way through
+// the fog, which leaves with holes may cut into many stretches.
+inline float getFogLength(const KeloContext& ctx, float length, float power) {
+    if (power == 1) return length;
+    const float before = float((ctx.rayOrigin - ctx.spawnOrigin).length());
+    return std::pow(before + length, power) - std::pow(before, power);
+}
 
 // Of the light that enters, a unit of length lets the colour pass, to the power of the density. The two stay
 // apart: for coloured glass in a scene in metres, that share is less than a float can hold.

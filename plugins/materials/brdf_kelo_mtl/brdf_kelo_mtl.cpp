@@ -230,7 +230,7 @@ void BRDFKeloMtl::shadeVolume(KeloContext& ctx) {
     const float length = float((ctx.hitPoint - ctx.rayOrigin).length());
     if (params.translucency && (ctx.rayFlags & (rayInside | rayShadow)) == rayInside)
         return scatter(ctx, length);
-    ctx.result.setPassing(getFog(ctx).getTransmittance(std::pow(length, fogLengthPower)));
+    ctx.result.setPassing(getFog(ctx).getTransmittance(getFogLength(ctx, length, fogLengthPower)));
 }
 
 // Finds light that has entered the object elsewhere and turns once on its way here, at a depth drawn by
@@ -238,7 +238,7 @@ void BRDFKeloMtl::shadeVolume(KeloContext& ctx) {
 void BRDFKeloMtl::scatter(KeloContext& ctx, float length) {
     const Fog fog = getFog(ctx);
     const float extinction = fog.getExtinction();
-    const Color passing = fog.getTransmittance(std::pow(length, fogLengthPower));
+    const Color passing = fog.getTransmittance(getFogLength(ctx, length, fogLengthPower));
     if (!(extinction > 0)) return ctx.result.setPassing(passing);
 
     KeloContext* ray = ctx.newSpawnContext(Color::white(), rayEnvironment, -ctx.geomNormal);

@@ -52,6 +52,16 @@ TEST(Fog, SwallowsLightByBeersLaw) {
     }
 }
 
+TEST(Fog, WithABiasIsTheSameBehindLeavesWithHoles) {
+    const std::string scene =
+                          view(at("0,0,4")) + material("m", glowing("1,1,1")) + node("floor", "plane", "m"),
+                      leaves = material("clear", R"("opacity": 0)") +
+                               node("a", "plane", "clear", at("0,0,1")) +
+                               node("b", "plane", "clear", at("0,0,3"));
+    FogStage stage(scene + air("VolumeFog", halving + R"(, "bias": 1)") + leaves);
+    EXPECT_THAT(stage.mean(), IsAbout(0.25f, 1e-4f));
+}
+
 // Between the heights 1 and 3.
 std::string slab(const std::string& surface, const char* type, const std::string& fog) {
     const std::string volume = "," + refer("volume", "fog");

@@ -27,7 +27,8 @@ void VolumeFog::absorb(KeloContext& ctx, const Fog& fog, float length) const {
     // A fog colour above white amplifies light, which along a ray that leaves the scene would grow without
     // bounds.
     constexpr float most = 1e6f;
-    ctx.result.setPassing(clamp(makeValid(fog.getTransmittance(std::pow(length, lengthPower))), 0, most));
+    ctx.result.setPassing(
+        clamp(makeValid(fog.getTransmittance(getFogLength(ctx, length, lengthPower))), 0, most));
     ctx.result.alpha = clamp(ctx.result.alpha, 0, 1);
 }
 

@@ -71,8 +71,8 @@ private:
             const float survival = BRDFSampler::getDMCParam(child, 2);
             const float distance = -std::log(survival) / extinction;
             if (distance > std::min(length, volume.thickness)) return;
-            const Color weight =
-                fog.getTransmittance(std::pow(distance, volume.lengthPower)) * (volume.lightMult / survival);
+            const Color weight = fog.getTransmittance(getFogLength(ctx, distance, volume.lengthPower)) *
+                                 (volume.lightMult / survival);
             const Vector dir = volume.getDirection(ctx.rayDir, u, BRDFSampler::getDMCParam(child, 1));
             const TracePoint point = ctx.rayOrigin + TracePoint(ctx.rayDir) * distance;
 
