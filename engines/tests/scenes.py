@@ -518,6 +518,10 @@ SCENES = {
     "ambient occlusion": lambda s: s["/gi"].update(ao_on=True, ao_radius=1),
     "stronger indirect light": lambda s: s["/gi"].update(primary_multiplier=2, secondary_multiplier=1.5),
     "harder indirect light": lambda s: s["/gi"].update(contrast=1.3, contrast_base=0.1),
+    "dim glow, exposed for long": lambda s: (
+        s["/sky"].update(bg_color=BLACK), s.lamp(enabled=False),
+        s.ball(s.stack(s.new("BRDFLight", color=[3.4e-7, 2.2e-7, 1.2e-6]))), s.floor(s.standard(self_illumination=[4.4e-7] * 3)),
+        s.add("SettingsColorMapping", "/mapping", type=0, dark_mult=1e6, bright_mult=1e6)),
     "paler indirect light": lambda s: (s["/gi"].update(saturation=0.2), s.floor(s.matte(RED))),
 }
 

@@ -67,7 +67,8 @@ bool tryTexture(GpuText& gpu, const char* name) {
 }
 
 void describeValue(GpuText& gpu, const char* keyword, const Color& color) {
-    gpu.source.printf("%s %f %f %f\n", keyword, color.r, color.g, color.b);
+    gpu.write(std::string(keyword) + ' ' + toText(color.r) + ' ' + toText(color.g) + ' ' + toText(color.b) +
+              '\n');
 }
 
 // The texture's multiplier is written as color_mult: "bitmap_mult" would multiply the alpha too.

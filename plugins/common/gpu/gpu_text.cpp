@@ -72,6 +72,10 @@ std::string toText(float x) {
     return {};
 }
 
+static std::string join(const Color& color, const char* between) {
+    return toText(color.r) + between + toText(color.g) + between + toText(color.b);
+}
+
 // Asks for a colour and then for a float: an input may be a texture of either kind, and most textures answer
 // only to their own.
 int GpuText::describeTexture(const char* name, PluginInterface* texture, const char* otherwise) {
@@ -106,9 +110,7 @@ int GpuText::describeColor(const char* name, const char* otherwise) {
     if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
         return describeTexture(name, input, otherwise);
     const auto [color, alpha] = readParameter(*input, getTime());
-    source.printf("color %f %f %f", color.r, color.g, color.b);
-    if (alpha != 1) source.printf(" %f", alpha);
-    source.append("\n");
+    write("color " + join(color, " ") + (alpha != 1 ? ' ' + toText(alpha) : "") + '\n');
     return 0;
 }
 
@@ -124,7 +126,7 @@ int GpuText::describeFloat(const char* name, const char* otherwise) {
     TextureFloatInterface* input = get<TextureFloatInterface*>(name);
     if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
         return describeTexture(name, input, otherwise);
-    source.printf("float %f\n", readParameter(*input, getTime()));
+    write("float " + toText(readParameter(*input, getTime())) + '\n');
     return 0;
 }
 
@@ -182,8 +184,7 @@ bool GpuText::writeColor(const char* name, const std::string& into, const char* 
     TextureInterface* input = get<TextureInterface*>(name);
     if (!input || isRealTexture(input)) return writeTexture(input, wanted, into, "$input");
     const AColor c = std::string_view(wanted) == "bumpVector" ? AColor() : readParameter(*input, getTime());
-    source.printf("%s = (float4)( %ff, %ff, %ff, %ff );\n", into.c_str(), c.color.r, c.color.g, c.color.b,
-                  c.alpha);
+    write(into + " = (float4)( " + join(c.color, "f, ") + "f, " + toText(c.alpha) + "f );\n");
     return true;
 }
 
@@ -192,7 +193,7 @@ bool GpuText::writeFloat(const char* name, const std::string& into) {
     TextureFloatInterface* input = get<TextureFloatInterface*>(name);
     if (!input || isRealTexture(input))
         return writeTexture(input, "float", into, intensity) || writeTexture(input, "color", into, intensity);
-    source.printf("%s = %ff;\n", into.c_str(), readParameter(*input, getTime()));
+    write(into + " = " + toText(readParameter(*input, getTime())) + "f;\n");
     return true;
 }
 

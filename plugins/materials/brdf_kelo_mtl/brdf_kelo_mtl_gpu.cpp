@@ -1,6 +1,6 @@
 // The all-purpose surface for the GPU engines. Its code knows neither opacity nor emission, fog or frosting.
 
-#include "plugins/common/gpu/gpu_text.h"
+#include "plugins/common/gpu/gpu_materials.h"
 #include "plugins/common/textures/texture.h"
 
 #include <algorithm>
@@ -34,10 +34,6 @@ void describeFloat(GpuText& gpu, const char* slot, const char* name) {
 }
 void describeSwitch(GpuText& gpu, const char* keyword, const char* name) {
     gpu.source.printf("%s %i\n", keyword, gpu.get<int>(name));
-}
-void describePlain(GpuText& gpu, const char* slot, const char* name) {
-    const Color& color = gpu.get<Color>(name);
-    gpu.source.printf("%s\ncolor %f %f %f\n", slot, color.r, color.g, color.b);
 }
 
 void writeDescriptor(GpuText& gpu) {
@@ -94,10 +90,10 @@ void writeDescriptor(GpuText& gpu) {
     describeSwitch(gpu, "reflection_maxdepth", "reflect_depth");
     describeSwitch(gpu, "refraction_maxdepth", "refract_depth");
     if (gpu.get<int>("refract_exit_color_on"))
-        describePlain(gpu, "refraction_exitcolor", "refract_exit_color");
+        describeValue(gpu, "refraction_exitcolor\ncolor", gpu.get<Color>("refract_exit_color"));
     if (gpu.get<TextureInterface*>("fog_color_tex")) gpu.tell("ignores fog_color_tex");
     if (gpu.get<Color>("fog_color") != Color::white() && !gpu.get<TextureInterface*>("fog_color_tex")) {
-        describePlain(gpu, "fog", "fog_color");
+        describeValue(gpu, "fog\ncolor", gpu.get<Color>("fog_color"));
         gpu.write("fog_mult " + toText(gpu.get<float>("fog_mult")) + "\n");
     }
 }
