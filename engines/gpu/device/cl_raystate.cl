@@ -97,8 +97,8 @@ enum { firstOwnDimension = 64, lensDimension = 63 };
 enum Draw { drawChoices, drawLightPlace, drawDirection, drawLayers, drawsPerHit };
 
 float2 drawAt(Scene scene, const RayState* rayState, int dimension) {
-    return nmcFast2_cl((uint)RAY_STATE_SEED, (uint)RAY_STATE_TRACE_INDEX, dimension, 0, scene->samplerBase2,
-                       scene->samplerBase3);
+    return drawForPixel((uint)RAY_STATE_SEED, (uint)RAY_STATE_TRACE_INDEX, dimension, scene->samplerBase2,
+                        scene->samplerBase3);
 }
 float2 draw(Scene scene, const RayState* rayState, int what) {
     return drawAt(scene, rayState, firstOwnDimension + rayState->surfaces * drawsPerHit + what);

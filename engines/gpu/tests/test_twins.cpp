@@ -19,6 +19,8 @@ float deviceAtan2(float y, float x);
 float deviceAcos(float x);
 void deviceSample(uint32_t seed, uint32_t index, uint32_t dimension, uint32_t component, const float* base2,
                   const float* base3, float* out);
+void deviceDraw(int x, int y, uint32_t index, uint32_t dimension, const float* base2, const float* base3,
+                float* out);
 float PerlinNoise_noise(const float* frequency, float4 point, const float* data, int permutation,
                         int gradients);
 float sramp(float x, float low, float high, float smooth);
@@ -65,6 +67,22 @@ TEST_F(Twins, DrawTheSameNumbers) {
         const auto [first, second] = getSamplerValuePair(seed, index, dimension, component);
         ASSERT_NEAR(pair[0], first, 1e-6f) << i;
         ASSERT_NEAR(pair[1], second, 1e-6f) << i;
+    }
+}
+
+// Few samples make a picture noisy, but as bright as many do.
+TEST_F(Twins, DrawEvenlyOverAllPixels) {
+    constexpr int width = 400, height = 300, samples = 4;
+    for (uint32_t dimension : {64, 65, 90}) {
+        int inCorner = 0;
+        for (int i = 0; i < width * height * samples; i++) {
+            alignas(8) float pair[2];
+            device::deviceDraw(i / samples % width, i / samples / width, uint32_t(i % samples), dimension,
+                               getTable(gpu::Argument::samplerBase2), getTable(gpu::Argument::samplerBase3),
+                               pair);
+            inCorner += pair[0] < 0.1f && pair[1] < 0.1f;
+        }
+        EXPECT_NEAR(inCorner / double(width * height * samples), 0.01, 0.0003) << dimension;
     }
 }
 

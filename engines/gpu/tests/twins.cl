@@ -11,3 +11,7 @@ void deviceSample(uint seed, uint index, uint dimension, uint component, __globa
                   __global const float* base3, float2* out) {
     *out = nmcFast2_cl(seed, index, dimension, component, base2, base3);
 }
+void deviceDraw(int x, int y, uint index, uint dimension, __global const float* base2, __global const float* base3,
+                float2* out) {
+    *out = drawForPixel(hashPixel(x, y), index, dimension, base2, base3);
+}
