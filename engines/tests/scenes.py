@@ -281,6 +281,7 @@ SCENES = {
     "coloured glass": lambda s: (glass(s, fog_color=[0.9, 0.5, 0.3]), s.ball(s.matte(), sphere(0.4, 8))),
     "coloured glass in a sheet": lambda s: s.ball(s.new("Mtl2Sided", **dict.fromkeys(
         ("front", "back"), s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3], fog_mult=0.02)))),
+    "half opaque with fog": lambda s: s.ball(s.standard(diffuse=RED, opacity=0.5, fog_color=[0.9, 0.5, 0.3])),
     "thin glass in metres": lambda s: (s.add("SettingsUnitsInfo", "/units", meters_scale=1),
                                        s.ball(s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3]),
                                               box(1.5, 1.2, 0.01))),

@@ -360,7 +360,7 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
             return 1;
         }
         rayState->rayMultResult *= passing / chance;
-        const int isGlass = refracting > 0.001f || material->flags & mtlHasFacets;
+        const int isGlass = refracting > 0.001f || material->flags & (mtlHasFacets | mtlHasFog);
         if (isGlass && !glass && walk.side == noSheet) glass = material;
     }
     layer->material = glass;
