@@ -361,6 +361,13 @@ SCENES = {
     "transparent and translucent sheet": lambda s: s.ball(s.new(
         "Mtl2Sided", front=s.matte(transparency=[0.8, 0.4, 0.5]), back=s.matte(RED, transparency=[0.1] * 3),
         translucency=[0.4, 0.5, 0.6]), quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),
+    "glass behind a translucent sheet": lambda s: [
+        s.ball(s.new("Mtl2Sided", front=s.matte(), back=back, translucency=[0.6] * 3), quad((x, 0, -0.7), (1, 0, 0), (0, 0, 1.4)))
+        for x, back in ((-1, s.standard(diffuse=BLACK, refract=WHITE)), (0, s.stack(s.pane())))],
+    "sheets that some rays pass": lambda s: [
+        s.ball(s.new("Mtl2Sided", front=s.stack(s.paint(), **switches), back=s.stack(s.paint(GREY), cast_shadow=False)),
+               quad((x, 0, -0.7), (1, 0, 0), (0, 0, 1.4)))
+        for x, switches in ((-1, dict(cast_shadow=False)), (0, dict(only_visible_in_secondary=True)))],
     "tinting sheet": lambda s: s.ball(s.new("Mtl2Sided", front=s.stack(s.coat(0.8), s.paint(GREY)), translucency=RED,
                                             translucency_tex=linear_picture(s), translucency_tex_mult=0.5),
                                       quad((-1, 0, -0.7), (2, 0, 0), (0, 0, 1.4))),

@@ -51,8 +51,8 @@ float4 drawFromLobe(const Lobe* lobe, float glossiness, float2 uv) {
 
 // --- one layer
 
-// The side of a thin sheet that a path sees, told from where its ray comes. Both sides of a sheet are fronts.
-// Of the far one only diffuse light comes through.
+// The side of a thin sheet that a path sees, told from where its ray comes. Both sides of a sheet are fronts,
+// so the ray comes to the far one from behind: its light comes through, and its glass lets the ray out.
 enum { noSheet, nearSide, farSide };
 
 typedef struct {
@@ -146,7 +146,7 @@ void setReflectivity(Scene scene, Layer* layer, const RayState* rayState, float 
         if (bends) layer->refraction = ZERO;
         layer->reflectionGlossiness = layer->hilightGlossiness = 1.0f;
         layer->isTotal = bends;
-    } else if ((layer->isBehind || layer->side == farSide) && !(material->flags & mtlReflectsOnBack)) {
+    } else if (layer->isBehind && !(material->flags & mtlReflectsOnBack)) {
         layer->reflection = ZERO;
     } else if (material->flags & mtlFresnel) {
         layer->reflection *= getFresnel(view, normal, layer->refracted, material->reflectionIor / outerIor);
@@ -177,10 +177,13 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     // Only opaque surfaces have two fronts: objects that light goes through have an inside.
     const int hasTwoFronts =
         (!material || material->flags & mtlDoubleSided) && intensity(layer->refraction) <= 0.001f;
-    if (layer->isBehind && (hasTwoFronts || layer->side != noSheet)) {
+    // Glass with mtlHasFacets has its inside behind the surface, on whichever side of a sheet it is.
+    const int hasInside = layer->side == noSheet || (material && material->flags & mtlHasFacets);
+    const int showsBack = hasInside ? layer->isBehind && !hasTwoFronts : layer->side == farSide;
+    if (layer->isBehind != showsBack) {
         layer->normal = -layer->normal;
         layer->geomNormal = -layer->geomNormal;
-        layer->isBehind = 0;
+        layer->isBehind = showsBack;
     }
     if (largest(layer->reflection + layer->refraction) <= 0.0f) return;
 
@@ -196,7 +199,6 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
     setReflectivity(hit->scene, layer, rayState, outerIor);
     layer->refraction *= getRest(layer->reflection);
     layer->diffuse *= getRest(layer->reflection + layer->refraction);
-    if (layer->side == farSide) layer->reflection = layer->refraction = ZERO;
 }
 
 // Whether light samples find lamps behind frosted glass, as DRR_BRDF::samplesLightsBehind tells it.
@@ -265,6 +267,14 @@ void beginLayers(const Hit* hit, LayerWalk* walk) {
     walk->normals[0] = hit->rayState->rayHitNormal;
 }
 
+int isVisible(const RayState* rayState, Material material) {
+    return material->flags & (RAY_STATE_GET_FLAG(RT_TRANSP_SHADOW) ? mtlVisibleToShadows
+                              : RAY_STATE_GET_FLAG(RT_GI)          ? mtlVisibleToGI
+                              : RAY_STATE_GET_FLAG(RT_REFLECTION)  ? mtlVisibleToReflections
+                              : RAY_STATE_GET_FLAG(RT_REFRACTION)  ? mtlVisibleToRefractions
+                                                                   : mtlVisibleToCamera);
+}
+
 // Chooses the side of a sheet that the path sees, and returns its record: the side that the ray is on or, by
 // the chance of its translucency, the other one. front: the record of the front, which is the sheet's first
 // child.
@@ -277,7 +287,10 @@ int chooseSide(const Hit* hit, LayerWalk* walk, int front, float* choice) {
         walk->side = passes != (walk->side == farSide) ? farSide : nearSide;
         walk->filter *= passes ? walk->through / chance : getRest(walk->through) / (1.0f - chance);
     }
-    return back > 0 && hit->rayState->backSide != (walk->side == farSide) ? back : front;
+    const int seen = back > 0 && hit->rayState->backSide != (walk->side == farSide) ? back : front;
+    if (back <= 0 || walk->side == farSide || isVisible(hit->rayState, walk->first + seen)) return seen;
+    walk->side = farSide; // the ray passes the near one
+    return seen == back ? front : back;
 }
 
 // Returns the walk's next record; null: there is none left. choice is null for shadow rays: they ignore
@@ -296,6 +309,7 @@ Material nextLayer(const Hit* hit, LayerWalk* walk, float* choice, float4* norma
                 *normal = applyBump(hit->scene, hit->tiles, hit->rayState, walk->first + index, *normal);
             if (walk->first[index].layerKind != twoSidedLayer) break;
         }
+        if (!isVisible(hit->rayState, walk->first + index)) continue;
         if (walk->first[index].layerKind == singleLayer) return walk->first + index;
         if (walk->level + 1 == deepestLayer) continue;
         walk->next[++walk->level] = index + 1;
@@ -308,14 +322,6 @@ Material nextLayer(const Hit* hit, LayerWalk* walk, float* choice, float4* norma
 int passesBack(Scene scene, const RayState* rayState) {
     return rayState->backSide && scene->camera->switches & backFacesAreOff &&
            RAY_STATE_GET_FLAG(RT_CAMERA | RT_TRANSP_SHADOW);
-}
-
-int isVisible(const RayState* rayState, Material material) {
-    return material->flags & (RAY_STATE_GET_FLAG(RT_TRANSP_SHADOW) ? mtlVisibleToShadows
-                              : RAY_STATE_GET_FLAG(RT_GI)          ? mtlVisibleToGI
-                              : RAY_STATE_GET_FLAG(RT_REFLECTION)  ? mtlVisibleToReflections
-                              : RAY_STATE_GET_FLAG(RT_REFRACTION)  ? mtlVisibleToRefractions
-                                                                   : mtlVisibleToCamera);
 }
 
 float4 getPassing(const Hit* hit, Material material, float opacity) {
@@ -334,7 +340,6 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
     if (rayState->material == noMaterial) return 1;
     LayerWalk walk;
     beginLayers(hit, &walk);
-    if (!isVisible(rayState, walk.first)) return 0;
     Material glass = 0;
     for (Material material; (material = nextLayer(hit, &walk, &choice, &layer->normal));) {
         rayState->rayMultResult *= walk.filter;
@@ -356,13 +361,13 @@ int chooseLayer(const Hit* hit, RayState* rayState, float choice, Layer* layer) 
         if (!decide(&choice, chance)) {
             rayState->rayMultResult /= 1.0f - chance;
             layer->material = material;
-            if (walk.side == farSide) layer->view = getReflectDir(layer->view, layer->geomNormal);
             return 1;
         }
         rayState->rayMultResult *= passing / chance;
         const int isGlass = refracting > 0.001f || material->flags & (mtlHasFacets | mtlHasFog);
         if (isGlass && !glass && walk.side == noSheet) glass = material;
     }
+    rayState->rayMultResult *= walk.filter; // of a side that this ray does not see
     layer->material = glass;
     layer->isBehind = layer->leaves = rayState->backSide;
     return 0;
@@ -401,7 +406,6 @@ float4 getShadowPassing(const Hit* hit, float4* fog) {
     if (rayState->material == noMaterial) return ZERO;
     LayerWalk walk;
     beginLayers(hit, &walk);
-    if (!isVisible(rayState, walk.first)) return WHITE;
     const float4 left = passLayers(hit, &walk, fog), through = walk.through;
     if (largest(through) <= 0.0f) return left;
     beginLayers(hit, &walk);

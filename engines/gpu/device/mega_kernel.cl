@@ -190,8 +190,8 @@ int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* m
     }
     const int outside = rayState->backSide ? max(media->top - 1, 0) : media->top;
     // A ray that leaves glass without having entered it has met the back of a single pane, which does not bend it.
-    const int isPane =
-        rayState->backSide && media->top == 0 && layer.material && layer.material->flags & mtlHasFacets;
+    const int isPane = dot(layer.view, layer.geomNormal) > 0.0f && media->top == 0 && layer.material &&
+                       layer.material->flags & mtlHasFacets;
     readLayer(hit, &layer, isPane ? layer.material->refractionIor : media->ior[outside]);
 
     const float2 choices = draw(scene, rayState, drawChoices);
