@@ -530,6 +530,9 @@ SCENES = {
         s["/sky"].update(bg_color=BLACK), s.lamp(enabled=False),
         s.ball(s.stack(s.new("BRDFLight", color=[3.4e-7, 2.2e-7, 1.2e-6]))), s.floor(s.standard(self_illumination=[4.4e-7] * 3)),
         s.add("SettingsColorMapping", "/mapping", type=0, dark_mult=1e6, bright_mult=1e6)),
+    "harder indirect light of a glow": lambda s: (
+        s["/gi"].update(contrast=1.5), s["/bounces"].update(subdivs=8), s.lamp(enabled=False),
+        s.ball(s.stack(s.new("BRDFLight", color=[6] * 3)), sphere(0.5, 8), transform=place(z=1.5))),
     "paler indirect light": lambda s: (s["/gi"].update(saturation=0.2), s.floor(s.matte(RED))),
 }
 

@@ -52,7 +52,15 @@ float4 traceShadow(const Hit* from, Texels lightTiles, const LightSample* light,
 typedef struct {
     float4 direct; // the light that was found before the bounce
     float4 weight; // the path's rayMultResult at the bounce; zero: there was none
+    int branch;    // which of the ways this is that the path takes from the bounce
 } Indirect;
+
+// Contrast cuts off what becomes darker than black. Where single ways find either much light or none, that would
+// make light: so the mean of many is changed, of as many as diffuse rays leave a point by default.
+enum { gradedBranches = 64 };
+int countBranches(Scene scene, const Indirect* indirect) {
+    return scene->camera->giContrast != 1.0f && largest(indirect->weight) > 0.0f ? gradedBranches : 1;
+}
 
 void gradeIndirectLight(Scene scene, RayState* rayState, const Indirect* indirect) {
     __global const CameraBlock* camera = scene->camera;
@@ -69,6 +77,10 @@ void gradeIndirectLight(Scene scene, RayState* rayState, const Indirect* indirec
 
 int scatterDiffusely(Scene scene, RayState* rayState, const Layer* layer, float2 uv, Indirect* indirect) {
     const int later = RAY_STATE_GI_DEPTH > 0.0f;
+    if (!later && scene->camera->giContrast != 1.0f) {
+        RAY_STATE_TRACE_INDEX = RAY_STATE_TRACE_INDEX * gradedBranches + indirect->branch;
+        uv = draw(scene, rayState, drawDirection);
+    }
     const float4 inFrame = getDiffuseDir(uv.x, uv.y), dir = turnTo(layer->normal, inFrame);
     makeSpawnedRay(rayState, RT_GI | RT_PATH_GI | (scene->camera->giFindsLights[later] ? 0 : RT_NO_LIGHTS),
                    dir, 0.0f, scene->camera->giDistance);
@@ -211,22 +223,30 @@ void followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Tex
                 __global float4* result) {
     RayState path;
     result[0] = result[1] = ZERO;
-    if (!beginPath(scene, &path, sample)) return;
     const Hit hit = {scene, tiles, &path};
-    Media media = {{ZERO}, {1.0f}, 0};
-    Indirect indirect = {ZERO, ZERO};
     const int mostSurfaces = scene->render->mostPassedSurfaces + scene->render->mostBounces;
-    for (int goesOn = 1; goesOn && path.surfaces < mostSurfaces; path.surfaces++) {
-        const int hasHit = traceRay(scene, &path);
-        path.rayMultResult *= passFog(media.fog[media.top], path.hitDistance);
-        if (hasHit) {
-            goesOn = path.light >= 0 ? meetLight(scene, lightTiles, &path)
-                                     : shadeSurface(&hit, lightTiles, &path, &media, &indirect);
-        } else {
-            if (!meetDomes(scene, &path)) meetSky(scene, &path, lookUpSky(scene, background, &path));
-            goesOn = 0;
+    Indirect indirect;
+    float4 found = ZERO;
+    for (int branch = 0, branches = 1; branch < branches; branch++) {
+        if (!beginPath(scene, &path, sample)) return;
+        Media media = {{ZERO}, {1.0f}, 0};
+        const Indirect none = {ZERO, ZERO, branch};
+        indirect = none;
+        for (int goesOn = 1; goesOn && path.surfaces < mostSurfaces; path.surfaces++) {
+            const int hasHit = traceRay(scene, &path);
+            path.rayMultResult *= passFog(media.fog[media.top], path.hitDistance);
+            if (hasHit) {
+                goesOn = path.light >= 0 ? meetLight(scene, lightTiles, &path)
+                                         : shadeSurface(&hit, lightTiles, &path, &media, &indirect);
+            } else {
+                if (!meetDomes(scene, &path)) meetSky(scene, &path, lookUpSky(scene, background, &path));
+                goesOn = 0;
+            }
         }
+        branches = countBranches(scene, &indirect);
+        found += path.result / branches;
     }
+    path.result = found;
     gradeIndirectLight(scene, &path, &indirect);
     storePathResult(&path, result);
 }
