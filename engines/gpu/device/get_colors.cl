@@ -447,30 +447,6 @@ SHARED int meetLight(Scene scene, Texels lightTiles, RayState* rayState) {
 
 // --- rays that leave the scene
 
-// Adds the light of the domes. True: one of them hides the sky.
-int meetDomes(Scene scene, RayState* rayState) {
-    int hides = 0;
-    for (int i = 0; i < scene->render->domeCount && rayState->maxt > 0.01f * UNLIMITED; i++) {
-        const Light light = readLight(scene, scene->lightData + scene->domeOffsets[i], -1);
-        Matrix33 toDome = {loadVector(light.place), loadVector(light.place + 3), loadVector(light.place + 6),
-                           ZERO};
-        matInvertSelf(&toDome);
-        const float4 inFrame = unit(matPostMultVec(&toDome, rayState->rayDir));
-        const float u = 1.0f - (1.0f - inFrame.z) / getDomeSize(&light);
-        if (u < 0.0f || !isSeen(scene, rayState, &light)) continue;
-        const LightTexel texel =
-            lookUpLight(&light, u, fraction(atan2(inFrame.y, inFrame.x) / (2.0f * pi())));
-        int index = 0;
-        while (index + 1 < scene->render->lightCount && scene->lightOffsets[index] != scene->domeOffsets[i])
-            index++;
-        const float density = texel.density / getDomeSize(&light) * getLightChance(scene, index);
-        addLight(rayState, texel.color * getRayShare(rayState, &light, density));
-        hides = 1;
-        if (!RAY_STATE_GET_FLAG(RT_PATH_GI | RT_PATH_REFLECTION)) break;
-    }
-    return hides;
-}
-
 __global const SkyColor* getSkyColor(Scene scene, const RayState* rayState) {
     return scene->render->sky + (RAY_STATE_GET_FLAG(RT_PATH_GI)           ? giSky
                                  : RAY_STATE_GET_FLAG(RT_PATH_REFRACTION) ? refractionSky
@@ -554,18 +530,55 @@ float2 mapDirection(float4 d, int layout) {
     }
 }
 
+// Where an image that is laid around the scene shows a direction, as its texels are numbered. axes: those of
+// the image, four numbers each.
+float2 findOnSky(__global const float* axes, int layout, __global const float* flips, float4 d) {
+    const float4 turned = loadVector(axes) * d.x + loadVector(axes + 4) * d.y + loadVector(axes + 8) * d.z;
+    const float2 uv = mapDirection(unit(turned), layout);
+    return (float2)(uv.x * flips[0], (1.0f - uv.y) * flips[1]);
+}
+
 float4 lookUpSky(Scene scene, Texels map, const RayState* rayState) {
     __global const RenderBlock* render = scene->render;
     if (!render->hasImage || getSkyColor(scene, rayState)->imageWeight == 0.0f) return ZERO;
-    const float4 d = rayState->rayDir;
-    const float4 turned = loadVector(render->mapTransform[0]) * d.x +
-                          loadVector(render->mapTransform[1]) * d.y +
-                          loadVector(render->mapTransform[2]) * d.z;
-    const float2 uv = render->mapping == screenMap ? (float2)(rayState->screenU, rayState->screenV)
-                                                   : mapDirection(unit(turned), render->mapping);
-    const float4 texel = lookUpMap(map, render->mapWidth, render->mapHeight, uv.x * render->flips[0],
-                                   (1.0f - uv.y) * render->flips[1]);
+    const float2 uv =
+        render->mapping == screenMap
+            ? (float2)(rayState->screenU * render->flips[0], (1.0f - rayState->screenV) * render->flips[1])
+            : findOnSky(render->mapTransform[0], render->mapping, render->flips, rayState->rayDir);
+    const float4 texel = lookUpMap(map, render->mapWidth, render->mapHeight, uv.x, uv.y);
     return withAlpha(texel * render->mapMult, texel.w);
+}
+
+// Adds the light of the domes. True: one of them hides the sky. lightTiles may be null.
+int meetDomes(Scene scene, Texels lightTiles, RayState* rayState) {
+    int hides = 0;
+    for (int i = 0; i < scene->render->domeCount && rayState->maxt > 0.01f * UNLIMITED; i++) {
+        const Light light = readLight(scene, scene->lightData + scene->domeOffsets[i], -1);
+        Matrix33 toDome = {loadVector(light.place), loadVector(light.place + 3), loadVector(light.place + 6),
+                           ZERO};
+        matInvertSelf(&toDome);
+        const float4 inFrame = unit(matPostMultVec(&toDome, rayState->rayDir));
+        const float u = 1.0f - (1.0f - inFrame.z) / getDomeSize(&light);
+        if (u < 0.0f || !isSeen(scene, rayState, &light)) continue;
+        LightTexel texel =
+            lookUpLight(&light, u, fraction(atan2(inFrame.y, inFrame.x) / (2.0f * pi())));
+        // Rays that share the light with its samples find the map's texels, which others would show as blocks.
+        __global const DomeImage* image = &light.traits->image;
+        const int isSharp = RAY_STATE_DENSITY_SQR >= UNLIMITED && !RAY_STATE_GET_FLAG(RT_PATH_GI);
+        if (isSharp && lightTiles && image->number >= 0.0f) {
+            const float2 place = findOnSky(image->axes[0], (int)image->layout, image->flips, rayState->rayDir);
+            texel.color = lookUpBitmap(lightTiles, scene->lightBitmaps + (int)image->number, place.x, place.y) *
+                          (image->mult * light.mapMult) * light.level;
+        }
+        int index = 0;
+        while (index + 1 < scene->render->lightCount && scene->lightOffsets[index] != scene->domeOffsets[i])
+            index++;
+        const float density = texel.density / getDomeSize(&light) * getLightChance(scene, index);
+        addLight(rayState, texel.color * getRayShare(rayState, &light, density));
+        hides = 1;
+        if (!RAY_STATE_GET_FLAG(RT_PATH_GI | RT_PATH_REFLECTION)) break;
+    }
+    return hides;
 }
 
 #endif

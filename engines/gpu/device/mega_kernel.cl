@@ -239,7 +239,8 @@ void followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Tex
                 goesOn = path.light >= 0 ? meetLight(scene, lightTiles, &path)
                                          : shadeSurface(&hit, lightTiles, &path, &media, &indirect);
             } else {
-                if (!meetDomes(scene, &path)) meetSky(scene, &path, lookUpSky(scene, background, &path));
+                if (!meetDomes(scene, lightTiles, &path))
+                    meetSky(scene, &path, lookUpSky(scene, background, &path));
                 goesOn = 0;
             }
         }

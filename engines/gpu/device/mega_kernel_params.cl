@@ -93,6 +93,13 @@ typedef struct {
     int mapHeight;
 } RenderBlock;
 
+// The image of a dome, as the texture of its light lays it around the scene.
+typedef struct {
+    float number; // among the images of lights; -1: devices have only the light's map
+    float mult, layout;
+    float axes[3][4], flips[2];
+} DomeImage;
+
 // LightTraits stand in front of each light's record, and tell what that has no room for.
 enum BeamShape { noBeam, openBeam, roundBeam, rectangularBeam, linearCone, smoothCone };
 typedef struct {
@@ -108,6 +115,7 @@ typedef struct {
     float hotSpot;     // the part of the cross-section that has all light
     float reach;       // the length of one unit along a parallel beam
     float toBeam[12];  // from the world into the beam's space, where it leaves the plane z = 0 downwards
+    DomeImage image;
 } LightTraits;
 
 // Where the noise's tables begin in samplerBase3: behind the sampler's own entries.

@@ -1,9 +1,11 @@
 #include "engines/gpu/scene/lights.h"
 
+#include "engines/gpu/scene/descriptor_lines.h"
 #include "engines/gpu/source/compose.h"
 #include "plugins/common/gpu/gpu_losses.h"
 #include "plugins/common/textures/inputs.h"
 #include "sdk/params/parameter.h"
+#include "sdk/sampling/environment_layouts.h"
 
 #include <kelo/light.h>
 #include <kelo/light_manager.h>
@@ -98,6 +100,34 @@ LightTraits makeTraits(const LightParameters& light, int recordType) {
     tellOfDecay(light, traits);
     tellOfBeam(light, recordType, traits);
     return traits;
+}
+
+// Devices know the image of a dome only where it is a file that lies around the scene as it is.
+DomeImage describeDomeImage(const LightParameters& light, OCLBitmapTable& bitmaps) {
+    DomeImage image{.number = -1, .mult = 1, .layout = unknownLayout};
+    auto* input = light.plugin.paramList.getBound<TextureInterface*>("dome_tex");
+    KeloPlugin* texture = light.get("use_dome_tex") && input ? getKeloPlugin(input->getPlugin()) : nullptr;
+    if (!texture || !texture->getParameter("bitmap") || !texture->getParameter("uvwgen")) return image;
+    ShaderSource text;
+    OCLData data(&bitmaps);
+    for (const auto& [part, output] :
+         {std::pair<PluginBase*, const char*>(texture, "color"),
+          {texture->getParameter("uvwgen")->getObject(0, light.frame.t), "parameters"}})
+        if (auto* described = queryInterface<RTTexInterface>(part))
+            described->writeSource(output, "", "MaterialDescriptor", text, data);
+    bool isPlain = std::ranges::none_of(
+        data.getLosses(), [](const OCLData::Loss& loss) { return loss.how.starts_with("ignores"); });
+    for (DescriptorLines lines(text.getText() ? text.getText() : ""); lines.next();) {
+        isPlain &= lines.keyword != "subtex" && lines.keyword != "invert_color";
+        if (lines.keyword == "bitmap") image.number = lines.number(-1.0f);
+        if (lines.keyword == "color_mult") image.mult = lines.number(1.0f);
+        if (lines.keyword == "env_mapping") image.layout = lines.number(-1.0f);
+        if (lines.keyword == "env_hvflips") lines.read(image.flips);
+        if (lines.keyword == "env_tex_transform")
+            for (auto& axis : image.axes) lines.read(std::span(axis, 3));
+    }
+    if (!isPlain || image.layout == unknownLayout || image.layout == layoutScreen) image.number = -1;
+    return image;
 }
 
 // Which light each static, or each moving, node is the surface of; -1: none.
@@ -196,16 +226,20 @@ PackedLights packLights(KeloRenderer& renderer, RTRayserver& server, OCLBitmapTa
     log.info("Number of moving area lights: %i", int(moving.package->lights.size()));
 
     OCLData data(&bitmaps);
-    std::vector<int> types, offsets, domes;
+    std::vector<int> types, offsets, domes, images;
     std::vector<float> floats;
     for (int i = 0; RTLightInterface * light : lights) {
         const int index = i++, number = int(types.size());
         RTLightData* record = light ? light->newRTLightData(&data) : nullptr;
         if (!record) continue;
         types.push_back(record->type);
-        const auto traits = std::bit_cast<std::array<float, sizeof(LightTraits) / sizeof(float)>>(
-            makeTraits({*getKeloPlugin(light->getPlugin()), *renderer.getFrameData()}, record->type));
-        floats.insert(floats.end(), traits.begin(), traits.end());
+        const LightParameters parameters{*getKeloPlugin(light->getPlugin()), *renderer.getFrameData()};
+        LightTraits traits = makeTraits(parameters, record->type);
+        if (record->type == domeRecord) traits.image = describeDomeImage(parameters, bitmaps);
+        if (record->type == domeRecord && traits.image.number >= 0)
+            images.push_back(int(traits.image.number));
+        const auto words = std::bit_cast<std::array<float, sizeof(LightTraits) / sizeof(float)>>(traits);
+        floats.insert(floats.end(), words.begin(), words.end());
         offsets.push_back(int(floats.size()));
         floats.insert(floats.end(), record->data, record->data + size_t(record->byteSize) / sizeof(float));
         light->deleteRTLightData(record);
@@ -223,6 +257,7 @@ PackedLights packLights(KeloRenderer& renderer, RTRayserver& server, OCLBitmapTa
             log.info("MOVING Area light sample found for light at index = %d\n", index);
     }
     const int domeCount = int(domes.size());
+    std::ranges::copy(getBitmapsOf(data), std::back_inserter(images));
     return {{{Argument::lightOffsets, std::move(offsets)},
              {Argument::lightData, std::move(floats)},
              {Argument::nodeLights, std::move(still.lights)},
@@ -231,7 +266,7 @@ PackedLights packLights(KeloRenderer& renderer, RTRayserver& server, OCLBitmapTa
              {Argument::lightSelection, makeSelectionTable(types)}},
             int(types.size()),
             domeCount,
-            getBitmapsOf(data)};
+            std::move(images)};
 }
 
 } // namespace KUtils::gpu
