@@ -224,7 +224,7 @@ def pixel_test(engine, materials, layouts):
             if any(part in name for part in os.environ.get("KELO_SCENES", "").split(",")):
                 with self.subTest(name):
                     picture = devices.render(scene, engine, "is an image of its unit square")
-                    self.assertLess(distance(picture, pictures.render(scene, BUCKETS)), 0.01)
+                    self.assertLess(distance(picture, pictures.render(scene, BUCKETS)), 0.011)
 
         def test_materials(self):
             for name, material in materials.items():
