@@ -86,7 +86,7 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
         if (!isInteractive()) logSceneForServers();
         drClient->saveScene(xmlSceneFiles);
     }
-    cancelled = isPrepared = renderActive = renderAborted = false;
+    renderActive = renderAborted = false;
     renderResult = -1;
     savedFrames = samplesPerPixel = 0;
     inUse = std::move(used);
@@ -95,6 +95,9 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
     activeRegions = redirect ? redirect.get() : frameBuffers.getRegions();
     if (progressWindow) progressWindow->getCallback().setListener(progressCallback);
     activeProgress = getProgress();
+    activeProgress->SetAbort(0); // now: a script may abort, or wait for the end, from here on
+    activeProgress->SetDone(0);
+    activeProgress->SetProgress(0); // else it shows the end of the render before
     if (progressWindow && showProgressWindow)
         progressWindow->postShow(is_kfb_shown() ? kfb_handle() : nullptr);
     xmlSceneFiles.clear();
@@ -168,10 +171,6 @@ void BasicKeloRenderer::renderActiveEnd() {
 
 void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     sequence.regionDone = activeRegions;
-    activeProgress->SetAbort(0);
-    isPrepared = true;
-    activeProgress->SetDone(0);
-    activeProgress->SetProgress(0); // else it shows the end of the render before
     for (const char* line : {"", "", "----------------------------------------"})
         activeProgress->InfoMsg("%s", line);
     sequence.progress = activeProgress;
@@ -187,7 +186,6 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
     else if (!getScene()->getRenderView())
         activeProgress->WarningMsg(
             "The scene has no RenderView: its camera stands at the origin and looks down\n");
-    if (cancelled) activeProgress->SetAbort(1); // the script has cancelled the render before it was prepared
 }
 
 void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
@@ -239,7 +237,6 @@ void BasicKeloRenderer::finishRender(int result) {
 void BasicKeloRenderer::cancel_render(bool wait) {
     const std::shared_ptr<RenderThread> thread = renderThread;
     if (!thread || thread->finished) return;
-    cancelled = true;
     sceneUse->cancelled = true;
     {
         std::lock_guard lock(renderMutex);
@@ -251,7 +248,7 @@ void BasicKeloRenderer::cancel_render(bool wait) {
 
 bool BasicKeloRenderer::isRenderAborted() {
     std::lock_guard lock(renderMutex);
-    return activeProgress ? cancelled || (isPrepared && activeProgress->GetAbort()) : renderAborted.load();
+    return activeProgress ? activeProgress->GetAbort() : renderAborted.load();
 }
 
 void BasicKeloRenderer::endRender() {

@@ -139,7 +139,6 @@ private:
     KUtils::RegionDoneCallback* activeRegions = nullptr;
     std::mutex renderMutex; // of activeProgress and the callables; never held while Python is called
     SimplifiedProgressCallback* activeProgress = nullptr;
-    std::atomic<bool> isPrepared = false; // before, the progress callback has the flags of the last render
-    std::atomic<bool> cancelled = false, renderActive = false, renderAborted = false;
+    std::atomic<bool> renderActive = false, renderAborted = false;
     std::atomic<int> renderResult = -1; // none yet
 };

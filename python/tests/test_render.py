@@ -81,6 +81,19 @@ class RenderTest(unittest.TestCase):
                 self.assertTrue(self.renderer.is_render_finished())
                 self.assertEqual((log.GetAbort(), finished), (1, [1]))
 
+    def test_a_callback_serves_the_next_render_from_its_start(self):
+        log = Log()
+        self.renderer.set_progress_callback(log)
+        self.read()
+        self.render()
+        self.assertEqual(log.GetDone(), 1)
+        self.read(microseconds=2000, width=640, height=480)
+        self.renderer.render()
+        self.assertEqual((log.GetDone(), log.GetAbort()), (0, 0))
+        log.SetAbort(1)
+        wait_for(self.renderer.is_render_finished, 10)
+        self.assertEqual((log.GetDone(), log.GetAbort()), (1, 1))
+
     def test_only_what_a_render_has_made_is_saved(self):
         older, image, part = (pathlib.Path(self.path(name)) for name in ["older.png", "image.png", "image.part.png"])
         self.read()
