@@ -63,6 +63,7 @@ public:
     void configureInteractive(bool on);
     void set_rt_engine_mode(int mode, bool flag);
     int rt_engine_mode() const { return rtEngineMode; }
+    int getRunningMode() const { return runningMode; } // of the last render
     int commitChanges(); // throws where the scene has gone with the end of its render
     void setupNewPlugin(KUtils::KeloPlugin* newPlugin, KUtils::KeloPlugin* oldPlugin, bool commit);
 
@@ -103,6 +104,7 @@ protected:
     bool interactive = false;
     std::unique_ptr<PluginManagerUtilsBase> rtUtils; // of this renderer alone; null until setup_rt_engine
     int rtEngineMode = 0;
+    int runningMode = 0; // 0 in any mode where the scene has no engine: buckets are rendered
     int drUseLocalhost = 1;
     std::string exportPath, sceneFile;
     std::atomic<bool> imageComplete = false; // of the last frame, as far as the render has come

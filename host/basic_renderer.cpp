@@ -75,11 +75,11 @@ void BasicKeloRenderer::startRender(ThingsInUse used) {
         return;
     }
     if (isInteractive()) prepareInteractiveEngine(); // may throw: before anything has changed
-    if (!isInteractive() && rtEngineMode != 0) {
-        KeloPlugin* engine = findEngine();
-        applyRTEngineMode(engine, rtEngineMode);
-        if (engine && !engine->paramList.isSet("opencl_texsize") &&
-            !engine->paramList.isSet("opencl_resizeTextures"))
+    KeloPlugin* engine = findEngine();
+    runningMode = engine ? rtEngineMode : 0;
+    if (!isInteractive() && runningMode != 0) {
+        applyRTEngineMode(engine, runningMode);
+        if (!engine->paramList.isSet("opencl_texsize") && !engine->paramList.isSet("opencl_resizeTextures"))
             setIntParameter(engine, "opencl_resizeTextures", 0); // a final picture keeps textures as they are
     }
     if (drClient) {

@@ -72,7 +72,7 @@ KeloImageData* XMLDRClient::getImageData() {
 }
 
 int XMLDRClient::getSequenceInfo(void* record) {
-    const int info[5] = {1, renderer ? renderer->rt_engine_mode() : 0};
+    const int info[5] = {1, renderer ? renderer->getRunningMode() : 0};
     if (!record) return sizeof info;
     std::memcpy(record, info, sizeof info);
     return 1;

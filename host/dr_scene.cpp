@@ -34,7 +34,7 @@ template<class Visit> void forSettings(KeloParams& p, const Visit& visit) {
 
 XMLDRScene::XMLDRScene(std::vector<std::wstring> files, AdvancedPluginRenderer* renderer)
     : files(std::move(files)), renderer(renderer) {
-    if (!renderer || renderer->rt_engine_mode() != 0) return;
+    if (!renderer || renderer->getRunningMode() != 0) return;
     CommandQueue& queue = *renderer->getCommandQueue();
     for (int position = 0; position < queue.getNumSceneChanges();) {
         int next = position;

@@ -258,6 +258,17 @@ class Servers(unittest.TestCase):
             alone, shared = (run.finish() for run in runs)
             self.assertTrue(alone == shared)
 
+    def test_buckets_after_a_progressive_render_are_shared_too(self):
+        scene = scenes.build("mirror")
+        scene["/output"].update(img_width=160, img_height=120)  # else the server gets no buckets
+        run = Render(scene, PROCESSOR, by_servers=True)
+        run.renderer.setup_dr_client()
+        run.renderer.render()
+        run.finish()
+        run.read(scene)  # the engine has gone with its scene
+        run.renderer.render()
+        self.assertEqual(disagreements(run.finish(), pictures.render(scene, BUCKETS)), [])
+
     def test_no_sample_comes_from_a_server_that_lacks_a_file(self):
         other = tempfile.TemporaryDirectory()
         self.addCleanup(other.cleanup)
