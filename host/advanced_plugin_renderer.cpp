@@ -173,8 +173,7 @@ void AdvancedPluginRenderer::cleanUp() {
     scene->freeMem();
 }
 
-// Without a progressive engine a render takes no edits: buckets would be rendered while the scene changes.
-static bool isEnabledEngine(KeloPlugin* plugin) {
+bool AdvancedPluginRenderer::isEnabledEngine(KeloPlugin* plugin) {
     KeloPluginParameter* enabled =
         queryInterface<RTEngineInterface>(plugin) ? plugin->getParameter("enabled") : nullptr;
     return enabled && enabled->getBool(0, 0);

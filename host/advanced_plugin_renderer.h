@@ -94,6 +94,8 @@ protected:
     int renderFrames();
     void logPluginsBut(const std::set<KUtils::KeloPlugin*>& known);
     bool isInteractive() const { return rtUtils && interactive; }
+    // Without one that is on, a render takes no edits: buckets would be rendered while the scene changes.
+    static bool isEnabledEngine(KUtils::KeloPlugin*);
 
     std::unique_ptr<KUtils::KeloScene> scene;
     KUtils::ThreadManager* threadManager;

@@ -132,9 +132,12 @@ void BasicKeloRenderer::prepareInteractiveEngine() {
 
 // The progressive engine: the host's, or one that a scene file has brought.
 KeloPlugin* BasicKeloRenderer::findEngine() {
-    for (KeloPlugin* plugin : getPlugins() | std::views::reverse)
-        if (queryInterface<RTEngineInterface>(plugin)) return plugin;
-    return nullptr;
+    KeloPlugin* found = nullptr;
+    for (KeloPlugin* plugin : getPlugins() | std::views::reverse) {
+        if (isEnabledEngine(plugin)) return plugin; // one of them may render while the other is off
+        if (!found && queryInterface<RTEngineInterface>(plugin)) found = plugin;
+    }
+    return found;
 }
 
 // A progressive render that takes no edits ends by itself, with the picture that the scene's settings ask

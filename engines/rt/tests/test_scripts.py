@@ -213,6 +213,17 @@ class Edits(unittest.TestCase):
         self.assertEqual(disagreements(run.finish(), pictures.render(scenes.build("mirror"), BUCKETS)), [])
         self.assertIn("Sampling level reached: 64 samples per pixel", run.log.lines)
 
+    def test_an_engine_of_the_scene_s_own_ends_while_the_host_s_is_off(self):
+        scene = scenes.build("mirror")
+        scene.add("RTEngine", "/own")
+        run = Render(scene, BUCKETS)
+        run.renderer.setup_rt_engine(None)
+        run.renderer.set_rt_engine_mode(0, False)
+        run.renderer.render()
+        self.assertEqual(disagreements(run.finish(), pictures.render(scenes.build("mirror"), BUCKETS)), [])
+        self.assertIn("Running RTEngine", run.log.lines)
+
+
 
 class Servers(unittest.TestCase):
     def setUp(self):
