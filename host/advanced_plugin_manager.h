@@ -34,7 +34,7 @@ public:
     bool refersToOthers(KUtils::KeloPluginParameter&); // to plug-ins of other scenes
 
     std::wstring generate_unique_url();
-    void clear();
+    virtual void clear();
     bool enum_libraries(const char* path);
     bool export_plugman_as_xml(const char* path);
 

@@ -167,7 +167,6 @@ void AdvancedPluginRenderer::cleanUp() {
     }
     const auto edits = sceneUse->lockEdits();
     drUseLocalhost = 1;
-    setCameraPlugin(nullptr);
     clear();
     if (rtUtils) rtUtils->scanScene();
     scene->freeMem();
@@ -255,6 +254,11 @@ bool AdvancedPluginRenderer::readKLScene(const char* path, SimplifiedProgressCal
     return false;
 }
 
+void AdvancedPluginRenderer::clear() {
+    setCameraPlugin(nullptr);
+    AdvancedPluginManager::clear();
+}
+
 KeloPlugin* AdvancedPluginRenderer::new_plugin(const char* type, const std::wstring& name) {
     const auto edits = sceneUse->lockEdits();
     if (!isInteractive()) return AdvancedPluginManager::new_plugin(type, name);
@@ -320,6 +324,8 @@ void AdvancedPluginRenderer::setupNewPlugin(KeloPlugin* newPlugin, KeloPlugin* o
             throw std::runtime_error("the plug-in belongs to another scene");
     if (newPlugin) rtUtils->rescanPlugin(newPlugin, false);
     if (oldPlugin && oldPlugin != newPlugin) {
+        // Else the view that gets its place in memory would be chosen. A live render deletes it later.
+        if (!commandQueue.isReplayed() && oldPlugin == getCameraPlugin()) setCameraPlugin(nullptr);
         if (newPlugin) rtUtils->replacePlugin(oldPlugin, newPlugin, false);
         if (pluginsGo) pluginsGo({oldPlugin});
         rtUtils->deletePluginAndParams(oldPlugin, true);

@@ -48,6 +48,7 @@ public:
     virtual bool export_to_klscene(const char* path);
     virtual void cleanUp();        // deletes the scene with its plug-ins and parameters
     virtual int renderOperation(); // 0: the render failed
+    void clear() override;         // forgets the chosen view, too
 
     KUtils::KeloPlugin* new_plugin(const char* type, const std::wstring& name) override;
     KUtils::KeloPlugin* find_plugin(const std::wstring& name) override;

@@ -81,6 +81,19 @@ TEST(BasicRenderer, AnswersWithoutFrameBufferAndEngine) {
     EXPECT_EQ(renderer.get_xml_scene_file_at_index(-1), nullptr);
 }
 
+TEST(BasicRenderer, ForgetsAViewThatGoes) {
+    BasicKeloRenderer renderer;
+    ASSERT_TRUE(renderer.load_library(TEST_PLUGINS "host_test_plugins.so"));
+    renderer.setup_rt_engine();
+    for (const bool all : {false, true}) {
+        KeloPlugin* view = renderer.new_plugin("TestPaint", L"/view");
+        renderer.setCameraPlugin(view);
+        EXPECT_EQ(renderer.getCameraPlugin(), view);
+        all ? renderer.clear() : renderer.setupNewPlugin(nullptr, view, false);
+        EXPECT_EQ(renderer.getCameraPlugin(), nullptr) << "another one may get its place in memory";
+    }
+}
+
 TEST(BasicRenderer, EditsScenesForTheInteractiveEngine) {
     BasicKeloRenderer renderer;
     ASSERT_TRUE(renderer.load_library(TEST_PLUGINS "host_test_plugins.so"));
