@@ -3,6 +3,7 @@
 
 #include <malloc.h>
 
+#include <future>
 #include <random>
 
 using namespace KUtils;
@@ -256,6 +257,24 @@ TEST(Edits, DisplaceAnObjectAnew) {
     render.stop();
     EXPECT_GT(before, 0);
     EXPECT_GE(after, 3 * before);
+}
+
+TEST(Edits, EndQuietlyWhenTheRenderIsCancelledMeanwhile) {
+    EngineRender render(stage);
+    render.start();
+    std::promise<void> cancelled;
+    {
+        const std::lock_guard lock(render.renderer.queue.editMutex);
+        render.setupFrame = [&](KeloFrameData&) { // the picture has no size yet
+            render.progress.SetAbort(1);
+            cancelled.set_value();
+        };
+        render.set<DefFloatParam>(render.find("gi"), "primary_multiplier", 0.5f);
+        render.edits.commitChanges();
+    }
+    cancelled.get_future().wait();
+    render.stop();
+    EXPECT_THAT(render.progress.text, testing::Not(HasSubstr("[RTEngine]")));
 }
 
 TEST(Edits, AThousandLeaveThePictureOfAFreshStartAndNoMemoryBehind) {
