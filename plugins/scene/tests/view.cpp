@@ -123,6 +123,21 @@ TEST_F(ViewTest, MovesPointsWithTheCamera) {
     }
 }
 
+// It is then where the frame's own time has it, as objects are that tell one place.
+TEST_F(ViewTest, StandsStillWithASingleSample) {
+    time = 0.5;
+    start = 0.75;
+    load(R"("frame_samples": 1, "transform": {"keys": [[0, )" + placedAt(0, 0, 9) + "], [2, " +
+         placedAt(20, 0, 9) + "]]}");
+    begin();
+    const double p[3] = {1, 2, 3};
+    for (double x : {0.0, 0.5, 1.0}) {
+        double moved[3];
+        render->sequence.cameraSampler->transformPointToTime(moved, p, x);
+        EXPECT_THAT(moved, ElementsAre(1, 2, 3)) << x;
+    }
+}
+
 TEST_F(ViewTest, TurnsDirectionsWithTheCamera) {
     load(R"("transform": {"keys": [[0, )" + placedAt(0, 0, 0) +
          R"(], [1, {"matrix": [0,0,-1, 0,1,0, 1,0,0], "offset": [0,0,0]}]]})");
