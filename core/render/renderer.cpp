@@ -226,6 +226,10 @@ bool setUpFrame(KeloRenderer& renderer, bool isEdited) {
     KeloFrameData& frame = *renderer.getFrameData();
     resetFrame(frame, session.givenFrame);
     const bool good = session.hooks.run(PluginHooks::setupFrame);
+    if (!sequence.motionBlur.on) { // nothing but the frame's own time shows, whatever the shutter's centre
+        frame.frameEnd += frame.t - frame.frameStart;
+        frame.frameStart = frame.t;
+    }
     // The workstation tells a server its part of the image. Edits of the scene are newer than that.
     if (sequence.isServer && !isEdited) takeRegions(frame, session.givenFrame);
     renderer.modifyFrameData(&frame);

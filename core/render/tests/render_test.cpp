@@ -337,6 +337,8 @@ TEST(Render, FrameDataFollowsFromWhatWasGiven) {
     frame.r_width = 100;
     frame.r_height = 10;
     frame.t = 3;
+    frame.frameStart = 3.25; // a shutter that is closed
+    frame.frameEnd = 3.75;
     frame.currentFrame = 7;
     frame.aperture = 99; // of the frame before
     render.width = 40;
@@ -348,7 +350,7 @@ TEST(Render, FrameDataFollowsFromWhatWasGiven) {
     ASSERT_TRUE(render.renderer.beginSequence(&render.sequence));
     EXPECT_EQ(queryInterface<SequenceDataUnitsInfo>(&render.renderer)->meters_scale, 1);
     ASSERT_TRUE(render.renderer.beginFrame(&frame));
-    EXPECT_EQ(frame.t, 3);
+    EXPECT_THAT((std::vector{frame.t, frame.frameStart, frame.frameEnd}), ElementsAre(3, 3, 3.5));
     EXPECT_EQ(frame.currentFrame, 7);
     EXPECT_THAT((std::vector{frame.r_left, frame.r_top, frame.r_width, frame.r_height, frame.bmp_width}),
                 ElementsAre(10, 5, 30, 10, 40));

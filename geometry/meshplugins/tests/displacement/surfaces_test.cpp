@@ -120,7 +120,8 @@ TEST(Displacement, AllKindsAgreeOnOneHeightMap) {
             for (int i = 0; i < 300 && !testing::Test::HasFailure(); i++) {
                 const float x = around(random), y = around(random), time = blur * when(random),
                             h = heightOf(x, y);
-                const Vector moved(std::max(time - 0.5f, 0.0f), 0, std::min(2 * time, 1.0f));
+                const float place = blur ? time : 0.5f; // a closed shutter shows the frame's own time
+                const Vector moved(std::max(place - 0.5f, 0.0f), 0, std::min(2 * place, 1.0f));
                 const Vector along = normalize0({around(random) / 4, around(random) / 4, -1});
                 const std::optional<Hit> hit = scene.hit(Vector(x, y, h) + moved - along * 2, along, time);
                 if (std::abs(h - 0.03f) < 0.025f) continue; // at the shore
