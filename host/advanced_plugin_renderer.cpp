@@ -39,6 +39,7 @@ PluginInterface* AdvancedPluginRenderer::newInterface(InterfaceID id) {
     if (id == KeloRendererSceneAccess::ID) return static_cast<KeloRendererSceneAccess*>(this);
     if (id == CommandQueueInterface::ID) return static_cast<CommandQueueInterface*>(this);
     if (id == ParameterKeeperInterface::ID) return static_cast<ParameterKeeperInterface*>(this);
+    if (id == FrameTimesInterface::ID) return static_cast<FrameTimesInterface*>(this);
     return KeloRTPluginRenderer::newInterface(id);
 }
 
@@ -89,8 +90,12 @@ void AdvancedPluginRenderer::createFrameData() {
     hostFrameData->setDefaults();
 }
 
-void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
-    const auto& output = *queryInterface<SequenceDataOutputOptions>(&sequence);
+static int getFirstFrame(const SequenceDataOutputOptions& output) {
+    return output.frames && output.numFrames > 0 ? output.frames[0] : output.frameStart;
+}
+
+static void setTimes(KeloFrameData& frame, const KeloSequenceData& sequence,
+                     const SequenceDataOutputOptions& output) {
     const long double length = output.framesPerSecond != 0 ? 1.0L / output.framesPerSecond : 0;
     const int64_t n = int64_t(frame.currentFrame) - output.frameStart;
     const long double start = sequence.animStart + n * length, end = sequence.animStart + (n + 1) * length;
@@ -99,6 +104,23 @@ void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& s
     frame.t = double(start);
     frame.frameStart = double(middle - shutter / 2);
     frame.frameEnd = double(middle + shutter / 2);
+}
+
+void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
+    const auto& output = *queryInterface<SequenceDataOutputOptions>(&sequence);
+    firstFrame = std::nullopt;
+    if (!sequence.isServer) firstFrame = getFirstFrame(output); // a server may get the scene after the frame
+    setTimes(frame, sequence, output);
+}
+
+// Where an edit gives the animation another first frame, a live render shows that one.
+void AdvancedPluginRenderer::updateFrameTimes(KeloFrameData& frame) {
+    const KeloSequenceData& sequence = *getSequenceData();
+    const auto& output = *queryInterface<SequenceDataOutputOptions>(getSequenceData());
+    const int first = getFirstFrame(output);
+    if (!firstFrame) firstFrame = first;
+    frame.currentFrame = int(int64_t(frame.currentFrame) + first - *firstFrame);
+    setTimes(frame, sequence, output);
 }
 
 int AdvancedPluginRenderer::renderOperation() {

@@ -8,6 +8,7 @@
 #include "sdk/progress/simplified_progress.h"
 
 #include <kelo/engine.h>
+#include <kelo/frame_times.h>
 #include <kelo/light_manager.h>
 #include <kelo/parameter_keeper.h>
 #include <kelo/renderer.h>
@@ -15,12 +16,14 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 
 class AdvancedPluginRenderer : public KUtils::KeloRTPluginRenderer,
                                public KUtils::CommandQueueInterface,
                                public KUtils::KeloRendererSceneAccess,
                                public KUtils::ParameterKeeperInterface,
+                               public KUtils::FrameTimesInterface,
                                public AdvancedPluginManager {
 public:
     AdvancedPluginRenderer();
@@ -38,6 +41,7 @@ public:
     void renderEnd() override;
     void frameBegin() override;
     void frameEnd() override;
+    void updateFrameTimes(KUtils::KeloFrameData&) override;
 
     virtual void createSequenceData();
     virtual void createFrameData();
@@ -103,6 +107,7 @@ protected:
     KUtils::DefaultGlobalLightManager* lightManager;
     std::unique_ptr<SequenceData> hostSequenceData;
     std::unique_ptr<FrameData> hostFrameData;
+    std::optional<int> firstFrame; // the animation's, when the frame began
     KUtils::CommandQueue commandQueue;
     bool interactive = false;
     std::unique_ptr<PluginManagerUtilsBase> rtUtils; // of this renderer alone; null until setup_rt_engine

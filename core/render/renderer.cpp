@@ -12,6 +12,7 @@
 #include "core/shading/shading.h"
 
 #include <kelo/frame_buffer.h>
+#include <kelo/frame_times.h>
 #include <kelo/scene.h>
 
 #include <numbers>
@@ -225,6 +226,8 @@ bool setUpFrame(KeloRenderer& renderer, bool isEdited) {
     KeloSequenceData& sequence = *renderer.getSequenceData();
     KeloFrameData& frame = *renderer.getFrameData();
     resetFrame(frame, session.givenFrame);
+    auto* host = isEdited ? queryInterface<FrameTimesInterface>(&renderer) : nullptr;
+    if (host) host->updateFrameTimes(frame);
     const bool good = session.hooks.run(PluginHooks::setupFrame);
     if (!sequence.motionBlur.on) { // nothing but the frame's own time shows, whatever the shutter's centre
         frame.frameEnd += frame.t - frame.frameStart;

@@ -36,6 +36,36 @@ TEST(FrameHook, GivesTheFrameItsTimes) {
     }
 }
 
+TEST(FrameHook, FollowsEditsOfTheAnimation) {
+    for (const bool isServer : {false, true}) {
+        AdvancedPluginRenderer renderer;
+        renderer.createSequenceData();
+        SequenceData& sequence = *renderer.getHostSequenceData();
+        renderer.reopenSequenceData(&sequence);
+        sequence.isServer = isServer;
+        FrameData frame;
+        frame.currentFrame = 10;
+        if (!isServer) sequence.frameStart = 10; // a server doesn't know the scene yet
+        renderer.frameHook(frame, sequence);
+        const auto edit = [&](int first, double start, float framesPerSecond) {
+            sequence.frameStart = first;
+            sequence.animStart = start;
+            sequence.framesPerSecond = framesPerSecond;
+            frame.currentFrame = 10; // as the frame was begun
+            renderer.updateFrameTimes(frame);
+            return std::pair(frame.currentFrame, frame.t);
+        };
+        EXPECT_EQ(edit(10, 2, 4), std::pair(10, 2.0));
+        EXPECT_EQ(edit(20, 3, 4), std::pair(20, 3.0));
+        const int list[] = {12, 13};
+        sequence.setFrames(list, 2);
+        EXPECT_EQ(edit(10, 2, 4), std::pair(12, 2.5));
+        sequence.setFrames(list, 0);
+        EXPECT_EQ(edit(10, 2, 4), std::pair(10, 2.0));
+        renderer.releaseSequenceData();
+    }
+}
+
 TEST(SequenceData, AnswersItsParts) {
     SequenceData sequence(nullptr);
     sequence.setDefaults();

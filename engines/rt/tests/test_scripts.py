@@ -40,7 +40,8 @@ class Editor:
 
     def __init__(self, test, engine=PROCESSOR, **how):
         self.test, self.scene = test, scenes.Stage()
-        self.scene.mesh("/ball", self.scene.shape("/shape", scenes.sphere(0.7, 12)), self.scene.material("/paint"), place(z=0.75))
+        self.scene.mesh("/ball", self.scene.shape("/shape", scenes.sphere(0.7, 12)), self.scene.material("/paint"),
+                        scenes.moving(place(z=0.75), place(1.2, -1, 0.75)))
         self.scene.add("LightRectangle", "/light", transform=look((-1.5, -1, 3), (0, 0, 0)), intensity=8, subdivs=1)
         self.scene.show_sky()
         self.run = Render(self.scene.complete(), engine, interactive=True, **how)
@@ -91,6 +92,7 @@ class Editor:
     def edit_everything(self):
         self.start()
         for edit in (
+                lambda: self.set("/output", anim_start=2.0),
                 lambda: self.set("/view", transform=look((3, -2, 1.5), (0, 0, 0.6))),
                 lambda: self.set("/paint/brdf", diffuse=[0.9, 0.1, 0.1]),
                 lambda: self.add("OrlithNode", "/twin", geometry={"plugin": "/shape"}, material={"plugin": "/paint"},
@@ -224,7 +226,6 @@ class Edits(unittest.TestCase):
         self.assertIn("Running RTEngine", run.log.lines)
 
 
-
 class Servers(unittest.TestCase):
     def setUp(self):
         self.server = Server(free_port(self), [f"{STAGE}/keloplugins/kelo_*.so"])
@@ -268,6 +269,15 @@ class Servers(unittest.TestCase):
                 run.renderer.render()
             alone, shared = (run.finish() for run in runs)
             self.assertTrue(alone == shared)
+
+    def test_a_server_shows_the_frame_that_is_asked_for(self):
+        scene = scenes.Stage()
+        scene.ball(transform=scenes.moving(place(z=0.75), place(1.2, -1, 0.75)))
+        scene["/output"].update(anim_start=0.5, frames_per_second=10, frame_start=3, frames={"ints": [8]})
+        run = Render(scene.complete(), PROCESSOR, by_servers=True)
+        run.renderer.setup_dr_client()
+        run.renderer.render()
+        self.assertEqual(disagreements(run.finish(), pictures.render(scene, BUCKETS)), [])
 
     def test_buckets_after_a_progressive_render_are_shared_too(self):
         scene = scenes.build("mirror")
