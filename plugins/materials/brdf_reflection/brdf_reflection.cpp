@@ -77,7 +77,7 @@ void BRDFReflection::describe(Parameters& table) {
               "A texture that covers transparency as far as it is opaque");
     table.add("transparency_tex_mult", reflected.mult, 1, "Multiplies the color of transparency_tex");
     table.add("cutoff", settings.cutoff, 0.01f,
-              "Reflections that would add less than this to the pixel are not traced");
+              "Of reflections that would add less than this to the pixel, few are traced, and count more");
     table.add("back_side", settings.backSide, false, "true if the back of the surface reflects too");
     table.add("trace_reflections", settings.traceReflections, true,
               "false for highlights of lights without reflections of the scene");

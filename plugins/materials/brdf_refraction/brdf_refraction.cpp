@@ -92,7 +92,7 @@ void BRDFRefraction::describe(Parameters& table) {
               "A texture whose brightness is the index of refraction, in place of ior");
     table.addUnbound<float>("ior_tex_mult", 1, "Stored only: multiplies ior_tex");
     table.add("cutoff", glass.cutoff, 0.01f,
-              "Refractions that would add less than this to the pixel are not traced");
+              "Of refractions that would add less than this to the pixel, few are traced, and count more");
     table.add("affect_shadows", glass.affectShadows, false,
               "true if lights shine through the glass, false if it casts a full shadow, as it always does "
               "above an opaque layer");
