@@ -53,6 +53,7 @@ public:
         KUtils::IrradianceMap* map;
     };
     std::vector<IrradianceMapEntry> irradianceMaps;
+    std::vector<KUtils::VolumeNode> cameraVolumes; // of the frame: the list with which camera rays begin
     std::shared_ptr<const KUtils::DiffuseGuide> diffuseGuide; // of the frame; null: diffuse rays go evenly
     KUtils::RayBalance rayBalance;                            // of the frame
     KUtils::LightLinkerInterface* lightLinker = nullptr;      // the one that a plug-in added to the renderer

@@ -1,6 +1,7 @@
 // From a place in the image to a ray in the scene, which a moving camera sends from where it is at that time.
 
 #include "core/render/cameras.h"
+#include "core/renderer_state.h"
 
 #include <kelo/sequence.h>
 #include <kelo/tracing.h>
@@ -72,6 +73,8 @@ bool setCameraRay(KeloContext& ctx, KeloRenderer& renderer, const CameraSample& 
     const ContextRay ray{TracePoint(here.ray.origin), hereDir};
     ctx.setRay(s.x, s.y, ray, spawnCamera, s.time, here.minDistance, here.maxDistance, &change,
                Color::white());
+    std::vector<VolumeNode>& around = renderer.getState()->cameraVolumes;
+    if (!around.empty()) ctx.volumeList = around.data();
     return true;
 }
 

@@ -1,6 +1,7 @@
 // Applies edits to a scene while it is rendered: finds the plug-ins that an edit concerns, and ends and
 // begins only these anew.
 
+#include "core/render/cameras.h"
 #include "core/render/guard.h"
 #include "core/render/render_session.h"
 #include "core/renderer_state.h"
@@ -294,6 +295,7 @@ void LiveScene::begin(Plan& plan) {
     plan.lights |= plan.devices && plan.geometry != noGeometry;
     if (plan.settings) sequence.keloCamera->frameBegin(&renderer);
     if (plan.everything) layOutImage(renderer);
+    findCameraVolumes(renderer);
     learnDiffuseGuide(renderer);
 }
 

@@ -366,6 +366,7 @@ void KeloPluginRenderer::renderImage(const KeloImageData& image) {
         showTitle(sequence, *frameData);
         layOutImage(*this);
         if (state->remoteWork) state->remoteWork->beginImage();
+        findCameraVolumes(*this);
         learnDiffuseGuide(*this);
         findRayBalance(*this);
         renderActiveBegin();

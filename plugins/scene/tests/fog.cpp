@@ -84,6 +84,30 @@ TEST(Fog, InAnObjectDimsWhatIsBehindItAndItsShadow) {
     }
 }
 
+TEST(Fog, SurroundsACameraInTheBody) {
+    const std::string body =
+        plugin("GeomStaticMesh", "cube", R"("vertices": [-1,-1,-1, 1,-1,-1, -1,1,-1, 1,1,-1,
+                                                                 -1,-1,1, 1,-1,1, -1,1,1, 1,1,1],
+                                       "faces": [0,2,1, 1,2,3, 4,5,6, 5,7,6, 0,1,4, 1,5,4, 2,6,3, 3,6,7, 0,4,2, 2,4,6,
+                                                 1,3,5, 3,7,5])") +
+        material("glass", black + std::string(R"(, "refract": [1,1,1,1], "refract_ior": 1.5,
+                                                                      "fog_color": [0.5,0.5,0.5], "fog_mult": 0.01)")) +
+        node("body", "cube", "glass") + material("m", glowing("1,1,1"));
+    const struct {
+        const char *camera, *floor;
+        float seen;
+    } cases[] = {
+        {"0,0,0.5", "0,0,-0.5", 0.5f},  // both inside
+        {"0,0,0.5", "0,0,-2", 0.3536f}, // 1.5 of glass
+        {"0,0,2", "0,0,-2", 0.25f},     // all of it
+        {"0,0,-1.5", "0,0,-2", 1},      // beside it
+    };
+    for (const auto& c : cases) {
+        FogStage stage(view(at(c.camera)) + body + node("floor", "plane", "m", at(c.floor)), "");
+        EXPECT_THAT(stage.mean(), IsAbout(c.seen, 0.002f)) << c.camera << " to " << c.floor;
+    }
+}
+
 TEST(Fog, DimsTheLightsInsideIt) {
     FogStage stage(view(at("0,0,4")) + slab(R"("opacity": 0)", "VolumeFog", halving) + material("m", white) +
                    node("floor", "plane", "m", at("0,0,1.5")) + plugin("LightOmni", "bulb", at("0,0,2.5")));

@@ -1,0 +1,75 @@
+// The coloured glass or water that a camera stands in. Its rays begin inside, and don't meet where it begins.
+
+#include "core/render/cameras.h"
+#include "core/renderer_state.h"
+
+#include <kelo/bsdf.h>
+#include <kelo/tracing.h>
+#include <kelo/volume.h>
+
+#include <algorithm>
+
+namespace KUtils {
+
+namespace {
+
+KeloVolume* findVolume(KeloContext& hit) {
+    if (hit.volume) return hit.volume;
+    auto* surface = queryInterface<BSDFInterface>(hit.shadeData);
+    BSDFSampler* sampler = surface ? surface->newBSDF(hit, 0) : nullptr;
+    if (!sampler) return nullptr;
+    KeloVolume* volume = sampler->getVolume(hit);
+    surface->deleteBSDF(hit, sampler);
+    return volume;
+}
+
+bool isColoured(KeloVolume& volume, KeloContext& ray) {
+    const Temporarily withoutScattering(ray.rayFlags, ray.rayFlags | rayShadow);
+    ray.result.setTransparent();
+    volume.shadeVolume(ray);
+    return ray.result.transparency != Color::white();
+}
+
+// The volumes that the ray leaves before it has entered them, the nearest first.
+std::vector<KeloVolume*> findLeft(KeloContext& ray) {
+    constexpr int mostHits = 1000;
+    std::vector<KeloVolume*> met, left;
+    for (int i = 0; i < mostHits && ray.renderer->findIntersection(ray); i++) {
+        KeloVolume* const volume = findVolume(ray);
+        if (volume && !std::ranges::count(met, volume)) {
+            met.push_back(volume);
+            if (ray.backSide && isColoured(*volume, ray)) left.push_back(volume);
+        }
+        ray.mint = ray.hitDistance;
+        ray.skipID = ray.hitID;
+    }
+    return left;
+}
+
+} // namespace
+
+void findCameraVolumes(KeloRenderer& renderer) {
+    const KeloFrameData& frame = *renderer.getFrameData();
+    std::vector<VolumeNode>& nodes = renderer.getState()->cameraVolumes;
+    nodes.clear();
+    if (frame.infiniteProj) return; // its rays begin far behind the camera
+
+    // A body surrounds the camera on all sides. A single pane does not, though its back may be seen.
+    std::vector<KeloVolume*> around;
+    for (int side = 0; side < 6; side++) {
+        Vector along(0.11f, 0.17f, 0.23f); // not along walls
+        along[side / 2] = side % 2 ? 1 : -1;
+        KeloContext* ray = renderer.getThreadData(0)->newContext();
+        ray->setRay(0, 0, {frame.camToWorld.offs, normalize0(along)}, rayTraced, 0, 0, unlimited, nullptr,
+                    Color::white());
+        const std::vector<KeloVolume*> left = findLeft(*ray);
+        ray->release();
+        if (side == 0) around = left;
+        std::erase_if(around, [&](KeloVolume* volume) { return !std::ranges::count(left, volume); });
+        if (around.empty()) return;
+    }
+    for (KeloVolume* volume : around) nodes.push_back({volume, nullptr, 1});
+    for (size_t i = 1; i < nodes.size(); i++) nodes[i - 1].next = &nodes[i];
+}
+
+} // namespace KUtils
