@@ -93,7 +93,7 @@ private:
 // A small lamp, such as the sun, may bring most of the light. One place in each cell finds it, but doesn't
 // tell its size: so all cells that it touches are read closely.
 bool CellReader::readLampsClosely() {
-    constexpr int places = 256;
+    constexpr int places = 128;
     double all = 0;
     for (const Color& color : cells) all += std::max(0.0f, color.intensity());
     const double lampBrightness = all / 1000;
@@ -127,8 +127,8 @@ bool CellReader::readLampsClosely() {
 } // namespace
 
 bool LightTexMap::build(KeloRenderer* renderer, const Evaluate& evaluate) {
-    constexpr int leastCells = 1024; // each way: of half a sky, the sun covers ten cells
-    const int size = std::max(resolution, 1), parts = std::max(leastCells / size, 1);
+    constexpr int leastCells = 1536; // each way: a pixel of a large sky image covers one
+    const int size = std::max(resolution, 1), parts = (leastCells + size - 1) / size;
     colors.assign(size_t(size) * size_t(size), {});
     columnStarts.resize(size_t(size) * size_t(size + 1));
     rowStarts.assign(size_t(size + 1), 0);
