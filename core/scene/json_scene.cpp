@@ -8,6 +8,7 @@
 #include <rapidjson/reader.h>
 
 #include <cerrno>
+#include <charconv>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -30,11 +31,15 @@ public:
 
     bool Null() { return add({}); }
     bool Bool(bool b) { return add({JsonValue::boolean, double(b)}); }
-    bool Int(int i) { return number(i); }
-    bool Uint(unsigned i) { return number(i); }
-    bool Int64(int64_t i) { return number(double(i)); }
-    bool Uint64(uint64_t i) { return number(double(i)); }
-    bool Double(double d) { return number(d); }
+    // RapidJSON itself reads zeros with many places, or with large exponents, as any number.
+    bool RawNumber(const char* text, rapidjson::SizeType length, bool) {
+        double value = 0;
+        const std::errc error = std::from_chars(text, text + length, value).ec;
+        const std::string_view digits(text, length);
+        const bool isTiny = digits.find("e-") != digits.npos || digits.find("E-") != digits.npos;
+        hasTooLargeNumber = error == std::errc::result_out_of_range && !isTiny;
+        return !hasTooLargeNumber && number(value);
+    }
     bool String(const char* text, rapidjson::SizeType length, bool) {
         JsonValue value(JsonValue::text);
         value.string.assign(text, length);
@@ -63,7 +68,7 @@ public:
         return end();
     }
 
-    bool isScene = false, hasWrongPlugins = false;
+    bool isScene = false, hasWrongPlugins = false, hasTooLargeNumber = false;
 
 private:
     bool begin(JsonValue::Kind kind) {
@@ -161,13 +166,13 @@ ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
     SceneHandler handler(receiver, noSize ? 0 : size_t(size));
     rapidjson::Reader reader;
     errno = 0;
-    rapidjson::ParseResult result = reader.Parse<rapidjson::kParseFullPrecisionFlag>(stream, handler);
+    rapidjson::ParseResult result = reader.Parse<rapidjson::kParseNumbersAsStringsFlag>(stream, handler);
     if (std::ferror(file.get())) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
     if (result.IsError()) {
         auto [line, column] = findLine(file.get(), markSize + result.Offset());
-        const char* reason = result.Code() == rapidjson::kParseErrorTermination
-                                 ? "Values are nested too deeply."
-                                 : rapidjson::GetParseError_En(result.Code());
+        const auto code = handler.hasTooLargeNumber ? rapidjson::kParseErrorNumberTooBig : result.Code();
+        const char* reason = code == rapidjson::kParseErrorTermination ? "Values are nested too deeply."
+                                                                       : rapidjson::GetParseError_En(code);
         return ErrorCode(source, 1, "%s, line %d, column %d: %s", path, line, column, reason);
     }
     if (!handler.isScene)

@@ -4,6 +4,7 @@
 #include "core/scene/tests/test_plugins.h"
 #include "sdk/params/animated_params.h"
 
+#include <kelo/sequence.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -19,8 +20,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     KeloScene scene(manager.get());
     Messages messages;
     if (!scene.readFile(path.c_str(), &messages).error()) {
+        KeloSequenceData sequence;
+        sequence.progress = &messages;
+        sequence.numThreads = 1;
         SceneRepairs repairs(*manager);
-        repairs.apply(&messages);
+        repairs.apply(sequence);
         repairs.undo();
 
         SceneInfoWithPlugMan info(manager.get());

@@ -54,7 +54,7 @@ TEST_F(SceneFiles, ValuesTakeTheDeclaredTypes) {
         textOf(readParams(R"("on": true, "subdivs": 12, "mult": 2.5e-1, "span": 0.1, "file": "a\u00e4\"b",
         "tint": [1, 0.5, 0], "axes": [1,2,3, 4,5,6, 7,8,9], "cover": [1,2,3,4],
         "place": {"matrix": [1,0,0, 0,1,0, 0,0,1], "offset": [0, 0, 12345678.9]},
-        "vertices": [0,0,0, 1,0,0], "faces": [0, 1, 2], "weights": [0.5], "names": ["x", "y"], "covers": [[1,2,3,4]])")),
+        "vertices": [0e50,0.0000000000000000000000000,0, 1,1e-999,0], "faces": [0, 1, 2], "weights": [0.5], "names": ["x", "y"], "covers": [[1,2,3,4]])")),
         "");
     EXPECT_EQ(messages.text, "");
     Plugin* a = find(*manager, "a");
@@ -248,6 +248,7 @@ TEST_F(SceneFiles, ABrokenFileNamesThePlaceAndLeavesNothing) {
         {start + "{\"type\" \"Node\"}]}", "line 3, column 10"},
         {start + "{\"type\": \"No", "line 3"},
         {start + std::string(100000, '['), "nested too deeply"},
+        {start + "{\"id\": 9e308}]}", "Number too big"},
         {start + "{}]", "line 3"},
         {"\xEF\xBB\xBF[", "line 1, column 5"},
         {"", "line 1, column 1"},
