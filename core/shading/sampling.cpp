@@ -42,7 +42,7 @@ public:
 
         const int n = int(std::min(std::round(wanted), 1e7));
         const int enough = samplesToJudge(child, n);
-        const double tolerance = enough < n ? getTolerance(ctx) : 0;
+        const double tolerance = enough < n ? getTolerance(ctx, child) : 0;
         // Each sample of the parent takes its own block of sample indices, as long as the next power of two:
         // only such blocks are spread evenly.
         const uint32_t block = child.sampleIndex * std::bit_ceil(uint32_t(n));
@@ -87,12 +87,15 @@ private:
         return std::max({2, settings().adaptive_min_samples, int(std::ceil(certain))});
     }
 
-    // How far the mean may be off. The less of it the pixel shows, the further.
-    double getTolerance(const KeloContext& ctx) const {
-        const float exposure = sequence.cameraExposure ? sequence.cameraExposure->getMultiplier() : 1;
-        Color multiplier = Color::white();
-        if (sequence.colorMapper) sequence.colorMapper->getMultiplier(multiplier);
-        const Color shown = ctx.pathWeight * multiplier * exposure;
+    // How far the mean may be off. The less of it the pixel shows, the further. Only light is exposed: shadow
+    // rays without a lamp look for occlusion, which is a share.
+    double getTolerance(const KeloContext& ctx, const KeloContext& child) const {
+        Color shown = ctx.pathWeight;
+        if (child.rayLight) {
+            Color multiplier = Color::white();
+            if (sequence.colorMapper) sequence.colorMapper->getMultiplier(multiplier);
+            shown *= multiplier * (sequence.cameraExposure ? sequence.cameraExposure->getMultiplier() : 1);
+        }
         return settings().adaptive_threshold / std::max(1e-6f, shown.maxComponentValue());
     }
 

@@ -1,5 +1,6 @@
 // Stacks of layers, render channels, sample numbers and what textures ask of a context.
 
+#include "core/shading/tests/lights.h"
 #include "core/shading/tests/test_scene.h"
 #include "imageio/region/region_data.h"
 
@@ -175,12 +176,14 @@ TEST(Surfaces, SamplesAreSpreadAndEndWhenTheyAgree) {
         bool noise = false;
     };
     TestScene scene;
+    PointLight& lamp = scene.add<PointLight>(pointLight);
     scene.begin();
     KeloContext& ctx = *scene.renderer.getThreadData(0)->newContext();
-    auto run = [&](int n, int flags, bool noise) {
+    auto run = [&](int n, int flags, bool noise, LightInterface* light = nullptr) {
         Counter counter;
         counter.noise = noise;
         KeloContext* child = ctx.newSpawnContext(white, flags, up);
+        child->rayLight = light;
         Color mean;
         scene.sequence.samplingService->sample(mean, &counter, ctx, *child, n, 5);
         child->release();
@@ -203,7 +206,8 @@ TEST(Surfaces, SamplesAreSpreadAndEndWhenTheyAgree) {
     EXPECT_EQ(run(64, spawnLight, false).size(), 10u); // what the adaptive amount leaves certain
     scene.renderer.getFrameData()->bright_mult = 0.001f;
     scene.sequence.colorMapper->frameBegin(&scene.renderer);
-    EXPECT_EQ(run(64, spawnLight, true).size(), 10u); // the exposure hides the noise
+    EXPECT_EQ(run(64, spawnLight, true, &lamp).size(), 10u); // the exposure hides the noise
+    EXPECT_EQ(run(64, spawnLight, true).size(), 64u);        // but not that of occlusion
     scene.sequence.dmcSampler.subdivs_mult = 0.5f;
     EXPECT_EQ(run(64, spawnDiffuse, false).size(), 16u);
     ctx.release();
