@@ -317,6 +317,8 @@ int Session::getRenderData(int dataIndex, int frame, void** bundle, int* size) {
     if (!*bundle) return noMoreBundles;
     std::memcpy(*bundle, answer->bytes.data() + sizeof status, length);
     *size = int(length);
+    // The first bundle holds only the edits of the scene, whose warnings the workstation has told itself.
+    if (dataIndex > 0) progress.rendersBuckets = true;
     return bundleGiven;
 }
 

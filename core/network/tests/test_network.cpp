@@ -544,6 +544,7 @@ struct EngineManager : DefaultGlobalLightManager {
         while ((status = renderer->getRenderData(&request, handle, 7, 0, 0, &bundle, &size, 0)) !=
                noMoreBundles) {
             if (status != bundleGiven) continue;
+            renderer->getSequenceData()->progress->WarningMsg("a strange colour");
             uint64_t out;
             renderer->sendResult(&out, handle, 2, 0, 5, bundle, size);
             std::free(bundle);
@@ -603,6 +604,7 @@ TEST_F(Engines, OfServersWorkForTheWorkstation) {
     doneServer();
     EXPECT_GE(task.received, 20);
     EXPECT_TRUE(task.good);
+    EXPECT_THAT(workstation.progress.text, HasSubstr(": a strange colour"));
     EXPECT_EQ(serverHost.scenes, 1);
 }
 
