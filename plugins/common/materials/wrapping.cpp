@@ -39,6 +39,16 @@ void giveBackLayers(KeloContext& ctx, const LayeredBSDF& stack) {
     for (int i = stack.getNumBSDFs(); i-- > 0;) giveBack(ctx, stack.getBSDF(i));
 }
 
+Color getShareBeside(KeloContext& ctx, BSDFSampler* first, const Color& shareOfSecond) {
+    if (!first) return {};
+    const Color passed = shareOfSecond + (Color::white() - shareOfSecond) * first->getBSDFTransparency(ctx);
+    Color beside = Color::white();
+    for (int i = 0; i < 3; i++)
+        if (shareOfSecond[i] != 0 && passed[i] != 0)
+            beside[i] = std::max(1 - shareOfSecond[i] / passed[i], 0.0f);
+    return beside;
+}
+
 void giveBackPair(KeloContext& ctx, const LayeredBSDF& pair) {
     giveBackWithoutID(ctx, pair.getBSDF(1));
     giveBack(ctx, pair.getBSDF(0));

@@ -22,16 +22,6 @@ Color chooseSide(KeloContext& ctx, const Color& far) {
     return farShare > ctx.getDMCValue() ? far / farShare : (near / nearShare).whiteComplement();
 }
 
-// The layers of a sheet lie one behind the other, but the far side must not dim what the near one lets pass.
-// Returns how much of that passes beside the far side: then the sheet is a mixture of its sides.
-Color getShareBeside(KeloContext& ctx, BSDFSampler& near, const Color& far) {
-    const Color passed = far + far.whiteComplement() * near.getBSDFTransparency(ctx);
-    Color share = Color::white();
-    for (int i = 0; i < 3; i++)
-        if (far[i] > 0) share[i] = std::max(1 - far[i] / passed[i], 0.0f);
-    return share;
-}
-
 class Mtl2Sided
     : public WithGpuText<WithSamplers<WithParts<SamplerMaterial>, LayeredBSDF>, write2SidedForGpu> {
 public:
@@ -81,8 +71,7 @@ public:
         BSDFSampler* const nearSampler = newSide(ctx, near, flags);
         if (flipped) ctx.flipNormal();
         sheet->setBSDF(0, nearSampler, through, near);
-        sheet->setBSDF(1, farSampler, nearSampler ? getShareBeside(ctx, *nearSampler, through) : Color(),
-                       far);
+        sheet->setBSDF(1, farSampler, getShareBeside(ctx, nearSampler, through), far);
         return sheet;
     }
     bool blocksAllLight() override { return front.blocksAllLight() && back.blocksAllLight(); }

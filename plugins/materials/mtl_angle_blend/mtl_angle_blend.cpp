@@ -73,8 +73,10 @@ public:
         if (!both) return nullptr;
         const float t = stopAngle > startAngle ? (angle - startAngle) / (stopAngle - startAngle) : 0.5f;
         both->setNumBSDFs(ctx, 2, 0);
-        both->setBSDF(0, one.newBSDF(ctx, flags), Color(getBlendWeight(function, t)), 0);
-        both->setBSDF(1, two.newBSDF(ctx, flags), Color(), 0);
+        const Color shareOfTwo(getBlendWeight(function, t));
+        BSDFSampler* const first = one.newBSDF(ctx, flags);
+        both->setBSDF(0, first, shareOfTwo, 0);
+        both->setBSDF(1, two.newBSDF(ctx, flags), getShareBeside(ctx, first, shareOfTwo), 0);
         return both;
     }
     bool blocksAllLight() override { return one.blocksAllLight() && two.blocksAllLight(); }

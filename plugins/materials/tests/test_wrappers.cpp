@@ -14,6 +14,11 @@ namespace {
 const Vector above(0, 0, 1), down(0, 0, -1);
 const Color white = Color::white(), black, red(1, 0, 0), green(0, 1, 0), blue(0, 0, 1);
 
+// Shines, and lets a part of the light through.
+KeloPlugin& film(MaterialScene& scene, const Color& color, float clear) {
+    return scene.stack({&scene.make("BRDFLight", {{"color", color}, {"transparency", Color(clear)}})});
+}
+
 TEST(Orlith, SwitchesAndAlpha) {
     MaterialScene scene;
     Floor floor;
@@ -287,12 +292,8 @@ TEST(TwoSided, LetsLightPassOnceWhereItsSidesAreClear) {
     for (const float translucency : {0.0f, 1e-6f, 0.25f, 1.0f}) {
         MaterialScene scene;
         Floor floor;
-        auto film = [&](const Color& color, float clear) {
-            return &scene.stack(
-                {&scene.make("BRDFLight", {{"color", color}, {"transparency", Color(clear)}})});
-        };
-        scene.show(floor, scene.make("Mtl2Sided", {{"front", film(red, 0.5f)},
-                                                   {"back", film(green, 0.75f)},
+        scene.show(floor, scene.make("Mtl2Sided", {{"front", &film(scene, red, 0.5f)},
+                                                   {"back", &film(scene, green, 0.75f)},
                                                    {"translucency", Color(translucency)}}));
         scene.begin();
         const ShadeResult seen = scene.shade(above, down);
@@ -358,16 +359,18 @@ TEST(AngleBlend, FollowsItsCurve) {
     for (const auto& c : cases) {
         MaterialScene scene;
         Floor floor;
-        KeloPlugin& blend = scene.make(
-            "MtlAngleBlend",
-            {{"mtl_one", &scene.glow(red)}, {"mtl_two", &scene.glow(green)}, {"flip_view_dir", 1}});
+        KeloPlugin& blend = scene.make("MtlAngleBlend", {{"mtl_one", &film(scene, red, 0.5f)},
+                                                         {"mtl_two", &film(scene, green, 0.75f)},
+                                                         {"flip_view_dir", 1}});
         for (const ParamValue& param : c.params) scene.set(blend, param);
         scene.show(floor, blend);
         scene.begin();
         const float angle = c.degrees * (pi / 180);
         const Vector dir(std::sin(angle), 0, -std::cos(angle));
         SCOPED_TRACE(&c - cases);
-        expectNear(scene.trace(-dir, dir), mix(red, green, c.weight), 1e-4f);
+        const ShadeResult seen = scene.shade(-dir, dir);
+        expectNear(seen.color, mix(red, green, c.weight), 1e-4f);
+        expectNear(seen.transparency, Color(0.5f + 0.25f * c.weight), 1e-4f);
     }
 }
 
