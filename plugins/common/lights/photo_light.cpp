@@ -33,10 +33,8 @@ void PhotoLight::frameBegin(KeloRenderer* renderer) {
         const double time = colorKeys.moving() ? double(i) / double(colorKeys.size() - 1) : 0;
         const float factor = unitFactorKeys[i] = getUnitFactor(colorKeys[i], intensityKeys[i], time);
         if (scalesColor) colorKeys[i] *= factor;
-        shadowColorKeys[i] *= factor;
     }
     if (scalesColor) color *= intensityMultiplier;
-    shadowColor *= intensityMultiplier;
 }
 
 // In photometric units the colour only tints: whatever its brightness, the light sends out the given lumens
@@ -85,16 +83,21 @@ Color PhotoLight::evalColor(KeloContext& ctx) {
     if (colorTex || intensityTex) {
         const Temporarily flags(ctx.rayFlags);
         if (bypassTextureCaches) ctx.rayFlags |= rayNoMappingCache | rayNoResultCache;
-        // A texture shares out the light of a white lamp: its dark places stay dark in photometric units,
-        // too.
-        const Color tint = colorTex ? Color::white() : colorKeys.at(ctx.time);
-        const float amount = intensityTex ? intensityTex->getTexFloat(ctx) : intensityKeys.at(ctx.time);
-        light = colorTex ? colorTex->getTexColor(ctx).color : tint;
-        light *= getUnitFactor(tint, amount, ctx.time);
+        light = colorTex ? colorTex->getTexColor(ctx).color : colorKeys.at(ctx.time);
+        light *= getFactor(ctx);
     } else {
         light = colorKeys.at(ctx.time);
     }
     return light * getLevel(ctx);
+}
+
+// What the intensity makes of the colours of the light and of its shadows.
+float PhotoLight::getFactor(KeloContext& ctx) {
+    if (!colorTex && !intensityTex) return unitFactorKeys.at(ctx.time);
+    // A texture shares out the light of a white lamp: its dark places stay dark in photometric units, too.
+    const Color tint = colorTex ? Color::white() : colorKeys.at(ctx.time);
+    const float amount = intensityTex ? intensityTex->getTexFloat(ctx) : intensityKeys.at(ctx.time);
+    return getUnitFactor(tint, amount, ctx.time);
 }
 
 Color PhotoLight::getLevel(const KeloContext& ctx) const {
@@ -102,8 +105,9 @@ Color PhotoLight::getLevel(const KeloContext& ctx) const {
 }
 
 Color PhotoLight::evalShadowColor(KeloContext& ctx) {
-    return shadowColorTex ? shadowColorTex->getTexColor(ctx).color * unitFactorKeys.at(ctx.time)
-                          : shadowColorKeys.at(ctx.time);
+    const Color plain =
+        shadowColorTex ? shadowColorTex->getTexColor(ctx).color : shadowColorKeys.at(ctx.time);
+    return plain == Color() ? plain : plain * getFactor(ctx);
 }
 
 } // namespace KUtils

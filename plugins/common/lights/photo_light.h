@@ -68,6 +68,7 @@ protected:
 
 private:
     float getUnitFactor(const Color&, float intensity, double time);
+    float getFactor(KeloContext&);
 
     double luminousScale = 1, fluxScale = 1;
 };

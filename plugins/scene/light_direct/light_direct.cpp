@@ -26,10 +26,7 @@ public:
         axis = normalize0(transforms[0].m.f[2]);
     }
     // The colours as the scene gave them, before the intensity is multiplied in.
-    void frameBeginHook(KeloRenderer*) override {
-        tints = colorKeys;
-        shadowTints = shadowColorKeys;
-    }
+    void frameBeginHook(KeloRenderer*) override { tints = colorKeys; }
     double getUnitsNormalizer(double) override { return 1; }
 
     Color getIllumination(KeloContext&) override { return Color::white(); }
@@ -37,7 +34,7 @@ public:
         const ProjectedSurface surface(ctx, getInverseTransform(ctx.time), projectAlongZ);
         const float amount = intensityTex ? intensityTex->getTexFloat(ctx) : intensityKeys.at(ctx.time);
         return {getIllumination(ctx), readColor(ctx, colorTex, tints) * amount,
-                readColor(ctx, shadowColorTex, shadowTints)};
+                readColor(ctx, shadowColorTex, shadowColorKeys)};
     }
     bool passesCutoff(KeloContext&, const PointShine&, BRDFSampler*) const override { return true; }
 
@@ -74,7 +71,7 @@ private:
 
     int shadowRadiusMode = radiusAsSlope;
     Vector axis; // while the light stands still
-    MotionKeys<Color> tints, shadowTints;
+    MotionKeys<Color> tints;
 };
 
 // Not built on the table of PhotoPointLight: this light has fewer parameters than the others, in another

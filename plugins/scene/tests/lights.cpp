@@ -127,7 +127,8 @@ TEST(Lights, ShineAlikeWithTexturesInAllUnits) {
                 SCOPED_TRACE(testing::Message() << type << ", units " << units << ", " << texture);
                 LightScene scene;
                 TestLight& light = scene.addLight(type).set("units", units).place({0, 0, 4});
-                light.set("intensity", 3e4f).set("shadowColor", Color(0.25f));
+                light.set("intensity", texture == std::string("intensity_tex") ? 1 : 3e4f);
+                light.set("shadowColor", Color(0.25f));
                 if (texture == std::string("color_tex")) light.set(texture, &white);
                 if (texture == std::string("shadowColor_tex")) light.set(texture, &grey);
                 if (texture == std::string("intensity_tex")) light.set(texture, &intensity);
