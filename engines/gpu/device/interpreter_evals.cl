@@ -60,11 +60,6 @@ float getNoiseAmount(Scene scene, float4 uvw, __global const float* values) {
     return clamp(amount, 0.0f, 1.0f);
 }
 
-// Returns the way to the next pixel, across the ray. step: dPdx or dPdy
-float4 getViewAxis(const RayState* rayState, float4 step) {
-    return unit(step - rayState->rayViewDir * dot(step, rayState->rayViewDir));
-}
-
 // Returns the direction that a falloff compares with the normal.
 float4 getFalloffDirection(Scene scene, const RayState* rayState, __global const float* values) {
     enum { viewZ, viewX, viewY, explicitly, localX, worldX = 7 };

@@ -106,6 +106,11 @@ float4 carryToSurface(const RayState* rayState, float4 origin, float4 dir) {
     return beside - rayState->rayDir * (dot(beside, rayState->rayHitGeomNormal) / slant);
 }
 
+// Returns the way to the next pixel, across the ray. step: dPdx or dPdy
+float4 getViewAxis(const RayState* rayState, float4 step) {
+    return unit(step - rayState->rayViewDir * dot(step, rayState->rayViewDir));
+}
+
 // False: the ray has met nothing.
 SHARED int traceRay(Scene scene, RayState* rayState) {
     Query query =

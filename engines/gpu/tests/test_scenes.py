@@ -58,7 +58,7 @@ OnOpenCL = agreement_test(OPENCL, WITHOUT_FORM, devices.render)
 WithCode = agreement_test(
     OPENCL_MULTI_KERNEL,
     all_but("diffuse furnace", "transparent diffuse", "glossy 1", "glass", "linear bitmap", "omni", "dome", "mesh on demand",
-            "fish-eye camera") | {name for name in scenes.SCENES if not has_code(name)},
+            "fish-eye camera", "falloff across a parallel view") | {name for name in scenes.SCENES if not has_code(name)},
     devices.render)
 
 

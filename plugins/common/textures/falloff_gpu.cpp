@@ -10,8 +10,8 @@ namespace {
 void writeDirection(GpuText& gpu) {
     constexpr std::pair<FalloffDirection, const char*> directions[] = {
         {alongViewZ, "dir = -rayState->rayViewDir;\n"},
-        {alongViewX, "dir = normalize( rayState->dDdx );\n"},
-        {alongViewY, "dir = normalize( rayState->dDdy );\n"},
+        {alongViewX, "dir = getViewAxis( rayState, rayState->dPdx );\n"},
+        {alongViewY, "dir = -getViewAxis( rayState, rayState->dPdy );\n"},
         {alongWorldX, "dir = (float4)(1.0f, 0.0f, 0.0f, 0.0f);\n"},
         {alongWorldY, "dir = (float4)(0.0f, 1.0f, 0.0f, 0.0f);\n"},
         {alongWorldZ, "dir = (float4)(0.0f, 0.0f, 1.0f, 0.0f);\n"}};
