@@ -95,7 +95,7 @@ private:
         case diagonal:
             return ending(std::abs(v - u) * std::numbers::sqrt2_v<float>);
         case mapped:
-            return map(ctx).color.intensity();
+            return map.alone(ctx).color.intensity();
         case normal:
             return -dot(ctx.rayDir, ctx.normal);
         case radial:

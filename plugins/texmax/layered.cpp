@@ -18,7 +18,7 @@ struct Layer {
         const Temporarily byAlpha(ctx.alphaCounts, ctx.alphaCounts || hasAlpha);
         const AColor c = texture(ctx);
         return AColor(c.alpha == 0 || isStraight ? c.color : c.color / c.alpha,
-                      c.alpha * mask(ctx).color.intensity() * opacity);
+                      c.alpha * mask.alone(ctx).color.intensity() * opacity);
     }
 
     ColorInput texture, mask;

@@ -36,7 +36,7 @@ public:
 private:
     float amount(KeloContext& ctx, bool&) override {
         if (!map) return plainAmount;
-        const float m = map(ctx).color.intensity();
+        const float m = map.alone(ctx).color.intensity();
         return !usesCurve ? m : m < lower ? 0 : m >= upper ? 1 : smoothRamp(m, lower, upper);
     }
 
@@ -71,7 +71,7 @@ public:
 private:
     AlphaKind findAlphaKind() override { return multiplied(input.alphaKind()); }
     float toCover(float brightness) const { return mask && inverts ? 1 - brightness : brightness; }
-    float getCover(KeloContext& ctx) const { return toCover(mask(ctx).color.intensity()); }
+    float getCover(KeloContext& ctx) const { return toCover(mask.alone(ctx).color.intensity()); }
 
     ColorInput input, mask{AColor(1, 1, 1, 1)};
     bool inverts;

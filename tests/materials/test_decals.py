@@ -186,6 +186,20 @@ class Decals(unittest.TestCase):
         self.compare(["far.png"], ALONE, [[1, 0.5, 0.5]] * 3, repeat=1000)
         self.compare(["far.tif"], ALONE, [[0.5, 0, 0]] * 3, repeat=1000)
 
+    def test_a_mask_far_away(self):
+        """Half of it is white and the other half invisible. As nothing of it is shown, its own alpha does not count."""
+        write_png(path("mask.png"), 32, 32, lambda x, y: (255,) * 4 if x < 16 else (0,) * 4)
+        write_png(path("red.png"), 1, 1, lambda x, y: (255, 0, 0, 254))
+        green, red = [0, 1, 0, 1], lambda s: s.bitmap(f"/red{len(s.plugins)}", path("red.png"))
+        self.compare(["mask.png"], {
+            "a mix": lambda s, t: s.matte(BLUE, color_tex=s.new("TexMix", color1=green, color2=red(s), mix_map=t)),
+            "a blend": lambda s, t: s.matte(BLUE, color_tex=s.new(
+                "TexBlend", color_a=green, color_b=red(s), blend_amount=output(t, "out_intensity"))),
+            "a grid": lambda s, t: s.matte(BLUE, color_tex=s.new(
+                "TexGrid", uvwgen=s.new("UVWGenChannel", uvw_channel=1), line_color=green, fill_color=red(s),
+                u_width=output(t, "out_intensity"), v_width=0.0)),
+        }, [[0.5, 0.5, 0]] * 3, repeat=1000)
+
     def test_a_leaf_from_behind(self):
         """Light that comes through is cut out as the light on its front is."""
         write_png(path("far.png"), 32, 32, lambda x, y: (255, 0, 0, 255) if x < 16 else (255, 255, 255, 0))

@@ -15,8 +15,8 @@ constexpr AColor noUVWDefault(0.5f, 0.5f, 0.5f, 1);
 // A texture's colour goes through the modifiers as values of one point, or as ranges that hold those of all
 // points.
 struct AtPoint {
-    Color read(TextureInterface* texture) const { return texture->getTexColor(ctx).color; }
-    float read(TextureFloatInterface* texture) const { return texture->getTexFloat(ctx); }
+    Color read(TextureInterface* texture) const { return ColorInput{{}, texture}.alone(ctx).color; }
+    float read(TextureFloatInterface* texture) const { return FloatInput{0, texture}(ctx); }
     KeloContext& ctx;
 };
 struct Everywhere {
@@ -174,7 +174,7 @@ Vector CommonTexture::getTexGradient(KeloContext& ctx) {
 }
 
 AColor CommonTexture::Transparency::getTexColor(KeloContext& ctx) {
-    return AColor(Color(1 - texture.getTexColor(ctx).alpha), 1);
+    return AColor(Color(1 - texture.alpha.getTexFloat(ctx)), 1);
 }
 
 void CommonTexture::Transparency::getTexColorBounds(AColor& min, AColor& max) {

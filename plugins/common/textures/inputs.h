@@ -33,7 +33,16 @@ template<> struct TextureKind<Vector> {
 template<class Value> struct Input {
     using Kind = TextureKind<Value>;
 
-    Value operator()(KeloContext& ctx) const { return texture ? (texture->*Kind::getValue)(ctx) : fallback; }
+    Value operator()(KeloContext& ctx) const {
+        if constexpr (!std::is_same_v<Value, AColor>) return alone(ctx);
+        return texture ? (texture->*Kind::getValue)(ctx) : fallback;
+    }
+    // For masks and measures: their pictures are not shown, so that alpha does not count in them, even where
+    // it does in the colour that they are read for.
+    Value alone(KeloContext& ctx) const {
+        const Temporarily isShown(ctx.alphaCounts, false);
+        return texture ? (texture->*Kind::getValue)(ctx) : fallback;
+    }
     Vector gradient(KeloContext& ctx) const { return texture ? texture->getTexGradient(ctx) : Vector(); }
     Range<Value> bounds() const {
         if (!texture) return {fallback, fallback};

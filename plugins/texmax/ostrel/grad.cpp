@@ -125,7 +125,7 @@ private:
         case fromPlace:
             return getPlace(ctx, axis);
         case fromMap:
-            return map(ctx).color.intensity();
+            return map.alone(ctx).color.intensity();
         default:
             return 0;
         }

@@ -35,7 +35,7 @@ struct ColorSlot {
 // A number that the intensity of a texture may scale.
 struct MappedNumber {
     float operator()(KeloContext& ctx) const {
-        return map ? value * map->getTexColor(ctx).color.intensity() : value;
+        return map ? value * ColorInput{{}, map}.alone(ctx).color.intensity() : value;
     }
 
     float value;
