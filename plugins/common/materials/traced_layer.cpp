@@ -47,10 +47,9 @@ int TracedLayer::getNumSamples(KeloContext& ctx, int) {
 
 KeloContext* TracedLayer::spawn(KeloContext& ctx, uint32_t flags, const Vector& dir, float cutoff) {
     const float strength = (filter * ctx.pathWeight).intensity();
-    const float chance = strength > cutoff ? 1 : strength / cutoff;
+    chance = strength > cutoff ? 1 : strength / cutoff;
     if (!(chance > 0) || (chance < 1 && ctx.getDMCValue() >= chance)) return nullptr;
-    rayWeight = filter / chance;
-    KeloContext* child = ctx.newSpawnContext(rayWeight, int(flags | mapFlags), dir);
+    KeloContext* child = ctx.newSpawnContext(filter / chance, int(flags | mapFlags), dir);
     if (!child) return nullptr;
     if (getNumSamples(ctx, 0) > 1) child->oneOfMany = true;
     if (takesAlphaFromRays(ctx)) child->flags2 |= ownAlpha;

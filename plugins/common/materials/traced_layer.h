@@ -38,7 +38,7 @@ protected:
     void writeChannel(KeloContext&, int channel, float value) const;
 
     Color filter, passThrough;
-    Color rayWeight;    // of the ray that was sent last: the filter, or more
+    float chance = 1;   // by which the last ray was sent
     int numSamples = 0; // 0: it is sharp, one ray will do
     int affectAlpha = alphaOpaque;
     IrradianceMap* map = nullptr; // null: no interpolation
@@ -58,7 +58,7 @@ public:
 
 protected:
     void face(const KeloContext&, int flags); // BSDFFlags
-    KeloContext* sendRay(KeloContext&, uint32_t flags, float cutoff = 0);
+    KeloContext* sendRay(KeloContext&, uint32_t flags, float cutoff);
     // Tells the matte how much of its background is covered by reflected objects.
     void coverMatte(KeloContext&, const Color& covered) const;
 

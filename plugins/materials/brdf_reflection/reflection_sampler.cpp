@@ -156,7 +156,7 @@ Color ReflectionBRDF::getColor(KeloContext&, const Color& traced) {
     const float band = settings->dimFalloff * settings->dimDistance;
     const float left = settings->dimDistance - float(ray->hitDistance);
     if (band <= 1e-6f || left >= band) return traced;
-    return mix(getEnvironmentBehind(*ray) * rayWeight, traced, left / band);
+    return mix(getEnvironmentBehind(*ray) * ray->weight, traced, left / band);
 }
 
 Color ReflectionBRDF::getAlpha(KeloContext& ctx, const Color& traced) {

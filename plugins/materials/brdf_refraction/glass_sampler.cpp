@@ -131,7 +131,7 @@ std::optional<Vector> MyGlossyGlassBRDF::sampleDispersed(KeloContext& ctx, KeloC
     if (ctx.wavelength == 0) {
         child.wavelength =
             shortestWavelength + (longestWavelength - shortestWavelength) * getDMCParam(child, 2);
-        child.weight = rayWeight * getWavelengthWeight(child.wavelength);
+        child.weight = filter / chance * getWavelengthWeight(child.wavelength);
         child.pathWeight = ctx.pathWeight * child.weight;
     }
     const float narrowness = exponent >= 0 ? exponent : getGlassExponent(sharpestGlossiness);

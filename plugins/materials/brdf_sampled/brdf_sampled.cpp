@@ -31,10 +31,8 @@ public:
         filter = color * transparency.whiteComplement() * frame.tables.getNormalisation();
         numSamples = frame.subdivs * frame.subdivs;
         const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
-        // The cutoff is for the share that is reflected, whatever the scale of the data.
-        const float share = (color * transparency.whiteComplement() * ctx.pathWeight).intensity();
         reflects = mayReflect(ctx) && ctx.depth < sequence.options.mtl_maxDepth && !ctx.isShadowRay() &&
-                   (frame.backSide || !ctx.backSide) && share > frame.cutoff && !filter.isBlack();
+                   (frame.backSide || !ctx.backSide) && !filter.isBlack();
         if (!reflects) return filter.makeZero();
         setFrame(ctx);
         view = -ctx.rayDir * toWorld;
@@ -67,7 +65,8 @@ public:
         sequenceID = 0x5A3B1ED0;
         weightOfRays = Color();
         rayCount = 0;
-        return sendRay(ctx, spawnGlossyReflection);
+        // The cutoff is for the share that is reflected, whatever the scale of the data.
+        return sendRay(ctx, spawnGlossyReflection, measured->cutoff * measured->tables.getNormalisation());
     }
     float setupContext(KeloContext& ctx, KeloContext& child, float u, int) override {
         const float v = getDMCParam(child, 1);
@@ -78,6 +77,7 @@ public:
         if (!(sample.pdf >= 1e-6f) || dot(dir, geomNormal) < 0) return 0;
         child.weight = filter * evalMeasured(sample.dir) / sample.pdf;
         if (measured->importanceOn) child.weight = clamp(child.weight, 0, 1);
+        child.weight /= chance;
         child.pathWeight = ctx.pathWeight * child.weight;
         child.rayProbability = sample.pdf;
         setReflectDerivs(ctx, child, dir, mirroredRays, unlimited);
@@ -127,8 +127,9 @@ public:
                   "A texture that covers transparency as far as it is opaque");
         table.add("transparency_tex_mult", transparencyTexMult, 1,
                   "Multiplies the color of transparency_tex");
-        table.add("cutoff", measured.cutoff, 0.01f,
-                  "Reflections that would add less than this to the pixel are not traced");
+        table.add(
+            "cutoff", measured.cutoff, 0.01f,
+            "Of reflections that would add less than this to the pixel, few are traced, and count more");
         table.add("subdivs", measured.subdivs, IntDefault(8, mostSubdivs),
                   "The square root of the number of rays that a point sends");
         table.add("back_side", measured.backSide, false, "true if the back of the surface reflects too");

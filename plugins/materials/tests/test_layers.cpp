@@ -180,6 +180,22 @@ TEST(Layers, HighlightsReplaceReflectionsThatAreNotTraced) {
     }
 }
 
+TEST(Layers, ACutoffSavesRaysAndNoLight) {
+    for (const char* type : {"BRDFReflection", "BRDFRefraction", "BRDFSampled"}) {
+        MaterialScene scene;
+        Floor floor;
+        KeloPlugin& layer = make(scene, {type, {{"transparency", Color(0.5f)}, {"cutoff", 0.0f}}});
+        scene.show(floor, scene.stack({&layer}));
+        scene.begin();
+        scene.setEnvironment(white);
+        const float whole = scene.trace(above, down, 1024).r;
+        scene.set(layer, {"cutoff", 1.0f});
+        scene.restart();
+        scene.setEnvironment(white);
+        EXPECT_NEAR(scene.trace(above, down, 1024).r, whole, 0.03f * whole) << type;
+    }
+}
+
 TEST(Reflection, SharesTheLightWithWhatIsBelow) {
     const Color sky(0.5f), half(0.5f);
     const struct {
