@@ -245,12 +245,14 @@ void shadeVolumes(KeloContext& ctx, const Stretch& way, Layers& layers) {
     }
 }
 
-// Shades the fog up to the hit that was found, then the hit itself, or the environment.
-void shadeSegment(KeloContext& ctx, const Stretch& way, Layers& layers) {
+// Shades the fog up to the hit that was found, then the hit itself, or the environment. Returns whether the
+// hit lets all light pass.
+bool shadeSegment(KeloContext& ctx, const Stretch& way, Layers& layers) {
     ctx.volumeResult.setTransparent();
     shadeVolumes(ctx, way, layers);
     layers.begin();
     ctx.renderer->shadeRayResult(ctx);
+    const bool isEmpty = ctx.result.transparency == Color::white();
     const bool isCameraHit = ctx.isCameraHit();
     if (!ctx.hasHit() && (isCameraHit || ctx.flags2 & ownAlpha)) {
         ctx.result.backdrop = ctx.result.color;
@@ -261,6 +263,7 @@ void shadeSegment(KeloContext& ctx, const Stretch& way, Layers& layers) {
         }
     }
     layers.end();
+    return isEmpty;
 }
 
 // Finds what the ray meets behind its hit.
@@ -293,9 +296,8 @@ void passSurfaces(KeloContext& ctx, const PathFields& before, const TracePoint& 
         ctx.weight = before.weight * layers.total.transparency;
         ctx.pathWeight = before.pathWeight * layers.total.transparency;
         passHit(ctx);
-        const Color left = layers.total.transparency;
-        shadeSegment(ctx, {start, entry}, layers);
-        if (!ctx.volume && layers.total.transparency == left) forgetLevel(ctx);
+        const bool isEmpty = shadeSegment(ctx, {start, entry}, layers);
+        if (isEmpty && !ctx.volume) forgetLevel(ctx);
     } while (goesBehind(ctx, layers.total));
 }
 

@@ -52,12 +52,14 @@ TEST(Fog, SwallowsLightByBeersLaw) {
     }
 }
 
-TEST(Fog, WithABiasIsTheSameBehindLeavesWithHoles) {
+TEST(Fog, IsTheSameBehindLeavesWithHoles) {
     const std::string scene =
                           view(at("0,0,4")) + material("m", glowing("1,1,1")) + node("floor", "plane", "m"),
                       leaves = material("clear", R"("opacity": 0)") +
                                node("a", "plane", "clear", at("0,0,1")) +
-                               node("b", "plane", "clear", at("0,0,3"));
+                               node("b", "plane", "clear", at("0,0,2")) +
+                               node("c", "plane", "clear", at("0,0,3")) +
+                               plugin("SettingsOptions", "few levels", R"("mtl_transpMaxLevels": 2)");
     FogStage stage(scene + air("VolumeFog", halving + R"(, "bias": 1)") + leaves);
     EXPECT_THAT(stage.mean(), IsAbout(0.25f, 1e-4f));
 }
