@@ -2,6 +2,7 @@
 
 #include "core/render/cameras.h"
 #include "core/renderer_state.h"
+#include "core/shading/tracing.h"
 
 #include <kelo/bsdf.h>
 #include <kelo/tracing.h>
@@ -34,14 +35,14 @@ bool isColoured(KeloVolume& volume, KeloContext& ray) {
 std::vector<KeloVolume*> findLeft(KeloContext& ray) {
     constexpr int mostHits = 1000;
     std::vector<KeloVolume*> met, left;
-    for (int i = 0; i < mostHits && ray.renderer->findIntersection(ray); i++) {
+    ray.renderer->findIntersection(ray);
+    for (int i = 0; i < mostHits && ray.hasHit(); i++) {
         KeloVolume* const volume = findVolume(ray);
         if (volume && !std::ranges::count(met, volume)) {
             met.push_back(volume);
             if (ray.backSide && isColoured(*volume, ray)) left.push_back(volume);
         }
-        ray.mint = ray.hitDistance;
-        ray.skipID = ray.hitID;
+        passHit(ray);
     }
     return left;
 }

@@ -23,14 +23,12 @@ bool hidesBackFaces(const KeloContext& ctx) {
 }
 
 // Takes the nearest hit that counts for the ray into its context.
-class NearestHit : public IntersectCallback {
+class NearestHit {
 public:
     NearestHit(KeloContext& ctx, LightLinkerInterface* linker)
         : ctx(ctx),
           linker(ctx.rayFlags & rayShadow && ctx.rayLight ? linker : nullptr),
           passesBackFaces(hidesBackFaces(ctx)) {}
-
-    bool onHit(RayQuery& ray, GenericPrimitive* hit, int) override { return take(ray, hit, ray.hitResource); }
 
     // The object that the ray leaves. As far as passedUntil, its faces don't count.
     const KeloShadeData* passed = nullptr;
@@ -115,9 +113,11 @@ template<class V> double getLargest(const V& v) {
 double getInexactness(const TracePoint& p) { return 1e-6 * getLargest(p); }
 
 // The same for a hit, in units of its ray's direction.
+double getInexactness(const TracePoint& origin, const TracePoint& hit, const Vector& along) {
+    return std::max(getInexactness(origin), getInexactness(hit)) / getLargest(along);
+}
 double getInexactness(const KeloContext& hit) {
-    return std::max(getInexactness(hit.rayOrigin), getInexactness(hit.refPoint)) /
-           getLargest(hit.traceVector);
+    return getInexactness(hit.rayOrigin, hit.refPoint, hit.traceVector);
 }
 
 // Whether the ray has met its hit right where it left another surface: the two touch, as a glass and the
@@ -169,6 +169,21 @@ Segment fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
     return segment;
 }
 
+// Lets a ray that passes its hit go on. As in leaveEdge it starts a little before the hit, for what touches
+// that. Then it goes on from right behind the next hit, and so comes to an end.
+void leaveHit(RayQuery& ray) {
+    const TracePoint origin(ray.origin);
+    const Vector along(ray.direction);
+    const double step = getInexactness(origin, origin + TracePoint(along) * ray.hitDistance, along);
+    if (ray.hitDistance - ray.minDistance <= 2 * step) {
+        ray.minDistance = ray.hitDistance + 1e-12 * std::abs(ray.hitDistance);
+    } else {
+        ray.minDistance = ray.hitDistance - step;
+        ray.skipFaceId = ray.hitFaceId;
+    }
+    ray.clear();
+}
+
 void giveBack(KeloContext& ctx, Resource* held) {
     if (held) sequenceOf(ctx)->resourceManager->releaseResource(ctx.threadIndex, held);
 }
@@ -180,20 +195,19 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
     nearest.passedUntil = fillQuery(ctx, ray, nearest.stopsAtBlockers).passedUntil;
     if (nearest.passedUntil > -INFINITY)
         nearest.passed = (ctx.skipID == ctx.hitID ? &ctx : ctx.parent)->shadeData;
-    bool passes;
     if (known) {
-        Resource* held = known->hitResource;
-        if (held) sequence.resourceManager->useResource(ctx.threadIndex, held);
-        passes = nearest.take(*known, known->hitPrimitive, held);
-        giveBack(ctx, held);
-    } else {
-        if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) return;
-        passes = nearest.take(ray, ray.hitPrimitive, ray.hitResource);
-        giveBack(ctx, ray.hitResource);
+        static_cast<RayHit&>(ray) = *known;
+        ray.hitResource = known->hitResource;
+        if (ray.hitResource) sequence.resourceManager->useResource(ctx.threadIndex, ray.hitResource);
+    } else if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) {
+        return;
     }
-    if (!passes) return;
-    fillQuery(ctx, ray, nearest.stopsAtBlockers);
-    sequence.rayServer->intersect(ray, ctx.threadIndex, &nearest, 0);
+    while (nearest.take(ray, ray.hitPrimitive, ray.hitResource)) {
+        giveBack(ctx, ray.hitResource);
+        leaveHit(ray);
+        if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) return;
+    }
+    giveBack(ctx, ray.hitResource);
 }
 
 // Settles the shadow rays that need no shading, as most do: they meet nothing, or something that no light
@@ -264,15 +278,6 @@ bool shadeSegment(KeloContext& ctx, const Stretch& way, Layers& layers) {
     }
     layers.end();
     return isEmpty;
-}
-
-// Finds what the ray meets behind its hit.
-void passHit(KeloContext& ctx) {
-    const double step = getInexactness(ctx);
-    ctx.mint = ctx.hitDistance + (touchesPrevious(ctx) ? step : -step); // as in leaveEdge
-    ctx.skipID = ctx.hitID;
-    ctx.transpDepth++;
-    ctx.renderer->findIntersection(ctx);
 }
 
 // The empty parts of cut-out pictures are no levels of transparency: there are hundreds of them in a tree.
@@ -482,6 +487,14 @@ bool followPath(KeloContext& first) {
 }
 
 } // namespace
+
+void passHit(KeloContext& ctx) {
+    const double step = getInexactness(ctx);
+    ctx.mint = ctx.hitDistance + (touchesPrevious(ctx) ? step : -step); // as in leaveEdge
+    ctx.skipID = ctx.hitID;
+    ctx.transpDepth++;
+    ctx.renderer->findIntersection(ctx);
+}
 
 // The square root spares dim paths, which may yet meet something bright; measured by bench/efficiency.py.
 float getSurvival(const Color& pathWeight) {

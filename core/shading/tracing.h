@@ -33,6 +33,8 @@ void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface
 // pathWeight.
 float getSurvival(const Color& pathWeight);
 
+void passHit(KeloContext&); // finds what the ray meets behind its hit
+
 // The next number in [0, 1), for a choice that stands alone.
 float drawChance(KeloContext&);
 

@@ -99,13 +99,14 @@ TEST(Fog, SurroundsACameraInTheBody) {
         const char *camera, *floor;
         float seen;
     } cases[] = {
-        {"0,0,0.5", "0,0,-0.5", 0.5f},  // both inside
-        {"0,0,0.5", "0,0,-2", 0.3536f}, // 1.5 of glass
-        {"0,0,2", "0,0,-2", 0.25f},     // all of it
-        {"0,0,-1.5", "0,0,-2", 1},      // beside it
+        {"0,0,0.5", "0,0,-0.5", 0.5f},      // both inside
+        {"0.1,0.2,0.5", "0,0,-1", 0.3536f}, // 1.5 of glass that stands on the floor
+        {"0,0,0.5", "0,0,-2", 0.3536f},     // the same above the floor
+        {"0,0,2", "0,0,-2", 0.25f},         // all of it
+        {"0,0,-1.5", "0,0,-2", 1},          // beside it
     };
     for (const auto& c : cases) {
-        FogStage stage(view(at(c.camera)) + body + node("floor", "plane", "m", at(c.floor)), "");
+        FogStage stage(view(at(c.camera)) + node("floor", "plane", "m", at(c.floor)) + body, "");
         EXPECT_THAT(stage.mean(), IsAbout(c.seen, 0.002f)) << c.camera << " to " << c.floor;
     }
 }
