@@ -425,6 +425,9 @@ SCENES = {
         s, uvwgen=s.new("UVWGenEnvironment", mapping_type="spherical"), placement_type=2, w=0.5)),
     "sky image thrice": sky_images("bg", "gi", "reflect"),
     "sky image for indirect light alone": sky_images("gi"),
+    "sky in a mirror behind glass": lambda s: (
+        s["/sky"].update(reflect_color=RED, refract_color=WHITE), s.floor(s.stack(s.coat(share=1))),
+        s.ball(s.standard(diffuse=BLACK, refract=WHITE, refract_ior=1), quad((-0.7, -0.7, -0.7), (1.4, 0, 0), (0, 0, 1.4)))),
     "sky of a plain texture": lambda s: s["/sky"].update(bg_tex=s.new("TexAColor", texture=RED + [0.5]),
                                                          gi_tex=s.new("TexInvert", texture=RED + [1])),
     "sky in motion": lambda s: s["/sky"].update(bg_tex=moving(RED + [0.5], WHITE + [1])),

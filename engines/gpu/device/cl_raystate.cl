@@ -70,7 +70,8 @@ float4 leaveSurface(const RayState* rayState, float4 dir) {
 }
 
 void makeSpawnedRay(RayState* rayState, int flags, float4 dir, float mint, float maxt) {
-    const int lasting = flags & RT_GI ? RT_PATH_GI | RT_PATH_NOSPECULAR : RT_PATH_FLAGS;
+    int lasting = flags & RT_GI ? RT_PATH_GI | RT_PATH_NOSPECULAR : RT_PATH_FLAGS;
+    if (flags & RT_REFLECTION) lasting &= ~RT_PATH_REFRACTION; // what a mirror behind glass shows is a reflection
     rayState->flags = (rayState->flags & lasting) | flags;
     rayState->rayDir = unit(withAlpha(dir, 0.0f));
     rayState->rayOrigin = leaveSurface(rayState, rayState->rayDir);
