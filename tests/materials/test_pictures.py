@@ -178,15 +178,15 @@ class Pictures(unittest.TestCase):
                 self.expect(render(scene, 1, False), MIDDLE, color)
 
     def test_mirror_that_ignores_objects(self):
-        def build(ignores, wrap=lambda s, mirror: mirror, glossiness=1):
+        def build(ignores, wrap=lambda s, mirror: mirror, glossiness=1, paint=glow):
             def scene(s):
                 from_above(s)
                 s.floor(wrap(s, s.stack(s.coat(glossiness, share=1), ignore_objects=ignores)))
-                s.ball(glow(s, RED), transform=place(z=7))
+                s.ball(paint(s, RED), transform=place(z=7))
             return render(scene, 1, False)
         self.expect(build(False), MIDDLE, RED)
         self.expect(build(True), MIDDLE, SKY)
-        self.expect(build(True, glossiness=0.9), MIDDLE, SKY)
+        self.expect(build(True, glossiness=0.9, paint=Stage.matte), MIDDLE, SKY)
         self.expect(build(True, lambda s, m: s.new("Mtl2Sided", front=m, back=s.stack(s.coat(share=1)))), MIDDLE, SKY)
         self.expect(build(True, lambda s, m: s.new("Mtl2Sided", back=m, front=s.stack(s.coat(share=1)))), MIDDLE, RED)
 
