@@ -6,25 +6,12 @@ constexpr float twoPi = 6.2831855f, unlimited = 1e18f;
 
 static Vector mirrored(const Vector& v, const Vector& axis) { return v - axis * (2 * dot(v, axis)); }
 
-LobeSample sampleWardLobe(float u, float v, float c, const Vector& in, const Matrix& toWorld) {
+Vector sampleWardLobe(float u, float v, float c, const Vector& in, const Matrix& toWorld) {
     double tan2 = c * std::max(0.0, -std::log(1.0 - u));
     double cosTheta = std::sqrt(1 / (tan2 + 1)), sinTheta = std::sqrt(1 - cosTheta * cosTheta),
            phi = twoPi * v;
     Vector half(float(sinTheta * std::cos(phi)), float(sinTheta * std::sin(phi)), float(cosTheta));
-    Vector dir = mirrored(in, normalize0(toWorld * half));
-    const Vector& normal = toWorld.f[2];
-    float d = c * std::max(dot(normal, dir), -dot(normal, in));
-    return {dir, d >= 1e-6f ? (1 - u) / (2 * d) : unlimited};
-}
-
-float evalWardLobe(const Vector& dir, float c, const Vector& normal, const Vector& in,
-                   const Matrix& toLocal) {
-    if (std::abs(c) < 1e-6f) return unlimited;
-    float cosine = std::max(dot(normal, dir), -dot(normal, in));
-    if (cosine < 1e-6f) return 0;
-    double z = normalize0(toLocal * (dir - in)).z;
-    if (z < 0.001) return 0;
-    return float(std::exp(-(1 / (z * z) - 1) / c) / (2 * c * cosine));
+    return mirrored(in, normalize0(toWorld * half));
 }
 
 // The lobe draws a direction p from a cosine lobe, takes the half vector a between p and the ray, and moves a

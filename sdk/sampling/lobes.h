@@ -14,9 +14,8 @@ struct LobeSample {
 };
 
 // toWorld turns a frame with the normal as third axis into the scene, toLocal turns back.
-LobeSample sampleWardLobe(float u, float v, float c, const KUtils::Vector& in, const KUtils::Matrix& toWorld);
-float evalWardLobe(const KUtils::Vector& dir, float c, const KUtils::Vector& normal, const KUtils::Vector& in,
-                   const KUtils::Matrix& toLocal);
+KUtils::Vector sampleWardLobe(float u, float v, float c, const KUtils::Vector& in,
+                              const KUtils::Matrix& toWorld);
 
 // The lobe's shape goes from a cosine lobe (c = 0) to a mirror (c = 1).
 LobeSample sampleTheKeloLobe(float u, float v, float c, const KUtils::Vector& in,

@@ -68,7 +68,7 @@ public:
         return std::max((1 - glossiness) * (1 - glossiness), 1e-6f);
     }
     LobeSample sample(const ReflectionLobe& lobe, float u, float v) const override {
-        const Vector dir = sampleWardLobe(u, v, lobe.exponent, lobe.in, lobe.toWorld).dir;
+        const Vector dir = sampleWardLobe(u, v, lobe.exponent, lobe.in, lobe.toWorld);
         return {dir, getDensity(lobe, dir)};
     }
     float getDensity(const ReflectionLobe& lobe, const Vector& out) const override {

@@ -49,7 +49,7 @@ TEST(Sampling, Values) {
 }
 
 TEST(Sampling, Lobes) {
-    const Vector in(0.6f, 0, -0.8f), normal(0, 0, 1);
+    const Vector in(0.6f, 0, -0.8f);
     const Matrix identity = Matrix::identity();
     auto main = sampleTheKeloLobe(0.25f, 0.125f, 0.5f, in, identity, identity);
     expectNear(main.dir, {0.609346f, 0.462573f, 0.643991f});
@@ -57,15 +57,8 @@ TEST(Sampling, Lobes) {
     EXPECT_NEAR(evalTheKeloLobe(main.dir, 0.5f, in, identity), main.pdf, 1e-5f);
     EXPECT_NEAR(sampleTheKeloLobe(0.25f, 0.125f, 0, in, identity, identity).pdf, 1, 1e-6f);
 
-    auto ward = sampleWardLobe(0.25f, 0.125f, 0.5f, in, identity);
-    expectNear(ward.dir, {0.899677f, 0.299677f, 0.317449f});
-    EXPECT_NEAR(ward.pdf, 0.9375f, 1e-6f);
-    EXPECT_NEAR(evalWardLobe(ward.dir, 0.5f, normal, in, identity), ward.pdf, 1e-5f);
-
-    expectNear(sampleWardLobe(0, 0.3f, 0.5f, in, identity).dir, {0.6f, 0, 0.8f});
-    EXPECT_EQ(sampleWardLobe(0.5f, 0.3f, 0, in, identity).pdf, 1e18f);
-    EXPECT_EQ(evalWardLobe(ward.dir, 0, normal, in, identity), 1e18f);
-    EXPECT_EQ(evalWardLobe({1, 0, -0.1f}, 0.5f, normal, {1, 0, 0.1f}, identity), 0);
+    expectNear(sampleWardLobe(0.25f, 0.125f, 0.5f, in, identity), {0.899677f, 0.299677f, 0.317449f});
+    expectNear(sampleWardLobe(0, 0.3f, 0.5f, in, identity), {0.6f, 0, 0.8f});
 
     // a mirror is no place for 0 / 0
     auto mirror = sampleTheKeloLobe(0, 0, 1, in, identity, identity);
