@@ -209,11 +209,13 @@ class Edits(unittest.TestCase):
         self.assertRaisesRegex(RuntimeError, "no scene to edit", editor.renderer.commitChanges)
 
     def test_a_limit_ends_the_render(self):
-        run = Render(scenes.build("mirror"), PROCESSOR, interactive=True)
-        run.renderer.set_rt_params(0, 0, 64)
-        run.renderer.render()
-        self.assertEqual(disagreements(run.finish(), pictures.render(scenes.build("mirror"), BUCKETS)), [])
-        self.assertIn("Sampling level reached: 64 samples per pixel", run.log.lines)
+        for name in "mirror", "harder indirect light of a glow":
+            with self.subTest(name):
+                run = Render(scenes.build(name), PROCESSOR, interactive=True)
+                run.renderer.set_rt_params(0, 0, 64)
+                run.renderer.render()
+                self.assertEqual(disagreements(run.finish(), pictures.render(scenes.build(name), BUCKETS)), [])
+                self.assertIn("Sampling level reached: 64 samples per pixel", run.log.lines)
 
     def test_an_engine_of_the_scene_s_own_ends_while_the_host_s_is_off(self):
         scene = scenes.build("mirror")

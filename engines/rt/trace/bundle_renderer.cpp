@@ -77,7 +77,12 @@ BundleRenderer::Outcome BundleRenderer::render(const Bundle& bundle, const Sched
 
 BundleRenderer::Outcome BundleRenderer::renderOnProcessor(const RTBundleHeader& header) {
     shader.raysWait = server.tracesOnGPU(thread);
-    image.raysSplit = !shader.raysWait && header.flags & RTBundleHeader::raysSplit;
+    // A contrast above 1 cuts off indirect light that becomes darker than black. That needs the mean of
+    // several rays: most single ones find little light, and some very much.
+    const bool needsMeans = core.getSequenceData()->gi.contrast > 1;
+    const uint32_t splitting =
+        RTBundleHeader::raysSplit | (needsMeans ? RTBundleHeader::progressiveSampling : 0u);
+    image.raysSplit = (needsMeans || !shader.raysWait) && header.flags & splitting;
     shader.hasPortals = hasPortals(*core.getSequenceData());
     image.appendRecord(samples);
     if (tasks.run(stop) && !stop()) return rendered;
