@@ -59,7 +59,7 @@ typedef struct {
 // make light: so the mean of many is changed, of as many as diffuse rays leave a point by default.
 enum { gradedBranches = 64 };
 int countBranches(Scene scene, const Indirect* indirect) {
-    return scene->camera->giContrast != 1.0f && largest(indirect->weight) > 0.0f ? gradedBranches : 1;
+    return scene->camera->giContrast > 1.0f && largest(indirect->weight) > 0.0f ? gradedBranches : 1;
 }
 
 void gradeIndirectLight(Scene scene, RayState* rayState, const Indirect* indirect) {
@@ -77,7 +77,7 @@ void gradeIndirectLight(Scene scene, RayState* rayState, const Indirect* indirec
 
 int scatterDiffusely(Scene scene, RayState* rayState, const Layer* layer, float2 uv, Indirect* indirect) {
     const int later = RAY_STATE_GI_DEPTH > 0.0f;
-    if (!later && scene->camera->giContrast != 1.0f) {
+    if (!later && scene->camera->giContrast > 1.0f) {
         RAY_STATE_TRACE_INDEX = RAY_STATE_TRACE_INDEX * gradedBranches + indirect->branch;
         uv = draw(scene, rayState, drawDirection);
     }
