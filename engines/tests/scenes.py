@@ -464,8 +464,9 @@ SCENES = {
                                         s.ball(s.standard(reflect=GREY))),
     "textured dome": lambda s: s.new("LightDome", "/light", dome_tex=panorama(s, "spherical"), use_dome_tex=True,
                                      tex_resolution=64, subdivs=1),
-    "image of a dome": lambda s: (s["/view"].update(transform=look((0.3, -4, 1), (0, 0, 1.5))), s.new(
-        "LightDome", "/light", dome_tex=panorama(s, "spherical"), use_dome_tex=True, tex_resolution=8, subdivs=1)),
+    "mirrored image of a dome": lambda s: (s["/view"].update(transform=look((0.3, -4, 1), (0, 0, 1.5))), s.new(
+        "LightDome", "/light", use_dome_tex=True, tex_resolution=8, subdivs=1,
+        dome_tex=panorama(s, "spherical", uvw_transform={"matrix": [-1, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [0, 0, 0]}))),
     "lights that are off": lambda s: (s.lamp(), [s.light(kind, enabled=False) for kind in (
         "LightOmni", "LightSpot", "MayaLightDirect", "LightDirectMax", "LightSphere", "LightDome")]),
     "many lights": many_lights,

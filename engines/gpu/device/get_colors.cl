@@ -568,7 +568,7 @@ int meetDomes(Scene scene, Texels lightTiles, RayState* rayState) {
         if (isSharp && lightTiles && image->number >= 0.0f) {
             const float2 place = findOnSky(image->axes[0], (int)image->layout, image->flips, rayState->rayDir);
             texel.color = lookUpBitmap(lightTiles, scene->lightBitmaps + (int)image->number, place.x, place.y) *
-                          (image->mult * light.mapMult) * light.level;
+                          light.mapMult * light.level;
         }
         int index = 0;
         while (index + 1 < scene->render->lightCount && scene->lightOffsets[index] != scene->domeOffsets[i])

@@ -96,7 +96,7 @@ typedef struct {
 // The image of a dome, as the texture of its light lays it around the scene.
 typedef struct {
     float number; // among the images of lights; -1: devices have only the light's map
-    float mult, layout;
+    float layout;
     float axes[3][4], flips[2];
 } DomeImage;
 

@@ -104,29 +104,34 @@ LightTraits makeTraits(const LightParameters& light, int recordType) {
 
 // Devices know the image of a dome only where it is a file that lies around the scene as it is.
 DomeImage describeDomeImage(const LightParameters& light, OCLBitmapTable& bitmaps) {
-    DomeImage image{.number = -1, .mult = 1, .layout = unknownLayout};
+    DomeImage image{.number = -1, .layout = unknownLayout, .axes = {}, .flips = {}};
     auto* input = light.plugin.paramList.getBound<TextureInterface*>("dome_tex");
     KeloPlugin* texture = light.get("use_dome_tex") && input ? getKeloPlugin(input->getPlugin()) : nullptr;
     if (!texture || !texture->getParameter("bitmap") || !texture->getParameter("uvwgen")) return image;
+    KeloPlugin* generator = getKeloPlugin(texture->getParameter("uvwgen")->getObject(0, light.frame.t));
+    if (!generator) return image;
     ShaderSource text;
-    OCLData data(&bitmaps);
-    for (const auto& [part, output] :
-         {std::pair<PluginBase*, const char*>(texture, "color"),
-          {texture->getParameter("uvwgen")->getObject(0, light.frame.t), "parameters"}})
+    bool isPlain = true;
+    for (const auto& [part, output] : {std::pair(texture, "color"), {generator, "parameters"}}) {
+        OCLData data(&bitmaps);
         if (auto* described = queryInterface<RTTexInterface>(part))
             described->writeSource(output, "", "MaterialDescriptor", text, data);
-    bool isPlain = std::ranges::none_of(
-        data.getLosses(), [](const OCLData::Loss& loss) { return loss.how.starts_with("ignores"); });
+        // For the texture, the generator tells what it ignores on surfaces: flips, which the sky has.
+        isPlain &= std::ranges::none_of(data.getLosses(), [&](const OCLData::Loss& loss) {
+            return loss.how.starts_with("ignores") &&
+                   (part == generator || loss.name != generator->getName());
+        });
+    }
     for (DescriptorLines lines(text.getText() ? text.getText() : ""); lines.next();) {
         isPlain &= lines.keyword != "subtex" && lines.keyword != "invert_color";
         if (lines.keyword == "bitmap") image.number = lines.number(-1.0f);
-        if (lines.keyword == "color_mult") image.mult = lines.number(1.0f);
         if (lines.keyword == "env_mapping") image.layout = lines.number(-1.0f);
         if (lines.keyword == "env_hvflips") lines.read(image.flips);
         if (lines.keyword == "env_tex_transform")
             for (auto& axis : image.axes) lines.read(std::span(axis, 3));
     }
-    if (!isPlain || image.layout == unknownLayout || image.layout == layoutScreen) image.number = -1;
+    const int layout = int(image.layout);
+    if (!isPlain || layout == unknownLayout || layout == layoutScreen) image.number = -1;
     return image;
 }
 
