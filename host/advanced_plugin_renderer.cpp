@@ -88,6 +88,7 @@ void AdvancedPluginRenderer::createSequenceData() {
 void AdvancedPluginRenderer::createFrameData() {
     hostFrameData = std::make_unique<FrameData>();
     hostFrameData->setDefaults();
+    firstFrame = std::nullopt;
 }
 
 static int getFirstFrame(const SequenceDataOutputOptions& output) {
@@ -108,8 +109,11 @@ static void setTimes(KeloFrameData& frame, const KeloSequenceData& sequence,
 
 void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
     const auto& output = *queryInterface<SequenceDataOutputOptions>(&sequence);
-    firstFrame = std::nullopt;
-    if (!sequence.isServer) firstFrame = getFirstFrame(output); // a server may get the scene after the frame
+    // A server may get the scene after its first frame, and with edits.
+    if (!sequence.isServer)
+        firstFrame = getFirstFrame(output);
+    else if (!firstFrame)
+        firstFrame = frame.currentFrame;
     setTimes(frame, sequence, output);
 }
 
@@ -117,9 +121,7 @@ void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& s
 void AdvancedPluginRenderer::updateFrameTimes(KeloFrameData& frame) {
     const KeloSequenceData& sequence = *getSequenceData();
     const auto& output = *queryInterface<SequenceDataOutputOptions>(getSequenceData());
-    const int first = getFirstFrame(output);
-    if (!firstFrame) firstFrame = first;
-    frame.currentFrame = int(int64_t(frame.currentFrame) + first - *firstFrame);
+    frame.currentFrame = int(int64_t(frame.currentFrame) + getFirstFrame(output) - *firstFrame);
     setTimes(frame, sequence, output);
 }
 

@@ -107,7 +107,7 @@ protected:
     KUtils::DefaultGlobalLightManager* lightManager;
     std::unique_ptr<SequenceData> hostSequenceData;
     std::unique_ptr<FrameData> hostFrameData;
-    std::optional<int> firstFrame; // the animation's, when the frame began
+    std::optional<int> firstFrame; // the animation's, before the edits of this frame
     KUtils::CommandQueue commandQueue;
     bool interactive = false;
     std::unique_ptr<PluginManagerUtilsBase> rtUtils; // of this renderer alone; null until setup_rt_engine

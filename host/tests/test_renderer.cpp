@@ -55,8 +55,8 @@ TEST(FrameHook, FollowsEditsOfTheAnimation) {
             renderer.updateFrameTimes(frame);
             return std::pair(frame.currentFrame, frame.t);
         };
+        EXPECT_EQ(edit(20, 3, 4), std::pair(20, 3.0)) << "a server gets the scene with this edit";
         EXPECT_EQ(edit(10, 2, 4), std::pair(10, 2.0));
-        EXPECT_EQ(edit(20, 3, 4), std::pair(20, 3.0));
         const int list[] = {12, 13};
         sequence.setFrames(list, 2);
         EXPECT_EQ(edit(10, 2, 4), std::pair(12, 2.5));
