@@ -185,7 +185,8 @@ void RTRenderer::applySceneChanges(Bytes list) {
     const std::lock_guard lock(sceneLock);
     const bool isComplete = changes->apply(list);
     ProgressCallback* progress = core->getSequenceData()->progress;
-    if (progress && progress->GetAbort()) return; // it may have left the frame without a size
+    if (progress && progress->GetAbort())
+        return data.image.finish(); // the frame may have no size or channels
     if (isComplete) beginImage();
     data.dataIndex = changes->getDataIndex();
     // Render servers that join later need the whole log.
