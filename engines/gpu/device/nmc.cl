@@ -33,11 +33,12 @@ uint hashPixel(int x, int y) {
 }
 
 // Returns two numbers of the pixel with this seed. The sequence itself has only 256 places where pixels begin,
-// so that all of them together would still share its error: each shifts it by an amount of its own.
+// so that all of them together would still share its error: each changes it in a way of its own. The first
+// number has its bits flipped, which leaves it as evenly spread as it was, and the second is shifted.
 float2 drawForPixel(uint seed, uint index, uint dimension, __global const float* base2,
                     __global const float* base3) {
     const float2 shared = nmcFast2_cl(seed, index, dimension, 0, base2, base3);
-    return (float2)(fraction(shared.x + hashPixel(seed, 2 * dimension) * 0x1p-24f),
+    return (float2)(((uint)(shared.x * 0x1p24f) ^ hashPixel(seed, 2 * dimension)) * 0x1p-24f,
                     fraction(shared.y + hashPixel(seed, 2 * dimension + 1) * 0x1p-24f));
 }
 
