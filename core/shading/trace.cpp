@@ -39,17 +39,17 @@ public:
     // it.
     bool stopsAtBlockers = false, blocked = false;
 
-    // Returns whether the ray passes this hit and goes on. If not, the context takes over what is held for
-    // the hit.
-    bool take(const RayQuery& ray, GenericPrimitive* primitive, Resource*& held) {
-        if (!primitive) return false;
+    // Returns whether the ray passes its hit and goes on. If not, the context takes over what is held for the
+    // hit.
+    bool take(RayQuery& ray) {
+        if (!ray.hitPrimitive) return false;
         const bool mayBePassed = ray.hitDistance <= passedUntil;
-        if (stopsAtBlockers && !mayBePassed) blocked = blocksAllLight(*primitive);
+        if (stopsAtBlockers && !mayBePassed) blocked = blocksAllLight(*ray.hitPrimitive);
         if (blocked) return false;
-        IntersectionData hit = getIntersectionData(ray, *primitive);
+        IntersectionData hit = getIntersectionData(ray, *ray.hitPrimitive);
         if ((mayBePassed && hit.shadeData == passed) || passes(hit)) return true;
 
-        hit.heldResource = std::exchange(held, nullptr);
+        hit.heldResource = std::exchange(ray.hitResource, nullptr);
         ctx.setRayResult(hitSurface, &hit);
         found = true;
         return false;
@@ -159,8 +159,10 @@ void fillQuery(KeloContext& ctx, const Segment& segment, RayQuery& ray) {
 }
 
 Segment fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
-    Segment segment{ctx.parent, ctx.rayOrigin, ctx.traceVector, ctx.mint, ctx.maxt, ctx.skipID};
-    if (ctx.skipID && ctx.skipID == ctx.hitID) // passHit has set the start
+    const bool leavesOwnHit = ctx.skipID && ctx.skipID == ctx.hitID; // passHit has set the start
+    Segment segment{
+        leavesOwnHit ? &ctx : ctx.parent, ctx.rayOrigin, ctx.traceVector, ctx.mint, ctx.maxt, ctx.skipID};
+    if (leavesOwnHit)
         segment.passedUntil = ctx.hitDistance + getInexactness(ctx);
     else if (ctx.skipID)
         leaveEdge(segment);
@@ -192,9 +194,9 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
     const RayQuery* known = std::exchange(ctx.knownHit, nullptr);
     if (!sequence.rayServer || ctx.rayDir == Vector()) return;
     RayQuery ray;
-    nearest.passedUntil = fillQuery(ctx, ray, nearest.stopsAtBlockers).passedUntil;
-    if (nearest.passedUntil > -INFINITY)
-        nearest.passed = (ctx.skipID == ctx.hitID ? &ctx : ctx.parent)->shadeData;
+    const Segment segment = fillQuery(ctx, ray, nearest.stopsAtBlockers);
+    nearest.passedUntil = segment.passedUntil;
+    if (segment.sender) nearest.passed = segment.sender->shadeData;
     if (known) {
         static_cast<RayHit&>(ray) = *known;
         ray.hitResource = known->hitResource;
@@ -202,7 +204,7 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
     } else if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) {
         return;
     }
-    while (nearest.take(ray, ray.hitPrimitive, ray.hitResource)) {
+    while (nearest.take(ray)) {
         giveBack(ctx, ray.hitResource);
         leaveHit(ray);
         if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) return;
