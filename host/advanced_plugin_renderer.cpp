@@ -348,7 +348,8 @@ void AdvancedPluginRenderer::setupNewPlugin(KeloPlugin* newPlugin, KeloPlugin* o
             throw std::runtime_error("the plug-in belongs to another scene");
     if (newPlugin) rtUtils->rescanPlugin(newPlugin, false);
     if (oldPlugin && oldPlugin != newPlugin) {
-        // Else the view that gets its place in memory would be chosen. A live render deletes it later.
+        // The chosen view is forgotten, as the next plug-in may get its place in memory. A live render does
+        // so itself when it deletes the view.
         if (!commandQueue.isReplayed() && oldPlugin == getCameraPlugin()) setCameraPlugin(nullptr);
         if (newPlugin) rtUtils->replacePlugin(oldPlugin, newPlugin, false);
         if (pluginsGo) pluginsGo({oldPlugin});

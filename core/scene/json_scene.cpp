@@ -31,7 +31,8 @@ public:
 
     bool Null() { return add({}); }
     bool Bool(bool b) { return add({JsonValue::boolean, double(b)}); }
-    // RapidJSON itself reads zeros with many places, or with large exponents, as any number.
+    // Numbers come as text: RapidJSON's own reading makes 1.87e50 of 0e50, and 1e-25 of a zero with 25
+    // decimal places.
     bool RawNumber(const char* text, rapidjson::SizeType length, bool) {
         double value = 0;
         const std::errc error = std::from_chars(text, text + length, value).ec;

@@ -159,7 +159,7 @@ std::byte* KLRegionData::getElement(Channel& channel, int64_t index) {
     return channel.buffer.get() + index * getChannelElementSize(channel.type);
 }
 
-// In parts, which the threads share: those of a huge image are many gigabytes.
+// The threads share this work: the elements of a huge image take many gigabytes.
 void KLRegionData::clearElements(const Channel& channel, std::byte* elements, int64_t count,
                                  ThreadManager* threads) {
     constexpr int64_t atOnce = 1 << 18;

@@ -9,7 +9,8 @@ namespace KUtils {
 // Answered by the renderer of a host that renders animations.
 class FrameTimesInterface : public Interface<2026122901, "EXT_FRAME_TIMES"> {
 public:
-    // Gives the frame, whose number is that from before all edits, its number and times of now.
+    // Brings the frame, which has the number that it began with, to the number and times that the edited
+    // settings give it.
     virtual void updateFrameTimes(KeloFrameData&) = 0;
 };
 

@@ -72,7 +72,7 @@ public:
     int getNumFaces() const { return int(get<IndexTriple>(faceChannel).size()); }
 
     bool isDamaged() const { return damaged; } // something could not be read
-    bool isWhole() const;                      // and no vertex or normal is NaN or infinite
+    bool isWhole() const; // nothing is damaged, and no vertex or normal is NaN or infinite
     uint64_t getMemUsage() const;
 
     // --- files
