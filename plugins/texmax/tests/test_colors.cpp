@@ -125,7 +125,7 @@ TEST(Combining, MixesMasksAndReckons) {
                   {"operator: 4", {0.5f, 2, 1, 1}},
                   {"operator: 5", {0.2f, 0.3f, 0, 0}},
                   {"operator: 6", {0.4f, 0.6f, 2, 0}},
-                  {"operator: 7", grey(0.5f)}});
+                  {"operator: 7", grey(0.5f), {}, false}});
 }
 
 TEST(Layers, BlendInEveryMode) {
@@ -158,22 +158,20 @@ TEST(Layers, BlendInEveryMode) {
     std::vector<ValueCase> cases;
     for (const Color& c : expected)
         cases.push_back({"blend_modes: [0, " + std::to_string(cases.size()) + "]", AColor(c)});
-    expectValues("TexLayeredMax", "textures: [[0.25, 0.6, 0.9, 1], [0.8, 0.2, 0.4, 1]]", cases, 1e-4f, true);
+    expectValues("TexLayeredMax", "textures: [[0.25, 0.6, 0.9, 1], [0.8, 0.2, 0.4, 1]]", cases);
 }
 
 TEST(Layers, CoverEachOtherWhateverTheLengthsOfTheLists) {
     expectValues("TexLayeredMax", "",
                  {{"opacities: [1, 1], masks: [@place]", {}},
-                  {"textures: [@uvw, [0.4, 0.4, 0.4, 0.5]]", {0.4f, 0.4f, 0.4f, 0.5f}}},
-                 1e-4f, true);
+                  {"textures: [@uvw, [0.4, 0.4, 0.4, 0.5]]", {0.4f, 0.4f, 0.4f, 0.5f}}});
     expectValues(
         "TexLayeredMax", "textures: [[1, 0, 0, 1], [0, 0, 1, 1]]",
         {{"", {0.5f, 0, 0.5f, 1}},
          {"opacities: [0]", {0, 0, 1, 1}},
          {"opacities: [0, 0, 1, 1]", {}},
          {"blend_modes: [0, 2], opacities: [0.5, 0.5]", {0.5f, 0, 0.5f, 0.75f}},
-         {"blend_modes: [0, 0], masks: [null, @place], alpha: 0.5", {0.4f, 0, 0.1f, 0.5f}, {0.6f, 0, 0}}},
-        1e-4f, true);
+         {"blend_modes: [0, 0], masks: [null, @place], alpha: 0.5", {0.4f, 0, 0.1f, 0.5f}, {0.6f, 0, 0}}});
 }
 
 // The colour of "/place" rises by a third along u.
@@ -259,8 +257,7 @@ TEST(BezierCurve, FollowsItsPointsAndTangents) {
          {"input_float: 2, types: [1, 1], " + arch, all(-2.5f)},
          {"input_float: 2, types: [1], " + arch, all(0.5f)},
          {"input_float: -1, types: [1], use_end_tangents: false, " + arch, all(0.5f)},
-         {"input_float: 0.9, points: [1, 4, 0, 0, 0, 0, 0.5, 4, 0, 0, 0, 0, 0, 4, 0, 0, 0, 0]", all(4)}},
-        1e-4f, true);
+         {"input_float: 0.9, points: [1, 4, 0, 0, 0, 0, 0.5, 4, 0, 0, 0, 0, 0, 4, 0, 0, 0, 0]", all(4)}});
 }
 
 } // namespace

@@ -135,9 +135,9 @@ TEST(Tiles, AreLaidInBonds) {
     }
     TexMaxScene fine("TexTiles", wall + "vertical_gap: 4.5, pattern_type: 7");
     EXPECT_EQ(drawLine(fine, {0.1f, 0, 0}, {0, 2 / 2.045f / 16, 0}, 16), ".######..##..##.");
-    expectValues(
-        "TexTiles", "",
-        {{"", {0.6f, 0.5f, 0.4f, 1}, somewhere}, {"column_modify: 1, column_change: 0", {}, somewhere}});
+    expectValues("TexTiles", "",
+                 {{"", {0.6f, 0.5f, 0.4f, 1}, somewhere},
+                  {"column_modify: 1, column_change: 0", {}, somewhere, false}});
 }
 
 TEST(Tiles, VaryByChance) {

@@ -45,7 +45,7 @@ TEST(GradRamp, InterpolatesBetweenSortedKeys) {
                  {{"gradient_type: 4, interpolation: [1, 2, 1]", {0.8125f, 0, 0, 1}, {0.25f, 0, 0}},
                   {"gradient_type: 4, interpolation: [0, 1]", {1, 0, 0, 1}, {0.25f, 0, 0}},
                   {"gradient_type: 4", {0, 0, 1, 1}, {1.75f, 0, 0}},
-                  {"gradient_type: 4, interpolation: [1, 1, 0]", {1.75f, 0, 0, 1}, {1.75f, 0, 0}},
+                  {"gradient_type: 4, interpolation: [1, 1, 0]", {1.75f, 0, 0, 1}, {1.75f, 0, 0}, false},
                   {"gradient_type: 4", {1, 0, 0, 1}, {-0.25f, 0, 0}},
                   {"gradient_type: 8, interpolation: 0", {1, 0, 0, 1}},
                   {"gradient_type: 7", {0.1f, 0.075f, 0.5f, 1}, {0.2f, 0.15f, 0}},

@@ -54,18 +54,18 @@ struct ValueCase {
     std::string params;
     AColor expected;
     Vector uvw{};
+    bool inBounds = true; // false where the texture's bounds leave the value out
 };
 
-// inBounds: the texture's bounds have to hold the values
 inline void expectValues(const char* type, const std::string& shared, const std::vector<ValueCase>& cases,
-                         float tolerance = 1e-4f, bool inBounds = false) {
+                         float tolerance = 1e-4f) {
     for (const ValueCase& c : cases) {
         const std::string params = shared + (shared.empty() || c.params.empty() ? "" : ", ") + c.params;
         SCOPED_TRACE(testing::Message()
                      << type << " {" << params << "} at " << c.uvw.x << " " << c.uvw.y << " " << c.uvw.z);
         TexMaxScene texture(type, params);
         expectNear(texture.valueAt(c.uvw), c.expected, tolerance);
-        if (inBounds) expectWithin(texture.getBounds(), c.expected, tolerance);
+        if (c.inBounds) expectWithin(texture.getBounds(), c.expected, tolerance);
     }
 }
 
