@@ -126,9 +126,12 @@ private:
     AlphaKind findAlphaKind() override { return multiplied(mix(left.alphaKind(), right.alphaKind())); }
 
     void getColorBounds(AColor& min, AColor& max) override {
-        ofEnds(left.bounds(), right.bounds(), [this](const AColor& a, const AColor& b) {
-            return combine(a, b);
-        }).get(min, max);
+        const Range<AColor> a = left.bounds(), b = right.bounds();
+        ofEnds(a, b, [this](const AColor& x, const AColor& y) { return combine(x, y); }).get(min, max);
+        if (operation != difference) return;
+        // Where the ranges overlap, both textures can be equal.
+        const auto [least, most] = a - b;
+        min = greater(greater(least, -most), AColor());
     }
 
     Vector evalGradient(KeloContext& ctx, bool& valid) override {
