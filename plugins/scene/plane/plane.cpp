@@ -25,11 +25,19 @@ public:
     explicit PlanePrimitive(BaseInstance& instance)
         : instance(instance), shadeData(instance), shadeInstance(instance, Segment()) {}
 
+    // Called when the instance has its placement.
+    void compile() {
+        const auto& [x, y, z] = getPlacement().m.f;
+        const Vector upright = normalize0(cross(x, y));
+        normal = upright * dot(upright, z);
+    }
+
     int intersect(RayQuery& ray) override {
         constexpr double horizon = 1e8;
         if (ray.skipFaceId == id) return 0;
-        const Vector n = getNormal();
-        const auto alongNormal = [&](const TracePoint& v) { return v.x * n.x + v.y * n.y + v.z * n.z; };
+        const auto alongNormal = [&](const TracePoint& v) {
+            return v.x * normal.x + v.y * normal.y + v.z * normal.z;
+        };
         const double height = alongNormal(TracePoint(ray.origin) - getPlacement().offs);
         const double climb = alongNormal(TracePoint(Vector(ray.direction)));
         const bool crosses = (height + climb * ray.segStart) * (height + climb * ray.segEnd) < -1e-12;
@@ -41,16 +49,16 @@ public:
         return 1;
     }
 
-    Vector getGeomNormal(const RayQuery&) override { return getNormal(); }
-    Vector getGeomNormalPacket(const RayPacket&, const PacketHits&, int) override { return getNormal(); }
+    Vector getGeomNormal(const RayQuery&) override { return normal; }
+    Vector getGeomNormalPacket(const RayPacket&, const PacketHits&, int) override { return normal; }
 
     // Describes the hit as one on an endless triangle, whose corners are the frame's origin and the ends of
     // its x and y axes.
     void setIntersectionData(const RayQuery& ray, IntersectionData& hit) override {
         const Vector local(instance.inverseTransforms[0] * TracePoint(hit.point));
         setVector(hit.bary, {1 - local.x - local.y, local.x, local.y});
-        setVector(hit.geomNormal, getNormal());
-        setVector(hit.smoothNormal, getNormal());
+        setVector(hit.geomNormal, normal);
+        setVector(hit.smoothNormal, normal);
         const TraceTransform& placement = getPlacement();
         WorldTriangle{Vector(placement.offs), placement.m.f[0], placement.m.f[1]}.describe(hit);
         hit.shadeable = &shadeData;
@@ -65,16 +73,11 @@ public:
 
 private:
     const TraceTransform& getPlacement() const { return instance.transforms[0]; }
-    // The part of the third axis that stands upright on the other two; not of unit length.
-    Vector getNormal() const {
-        const auto& [x, y, z] = getPlacement().m.f;
-        const Vector upright = normalize0(cross(x, y));
-        return upright * dot(upright, z);
-    }
 
     BaseInstance& instance;
     PlaneShadeData shadeData;
     BaseShadeInstance shadeInstance;
+    Vector normal; // the part of the third axis that stands upright on the other two; not of unit length
 };
 
 class PlaneInstance : public BaseInstance {
@@ -87,6 +90,7 @@ public:
         for (int i = 0; i < count; i++) placements.push_back(ofNode[i] * frame);
         BaseInstance::compile(renderer, placements.data(), when, count);
         if (placements.empty()) return;
+        primitive.compile();
         RayServerInterface& server = *renderer->getSequenceData()->rayServer;
         server.addInfinitePrimitive(&primitive, nullptr, server.newRayID());
     }
