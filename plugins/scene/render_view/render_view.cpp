@@ -172,8 +172,9 @@ public:
         const KeloFrameData& now = *r->getFrameData();
         const int count = std::clamp(frameSamples, 1, 1 << 24);
         for (int i = 0; i < count; i++) {
-            const double part = count > 1 ? double(i) / (count - 1) : 0;
-            const double time = count == 1 ? now.t : now.frameStart + part * (now.frameEnd - now.frameStart);
+            const double time =
+                count == 1 ? now.t
+                           : now.frameStart + double(i) / (count - 1) * (now.frameEnd - now.frameStart);
             framePoses.emplace_back(placement->getTransform(0, time));
         }
     }

@@ -123,24 +123,24 @@ TEST(Lights, ShineAlikeWithTexturesInAllUnits) {
     for (const char* type : {"LightRectangle", "LightOmni", "LightSpot"})
         for (int units = 0; units < 5; units++) {
             Color plain[2];
-            for (const char* texture : {"none", "color_tex", "intensity_tex", "shadowColor_tex"}) {
+            for (const std::string texture : {"none", "color_tex", "intensity_tex", "shadowColor_tex"}) {
                 SCOPED_TRACE(testing::Message() << type << ", units " << units << ", " << texture);
                 LightScene scene;
                 TestLight& light = scene.addLight(type).set("units", units).place({0, 0, 4});
-                light.set("intensity", texture == std::string("intensity_tex") ? 1 : 3e4f);
+                light.set("intensity", texture == "intensity_tex" ? 1 : 3e4f);
                 light.set("shadowColor", Color(0.25f));
-                if (texture == std::string("color_tex")) light.set(texture, &white);
-                if (texture == std::string("shadowColor_tex")) light.set(texture, &grey);
-                if (texture == std::string("intensity_tex")) light.set(texture, &intensity);
+                if (texture == "color_tex") light.set(texture.c_str(), &white);
+                if (texture == "shadowColor_tex") light.set(texture.c_str(), &grey);
+                if (texture == "intensity_tex") light.set(texture.c_str(), &intensity);
                 Surface floor = matteFloor(), roof({0, -5, 2}, {5, 0, 0}, {0, 10, 0});
                 roof.makeLayer = [](KeloContext& ctx) { return new Matte(ctx, {}); };
                 scene.add(floor);
                 scene.add(roof);
                 scene.begin();
                 for (const int shaded : {0, 1}) {
-                    const Color light = scene.trace({shaded ? 1.5f : -1.5f, 0, 1}, down, 16);
-                    if (texture == std::string("none")) plain[shaded] = light;
-                    expectNear(light / plain[shaded], Color::white(), 1e-3f);
+                    const Color seen = scene.trace({shaded ? 1.5f : -1.5f, 0, 1}, down, 16);
+                    if (texture == "none") plain[shaded] = seen;
+                    expectNear(seen / plain[shaded], Color::white(), 1e-3f);
                 }
                 expectNear(plain[1] / plain[0], Color(0.25f), 1e-3f);
             }

@@ -123,7 +123,7 @@ TEST_F(ViewTest, MovesPointsWithTheCamera) {
     }
 }
 
-// It is then where the frame's own time has it, as objects are that tell one place.
+// The camera is then where it stands at the frame's own time, like objects with one sample.
 TEST_F(ViewTest, StandsStillWithASingleSample) {
     time = 0.5;
     start = 0.75;
