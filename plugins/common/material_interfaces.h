@@ -12,6 +12,15 @@ public:
     } // the material's own answer, else that of the materials it wraps
 };
 
+// Finds an interface on the material itself, or else on a material inside it.
+inline PluginInterface* findInMaterial(PluginBase* material, InterfaceID id) {
+    auto* searchable = queryInterface<RecursiveNewInterfaceProvider>(material);
+    return searchable ? searchable->newInterfaceRecursive(id) : queryInterface(material, id);
+}
+template<class T> T* findInMaterial(PluginBase* material) {
+    return static_cast<T*>(findInMaterial(material, T::ID));
+}
+
 struct OrlDisplacementSettings {
     KUtils::TextureInterface* colorTex = nullptr; // one of the two is set, or none
     KUtils::TextureFloatInterface* floatTex = nullptr;

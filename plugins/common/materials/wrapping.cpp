@@ -25,11 +25,6 @@ void SubMaterial::frameBegin() {
     pathBSDF = material ? material->getPathBSDF() : nullptr;
 }
 
-PluginInterface* SubMaterial::find(InterfaceID id) const {
-    auto* searchable = queryInterface<RecursiveNewInterfaceProvider>(plugin);
-    return searchable ? searchable->newInterfaceRecursive(id) : queryInterface(plugin, id);
-}
-
 void NumberedMaterial::frameBegin(KeloRenderer* renderer) {
     SamplerMaterial::frameBegin(renderer);
     materialID = renderer->getSequenceData()->newMaterialID();

@@ -37,7 +37,6 @@ struct SubMaterial {
     bool weighsItsRays() const { return !bsdf || bsdf->weighsItsRays(); }
     bool blocksAllLight() const { return opaque; }
     BSDFInterface* getPathBSDF() const { return pathBSDF; }
-    PluginInterface* find(InterfaceID) const; // on the material, or else on one inside it
 
     PluginBase* plugin = nullptr;
     MaterialInterface* material = nullptr;
@@ -60,7 +59,7 @@ public:
         PluginInterface* found = this->newInterface(id);
         std::set<PluginBase*> asked;
         for (const SubMaterial& part : getParts())
-            if (!found && asked.insert(part.plugin).second) found = part.find(id);
+            if (!found && asked.insert(part.plugin).second) found = findInMaterial(part.plugin, id);
         return found;
     }
 

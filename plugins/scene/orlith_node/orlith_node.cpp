@@ -12,16 +12,6 @@
 
 namespace KUtils {
 
-namespace {
-
-// Finds an interface on the material itself, or else on a material inside it.
-template<class T> T* findInMaterial(PluginBase* material) {
-    auto* recursive = queryInterface<RecursiveNewInterfaceProvider>(material);
-    return recursive ? static_cast<T*>(recursive->newInterfaceRecursive(T::ID)) : queryInterface<T>(material);
-}
-
-} // namespace
-
 class OrlithSceneNode : public WithInterfaces<KeloGeomGen, TopLevelPluginInterface> {
 public:
     using WithInterfaces::WithInterfaces;
