@@ -235,7 +235,8 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
         float density =
             getSpecularDensity(light->dir, layer->refracted, getPhongExponent(layer->refractionGlossiness)) *
             clamp(10.0f * cosine, 0.0f, 1.0f);
-        if (light->density >= UNLIMITED && RAY_STATE_GET_FLAG(RT_PATH_GI)) density = fmin(density, 16.0f);
+        const float mostOfSun = 16.0f; // as in DRR_BRDF::evalRefractedLight
+        if (light->density >= UNLIMITED && RAY_STATE_GET_FLAG(RT_PATH_GI)) density = fmin(density, mostOfSun);
         answer +=
             layer->refraction * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
     }

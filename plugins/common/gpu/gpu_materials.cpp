@@ -67,8 +67,7 @@ bool tryTexture(GpuText& gpu, const char* name) {
 }
 
 void describeValue(GpuText& gpu, const char* keyword, const Color& color) {
-    gpu.write(std::string(keyword) + ' ' + toText(color.r) + ' ' + toText(color.g) + ' ' + toText(color.b) +
-              '\n');
+    gpu.write(std::string(keyword) + ' ' + toText(color) + '\n');
 }
 
 // The texture's multiplier is written as color_mult: "bitmap_mult" would multiply the alpha too.

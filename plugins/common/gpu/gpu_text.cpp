@@ -72,7 +72,7 @@ std::string toText(float x) {
     return {};
 }
 
-static std::string join(const Color& color, const char* between) {
+std::string toText(const Color& color, const char* between) {
     return toText(color.r) + between + toText(color.g) + between + toText(color.b);
 }
 
@@ -110,7 +110,7 @@ int GpuText::describeColor(const char* name, const char* otherwise) {
     if (!input || isRealTexture(input) || !plugin.paramList.isSet(name))
         return describeTexture(name, input, otherwise);
     const auto [color, alpha] = readParameter(*input, getTime());
-    write("color " + join(color, " ") + (alpha != 1 ? ' ' + toText(alpha) : "") + '\n');
+    write("color " + toText(color) + (alpha != 1 ? ' ' + toText(alpha) : "") + '\n');
     return 0;
 }
 
@@ -184,7 +184,7 @@ bool GpuText::writeColor(const char* name, const std::string& into, const char* 
     TextureInterface* input = get<TextureInterface*>(name);
     if (!input || isRealTexture(input)) return writeTexture(input, wanted, into, "$input");
     const AColor c = std::string_view(wanted) == "bumpVector" ? AColor() : readParameter(*input, getTime());
-    write(into + " = (float4)( " + join(c.color, "f, ") + "f, " + toText(c.alpha) + "f );\n");
+    write(into + " = (float4)( " + toText(c.color, "f, ") + "f, " + toText(c.alpha) + "f );\n");
     return true;
 }
 

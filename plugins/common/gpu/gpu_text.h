@@ -133,6 +133,7 @@ private:
 
 // "%f", or as many digits as it takes to read the same number.
 std::string toText(float);
+std::string toText(const Color&, const char* between = " ");
 
 // The interface by which a plug-in answers GPU engines: one for materials and BRDFs, one for all others.
 template<class Base>

@@ -91,7 +91,7 @@ Color PhotoLight::evalColor(KeloContext& ctx) {
     return light * getLevel(ctx);
 }
 
-// What the intensity makes of the colours of the light and of its shadows.
+// The intensity at this point, by which the colours of the light and of its shadows are multiplied.
 float PhotoLight::getFactor(KeloContext& ctx) {
     if (!colorTex && !intensityTex) return unitFactorKeys.at(ctx.time);
     // A texture shares out the light of a white lamp: its dark places stay dark in photometric units, too.

@@ -11,8 +11,9 @@ namespace KUtils {
 // Lengths count by this power: a positive bias makes thin parts denser, a negative one clearer.
 inline float getFogLengthPower(float bias) { return bias > 0 ? 1 / (1 + bias) : 1 - bias; }
 
-// What counts as the length of a stretch that begins at rayOrigin. The power is that of the whole way through
-// the fog, which leaves with holes may cut into many stretches.
+// By how much a stretch that begins at rayOrigin raises the length that counts. The power is taken of the
+// whole way from spawnOrigin, where the ray came into the fog: cut-out leaves may divide that way into
+// stretches.
 inline float getFogLength(const KeloContext& ctx, float length, float power) {
     if (power == 1) return length;
     const float before = float((ctx.rayOrigin - ctx.spawnOrigin).length());

@@ -1,8 +1,5 @@
 #include "plugins/common/materials/material.h"
 
-#include <kelo/environment.h>
-#include <kelo/sequence.h>
-
 namespace KUtils {
 
 TextureInterface* getColorTexture(PluginBase* plugin) {
@@ -13,9 +10,8 @@ Color getEnvironmentBehind(KeloContext& ctx) {
     KeloContext* miss = ctx.newSameContext();
     miss->maxt = unlimited;
     miss->setRayResult(hitNothing, nullptr);
-    auto* objects = queryInterface<SequenceDataEnvironmentGeometry>(ctx.renderer->getSequenceData());
-    if (objects && ctx.rayFlags & rayEnvironment)
-        objects->shadeEnvironment(*miss);
+    if (ctx.rayFlags & rayEnvironment)
+        ctx.renderer->shadeRayResult(*miss);
     else
         ctx.renderer->evalEnvironment(*miss);
     const Color color = miss->result.color;

@@ -116,8 +116,8 @@ private:
 };
 
 void giveBackLayers(KeloContext&, const LayeredBSDF&);
-// Layers lie one behind the other, but in a mixture of two materials the second one must not dim what the
-// first lets pass. Returns how much of that passes beside the second one, which shows by this share.
+// For a mixture of two materials in a stack, where the second one lies behind the first and must not dim all
+// that the first lets pass. Returns the part of that light which passes beside the second one.
 Color getShareBeside(KeloContext&, BSDFSampler* first, const Color& shareOfSecond);
 // Gives back the samplers of two materials. The point keeps the first one's id.
 void giveBackPair(KeloContext&, const LayeredBSDF&);
