@@ -30,7 +30,7 @@ public:
     AColor getOnlyColor(KeloContext& ctx, AlphaKind kind) const {
         return keys.empty() ? AColor() : keys[0].color.as(kind, ctx);
     }
-    AlphaKind findAlphaKind() const;                        // of all colours; before frameBegin
+    AlphaKind findAlphaKind() const;                        // of all colours; needs no frameBegin
     Range<AColor> getBounds(bool alphaFromIntensity) const; // of the keys that are textures
 
 private:
