@@ -116,10 +116,10 @@ DomeImage describeDomeImage(const LightParameters& light, OCLBitmapTable& bitmap
         OCLData data(&bitmaps);
         if (auto* described = queryInterface<RTTexInterface>(part))
             described->writeSource(output, "", "MaterialDescriptor", text, data);
-        // For the texture, the generator tells what it ignores on surfaces: flips, which the sky has.
+        // Asked by the texture, the generator tells that surfaces ignore its flips. The sky has them.
         isPlain &= std::ranges::none_of(data.getLosses(), [&](const OCLData::Loss& loss) {
             return loss.how.starts_with("ignores") &&
-                   (part == generator || loss.name != generator->getName());
+                   (part == generator || loss.type != generator->getPluginTypeName());
         });
     }
     for (DescriptorLines lines(text.getText() ? text.getText() : ""); lines.next();) {

@@ -1,6 +1,6 @@
 #pragma once
 
-// A value of a layer that three parameters give, such as "color", "color_tex" and "color_tex_mult".
+// A value that three parameters give, such as "color", "color_tex" and "color_tex_mult".
 
 #include "plugins/common/textures/inputs.h"
 
