@@ -52,11 +52,12 @@ float4 traceShadow(const Hit* from, Texels lightTiles, const LightSample* light,
 typedef struct {
     float4 direct; // the light that was found before the bounce
     float4 weight; // the path's rayMultResult at the bounce; zero: there was none
-    int branch;    // which of the ways this is that the path takes from the bounce
+    int branch;    // the number of this way, of the many that a path may take from the bounce
 } Indirect;
 
-// Contrast cuts off what becomes darker than black. Where single ways find either much light or none, that would
-// make light: so the mean of many is changed, of as many as diffuse rays leave a point by default.
+// Contrast cuts off what becomes darker than black. A single way finds either much light or none, and changed one
+// by one they would together be too bright. So contrast changes the mean of many ways: of as many as the diffuse
+// rays that a point sends by default.
 enum { gradedBranches = 64 };
 int countBranches(Scene scene, const Indirect* indirect) {
     return scene->camera->giContrast > 1.0f && largest(indirect->weight) > 0.0f ? gradedBranches : 1;
