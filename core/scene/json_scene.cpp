@@ -31,14 +31,13 @@ public:
 
     bool Null() { return add({}); }
     bool Bool(bool b) { return add({JsonValue::boolean, double(b)}); }
-    // Numbers come as text: RapidJSON's own reading makes 1.87e50 of 0e50, and 1e-25 of a zero with 25
-    // decimal places.
+    // Numbers come as text: RapidJSON itself reads 0e50, or a zero with 25 decimal places, as any number.
     bool RawNumber(const char* text, rapidjson::SizeType length, bool) {
-        double value = 0;
-        const std::errc error = std::from_chars(text, text + length, value).ec;
-        const std::string_view digits(text, length);
-        const bool isTiny = digits.find("e-") != digits.npos || digits.find("E-") != digits.npos;
-        hasTooLargeNumber = error == std::errc::result_out_of_range && !isTiny;
+        double value = 0; // as which numbers count that are too small
+        if (std::from_chars(text, text + length, value).ec == std::errc::result_out_of_range) {
+            const std::string_view digits(text, length);
+            hasTooLargeNumber = digits.find("e-") == digits.npos && digits.find("E-") == digits.npos;
+        }
         return !hasTooLargeNumber && number(value);
     }
     bool String(const char* text, rapidjson::SizeType length, bool) {
