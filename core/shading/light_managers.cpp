@@ -69,8 +69,7 @@ public:
         const Lights* linked = linkedLights(ctx);
         const Lights& reaching = linked ? *linked : *all;
         const int count = countDraws(ctx, reaching.count());
-        const bool isBlurred = ctx.giDepth > 0 || ctx.rayFlags & rayGlossy;
-        const bool thins = isBlurred && bounded > 1 && bounded <= shortList;
+        const bool thins = ctx.isBlurred() && bounded > 1 && bounded <= shortList;
         if (!count && !thins) {
             for (LightInterface* light : reaching)
                 if (light) visit(*light, LightChoice());

@@ -331,6 +331,7 @@ public:
 
     bool isCameraHit() const { return (rayFlags & rayCamera) && depth == 0; }
     bool isShadowRay() const { return rayFlags & rayShadow; }
+    bool isBlurred() const { return giDepth > 0 || rayFlags & rayGlossy; } // seen by diffuse or glossy rays
     bool hasHit() const { return (hitKind & hitKindMask) != hitNothing; }
     bool isUnoriented() const { return (hitKind & hitKindMask) == hitUnoriented; }
     bool isOnDiffusePath() const { return rayType == rayTypeDiffusePath; }

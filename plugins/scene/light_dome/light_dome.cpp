@@ -183,8 +183,7 @@ SurfaceShade DomeLight::getSurfaceShade(KeloContext& ctx) {
     if (!map.isBuilt()) return {evalColor(ctx), transparency};
     const auto [u, v] = locate(ctx.rayDir);
     // What is seen sharply shows no texels.
-    const bool isBlurred = ctx.giDepth > 0 || ctx.rayFlags & rayGlossy;
-    const Color texel = isBlurred ? map.lookup(u, v).color : texture->getTexColor(ctx).color;
+    const Color texel = ctx.isBlurred() ? map.lookup(u, v).color : texture->getTexColor(ctx).color;
     return {texel * getLevel(ctx) * unitFactorKeys.at(ctx.time), transparency};
 }
 

@@ -291,7 +291,7 @@ SurfaceShade RectangleLight::getSurfaceShade(KeloContext& ctx) {
     if (!map.isBuilt()) return {evalColor(ctx), Color()};
     const AColor texel = texture->getMultipliedColor(ctx);
     Color emitted = texel.color;
-    if (ctx.giDepth > 0 || ctx.rayFlags & rayGlossy) { // what is seen sharply shows no texels
+    if (ctx.isBlurred()) { // what is seen sharply shows no texels
         const auto [s, t] = shapes.at(ctx.time).locate(ctx.hitPoint);
         emitted = map.lookup(s, t).color;
     }
