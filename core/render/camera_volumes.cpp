@@ -47,6 +47,24 @@ std::vector<KeloVolume*> findLeft(KeloContext& ray) {
     return left;
 }
 
+// A body surrounds the camera on all sides. A single pane does not, though its back may be seen. Where a
+// clipping plane cuts off what is near, the body must also reach beyond it in all corners of the picture.
+constexpr int sides = 6, corners = 4;
+
+void aimAtSide(KeloContext& ray, int side) {
+    Vector along(0.11f, 0.17f, 0.23f); // not along walls
+    along[side / 2] = side % 2 ? 1 : -1;
+    const TracePoint& camera = ray.renderer->getFrameData()->camToWorld.offs;
+    ray.setRay(0, 0, {camera, normalize0(along)}, spawnCamera, 0, 0, unlimited, nullptr, Color::white());
+}
+
+void aimAtCorner(KeloContext& ray, int corner) {
+    const KeloFrameData& frame = *ray.renderer->getFrameData();
+    const double x = corner % 2 ? frame.bmp_width : 0, y = corner / 2 ? frame.bmp_height : 0;
+    setCameraRay(ray, *ray.renderer, {x, y});
+    ray.maxt = unlimited;
+}
+
 } // namespace
 
 void findCameraVolumes(KeloRenderer& renderer) {
@@ -55,17 +73,14 @@ void findCameraVolumes(KeloRenderer& renderer) {
     nodes.clear();
     if (frame.infiniteProj) return; // its rays begin far behind the camera
 
-    // A body surrounds the camera on all sides. A single pane does not, though its back may be seen.
+    const bool isClipped = frame.clippingPlanes && !looksAround(renderer.getSequenceData()->camera.type);
     std::vector<KeloVolume*> around;
-    for (int side = 0; side < 6; side++) {
-        Vector along(0.11f, 0.17f, 0.23f); // not along walls
-        along[side / 2] = side % 2 ? 1 : -1;
+    for (int i = 0; i < (isClipped ? sides + corners : sides); i++) {
         KeloContext* ray = renderer.getThreadData(0)->newContext();
-        ray->setRay(0, 0, {frame.camToWorld.offs, normalize0(along)}, rayTraced, 0, 0, unlimited, nullptr,
-                    Color::white());
+        i < sides ? aimAtSide(*ray, i) : aimAtCorner(*ray, i - sides);
         const std::vector<KeloVolume*> left = findLeft(*ray);
         ray->release();
-        if (side == 0) around = left;
+        if (i == 0) around = left;
         std::erase_if(around, [&](KeloVolume* volume) { return !std::ranges::count(left, volume); });
         if (around.empty()) return;
     }

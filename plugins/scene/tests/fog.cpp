@@ -87,27 +87,35 @@ TEST(Fog, InAnObjectDimsWhatIsBehindItAndItsShadow) {
 }
 
 TEST(Fog, SurroundsACameraInTheBody) {
-    const std::string body =
-        plugin("GeomStaticMesh", "cube", R"("vertices": [-1,-1,-1, 1,-1,-1, -1,1,-1, 1,1,-1,
+    const std::string cube = R"("vertices": [-1,-1,-1, 1,-1,-1, -1,1,-1, 1,1,-1,
                                                                  -1,-1,1, 1,-1,1, -1,1,1, 1,1,1],
                                        "faces": [0,2,1, 1,2,3, 4,5,6, 5,7,6, 0,1,4, 1,5,4, 2,6,3, 3,6,7, 0,4,2, 2,4,6,
-                                                 1,3,5, 3,7,5])") +
+                                                 1,3,5, 3,7,5])";
+    const std::string materials =
         material("glass", black + std::string(R"(, "refract": [1,1,1,1], "refract_ior": 1.5,
                                                                       "fog_color": [0.5,0.5,0.5], "fog_mult": 0.01)")) +
-        node("body", "cube", "glass") + material("m", glowing("1,1,1"));
+        material("m", glowing("1,1,1"));
     const struct {
         const char *camera, *floor;
         float seen;
+        const char *ofView = "", *ofCube = "", *options = "";
     } cases[] = {
         {"0,0,0.5", "0,0,-0.5", 0.5f},      // both inside
         {"0.1,0.2,0.5", "0,0,-1", 0.3536f}, // 1.5 of glass that stands on the floor
         {"0,0,0.5", "0,0,-2", 0.3536f},     // the same above the floor
         {"0,0,2", "0,0,-2", 0.25f},         // all of it
         {"0,0,-1.5", "0,0,-2", 1},          // beside it
+        {"0,0,0.5", "0,0,-2", 1, R"(, "clipping": true, "clipping_near": 1.6)"}, // which cuts the glass off
+        {"0,0,0.5", "0,0,-2", 1, "", R"(, "primary_visibility": false)"},
+        {"0,0,0.5", "0,0,-2", 1, "", "", R"("geom_backfaceCull": true)"},
     };
     for (const auto& c : cases) {
-        FogStage stage(view(at(c.camera)) + node("floor", "plane", "m", at(c.floor)) + body, "");
-        EXPECT_THAT(stage.mean(), IsAbout(c.seen, 0.002f)) << c.camera << " to " << c.floor;
+        FogStage stage(view(at(c.camera) + c.ofView) + node("floor", "plane", "m", at(c.floor)) + materials +
+                           plugin("GeomStaticMesh", "cube", cube + c.ofCube) + node("body", "cube", "glass") +
+                           plugin("SettingsOptions", "options", c.options),
+                       "");
+        EXPECT_THAT(stage.mean(), IsAbout(c.seen, 0.002f))
+            << c.camera << " to " << c.floor << c.ofView << c.ofCube << c.options;
     }
 }
 
