@@ -24,6 +24,7 @@ void RTOpenCL_impl::announce(int engineMode) const {
 // A device that cannot be set up leaves the work to the others.
 void RTOpenCL_impl::openDevices() {
     devices.clear();
+    bitmaps = lightBitmaps = {};
     std::vector<std::unique_ptr<Device>> opened = backend.openDevices(*mode, log);
     for (size_t i = 0; i < opened.size(); i++) {
         try {
@@ -58,7 +59,7 @@ int RTOpenCL_impl::initRenderer(KeloRenderer* renderer, int engineMode) {
         return 0;
     }
 
-    scene.emplace(*renderer, log, wanted == engineMultiKernel);
+    scene.emplace(*renderer, log, bitmaps.table, wanted == engineMultiKernel);
     scene->block.mostPassedSurfaces = 50;
     scene->block.mostBounces = 20;
     scene->block.tileWidth = scene->block.tileHeight = tileSize;
@@ -85,6 +86,12 @@ void RTOpenCL_impl::releaseScene() {
     workers.clear();
     for (const auto& device : devices) device->releaseScene();
     scene.reset();
+}
+
+void RTOpenCL_impl::endRender() {
+    for (const auto& device : devices) device->releaseImages();
+    bitmaps = lightBitmaps = {};
+    isTaken = false;
 }
 
 // --- failures

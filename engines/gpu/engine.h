@@ -49,21 +49,21 @@ public:
         isTaken = true;
     }
 
-    // Whether a render uses this engine: from setMixedMode, its first call, until ~RTOpenCL.
+    // Whether a render uses this engine: from setMixedMode, its first call, until endRender.
     std::atomic<bool> isTaken = false;
+    void endRender();
 
 private:
     static constexpr int threadSlotsPerDevice = 8;
 
-    // What lasts for one render.
+    // What lasts for one frame.
     struct Scene {
-        Scene(KeloRenderer& renderer, const Log& log, bool asCode)
-            : renderer(renderer), losses(log), materials(bitmaps.table, losses, asCode) {}
+        Scene(KeloRenderer& renderer, const Log& log, OCLBitmapTable& bitmaps, bool asCode)
+            : renderer(renderer), losses(log), materials(bitmaps, losses, asCode) {}
 
         KeloRenderer& renderer;
         RTRayserver* server = nullptr;
         RenderBlock block{};
-        Bitmaps bitmaps, lightBitmaps;
         Losses losses;
         Materials materials;
         TriangleIds triangleIds;
@@ -127,6 +127,7 @@ private:
     } textureOptions;
     std::vector<std::unique_ptr<OCLTraceDevice>> devices;
     std::vector<Worker> workers;
+    Bitmaps bitmaps, lightBitmaps; // those on the devices: the frames of a render mostly share them
     std::optional<Scene> scene;
 };
 

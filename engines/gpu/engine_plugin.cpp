@@ -3,7 +3,7 @@
 namespace KUtils::gpu {
 
 RTOpenCL::~RTOpenCL() {
-    if (engine) engine->isTaken = false;
+    if (engine) engine->endRender();
 }
 
 PluginInterface* RTOpenCL::newInterface(InterfaceID id) {

@@ -214,7 +214,7 @@ void RTOpenCL_impl::uploadEnvironment() {
     if (std::exchange(scene->environment, now) == now) return;
     if (mode == engineMultiKernel) {
         now.describeForCode(scene->block);
-        const KernelCode code = composeSkyKernel(now.sources[giSky], scene->bitmaps.table);
+        const KernelCode code = composeSkyKernel(now.sources[giSky], bitmaps.table);
         log.info("... done building skyHitKernel\n");
         scene->skyBitmaps = code.bitmaps;
         onAllDevices(failure,
@@ -246,19 +246,19 @@ LoadThreads RTOpenCL_impl::getLoadThreads() const {
 void RTOpenCL_impl::uploadMaterialBitmaps() {
     std::vector<int> used = scene->materials.getBitmaps();
     used.insert(used.end(), scene->skyBitmaps.begin(), scene->skyBitmaps.end());
-    if (!scene->bitmaps.keep(used, getImageSizes(), getLoadThreads(), log)) return;
-    if (mode == engineSingleKernel) return uploadBitmapVolume(scene->bitmaps, OCLTraceDevice::materialTiles);
+    if (!bitmaps.keep(used, getImageSizes(), getLoadThreads(), log)) return;
+    if (mode == engineSingleKernel) return uploadBitmapVolume(bitmaps, OCLTraceDevice::materialTiles);
     onAllDevices("Error %d transferring bitmaps to device %i",
-                 [&](OCLTraceDevice& device) { device.pathKernels->setImages(scene->bitmaps.images); });
+                 [&](OCLTraceDevice& device) { device.pathKernels->setImages(bitmaps.images); });
 }
 
 // Images of lights never go as bytes: these would cut off all that is brighter than 1.
-void RTOpenCL_impl::uploadBitmapVolume(const Bitmaps& bitmaps, OCLTraceDevice::ImageSlot slot) {
+void RTOpenCL_impl::uploadBitmapVolume(const Bitmaps& used, OCLTraceDevice::ImageSlot slot) {
     const bool ofLights = slot == OCLTraceDevice::lightTiles;
     TexelFormat format = floatTexels;
     if (backend.takesAnyTexelFormat && textureOptions.format != floatTexels)
         format = ofLights || textureOptions.format == halfTexels ? halfTexels : byteTexels;
-    const Tiles tiles = cutIntoTiles(bitmaps.images, bitmaps.table.count(), format, getLoadThreads().manager);
+    const Tiles tiles = cutIntoTiles(used.images, used.table.count(), format, getLoadThreads().manager);
     onAllDevices("Error %d transferring bitmaps to device %i", [&](OCLTraceDevice& device) {
         device.uploadImages(slot, tiles.texels);
         device.upload({{ofLights ? Argument::lightBitmaps : Argument::bitmaps, tiles.directory}});
@@ -270,9 +270,9 @@ void RTOpenCL_impl::uploadBitmapVolume(const Bitmaps& bitmaps, OCLTraceDevice::I
 void RTOpenCL_impl::uploadLights(KeloRenderer*) {
     if (!hasGeometry()) return;
     const PackedLights lights =
-        packLights(scene->renderer, *scene->server, scene->lightBitmaps.table, log, scene->losses);
-    if (scene->lightBitmaps.keep(lights.bitmaps, getImageSizes(), getLoadThreads(), log))
-        uploadBitmapVolume(scene->lightBitmaps, OCLTraceDevice::lightTiles);
+        packLights(scene->renderer, *scene->server, lightBitmaps.table, log, scene->losses);
+    if (lightBitmaps.keep(lights.bitmaps, getImageSizes(), getLoadThreads(), log))
+        uploadBitmapVolume(lightBitmaps, OCLTraceDevice::lightTiles);
     uploadLightLists(lights);
     log.info("Total number of lights added by updateLights(): %i", lights.count);
 }

@@ -65,7 +65,6 @@ void PathKernels::setImages(const std::map<int, Image>& wanted) {
 void PathKernels::releaseScene() {
     sky.floats.reset();
     materials.clear();
-    images.clear();
 }
 
 std::vector<KernelArgument> PathKernels::withOwnArguments(const KernelPlugin& module,

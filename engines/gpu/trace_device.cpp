@@ -55,19 +55,27 @@ void OCLTraceDevice::beginScene() {
     params = device->allocate(paramsBytes, Device::readWrite);
     ensureRayStates(0);
     for (size_t i = 0; i < sceneArguments; i++)
-        if (!isCountArgument[i]) uploadBuffer(Argument(i), {});
-    for (ImageSlot slot : {materialTiles, lightTiles, backgroundMap}) uploadImages(slot, {});
+        if (!isCountArgument[i] && !buffers[i]) uploadBuffer(Argument(i), {});
+    for (ImageSlot slot : {materialTiles, lightTiles, backgroundMap})
+        if (!images[slot]) uploadImages(slot, {});
 }
 
 void OCLTraceDevice::releaseScene() {
-    buffers = {};
+    for (size_t i = 0; i < sceneArguments; i++)
+        if (Argument(i) != Argument::bitmaps && Argument(i) != Argument::lightBitmaps) buffers[i].reset();
     counts = {};
-    images = {};
+    images[backgroundMap].reset();
     packet = {};
     lightCache = {};
     params.reset();
     rayStates.reset();
     if (pathKernels) pathKernels->releaseScene();
+}
+
+void OCLTraceDevice::releaseImages() {
+    buffers = {};
+    images = {};
+    if (pathKernels) pathKernels->setImages({});
 }
 
 bool OCLTraceDevice::reserve(std::unique_ptr<DeviceBuffer>& memory, size_t bytes, Device::Access access) {

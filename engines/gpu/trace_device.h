@@ -35,9 +35,10 @@ public:
     OCLTraceDevice(std::unique_ptr<Device>, EngineMode, const Log&);
 
     // None of these may be called while the device renders. From beginScene to releaseScene every argument
-    // has a buffer, if an empty one.
+    // has a buffer, if an empty one. What the tiles hold stays for the next scene, until releaseImages.
     void beginScene();
     void releaseScene();
+    void releaseImages();
     void upload(const Uploads&);
     void uploadImages(ImageSlot, const Texels&);
     void uploadLightCache(std::span<const LightCacheSample>, std::span<const LightCacheNode>);

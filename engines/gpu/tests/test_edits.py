@@ -90,6 +90,23 @@ class Edits(unittest.TestCase):
             editor.expect_fresh_picture()
         self.expect_device_to_the_end(editor)
 
+    def test_a_film_loads_images_that_stand_still_only_once(self):
+        files = [write_stripes(f"{name}.png", color)
+                 for name, color in (("still", (90, 200, 90)), ("now", (40, 40, 255)), ("later", (255, 40, 40)))]
+        scene = scenes.Stage()
+        scene["/output"]["frames"] = {"ints": [0, 1, 2]}
+        scene.floor(scene.standard(diffuse=scene.bitmap("/still", files[0])))
+        scene.ball(scene.standard(diffuse=scene.bitmap("/changing", files[1])))
+        scene["/changing/buffer"]["file"] = {"keys": [[1, files[1]], [2, files[2]]]}
+        scene.lamp(use_rect_tex=True, rect_tex=scene.bitmap("/of_lamp", files[0]))
+        expected = pictures.render(scene, pictures.BUCKETS)
+        for engine in CUDA, OPENCL, OPENCL_MULTI_KERNEL:
+            with self.subTest(engine):
+                run = devices.start(scene, engine)
+                self.assertEqual(disagreements(run.finish(), expected), [])
+                loaded = [file for line in run.log.lines for file in files if line == f'Loaded bitmap "{file}"']
+                self.assertEqual(sorted(loaded), sorted([files[0], *files]))
+
     def test_a_second_render_has_nothing_of_the_first(self):
         for engine in CUDA, OPENCL, OPENCL_MULTI_KERNEL:
             with self.subTest(engine):
