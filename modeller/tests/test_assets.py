@@ -259,7 +259,8 @@ class Loading(unittest.TestCase):
         for options, expected in [(sky, True), (asset("SettingsGI", on=True), True),
                                   (asset("SettingsGI", on=True) + sky, False),
                                   (asset("SettingsOptions", light_doDefaultLights=False), False),
-                                  (asset("LightOmni"), False), (asset("BRDFLight"), False),
+                                  (asset("LightOmni"), False), (asset("BRDFLight"), True),
+                                  (asset("SettingsGI", on=True) + asset("BRDFLight"), False),
                                   (asset("SettingsOptions", mtl_override_on=True) + asset("BRDFLight"), True),
                                   (asset("LightOmni", enabled=False), True)]:
             self.renderer.clear()

@@ -273,10 +273,14 @@ class RoadTest < Minitest::Test
     assert_output(nil, /\Awarning: "Rough" has an effect.*\n\z/) { stored_material(Stored.bump("Rough", sides)) }
   end
 
-  def test_default_options_are_not_black
+  def test_default_options_show_a_closed_room_with_a_screen_that_glows
     @model.attribute_dictionary(DICTIONARY).delete_key("xml")
+    glow = Assets.plugin("BRDFLight", "BRDF", color: COLORS[:green]) +
+           Assets.plugin("MtlSingleBRDF", "material", brdf: "/BRDFLight")
     tile(@model.entities, -3, @red)
-    assert_equal %i[red black black black], places
+    tile(@model.entities, -1, Product.load_material(file("glow.orlmat", glow)))
+    @model.entities.add_face([[-9, -9, 5], [9, -9, 5], [9, 9, 5], [-9, 9, 5]]) # behind the camera
+    assert_equal %i[red green], places.take(2)
   end
 
   def test_every_kind_of_stored_asset_renders

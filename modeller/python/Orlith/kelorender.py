@@ -4,6 +4,7 @@ import math
 import os
 
 import PyKelo
+from PyKelo import KUtils
 
 from Orlith.assets import AssetLoader, to_transform
 
@@ -59,7 +60,21 @@ class Scene:
         self.assets.add("CameraDefault")
         self.assets.add("RenderView", transform=transform, fov=self.assets.options.fov or math.radians(degrees))
         if self.assets.needs_default_light():
-            self.assets.add("MayaLightDirect", transform=transform)
+            self._add_default_lights(transform)
+
+    def _add_default_lights(self, camera):
+        """A sun over the viewer's left shoulder, and weak light that passes through walls, so that nothing is black. It
+        comes a little from the right and from below: else white walls and ceilings would run into one."""
+        self._add_sun(camera, (-0.5, 0.25, 0.6), 0.6, intensity=0.4, shadowRadius=0.03, shadowSubdivs=3)
+        self._add_sun(camera, (0.3, 0.0, 0.9), -0.15, intensity=0.3, shadows=False)
+        self.assets.add("LightAmbient", intensity=0.15 if self.assets.options.gi else 0.5, decay=0.0, ambient_shade=0.0)
+
+    def _add_sun(self, camera, place, above, **values):
+        """The place is one beside the camera, as the viewer sees it, and that much higher in the world."""
+        x, y, z = (getattr(KUtils.multiplyMatrixByVector(camera.m, KUtils.Vector(*place)), axis) for axis in "xyz")
+        turn = KUtils.multiplyMatrixByMatrix(KUtils.makeRotMatrixZ(-math.atan2(y, x)),
+                                             KUtils.makeRotMatrixY(-math.atan2(math.hypot(x, y), z + above)))
+        self.assets.add("MayaLightDirect", transform=KUtils.Transform(turn, camera.offs), **values)
 
     def _material(self, name):
         return self.find(name or self.assets.grey())

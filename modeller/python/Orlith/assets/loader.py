@@ -175,7 +175,8 @@ class AssetLoader:
             for part in _NEEDED.get(asset.type, ()):
                 values[part] = values.get(part) or self.renderer.find_plugin(self.grey())
             self._set(plugin, asset.type, {name: value for name, value in values.items() if value not in (None, [])})
-            if (asset.type == "BRDFLight" and not self.options.material_color) or (
-                    asset.category == "light" and values.get("enabled", True)):
+            # Without GI a surface that glows lights nothing.
+            is_lamp = asset.type == "BRDFLight" and self.options.gi and not self.options.material_color
+            if is_lamp or (asset.category == "light" and values.get("enabled", True)):
                 self._has_light = True
         return plugins
