@@ -10,7 +10,8 @@ module AssetText
     diffuse = asset(layer, "BRDF", "BRDFDiffuse",
                     color("color", material.color.map { |part| part / 255.0 }),
                     color("transparency", [1 - material.alpha] * 3),
-                    *(parameter("color_tex", "plugin", escape(texture)) if texture))
+                    *(parameter("color_tex", "plugin", escape(texture)) if texture),
+                    *(parameter("use_color_tex_alpha_as_transparency", "bool", 1) if texture && material.alpha == 1))
     layers = parameter("brdfs", "list", "<list><entry>#{escape(layer)}</entry></list>", list_of: "plugin")
     "<Assets>\n#{bitmap(texture, material.texture.filename) if texture}#{diffuse}" \
       "#{asset(url, "material", "MtlOrlith", layers)}</Assets>\n"

@@ -91,6 +91,19 @@ class RoadTest < Minitest::Test
     assert_equal %i[red blue red black], places
   end
 
+  def test_the_modellers_own_pictures_are_cut_out_where_they_are_transparent
+    leaf = @model.materials.add("Leaf")
+    leaf.texture = "#{@folder}/leaf.png"
+    Kelo::QImage.new.then do |image|
+      image.setSize(16, 1)
+      image.setPixels([[255, 0, 0, 0]] * 8 + [[0, 0, 255, 255]] * 8)
+      image.save(leaf.texture.filename)
+    end
+    tile(@model.entities, -3, leaf, uvs: [[0.25, 0.5]] * 4)
+    tile(@model.entities, -1, leaf, uvs: [[0.75, 0.5]] * 4)
+    assert_equal %i[black blue black black], places
+  end
+
   def test_lights_stand_where_their_instances_do
     Product.load_options(file("night.orlopt", Assets.options(sky: false)))
     [-3, -1, 1, 3].each { tile(@model.entities, _1, @green) }
