@@ -26,7 +26,20 @@ module KeloForDizuruZe
   class SceneExport
     # Quillix holds the stored scene of one model: its options, and materials that others refer to.
     module StoredScene
-      DEFAULTS = Quillix.serialize_to_xml(nil) # before any script has read a model
+      # Where the options of a model that has none differ from the stored defaults, which tear thin lines, leave metal
+      # black inside, and have a black sky.
+      FIRST_PICTURE = {
+        "SettingsImageSampler" => { "type" => "1", "dmc_minSubdivs" => "2" },
+        "SettingsOptions" => { "mtl_limitDepth" => "0" },
+        "SettingsEnvironment" => { "use_bg" => "1", "bg_color" => "<r>0.78</r><g>0.85</g><b>0.92</b>" }
+      }.freeze
+      DEFAULTS = Quillix.serialize_to_xml(nil).tap do |text| # before any script has read a model
+        FIRST_PICTURE.each do |type, values|
+          values.each do |name, value|
+            text.sub!(/ name="#{type}".*? name="#{name}".*?<value>\K.*?(?=<\/value>)/m, value) or raise "no #{name}"
+          end
+        end
+      end.freeze
 
       def self.options_of(model)
         data = model.attribute_dictionary(DICTIONARY)&.[]("serial_data")
