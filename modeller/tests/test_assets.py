@@ -145,6 +145,11 @@ class Translations(unittest.TestCase):
         options = Options(color_gamma=2, bitmap_gamma=0.5)
         self.assertEqual(translate(asset("BRDFDiffuse", color=Color(0.5, 1, -1)), options)[0].values["color"],
                          (0.25, 1, 0))
+        for mapped, expected in (True, 0.25), (False, 0.5):
+            text = (asset("SettingsColorMapping", affect_background=mapped)
+                    + asset("SettingsEnvironment", bg_color=Color(0.5, 0, 0), gi_color=Color(0.5, 0, 0)))
+            values = translate(text, options)[0].values
+            self.assertEqual((values["bg_color"].r, values["gi_color"].r), (expected, 0.5))
         color = ("acolor", elements(r=0.5, g=1, b=0, a=0.5))
         textures = asset("TexInvert", texture="/TexAColor") + asset("TexAColor", texture=color)
         for use, expected in [("color_tex", (0.25, 1, 0, 0.5)), ("transparency_tex", (0.5, 1, 0, 0.5))]:

@@ -37,6 +37,7 @@ class Options:
     focus_on_target: str = None  # url of the depth of field that focuses on the camera's target
     material_color: Color = None  # of every object, in place of its own material
     color_gamma: float = 1
+    maps_background: bool = True  # as all else; if not, its colours show as they are
     bitmap_gamma: float = None
     default_lights: bool = True
     gi: bool = False
@@ -157,6 +158,9 @@ class Translation:
             if f"{kind}_mult" in values:
                 values[f"{kind}_tex_mult"] = values.pop(f"{kind}_mult")
             values[f"{kind}_tex"] = values.get(f"{kind}_tex") or NONE
+        for name in ["reflect_color", "refract_color"] + ["bg_color"] * self.options.maps_background:
+            if name in values:
+                values[name] = corrected(values[name], self.options.color_gamma)
         self.options.gi_environment = values.get("use_gi", True)
 
     def _SettingsGI(self, asset, values):
@@ -171,6 +175,7 @@ class Translation:
         asset.type = "SettingsKFBChannels"
 
     def _SettingsColorMapping(self, asset, values):
+        self.options.maps_background = values.get("affect_background", True)
         gamma = asset.user.get("input_gamma", 0)
         if gamma > 0 and asset.user.get("gamma_correct_rgb"):
             self.options.color_gamma = gamma
