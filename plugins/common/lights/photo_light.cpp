@@ -27,11 +27,11 @@ void PhotoLight::frameBegin(KeloRenderer* renderer) {
         fluxScale = scales->photometric_scale / (scales->meters_scale * scales->meters_scale);
     }
     const bool scalesColor = !intensityTex; // an intensity texture is read at each shading point
-    intensityMultiplier = getUnitFactor(color, intensity, 0);
+    intensityMultiplier = toDefaultUnits(intensity, color, 0);
     unitFactorKeys = intensityKeys;
     for (size_t i = 0; i < colorKeys.size(); i++) {
         const double time = colorKeys.moving() ? double(i) / double(colorKeys.size() - 1) : 0;
-        const float factor = unitFactorKeys[i] = getUnitFactor(colorKeys[i], intensityKeys[i], time);
+        const float factor = unitFactorKeys[i] = toDefaultUnits(intensityKeys[i], colorKeys[i], time);
         if (scalesColor) colorKeys[i] *= factor;
     }
     if (scalesColor) color *= intensityMultiplier;
@@ -39,7 +39,7 @@ void PhotoLight::frameBegin(KeloRenderer* renderer) {
 
 // In photometric units the colour only tints: whatever its brightness, the light sends out the given lumens
 // or watts.
-float PhotoLight::getUnitFactor(const Color& tint, float amount, double time) {
+float PhotoLight::toDefaultUnits(float amount, const Color& tint, double time) {
     constexpr double lumensPerWatt = 683;
     const bool flux = units == unitsLumens || units == unitsWatts;
     if (!flux && units != unitsLuminance && units != unitsRadiance) return amount;
@@ -84,7 +84,7 @@ Color PhotoLight::evalColor(KeloContext& ctx) {
         const Temporarily flags(ctx.rayFlags);
         if (bypassTextureCaches) ctx.rayFlags |= rayNoMappingCache | rayNoResultCache;
         light = colorTex ? colorTex->getTexColor(ctx).color : colorKeys.at(ctx.time);
-        light *= getFactor(ctx);
+        light *= getIntensityAt(ctx);
     } else {
         light = colorKeys.at(ctx.time);
     }
@@ -92,12 +92,12 @@ Color PhotoLight::evalColor(KeloContext& ctx) {
 }
 
 // The intensity at this point, by which the colours of the light and of its shadows are multiplied.
-float PhotoLight::getFactor(KeloContext& ctx) {
+float PhotoLight::getIntensityAt(KeloContext& ctx) {
     if (!colorTex && !intensityTex) return unitFactorKeys.at(ctx.time);
     // A texture shares out the light of a white lamp: its dark places stay dark in photometric units, too.
     const Color tint = colorTex ? Color::white() : colorKeys.at(ctx.time);
     const float amount = intensityTex ? intensityTex->getTexFloat(ctx) : intensityKeys.at(ctx.time);
-    return getUnitFactor(tint, amount, ctx.time);
+    return toDefaultUnits(amount, tint, ctx.time);
 }
 
 Color PhotoLight::getLevel(const KeloContext& ctx) const {
@@ -107,7 +107,7 @@ Color PhotoLight::getLevel(const KeloContext& ctx) const {
 Color PhotoLight::evalShadowColor(KeloContext& ctx) {
     const Color plain =
         shadowColorTex ? shadowColorTex->getTexColor(ctx).color : shadowColorKeys.at(ctx.time);
-    return plain == Color() ? plain : plain * getFactor(ctx);
+    return plain == Color() ? plain : plain * getIntensityAt(ctx);
 }
 
 } // namespace KUtils

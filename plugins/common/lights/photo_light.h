@@ -67,8 +67,8 @@ protected:
     }
 
 private:
-    float getUnitFactor(const Color&, float intensity, double time);
-    float getFactor(KeloContext&);
+    float toDefaultUnits(float amount, const Color& tint, double time);
+    float getIntensityAt(KeloContext&);
 
     double luminousScale = 1, fluxScale = 1;
 };
