@@ -37,9 +37,7 @@ public:
     void frameBeginHook(KeloRenderer*) override;
 
     int getLightKind() override { return lightKindPoint; }
-    double getUnitsNormalizer(double) override {
-        return getConeNormalizer(coneAngle + penumbraAngle, coneAngle - penumbraAngle);
-    }
+    double getUnitsNormalizer(double) override;
     std::optional<LightBounds> getBounds() override {
         return decay == 2 ? getPointBounds(cone.outer) : std::nullopt;
     }
@@ -64,6 +62,7 @@ public:
 private:
     // toLight has unit length and is in the light's own space.
     float getConeShare(const Vector& toLight) const;
+    float getEdgeShare(float theta, float cosTheta) const;
     float getDoorShare(float across, float along, float firstDoor, float secondDoor) const;
     float getConeDensity() const { return std::min<float>(1 / (1 - cosHalfCone), unlimited); }
 
@@ -126,6 +125,19 @@ void SpotLight::getCone(Vector& apex, Vector& axis, float& angle) {
     angle = std::clamp(coneAngle + std::abs(penumbraAngle), 0.0f, pi);
 }
 
+// Lumens are all the light that passes the soft edge. The drop-off and the doors take some of it away.
+double SpotLight::getUnitsNormalizer(double) {
+    constexpr int rings = 1000; // around the axis
+    const double width = std::min(cone.outer, pi) / double(rings);
+    double solidAngle = 0;
+    for (int i = 0; i < rings; i++) {
+        const double theta = (i + 0.5) * width;
+        const float share = getEdgeShare(float(theta), float(std::cos(theta)));
+        solidAngle += share * 2 * std::numbers::pi * std::sin(theta) * width;
+    }
+    return std::numbers::pi * solidAngle;
+}
+
 // --- the beam
 
 Color SpotLight::getIllumination(KeloContext& ctx) {
@@ -146,17 +158,19 @@ Color SpotLight::getIllumination(KeloContext& ctx) {
 
 float SpotLight::getConeShare(const Vector& toLight) const {
     const float cosTheta = std::clamp(toLight.z, -1.0f, 1.0f), theta = std::acos(cosTheta);
-    float share = cone.getShare(theta);
-    if (falloffType != falloffLinear) {
-        const float k = -cosTheta > coneInCosines.outer ? 0 : coneInCosines.getShare(-cosTheta);
-        share = k * k * (3 - 2 * k);
-    }
+    float share = getEdgeShare(theta, cosTheta);
     if (dropOff > 0) {
         constexpr float quarterTurn = 1.57f, steepness = 1.33f;
         const float phase = std::min(std::sqrt(dropOff) * steepness * theta - quarterTurn, quarterTurn);
         share -= (std::sin(phase) + 1) / 2;
     }
     return std::max(share, 0.0f);
+}
+
+float SpotLight::getEdgeShare(float theta, float cosTheta) const {
+    if (falloffType == falloffLinear) return cone.getShare(theta);
+    const float k = -cosTheta > coneInCosines.outer ? 0 : coneInCosines.getShare(-cosTheta);
+    return k * k * (3 - 2 * k);
 }
 
 float SpotLight::getDoorShare(float across, float along, float firstDoor, float secondDoor) const {

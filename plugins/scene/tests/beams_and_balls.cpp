@@ -50,6 +50,29 @@ TEST(SpotLight, ShapesItsBeam) {
     // clang-format on
 }
 
+// The lumens of a spot are what arrives on a large floor below it, whatever its edge.
+TEST(SpotLight, SendsItsLumens) {
+    for (const float cone : {0.2f, 1.0f})
+        for (const float penumbra : {-2 * cone, -0.5f * cone, -0.1f, 0.0f, 0.1f, 0.7f})
+            for (const int falloff : {0, 1}) {
+                LightScene scene;
+                TestLight& light = scene.addLight("LightSpot").place({0, 0, 1}).set("units", 1);
+                light.set("intensity", 1000.0f);
+                light.set("coneAngle", cone).set("penumbraAngle", penumbra).set("falloffType", falloff);
+                Surface floor = matteFloor();
+                scene.add(floor);
+                scene.begin();
+                constexpr int rings = 1000;
+                const float reach = std::tan(cone / 2 + std::max(penumbra, 0.0f)), width = reach / rings;
+                double lumens = 0;
+                for (int i = 0; i < rings; i++) {
+                    const float x = (float(i) + 0.5f) * width;
+                    lumens += scene.trace({x, 0, 0.1f}, down).r * pi * 2 * pi * x * width;
+                }
+                EXPECT_NEAR(lumens, 1, 0.01) << cone << ", penumbra " << penumbra << ", type " << falloff;
+            }
+}
+
 TEST(SpotLight, SendsPhotonsThatBringTheSameLight) {
     LightScene scene;
     TestLight& light = scene.addLight("LightSpot").set("intensity", 4.0f).place({0, 0, 2});
