@@ -114,8 +114,9 @@ float CommonLight::getExposure(KeloContext& ctx) const {
 // mapping makes it, and is never cut off where it makes a highlight, which may be millions of times brighter.
 // Bounced light shows no edges: for it only the picture's exposure counts, not the gamma, which would lift
 // the faintest light over the threshold.
+// A light that was chosen among many stands for the others, too.
 bool CommonLight::mayShow(KeloContext& ctx, const Color& light, BRDFSampler* brdf) const {
-    Color shown = light * getExposure(ctx);
+    Color shown = light * (getExposure(ctx) * ctx.lightChoice.weight);
     if (shown.intensity() > cutoffThreshold) return true;
     if (!(shown.intensity() > 0)) return false;
     KeloColorMapper* mapper = ctx.renderer->getSequenceData()->colorMapper;

@@ -521,10 +521,14 @@ TEST(Lights, AreCutOffWhereThePictureHidesThem) {
         float multiplier = 1;
     } exposure;
     const struct {
+        int lamps; // at one place
         float exposure, mapping, gamma;
         bool shows, bounces;
-    } cases[] = {
-        {1, 1, 1, false, false}, {100, 1, 1, true, true}, {1, 100, 1, true, true}, {1, 1, 2.2f, true, false}};
+    } cases[] = {{1, 1, 1, 1, false, false},
+                 {1, 100, 1, 1, true, true},
+                 {1, 1, 100, 1, true, true},
+                 {1, 1, 1, 2.2f, true, false},
+                 {1000, 1, 1, 1, true, true}};
     for (const char* type : {"LightRectangle", "LightOmni"})
         for (const auto& c : cases) {
             exposure.multiplier = c.exposure;
@@ -534,7 +538,7 @@ TEST(Lights, AreCutOffWhereThePictureHidesThem) {
                 s.colorMapping.gamma = c.gamma;
             };
             scene.setupFrame = [&](KeloFrameData& f) { f.dark_mult = f.bright_mult = c.mapping; };
-            scene.addLight(type).set("intensity", 1e-4f).place({0, 0, 1});
+            for (int i = 0; i < c.lamps; i++) scene.addLight(type).set("intensity", 1e-4f).place({0, 0, 1});
             Surface floor = matteFloor();
             scene.add(floor);
             scene.begin();
@@ -544,8 +548,8 @@ TEST(Lights, AreCutOffWhereThePictureHidesThem) {
                             Color::white());
                 ctx->traceCurrentRay();
                 EXPECT_EQ(ctx->result.color.r > 0, kind & rayGI ? c.bounces : c.shows)
-                    << type << ", exposure " << c.exposure << ", mapping " << c.mapping << ", gamma "
-                    << c.gamma << ", ray " << kind;
+                    << type << ", lamps " << c.lamps << ", exposure " << c.exposure << ", mapping "
+                    << c.mapping << ", gamma " << c.gamma << ", ray " << kind;
                 ctx->release();
             }
         }
