@@ -104,14 +104,18 @@ bool CellReader::readLampsClosely() {
         if (cells[size_t(cell)].intensity() > lampBrightness) lamps.push_back(cell);
     while (!lamps.empty()) {
         around.clear();
-        for (const int lamp : lamps)
-            for (int i = 0; i < 9; i++) {
-                const int x = (lamp % size + i % 3 + size - 1) % size,
-                          y = (lamp / size + i / 3 + size - 1) % size;
-                const int cell = y * size + x;
-                if (!isKnown[size_t(cell)]) around.push_back(cell);
-                isKnown[size_t(cell)] = true;
-            }
+        const auto add = [&](int x, int y) {
+            const int cell = y * size + x;
+            if (!isKnown[size_t(cell)]) around.push_back(cell);
+            isKnown[size_t(cell)] = true;
+        };
+        for (const int lamp : lamps) {
+            const int x = lamp % size, y = lamp / size;
+            for (int i = 0; i < 9; i++) add((x + i % 3 + size - 1) % size, (y + i / 3 + size - 1) % size);
+            // The first and the last column may be a pole of a sky, where all of their cells meet.
+            if (x == 0 || x == size - 1)
+                for (int other = 0; other < size; other++) add(x, other);
+        }
         std::vector<float> brightest(around.size());
         const auto readAround = [&](int i, int thread) {
             brightest[size_t(i)] = read(around[size_t(i)], places, thread);

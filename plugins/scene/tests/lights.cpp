@@ -330,6 +330,16 @@ TEST(LightTexMap, MissesNeitherFinePatternsNorSmallLamps) {
             });
             EXPECT_NEAR(map.getAverage(), 1.2566f, 0.02f) << resolution << ", lamp at " << place;
         }
+    // In a whole sky, whose height and turn are u and v, a sun beside a pole covers thin parts of many cells.
+    for (const float distance : {0.0f, 0.002f, 0.004f}) {
+        LightTexMap map;
+        map.build(&scene.renderer, [&](KeloContext&, float u, float v) {
+            const float z = 2 * u - 1, r = std::sqrt(1 - z * z), turn = 2 * pi * v;
+            const bool sun = std::hypot(r * std::cos(turn) - distance, r * std::sin(turn)) < 0.005f;
+            return Color(sun ? 1e5f : 0.0f);
+        });
+        EXPECT_NEAR(map.getAverage(), 1.25f, 0.02f) << "suns at " << distance;
+    }
 }
 
 TEST(RectangleLight, ShinesWithItsTexture) {
