@@ -111,18 +111,21 @@ template<class V> double getLargest(const V& v) {
 
 // How far a point of a ray may be from where it belongs.
 double getInexactness(const TracePoint& p) { return 1e-6 * getLargest(p); }
+double getInexactness(const TracePoint& origin, const TracePoint& hit) {
+    return std::max(getInexactness(origin), getInexactness(hit));
+}
 
 // The same for a hit, in units of its ray's direction.
-double getInexactness(const TracePoint& origin, const TracePoint& hit, const Vector& along) {
-    return std::max(getInexactness(origin), getInexactness(hit)) / getLargest(along);
-}
-double getInexactness(const KeloContext& hit) {
-    return getInexactness(hit.rayOrigin, hit.refPoint, hit.traceVector);
+double getStep(const KeloContext& hit) {
+    return getInexactness(hit.rayOrigin, hit.refPoint) / getLargest(hit.traceVector);
 }
 
 // Whether the ray has met its hit right where it left another surface: the two touch, as a glass and the
 // table under it.
-bool touchesPrevious(const KeloContext& hit) { return hit.hitDistance - hit.mint <= 2 * getInexactness(hit); }
+bool touchesPrevious(const KeloContext& hit) {
+    return (hit.hitDistance - hit.mint) * getLargest(hit.traceVector) <=
+           2 * getInexactness(hit.rayOrigin, hit.refPoint);
+}
 
 // Hit points are inexact: at an edge, a ray from there would meet the neighbouring face once more. One that
 // comes back starts where the hit was seen from, as the next wall of a corner may be right ahead. One that
@@ -130,10 +133,10 @@ bool touchesPrevious(const KeloContext& hit) { return hit.hitDistance - hit.mint
 // it starts a little before it. Of two surfaces that touch, a ray from the second starts behind both, or
 // comes back through the first.
 void leaveEdge(Segment& ray) {
-    const double width = getInexactness(ray.origin), step = width / getLargest(ray.along);
+    const double width = getInexactness(ray.origin);
     const KeloContext* const sender = ray.start == 0 ? ray.sender : nullptr;
     if (!sender || sender->hitID != ray.skipID) {
-        ray.start += step;
+        ray.start += width / getLargest(ray.along);
         return;
     }
     const bool comesBack = dot(ray.along, sender->geomNormal) * dot(sender->rayDir, sender->geomNormal) < 0;
@@ -144,8 +147,19 @@ void leaveEdge(Segment& ray) {
         if (ray.end <= 1) ray.along += Vector(back); // to the same light
         return;
     }
-    ray.start = comesBack == touches ? -step : step;
+    const double step = width / getLargest(ray.along);
     ray.passedUntil = comesBack ? 0 : step;
+    if (comesBack != touches) {
+        ray.start = step;
+        return;
+    }
+    ray.start = -step;
+    if (touches) return;
+    // Not back to what the ray has come through: at a grazing angle that is far along the ray, but near.
+    const double way = std::abs(dot(ray.along, sender->geomNormal)),
+                 gap = (sender->hitDistance - sender->mint) *
+                       std::abs(dot(sender->traceVector, sender->geomNormal));
+    if (gap < 2 * step * way) ray.start = -std::max(gap / (2 * way), step / 8);
 }
 
 void fillQuery(KeloContext& ctx, const Segment& segment, RayQuery& ray) {
@@ -163,7 +177,7 @@ Segment fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
     Segment segment{
         leavesOwnHit ? &ctx : ctx.parent, ctx.rayOrigin, ctx.traceVector, ctx.mint, ctx.maxt, ctx.skipID};
     if (leavesOwnHit)
-        segment.passedUntil = ctx.hitDistance + getInexactness(ctx);
+        segment.passedUntil = ctx.hitDistance + getStep(ctx);
     else if (ctx.skipID)
         leaveEdge(segment);
     fillQuery(ctx, segment, ray);
@@ -176,7 +190,8 @@ Segment fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
 void leaveHit(RayQuery& ray) {
     const TracePoint origin(ray.origin);
     const Vector along(ray.direction);
-    const double step = getInexactness(origin, origin + TracePoint(along) * ray.hitDistance, along);
+    const double step =
+        getInexactness(origin, origin + TracePoint(along) * ray.hitDistance) / getLargest(along);
     if (ray.hitDistance - ray.minDistance <= 2 * step) {
         ray.minDistance = ray.hitDistance + 1e-12 * std::abs(ray.hitDistance);
     } else {
@@ -190,6 +205,26 @@ void giveBack(KeloContext& ctx, Resource* held) {
     if (held) sequenceOf(ctx)->resourceManager->releaseResource(ctx.threadIndex, held);
 }
 
+// Where a body touches another one, there is no air between them: a ray inside comes into the other one
+// before it leaves the first. Else rounding would decide whether the first body's face reflects it.
+void enterWhatTouches(KeloContext& ctx, const KeloSequenceData& sequence, RayQuery& ray) {
+    const double reach = getStep(ctx) / 4; // no more than rounding
+    RayQuery next = ray;
+    next.clear();
+    next.hitResource = nullptr;
+    next.skipFaceId = ctx.hitID;
+    next.minDistance = ctx.hitDistance - 1e-12 * std::abs(ctx.hitDistance);
+    next.maxDistance = ctx.hitDistance + reach;
+    if (!sequence.rayServer->findNearest(next, ctx.threadIndex)) return;
+    IntersectionData hit = getIntersectionData(next, *next.hitPrimitive);
+    const bool isNew = hit.shadeData != ctx.shadeData && hit.hitFaceId != ctx.skipID;
+    if (isNew && dot(Vector(hit.geomNormal), ctx.rayDir) < 0) {
+        hit.heldResource = std::exchange(next.hitResource, nullptr);
+        ctx.setRayResult(hitSurface, &hit);
+    }
+    giveBack(ctx, next.hitResource);
+}
+
 void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nearest) {
     const RayQuery* known = std::exchange(ctx.knownHit, nullptr);
     if (!sequence.rayServer || ctx.rayDir == Vector()) return;
@@ -197,6 +232,8 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
     const Segment segment = fillQuery(ctx, ray, nearest.stopsAtBlockers);
     nearest.passedUntil = segment.passedUntil;
     if (segment.sender) nearest.passed = segment.sender->shadeData;
+    ctx.rayOrigin = segment.origin; // distances count from here, behind the hit too
+    ctx.traceVector = segment.along;
     if (known) {
         static_cast<RayHit&>(ray) = *known;
         ray.hitResource = known->hitResource;
@@ -210,6 +247,9 @@ void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nea
         if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) return;
     }
     giveBack(ctx, ray.hitResource);
+    if (nearest.found && ctx.backSide && ctx.parent && ctx.transpDepth == 0 && ctx.currentVolume(nullptr) &&
+        !ctx.isShadowRay())
+        enterWhatTouches(ctx, sequence, ray);
 }
 
 // Settles the shadow rays that need no shading, as most do: they meet nothing, or something that no light
@@ -491,8 +531,13 @@ bool followPath(KeloContext& first) {
 } // namespace
 
 void passHit(KeloContext& ctx) {
-    const double step = getInexactness(ctx);
-    ctx.mint = ctx.hitDistance + (touchesPrevious(ctx) ? step : -step); // as in leaveEdge
+    const double step = getStep(ctx);
+    if (!touchesPrevious(ctx)) // as in leaveEdge
+        ctx.mint = ctx.hitDistance - step;
+    else if (ctx.transpDepth == 0)
+        ctx.mint = ctx.hitDistance + step;
+    else // the same ray finds all at the same distances again
+        ctx.mint = ctx.hitDistance + 1e-12 * std::abs(ctx.hitDistance);
     ctx.skipID = ctx.hitID;
     ctx.transpDepth++;
     ctx.renderer->findIntersection(ctx);

@@ -131,6 +131,26 @@ TEST(Shading, RaysMeetBothOfTwoSurfacesThatTouch) {
     }
 }
 
+// There is no air between glass and the table on which it stands.
+TEST(Shading, GlassDoesNotReflectAboveWhatItTouches) {
+    const auto glass = [](KeloContext& ctx) -> TestLayer* { // from inside all light is reflected
+        return ctx.backSide ? new Mirror(ctx, white) : new Boundary(ctx, white);
+    };
+    struct : KeloVolume {
+        void shadeVolume(KeloContext& ctx) override { ctx.result.setTransparent(); }
+    } clear;
+    TestScene scene;
+    scene.setEnvironment(white);
+    const Vector u(20, 1, 3), v(-2, 20, 5); // distances are rounded in all ways
+    Surface top({-10, -10, 9}, u, v, glass), bottom({-10, -10, 7}, v, u, glass),
+        table({-10, -10, 7}, u, v, matte(Color()));
+    top.inside = bottom.inside = &clear;
+    for (Surface* surface : {&top, &bottom, &table}) scene.add(*surface);
+    scene.begin();
+    for (float x = -4; x < 4; x += 0.37f)
+        expectNear(scene.trace({x, 0.3f, 30}, {x / 90, 0.01f, -1}), Color(), 0);
+}
+
 TEST(Shading, EmptyPartsAreNoLevelsOfTransparency) {
     TestScene scene;
     scene.setEnvironment(white);
