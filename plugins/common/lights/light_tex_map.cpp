@@ -130,8 +130,7 @@ bool CellReader::readLampsClosely() {
 
 } // namespace
 
-bool LightTexMap::build(KeloRenderer* renderer, const Evaluate& evaluate) {
-    constexpr int leastCells = 1536; // each way: a pixel of a large sky image covers one
+bool LightTexMap::build(KeloRenderer* renderer, const Evaluate& evaluate, int leastCells) {
     const int size = std::max(resolution, 1), parts = (leastCells + size - 1) / size;
     colors.assign(size_t(size) * size_t(size), {});
     columnStarts.resize(size_t(size) * size_t(size + 1));

@@ -18,8 +18,9 @@ public:
     };
     using Evaluate = std::function<Color(KeloContext&, float u, float v)>;
 
-    // Evaluates the texture on all render threads. False when the render was stopped meanwhile.
-    bool build(KeloRenderer*, const Evaluate&);
+    // Evaluates the texture on all render threads, in at least so many cells each way: a pixel of a large sky
+    // image covers one. False when the render was stopped meanwhile.
+    bool build(KeloRenderer*, const Evaluate&, int leastCells = 1536);
     void clear() { width = height = 0; }
     bool isBuilt() const { return height > 0; }
     float getAverage() const { return isBuilt() ? float(total() / width / height) : 0; }

@@ -134,11 +134,12 @@ void RectangleLight::frameBeginHook(KeloRenderer* renderer) {
 
     map.clear();
     if (!enabled || !useTexture || !texture) return;
-    const bool built = map.build(renderer, [&](KeloContext& ctx, float u, float v) {
+    const auto evaluate = [&](KeloContext& ctx, float u, float v) {
         surface.setHit(ctx, u, v);
         return texture->getMultipliedColor(ctx).color;
-    });
-    if (!built) return;
+    };
+    constexpr int cells = 1024; // pictures in lamps are smaller than those of skies
+    if (!map.build(renderer, evaluate, cells)) return;
     // The texture gives the colours. `color` becomes their mean, for whatever takes the light as a single
     // colour.
     color = Color(map.getAverage());
