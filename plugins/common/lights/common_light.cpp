@@ -53,7 +53,8 @@ void CommonLight::describe(Parameters& table) {
     table.add("affectDiffuse", affectDiffuse, true,
               "true if the light produces diffuse lighting and false otherwise");
     table.add("affectSpecular", affectSpecular, true,
-              "true if the light produces specular hilights and false otherwise");
+              "true if the light produces specular hilights and false otherwise; those of a light with a "
+              "size go only if affectReflections is off, too");
     table.add("bumped_below_surface_check", bumpedBelowSurfaceCheck, false,
               "true if the bumped normal should be used to check if the light dir is below the surface");
     table.add("nsamples", nsamples, IntDefault(0, mostMotionSamples),

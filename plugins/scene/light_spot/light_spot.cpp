@@ -95,9 +95,11 @@ void SpotLight::describe(Parameters& table) {
         "How light fades with distance: 0 not at all, 1 by the distance, 2 by its square, as in nature");
     table.add("barnDoor", barnDoor, false, "true to produce a barn door effect.");
     table.add("barnDoorLeft", barnDoorLeft, twentyDegrees,
-              "angle between the light direction and the left barn door", radians);
+              "angle between the light direction and the left barn door, which is on the side of +x",
+              radians);
     table.add("barnDoorRight", barnDoorRight, twentyDegrees,
-              "angle between the light direction and the right barn door", radians);
+              "angle between the light direction and the right barn door, which is on the side of -x",
+              radians);
     table.add("barnDoorTop", barnDoorTop, twentyDegrees,
               "angle between the light direction and the top barn door", radians);
     table.add("barnDoorBottom", barnDoorBottom, twentyDegrees,

@@ -39,7 +39,8 @@ Vector sampleBox(const Vector& size, float u, float v) {
 
 void ProjectorLight::describe(Parameters& table) {
     PhotoPointLight::describe(table);
-    table.add("projector_map", projectorMap, noDefault, "The picture that the light projects");
+    table.add("projector_map", projectorMap, noDefault,
+              "The picture that the light projects; its uvwgen has to be this light");
 }
 
 Transform ProjectorLight::project(const TracePoint& point, bool& valid) const {
