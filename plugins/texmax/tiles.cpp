@@ -137,7 +137,7 @@ private:
     }
 
     Spot classify(const Vector& uvw) const {
-        const float u = fraction(std::abs(uvw.x)), v = fraction(std::abs(uvw.y));
+        const float u = fraction(pastRounding(std::abs(uvw.x))), v = fraction(pastRounding(std::abs(uvw.y)));
         Course x(u + getFray(u, v, 0), columnCount, columnGap), y(v + getFray(u, v, 10), rowCount, rowGap);
         const float plainCount = x.tiles;
 

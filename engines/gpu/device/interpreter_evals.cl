@@ -39,7 +39,10 @@ SHARED int findUVW(Scene scene, const RayState* rayState, Step step, float4* uvw
     return valid;
 }
 
-int isOnWhiteSquare(float4 uvw) { return (fraction(uvw.x) < 0.5f) == (fraction(uvw.y) < 0.5f); }
+int isOnWhiteSquare(float4 uvw) {
+    uvw += 1e-5f + 1e-6f * fabs(uvw); // see pastRounding in plugins/common/textures/texture.h
+    return (fraction(uvw.x) < 0.5f) == (fraction(uvw.y) < 0.5f);
+}
 
 float getNoiseAmount(Scene scene, float4 uvw, __global const float* values) {
     enum { size, phase, low, high, iterations, type, average, frequency };

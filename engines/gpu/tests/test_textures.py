@@ -85,6 +85,8 @@ WITH_CODE = {
     "bitmap turned twice": image(uvwgen=channel(uvw_transform=place(0.2, scale=0.7), tex_transform=TURNED)),
     "bitmap in the object's space": image(uvwgen=node("UVWGenObject", uvw_transform=place(turn=20, scale=0.3))),
     "checker": CHECKER,
+    "checker on the border of its squares": node("TexChecker", white_color=RED, black_color=BLUE, uvwgen=node(
+        "UVWGenObject", uvw_transform={"matrix": [0, 1, 0, 0, 0, 1, 1, 0, 0], "offset": [1, 0, 0]})),
     **{f"noise {kind}": noise(type=kind, iterations=2.5, phase=0.3) for kind in range(3)},
     "noise between thresholds": noise(low=0.3, high=0.7),
     **{f"falloff {kind}": node("TexFalloff", type=kind, color1=RED, color2=IMAGE) for kind in range(3)},

@@ -60,6 +60,12 @@ template<class Change> AColor changeMultiplied(AColor c, const Change& change) {
 }
 
 inline float fraction(float x) { return x - std::floor(x); }
+
+// Sides of objects often lie exactly where one tile of a pattern ends and the next begins, and rounding
+// chooses between these anew for each ray. So patterns with hard borders read all points a little further on,
+// by more than coordinates are rounded.
+inline float pastRounding(float x) { return x + 1e-5f + 1e-6f * std::abs(x); }
+
 inline float saturated(float x) { return x > 0 ? std::min(x, 1.0f) : 0; } // 0 for what is no number
 
 constexpr int defaultMapChannel = -1; // stands for the mapping that a surface has, whichever it is

@@ -137,6 +137,8 @@ TEST(Tiles, AreLaidInBonds) {
     EXPECT_EQ(drawLine(fine, {0.1f, 0, 0}, {0, 2 / 2.045f / 16, 0}, 16), ".######..##..##.");
     expectValues("TexTiles", "",
                  {{"", {0.6f, 0.5f, 0.4f, 1}, somewhere},
+                  // 1, rounded down, shows the mortar that lies beyond it.
+                  {"horizontal_count: 1.5, horizontal_gap: 5", grey(0.7f), {0.9999999f, 0.25f, 0}},
                   {"column_modify: 1, column_change: 0", {}, somewhere, false}});
 }
 

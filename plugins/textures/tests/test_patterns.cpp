@@ -68,6 +68,13 @@ TEST(Patterns, GiveTheirColors) {
          R"("layer_size": 4, "age": 0.5, "randomness": 0, "grain_contr": 0, "filler_color_tex": [0,0,0,1], "vein_color_tex": [1,1,1,1], "center_v": -200)",
          {0.5f, 0, 0},
          grey(0.25f / (0.25f + 2 * (200 - 3.375f) / 27.375f))},
+        // Whole coordinates that were rounded down show what lies beyond them.
+        {"TexWood",
+         R"("layer_size": 4, "age": 0.5, "randomness": 0, "grain_contr": 0, "filler_color_tex": [0,0,0,1], "vein_color_tex": [1,1,1,1], "center_v": -3)",
+         {0.5f, -1e-7f, 0},
+         grey(0.25f / (0.25f + 2 * 3 / 3.375f))},
+        {"TexChecker", "", {-1e-7f, 0.25f, 0}, grey(1)},
+        {"TexChecker", "", {1000.9999f, 0.25f, 0}, grey(1), {1e-6f, 0.1f, 0}},
         {"TexGranite", R"("density": 0)", {0.31f, 0.2f, 0.1f}, {0.588f, 0.294f, 0.196f, 1}},
         {"TexLeather", R"("density": 0, "crease_color": [0,1,0])", {0.31f, 0.2f, 0.1f}, {0, 1, 0, 0}},
         // Without jitter a quarter cell beside a spot: its strength is 1 - sqrt(2 / 16).

@@ -23,11 +23,11 @@ double getMeanWave(double x, double radius) {
 }
 
 // The share of white: at a point, where it is 0 or 1, or on average over a pixel.
-float getWhite(const Vector& uvw) { return (1 + getWave(2.0 * uvw.x) * getWave(2.0 * uvw.y)) / 2; }
 float getWhite(const UVWPoint& p) {
+    const double u = 2.0 * pastRounding(p.uvw.x), v = 2.0 * pastRounding(p.uvw.y);
     const double du = p.footprint.x, dv = p.footprint.y;
-    if (!(std::abs(4 * du * dv) >= 1e-12)) return getWhite(p.uvw);
-    return float(1 + getMeanWave(2.0 * p.uvw.x, du) * getMeanWave(2.0 * p.uvw.y, dv)) / 2;
+    if (!(std::abs(4 * du * dv) >= 1e-12)) return (1 + getWave(u) * getWave(v)) / 2;
+    return float(1 + getMeanWave(u, du) * getMeanWave(v, dv)) / 2;
 }
 
 class TexChecker : public WithGpuText<MappedTexture, writeCheckerForGpu> {
@@ -42,7 +42,9 @@ public:
     }
 
 private:
-    AColor evalAt(KeloContext& ctx, const Vector& uvw) override { return evalShare(ctx, getWhite(uvw)); }
+    AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
+        return evalShare(ctx, getWhite({uvw, {}}));
+    }
     AColor evalAtFiltered(KeloContext& ctx, const UVWPoint& p) override {
         return evalShare(ctx, getWhite(p));
     }

@@ -7,6 +7,7 @@ using namespace KUtils;
 namespace {
 
 constexpr char declarePlace[] = "float4 hitTexUV = (float4)( 0.0f, 0.0f, 0.0f, 0.0f );\n";
+constexpr char goPastRounding[] = "hitTexUV += 1e-5f + 1e-6f * fabs( hitTexUV );\n"; // see pastRounding
 constexpr char readSquare[] = R"(float2 _uv = (float2)( hitTexUV.x, hitTexUV.y ) * 2.0f;
 float f = 1.0f-(float)((int)(floor(_uv.x)+floor(_uv.y))&1);
 float4 whiteCol = (float4)( 1.0f, 1.0f, 1.0f, 1.0f );
@@ -63,6 +64,7 @@ void writeColor(GpuText& gpu) {
         gpu.write(declarePlace);
         gpu.ask(gpu.get<PluginBase*>("uvwgen"), "hitUVW", "hitTexUV");
     }
+    gpu.write(goPastRounding);
     gpu.write(readSquare);
     gpu.writeColor("white_color", "whiteCol");
     gpu.writeColor("black_color", "blackCol");
@@ -80,6 +82,7 @@ void writeBump(GpuText& gpu) {
     gpu.write("Matrix43 uvwMat;\n");
     gpu.write(declarePlace);
     gpu.ask(gpu.get<PluginBase*>("uvwgen"), "hitAndMatrixUVW", "hitTexUV,uvwMat");
+    gpu.write(goPastRounding);
     gpu.write(readSquaresAround);
     gpu.writeColor("white_color", "whiteBump", "bumpVector");
     gpu.writeColor("white_color", "whiteCol");

@@ -97,8 +97,8 @@ private:
 
     AColor evalAt(KeloContext& ctx, const Vector& uvw) override {
         const float distortion = getDistortion(uvw);
-        const float x = fraction(uvw.x + distortion * amplitudeX),
-                    y = fraction(uvw.y + distortion * amplitudeY);
+        const float x = fraction(pastRounding(uvw.x + distortion * amplitudeX)),
+                    y = fraction(pastRounding(uvw.y + distortion * amplitudeY));
         const float spread = veinSpread + 2 * getPlaceInRing(std::hypot(centerU - x, centerV - y));
         const float ring = spread != 0 ? veinSpread / spread : 0;
         if (!(grainContrast > 1e-5f)) return getMix(ctx, filler, vein, ring);
