@@ -219,6 +219,9 @@ TEST(Patterns, WaterRepeatsMovesAndFollowsItsSeed) {
     EXPECT_FLOAT_EQ(heightAt("", -0.75f), height);
     EXPECT_FLOAT_EQ(heightAt(R"(, "height_mult": 2)", 0.25f), 2 * height);
     EXPECT_FLOAT_EQ(heightAt(R"(, "movement_rate": 0)", 0.25f, 7), height);
+    EXPECT_NE(
+        heightAt(R"(, "movement_rate": 0, "wind_direction_mult": {"keys": [[0, 0], [7, 1]]})", 0.25f, 7),
+        height);
     EXPECT_NE(heightAt("", 0.25f, 7), height);
     EXPECT_NE(heightAt(R"(, "seed": 2)", 0.25f), height);
 }

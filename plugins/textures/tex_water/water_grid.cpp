@@ -57,6 +57,7 @@ bool WaterGrid::forEachCell(const KeloSequenceData& sequence, const Visit& visit
 void WaterGrid::buildSpectrum(const Weather& now, int seed, const KeloSequenceData& sequence) {
     if (weather == now) return;
     weather = now;
+    surfaceTime.reset();
     const bool calm =
         now.windX * now.windX + now.windY * now.windY < 1e-6f || !(std::abs(now.patchSize) > 1e-9f);
     spectrum.resize(calm ? 0 : size_t(side) * size_t(side));
@@ -73,6 +74,8 @@ void WaterGrid::buildSpectrum(const Weather& now, int seed, const KeloSequenceDa
 }
 
 void WaterGrid::animate(double time, const KeloSequenceData& sequence) {
+    if (surfaceTime == time) return;
+    surfaceTime.reset();
     surface.resize(spectrum.size());
     extremes = {};
     if (spectrum.empty()) return;
@@ -101,6 +104,7 @@ void WaterGrid::animate(double time, const KeloSequenceData& sequence) {
     constexpr float overshoot = 0.28125f;
     const Vector beyond = (extremes.max - extremes.min) * overshoot;
     extremes = {extremes.min - beyond, extremes.max + beyond};
+    if (!isAborted(sequence)) surfaceTime = time;
 }
 
 Vector WaterGrid::sample(double u, double v) const {

@@ -26,7 +26,7 @@ public:
     explicit WaterGrid(int side = 0) : side(side) {} // a power of two
 
     // Both functions end early when the user cancels the render. buildSpectrum keeps its waves while the
-    // weather is the same.
+    // weather is the same, and animate its surface at the same time.
     void buildSpectrum(const Weather&, int seed, const KeloSequenceData&);
     void animate(double time, const KeloSequenceData&);
 
@@ -43,6 +43,7 @@ private:
     std::optional<Weather> weather;
     std::vector<Complex> spectrum; // row after row; empty in a calm, as is the surface
     std::vector<Vector> surface;
+    std::optional<double> surfaceTime; // of `surface`; none until that is complete
     Range<Vector> extremes{};
 };
 
