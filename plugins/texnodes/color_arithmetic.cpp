@@ -25,7 +25,7 @@ public:
         table.addOutput("color", *this, "The resulting color");
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return combine(a(ctx), b(ctx)); }
+    AColor getTexColor(KeloContext& ctx) override { return combine(a.straight(ctx), b.straight(ctx)); }
     void getTexColorBounds(AColor& min, AColor& max) override {
         ofEnds(a.bounds(), b.bounds(), [&](const AColor& x, const AColor& y) {
             return combine(x, y);
@@ -40,11 +40,13 @@ public:
 private:
     enum Operation : int { multiply = 1, divide, power };
 
+    AlphaKind findAlphaKind() override { return straightened(mix(a.alphaKind(), b.alphaKind())); }
     AColor combine(const AColor& first, const AColor& second) const {
-        return opaque(each(first, second, [&](float x, float y) {
+        const AColor combined = each(first, second, [&](float x, float y) {
             if (operation == divide) return y == 0 || y < x * 1e-6f ? 0 : x / y;
             return operation == multiply ? x * y : operation == power ? std::pow(x, y) : x;
-        }));
+        });
+        return AColor(combined.color, getCover(a, first) * getCover(b, second));
     }
 
     ColorInput a{AColor(1, 1, 1, 1)}, b{AColor(1, 1, 1, 1)};
@@ -61,16 +63,23 @@ public:
         table.addOutput("color", *this, "The resulting color");
     }
 
-    AColor getTexColor(KeloContext& ctx) override { return correct(input(ctx), gamma(ctx)); }
+    AColor getTexColor(KeloContext& ctx) override {
+        const AColor exponents = gamma(ctx);
+        return input.changed(ctx, [&](const AColor& c) { return correct(c, exponents); });
+    }
     void getTexColorBounds(AColor& min, AColor& max) override {
-        ofEnds(input.bounds(), gamma.bounds(), correct).get(min, max);
+        ofEnds(input.bounds(), gamma.bounds(), [this](const AColor& c, const AColor& exponents) {
+            return correct(c, exponents);
+        }).get(min, max);
     }
 
 private:
-    static AColor correct(const AColor& color, const AColor& gamma) {
-        return opaque(each(color, gamma, [](float x, float g) {
+    AlphaKind findAlphaKind() override { return input.alphaKind(); }
+    AColor correct(const AColor& color, const AColor& gamma) const {
+        const AColor corrected = each(color, gamma, [](float x, float g) {
             return g < 1e-6f || (x < 0 && g != 1) ? 0 : std::pow(x, 1 / g);
-        }));
+        });
+        return AColor(corrected.color, getCover(input, color));
     }
 
     ColorInput input{AColor(1, 1, 1, 1)}, gamma{AColor(1, 1, 1, 1)};

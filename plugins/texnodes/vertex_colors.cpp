@@ -2,6 +2,7 @@
 
 #include "plugins/common/textures/inputs.h"
 #include "plugins/common/textures/texture.h"
+#include "plugins/texnodes/colors.h"
 #include "plugins/texnodes/lists.h"
 
 #include <kelo/library.h>
@@ -15,6 +16,12 @@ namespace {
 
 AColor fillIn(KeloContext& ctx, const AColor& painted, float missing, const ColorInput& fill) {
     return missing > 0 ? painted + fill.joinable(ctx) * missing : painted;
+}
+// The same for colours that are opaque also where they are missing, which would show in the holes of a
+// picture.
+AColor fillInOpaque(KeloContext& ctx, AColor painted, float missing, const ColorInput& fill) {
+    if (fill.alphaKind() != AlphaKind::unknown) painted.alpha -= missing;
+    return fillIn(ctx, painted, missing, fill);
 }
 
 // Holds the colours in its own parameters. Its float value is the share of the hit that has no colour.
@@ -102,7 +109,7 @@ public:
     }
 
     AColor getTexColor(KeloContext& ctx) override {
-        return fillIn(ctx, painted.joinable(ctx), missing(ctx), fill);
+        return fillInOpaque(ctx, painted.joinable(ctx), missing(ctx), fill);
     }
     void getTexColorBounds(AColor& min, AColor& max) override {
         (painted.bounds() | (painted.bounds() + fill.bounds() * missing.bounds())).get(min, max);
@@ -134,8 +141,7 @@ public:
         auto* names = name.empty() ? nullptr : queryInterface<MappedSurface2>(ctx.shadeData);
         const int channel = names ? names->getMapChannelByName(name.c_str()) : index;
         const Vector color = surface->getUVW(ctx, channel);
-        return fillIn(ctx, {color.x, color.y, color.z, 1}, float(surface->getLastVertexWeight(ctx, channel)),
-                      fill);
+        return fillInOpaque(ctx, toColor(color), float(surface->getLastVertexWeight(ctx, channel)), fill);
     }
     void getTexColorBounds(AColor& min, AColor& max) override { Range<AColor>::unbounded().get(min, max); }
 

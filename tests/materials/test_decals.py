@@ -66,7 +66,11 @@ def passed_on(stage, texture):
                                ("TexColorAndAlpha", "color_input", {"alpha_input": alpha}),
                                ("TexInvert", "texture", {}), ("ColorCorrect", "texture_map", {}), ("ColorCorrection", "texture_map", {}),
                                ("TexRGBTintMax", "texture", {}), ("TexRGBMultiplyMax", "color_a", {}), ("TexMaxGamma", "input", {}),
-                               ("TexMayaContrast", "value", {"contrast": [1, 1, 1, 1]}), ("MayaProjectionTex", "base_texture", {"uvwgen": place})):
+                               ("TexMayaContrast", "value", {"contrast": [1, 1, 1, 1]}), ("MayaProjectionTex", "base_texture", {"uvwgen": place}),
+                               ("MayaGamma", "input", {}), ("MayaMultiplyDivide", "color1", {}),
+                               ("TexFresnel", "white_color_tex", {"fresnel_ior": 1.0}),
+                               ("TexMeshVertexColorChannel", "default_color", {"channelIndex": 99}),
+                               ("TexMeshVertexColorWithDefault", "default_color", {"vertex_color": stage.new("TexMeshVertexColor")})):
         texture = stage.new(kind, **{name: texture}, **params)
     for kind, *names in (("TexChecker", "white_color", "black_color"), ("TexGrid", "line_color", "fill_color"),
                          ("TexCloth", "gap_color", "u_color", "v_color"), ("TexMarble", "filler_color_tex", "vein_color_tex"),

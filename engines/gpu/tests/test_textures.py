@@ -175,6 +175,8 @@ MATERIALS = {
     "cut-out": layers(node("BRDFDiffuse", color_tex=decal, use_color_tex_alpha_as_transparency=True)),
     "cut-out through TexAColorOp": layers(node("BRDFDiffuse", color_tex=node("TexAColorOp", color_a=multiplied_decal, mult_a=0.5),
                                                use_color_tex_alpha_as_transparency=True)),
+    "cut-out through MayaGamma": layers(node("BRDFDiffuse", color_tex=node("MayaGamma", input=multiplied_decal),
+                                             use_color_tex_alpha_as_transparency=True)),
     "highlight without a depth": layers(node("BRDFLight", color=GREY, transparency=[1, 1, 1]),
                                         node("BRDFReflection", transparency=GREY, hilightGlossiness=0.5, trace_depth=0)),
     "paint under too much opacity": layers(node("BRDFKeloMtl", diffuse=RED, opacity=2), node("BRDFDiffuse", color=GREY)),

@@ -57,7 +57,10 @@ public:
 
     AColor getTexColor(KeloContext& ctx) override {
         const float reflected = saturated(getReflected(ctx));
-        const AColor color = mix(getColor(ctx, white), getColor(ctx, black), reflected);
+        const AColor ofWhite = getColor(ctx, white), ofBlack = getColor(ctx, black);
+        if (ctx.alphaCounts && alphaKind != AlphaKind::unknown)
+            return unweighStraight(mix(weighStraight(ofWhite), weighStraight(ofBlack), reflected));
+        const AColor color = mix(ofWhite, ofBlack, reflected);
         return invert ? whiteComplement(color) : color;
     }
 
@@ -71,6 +74,11 @@ public:
     }
 
 private:
+    AlphaKind findAlphaKind() override { // an inverted alpha cuts out nothing
+        return invert ? AlphaKind::unknown
+                      : straightened(mix(white.color.alphaKind(), black.color.alphaKind()));
+    }
+
     // ctx.volume is null for a surface without a volume. Such a surface has no inside, so rays enter it from
     // both sides.
     float getReflected(KeloContext& ctx) const {
@@ -85,10 +93,14 @@ private:
         return totalReflection ? float(ctx.isShadowRay()) : getFresnel(ctx.rayDir, normal, refracted, ior);
     }
 
-    AColor getColor(KeloContext& ctx, const Side& side) const { return scale(side.color(ctx), side); }
+    AColor getColor(KeloContext& ctx, const Side& side) const {
+        return scale(side.color.straight(ctx), side);
+    }
     AColor scale(const AColor& c, const Side& side) const {
         if (!side.color) return c;
-        return AColor(multIsExponent ? pow_color(c.color, side.mult) : c.color * side.mult);
+        const bool hasHoles = alphaKind != AlphaKind::unknown && side.color.alphaKind() != AlphaKind::unknown;
+        return AColor(multIsExponent ? pow_color(c.color, side.mult) : c.color * side.mult,
+                      hasHoles ? c.alpha : 1);
     }
     Range<AColor> getBounds(const Side& side) const {
         const auto [min, max] = side.color.bounds();
