@@ -51,14 +51,12 @@ public:
         CommonTexture::describe(table);
         table.add("textures", textures, noDefault, "The layers, from the lowest up");
         table.add("masks", masks, noDefault, "How much of each layer shows: white shows all of it");
-        table.add(
-            "blend_modes", modes, int(usualMode),
-            "0:None, 1:Over, 2:In, 3:Out, 4:Add, 5:Subtract, 6:Multiply, 7:Difference, 8:Lighten, 9:Darken, "
-            "10:Saturate, 11:Desaturate, 12:Illuminate",
-            "enum=(0:Normal; 1:Average; 2:Add; 3:Subtract; 4:Darken; 5:Multiply; 6:Color burn; "
-            "7:Linear burn; 8:Lighten; 9:Screen; 10:Color dodge; 11:Linear dodge; 12:Spotlight; "
-            "13:Spotlight blend; 14:Overlay; 15:Soft light; 16:Hard light; 17:Pin light; 18:Hard mix; "
-            "19:Difference; 20:Exclusion; 21:Hue; 22:Saturation; 23:Color; 24:Value)"_hint);
+        table.add("blend_modes", modes, int(usualMode),
+                  "How each layer is blended with those below it; without a mode it shows the mean of both",
+                  "enum=(0:Normal; 1:Average; 2:Add; 3:Subtract; 4:Darken; 5:Multiply; 6:Color burn; "
+                  "7:Linear burn; 8:Lighten; 9:Screen; 10:Color dodge; 11:Linear dodge; 12:Spotlight; "
+                  "13:Spotlight blend; 14:Overlay; 15:Soft light; 16:Hard light; 17:Pin light; 18:Hard mix; "
+                  "19:Difference; 20:Exclusion; 21:Hue; 22:Saturation; 23:Color; 24:Value)"_hint);
         table.add("opacities", opacities, 1, "The opacity of each texture");
         table.add("alpha", overallAlpha.texture, noDefault,
                   "Multiplies the color and the alpha of the result; 1 if there is none");

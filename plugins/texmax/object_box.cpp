@@ -42,8 +42,10 @@ public:
 
     void describe(Parameters& table) {
         table.add("base_mtl", base.plugin, MaterialInterface::ID, "Base material");
-        table.add("bbox_min", box.min, Vector(0, 0, 0), "Min. coordinates for object bounding box");
-        table.add("bbox_max", box.max, Vector(0, 0, 0), "Max. coordinates for object bounding box");
+        table.add("bbox_min", box.min, Vector(0, 0, 0),
+                  "Stored only: min. coordinates for object bounding box");
+        table.add("bbox_max", box.max, Vector(0, 0, 0),
+                  "Stored only: max. coordinates for object bounding box");
     }
 
     // The first of these materials adds the cache to the renderer, and all others use it too.

@@ -19,7 +19,8 @@ public:
     void describe(Parameters& table) {
         CommonTexture::describe(table);
         table.add("texmap", input.texture, AColor(1, 1, 1, 1), "The texture");
-        table.add("bump_amount", bumpAmount, 1, "Bump amount if the texture is used for bump mapping");
+        table.add("bump_amount", bumpAmount, 1,
+                  "Bump amount if the texture is used for bump mapping with a map_type of 5");
     }
 
 private:

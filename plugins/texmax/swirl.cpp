@@ -21,8 +21,10 @@ public:
         table.add("color_contrast", octaveGain, 0.4f, "Color Contrast");
         table.add("swirl_amount", amount, 1, "Swirl Amount");
         table.add("constant_detail", octaves, 4, "Constant Detail");
-        table.add("center_x", shiftU, -0.5f, "Center Position X");
-        table.add("center_y", shiftV, -0.5f, "Center Position Y");
+        table.add("center_x", shiftU, -0.5f,
+                  "Where the center is along u, with the opposite sign: -0.5 for 0.5");
+        table.add("center_y", shiftV, -0.5f,
+                  "Where the center is along v, with the opposite sign: -0.5 for 0.5");
         table.add("random_seed", seed, 0, "Random Seed");
         table.add("twist", twist, 1, "Twist");
     }

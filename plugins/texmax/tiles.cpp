@@ -78,8 +78,10 @@ public:
         table.add("horizontal_count", columnCount, 1, "Tiles horizontal count");
         table.add("vertical_count", rowCount, 1, "Tiles vertical count");
         table.add("color_variance", colorVariance, 0, "Color variance");
-        table.add("horizontal_gap", columnGap, 0, "Horizontal gap between tiles");
-        table.add("vertical_gap", rowGap, 0, "Vertical gap between tiles");
+        table.add("horizontal_gap", columnGap, 0,
+                  "The mortar to the left and to the right of each tile, in percent of the texture's width");
+        table.add("vertical_gap", rowGap, 0,
+                  "The mortar above and below each tile, in percent of the texture's height");
         table.add(
             "pattern_type", bondType, custom,
             "Tiles pattern: 0-Custom Tiles, 1-Running Bond, 2-Common Flemish Bond, 3-English Bond, 4-1/2 "

@@ -85,8 +85,12 @@ void FalloffTexture::describe(Parameters& table, const char* types) {
               "- localZ, 7 - worldX, 8 - worldY, 9 - worldZ)");
     table.add("fresnel_ior", falloff.fresnelIor, 1.6f, "IOR for the Fresnel falloff type");
     table.add("dist_extrapolate", extrapolates, false, "Extrapolate for the distance blend falloff type");
-    table.add("dist_near", falloff.nearDistance, 0, "Near distance for the distance blend falloff type");
-    table.add("dist_far", falloff.farDistance, 100, "Far distance for the distance blend falloff type");
+    table.add(
+        "dist_near", falloff.nearDistance, 0,
+        "The distance from the camera at which color2 shows alone, for the distance blend falloff type");
+    table.add(
+        "dist_far", falloff.farDistance, 100,
+        "The distance from the camera at which color1 shows alone, for the distance blend falloff type");
     table.add("explicit_dir", falloff.explicitDirection, Vector(0, 0, 1),
               "Direction for the explicit direction type");
     table.addOutput("blend_output", blendOutput, "The blending amount, based on the parameters");

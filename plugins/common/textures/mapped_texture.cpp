@@ -17,11 +17,10 @@ bool isFinite(const Vector& v) { return std::isfinite(v.x) && std::isfinite(v.y)
 void MappedTexture::describe(Parameters& table, int optional) {
     CommonTexture::describe(table);
     if (optional & hasTile)
-        table.add(
-            "tile", tile, 1,
-            "0: not tiling; 1: tile in UV; 2: tile in U; 3: tile in V; 4: tile in UV, but not filter tiling;",
-            "enum=(0:No tiling;1:Tile in UV;2:Tile in U;3:Tile in V;4:Tile in UV, "
-            "but no filter tiling)"_hint);
+        table.add("tile", tile, 1,
+                  "How the image repeats. In .klimg files 2 and 3 repeat it only in U or in V",
+                  "enum=(0:No tiling;1:Tile in UV;2:Tile in UV, but filter tiling only in U;"
+                  "3:Tile in UV, but filter tiling only in V;4:Tile in UV, but no filter tiling)"_hint);
     if (optional & has3DMapping)
         table.add("use_3d_mapping", mapsSpace, false,
                   "true to fill the space of the object with the texture, false to use uvwgen");

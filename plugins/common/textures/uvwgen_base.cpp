@@ -42,7 +42,9 @@ void UVWGenBase::describe(Parameters& table, bool placedInWorld) {
     table.add("coverage", coverage, Vector(1, 1, 1), "Coverage");
     table.addOutput("uvw_coords", coords,
                     "The uvw coordinates for the specified channel at the current shading point");
-    table.add("wrap_mode", wrapMode, 0, "Wrap mode (0 - wrap on 0.5 boundary; 1 - wrap on integer boundary");
+    table.add("wrap_mode", wrapMode, 0,
+              "Which square wrapping, mirroring, crop and coverage take for the texture (0 - from -0.5 to "
+              "0.5, 1 - from 0 to 1, where meshes have their uvs)");
     table.add("duvw_scale", footprintScale, 1, "Additional scale factor for the texture derivatives");
 }
 

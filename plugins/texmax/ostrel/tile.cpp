@@ -52,7 +52,11 @@ public:
         MappedTexture::describe(table);
         ColorSlot::describe(table, colors);
         table.add("lock_edge", edgeAsMortar, true, "lock edge");
-        table.add("tile_style", style, ownPattern, "@@@ to be filled later...");
+        table.add("tile_style", style, ownPattern,
+                  "How the tiles are laid (0 - as pattern says, 1 - herringbone, 2 - stacked, 3 - running "
+                  "bond, 4 - common Flemish bond, 5 - common bond, 6 - Flemish bond, 7 - the same with two "
+                  "whole tiles for each half one, 8 - with three, 9 - English bond, 10 - English cross bond, "
+                  "11 - two rows of half tiles and two of whole ones)");
         table.add("tile_size", size, 25, "tile size");
         table.add("tile_width", width.tile, 4, "tile width");
         table.add("tile_height", height.tile, 2, "tile height");

@@ -48,7 +48,7 @@ public:
                   "0: just noise(), 1: Perlin noise, 2: inflected Perlin noise, 3: marble (with Perlin)");
         table.add("size", size, 1, "scale");
         table.add("inflection", inflection, 0, "1: inflected, 0: not inflected");
-        table.add("mix_ratio", mixRatio, 0.5f, "0: color1 only, 1: color2 only, 0.5(def.): 50%-50%");
+        table.add("mix_ratio", mixRatio, 0.5f, "Above 0.5 more of color1 shows, below 0.5 more of color2");
         table.add("bias", bias, 0, "similiar to contrast");
         table.add("color1", color1.plain, Color(1), "The first color");
         table.add("color2", color2.plain, Color(0), "The second color");

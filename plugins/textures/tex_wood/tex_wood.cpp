@@ -35,7 +35,9 @@ public:
         table.add("filler_color_tex", filler.texture, noDefault, "The color between the rings");
         table.add("vein_color_tex", vein.texture, noDefault, "The color of the rings");
         table.add("vein_spread", veinSpread, 0.25f, "How far the color of a ring reaches outwards");
-        table.add("layer_size", layerSize, 0.05f, "The width of a ring");
+        table.add("layer_size", layerSize, 0.05f,
+                  "The width of the inner rings if age is -0.125. If it is positive, all rings are about "
+                  "half a tile wide or wider");
         table.add("randomness", randomness, 0.5f, "How much the rings differ in width (0 to 1)");
         table.add("age", age, 20, "The age of the tree; the older, the more the outer rings gain in width");
         table.add("grain_color_tex", grain.texture, noDefault, "The color of the grain, which is small dots");
