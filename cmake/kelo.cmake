@@ -196,7 +196,9 @@ function(kelo_script_test area)
         execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libstdc++.so OUTPUT_VARIABLE stdcxx
                         OUTPUT_STRIP_TRAILING_WHITESPACE)
         # Ruby gives its threads signal stacks of its own, which the sanitizer would try to free.
-        list(APPEND environment "LD_PRELOAD=${asan} ${stdcxx}" ASAN_OPTIONS=detect_leaks=0:use_sigaltstack=0)
+        list(APPEND environment "LD_PRELOAD=${asan} ${stdcxx}")
+        set_tests_properties(${area} PROPERTIES ENVIRONMENT_MODIFICATION
+                             ASAN_OPTIONS=path_list_prepend:detect_leaks=0:use_sigaltstack=0)
     endif()
     set_tests_properties(${area} PROPERTIES ENVIRONMENT "${environment}" TIMEOUT ${KELO_TEST_TIMEOUT})
     if(A_ASAN)
