@@ -74,7 +74,7 @@ void share(PluginBase* object, bool wanted, int numThreads) {
 } // namespace
 
 void SceneRepairs::apply(const KeloSequenceData& sequence) {
-    takeBack();
+    removeStandIns();
     progress = sequence.progress;
     const std::vector<Plugin*> plugins = allPlugins(manager);
     for (Plugin* plugin : plugins) {
@@ -96,11 +96,11 @@ void SceneRepairs::apply(const KeloSequenceData& sequence) {
 }
 
 void SceneRepairs::undo() {
-    takeBack();
-    sound.clear();
+    removeStandIns();
+    knownGood.clear();
 }
 
-void SceneRepairs::takeBack() {
+void SceneRepairs::removeStandIns() {
     for (; !standIns.empty(); standIns.pop_back()) {
         StandIn& standIn = standIns.back();
         auto* plugin = queryInterface<KeloPluginInterface>(manager.getPlugin(standIn.plugin));
@@ -113,7 +113,7 @@ void SceneRepairs::takeBack() {
 // --- values
 
 void SceneRepairs::repairValue(Plugin& plugin, KeloPluginParameter& parameter) {
-    if (sound.contains(&parameter)) return;
+    if (knownGood.contains(&parameter)) return;
     const ParamDecl* declared = findDeclaration(&plugin, parameter.getName());
     if (!declared || declared->count == 0) return;
     const int most = declared->most;
@@ -135,7 +135,7 @@ void SceneRepairs::repairValue(Plugin& plugin, KeloPluginParameter& parameter) {
             return replace(plugin, parameter, newSingle(declared->name, allowed));
         }
     }
-    if (times.size() > 1) sound.insert(&parameter);
+    if (times.size() > 1) knownGood.insert(&parameter);
 }
 
 // --- references

@@ -33,7 +33,7 @@ private:
         ParamPtr parameter;
     };
 
-    void takeBack();
+    void removeStandIns();
     void repairValue(Plugin&, KeloPluginParameter&);
     void checkKind(const ReferenceGraph&, size_t from, const ReferenceGraph::Link&);
     void cutRings(ReferenceGraph&);
@@ -48,7 +48,8 @@ private:
     ProgressCallback* progress = nullptr;
     std::vector<StandIn> standIns;
     std::vector<ParamPtr> retired; // former stand-ins: plug-ins may read them up to their next frame
-    std::unordered_set<KeloPluginParameter*> sound; // animated, maybe with a key for each frame: checked once
+    // Animated ones without faults. They may have a key for each frame, and are checked once.
+    std::unordered_set<KeloPluginParameter*> knownGood;
     std::set<std::string> told;
 };
 
