@@ -36,7 +36,9 @@ public:
         double value = 0; // as which numbers count that are too small
         if (std::from_chars(text, text + length, value).ec == std::errc::result_out_of_range) {
             const std::string_view digits(text, length);
-            hasTooLargeNumber = digits.find("e-") == digits.npos && digits.find("E-") == digits.npos;
+            const size_t exponent = digits.find_first_of("eE");
+            hasTooLargeNumber =
+                exponent == digits.npos ? digits[digits[0] == '-'] != '0' : digits[exponent + 1] != '-';
         }
         return !hasTooLargeNumber && number(value);
     }

@@ -74,6 +74,7 @@ TEST_F(SceneFiles, ValuesTakeTheDeclaredTypes) {
     EXPECT_STREQ(param(a, "names")->getString(1, 0), "y");
     EXPECT_EQ(param(a, "covers")->getAColor(0, 0), AColor(1, 2, 3, 4));
     EXPECT_EQ(param(a, "up"), nullptr);
+    EXPECT_EQ(textOf(readParams("\"mult\": -0." + std::string(400, '0') + "1")), "");
 }
 
 TEST_F(SceneFiles, ReferencesReachLaterInstancesAndFollowTheFilesIds) {
