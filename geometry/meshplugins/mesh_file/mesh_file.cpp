@@ -199,8 +199,9 @@ private:
             file->onDamagedVoxel = [progress, name = *linkedName,
                                     told = std::make_shared<std::once_flag>()](int voxel) {
                 std::call_once(*told, [&] {
-                    progress->WarningMsg("Could not read voxel %i of mesh file \"%s\"\n", voxel,
-                                         name.c_str());
+                    progress->WarningMsg(
+                        "Voxel %i of mesh file \"%s\" is damaged: what cannot be read is left out\n", voxel,
+                        name.c_str());
                 });
             };
         } else if (progress) {

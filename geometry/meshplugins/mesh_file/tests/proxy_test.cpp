@@ -365,9 +365,9 @@ TEST_F(Proxies, ReadOnlyVoxelsThatRaysReach) {
     EXPECT_EQ(scene.sequence.resourceManager->getMemUsage(), atFirst);
     EXPECT_EQ(depthAt(scene, 0.2f, 0.2f), 5);
     EXPECT_EQ(depthAt(scene, 3.2f, 0.2f), 10);
-    EXPECT_EQ(countOf(scene.progress.text, "Could not"), 0) << "it lies behind the first";
+    EXPECT_EQ(countOf(scene.progress.text, "damaged"), 0) << "it lies behind the first";
     EXPECT_EQ(depthAt(scene, 0.9f, 0.9f), 0);
-    EXPECT_THAT(scene.progress.text, HasSubstr("Could not read voxel 1 of mesh file \"" + path + "\""));
+    EXPECT_THAT(scene.progress.text, HasSubstr("Voxel 1 of mesh file \"" + path + "\" is damaged"));
 }
 
 TEST_F(Proxies, LackOnlyTheFacesOfVerticesThatAreNoNumbers) {
@@ -381,7 +381,7 @@ TEST_F(Proxies, LackOnlyTheFacesOfVerticesThatAreNoNumbers) {
     EXPECT_EQ(depthAt(scene, -0.2f, 0.2f), 0);
     EXPECT_TRUE(scene.trace({0.2f, 0.2f, 10}, {0, 0, -1},
                             [](KeloContext& ctx) { EXPECT_EQ(ctx.normal, Vector(0, 0, 1)); }));
-    EXPECT_THAT(scene.progress.text, HasSubstr("Could not read voxel 0"));
+    EXPECT_THAT(scene.progress.text, HasSubstr("Voxel 0"));
 
     auto* source = scene.find<MeshInfoInterface>("proxy");
     MeshInfo* mesh = source->getMeshInfo(0);
@@ -496,7 +496,7 @@ TEST_F(Proxies, SurviveAnyWordOfTheirFileGoingWrong) {
         }
         EXPECT_GT(hits, 3 * words) << "most damage spoils only a part";
         EXPECT_THAT(scene.progress.text, HasSubstr("Could not load mesh file"));
-        EXPECT_THAT(scene.progress.text, HasSubstr("Could not read voxel"));
+        EXPECT_THAT(scene.progress.text, HasSubstr("is damaged"));
         scene.end();
         scene.renderer.removeInterface(&engine);
     }

@@ -108,7 +108,7 @@ TEST_F(Proxies, GiveNoMeshOfVoxelsThatDisagree) {
          "Face info count (1) doesn't match face count (2) for mesh \"proxy\""},
         {{triangleAt(0).withMap(0, three, bad)},
          "Face texture vertex index out of range for mesh \"proxy\"."},
-        {{triangleAt(0).with<int>(normalChannel, {1})}, "Could not read voxel 0 of mesh file"},
+        {{triangleAt(0).with<int>(normalChannel, {1})}, "Voxel 0 of mesh file"},
     };
     for (const auto& one : cases) {
         writeMeshFile(path, {one.voxels});
