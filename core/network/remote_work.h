@@ -34,6 +34,7 @@ public:
     // The work of a progressive engine whose task is on another machine.
     virtual int getRenderData(int dataIndex, int frame, void** bundle, int* size) { return noMoreBundles; }
     virtual int sendResult(int samples, int frame, const void* block, int size) { return 1; }
+    virtual void beginEdits() {} // of the scene; they end before more work is asked for
 };
 
 // Sends the scene to the servers that are there. Null: the workstation renders alone.

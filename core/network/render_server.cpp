@@ -81,9 +81,9 @@ struct BucketOrder {
 };
 constexpr BucketOrder imageIsOver{-1, -1, -1, -1, -1, -1};
 
-// Passes progress and messages on to the host. The workstation gets the errors and, from the first bucket of
-// an image on, the warnings, too: it has met those of the scene itself, but not what is wrong in this
-// server's buckets.
+// Passes progress and messages on to the host. The workstation gets the errors and, while an image is
+// rendered, the warnings, too: it has met those of the scene and its edits itself, but not what is wrong in
+// this server's part of the image.
 class Relay final : public SimplifiedProgressCallback {
 public:
     Relay(ProgressCallback* host, MessageLink& link) : host(host), link(link) {}
@@ -95,11 +95,11 @@ public:
     void WriteLine(const char* text) override { WriteMessage(messageInfo, text); }
     void WriteMessage(int level, const char* text) override {
         if (host) host->DumpMsg(0, level, "%s", text);
-        if (level <= (rendersBuckets ? messageWarning : messageError))
+        if (level <= (rendersImage ? messageWarning : messageError))
             link.send(MessageType::text, level, text, std::strlen(text));
     }
 
-    std::atomic<bool> rendersBuckets = false;
+    std::atomic<bool> rendersImage = false;
 
 private:
     ProgressCallback* const host;
@@ -120,6 +120,7 @@ public:
     void finish(const Bucket&, KLRegionData*) override;
     int getRenderData(int dataIndex, int frame, void** bundle, int* size) override;
     int sendResult(int samples, int frame, const void* block, int size) override;
+    void beginEdits() override { progress.rendersImage = false; }
 
 private:
     void read();
@@ -257,7 +258,7 @@ bool Session::renderFrame(const Message& info) {
     mostPixels = int64_t(std::max(platform::memory().available / pixelSize, megapixel));
     KeloImageData* image = host.callbacks->getImageData();
     host.renderer->renderImage(image ? *image : KeloImageData());
-    progress.rendersBuckets = false;
+    progress.rendersImage = false;
     host.renderer->endFrame();
     if (isAborted(host.progress) && !abortWanted)
         return false; // the workstation gives the work to others when the connection ends
@@ -289,7 +290,7 @@ bool Session::take(Bucket& bucket) {
     const bool fits = inside && int64_t(order->x1 - order->x0) * (order->y1 - order->y0) <= mostPixels;
     bucket = {order->x0, order->y0, order->x1, order->y1};
     if (!fits) link.close();
-    progress.rendersBuckets = true;
+    progress.rendersImage = true;
     return fits;
 }
 
@@ -317,8 +318,7 @@ int Session::getRenderData(int dataIndex, int frame, void** bundle, int* size) {
     if (!*bundle) return noMoreBundles;
     std::memcpy(*bundle, answer->bytes.data() + sizeof status, length);
     *size = int(length);
-    // The first bundle holds only the edits of the scene, whose warnings the workstation has told itself.
-    if (dataIndex > 0) progress.rendersBuckets = true;
+    progress.rendersImage = true; // if the bundle holds edits, beginEdits takes this back
     return bundleGiven;
 }
 

@@ -1,6 +1,7 @@
 // Applies edits to a scene while it is rendered: finds the plug-ins that an edit concerns, and ends and
 // begins only these anew.
 
+#include "core/network/remote_work.h"
 #include "core/render/cameras.h"
 #include "core/render/guard.h"
 #include "core/render/render_session.h"
@@ -181,6 +182,7 @@ LiveScene::Plan LiveScene::makePlan(const Edits& edits, const Plugins& deleted,
 LiveScene::Outcome LiveScene::apply(KeloScene& scene, const Edits& edits,
                                     const std::function<void(Plugin&)>& beforeDeletion) {
     KeloRendererState& state = *renderer.getState();
+    if (state.remoteWork) state.remoteWork->beginEdits();
     PluginHooks& hooks = state.session->hooks;
     hooks.undoRepairs();
     const Plugins deleted = find(edits.deleted);

@@ -1,4 +1,5 @@
 """The engine with others around it: a script that edits, a process that watches, a render server."""
+import math
 import os
 import tempfile
 import time
@@ -253,6 +254,18 @@ class Servers(unittest.TestCase):
         editor.renderer.render()
         editor.choose_view("/second")
         editor.expect_fresh_picture()
+
+    def test_only_the_workstation_warns_of_an_edit(self):
+        editor = Editor(self, by_servers=True)
+        editor.renderer.setup_dr_client()
+        editor.renderer.render()
+        editor.set("/light", intensity=4.0)
+        editor.expect_fresh_picture()
+        light = editor.renderer.find_plugin("/light")
+        editor.renderer.set_plugin_parameter(light, KUtils.DefRealParam("shadowBias", math.nan), True)
+        editor.set("/light", intensity=12.0)
+        editor.expect_fresh_picture()
+        self.assertRegex("|".join(editor.run.log.problems), '^Parameter "shadowBias"[^|]*$')
 
     def test_each_render_has_settings_and_a_view_of_its_own(self):
         plain = scenes.Stage()
