@@ -324,6 +324,19 @@ int AdvancedPluginRenderer::commitChanges() {
     return rtUtils->commitChanges();
 }
 
+// The host's engine renders in place of one that a scene file has brought, and so with its settings.
+void AdvancedPluginRenderer::copyEngineSettings(KeloPlugin& engine) {
+    for (KeloPlugin* other : getPlugins()) {
+        if (other == &engine || !queryInterface<RTEngineInterface>(other)) continue;
+        for (int i = 0; KeloPluginParameter* parameter = other->paramList.getParam(i); i++)
+            if (auto* cloneable = queryInterface<KeloCloneableParamInterface>(parameter)) {
+                KeloPluginParameter* copy = cloneable->clone();
+                factory->insert(copy);
+                engine.setParameter(copy);
+            }
+    }
+}
+
 void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
     const auto edits = sceneUse->lockEdits();
     static DontExportInterface dontExport;
@@ -333,6 +346,7 @@ void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
     const Temporarily unlogged(rtUtils->commandQueue->logging, false);
     bool isNew = false;
     if (KeloPlugin* engine = rtUtils->newPlugin("/RTEngine", "RTEngine", isNew, false, false, false)) {
+        if (isNew) copyEngineSettings(*engine);
         if (!queryInterface<DontExportInterface>(engine)) engine->addInterface(&dontExport, 0);
         engine->setParameter(factory->make<DefIntParam>("separate_window", 0));
         engine->setParameter(factory->make<DefIntParam>("enabled", mode != 0));

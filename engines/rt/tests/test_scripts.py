@@ -228,6 +228,17 @@ class Edits(unittest.TestCase):
         self.assertEqual(disagreements(run.finish(), pictures.render(scenes.build("mirror"), BUCKETS)), [])
         self.assertIn("Running RTEngine", run.log.lines)
 
+    def test_the_host_s_engine_heeds_the_settings_of_the_scene_s_own(self):
+        pictures_in_stereo = []
+        for name in "/RTEngine", "/own":
+            scene = scenes.build("mirror")
+            scene.add("RTEngine", name, stereo_mode=1, stereo_eye_distance=100.0)
+            run = Render(scene, PROCESSOR)
+            run.renderer.render()
+            pictures_in_stereo.append(run.finish())
+        self.assertEqual(disagreements(*pictures_in_stereo), [])
+        self.assertNotEqual(disagreements(pictures_in_stereo[1], pictures.render(scenes.build("mirror"), PROCESSOR)), [])
+
 
 class Servers(unittest.TestCase):
     def setUp(self):
