@@ -121,7 +121,8 @@ void AdvancedPluginRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& s
 void AdvancedPluginRenderer::updateFrameTimes(KeloFrameData& frame) {
     const KeloSequenceData& sequence = *getSequenceData();
     const auto& output = *queryInterface<SequenceDataOutputOptions>(getSequenceData());
-    frame.currentFrame = int(int64_t(frame.currentFrame) + getFirstFrame(output) - *firstFrame);
+    const int first = getFirstFrame(output);
+    frame.currentFrame = int(int64_t(frame.currentFrame) + first - firstFrame.value_or(first));
     setTimes(frame, sequence, output);
 }
 
