@@ -123,6 +123,7 @@ void DRR_BRDF::setReflectivity(KeloContext& ctx) {
         if (ctx.depth >= refractDepth) return;
         // Total reflection: all the light that would leave stays inside.
         std::swap(reflectWeight, refractWeight);
+        reflectDepth = refractDepth;
         tracesReflection = tracesRefraction;
         glossyReflection = hilight = false;
     }

@@ -271,6 +271,7 @@ TEST(KeloMtl, SteepRaysStayInsideGlass) {
         surface.material = scene.makeMaterial("BRDFKeloMtl", {{"diffuse", black},
                                                               {"refract", white},
                                                               {"refract_ior", 1.5f},
+                                                              {"reflect_depth", 0},
                                                               {"dispersion_on", disperses},
                                                               {"dispersion", abbe}});
         Glow below({-50, -50, -3}, {100, 0, 0}, {0, 100, 0});
