@@ -96,6 +96,14 @@ void DRR_BRDF::weighUpperLayers(KeloContext& ctx, float most) {
         sharedDensity = model.getSharedDensity(hilightLobe);
 }
 
+// How much a body reflects that bends light by fresnelIor, whichever way the ray goes on here: straight,
+// where the material is thin glass or half transparent.
+float DRR_BRDF::getReflectedShare(const Vector& in, float fresnelIor) const {
+    if (fresnelIor == ior) return getFresnel(in, bendNormal, refracted, ior);
+    const Vector outside = backSide ? -refracted : in;
+    return getFresnel(outside, bendNormal, refractDirection(outside, bendNormal, fresnelIor).dir, fresnelIor);
+}
+
 // Finds where the ray would go on inside, and from that how much the surface reflects at this angle.
 void DRR_BRDF::setReflectivity(KeloContext& ctx) {
     const std::optional<float> outerIor = ctx.getOuterIOR(backSide);
@@ -113,8 +121,7 @@ void DRR_BRDF::setReflectivity(KeloContext& ctx) {
         if (backSide && !material->reflectOnBack)
             reflectWeight = Color();
         else if (material->fresnel)
-            reflectWeight *=
-                std::clamp(getFresnel(ctx.rayDir, bendNormal, refracted, fresnelIor), 0.0f, 1.0f);
+            reflectWeight *= std::clamp(getReflectedShare(ctx.rayDir, fresnelIor), 0.0f, 1.0f);
     } else if (material->dispersionOn) {
         reflectWeight = Color();
     } else {

@@ -46,6 +46,7 @@ private:
     void computeWeights(KeloContext&);
     void weighUpperLayers(KeloContext&, float most); // reflection and refraction
     void setReflectivity(KeloContext&);
+    float getReflectedShare(const Vector& in, float fresnelIor) const;
     void shareLight(KeloContext&);
     SurfaceFrame getFrame(KeloContext&) const;
 

@@ -156,6 +156,31 @@ TEST(KeloMtl, HighlightsAreReflectionsOfLights) {
         }
 }
 
+// A bubble hardly bends light, but shines at a slant as much as thick glass, on both sides of its skin.
+TEST(KeloMtl, ThinGlassShinesAtASlant) {
+    const float slant = 70 * (pi / 180), shareOfGlass = 0.1711f;
+    for (const float bend : {1.0f, 1.001f, 1.5f})
+        for (const bool isInside : {false, true}) {
+            MaterialScene scene;
+            Floor pane;
+            pane.material = scene.makeMaterial("BRDFKeloMtl", {{"diffuse", black},
+                                                               {"refract", white},
+                                                               {"refract_trace", 0},
+                                                               {"refract_ior", bend},
+                                                               {"reflect", white},
+                                                               {"fresnel", 1},
+                                                               {"fresnel_ior_lock", 0},
+                                                               {"fresnel_ior", 1.5f},
+                                                               {"option_reflect_on_back", 1}});
+            scene.add(pane);
+            scene.setEnvironment(white);
+            scene.begin();
+            const float angle = isInside ? std::asin(std::sin(slant) / bend) : slant;
+            const Vector dir(std::sin(angle), 0, isInside ? std::cos(angle) : -std::cos(angle));
+            EXPECT_NEAR(scene.trace(-dir, dir).r, shareOfGlass, 0.001f) << bend << ' ' << isInside;
+        }
+}
+
 TEST(KeloMtl, LightGoesThroughGlass) {
     // A slab of glass over a floor that shines, 2 units thick, with a ray that falls slanted.
     struct Glow : Surface {
