@@ -40,6 +40,12 @@ BRDFSampler* DRR_BRDF::getBRDF(int asked) {
     return this;
 }
 
+// Null where no light gets in. Rays that pass such a point have gone through another layer, or a thin sheet.
+KeloVolume* DRR_BRDF::getVolume(KeloContext&) {
+    const bool isOpen = !point->refract.isBlack() || !point->transparency.isBlack() || material->translucency;
+    return isOpen ? material->volume : nullptr;
+}
+
 void DRR_BRDF::computeWeights(KeloContext& ctx) {
     const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
     gathers = sequence.globalLightManager->isGatheringPoint(ctx);

@@ -20,7 +20,7 @@ public:
     KeloMtlPoint ownPoint; // room for the point's values where the material varies over the surface
 
     BRDFSampler* getBRDF(int side) override;
-    KeloVolume* getVolume(KeloContext&) override { return material->volume; }
+    KeloVolume* getVolume(KeloContext&) override;
 
     Color getDiffuseColor(Color& light) override;
     Vector getDiffuseNormal(KeloContext&) override { return normal; }

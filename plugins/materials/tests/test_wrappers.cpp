@@ -288,6 +288,28 @@ TEST(TwoSided, ShowsTheFarSideAsFarAsItIsTranslucent) {
     EXPECT_EQ(scene.trace(down, above), green);
 }
 
+// The far side of paper sends its rays on in the open, and not inside of a body that would bend them.
+TEST(TwoSided, ShowsWhatShinesThroughGlassBehindIt) {
+    std::vector<Color> seen;
+    for (const auto& [paint, color] : {std::pair("BRDFDiffuse", "color"), {"BRDFKeloMtl", "diffuse"}}) {
+        MaterialScene scene;
+        Floor paper;
+        MaterialSurface pane({-10, -10, -1}, {20, 0, 0}, {0, 20, 0}),
+            lamp({-2, -2, -2}, {4, 0, 0}, {0, 4, 0});
+        scene.show(paper,
+                   scene.make("Mtl2Sided", {{"front", &scene.stack({&scene.make(paint, {{color, white}})})},
+                                            {"translucency", white}}));
+        pane.material = scene.makeMaterial("BRDFKeloMtl", {{"refract", white}, {"refract_ior", 1.3f}});
+        scene.add(pane);
+        scene.show(lamp, scene.glow(white));
+        scene.sequence.gi.on = 1;
+        scene.begin();
+        seen.push_back(scene.trace(above, down, 64));
+    }
+    EXPECT_GT(seen[0].r, 0.1f);
+    expectNear(seen[1], seen[0], 0.01f);
+}
+
 TEST(TwoSided, LetsLightPassOnceWhereItsSidesAreClear) {
     for (const float translucency : {0.0f, 1e-6f, 0.25f, 1.0f}) {
         MaterialScene scene;
