@@ -35,7 +35,7 @@ public:
         table.add("translucency", translucency, Color(), "Translucency between front and back");
         table.add("translucency_tex", translucencyTex, noDefault, "Translucency texture");
         table.add("translucency_tex_mult", translucencyTexMult, 1, "Multiplier for the translucency texture");
-        table.add("force_1sided", forceOneSided, true, "1 to make the sub-materials one-sided");
+        table.addUnbound<bool>("force_1sided", true, "Stored only: the sub-materials are always one-sided");
         channels.describe(table);
     }
 
@@ -55,7 +55,7 @@ public:
     BSDFSampler* newBSDF(KeloContext& ctx, int flags) override {
         LayeredBSDF* sheet = newSampler();
         if (!sheet) return nullptr;
-        if (forceOneSided) flags |= bsdfOneSided;
+        flags |= bsdfOneSided; // or the far side would show the light on the near one
         const bool flipped = ctx.normalFlipped;
         if (flipped) ctx.flipNormal();
 
@@ -94,7 +94,6 @@ private:
     Color translucency;
     TextureInterface* translucencyTex;
     float translucencyTexMult;
-    bool forceOneSided;
     ChannelList channels;
     ObjectExclusionHostInterface* exclusions = nullptr;
 };

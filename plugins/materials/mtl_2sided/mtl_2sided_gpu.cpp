@@ -2,8 +2,6 @@
 
 #include "plugins/common/gpu/gpu_materials.h"
 
-#include <kelo/material.h>
-
 using namespace KUtils;
 
 static void describeTranslucency(GpuText& gpu) {
@@ -18,20 +16,12 @@ static void describeTranslucency(GpuText& gpu) {
                               gpu.get<TextureInterface*>("translucency_tex")->getPlugin(), "weight_map");
 }
 
-static bool isOpaque(PluginBase* side) {
-    auto* material = queryInterface<MaterialInterface>(side);
-    return !material || material->blocksAllLight();
-}
-
 int write2SidedForGpu(GpuText& gpu) {
     PluginBase* const sides[] = {gpu.get<PluginBase*>("front"), gpu.get<PluginBase*>("back")};
     if (wantsHierarchy(gpu)) describeChildren(gpu, sides);
     if (!gpu.wantsDescriptor()) return wantsHierarchy(gpu);
 
-    // Where no side shows anything of the other, force_1sided changes nothing.
-    if (!gpu.get<TextureInterface*>("translucency_tex") && gpu.get<Color>("translucency").isBlack() &&
-        std::ranges::all_of(sides, isOpaque))
-        gpu.know({"force_1sided"});
+    gpu.know({"force_1sided"}); // stored only
     describeName(gpu);
     gpu.write("two_sided\n");
     gpu.write("<coatlayer_begin>\n");

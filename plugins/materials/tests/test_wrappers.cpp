@@ -259,8 +259,10 @@ TEST(TwoSided, ShowsTheFarSideAsFarAsItIsTranslucent) {
     auto paint = [&](const Color& color) {
         return &scene.stack({&scene.make("BRDFDiffuse", {{"color", color}})});
     };
-    KeloPlugin& sheet = scene.make(
-        "Mtl2Sided", {{"front", paint(red)}, {"back", paint(green)}, {"translucency", Color(0.25f)}});
+    KeloPlugin& sheet = scene.make("Mtl2Sided", {{"front", paint(red)},
+                                                 {"back", paint(green)},
+                                                 {"translucency", Color(0.25f)},
+                                                 {"force_1sided", 0}}); // as most stored ones have it
     KeloPlugin& apart =
         scene.make("MtlSkp2Sided", {{"front", &scene.glow(red)}, {"back", &scene.glow(green)}});
     scene.show(floor, sheet);
