@@ -103,6 +103,18 @@ void MtlWrapper::traceMayaReflection(KeloContext& ctx, float alpha) const {
     ctx.result.set(light, Color(), Color(surface.affectAlpha && blocked ? 0 : alpha), Color());
 }
 
+// The share of diffuse light that the base material reflects: the matte stands for ground of this colour.
+Color MtlWrapper::getGroundColor(KeloContext& ctx) const {
+    BSDFSampler* sampler = base.newBSDF(ctx, 0);
+    if (!sampler) return Color::white();
+    Color color, light = Color::white();
+    BRDFSampler* brdf = sampler->getBRDF(normalSide);
+    if (!brdf) brdf = sampler->getBRDF(reverseSide);
+    if (brdf) color = brdf->getDiffuseColor(light);
+    giveBackWithoutID(ctx, sampler);
+    return color;
+}
+
 // Light that other objects add, compared with a scene without them, goes into the colour.
 Color MtlWrapper::catchShadows(KeloContext& ctx) const {
     const KeloSequenceData& sequence = *ctx.renderer->getSequenceData();
@@ -125,12 +137,12 @@ Color MtlWrapper::catchShadows(KeloContext& ctx) const {
     }
     if (flips) ctx.flipNormal();
 
-    Color share = getShare(lit, unshadowed);
+    Color share = getShare(lit, unshadowed), gain;
     for (int i = 0; i < 3; i++) {
-        const float gain = lit[i] - unshadowed[i];
-        if (gain >= 1e-6f) ctx.result.color[i] += gain;
-        if (gain > -1e-6f) share[i] = 1;
+        gain[i] = std::max(lit[i] - unshadowed[i], 0.0f);
+        if (lit[i] - unshadowed[i] > -1e-6f) share[i] = 1;
     }
+    if (gain.maxComponentValue() >= 1e-6f) ctx.result.color += gain * getGroundColor(ctx);
     return share;
 }
 

@@ -50,6 +50,7 @@ private:
     Color getBackground(KeloContext&) const;
     Color catchReflections(KeloContext&); // answers how much of the background the reflections leave
     void traceMayaReflection(KeloContext&, float alpha) const;
+    Color getGroundColor(KeloContext&) const;
     Color catchShadows(KeloContext&) const; // answers how much of the light the shadows leave
 
     SubMaterial base;

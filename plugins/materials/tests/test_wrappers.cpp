@@ -561,6 +561,25 @@ TEST(Wrapper, MatteCatchesReflections) {
     }
 }
 
+TEST(Wrapper, AMatteCatchesTheLightOfObjectsAsItsBaseWould) {
+    for (const Color& ground : {white, red * 0.5f, black}) {
+        MaterialScene scene;
+        Floor floor;
+        MaterialSurface lamp({-1, -1, 2}, {0, 2, 0}, {2, 0, 0});
+        KeloPlugin& paint = scene.stack({&scene.make("BRDFDiffuse", {{"color", ground}})});
+        KeloPlugin& matte =
+            scene.make("MtlWrapper", {{"base_material", &paint}, {"matte_surface", 1}, {"shadows", 1}});
+        scene.show(lamp, scene.glow(white));
+        scene.show(floor, paint);
+        scene.sequence.gi.on = 1;
+        scene.begin();
+        const Color expected = scene.trace(above, down, 16);
+        EXPECT_EQ(expected.isBlack(), ground.isBlack());
+        floor.material = queryInterface<MaterialInterface>(&matte);
+        expectNear(scene.trace(above, down, 16), expected, 1e-5f);
+    }
+}
+
 TEST(Wrapper, AProjectedMatteLooksInMirrorsAsFromTheCamera) {
     struct : WithInterfaces<PluginBase, TextureInterface> {
         AColor getTexColor(KeloContext& ctx) override { return AColor(Color(float(ctx.imageX))); }
