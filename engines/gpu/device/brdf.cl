@@ -193,6 +193,9 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
                                        ? layer->reflectionGlossiness
                                        : getShare(hit, material, hilightGlossinessSlot);
         layer->refractionGlossiness = getShare(hit, material, refractionGlossinessSlot);
+        const float mostForDiffuseRays = 0.625f; // as in DRR_BRDF::weighUpperLayers
+        if (RAY_STATE_GET_FLAG(RT_PATH_GI) && !(material->flags & mtlHasFacets) && layer->refractionGlossiness < SHARP)
+            layer->refractionGlossiness = fmin(layer->refractionGlossiness, mostForDiffuseRays);
     } else if (!(material->flags & (mtlLocksGlossiness | mtlLimitsHilight))) {
         layer->hilightGlossiness = getShare(hit, material, hilightGlossinessSlot);
     }
@@ -235,8 +238,6 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
         float density =
             getSpecularDensity(light->dir, layer->refracted, getPhongExponent(layer->refractionGlossiness)) *
             clamp(10.0f * cosine, 0.0f, 1.0f);
-        const float mostOfSun = 16.0f; // as in DRR_BRDF::evalRefractedLight
-        if (light->density >= UNLIMITED && RAY_STATE_GET_FLAG(RT_PATH_GI)) density = fmin(density, mostOfSun);
         answer +=
             layer->refraction * (0.5f * density * powerHeuristic(light->density, density) * light->specular);
     }

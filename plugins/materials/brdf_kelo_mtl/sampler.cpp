@@ -75,8 +75,13 @@ void DRR_BRDF::weighUpperLayers(KeloContext& ctx, float most) {
     if (glossyRefraction) {
         // The roughness of a clear object that splits colours.
         constexpr double sharpest = 0.00010001659393310547;
+        // Few diffuse rays would find the sun or a small lamp behind nearly clear glass, and show it as
+        // specks. To them frosted glass is at least so rough, and lights a room softly.
+        constexpr double leastForDiffuseRays = 0.375;
+        const bool frosted = point->refractGlossiness < sharpGlossiness;
         const double roughness =
-            point->refractGlossiness < sharpGlossiness ? 1.0 - point->refractGlossiness : sharpest;
+            !frosted ? sharpest
+                     : std::max(1.0 - point->refractGlossiness, diffuseRay ? leastForDiffuseRays : 0);
         refractExponent = float(1 / std::pow(roughness, 3.5) - 1);
     }
 
@@ -215,8 +220,8 @@ float DRR_BRDF::evalHilight(KeloContext& ctx, const Vector& L, float lightPdf) c
 // Whether light samples find lamps behind frosted glass, as its rays do where they leave it. With
 // refractAffectShadows, only those that the surface before the glass has not found through it.
 bool DRR_BRDF::samplesLightsBehind(const KeloContext& ctx) const {
-    return glossyRefraction && backSide && !totalReflection && ctx.depth < refractDepth &&
-           (!material->refractAffectShadows || ctx.rayProbability >= unlimited);
+    return glossyRefraction && point->refractGlossiness < sharpGlossiness && backSide && !totalReflection &&
+           ctx.depth < refractDepth && (!material->refractAffectShadows || ctx.rayProbability >= unlimited);
 }
 
 // The highlight of a light behind frosted glass.
@@ -227,9 +232,6 @@ float DRR_BRDF::evalRefractedLight(const KeloContext& ctx, const Vector& L, floa
     double density =
         std::pow(std::max(0.0, double(dot(L, refracted))), double(refractExponent)) * (refractExponent + 1.0);
     if (cosine < 0.1f) density *= cosine * 10;
-    // Few diffuse rays find the sun behind nearly clear glass, and show it as specks: so little of it counts.
-    constexpr double mostOfSun = 16;
-    if (lightPdf >= unlimited && ctx.rayFlags & rayGI) density = std::min(density, mostOfSun);
     return weighHilight(density, lightPdf);
 }
 

@@ -236,6 +236,28 @@ TEST(KeloMtl, LightGoesThroughGlass) {
     }
 }
 
+// Diffuse rays alone find the sun behind glass, and hardly ever where the glass is nearly clear.
+TEST(KeloMtl, SunlightComesThroughFrostedGlassIntoARoom) {
+    for (const float glossiness : {0.7f, 0.95f}) {
+        MaterialScene scene;
+        PointLight& sun = scene.TestRenderWith::add<PointLight>(pointLight);
+        sun.position = {0, 0, 1000};
+        sun.intensity = 1e6f;
+        Floor floor;
+        MaterialSurface top({-99, -99, 2}, {198, 0, 0}, {0, 198, 0}),
+            bottom({-99, -99, 1.9f}, {0, 198, 0}, {198, 0, 0});
+        floor.material = scene.makeMaterial("BRDFDiffuse", {});
+        top.material = bottom.material =
+            scene.makeMaterial("BRDFKeloMtl", {{"refract", white}, {"refract_glossiness", glossiness}});
+        scene.add(floor);
+        scene.add(top);
+        scene.add(bottom);
+        scene.sequence.gi.on = 1;
+        scene.begin();
+        EXPECT_NEAR(scene.trace({0, 0, 1}, down, 256).r, 0.9f, 0.1f) << glossiness;
+    }
+}
+
 // A flat light that rays can hit from either side.
 struct Glow : Surface {
     using Surface::Surface;
