@@ -70,7 +70,7 @@ private:
         if (!base.material) return ctx.result.clear();
         const Temporarily inShadow(ctx.rayFlags, ctx.rayFlags | rayShadow);
         base.material->shade(ctx);
-        ctx.result.set(Color(), ctx.result.transparency, Color(), Color());
+        ctx.result.set(Color(), ctx.result.transparency, Color(), ctx.result.transparency);
     }
 
     int mode;

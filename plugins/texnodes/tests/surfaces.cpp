@@ -200,7 +200,7 @@ TEST(Materials, ChangeWhatTheirBaseHasShaded) {
         std::array<float, 4> expected; // colour, transparency, alpha, its transparency
         int depth = 0;
     } cases[] = {
-        {"MayaMtlMatte", R"("mode": 0)", {0, 0.2f, 0, 0}},
+        {"MayaMtlMatte", R"("mode": 0)", {0, 0.2f, 0, 0.2f}},
         {"MayaMtlMatte", R"("mode": 0)", {0.6f, 0.2f, 0.8f, 0.2f}, 1},
         {"MayaMtlMatte", R"("mode": 1, "matte_opacity": 0.25)", {0.6f, 0.2f, 0.25f, 0}},
         {"MayaMtlMatte", R"("matte_opacity": 0.25)", {0.6f, 0.2f, 0.2f, 0.8f}},
