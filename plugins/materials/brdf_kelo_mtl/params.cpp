@@ -81,7 +81,10 @@ void KeloMtlParams::describe(Parameters& table) {
               "Enable unit scale multiplication, when calculating absorption; if false, fog_color counts per "
               "scene unit");
 
-    table.add("translucency", translucency, 0, "Translucency mode (0 - none)");
+    table.add("translucency", translucency, 0,
+              "What becomes of light that has come through the object (0 - there is none; 1 - it lights the "
+              "surface from inside, and rays enter straight; 2 - refract_glossiness says how much of it goes "
+              "on; 3 - it lights the surface from inside)");
     table.add("translucency_color", translucencyColor, AColor(1, 1, 1, 1),
               "Filter color for the translucency effect");
     table.add("translucency_light_mult", translucencyLightMult, 1.0f,

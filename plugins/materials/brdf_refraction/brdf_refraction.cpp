@@ -120,7 +120,8 @@ void BRDFRefraction::describe(Parameters& table) {
     table.add("subdivs", glass.subdivs, IntDefault(8, mostSubdivs),
               "The square root of the number of rays that a point of frosted glass sends");
     table.add("dispersion_on", glass.dispersionOn, false, "Whether to enable dispersion");
-    table.add("dispersion", glass.abbe, -1, "The dispersion amount");
+    table.add("dispersion", glass.abbe, -1,
+              "The Abbe number: the lower, the more colors part; none do at -1");
     glass.map.describe(table);
 
     table.add("translucency_on", translucencyOn, false, "Whether or not transluceny should be turned on");

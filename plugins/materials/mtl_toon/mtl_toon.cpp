@@ -36,7 +36,8 @@ public:
     void describe(Parameters& table) {
         table.add("base_mtl", base.plugin, MaterialInterface::ID,
                   "The material that should have toon lines added to it");
-        table.add("lineWidth", lineWidth, 1, "The width of the lines, in pixels");
+        table.add("lineWidth", lineWidth, 1,
+                  "The width of the lines; at 10 they are 7 pixels wide, and 5 where they run aslant");
         table.add("lineWidthTex", widthMap.texture, noDefault,
                   "A texture that multiplies the width of the lines (0 to 1)");
         table.add("lineWidthTexMult", widthMap.mult, 1, "Multiplies lineWidthTex; 0 turns it off");

@@ -33,7 +33,8 @@ void MtlWrapper::describe(Parameters& table) {
               "Shows the reflections of the base material.");
     table.add("refraction_amount", surface.refractionAmount, 1,
               "Shows the refractions of the base material.");
-    table.add("gi_amount", surface.giAmount, 1, "Determines the amount of gi shadows.");
+    table.add("gi_amount", surface.giAmount, 1,
+              "How much gi shadows count beside those of lights; without lights only 0 turns them off.");
     table.add("no_gi_on_other_mattes", surface.noGIOnOtherMattes, true,
               "This will cause the material to appear as a matte object in reflections, refractions, GI etc "
               "for other matte objects.");
