@@ -9,6 +9,7 @@
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 
+#include <array>
 #include <deque>
 
 namespace KUtils {
@@ -34,7 +35,8 @@ private:
         double x = 0, y = 0;
         Color color; // after colour mapping, for comparing samples
         float alpha = 0;
-        float area = 0; // the area that the sample stands for, in pixels
+        float area = 0;     // the area that the sample stands for, in pixels
+        bool known = false; // to the cells around it
     };
     struct Pixel {
         explicit Pixel(FragmentManager* manager) : fragments(manager) {}
@@ -60,7 +62,8 @@ private:
     bool renderFixed(const Bucket& area);
     bool renderAdaptive(const Bucket& area);
     bool renderSubdivided(const Bucket& area);
-    void divide(Grid&, int x, int y, int size);
+    bool isEven(Grid&, int x, int y, int size, const std::array<Sample*, 4>& corners);
+    void divide(Grid&, int x, int y, int size, bool fills);
     Sample& corner(Grid&, int x, int y);
 
     KeloRenderer& renderer;

@@ -90,6 +90,31 @@ TEST(Render, SamplersAgreeOnTheImage) {
     }
 }
 
+// Both lines are thinner than the distance of the first samples, and pass between them for long stretches.
+TEST(Render, SubdivisionKeepsThinLinesWholeInAnyBucket) {
+    std::vector<Color> images[2];
+    for (int i = 0; i < 2; i++) {
+        TestRender render;
+        render.width = render.height = 100;
+        render.setup = [](KeloSequenceData& s) { s.imageSampler.type = subdivisionSampler; };
+        render.setupFrame = [&](KeloFrameData& f) { f.r_left = f.r_top = i * 7; };
+        render.renderer.light = [](KeloContext& ctx) {
+            const double upright = ctx.imageX - 20.3, leaning = ctx.imageX - ctx.imageY / 30 - 60.3;
+            return Color((upright > 0 && upright < 1) || (leaning > 0 && leaning < 1) ? 1.0f : 0.0f);
+        };
+        images[i] = render.renderColors();
+    }
+    for (int y = 7; y < 100; y++) {
+        const auto row = images[0].begin() + y * 100;
+        float widths[2] = {};
+        for (int x = 7; x < 100; x++) {
+            widths[x > 40] += row[x].r;
+            ASSERT_EQ(row[x], images[1][size_t(y) * 100 + size_t(x)]) << x << ", " << y;
+        }
+        EXPECT_THAT(widths, testing::Each(testing::FloatNear(1, 0.4f))) << y;
+    }
+}
+
 TEST(Render, AdaptiveSamplerFindsLightThatFewSamplesMeet) {
     constexpr float found = 0.2f;
     // Beside the light of a lamp, a pixel ends with one sample where those around it have missed the same.
