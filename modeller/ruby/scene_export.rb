@@ -30,7 +30,7 @@ module KeloForDizuruZe
       # black inside, and have a black sky.
       FIRST_PICTURE = {
         "SettingsImageSampler" => { "type" => "1", "dmc_minSubdivs" => "2" },
-        "SettingsOptions" => { "mtl_limitDepth" => "0" },
+        "SettingsOptions" => { "mtl_limitDepth" => "0", "mtl_maxDepth" => "5" },
         "SettingsEnvironment" => { "use_bg" => "1", "bg_color" => "<r>0.78</r><g>0.85</g><b>0.92</b>" }
       }.freeze
       DEFAULTS = Quillix.serialize_to_xml(nil).tap do |text| # before any script has read a model

@@ -12,7 +12,8 @@ require_relative "../../assets/tests/stored"
 class RoadTest < Minitest::Test
   include KeloForDizuruZe
   Product = KeloForDizuruZe
-  COLORS = { black: [0, 0, 0], red: [1, 0, 0], green: [0, 1, 0], blue: [0, 0, 1], grey: [0.5, 0.5, 0.5] }.freeze
+  COLORS = { black: [0, 0, 0], red: [1, 0, 0], green: [0, 1, 0], blue: [0, 0, 1], grey: [0.5, 0.5, 0.5],
+             white: [1, 1, 1] }.freeze
   # From the oldest record of one: version, colour, bias, decay, intensity, radius, samples, and that it is on.
   POINT_LIGHT = Quillix.convert_light([0x10000, 1, 1, 1, 0, 2, 1, 0, 100, 100, 1, 1].pack("Ve7V3C").bytes, 2).freeze
 
@@ -286,14 +287,17 @@ class RoadTest < Minitest::Test
     assert_output(nil, /\Awarning: "Rough" has an effect.*\n\z/) { stored_material(Stored.bump("Rough", sides)) }
   end
 
-  def test_default_options_show_a_closed_room_with_a_screen_that_glows
+  def test_default_options_show_a_screen_that_glows_and_what_is_seen_over_four_mirrors
     @model.attribute_dictionary(DICTIONARY).delete_key("xml")
-    glow = Assets.plugin("BRDFLight", "BRDF", color: COLORS[:green]) +
-           Assets.plugin("MtlSingleBRDF", "material", brdf: "/BRDFLight")
-    tile(@model.entities, -3, @red)
-    tile(@model.entities, -1, Product.load_material(file("glow.orlmat", glow)))
-    @model.entities.add_face([[-9, -9, 5], [9, -9, 5], [9, 9, 5], [-9, 9, 5]]) # behind the camera
-    assert_equal %i[red green], places.take(2)
+    colors = { "BRDFLight" => { color: COLORS[:green] }, "BRDFReflection" => { transparency: COLORS[:white] } }
+    screen, mirror = colors.map do |layer, values|
+      text = Assets.plugin(layer, "BRDF", **values) + Assets.plugin("MtlSingleBRDF", "material", brdf: "/#{layer}")
+      Product.load_material(file("#{layer}.orlmat", text))
+    end
+    [@red, screen, mirror, mirror].zip([-3, -1, 1, 3]) { |material, x| tile(@model.entities, x, material) }
+    # A ceiling above the camera, past whose edge the mirrors show the sky.
+    @model.entities.add_face([[-5, -9, 5], [5, -9, 5], [5, 9, 5], [-5, 9, 5]]).material = mirror
+    assert_equal %i[red green white], places.take(3)
   end
 
   def test_every_kind_of_stored_asset_renders
