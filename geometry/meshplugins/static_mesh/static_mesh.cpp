@@ -41,8 +41,7 @@ public:
             "The reference mesh which is used to calculate the uvw coordinates when a 3d placement is used.");
         table.addUnbound<TraceTransform>("reference_transform", inWorld(),
                                          "The transform of the reference mesh.");
-        table.add("primary_visibility", primaryVisibility, true,
-                  "If off shading an intersection with this mesh will not generate a gbuffer.");
+        table.add("primary_visibility", primaryVisibility, true, "false to hide the mesh from the camera");
         table.add("dynamic_geometry", dynamicGeometry, false,
                   "When this flag is true Kelo will use dynamic geometry for this mesh(instead of copying "
                   "the mesh many times in the BSP tree, only the bounding box will be present many times and "
