@@ -135,9 +135,7 @@ struct Printer : EnumPluginDescCallback {
         for (int i = 0; i < params->getNumParams(); i++) {
             const ParamDecl& param = params->getParamDecl(i);
             const std::string values = asCell(describeValues(param).c_str());
-            std::string description = asCell(param.description);
-            // Where both only name the choices, the hint is right.
-            if (description.starts_with("0:") && !getHint(param, "enum").empty()) description.clear();
+            const std::string description = asCell(param.description);
             std::cout << "| `" << param.name << "` | " << describeType(param) << " | " << getDefault(param)
                       << " | " << description << (description.empty() || values.empty() ? "" : " ")
                       << (values.empty() ? "" : "(" + values + ")") << " |\n";

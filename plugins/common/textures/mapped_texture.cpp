@@ -18,7 +18,8 @@ void MappedTexture::describe(Parameters& table, int optional) {
     CommonTexture::describe(table);
     if (optional & hasTile)
         table.add("tile", tile, 1,
-                  "How the image repeats. In .klimg files 2 and 3 repeat it only in U or in V",
+                  "How the image repeats. With 2 and 3, images that are read from disk piece by piece "
+                  "(filter_type 3, .klimg) repeat only in U or only in V",
                   "enum=(0:No tiling;1:Tile in UV;2:Tile in UV, but filter tiling only in U;"
                   "3:Tile in UV, but filter tiling only in V;4:Tile in UV, but no filter tiling)"_hint);
     if (optional & has3DMapping)
