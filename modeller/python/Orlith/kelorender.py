@@ -65,15 +65,16 @@ class Scene:
     def _add_default_lights(self, camera):
         """A sun over the viewer's left shoulder, and weak light that passes through walls, so that nothing is black. It
         comes a little from the right and from below: else white walls and ceilings would run into one."""
-        self._add_sun(camera, (-0.5, 0.25, 0.6), 0.6, intensity=0.4, shadowRadius=0.03, shadowSubdivs=3)
-        self._add_sun(camera, (0.3, 0.0, 0.9), -0.15, intensity=0.3, shadows=False)
+        self._add_sun(camera, (-0.5, 0.25, 0.6), height=0.85, intensity=0.5, shadowRadius=0.03, shadowSubdivs=3)
+        self._add_sun(camera, (0.3, 0.0, 0.9), height=-0.15, intensity=0.25, shadows=False)
         self.assets.add("LightAmbient", intensity=0.15 if self.assets.options.gi else 0.5, decay=0.0, ambient_shade=0.0)
 
-    def _add_sun(self, camera, place, above, **values):
-        """The place is one beside the camera, as the viewer sees it, and that much higher in the world."""
-        x, y, z = (getattr(KUtils.multiplyMatrixByVector(camera.m, KUtils.Vector(*place)), axis) for axis in "xyz")
-        turn = KUtils.multiplyMatrixByMatrix(KUtils.makeRotMatrixZ(-math.atan2(y, x)),
-                                             KUtils.makeRotMatrixY(-math.atan2(math.hypot(x, y), z + above)))
+    def _add_sun(self, camera, place, height, **values):
+        """The place is one beside the camera, as the viewer sees it. Its height counts in the world: seen from above a
+        floor is as bright as seen from the side."""
+        aside = KUtils.multiplyMatrixByVector(camera.m, KUtils.Vector(*place))
+        turn = KUtils.multiplyMatrixByMatrix(KUtils.makeRotMatrixZ(-math.atan2(aside.y, aside.x)),
+                                             KUtils.makeRotMatrixY(-math.atan2(math.hypot(aside.x, aside.y), height)))
         self.assets.add("MayaLightDirect", transform=KUtils.Transform(turn, camera.offs), **values)
 
     def _material(self, name):
