@@ -93,7 +93,7 @@ void KeloColorMapper::mapPixels(const AColor* src, AColor* dst, int count, int f
 
 void KeloColorMapper::getMultiplier(Color& out) {
     const bool curved = type == gammaMapping || type == intensityGammaMapping || type == reinhardMapping;
-    out = adaptationOnly ? Color::white() : exposure * (curved ? darkMult : brightMult);
+    out = adaptationOnly ? Color::white() : exposure * (curved ? darkMult : std::max(darkMult, brightMult));
     for (int i = 0; i < 3; i++) out[i] = std::max(out[i], 1e-6f);
 }
 

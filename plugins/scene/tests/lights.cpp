@@ -547,7 +547,7 @@ TEST(Lights, AreCutOffWhereThePictureHidesThem) {
                 s.cameraExposure = &exposure;
                 s.colorMapping.gamma = c.gamma;
             };
-            scene.setupFrame = [&](KeloFrameData& f) { f.dark_mult = f.bright_mult = c.mapping; };
+            scene.setupFrame = [&](KeloFrameData& f) { f.dark_mult = c.mapping; };
             for (int i = 0; i < c.lamps; i++) scene.addLight(type).set("intensity", 1e-4f).place({0, 0, 1});
             Surface floor = matteFloor();
             scene.add(floor);
