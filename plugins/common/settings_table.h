@@ -55,6 +55,7 @@ public:
     void setupSequence(KeloSequenceData* sequence) override {
         paramList.cacheParams(0, TracePoint());
         for (auto& write : sequenceValues) write(*sequence);
+        if (sequence->progress) warnOfKeys(*sequence->progress);
     }
     void setupFrame(KeloFrameData* frame) override { setupFrameAt(*frame, 0); }
 
@@ -74,12 +75,29 @@ public:
     }
 
 protected:
+    // Whether the keys of such parameters move them. Most settings hold for all frames, but their textures
+    // move.
+    virtual bool heedsKeys(KeloParameterType type) const { return type >= paramtype_texture; }
+
     void setupFrameAt(KeloFrameData& frame, double time) {
         paramList.cacheParams(time, TracePoint());
         for (auto& write : frameValues) write(frame);
     }
 
 private:
+    void warnOfKeys(ProgressCallback& progress) {
+        const KeloParameterListDesc& table = *getDesc()->paramListDesc;
+        for (int i = 0; KeloPluginParameter* given = paramList.getParam(i); i++) {
+            auto* keys = queryInterface<MyInterpolatingInterface>(given);
+            const int declared = table.findParam(given->getName());
+            if (keys && keys->getNumKeyFrames() > 1 && declared >= 0 &&
+                !heedsKeys(table.getParamDecl(declared).type))
+                progress.WarningMsg(
+                    "The keys of \"%s\" in %s change nothing: it has its value at time 0 in all frames\n",
+                    given->getName(), getPluginTypeName());
+        }
+    }
+
     template<class Field> struct Bound {
         Field get() const { return now; }
         Field now;

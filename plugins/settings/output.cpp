@@ -100,6 +100,7 @@ struct SettingsOutput : SettingsPlugin {
     }
     void renderEnd(KeloRenderer*) override { installedStamp.remove(); }
 
+    bool heedsKeys(KeloParameterType) const override { return true; } // in setupFrame
     void setupFrame(KeloFrameData* frame) override {
         const bool noBitmapWidth = frame->bmp_width == 0, noBitmapHeight = frame->bmp_height == 0;
         setupFrameAt(*frame, frame->t);

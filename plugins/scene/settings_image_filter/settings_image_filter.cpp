@@ -21,6 +21,7 @@ struct SettingsImageFilter : SettingsPlugin {
         sequence->imageFilter.on = on;
     }
 
+    bool heedsKeys(KeloParameterType) const override { return true; } // in frameBegin
     void frameBegin(KeloRenderer* renderer) override {
         SettingsPlugin::frameBegin(renderer);
         frameEnd(renderer);

@@ -102,6 +102,25 @@ TEST(Settings, ValuesReachTheRender) {
     EXPECT_EQ(frame.fov, 0.7853982f); // a negative one changes nothing
 }
 
+TEST(Settings, KeysThatChangeNothingAreTold) {
+    const std::string keys = R"({"keys": [[0, 1], [10, 3]]})",
+                      red = R"({"keys": [[0, [1,0,0]], [10, [0,0,0]]]})";
+    const struct {
+        const char* type;
+        std::string params;
+        bool change;
+    } cases[] = {{"ColorMapping", "\"gamma\": " + keys, false},
+                 {"ColorMapping", R"("gamma": {"keys": [[0, 2.2]]})", true},
+                 {"Environment", "\"bg_color\": " + red, false},
+                 {"Environment", "\"bg_tex\": " + red, true},
+                 {"Output", "\"film_offset_x\": " + keys, true}};
+    for (const auto& c : cases) {
+        SettingsRender render(instance(c.type, c.params));
+        render.begin();
+        EXPECT_EQ(render.progress.text.find("change nothing") == std::string::npos, c.change) << c.params;
+    }
+}
+
 TEST(Settings, ProgressiveEngineKeepsTheImage) {
     SettingsRender render(instance("Options"));
     render.sequence.options.gi_dontRenderImage = 2;
