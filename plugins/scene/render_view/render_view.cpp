@@ -6,6 +6,7 @@
 
 #include <kelo/camera.h>
 #include <kelo/library.h>
+#include <kelo/material.h>
 #include <kelo/renderer.h>
 #include <kelo/sequence.h>
 #include <kelo/setup.h>
@@ -99,7 +100,8 @@ public:
         table.add("zoom", zoom, 1, "Zoom factor");
         table.add("orthographic", orthographic, false, "true for a view without perspective");
         table.add("orthographicWidth", orthographicWidth, 1,
-                  "The width of the view without perspective, in scene units");
+                  "The width of the view without perspective, in scene units; unless it is given, the view "
+                  "is as wide as fov shows at focalDistance");
         table.add("dont_affect_settings", dontAffectSettings, false,
                   "This is here so we can suppress a RenderView node from affecting the main KeloRenderer "
                   "sequence and frame data.");
@@ -145,7 +147,7 @@ public:
             return;
         }
         const double rate = output->framesPerSecond, start = sequence.animStart;
-        const double end = 1 / rate + sequence.animEnd;
+        const double end = 1 / rate + std::max(sequence.animEnd, start); // many scenes tell only the start
         if (!(rate > 0 && end > start)) return;
         const double frames = std::floor((end - start) * rate), samples = std::max(frameSamples, 1);
         constexpr double most = 1 << 18; // longer animations get fewer poses a frame
@@ -170,7 +172,10 @@ public:
         KeloPluginParameter* placement = paramList.getParam("transform");
         if (!placement) return;
         const KeloFrameData& now = *r->getFrameData();
-        const int count = std::clamp(frameSamples, 1, 1 << 24);
+        // What moves with the camera stays sharp only if both are asked at the same moments.
+        const int ofObjects = determineMotionBlurSamples(r->getSequenceData(), 0);
+        const int count = std::clamp(
+            paramList.isSet("frame_samples") ? frameSamples : std::max(frameSamples, ofObjects), 1, 1 << 24);
         for (int i = 0; i < count; i++) {
             const double time =
                 count == 1 ? now.t

@@ -123,6 +123,29 @@ TEST_F(ViewTest, MovesPointsWithTheCamera) {
     }
 }
 
+// Many films tell their start alone. Objects are asked for their places at nine moments, and so is the
+// camera, unless it has a number of its own.
+TEST_F(ViewTest, MovesLateInAFilmAsFinelyAsObjects) {
+    setup = [](KeloSequenceData& s) {
+        s.animStart = 12;
+        s.motionBlur.geom_samples = 9;
+    };
+    time = start = 12;
+    end = 13;
+    for (const auto& [params, count] : {std::pair("", 9), {R"("frame_samples": 3, )", 3}}) {
+        load(params +
+             (R"("transform": {"keys": [[12, )" + placedAt(0, 0, 9) + "], [13, " + placedAt(8, 0, 9)) +
+             "]]}");
+        begin();
+        const double p[3] = {1, 2, 3};
+        double moved[3];
+        render->sequence.cameraSampler->transformPointToTime(moved, p, 0.5);
+        EXPECT_THAT(moved, ElementsAre(testing::DoubleNear(5, 1e-5), 2, 3)) << count;
+        auto* poses = queryInterface<RTCamDataInterface>(render->sequence.cameraSampler->getPlugin());
+        EXPECT_EQ(poses->getNumTransforms(), count);
+    }
+}
+
 // The camera is then where it stands at the frame's own time, like objects with one sample.
 TEST_F(ViewTest, StandsStillWithASingleSample) {
     time = 0.5;
