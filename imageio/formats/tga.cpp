@@ -121,8 +121,7 @@ void writeRuns(FileWriter& file, const uint8_t* row, int pixelBytes, int count) 
 // fillRow(y, row) with pixels of blue, green, red and, where there are four bytes, alpha
 template<class FillRow>
 void writeTGA(const char* fileName, int imageType, int width, int height, int pixelBytes, FillRow&& fillRow) {
-    if ((imageType & ~inRunLengths) != inColour || width > 0xFFFF || height > 0xFFFF)
-        throw ImgErrorCode::unsupported;
+    if (width > 0xFFFF || height > 0xFFFF) throw ImgErrorCode::unsupported;
     FileWriter file(fileName);
     const uint8_t start[12] = {0, 0, uint8_t(imageType)};
     file.write(start, sizeof start);
@@ -177,14 +176,15 @@ ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
 ErrorCode SaveTGAFile(const char* fileName, PixelBufferInterface* pixels, int colorChannel,
                       int alphaChannel) {
     return catchImgErrors([&] {
+        constexpr int packed = inColour | inRunLengths;
+        const int imageType = imageWriterSettings.tgaImageType == packed ? packed : inColour;
         int width = pixels->getWidth(), pixelBytes = alphaChannel >= 0 ? 4 : 3;
-        writeTGA(fileName, imageWriterSettings.tgaImageType, width, pixels->getHeight(), pixelBytes,
-                 [&](int y, uint8_t* row) {
-                     if (pixelBytes == 4)
-                         readStraightRow(pixels, colorChannel, alphaChannel, y, 8, true, row);
-                     else
-                         readPixelRow(pixels, colorChannel, -1, y, pixelRGB8, true, row, size_t(width) * 3);
-                 });
+        writeTGA(fileName, imageType, width, pixels->getHeight(), pixelBytes, [&](int y, uint8_t* row) {
+            if (pixelBytes == 4)
+                readStraightRow(pixels, colorChannel, alphaChannel, y, 8, true, row);
+            else
+                readPixelRow(pixels, colorChannel, -1, y, pixelRGB8, true, row, size_t(width) * 3);
+        });
     });
 }
 

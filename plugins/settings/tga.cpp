@@ -8,7 +8,8 @@ struct SettingsTGA : FormatSettings<TgaSettingsInterface> {
     using FormatSettings::FormatSettings;
 
     void describe(SettingsTable table) {
-        table.add("compression", compression, 2, "Compression type for TGA output");
+        table.add("compression", compression, 2,
+                  "Compression type for TGA output (10 - run-length; all others - none)");
     }
 
     void write(TgaSettingsInterface& format) override { format.setImageType(compression); }

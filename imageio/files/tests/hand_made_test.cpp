@@ -317,8 +317,13 @@ TEST_F(HandMadeFiles, WritersPackRows) {
         Bytes bytes = readBytes(path(c.name));
         EXPECT_EQ(Bytes(bytes.end() - std::ptrdiff_t(c.end.size()), bytes.end()), c.end) << c.name;
     }
-    imageWriterSettings.tgaImageType = 3;
-    EXPECT_EQ(SaveImageFile(path("b.tga").c_str(), &pair, 0, -1, -1).getErrorCode(), 5);
+    for (const int unpacked : {0, 1, 2, 3}) {
+        imageWriterSettings.tgaImageType = unpacked;
+        ASSERT_EQ(SaveImageFile(path("b.tga").c_str(), &pair, 0, -1, -1).getErrorCode(), 0) << unpacked;
+        Bytes bytes = readBytes(path("b.tga"));
+        EXPECT_EQ(bytes[2], 2) << unpacked;
+        EXPECT_EQ(Bytes(bytes.end() - 12, bytes.end()), Bytes({0, 0, 255, 0, 0, 255, 0, 0, 128, 0, 0, 192}));
+    }
     imageWriterSettings = {};
     EXPECT_EQ(readBytes(path("a.hdr")).size(), 64u);
 }
