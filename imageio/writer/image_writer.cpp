@@ -22,8 +22,9 @@ public:
     PluginBase* getPlugin() override { return &writer; }
 
 protected:
-    ImageWriterSettings& tell() {
-        imageWriterSettings.teller = &writer;
+    // The settings to change: they end with the last writer that changed any.
+    ImageWriterSettings& takeOver() {
+        imageWriterSettings.owner = &writer;
         return imageWriterSettings;
     }
 
@@ -34,10 +35,13 @@ private:
 // clang-format off
 struct ExrSettings final : Part<ExrSettingsInterface> {
     using Part::Part;
-    void setCompression(int value) override { tell().exrCompression = value; }
-    void setBits(int value) override { tell().exrBits = value; }
-    void setAttributes(const CharString& text) override { tell().exrAttributes = text; }
-    void setCamera(const ExrCameraBlock& camera) override { tell().exrCamera = camera; }
+    void setCompression(int value) override { takeOver().exrCompression = value; }
+    void setBits(int value) override { takeOver().exrBits = value; }
+    void setAttributes(const CharString& text) override {
+        const std::lock_guard lock(exrAttributesLock);
+        takeOver().exrAttributes = text;
+    }
+    void setCamera(const ExrCameraBlock& camera) override { takeOver().exrCamera = camera; }
     int getCompression() override { return imageWriterSettings.exrCompression; }
     int getBits() override { return imageWriterSettings.exrBits; }
     const CharString& getAttributes() override { return imageWriterSettings.exrAttributes; }
@@ -46,35 +50,35 @@ struct ExrSettings final : Part<ExrSettingsInterface> {
 
 struct PngSettings final : Part<PngSettingsInterface> {
     using Part::Part;
-    void setCompression(int value) override { tell().pngCompression = value; }
-    void setBits(int value) override { tell().pngBits = value; }
+    void setCompression(int value) override { takeOver().pngCompression = value; }
+    void setBits(int value) override { takeOver().pngBits = value; }
     int getCompression() override { return imageWriterSettings.pngCompression; }
     int getBits() override { return imageWriterSettings.pngBits; }
 };
 
 struct JpegSettings final : Part<JpegSettingsInterface> {
     using Part::Part;
-    void setQuality(int value) override { tell().jpegQuality = value; }
+    void setQuality(int value) override { takeOver().jpegQuality = value; }
     int getQuality() override { return imageWriterSettings.jpegQuality; }
 };
 
 struct TiffSettings final : Part<TiffSettingsInterface> {
     using Part::Part;
-    void setBits(int value) override { tell().tiffBits = value; }
+    void setBits(int value) override { takeOver().tiffBits = value; }
     int getBits() override { return imageWriterSettings.tiffBits; }
-    void setInterleaved(int value) override { tell().tiffInterleaved = value; }
+    void setInterleaved(int value) override { takeOver().tiffInterleaved = value; }
     int getInterleaved() override { return imageWriterSettings.tiffInterleaved; }
 };
 
 struct SgiSettings final : Part<SgiSettingsInterface> {
     using Part::Part;
-    void setBits(int value) override { tell().sgiBits = value; }
+    void setBits(int value) override { takeOver().sgiBits = value; }
     int getBits() override { return imageWriterSettings.sgiBits; }
 };
 
 struct TgaSettings final : Part<TgaSettingsInterface> {
     using Part::Part;
-    void setImageType(int value) override { tell().tgaImageType = value; }
+    void setImageType(int value) override { takeOver().tgaImageType = value; }
 };
 
 struct RawSettings final : Part<RawImageSettingsInterface> {
@@ -180,7 +184,8 @@ private:
 class DefaultImageWriter final : public PluginBase {
 public:
     ~DefaultImageWriter() {
-        if (imageWriterSettings.teller == this) imageWriterSettings = {};
+        const std::lock_guard lock(exrAttributesLock);
+        if (imageWriterSettings.owner == this) imageWriterSettings = {};
     }
     PluginInterface* newInterface(InterfaceID id) override {
         PluginInterface* const parts[] = {&writer, &exr, &names, &png, &jpeg, &tiff, &sgi, &raw, &tga};

@@ -50,7 +50,7 @@ ErrorCode saveEXRRender(const char* fileName, RawImageSettingsInterface& setting
         file.setCompression(imageWriterSettings.exrCompression);
         file.setCropToAlpha(cropToAlpha);
         file.Create(fileName);
-        writeRender(file, imageWriterSettings.exrBits, settings, imageWriterSettings.exrAttributes.c_str());
+        writeRender(file, imageWriterSettings.exrBits, settings, getExrAttributes().c_str());
     });
 }
 

@@ -17,7 +17,7 @@
 static Imf::Header makeHeader(int width, int height) {
     Imf::Header header(width, height, 1, Imath::V2f(0, 0), 1, Imf::INCREASING_Y,
                        exrCompression(imageWriterSettings.exrCompression, Imf::ZIP_COMPRESSION));
-    const ErrorCode error = setEXRExtraAttributes(header, imageWriterSettings.exrAttributes.c_str());
+    const ErrorCode error = setEXRExtraAttributes(header, getExrAttributes().c_str());
     if (error.error()) {
         char text[512];
         error.getErrorString(text, sizeof text);

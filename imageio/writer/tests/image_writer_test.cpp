@@ -8,6 +8,7 @@
 #include <csignal>
 #include <set>
 #include <sys/resource.h>
+#include <thread>
 
 using namespace KUtils;
 using testing::UnorderedElementsAre;
@@ -198,6 +199,16 @@ TEST_F(ImageWriter, KeepsOldImageUntilNewOneIsWhole) {
     }
     for (const std::string& name : listFiles())
         EXPECT_TRUE(name.starts_with("image.")) << name << " was left behind";
+}
+
+TEST_F(ImageWriter, WritesWhileAnotherRenderSetsItsAttributes) {
+    std::jthread other([this](const std::stop_token& stop) {
+        while (!stop.stop_requested())
+            settings<ExrSettingsInterface>()->setAttributes(
+                "comment=longer than any text that needs no memory");
+    });
+    for (int i = 0; i < 100; i++)
+        ASSERT_FALSE(writer->save(path("a.exr").c_str(), -1, &image, writerNoSeparateAlpha, 0).error());
 }
 
 TEST_F(ImageWriter, SharesWhatTheUserChose) {
