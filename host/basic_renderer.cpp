@@ -7,6 +7,8 @@
 #include "sdk/files/paths.h"
 #include "sdk/text/wide_text.h"
 
+#include <kelo/file_number.h>
+
 #include <filesystem>
 #include <ranges>
 
@@ -319,8 +321,8 @@ bool BasicKeloRenderer::frameRendered(int frame) {
     const bool isNumbered = output.numFrames > 1 || output.flags & writerFrameNumber;
     if (framesFile.empty() || hasOwnFile || !isNumbered) return true;
     const size_t name = framesFile.rfind('/') + 1;
-    const std::string numbered =
-        insertFrameNumber(framesFile.substr(name), std::max(output.framePadding, 1), frame, true);
+    const std::string numbered = insertFrameNumber(framesFile.substr(name), std::max(output.framePadding, 1),
+                                                   getFileNumber(output, frame), true);
     if (!save_kfb_image((framesFile.substr(0, name) + numbered).c_str())) return false;
     savedFrames++;
     return true;

@@ -5,22 +5,16 @@
 #include "imageio/files/image_files.h"
 #include "sdk/progress/abort.h"
 
+#include <kelo/file_number.h>
 #include <kelo/pixels.h>
 
 #include <cerrno>
-#include <climits>
 #include <cstring>
 #include <string>
 
 namespace KUtils {
 
 namespace {
-
-int getFileNumber(const SequenceDataOutputOptions& output, int frame) {
-    if (!output.renumberOn) return frame;
-    const float number = output.renumberStart + (frame - output.renumberFirstFrame) * output.renumberStep;
-    return int(std::clamp<double>(std::floor(number + 0.5f), INT_MIN, INT_MAX));
-}
 
 // Describes the image to a writer of files that hold all render channels: it takes everything from here, and
 // nothing from the pixel buffer.

@@ -165,6 +165,7 @@ class ScriptTest(unittest.TestCase):
                     for i, name in enumerate(["Mask 1", "Mask-1", "Тень", "Тень"])]
         for plugins, view, files in [
             ([], {"frames": [[0, 2]]}, ["a.0000.png", "a.0001.png", "a.0002.png"]),
+            ([], {"frames": [[0, 1]], "anim_renumber_on": True, "anim_renumber_start": 10.0}, ["a.0010.png", "a.0011.png"]),
             ([], {"frames": [[137, 137]], "img_file_needFrameNumber": True}, ["a.0137.png"]),
             ([], {"frames": [3, 5], "img_file": "f.png", "anim_frame_padding": 0}, ["a.png", "f.3.png", "f.5.png"]),
             (channels, {"img_file": "f.png"},
