@@ -11,7 +11,8 @@ struct SettingsDefaultDisplacement : SettingsPlugin {
         using Displacement = KeloParams::DefaultDisplacementParams;
         table.add("override_on", &Displacement::override_on, true,
                   "true to give the values below to all materials with displacement");
-        table.add("edgeLength", &Displacement::edgeLength, 4.0f, "Max. height");
+        table.add("edgeLength", &Displacement::edgeLength, 4.0f,
+                  "The length of the edges that surfaces are divided down to");
         table.add("viewDependent", &Displacement::viewDependent, true,
                   "true if edgeLength is in pixels, false if it is in scene units");
         table.add("maxSubdivs", &Displacement::maxSubdivs, IntDefault(256, mostSubdivs),

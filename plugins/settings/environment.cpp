@@ -15,24 +15,26 @@ struct SettingsEnvironment : SettingsPlugin {
     using SettingsPlugin::SettingsPlugin;
 
     void describe(SettingsTable table) {
-        table.add("bg_color", bg_color, Color(0), "Environment color");
+        table.add("bg_color", bg_color, Color(0),
+                  "Environment color; what is not given for GI, reflections and refractions is as for the "
+                  "environment");
         table.add("bg_tex", bg_tex, noDefault, "Environment map");
-        table.add("bg_tex_mult", bg_tex_mult, 1.0f, "Environment map multiplier");
+        table.add("bg_tex_mult", bg_tex_mult, 1.0f, "Multiplies the environment color and map");
         table.add("gi_color", gi_color, Color(0), "GI (skylight) color");
         table.add("gi_tex", gi_tex, noDefault, "GI (skylight) map");
-        table.add("gi_tex_mult", gi_tex_mult, 1.0f, "GI (skylight) map multiplier");
+        table.add("gi_tex_mult", gi_tex_mult, 1.0f, "Multiplies the GI color and map");
         table.add("reflect_color", reflect_color, Color(0), "Reflection color");
         table.add("reflect_tex", reflect_tex, noDefault, "Reflection map");
-        table.add("reflect_tex_mult", reflect_tex_mult, 1.0f, "Reflection map multiplier");
+        table.add("reflect_tex_mult", reflect_tex_mult, 1.0f, "Multiplies the reflection color and map");
         table.add("refract_color", refract_color, Color(0), "Refraction color");
         table.add("refract_tex", refract_tex, noDefault, "Refraction map");
-        table.add("refract_tex_mult", refract_tex_mult, 1.0f, "Refraction map multiplier");
+        table.add("refract_tex_mult", refract_tex_mult, 1.0f, "Multiplies the refraction color and map");
         table.addUnbound<KeloPluginList>("environment_volume", VolumetricInterface::ID,
                                          "A list of environment volumes for the scene");
         table.add("num_environment_objects", num_environment_objects, 0,
                   "Used for implementing image planes");
         table.add("global_light_level", &FrameFields::globalLightLevel, Color(1),
-                  "A global light level multiplier for all lights");
+                  "Multiplies the light of all lights but MayaLightDirect and LightAmbientMax");
         table.add("use_bg", use_bg, true, "Whether to set the background color/map");
         table.add("use_gi", use_gi, true, "Whether to set the GI color/map");
         table.add("use_reflect", use_reflect, true, "Whether to set the reflect color/map");
