@@ -278,6 +278,8 @@ SCENES = {
         "LightSphere", at=(0, 1.5, 0.75), radius=0.4, intensity=8, invisible=True, subdivs=1)),
     "frosted glass with a pale shadow before a lamp": lambda s: (
         glass(s, refract_glossiness=0.6, refract_affect_shadows=True), s.light("LightOmni", at=(0, 1.5, 0.75), intensity=8)),
+    "thin glass at a slant": lambda s: (s["/sky"].update(reflect_color=WHITE, refract_color=BLACK), s.floor(s.standard(
+        diffuse=BLACK, refract=WHITE, reflect=WHITE, fresnel=True, refract_ior=1, fresnel_ior_lock=False, fresnel_ior=1.5))),
     "coloured glass": lambda s: (glass(s, fog_color=[0.9, 0.5, 0.3]), s.ball(s.matte(), sphere(0.4, 8))),
     "coloured glass in a sheet": lambda s: s.ball(s.new("Mtl2Sided", **dict.fromkeys(
         ("front", "back"), s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3], fog_mult=0.02)))),

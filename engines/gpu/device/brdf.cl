@@ -125,6 +125,15 @@ int isWithinDepth(Scene scene, const RayState* rayState, int own) {
     return most < 0 || RAY_STATE_DEPTH < most;
 }
 
+// How much a body reflects that bends light by `ior`, whichever way the ray goes on here: straight, where the
+// material is thin glass or half transparent.
+float getReflectedShare(const Layer* layer, float4 normal, float ior) {
+    if (ior == layer->relativeIor) return getFresnel(layer->view, normal, layer->refracted, ior);
+    const float4 outside = layer->isBehind ? -layer->refracted : layer->view;
+    int isTotal;
+    return getFresnel(outside, normal, getRefractDir(outside, normal, ior, &isTotal), ior);
+}
+
 // Finds where the ray would go on inside, and from that how much the surface reflects at this angle.
 void setReflectivity(Scene scene, Layer* layer, const RayState* rayState, float outerIor) {
     Material material = layer->material;
@@ -149,7 +158,7 @@ void setReflectivity(Scene scene, Layer* layer, const RayState* rayState, float 
     } else if (layer->isBehind && !(material->flags & mtlReflectsOnBack)) {
         layer->reflection = ZERO;
     } else if (material->flags & mtlFresnel) {
-        layer->reflection *= getFresnel(view, normal, layer->refracted, material->reflectionIor / outerIor);
+        layer->reflection *= getReflectedShare(layer, normal, material->reflectionIor / outerIor);
     }
     if (!bends) {
         layer->refracted = view;

@@ -156,7 +156,13 @@ if (internalReflection_$id) {
 } else {
   if (backSide_$id && $onBack==0) fresnelCoeff_$id=0.0f;
   else if ($fresnel) {
-    fresnelCoeff_$id=getFresnel(viewDir, normal_$id, refractDir_$id, fresnelIOR_$id);
+    float4 outside=viewDir, inside=refractDir_$id;
+    if (fresnelIOR_$id!=ior_$id) {
+      int isTotal;
+      if (backSide_$id) outside=-refractDir_$id;
+      inside=getRefractDir(outside, normal_$id, fresnelIOR_$id, &isTotal);
+    }
+    fresnelCoeff_$id=getFresnel(outside, normal_$id, inside, fresnelIOR_$id);
   }
 }
 reflectionColor_$id*=fresnelCoeff_$id;
