@@ -118,11 +118,11 @@ float4 getLinearColor(const Hit* hit, Material material, int slot, float opacity
     return clamp(color, 0.0f, fades ? 0.95f : 1.0f); // so that light dies out between white walls
 }
 
-// Whether the path may follow a reflection or refraction of the layer. own: the layer's limit of depth, or
-// -1. A limit of the settings comes before it.
+// Whether the path may follow a reflection or refraction of the layer. own: the layer's limit of depth; -1: it
+// has none.
 int isWithinDepth(Scene scene, const RayState* rayState, int own) {
-    const int most = scene->camera->layerDepth >= 0 ? scene->camera->layerDepth : own;
-    return most < 0 || RAY_STATE_DEPTH < most;
+    __global const CameraBlock* camera = scene->camera;
+    return RAY_STATE_DEPTH < (own < 0 || camera->switches & ownDepthsAreOff ? camera->layerDepth : own);
 }
 
 // How much a body reflects that bends light by `ior`, whichever way the ray goes on here: straight, where the

@@ -29,6 +29,7 @@ enum RenderSwitches {
     shadowsAreOff = 4,
     glossIsOff = 8,       // rough layers are smooth
     backFacesAreOff = 16, // the camera and shadow rays look through them
+    ownDepthsAreOff = 32, // all layers have the depth of the settings
 };
 
 typedef struct {
@@ -58,7 +59,7 @@ typedef struct {
     float giMultiplier[2]; // of the first diffuse bounce and of all later ones
     int giFindsLights[2];  // of the same; 0: there light samples bring all direct light
     int switches;
-    int layerDepth; // the settings' limit for all layers; -1: each has its own
+    int layerDepth; // of layers without a depth of their own
     float workflowGamma;
     float three; // this and the next always hold what their names say, and no kernel reads them
     int two;

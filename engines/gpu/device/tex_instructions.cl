@@ -91,7 +91,7 @@ typedef struct {
     TextureSlot slots[materialSlots];
     float reflectionIor, refractionIor;
     int flags, brdfType, glossyAsDiffuse;
-    int reflectionDepth, refractionDepth; // -1: as deep as the render goes
+    int reflectionDepth, refractionDepth; // -1: that of the settings
     float fogExtinction[3]; // exp(-extinction * length) of the light passes
     int layerKind;
     int nextLayer; // its sibling, counted from the material's first record; -1: none

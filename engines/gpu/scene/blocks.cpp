@@ -96,8 +96,9 @@ void tellOfSwitches(const KeloSequenceData& sequence, const KeloFrameData& frame
     const auto& options = sequence.options;
     block.switches = !options.light_doLights * lightsAreOff | (options.light_onlyGI != 0) * lightsAreUnseen |
                      !options.light_doShadows * shadowsAreOff | !options.mtl_glossy * glossIsOff |
-                     (options.geom_backfaceCull != 0) * backFacesAreOff;
-    block.layerDepth = options.mtl_limitDepth ? options.mtl_maxDepth : -1;
+                     (options.geom_backfaceCull != 0) * backFacesAreOff |
+                     (options.mtl_limitDepth != 0) * ownDepthsAreOff;
+    block.layerDepth = options.mtl_maxDepth;
     std::copy_n(&frame.globalLightLevel.r, 3, block.lightLevel);
 }
 
