@@ -117,6 +117,14 @@ def closed_box(stage):
     stage.expected = [0.4 * 1.875] * 3
 
 
+def under_glass(shape):
+    """A shining floor that glass lies on, without a gap; turned, so that rounding would decide which is in front."""
+    def build(stage):
+        furnace(lambda s: s.standard(diffuse=BLACK, self_illumination=RED), RED)(stage)
+        stage.ball(stage.standard(diffuse=BLACK, refract=WHITE), shape, transform=place(turn=20))
+    return build
+
+
 def window(portal):
     def build(stage):
         stage["/sky"]["bg_color"] = [2, 2, 2]
@@ -255,6 +263,8 @@ SCENES = {
     "mirror furnace": furnace(lambda s: s.standard(diffuse=BLACK, reflect=RED), RED),
     "filtered furnace": furnace(lambda s: s.single(s.new("BRDFDiffuse", color=WHITE), filter=RED), RED),
     "closed box": closed_box,
+    "under a block of glass": under_glass(box(6, 6, 0.5)),
+    "under a sheet of glass": under_glass(quad((-3, -3, 0), (6, 0, 0), (0, 6, 0))),
 
     # materials
     "rough diffuse": lambda s: s.ball(s.matte(RED, roughness=0.7)),

@@ -43,7 +43,10 @@ typedef struct {
     float4 result;                      // the light that the path has found, and alpha
     float rayHit_bary_v, rayHit_bary_u; // the weights of corner 1 and corner 2
     float mint, maxt, hitDistance;
-    float lift; // how far from the hit a ray must start to be clear of it
+    float lift;        // how far from the hit a ray must start to be clear of it
+    float passedUntil; // up to this distance, the ray leaves out the object whose surface it has left
+    int touches;       // the hit lies right where the ray has left another surface
+    int isInside;      // the ray is in a refracting object
     float screenU, screenV;
     int flags;
     int surfaces; // how many the path has met
@@ -64,9 +67,17 @@ typedef struct {
 
 int checkRayFlag(const RayState* rayState, int flags) { return RAY_STATE_GET_FLAG(flags) != 0; }
 
-float4 leaveSurface(const RayState* rayState, float4 dir) {
+// Starts a ray at the hit. One that goes on behind the surface starts a little before it, for what touches
+// it, as a table under a glass. Of two surfaces that touch, a ray from the second starts behind both, or
+// comes back through the first.
+void leaveSurface(RayState* rayState, float4 dir) {
     const float4 normal = rayState->rayHitGeomNormal;
-    return rayState->rayHitPoint + normal * (dot(dir, normal) < 0.0f ? -rayState->lift : rayState->lift);
+    const float slope = dot(dir, normal);
+    const int comesBack = slope * dot(rayState->rayViewDir, normal) < 0.0f;
+    const int startsBefore = comesBack == rayState->touches;
+    const float height = (slope < 0.0f) == startsBefore ? rayState->lift : -rayState->lift;
+    rayState->rayOrigin = rayState->rayHitPoint + normal * height;
+    rayState->passedUntil = startsBefore ? 2.0f * rayState->lift / fmax(fabs(slope), 1e-3f) : 0.0f;
 }
 
 void makeSpawnedRay(RayState* rayState, int flags, float4 dir, float mint, float maxt) {
@@ -74,7 +85,7 @@ void makeSpawnedRay(RayState* rayState, int flags, float4 dir, float mint, float
     if (flags & RT_REFLECTION) lasting &= ~RT_PATH_REFRACTION; // what a mirror behind glass shows is a reflection
     rayState->flags = (rayState->flags & lasting) | flags;
     rayState->rayDir = unit(withAlpha(dir, 0.0f));
-    rayState->rayOrigin = leaveSurface(rayState, rayState->rayDir);
+    leaveSurface(rayState, rayState->rayDir);
     rayState->lastScatter = rayState->rayHitPoint;
     rayState->mint = mint;
     rayState->maxt = maxt;
@@ -82,7 +93,7 @@ void makeSpawnedRay(RayState* rayState, int flags, float4 dir, float mint, float
 
 // Lets the ray go on behind its hit, in the same direction.
 void goStraightOn(RayState* rayState) {
-    rayState->rayOrigin = leaveSurface(rayState, rayState->rayDir);
+    leaveSurface(rayState, rayState->rayDir);
     rayState->mint = 0.0f;
     rayState->maxt -= rayState->hitDistance;
 }

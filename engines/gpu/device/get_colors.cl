@@ -365,7 +365,7 @@ SHARED LightSample drawLightSample(Scene scene, const RayState* rayState, float 
 // the light lies.
 void makeShadowRay(RayState* rayState, const LightSample* sample) {
     rayState->rayDir = sample->shadowDir;
-    rayState->rayOrigin = leaveSurface(rayState, sample->shadowDir);
+    leaveSurface(rayState, sample->shadowDir);
     rayState->mint = fmax(sample->bias, 0.0f);
     rayState->maxt = sample->distance * 0.9999f - 2.0f * rayState->lift;
     RAY_STATE_SET_FLAG(RT_TRANSP_SHADOW);

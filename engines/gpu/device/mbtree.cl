@@ -19,6 +19,8 @@ typedef struct {
     __global const MovingTriangle* movingTriangles;
     __global const int* leafFaces;
     float4 low, high;
+    __global const int* faceNodes; // the node of each face; null: all are of one object
+    __global const NodeRecord* nodeRecords;
 } Tree;
 
 typedef struct {
@@ -26,6 +28,13 @@ typedef struct {
     float mint, maxt; // each hit shortens maxt
     TriangleId skip, hit;
     float weight1, weight2;
+    float passedUntil; // up to this distance, the object of `skip` is left out
+    int skipNode, hitNode;
+    // For a ray inside a refracting object: by how much maxt is larger than the distance of the hit, as that
+    // is inexact; and whether the ray would enter an object there.
+    int isInside;
+    float room;
+    int enters;
 } Query;
 
 Query makeQuery(float4 origin, float4 dir, float mint, float maxt, TriangleId skip) {
@@ -49,6 +58,25 @@ Triangle getTriangle(const Tree* tree, int face) {
     return moving;
 }
 
+// Whether a ray that is inside an object meets a triangle before its hit so far. Where objects touch there is
+// no air between them: the ray enters the next one before it leaves the first. scale: as in
+// intersectTriangle.
+int isMetFirst(const Tree* tree, int node, const Triangle* triangle, float t, float scale, Query* query) {
+    const float4 normal = cross(triangle->edge1, triangle->edge2);
+    const float4 reach = fabs(triangle->corner) + fabs(triangle->edge1) + fabs(triangle->edge2);
+    const float steepest = 10.0f / (length(normal) * length(query->dir)); // flatter rays get no more room
+    const float room = 2e-6f * dot(fabs(normal), reach) * fmin(fabs(scale), steepest);
+    const int isMirrored = tree->nodeRecords && tree->nodeRecords[node].mirrored;
+    const int enters = (scale > 0.0f) != isMirrored;
+    const float nearest = query->maxt - query->room;
+    const int isOther = tree->owner != query->hit.owner || node != query->hitNode;
+    const int touches = query->hit.owner != nothingHit && isOther && t > nearest - room;
+    if (touches && enters != query->enters ? query->enters : t >= nearest) return 0;
+    query->room = room;
+    query->enters = enters;
+    return 1;
+}
+
 // Triangles are taken a trace too large, so that no ray slips between neighbours.
 void intersectTriangle(const Tree* tree, int face, Query* query) {
     const float overlap = 2e-6f;
@@ -62,7 +90,11 @@ void intersectTriangle(const Tree* tree, int face, Query* query) {
     const float weight2 = dot(query->dir, q) * scale, t = dot(triangle.edge2, q) * scale;
     if (!(weight2 >= -overlap && weight1 + weight2 <= 1.0f + overlap && t > query->mint && t < query->maxt))
         return;
-    query->maxt = t;
+    const int node = tree->faceNodes ? tree->faceNodes[face] : 0;
+    if (t < query->passedUntil && tree->owner == query->skip.owner && node == query->skipNode) return;
+    if (query->isInside && !isMetFirst(tree, node, &triangle, t, scale, query)) return;
+    query->maxt = t + query->room;
+    query->hitNode = node;
     query->hit.owner = tree->owner;
     query->hit.triangle = face;
     query->weight1 = weight1;
@@ -140,9 +172,17 @@ SHARED void intersectTree(const Tree* tree, Query* query) {
 
 Tree getStaticTree(Scene scene) {
     __global const float* box = scene->render->box;
-    const Tree tree = {
-        staticSet,          0, scene->treeNodes, scene->triangles, 0, 0, scene->leafFaces, loadVector(box),
-        loadVector(box + 4)};
+    const Tree tree = {staticSet,
+                       0,
+                       scene->treeNodes,
+                       scene->triangles,
+                       0,
+                       0,
+                       scene->leafFaces,
+                       loadVector(box),
+                       loadVector(box + 4),
+                       scene->triangleNodes,
+                       scene->nodes};
     return tree;
 }
 
@@ -156,7 +196,9 @@ Tree getMotionTree(Scene scene) {
                        scene->movingTriangles,
                        scene->motionLeafFaces,
                        loadVector(box),
-                       loadVector(box + 4)};
+                       loadVector(box + 4),
+                       scene->movingTriangleNodes,
+                       scene->movingNodes};
     return tree;
 }
 

@@ -10,16 +10,31 @@ enum { mostMedia = 4 };
 typedef struct {
     float4 fog[mostMedia]; // its extinction
     float ior[mostMedia];
+    Material material[mostMedia];
     int top;
 } Media;
 
+// Returns the place of the object that a ray leaves. It is the last one, but where objects touch or overlap:
+// there the ray has entered the next one before.
+int findMedium(const Media* media, Material left) {
+    for (int i = media->top; i > 0; i--)
+        if (media->material[i] == left) return i;
+    return media->top;
+}
+
 void crossSurface(Media* media, const Layer* layer) {
     if (layer->leaves) {
+        for (int i = findMedium(media, layer->material); i < media->top; i++) {
+            media->fog[i] = media->fog[i + 1];
+            media->ior[i] = media->ior[i + 1];
+            media->material[i] = media->material[i + 1];
+        }
         media->top = max(media->top - 1, 0);
     } else {
         media->top = min(media->top + 1, mostMedia - 1);
         media->fog[media->top] = loadVector(layer->material->fogExtinction);
         media->ior[media->top] = layer->material->refractionIor;
+        media->material[media->top] = layer->material;
     }
 }
 
@@ -30,6 +45,7 @@ float4 passFog(float4 fog, float distance) {
 float4 traceShadow(const Hit* from, Texels lightTiles, const LightSample* light, float4 fog) {
     RayState shadow = *from->rayState;
     const Hit hit = {from->scene, from->tiles, &shadow};
+    shadow.isInside = 0;
     makeShadowRay(&shadow, light);
     float4 left = WHITE;
     for (int i = 0; i < hit.scene->render->mostPassedSurfaces && largest(left) > 0.0f; i++) {
@@ -201,11 +217,12 @@ int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* m
         goStraightOn(rayState);
         return 1;
     }
-    const int outside = rayState->backSide ? max(media->top - 1, 0) : media->top;
+    const int staysInside = rayState->backSide && findMedium(media, layer.material) != media->top;
+    const int outside = rayState->backSide && !staysInside ? max(media->top - 1, 0) : media->top;
     // A ray that leaves glass without having entered it has met the back of a single pane, which does not bend it.
     const int isPane = dot(layer.view, layer.geomNormal) > 0.0f && media->top == 0 && layer.material &&
                        layer.material->flags & mtlHasFacets;
-    readLayer(hit, &layer, isPane ? layer.material->refractionIor : media->ior[outside]);
+    readLayer(hit, &layer, isPane || staysInside ? layer.material->refractionIor : media->ior[outside]);
 
     const float2 choices = draw(scene, rayState, drawChoices);
     const LightSample light = drawLightSample(scene, rayState, choices.x);
@@ -230,10 +247,11 @@ void followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Tex
     float4 found = ZERO;
     for (int branch = 0, branches = 1; branch < branches; branch++) {
         if (!beginPath(scene, &path, sample)) return;
-        Media media = {{ZERO}, {1.0f}, 0};
+        Media media = {{ZERO}, {1.0f}, {0}, 0};
         const Indirect none = {ZERO, ZERO, branch};
         indirect = none;
         for (int goesOn = 1; goesOn && path.surfaces < mostSurfaces; path.surfaces++) {
+            path.isInside = media.top > 0;
             const int hasHit = traceRay(scene, &path);
             path.rayMultResult *= passFog(media.fog[media.top], path.hitDistance);
             if (hasHit) {

@@ -63,7 +63,6 @@ int describeStoredFace(Scene scene, RayState* rayState, Triangle* triangle) {
     const int moving = rayState->hit.owner == movingSet, index = rayState->hit.triangle;
     const Tree tree = moving ? getMotionTree(scene) : getStaticTree(scene);
     *triangle = getTriangle(&tree, index);
-    rayState->node = (moving ? scene->movingTriangleNodes : scene->triangleNodes)[index];
     __global const NodeRecord* node = getHitNode(scene, rayState);
     rayState->face = (moving ? scene->movingTriangleIds : scene->triangleIds)[index] - node->firstId;
     rayState->material = scene->triangleMaterials[index + (moving ? scene->render->triangleCount : 0)];
@@ -115,11 +114,16 @@ float4 getViewAxis(const RayState* rayState, float4 step) {
 SHARED int traceRay(Scene scene, RayState* rayState) {
     Query query =
         makeQuery(rayState->rayOrigin, rayState->rayDir, rayState->mint, rayState->maxt, rayState->hit);
+    query.passedUntil = rayState->passedUntil;
+    query.skipNode = rayState->node;
+    query.isInside = rayState->isInside;
     const float4 size = fabs(query.origin + query.dir);
     if (size.x + size.y + size.z < UNLIMITED)
         intersectScene(scene, &query); // a ray with NaN or infinity would visit every leaf
     rayState->hit = query.hit;
-    rayState->hitDistance = query.maxt;
+    rayState->node = query.hitNode;
+    rayState->hitDistance = query.maxt - query.room;
+    rayState->touches = rayState->hitDistance < rayState->passedUntil;
     rayState->rayViewDir = rayState->rayDir;
     if (query.hit.owner == nothingHit) return 0;
 

@@ -16,8 +16,9 @@ typedef struct {
     float4 lightOnItsWay; // what the sample adds to the path, if its shadow ray arrives
     // The path's own ray, kept here while its shadow ray is traced.
     float4 origin, dir, dPdx, dPdy;
-    float mint, maxt;
+    float mint, maxt, passedUntil;
     TriangleId hit;
+    int node;
     int stage, passedSurfaces;
 } Path;
 typedef union {
@@ -166,7 +167,9 @@ void beginShadow(__global Path* path, RayState* ray) {
     path->dPdy = ray->dPdy;
     path->mint = ray->mint;
     path->maxt = ray->maxt;
+    path->passedUntil = ray->passedUntil;
     path->hit = ray->hit;
+    path->node = ray->node;
     path->passedSurfaces = 0;
     const LightSample light = path->light;
     makeShadowRay(ray, &light);
@@ -186,7 +189,9 @@ void endShadow(__global Path* path, RayState* ray) {
     ray->dPdy = path->dPdy;
     ray->mint = path->mint;
     ray->maxt = path->maxt;
+    ray->passedUntil = path->passedUntil;
     ray->hit = path->hit;
+    ray->node = path->node;
     ray->flags &= ~RT_TRANSP_SHADOW;
 }
 

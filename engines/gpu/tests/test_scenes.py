@@ -27,7 +27,8 @@ WITHOUT_FORM = {
 TYPES_WITH_CODE = {"MtlSingleBRDF", "MtlMulti", "MtlMaterialID", "BRDFDiffuse", "BRDFKeloMtl", "TexBitmap", "TexChecker",
                    "TexNoiseMax", "TexFalloff", "TexInvert"}
 LOST_IN_CODE = {
-    "closed box", "self-illumination", "half opaque", "frosted glass", "frosted glass before an invisible lamp",
+    "closed box", "under a block of glass", "under a sheet of glass",
+    "self-illumination", "half opaque", "frosted glass", "frosted glass before an invisible lamp",
     "frosted glass with a pale shadow before a lamp",
     "coloured glass", "one side, from behind", "thin glass in metres", "glass in glass", "pale shadow of foggy glass",
     "lamp without highlights", "large lamp in metal without traced reflections", "half opaque with fog",
