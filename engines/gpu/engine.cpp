@@ -24,7 +24,7 @@ void RTOpenCL_impl::announce(int engineMode) const {
 // A device that cannot be set up leaves the work to the others.
 void RTOpenCL_impl::openDevices() {
     devices.clear();
-    bitmaps = lightBitmaps = {};
+    bitmaps = lightBitmaps = Bitmaps();
     std::vector<std::unique_ptr<Device>> opened = backend.openDevices(*mode, log);
     for (size_t i = 0; i < opened.size(); i++) {
         try {
@@ -90,7 +90,7 @@ void RTOpenCL_impl::releaseScene() {
 
 void RTOpenCL_impl::endRender() {
     for (const auto& device : devices) device->releaseImages();
-    bitmaps = lightBitmaps = {};
+    bitmaps = lightBitmaps = Bitmaps();
     isTaken = false;
 }
 
