@@ -50,9 +50,11 @@ private:
         float& spread = renderer.getState()->rayBalance.spread[size_t(thread)];
         Color colors[2];
         Look out;
+        // Very small images have fewer pixels than there are looks: each look at a pixel takes other samples.
+        const auto turn = uint32_t(index / (int64_t(frame.bmp_width) * frame.bmp_height));
         for (uint32_t i : {0, 1}) {
             spread = 0;
-            colors[i] = trace(column, row, i, thread);
+            colors[i] = trace(column, row, 2 * turn + i, thread);
             out.ofRays += spread / 2;
         }
         out.brightness = (colors[0] + colors[1]).intensity() / 2;
