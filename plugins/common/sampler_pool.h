@@ -58,13 +58,15 @@ private:
 
     // Of the calling thread.
     static Stock& getStock() {
-        static thread_local struct {
+        struct Own {
             Stock* stock = nullptr;
             unsigned round = 0;
-        } own;
+        };
+        static thread_local Own kept;
+        Own own = kept; // read as a whole: each access looks for the thread's data anew
         if (own.round != round.load(std::memory_order_relaxed)) {
             std::lock_guard lock(mutex);
-            own = {stocks = new Stock(stocks), round};
+            kept = own = {stocks = new Stock(stocks), round};
         }
         return *own.stock;
     }
