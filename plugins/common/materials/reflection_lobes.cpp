@@ -14,6 +14,7 @@ Vector mirrored(const Vector& v, const Vector& axis) { return v - axis * (2 * do
 double cosinePower(const Vector& unit, double exponent) {
     if (unit.z < 1e-6f) return 0;
     const double sine2 = double(unit.x) * unit.x + double(unit.y) * unit.y;
+    if (exponent * sine2 > 100) return 0; // less than e^-50, as in most directions that lamps stand in
     return std::exp(0.5 * exponent * std::log1p(-std::min(sine2, 1 - 1e-12)));
 }
 
