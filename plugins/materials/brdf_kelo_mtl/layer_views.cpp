@@ -125,6 +125,7 @@ DRR_BRDF::DRR_BRDF() = default;
 DRR_BRDF::~DRR_BRDF() = default;
 
 BRDFSampler* DRR_BRDF::getSubBRDF(int i, float& weight) {
+    weigh();
     weight = 0;
     if (!views) views = std::make_unique<LayerViews>(*this);
     BRDFSampler* const layers[] = {&views->reflection, &views->refraction, &views->diffuse};

@@ -33,13 +33,6 @@ void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const Kelo
     if (point->roughness != 0) ctx.surfaceFlags |= surfaceRough;
 }
 
-BRDFSampler* DRR_BRDF::getBRDF(int asked) {
-    if (asked != side) return nullptr;
-    const bool needsNoWeights = context->rayFlags & (rayShadow | rayAskTransparency);
-    if (!needsNoWeights && !std::exchange(isWeighed, true)) computeWeights(*context);
-    return this;
-}
-
 // Null where no light gets in. Rays that pass such a point have gone through another layer, or a thin sheet.
 KeloVolume* DRR_BRDF::getVolume(KeloContext&) {
     const bool isOpen = !point->refract.isBlack() || !point->transparency.isBlack() || material->translucency;
@@ -238,6 +231,7 @@ float DRR_BRDF::evalRefractedLight(const KeloContext& ctx, const Vector& L, floa
 Color DRR_BRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& unshadowed, float lightPdf,
                      int flags) {
     Color answer;
+    weigh();
     if (flags & evalDiffuseLight) answer += diffuseWeight * evalDiffuse(L, lightPdf);
     if (!point->matt && flags & evalSpecularLight && !(ctx.rayFlags & rayNoSpecular)) {
         answer += reflectWeight * evalHilight(ctx, L, lightPdf);
@@ -250,12 +244,14 @@ Color DRR_BRDF::eval(KeloContext& ctx, const Vector& L, Color& light, Color& uns
 }
 
 Color DRR_BRDF::getDiffuseColor(Color& light) {
+    weigh();
     const Color answer = diffuseWeight * light;
     light *= point->transparency;
     return answer;
 }
 
 Color DRR_BRDF::getLightMult(Color& light) {
+    weigh();
     Color answer = diffuseWeight;
     if (point->hilightGlossiness < 0.999999f) answer += reflectWeight;
     if (point->refractGlossiness < 0.999999f) answer += refractWeight;
@@ -288,12 +284,15 @@ Color DRR_BRDF::getTransparency(KeloContext& ctx) {
 bool DRR_BRDF::drawsRay() {
     const bool fades =
         material->dimDistanceOn || material->reflectMap.on || !material->reflectExitColor.isBlack();
+    if (point->refract.isBlack() && !fades) return !material->translucency;
+    weigh();
     return point->matt ||
            (refractWeight.isBlack() && !material->translucency && !(tracesReflection && fades));
 }
 
 // Each layer's chance follows its share of what they reflect.
 KeloContext* DRR_BRDF::drawRay(KeloContext& ctx) {
+    weigh();
     if (point->matt || !tracesReflectionFrom(ctx)) return ctx.newDiffuseRay(diffuseWeight);
     // Reflected rays may meet lamps, of whose diffuse light the lamps' own samples bring most: so more of
     // them are sent.
@@ -322,6 +321,7 @@ void write(Fragment& receiver, int channel, const Color& value) { receiver.setVa
 } // namespace
 
 void DRR_BRDF::traceForward(KeloContext& ctx, int doDiffuse) {
+    weigh();
     Fragment* receiver = ctx.result.fragment;
     Background behindReflection, behindRefraction;
     Color reflectAlpha;

@@ -19,7 +19,7 @@ public:
     void initPoint(KeloContext&, const KeloMtlFrame&, const KeloMtlPoint&, int flags); // BSDFFlags
     KeloMtlPoint ownPoint; // room for the point's values where the material varies over the surface
 
-    BRDFSampler* getBRDF(int side) override;
+    BRDFSampler* getBRDF(int asked) override { return asked == side ? this : nullptr; }
     KeloVolume* getVolume(KeloContext&) override;
 
     Color getDiffuseColor(Color& light) override;
@@ -43,6 +43,10 @@ private:
     static constexpr uint32_t reflectionSequence = 159729069, refractionSequence = 9999683,
                               dispersionSequence = 159994938;
 
+    // For whatever needs the layers' weights. Many rays pass half transparent surfaces without these.
+    void weigh() {
+        if (!std::exchange(isWeighed, true)) computeWeights(*context);
+    }
     void computeWeights(KeloContext&);
     void weighUpperLayers(KeloContext&, float most); // reflection and refraction
     void setReflectivity(KeloContext&);
@@ -98,7 +102,7 @@ private:
     Vector normal, geomNormal; // of that side
     bool backSide = false;     // the ray comes from behind the normals
 
-    // Set when getBRDF is first asked for that side:
+    // Set by weigh:
     bool isWeighed = false;
     Vector bendNormal;    // the normal, or that of the face where the smooth one looks away from the ray
     bool gathers = false; // diffuse rays are sent too, and may find the same lights
