@@ -37,7 +37,7 @@ public:
     void frameBeginHook(KeloRenderer*) override;
 
     int getLightKind() override { return lightKindPoint; }
-    double getUnitsNormalizer(double) override;
+    double getUnitsNormalizer(double) override { return std::numbers::pi * solidAngle; }
     std::optional<LightBounds> getBounds() override {
         return decay == 2 ? getPointBounds(cone.outer) : std::nullopt;
     }
@@ -63,6 +63,7 @@ private:
     // toLight has unit length and is in the light's own space.
     float getConeShare(const Vector& toLight) const;
     float getEdgeShare(float theta, float cosTheta) const;
+    double getSolidAngle() const;
     float getDoorShare(float across, float along, float firstDoor, float secondDoor) const;
     float getConeDensity() const { return std::min<float>(1 / (1 - cosHalfCone), unlimited); }
 
@@ -76,6 +77,7 @@ private:
     // Computed anew for each frame:
     float penumbra = 0, cosHalfCone = 1, tanHalfCone = 0;
     Edge cone, coneInCosines; // coneInCosines: negated cosines, which grow outwards like angles
+    double solidAngle = 0;    // of the beam, where its edge counts as far as light passes it
 };
 
 void SpotLight::describe(Parameters& table) {
@@ -119,6 +121,7 @@ void SpotLight::frameBeginHook(KeloRenderer*) {
     tanHalfCone = std::tan(coneAngle / 2);
     cone = Edge::at(coneAngle / 2, penumbra);
     coneInCosines = {-std::cos(cone.inner), -std::cos(cone.outer)};
+    solidAngle = getSolidAngle();
 }
 
 void SpotLight::getCone(Vector& apex, Vector& axis, float& angle) {
@@ -127,17 +130,17 @@ void SpotLight::getCone(Vector& apex, Vector& axis, float& angle) {
     angle = std::clamp(coneAngle + std::abs(penumbraAngle), 0.0f, pi);
 }
 
-// Lumens are all the light that passes the soft edge. The drop-off and the doors take some of it away.
-double SpotLight::getUnitsNormalizer(double) {
+// Neither the drop-off nor the doors count: they take away some of the light's lumens.
+double SpotLight::getSolidAngle() const {
     constexpr int rings = 1000; // around the axis
     const double width = std::min(cone.outer, pi) / double(rings);
-    double solidAngle = 0;
+    double sum = 0;
     for (int i = 0; i < rings; i++) {
         const double theta = (i + 0.5) * width;
         const float share = getEdgeShare(float(theta), float(std::cos(theta)));
-        solidAngle += share * 2 * std::numbers::pi * std::sin(theta) * width;
+        sum += share * 2 * std::numbers::pi * std::sin(theta) * width;
     }
-    return std::numbers::pi * solidAngle;
+    return sum;
 }
 
 // --- the beam
