@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <ranges>
 #include <strings.h>
 
 using namespace KUtils;
@@ -203,6 +204,16 @@ bool AdvancedPluginRenderer::isEnabledEngine(KeloPlugin* plugin) {
     return enabled && enabled->getBool(0, 0);
 }
 
+// The progressive engine: the host's, or one that a scene file has brought.
+KeloPlugin* AdvancedPluginRenderer::findEngine() {
+    KeloPlugin* found = nullptr;
+    for (KeloPlugin* plugin : getPlugins() | std::views::reverse) {
+        if (isEnabledEngine(plugin)) return plugin; // one of them may render while the other is off
+        if (!found && queryInterface<RTEngineInterface>(plugin)) found = plugin;
+    }
+    return found;
+}
+
 void AdvancedPluginRenderer::RenderThread::start(AdvancedPluginRenderer& renderer) {
     self = shared_from_this();
     SceneUse& use = *renderer.sceneUse;
@@ -325,19 +336,6 @@ int AdvancedPluginRenderer::commitChanges() {
     return rtUtils->commitChanges();
 }
 
-// The host's engine renders in place of one that a scene file has brought, and so with its settings.
-void AdvancedPluginRenderer::copyEngineSettings(KeloPlugin& engine) {
-    for (KeloPlugin* other : getPlugins()) {
-        if (other == &engine || !queryInterface<RTEngineInterface>(other)) continue;
-        for (int i = 0; KeloPluginParameter* parameter = other->paramList.getParam(i); i++)
-            if (auto* cloneable = queryInterface<KeloCloneableParamInterface>(parameter)) {
-                KeloPluginParameter* copy = cloneable->clone();
-                factory->insert(copy);
-                engine.setParameter(copy);
-            }
-    }
-}
-
 void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
     const auto edits = sceneUse->lockEdits();
     static DontExportInterface dontExport;
@@ -345,9 +343,15 @@ void AdvancedPluginRenderer::set_rt_engine_mode(int mode, bool flag) {
     rtEngineMode = mode;
     // The engine's own settings are no change of the scene.
     const Temporarily unlogged(rtUtils->commandQueue->logging, false);
+    KeloPlugin* const scenesOwn = findEngine();
     bool isNew = false;
     if (KeloPlugin* engine = rtUtils->newPlugin("/RTEngine", "RTEngine", isNew, false, false, false)) {
-        if (isNew) copyEngineSettings(*engine);
+        // The host's engine renders in place of the scene's own, and so with its settings. These are all
+        // numbers, read at time 0 like those of other engines.
+        if (isNew && scenesOwn)
+            for (int i = 0; KeloPluginParameter* setting = scenesOwn->paramList.getParam(i); i++)
+                engine->setParameter(
+                    factory->make<DefRealParam>(setting->getName(), setting->getDouble(0, 0)));
         if (!queryInterface<DontExportInterface>(engine)) engine->addInterface(&dontExport, 0);
         engine->setParameter(factory->make<DefIntParam>("separate_window", 0));
         engine->setParameter(factory->make<DefIntParam>("enabled", mode != 0));

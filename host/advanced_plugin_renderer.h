@@ -97,11 +97,11 @@ protected:
     virtual void hearSceneProblem(int level, const char* text) {} // of a scene file that is being read
 
     int renderFrames();
-    void copyEngineSettings(KUtils::KeloPlugin& engine);
     void logPluginsBut(const std::set<KUtils::KeloPlugin*>& known);
     bool isInteractive() const { return rtUtils && interactive; }
     // Without one that is on, a render takes no edits: buckets would be rendered while the scene changes.
     static bool isEnabledEngine(KUtils::KeloPlugin*);
+    KUtils::KeloPlugin* findEngine();
 
     std::unique_ptr<KUtils::KeloScene> scene;
     KUtils::ThreadManager* threadManager;

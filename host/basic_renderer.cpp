@@ -10,7 +10,6 @@
 #include <kelo/file_number.h>
 
 #include <filesystem>
-#include <ranges>
 
 using namespace KUtils;
 
@@ -130,16 +129,6 @@ void BasicKeloRenderer::prepareInteractiveEngine() {
     rtUtils->logScene(getCameraPlugin());
     if (drClient)
         applyRTEngineMode(engine, rtEngineMode != 0); // each machine has devices of its own, or none
-}
-
-// The progressive engine: the host's, or one that a scene file has brought.
-KeloPlugin* BasicKeloRenderer::findEngine() {
-    KeloPlugin* found = nullptr;
-    for (KeloPlugin* plugin : getPlugins() | std::views::reverse) {
-        if (isEnabledEngine(plugin)) return plugin; // one of them may render while the other is off
-        if (!found && queryInterface<RTEngineInterface>(plugin)) found = plugin;
-    }
-    return found;
 }
 
 // A progressive render that takes no edits ends by itself, with the picture that the scene's settings ask

@@ -105,7 +105,6 @@ private:
     void keepCallable(PythonReference& kept, PyObject* callable);
     void endRender(); // aborts and waits
     void prepareInteractiveEngine();
-    KUtils::KeloPlugin* findEngine();
     void logSceneForServers();
     void finishRender(int result);
 
