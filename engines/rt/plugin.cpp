@@ -56,8 +56,7 @@ public:
     void setupSequence(KeloSequenceData* sequence) override {
         paramList.cacheParams(0, TracePoint());
         takeParameters();
-        const bool isRendering = sequence->globalLightManager == &renderer;
-        if (!enabled && !isRendering) return;
+        if (!enabled && !renderer.isRendering()) return;
         GPUSettings settings = gpuSettings;
         settings.mixedMode = getMixedMode();
         if (settings.engineMode != engineProcessor && settings.mixedMode == mixedDevicesIntersect)

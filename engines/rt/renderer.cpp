@@ -12,7 +12,7 @@ namespace KUtils {
 
 // Also called after every edit of the settings.
 void RTRenderer::install(KeloSequenceData& sequence, bool separate, const GPUSettings& settings) {
-    if (sequence.globalLightManager != this) {
+    if (!isRendering()) {
         replaced = {sequence.globalLightManager, sequence.kfbOn};
         separateWindow = separate;
         gpuSettings = settings;

@@ -19,6 +19,7 @@ public:
 
     // Puts itself and its ray server in the place of the core's, up to the end of the render.
     void install(KeloSequenceData&, bool separateWindow, const GPUSettings&);
+    bool isRendering() const { return core; }
 
     PluginInterface* newInterface(InterfaceID) override;
     PluginBase* getPlugin() override { return this; }

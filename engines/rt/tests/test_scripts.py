@@ -229,15 +229,25 @@ class Edits(unittest.TestCase):
         self.assertIn("Running RTEngine", run.log.lines)
 
     def test_the_host_s_engine_heeds_the_settings_of_the_scene_s_own(self):
+        plain = pictures.render(scenes.build("mirror"), PROCESSOR)
         pictures_in_stereo = []
-        for name in "/RTEngine", "/own":
+        for name, mode in ("/RTEngine", 1), ("/own", {"keys": [[0, 1], [9, 0]]}):
             scene = scenes.build("mirror")
-            scene.add("RTEngine", name, stereo_mode=1, stereo_eye_distance=100.0)
+            scene.add("RTEngine", "/idle", trace_depth=0)
+            scene.add("RTEngine", name, stereo_mode=mode, stereo_eye_distance=100.0)
             run = Render(scene, PROCESSOR)
             run.renderer.render()
             pictures_in_stereo.append(run.finish())
         self.assertEqual(disagreements(*pictures_in_stereo), [])
-        self.assertNotEqual(disagreements(pictures_in_stereo[1], pictures.render(scenes.build("mirror"), PROCESSOR)), [])
+        self.assertNotEqual(disagreements(pictures_in_stereo[1], plain), [])
+
+        live = Render(scene, PROCESSOR, interactive=True)
+        self.addCleanup(live.renderer.cancel_render, True)
+        live.renderer.render()
+        wait_for(lambda: "Running RTEngine" in live.log.lines)
+        live.renderer.set_plugin_parameter(live.renderer.find_plugin("/RTEngine"), parameter("stereo_mode", 0), True)
+        live.renderer.commitChanges()
+        wait_for(lambda: (picture := live.try_picture()) and distance(picture, plain) < 0.015, 60)
 
 
 class Servers(unittest.TestCase):
