@@ -320,6 +320,8 @@ SCENES = {
     "layered brushed coat": lambda s: s.ball(s.stack(s.coat(0.7, 0.9, anisotropy=0.6), s.paint())),
     "layered dimmed mirror": lambda s: s.floor(s.stack(s.coat(reflect_dim_distance_on=True, reflect_dim_distance=1,
                                                               reflect_dim_distance_falloff=0.8), s.paint())),
+    "layered glass that reflects by a texture": lambda s: (s["/sky"].update(reflect_color=[9, 9, 9]), s.ball(s.stack(
+        s.coat(transparency_tex=s.new("TexFresnel", white_color=BLACK + [1], black_color=WHITE + [1])), s.pane()), box(1.4, 1, 1.4))),
     "layered glass of the settings' depth": lambda s: (options(mtl_maxDepth=1)(s), s.ball(s.stack(s.pane()))),
     "layered glass": lambda s: s.ball(s.stack(s.coat(share=0.1), s.pane(fog_color=[0.9, 0.5, 0.3]))),
     "pale shadow of half clear glass": lambda s: s.ball(s.stack(s.pane(affect_shadows=True, transparency=[0.4] * 3))),

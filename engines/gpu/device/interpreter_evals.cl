@@ -85,11 +85,14 @@ float getFalloffAmount(Scene scene, const RayState* rayState, __global const flo
     const float cosine = dot(dir, normal);
     const int type = (int)values[blendType], isFresnelTexture = (int)values[blendKind] == fresnelTexture;
     if (type == fresnel) {
-        const float4 view = cosine < 0.0f ? dir : -dir;
+        // Rays enter a surface from both sides, but leave glass that they are in.
+        const int leaves = isFresnelTexture && rayState->isInside && rayState->backSide;
+        const float4 view = cosine < 0.0f && !leaves ? dir : -dir;
         int internal;
         const float4 bent = getRefractDir(
             view, normal, values[isFresnelTexture ? blendRefractIor : blendFresnelIor], &internal);
-        const float reflected = getFresnel(view, normal, bent, values[blendFresnelIor]);
+        // Total reflection is up to the glass itself.
+        const float reflected = internal ? 0.0f : getFresnel(view, normal, bent, values[blendFresnelIor]);
         return isFresnelTexture ? 1.0f - reflected : reflected;
     }
     if (type == byDistance) {
