@@ -425,14 +425,15 @@ ImageSampler::Sample& ImageSampler::corner(Grid& grid, int x, int y) {
 // Whether the corners of a cell agree, also with a sample inside and with what the cells beside it have found
 // on the common sides: posts and joints are thinner than a cell, and pass between most corners.
 bool ImageSampler::isEven(Grid& grid, int x, int y, int size, const std::array<Sample*, 4>& corners) {
+    float threshold = settings.subdivision_threshold;
     const auto agree = [&](Sample& a, Sample& b) {
-        return !differ(a, b, settings.subdivision_threshold) &&
-               !region.fragmentsDiffer(&a.fragments, &b.fragments, 1);
+        return !differ(a, b, threshold) && !region.fragmentsDiffer(&a.fragments, &b.fragments, 1);
     };
     constexpr int around[] = {0, 1, 3, 2, 0};
     for (int i = 0; i < 4; i++)
         if (!agree(*corners[around[i]], *corners[around[i + 1]])) return false;
 
+    threshold *= 2; // or the noise of light would divide too many cells
     const auto [innerX, innerY] = grid.getInnerPlace(x, y);
     const int right = innerX - x, down = innerY - y;
     if (std::min(right, down) >= 0 && std::max(right, down) <= size) {
