@@ -93,7 +93,8 @@ public:
         table.add("lens_rotation", lensRotation, 0, "The rotation of the lens opening",
                   "units=(radians)"_hint);
         table.add("frame_samples", frameSamples, IntDefault(2, mostMotionSamples),
-                  "Number of samples per frame for the transformation");
+                  "At how many moments of the open shutter the camera tells where it is; unless it is given, "
+                  "at least as often as objects do");
         table.add("clipping", clipping, false, "true to enable clipping planes");
         table.add("clipping_near", clippingNear, 0, "The near clipping plane");
         table.add("clipping_far", clippingFar, 1e18f, "The far clipping plane");
