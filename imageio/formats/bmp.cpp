@@ -134,8 +134,15 @@ ErrorCode LoadBMPFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         fillInfo(info, header);
         seekPixels(file, header);
         allocateImage(buffer, header.width, header.height);
+        uint32_t alpha = 0; // of all pixels
+        readPixels(file, header, palette, [&](int x, int y, uint32_t argb) {
+            alpha |= argb & opaque;
+            buffer->setPixelPacked(x, y, argb);
+        });
+        if (alpha) return;
+        seekPixels(file, header); // most writers leave the fourth byte at zero: the image is opaque
         readPixels(file, header, palette,
-                   [&](int x, int y, uint32_t argb) { buffer->setPixelPacked(x, y, argb); });
+                   [&](int x, int y, uint32_t argb) { buffer->setPixelPacked(x, y, argb | opaque); });
     });
 }
 

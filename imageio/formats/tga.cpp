@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr uint32_t opaque = 0xFF000000;
+
 struct TGAHeader {
     uint8_t idLength, mapType, imageType;
     uint16_t mapLength;
@@ -72,18 +74,20 @@ uint32_t readPixel(FileReader& file, const TGAHeader& header) {
     file.read(p, size_t(header.pixelBytes));
     switch (header.pixelBytes) {
     case 1:
-        return 0xFF000000 | p[0] << 16 | p[0] << 8 | p[0];
+        return opaque | p[0] << 16 | p[0] << 8 | p[0];
     case 2:
         if (header.isGrey) return uint32_t(p[1]) << 24 | p[0] << 16 | p[0] << 8 | p[0];
         return widen(p[1] << 8 | p[0], header.pixelBits == 16 && header.alphaBits == 1);
     case 3:
-        return 0xFF000000 | p[2] << 16 | p[1] << 8 | p[0];
+        return opaque | p[2] << 16 | p[1] << 8 | p[0];
     default:
         return uint32_t(p[3]) << 24 | p[2] << 16 | p[1] << 8 | p[0];
     }
 }
 
-void readPixels(FileReader& file, const TGAHeader& header, ImgBuffer* buffer) {
+// Gives the alpha of all pixels together, before more is added to it.
+uint32_t readPixels(FileReader& file, const TGAHeader& header, ImgBuffer* buffer, uint32_t moreAlpha = 0) {
+    uint32_t alpha = 0;
     bool packed = header.imageType >= 10;
     int left = 0; // pixels of the packet
     bool run = false;
@@ -98,9 +102,11 @@ void readPixels(FileReader& file, const TGAHeader& header, ImgBuffer* buffer) {
                 fresh = true;
             }
             if (fresh) pixel = readPixel(file, header);
+            alpha |= pixel & opaque;
             buffer->setPixelPacked(header.fromRight ? header.width - 1 - column : column,
-                                   header.fromTop ? row : header.height - 1 - row, pixel);
+                                   header.fromTop ? row : header.height - 1 - row, pixel | moreAlpha);
         }
+    return alpha;
 }
 
 // Packets end with the row.
@@ -168,7 +174,11 @@ ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         file.require(!(header.imageType & inRunLengths) ? count * pixelBytes
                                                         : (count + 127) / 128 * (1 + pixelBytes));
         allocateImage(buffer, header.width, header.height);
-        readPixels(file, header, buffer);
+        const int64_t start = file.tell();
+        if (!readPixels(file, header, buffer)) {
+            file.seek(start); // many writers leave the alpha at zero: the image is opaque
+            readPixels(file, header, buffer, opaque);
+        }
         fillInfo(info, header);
     });
 }

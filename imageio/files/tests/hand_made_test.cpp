@@ -63,7 +63,8 @@ const HandMade files[] = {
     // Rows from the bottom, or from the top where the height is negative; padded to 4 bytes.
     {"a.bmp", bmp(1, 2, 24, {1, 2, 3, 0, 4, 5, 6, 0}), 0, 1, {0xFF060504, 0xFF030201}},
     {"topdown.bmp", bmp(1, -2, 24, {1, 2, 3, 0, 4, 5, 6, 0}), 0, 1, {0xFF030201, 0xFF060504}},
-    {"alpha.bmp", bmp(1, 1, 32, {1, 2, 3, 4}), 0, 1, {0x04030201}},
+    {"alpha.bmp", bmp(2, 1, 32, {1, 2, 3, 4, 5, 6, 7, 0}), 0, 2, {0x04030201, 0x00070605}},
+    {"unused.bmp", bmp(1, 1, 32, {1, 2, 3, 0}), 0, 1, {0xFF030201}},
     {"1.bmp",
      bmp(10, 1, 1, colors2 + Bytes{0x50, 0x40, 0, 0}, 2),
      0,
@@ -103,6 +104,7 @@ const HandMade files[] = {
      {opaque | grey, opaque | grey, opaque | grey, opaque | 2 * grey}},
     {"16.tga", tga(2, 1, 1, 16, 0, {0x10, 0x7C}), 0, 1, {0xFFFF0084}},
     {"16alpha.tga", tga(2, 2, 1, 16, 1, {0xE0, 0x83, 0xE0, 0x03}), 0, 2, {0xFF00FF00, 0x0000FF00}},
+    {"unused.tga", tga(10, 2, 1, 32, 8, {0x81, 1, 2, 3, 0}), 0, 2, {0xFF030201, 0xFF030201}},
     {"15.tga", tga(2, 1, 1, 15, 0, {0x1F, 0}), 0, 1, {0xFF0000FF}},
     {"greyalpha.tga", tga(3, 1, 1, 16, 8, {1, 2}), 0, 1, {0x02010101}},
     {"map.tga",
