@@ -7,14 +7,18 @@ module AssetText
     url = "/#{material.name}"
     layer = "#{url}/Diffuse"
     texture = "#{layer}/TexBitmap" if material.texture
+    textures = texture ? bitmap(texture, material.texture.filename) : ""
+    if texture && material.alpha < 1
+      textures += faded("#{layer}/TexAColorOp", texture, material.alpha)
+      texture = "#{layer}/TexAColorOp"
+    end
     diffuse = asset(layer, "BRDF", "BRDFDiffuse",
                     color("color", material.color.map { |part| part / 255.0 }),
                     color("transparency", [1 - material.alpha] * 3),
                     *(parameter("color_tex", "plugin", escape(texture)) if texture),
-                    *(parameter("use_color_tex_alpha_as_transparency", "bool", 1) if texture && material.alpha == 1))
+                    *(parameter("use_color_tex_alpha_as_transparency", "bool", 1) if texture))
     layers = parameter("brdfs", "list", "<list><entry>#{escape(layer)}</entry></list>", list_of: "plugin")
-    "<Assets>\n#{bitmap(texture, material.texture.filename) if texture}#{diffuse}" \
-      "#{asset(url, "material", "MtlOrlith", layers)}</Assets>\n"
+    "<Assets>\n#{textures}#{diffuse}#{asset(url, "material", "MtlOrlith", layers)}</Assets>\n"
   end
 
   def bitmap(url, file)
@@ -24,6 +28,15 @@ module AssetText
       asset(url, "texture", "TexBitmap",
             parameter("bitmap", "plugin", escape("#{url}/BitmapBuffer")),
             parameter("uvwgen", "plugin", escape("#{url}/UVWGenChannel")))
+  end
+
+  # The texture, whose own alpha is multiplied by this one.
+  def faded(url, texture, alpha)
+    product = 2
+    asset(url, "texture", "TexAColorOp",
+          parameter("color_a", "plugin", escape(texture)),
+          parameter("color_b", "acolor", "<r>1</r><g>1</g><b>1</b><a>#{alpha}</a>"),
+          parameter("mode", "integer", product))
   end
 
   def asset(url, category, type, *parameters)

@@ -100,9 +100,13 @@ class RoadTest < Minitest::Test
       image.setPixels([[255, 0, 0, 0]] * 8 + [[0, 0, 255, 255]] * 8)
       image.save(leaf.texture.filename)
     end
-    tile(@model.entities, -3, leaf, uvs: [[0.25, 0.5]] * 4)
-    tile(@model.entities, -1, leaf, uvs: [[0.75, 0.5]] * 4)
-    assert_equal %i[black blue black black], places
+    sheer = @model.materials.add("Sheer")
+    sheer.texture, sheer.color, sheer.alpha = leaf.texture.filename, [255, 0, 0], 0.9
+    [[leaf, -3], [sheer, 1]].each do |material, x|
+      tile(@model.entities, x, material, uvs: [[0.25, 0.5]] * 4)
+      tile(@model.entities, x + 2, material, uvs: [[0.75, 0.5]] * 4)
+    end
+    assert_equal %i[black blue black blue], places
   end
 
   def test_lights_stand_where_their_instances_do
