@@ -204,7 +204,7 @@ TEST(Surfaces, SamplesAreSpreadAndEndWhenTheyAgree) {
     EXPECT_EQ(run(0, spawnMirror, false).size(), 1u);
     EXPECT_EQ(run(64, spawnLight, true).size(), 64u);
     EXPECT_EQ(run(64, spawnLight, false).size(), 10u); // what the adaptive amount leaves certain
-    scene.renderer.getFrameData()->bright_mult = 0.001f;
+    scene.renderer.getFrameData()->dark_mult = scene.renderer.getFrameData()->bright_mult = 0.001f;
     scene.sequence.colorMapper->frameBegin(&scene.renderer);
     EXPECT_EQ(run(64, spawnLight, true, &lamp).size(), 10u); // the exposure hides the noise
     EXPECT_EQ(run(64, spawnLight, true).size(), 64u);        // but not that of occlusion
